@@ -8,6 +8,7 @@ test.each([
   ['services/cloud/a.ts', "export * from '../outbox/b.ts';", /cloud may not import outbox/],
   ['services/attic/a.ts', '', /Give attic its place/],
   ['features/till/a.ts', "import '../../start/till.ts';", /Only main.tsx/],
+  ['services/till/a.ts', "import { b } from '../sales/offered.ts';", /imports an offered file/],
   ['features/till/a.tsx', 'const sql = `SELECT id,\n name FROM products`;', /no SQL/],
   ['features/till/a.tsx', "db.run('UPDATE products SET name = ?');", /no SQL/],
 ])('%s is refused for %j', (file, source, fault) => {
@@ -17,6 +18,7 @@ test.each([
 test.each([
   ['services/till/a.ts', "import { b } from '#services/sales/b.ts';\nimport { c } from './cloud/c.ts';"],
   ['services/cloud/a.test.ts', "import { b } from '#services/till/b.ts';"],
+  ['services/till/offered.ts', "import { b } from '../sales/offered.ts';"],
   ['features/till/a.tsx', '<p>Select a customer from the list</p>'],
 ])('%s may hold %j', (file, source) => {
   expect(findRoomFaults(`src/${file}`, source)).toEqual([]);

@@ -20,12 +20,18 @@ const SQL = /\b(?:SELECT\s[^;]*?\sFROM|INSERT\s+(?:OR\s+\w+\s+)?INTO|UPDATE\s+\S
 
 const serviceRoomOf = (path: string) => /^src\/services\/([^/]+)/.exec(path)?.[1];
 
+/** Holds a room's operations that nothing calls yet, so it must not load with the rest. */
+const isOffered = (path: string) => /\/offered\.tsx?$/.test(path);
+
 const resolve = (file: string, specifier: string) =>
   specifier.startsWith('#') ? `src/${specifier.slice(1)}` : posix.join(posix.dirname(file), specifier);
 
 function importFault(file: string, target: string): string | null {
   if (target.startsWith('src/start/') && !/^src\/(start\/|main\.tsx)/.test(file)) {
     return 'Only main.tsx imports src/start/.';
+  }
+  if (isOffered(target) && !isOffered(file)) {
+    return 'Nothing in use imports an offered file. Move what you need beside the rule it stands on.';
   }
   const [room, other] = [serviceRoomOf(file), serviceRoomOf(target)];
   if (!room || !other || SERVICE_ROOMS.indexOf(other) <= SERVICE_ROOMS.indexOf(room)) return null;

@@ -22,9 +22,6 @@ const changes = createSignal('[OdStaffSession]');
 export const getOdStaffSession = (): OdStaffSession | null => session;
 export const getOdStaffToken = (): string | null => session?.token ?? null;
 export const isOdStaffSessionActive = (): boolean => session !== null;
-/** @public */
-export const odStaffCanWrite = (): boolean => session?.canWrite ?? false;
-
 export const odStaffAllowsAction = (canWrite: boolean, action: string): boolean =>
   canWrite || READ_ONLY_ACTIONS.includes(action);
 

@@ -1,4 +1,3 @@
-import { router } from '#platform/navigation.ts';
 import { secureStorage } from '#platform/secure-storage.ts';
 import { activeStoreId } from '#stores/auth-store.ts';
 
@@ -16,13 +15,4 @@ export async function requireStoreId(): Promise<string> {
   const storeId = await getStoreId();
   if (!storeId) throw new StoreContextError();
   return storeId;
-}
-
-/** Like `requireStoreId`, and sends the user to choose an outlet when there is none. @public */
-export async function ensureStoreSelected(): Promise<string> {
-  const storeId = await getStoreId();
-  if (storeId) return storeId;
-  console.warn('[StoreContext] No store selected, redirecting to store selection');
-  router.replace('/(auth)/store-selection');
-  throw new StoreContextError();
 }

@@ -108,13 +108,3 @@ export function refreshUserStores(): Promise<UserStoreEntry[]> {
   invalidateUserStoresCache();
   return getUserStores();
 }
-
-/** @public */
-export function hasMultipleStoresInSameMerchant(
-  stores: readonly { id: string; merchantId?: string | null }[],
-  merchantId: string | null | undefined,
-): boolean {
-  const wanted = firstText(merchantId);
-  const ids = stores.filter((store) => firstText(store.merchantId) === wanted).map((store) => store.id.trim());
-  return wanted !== null && new Set(ids.filter(Boolean)).size > 1;
-}

@@ -1,15 +1,10 @@
 import { attempt } from '#lib/attempt.ts';
 import { asRecord } from '#lib/values.ts';
-import {
-  ensureDeviceFingerprint,
-  ensureDeviceLabel,
-  getDeviceMetadata,
-  getOrCreateDeviceId,
-} from '#platform/device-identity.ts';
+import { ensureDeviceFingerprint, getOrCreateDeviceId } from '#platform/device-identity.ts';
 import { isOnline } from '#platform/network.ts';
 import { secureStorage } from '#platform/secure-storage.ts';
 import { apiClient } from '#services/cloud/api-client.ts';
-import { ApiError, hasApiStatus } from '#services/cloud/api-error.ts';
+import { hasApiStatus } from '#services/cloud/api-error.ts';
 import { apiPath } from '#services/cloud/api-request.ts';
 import { clearDeviceSyncPause } from '#services/outbox/device-pause.ts';
 import { type DeviceAuthStatus, markDeviceBlocked, useAuthStore } from '#stores/auth-store.ts';
@@ -17,13 +12,15 @@ import { requireToken } from '../session/require-token.ts';
 import { failureText, trackedAction } from '../session/tracked-action.ts';
 import { deviceAuthRequiresWall } from './device-denial.ts';
 
-const AUTHORIZED = { isAuthorized: true, requiresCode: false, requiresReclaim: false };
+export const DEVICE_AUTHORIZED = { isAuthorized: true, requiresCode: false, requiresReclaim: false };
 
 /** The last answer survives a sign-out and a new label, so that a blocked device stays blocked without a network. */
 const cacheKey = async (storeId: string): Promise<string> =>
   `device_auth:${storeId}:${(await ensureDeviceFingerprint()).fingerprint}`;
 
-async function remember(status: DeviceAuthStatus & { storeId: string; deviceId: string }): Promise<DeviceAuthStatus> {
+export async function rememberDeviceStatus(
+  status: DeviceAuthStatus & { storeId: string; deviceId: string },
+): Promise<DeviceAuthStatus> {
   await attempt('[AuthService] Failed to cache the device status', async () =>
     secureStorage.setItem(await cacheKey(status.storeId), JSON.stringify(status)),
   );
@@ -33,10 +30,10 @@ async function remember(status: DeviceAuthStatus & { storeId: string; deviceId: 
 async function lastKnownStatus(storeId: string, deviceId: string): Promise<DeviceAuthStatus> {
   const cached: Partial<DeviceAuthStatus> = asRecord(await secureStorage.getItem(await cacheKey(storeId)));
   if (Object.keys(cached).length > 0)
-    return { ...cached, ...AUTHORIZED, isAuthorized: !deviceAuthRequiresWall(cached) };
+    return { ...cached, ...DEVICE_AUTHORIZED, isAuthorized: !deviceAuthRequiresWall(cached) };
   console.info('[AuthService] Offline with no blocked cache — allowing this device');
   const message = 'Offline — this device can keep selling until it reconnects.';
-  return { ...AUTHORIZED, policyActive: false, storeId, deviceId, message };
+  return { ...DEVICE_AUTHORIZED, policyActive: false, storeId, deviceId, message };
 }
 
 export async function checkDeviceAuthorization(storeId: string): Promise<DeviceAuthStatus> {
@@ -49,9 +46,9 @@ export async function checkDeviceAuthorization(storeId: string): Promise<DeviceA
       await apiClient.get(path, undefined, { skipSessionInvalidation: true }),
     );
     const isAuthorized = !deviceAuthRequiresWall(reply);
-    return await remember({
+    return await rememberDeviceStatus({
       ...reply,
-      ...AUTHORIZED,
+      ...DEVICE_AUTHORIZED,
       isAuthorized,
       isExempt: Boolean(reply.isExempt),
       storeId,
@@ -59,27 +56,10 @@ export async function checkDeviceAuthorization(storeId: string): Promise<DeviceA
     });
   } catch (error) {
     // A server without device management must not stop the till.
-    if (hasApiStatus(error, 404)) return { ...AUTHORIZED, policyActive: false, status: 'unknown', storeId, deviceId };
+    if (hasApiStatus(error, 404))
+      return { ...DEVICE_AUTHORIZED, policyActive: false, status: 'unknown', storeId, deviceId };
     throw error;
   }
-}
-
-async function reclaimDevice(storeId: string, code: string): Promise<void> {
-  const { deviceId, fingerprint, label, platformId } = await ensureDeviceLabel();
-  await requireToken();
-  if (!deviceId || !fingerprint) throw new ApiError('Device identity is missing.');
-  const body = { code: code.trim().toUpperCase(), deviceId, fingerprint, label, platformId, ...getDeviceMetadata() };
-  const reply = await apiClient.post<{
-    identity?: Partial<Record<'deviceId' | 'fingerprint' | 'label', string>>;
-  } | null>(apiPath`/stores/${storeId}/devices/reclaim`, body);
-  const taken = reply?.identity;
-  if (taken?.deviceId && taken.fingerprint && taken.label) {
-    await secureStorage.setDeviceFingerprint(taken.fingerprint);
-    await secureStorage.setDeviceLabel(taken.label);
-    await secureStorage.setDeviceId(taken.deviceId);
-  }
-  await secureStorage.setCurrentStoreId(storeId);
-  await remember({ ...AUTHORIZED, storeId, deviceId: taken?.deviceId ?? deviceId });
 }
 
 /** Asks whether this device may work at the outlet, and keeps the answer in the auth store. */
@@ -103,20 +83,11 @@ export async function recallDeviceAuth(storeId: string): Promise<DeviceAuthStatu
 export async function rememberDeviceBlocked(storeId: string): Promise<void> {
   markDeviceBlocked();
   const blocked = { isAuthorized: false, status: 'blocked', reason: 'device_blocked' };
-  const deviceAuthStatus = await remember({
-    ...AUTHORIZED,
+  const deviceAuthStatus = await rememberDeviceStatus({
+    ...DEVICE_AUTHORIZED,
     ...blocked,
     storeId,
     deviceId: await getOrCreateDeviceId(),
   });
   useAuthStore.setState({ deviceAuthStatus });
-}
-
-/** Takes over a device's place at the outlet with the owner's reclaim code. */
-export function authorizeDevice(storeId: string, code: string): Promise<void> {
-  return trackedAction(async () => {
-    await reclaimDevice(storeId, code);
-    clearDeviceSyncPause();
-    useAuthStore.setState({ deviceAuthStatus: AUTHORIZED, currentStoreId: storeId });
-  }, failureText('Device authorization failed'));
 }

@@ -5,8 +5,9 @@ import { DEMO_OUTLETS, useTestCloud } from '#tests/cloud.ts';
 import { useTestDatabase } from '#tests/database.ts';
 import { resetDevice } from '#tests/device.ts';
 import { resetSession, signInAs } from '#tests/session.ts';
+import { authorizeDevice } from '../offered.ts';
 import { logout } from '../session/sign-out.ts';
-import { authorizeDevice, checkDeviceAuth } from './device-authorization.ts';
+import { checkDeviceAuth } from './device-authorization.ts';
 import { deviceService } from './device-service.ts';
 import { normalizeStoreDevice } from './store-device.ts';
 

@@ -1,8 +1,6 @@
 // The number that a user signed in with may differ from the one in their record, so the device remembers it.
 import { setAppState } from '#db/app-state.ts';
-import { withLocalDb } from '#db/connection.ts';
 import type { LocalDb } from '#db/types.ts';
-import { attempt } from '#lib/attempt.ts';
 import { normalizePhoneDigits, phonesMatch } from '#lib/phone.ts';
 import { type LocalUserRow, upsertLocalUserRow } from './local-users.ts';
 
@@ -26,23 +24,4 @@ export async function findLocalUserIdsByPhone(db: LocalDb, phone: string): Promi
   const remembered = users.filter((user) => phonesMatch(user.login_phone, phone));
   const recorded = users.filter((user) => phonesMatch(user.phone, phone));
   return [...new Set([...remembered, ...recorded].map((user) => user.id))];
-}
-
-/** @public */
-export const resolveOfflineUserIdByPhone = async (db: LocalDb, phone: string): Promise<string | null> =>
-  (await findLocalUserIdsByPhone(db, phone))[0] ?? null;
-
-const REINFORCE = `UPDATE users AS u SET phone = ${SQL_LOGIN_PHONE} WHERE ${SQL_LOGIN_PHONE} <> ''`;
-
-/** Puts the remembered phone back into a `users` row that a download has overwritten. @public */
-export async function reinforceOfflineLoginPhone(userId: string, db?: LocalDb): Promise<void> {
-  await attempt('[passcodeService] Failed to reinforce offline login phone', () =>
-    withLocalDb((db) => db.run(`${REINFORCE} AND u.id = ?`, [userId]), db),
-  );
-}
-
-export async function reinforceAllOfflineLoginPhones(db?: LocalDb): Promise<void> {
-  await attempt('[passcodeService] Failed to reinforce offline login phones', () =>
-    withLocalDb((db) => db.run(REINFORCE), db),
-  );
 }

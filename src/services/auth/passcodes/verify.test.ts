@@ -2,7 +2,7 @@ import { afterEach, beforeEach, expect, test } from 'vitest';
 import { DAY_MS, MINUTE_MS, setClock } from '#lib/time.ts';
 import { useTestDatabase } from '#tests/database.ts';
 import { resetDevice } from '#tests/device.ts';
-import { reinforceAllOfflineLoginPhones } from './login-phones.ts';
+import { reinforceAllOfflineLoginPhones } from '../offered.ts';
 import type { OfflinePasscodeQuery } from './match.ts';
 import { seedOfflineMembershipsForUser, seedOfflinePasscodeAfterLogin } from './seed.ts';
 import { verifyOfflinePasscode } from './verify.ts';

@@ -1,14 +1,5 @@
 import { type PermissionCheck, type PermissionPair, permissionKey } from './role-table.ts';
 
-export const FIELD_OPS_PERMISSION_GRANTS: readonly PermissionPair[] = [
-  ['agents', 'read'],
-  ['agents', 'manage'],
-  ['agents', 'loadout'],
-  ['visits', 'create'],
-  ['visits', 'read'],
-  ['visits', 'read_all'],
-];
-
 /** Any one of these opens the field workspace. */
 export const FIELD_WORKSPACE_ENTRY_GRANTS: readonly PermissionPair[] = [
   ['agents', 'read'],
@@ -25,18 +16,11 @@ export function hasFieldOpsGrant(permissions: unknown, resource: string, action:
 export const hasAnyFieldOpsGrant = (permissions: unknown, pairs: readonly PermissionPair[]): boolean =>
   pairs.some((pair) => hasFieldOpsGrant(permissions, ...pair));
 
-/** @public */
-export const hasAnyFieldOpsPermission = (permissions: unknown): boolean =>
-  hasAnyFieldOpsGrant(permissions, FIELD_OPS_PERMISSION_GRANTS);
-
 export const canEnterFieldWorkspaceFromPermissions = (permissions: unknown): boolean =>
   hasAnyFieldOpsGrant(permissions, FIELD_WORKSPACE_ENTRY_GRANTS);
 
 export const canEnterFieldWorkspace = (can: PermissionCheck): boolean =>
   FIELD_WORKSPACE_ENTRY_GRANTS.some((pair) => can(...pair));
-
-/** @public */
-export const canOpenFieldHome = (can: PermissionCheck): boolean => can('agents', 'read');
 
 export const canManageFieldActivities = (can: PermissionCheck): boolean => can('agents', 'manage');
 

@@ -3,9 +3,6 @@ import type { MaybeRole, RoleKey } from './role-table.ts';
 export const TEAM_MEMBER_ROLE_KEY = 'team_member';
 export const PROMOTABLE_JOB_KEYS: readonly RoleKey[] = ['manager', 'cashier', 'storekeeper', 'agent'];
 export const STORE_JOB_KEYS: readonly RoleKey[] = [TEAM_MEMBER_ROLE_KEY, ...PROMOTABLE_JOB_KEYS];
-/** @public */
-export const STORE_SCOPED_JOBS: readonly RoleKey[] = ['cashier', 'storekeeper', 'agent', 'manager', 'team_member'];
-
 /** The jobs whose screens may load organisation-wide data without being asked. */
 export const ORG_CHROME_JOBS: readonly RoleKey[] = ['owner', 'admin', 'merchant_admin'];
 
@@ -31,25 +28,14 @@ export const jobLabel = (key: RoleKey): string => JOB_LABELS[key] ?? key.charAt(
 
 export const jobBlurb = (key: RoleKey): string | undefined => JOB_BLURBS[key];
 
-/** @public */
-export const isPromotableJob = (key: MaybeRole): boolean => PROMOTABLE_JOB_KEYS.includes(key ?? '');
-
 export const isStoreJob = (key: MaybeRole): boolean => STORE_JOB_KEYS.includes(key ?? '');
 
 export const isBareTeamMemberRole = (role: MaybeRole): boolean => role === TEAM_MEMBER_ROLE_KEY;
 
 export const isSalesRepJob = (role: MaybeRole): boolean => role === 'agent';
 
-/** @public */
-export const isCashierOrManagerJob = (role: MaybeRole): boolean =>
-  ['cashier', 'manager', 'owner', 'admin'].includes(role ?? '');
-
 /** A Sales Rep may only recommend it. */
 export const canHardDeleteCustomer = (role: MaybeRole): boolean => Boolean(role) && !isSalesRepJob(role);
-
-export function defaultJobAssignment(key?: MaybeRole): { roleKey: RoleKey; packIds: string[] } {
-  return { roleKey: key && isStoreJob(key) ? key : 'cashier', packIds: [] };
-}
 
 export function jobWithPacksLabel(key: RoleKey, packs?: readonly { name?: string | null }[] | null): string {
   const names = (packs ?? []).map((pack) => pack.name).filter(Boolean);

@@ -1,9 +1,10 @@
 import { expect, test } from 'vitest';
 import { useAuthStore } from '#stores/auth-store.ts';
 import { usePermissionDeniedStore } from '#stores/permission-denied-store.ts';
+import { defaultJobAssignment } from '../offered.ts';
 import { hasFieldOpsGrant } from './field-grants.ts';
 import { effectiveCan } from './grants.ts';
-import { defaultJobAssignment, jobMayAutoFetch, jobWithPacksLabel } from './jobs.ts';
+import { jobMayAutoFetch, jobWithPacksLabel } from './jobs.ts';
 import { hidePermissionDenied, noticeForbidden } from './permission-notice.ts';
 import { describePermission } from './permission-wording.ts';
 import { roleCan } from './role-table.ts';

@@ -8,12 +8,6 @@ export const roleForCapabilityFallback = (role: MaybeRole): RoleKey | null =>
 
 export const isCatalogWriterRole = (role: MaybeRole): boolean => role === 'owner' || role === 'manager';
 
-/** @public */
-export const canManageInventoryProducts = isCatalogWriterRole;
-
-/** @public */
-export const canSetupWarehouse = (role: MaybeRole): boolean => role === 'owner';
-
 interface CheckProgress {
   loading?: boolean;
   unresolved?: boolean;

@@ -1,6 +1,6 @@
 // Tabs share one storage, so a sign-out or a change of user in one must reach the others.
 import { STORAGE_KEYS, toStoredKey } from '#platform/secure-storage.ts';
-import { usePermissionDeniedStore } from '#stores/permission-denied-store.ts';
+import { hidePermissionDenied } from '../permissions/permission-notice.ts';
 
 export const CROSS_TAB_AUTH_USER_ID_KEY = toStoredKey(STORAGE_KEYS.USER_ID);
 export const CROSS_TAB_AUTH_TOKEN_KEY = toStoredKey(STORAGE_KEYS.AUTH_TOKEN);
@@ -17,7 +17,7 @@ export function decideCrossTabAuthAction({ key, oldValue, newValue }: StorageCha
 }
 
 function reloadPage(): void {
-  usePermissionDeniedStore.getState().hide();
+  hidePermissionDenied();
   window.location.reload();
 }
 

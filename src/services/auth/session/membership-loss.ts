@@ -2,7 +2,6 @@ import { singleFlight } from '#lib/async.ts';
 import { attempt, attemptSync } from '#lib/attempt.ts';
 import { acknowledge } from '#platform/alerts.ts';
 import { router } from '#platform/navigation.ts';
-import { ApiError, hasApiStatus } from '#services/cloud/api-error.ts';
 import { isOfStore } from '#services/outbox/entity.ts';
 import { freezeRows } from '#services/outbox/frozen-work.ts';
 import { selectOutboxRows } from '#services/outbox/queries.ts';
@@ -21,10 +20,6 @@ export type MembershipLossReason = (typeof MEMBERSHIP_LOSS_REASONS)[number];
 
 export const isMembershipLossReason = (reason: unknown): reason is MembershipLossReason =>
   MEMBERSHIP_LOSS_REASONS.some((known) => known === reason);
-
-/** @public */
-export const isMembershipLossApiError = (error: unknown): error is ApiError & { reason: MembershipLossReason } =>
-  error instanceof ApiError && hasApiStatus(error, 401, 403) && isMembershipLossReason(error.reason);
 
 const NO_LONGER_A_MEMBER =
   'You are no longer a member of this store. Any sales made before removal are uploading now if possible — then you will be signed out.';

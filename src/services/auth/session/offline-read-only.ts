@@ -3,26 +3,17 @@ import { withLocalDb } from '#db/connection.ts';
 import { listOf, SQL_LIST } from '#db/json-sql.ts';
 import type { LocalDb } from '#db/types.ts';
 import { attempt } from '#lib/attempt.ts';
-import { HOUR_MS, MINUTE_MS, nowMs, parseTimeMs } from '#lib/time.ts';
+import { HOUR_MS, nowMs, parseTimeMs } from '#lib/time.ts';
 import { isOnline } from '#platform/network.ts';
 import { secureStorage } from '#platform/secure-storage.ts';
 import { successfulSyncFreshnessKeys } from '#services/outbox/state-keys.ts';
 import { useSyncAttentionStore } from '#stores/sync-attention-store.ts';
 
 export const OFFLINE_READONLY_CAP_HOURS = 24;
-/** @public */
-export const STALE_SYNC_CATCHUP_ESCALATE_MS = 3 * MINUTE_MS;
-
 export function getOfflineReadOnlyMessage(online?: boolean, { escalated = false } = {}): string {
   if (online === false) return 'Been offline a while — view only. Reconnect to sync and resume.';
   if (online && escalated) return 'Still catching up — view only until sync finishes.';
   return 'Welcome back — your device is catching up.';
-}
-
-/** @public */
-export function getStaleSyncBannerTone(online: boolean, escalated = false): 'warning' | 'danger' | 'info' {
-  if (!online) return 'warning';
-  return escalated ? 'danger' : 'info';
 }
 
 export class OfflineReadOnlyError extends Error {

@@ -5,10 +5,11 @@ import { useAuthStore } from '#stores/auth-store.ts';
 import { useTestDatabase } from '#tests/database.ts';
 import { type FakeCloud, resetDevice } from '#tests/device.ts';
 import { resetSession, sessionToken } from '#tests/session.ts';
+import { getSessionTokenStoreId } from '../offered.ts';
 import { getUserStores, invalidateUserStoresCache, peekCachedUserStores } from '../user-stores.ts';
 import { decideCrossTabAuthAction } from './cross-tab.ts';
 import { ensureActiveServerSession, refreshSession, switchStoreContext } from './server-session.ts';
-import { getSessionTokenStoreId, isSessionTokenExpired } from './session-token.ts';
+import { isSessionTokenExpired } from './session-token.ts';
 import { readTokens, storeTokens } from './tokens.ts';
 
 useTestDatabase();

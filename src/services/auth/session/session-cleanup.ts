@@ -5,9 +5,9 @@ import { withSyncPaused } from '#services/outbox/sync-pause.ts';
 import { useAuthStore } from '#stores/auth-store.ts';
 import { useCartStore } from '#stores/cart-store.ts';
 import { useOnlineReconnectStore } from '#stores/online-reconnect-store.ts';
-import { usePermissionDeniedStore } from '#stores/permission-denied-store.ts';
 import { useSessionLockStore } from '#stores/session-lock-store.ts';
 import { authHooks, type SessionEnd, type SessionEndCause, sessionEnded, storeSwitched } from '../hooks.ts';
+import { hidePermissionDenied } from '../permissions/permission-notice.ts';
 import { getStoreId } from '../store-context.ts';
 import { invalidateUserStoresCache } from '../user-stores.ts';
 
@@ -53,7 +53,7 @@ export async function describeSessionEnd(cause: SessionEndCause): Promise<Sessio
 async function clearSessionState(end: SessionEnd): Promise<void> {
   invalidateUserStoresCache();
   removeEphemeralKeys();
-  usePermissionDeniedStore.getState().hide();
+  hidePermissionDenied();
   useOnlineReconnectStore.getState().dismiss();
   useSessionLockStore.getState().unlock();
   sessionEnded.emit(end);

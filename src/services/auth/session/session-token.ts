@@ -4,10 +4,10 @@ import { firstNumber, firstText, isRecord, type JsonRecord } from '#lib/values.t
 /** A token this close to its end could run out on its way to the server. */
 const EXPIRY_MARGIN_MS = MINUTE_MS;
 
-type Token = string | null | undefined;
+export type Token = string | null | undefined;
 
 /** Decodes the token without verifying its signature, which only the server can do. */
-function decodePayload(token: Token): JsonRecord {
+export function decodeSessionToken(token: Token): JsonRecord {
   const encoded = token?.split('.')[1];
   if (!encoded) return {};
   try {
@@ -21,7 +21,7 @@ function decodePayload(token: Token): JsonRecord {
 }
 
 export function getSessionTokenExpiryMs(token: Token): number | null {
-  const seconds = firstNumber(decodePayload(token).exp);
+  const seconds = firstNumber(decodeSessionToken(token).exp);
   return seconds !== null && seconds > 0 ? seconds * 1000 : null;
 }
 
@@ -30,13 +30,8 @@ export function isSessionTokenExpired(token: Token): boolean {
   return expiry === null || expiry <= nowMs() + EXPIRY_MARGIN_MS;
 }
 
-export function getSessionTokenStoreId(token: Token): string | null {
-  const { ctx, store_id } = decodePayload(token);
-  return firstText(isRecord(ctx) ? ctx.store_id : null, store_id);
-}
-
 /** The user's job at the outlet that the token is bound to. */
 export function getSessionTokenRole(token: Token): string | null {
-  const { ctx } = decodePayload(token);
+  const { ctx } = decodeSessionToken(token);
   return isRecord(ctx) ? firstText(ctx.role) : null;
 }

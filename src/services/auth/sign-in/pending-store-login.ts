@@ -1,5 +1,5 @@
 import { isRecord } from '#lib/values.ts';
-import { isSensitiveAuthQueryKey, pickSensitiveValues, scrubSensitiveSearch } from './sensitive-keys.ts';
+import { scrubSensitiveSearch } from './sensitive-keys.ts';
 
 /** Credentials on their way to the outlet choice. In memory only: never in the address, never stored. */
 export interface PendingStoreLogin {
@@ -12,14 +12,12 @@ export interface PendingStoreLogin {
 }
 
 type Given = { [Field in keyof PendingStoreLogin]?: unknown };
-type RouteParams = Record<string, unknown>;
-
 /** Where public/scrub-address.js leaves what it took out of the start address. */
 const page = globalThis as { __pendingStoreLogin?: unknown };
 
 let held: PendingStoreLogin | null = null;
 
-const textOf = (value: unknown): string => (typeof value === 'string' ? value : '');
+export const textOf = (value: unknown): string => (typeof value === 'string' ? value : '');
 
 function normalized(given: Given): PendingStoreLogin {
   const choices = textOf(given.choices);
@@ -32,7 +30,7 @@ function normalized(given: Given): PendingStoreLogin {
 }
 
 /** Never overwrites values that are already pending. */
-function mergePendingStoreLogin(given: Given): void {
+export function mergePendingStoreLogin(given: Given): void {
   const merged = normalized({
     phone: held?.phone || given.phone,
     passcode: held?.passcode || given.passcode,
@@ -77,23 +75,4 @@ export function scrubPinFromBrowserLocation(): boolean {
   mergePendingStoreLogin({ ...values, offline: new URLSearchParams(location.search).get('offline') === '1' });
   history.replaceState(history.state, '', location.pathname + search + location.hash);
   return true;
-}
-
-const firstValue = (value: unknown): string => textOf(Array.isArray(value) ? value[0] : value);
-
-export function adoptPasscodeFromRouteParams(params: RouteParams): void {
-  adoptPendingStoreLoginGlobal();
-  const values = pickSensitiveValues(Object.entries(params).map(([key, value]) => [key, firstValue(value)]));
-  mergePendingStoreLogin({ ...values, offline: firstValue(params.offline) === '1' });
-}
-
-const isTextParam = (value: unknown): value is string | string[] =>
-  [value].flat().every((item) => typeof item === 'string');
-
-export function omitSensitiveAuthQueryParams(params: RouteParams) {
-  const next: Record<string, string | string[]> = {};
-  for (const [key, value] of Object.entries(params)) {
-    if (!isSensitiveAuthQueryKey(key) && isTextParam(value)) next[key] = value;
-  }
-  return { next, removed: Object.keys(params).some(isSensitiveAuthQueryKey) };
 }

@@ -1,10 +1,9 @@
 import { readFileSync } from 'node:fs';
 import { runInNewContext } from 'node:vm';
 import { afterEach, describe, expect, test, vi } from 'vitest';
+import { adoptPasscodeFromRouteParams, omitSensitiveAuthQueryParams } from '../offered.ts';
 import {
-  adoptPasscodeFromRouteParams,
   clearPendingStoreLogin,
-  omitSensitiveAuthQueryParams,
   readPendingStoreLogin,
   rememberPendingStoreLogin,
   scrubPinFromBrowserLocation,
