@@ -1,10 +1,10 @@
 // What stands on the outlets' floors, how it moved and what is on its way.
 import { roundQuantity } from '#lib/quantity.ts';
+import { classifyStockStatus, LOW_STOCK_THRESHOLD_SQL } from '#lib/trade/stock-status.ts';
 import { clamp, sumBy } from '#lib/values.ts';
 import { dayCount, groupsOf, type ReportReader, type ReportScope, readOutlets } from './scope.ts';
 import { CATEGORY_SQL, labelOf, linesOf, salesAmong, ticketsOf } from './tickets.ts';
 
-const DEFAULT_THRESHOLD = 10;
 const WANTED_COVER_DAYS = 14;
 
 interface Holding {
@@ -22,7 +22,7 @@ export const holdingsOf = (scope: ReportScope) =>
   readOutlets<Holding>(
     scope,
     `SELECT p.id AS product_id, p.name AS product, p.sku, ${CATEGORY_SQL} AS category, coalesce(i.quantity, 0) AS quantity,
-       coalesce(p.low_stock_threshold, ${DEFAULT_THRESHOLD}) AS threshold, p.cost_cents AS unit_cost_cents,
+       ${LOW_STOCK_THRESHOLD_SQL} AS threshold, p.cost_cents AS unit_cost_cents,
        coalesce(listing.price_cents, p.price_cents) AS unit_price_cents
      FROM store_products listing JOIN products p ON p.id = listing.product_id
      LEFT JOIN inventory i ON i.product_id = p.id AND i.store_id = @store AND i.deleted_at IS NULL
@@ -115,7 +115,7 @@ export const STOCK_REPORTS: Record<string, ReportReader> = {
 
   low_stock: (scope) => ({
     rows: stockOf(scope)
-      .filter(({ quantity, threshold }) => quantity <= threshold)
+      .filter(({ quantity, threshold }) => classifyStockStatus(quantity, threshold) !== 'in_stock')
       .sort((a, b) => a.quantity - b.quantity),
     isOfNow: true,
   }),

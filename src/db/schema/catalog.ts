@@ -29,7 +29,7 @@ export const products = table({
   price_cents: cents.default(0), // of one base unit
   cost_cents: cents.orNull, // of one base unit
   stock_quantity: real.default(0), // copy of one outlet's floor stock; lists read the floor-stock expression instead
-  low_stock_threshold: integer.orNull, // base units; null reads as 10
+  low_stock_threshold: integer.orNull, // base units; null reads as the default
   is_active: flag.orNull.default(1), // null counts as active in listings
   tax_exempt: flag.default(0),
   image_url: text.orNull, // this and the next four: copy of the photo at order 0

@@ -1,3 +1,4 @@
+import { DEFAULT_LOW_STOCK_THRESHOLD } from '#lib/trade/stock-status.ts';
 import { flag, integer, json, key, real, table, text, time, versioned } from './declare.ts';
 
 /**
@@ -62,7 +63,7 @@ export const store_settings = table({
   bootstrap_interval_minutes: integer.default(60), // age at which the saved copy counts as old
   auto_lock_minutes: integer.default(30),
   low_stock_alert_enabled: flag.default(1),
-  low_stock_threshold: integer.default(10),
+  low_stock_threshold: integer.default(DEFAULT_LOW_STOCK_THRESHOLD),
   auto_backup_enabled: flag.default(1),
   max_product_discount_percent: integer.orNull, // null = no cap
   block_partner_minimum_order: flag.default(0),

@@ -50,7 +50,7 @@ export function lowStockEmptyLabel(place: BayloftPlace | undefined): string {
 }
 
 export function lowStockReplenishHint({ place: { name, locationType }, product, qty, needsOpening }: LowStockRow) {
-  const below = `Below reorder (${product.reorderFloor})`;
+  const below = `${qty < product.reorderFloor ? 'Below' : 'At'} reorder (${product.reorderFloor})`;
   if (needsOpening) {
     return `Nothing recorded on ${name} yet. Opening stock is the first qty; Physical Count if the shelf already has it.`;
   }

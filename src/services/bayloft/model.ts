@@ -2,6 +2,7 @@
 import { dollarsToCents, formatMoney, getCurrencySymbol } from '#lib/money.ts';
 import { oncePer } from '#lib/once-per.ts';
 import { roundQuantity } from '#lib/quantity.ts';
+import { classifyStockStatus } from '#lib/trade/stock-status.ts';
 import { sumBy } from '#lib/values.ts';
 
 export interface BayloftPlace {
@@ -144,10 +145,9 @@ export const qtyTotal = (balances: BayloftBalances, productId: string): number =
 
 export const emptyPlaceQty = (): PlaceQty => ({});
 
-export function stockStatus(quantity: number, reorderFloor: number): BayloftStockStatus {
-  if (quantity <= 0) return 'empty';
-  return quantity < reorderFloor ? 'low' : 'ok';
-}
+const STATUSES = { in_stock: 'ok', low_stock: 'low', out_of_stock: 'empty' } as const;
+export const stockStatus = (quantity: number, reorderFloor: number): BayloftStockStatus =>
+  STATUSES[classifyStockStatus(quantity, reorderFloor)];
 
 const STATUS_LABELS = { ok: 'In stock', low: 'Low', empty: 'Empty' };
 export const statusLabel = (status: BayloftStockStatus): string => STATUS_LABELS[status];

@@ -2,6 +2,7 @@
 import { withLocalDb } from '#db/connection.ts';
 import { listOf, SQL_LIST } from '#db/json-sql.ts';
 import type { Row } from '#db/schema/index.ts';
+import { DEFAULT_LOW_STOCK_THRESHOLD } from '#lib/trade/stock-status.ts';
 import { firstText } from '#lib/values.ts';
 import { pendingLocalImagePath } from '#platform/images/image-paths.ts';
 import { buildInventoryListFilterClause, selectInventoryColumns } from '../catalog/stock/inventory-list.ts';
@@ -91,7 +92,7 @@ async function withUnits(items: ProductRow[]): Promise<ListedProduct[]> {
       barcode: row.barcode ?? '',
       unitCostGhs,
       unitPriceGhs: (row.price_cents ?? 0) / 100,
-      reorderFloor: row.low_stock_threshold ?? 10,
+      reorderFloor: row.low_stock_threshold ?? DEFAULT_LOW_STOCK_THRESHOLD,
       uoms: [first, ...others.map((unit) => withAutoCost(unit, baseCostGhs))],
       imageUrl: row.image_url,
       imageThumbnailUrl: row.image_thumbnail_url,

@@ -1,6 +1,6 @@
 // What one warehouse or van holds, whichever outlet its balances stand under.
 import { withLocalDb } from '#db/connection.ts';
-import { DEFAULT_LOW_STOCK_THRESHOLD } from './stock-status.ts';
+import { LOW_STOCK_THRESHOLD_SQL } from '#lib/trade/stock-status.ts';
 
 export interface LocationStockDetail {
   product_id: string;
@@ -22,7 +22,7 @@ export function getWarehouseStockDetailsByLocation(locationId: string): Promise<
   const sql = `
     SELECT b.product_id, COALESCE(NULLIF(p.name, ''), 'Product') AS name, p.sku, p.base_uom_id,
            COALESCE(b.quantity_base, 0) AS quantity_base, COALESCE(p.cost_cents, 0) AS cost_cents,
-           max(0, COALESCE(p.low_stock_threshold, ${DEFAULT_LOW_STOCK_THRESHOLD})) AS low_stock_threshold
+           max(0, ${LOW_STOCK_THRESHOLD_SQL}) AS low_stock_threshold
     FROM inventory_balances b LEFT JOIN products p ON p.id = b.product_id
     WHERE b.location_id = ? ORDER BY b.quantity_base, p.name`;
   return withLocalDb((db) => db.all<LocationStockDetail>(sql, [locationId]));

@@ -1,14 +1,6 @@
-// How a product's stock stands, and what to do about it.
+// What a till says of a product's stock, and what to do about it.
+import type { StockStatus } from '#lib/trade/stock-status.ts';
 import { type Path, pathOf } from '#platform/navigation.ts';
-
-export type StockStatus = 'in_stock' | 'low_stock' | 'out_of_stock';
-
-export const DEFAULT_LOW_STOCK_THRESHOLD = 10;
-
-export function classifyStockStatus(quantity: number, threshold: number): StockStatus {
-  if (quantity > threshold) return 'in_stock';
-  return quantity > 0 ? 'low_stock' : 'out_of_stock';
-}
 
 export const formatStockStatusLabel = (status: StockStatus): string =>
   ({ in_stock: 'In stock', low_stock: 'Low stock', out_of_stock: 'Out of stock' })[status];

@@ -1,5 +1,6 @@
 import { getRow } from '#db/rows.ts';
 import type { LocalDb } from '#db/types.ts';
+import { DEFAULT_LOW_STOCK_THRESHOLD } from '#lib/trade/stock-status.ts';
 import { firstNumber, isFlagOn, parseJson } from '#lib/values.ts';
 import { enqueue } from './enqueue.ts';
 import { withOutboxWrite } from './marks.ts';
@@ -32,7 +33,7 @@ export function enqueueStoreSettingsSync(storeId: string, db?: LocalDb): Promise
       // For auto-lock and the low-stock warning, 0 means "never" and must not fall back to the default.
       auto_lock_minutes: firstNumber(row.auto_lock_minutes) ?? 30,
       low_stock_alert_enabled: flag(row.low_stock_alert_enabled, true),
-      low_stock_threshold: firstNumber(row.low_stock_threshold) ?? 10,
+      low_stock_threshold: firstNumber(row.low_stock_threshold) ?? DEFAULT_LOW_STOCK_THRESHOLD,
       auto_backup_enabled: flag(row.auto_backup_enabled, true),
       currency_code: row.currency_code,
       timezone: row.timezone,

@@ -1,6 +1,6 @@
+import { classifyStockStatus, DEFAULT_LOW_STOCK_THRESHOLD, type StockStatus } from '#lib/trade/stock-status.ts';
 import { listSellableColumns } from '../catalog/product-list.ts';
 import { getWarehouseStockDetailsByLocation } from '../inventory/location-stock.ts';
-import { classifyStockStatus, DEFAULT_LOW_STOCK_THRESHOLD, type StockStatus } from '../inventory/stock-status.ts';
 
 const COLUMNS = ['id', 'name', 'sku', 'base_uom_id', 'cost_cents', 'low_stock_threshold', 'shelf_label_name'] as const;
 

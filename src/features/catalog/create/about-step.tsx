@@ -1,5 +1,6 @@
 import { useState } from 'react';
 import { useLocalQuery } from '#features/shared/use-local-query.ts';
+import { DEFAULT_LOW_STOCK_THRESHOLD } from '#lib/trade/stock-status.ts';
 import { dotted } from '#lib/values.ts';
 import { categoryService } from '#services/catalog/category-service.ts';
 import { listOutletsSharingCatalog } from '#services/catalog/outlet-catalog.ts';
@@ -143,7 +144,7 @@ export function AboutStep(props: AboutStepProps) {
         label="Low stock from"
         hint="You are warned when this many are left."
         inputMode="numeric"
-        placeholder="10"
+        placeholder={String(DEFAULT_LOW_STOCK_THRESHOLD)}
         value={form.lowStockThreshold}
         onChange={(lowStockThreshold) => set({ lowStockThreshold })}
       />

@@ -1,6 +1,7 @@
 // The save behind the Pricing step. It can run again and again, and always comes to one product.
 import type { Row } from '#db/schema/index.ts';
 import { newSyncUuid } from '#lib/ids.ts';
+import { DEFAULT_LOW_STOCK_THRESHOLD } from '#lib/trade/stock-status.ts';
 import { asRecords, firstText, type JsonRecord } from '#lib/values.ts';
 import { catalogsOrNone, readOutletCatalog, STORE_HAS_NO_CATALOG_MESSAGE } from '#services/catalog/outlet-catalog.ts';
 import { productService } from '#services/catalog/product-service.ts';
@@ -16,7 +17,6 @@ import { attachPhoto } from './attach-photo.ts';
 import type { ProductForm, ProductHome, SetProductForm } from './product-form.ts';
 
 export const SAVE_FAILED = 'Failed to save product details.';
-const DEFAULT_LOW_STOCK = 10;
 
 /** Stops the save with an alert of its own title. */
 export class SaveRefused extends Error {
@@ -73,7 +73,7 @@ function fieldsOf(form: ProductForm, baseUomId: string) {
     priceCents: parseRequiredPriceCents(form.price) ?? 0,
     costCents: parseOptionalCostCents(form.cost).cents,
     baseUomId,
-    lowStockThreshold: Number.isNaN(threshold) ? DEFAULT_LOW_STOCK : threshold,
+    lowStockThreshold: Number.isNaN(threshold) ? DEFAULT_LOW_STOCK_THRESHOLD : threshold,
     taxExempt: form.taxExempt,
     expiresOn: form.expiresOn || null,
     expiryKind: form.expiryKind,

@@ -1,10 +1,9 @@
 import { quantityText } from '#lib/quantity.ts';
+import { classifyStockStatus, DEFAULT_LOW_STOCK_THRESHOLD } from '#lib/trade/stock-status.ts';
 import { router } from '#platform/navigation.ts';
 import type { ProductDetails } from '#services/catalog/products/product-details.ts';
 import { formatTillStockLabel, stackRowsToPackagingUnits } from '#services/inventory/packaging.ts';
 import {
-  classifyStockStatus,
-  DEFAULT_LOW_STOCK_THRESHOLD,
   formatStockStatusLabel,
   productStockCtaPath,
   productStockCtaPresentation,

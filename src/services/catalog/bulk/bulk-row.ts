@@ -2,6 +2,7 @@
 import { randomBase36 } from '#lib/ids.ts';
 import { unformatMoney } from '#lib/money.ts';
 import { nowMs } from '#lib/time.ts';
+import { DEFAULT_LOW_STOCK_THRESHOLD } from '#lib/trade/stock-status.ts';
 import { parsePositiveNumber } from '../units/typed-amounts.ts';
 
 export const DEFAULT_BULK_UOM = 'piece';
@@ -40,7 +41,7 @@ export const createEmptyBulkRow = (
   price: '',
   stockQty: '0',
   uom: DEFAULT_BULK_UOM,
-  lowStockThreshold: options.lowStockThreshold ?? '10',
+  lowStockThreshold: options.lowStockThreshold ?? String(DEFAULT_LOW_STOCK_THRESHOLD),
   mediaAssetId: null,
   mediaThumbUrl: null,
   mediaName: null,

@@ -6,6 +6,7 @@ import type { Row } from '#db/schema/index.ts';
 import { attempt } from '#lib/attempt.ts';
 import { unformatMoney } from '#lib/money.ts';
 import { seededUuid } from '#lib/seeded-ids.ts';
+import { DEFAULT_LOW_STOCK_THRESHOLD } from '#lib/trade/stock-status.ts';
 import { asRecord, asRecords, errorMessage, firstText } from '#lib/values.ts';
 import { API_ERROR_REASON, ApiError } from '#services/cloud/api-error.ts';
 import { createCatalogProductMaster } from '#services/cloud/business/catalogs.ts';
@@ -21,7 +22,6 @@ import { type BulkRow, bulkRowSeed, isBulkRowValid, normalizeBulkUom, selectBulk
 import { missingBulkCatalogMessage, parseBulkStockQty, resolveBulkCostCents } from './review.ts';
 
 const TAG = '[bulk-products]';
-const DEFAULT_LOW_STOCK = 10;
 
 export interface BulkProgress {
   current: number;
@@ -107,7 +107,7 @@ async function draftOf(row: BulkRow, run: Run) {
     shelfLabelId: row.shelfLabelId,
     priceCents,
     costCents: resolveBulkCostCents(row.cost),
-    lowStockThreshold: threshold >= 0 ? threshold : DEFAULT_LOW_STOCK,
+    lowStockThreshold: threshold >= 0 ? threshold : DEFAULT_LOW_STOCK_THRESHOLD,
     stockQuantity: parseBulkStockQty(row.stockQty),
     baseUomId: await run.unitIdOf(normalizeBulkUom(row.uom)),
     merchantId: run.merchantId ?? null,

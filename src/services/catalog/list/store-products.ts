@@ -3,12 +3,8 @@ import { withLocalDb } from '#db/connection.ts';
 import { listOf, SQL_LIST } from '#db/json-sql.ts';
 import type { LocalDb } from '#db/types.ts';
 import { shortestSpelling } from '#lib/barcode.ts';
+import { classifyStockStatus, LOW_STOCK_THRESHOLD_SQL, type StockStatus } from '#lib/trade/stock-status.ts';
 import { CANONICAL_FLOOR_STOCK_EXPR, floorStockJoinsSql } from '#services/inventory/floor-stock.ts';
-import {
-  classifyStockStatus,
-  DEFAULT_LOW_STOCK_THRESHOLD,
-  type StockStatus,
-} from '#services/inventory/stock-status.ts';
 import {
   isCatalogListingMode,
   LEGACY_SELLABLE_SQL,
@@ -86,12 +82,11 @@ interface PageRequest {
 }
 
 const QUANTITY = `(${CANONICAL_FLOOR_STOCK_EXPR})`;
-const THRESHOLD = `COALESCE(p.low_stock_threshold, ${DEFAULT_LOW_STOCK_THRESHOLD})`;
 
 const STOCK_CONDITIONS: Record<StockFilter, string> = {
   all: '1 = 1',
-  in_stock: `${QUANTITY} > ${THRESHOLD}`,
-  low_stock: `${QUANTITY} > 0 AND ${QUANTITY} <= ${THRESHOLD}`,
+  in_stock: `${QUANTITY} > ${LOW_STOCK_THRESHOLD_SQL}`,
+  low_stock: `${QUANTITY} > 0 AND ${QUANTITY} <= ${LOW_STOCK_THRESHOLD_SQL}`,
   out_of_stock: `${QUANTITY} = 0`,
   expiring: `date(p.expires_on) <= date('now', '+${EXPIRING_WITHIN_DAYS} days')`,
 };
@@ -166,7 +161,7 @@ export function queryStoreProductsPage(request: PageRequest): Promise<StoreProdu
 
     const rows = await db.all<PageRow>(
       `SELECT p.id, p.store_id AS storeId, p.name, p.sku, p.barcode, p.price_cents AS priceCents,
-              ${THRESHOLD} AS lowStockThreshold, ${isActive} AS isActive, ${QUANTITY} AS displayedQtyBase,
+              ${LOW_STOCK_THRESHOLD_SQL} AS lowStockThreshold, ${isActive} AS isActive, ${QUANTITY} AS displayedQtyBase,
               p.expires_on AS expiresOn, p.expiry_kind AS expiryKind, p.image_url AS imageUrl,
               p.image_thumbnail_url AS imageThumbnailUrl, p.image_path AS imagePath
        FROM ${from} ${stockJoins} WHERE ${where} ORDER BY p.name, p.id LIMIT ?`,

@@ -4,6 +4,7 @@ import { withDbTransaction } from '#db/transaction.ts';
 import type { LocalDb } from '#db/types.ts';
 import { newSyncUuid } from '#lib/ids.ts';
 import { nowIso } from '#lib/time.ts';
+import { DEFAULT_LOW_STOCK_THRESHOLD } from '#lib/trade/stock-status.ts';
 import { firstNumber, firstText, type JsonRecord } from '#lib/values.ts';
 import { assertCanMutateOffline } from '#services/auth/session/offline-read-only.ts';
 import { recordInventoryAdjustment } from '#services/inventory/movements.ts';
@@ -72,7 +73,7 @@ async function writeProduct(db: LocalDb, input: NewProduct): Promise<Product> {
     merchant_id: firstText(input.merchantId, store?.merchant_id),
     catalog_id,
     stock_quantity: stored?.stock_quantity ?? input.stockQuantity ?? 0,
-    low_stock_threshold: input.lowStockThreshold ?? 10,
+    low_stock_threshold: input.lowStockThreshold ?? DEFAULT_LOW_STOCK_THRESHOLD,
     tracking_type: input.trackingType ?? 'none',
     metadata: metadata === null || typeof metadata === 'string' ? metadata : JSON.stringify(metadata),
     is_active: 1,

@@ -1,6 +1,6 @@
 // The rows and figures of the inventory tab.
+import { classifyStockStatus, DEFAULT_LOW_STOCK_THRESHOLD } from '#lib/trade/stock-status.ts';
 import type { InventoryQtyPlan } from '#services/inventory/qty-plan.ts';
-import { classifyStockStatus, DEFAULT_LOW_STOCK_THRESHOLD } from '#services/inventory/stock-status.ts';
 import {
   buildInventoryListFilterClause,
   getInventoryStats,

@@ -2,8 +2,8 @@
 import { withLocalDb } from '#db/connection.ts';
 import type { Row } from '#db/schema/index.ts';
 import type { LocalDb } from '#db/types.ts';
+import { LOW_STOCK_THRESHOLD_SQL, type StockStatus } from '#lib/trade/stock-status.ts';
 import { FLOOR_QTY_PLAN, FLOOR_STOCK_EXPR, type InventoryQtyPlan, planJoinsAt } from '#services/inventory/qty-plan.ts';
-import { DEFAULT_LOW_STOCK_THRESHOLD, type StockStatus } from '#services/inventory/stock-status.ts';
 import { SQL_OPEN } from '#services/outbox/rules.ts';
 import type { ActivityFilter } from '../list/store-products.ts';
 import { INVENTORY_ADJUSTMENT_WHERE_SQL, OUTLET_INVENTORY_PRODUCT_SQL } from '../listing-mode.ts';
@@ -70,7 +70,6 @@ interface Clause {
   bindParams: string[];
 }
 
-const THRESHOLD = `COALESCE(p.low_stock_threshold, ${DEFAULT_LOW_STOCK_THRESHOLD})`;
 /** What the till charges at the outlet, whose id is bound first: price labels are printed from these lists. */
 const PRICE = localBaseUnitPriceSql({ storeIdExpr: '?' });
 const SHELF_JOIN = 'LEFT JOIN product_categories pc ON pc.id = p.shelf_label_id';
@@ -80,10 +79,10 @@ const ACTIVITY = { active: 'p.is_active = 1', inactive: 'p.is_active != 1', all:
 export function stockFilterSql(qtySql: string, filter: InventoryListParams['stockFilter'] = 'all'): string {
   return {
     all: '1 = 1',
-    in_stock: `(${qtySql}) > ${THRESHOLD}`,
-    low_stock: `(${qtySql}) > 0 AND (${qtySql}) <= ${THRESHOLD}`,
+    in_stock: `(${qtySql}) > ${LOW_STOCK_THRESHOLD_SQL}`,
+    low_stock: `(${qtySql}) > 0 AND (${qtySql}) <= ${LOW_STOCK_THRESHOLD_SQL}`,
     out_of_stock: `(${qtySql}) = 0`,
-    low_or_out: `(${qtySql}) <= ${THRESHOLD}`,
+    low_or_out: `(${qtySql}) <= ${LOW_STOCK_THRESHOLD_SQL}`,
   }[filter];
 }
 

@@ -8,6 +8,7 @@ import { wholeCents } from '#lib/money.ts';
 import { roundQuantity } from '#lib/quantity.ts';
 import { holdsSearch } from '#lib/search.ts';
 import { DAY_MS, nowMs, toIso } from '#lib/time.ts';
+import { classifyStockStatus, DEFAULT_LOW_STOCK_THRESHOLD } from '#lib/trade/stock-status.ts';
 import { chunk, firstNumber, firstText, sumBy } from '#lib/values.ts';
 import { listSellableColumns, type ProductListRow } from '#services/catalog/product-list.ts';
 import { IS_RETURN } from '#services/sales/transactions/returns-sql.ts';
@@ -48,7 +49,6 @@ export interface CategoryRollup {
   lowItems: number;
 }
 
-const DEFAULT_LOW_STOCK_THRESHOLD = 10;
 const NEVER_SOLD_DAYS = 9999;
 const QUERY_FAILED = '[local-reports] query failed';
 
@@ -148,7 +148,8 @@ export async function listStockOnHand(storeId: string, { lowOnly = false } = {})
     const row = stockRow(product);
     const threshold = firstNumber(product.low_stock_threshold) ?? DEFAULT_LOW_STOCK_THRESHOLD;
     const sku = firstText(product.sku) ?? '';
-    return { ...row, sku, threshold, isLow: row.onHand <= threshold, costValueCents: costValueOf(row) };
+    const isLow = classifyStockStatus(row.onHand, threshold) !== 'in_stock';
+    return { ...row, sku, threshold, isLow, costValueCents: costValueOf(row) };
   });
   return rows
     .filter((row) => (lowOnly ? row.isLow : row.onHand > 0))

@@ -2,6 +2,7 @@ import { getRow, insertRow, updateRow } from '#db/rows.ts';
 import type { LocalDb } from '#db/types.ts';
 import { newSyncUuid } from '#lib/ids.ts';
 import { nowIso } from '#lib/time.ts';
+import { DEFAULT_LOW_STOCK_THRESHOLD } from '#lib/trade/stock-status.ts';
 import { enqueue } from '#services/outbox/enqueue.ts';
 import { requestSync } from '#services/outbox/triggers.ts';
 
@@ -52,7 +53,8 @@ export async function insertSamples(store_id: string, db: LocalDb): Promise<void
     await insertRow('product_categories', { ...sample, id: shelf_label_id, name, description, sort_order }, db);
     for (const [name, price_cents, quantity, sku] of samples) {
       const product = { id: `prod_${newSyncUuid()}`, name, sku, price_cents, shelf_label_id };
-      await insertRow('products', { ...sample, ...product, stock_quantity: quantity, low_stock_threshold: 10 }, db);
+      const stock = { stock_quantity: quantity, low_stock_threshold: DEFAULT_LOW_STOCK_THRESHOLD };
+      await insertRow('products', { ...sample, ...product, ...stock }, db);
       await insertRow('inventory', { ...stamped, product_id: product.id, quantity }, db);
     }
   }

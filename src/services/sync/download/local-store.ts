@@ -1,5 +1,6 @@
 // An outlet that was just set up on this device can be used at once, without a download.
 import { withDbTransaction } from '#db/transaction.ts';
+import { DEFAULT_LOW_STOCK_THRESHOLD } from '#lib/trade/stock-status.ts';
 import { firstText, type JsonRecord } from '#lib/values.ts';
 import { openApplyContext } from '../apply/apply-change.ts';
 import { applyMappedRows } from '../apply/mapped-row.ts';
@@ -21,7 +22,7 @@ async function upsertSampleProducts({ db, storeId, now }: ImportRun, samples: Ro
     ...sample,
     store_id: storeId,
     shelf_label_id: shelfLabelIdOf(sample),
-    low_stock_threshold: sample.low_stock_threshold ?? 10,
+    low_stock_threshold: sample.low_stock_threshold ?? DEFAULT_LOW_STOCK_THRESHOLD,
     is_active: 1,
   }));
   await runForEach(
