@@ -1,9 +1,11 @@
 import { beforeEach } from 'vitest';
 import { getLocalDb } from '#db/connection.ts';
 import { insertRow, upsertRows } from '#db/rows.ts';
+import type { LocalDb } from '#db/types.ts';
 import { nowIso } from '#lib/time.ts';
 import { writeStockAuthority } from '#services/inventory/floor-stock.ts';
 import type { LocalSaleInput } from '#services/sales/transactions/types.ts';
+import { readBalances, readOutletStocks } from '../../src/services/inventory/stock-rows.ts';
 import { useTestDatabase } from './database.ts';
 import { resetDevice } from './device.ts';
 
@@ -69,3 +71,9 @@ export const milkSale = (changes: Partial<LocalSaleInput> = {}): LocalSaleInput 
   updatedAt: nowIso(),
   ...changes,
 });
+
+export const readBalance = async (db: LocalDb, productId: string, locationId: string): Promise<number> =>
+  (await readBalances(db, locationId, [productId])).get(productId) ?? 0;
+
+export const readOutletStock = async (db: LocalDb, storeId: string, productId: string): Promise<number> =>
+  (await readOutletStocks(db, storeId, [productId])).get(productId) ?? 0;

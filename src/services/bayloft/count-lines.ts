@@ -103,8 +103,3 @@ export function countVarianceFeedback({ ready, varianceQty, absHeadline, valueLa
   if (varianceQty < 0) return { qtyLabel: `Variance: ${absHeadline} short`, valueLabel: `${valueLabel} loss`, tone };
   return { qtyLabel: `Variance: +${absHeadline}`, valueLabel: `+${valueLabel} found`, tone };
 }
-
-export function countVarianceBadgeLabel(variance: CountVariance): string {
-  const { qtyLabel, valueLabel } = countVarianceFeedback(variance);
-  return variance.ready ? `${qtyLabel} · ${valueLabel}` : qtyLabel;
-}

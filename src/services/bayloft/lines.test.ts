@@ -1,12 +1,7 @@
 import { expect, test } from 'vitest';
-import {
-  applyCountProduct,
-  countLineVariance,
-  countVarianceBadgeLabel,
-  emptyCountLine,
-  firstCountError,
-} from './count-lines.ts';
+import { applyCountProduct, countLineVariance, emptyCountLine, firstCountError } from './count-lines.ts';
 import type { BayloftProduct } from './model.ts';
+import { countVarianceBadgeLabel } from './offered.ts';
 import type { QtyByUom } from './pack-quantities.ts';
 import {
   emptyReceiveLine,

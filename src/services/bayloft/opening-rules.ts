@@ -29,9 +29,6 @@ export interface OpeningLine {
 export const OPENING_OFFLINE_REASON = 'Connect to record opening stock.';
 export const OPENING_OFFLINE_HINT = `${OPENING_OFFLINE_REASON} Opening while offline can double-count if another till already opened this product.`;
 
-/** @public */
-export const openingOfflineReason = (online: boolean): string | null => (online ? null : OPENING_OFFLINE_REASON);
-
 export function productHasOnHand(balances: BayloftBalances, productId: string, places: Places = []): boolean {
   const ids = places.length > 0 ? places.map(({ id }) => id) : Object.keys(balances[productId] ?? {});
   return ids.some((id) => qtyAt(balances, productId, id) > 0);
@@ -109,17 +106,6 @@ export const emptyOpeningLine = (product: BayloftProduct, places: Places, lines:
 
 export const initialOpeningLines = (product: BayloftProduct, places: Places, keyPrefix: string): OpeningLine[] =>
   places.map(({ id }) => ({ key: `${keyPrefix}-${id}`, placeId: id, qtyByUom: emptyQtyByUom(product) }));
-
-/** @public */
-export const openingDraftLines = (
-  product: BayloftProduct,
-  places: Places,
-  earlier: Lines | undefined,
-  prefix: string,
-) =>
-  initialOpeningLines(product, places, prefix).map(
-    (fresh) => earlier?.findLast(({ placeId }) => placeId === fresh.placeId) ?? fresh,
-  );
 
 export const openingLinesHaveQty = (product: BayloftProduct, lines: Lines): boolean =>
   lines.some((line) => openingLineBaseQty(product, line) > 0);

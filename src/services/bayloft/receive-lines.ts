@@ -1,7 +1,6 @@
 // A delivery note as it is being typed: its lines, what they cost, and what stops the save.
 import { localDateString } from '#lib/dates.ts';
 import { randomBase36 } from '#lib/ids.ts';
-import { roundQuantity } from '#lib/quantity.ts';
 import { nowMs } from '#lib/time.ts';
 import { firstNumber, sumBy } from '#lib/values.ts';
 import {
@@ -85,10 +84,6 @@ export const receiveLineBaseQty = (product: BayloftProduct | undefined, line: Re
 
 export const receiveLinesWithQty = (lines: Lines, products = MOCK_PRODUCTS) =>
   lines.filter((line) => receiveLineBaseQty(receiveProductOf(line, products), line) > 0);
-
-/** @public */
-export const receiveBaseUnitsTotal = (lines: Lines, products = MOCK_PRODUCTS): number =>
-  roundQuantity(sumBy(lines, (line) => receiveLineBaseQty(receiveProductOf(line, products), line)));
 
 export function catalogBuyCostGhs(unit?: BayloftUnit): number | null {
   const cost = firstNumber(unit?.buyCostGhs) ?? 0;

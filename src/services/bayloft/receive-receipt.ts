@@ -1,7 +1,5 @@
 // What is said and shown once a delivery is in.
-import { sumBy } from '#lib/values.ts';
 import {
-  type BayloftDocument,
   type BayloftPlace,
   type BayloftProduct,
   type BayloftSupplier,
@@ -40,13 +38,13 @@ export interface ReceiveReceipt {
   lines: ReceiveReceiptLine[];
 }
 
-interface Lists {
+export interface ReceiptLists {
   products?: readonly BayloftProduct[];
   places?: readonly BayloftPlace[];
   suppliers?: readonly BayloftSupplier[];
 }
 
-type Goods = Pick<ReceiveLine, 'productId' | 'placeId' | 'supplierId'>;
+export type ReceiptGoods = Pick<ReceiveLine, 'productId' | 'placeId' | 'supplierId'>;
 
 const distinct = (names: readonly string[]) => [...new Set(names.map((name) => name.trim()).filter(Boolean))];
 
@@ -57,7 +55,12 @@ export function receiveSavedMessage(saved: { invoiceRef: string; supplierNames: 
   return `Received ${saved.invoiceRef.trim() || 'stock'} from ${from}${into ? ` into ${into}` : ''}.`;
 }
 
-function receiptLine(goods: Goods, baseQty: number, totalGhs: number | null, lists: Lists): ReceiveReceiptLine {
+export function receiptLine(
+  goods: ReceiptGoods,
+  baseQty: number,
+  totalGhs: number | null,
+  lists: ReceiptLists,
+): ReceiveReceiptLine {
   const { products = MOCK_PRODUCTS, places = MOCK_PLACES, suppliers = MOCK_SUPPLIERS } = lists;
   const product = byId(products, goods.productId);
   return {
@@ -69,7 +72,7 @@ function receiptLine(goods: Goods, baseQty: number, totalGhs: number | null, lis
   };
 }
 
-interface SavedLines extends Lists, Pick<ReceiveReceipt, 'id' | 'invoiceRef' | 'actor'> {
+interface SavedLines extends ReceiptLists, Pick<ReceiveReceipt, 'id' | 'invoiceRef' | 'actor'> {
   receivedAt: string;
   lines: readonly ReceiveLine[];
   headerSupplierId?: string;
@@ -84,26 +87,4 @@ export function buildReceiveReceiptFromLines(saved: SavedLines): ReceiveReceipt 
   });
   const grandTotalLabel = formatReceiveCost(receiveGrandTotalGhs(kept, products));
   return { id, invoiceRef, actor, when: whenText(saved.receivedAt), grandTotalLabel, lines };
-}
-
-/** @public */
-export function buildReceiveReceipt(document: BayloftDocument, lists: Lists = {}): ReceiveReceipt {
-  const groups = new Map<string, { goods: Goods; qty: number; totalGhs: number }>();
-  for (const line of document.lines) {
-    const { productId, placeId = document.placeId ?? '', supplierId = document.supplierId ?? '' } = line;
-    const key = `${productId}:${placeId}:${supplierId}`;
-    const group = groups.get(key) ?? { goods: { productId, placeId, supplierId }, qty: 0, totalGhs: 0 };
-    group.qty += line.qty;
-    group.totalGhs += line.lineTotalGhs ?? line.qty * (line.unitCostGhs ?? 0);
-    groups.set(key, group);
-  }
-  const summed = [...groups.values()];
-  return {
-    id: document.id,
-    invoiceRef: document.referenceNumber || document.id,
-    when: whenText(document.at),
-    actor: document.actor,
-    grandTotalLabel: formatReceiveCost(document.totalCostGhs ?? sumBy(summed, ({ totalGhs }) => totalGhs)),
-    lines: summed.map(({ goods, qty, totalGhs }) => receiptLine(goods, qty, totalGhs, lists)),
-  };
 }

@@ -3,9 +3,9 @@ import { insertRow } from '#db/rows.ts';
 import type { NewRow } from '#db/schema/index.ts';
 import { newSyncUuid } from '#lib/ids.ts';
 import { useTestDatabase } from '#tests/database.ts';
+import { readOutletStock } from '#tests/stocked-outlet.ts';
 import { writeStockAuthority } from './floor-stock.ts';
 import { reconcileAllFloorInventoryFromLedger } from './ledger-reconcile.ts';
-import { readOutletStock } from './stock-rows.ts';
 
 const db = useTestDatabase();
 const rice = { store_id: 'osu', product_id: 'rice' };

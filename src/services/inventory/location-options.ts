@@ -30,10 +30,6 @@ export function locationOptionsFromPlaces(places: {
   ];
 }
 
-/** @public */
-export const locationOptionsFromWarehouses = (warehouses: readonly Place[]) =>
-  locationOptionsFromPlaces({ warehouses });
-
 export const locationOptionValue = (option: InventoryLocationOption): InventoryScope =>
   option.kind === 'warehouse' ? { kind: 'warehouse', locationId: option.locationId } : { kind: option.kind };
 

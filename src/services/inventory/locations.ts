@@ -4,18 +4,10 @@ import type { LocalDb } from '#db/types.ts';
 import { findFloorLocationId } from './floor-stock.ts';
 
 type Location = Row<'inventory_locations'>;
-type OutletLocation = Pick<Location, 'id' | 'code' | 'name' | 'is_default_floor'>;
 type WarehouseLocation = Pick<
   Location,
   'id' | 'code' | 'name' | 'is_default' | 'location_type' | 'merchant_id' | 'is_sellable'
 >;
-
-/** @public */
-export function getInventoryLocations(storeId: string, db?: LocalDb): Promise<OutletLocation[]> {
-  const sql = `SELECT id, code, name, is_default_floor FROM inventory_locations
-               WHERE store_id = ? AND deleted_at IS NULL ORDER BY name`;
-  return withLocalDb((db) => db.all<OutletLocation>(sql, [storeId]), db);
-}
 
 export const getFloorLocationId = (storeId: string, db?: LocalDb): Promise<string | null> =>
   withLocalDb((db) => findFloorLocationId(db, storeId), db);

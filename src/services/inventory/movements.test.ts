@@ -3,6 +3,7 @@ import { localDataEvents } from '#db/events.ts';
 import { getRow, insertRow, updateRow, upsertRows } from '#db/rows.ts';
 import { withDbTransaction } from '#db/transaction.ts';
 import { useTestDatabase } from '#tests/database.ts';
+import { readBalance, readOutletStock } from '#tests/stocked-outlet.ts';
 import { getLocalFloorStockByProductIds } from '../catalog/product-list.ts';
 import {
   applyIncomingStockAuthority,
@@ -12,7 +13,6 @@ import {
 } from './floor-stock.ts';
 import { recordInventoryAdjustment, type StockMovementInput } from './movements.ts';
 import { adoptServerLocationBalances } from './server-movements.ts';
-import { readBalance, readOutletStock } from './stock-rows.ts';
 
 const db = useTestDatabase();
 const rice = { storeId: 'adum', productId: 'rice' };

@@ -1,11 +1,11 @@
 import { expect, test } from 'vitest';
 import { warehouseChangeOf } from '../warehouse/warehouse-change.ts';
+import { fromBaseQuantityForEdit } from './offered.ts';
 import {
   decomposeStock,
   formatMovementQuantityLabel,
   formatStockBaseSecondary,
   formatTillStockLabel,
-  fromBaseQuantityForEdit,
 } from './packaging.ts';
 import { parseStockQty, stockQtyError } from './stock-entry.ts';
 

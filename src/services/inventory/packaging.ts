@@ -1,5 +1,5 @@
 // Stock is kept in base units and spoken of in packs: 29 tins are "2 ctns 5 tins".
-import { isWholeQuantity, roundQuantity, unitNameFor } from '#lib/quantity.ts';
+import { roundQuantity, unitNameFor } from '#lib/quantity.ts';
 import { firstText } from '#lib/values.ts';
 
 export interface PackagingUnit {
@@ -10,7 +10,7 @@ export interface PackagingUnit {
   allowBuying?: boolean;
 }
 
-const countable = (quantity: number): number =>
+export const countable = (quantity: number): number =>
   Number.isFinite(quantity) && quantity > 0 ? roundQuantity(quantity) : 0;
 
 export const formatPlainStockQuantity = (quantity: number): string => String(countable(quantity));
@@ -174,16 +174,4 @@ export function pickPackagingUnitForStockAdjust(units: Units, baseUomId: UomId, 
   const ordered = normalizePackagingUnits(units, baseUomId);
   const base = ordered.find((unit) => unit.uomId === baseUomId) ?? ordered.find((unit) => unit.conversionFactor === 1);
   return base ?? ordered.at(-1) ?? null;
-}
-
-/** In `unit` where that comes out even, else in base units. */
-export function fromBaseQuantityForEdit(
-  baseQuantity: number,
-  unit?: PackagingUnit | null,
-  fallback?: PackagingUnit | null,
-): { qty: number; unit: PackagingUnit | null } {
-  const qty = countable(baseQuantity);
-  if (unit && unit.conversionFactor > 0 && unit.conversionFactor !== 1 && isWholeQuantity(qty / unit.conversionFactor))
-    return { qty: roundQuantity(qty / unit.conversionFactor), unit };
-  return { qty, unit: fallback ? { ...fallback, conversionFactor: fallback.conversionFactor || 1 } : null };
 }

@@ -6,7 +6,6 @@ import {
   LEGACY_STOCK_AUTHORITY,
   readStockAuthority,
   type StockAuthority,
-  writeStockAuthority,
 } from './floor-stock.ts';
 
 export async function getLocalStockAuthority(storeId: string, db?: LocalDb): Promise<StockAuthority> {
@@ -17,10 +16,6 @@ export async function getLocalStockAuthority(storeId: string, db?: LocalDb): Pro
     return LEGACY_STOCK_AUTHORITY;
   }
 }
-
-/** @public */
-export const setLocalStockAuthority = (storeId: string, authority: StockAuthority, db?: LocalDb): Promise<void> =>
-  withLocalDb((db) => writeStockAuthority(db, storeId, authority), db);
 
 export const persistServerStockAuthority = (
   storeId: string,

@@ -50,12 +50,6 @@ export const readShownLegacyStocks = (db: LocalDb, storeId: string, productIds: 
     storeId,
   );
 
-export const readBalance = async (db: LocalDb, productId: string, locationId: string): Promise<number> =>
-  (await readBalances(db, locationId, [productId])).get(productId) ?? 0;
-
-export const readOutletStock = async (db: LocalDb, storeId: string, productId: string): Promise<number> =>
-  (await readOutletStocks(db, storeId, [productId])).get(productId) ?? 0;
-
 export async function writeBalances(db: LocalDb, figures: readonly LocatedFigure[]): Promise<void> {
   const values = figures.map((figure): SqlParams => {
     const { quantity, timestamp, productId, locationId, storeId } = figure;

@@ -1,13 +1,10 @@
 // Who can be added to a partner: the outlet's named, active customers on this device.
 import { withLocalDb } from '#db/connection.ts';
 import { escapeLike } from '#db/like.ts';
-import { holdsSearch } from '#lib/search.ts';
 import { customerPhoneKey, storedPhonePart } from '#lib/trade/phone-keys.ts';
-import { isFlagOn } from '#lib/values.ts';
-
 export const MEMBER_SEARCH_MIN_LENGTH = 2;
 
-const WALK_IN = 'walk-in customer';
+export const WALK_IN = 'walk-in customer';
 
 export interface MerchantProfileMatch {
   id: string;
@@ -43,33 +40,3 @@ export async function searchMerchantProfilesForPartner(storeId: string | null, q
     }
   });
 }
-
-type Text = string | null;
-type Searchable = { phone_key?: Text; deleted_at?: Text };
-
-function matches(record: Searchable, texts: (Text | undefined)[], query: string, country?: Text): boolean {
-  const text = query.trim().toLowerCase();
-  if (record.deleted_at || text.length < MEMBER_SEARCH_MIN_LENGTH) return false;
-  const key = customerPhoneKey(text, country);
-  return holdsSearch(text, ...texts) || (key !== null && key === record.phone_key);
-}
-
-export const profileMatchesQuery = (
-  profile: Searchable & { merchant_id: string; kind?: Text; display_name?: Text },
-  query: string,
-  merchantId: string,
-  country?: Text,
-): boolean =>
-  profile.merchant_id === merchantId &&
-  (profile.kind || 'person') === 'person' &&
-  matches(profile, [profile.display_name], query, country);
-
-export const customerCardMatchesQuery = (
-  card: Searchable & { name?: Text; phone?: Text; is_active?: unknown; is_default?: unknown },
-  query: string,
-  country?: Text,
-): boolean =>
-  isFlagOn(card.is_active ?? true) &&
-  !isFlagOn(card.is_default) &&
-  card.name?.trim().toLowerCase() !== WALK_IN &&
-  matches(card, [card.name, card.phone], query, country);

@@ -1,8 +1,8 @@
 import { expect, test } from 'vitest';
 import { ApiError } from '../cloud/api-error.ts';
 import { inviteSummary, type PartnerInvite, parseOptionalWholeNumber } from './invitations.ts';
-import { customerCardMatchesQuery, profileMatchesQuery } from './member-search.ts';
 import { pickPartnerMembership } from './membership.ts';
+import { customerCardMatchesQuery, isPartnerScopedPromoRow, profileMatchesQuery } from './offered.ts';
 import { partnerFormFrom, partnerFormToInput } from './partner-form.ts';
 import {
   outcomeForFailedMemberAdd,
@@ -11,7 +11,6 @@ import {
   partnerSubtitle,
 } from './partner-text.ts';
 import type { Partner } from './partners-api.ts';
-import { isPartnerScopedPromoRow } from './pos-terms.ts';
 import { validatePriceBookForm } from './price-book-form.ts';
 
 const partner = (fields: Partial<Partner>) => ({ name: 'Hotels', member_count: 0, ...fields }) as Partner;

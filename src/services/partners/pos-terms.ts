@@ -8,11 +8,6 @@ export const PARTNER_DEALS_NEED_INTERNET = 'Partner deals need an internet conne
 
 export const COUPON_NOT_USABLE = 'This coupon cannot be used on this sale.';
 
-export const isPartnerScopedPromoRow = (row: unknown): boolean => {
-  const { promo_partner_id: id } = asRecord(row);
-  return typeof id === 'string' && id !== '';
-};
-
 const wholeAmount = (value: unknown): number => Math.max(0, Math.trunc(firstNumber(value) ?? 0));
 
 export function evaluatePartnerMinimumOrder(order: { minimumOrderCents?: unknown; orderTotalCents?: unknown }) {

@@ -1,10 +1,10 @@
 import { describe, expect, test } from 'vitest';
 import { demoProductId } from '#tests/cloud.ts';
+import { readBalance } from '#tests/stocked-outlet.ts';
 import { useSyncedDevice } from '#tests/synced-device.ts';
 import { type FloorAdjustment, saveFloorAdjustment } from '../catalog/stock/floor-adjustment.ts';
 import { getInventoryProductById } from '../catalog/stock/inventory-list.ts';
 import { getIsolationLocationId } from '../inventory/locations.ts';
-import { readBalance } from '../inventory/stock-rows.ts';
 import { getIsolationBalances, releaseIsolationStock, writeOffIsolationStock } from './isolation.ts';
 
 const product_id = demoProductId('NP-101');

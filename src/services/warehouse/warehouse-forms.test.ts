@@ -1,7 +1,7 @@
 import { expect, test } from 'vitest';
 import { DEMO_BUSINESS, DEMO_OUTLETS, demoId, demoProductId, demoUnitId } from '#tests/cloud.ts';
+import { readBalance } from '#tests/stocked-outlet.ts';
 import { useSyncedDevice } from '#tests/synced-device.ts';
-import { readBalance } from '../inventory/stock-rows.ts';
 import { getConsignments } from './consignments.ts';
 import { saveNewTransfer, transferLineOf } from './new-transfer.ts';
 import { buyUnitCostCents, type ReceiveProgress, receiveLineOf, saveReceiveEntry } from './receive-entry.ts';

@@ -1,6 +1,6 @@
 import { expect, test } from 'vitest';
-import { readBalance } from '#services/inventory/stock-rows.ts';
 import { DEMO_BUSINESS, demoProductId, demoUnitId } from '#tests/cloud.ts';
+import { readBalance } from '#tests/stocked-outlet.ts';
 import { useSyncedDevice } from '#tests/synced-device.ts';
 import { operation } from '../../../cloud/testing/operations.ts';
 import { productService } from '../catalog/product-service.ts';
