@@ -1,4 +1,4 @@
-import { OutletWorkforceReportScreen } from '#features/reports/library/artifact-screen.tsx';
+import { OutletWorkforceReportScreen } from '#features/reports/library/report-routes.tsx';
 
 export default function FieldAgentRunReportRoute() {
   return <OutletWorkforceReportScreen reportId="field_agent_run" />;

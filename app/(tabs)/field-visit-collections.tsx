@@ -1,4 +1,4 @@
-import { OutletWorkforceReportScreen } from '#features/reports/library/artifact-screen.tsx';
+import { OutletWorkforceReportScreen } from '#features/reports/library/report-routes.tsx';
 
 export default function FieldVisitCollectionsRoute() {
   return <OutletWorkforceReportScreen reportId="field_visit_collections" />;

@@ -1,1 +1,1 @@
-export { MerchantReportRoute as default } from '#features/reports/library/artifact-screen.tsx';
+export { MerchantReportRoute as default } from '#features/reports/library/report-routes.tsx';

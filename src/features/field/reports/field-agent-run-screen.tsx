@@ -2,7 +2,7 @@ import { useEffect, useState } from 'react';
 import { usePermission } from '#features/auth/use-permission.ts';
 import { ReportFrame } from '#features/reports/frame/report-frame.tsx';
 import { libraryFrame } from '#features/reports/library/library-frame.tsx';
-import { useMerchantCcReport } from '#features/reports/library/use-merchant-cc-report.ts';
+import { useMerchantCcReport } from '#features/reports/library/use-library-report.ts';
 import { Chips } from '#features/shared/chips.tsx';
 import { router } from '#features/shell/navigation.tsx';
 import { wholeCents } from '#lib/money.ts';

@@ -1,6 +1,6 @@
 import { ReportFrame } from '#features/reports/frame/report-frame.tsx';
 import { libraryFrame } from '#features/reports/library/library-frame.tsx';
-import { useMerchantCcReport } from '#features/reports/library/use-merchant-cc-report.ts';
+import { useMerchantCcReport } from '#features/reports/library/use-library-report.ts';
 import { formatBusinessMinute } from '#lib/calendar/index.ts';
 import { dotted, sumBy } from '#lib/values.ts';
 import {

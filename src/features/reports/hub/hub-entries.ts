@@ -115,17 +115,17 @@ const HUB_REPORTS: Record<string, HubReport> = {
 /** The core reports are offered whatever the catalog says; the others only where it names them. */
 export function composeTillHubEntries(catalog: StoreReportCatalog | null, can?: PermissionCheck): TillHubEntry[] {
   return Object.entries(HUB_REPORTS).flatMap(([id, own]): TillHubEntry | [] => {
-    const [artifact, exclusion] = [catalog?.artifacts, catalog?.exclusions].map((list) =>
+    const [offered, exclusion] = [catalog?.artifacts, catalog?.exclusions].map((list) =>
       list?.find((report) => report.id === id),
     );
-    const permission = artifact?.permission || exclusion?.permission || own.permission;
+    const permission = offered?.permission || exclusion?.permission || own.permission;
     const isAllowed = !can || holdsPermission(can, permission);
-    const title = artifact?.title || exclusion?.title || own.title;
-    const open = { ...own, id, permission, title, domain: artifact?.domain || own.domain, state: 'open' as const };
+    const title = offered?.title || exclusion?.title || own.title;
+    const open = { ...own, id, permission, title, domain: offered?.domain || own.domain, state: 'open' as const };
     const locked = (lockReason = REPORT_LOCKED_MESSAGE) => ({ ...open, state: 'locked' as const, lockReason });
 
     if (OFFLINE_CORE_IDS.includes(id)) return isAllowed ? open : [];
-    if (artifact) return isAllowed ? open : locked();
+    if (offered) return isAllowed ? open : locked();
     // A report that does not apply to this outlet is no door to knock at.
     if (!exclusion || exclusion.reasons.some(({ code, lock }) => code === 'auto_rule' && !lock)) return [];
     const lockText = exclusion.reasons.find(({ lock, message }) => lock && message)?.message ?? undefined;

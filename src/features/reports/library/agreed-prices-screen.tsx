@@ -15,7 +15,7 @@ import type { QuickDateId } from '../frame/date-presets.ts';
 import { ReportFrame } from '../frame/report-frame.tsx';
 import { formatCount, kpi, moneyColumn } from '../till/report-parts.tsx';
 import { useTillDatePreset, useTillReportGate } from '../use-till-report-gate.ts';
-import { CustomDates } from './cc-report-filters.tsx';
+import { CustomDates } from './library-filters.tsx';
 
 const givenAway = (line: AgreedLine) =>
   Math.round(line.quantity * Math.max(0, (line.public_unit_price_cents ?? 0) - line.unit_price_cents));

@@ -7,13 +7,13 @@ import { buildPieCells, chartColorAt, StackedMixChart, TreemapChart } from '#ui/
 import { Card, Grid, Icon, ListRow, moneyFigure, Section, useThemeStore } from '#ui/index.ts';
 import type { KpiItem } from '../frame/kpi-row.tsx';
 import { ReportFrame } from '../frame/report-frame.tsx';
-import { numberOf, textOf } from './artifact-cells.ts';
-import { artifactColumns } from './artifact-columns.tsx';
-import { CC_ARTIFACT_META } from './artifact-meta.ts';
 import styles from './library.module.css';
+import { numberOf, textOf } from './library-cells.ts';
+import { libraryColumns } from './library-columns.tsx';
 import { libraryFrame } from './library-frame.tsx';
+import { CC_ARTIFACT_META } from './library-reports.ts';
 import { MixTrack, RankedBars } from './ranked-bars.tsx';
-import { type MerchantCcReport, useMerchantCcReport } from './use-merchant-cc-report.ts';
+import { type LibraryReportState, useMerchantCcReport } from './use-library-report.ts';
 
 const NEXT_REPORTS = ['product_sales', 'low_stock', 'credit_aging', 'pivot_builder'];
 
@@ -27,7 +27,7 @@ const TILES = [
 
 function tilesOf(
   { kpis, comparison }: ReportData,
-  report: MerchantCcReport,
+  report: LibraryReportState,
   colorAt: (index: number) => string,
 ): KpiItem[] {
   return TILES.map(([key, label, field, icon, color], index) => {
@@ -96,7 +96,7 @@ export function MerchantCommandScreen() {
       }}
       tableTitle="Days"
       tableHint={data?.coverage?.label ?? undefined}
-      columns={artifactColumns('daily_summary', data?.totals ?? {}, currency, money)
+      columns={libraryColumns('daily_summary', data?.totals ?? {}, currency, money)
         .slice(0, 4)
         .map(({ sortable, ...column }) => column)}
       rows={rows}

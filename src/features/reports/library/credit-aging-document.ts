@@ -1,6 +1,6 @@
 import { html, htmlDocument } from '#lib/html.ts';
 import type { ReportData } from '#services/reports/library/api.ts';
-import { cellText } from './artifact-cells.ts';
+import { cellText } from './library-cells.ts';
 
 const COLUMNS = Object.entries({
   customer_name: 'Customer',

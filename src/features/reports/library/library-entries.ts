@@ -8,7 +8,7 @@ import {
 } from '#services/reports/library/merchant-catalog.ts';
 import { REPORT_LOCKED_MESSAGE } from '#services/reports/report-rights.ts';
 import type { IconName } from '#ui/index.ts';
-import { CC_ARTIFACT_META } from './artifact-meta.ts';
+import { CC_ARTIFACT_META } from './library-reports.ts';
 
 export interface LibraryEntry {
   id: string;
@@ -33,17 +33,17 @@ const metaOf = (id: string) =>
 
 export function libraryEntries(catalog: MerchantReportCatalog, can: PermissionCheck): LibraryEntry[] {
   const oneOutlet = `Choose 1 of ${catalog.outlets.length} outlets`;
-  const listed = aggregateCcReportArtifacts(catalog).map((artifact): LibraryEntry => {
-    const { id, enabled, included_count, total_count } = artifact;
+  const listed = aggregateCcReportArtifacts(catalog).map((report): LibraryEntry => {
+    const { id, enabled, included_count, total_count } = report;
     const reach = id === 'fiscal_inbox' ? oneOutlet : `${included_count} of ${total_count} outlets`;
     return {
       ...metaOf(id),
       id,
-      title: artifact.title || metaOf(id).title,
-      domain: artifact.domain || 'other',
+      title: report.title || metaOf(id).title,
+      domain: report.domain || 'other',
       href: { pathname: '/merchant/reports/[id]', params: { id } },
-      availabilityText: enabled ? reach : ccAvailabilityLabel(artifact),
-      unavailableReason: ccUnavailableReason(artifact),
+      availabilityText: enabled ? reach : ccAvailabilityLabel(report),
+      unavailableReason: ccUnavailableReason(report),
     };
   });
   const ofOneOutlet = OUTLET_OPERATIONS.map(({ right, ...report }) => ({

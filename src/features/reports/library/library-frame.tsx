@@ -4,8 +4,8 @@ import { formatBusinessDate, formatStoreDateTime } from '#lib/calendar/index.ts'
 import { SECOND_MS } from '#lib/time.ts';
 import { Banner, FilterChip, Icon, type PageHeaderExportMenu, Row } from '#ui/index.ts';
 import { OutletScopeChip } from '../frame/report-controls.tsx';
-import { AUDIENCE_LABELS, CcReportFilters, CHANNEL_OPTIONS } from './cc-report-filters.tsx';
-import type { MerchantCcReport } from './use-merchant-cc-report.ts';
+import { AUDIENCE_LABELS, CcReportFilters, CHANNEL_OPTIONS } from './library-filters.tsx';
+import type { LibraryReportState } from './use-library-report.ts';
 
 const COMPARED_REPORTS = ['credit_aging', 'daily_summary', 'command_dashboard'];
 const SLOW_MS = 3 * SECOND_MS;
@@ -29,7 +29,7 @@ function SlowNotice() {
 }
 
 /** What narrows the figures stands above them, or they would pass for the whole. */
-function Lead({ report }: { report: MerchantCcReport }) {
+function Lead({ report }: { report: LibraryReportState }) {
   const { from, to, channel, audience, outletScope } = report;
   const filters = [
     {
@@ -56,7 +56,7 @@ function Lead({ report }: { report: MerchantCcReport }) {
   );
 }
 
-function exportMenuOf(report: MerchantCcReport, pdf?: () => string): PageHeaderExportMenu | undefined {
+function exportMenuOf(report: LibraryReportState, pdf?: () => string): PageHeaderExportMenu | undefined {
   if (!report.canExport) return undefined;
   const disabled = !report.data;
   const items = [{ key: 'csv', label: 'Download CSV', disabled, onPress: () => void report.exportCsv() }];
@@ -65,7 +65,7 @@ function exportMenuOf(report: MerchantCcReport, pdf?: () => string): PageHeaderE
 }
 
 /** To spread into `ReportFrame`. */
-export const libraryFrame = (report: MerchantCcReport, pdf?: () => string) => ({
+export const libraryFrame = (report: LibraryReportState, pdf?: () => string) => ({
   loading: report.loading,
   hasData: report.data !== undefined,
   error: report.read.error,

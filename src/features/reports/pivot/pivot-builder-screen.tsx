@@ -25,9 +25,9 @@ import {
 import { DatePresets, ReportChoiceDropdown } from '../frame/report-controls.tsx';
 import { useFiltersPanel } from '../frame/report-frame.tsx';
 import { ReportScreenLayout } from '../frame/report-screen-layout.tsx';
-import { audienceOf, audienceOptions, CHANNEL_OPTIONS } from '../library/cc-report-filters.tsx';
+import { audienceOf, audienceOptions, CHANNEL_OPTIONS } from '../library/library-filters.tsx';
 import { libraryFrame } from '../library/library-frame.tsx';
-import { type MerchantCcReport, useMerchantCcReport } from '../library/use-merchant-cc-report.ts';
+import { type LibraryReportState, useMerchantCcReport } from '../library/use-library-report.ts';
 import styles from './pivot.module.css';
 import { PivotCubeTable } from './pivot-cube-table.tsx';
 import { PivotFieldPane } from './pivot-field-pane.tsx';
@@ -148,7 +148,7 @@ function PivotViewTabs({
   );
 }
 
-function Cube({ report, data }: { report: MerchantCcReport; data: ReportData }) {
+function Cube({ report, data }: { report: LibraryReportState; data: ReportData }) {
   const { rowDims, colDims, measures, collapsedGroups, currency } = report;
   const dark = useThemeStore((state) => state.mode === 'dark');
   const [selected, setSelected] = useState<PivotCellSelection | null>(null);

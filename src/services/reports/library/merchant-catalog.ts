@@ -79,7 +79,7 @@ const NOT_RESOLVED: Reason = {
 export const outletNameOf = (outlet: { store_name: string | null }): string =>
   firstText(outlet.store_name) ?? 'Unnamed outlet';
 
-/** An id is looked up from the front, so an exclusion never hides an artifact. */
+/** An id is looked up from the front, so an exclusion never hides a report that is offered. */
 const reportsAt = (outlet: Catalog['outlets'][number]): CatalogReport[] =>
   outlet.resolved_artifacts ?? [
     ...outlet.artifacts,
@@ -93,7 +93,7 @@ function availabilityOf(statuses: { enabled: boolean }[], reasons: Reason[]): Av
   return reasons.some(({ code }) => code === 'auto_rule') ? 'not_applicable' : 'disabled';
 }
 
-export type LibraryArtifact = ReturnType<typeof aggregateCcReportArtifacts>[number];
+export type LibraryReport = ReturnType<typeof aggregateCcReportArtifacts>[number];
 
 export function aggregateCcReportArtifacts(catalog: Catalog | null | undefined) {
   const outlets = (catalog?.outlets ?? []).map((outlet) => ({ outlet, reports: reportsAt(outlet) }));
@@ -127,7 +127,7 @@ export function aggregateCcReportArtifacts(catalog: Catalog | null | undefined) 
 }
 
 export const ccAvailabilityLabel = (
-  entry: Pick<LibraryArtifact, 'availability' | 'included_count' | 'total_count'>,
+  entry: Pick<LibraryReport, 'availability' | 'included_count' | 'total_count'>,
 ): string =>
   ({
     available_all: `All ${entry.total_count} outlets`,
@@ -137,7 +137,7 @@ export const ccAvailabilityLabel = (
     disabled: 'Unavailable',
   })[entry.availability];
 
-export function ccUnavailableReason({ enabled, reasons }: Pick<LibraryArtifact, 'enabled' | 'reasons'>): string | null {
+export function ccUnavailableReason({ enabled, reasons }: Pick<LibraryReport, 'enabled' | 'reasons'>): string | null {
   if (enabled) return null;
   const messages = new Set(reasons.flatMap(({ message }) => firstText(message) ?? []));
   return [...messages].join(' ') || 'This report is unavailable for every outlet.';

@@ -12,15 +12,15 @@ import { chartColorAt } from '#ui/charts/index.ts';
 import { ListRow, moneyFigure, useResponsive, useThemeStore } from '#ui/index.ts';
 import type { KpiItem } from '../frame/kpi-row.tsx';
 import { ReportFrame } from '../frame/report-frame.tsx';
-import { artifactRowKeys, cellCents, cellText, phoneLines, textOf } from './artifact-cells.ts';
-import { artifactChart } from './artifact-chart.ts';
-import { artifactColumns, artifactLayout, COLUMN_LABELS, hasFigure } from './artifact-columns.tsx';
-import { CC_ARTIFACT_META } from './artifact-meta.ts';
 import { creditAgingDocument } from './credit-aging-document.ts';
+import { cellCents, cellText, libraryRowKeys, phoneLines, textOf } from './library-cells.ts';
+import { libraryChart } from './library-chart.ts';
+import { COLUMN_LABELS, hasFigure, libraryColumns, libraryLayout } from './library-columns.tsx';
 import { libraryFrame } from './library-frame.tsx';
-import { type MerchantCcReport, useMerchantCcReport } from './use-merchant-cc-report.ts';
+import { CC_ARTIFACT_META } from './library-reports.ts';
+import { type LibraryReportState, useMerchantCcReport } from './use-library-report.ts';
 
-export interface ArtifactScreenProps {
+export interface LibraryReportProps {
   reportId: string;
   onBack?(): void;
 }
@@ -32,14 +32,14 @@ const DRILL_HINT =
 
 const TOTAL_LABELS: Record<string, string> = { cycle_hours: 'Average hours' };
 
-function figureOf(key: string, row: JsonRecord, { currency, money }: MerchantCcReport) {
+function figureOf(key: string, row: JsonRecord, { currency, money }: LibraryReportState) {
   const cents = cellCents(key, row);
   return cents === null ? { value: cellText(key, row, money) } : moneyFigure(cents, currency);
 }
 
-function kpisOf(report: MerchantCcReport, { rows, totals, comparison }: ReportData): KpiItem[] {
+function kpisOf(report: LibraryReportState, { rows, totals, comparison }: ReportData): KpiItem[] {
   const prior = comparison?.kpis;
-  const figures = artifactLayout(report.reportId)
+  const figures = libraryLayout(report.reportId)
     .figureKeys.filter((key) => hasFigure(key, totals))
     .map((key) => ({
       key,
@@ -53,15 +53,15 @@ function kpisOf(report: MerchantCcReport, { rows, totals, comparison }: ReportDa
 }
 
 /** Draws any report that is a list of rows. */
-export function P1ArtifactScreen({ reportId, onBack }: ArtifactScreenProps) {
+export function P1ArtifactScreen({ reportId, onBack }: LibraryReportProps) {
   const report = useMerchantCcReport(reportId);
   const mode = useThemeStore((state) => state.mode);
   const { isMobile } = useResponsive();
   const { data, money } = report;
   const rows = data?.rows ?? NO_ROWS;
-  const keys = useMemo(() => artifactRowKeys(reportId, rows), [reportId, rows]);
+  const keys = useMemo(() => libraryRowKeys(reportId, rows), [reportId, rows]);
   const meta = CC_ARTIFACT_META[reportId];
-  const [answerKey] = artifactLayout(reportId).figureKeys;
+  const [answerKey] = libraryLayout(reportId).figureKeys;
   const note = data?.comparison?.note ?? undefined;
 
   const { can } = usePermission();
@@ -96,11 +96,11 @@ export function P1ArtifactScreen({ reportId, onBack }: ArtifactScreenProps) {
       onBack={onBack}
       tintedKpis
       kpis={(data ? kpisOf(report, data) : []).map((kpi, index) => ({ ...kpi, iconColor: chartColorAt(index, mode) }))}
-      chart={artifactChart(reportId, rows)}
+      chart={libraryChart(reportId, rows)}
       chartTitle={meta?.title}
       tableTitle={meta?.title ?? 'Report'}
       tableHint={dotted(note ?? data?.coverage?.label, mayDrill && DRILL_HINT)}
-      columns={artifactColumns(reportId, data?.totals ?? {}, report.currency, money)}
+      columns={libraryColumns(reportId, data?.totals ?? {}, report.currency, money)}
       rows={rows}
       keyExtractor={(row) => keys.get(row) ?? ''}
       onRowPress={onRowPress}

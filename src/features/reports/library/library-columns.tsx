@@ -1,7 +1,7 @@
 // Which columns and which headline figures each report shows.
 import type { JsonRecord } from '#lib/values.ts';
 import { type Column, Money, Text } from '#ui/index.ts';
-import { cellCents, cellText, fieldOfKey, isFigureKey, isMoneyKey, numberOf } from './artifact-cells.ts';
+import { cellCents, cellText, fieldOfKey, isFigureKey, isMoneyKey, numberOf } from './library-cells.ts';
 
 export const COLUMN_LABELS: Record<string, string> = {
   date: 'Day',
@@ -158,7 +158,7 @@ const LAYOUTS: Record<string, [columns: string, figures: string]> = {
   field_visit_collections: ['customer_name agent_name tender cheque_status recorded_at amount', 'amount'],
 };
 
-export function artifactLayout(reportId: string) {
+export function libraryLayout(reportId: string) {
   const [columns, figures] = (Object.hasOwn(LAYOUTS, reportId) && LAYOUTS[reportId]) || [
     'primary secondary amount meta',
     'amount',
@@ -185,13 +185,13 @@ function widthOf(key: string): number {
   return WIDTHS[key] ?? (/name|product|category|source|destination/.test(key) ? 180 : 125);
 }
 
-export function artifactColumns(
+export function libraryColumns(
   reportId: string,
   totals: JsonRecord,
   currency: string,
   money: (cents: number) => string,
 ) {
-  return artifactLayout(reportId).columnKeys.map((key, index): Column<JsonRecord> => {
+  return libraryLayout(reportId).columnKeys.map((key, index): Column<JsonRecord> => {
     const isFigure = isFigureKey(key);
     function render(row: JsonRecord) {
       const cents = cellCents(key, row);

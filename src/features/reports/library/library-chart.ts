@@ -1,6 +1,6 @@
 import type { JsonRecord } from '#lib/values.ts';
 import type { ReportChartSpec } from '../frame/report-chart.tsx';
-import { numberOf } from './artifact-cells.ts';
+import { numberOf } from './library-cells.ts';
 
 const CHARTED_REPORTS = ['category_sales', 'sales_by_hour', 'top_customers', 'outlet_compare'];
 const CHARTED_ROWS = 12;
@@ -20,7 +20,7 @@ function bars(unit: 'count' | 'cents', emptyLabel: string, pairs: [label: unknow
   };
 }
 
-export function artifactChart(reportId: string, rows: readonly JsonRecord[]): ReportChartSpec | undefined {
+export function libraryChart(reportId: string, rows: readonly JsonRecord[]): ReportChartSpec | undefined {
   if (reportId === 'agent_no_sale_reasons') {
     return bars(
       'count',

@@ -22,7 +22,7 @@ import { useAuthStore } from '#stores/auth-store.ts';
 import { showSuccessToast, showWarningToast, useAction } from '#ui/index.ts';
 import type { OutletScope } from '../frame/outlet-scope.ts';
 
-export type MerchantCcReport = ReturnType<typeof useMerchantCcReport>;
+export type LibraryReportState = ReturnType<typeof useMerchantCcReport>;
 
 /** Starts from the saved view, and anew when the business, the user or the report changes. */
 function useReportView(merchantId: string | null, reportId: string) {

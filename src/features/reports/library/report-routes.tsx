@@ -7,11 +7,11 @@ import { ListSkeleton, Page } from '#ui/index.ts';
 import { PivotBuilderScreen } from '../pivot/pivot-builder-screen.tsx';
 import { shouldFireTillReportDenial, useTillReportGate } from '../use-till-report-gate.ts';
 import { MerchantCommandScreen } from './command-screen.tsx';
-import { type ArtifactScreenProps, P1ArtifactScreen } from './p1-artifact-screen.tsx';
+import { type LibraryReportProps, P1ArtifactScreen } from './library-report-screen.tsx';
 
 const HUB = '/(tabs)/reports';
 
-export function MerchantReportArtifactScreen({ reportId, onBack }: ArtifactScreenProps) {
+export function MerchantReportArtifactScreen({ reportId, onBack }: LibraryReportProps) {
   if (reportId === 'pivot_builder') return <PivotBuilderScreen />;
   if (reportId === 'fiscal_inbox') return <FiscalInboxScreen onBack={onBack} />;
   if (reportId === 'field_agent_run') return <FieldAgentRunScreen onBack={onBack} />;

@@ -72,7 +72,7 @@ export function cellText(key: string, row: JsonRecord, money: (cents: number) =>
 }
 
 /** One key a row. Rows that are alike in every naming field, as two counts of one product, are told apart by their place. */
-export function artifactRowKeys(reportId: string, rows: readonly JsonRecord[]): Map<JsonRecord, string> {
+export function libraryRowKeys(reportId: string, rows: readonly JsonRecord[]): Map<JsonRecord, string> {
   const taken = new Set<string>();
   return new Map(
     rows.map((row, index) => {

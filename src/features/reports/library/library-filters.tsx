@@ -39,7 +39,7 @@ const COMPARISONS = [
 ];
 
 /** A section without its handler is left out. */
-export interface CcReportFiltersProps {
+export interface LibraryFiltersProps {
   audiences: readonly string[];
   audience: ReportView['audience'];
   onAudience(audience: ReportView['audience']): void;
@@ -59,7 +59,7 @@ export interface CcReportFiltersProps {
   onSaveView?(): unknown;
 }
 
-export function CcReportFilters(props: CcReportFiltersProps) {
+export function CcReportFilters(props: LibraryFiltersProps) {
   const { outlets = [], onOutlets, onOutlet, onCompare, onCustomRange, onSaveView } = props;
   return (
     <Stack gap="group">
@@ -114,7 +114,7 @@ const Chips = <Id extends string>({ title, options, value, onChange }: ChipsProp
   </Section>
 );
 
-type CustomDatesProps = Pick<CcReportFiltersProps, 'from' | 'to'> & { onCustomRange(from: string, to: string): void };
+type CustomDatesProps = Pick<LibraryFiltersProps, 'from' | 'to'> & { onCustomRange(from: string, to: string): void };
 
 /** Starts afresh when the range is cleared or replaced from elsewhere. */
 export const CustomDates = (props: CustomDatesProps) => <DatesForm key={`${props.from}:${props.to}`} {...props} />;
