@@ -1,3 +1,4 @@
+import type { PaymentMethodId } from '#lib/trade/payment-methods.ts';
 import type { DemoOutletKey, DemoPersonKey } from './business.ts';
 import { demoGood, packOf } from './goods.ts';
 
@@ -9,7 +10,7 @@ export interface PastSale {
   daysAgo?: number;
   hour?: number;
   customer: string;
-  method: 'cash' | 'mobile_money' | 'cheque' | 'on_account' | 'cod';
+  method: PaymentMethodId;
   lines: SoldLine[];
   /** Where the goods left; an order that is only placed has taken none yet. */
   from: 'floor' | 'van' | null;

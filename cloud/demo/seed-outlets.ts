@@ -1,4 +1,5 @@
 import { toIso } from '#lib/time.ts';
+import { methodsOffered } from '#lib/trade/payment-methods.ts';
 import { createUser } from '../auth/accounts.ts';
 import { setPasscode } from '../auth/passcodes.ts';
 import { taxonomyId } from '../catalog/taxonomy.ts';
@@ -44,8 +45,8 @@ function seedOutlet(cloud: Cloud, key: DemoOutletKey): void {
   const { id, name, code, phone } = DEMO_OUTLETS[key];
   const { store, settings } = OUTLET_DETAILS[key];
   const pos_payment_methods = {
-    methods: ['cash', 'cod', 'mobile_money', 'card'],
-    ledger_enabled: ['cheque', 'mobile_money'],
+    methods: methodsOffered('till'),
+    ledger_enabled: methodsOffered('account'),
   };
   createOutlet(
     cloud,

@@ -1,6 +1,7 @@
 import { HOUR_MS, toIso } from '#lib/time.ts';
 import { codBookingDebitIdForSale } from '#lib/trade/ledger-ids.ts';
 import { newBatchCode } from '#lib/trade/order-reference.ts';
+import { PAYMENT_METHODS } from '#lib/trade/payment-methods.ts';
 import { asRecord } from '#lib/values.ts';
 import type { Cloud } from '../core/cloud.ts';
 import { pick } from '../core/input.ts';
@@ -43,7 +44,7 @@ function seedSale(cloud: Cloud, time: Timeline, sale: PastSale): void {
     .map((line) => (sale.agreedOffCents ? agreed(cloud, line, sale.agreedOffCents) : line));
   const [id, total] = [saleId(key), totalOf(lines) - couponCents];
   const visit_id = visit ? demoVisitId(visit) : null;
-  const isOwed = ['on_account', 'cod', 'cheque'].includes(method);
+  const isOwed = PAYMENT_METHODS[method].paid !== 'at_once';
   const fulfillment_mode = stage ? 'deliver_later' : 'take_now';
   const cheque_details = sale.chequeNumber
     ? {

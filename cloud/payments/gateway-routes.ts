@@ -3,6 +3,7 @@
 import { html, htmlDocument } from '#lib/html.ts';
 import { newSyncUuid } from '#lib/ids.ts';
 import { formatCurrency } from '#lib/money.ts';
+import { methodsWhere } from '#lib/trade/payment-methods.ts';
 import { asRecord, asRecords, firstNumber } from '#lib/values.ts';
 import { type Call, type OpenCall, open, type Routes } from '../core/call.ts';
 import { requireOneOf, requirePhone, requirePositive, requireText } from '../core/input.ts';
@@ -13,6 +14,8 @@ import { CHARGE_MESSAGES, type Charge, chargeWallet, currentCharge, customerIdOf
 
 const CARD_LAPSES_MS = 30 * 60_000;
 
+const PROVIDER_METHODS = methodsWhere(({ through }) => through === 'provider');
+
 const PAGE_STYLES = `body { max-width: 22rem; margin: 15vh auto; font: 18px system-ui; text-align: center }
   button { width: 100%; margin-top: 12px; padding: 14px; font: inherit }`;
 
@@ -20,7 +23,7 @@ function initiate(call: Call) {
   const { cloud, body } = call;
   const checkout = asRecord(body.metadata);
   const actor = actorOf({ ...call, body: checkout }, 'payments:process');
-  const method = requireOneOf(body, 'method', ['card', 'mobile_money']);
+  const method = requireOneOf(body, 'method', PROVIDER_METHODS);
   const amount_cents = Math.round(requirePositive(body, 'amount_cents'));
   if (asRecords(checkout.cartItems).length === 0) throw invalid('metadata', 'The sale has no lines.');
   // Where store credit pays the rest, the till records the sale.
@@ -70,7 +73,7 @@ export const gatewayRoutes: Routes = {
   'GET /payments/config': () => ({
     paystack_public_key: 'pk_local',
     callbackUrl: null,
-    channels: ['card', 'mobile_money'],
+    channels: PROVIDER_METHODS,
     default_provider: 'local',
     providers: ['local'],
   }),

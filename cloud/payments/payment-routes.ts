@@ -1,3 +1,4 @@
+import { methodsOffered, methodsWhere, PAYMENT_METHODS, type PaymentMethodId } from '#lib/trade/payment-methods.ts';
 import { asRecord, firstText } from '#lib/values.ts';
 import type { Routes } from '../core/call.ts';
 import type { Cloud } from '../core/cloud.ts';
@@ -6,16 +7,22 @@ import { save } from '../core/rows.ts';
 import { actorOf } from '../members/access.ts';
 import { isCalledOff, refreshSale } from '../sales/sale-state.ts';
 
-const POLICY = {
+const POLICY: Record<'defaults' | 'global_enabled' | 'ledger_enabled', string[]> = {
   defaults: ['cash'],
-  global_enabled: ['cash', 'cod', 'card', 'mobile_money'],
-  ledger_enabled: ['cheque', 'mobile_money'],
+  global_enabled: methodsOffered('till'),
+  ledger_enabled: methodsOffered('account'),
 };
 
-const PROVIDER_METHODS = [
-  { id: 'card', name: 'Card', description: 'Debit or credit card' },
-  { id: 'mobile_money', name: 'Mobile Money', description: "Paid from the customer's wallet" },
-];
+const DESCRIPTIONS: Partial<Record<PaymentMethodId, string>> = {
+  card: 'Debit or credit card',
+  mobile_money: "Paid from the customer's wallet",
+};
+
+const PROVIDER_METHODS = methodsWhere(({ through }) => through === 'provider').map((id) => ({
+  id,
+  name: PAYMENT_METHODS[id].name,
+  description: DESCRIPTIONS[id] ?? '',
+}));
 
 const chosenFrom = (offered: string[], choice: unknown): string[] | null =>
   Array.isArray(choice) ? choice.filter((id) => offered.includes(id)) : null;

@@ -1,4 +1,5 @@
 import { returnCreditTakenBackId } from '#lib/trade/ledger-ids.ts';
+import { isProviderMethod } from '#lib/trade/payment-methods.ts';
 import { isShortRefund, shortRefundIdForSale } from '#lib/trade/short-supply.ts';
 import { asRecord, firstNumber, firstText, type JsonRecord } from '#lib/values.ts';
 import type { Cloud } from '../core/cloud.ts';
@@ -6,8 +7,6 @@ import { conflict } from '../core/refusal.ts';
 import { saveLedgerRow } from '../customers/ledger.ts';
 
 const TOLERANCE = 1e-4;
-
-export const PROVIDER_METHODS = ['card', 'mobile_money'];
 
 export const RETURN_REASONS = [
   { code: 'damaged', label: 'Damaged', is_restockable_default: false, sort_order: 10 },
@@ -122,7 +121,7 @@ export function assertReturnable(cloud: Cloud, storeId: string, transaction: Jso
     }
   }
   const method = firstText(asRecord(transaction.metadata).refundMethod, transaction.payment_method) ?? '';
-  if (PROVIDER_METHODS.includes(method) && !cloud.settings.provider_refunds) {
+  if (isProviderMethod(method) && !cloud.settings.provider_refunds) {
     throw conflict('This payment cannot be refunded through its provider.', 'PROVIDER_REFUND_UNSUPPORTED');
   }
 }

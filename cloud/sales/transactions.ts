@@ -1,6 +1,7 @@
 // What a till records: a sale, a later state of one, a void or a return. None of them moves stock or writes the
 // ledger: the till sends those rows itself.
 
+import { methodFacts } from '#lib/trade/payment-methods.ts';
 import { isShortRefund } from '#lib/trade/short-supply.ts';
 import { asRecord, clamp, firstNumber, firstText, isFlagOn, type JsonRecord } from '#lib/values.ts';
 import type { Cloud } from '../core/cloud.ts';
@@ -82,12 +83,13 @@ function recordTender(cloud: Cloud, { id, total_cents, payment_method, payment_s
   const details = asRecord(metadata);
   const store_credit_cents = clamp(firstNumber(details.creditApplied) ?? 0, 0, total_cents);
   const due = total_cents - store_credit_cents;
+  const clearsLater = methodFacts(payment_method)?.paid === 'once_cleared';
   // A cheque counts once it clears; until then only the cash that came with it does.
-  const isPartial = isFlagOn(details.isPartial) || payment_method === 'cheque';
+  const isPartial = isFlagOn(details.isPartial) || clearsLater;
   const handedOver = isPartial
     ? (firstNumber(details.splitCashReceivedCents, details.amountReceivedCents, details.amountReceived) ?? 0)
     : due;
-  const isChequeAlone = payment_method === 'cheque' && handedOver >= due;
+  const isChequeAlone = clearsLater && handedOver >= due;
   // A later state may overtake a sale on account. What has paid it since is no tender: it comes as rows of its own.
   const isPaidSince = payment_method === 'on_account' && payment_status === 'completed' && !isPartial && due > 0;
   const wasPending = payment_status === 'pending' || isPaidSince;

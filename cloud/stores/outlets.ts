@@ -1,4 +1,5 @@
 import { randomFraction } from '#lib/ids.ts';
+import { methodsOffered } from '#lib/trade/payment-methods.ts';
 import type { JsonRecord } from '#lib/values.ts';
 import type { Cloud } from '../core/cloud.ts';
 import { pick, slugOf } from '../core/input.ts';
@@ -82,7 +83,7 @@ export function createOutlet(
     store_id: store.id,
     receipt_template: { header: store.name, footer: 'Thank you. Come again!' },
     tax_configuration: taxConfiguration(store),
-    payment_methods: ['cash', 'cod', 'mobile_money', 'card'],
+    payment_methods: methodsOffered('till'),
     delivery_pricing_policy: { mode: 'manual', flat_fee_cents: 0, free_delivery_threshold_cents: null },
     currency_code: store.currency_code,
     timezone: store.timezone,

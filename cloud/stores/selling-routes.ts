@@ -1,5 +1,6 @@
 // How an outlet takes money, and the rules that it sells by.
 
+import { methodsOffered } from '#lib/trade/payment-methods.ts';
 import { asRecord, firstNumber, isFlagOn } from '#lib/values.ts';
 import type { Call, Routes } from '../core/call.ts';
 import { saveEdit } from '../core/edits.ts';
@@ -11,7 +12,7 @@ import { actorOf } from '../members/access.ts';
 import { ALL_RIGHTS } from '../members/rights.ts';
 import { tendersOf } from '../payments/payment-routes.ts';
 
-const CHECKOUT_METHODS = ['cod', 'mobile_money', 'card'];
+const CHECKOUT_METHODS = methodsOffered('marketplace');
 
 const settingsOf = (call: Call, ...rights: string[]) =>
   found(call.cloud.db.get('store_settings', actorOf(call, ...rights).store.id), 'Settings');

@@ -1,11 +1,11 @@
 import { beforeEach, expect, test } from 'vitest';
 import { getRow } from '#db/rows.ts';
+import type { PaymentMethodId } from '#lib/trade/payment-methods.ts';
 import type { JsonRecord } from '#lib/values.ts';
 import { getLocalFloorStockByProductIds } from '#services/catalog/product-list.ts';
 import { DEMO_PEOPLE, demoProductId } from '#tests/cloud.ts';
 import { loosePayment } from '#tests/loose-payment.ts';
 import { useSyncedDevice } from '#tests/synced-device.ts';
-import type { PaymentMethodId } from './payments/methods.ts';
 import { paymentService } from './payments/payment-service.ts';
 import { salesService } from './records/sales-service.ts';
 import { buildTaxBreakdownSnapshot, decomposeInclusiveFlat } from './tax.ts';

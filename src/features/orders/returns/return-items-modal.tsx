@@ -1,10 +1,10 @@
 import { useEffect, useState } from 'react';
 import { formatCurrency } from '#lib/money.ts';
+import { isProviderMethod } from '#lib/trade/payment-methods.ts';
 import { showInfo } from '#platform/alerts.ts';
 import { isNamedCustomerOf } from '#services/sales/fulfillment/cancel-eligibility.ts';
 import { quoteReturn, type ReturnCondition, type ReturnQuote } from '#services/sales/returns/quote.ts';
 import { fetchReturnReasons, loadCachedReturnReasons } from '#services/sales/returns/reasons.ts';
-import { isProviderTender } from '#services/sales/returns/refund-tender.ts';
 import { returnItems } from '#services/sales/returns/return-items.ts';
 import { quoteBasisOf, type ReturnableSale } from '#services/sales/returns/returned-so-far.ts';
 import { useAuthStore } from '#stores/auth-store.ts';
@@ -17,7 +17,7 @@ function refundOptions(sale: ReturnableSale) {
   const cash = { id: 'cash', label: 'Cash' };
   const credit = isNamedCustomerOf(sale) ? [{ id: 'store_credit', label: 'Store credit' }] : [];
   const replacement = { id: 'replacement', label: 'Replacement' };
-  if (isProviderTender(sale.paymentMethod)) return [{ id: 'original', label: tenderLabel(sale) }, replacement];
+  if (isProviderMethod(sale.paymentMethod)) return [{ id: 'original', label: tenderLabel(sale) }, replacement];
   if (sale.paymentMethod === 'store_credit') return [...credit, replacement];
   return sale.paymentMethod === 'on_account' ? [...credit, cash, replacement] : [cash, ...credit, replacement];
 }

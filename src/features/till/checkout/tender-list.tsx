@@ -1,8 +1,9 @@
 import { type RefObject, useEffect, useEffectEvent, useRef } from 'react';
 import { usePermission } from '#features/auth/use-permission.ts';
 import { formatCurrency } from '#lib/money.ts';
+import type { PaymentMethodId } from '#lib/trade/payment-methods.ts';
 import { useNetworkStatus } from '#platform/use-network-status.ts';
-import type { PaymentMethod, PaymentMethodId } from '#services/sales/payments/methods.ts';
+import type { PaymentMethod } from '#services/sales/payments/methods.ts';
 import { chargeOf } from '#services/till/checkout/payment.ts';
 import { bookCashOnDelivery } from '#services/till/checkout/tender-actions.ts';
 import { cx, Icon, type IconName, KeyHint, Pressable, Spinner, Text } from '#ui/index.ts';

@@ -1,11 +1,11 @@
 // The state of one opening of the payment sheet.
 import { useEffect, useEffectEvent, useRef, useState } from 'react';
+import type { PaymentMethodId } from '#lib/trade/payment-methods.ts';
 import { errorMessage } from '#lib/values.ts';
 import { showAlert } from '#platform/alerts.ts';
 import type { Customer } from '#services/customers/types.ts';
 import type { FulfillmentMode } from '#services/sales/delivery-fields.ts';
 import type { PaymentMetadata, SaleLinePayload } from '#services/sales/payments/checkout-metadata.ts';
-import type { PaymentMethodId } from '#services/sales/payments/methods.ts';
 import { setCheckout } from '#services/till/cart/prices.ts';
 import {
   DELIVER_LATER_NEEDS_CUSTOMER_MESSAGE,

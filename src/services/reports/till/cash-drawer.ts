@@ -4,6 +4,7 @@ import { jsonOrEmpty } from '#db/json-sql.ts';
 import { storeInstantMillis, storeLocalDayBounds } from '#lib/calendar/index.ts';
 import { nonNegativeCents } from '#lib/money.ts';
 import { ORDER_CHANGED_NOTE, REFUNDED_TWICE_NOTE, VOIDED_NOTE } from '#lib/trade/order-notes.ts';
+import { sqlMethods } from '#lib/trade/payment-methods.ts';
 import { sumBy } from '#lib/values.ts';
 import { CARD_PAYMENT_NOTES } from '#services/customers/ledger/labels.ts';
 import { IS_CALLED_OFF, IS_REFUSED_RETURN } from '#services/sales/transactions/returns-sql.ts';
@@ -47,21 +48,28 @@ const noted = (key: string) => `${jsonOrEmpty('t.metadata')} ->> '${key}'`;
 const TAKEN_OFF_SINCE = `(SELECT total(amount_cents) FROM credit_transactions
   WHERE transaction_id = t.id AND type = 'adjustment' AND notes = '${ORDER_CHANGED_NOTE}' AND deleted_at IS NULL)`;
 
-const TENDERS = `SELECT t.visit_id AS visitId, t.payment_method = 'cheque' OR ${noted('isPartial')} AS isPart,
+const CLEARS_LATER = `t.payment_method IN ${sqlMethods(({ paid }) => paid === 'once_cleared')}`;
+
+/** Cash, and what came in cash before a cheque for the rest. */
+const BROUGHT_CASH = `(${CLEARS_LATER} OR
+  t.payment_method IN ${sqlMethods(({ through, paid }) => through === 'drawer' && paid === 'at_once')})`;
+
+const TENDERS = `SELECT t.visit_id AS visitId, ${CLEARS_LATER} OR ${noted('isPartial')} AS isPart,
     t.total_cents - COALESCE(${noted('creditApplied')}, 0) - ${TAKEN_OFF_SINCE} AS dueCents,
     ${noted('amountReceivedCents')} - COALESCE(${noted('changeDueCents')}, 0) AS keptCents
-  FROM transactions t WHERE ${IN_DAY} AND t.total_cents > 0 AND t.payment_method IN ('cash', 'cheque')
+  FROM transactions t WHERE ${IN_DAY} AND t.total_cents > 0 AND ${BROUGHT_CASH}
     AND t.payment_status NOT IN ('pending', 'processing', 'failed') AND NOT ${isVoided('t.id')}`;
 
 /** A void hands back what the sale cost in the end. What a cut had credited before stays on the account, and its cash here. */
 const KEPT_OF_VOIDED = `SELECT t.visit_id AS visitId, max(0, -(SELECT total(amount_cents) FROM credit_transactions
     WHERE transaction_id = t.id AND type IN ('debit', 'adjustment') AND deleted_at IS NULL)) AS cents
-  FROM transactions t WHERE ${IN_DAY} AND t.total_cents > 0 AND t.payment_method IN ('cash', 'cheque')
+  FROM transactions t WHERE ${IN_DAY} AND t.total_cents > 0 AND ${BROUGHT_CASH}
     AND ${isVoided('t.id')}`;
 
 /** What the cloud refused afterwards had left the drawer all the same, besides whatever a void handed back. */
 const REFUNDS = `SELECT t.visit_id AS visitId, -t.total_cents AS cents
-  FROM transactions t WHERE ${IN_DAY} AND t.total_cents < 0 AND t.payment_method IN ('cash', 'cod')
+  FROM transactions t WHERE ${IN_DAY} AND t.total_cents < 0
+    AND t.payment_method IN ${sqlMethods(({ through }) => through === 'drawer')}
     AND (${IS_REFUSED_RETURN} OR NOT ${IS_CALLED_OFF} AND NOT ${isVoided('t.payment_ref')})`;
 
 /** Of a void, only what was left on the account at the sale itself. A debt's later payment stays there as credit. */

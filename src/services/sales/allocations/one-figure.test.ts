@@ -2,6 +2,7 @@
 import { beforeEach, expect, test, vi } from 'vitest';
 import { getRow } from '#db/rows.ts';
 import { newSyncUuid } from '#lib/ids.ts';
+import type { PaymentMethodId } from '#lib/trade/payment-methods.ts';
 import type { JsonRecord } from '#lib/values.ts';
 import { updateChequeStatus } from '#services/customers/cheques/status.ts';
 import { listCustomerOutstandingRows } from '#services/customers/collecting/debtors.ts';
@@ -14,7 +15,6 @@ import { voidSaleWithAccount } from '../cancellation/void-with-account.ts';
 import { loadDeskOrder } from '../fulfillment/order-desk.ts';
 import { commitShortPick } from '../fulfillment/short-pick.ts';
 import { writeSaleTransition } from '../fulfillment/transition.ts';
-import type { PaymentMethodId } from '../payments/methods.ts';
 import { paymentService } from '../payments/payment-service.ts';
 import { orderMoneyFigures } from '../records/linked-money.ts';
 import { returnItems } from '../returns/return-items.ts';

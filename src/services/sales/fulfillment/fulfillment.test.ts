@@ -1,5 +1,6 @@
 import { beforeEach, describe, expect, test, vi } from 'vitest';
 import { getRow } from '#db/rows.ts';
+import type { PaymentMethodId } from '#lib/trade/payment-methods.ts';
 import { asRecord, type JsonRecord } from '#lib/values.ts';
 import { getLocalFloorStockByProductIds } from '#services/catalog/product-list.ts';
 import { apiClient } from '#services/cloud/api-client.ts';
@@ -11,7 +12,6 @@ import { useSyncedDevice } from '#tests/synced-device.ts';
 import { wireAllocations } from '../../../start/allocations.ts';
 import { wireOrders } from '../../../start/orders.ts';
 import { voidSaleWithAccount } from '../cancellation/void-with-account.ts';
-import type { PaymentMethodId } from '../payments/methods.ts';
 import { paymentService } from '../payments/payment-service.ts';
 import { salesService } from '../records/sales-service.ts';
 import { PROJECTED, salesFilter } from '../records/sources.ts';

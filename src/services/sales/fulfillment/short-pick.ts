@@ -7,6 +7,7 @@ import { nowIso } from '#lib/time.ts';
 import { codShortSupplyCreditIdForSale } from '#lib/trade/ledger-ids.ts';
 import { NOTHING_SUPPLIED, SHORT_SUPPLY_NOTE, voidedNotes } from '#lib/trade/order-notes.ts';
 import { formatShortOrderReference } from '#lib/trade/order-reference.ts';
+import { isProviderMethod } from '#lib/trade/payment-methods.ts';
 import { planShortSupply } from '#lib/trade/short-supply.ts';
 import { sumBy } from '#lib/values.ts';
 import { showInfo } from '#platform/alerts.ts';
@@ -22,7 +23,7 @@ import { isCodSale } from '../allocations/ticket-due.ts';
 import { readDeliveryFieldsFromSource } from '../delivery-fields.ts';
 import { salesService } from '../records/sales-service.ts';
 import type { SalesDetail, SalesRecord } from '../records/types.ts';
-import { isProviderTender, type RefundTender } from '../returns/refund-tender.ts';
+import type { RefundTender } from '../returns/refund-tender.ts';
 import { bookShortRefund } from '../returns/short-refund.ts';
 import { SALE_TABLES } from '../transactions/stored-sale.ts';
 import { detailsOf, inBothStyles, ORDER_TABLES, readOrderRows, writeOrderChange } from './order-rows.ts';
@@ -186,7 +187,7 @@ export async function commitShortPick(pick: ShortPick): Promise<{ quote: ShortPi
       refundCents: isToBook && !tender ? 0 : cents,
       remainingDueCents: Math.max(0, leftToPay(sale, plan.shortCents)),
     };
-    const isHeldOnline = isMarketplace && cents > 0 && isProviderTender(sale.paymentMethod);
+    const isHeldOnline = isMarketplace && cents > 0 && isProviderMethod(sale.paymentMethod);
     return { quote, way: isHeldOnline ? 'is made online' : wayBack(tender) };
   };
   const changed = [...ORDER_TABLES, ...SALE_TABLES, 'order_items'] as const;

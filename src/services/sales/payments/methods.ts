@@ -1,8 +1,8 @@
-/** Store credit is not a payment method: it is a flag and an amount in the sale's metadata. */
-export type PaymentMethodId = 'cash' | 'card' | 'mobile_money' | 'cheque' | 'on_account' | 'cod';
+import { PAYMENT_METHODS, type PaymentMethodId } from '#lib/trade/payment-methods.ts';
 
 export const UNAVAILABLE_LINES_MESSAGE = 'Remove lines that are no longer sold here before taking payment.';
 
+/** A method as the list of tenders shows it. Store credit is none: it is a flag and an amount in the sale's metadata. */
 export interface PaymentMethod {
   id: PaymentMethodId;
   name: string;
@@ -12,20 +12,20 @@ export interface PaymentMethod {
   requiresOnline: boolean;
 }
 
-const method = (id: PaymentMethodId, name: string, description: string, icon: string): PaymentMethod => ({
+const tender = (id: PaymentMethodId, description: string, icon: string): PaymentMethod => ({
   id,
-  name,
+  name: PAYMENT_METHODS[id].name,
   enabled: true,
   description,
   icon,
-  requiresOnline: id === 'card' || id === 'mobile_money',
+  requiresOnline: PAYMENT_METHODS[id].through === 'provider',
 });
 
-export const PAYMENT_METHODS: Readonly<Record<PaymentMethodId, PaymentMethod>> = {
-  cash: method('cash', 'Cash', 'Works offline', '💵'),
-  cod: method('cod', 'CoD', 'Collect on delivery', '🚚'),
-  on_account: method('on_account', 'On account', 'Charge Customer account', '📒'),
-  cheque: method('cheque', 'Cheque', 'Named customer only', '🏦'),
-  card: method('card', 'Card', 'Requires internet', '💳'),
-  mobile_money: method('mobile_money', 'Mobile Money', 'Requires internet', '📱'),
+export const TENDERS: Readonly<Record<PaymentMethodId, PaymentMethod>> = {
+  cash: tender('cash', 'Works offline', '💵'),
+  cod: tender('cod', 'Collect on delivery', '🚚'),
+  on_account: tender('on_account', 'Charge Customer account', '📒'),
+  cheque: tender('cheque', 'Named customer only', '🏦'),
+  card: tender('card', 'Requires internet', '💳'),
+  mobile_money: tender('mobile_money', 'Requires internet', '📱'),
 };

@@ -1,12 +1,13 @@
 // What the cloud says about tenders and its gateway. Answers are kept in memory for five minutes.
 import * as v from 'valibot';
 import { nowMs } from '#lib/time.ts';
+import { isPaymentMethod, methodsWhere } from '#lib/trade/payment-methods.ts';
 import { firstText } from '#lib/values.ts';
 import { getCachedNetworkStatus } from '#platform/network.ts';
 import { apiClient } from '#services/cloud/api-client.ts';
 import { withQuery } from '#services/cloud/api-request.ts';
 import { checked, listOf, textOrNull } from '#services/cloud/reply.ts';
-import { PAYMENT_METHODS, type PaymentMethod } from './methods.ts';
+import { type PaymentMethod, TENDERS } from './methods.ts';
 import { cacheGlobalPosPaymentPolicy, cacheStorePaymentMethods, resolveStorePosPaymentMethods } from './policy.ts';
 
 const FRESH_MS = 300_000;
@@ -27,7 +28,10 @@ const ConfigReply = v.pipe(
     paystack_public_key: textOrNull,
     publicKey: textOrNull,
     callbackUrl: textOrNull,
-    channels: v.nullish(v.array(v.string()), ['card', 'mobile_money']),
+    channels: v.nullish(
+      v.array(v.string()),
+      methodsWhere(({ through }) => through === 'provider'),
+    ),
     default_provider: textOrNull,
     providers: anything,
   }),
@@ -62,12 +66,12 @@ export async function getNetworkStatus() {
 
 export const hasInternetConnection = async (): Promise<boolean> => (await getNetworkStatus()).isInternetReachable;
 
-export const getCashOnlyMethods = (): PaymentMethod[] => [PAYMENT_METHODS.cash];
+export const getCashOnlyMethods = (): PaymentMethod[] => [TENDERS.cash];
 
 export async function buildOfflineMethods(storeId?: string | null): Promise<PaymentMethod[]> {
   if (!storeId) return getCashOnlyMethods();
   const allowed = await resolveStorePosPaymentMethods(storeId);
-  return allowed.map((id) => PAYMENT_METHODS[id]).filter((method) => !method.requiresOnline);
+  return allowed.map((id) => TENDERS[id]).filter((method) => !method.requiresOnline);
 }
 
 export const mergeOfflineAndOnlineMethods = (offline: ListedMethod[], online: ListedMethod[]): ListedMethod[] => [
@@ -79,13 +83,13 @@ async function fetchMethods(storeId: string | null): Promise<void> {
   if (reply.pos_payment_policy) await cacheGlobalPosPaymentPolicy(reply.pos_payment_policy);
   if (storeId && Array.isArray(reply.allowed_methods)) await cacheStorePaymentMethods(storeId, reply.allowed_methods);
   const online = reply.methods
-    .filter(({ id }) => id !== 'cash' && id !== 'cod')
+    .filter(({ id }) => !isPaymentMethod(id) || TENDERS[id].requiresOnline)
     .map(({ id, name, enabled, description }) => ({
       id,
       name: name ?? id,
       enabled: enabled !== false,
       description: description ?? '',
-      icon: PAYMENT_METHODS[id === 'card' ? 'card' : 'mobile_money'].icon,
+      icon: TENDERS[id === 'card' ? 'card' : 'mobile_money'].icon,
       requiresOnline: true,
     }));
   methodsByStore.set(storeId, online);

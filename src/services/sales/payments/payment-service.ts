@@ -2,6 +2,7 @@
 
 import { newSyncUuid } from '#lib/ids.ts';
 import { nowMs } from '#lib/time.ts';
+import { isPaymentMethod, PAYMENT_METHODS, type PaymentMethodId } from '#lib/trade/payment-methods.ts';
 import { asRecord, errorMessage } from '#lib/values.ts';
 import { isOnline } from '#platform/network.ts';
 import { recordMeaningfulActivity } from '#services/auth/session/activity.ts';
@@ -18,7 +19,7 @@ import {
   verifyPayment,
 } from './gateway.ts';
 import { recordChequeTenderForExistingSale } from './ledger-entries.ts';
-import { type PaymentMethodId, UNAVAILABLE_LINES_MESSAGE } from './methods.ts';
+import { TENDERS, UNAVAILABLE_LINES_MESSAGE } from './methods.ts';
 import * as online from './online-methods.ts';
 import { persistSale, type Tender } from './persist-sale.ts';
 import { resolveStoreLedgerChequeEnabled } from './policy.ts';
@@ -87,9 +88,27 @@ const COD: Handling = {
   failure: ['COD payment error:', 'COD order creation failed'],
 };
 
+type TakePayment = (request: PaymentRequest) => Promise<PaymentResult>;
+
+const taking =
+  (handling: Handling): TakePayment =>
+  (request) =>
+    take(request, handling);
+
+const WAYS: Record<PaymentMethodId, TakePayment> = {
+  cash: taking(CASH),
+  on_account: taking(ON_ACCOUNT),
+  cheque: taking(CHEQUE),
+  cod: taking(COD),
+  card: processCardPayment,
+  mobile_money: processMobileMoneyPayment,
+};
+
+const worksOffline = (method: PaymentMethodId): boolean => method !== 'cod' && !TENDERS[method].requiresOnline;
+
 /** A sale that is paid can't stand as on account or cash on delivery. */
 const paidMethod = (method: PaymentMethodId, fallback: PaymentMethodId): PaymentMethodId =>
-  ['cash', 'card', 'mobile_money', 'cheque'].includes(method) ? method : fallback;
+  PAYMENT_METHODS[method].paid === 'later' ? fallback : method;
 
 const storeCredit = (method: PaymentMethodId): Handling => ({
   method: paidMethod(method, 'cash'),
@@ -138,21 +157,17 @@ async function processPayment(request: PaymentRequest): Promise<PaymentResult> {
   const { settleWithStoreCredit, recordTenderRemainder }: GivenTenderKeys = asRecord(request.metadata);
   if (settleWithStoreCredit === true) return take(request, storeCredit(method));
   if (recordTenderRemainder === true) return take(request, remainder(method));
-  const offline = [CASH, ON_ACCOUNT, CHEQUE].find((handling) => handling.method === method);
-  if (offline) return take(request, offline);
-
+  if (isPaymentMethod(method) && worksOffline(method)) return WAYS[method](request);
   if (!(await online.hasInternetConnection())) return failed(NEEDS_INTERNET);
-  if (method === 'card') return processCardPayment(request);
-  if (method === 'mobile_money') return processMobileMoneyPayment(request);
-  return method === 'cod' ? take(request, COD) : failed(`Unsupported payment method: ${method}`);
+  return isPaymentMethod(method) ? WAYS[method](request) : failed(`Unsupported payment method: ${method}`);
 }
 
 export const paymentService = {
   processPayment,
-  processCashPayment: (request: PaymentRequest) => take(request, CASH),
-  processOnAccountPayment: (request: PaymentRequest) => take(request, ON_ACCOUNT),
-  processChequePayment: (request: PaymentRequest) => take(request, CHEQUE),
-  processCodPayment: (request: PaymentRequest) => take(request, COD),
+  processCashPayment: WAYS.cash,
+  processOnAccountPayment: WAYS.on_account,
+  processChequePayment: WAYS.cheque,
+  processCodPayment: WAYS.cod,
   processStoreCreditCoveredSale: (request: PaymentRequest) => take(request, storeCredit(request.method)),
   processTenderRemainderSale: (request: PaymentRequest) => take(request, remainder(request.method)),
   persistCodSale: (saleId: string, request: PaymentRequest) => persistSale(saleId, request, COD),

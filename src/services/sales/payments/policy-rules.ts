@@ -1,10 +1,11 @@
 // The business says which tenders exist at all; an outlet may choose among them.
+import { methodsOffered } from '#lib/trade/payment-methods.ts';
 import { asRecord, isRecord } from '#lib/values.ts';
 
-export const POS_PAYMENT_METHODS = ['cash', 'cod', 'card', 'mobile_money'] as const;
+export const POS_PAYMENT_METHODS = methodsOffered('till');
 
 /** For payments into a customer's account; "cheque" also allows cheques at the till. */
-export const LEDGER_METHODS = ['cheque', 'mobile_money'] as const;
+export const LEDGER_METHODS = methodsOffered('account');
 
 export type PosPaymentMethod = (typeof POS_PAYMENT_METHODS)[number];
 export type LedgerMethod = (typeof LEDGER_METHODS)[number];

@@ -1,5 +1,6 @@
 // How a customer's store credit shares a sale with the tender. A balance above 0 is owed, below 0 it is credit.
 import { nonNegativeCents, wholeCents } from '#lib/money.ts';
+import { PAYMENT_METHODS, type PaymentMethodId } from '#lib/trade/payment-methods.ts';
 import { asRecord } from '#lib/values.ts';
 
 type Cents = number | null | undefined;
@@ -16,7 +17,7 @@ export interface TenderStoreCreditPlan {
   creditAppliedCents: number;
   /** What the tender must still bring now. */
   tenderCents: number;
-  /** New debt, for on account and cash on delivery. */
+  /** New debt, for what is paid later. */
   accountDebtCents: number;
   balanceDeltaCents: number;
   paidByCredit: boolean;
@@ -35,12 +36,12 @@ export const storeCreditToApplyCents = (sale: CreditStanding & { apply: boolean;
     : 0;
 
 export function planTenderStoreCredit(
-  sale: CreditStanding & { tender: string; saleTotalCents: Cents; applyCredit: boolean },
+  sale: CreditStanding & { tender: PaymentMethodId; saleTotalCents: Cents; applyCredit: boolean },
 ): TenderStoreCreditPlan {
   const total = nonNegativeCents(sale.saleTotalCents);
   const creditAppliedCents = storeCreditToApplyCents({ ...sale, apply: sale.applyCredit });
   const remainder = total - creditAppliedCents;
-  const accountDebtCents = sale.tender === 'on_account' || sale.tender === 'cod' ? remainder : 0;
+  const accountDebtCents = PAYMENT_METHODS[sale.tender].paid === 'later' ? remainder : 0;
   return {
     availableCreditCents: storeCreditAvailableCents(sale.balanceCents, sale.named),
     owedCents: customerOwesCents(sale.balanceCents, sale.named),

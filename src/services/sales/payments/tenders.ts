@@ -2,12 +2,12 @@
 
 import { nonNegativeCents } from '#lib/money.ts';
 import { codBookingDebitIdForSale } from '#lib/trade/ledger-ids.ts';
+import type { PaymentMethodId } from '#lib/trade/payment-methods.ts';
 import { asRecord, type JsonRecord } from '#lib/values.ts';
 import { buildDeliverySourcePatch, type DeliverySourcePatch } from '../delivery-fields.ts';
 import type { LocalSaleInput } from '../transactions/types.ts';
 import { type CheckoutContext, readCheque } from './checkout-context.ts';
 import { chequeTaken, debit, type LedgerEntry, payment, pendingCheque, storeCreditSpent } from './ledger-entries.ts';
-import type { PaymentMethodId } from './methods.ts';
 import {
   type CreditStanding,
   metadataRequestsStoreCredit,

@@ -1,6 +1,6 @@
+import type { PaymentMethodId } from '#lib/trade/payment-methods.ts';
 import type { JsonRecord } from '#lib/values.ts';
 import type { CheckoutMetadata } from './checkout-metadata.ts';
-import type { PaymentMethodId } from './methods.ts';
 import type { TenderKeys } from './tender-keys.ts';
 
 interface TenderRequest<Method extends PaymentMethodId> {

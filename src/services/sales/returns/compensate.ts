@@ -8,6 +8,7 @@ import { formatCurrency } from '#lib/money.ts';
 import { nowIso } from '#lib/time.ts';
 import { returnClearedDebtId, returnCreditTakenBackId } from '#lib/trade/ledger-ids.ts';
 import { formatShortOrderReference } from '#lib/trade/order-reference.ts';
+import { methodFacts } from '#lib/trade/payment-methods.ts';
 import { isShortRefund } from '#lib/trade/short-supply.ts';
 import { asRecord, firstNumber } from '#lib/values.ts';
 import { showInfo } from '#platform/alerts.ts';
@@ -51,7 +52,7 @@ const CAUSES = new Map([
 
 /** Undoing the return brings no cash back into the drawer, so somebody must know. */
 function tellOfPaidRefund(row: Row<'transactions'>, code: string, currency?: string): void {
-  if (row.total_cents >= 0 || !['cash', 'cod'].includes(row.payment_method ?? '')) return;
+  if (row.total_cents >= 0 || methodFacts(row.payment_method)?.through !== 'drawer') return;
   const amount = formatCurrency(Math.abs(row.total_cents), currency);
   showInfo(
     `Return for order #${formatShortOrderReference(returnedSaleIdOf(row))} was refused`,

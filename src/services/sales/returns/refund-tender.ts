@@ -1,9 +1,7 @@
 // By which tender the money of a return goes back.
+import { isProviderMethod } from '#lib/trade/payment-methods.ts';
 import { statusWord } from '#lib/values.ts';
 import type { SaleSnapshot } from './snapshot.ts';
-
-export const isProviderTender = (method: unknown): boolean =>
-  ['card', 'momo', 'mobile_money', 'paystack', 'hubtel'].includes(statusWord(method));
 
 export interface RefundRequest {
   requestedRefundMethod?: string | null;
@@ -39,7 +37,7 @@ export function resolveRefundTender({ sale, ...options }: RefundRequest & { sale
 
   if (escrowPath === 'finance_review') return { ...common, method: 'finance_review', status: 'finance_review' };
   if (request === 'replacement') return settled('replacement');
-  if (isProviderTender(originalTender)) {
+  if (isProviderMethod(originalTender)) {
     const isUnsupported = options.providerSupported === false;
     const mayOverride = options.allowOverride && (isUnsupported || options.refundFailed);
     if (mayOverride && ['cash', 'store_credit'].includes(request)) return { ...settled(request), override: true };

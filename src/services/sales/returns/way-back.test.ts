@@ -1,6 +1,7 @@
 import { afterEach, beforeEach, expect, test, vi } from 'vitest';
 import { getRow } from '#db/rows.ts';
 import { formatShortOrderReference } from '#lib/trade/order-reference.ts';
+import type { PaymentMethodId } from '#lib/trade/payment-methods.ts';
 import { asRecord, type JsonRecord } from '#lib/values.ts';
 import * as alerts from '#platform/alerts.ts';
 import { apiClient } from '#services/cloud/api-client.ts';
@@ -24,7 +25,6 @@ import { settleOutstandingSalePayment } from '../fulfillment/settlement.ts';
 import { commitShortPick } from '../fulfillment/short-pick.ts';
 import { writeSaleTransition } from '../fulfillment/transition.ts';
 import { loadOutletTax } from '../outlet-tax.ts';
-import type { PaymentMethodId } from '../payments/methods.ts';
 import { paymentService } from '../payments/payment-service.ts';
 import { listStoreCommerceReconciliationIssues } from '../payments/reconciliation-issues.ts';
 import { salesService } from '../records/sales-service.ts';

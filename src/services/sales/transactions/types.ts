@@ -1,6 +1,6 @@
 import type { LocalDb } from '#db/types.ts';
+import type { PaymentMethodId } from '#lib/trade/payment-methods.ts';
 import type { JsonRecord } from '#lib/values.ts';
-import type { PaymentMethodId } from '../payments/methods.ts';
 
 export type PriceSource = 'price_book' | 'public' | 'agreed';
 

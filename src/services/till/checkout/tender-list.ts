@@ -1,9 +1,11 @@
 // Which tenders an outlet takes, which of them fit a sale, and where each leads.
 import { attempt } from '#lib/attempt.ts';
+import { PAYMENT_METHODS, type PaymentMethodId } from '#lib/trade/payment-methods.ts';
 import { getFloorLocationId } from '#services/inventory/locations.ts';
 import type { FulfillmentMode } from '#services/sales/delivery-fields.ts';
-import { PAYMENT_METHODS, type PaymentMethod, type PaymentMethodId } from '#services/sales/payments/methods.ts';
+import { type PaymentMethod, TENDERS } from '#services/sales/payments/methods.ts';
 import { resolveStoreLedgerChequeEnabled, resolveStorePosPaymentMethods } from '#services/sales/payments/policy.ts';
+import { POS_PAYMENT_METHODS } from '#services/sales/payments/policy-rules.ts';
 
 export interface TenderPolicy {
   /** In the order in which they are offered. */
@@ -20,8 +22,8 @@ async function readPolicy(storeId: string): Promise<TenderPolicy> {
     getFloorLocationId(storeId),
   ]);
   const tenders = new Set<PaymentMethodId>([
-    ...allowed.filter((id) => !PAYMENT_METHODS[id].requiresOnline),
-    ...(['card', 'mobile_money'] as const).filter((id) => allowed.includes(id)),
+    ...allowed.filter((id) => !TENDERS[id].requiresOnline),
+    ...POS_PAYMENT_METHODS.filter((id) => TENDERS[id].requiresOnline && allowed.includes(id)),
     'on_account',
   ]);
   if (cheques) tenders.add('cheque');
@@ -36,9 +38,9 @@ export async function loadTenderPolicy(storeId: string | null): Promise<TenderPo
 
 /** Cash on delivery comes last: it is not a row like the others but books at once. */
 export function tendersForSale(policy: TenderPolicy, named: boolean, mode: FulfillmentMode): PaymentMethod[] {
-  const rows = policy.tenders.filter((id) => id !== 'cod' && (named || (id !== 'on_account' && id !== 'cheque')));
+  const rows = policy.tenders.filter((id) => id !== 'cod' && (named || PAYMENT_METHODS[id].paid === 'at_once'));
   const books = named && mode === 'deliver_later' && policy.tenders.includes('cod');
-  return [...rows, ...(books ? (['cod'] as const) : [])].map((id) => PAYMENT_METHODS[id]);
+  return [...rows, ...(books ? (['cod'] as const) : [])].map((id) => TENDERS[id]);
 }
 
 export type PaymentStep = 'method' | 'cash' | 'card' | 'mobile' | 'cheque' | 'confirm_book' | 'confirm_account';
@@ -48,7 +50,7 @@ interface PaymentEntry {
   pendingBook: 'on_account' | 'cod' | null;
 }
 
-const TENDERS: Record<PaymentMethodId, { step: PaymentStep; label: string }> = {
+const STEPS: Record<PaymentMethodId, { step: PaymentStep; label: string }> = {
   cash: { step: 'cash', label: 'Cash' },
   card: { step: 'card', label: 'Card' },
   mobile_money: { step: 'mobile', label: 'Mobile money' },
@@ -61,8 +63,8 @@ export function resolvePaymentEntryStep(tender: PaymentMethodId | null, mode: Fu
   if (tender === 'cod' || (tender === 'on_account' && mode === 'deliver_later')) {
     return { step: 'confirm_book', pendingBook: tender };
   }
-  return { step: tender ? TENDERS[tender].step : 'method', pendingBook: null };
+  return { step: tender ? STEPS[tender].step : 'method', pendingBook: null };
 }
 
 export const paymentTenderLabel = (tender: PaymentMethodId | null): string =>
-  tender ? TENDERS[tender].label : 'Checkout';
+  tender ? STEPS[tender].label : 'Checkout';

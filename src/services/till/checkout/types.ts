@@ -1,7 +1,7 @@
+import type { PaymentMethodId } from '#lib/trade/payment-methods.ts';
 import type { DeliverySourcePatch } from '#services/sales/delivery-fields.ts';
 import type { CheckoutFields, SaleLinePayload } from '#services/sales/payments/checkout-metadata.ts';
 import type { pendingCheque } from '#services/sales/payments/ledger-entries.ts';
-import type { PaymentMethodId } from '#services/sales/payments/methods.ts';
 import type { CashKeys, CodKeys, OnAccountKeys } from '#services/sales/payments/tender-keys.ts';
 import type { TaxBreakdown } from '#services/sales/tax.ts';
 

@@ -1,0 +1,57 @@
+// How a sale is paid, for till and cloud alike. A new method is a row here, and what the compiler then asks for.
+import { statusWord } from '../values.ts';
+
+/** Where the business may switch a method on: at its tills, for payments of debts, in its marketplace. */
+type Place = 'till' | 'account' | 'marketplace';
+
+interface PaymentMethodFacts {
+  name: string;
+  /** Where the money goes, and where a refund comes from. From the account it comes as store credit. */
+  through: 'drawer' | 'provider' | 'bank' | 'account';
+  /** What is paid later is owed until then. What has yet to clear is owed too, less the cash that came with it. */
+  paid: 'at_once' | 'once_cleared' | 'later';
+  /** The platform holds the money until it pays the outlet out. */
+  heldInEscrow: boolean;
+  /** Every till offers "on account", and a cheque where debts may be paid by cheque. */
+  offered: readonly Place[];
+}
+
+const EVERYWHERE = ['till', 'account', 'marketplace'] as const;
+
+export const PAYMENT_METHODS = {
+  cash: { name: 'Cash', through: 'drawer', paid: 'at_once', heldInEscrow: false, offered: ['till'] },
+  cod: { name: 'CoD', through: 'drawer', paid: 'later', heldInEscrow: false, offered: ['till', 'marketplace'] },
+  cheque: { name: 'Cheque', through: 'bank', paid: 'once_cleared', heldInEscrow: false, offered: ['account'] },
+  card: { name: 'Card', through: 'provider', paid: 'at_once', heldInEscrow: false, offered: ['till', 'marketplace'] },
+  mobile_money: { name: 'Mobile Money', through: 'provider', paid: 'at_once', heldInEscrow: true, offered: EVERYWHERE },
+  on_account: { name: 'On account', through: 'account', paid: 'later', heldInEscrow: false, offered: [] },
+} as const satisfies Record<string, PaymentMethodFacts>;
+
+export type PaymentMethodId = keyof typeof PAYMENT_METHODS;
+
+type OfferedAt<At extends Place> = {
+  [Id in PaymentMethodId]: At extends (typeof PAYMENT_METHODS)[Id]['offered'][number] ? Id : never;
+}[PaymentMethodId];
+
+export const methodsWhere = (fits: (method: PaymentMethodFacts) => boolean): PaymentMethodId[] =>
+  (Object.keys(PAYMENT_METHODS) as PaymentMethodId[]).filter((id) => fits(PAYMENT_METHODS[id]));
+
+export const methodsOffered = <At extends Place>(at: At): OfferedAt<At>[] =>
+  methodsWhere(({ offered }) => offered.includes(at)) as OfferedAt<At>[];
+
+/** A stored word may be another: a return also says "replacement" or "store_credit". */
+export const isPaymentMethod = (word: string | null | undefined): word is PaymentMethodId =>
+  Object.hasOwn(PAYMENT_METHODS, word ?? '');
+
+export const methodFacts = (word: string | null | undefined): PaymentMethodFacts | undefined =>
+  isPaymentMethod(word) ? PAYMENT_METHODS[word] : undefined;
+
+/** Old rows name the provider instead. */
+const PROVIDERS = ['paystack', 'hubtel'];
+
+export const isProviderMethod = (word: string | null | undefined): boolean =>
+  methodFacts(word)?.through === 'provider' || PROVIDERS.includes(statusWord(word));
+
+/** For SQL: `payment_method IN ${sqlMethods(…)}`. */
+export const sqlMethods = (fits: (method: PaymentMethodFacts) => boolean): string =>
+  `('${methodsWhere(fits).join("', '")}')`;
