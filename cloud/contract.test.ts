@@ -1,0 +1,132 @@
+// What any cloud of a business must do before a shop can trust it. `CLOUD_URL` names another one than the local cloud.
+
+import { afterAll, beforeAll, expect, test } from 'vitest';
+import { newSyncUuid } from '#lib/ids.ts';
+import { OPENING_STOCK, openShop, SHITO } from '#tests/contract-shop.ts';
+
+let shop: Awaited<ReturnType<typeof openShop>>;
+beforeAll(async () => {
+  shop = await openShop();
+});
+afterAll(() => shop?.close());
+
+const byId = (rows: any[], id: unknown) => rows.find((row) => row.id === id);
+
+test('a cashier signs in on a shared till; a session is renewed, and ends with its logout', async () => {
+  const { memberId, signIn } = await shop.hireCashier();
+  const { members } = await shop.succeed('GET', `/auth/store/${shop.storeCode}/members`);
+  expect(members).toContainEqual(expect.objectContaining({ id: memberId, role: 'cashier' }));
+  expect(await signIn('000000')).toMatchObject({ status: 401, body: { error: expect.any(String) } });
+
+  const { refresh_token } = (await signIn()).body;
+  const renewed = await shop.succeed('POST', '/auth/refresh', { refresh_token });
+  const profile = () => shop.call('GET', '/auth/profile', undefined, { Authorization: `Bearer ${renewed.token}` });
+  expect((await profile()).status).toBe(200);
+  await shop.succeed('POST', '/auth/logout', { refresh_token: renewed.refresh_token });
+  expect((await profile()).status).toBe(401);
+  expect((await shop.call('POST', '/auth/refresh', { refresh_token: renewed.refresh_token })).status).toBe(401);
+});
+
+test('what is pushed twice counts once, also from a restored device that gives it new operation ids', async () => {
+  const [till, restored] = [await shop.ownerTill(), await shop.ownerTill()];
+  const before = await till.snapshot();
+  const customer = till.rows.customer('Ama Serwaa');
+  const saleId = newSyncUuid();
+  const sent = [customer, ...till.rows.saleOnAccount(saleId, 2, customer.payload.id)];
+
+  const results = await till.push(...sent);
+  expect(results).toMatchObject(sent.map(({ id }) => ({ id, success: true })));
+  expect(await till.push(...sent)).toEqual(results);
+  await restored.push(...sent.map((each) => ({ ...each, id: newSyncUuid() })));
+
+  const after = await till.snapshot();
+  expect(byId(after.customers, customer.payload.id)).toMatchObject({
+    credit_balance_cents: 2 * SHITO.price_cents,
+    total_visits: 1,
+  });
+  expect(after.sales.length - before.sales.length).toBe(1);
+  expect(byId(after.sales, saleId).items).toHaveLength(1);
+  expect(after.inventory).toMatchObject([{ product_id: shop.productId, quantity: OPENING_STOCK - 2 }]);
+});
+
+test('the feed brings every row on growing positions, then only what is new, and asks to download when it is lost', async () => {
+  const till = await shop.ownerTill();
+  // More than a page of the feed holds, in requests as large as a till's.
+  for (const batch of ['A', 'B', 'C'])
+    await till.push(...Array.from({ length: 90 }, (_, index) => till.rows.customer(`Customer ${batch}${index}`)));
+
+  const [cursors, rows] = [['0'], new Map<string, any>()];
+  for (let hasMore = true; hasMore; ) {
+    const page = await till.succeed('POST', '/sync/pull', { protocol: 'oplog', cursor: cursors.at(-1) });
+    for (const { table, entity_id, data } of page.changes) if (table === 'customers') rows.set(entity_id, data);
+    hasMore = page.hasMore;
+    if (hasMore) expect(BigInt(page.cursor)).toBeGreaterThan(BigInt(cursors.at(-1)!));
+    cursors.push(page.cursor);
+  }
+  expect(cursors.length).toBeGreaterThan(2);
+  const { customers: downloaded } = await till.snapshot();
+  expect(downloaded.length).toBeGreaterThanOrEqual(270);
+  for (const row of downloaded) expect(rows.get(row.id)).toEqual(row);
+
+  const late = till.rows.customer('Late');
+  await till.push(late);
+  const { changes, cursor } = await till.pull(cursors.at(-1));
+  expect(changes.filter(({ table }) => table === 'customers').map(({ entity_id }) => entity_id)).toEqual([
+    late.payload.id,
+  ]);
+  const beyond = { protocol: 'oplog', cursor: String(BigInt(cursor) + 1_000_000_000n) };
+  expect(await till.call('POST', '/sync/pull', beyond)).toMatchObject({
+    status: 409,
+    body: { bootstrap_required: true },
+  });
+});
+
+test('nobody returns more than was sold, also when two tills do it in the same moment', async () => {
+  const [one, other] = [await shop.ownerTill(), await shop.ownerTill()];
+  const saleId = newSyncUuid();
+  await one.push(one.rows.sale(saleId, 3));
+
+  const atOnce = await Promise.all([one, other].map((till) => till.push(till.rows.returnOf(saleId, 2))));
+  const [taken, refused] = atOnce.flat().sort((a, b) => Number(b.success) - Number(a.success));
+  expect([taken, refused]).toMatchObject([{ success: true }, { success: false, code: 'OVER_RETURN' }]);
+  expect(await other.push(other.rows.returnOf(saleId, 1), other.rows.returnOf(saleId, 1))).toMatchObject([
+    { success: true },
+    { success: false, code: 'SALE_FULLY_REFUNDED' },
+  ]);
+  expect(byId((await one.snapshot()).sales, saleId)).toMatchObject({ lifecycle_status: 'returned' });
+});
+
+test('a cashier sells, and does nothing that her job does not allow, here or at another outlet', async () => {
+  const { memberId, signIn } = await shop.hireCashier();
+  const [cashier, owner, elsewhere] = [
+    shop.till((await signIn()).body),
+    await shop.ownerTill(),
+    await shop.openOutlet(),
+  ];
+  const { rows, storeId } = cashier;
+  const saleId = newSyncUuid();
+  const denied = {
+    success: false,
+    code: 'PERMISSION_DENIED',
+    error: expect.stringMatching(/not allowed|permission denied/i),
+  };
+  expect(await cashier.push(rows.newPrice(1), rows.sale(saleId, 1), rows.returnOf(saleId, 1))).toMatchObject([
+    denied,
+    { success: true },
+    denied,
+  ]);
+  expect(await cashier.call('PUT', `/stores/${storeId}/profile`, { name: 'Mine' })).toMatchObject({
+    status: 403,
+    body: { permission: 'settings:update' },
+  });
+  expect(
+    await cashier.call('GET', `/stores/${elsewhere.id}/bootstrap`, undefined, { 'X-Store-Id': elsewhere.id }),
+  ).toMatchObject({ status: 403, body: { reason: 'not_member' } });
+
+  await owner.succeed('POST', `/stores/${storeId}/staff/${memberId}/suspend`, { reason: 'On leave' });
+  expect(await cashier.call('POST', '/sync/push', cashier.pushBody([rows.sale(newSyncUuid(), 1)]))).toMatchObject({
+    status: 403,
+    body: { reason: 'suspended' },
+  });
+  expect(byId((await owner.snapshot()).products, shop.productId)).toMatchObject(SHITO);
+});
