@@ -1,4 +1,4 @@
-import { type Column, index, type Table } from '#db/schema/declare.ts';
+import { type Column, enteredIn, index, type Table } from '#db/schema/declare.ts';
 import { TABLES as DEVICE_TABLES } from '#db/schema/index.ts';
 import { createIndexSql, createTableSql } from '#db/schema/sql.ts';
 import * as own from './own-tables.ts';
@@ -21,6 +21,9 @@ export const TABLE_NAMES = Object.keys(TABLES) as TableName[];
 export const isTableName = (name: string): name is TableName => Object.hasOwn(TABLES, name);
 
 export const tableOf = (name: TableName): Table => TABLES[name];
+
+/** The columns that people fill in. */
+export const enteredColumns = (name: TableName): string[] => enteredIn(tableOf(name));
 
 export const hasColumn = (table: TableName, column: string): boolean => Object.hasOwn(tableOf(table).columns, column);
 

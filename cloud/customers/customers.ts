@@ -4,12 +4,10 @@ import type { Cloud } from '../core/cloud.ts';
 import { pick } from '../core/input.ts';
 import { conflict } from '../core/refusal.ts';
 import { create, save } from '../core/rows.ts';
-import type { Row } from '../core/tables.ts';
+import { enteredColumns, type Row } from '../core/tables.ts';
 import { balanceOf } from './ledger.ts';
 
 export type Customer = Row<'customers'>;
-
-const BUSINESS_TERMS = ['business_type', 'credit_limit_cents', 'payment_terms_days'];
 
 const TABLES_NAMING_A_CUSTOMER = [
   'transactions',
@@ -84,7 +82,7 @@ export function settleProfile(
   const profile = create(cloud, 'customer_profiles', {
     ...(known ? { id: known.id } : { merchant_id, kind, display_name: customer.name }),
     ...(phone_key && !ofPhone && { phone_key }),
-    ...(kind === 'business' && pick(sent, BUSINESS_TERMS)),
+    ...(kind === 'business' && pick(sent, enteredColumns('customer_profiles'))),
   });
   if (kind === 'business') linkOwner(cloud, profile, { owner_profile_id: formerSelf?.id, ...sent });
   // Their partner prices go with them.

@@ -2,6 +2,7 @@ import { firstText, isFlagOn, type JsonRecord } from '#lib/values.ts';
 import { readEdit, saveEdit } from '../../core/edits.ts';
 import { pick, requireText } from '../../core/input.ts';
 import { save, survivorId } from '../../core/rows.ts';
+import { enteredColumns } from '../../core/tables.ts';
 import { wire } from '../../core/wire.ts';
 import {
   type Customer,
@@ -26,24 +27,11 @@ import {
 } from './operation.ts';
 
 /** What people type. Figures, book and profile are the cloud's. */
-const TYPED_FIELDS = [
-  'name',
-  'email',
-  'phone',
-  'address',
-  'town',
-  'notes',
-  'party_type',
-  'institution_id',
-  'employer_institution_id',
-  'department_id',
-  'latitude',
-  'longitude',
-  'is_active',
-];
-
 function typedFields(payload: JsonRecord): JsonRecord {
-  return { ...pick(payload, TYPED_FIELDS), ...(payload.kind === 'business' && { party_type: 'business' }) };
+  return {
+    ...pick(payload, enteredColumns('customers')),
+    ...(payload.kind === 'business' && { party_type: 'business' }),
+  };
 }
 
 /** A row without a version was made on its device, and has seen none of the cloud's edits. */

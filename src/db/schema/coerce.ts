@@ -1,7 +1,7 @@
 import { parseTimeMs, toIso } from '#lib/time.ts';
 import { firstNumber, isFlagOn, type JsonRecord } from '#lib/values.ts';
 import type { ColumnKind } from './declare.ts';
-import { type Row, type TableName, tableOf } from './index.ts';
+import { enteredColumns, type Row, type TableName, tableOf } from './index.ts';
 
 type Stored = string | number | null;
 
@@ -48,4 +48,10 @@ export function coerceRow<T extends TableName>(table: T, source: JsonRecord): Pa
     if (value !== null || spec.nullable) row[name] = value;
   }
   return row as Partial<Row<T>>;
+}
+
+/** What a form says of the columns that people fill in, as it is stored: a text that was emptied is null. */
+export function enteredRow<T extends TableName>(table: T, form: object): Partial<Row<T>> {
+  const values = enteredColumns(table).map((column) => [column, (form as JsonRecord)[column]]);
+  return coerceRow(table, Object.fromEntries(values.map(([column, value]) => [column, value === '' ? null : value])));
 }

@@ -7,26 +7,26 @@ import { cents, flag, index, integer, json, key, NOW, real, table, text, time, v
 export const customers = table({
   id: key, // a merge can replace it
   store_id: text,
-  name: text,
-  email: text.orNull,
-  phone: text.orNull, // E.164
-  address: text.orNull,
-  town: text.orNull,
-  notes: text.orNull,
+  name: text.entered,
+  email: text.orNull.entered,
+  phone: text.orNull.entered, // E.164
+  address: text.orNull.entered,
+  town: text.orNull.entered,
+  notes: text.orNull.entered,
   total_purchases_cents: cents.default(0), // the cloud's figure wins
   // above 0 the customer owes, below 0 store credit; writers here only add to it
   credit_balance_cents: cents.default(0),
   total_visits: integer.default(0), // number of purchases; the cloud's figure wins
   last_purchase_at: time.orNull, // the cloud's figure wins
   is_default: flag.default(0), // 1 = the walk-in customer
-  is_active: flag.default(1),
+  is_active: flag.default(1).entered,
   is_demo: flag.default(0), // sample data
-  party_type: text.default('person'), // person, business, institution
-  institution_id: text.orNull, // the institution it stands for; only for institutions
-  employer_institution_id: text.orNull, // only for persons
-  department_id: text.orNull, // only for persons
-  latitude: real.orNull, // map pin, both or neither
-  longitude: real.orNull,
+  party_type: text.default('person').entered, // person, business, institution
+  institution_id: text.orNull.entered, // the institution it stands for; only for institutions
+  employer_institution_id: text.orNull.entered, // only for persons
+  department_id: text.orNull.entered, // only for persons
+  latitude: real.orNull.entered, // map pin, both or neither
+  longitude: real.orNull.entered,
   created_by: text.orNull,
   primary_owner_id: text.orNull, // the Sales Rep whose book it is in; null = the pool
   profile_id: text.orNull,
@@ -52,9 +52,9 @@ export const customer_profiles = table({
   phone_key: text.orNull, // "GH:" and 9 digits, else "+" and all digits
   kind: text.default('person'), // person, business
   display_name: text.orNull,
-  business_type: text.orNull,
-  credit_limit_cents: cents.orNull, // null = none
-  payment_terms_days: integer.orNull,
+  business_type: text.orNull.entered,
+  credit_limit_cents: cents.orNull.entered, // null = none
+  payment_terms_days: integer.orNull.entered,
   ...versioned,
 }).with(index('idx_customer_profiles_phone', 'merchant_id, phone_key'));
 

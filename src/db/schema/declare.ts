@@ -12,40 +12,46 @@ export interface ColumnSpec {
   default?: string | number | typeof NOW;
   /** Never sent to the cloud and never overwritten by it. */
   deviceOnly?: boolean;
+  entered?: boolean;
 }
 
-export class Column<Value = unknown, Optional extends boolean = boolean> {
-  declare readonly types: { value: Value; optional: Optional };
+export class Column<Value = unknown, Optional extends boolean = boolean, Entered extends boolean = boolean> {
+  declare readonly types: { value: Value; optional: Optional; entered: Entered };
   readonly spec: ColumnSpec;
 
   constructor(spec: ColumnSpec) {
     this.spec = spec;
   }
 
-  get orNull(): Column<Value | null, true> {
+  get orNull(): Column<Value | null, true, Entered> {
     return new Column({ ...this.spec, nullable: true });
   }
 
-  get deviceOnly(): Column<Value, Optional> {
+  get deviceOnly(): Column<Value, Optional, Entered> {
     return new Column({ ...this.spec, deviceOnly: true });
   }
 
-  default(value: NonNullable<ColumnSpec['default']>): Column<Value, true> {
+  /** People fill it in. Forms, uploads and the cloud take their lists of such columns from here. */
+  get entered(): Column<Value, Optional, true> {
+    return new Column({ ...this.spec, entered: true });
+  }
+
+  default(value: NonNullable<ColumnSpec['default']>): Column<Value, true, Entered> {
     return new Column({ ...this.spec, default: value });
   }
 }
 
 /** The primary key, or one part of it. */
-export const key = new Column<string, false>({ kind: 'text', primaryKey: true });
-export const text = new Column<string, false>({ kind: 'text' });
+export const key = new Column<string, false, false>({ kind: 'text', primaryKey: true });
+export const text = new Column<string, false, false>({ kind: 'text' });
 /** ISO-8601 in UTC. */
-export const time = new Column<string, false>({ kind: 'time' });
-export const json = new Column<string, false>({ kind: 'json' });
+export const time = new Column<string, false, false>({ kind: 'time' });
+export const json = new Column<string, false, false>({ kind: 'json' });
 /** 0 or 1. */
-export const flag = new Column<number, false>({ kind: 'flag' });
-export const integer = new Column<number, false>({ kind: 'integer' });
-export const cents = new Column<number, false>({ kind: 'cents' });
-export const real = new Column<number, false>({ kind: 'real' });
+export const flag = new Column<number, false, false>({ kind: 'flag' });
+export const integer = new Column<number, false, false>({ kind: 'integer' });
+export const cents = new Column<number, false, false>({ kind: 'cents' });
+export const real = new Column<number, false, false>({ kind: 'real' });
 
 /** What every row that travels carries. */
 export const versioned = {
@@ -71,6 +77,9 @@ export interface Table<Columns = Record<string, Column>> {
   primaryKey: string[];
   indexes: Index[];
 }
+
+export const enteredIn = ({ columns }: Table): string[] =>
+  Object.keys(columns).filter((name) => columns[name]?.spec.entered);
 
 export function table<Columns extends Record<string, Column>>(columns: Columns) {
   const primaryKey = Object.keys(columns).filter((name) => columns[name]?.spec.primaryKey);

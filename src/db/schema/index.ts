@@ -1,6 +1,6 @@
 import * as catalog from './catalog.ts';
 import * as customers from './customers.ts';
-import type { Column, Table } from './declare.ts';
+import { type Column, enteredIn, type Table } from './declare.ts';
 import * as device from './device.ts';
 import * as field from './field.ts';
 import * as inventory from './inventory.ts';
@@ -46,9 +46,17 @@ type RequiredColumn<T extends TableName> = {
 /** A row as it is inserted: columns that have a default or may be null can be left out. */
 export type NewRow<T extends TableName> = Pick<Row<T>, RequiredColumn<T>> & Partial<Row<T>>;
 
+/** A column that people fill in. */
+export type EnteredColumn<T extends TableName> = {
+  [C in keyof ColumnsOf<T>]: ColumnsOf<T>[C] extends Column<unknown, boolean, true> ? C & string : never;
+}[keyof ColumnsOf<T>];
+
 export const TABLE_NAMES = Object.keys(TABLES) as TableName[];
 
 export const isTableName = (name: string): name is TableName => Object.hasOwn(TABLES, name);
 
 /** A table's declaration, for code that treats all tables alike. */
 export const tableOf = (name: TableName): Table => TABLES[name];
+
+export const enteredColumns = <T extends TableName>(table: T): EnteredColumn<T>[] =>
+  enteredIn(TABLES[table]) as EnteredColumn<T>[];

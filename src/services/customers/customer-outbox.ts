@@ -1,4 +1,4 @@
-import type { Row } from '#db/schema/index.ts';
+import { enteredColumns, type Row } from '#db/schema/index.ts';
 import type { LocalDb } from '#db/types.ts';
 import { asRecord, type JsonRecord } from '#lib/values.ts';
 import { enqueue } from '#services/outbox/enqueue.ts';
@@ -10,7 +10,7 @@ export const omitCustomerDerivedStats = (row: object): JsonRecord =>
   Object.fromEntries(Object.entries(row).filter(([field]) => !CUSTOMER_DERIVED_STAT_FIELDS.includes(field)));
 
 /** What an upload says of a business beside its customer row. */
-const PROFILE_FIELDS = ['credit_limit_cents', 'payment_terms_days', 'business_type', 'owner_profile_id', 'owner_name'];
+const PROFILE_FIELDS: string[] = [...enteredColumns('customer_profiles'), 'owner_profile_id', 'owner_name'];
 
 /**
  * Queues the whole row. It replaces the customer's unsent uploads, so it takes over their profile fields, which would

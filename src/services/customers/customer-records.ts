@@ -1,5 +1,7 @@
 // Adding, editing and removing a customer. All of it works offline.
 import { insertRow, updateRow } from '#db/rows.ts';
+import { enteredRow } from '#db/schema/coerce.ts';
+import type { EnteredColumn, Row } from '#db/schema/index.ts';
 import { withDbTransaction, withSavepoint } from '#db/transaction.ts';
 import type { LocalDb } from '#db/types.ts';
 import { attempt } from '#lib/attempt.ts';
@@ -18,7 +20,7 @@ import {
   refusePhoneTakenInCloud,
   storeCountryCode,
 } from './duplicates.ts';
-import type { BusinessCreditTerms, Customer, PartyType } from './types.ts';
+import type { BusinessTerms, Customer, PartyType } from './types.ts';
 
 export const CUSTOMER_OWED_DELETE_MESSAGE =
   'This customer still owes money. Collect the balance first, or switch them off instead of deleting.';
@@ -28,19 +30,10 @@ export const NAME_TOO_LONG_MESSAGE = `Customer name is too long (max ${MAX_NAME_
 
 type Text = string | null;
 
-interface CustomerFields extends BusinessCreditTerms {
-  name?: string;
-  phone?: Text;
-  email?: Text;
-  address?: Text;
-  town?: Text;
-  notes?: Text;
+type Entered = Partial<Pick<Row<'customers'>, EnteredColumn<'customers'>>>;
+
+interface CustomerFields extends Omit<Entered, 'party_type' | 'is_active'>, BusinessTerms {
   party_type?: PartyType;
-  institution_id?: Text;
-  employer_institution_id?: Text;
-  department_id?: Text;
-  latitude?: number | null;
-  longitude?: number | null;
 }
 
 export interface NewCustomer extends CustomerFields {
@@ -51,7 +44,6 @@ export interface NewCustomer extends CustomerFields {
   profile_id?: Text;
   // For the profile that the cloud keeps of a business.
   kind?: 'business';
-  business_type?: Text;
   owner_profile_id?: Text;
   owner_name?: Text;
 }
@@ -62,11 +54,6 @@ export interface CustomerChanges extends CustomerFields {
 }
 
 type Organisation = Pick<Customer, 'party_type' | 'institution_id' | 'employer_institution_id' | 'department_id'>;
-
-const anyGiven = (...values: unknown[]): boolean => values.some((value) => value !== undefined);
-
-const givenOnly = <T extends object>(fields: T): Partial<T> =>
-  Object.fromEntries(Object.entries(fields).filter(([, value]) => value !== undefined)) as Partial<T>;
 
 function assertNamed(name: string | undefined): void {
   if (name?.trim() === '') throw new Error('Customer name cannot be empty');
@@ -89,14 +76,12 @@ function organisationOf(fields: Partial<Organisation>): Organisation {
   };
 }
 
-/** The given texts and the pin as they are stored: empty is null, and a pin is both numbers or neither. */
-function detailColumns({ phone, email, address, town, notes, latitude, longitude }: CustomerFields): Partial<Customer> {
-  const texts = Object.entries(givenOnly({ phone, email, address, town, notes }));
-  const isPin = Number.isFinite(latitude) && Number.isFinite(longitude);
-  return {
-    ...Object.fromEntries(texts.map(([column, text]) => [column, text || null])),
-    ...(anyGiven(latitude, longitude) && (isPin ? { latitude, longitude } : { latitude: null, longitude: null })),
-  };
+/** The given columns as they are stored. A pin is both numbers or neither. */
+export function customerColumns(fields: object): Partial<Row<'customers'>> {
+  const columns = enteredRow('customers', fields);
+  const pin = [columns.latitude, columns.longitude];
+  const isHalfPin = pin.some((side) => side !== undefined) && pin.some((side) => side == null);
+  return isHalfPin ? { ...columns, latitude: null, longitude: null } : columns;
 }
 
 async function assertNoDuplicate(storeId: string, candidate: CustomerCandidate, id: string, db: LocalDb) {
@@ -114,7 +99,7 @@ export async function createCustomer(input: NewCustomer): Promise<Customer> {
   const id = newSyncUuid();
   const now = nowIso();
   const row = {
-    ...detailColumns({ ...input, phone: formatPhoneForStorage(input.phone, await storeCountryCode(store_id)) }),
+    ...customerColumns({ ...input, phone: formatPhoneForStorage(input.phone, await storeCountryCode(store_id)) }),
     ...organisationOf(input),
     id,
     store_id,
@@ -138,18 +123,15 @@ export async function createCustomer(input: NewCustomer): Promise<Customer> {
   });
 }
 
-function changedColumns(stored: Customer, changes: CustomerChanges): Partial<Customer> {
-  const { name, is_active, party_type, institution_id, employer_institution_id, department_id } = changes;
-  const links = givenOnly({ party_type, institution_id, employer_institution_id, department_id });
-  const organisation = organisationOf({ ...stored, ...links });
-  return {
-    ...givenOnly({ name, is_active: is_active === undefined ? undefined : Number(Boolean(is_active)) }),
-    ...detailColumns(changes),
-    ...(Object.keys(links).length > 0 && organisation),
-  };
+const ORGANISATION = ['party_type', 'institution_id', 'employer_institution_id', 'department_id'];
+
+function changedColumns(stored: Customer, changes: CustomerChanges): Partial<Row<'customers'>> {
+  const columns = customerColumns(changes);
+  const organisation = organisationOf({ ...stored, ...columns });
+  return { ...columns, ...(ORGANISATION.some((column) => column in columns) && organisation) };
 }
 
-async function saveCreditTerms(customer: Customer, terms: BusinessCreditTerms, db: LocalDb): Promise<void> {
+async function saveCreditTerms(customer: Customer, terms: BusinessTerms, db: LocalDb): Promise<void> {
   const { profile_id, updated_at } = customer;
   if (!profile_id || Object.keys(terms).length === 0) return;
   await attempt('[customerService] Local business credit update skipped', () =>
@@ -165,8 +147,7 @@ export async function updateCustomer(id: string, changes: CustomerChanges): Prom
   const edited = { ...stored, ...columns };
   await refusePhoneTakenInCloud(stored.store_id, edited, stored);
 
-  const { credit_limit_cents, payment_terms_days } = changes;
-  const terms = edited.party_type === 'business' ? givenOnly({ credit_limit_cents, payment_terms_days }) : {};
+  const terms = edited.party_type === 'business' ? enteredRow('customer_profiles', changes) : {};
   return writeCustomer(`updateCustomer:${id}`, async (db) => {
     await assertNoDuplicate(stored.store_id, edited, id, db);
     if (Object.keys({ ...columns, ...terms }).length === 0) return stored;

@@ -1,4 +1,4 @@
-import type { Row } from '#db/schema/index.ts';
+import type { EnteredColumn, Row } from '#db/schema/index.ts';
 
 export type PartyType = 'person' | 'business' | 'institution';
 
@@ -13,10 +13,7 @@ export interface Customer extends Row<'customers'> {
 }
 
 /** Kept on the business's profile, not on the customer's row. */
-export interface BusinessCreditTerms {
-  credit_limit_cents?: number | null;
-  payment_terms_days?: number | null;
-}
+export type BusinessTerms = Partial<Pick<Row<'customer_profiles'>, EnteredColumn<'customer_profiles'>>>;
 
 export type CreditTransactionType = 'debit' | 'payment' | 'mobile_money' | 'cheque' | 'credit' | 'adjustment';
 

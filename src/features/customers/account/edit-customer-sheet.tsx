@@ -5,7 +5,12 @@ import { isSalesRepJob } from '#services/auth/permissions/jobs.ts';
 import type { CustomerProfile } from '#services/customers/account/profile.ts';
 import { canManageBusinessCredit } from '#services/customers/collecting/credit-limit.ts';
 import { updateCustomer } from '#services/customers/customer-records.ts';
-import { buildUpdateCustomerInput, type CustomerDraft, phoneLengthProblem } from '#services/customers/form/inputs.ts';
+import {
+  buildUpdateCustomerInput,
+  type CustomerDraft,
+  draftTexts,
+  phoneLengthProblem,
+} from '#services/customers/form/inputs.ts';
 import { missingRequiredCustomerPin, optionalCustomerCoordinates } from '#services/customers/form/pin.ts';
 import { isFieldWorkspace, useWorkspaceModeStore } from '#stores/workspace-mode-store.ts';
 import {
@@ -26,10 +31,7 @@ import { PinField } from '../add/pin-field.tsx';
 const draftOf = ({ customer, business }: CustomerProfile): CustomerDraft & { isActive: boolean } => ({
   name: customer.name,
   phone: parseE164(customer.phone),
-  email: customer.email ?? '',
-  address: customer.address ?? '',
-  town: customer.town ?? '',
-  notes: customer.notes ?? '',
+  ...draftTexts(customer),
   institutionId: customer.institution_id ?? customer.employer_institution_id,
   departmentId: customer.department_id,
   pin: optionalCustomerCoordinates(customer.latitude, customer.longitude),

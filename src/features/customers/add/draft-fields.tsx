@@ -1,7 +1,7 @@
 // The fields that adding and editing a customer share.
 import { formatAmount } from '#lib/money.ts';
 import { parseCreditLimitInput } from '#services/customers/collecting/credit-limit.ts';
-import type { CustomerDraft } from '#services/customers/form/inputs.ts';
+import type { CustomerDraft, CustomerText } from '#services/customers/form/inputs.ts';
 import { useAuthStore } from '#stores/auth-store.ts';
 import { type Form, Grid, MoneyField, TextArea, TextField } from '#ui/index.ts';
 
@@ -9,7 +9,10 @@ export interface DraftForm extends Pick<Form<CustomerDraft>, 'values' | 'errorAt
   set(changes: Partial<CustomerDraft>): void;
 }
 
-const textOf = (form: DraftForm, name: 'town' | 'address' | 'email' | 'notes') => ({
+const LABELS: Record<CustomerText, string> = { town: 'Town', address: 'Address', email: 'Email', notes: 'Notes' };
+
+const textOf = (form: DraftForm, name: CustomerText) => ({
+  label: LABELS[name],
   ...form.errorAt(name),
   value: form.values[name],
   onChange: (text: string) => form.set({ [name]: text }),
@@ -17,15 +20,15 @@ const textOf = (form: DraftForm, name: 'town' | 'address' | 'email' | 'notes') =
 
 export const PlaceFields = ({ form }: { form: DraftForm }) => (
   <Grid min={200}>
-    <TextField label="Town" autoCapitalize="words" {...textOf(form, 'town')} />
-    <TextField label="Address" {...textOf(form, 'address')} />
+    <TextField autoCapitalize="words" {...textOf(form, 'town')} />
+    <TextField {...textOf(form, 'address')} />
   </Grid>
 );
 
 export const EmailAndNotesFields = ({ form }: { form: DraftForm }) => (
   <>
-    <TextField label="Email" inputMode="email" autoCapitalize="none" {...textOf(form, 'email')} />
-    <TextArea label="Notes" rows={2} {...textOf(form, 'notes')} />
+    <TextField inputMode="email" autoCapitalize="none" {...textOf(form, 'email')} />
+    <TextArea rows={2} {...textOf(form, 'notes')} />
   </>
 );
 

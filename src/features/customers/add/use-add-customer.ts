@@ -9,6 +9,7 @@ import { SAME_OUTLET_PHONE_MESSAGE } from '#services/customers/duplicates.ts';
 import {
   buildCreateCustomerInput,
   DEFAULT_CUSTOMER_PARTY_TYPE,
+  draftTexts,
   institutionRequiredForCreate,
   type NewCustomerDraft,
   partyTypeOf,
@@ -34,7 +35,8 @@ type Prompt = Extract<PhoneDecision, { action: 'prompt' }>;
 
 const blankDraft = (searchText: string): NewCustomerDraft => ({
   ...draftFromSearch(searchText),
-  ...{ email: '', address: '', town: '', notes: '', creditLimit: '', termsDays: '', businessType: '', ownerText: '' },
+  ...draftTexts(),
+  ...{ creditLimit: '', termsDays: '', businessType: '', ownerText: '' },
   ...{ institutionId: null, departmentId: null, pin: null, owner: null, repId: null },
   cardKind: isFieldWorkspace() ? 'business' : 'person',
   partyType: DEFAULT_CUSTOMER_PARTY_TYPE,

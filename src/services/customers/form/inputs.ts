@@ -1,21 +1,31 @@
 // From what stands in the customer form to what is saved.
+import { type EnteredColumn, enteredColumns } from '#db/schema/index.ts';
 import { normalizePhoneDigits, type PhoneValue, toE164 } from '#lib/phone.ts';
 import { firstText } from '#lib/values.ts';
 import type { Coordinates } from '#platform/capabilities/location.ts';
 import { parseCreditLimitInput, parseTermsDaysInput } from '../collecting/credit-limit.ts';
 import type { CustomerChanges, NewCustomer } from '../customer-records.ts';
-import type { BusinessCreditTerms, CustomerKind, PartyType } from '../types.ts';
+import type { BusinessTerms, CustomerKind, PartyType } from '../types.ts';
 
 export const DEFAULT_CUSTOMER_PARTY_TYPE = 'person';
 
+const SHAPED = [
+  ...(['name', 'phone', 'party_type', 'is_active', 'latitude', 'longitude'] as const),
+  ...(['institution_id', 'employer_institution_id', 'department_id'] as const),
+];
+
+/** A column that the form holds as it is: a plain text. */
+export type CustomerText = Exclude<EnteredColumn<'customers'>, (typeof SHAPED)[number]>;
+
+const isText = (column: EnteredColumn<'customers'>): column is CustomerText =>
+  !SHAPED.some((shaped) => shaped === column);
+
+const TEXTS = enteredColumns('customers').filter(isText);
+
 /** What adding and editing have in common. */
-export interface CustomerDraft {
+export interface CustomerDraft extends Record<CustomerText, string> {
   name: string;
   phone: PhoneValue;
-  email: string;
-  address: string;
-  town: string;
-  notes: string;
   institutionId: string | null;
   departmentId: string | null;
   pin: Coordinates | null;
@@ -32,7 +42,9 @@ export interface NewCustomerDraft extends CustomerDraft {
   repId: string | null;
 }
 
-const TEXTS = ['email', 'address', 'town', 'notes'] as const;
+/** The plain texts of a form: a new one's are empty. */
+export const draftTexts = (customer: Partial<Record<CustomerText, string | null>> = {}) =>
+  Object.fromEntries(TEXTS.map((column) => [column, customer[column] ?? ''])) as Record<CustomerText, string>;
 
 export const phoneOf = ({ phone }: CustomerDraft): string =>
   normalizePhoneDigits(phone.nationalNumber) ? toE164(phone) : '';
@@ -57,7 +69,7 @@ export const customerNamePlaceholder = (partyType: string): string =>
 export const institutionRequiredForCreate = (partyType: string, institutionId: string | null): boolean =>
   partyType === 'institution' && !institutionId;
 
-const creditTermsOf = (draft: CustomerDraft): BusinessCreditTerms => ({
+const creditTermsOf = (draft: CustomerDraft): BusinessTerms => ({
   credit_limit_cents: parseCreditLimitInput(draft.creditLimit),
   payment_terms_days: parseTermsDaysInput(draft.termsDays),
 });

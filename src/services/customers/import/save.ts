@@ -1,6 +1,7 @@
 // Saving imported customers, a chunk to a transaction, so that the till keeps selling meanwhile.
 import { localDataEvents } from '#db/events.ts';
 import { upsertRows } from '#db/rows.ts';
+import { enteredColumns } from '#db/schema/index.ts';
 import { withDbTransaction, withSavepoint } from '#db/transaction.ts';
 import type { LocalDb } from '#db/types.ts';
 import { sleep } from '#lib/async.ts';
@@ -10,6 +11,7 @@ import { chunk, errorMessage } from '#lib/values.ts';
 import { enqueueAll } from '#services/outbox/enqueue.ts';
 import { requestSync } from '#services/outbox/triggers.ts';
 import { assignCreateOwnership } from '../books/scope.ts';
+import { customerColumns } from '../customer-records.ts';
 import { type ImportRecord, selectCustomerImportRows } from './classify.ts';
 import { validateCustomersCsv } from './validate.ts';
 
@@ -44,27 +46,22 @@ interface Batch {
   createdBy: string | null;
 }
 
+/** Every column stands in every row, so that all rows go into one statement. */
+const BLANK = Object.fromEntries(enteredColumns('customers').map((column) => [column, null]));
+
 function customerRowOf(record: OutletRecord, createdBy: string | null) {
   const now = nowIso();
-  const isPin = Number.isFinite(record.latitude) && Number.isFinite(record.longitude);
   return {
+    ...BLANK,
+    ...customerColumns(record),
     id: newSyncUuid(),
     store_id: record.store_id,
     name: record.name,
-    email: record.email || null,
-    phone: record.phone || null,
-    address: record.address || null,
-    town: record.town || null,
-    notes: record.notes || null,
     total_purchases_cents: 0,
     credit_balance_cents: 0,
     total_visits: 0,
     is_active: record.is_active === false ? 0 : 1,
     party_type: 'person',
-    employer_institution_id: record.employer_institution_id || null,
-    department_id: record.department_id || null,
-    latitude: isPin ? record.latitude : null,
-    longitude: isPin ? record.longitude : null,
     created_by: createdBy,
     created_at: now,
     updated_at: now,

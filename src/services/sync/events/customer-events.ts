@@ -1,5 +1,6 @@
 // Customers and their accounts.
 import { getRow, updateRow } from '#db/rows.ts';
+import { enteredColumns } from '#db/schema/index.ts';
 import type { LocalDb } from '#db/types.ts';
 import { nowIso } from '#lib/time.ts';
 import { asRecord, firstNumber, firstText, type JsonRecord } from '#lib/values.ts';
@@ -19,9 +20,9 @@ import {
 } from './handling.ts';
 
 const CUSTOMER_COLUMNS = [
-  ...['name', 'email', 'phone', 'address', 'town', 'notes', 'is_default', 'is_active'],
+  ...enteredColumns('customers'),
   ...['total_purchases_cents', 'credit_balance_cents', 'total_visits', 'last_purchase_at'],
-  ...['institution_id', 'department_id', 'created_by', 'primary_owner_id'],
+  ...['is_default', 'created_by', 'primary_owner_id'],
 ];
 
 const UNSENT_LEDGER_ROWS = `entity_type = 'credit_transactions' AND ${SQL_OPEN}

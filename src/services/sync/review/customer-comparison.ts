@@ -1,7 +1,14 @@
 import { firstNumber, firstText } from '#lib/values.ts';
+import type { CustomerText } from '#services/customers/form/inputs.ts';
 import { bothDiffer, type Difference, moneyText, nameOf, type Side } from './sides.ts';
 
-const TEXT_FIELDS = { phone: 'phone number', email: 'email', address: 'address', town: 'town', notes: 'notes' };
+const TEXT_FIELDS: Record<CustomerText | 'phone', string> = {
+  phone: 'phone number',
+  email: 'email',
+  address: 'address',
+  town: 'town',
+  notes: 'notes',
+};
 
 /** About 20 metres. */
 const SAME_PLACE_DEGREES = 0.0002;

@@ -4,6 +4,7 @@ import { withDbTransaction } from '#db/transaction.ts';
 import type { LocalDb } from '#db/types.ts';
 import { nowIso } from '#lib/time.ts';
 import { asRecord, firstText } from '#lib/values.ts';
+import { customerColumns } from '#services/customers/customer-records.ts';
 import { isCustomerRemovalPayload, isDuplicateDefaultMergePayload } from '#services/customers/upload-payloads.ts';
 import { payloadStoreId } from '#services/outbox/entity.ts';
 import { markServerWins, withOutboxWrite } from '#services/outbox/marks.ts';
@@ -18,8 +19,8 @@ function restoreCustomer({ entity_id: id, payload }: OutboxRow, db: LocalDb): Pr
     const kept = asRecord(payload);
     const [store_id, name] = [payloadStoreId(kept), firstText(kept.name)];
     if (!store_id || !name) return;
-    const contact = { phone: firstText(kept.phone), town: firstText(kept.town) };
-    await insertRow('customers', { id, store_id, name, ...contact, created_at: now, updated_at: now }, db);
+    const columns = { ...customerColumns(kept), name, is_active: 1 };
+    await insertRow('customers', { ...columns, id, store_id, created_at: now, updated_at: now }, db);
   };
   return withDbTransaction(restore, { db, changed: ['customers'], reason: 'drop-customer-removal' });
 }
