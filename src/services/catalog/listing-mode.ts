@@ -53,18 +53,3 @@ export async function isCatalogListingMode(db: LocalDb, storeId: string): Promis
     return false;
   }
 }
-
-interface SellableCase {
-  deleted?: unknown;
-  listing_active?: unknown;
-  product_active?: unknown;
-  product_catalog_id?: unknown;
-  store_catalog_id?: unknown;
-}
-
-/** `SELLABLE_LISTING_SQL` for a record in memory. @public */
-export function isSellableAtOutletCase(record?: SellableCase | null): boolean {
-  if (!record || record.deleted || record.listing_active !== true || record.product_active === false) return false;
-  const catalogId = String(record.product_catalog_id ?? '').trim();
-  return catalogId !== '' && catalogId === String(record.store_catalog_id ?? '').trim();
-}

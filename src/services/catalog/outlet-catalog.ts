@@ -22,13 +22,6 @@ const labelOr = (none: string) => (catalogId: Text, name?: Text) => {
 export const formatOutletCatalogHeader = labelOr(NO_STORE_CATALOG_HEADER);
 export const productCatalogLabel = labelOr(NO_CATALOG_LABEL);
 
-/** @public */
-export const shouldShowProductCatalogFilter = (catalogCount: number, always = false): boolean =>
-  catalogCount > 1 || always;
-
-/** @public */
-export const storeCatalogPromptKind = (mayAssign: boolean): 'assign' | 'ask' => (mayAssign ? 'assign' : 'ask');
-
 export const pickDefaultCatalog = <Catalog extends Pick<MerchantCatalog, 'name' | 'code' | 'is_default'>>(
   catalogs: readonly Catalog[],
 ): Catalog | null =>

@@ -89,10 +89,6 @@ export function buildBookPriceMap(rows: readonly BookPriceRow[]): Map<string, nu
 
 type Id = string | null | undefined;
 
-/** @public */
-export const lookupBookPriceCents = (prices: ReadonlyMap<string, number>, productId: Id, uomId: Id): number | null =>
-  productId && uomId ? (prices.get(bookPriceKey(productId, uomId)) ?? null) : null;
-
 export const bookPriceForLine = (
   pricing: { prices: Record<string, number> } | null | undefined,
   productId: Id,

@@ -1,11 +1,6 @@
 import { expect, test } from 'vitest';
-import {
-  cycleSellableUom,
-  displayQtyFromBase,
-  formatFocusQty,
-  pickDefaultSellableUom,
-  sellableUomList,
-} from './sellable-units.ts';
+import { pickDefaultSellableUom } from './offered.ts';
+import { cycleSellableUom, displayQtyFromBase, formatFocusQty, sellableUomList } from './sellable-units.ts';
 import { type UnitStackRow, validateUomStackBeforeSave } from './unit-stack.ts';
 
 const tin = { uom_id: 'tin', conversion_factor: 1, allow_selling: true, is_default_pos: true };

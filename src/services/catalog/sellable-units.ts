@@ -24,13 +24,6 @@ export function sellableUomList(rows: UnitStackRow[], baseUomId?: string | null)
   return [largest ?? { uom_id: baseUomId || 'unit', conversion_factor: 1, name: 'Unit' }, ...others];
 }
 
-export function pickDefaultSellableUom(rows: UnitStackRow[], baseUomId?: string | null): SellableUom {
-  const list = sellableUomList(rows, baseUomId);
-  const sold = rows.filter((row) => !row.deleted_at && row.allow_selling !== false);
-  const preferred = sold.find((row) => row.is_default_pos) ?? sold.find((row) => row.is_default_sell);
-  return findSellableUom(list, preferred?.uom_id) ?? list[0];
-}
-
 export const findSellableUom = (list: SellableUom[], uomId?: string | null): SellableUom | null =>
   list.find((unit) => unit.uom_id === uomId) ?? list[0] ?? null;
 

@@ -1,24 +1,4 @@
-import { firstNumber } from '#lib/values.ts';
-
-interface PriceCandidates {
-  priceBookUnitPriceCents?: unknown;
-  outletPriceCents?: unknown;
-  unitPriceCents?: unknown;
-  productPriceCents?: unknown;
-}
-
-/** The partner's book, else the outlet, else the unit, else the product. 0 is a price. @public */
-export function resolveUnitPriceCents(prices: PriceCandidates): number | null {
-  const cents = firstNumber(
-    prices.priceBookUnitPriceCents,
-    prices.outletPriceCents,
-    prices.unitPriceCents,
-    prices.productPriceCents,
-  );
-  return cents === null ? null : Math.trunc(cents);
-}
-
-/** The same order as SQL, for a product's base unit. Without `storeIdExpr` no outlet has a say. */
+/** The price of a product's base unit: the outlet's, else the unit's, else the product's. Without `storeIdExpr` no outlet has a say. */
 export function localBaseUnitPriceSql({
   productAlias: p = 'p',
   storeIdExpr,

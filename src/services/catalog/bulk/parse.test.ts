@@ -1,11 +1,10 @@
 import { expect, test } from 'vitest';
+import { parseBulkProductsCsv, parseBulkProductsFile } from '../offered.ts';
 import { bulkRowHasWarning, createEmptyBulkRow, isBulkRowBlank } from './bulk-row.ts';
 import { cleanCell, readMoney } from './cells.ts';
 import { bulkMappingIssues, detectBulkLayout } from './layout.ts';
 import {
   getBulkImportTemplate,
-  parseBulkProductsCsv,
-  parseBulkProductsFile,
   parseBulkProductsWithMapping,
   serializeBulkProductsCsv,
   sniffBulkProductsCsv,

@@ -3,7 +3,7 @@ import { csvCell } from '#lib/csv.ts';
 import { type BulkRow, createEmptyBulkRow, normalizeBulkUom } from './bulk-row.ts';
 import { cleanCell, cleanCode, readMoney, readQuantity, splitCells } from './cells.ts';
 import { BULK_CSV_HEADERS, type BulkField, type BulkMapping, detectBulkLayout, isContentLine } from './layout.ts';
-import { readBulkFileText, splitBulkLines } from './read-file.ts';
+import { splitBulkLines } from './read-file.ts';
 
 export const MAX_BULK_PRODUCTS = 20_000;
 const SAMPLE_LINES = 3;
@@ -96,11 +96,6 @@ export function parseBulkProductsWithMapping(text: string, chosen?: BulkMapping)
   }
   return { rows, errors: [...errors, ...repeatedSkus(rows)] };
 }
-
-export const parseBulkProductsCsv = (text: string): BulkParseResult => parseBulkProductsWithMapping(text);
-
-export const parseBulkProductsFile = (bytes: Uint8Array): BulkParseResult =>
-  parseBulkProductsCsv(readBulkFileText(bytes));
 
 export function serializeBulkProductsCsv(rows: readonly BulkRow[]): string {
   const lines = rows.map((row) => [

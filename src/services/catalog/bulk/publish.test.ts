@@ -1,9 +1,9 @@
 import { expect, test } from 'vitest';
 import { DEMO_BUSINESS } from '#tests/cloud.ts';
 import { useSyncedDevice } from '#tests/synced-device.ts';
+import { parseBulkProductsCsv } from '../offered.ts';
 import { productService } from '../product-service.ts';
 import { deleteProductPermanently } from '../products/delete-product.ts';
-import { parseBulkProductsCsv } from './parse.ts';
 import { publishBulkProducts } from './publish.ts';
 import { readNamesakes, readOutletStockByCode } from './review.ts';
 

@@ -4,9 +4,6 @@
 type Url = string | null | undefined;
 
 export const IMAGE_CACHE_MAX_BYTES = 350 * 1024 * 1024;
-/** @public */
-export const IMAGE_DOWNLOAD_CONCURRENCY = 3;
-
 export const getCachedImageUriSync = (_url: Url): string | null => null;
 export const resolveCachedImageUri = async (_url: Url): Promise<string | null> => null;
 export const ensureCachedImage = async (_url: Url, _productId?: string): Promise<string | null> => null;

@@ -1,6 +1,7 @@
 import { expect, test } from 'vitest';
 import { measureCdnCache } from '#platform/images/cdn-cache.ts';
-import { orderImageUrlsForPrefetch, releaseVisibleImageUrl, retainVisibleImageUrl } from './visible-images.ts';
+import { orderImageUrlsForPrefetch } from '../offered.ts';
+import { releaseVisibleImageUrl, retainVisibleImageUrl } from './visible-images.ts';
 
 test('a picture is fetched first for as long as something shows it', () => {
   const [one, two] = ['https://cdn/1', 'https://cdn/2'];

@@ -19,14 +19,3 @@ export const retainVisibleImageUrl = (url: Url): void => count(url, 1);
 export const releaseVisibleImageUrl = (url: Url): void => count(url, -1);
 
 export const listVisibleImageUrls = (): string[] => [...uses.keys()];
-
-/** What is on the screen comes first, also where it was not asked for. */
-export function orderImageUrlsForPrefetch(urls: readonly string[], visibleUrls = listVisibleImageUrls()): string[] {
-  const distinct = (list: readonly string[]) => [...new Set(list.flatMap((url) => url.trim() || []))];
-  const [asked, visible] = [distinct(urls), distinct(visibleUrls).filter(isHttpUrl)];
-  return [
-    ...visible.filter((url) => !asked.includes(url)).reverse(),
-    ...asked.filter((url) => visible.includes(url)),
-    ...asked.filter((url) => !visible.includes(url)),
-  ];
-}

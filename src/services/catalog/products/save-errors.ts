@@ -79,7 +79,3 @@ export function classifyProductSaveError(error: unknown, fallback: string): Prod
   const { title } = CONFLICTS[kind];
   return { title, message: describe(kind, existingName), kind, existingName, canAllocateSku: kind === 'sku' };
 }
-
-/** @public */
-export const describeProductSaveError = (error: unknown, fallback: string): string =>
-  classifyProductSaveError(error, fallback).message;

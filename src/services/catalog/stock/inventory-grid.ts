@@ -42,9 +42,6 @@ function toGridRow(product: InventoryProduct) {
 }
 
 export type InventoryGridRow = ReturnType<typeof toGridRow>;
-/** @public */
-export type InventoryGridStats = Awaited<ReturnType<typeof queryInventoryGridStats>>;
-
 export async function queryInventoryGridPage(
   plan: InventoryQtyPlan,
   query: InventoryGridQuery,

@@ -30,8 +30,4 @@ async function listWatched(storeId: string, status: 'low_stock' | 'out_of_stock'
 export const listLowStockAlerts = async (storeId: string) =>
   (await listWatched(storeId, 'low_stock')).sort((a, b) => a.stock_quantity - b.stock_quantity);
 
-/** Only products that were given a threshold of their own. @public */
-export const getLowStockProducts = async (storeId: string) =>
-  (await listLowStockAlerts(storeId)).filter((product) => product.low_stock_threshold !== null);
-
 export const getOutOfStockProducts = (storeId: string) => listWatched(storeId, 'out_of_stock');

@@ -1,12 +1,12 @@
 // The categories that all businesses share. Once fetched, a list is kept until somebody forces it anew.
 import * as v from 'valibot';
-import { attempt, attemptSync } from '#lib/attempt.ts';
+import { attemptSync } from '#lib/attempt.ts';
 import { nowMs } from '#lib/time.ts';
 import { keyValueStorage } from '#platform/storage.ts';
 import { apiClient } from '#services/cloud/api-client.ts';
 import { apiPath } from '#services/cloud/api-request.ts';
 import { checked, flag, listOf, numeric, textOrNull } from '#services/cloud/reply.ts';
-import { buildChannelTaxonomyIndex, parseBreadcrumbPath, type TaxonomyLeaf } from './taxonomy-index.ts';
+import { buildChannelTaxonomyIndex, type TaxonomyLeaf } from './taxonomy-index.ts';
 
 const TAG = '[platform-catalog]';
 const CACHE_KEY = 'platform_catalog_cache_v3';
@@ -48,7 +48,7 @@ export type SpecSchema = v.InferOutput<typeof SpecSchema>;
 
 let loaded: Cache | undefined;
 
-function cache(): Cache {
+export function savedCategories(): Cache {
   if (loaded) return loaded;
   const read = () => v.parse(Cache, keyValueStorage.getJson(CACHE_KEY) ?? {});
   const stored = attemptSync(`${TAG} Could not read the saved categories:`, read) ?? v.parse(Cache, {});
@@ -58,7 +58,7 @@ function cache(): Cache {
 }
 
 function remember(changes: Partial<Cache>): void {
-  loaded = { ...cache(), ...changes };
+  loaded = { ...savedCategories(), ...changes };
   attemptSync(`${TAG} Could not save the categories:`, () => keyValueStorage.setJson(CACHE_KEY, loaded));
 }
 
@@ -66,7 +66,7 @@ const get = <Entries extends v.ObjectEntries>(path: string, entries: Entries) =>
   checked(v.object(entries), apiClient.get(path));
 
 export async function fetchPlatformChannels(force = false): Promise<PlatformCategory[]> {
-  if (!force && cache().channels.length > 0) return cache().channels;
+  if (!force && savedCategories().channels.length > 0) return savedCategories().channels;
   const lists = { channels: Categories, categories: Categories };
   const reply = await get('/platform-catalog/channels', lists).catch(() => get('/platform-catalog/categories', lists));
   const channels = reply.channels.length > 0 ? reply.channels : reply.categories;
@@ -77,78 +77,45 @@ export async function fetchPlatformChannels(force = false): Promise<PlatformCate
 export const fetchPlatformCategories = fetchPlatformChannels;
 
 export async function fetchSubcategories(categoryId: string, force = false): Promise<PlatformCategory[]> {
-  const known = cache().subcategoriesByCategory[categoryId];
+  const known = savedCategories().subcategoriesByCategory[categoryId];
   if (!force && known?.length) return known;
   const path = apiPath`/platform-catalog/categories/${categoryId}/subcategories`;
   const { subcategories } = await get(path, { subcategories: Categories });
-  remember({ subcategoriesByCategory: { ...cache().subcategoriesByCategory, [categoryId]: subcategories } });
+  remember({ subcategoriesByCategory: { ...savedCategories().subcategoriesByCategory, [categoryId]: subcategories } });
   return subcategories;
 }
 
 export async function fetchChannelLeaves(channelId: string, force = false): Promise<TaxonomyLeaf[]> {
-  const known = cache().leavesByChannel[channelId];
+  const known = savedCategories().leavesByChannel[channelId];
   if (!force && known?.length) return known;
   const reply = await get(apiPath`/platform-catalog/channels/${channelId}/leaves`, { leaves: Leaves });
   const leaves = reply.leaves.map((leaf) => ({ ...leaf, parent_id: leaf.parent_id ?? channelId }));
-  remember({ leavesByChannel: { ...cache().leavesByChannel, [channelId]: leaves } });
+  remember({ leavesByChannel: { ...savedCategories().leavesByChannel, [channelId]: leaves } });
   return leaves;
 }
 
 export async function fetchAllActiveLeaves(force = false): Promise<TaxonomyLeaf[]> {
-  if (force || cache().allLeaves.length === 0) {
+  if (force || savedCategories().allLeaves.length === 0) {
     remember({ allLeaves: (await get('/platform-catalog/leaves', { leaves: Leaves })).leaves });
   }
-  return cache().allLeaves;
+  return savedCategories().allLeaves;
 }
 
 export async function fetchSubcategorySchema(subcategoryId: string, force = false): Promise<SpecSchema> {
-  const known = cache().schemasBySubcategory[subcategoryId];
+  const known = savedCategories().schemasBySubcategory[subcategoryId];
   if (!force && known) return known;
   const schema = await get(apiPath`/platform-catalog/subcategories/${subcategoryId}/schema`, SpecSchema.entries);
-  remember({ schemasBySubcategory: { ...cache().schemasBySubcategory, [subcategoryId]: schema } });
+  remember({ schemasBySubcategory: { ...savedCategories().schemasBySubcategory, [subcategoryId]: schema } });
   return schema;
 }
 
-/** The channel that holds a leaf or a subcategory. With nothing saved it costs up to two requests a channel. */
-export async function resolveChannelIdForSubcategory(id: string): Promise<string | null> {
-  const holds = (list: { id: string }[]) => list.some((each) => each.id === id);
-  for (const channel of await fetchPlatformChannels()) {
-    if (holds(await fetchChannelLeaves(channel.id)) || holds(await fetchSubcategories(channel.id))) return channel.id;
-  }
-  return null;
-}
-
-/** @public */
-export const resolveCategoryIdForSubcategory = resolveChannelIdForSubcategory;
-
 const indexOver = (leaves: TaxonomyLeaf[], channelId: string, channelName: string) =>
-  leaves.length > 0 ? buildChannelTaxonomyIndex(channelId, channelName, leaves, cache().fetchedAt) : null;
+  leaves.length > 0 ? buildChannelTaxonomyIndex(channelId, channelName, leaves, savedCategories().fetchedAt) : null;
 
 export async function getChannelTaxonomyIndex(channelId: string, force = false) {
   const leaves = await fetchChannelLeaves(channelId, force);
-  return indexOver(leaves, channelId, cache().channels.find(({ id }) => id === channelId)?.name ?? 'Channel');
+  return indexOver(leaves, channelId, savedCategories().channels.find(({ id }) => id === channelId)?.name ?? 'Channel');
 }
 
 export const getGlobalTaxonomyIndex = async (force = false) =>
   indexOver(await fetchAllActiveLeaves(force), 'global', 'All channels');
-
-/** By leaf id, from what is saved: the name below the channel's, which is what a report groups by. */
-export function getCachedLeafCategoryNames(): Map<string, string> {
-  const names = new Map<string, string>();
-  for (const leaf of [cache().allLeaves, ...Object.values(cache().leavesByChannel)].flat()) {
-    const [top, second] = parseBreadcrumbPath(leaf.breadcrumb_path);
-    if (!names.has(leaf.id)) names.set(leaf.id, second ?? top ?? leaf.name);
-  }
-  return names;
-}
-
-/** @public */
-export function getCatalogCacheMeta(): { fetchedAt: number; hasLeaves: boolean } {
-  const { fetchedAt, allLeaves, leavesByChannel } = cache();
-  return { fetchedAt, hasLeaves: [allLeaves, ...Object.values(leavesByChannel)].some((list) => list.length > 0) };
-}
-
-/** @public */
-export async function warmChannelCatalogCache(channelId: string | null | undefined): Promise<void> {
-  if (channelId) await attempt(`${TAG} warmChannelCatalogCache failed`, () => fetchChannelLeaves(channelId, true));
-}

@@ -19,7 +19,7 @@ export interface ChannelTaxonomyIndex {
   fetchedAt: number;
 }
 
-const pathKey = (segments: readonly string[], depth: number) => segments.slice(0, depth).join('\0');
+export const pathKey = (segments: readonly string[], depth: number) => segments.slice(0, depth).join('\0');
 
 export const parseBreadcrumbPath = (path: string | null | undefined): string[] =>
   (path ?? '').split(' / ').flatMap((segment) => segment.trim() || []);
@@ -52,28 +52,5 @@ export function buildChannelTaxonomyIndex(
     fetchedAt,
   };
 }
-
-/** The names below the first `depth` segments. */
-export const getSiblingSegments = (index: ChannelTaxonomyIndex, segments: readonly string[], depth: number): string[] =>
-  index.siblingsByParentPath.get(pathKey(segments, depth)) ?? [];
-
-/** The leaves at or below a path, the nearest first. */
-function leavesUnder(index: ChannelTaxonomyIndex, segments: readonly string[]) {
-  const wanted = segments.flatMap((segment) => segment.trim().toLowerCase() || []);
-  if (wanted.length === 0) return [];
-  return index.leaves
-    .flatMap((leaf) => {
-      const crumbs = parseBreadcrumbPath(leaf.breadcrumb_path?.toLowerCase());
-      const isBelow = wanted.every((segment, depth) => segment === crumbs[depth]);
-      return isBelow ? { leaf, distance: crumbs.length - wanted.length } : [];
-    })
-    .sort((a, b) => a.distance - b.distance);
-}
-
-export const findLeafByPath = (index: ChannelTaxonomyIndex, segments: readonly string[]): TaxonomyLeaf | null =>
-  leavesUnder(index, segments).find(({ distance }) => distance === 0)?.leaf ?? null;
-
-export const findBestLeafForPartialPath = (index: ChannelTaxonomyIndex, segments: readonly string[]) =>
-  leavesUnder(index, segments)[0]?.leaf ?? null;
 
 export const leafLabel = (leaf: TaxonomyLeaf): string => leaf.breadcrumb_path || leaf.name;

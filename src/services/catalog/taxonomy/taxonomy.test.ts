@@ -1,11 +1,17 @@
 import { expect, test, vi } from 'vitest';
 import { resetDevice } from '#tests/device.ts';
 import { useSyncedDevice } from '#tests/synced-device.ts';
+import {
+  findBestLeafForPartialPath,
+  findLeafByPath,
+  getCachedLeafCategoryNames,
+  getSiblingSegments,
+  resolveChannelIdForSubcategory,
+} from '../offered.ts';
 import { classifyProductName, scheduleAiTaxonomyFallback, searchChannelLeaves } from './classifier.ts';
 import { parseProductNameHints } from './name-hints.ts';
 import * as platform from './platform-catalog.ts';
 import { buildSpecPrefillFromName } from './spec-prefill.ts';
-import { findBestLeafForPartialPath, findLeafByPath, getSiblingSegments } from './taxonomy-index.ts';
 
 const { cloud, storeId, setOnline } = useSyncedDevice();
 
@@ -14,7 +20,7 @@ test('the tree is fetched once and then serves offline', async () => {
   setOnline(false);
   const index = (await platform.getGlobalTaxonomyIndex())!;
   const water = findLeafByPath(index, ['groceries', ' DRINKS', 'Water'])!;
-  expect(platform.getCachedLeafCategoryNames().get(water.id)).toBe('Drinks');
+  expect(getCachedLeafCategoryNames().get(water.id)).toBe('Drinks');
   expect(findLeafByPath(index, ['Groceries', 'Drinks'])).toBeNull();
   expect(findBestLeafForPartialPath(index, ['Groceries', 'Drinks'])).toBe(water);
   expect(getSiblingSegments(index, ['Hardware'], 0)).toEqual(['Groceries', 'Hardware', 'Household']);
@@ -23,7 +29,7 @@ test('the tree is fetched once and then serves offline', async () => {
   expect(await classifyProductName(null, 'Zzyx', { storeId })).toBeNull();
   setOnline(true);
   const [groceries] = await platform.fetchPlatformChannels();
-  expect(await platform.resolveChannelIdForSubcategory(water.id)).toBe(groceries?.id);
+  expect(await resolveChannelIdForSubcategory(water.id)).toBe(groceries?.id);
 });
 
 test('the cloud is asked about a name that the device cannot place, and only about the last one typed', async () => {

@@ -26,12 +26,6 @@ export function computeEconomics(product: {
 export const computeSavingsCents = (basePriceCents: number, units: number, packPriceCents: number): number =>
   basePriceCents * units - packPriceCents;
 
-/** @public */
-export function computeSavingsPercent(basePriceCents: number, units: number, packPriceCents: number): number {
-  const singles = basePriceCents * units;
-  return singles > 0 ? (computeSavingsCents(basePriceCents, units, packPriceCents) / singles) * 100 : 0;
-}
-
 export const formatCents = (cents: number | null | undefined): string =>
   (Number.isFinite(cents) ? Number(cents) / 100 : 0).toFixed(2);
 
