@@ -4,6 +4,7 @@ export default defineConfig({
   cacheDir: '.cache/vitest',
   test: {
     silent: 'passed-only',
+    experimental: { fsModuleCache: true },
     projects: [
       {
         extends: true,
