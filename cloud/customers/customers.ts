@@ -1,3 +1,4 @@
+import { CALLED_OFF } from '#lib/trade/called-off.ts';
 import { customerPhoneKey } from '#lib/trade/phone-keys.ts';
 import { firstText, type JsonRecord } from '#lib/values.ts';
 import type { Cloud } from '../core/cloud.ts';
@@ -51,8 +52,8 @@ export function totalsOf(cloud: Cloud, customerId: string): JsonRecord {
      FROM (SELECT total_cents - coalesce(metadata ->> 'outstandingReductionCents', 0) AS cents, created_at,
              (SELECT id FROM sales WHERE id = t.id) AS sales_id
            FROM transactions t
-           WHERE customer_id = ? AND payment_status IS NOT 'cancelled' AND deleted_at IS NULL AND NOT EXISTS (
-             SELECT 1 FROM transactions sold WHERE sold.id = t.payment_ref AND sold.payment_status = 'cancelled'))`,
+           WHERE customer_id = ? AND NOT ${CALLED_OFF.sql('payment_status')} AND deleted_at IS NULL AND NOT EXISTS (
+             SELECT 1 FROM transactions sold WHERE sold.id = t.payment_ref AND ${CALLED_OFF.sql('sold.payment_status')}))`,
     customerId,
   );
   return { ...purchases, credit_balance_cents: balanceOf(cloud, customerId) };

@@ -1,4 +1,5 @@
 import { HOUR_MS, toIso } from '#lib/time.ts';
+import { CALLED_OFF } from '#lib/trade/called-off.ts';
 import type { Cloud } from '../core/cloud.ts';
 import { type FiscalDocument, fiscalModeOf, fiscalRecord } from './documents.ts';
 
@@ -10,7 +11,7 @@ const OPEN_SQL = `
 const TAX_SQL = `
   SELECT f.doc_type, f.status, sum(abs(coalesce(note.tax_cents, t.tax_cents))) AS cents
   FROM fiscal_events f
-  JOIN transactions t ON t.id = coalesce(f.return_id, f.sale_id) AND t.payment_status <> 'cancelled'
+  JOIN transactions t ON t.id = coalesce(f.return_id, f.sale_id) AND NOT ${CALLED_OFF.sql('t.payment_status')}
   LEFT JOIN credit_notes note ON note.id = f.credit_note_id
   WHERE f.store_id = ? GROUP BY 1, 2`;
 

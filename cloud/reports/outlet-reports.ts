@@ -1,5 +1,6 @@
 // Reports of one outlet that look for what is out of the ordinary.
 import { DAY_MS, toIso } from '#lib/time.ts';
+import { CALLED_OFF } from '#lib/trade/called-off.ts';
 import { sumBy } from '#lib/values.ts';
 import type { Call, Routes } from '../core/call.ts';
 import { actorOf } from '../members/access.ts';
@@ -33,8 +34,8 @@ const compared = (title: string, sku: string | null, till: Side, sales: Side) =>
 });
 
 /** The two books word their states differently. */
-const STANDING = (voided: string, status: string) =>
-  `CASE WHEN ${voided} THEN 'Voided' WHEN ${status} = 'refunded' THEN 'Returned'
+const STANDING = (lifecycle: string, status: string) =>
+  `CASE WHEN ${CALLED_OFF.sql(lifecycle)} THEN 'Voided' WHEN ${status} = 'refunded' THEN 'Returned'
      WHEN ${status} = 'partially_refunded' THEN 'Partly returned' ELSE 'Sold' END`;
 
 export const outletReportRoutes: Routes = {
@@ -82,11 +83,11 @@ export const outletReportRoutes: Routes = {
     const tickets = readOutlets<{ id: string; at: string; book: string; amount_cents: number; status: string }>(
       scope,
       `SELECT id, created_at AS at, 'till' AS book, total_cents AS amount_cents,
-         ${STANDING("payment_status = 'cancelled'", 'payment_status')} AS status
+         ${STANDING('payment_status', 'payment_status')} AS status
        FROM transactions WHERE store_id = @store AND created_at >= @from AND created_at < @to AND deleted_at IS NULL
          AND id NOT IN (SELECT id FROM sale_returns)
        UNION ALL
-       SELECT id, placed_at, 'sales', total_cents, ${STANDING("lifecycle_status IN ('voided', 'cancelled')", 'buyer_payment_status')}
+       SELECT id, placed_at, 'sales', total_cents, ${STANDING('lifecycle_status', 'buyer_payment_status')}
        FROM sales WHERE store_id = @store AND placed_at >= @from AND placed_at < @to AND deleted_at IS NULL ORDER BY at DESC`,
     );
     const sales = groupsOf(tickets, ({ id }) => id).map((own) => {

@@ -1,4 +1,5 @@
 // The sales and returns of a period, and their lines: what every sales report is summed from.
+import { NEVER_COUNTED } from '#lib/trade/called-off.ts';
 import { leftBehindSql } from '#lib/trade/short-supply.ts';
 import { sumBy } from '#lib/values.ts';
 import { average, personSql, type ReportScope, readOutlets } from './scope.ts';
@@ -40,7 +41,7 @@ export interface Line {
 
 /** SQL over the sale `s`. The returns of a sale that was voided later go with it. */
 export const SALE_STANDS = `s.store_id = @store AND s.deleted_at IS NULL AND s.channel = coalesce(@channel, s.channel)
-  AND s.lifecycle_status NOT IN ('cancelled', 'voided', 'draft')`;
+  AND NOT ${NEVER_COUNTED.sql('s.lifecycle_status')}`;
 
 export const SOLD_IN_PERIOD = `${SALE_STANDS} AND s.placed_at >= @from AND s.placed_at < @to`;
 

@@ -1,5 +1,6 @@
 // Pick batches. Their steps move orders forward, and leave later and cancelled ones where they are.
 import { newSyncUuid } from '#lib/ids.ts';
+import { CALLED_OFF } from '#lib/trade/called-off.ts';
 import { newBatchCode } from '#lib/trade/order-reference.ts';
 import { firstText } from '#lib/values.ts';
 import type { Call, Routes } from '../core/call.ts';
@@ -42,7 +43,7 @@ function detailOf(cloud: Cloud, batch: Batch) {
          count(DISTINCT sale.id) AS order_count
        FROM fulfillment_batch_items item JOIN sales sale ON sale.id = item.sale_id
        JOIN sale_items line ON line.sale_id = sale.id AND line.deleted_at IS NULL
-       WHERE item.batch_id = ? AND sale.lifecycle_status NOT IN ('cancelled', 'voided')
+       WHERE item.batch_id = ? AND NOT ${CALLED_OFF.sql('sale.lifecycle_status')}
        GROUP BY COALESCE(line.product_id, line.product_name) ORDER BY line.product_name`,
       batch.id,
     ),

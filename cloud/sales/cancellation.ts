@@ -1,5 +1,6 @@
 import { withoutDust } from '#lib/quantity.ts';
 import { seededUuid } from '#lib/seeded-ids.ts';
+import { CANCELLED, VOIDED } from '#lib/trade/called-off.ts';
 import { VOIDED_NOTE } from '#lib/trade/order-notes.ts';
 import { shortRefundIdForSale } from '#lib/trade/short-supply.ts';
 import { asRecord } from '#lib/values.ts';
@@ -67,7 +68,7 @@ function giveMoneyBack(cloud: Cloud, sale: Sale, reason: unknown, recorded_by?: 
 /** A debt that waited in Review at its till may arrive after its order was cancelled. */
 export function giveLateDebtBack(cloud: Cloud, { type, transaction_id }: LedgerRow): void {
   const sale = type === 'debit' ? cloud.db.get('sales', transaction_id) : undefined;
-  if (sale?.lifecycle_status !== 'cancelled') return;
+  if (!sale || !CANCELLED.includes(sale.lifecycle_status)) return;
   giveMoneyBack(cloud, sale, asRecord(cloud.db.get('transactions', sale.id)?.metadata).cancelReason);
 }
 
@@ -106,8 +107,8 @@ function giveStockBack(cloud: Cloud, actor: Actor, sale: Sale): void {
 
 export function cancelOrder(cloud: Cloud, actor: Actor, sale: Sale, reason: string): { alreadyCancelled: boolean } {
   const { id, lifecycle_status, fulfillment_status } = sale;
-  if (lifecycle_status === 'cancelled') return { alreadyCancelled: true };
-  if (lifecycle_status === 'voided') throw conflict('This sale was voided.', 'SALE_VOIDED');
+  if (CANCELLED.includes(lifecycle_status)) return { alreadyCancelled: true };
+  if (VOIDED.includes(lifecycle_status)) throw conflict('This sale was voided.', 'SALE_VOIDED');
   const rank = stageRank(fulfillment_status);
   if (rank < 0 || rank >= stageRank('delivered') || sale.buyer_payment_status.endsWith('refunded')) {
     throw conflict('These goods were handed over. Record a return instead.', 'DELIVERED_USE_RETURNS');

@@ -1,3 +1,4 @@
+import { CALLED_OFF, CANCELLED } from '#lib/trade/called-off.ts';
 import { returnCreditTakenBackId } from '#lib/trade/ledger-ids.ts';
 import { isProviderMethod } from '#lib/trade/payment-methods.ts';
 import { isShortRefund, shortRefundIdForSale } from '#lib/trade/short-supply.ts';
@@ -18,6 +19,9 @@ export const RETURN_REASONS = [
 
 export const isReturn = (transaction: JsonRecord): boolean =>
   asRecord(transaction.metadata).type === 'return' || Number(transaction.total_cents) < 0;
+
+/** Or, of a return, refused. */
+export const isVoided = ({ payment_status }: JsonRecord): boolean => CALLED_OFF.includes(payment_status);
 
 export const returnedSaleId = (transaction: JsonRecord): string | null =>
   firstText(asRecord(transaction.metadata).originalTransactionId, transaction.payment_ref);
@@ -89,11 +93,10 @@ export function takeReturnCreditsBack(cloud: Cloud, saleId: string): void {
 
 /** A cancellation gives back all but what was packed short: the till has refunded that, and may report it later. */
 function isLeftToTheTill(cloud: Cloud, transaction: JsonRecord): boolean {
-  if (!isShortRefund(transaction)) return false;
-  const sale = cloud.db.get('sales', returnedSaleId(transaction));
+  const sale = isShortRefund(transaction) && cloud.db.get('sales', returnedSaleId(transaction));
+  if (!sale || !CANCELLED.includes(sale.lifecycle_status)) return false;
   // Of an order of which nothing was found, another till has paid back everything.
-  const missing = sale?.short_supply_goods_cents ?? 0;
-  return sale?.lifecycle_status === 'cancelled' && missing > 0 && missing < sale.total_cents;
+  return sale.short_supply_goods_cents > 0 && sale.short_supply_goods_cents < sale.total_cents;
 }
 
 /** Nobody returns more than was sold, over all devices. */
@@ -102,7 +105,7 @@ export function assertReturnable(cloud: Cloud, storeId: string, transaction: Jso
   if (!original) throw conflict('The sale of this return was not found.', 'SALE_NOT_FOUND');
   if (original.store_id !== storeId || isReturn(original))
     throw conflict('This sale cannot be returned here.', 'INELIGIBLE_SALE');
-  if (original.payment_status === 'cancelled' && !isLeftToTheTill(cloud, transaction)) {
+  if (isVoided(original) && !isLeftToTheTill(cloud, transaction)) {
     throw conflict('This sale was voided.', 'SALE_VOIDED');
   }
   if (original.payment_status === 'refunded')

@@ -1,5 +1,6 @@
 // A sale's payment and lifecycle are never taken from a device: they follow from its tender, allocations and returns.
 
+import { CALLED_OFF } from '#lib/trade/called-off.ts';
 import { sumBy } from '#lib/values.ts';
 import type { Cloud } from '../core/cloud.ts';
 import { save } from '../core/rows.ts';
@@ -11,7 +12,7 @@ export type Sale = Row<'sales'>;
 
 const SALE_ALLOCATION_TABLES = ['payment_allocations', 'use_credit_allocations'] as const;
 
-export const isCalledOff = ({ lifecycle_status }: Sale): boolean => ['voided', 'cancelled'].includes(lifecycle_status);
+export const isCalledOff = ({ lifecycle_status }: Sale): boolean => CALLED_OFF.includes(lifecycle_status);
 
 /** Goods that were packed short are not paid for. */
 export const payableCents = (sale: Sale): number => sale.total_cents - sale.short_supply_goods_cents;

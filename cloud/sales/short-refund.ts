@@ -14,6 +14,7 @@ import type { Patch, Row } from '../core/tables.ts';
 import { saveLedgerRow } from '../customers/ledger.ts';
 import { chargedCents } from './cancellation.ts';
 import { saveLines } from './lines.ts';
+import { isVoided } from './returns.ts';
 import { isCalledOff, refreshSale, type Sale } from './sale-state.ts';
 import { hasShortPickDecision } from './short-pick.ts';
 import { recountPurchases } from './transactions.ts';
@@ -103,7 +104,7 @@ export function correctShortRefund(cloud: Cloud, saleId: string | null): void {
   const sale = cloud.db.get('sales', saleId);
   if (!sale || !isShortPickOfChanged(cloud, sale.id)) return;
   const refund = cloud.db.get('transactions', shortRefundIdForSale(sale.id));
-  if (!refund || refund.payment_status === 'cancelled' || isCalledOff(sale)) return;
+  if (!refund || isVoided(refund) || isCalledOff(sale)) return;
   const credited = cloud.db.get('credit_transactions', codShortSupplyCreditIdForSale(sale.id));
   const booked = -refund.total_cents;
   const due = clamp(sale.short_supply_goods_cents + (credited?.amount_cents ?? 0), 0, booked);

@@ -12,7 +12,14 @@ import type { Row } from '../core/tables.ts';
 import { totalsOf } from '../customers/customers.ts';
 import { issueForTransaction } from '../fiscal/documents.ts';
 import { saveLines } from './lines.ts';
-import { assertReturnable, clearedDebtCents, isReturn, returnedSaleId, takeReturnCreditsBack } from './returns.ts';
+import {
+  assertReturnable,
+  clearedDebtCents,
+  isReturn,
+  isVoided,
+  returnedSaleId,
+  takeReturnCreditsBack,
+} from './returns.ts';
 import { refreshSale } from './sale-state.ts';
 import { laterStage, stageMetadata, stageRank } from './stages.ts';
 
@@ -161,16 +168,17 @@ export function recountPurchases(cloud: Cloud, ...customerIds: (string | null)[]
 }
 
 function followPurchases(cloud: Cloud, before: Transaction | undefined, after: Transaction): void {
-  const counted = ({ customer_id, total_cents, payment_status }: Transaction) =>
-    payment_status === 'cancelled' ? null : `${customer_id}:${total_cents}`;
+  const counted = (transaction: Transaction) =>
+    isVoided(transaction) ? null : `${transaction.customer_id}:${transaction.total_cents}`;
   if (!before && counted(after)) addPurchase(cloud, after);
   if (before && counted(before) !== counted(after)) recountPurchases(cloud, before.customer_id, after.customer_id);
 }
 
-function followReturn(cloud: Cloud, { id, store_id, total_cents, payment_status, ...rest }: Transaction): void {
-  const sale_id = returnedSaleId(rest);
-  const status = payment_status === 'cancelled' ? 'cancelled' : 'completed';
-  const total_refund_cents = Math.abs(total_cents) + clearedDebtCents(rest);
+function followReturn(cloud: Cloud, transaction: Transaction): void {
+  const { id, store_id, total_cents } = transaction;
+  const sale_id = returnedSaleId(transaction);
+  const status = isVoided(transaction) ? 'cancelled' : 'completed';
+  const total_refund_cents = Math.abs(total_cents) + clearedDebtCents(transaction);
   save(cloud, 'sale_returns', { id, store_id, sale_id, status, total_refund_cents });
   refreshSale(cloud, sale_id);
 }
@@ -180,8 +188,8 @@ function followSale(cloud: Cloud, before: Transaction | undefined, after: Transa
   if (!before) recordTender(cloud, after);
   if (before?.payment_status === 'pending' && sentStatus === 'completed')
     save(cloud, 'sale_tenders', { id, settled: true });
-  if (after.payment_status !== 'cancelled') refreshSale(cloud, id);
-  else if (before?.payment_status !== 'cancelled') {
+  if (!isVoided(after)) refreshSale(cloud, id);
+  else if (!before || !isVoided(before)) {
     save(cloud, 'sales', { id, lifecycle_status: 'voided', ...(!before && { buyer_paid_at: null }) });
     takeReturnCreditsBack(cloud, id);
   }
@@ -191,7 +199,7 @@ export function saveTransaction(cloud: Cloud, store: Row<'stores'>, upload: Uplo
   const { transaction: sent, lines } = upload;
   const before = cloud.db.get('transactions', sent.id);
   const isSale = !isReturn(before ?? sent);
-  const isVoid = sent.payment_status === 'cancelled';
+  const isVoid = isVoided(sent);
   if (!before && isSale && !store.is_active)
     throw conflict('The store is not accepting new orders right now.', 'STORE_NOT_SELLING');
   if (!before && !isSale && !isVoid) assertReturnable(cloud, store.id, sent, lines);
@@ -208,7 +216,7 @@ export function saveTransaction(cloud: Cloud, store: Row<'stores'>, upload: Uplo
   const sentMetadata = isHandedOver ? omit(asRecord(sent.metadata), AMOUNT_KEYS) : sent.metadata;
   const metadata = mergeMetadata(before?.metadata, sentMetadata);
   const stage = laterStage(cloud.db.get('sales', sent.id)?.fulfillment_status, stageOf(metadata));
-  const isFixed = before && (!isSale || before.payment_status === 'cancelled');
+  const isFixed = before && (!isSale || isVoided(before));
   let after = save(
     cloud,
     'transactions',
@@ -233,6 +241,6 @@ export function saveTransaction(cloud: Cloud, store: Row<'stores'>, upload: Uplo
   followPurchases(cloud, before, after);
   if (!before && !isVoid) issueForTransaction(cloud, after, lines.length);
   // The till that voided it second has taken the sale off figures that may have been without it already.
-  const customer = isVoid && before?.payment_status === 'cancelled' && cloud.db.get('customers', after.customer_id);
+  const customer = isVoid && before && isVoided(before) && cloud.db.get('customers', after.customer_id);
   if (customer) save(cloud, 'customers', { id: customer.id }, { touch: true });
 }

@@ -14,7 +14,7 @@ import {
   isVoidPaidTwice,
   letRefundReplaceCancellation,
 } from '../../sales/paid-back.ts';
-import { isReturn } from '../../sales/returns.ts';
+import { isReturn, isVoided } from '../../sales/returns.ts';
 import { isCalledOff, type Sale } from '../../sales/sale-state.ts';
 import { hasShortPickDecision } from '../../sales/short-pick.ts';
 import { correctShortRefund, settleShortPick } from '../../sales/short-refund.ts';
@@ -39,12 +39,12 @@ function deleteSale(work: Work, id: string): undefined {
 
 /** What a till offers only to those who may: taking back a sale, or goods of one. */
 function requireRightToCorrect(work: Work, known: Row<'transactions'> | undefined, sent: JsonRecord): void {
-  const isVoid = sent.payment_status === 'cancelled';
+  const isVoid = isVoided(sent);
   if (isReturn(known ?? sent)) {
     // Packing an order short refunds what is missing.
     if (!known && !isVoid)
       requireRightTo(work, 'take goods back', 'orders:refund', ...(isShortRefund(sent) ? ['orders:fulfill'] : []));
-  } else if (known && isVoid && known.payment_status !== 'cancelled') requireRightTo(work, 'void sales', 'sales:void');
+  } else if (known && isVoid && !isVoided(known)) requireRightTo(work, 'void sales', 'sales:void');
 }
 
 export const transactions: EntityHandler = {
@@ -56,7 +56,7 @@ export const transactions: EntityHandler = {
     if (work.kind === 'delete') return deleteSale(work, id);
     requireRightToCorrect(work, known, sent);
     ownRow(work, 'customers', survivorId(cloud, firstText(sent.customer_id)));
-    const isPaidTwice = known && sent.payment_status === 'cancelled' && isVoidPaidTwice(cloud, known, sent.metadata);
+    const isPaidTwice = known && isVoided(sent) && isVoidPaidTwice(cloud, known, sent.metadata);
     saveTransaction(cloud, actor.store, {
       transaction: { ...sent, id },
       lines: asRecords(payload.items ?? sent.items),

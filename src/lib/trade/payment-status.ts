@@ -1,4 +1,5 @@
 import { statusWord } from '../values.ts';
+import { CALLED_OFF } from './called-off.ts';
 
 export const PAYMENT_STATUS_WORDS = {
   completed: ['completed', 'success', 'successful', 'succeeded', 'paid', 'settled'],
@@ -6,7 +7,7 @@ export const PAYMENT_STATUS_WORDS = {
   failed: ['failed', 'declined', 'error'],
   partially_refunded: ['partially_refunded', 'partial_refund', 'partial-refund'],
   refunded: ['refunded'],
-  cancelled: ['cancelled', 'canceled', 'voided'],
+  cancelled: CALLED_OFF.words,
 };
 
 export type PaymentStatus = keyof typeof PAYMENT_STATUS_WORDS | 'pending';
@@ -16,6 +17,3 @@ export function normalizeTransactionPaymentStatus(status: string | null | undefi
   const match = Object.entries(PAYMENT_STATUS_WORDS).find(([, words]) => words.includes(word));
   return (match?.[0] as PaymentStatus | undefined) ?? 'pending';
 }
-
-export const isCancelledStatus = (status: string | null | undefined): boolean =>
-  PAYMENT_STATUS_WORDS.cancelled.includes(statusWord(status));

@@ -1,6 +1,7 @@
 // The home's figures: paid sales less returns, each sale once, whichever of its two tables it stands in.
 import { jsonOrEmpty } from '#db/json-sql.ts';
 import type { LocalDb } from '#db/types.ts';
+import { NEVER_COUNTED } from '#lib/trade/called-off.ts';
 import { leftBehindSql } from '#lib/trade/short-supply.ts';
 import { errorMessage, firstNumber } from '#lib/values.ts';
 import { CLEARED_DEBT_CENTS } from '#services/sales/transactions/returns-sql.ts';
@@ -40,7 +41,7 @@ const SALES = {
   time: 't.placed_at',
   cents: `t.total_cents - ${leftBehindSql('t')}`,
   lines: 'sale_items line ON line.sale_id = t.id AND line.deleted_at IS NULL',
-  counts: `t.deleted_at IS NULL AND COALESCE(t.lifecycle_status, '') NOT IN ('cancelled', 'voided', 'draft')
+  counts: `t.deleted_at IS NULL AND NOT ${NEVER_COUNTED.sql('t.lifecycle_status')}
     AND (COALESCE(t.buyer_payment_status, '') IN ('paid', 'partially_paid', 'refunded', 'partially_refunded')
       OR ${HAS_BEEN_COLLECTED_ON})`,
 };

@@ -4,6 +4,7 @@ import { sqliteOrderableTimestamp, sqliteOrderableTimestampSql } from '#db/times
 import { withDbTransaction } from '#db/transaction.ts';
 import type { LocalDb } from '#db/types.ts';
 import { DAY_MS, nowIso, nowMs, parseTimeMs, toIso } from '#lib/time.ts';
+import { CALLED_OFF, UNDONE } from '#lib/trade/called-off.ts';
 import { secureStorage } from '#platform/secure-storage.ts';
 import { purgeSynced } from '#services/outbox/purge.ts';
 import { countOutboxRows } from '#services/outbox/queries.ts';
@@ -22,9 +23,9 @@ const OLD_SETTLED_SALES = `
   WHERE t.store_id = ? AND t.deleted_at IS NULL AND t.synced = 1
     AND ${sqliteOrderableTimestamp('t.created_at')} < ${sqliteOrderableTimestampSql('?')}
     AND CASE
-      WHEN s.id IS NULL THEN t.total_cents < 0 OR t.payment_status = 'cancelled'
+      WHEN s.id IS NULL THEN t.total_cents < 0 OR ${CALLED_OFF.sql('t.payment_status')}
         OR (t.payment_status <> 'pending' AND t.payment_method <> 'on_account')
-      WHEN s.lifecycle_status IN ('cancelled', 'voided', 'returned') THEN s.synced = 1
+      WHEN ${UNDONE.sql('s.lifecycle_status')} THEN s.synced = 1
       ELSE s.synced = 1
         AND (s.buyer_payment_status IN ('paid', 'refunded') OR s.amount_paid_cents >= s.total_cents)
         AND COALESCE(s.fulfillment_status, 'not_required') IN ('not_required', 'delivered', 'cancelled')

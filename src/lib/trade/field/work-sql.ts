@@ -1,10 +1,11 @@
 // Which sales and payments count as field work. Every figure of the road is built from these, so that all agree.
+import { CALLED_OFF } from '../called-off.ts';
 import { STAGE_ORDER } from '../fulfillment-stage.ts';
 
 const sqlList = (words: readonly string[]): string => `(${words.map((word) => `'${word}'`).join(', ')})`;
 
-/** Over a sale `s`. */
-export const LIVE_SALE_PRED = `(s.deleted_at IS NULL AND COALESCE(s.lifecycle_status, '') NOT IN ('cancelled', 'voided'))`;
+/** Over a sale `s`. A draft is work too. */
+export const LIVE_SALE_PRED = `(s.deleted_at IS NULL AND NOT ${CALLED_OFF.sql('s.lifecycle_status')})`;
 
 /** The stages of a booked ticket that has not been handed over. */
 export const OPEN_TICKET_STAGES: readonly string[] = STAGE_ORDER.filter((stage) => stage !== 'delivered');

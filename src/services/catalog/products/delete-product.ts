@@ -3,6 +3,7 @@ import { withLocalDb } from '#db/connection.ts';
 import { withDbTransaction } from '#db/transaction.ts';
 import { attempt } from '#lib/attempt.ts';
 import { nowIso } from '#lib/time.ts';
+import { CALLED_OFF } from '#lib/trade/called-off.ts';
 import { assertCanMutateOffline } from '#services/auth/session/offline-read-only.ts';
 import { CANONICAL_FLOOR_STOCK_EXPR, floorStockJoinsSql } from '#services/inventory/floor-stock.ts';
 import { enqueue } from '#services/outbox/enqueue.ts';
@@ -25,8 +26,8 @@ export const deleteNameMatches = (typed: string, name: string): boolean =>
   plain(typed) !== '' && plain(typed) === plain(name);
 
 const OPEN_ORDERS = `SELECT COUNT(DISTINCT o.id) AS n FROM order_items oi JOIN orders o ON o.id = oi.order_id
-  WHERE oi.product_id = ? AND o.deleted_at IS NULL AND LOWER(COALESCE(o.status, 'pending'))
-    NOT IN ('completed', 'delivered', 'cancelled', 'canceled', 'refunded', 'rejected', 'failed')`;
+  WHERE oi.product_id = ? AND o.deleted_at IS NULL AND NOT ${CALLED_OFF.sql('lower(o.status)')}
+    AND lower(COALESCE(o.status, 'pending')) NOT IN ('completed', 'delivered', 'refunded', 'rejected', 'failed')`;
 
 /** A figure that cannot be read counts as 0. */
 export async function getProductDeleteImpact(productId: string): Promise<ProductDeleteImpact> {

@@ -4,6 +4,7 @@ import type { LocalDb } from '#db/types.ts';
 import { attempt } from '#lib/attempt.ts';
 import { holdsSearch } from '#lib/search.ts';
 import { DAY_MS, nowMs, parseTimeMs } from '#lib/time.ts';
+import { CALLED_OFF } from '#lib/trade/called-off.ts';
 import { firstText, statusWord, sumBy } from '#lib/values.ts';
 import { isSalesRepJob } from '#services/auth/permissions/jobs.ts';
 import { type BookScope, type Condition, viewerBookSql } from '../books/scope.ts';
@@ -112,7 +113,7 @@ async function readOpenSince({ sql, params }: Condition): Promise<Map<string, st
              - entry.amount_cents AS charged_later
          FROM customers c JOIN credit_transactions entry ON entry.customer_id = c.id AND entry.store_id = c.store_id
          WHERE ${sql} AND entry.deleted_at IS NULL AND entry.amount_cents > 0 AND NOT EXISTS
-           (SELECT 1 FROM sales WHERE id = entry.transaction_id AND lifecycle_status IN ('voided', 'cancelled'))
+           (SELECT 1 FROM sales WHERE id = entry.transaction_id AND ${CALLED_OFF.sql('lifecycle_status')})
        ) WHERE type = 'debit' AND charged_later < due GROUP BY id`,
       params,
     ),

@@ -5,6 +5,7 @@ import type { Row } from '#db/schema/index.ts';
 import { wholeCents } from '#lib/money.ts';
 import { counted } from '#lib/quantity.ts';
 import { nowMs, parseTimeMs } from '#lib/time.ts';
+import { NEVER_COUNTED } from '#lib/trade/called-off.ts';
 import { firstText, statusWord } from '#lib/values.ts';
 import { formatCustomerDirectoryId } from '#services/customers/account/history-csv.ts';
 import { PART_PAID_MONEY_LABEL } from '#services/sales/part-paid.ts';
@@ -19,7 +20,7 @@ const MONTHS = ['Jan', 'Feb', 'Mar', 'Apr', 'May', 'Jun', 'Jul', 'Aug', 'Sep', '
 const inSource = (path: string) => `iif(json_valid(s.source), s.source ->> '$.${path}', NULL)`;
 
 const STOP_HUB_GOODS_ORDER_SQL = `s.deleted_at IS NULL
-  AND COALESCE(s.lifecycle_status, '') NOT IN ('cancelled', 'voided', 'draft')
+  AND NOT ${NEVER_COUNTED.sql('s.lifecycle_status')}
   AND COALESCE(${inSource('payment_only')}, 0) NOT IN (1, 'true', '1')
   AND lower(COALESCE(${inSource('type')}, ${inSource('source.type')}, '')) <> 'account_collect'`;
 

@@ -1,5 +1,6 @@
 // One ticket of the order reports, from its transaction, its order and its sale.
-import { isCancelledStatus, normalizeTransactionPaymentStatus } from '#lib/trade/payment-status.ts';
+import { CALLED_OFF } from '#lib/trade/called-off.ts';
+import { normalizeTransactionPaymentStatus } from '#lib/trade/payment-status.ts';
 import { firstNumber, firstText, type JsonRecord, statusWord, sumBy } from '#lib/values.ts';
 import { isDeliverLaterMode } from '#services/sales/delivery-fields.ts';
 import {
@@ -49,7 +50,7 @@ function statusKeyOf(
   if (row.is_undone_return) return 'cancelled';
   const orderStatus = statusWord(row.order_status);
   // A till's order has no `orders` row, and may be cancelled in its sale alone.
-  if ([orderStatus, paymentStatus, row.sale_lifecycle_status].some(isCancelledStatus)) return 'cancelled';
+  if ([orderStatus, paymentStatus, row.sale_lifecycle_status].some(CALLED_OFF.includes)) return 'cancelled';
   if (orderStatus === 'closed' || readsTrue(details.closed ?? details.isClosed)) return 'closed';
   return STATUS_OF_STAGE.get(stage) ?? (orderStatus === 'completed' ? 'closed' : 'others');
 }

@@ -3,6 +3,7 @@
 import { jsonOrEmpty } from '#db/json-sql.ts';
 import { storeInstantMillis, storeLocalDayBounds } from '#lib/calendar/index.ts';
 import { nonNegativeCents } from '#lib/money.ts';
+import { CALLED_OFF } from '#lib/trade/called-off.ts';
 import { ORDER_CHANGED_NOTE, REFUNDED_TWICE_NOTE, VOIDED_NOTE } from '#lib/trade/order-notes.ts';
 import { sqlMethods } from '#lib/trade/payment-methods.ts';
 import { sumBy } from '#lib/values.ts';
@@ -37,7 +38,7 @@ export const drawerLines = (drawer: CashDrawer) => [
 
 /** A void hands the money back. That of a cancelled order goes to the customer's account, and the cash stays. */
 const isVoided = (saleId: string, condition = 'TRUE') => `EXISTS (SELECT 1 FROM transactions sold
-  WHERE sold.id = ${saleId} AND sold.payment_status = 'cancelled' AND instr(sold.notes, '${VOIDED_NOTE}') > 0
+  WHERE sold.id = ${saleId} AND ${CALLED_OFF.sql('sold.payment_status')} AND instr(sold.notes, '${VOIDED_NOTE}') > 0
     AND ${condition})`;
 
 const IN_DAY = 't.store_id = ? AND t.created_at >= ? AND t.created_at < ? AND t.deleted_at IS NULL';

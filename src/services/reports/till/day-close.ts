@@ -5,6 +5,7 @@ import {
   storeLocalDayBounds,
 } from '#lib/calendar/index.ts';
 import { nonNegativeCents, wholeCents } from '#lib/money.ts';
+import { NEVER_COUNTED } from '#lib/trade/called-off.ts';
 import { firstText, statusWord, sumBy } from '#lib/values.ts';
 import { isOnAccountMethod } from '#services/customers/collecting/cod-rules.ts';
 import type { CommercialSale } from '../commercial-sales.ts';
@@ -43,10 +44,8 @@ export interface DayClose {
   isCapped: boolean;
 }
 
-export const NOT_COUNTED_STATUSES = ['cancelled', 'voided', 'draft'];
-
 export const isVoided = (sale: Pick<CommercialSale, 'lifecycleStatus'>): boolean =>
-  NOT_COUNTED_STATUSES.includes(statusWord(sale.lifecycleStatus));
+  NEVER_COUNTED.includes(sale.lifecycleStatus);
 
 /** The sales and returns that stand, on these dates. */
 export function countedSales(sales: readonly CommercialSale[], timezone: string | null, dates: readonly string[]) {

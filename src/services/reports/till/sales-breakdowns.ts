@@ -10,12 +10,12 @@ import {
 import { wholeCents } from '#lib/money.ts';
 import { roundQuantity } from '#lib/quantity.ts';
 import { wallClock } from '#lib/time-zone.ts';
+import { NEVER_COUNTED } from '#lib/trade/called-off.ts';
 import { leftBehindSql } from '#lib/trade/short-supply.ts';
 import { firstNumber, isFlagOn, statusWord, sumBy } from '#lib/values.ts';
 import { IS_RETURN } from '#services/sales/transactions/returns-sql.ts';
 import { readByDay } from '../read-by-day.ts';
 import { loadStoreTimezone } from '../store-timezone.ts';
-import { NOT_COUNTED_STATUSES } from './day-close.ts';
 
 export interface TopCustomer {
   customerId: string | null;
@@ -54,12 +54,12 @@ const NO_CUSTOMER = 'Walk-in / unassigned';
 const within = (time: string) => `t.store_id = ? AND ${time} >= ? AND ${time} < ? AND t.deleted_at IS NULL`;
 
 export const SALE_COUNTS = `${within('t.placed_at')} AND t.total_cents >= 0
-  AND COALESCE(t.lifecycle_status, '') NOT IN ('${NOT_COUNTED_STATUSES.join("', '")}')`;
+  AND NOT ${NEVER_COUNTED.sql('t.lifecycle_status')}`;
 
 const LEGACY_COUNTS = `${within('t.created_at')} AND NOT EXISTS (SELECT 1 FROM sales WHERE id = t.id)
   AND NOT (${IS_RETURN})`;
 
-export const LEGACY_TICKET_COUNTS = `${LEGACY_COUNTS} AND t.payment_status IS NOT 'cancelled' AND t.total_cents >= 0`;
+export const LEGACY_TICKET_COUNTS = `${LEGACY_COUNTS} AND NOT ${NEVER_COUNTED.sql('t.payment_status')} AND t.total_cents >= 0`;
 
 /** The rows of these business dates, query after query. A query that fails is logged and gives none. */
 async function readRange<T extends { placedAt: string }>(

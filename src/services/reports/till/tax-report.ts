@@ -6,11 +6,11 @@ import { startOfMondayWeek } from '#lib/calendar/index.ts';
 import { buildCsv, spreadsheetText } from '#lib/csv.ts';
 import { wholeCents } from '#lib/money.ts';
 import { nowMs } from '#lib/time.ts';
+import { CALLED_OFF, NEVER_COUNTED } from '#lib/trade/called-off.ts';
 import { leftBehindSql } from '#lib/trade/short-supply.ts';
 import { asRecord, firstText } from '#lib/values.ts';
 import { legacyLocalToSales } from '#services/sales/projection/legacy-local-to-sales.ts';
 import { readByDay } from '../read-by-day.ts';
-import { NOT_COUNTED_STATUSES } from './day-close.ts';
 
 export interface TaxComponentRow {
   code: string;
@@ -49,7 +49,7 @@ const COMPONENTS = `COALESCE(NULLIF(${jsonOrEmpty('s.tax_breakdown')} -> '$.comp
 
 /** For returns too: the tax of a sale that was voided later is not collected, so none of it is given back. */
 const SALE_COUNTS = `s.store_id = ? AND s.placed_at >= ? AND s.placed_at < ? AND s.deleted_at IS NULL
-  AND s.total_cents >= 0 AND COALESCE(s.lifecycle_status, '') NOT IN ('${NOT_COUNTED_STATUSES.join("', '")}')`;
+  AND s.total_cents >= 0 AND NOT ${NEVER_COUNTED.sql('s.lifecycle_status')}`;
 
 const SALES = `SELECT ${COMPONENTS}, s.tax_cents AS taxCents,
     1 - COALESCE(1.0 * ${leftBehindSql('s')} / s.total_cents, 0) AS supplied FROM sales s WHERE ${SALE_COUNTS}`;
@@ -57,7 +57,8 @@ const SALES = `SELECT ${COMPONENTS}, s.tax_cents AS taxCents,
 const RETURNS = `SELECT ${COMPONENTS}, s.total_cents AS totalCents, r.total_refund_cents AS refundCents
   FROM sales s CROSS JOIN sale_returns r ON r.sale_id = s.id
   WHERE ${SALE_COUNTS} AND +r.store_id = s.store_id AND r.deleted_at IS NULL
-    AND COALESCE(r.refund_status, r.status, '') NOT IN ('cancelled', 'voided', 'failed')`;
+    AND COALESCE(r.refund_status, r.status, '') <> 'failed'
+    AND NOT ${CALLED_OFF.sql('COALESCE(r.refund_status, r.status)')}`;
 
 type Stored = { components: string | null };
 

@@ -6,7 +6,8 @@ import type { LocalDb } from '#db/types.ts';
 import { attempt } from '#lib/attempt.ts';
 import { nonNegativeCents, wholeCents } from '#lib/money.ts';
 import { parseTimeMs } from '#lib/time.ts';
-import { firstText, statusWord, sumBy } from '#lib/values.ts';
+import { CANCELLED, isSaleCalledOff } from '#lib/trade/called-off.ts';
+import { firstText, sumBy } from '#lib/values.ts';
 import { isCodMethod, isOnAccountMethod } from '#services/customers/collecting/cod-rules.ts';
 import { customerDueCents } from '#services/customers/collecting/collect-rules.ts';
 import { type AllocationLine, buildOldestFirstAllocationLines, EARLIER_BALANCE_LINE_ID } from './lines.ts';
@@ -20,7 +21,7 @@ import {
   readSaleAccounts,
   type SaleAccount,
 } from './linked-ledger.ts';
-import { bookingDebtCents, isSaleCalledOff, ticketOf } from './open-amounts.ts';
+import { bookingDebtCents, ticketOf } from './open-amounts.ts';
 import { countsAsPaid } from './paid-state.ts';
 import { followUpDueCents } from './ticket-due.ts';
 
@@ -132,8 +133,7 @@ function breakdownLabel({ notes, store_id }: Row<'credit_transactions'>, storeId
 }
 
 /** The cloud gives back what a cancelled order was charged. Until it has heard, that debt is still in the Due. */
-const isCancelledUnheard = (sale: Sale): boolean =>
-  sale.synced === 0 && statusWord(sale.lifecycle_status) === 'cancelled';
+const isCancelledUnheard = (sale: Sale): boolean => sale.synced === 0 && CANCELLED.includes(sale.lifecycle_status);
 
 const chargedCents = ({ rows }: SaleAccount): number =>
   Math.max(0, linkedLedgerBalanceCentsFromRows(rows) - creditSpentAtTillCents(rows));

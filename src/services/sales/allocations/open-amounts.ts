@@ -4,6 +4,7 @@ import { getRow } from '#db/rows.ts';
 import type { Row } from '#db/schema/index.ts';
 import type { LocalDb } from '#db/types.ts';
 import { nonNegativeCents } from '#lib/money.ts';
+import { isSaleCalledOff } from '#lib/trade/called-off.ts';
 import { normalizeTransactionPaymentStatus } from '#lib/trade/payment-status.ts';
 import { statusWord } from '#lib/values.ts';
 import {
@@ -31,9 +32,6 @@ export function loadSettlementSale(saleId: string, db?: LocalDb): Promise<Settle
 export const isSaleSettled = (sale: { buyer_payment_status?: string | null; payment_status?: string | null }) =>
   ['paid', 'refunded', 'partially_refunded'].includes(statusWord(sale.buyer_payment_status)) ||
   normalizeTransactionPaymentStatus(sale.payment_status) === 'completed';
-
-export const isSaleCalledOff = (sale: Row<'sales'>): boolean =>
-  [sale.lifecycle_status, sale.fulfillment_status].some((word) => ['cancelled', 'voided'].includes(statusWord(word)));
 
 export const ticketOf = (sale: Row<'sales'>) => ({
   totalCents: sale.total_cents,

@@ -6,6 +6,7 @@ import { withDbTransaction } from '#db/transaction.ts';
 import type { LocalDb } from '#db/types.ts';
 import { nonNegativeCents, wholeCents } from '#lib/money.ts';
 import { nowIso, parseTimeMs } from '#lib/time.ts';
+import { isSaleCalledOff } from '#lib/trade/called-off.ts';
 import { asRecord, statusWord } from '#lib/values.ts';
 import { isCodMethod } from '#services/customers/collecting/cod-rules.ts';
 import { creditAppliedCentsFromMetadata } from '../part-paid.ts';
@@ -18,13 +19,7 @@ import {
   readSaleAccounts,
   type SaleAccount,
 } from './linked-ledger.ts';
-import {
-  bookingDebtCents,
-  isSaleCalledOff,
-  loadSettlementSale,
-  type SettlementSale,
-  ticketOf,
-} from './open-amounts.ts';
+import { bookingDebtCents, loadSettlementSale, type SettlementSale, ticketOf } from './open-amounts.ts';
 import { followUpDueCents, isOnAccountSale } from './ticket-due.ts';
 
 const MARKS = 'sale_allocation_paid_marks';

@@ -5,8 +5,9 @@ import { withDbTransaction } from '#db/transaction.ts';
 import type { LocalDb } from '#db/types.ts';
 import { wholeCents } from '#lib/money.ts';
 import { nowIso } from '#lib/time.ts';
+import { CANCELLED } from '#lib/trade/called-off.ts';
 import { codShortSupplyCreditIdForSale } from '#lib/trade/ledger-ids.ts';
-import { statusWord, sumBy } from '#lib/values.ts';
+import { sumBy } from '#lib/values.ts';
 import { assertCanMutateOffline } from '#services/auth/session/offline-read-only.ts';
 import { codShortSupplyTargetCents } from '#services/customers/collecting/covered-amounts.ts';
 import { moveBalance } from '#services/customers/ledger/ledger.ts';
@@ -20,7 +21,7 @@ import { isCodSale } from './ticket-due.ts';
 export function planShortSupply(sale: Row<'sales'> | null, { rows }: SaleAccount) {
   if (!sale?.customer_id || !sale.store_id || !isCodSale(sale.payment_method)) return null;
   const debitCents = sumBy(rows.filter(isDebit), (row) => wholeCents(row.amount_cents));
-  if (debitCents <= 0 || statusWord(sale.lifecycle_status) === 'cancelled') return null;
+  if (debitCents <= 0 || CANCELLED.includes(sale.lifecycle_status)) return null;
   const id = codShortSupplyCreditIdForSale(sale.id);
   const existing = rows.find((row) => row.id === id);
   const target = codShortSupplyTargetCents({

@@ -3,6 +3,7 @@ import { withDbTransaction } from '#db/transaction.ts';
 import type { LocalDb } from '#db/types.ts';
 import { newSyncUuid } from '#lib/ids.ts';
 import { nowIso } from '#lib/time.ts';
+import { CANCELLED, VOIDED } from '#lib/trade/called-off.ts';
 import { formatShortOrderReference } from '#lib/trade/order-reference.ts';
 import { asRecord, firstText } from '#lib/values.ts';
 import { showInfo } from '#platform/alerts.ts';
@@ -84,8 +85,8 @@ async function cancelHere(db: LocalDb, { saleId, storeId, reason, marketplace }:
   const lifecycle = rows.sale?.lifecycle_status;
   if (!marketplace) {
     // A sync may have moved the order on while the reason was being typed.
-    if (lifecycle === 'cancelled') return true;
-    if (lifecycle === 'voided') throw refusalOf('SALE_VOIDED');
+    if (CANCELLED.includes(lifecycle)) return true;
+    if (VOIDED.includes(lifecycle)) throw refusalOf('SALE_VOIDED');
     if (stageOf(rows) === 'delivered') throw refusalOf('DELIVERED_USE_RETURNS');
   }
   const at = nowIso();
@@ -141,7 +142,7 @@ export async function cancelUnpaidOrder(input: CancelInput): Promise<CancelResul
 export async function undoRefusedCancellation(saleId: string, code: string): Promise<void> {
   const undo = async (db: LocalDb) => {
     const rows = await readOrderRows(saleId, db);
-    if (rows.sale?.lifecycle_status !== 'cancelled') return;
+    if (!CANCELLED.includes(rows.sale?.lifecycle_status)) return;
     const before = asRecord(detailsOf(rows).beforeCancel);
     const stage = firstText(before.stage) ?? 'placed';
     await writeOrderChange(db, rows, {

@@ -4,6 +4,7 @@ import type { Row } from '#db/schema/index.ts';
 import { withDbTransaction } from '#db/transaction.ts';
 import type { LocalDb } from '#db/types.ts';
 import { nonNegativeCents } from '#lib/money.ts';
+import { CANCELLED } from '#lib/trade/called-off.ts';
 import { codShortSupplyCreditIdForSale } from '#lib/trade/ledger-ids.ts';
 import { asRecord, sumBy } from '#lib/values.ts';
 import { accountHolderId } from '#services/customers/account-holder.ts';
@@ -53,7 +54,7 @@ async function reversalOf(db: LocalDb, sale: Sale, settledCents: number): Promis
 export function voidSaleWithAccount(saleId: string): Promise<number> {
   const work = async (db: LocalDb) => {
     // The cloud gives back the money and stock of a cancelled order; a void on top would do so again.
-    if ((await getRow('sales', saleId, db))?.lifecycle_status === 'cancelled')
+    if (CANCELLED.includes((await getRow('sales', saleId, db))?.lifecycle_status))
       throw new Error('This order was cancelled.');
     const returns = await standingReturnsOf(saleId, db);
     const { credited = [], paidBack = [] } = Object.groupBy(returns, (row) =>

@@ -6,6 +6,7 @@ import { withDbTransaction } from '#db/transaction.ts';
 import { createChain } from '#lib/async.ts';
 import { newSyncUuid } from '#lib/ids.ts';
 import { nowIso } from '#lib/time.ts';
+import { CALLED_OFF } from '#lib/trade/called-off.ts';
 import { isAtOrPast, parseStage } from '#lib/trade/fulfillment-stage.ts';
 import { newBatchCode } from '#lib/trade/order-reference.ts';
 import { assertCanMutateOffline } from '#services/auth/session/offline-read-only.ts';
@@ -225,7 +226,7 @@ export const readOnDevice = (batch: FulfillmentBatch): Promise<BatchDetail> =>
       `SELECT line.product_id, line.product_name, round(total(COALESCE(line.base_quantity, line.quantity)), 4) AS total_base_qty,
          count(DISTINCT sale.id) AS order_count
        ${OF_BATCH} JOIN sale_items line ON line.sale_id = sale.id AND line.deleted_at IS NULL
-       WHERE item.batch_id = ? AND sale.lifecycle_status NOT IN ('cancelled', 'voided')
+       WHERE item.batch_id = ? AND NOT ${CALLED_OFF.sql('sale.lifecycle_status')}
        GROUP BY COALESCE(line.product_id, line.product_name) ORDER BY line.product_name`,
       [batch.id],
     ),

@@ -1,5 +1,6 @@
 // Whether an order may be cancelled, and by whom.
 import { wholeCents } from '#lib/money.ts';
+import { CALLED_OFF } from '#lib/trade/called-off.ts';
 import { statusWord } from '#lib/values.ts';
 import type { SalesRecord } from '../records/types.ts';
 
@@ -37,7 +38,7 @@ export function evaluateOrderCancelEligibility(
   { jobRole }: { jobRole?: string | null } = {},
 ): CancelEligibility {
   const stage = statusWord(order.fulfillmentStatus);
-  if (stage === 'cancelled' || stage === 'canceled') return refuse('already_cancelled');
+  if (CALLED_OFF.includes(stage)) return refuse('already_cancelled');
   if (stage === 'not_required' || order.saleChannel === 'unknown') return refuse('not_in_queue');
   if (['delivered', 'fulfilled', 'completed', 'closed'].includes(stage)) return refuse('delivered');
   const isManaging = ['owner', 'manager'].includes(statusWord(jobRole));

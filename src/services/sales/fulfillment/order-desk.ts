@@ -4,8 +4,8 @@ import { attempt } from '#lib/attempt.ts';
 import { formatStoreDateTime } from '#lib/calendar/index.ts';
 import { buildCsv, spreadsheetText } from '#lib/csv.ts';
 import { centsToDollars } from '#lib/money.ts';
+import { CALLED_OFF } from '#lib/trade/called-off.ts';
 import { formatShortOrderReference } from '#lib/trade/order-reference.ts';
-import { statusWord } from '#lib/values.ts';
 import { getOutstandingSalePaymentCents } from '../allocations/open-amounts.ts';
 import { legacyLocalToSales } from '../projection/legacy-local-to-sales.ts';
 import {
@@ -22,7 +22,7 @@ import { shortSupplyRefundCents } from './short-pick.ts';
 import { fulfillmentStatusLabel } from './status-words.ts';
 
 export const isOrderCalledOff = (order: SalesRecord): boolean =>
-  order.paymentStatus === 'cancelled' || ['cancelled', 'canceled'].includes(statusWord(order.fulfillmentStatus));
+  order.paymentStatus === 'cancelled' || CALLED_OFF.includes(order.fulfillmentStatus);
 
 /** A voided order keeps its last stage in the database. */
 export const orderStatusOf = (order: SalesRecord): string | null =>

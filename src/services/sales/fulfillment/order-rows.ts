@@ -2,8 +2,8 @@
 import { getRow, updateRow } from '#db/rows.ts';
 import type { Row } from '#db/schema/index.ts';
 import type { LocalDb } from '#db/types.ts';
+import { isSaleCalledOff } from '#lib/trade/called-off.ts';
 import { type FulfillmentStage, laterFulfillmentStatus, parseStage } from '#lib/trade/fulfillment-stage.ts';
-import { isCancelledStatus } from '#lib/trade/payment-status.ts';
 import { asRecord, firstText, type JsonRecord, statusWord } from '#lib/values.ts';
 import { enqueue } from '#services/outbox/enqueue.ts';
 import { requestSync } from '#services/outbox/triggers.ts';
@@ -55,7 +55,11 @@ export const stageOfStatus = (status: string | null | undefined): FulfillmentSta
 export const stageOf = (rows: OrderRows): FulfillmentStage => stageOfStatus(statusOf(rows));
 
 export const isCalledOff = (rows: OrderRows): boolean =>
-  [statusOf(rows), rows.sale?.lifecycle_status, rows.transaction?.payment_status].some(isCancelledStatus);
+  isSaleCalledOff({
+    lifecycle_status: rows.sale?.lifecycle_status,
+    fulfillment_status: statusOf(rows),
+    payment_status: rows.transaction?.payment_status,
+  });
 
 /** `{ deliveredAt }` as `{ deliveredAt, delivered_at }`: readers of a sale take either. */
 export function inBothStyles(fields: JsonRecord): JsonRecord {

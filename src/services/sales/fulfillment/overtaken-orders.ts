@@ -4,6 +4,7 @@ import { sharedDb } from '#db/connection.ts';
 import { getRow } from '#db/rows.ts';
 import type { LocalDb } from '#db/types.ts';
 import { formatCurrency } from '#lib/money.ts';
+import { CALLED_OFF } from '#lib/trade/called-off.ts';
 import { formatShortOrderReference } from '#lib/trade/order-reference.ts';
 import { shortRefundIdForSale } from '#lib/trade/short-supply.ts';
 import { sumBy } from '#lib/values.ts';
@@ -37,7 +38,7 @@ async function readPacked(saleId: string, db: LocalDb): Promise<Packed> {
     [saleId],
   );
   const row = await getRow('transactions', shortRefundIdForSale(saleId), db);
-  const isCash = row?.payment_method === 'cash' && row.payment_status !== 'cancelled';
+  const isCash = row?.payment_method === 'cash' && !CALLED_OFF.includes(row.payment_status);
   return {
     goods: JSON.stringify(lines.map(({ id, supplied }) => [id, supplied])),
     missing: sumBy(lines, (line) => line.missing),

@@ -4,6 +4,7 @@ import { withDbTransaction } from '#db/transaction.ts';
 import type { LocalDb } from '#db/types.ts';
 import { nonNegativeCents } from '#lib/money.ts';
 import { nowIso } from '#lib/time.ts';
+import { isSaleCalledOff } from '#lib/trade/called-off.ts';
 import { codCollectCreditIdForSale } from '#lib/trade/ledger-ids.ts';
 import { firstText, statusWord } from '#lib/values.ts';
 import { assertCanMutateOffline } from '#services/auth/session/offline-read-only.ts';
@@ -22,7 +23,6 @@ import { chequeCentsOtherThan, readSaleAccount, rowsWithoutShares } from '../all
 import {
   codDeliveryRemainingCents,
   getOutstandingSalePaymentCents,
-  isSaleCalledOff,
   isSaleSettled,
   loadSettlementSale,
   openLinkedBookingDebtCents,

@@ -3,6 +3,7 @@ import type { TableName } from '#db/schema/index.ts';
 import { withDbTransaction } from '#db/transaction.ts';
 import type { LocalDb } from '#db/types.ts';
 import { nowIso } from '#lib/time.ts';
+import { UNDONE } from '#lib/trade/called-off.ts';
 import { type FulfillmentStage, isAtOrPast, orderStatusForStage } from '#lib/trade/fulfillment-stage.ts';
 import { isFlagOn, type JsonRecord } from '#lib/values.ts';
 import { assertCanMutateOffline } from '#services/auth/session/offline-read-only.ts';
@@ -101,7 +102,7 @@ async function transition(db: LocalDb, request: TransitionRequest): Promise<Tran
   if ((before.sale ?? before.transaction)?.store_id !== storeId) throw new Error('Sale not found');
   const current = stageOf(before);
   const unchanged = { applied: false, stage: current, enqueued: false, stockCaptured: false } as const;
-  if (isCalledOff(before) || before.sale?.lifecycle_status === 'returned') return unchanged;
+  if (isCalledOff(before) || UNDONE.includes(before.sale?.lifecycle_status)) return unchanged;
 
   const at = nowIso();
   const advances = !isAtOrPast(current, stage);

@@ -6,11 +6,12 @@ import { createSlicedCheck, type Reach } from '#db/slices.ts';
 import { withDbTransaction } from '#db/transaction.ts';
 import type { LocalDb, SqlParams } from '#db/types.ts';
 import { parseTimeMs } from '#lib/time.ts';
+import { UNDONE } from '#lib/trade/called-off.ts';
 import { asRecord, chunk, firstText, statusWord } from '#lib/values.ts';
 import { isSalesNativeOplogCapable } from '../sync-capabilities.ts';
 import { CLEARED_DEBT_CENTS, IS_CALLED_OFF, IS_RETURN } from '../transactions/returns-sql.ts';
 import { isMarketplaceOrder, projectSale } from './projected-sale.ts';
-import { METADATA_STAGE_SQL, metadataTextSql, NOT_REQUIRED, OPEN_STAGES, SQL_SALE_IS_UNDONE } from './stages.ts';
+import { METADATA_STAGE_SQL, metadataTextSql, NOT_REQUIRED, OPEN_STAGES } from './stages.ts';
 
 const SALES_PER_WRITE = 100;
 
@@ -26,7 +27,7 @@ const RETURN_STATUS = `iif(${IS_CALLED_OFF}, 'failed', 'completed')`;
 const REFUND_CENTS = `(abs(COALESCE(t.total_amount_cents, t.total_cents)) + ${CLEARED_DEBT_CENTS})`;
 
 const AWAITS_STAGE = `lower(trim(COALESCE(s.fulfillment_status, ''))) IN ('', '${NOT_REQUIRED}')
-  AND lower(s.origin_platform) = 'pos' AND NOT s.${SQL_SALE_IS_UNDONE}
+  AND lower(s.origin_platform) = 'pos' AND NOT ${UNDONE.sql('s.lifecycle_status')}
   AND COALESCE(
     lower(${METADATA_STAGE_SQL}) NOT IN ('${NOT_REQUIRED}', 'delivered', 'fulfilled', 'completed', 'cancelled', 'canceled'),
     lower(${metadataTextSql('fulfillmentMode', 'fulfillment_mode')}) = 'deliver_later')`;

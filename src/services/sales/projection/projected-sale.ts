@@ -1,5 +1,6 @@
 // The `sales` row that a transaction, and its order if it has one, stand for.
 import type { Row } from '#db/schema/index.ts';
+import { CANCELLED, VOIDED } from '#lib/trade/called-off.ts';
 import { normalizeTransactionPaymentStatus } from '#lib/trade/payment-status.ts';
 import { asRecord, firstNumber, firstText, type JsonRecord, statusWord } from '#lib/values.ts';
 import { resolveStoreFundsState, type StoreFundsState } from '../records/money-status.ts';
@@ -53,8 +54,8 @@ function stageOf(transaction: Transaction, order: Order, metadata: JsonRecord, b
 
 function lifecycleOf(status: string, stage: string, buyerStatus: string): string {
   if (buyerStatus === 'refunded') return 'returned';
-  if (status === 'cancelled' || status === 'canceled') return 'cancelled';
-  if (status === 'voided' || status === 'void') return 'voided';
+  if (CANCELLED.includes(status)) return 'cancelled';
+  if (VOIDED.includes(status)) return 'voided';
   const isDone = ['completed', 'delivered', 'success', 'succeeded', 'partially_refunded'].includes(status);
   return isDone && !OPEN_STAGES.includes(stage) ? 'completed' : 'open';
 }

@@ -4,8 +4,9 @@ import { ONLINE_SALE_WITHOUT_STAGE } from '#db/schema/index-conditions.ts';
 import { createSlicedCheck, type Reach } from '#db/slices.ts';
 import type { LocalDb } from '#db/types.ts';
 import { nowIso } from '#lib/time.ts';
+import { UNDONE } from '#lib/trade/called-off.ts';
 import { SQL_OPEN } from '#services/outbox/rules.ts';
-import { METADATA_STAGE_SQL, metadataTextSql, NOT_REQUIRED, OPEN_STAGES, SQL_SALE_IS_UNDONE } from './stages.ts';
+import { METADATA_STAGE_SQL, metadataTextSql, NOT_REQUIRED, OPEN_STAGES } from './stages.ts';
 
 function logged(count: number, before: string, after: string): number {
   if (count > 0) console.info(`${before} ${count} ${after}`);
@@ -30,7 +31,7 @@ const ALIGN_TILL_STAGES = `UPDATE sales SET fulfillment_status = noted.stage, up
     WHEN noted.stage IN ('delivered', 'fulfilled') THEN 'completed'
     WHEN noted.stage IN ('${OPEN_STAGES.join("', '")}') THEN 'open' ELSE lifecycle_status END
   FROM (SELECT t.id, ${METADATA_STAGE_SQL} AS stage FROM transactions t WHERE t.rowid BETWEEN ? AND ?) noted
-  WHERE sales.id = noted.id AND channel = 'in_store' AND origin_platform = 'pos' AND NOT ${SQL_SALE_IS_UNDONE}
+  WHERE sales.id = noted.id AND channel = 'in_store' AND origin_platform = 'pos' AND NOT ${UNDONE.sql('lifecycle_status')}
     AND lower(trim(COALESCE(fulfillment_status, ''))) <> lower(noted.stage)`;
 
 const checkTransactions = createSlicedCheck('transactions');

@@ -25,11 +25,6 @@ export function lifecycleOfStage(stage: string): string | null {
   return OPEN_STAGES.includes(stage) ? 'open' : null;
 }
 
-/** The transaction of such a sale still says "delivered", which must not bring it back to life. */
-export const UNDONE_LIFECYCLES = ['voided', 'cancelled', 'returned'];
-
-export const SQL_SALE_IS_UNDONE = `lifecycle_status IN ('${UNDONE_LIFECYCLES.join("', '")}')`;
-
 /** A field of the metadata of the transaction `t`, under either spelling; null when it is blank. */
 export const metadataTextSql = (...names: string[]): string =>
   `COALESCE(${names.map((name) => `NULLIF(trim(${jsonOrEmpty('t.metadata')} ->> '${name}'), '')`).join(', ')}, NULL)`;

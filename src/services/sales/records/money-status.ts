@@ -1,7 +1,7 @@
 // Where a sale's money is: has the buyer paid, and has it reached the outlet?
 
 import { nonNegativeCents } from '#lib/money.ts';
-import { isCancelledStatus } from '#lib/trade/payment-status.ts';
+import { CALLED_OFF } from '#lib/trade/called-off.ts';
 import { statusWord } from '#lib/values.ts';
 import { isSalePartPaid, PART_PAID_MONEY_LABEL, type SaleMoney } from '../part-paid.ts';
 
@@ -115,7 +115,7 @@ interface ListedSale {
 }
 
 const isCancelled = (sale: ListedSale): boolean =>
-  [sale.paymentStatus, sale.displayStatusKey, sale.orderStatus].some(isCancelledStatus);
+  [sale.paymentStatus, sale.displayStatusKey, sale.orderStatus].some(CALLED_OFF.includes);
 
 export const isReturnedOrCancelledRecord = (sale: ListedSale): boolean =>
   isCancelled(sale) || ['refunded', 'partially_refunded'].includes(statusWord(sale.paymentStatus));

@@ -2,7 +2,7 @@
 import { withLocalDb } from '#db/connection.ts';
 import type { LocalDb } from '#db/types.ts';
 import { roundQuantity } from '#lib/quantity.ts';
-import { IS_STANDING_RETURN } from '../transactions/returns-sql.ts';
+import { IS_RETURN, RETURN_IS_UNDONE } from '../transactions/returns-sql.ts';
 import { type Filter, LEGACY, PROJECTED, type SaleSource, salesFilter, scopeFilter, sourceOf } from './sources.ts';
 import { type SaleListRow, toSaleItemRecord, toSalesRecord } from './to-record.ts';
 import type {
@@ -73,16 +73,12 @@ interface Totals {
   items: number;
 }
 
-/** A voided or cancelled sale is out of the totals whole, so what had come back of it must not be taken off again. */
-const IS_OF_VOIDED_SALE = `EXISTS (SELECT 1 FROM transactions sold LEFT JOIN sales s ON s.id = sold.id
-  WHERE sold.id = t.payment_ref AND 'cancelled' IN (sold.payment_status, s.lifecycle_status))`;
-
 async function loadReturnNets(db: LocalDb, query: SalesRecordQuery): Promise<Totals> {
   const { where, params } = scopeFilter(query, LEGACY.time);
   const nets = await db.first<Totals>(
     `SELECT total(abs(${LEGACY.total})) AS cents, total(abs(t.tax_cents)) AS tax,
        total(${overLines(LEGACY, 'total(abs(quantity))')}) AS items
-     FROM transactions t WHERE ${where} AND ${IS_STANDING_RETURN} AND NOT ${IS_OF_VOIDED_SALE}`,
+     FROM transactions t WHERE ${where} AND t.deleted_at IS NULL AND ${IS_RETURN} AND NOT ${RETURN_IS_UNDONE}`,
     params,
   );
   return nets ?? { cents: 0, tax: 0, items: 0 };

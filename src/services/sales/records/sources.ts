@@ -6,6 +6,7 @@ import { isOrderSql } from '#db/schema/index-conditions.ts';
 import type { LocalDb, SqlValue } from '#db/types.ts';
 import type { DateInput } from '#lib/dates.ts';
 import { parseTimeMs } from '#lib/time.ts';
+import { CALLED_OFF } from '#lib/trade/called-off.ts';
 import { PAYMENT_STATUS_WORDS } from '#lib/trade/payment-status.ts';
 import { IS_RETURN } from '../transactions/returns-sql.ts';
 import { ORDER_COLUMNS } from './to-record.ts';
@@ -43,7 +44,7 @@ export const PROJECTED: SaleSource = {
   details: jsonOrEmpty('t.source'),
   isSale: 't.deleted_at IS NULL',
   isOnline: "t.channel <> 'in_store'",
-  isCancelled: `(${oneOf('t.lifecycle_status', WORDS.cancelled)} OR ${oneOf("COALESCE(t.fulfillment_status, '')", WORDS.cancelled)})`,
+  isCancelled: `(${CALLED_OFF.sql('t.lifecycle_status')} OR ${CALLED_OFF.sql('t.fulfillment_status')})`,
   isPaid: oneOf('t.buyer_payment_status', ['paid', 'partially_paid', 'refunded', 'partially_refunded']),
   isAwaitingPayment: oneOf('t.buyer_payment_status', ['pending', 'unpaid']),
   hasFunds: "(t.store_funds_status = 'received' AND t.buyer_payment_status <> 'partially_paid')",
@@ -63,7 +64,7 @@ export const LEGACY: SaleSource = {
   details: METADATA,
   isSale: `t.deleted_at IS NULL AND NOT (${IS_RETURN})`,
   isOnline: 'o.id IS NOT NULL',
-  isCancelled: `(${oneOf(STATUS, WORDS.cancelled)} OR ${oneOf(STAGE, WORDS.cancelled)})`,
+  isCancelled: `(${CALLED_OFF.sql(STATUS)} OR ${CALLED_OFF.sql(STAGE)})`,
   isPaid: `(${oneOf(STATUS, [...WORDS.completed, ...WORDS.refunded, ...WORDS.partially_refunded])}
     OR o.payment_confirmed_at IS NOT NULL OR o.revenue_recognized IS 1)`,
   isAwaitingPayment: oneOf(STATUS, ['pending', 'processing']),

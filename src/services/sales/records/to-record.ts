@@ -1,5 +1,6 @@
 // Rows of either table of sales, as the one record that screens show.
 import type { Row } from '#db/schema/index.ts';
+import { CALLED_OFF } from '#lib/trade/called-off.ts';
 import { laterFulfillmentStatus } from '#lib/trade/fulfillment-stage.ts';
 import { normalizeTransactionPaymentStatus, type PaymentStatus } from '#lib/trade/payment-status.ts';
 import { asRecord, firstNumber, firstText, isFlagOn, statusWord } from '#lib/values.ts';
@@ -68,7 +69,7 @@ function projectedPayment(row: ProjectedRow, creditApplied: number) {
     statusWord(row.buyer_payment_status) === 'partially_paid' &&
     saleBalanceDueCents(row.total_cents, row.amount_paid_cents, creditApplied) === 0;
   const status = isCovered ? 'completed' : normalizeTransactionPaymentStatus(row.buyer_payment_status);
-  const isCancelled = status !== 'refunded' && normalizeTransactionPaymentStatus(row.lifecycle_status) === 'cancelled';
+  const isCancelled = status !== 'refunded' && CALLED_OFF.includes(row.lifecycle_status);
   return {
     paymentStatus: isCancelled ? ('cancelled' as const) : status,
     buyerPaymentStatus: isCancelled ? 'cancelled' : row.buyer_payment_status,

@@ -6,6 +6,7 @@ import type { LocalDb } from '#db/types.ts';
 import { attempt } from '#lib/attempt.ts';
 import { formatCurrency } from '#lib/money.ts';
 import { nowIso } from '#lib/time.ts';
+import { CALLED_OFF } from '#lib/trade/called-off.ts';
 import { returnClearedDebtId, returnCreditTakenBackId } from '#lib/trade/ledger-ids.ts';
 import { formatShortOrderReference } from '#lib/trade/order-reference.ts';
 import { methodFacts } from '#lib/trade/payment-methods.ts';
@@ -64,7 +65,7 @@ export async function compensateRejectedReturn(returnId: string, code = 'OVER_RE
   const undo = async (db: LocalDb) => {
     liftOfflineReadOnly(db);
     const row = await getRow('transactions', returnId, db);
-    if (!row || asRecord(row.metadata).type !== 'return' || row.payment_status === 'cancelled') return null;
+    if (!row || asRecord(row.metadata).type !== 'return' || CALLED_OFF.includes(row.payment_status)) return null;
     await moveReturnStock(db, row, 'undo');
     const why = `Compensate rejected return ${row.id}`;
     await takeStoreCreditBack(db, row, why);

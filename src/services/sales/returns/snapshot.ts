@@ -1,5 +1,6 @@
 // A sale as the rules of returns read it, from a record or a row, and whether it may take a return at all.
 import { wholeCents } from '#lib/money.ts';
+import { CALLED_OFF } from '#lib/trade/called-off.ts';
 import { asRecords, firstNumber, firstText, isRecord, statusWord } from '#lib/values.ts';
 import type { ReturnCode } from './codes.ts';
 
@@ -60,7 +61,6 @@ export function normalizeSaleSnapshot(value: unknown) {
 
 export type SaleSnapshot = ReturnType<typeof normalizeSaleSnapshot>;
 
-const VOID = ['cancelled', 'canceled', 'voided', 'void'];
 const PAID = [
   'completed',
   'paid',
@@ -88,7 +88,7 @@ export function evaluateReturnEligibility(value: unknown, { requireLines = true 
   if (!sale.id) return refuse('SALE_NOT_FOUND', 'Original sale not found');
   const payment = statusWord(sale.buyerPaymentStatus, sale.paymentStatus);
   const stage = statusWord(sale.fulfillmentStatus);
-  if (VOID.includes(payment)) return refuse('SALE_VOIDED', 'Cannot return items from a voided sale');
+  if (CALLED_OFF.includes(payment)) return refuse('SALE_VOIDED', 'Cannot return items from a voided sale');
   if (payment === 'refunded') return refuse('SALE_FULLY_REFUNDED', 'This sale has already been fully returned');
   const isPaid = sale.buyerPaid || PAID.includes(payment);
   if (stage ? !HANDED_OVER.includes(stage) : !isPaid)

@@ -1,5 +1,6 @@
 // A return is a transaction of its own. These conditions call the table `t`.
 import { jsonOrEmpty } from '#db/json-sql.ts';
+import { CALLED_OFF } from '#lib/trade/called-off.ts';
 
 export const IS_RETURN = `${jsonOrEmpty('t.metadata')} ->> 'type' IS 'return'`;
 
@@ -9,12 +10,15 @@ export const CLEARED_DEBT_CENTS = `COALESCE(${jsonOrEmpty('t.metadata')} ->> 'ou
 export const IS_REFUSED_RETURN = `instr(COALESCE(t.notes, ''), '[rejected:') > 0`;
 
 /** Cancelled here, or refused by the cloud. */
-export const IS_CALLED_OFF = `(t.payment_status IS 'cancelled' OR ${IS_REFUSED_RETURN})`;
+export const IS_CALLED_OFF = `(${CALLED_OFF.sql('t.payment_status')} OR ${IS_REFUSED_RETURN})`;
 
-/** A void gives back what earlier returns left, so those returns leave the figures with their sale. */
+/**
+ * A void gives back what earlier returns left, so those returns leave the figures with their sale. An order that was
+ * cancelled here is still paid until the cloud has heard of it: only its stage tells.
+ */
 export const RETURN_IS_UNDONE = `(${IS_CALLED_OFF} OR EXISTS (SELECT 1 FROM transactions sold
   WHERE sold.id = COALESCE(t.payment_ref, ${jsonOrEmpty('t.metadata')} ->> 'originalTransactionId')
-    AND sold.payment_status = 'cancelled'))`;
+    AND (${CALLED_OFF.sql('sold.payment_status')} OR ${CALLED_OFF.sql(`${jsonOrEmpty('sold.metadata')} ->> 'fulfillmentStatus'`)})))`;
 
 export const IS_STANDING_RETURN = `t.deleted_at IS NULL AND ${IS_RETURN} AND NOT ${IS_CALLED_OFF}`;
 

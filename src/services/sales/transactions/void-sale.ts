@@ -2,6 +2,7 @@ import { updateRow } from '#db/rows.ts';
 import { withDbTransaction } from '#db/transaction.ts';
 import type { LocalDb } from '#db/types.ts';
 import { nowIso } from '#lib/time.ts';
+import { CALLED_OFF } from '#lib/trade/called-off.ts';
 import { voidedNotes } from '#lib/trade/order-notes.ts';
 import { asRecord } from '#lib/values.ts';
 import { assertCanMutateOffline } from '#services/auth/session/offline-read-only.ts';
@@ -24,7 +25,7 @@ export function voidTransaction(
       await assertCanMutateOffline(db);
       const sale = await getTransaction(id, db);
       if (!sale) throw new Error('Transaction not found');
-      if (sale.payment_status === 'cancelled') throw new Error('Transaction already voided');
+      if (CALLED_OFF.includes(sale.payment_status)) throw new Error('Transaction already voided');
 
       const notes = voidedNotes(sale.notes, reason);
       const at = nowIso();

@@ -3,9 +3,9 @@ import { getRow, updateRow } from '#db/rows.ts';
 import type { Row } from '#db/schema/index.ts';
 import type { LocalDb } from '#db/types.ts';
 import { parseTimeMs } from '#lib/time.ts';
+import { UNDONE } from '#lib/trade/called-off.ts';
 import { PAYMENT_STATUS_WORDS } from '#lib/trade/payment-status.ts';
 import { asRecord, firstText, type JsonRecord, statusWord } from '#lib/values.ts';
-import { UNDONE_LIFECYCLES } from '#services/sales/projection/stages.ts';
 import { isSalesNativeOplogCapable } from '#services/sales/sync-capabilities.ts';
 import { carriedColumns } from './handling.ts';
 
@@ -63,7 +63,7 @@ function stageColumns(sale: Row<'sales'>, stage: string | null): Partial<Row<'sa
 /** These are guesses at the cloud's sale. They never replace it, since the feed does not write a version twice. */
 async function followInSale(db: LocalDb, id: string, sent: JsonRecord, at: string): Promise<void> {
   const sale = await getRow('sales', id, db);
-  if (!sale || UNDONE_LIFECYCLES.includes(sale.lifecycle_status)) return;
+  if (!sale || UNDONE.includes(sale.lifecycle_status)) return;
   const isTheClouds = asRecord(sale.source).local_backfill !== true;
   const isUpToDate = (parseTimeMs(sale.updated_at) ?? 0) >= (parseTimeMs(at) ?? Infinity);
   if (isTheClouds && (isUpToDate || isSalesNativeOplogCapable())) return;

@@ -1,10 +1,10 @@
 import { withLocalDb } from '#db/connection.ts';
 import { listOf, SQL_LIST } from '#db/json-sql.ts';
-import { statusWord } from '#lib/values.ts';
 import { isCodPaymentMethodName } from '#services/customers/collecting/cod-rules.ts';
 import { codCollectCapCentsBySale, codDeliveryRemainingCentsBySale } from '../../allocations/open-amounts.ts';
 import { salesService } from '../../records/sales-service.ts';
 import type { SalesDetail, SalesRecord } from '../../records/types.ts';
+import { isOrderCalledOff } from '../order-desk.ts';
 import { buildTicket, type TicketOrderRow } from './build-ticket.ts';
 import type { FulfilmentTicket, TicketViewer } from './types.ts';
 
@@ -63,7 +63,6 @@ export async function loadFulfilmentQueue(query: {
 /** Null for a sale that is not here, cancelled or voided. */
 export async function loadFulfilmentTicket(query: { storeId: string; saleId: string; viewer: TicketViewer }) {
   const detail = await salesService.getSaleDetail(query.storeId, query.saleId);
-  if (!detail || statusWord(detail.fulfillmentStatus) === 'cancelled' || detail.paymentStatus === 'cancelled')
-    return null;
+  if (!detail || isOrderCalledOff(detail)) return null;
   return (await ticketsOf([detail], [detail], query.viewer))[0] ?? null;
 }

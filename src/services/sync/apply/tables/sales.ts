@@ -1,7 +1,8 @@
 import { listOf, SQL_LIST } from '#db/json-sql.ts';
 import type { LocalDb } from '#db/types.ts';
+import { UNDONE } from '#lib/trade/called-off.ts';
 import { asRecord, firstNumber, firstText, type JsonRecord, statusWord, sumBy } from '#lib/values.ts';
-import { lifecycleOfStage, SQL_SALE_IS_UNDONE } from '#services/sales/projection/stages.ts';
+import { lifecycleOfStage } from '#services/sales/projection/stages.ts';
 import { resolveIncomingSaleFulfillmentStatus, shouldSkipSaleApply } from '#services/sales/server-sale-rules.ts';
 import { visitIdFromLedgerRow } from '#services/sales/visit-id.ts';
 import { type Applier, type ApplyContext, mirror } from '../applier.ts';
@@ -49,7 +50,7 @@ function mirrorFulfillmentIntoSales(db: LocalDb, transactions: Rows, now: string
       : [];
   });
   const sql = `UPDATE sales SET fulfillment_status = ?1, lifecycle_status = COALESCE(?2, lifecycle_status), updated_at = ?3
-    WHERE id = ?4 AND NOT ${SQL_SALE_IS_UNDONE} AND lower(trim(COALESCE(fulfillment_status, ''))) <> lower(?1)`;
+    WHERE id = ?4 AND NOT ${UNDONE.sql('lifecycle_status')} AND lower(trim(COALESCE(fulfillment_status, ''))) <> lower(?1)`;
   return runForEach(db, sql, staged, ['stage', 'lifecycle', 'at', 'id']);
 }
 
