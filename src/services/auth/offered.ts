@@ -1,5 +1,4 @@
 // Offered to callers to come: who may do what, and what a till remembers of a sign-in.
-
 import { withLocalDb } from '#db/connection.ts';
 import type { LocalDb } from '#db/types.ts';
 import { attempt } from '#lib/attempt.ts';

@@ -1,5 +1,4 @@
 // Offered to callers to come: totals, texts and slips of Bayloft's papers.
-
 import { roundQuantity } from '#lib/quantity.ts';
 import { sumBy } from '#lib/values.ts';
 import { type CountVariance, countVarianceFeedback } from './count-lines.ts';

@@ -1,5 +1,4 @@
 // Offered to callers to come: prices and units of one product, its category, and texts of the catalog's screens.
-
 import type { LocalDb } from '#db/types.ts';
 import { attempt } from '#lib/attempt.ts';
 import { firstNumber } from '#lib/values.ts';
@@ -11,7 +10,6 @@ import { listVisibleImageUrls } from './images/visible-images.ts';
 import { bookPriceKey } from './price-book.ts';
 import { classifyProductSaveError } from './products/save-errors.ts';
 import { findSellableUom, type SellableUom, sellableUomList } from './sellable-units.ts';
-import type { queryInventoryGridStats } from './stock/inventory-grid.ts';
 import { listLowStockAlerts } from './stock/stock-alerts.ts';
 import {
   fetchChannelLeaves,
@@ -134,8 +132,6 @@ export const parseBulkProductsCsv = (text: string): BulkParseResult => parseBulk
 
 export const parseBulkProductsFile = (bytes: Uint8Array): BulkParseResult =>
   parseBulkProductsCsv(readBulkFileText(bytes));
-
-export type InventoryGridStats = Awaited<ReturnType<typeof queryInventoryGridStats>>;
 
 /** Only products that were given a threshold of their own. */
 export const getLowStockProducts = async (storeId: string) =>

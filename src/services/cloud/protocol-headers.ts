@@ -1,7 +1,6 @@
 /** The highest store protocol that this build understands. */
 export const CURRENT_MAX_STORE_PROTOCOL_VERSION = 1;
-/** @public */
-export const STORE_PROTOCOL_HEADER = 'X-Max-Store-Protocol-Version';
+const STORE_PROTOCOL_HEADER = 'X-Max-Store-Protocol-Version';
 export const STOCK_AUTHORITY_CAPABILITY = 'balances_v1';
 
 export const buildStoreProtocolHeaders = (headers?: Record<string, string>): Record<string, string> => ({

@@ -1,4 +1,3 @@
-import { asRecord } from '#lib/values.ts';
 import { openQuickFixAssistant } from '#stores/quick-fix-store.ts';
 
 /** What the cloud may ask of a device, the most urgent first. Each is also a kind of quick fix. */
@@ -16,21 +15,17 @@ export type RecommendedAction = DeviceAction | 'none';
 export const mapDeviceActionToQuickFixKind = (action: unknown): DeviceAction | null =>
   DEVICE_ACTIONS.find((known) => known === action) ?? null;
 
-interface QuickFixOptions {
+export interface QuickFixOptions {
   /** An automatic opening stays away once the user has dismissed one. */
   auto?: boolean;
   fallback?: DeviceAction;
 }
 
-function openFor(action: unknown, { auto = true, fallback }: QuickFixOptions = {}): boolean {
-  const kind = mapDeviceActionToQuickFixKind(action) ?? fallback;
+export function openRecommendedQuickFix(
+  report: { recommended_action?: unknown },
+  { auto = true, fallback }: QuickFixOptions = {},
+): boolean {
+  const kind = mapDeviceActionToQuickFixKind(report.recommended_action) ?? fallback;
   if (kind) openQuickFixAssistant(kind, { auto });
   return kind !== undefined;
 }
-
-/** Opens the assistant for the `device_action` of an answer; false when it names none. @public */
-export const promptProtocolQuickFixIfNeeded = (reply: unknown, options?: QuickFixOptions): boolean =>
-  openFor(asRecord(reply).device_action, options);
-
-export const openRecommendedQuickFix = (report: { recommended_action?: string }, options?: QuickFixOptions): boolean =>
-  openFor(report.recommended_action, options);

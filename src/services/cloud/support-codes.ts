@@ -20,9 +20,3 @@ export function withSupportCode(message: string, code: LoginSupportCode, details
   const text = `${message} If this keeps happening, tell support: ${code}.`;
   return detailsLine ? `${text}\n\nSupport details: ${detailsLine}` : text;
 }
-
-/** @public */
-export const SERVER_UNREACHABLE_USER_MESSAGE = withSupportCode(
-  "Your internet looks fine, but our servers aren't responding right now. Please try again in a few minutes.",
-  'SERVICE_DOWN',
-);

@@ -1,5 +1,4 @@
 // Offered to callers to come: where an outlet's stock may lie, and how a packed quantity is edited.
-
 import { withLocalDb } from '#db/connection.ts';
 import type { Row } from '#db/schema/index.ts';
 import type { LocalDb } from '#db/types.ts';

@@ -7,14 +7,9 @@ export const OUTLET_PICKER_HREF = '/(auth)/store-selection';
 export const SWITCH_STORE_HREF = '/switch-store';
 
 export const MERCHANT_HOME_ROLES: readonly string[] = ['owner', 'admin'];
-export const TILL_ROLES: readonly string[] = ['cashier', 'storekeeper'];
-
 type Role = string | null | undefined;
 
 export const isMerchantHomeRole = (role: Role): boolean => MERCHANT_HOME_ROLES.includes(role ?? '');
-/** @public */
-export const isTillRole = (role: Role): boolean => TILL_ROLES.includes(role ?? '');
-
 export const resolveNoOutletLanding = (role: Role): Path =>
   !role || isMerchantHomeRole(role) ? CONTROL_CENTRE_HOME_HREF : OUTLET_PICKER_HREF;
 

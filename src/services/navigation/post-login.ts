@@ -44,10 +44,6 @@ export const toStoreMembershipSummaries = (rows: readonly StoreRow[]): StoreMemb
     target: row.target ?? null,
   }));
 
-/** @public */
-export const groupStoresByMerchant = <Store extends { merchantId?: Text }>(stores: readonly Store[]) =>
-  Map.groupBy(stores, (store) => store.merchantId || null);
-
 const merchantIdsOf = (stores: readonly { merchantId?: Text }[]) => [
   ...new Set(stores.flatMap((store) => store.merchantId || [])),
 ];

@@ -1,4 +1,3 @@
-import { firstText } from '#lib/values.ts';
 import { getStoreMembershipRole } from '#services/auth/permissions/membership-role.ts';
 import type { WorkspaceMode } from '#stores/workspace-mode-store.ts';
 
@@ -12,10 +11,6 @@ interface ModeInput {
 }
 
 export const workspaceModeForMemberRole = (role: Text): WorkspaceMode => (role === 'agent' ? 'field' : 'till');
-
-/** @public */
-export const resolveWorkspaceJobRole = (memberRole: Text, membershipRole: Text): string | null =>
-  firstText(memberRole?.trim(), membershipRole?.trim());
 
 export async function loadWorkspaceJobRole(input: { memberRole?: Text; storeId: Text; userId: Text }) {
   const { memberRole, storeId, userId } = input;

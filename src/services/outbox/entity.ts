@@ -26,3 +26,7 @@ export const isOfStore =
   (storeId: string) =>
   ({ payload }: { payload: unknown }): boolean =>
     payloadStoreId(asRecord(payload)) === storeId;
+
+/** The outbox names a sale by its id, or by its outlet and its id. */
+export const saleMirrorEntityIds = (saleId: string, storeId?: string | null): string[] =>
+  storeId && storeId !== saleId ? [saleId, `${storeId}:${saleId}`] : [saleId];

@@ -13,14 +13,13 @@ import { saveOutboxAuthorToken } from './author-token.ts';
 import { compactDuplicateOrderUpdates } from './compaction.ts';
 import { enqueue } from './enqueue.ts';
 import { outboxHooks } from './hooks.ts';
+import { enqueueStoreSettingsSync, hasPendingLocalSaleOnDb } from './offered.ts';
 import { markAllocationParentMissing } from './parent-wait.ts';
-import { hasPendingLocalSaleOnDb } from './pending-sale.ts';
 import { healLocalPlaceholderIds, uuidForLocalPlaceholder } from './placeholder-ids.ts';
 import { purgeSynced } from './purge.ts';
 import { countOpenQueueForStore, getPending, listOpenQueueItems } from './queries.ts';
 import { escalateExhaustedPushRows, reclaimServerFaultRows, reclaimStuckProcessing } from './reclaim.ts';
 import { isLocalSchemaFaultStuck, reclaimLocalSchemaFaultRows } from './schema-faults.ts';
-import { enqueueStoreSettingsSync } from './store-settings.ts';
 import { getSummary } from './summary.ts';
 import type { OutboxRow } from './types.ts';
 

@@ -19,7 +19,6 @@ export function startSchedule(tick: () => void): void {
   running = { tick, timer: setInterval(tick, intervalMs) };
 }
 
-/** @public */
 export function updateBackgroundSyncInterval(minutes: number): void {
   const next = Math.max(MIN_INTERVAL_MS, Math.floor(minutes * MINUTE_MS));
   if (next === intervalMs || !Number.isFinite(next)) return;

@@ -1,8 +1,6 @@
 // A push can fail because the cloud's own database failed. That is no fault of the change: it is sent again for ever.
 import { MINUTE_MS } from '#lib/time.ts';
 
-/** @public */
-export const SERVER_FAULT_RETRY_REASON = 'server_fault';
 export const SERVER_FAULT_COOLDOWN_MS = 10 * MINUTE_MS;
 
 const SCHEMA_CODES = ['42P08', '42703', '42P01', '42804', '42883'];

@@ -24,12 +24,6 @@ type OpenCounts = Pick<SyncQueueSummary, 'pending' | 'processing' | 'failed'>;
 
 export const openRowCount = ({ pending, processing, failed }: OpenCounts): number => pending + processing + failed;
 
-/** @public */
-export function buildSyncQueueDisplayCounts(summary: OpenCounts & Pick<SyncQueueSummary, 'needsReview'>) {
-  const { pending, processing, failed, needsReview } = summary;
-  return { pending, processing, failed, needsReview, openOutbound: openRowCount(summary) };
-}
-
 /** Sets the health record's counts from the outbox, which is also how its failure count comes down again. */
 export async function publishQueueSummaryToEvents(): Promise<void> {
   const { pending, processing, failed, needsReview } = await getSummary();

@@ -63,7 +63,6 @@ export function requestSync(db?: LocalDb): void {
   });
 }
 
-/** @public */
 export function getWindowSyncDiagnostics() {
   const at = lastForegroundSyncAt;
   return {

@@ -9,8 +9,9 @@ import { useTestDatabase } from '#tests/database.ts';
 import { resetDevice } from '#tests/device.ts';
 import { resetSession, signInAs } from '#tests/session.ts';
 import { createStore } from './create-store.ts';
-import { getAuthorizedDevices, getLocalStore, getStore, listCachedStores } from './directory.ts';
-import { joinByInvitation, joinStoreByCode } from './join-store.ts';
+import { getLocalStore, getStore, listCachedStores } from './directory.ts';
+import { joinByInvitation } from './join-store.ts';
+import { getAuthorizedDevices, joinStoreByCode } from './offered.ts';
 
 useTestDatabase();
 const cloud = useTestCloud();

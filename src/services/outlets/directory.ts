@@ -3,12 +3,11 @@ import { withLocalDb } from '#db/connection.ts';
 import { getRow } from '#db/rows.ts';
 import type { Row } from '#db/schema/index.ts';
 import { normalizeStoreTargets, type StoreTarget } from '#lib/trade/store-targets.ts';
-import { asRecord, asRecords, firstText, isFlagOn, type JsonRecord, parseJson } from '#lib/values.ts';
+import { firstText, isFlagOn, type JsonRecord, parseJson } from '#lib/values.ts';
 import { secureStorage } from '#platform/secure-storage.ts';
 import { SQL_MAY_WORK } from '#services/auth/passcodes/local-users.ts';
 import { requireToken } from '#services/auth/session/require-token.ts';
 import { apiClient } from '#services/cloud/api-client.ts';
-import { hasApiStatus } from '#services/cloud/api-error.ts';
 import { apiPath } from '#services/cloud/api-request.ts';
 import { type BootstrapMetadata, getBootstrapMetadata } from '#services/cloud/bootstrap-metadata.ts';
 
@@ -78,14 +77,4 @@ export async function getStore(storeId: string, { skipSessionInvalidation = fals
   const store = await apiClient.get<CloudStore>(apiPath`/stores/${storeId}`, undefined, { skipSessionInvalidation });
   const sent: unknown = store.target;
   return { ...store, target: normalizeStoreTargets(typeof sent === 'string' ? (parseJson(sent) ?? ['b2c']) : sent) };
-}
-
-export async function getAuthorizedDevices(storeId: string): Promise<JsonRecord[]> {
-  await requireToken();
-  try {
-    return asRecords(asRecord(await apiClient.get(apiPath`/stores/${storeId}/devices`)).devices);
-  } catch (error) {
-    if (hasApiStatus(error, 404)) return [];
-    throw error;
-  }
 }

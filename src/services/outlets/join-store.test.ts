@@ -1,7 +1,7 @@
 import { expect, test } from 'vitest';
 import { resetDevice } from '#tests/device.ts';
 import { pretendSignedIn } from '#tests/session.ts';
-import { joinStoreByCode } from './join-store.ts';
+import { joinStoreByCode } from './offered.ts';
 
 test.each([
   [' 233 101gh ', '246802', '233-101-GH'],

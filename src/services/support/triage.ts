@@ -190,6 +190,3 @@ export function buildDiagnosticTriage(input: DiagnosticTriageInput) {
     counts: { pending, processing, failed, needsReview, unconfirmedOrphans },
   };
 }
-
-/** @public */
-export type DiagnosticTriage = ReturnType<typeof buildDiagnosticTriage>;

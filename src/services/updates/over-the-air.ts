@@ -26,7 +26,7 @@ const NO_UPDATE: UpdateCheckResult = { updateAvailable: false, currentVersion: A
 const found = createSignal<UpdateCheckResult>(TAG);
 let isChecking = false;
 
-function enabledClient() {
+export function enabledClient() {
   const client = getNativePlatform()?.overTheAir;
   return client?.isEnabled ? client : null;
 }
@@ -105,21 +105,6 @@ export async function reloadApp(): Promise<void> {
     console.error(`${TAG} Could not reload:`, error);
     throw error;
   }
-}
-
-/** @public */
-export function getCurrentUpdateInfo() {
-  const { isEmergencyLaunch = false, manifest = null } = getNativePlatform()?.overTheAir ?? {};
-  return { isAvailable: isUpdatesEnabled(), currentVersion: APP_VERSION, isEmergencyLaunch, manifest };
-}
-
-/** @public */
-export function getUpdateStatusMessage(): string {
-  const client = enabledClient();
-  if (!client) return 'Running in development mode';
-  return client.isEmergencyLaunch
-    ? 'Emergency launch mode - Updates unavailable'
-    : `Version ${APP_VERSION} - Up to date`;
 }
 
 export function formatUpdateSize(bytes?: number | null): string {

@@ -16,9 +16,6 @@ export interface OpenPayoutRow extends HoldStatus {
 
 export const NO_PAYOUT_SOURCE_ERRORS = { activity: false, goods: false, collect: false };
 
-/** @public */
-export type PayoutSourceErrors = typeof NO_PAYOUT_SOURCE_ERRORS;
-
 export function summarizePayoutMoney(money: {
   paidTransferCents: readonly number[];
   openRows: readonly OpenPayoutRow[];

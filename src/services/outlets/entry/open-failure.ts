@@ -11,7 +11,3 @@ export function outletOpenFailure(error: unknown): { message: string; isBusy: bo
   if (isDbBusyError(error)) return { message: OUTLET_OPEN_BUSY_HINT, isBusy: true };
   return { message: error instanceof Error ? error.message : 'Could not open outlet', isBusy: false };
 }
-
-/** A failure never forces a full download: only the user can ask for one. @public */
-export const shouldForceOutletDownload = (options: { userRequestedRefresh?: unknown } = {}): boolean =>
-  options.userRequestedRefresh === true;

@@ -13,8 +13,7 @@ import { API_ERROR_REASON, ApiError, hasApiStatus } from '#services/cloud/api-er
 import { apiPath } from '#services/cloud/api-request.ts';
 import { checked, flag, listOf, numeric, numericOrNull, textOrNull } from '#services/cloud/reply.ts';
 import { summarizeLinkedLedger } from '#services/customers/collecting/covered-amounts.ts';
-import { SALE_ENTITY_TYPES } from '#services/outbox/entity.ts';
-import { saleMirrorEntityIds } from '#services/outbox/pending-sale.ts';
+import { SALE_ENTITY_TYPES, saleMirrorEntityIds } from '#services/outbox/entity.ts';
 import { hasOpenOutbox } from '#services/outbox/queries.ts';
 import { requestSync } from '#services/outbox/triggers.ts';
 import { readSaleAccount } from '../allocations/linked-ledger.ts';

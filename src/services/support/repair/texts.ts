@@ -36,7 +36,6 @@ const WORDS = {
 
 export const getRecoveryRuntime = (): RecoveryRuntime => (getNativePlatform() ? 'native' : getRuntimeTarget());
 
-/** @public */
 export const getRecoveryRuntimeLabel = (runtime = getRecoveryRuntime()): string => WORDS[runtime].label;
 
 export const getQuickFixFooterHint = (runtime = getRecoveryRuntime()): string | null => WORDS[runtime].hint;
@@ -45,7 +44,8 @@ export const updateStillNeeded = (): string =>
   `This device still needs an app update. ${WORDS[getRecoveryRuntime()].byHand}`;
 
 export function getQuickFixBody(kind: QuickFixKind, runtime: RecoveryRuntime): string {
-  const { label, place, update } = WORDS[runtime];
+  const label = getRecoveryRuntimeLabel(runtime);
+  const { place, update } = WORDS[runtime];
   const repair = `Unsent work is backed up first, then the data on ${place} is cleared and the outlet is downloaded again.`;
   const bodies: Record<QuickFixKind, string> = {
     manual: `This checks the ${label} against the cloud and fixes what is out of step. Unsent work is backed up first.`,

@@ -1,7 +1,7 @@
 import { beforeEach, expect, onTestFinished, test } from 'vitest';
 import { MIRRORED_ENSURES_SHAPE_VERSION } from '#db/schema/shape.ts';
 import { MINUTE_MS, setClock } from '#lib/time.ts';
-import { getLocalStoreProtocolVersion } from '#services/cloud/store-protocol.ts';
+import { getLocalStoreProtocolVersion } from '#services/cloud/offered.ts';
 import { getOutboxAuthorToken } from '#services/outbox/author-token.ts';
 import { useAuthStore } from '#stores/auth-store.ts';
 import { useQuickFixStore } from '#stores/quick-fix-store.ts';

@@ -2,11 +2,10 @@
 import type { LocalDb } from '#db/types.ts';
 import { attempt } from '#lib/attempt.ts';
 import { asRecord, firstNumber, firstText } from '#lib/values.ts';
-import { payloadStoreId, queueRecordId } from '#services/outbox/entity.ts';
+import { payloadStoreId, queueRecordId, saleMirrorEntityIds } from '#services/outbox/entity.ts';
 import { outboxHooks } from '#services/outbox/hooks.ts';
 import { markFailed, markServerWins, patchOutboxRows, withOutboxWrite } from '#services/outbox/marks.ts';
 import { markAllocationParentMissing } from '#services/outbox/parent-wait.ts';
-import { saleMirrorEntityIds } from '#services/outbox/pending-sale.ts';
 import { healLocalPlaceholderIds } from '#services/outbox/placeholder-ids.ts';
 import { hasOpenOutbox } from '#services/outbox/queries.ts';
 import { MAX_PUSH_ATTEMPTS } from '#services/outbox/rules.ts';

@@ -1,10 +1,41 @@
+// Offered to callers to come: what waits in the outbox, and sending an outlet's settings through it.
 import { getRow } from '#db/rows.ts';
 import type { LocalDb } from '#db/types.ts';
 import { DEFAULT_LOW_STOCK_THRESHOLD } from '#lib/trade/stock-status.ts';
 import { firstNumber, isFlagOn, parseJson } from '#lib/values.ts';
 import { enqueue } from './enqueue.ts';
+import { SALE_ENTITY_TYPES, saleMirrorEntityIds } from './entity.ts';
 import { withOutboxWrite } from './marks.ts';
+import { hasOpenOutbox } from './queries.ts';
+import { openRowCount } from './summary.ts';
 import { requestSync } from './triggers.ts';
+import type { SyncQueueSummary } from './types.ts';
+
+export function buildSyncQueueDisplayCounts(summary: Omit<SyncQueueSummary, 'synced' | 'total'>) {
+  const { pending, processing, failed, needsReview } = summary;
+  return { pending, processing, failed, needsReview, openOutbound: openRowCount(summary) };
+}
+
+export const SERVER_FAULT_RETRY_REASON = 'server_fault';
+
+/** Does this device hold a change of the sale that is still unsent? */
+export async function hasPendingLocalSaleMirror(
+  sale: { id?: string | null; storeId?: string | null; uploadIntent?: unknown },
+  db?: LocalDb,
+): Promise<boolean> {
+  if (!sale.id) return false;
+  return (
+    isFlagOn(sale.uploadIntent) || hasOpenOutbox(SALE_ENTITY_TYPES, saleMirrorEntityIds(sale.id, sale.storeId), db)
+  );
+}
+
+export async function hasPendingLocalSaleOnDb(db: LocalDb, id: string, storeId?: string | null): Promise<boolean> {
+  const local = await db.first<{ upload_intent: number; store_id: string }>(
+    'SELECT upload_intent, store_id FROM transactions WHERE id = ?',
+    [id],
+  );
+  return hasPendingLocalSaleMirror({ id, storeId: storeId ?? local?.store_id, uploadIntent: local?.upload_intent }, db);
+}
 
 const structured = (text: string | null): unknown => {
   const parsed = parseJson(text);
@@ -49,3 +80,7 @@ export function enqueueStoreSettingsSync(storeId: string, db?: LocalDb): Promise
     requestSync(db);
   }, db);
 }
+
+export { updateBackgroundSyncInterval } from './schedule.ts';
+
+export { getWindowSyncDiagnostics } from './triggers.ts';

@@ -1,6 +1,20 @@
+// Offered to callers to come: the outlet and the job that a user works in.
 import { getRow } from '#db/rows.ts';
 import { attempt } from '#lib/attempt.ts';
+import { firstText } from '#lib/values.ts';
 import { secureStorage } from '#platform/secure-storage.ts';
+
+type Text = string | null | undefined;
+
+export const TILL_ROLES: readonly string[] = ['cashier', 'storekeeper'];
+
+export const isTillRole = (role: Text): boolean => TILL_ROLES.includes(role ?? '');
+
+export const groupStoresByMerchant = <Store extends { merchantId?: Text }>(stores: readonly Store[]) =>
+  Map.groupBy(stores, (store) => store.merchantId || null);
+
+export const resolveWorkspaceJobRole = (memberRole: Text, membershipRole: Text): string | null =>
+  firstText(memberRole?.trim(), membershipRole?.trim());
 
 const FAILED = '[ActiveOutlet] Lookup failed';
 
