@@ -11,7 +11,7 @@ import styles from './library.module.css';
 import { numberOf, textOf } from './library-cells.ts';
 import { libraryColumns } from './library-columns.tsx';
 import { libraryFrame } from './library-frame.tsx';
-import { CC_ARTIFACT_META } from './library-reports.ts';
+import { aboutReport } from './library-reports.ts';
 import { MixTrack, RankedBars } from './ranked-bars.tsx';
 import { type LibraryReportState, useMerchantCcReport } from './use-library-report.ts';
 
@@ -80,7 +80,7 @@ export function MerchantCommandScreen() {
     <ReportFrame<JsonRecord>
       {...libraryFrame(report)}
       title="Command dashboard"
-      subtitle={CC_ARTIFACT_META.command_dashboard?.description}
+      subtitle={aboutReport('command_dashboard').description}
       onBack={onBack}
       tintedKpis
       kpis={data ? tilesOf(data, report, colorAt) : []}
@@ -96,7 +96,7 @@ export function MerchantCommandScreen() {
       }}
       tableTitle="Days"
       tableHint={data?.coverage?.label ?? undefined}
-      columns={libraryColumns('daily_summary', data?.totals ?? {}, currency, money)
+      columns={libraryColumns('daily_summary', report)
         .slice(0, 4)
         .map(({ sortable, ...column }) => column)}
       rows={rows}
@@ -149,18 +149,16 @@ export function MerchantCommandScreen() {
       <Section title="Look closer">
         <Grid min={240} gap="sm">
           {NEXT_REPORTS.map((id) => {
-            const meta = CC_ARTIFACT_META[id];
+            const { icon, title } = aboutReport(id);
             return (
-              meta && (
-                <Card key={id} padded={false}>
-                  <ListRow
-                    leading={<Icon name={meta.icon} />}
-                    title={meta.title}
-                    showChevron
-                    onPress={() => router.push({ pathname: '/merchant/reports/[id]', params: { id } })}
-                  />
-                </Card>
-              )
+              <Card key={id} padded={false}>
+                <ListRow
+                  leading={icon && <Icon name={icon} />}
+                  title={title}
+                  showChevron
+                  onPress={() => router.push({ pathname: '/merchant/reports/[id]', params: { id } })}
+                />
+              </Card>
             );
           })}
         </Grid>

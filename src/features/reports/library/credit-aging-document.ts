@@ -5,7 +5,7 @@ import { cellText } from './library-cells.ts';
 const COLUMNS = Object.entries({
   customer_name: 'Customer',
   store_name: 'Outlet',
-  outstanding: 'Outstanding',
+  outstanding_cents: 'Outstanding',
   bucket: 'Bucket',
   unaged: 'Unaged',
   aging_method: 'Method',

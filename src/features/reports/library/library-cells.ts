@@ -1,27 +1,7 @@
-// How a field of a report's row reads in its cell.
-
-import { formatBusinessDate, isCalendarDay } from '#lib/calendar/index.ts';
+// How a field of a library report's row reads in its cell.
+import { formatBusinessMinute } from '#lib/calendar/index.ts';
 import { formatDwellSeconds } from '#lib/trade/field/visit-map.ts';
 import { firstNumber, type JsonRecord } from '#lib/values.ts';
-
-const MONEY_KEYS =
-  `outstanding moq avg_order tax_vat tax_nhil tax_getfund tax_other net amount net_merchandise average_ticket
-  estimated_value estimated_cost_value line_total net_sales discounts returns unit_cost cost received_cost estimated_cogs
-  van_sale collected booked`.split(/\s+/);
-
-const MONEY_FIELDS: Record<string, string> = {
-  ...Object.fromEntries(MONEY_KEYS.map((key) => [key, `${key}_cents`])),
-  unaged: 'unaged',
-  ordered_cost: 'total_cost_cents',
-};
-
-const FALLBACK_FIELDS: Record<string, string> = {
-  primary:
-    'customer_name institution_name category product name cashier_name agent_name batch_code status channel hour',
-  secondary: 'store_name product reference date',
-  meta: 'age_label status cycle_hours visit_count hold_reason',
-  aging_method: 'aging_method_label aging_method',
-};
 
 const ROW_KEY_FIELDS =
   `movement_id customer_id sale_id batch_id line_id transfer_id consignment_id cashier_id agent_id reason
@@ -33,8 +13,8 @@ const numbers = new Intl.NumberFormat('en', { maximumFractionDigits: 3 });
 export const numberOf = (value: unknown): number => firstNumber(value) ?? 0;
 
 export function textOf(value: unknown): string {
-  if (typeof value === 'number') return numbers.format(value);
-  return isCalendarDay(value) ? formatBusinessDate(value) : String(value ?? '');
+  if (typeof value === 'boolean') return value ? 'Yes' : 'No';
+  return typeof value === 'number' ? numbers.format(value) : formatBusinessMinute(String(value ?? ''));
 }
 
 /** The first of the fields that is neither absent, empty nor zero; else the last. */
@@ -43,32 +23,32 @@ function firstSet(row: JsonRecord, fields: string): string {
   return textOf(values.find(Boolean) ?? values.at(-1));
 }
 
-export const isMoneyKey = (key: string): boolean => key === 'basket' || key in MONEY_FIELDS;
+/** The basket is no field: it is reckoned from two others. */
+export const isMoneyField = (field: string): boolean => /_cents$|^unaged$|^basket$/.test(field);
 
-const isPercentKey = (key: string) => key.endsWith('_pct') || key === 'strike_rate';
+const isPercentField = (field: string) => /_pct$|^strike_rate$/.test(field);
 
-export const isFigureKey = (key: string): boolean =>
-  isMoneyKey(key) || isPercentKey(key) || /(quantity|_count|_days|_hours|_seconds|threshold)$/.test(key);
+export const isFigureField = (field: string, rows: readonly JsonRecord[]): boolean =>
+  isMoneyField(field) || isPercentField(field) || rows.some((row) => typeof row[field] === 'number');
 
-/** The field whose value a column shows. */
-export const fieldOfKey = (key: string): string => MONEY_FIELDS[key] ?? key;
+const isCostKnown = ({ cost_available, unit_cost_cents }: JsonRecord) =>
+  cost_available == null ? unit_cost_cents != null : cost_available === true;
 
 /** Null where the cell holds no amount. */
-export function cellCents(key: string, row: JsonRecord): number | null {
-  if (!isMoneyKey(key) || (key === 'unit_cost' && row.cost_available !== true)) return null;
-  if (key !== 'basket') return numberOf(row[fieldOfKey(key)]);
+export function cellCents(field: string, row: JsonRecord): number | null {
+  if (!isMoneyField(field) || (field === 'unit_cost_cents' && !isCostKnown(row))) return null;
+  if (field !== 'basket') return numberOf(row[field]);
   const visits = numberOf(row.visit_count);
   return visits > 0 ? Math.round(numberOf(row.net_merchandise_cents) / visits) : 0;
 }
 
-export function cellText(key: string, row: JsonRecord, money: (cents: number) => string): string {
-  const cents = cellCents(key, row);
+export function cellText(field: string, row: JsonRecord, money: (cents: number) => string): string {
+  const cents = cellCents(field, row);
   if (cents !== null) return money(cents);
-  if (key === 'unit_cost' || key === 'cost_available') return row.cost_available === true ? 'Yes' : 'Missing';
-  if (isPercentKey(key)) return row[key] == null ? 'n/a' : `${numberOf(row[key])}%`;
-  if (key === 'avg_dwell_seconds') return formatDwellSeconds(firstNumber(row[key]));
-  const fallbacks = FALLBACK_FIELDS[key];
-  return fallbacks ? firstSet(row, fallbacks) : textOf(row[key]);
+  if (field === 'unit_cost_cents' || field === 'cost_available') return isCostKnown(row) ? 'Yes' : 'Missing';
+  if (isPercentField(field)) return row[field] == null ? 'n/a' : `${numberOf(row[field])}%`;
+  if (field === 'avg_dwell_seconds') return formatDwellSeconds(firstNumber(row[field]));
+  return field === 'aging_method' ? firstSet(row, 'aging_method_label aging_method') : textOf(row[field]);
 }
 
 /** One key a row. Rows that are alike in every naming field, as two counts of one product, are told apart by their place. */

@@ -1,43 +1,43 @@
 import type { JsonRecord } from '#lib/values.ts';
 import type { ReportChartSpec } from '../frame/report-chart.tsx';
-import { numberOf } from './library-cells.ts';
+import { isMoneyField, numberOf, textOf } from './library-cells.ts';
 
-const CHARTED_REPORTS = ['category_sales', 'sales_by_hour', 'top_customers', 'outlet_compare'];
-const CHARTED_ROWS = 12;
-const HOURS_A_DAY = 24;
+interface Bars {
+  /** Of several fields, the first that a row has. */
+  labels: string;
+  values: string;
+  /** How many rows are charted; all without it. */
+  most?: number;
+  emptyLabel?: string;
+}
 
-function bars(unit: 'count' | 'cents', emptyLabel: string, pairs: [label: unknown, value: unknown][]): ReportChartSpec {
-  const points = pairs.map(([label, value]) => ({ label: String(label || 'Other'), value: numberOf(value) }));
-  const most = Math.max(...points.map(({ value }) => value));
-  const answer = points.find(({ value }) => value === most);
-  return {
-    kind: 'bar',
-    unit,
-    emptyLabel,
-    points: points.map((point) =>
-      point === answer ? { ...point, emphasis: true } : { ...point, color: 'var(--chart-rest)' },
-    ),
+export type ChartOfRows = (rows: readonly JsonRecord[]) => ReportChartSpec;
+
+/** The longest bar stands out. */
+export const barsOf =
+  ({ labels, values, most, emptyLabel = 'No values in this range' }: Bars): ChartOfRows =>
+  (rows) => {
+    const firstOf = (row: JsonRecord, fields: string) =>
+      row[fields.split(' ').find((field) => row[field] != null) ?? ''];
+    const points = rows.slice(0, most).map((row) => ({
+      label: textOf(firstOf(row, labels)) || 'Other',
+      value: numberOf(firstOf(row, values)),
+    }));
+    const longest = Math.max(...points.map(({ value }) => value));
+    const answer = points.find(({ value }) => value === longest);
+    return {
+      kind: 'bar',
+      unit: isMoneyField(values) ? 'cents' : 'count',
+      emptyLabel,
+      points: points.map((point) =>
+        point === answer ? { ...point, emphasis: true } : { ...point, color: 'var(--chart-rest)' },
+      ),
+    };
   };
-}
 
-export function libraryChart(reportId: string, rows: readonly JsonRecord[]): ReportChartSpec | undefined {
-  if (reportId === 'agent_no_sale_reasons') {
-    return bars(
-      'count',
-      'No no-sale visits in this range',
-      rows.map((row) => [row.reason_label || row.reason, row.visit_count]),
-    );
-  }
-  if (!CHARTED_REPORTS.includes(reportId)) return undefined;
-  return bars(
-    'cents',
-    'No values in this range',
-    rows
-      // Hours come in the order of the day: twelve of them would leave the evening out.
-      .slice(0, reportId === 'sales_by_hour' ? HOURS_A_DAY : CHARTED_ROWS)
-      .map((row) => [
-        row.category ?? row.hour ?? row.customer_name ?? row.store_name ?? row.name,
-        row.net_merchandise_cents ?? row.net_sales_cents ?? row.line_total_cents,
-      ]),
-  );
-}
+export const salesBars = (most = 12): ChartOfRows =>
+  barsOf({
+    labels: 'category hour customer_name store_name name',
+    values: 'net_merchandise_cents net_sales_cents line_total_cents',
+    most,
+  });

@@ -8,7 +8,7 @@ import {
 } from '#services/reports/library/merchant-catalog.ts';
 import { REPORT_LOCKED_MESSAGE } from '#services/reports/report-rights.ts';
 import type { IconName } from '#ui/index.ts';
-import { CC_ARTIFACT_META } from './library-reports.ts';
+import { aboutReport, CC_ARTIFACT_META } from './library-reports.ts';
 
 export interface LibraryEntry {
   id: string;
@@ -23,34 +23,32 @@ export interface LibraryEntry {
   unavailableReason: string | null;
 }
 
-const OUTLET_OPERATIONS = [
-  { id: 'agreed_prices', domain: 'finance', right: 'view_financial', href: '/merchant/reports/agreed-prices' },
-  { id: 'sold_outside_listing', domain: 'sales', right: 'view_staff', href: '/merchant/reports/sold-outside-listing' },
-] as const;
-
-const metaOf = (id: string) =>
-  CC_ARTIFACT_META[id] ?? { title: id, description: '', icon: 'document-text-outline' as const };
-
 export function libraryEntries(catalog: MerchantReportCatalog, can: PermissionCheck): LibraryEntry[] {
   const oneOutlet = `Choose 1 of ${catalog.outlets.length} outlets`;
   const listed = aggregateCcReportArtifacts(catalog).map((report): LibraryEntry => {
     const { id, enabled, included_count, total_count } = report;
-    const reach = id === 'fiscal_inbox' ? oneOutlet : `${included_count} of ${total_count} outlets`;
+    const { title = id, description = '', icon = 'document-text-outline', ofOneOutlet } = aboutReport(id);
+    const reach = ofOneOutlet ? oneOutlet : `${included_count} of ${total_count} outlets`;
     return {
-      ...metaOf(id),
       id,
-      title: report.title || metaOf(id).title,
+      title: report.title || title,
+      description,
+      icon,
       domain: report.domain || 'other',
       href: { pathname: '/merchant/reports/[id]', params: { id } },
       availabilityText: enabled ? reach : ccAvailabilityLabel(report),
       unavailableReason: ccUnavailableReason(report),
     };
   });
-  const ofOneOutlet = OUTLET_OPERATIONS.map(({ right, ...report }) => ({
-    ...metaOf(report.id),
-    ...report,
-    availabilityText: can('reports', right) ? oneOutlet : 'Permission required',
-    unavailableReason: can('reports', right) ? null : REPORT_LOCKED_MESSAGE,
-  }));
-  return [...listed, ...ofOneOutlet];
+  const withOwnPage = Object.entries(CC_ARTIFACT_META).flatMap(
+    ([id, { title, description, icon, page }]): LibraryEntry | [] => {
+      if (!page) return [];
+      const { domain, href, right } = page;
+      const standing = can('reports', right)
+        ? { availabilityText: oneOutlet, unavailableReason: null }
+        : { availabilityText: 'Permission required', unavailableReason: REPORT_LOCKED_MESSAGE };
+      return { id, title, description, icon, domain, href, ...standing };
+    },
+  );
+  return [...listed, ...withOwnPage];
 }

@@ -5,9 +5,9 @@ import { SECOND_MS } from '#lib/time.ts';
 import { Banner, FilterChip, Icon, type PageHeaderExportMenu, Row } from '#ui/index.ts';
 import { OutletScopeChip } from '../frame/report-controls.tsx';
 import { AUDIENCE_LABELS, CcReportFilters, CHANNEL_OPTIONS } from './library-filters.tsx';
+import { aboutReport } from './library-reports.ts';
 import type { LibraryReportState } from './use-library-report.ts';
 
-const COMPARED_REPORTS = ['credit_aging', 'daily_summary', 'command_dashboard'];
 const SLOW_MS = 3 * SECOND_MS;
 
 export const staleCatalogMessage = (cachedAt: string | null): string =>
@@ -56,16 +56,19 @@ function Lead({ report }: { report: LibraryReportState }) {
   );
 }
 
-function exportMenuOf(report: LibraryReportState, pdf?: () => string): PageHeaderExportMenu | undefined {
+function exportMenuOf(report: LibraryReportState): PageHeaderExportMenu | undefined {
   if (!report.canExport) return undefined;
-  const disabled = !report.data;
+  const { data, money } = report;
+  const { pdf } = aboutReport(report.reportId);
+  const disabled = !data;
   const items = [{ key: 'csv', label: 'Download CSV', disabled, onPress: () => void report.exportCsv() }];
-  if (pdf) items.push({ key: 'pdf', label: 'Download PDF', disabled, onPress: () => void report.exportPdf(pdf()) });
+  if (pdf)
+    items.push({ key: 'pdf', label: 'Download PDF', disabled, onPress: () => void report.exportPdf(pdf(data, money)) });
   return { isLoading: report.exporting, items };
 }
 
 /** To spread into `ReportFrame`. */
-export const libraryFrame = (report: LibraryReportState, pdf?: () => string) => ({
+export const libraryFrame = (report: LibraryReportState) => ({
   loading: report.loading,
   hasData: report.data !== undefined,
   error: report.read.error,
@@ -81,7 +84,7 @@ export const libraryFrame = (report: LibraryReportState, pdf?: () => string) => 
   onClearFilters: report.clearFilters,
   asOf: report.data?.as_of ?? undefined,
   timezone: report.data?.timezone ?? undefined,
-  exportMenu: exportMenuOf(report, pdf),
+  exportMenu: exportMenuOf(report),
   syncMessage: report.catalogIsStale ? staleCatalogMessage(report.catalogCachedAt) : null,
   lead: <Lead report={report} />,
   filtersSlot: (
@@ -91,7 +94,7 @@ export const libraryFrame = (report: LibraryReportState, pdf?: () => string) => 
       onChannel={report.setChannel}
       onOutlets={report.setOutletIds}
       onCustomRange={report.setCustomRange}
-      onCompare={COMPARED_REPORTS.includes(report.reportId) ? report.setCompare : undefined}
+      onCompare={aboutReport(report.reportId).compares ? report.setCompare : undefined}
       onSaveView={report.saveCurrentView}
     />
   ),

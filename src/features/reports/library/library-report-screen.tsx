@@ -12,12 +12,11 @@ import { chartColorAt } from '#ui/charts/index.ts';
 import { ListRow, moneyFigure, useResponsive, useThemeStore } from '#ui/index.ts';
 import type { KpiItem } from '../frame/kpi-row.tsx';
 import { ReportFrame } from '../frame/report-frame.tsx';
-import { creditAgingDocument } from './credit-aging-document.ts';
 import { cellCents, cellText, libraryRowKeys, phoneLines, textOf } from './library-cells.ts';
-import { libraryChart } from './library-chart.ts';
-import { COLUMN_LABELS, hasFigure, libraryColumns, libraryLayout } from './library-columns.tsx';
+import { libraryColumns } from './library-columns.tsx';
 import { libraryFrame } from './library-frame.tsx';
-import { CC_ARTIFACT_META } from './library-reports.ts';
+import { hasFigure, labelOf, libraryLayout } from './library-layout.ts';
+import { aboutReport } from './library-reports.ts';
 import { type LibraryReportState, useMerchantCcReport } from './use-library-report.ts';
 
 export interface LibraryReportProps {
@@ -25,27 +24,28 @@ export interface LibraryReportProps {
   onBack?(): void;
 }
 
-const NO_ROWS: JsonRecord[] = [];
+const NOTHING_YET: Pick<ReportData, 'rows' | 'totals'> = { rows: [], totals: {} };
 
 const DRILL_HINT =
   'Tap a Sales Rep day to open the Field ledger. KPI cents stay here. Duty uses Start day / End day. Visits stay Begin/End.';
 
 const TOTAL_LABELS: Record<string, string> = { cycle_hours: 'Average hours' };
 
-function figureOf(key: string, row: JsonRecord, { currency, money }: LibraryReportState) {
-  const cents = cellCents(key, row);
-  return cents === null ? { value: cellText(key, row, money) } : moneyFigure(cents, currency);
+function figureOf(field: string, row: JsonRecord, { currency, money }: LibraryReportState) {
+  const cents = cellCents(field, row);
+  return cents === null ? { value: cellText(field, row, money) } : moneyFigure(cents, currency);
 }
 
-function kpisOf(report: LibraryReportState, { rows, totals, comparison }: ReportData): KpiItem[] {
+function kpisOf(report: LibraryReportState, data: ReportData): KpiItem[] {
+  const { rows, totals, comparison } = data;
   const prior = comparison?.kpis;
-  const figures = libraryLayout(report.reportId)
-    .figureKeys.filter((key) => hasFigure(key, totals))
-    .map((key) => ({
-      key,
-      label: TOTAL_LABELS[key] ?? COLUMN_LABELS[key] ?? key,
-      ...figureOf(key, totals, report),
-      meta: prior && hasFigure(key, prior) ? `Prior ${cellText(key, prior, report.money)}` : undefined,
+  const figures = libraryLayout(report.reportId, data)
+    .figures.filter((field) => hasFigure(field, totals))
+    .map((field) => ({
+      key: field,
+      label: TOTAL_LABELS[field] ?? labelOf(field, report.reportId),
+      ...figureOf(field, totals, report),
+      meta: prior && hasFigure(field, prior) ? `Prior ${cellText(field, prior, report.money)}` : undefined,
     }));
   return figures.length < 4 && rows.length > 0
     ? [...figures, { key: 'rows', label: 'Rows', value: textOf(rows.length) }]
@@ -58,16 +58,16 @@ export function P1ArtifactScreen({ reportId, onBack }: LibraryReportProps) {
   const mode = useThemeStore((state) => state.mode);
   const { isMobile } = useResponsive();
   const { data, money } = report;
-  const rows = data?.rows ?? NO_ROWS;
+  const { rows } = data ?? NOTHING_YET;
   const keys = useMemo(() => libraryRowKeys(reportId, rows), [reportId, rows]);
-  const meta = CC_ARTIFACT_META[reportId];
-  const [answerKey] = libraryLayout(reportId).figureKeys;
+  const { title = report.title, description, chart, opens } = aboutReport(reportId);
+  const { fields, figures } = useMemo(() => libraryLayout(reportId, data ?? NOTHING_YET), [reportId, data]);
   const note = data?.comparison?.note ?? undefined;
 
   const { can } = usePermission();
   const { storeId: openStoreId } = useFieldIds();
-  const mayDrill = reportId === 'agent_visits' && canDrillToFieldLedger(can);
-  const isGallery = reportId === 'field_merchandising_gallery';
+  const mayDrill = opens === 'field ledger' && canDrillToFieldLedger(can);
+  const isGallery = opens === 'photo';
   const [photoUrl, setPhotoUrl] = useState<string | null>(null);
   const photo =
     photoUrl &&
@@ -90,27 +90,27 @@ export function P1ArtifactScreen({ reportId, onBack }: LibraryReportProps) {
 
   return (
     <ReportFrame<JsonRecord>
-      {...libraryFrame(report, reportId === 'credit_aging' ? () => creditAgingDocument(data, money) : undefined)}
-      title={meta?.title ?? report.title}
-      subtitle={meta?.description}
+      {...libraryFrame(report)}
+      title={title}
+      subtitle={description}
       onBack={onBack}
       tintedKpis
       kpis={(data ? kpisOf(report, data) : []).map((kpi, index) => ({ ...kpi, iconColor: chartColorAt(index, mode) }))}
-      chart={libraryChart(reportId, rows)}
-      chartTitle={meta?.title}
-      tableTitle={meta?.title ?? 'Report'}
+      chart={chart?.(rows)}
+      chartTitle={title}
+      tableTitle={title}
       tableHint={dotted(note ?? data?.coverage?.label, mayDrill && DRILL_HINT)}
-      columns={libraryColumns(reportId, data?.totals ?? {}, report.currency, money)}
+      columns={libraryColumns(reportId, report)}
       rows={rows}
       keyExtractor={(row) => keys.get(row) ?? ''}
       onRowPress={onRowPress}
       renderMobileRow={(row) => {
-        const { title, meta } = phoneLines(row);
+        const lines = phoneLines(row);
         return (
           <ListRow
-            title={title}
-            subtitle={meta}
-            {...(answerKey && figureOf(answerKey, row, report))}
+            title={lines.title || cellText(fields[0] ?? '', row, money)}
+            subtitle={lines.meta}
+            {...(figures[0] && figureOf(figures[0], row, report))}
             onPress={onRowPress && (() => onRowPress(row))}
           />
         );

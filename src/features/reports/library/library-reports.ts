@@ -1,61 +1,334 @@
+import type { Href } from '#platform/navigation.ts';
+import type { ReportData } from '#services/reports/library/api.ts';
 import type { IconName } from '#ui/index.ts';
+import { creditAgingDocument } from './credit-aging-document.ts';
+import { barsOf, type ChartOfRows, salesBars } from './library-chart.ts';
 
-const about = (title: string, description: string, icon: IconName) => ({ title, description, icon });
+interface AboutReport {
+  title: string;
+  description: string;
+  icon: IconName;
+  /** The fields of its rows that the table shows, with spaces between. All that came, without it. */
+  columns?: string;
+  /** The totals above the table. A phone's row shows the first, which is the answer. Those of the columns, without it. */
+  figures?: string;
+  /** Column titles that differ from those of other reports. */
+  labels?: Record<string, string>;
+  chart?: ChartOfRows;
+  /** With the period before. */
+  compares?: true;
+  pdf?(data: ReportData | undefined, money: (cents: number) => string): string;
+  /** What a row opens. Otherwise it narrows the report to its outlet. */
+  opens?: 'photo' | 'field ledger';
+  /** It runs at one outlet at a time. */
+  ofOneOutlet?: true;
+  /** For one that the cloud's catalog does not list. */
+  page?: { domain: string; right: 'view_financial' | 'view_staff'; href: Href };
+}
 
-/** By report id. */
-export const CC_ARTIFACT_META: Record<string, ReturnType<typeof about>> = {
-  command_dashboard: about('Command dashboard', 'The business at a glance, across outlets', 'speedometer-outline'),
-  daily_summary: about('Daily summary', 'Net sales, visits and returns, day by day', 'calendar-outline'),
-  product_sales: about('Sales by Products', 'What sold, by quantity and value', 'pricetags-outline'),
-  category_sales: about('Sales by category', 'Which shelves bring in the most', 'grid-outline'),
-  sales_by_hour: about('Sales by hour', 'When the outlets are busiest', 'time-outline'),
-  top_customers: about('Sales by Customers', 'Who spends the most, and who comes back', 'people-outline'),
-  returns_discounts: about(
-    'Returns and discounts',
-    'What came back and what was taken off',
-    'return-down-back-outline',
-  ),
-  outlet_compare: about('Outlet comparison', 'The outlets side by side', 'storefront-outline'),
-  stock_on_hand: about('Stock on hand', 'What stands on each floor', 'cube-outline'),
-  stock_movements: about('Stock movements', 'Everything that came in or went out', 'swap-vertical-outline'),
-  stock_valuation: about('Stock valuation', 'What the stock is worth at cost and at its price', 'cash-outline'),
-  low_stock: about('Low stock', 'What to order before it runs out', 'alert-circle-outline'),
-  payment_mix: about('Payment mix', 'How customers paid', 'pie-chart-outline'),
-  channel_mix: about('Channel mix', 'In store against online', 'git-branch-outline'),
-  credit_aging: about('Credit aging', 'How long debts have stood', 'hourglass-outline'),
-  institution_book: about('Institution book', 'Companies and institutions: orders and debts', 'school-outline'),
-  debtors: about('Debtors', 'Who owes, and since when', 'wallet-outline'),
-  fulfilment_cycle_time: about('Fulfilment cycle time', 'How long orders take to arrive', 'stopwatch-outline'),
-  batch_sla: about('Batches on time', 'Which pick batches kept their promise', 'layers-outline'),
-  tax_report: about('Tax', 'VAT, NHIL and GETFund to remit', 'calculator-outline'),
-  funds_status: about('Funds status', 'Where the money of each sale stands', 'card-outline'),
-  escrow_board: about('Escrow board', 'Money that is still held', 'lock-closed-outline'),
-  cover_reorder: about('Cover and reorder', 'How many days the stock will last', 'repeat-outline'),
-  dead_stock: about('Dead stock', 'Money that sits on the shelf', 'archive-outline'),
-  transfers: about('Transfers', 'Goods on their way between places', 'swap-horizontal-outline'),
-  shrinkage: about('Shrinkage', 'Damage, loss and short counts', 'trending-down-outline'),
-  purchase_orders: about('Purchase orders', 'Ordered from suppliers, and received', 'boat-outline'),
-  cogs_estimated: about('Estimated cost of goods', 'What the goods that sold cost', 'receipt-outline'),
-  listed_channel_escrow: about('Marketplace funds', 'Online orders and their money', 'globe-outline'),
-  sales_by_cashier: about('Sales by cashier', 'Who sold how much', 'id-card-outline'),
-  agent_visits: about('Sales Rep scoreboard', 'Visits, strike rate and money, day by day', 'trophy-outline'),
-  field_agent_run: about('Sales Rep run', 'A rep’s day on the map', 'map-outline'),
-  agent_no_sale_reasons: about('No-sale reasons', 'Why visits ended without a sale', 'help-circle-outline'),
-  field_target_attainment: about(
-    'Field targets',
-    'Attendance, visits and productivity against their goals',
-    'flag-outline',
-  ),
-  field_merchandising: about('Merchandising', 'Shelf work recorded at visits', 'albums-outline'),
-  field_merchandising_gallery: about('Shelf photos', 'The photos taken at visits', 'images-outline'),
-  field_stock_count: about('Field stock counts', 'What reps counted on customers’ shelves', 'clipboard-outline'),
-  field_visit_collections: about('Visit collections', 'Cash, cheques and MoMo taken on visits', 'cash-outline'),
-  pivot_builder: about('Pivot builder', 'Cut sales and stock any way you like', 'apps-outline'),
-  fiscal_inbox: about('Fiscal inbox', 'Tax documents that need you', 'document-text-outline'),
-  agreed_prices: about('Agreed prices', 'Prices that a manager approved at the till', 'hand-left-outline'),
-  sold_outside_listing: about(
-    'Sold outside listing',
-    'Sales of products that the outlet does not list',
-    'eye-off-outline',
-  ),
+/** All that the pages know of each report, by its id. One without an entry goes by its title in the cloud's catalog. */
+export const CC_ARTIFACT_META: Record<string, AboutReport> = {
+  command_dashboard: {
+    title: 'Command dashboard',
+    description: 'The business at a glance, across outlets',
+    icon: 'speedometer-outline',
+    compares: true,
+  },
+  pivot_builder: {
+    title: 'Pivot builder',
+    description: 'Cut sales and stock any way you like',
+    icon: 'apps-outline',
+  },
+  daily_summary: {
+    title: 'Daily summary',
+    description: 'Net sales, visits and returns, day by day',
+    icon: 'calendar-outline',
+    columns: 'date net_merchandise_cents visit_count basket returns_cents discounts_cents',
+    figures: 'net_merchandise_cents visit_count basket returns_cents',
+    compares: true,
+  },
+  outlet_compare: {
+    title: 'Outlet comparison',
+    description: 'The outlets side by side',
+    icon: 'storefront-outline',
+    columns: 'store_name net_merchandise_cents visit_count basket returns_cents share_pct',
+    figures: 'net_merchandise_cents visit_count basket returns_cents',
+    chart: salesBars(),
+  },
+  channel_mix: {
+    title: 'Channel mix',
+    description: 'In store against online',
+    icon: 'git-branch-outline',
+    columns: 'channel visit_count net_merchandise_cents share_pct',
+    figures: 'net_merchandise_cents visit_count',
+  },
+  payment_mix: {
+    title: 'Payment mix',
+    description: 'How customers paid',
+    icon: 'pie-chart-outline',
+    columns: 'name visit_count net_merchandise_cents share_pct',
+    figures: 'net_merchandise_cents visit_count',
+    labels: { name: 'Tender' },
+  },
+  product_sales: {
+    title: 'Sales by Products',
+    description: 'What sold, by quantity and value',
+    icon: 'pricetags-outline',
+    columns: 'product sku quantity net_merchandise_cents share_pct',
+    figures: 'net_merchandise_cents quantity visit_count',
+  },
+  category_sales: {
+    title: 'Sales by category',
+    description: 'Which shelves bring in the most',
+    icon: 'grid-outline',
+    columns: 'category quantity net_merchandise_cents share_pct',
+    figures: 'net_merchandise_cents quantity visit_count',
+    chart: salesBars(),
+  },
+  sales_by_hour: {
+    title: 'Sales by hour',
+    description: 'When the outlets are busiest',
+    icon: 'time-outline',
+    columns: 'hour visit_count net_merchandise_cents basket',
+    figures: 'net_merchandise_cents visit_count basket',
+    // Hours come in the order of the day: twelve of them would leave the evening out.
+    chart: salesBars(24),
+  },
+  sales_by_cashier: {
+    title: 'Sales by cashier',
+    description: 'Who sold how much',
+    icon: 'id-card-outline',
+    columns: 'cashier_name visit_count net_merchandise_cents average_ticket_cents share_pct',
+    figures: 'net_merchandise_cents visit_count basket',
+  },
+  returns_discounts: {
+    title: 'Returns and discounts',
+    description: 'What came back and what was taken off',
+    icon: 'return-down-back-outline',
+    columns: 'date store_name returns_cents discounts_cents',
+    figures: 'returns_cents discounts_cents',
+  },
+  sold_outside_listing: {
+    title: 'Sold outside listing',
+    description: 'Sales of products that the outlet does not list',
+    icon: 'eye-off-outline',
+    page: { domain: 'sales', right: 'view_staff', href: '/merchant/reports/sold-outside-listing' },
+  },
+  top_customers: {
+    title: 'Sales by Customers',
+    description: 'Who spends the most, and who comes back',
+    icon: 'people-outline',
+    columns: 'customer_name store_name visit_count net_merchandise_cents last_purchase_at',
+    figures: 'net_merchandise_cents visit_count basket',
+    chart: salesBars(),
+  },
+  debtors: {
+    title: 'Debtors',
+    description: 'Who owes, and since when',
+    icon: 'wallet-outline',
+    columns: 'customer_name store_name age_label outstanding_cents',
+    figures: 'outstanding_cents',
+  },
+  institution_book: {
+    title: 'Institution book',
+    description: 'Companies and institutions: orders and debts',
+    icon: 'school-outline',
+    columns:
+      'institution_name store_name visit_count net_merchandise_cents avg_order_cents moq_cents outstanding_cents',
+    figures: 'net_merchandise_cents visit_count outstanding_cents',
+  },
+  stock_on_hand: {
+    title: 'Stock on hand',
+    description: 'What stands on each floor',
+    icon: 'cube-outline',
+    columns: 'product sku store_name quantity threshold estimated_cost_value_cents',
+    figures: 'quantity estimated_cost_value_cents',
+  },
+  low_stock: {
+    title: 'Low stock',
+    description: 'What to order before it runs out',
+    icon: 'alert-circle-outline',
+    columns: 'product sku store_name quantity threshold',
+    figures: 'quantity',
+  },
+  stock_valuation: {
+    title: 'Stock valuation',
+    description: 'What the stock is worth at cost and at its price',
+    icon: 'cash-outline',
+    columns: 'product store_name quantity unit_cost_cents estimated_cost_value_cents estimated_value_cents',
+    figures: 'estimated_cost_value_cents estimated_value_cents',
+  },
+  stock_movements: {
+    title: 'Stock movements',
+    description: 'Everything that came in or went out',
+    icon: 'swap-vertical-outline',
+    columns: 'product date location adjustment_type quantity estimated_cost_value_cents',
+    figures: 'quantity estimated_cost_value_cents',
+  },
+  cover_reorder: {
+    title: 'Cover and reorder',
+    description: 'How many days the stock will last',
+    icon: 'repeat-outline',
+    columns: 'product store_name quantity estimated_cost_value_cents sold_quantity cover_days reorder_quantity',
+    figures: 'reorder_quantity',
+  },
+  dead_stock: {
+    title: 'Dead stock',
+    description: 'Money that sits on the shelf',
+    icon: 'archive-outline',
+    columns: 'product store_name quantity sold_quantity estimated_cost_value_cents',
+    figures: 'estimated_cost_value_cents quantity',
+  },
+  shrinkage: {
+    title: 'Shrinkage',
+    description: 'Damage, loss and short counts',
+    icon: 'trending-down-outline',
+    columns: 'product date store_name adjustment_type reason quantity estimated_cost_value_cents',
+    figures: 'estimated_cost_value_cents quantity',
+  },
+  transfers: {
+    title: 'Transfers',
+    description: 'Goods on their way between places',
+    icon: 'swap-horizontal-outline',
+    columns: 'reference date source destination status total_cost_cents',
+    figures: 'total_cost_cents received_cost_cents',
+  },
+  purchase_orders: {
+    title: 'Purchase orders',
+    description: 'Ordered from suppliers, and received',
+    icon: 'boat-outline',
+    columns: 'reference supplier_name date status total_cost_cents received_cost_cents',
+    figures: 'total_cost_cents received_cost_cents',
+  },
+  credit_aging: {
+    title: 'Credit aging',
+    description: 'How long debts have stood',
+    icon: 'hourglass-outline',
+    columns: 'customer_name store_name outstanding_cents bucket unaged aging_method',
+    figures: 'outstanding_cents unaged',
+    compares: true,
+    pdf: creditAgingDocument,
+  },
+  tax_report: {
+    title: 'Tax',
+    description: 'VAT, NHIL and GETFund to remit',
+    icon: 'calculator-outline',
+    columns: 'date store_name tax_vat_cents tax_nhil_cents tax_getfund_cents tax_other_cents net_cents',
+    figures: 'net_cents tax_vat_cents tax_nhil_cents tax_getfund_cents',
+  },
+  cogs_estimated: {
+    title: 'Estimated cost of goods',
+    description: 'What the goods that sold cost',
+    icon: 'receipt-outline',
+    columns: 'product quantity cost_available unit_cost_cents estimated_cogs_cents',
+    figures: 'estimated_cogs_cents cost_coverage_pct',
+  },
+  funds_status: {
+    title: 'Funds status',
+    description: 'Where the money of each sale stands',
+    icon: 'card-outline',
+    columns: 'customer_name date store_name status amount_cents',
+    figures: 'amount_cents',
+  },
+  escrow_board: {
+    title: 'Escrow board',
+    description: 'Money that is still held',
+    icon: 'lock-closed-outline',
+    columns: 'customer_name date store_name status hold_reason amount_cents',
+    figures: 'amount_cents',
+  },
+  listed_channel_escrow: {
+    title: 'Marketplace funds',
+    description: 'Online orders and their money',
+    icon: 'globe-outline',
+    columns: 'customer_name date store_name channel status amount_cents',
+    figures: 'amount_cents',
+  },
+  fiscal_inbox: {
+    title: 'Fiscal inbox',
+    description: 'Tax documents that need you',
+    icon: 'document-text-outline',
+    ofOneOutlet: true,
+  },
+  agreed_prices: {
+    title: 'Agreed prices',
+    description: 'Prices that a manager approved at the till',
+    icon: 'hand-left-outline',
+    page: { domain: 'finance', right: 'view_financial', href: '/merchant/reports/agreed-prices' },
+  },
+  fulfilment_cycle_time: {
+    title: 'Fulfilment cycle time',
+    description: 'How long orders take to arrive',
+    icon: 'stopwatch-outline',
+    columns: 'customer_name date store_name status cycle_hours amount_cents',
+    figures: 'cycle_hours sla_pct',
+  },
+  batch_sla: {
+    title: 'Batches on time',
+    description: 'Which pick batches kept their promise',
+    icon: 'layers-outline',
+    columns: 'batch_code store_name status order_count cycle_hours sla_pct',
+    figures: 'sla_pct cycle_hours order_count',
+  },
+  agent_visits: {
+    title: 'Sales Rep scoreboard',
+    description: 'Visits, strike rate and money, day by day',
+    icon: 'trophy-outline',
+    columns: 'agent_name date visit_count strike_rate avg_dwell_seconds van_sale_cents collected_cents booked_cents',
+    figures: 'van_sale_cents collected_cents booked_cents visit_count',
+    opens: 'field ledger',
+  },
+  field_agent_run: {
+    title: 'Sales Rep run',
+    description: 'A rep’s day on the map',
+    icon: 'map-outline',
+  },
+  agent_no_sale_reasons: {
+    title: 'No-sale reasons',
+    description: 'Why visits ended without a sale',
+    icon: 'help-circle-outline',
+    columns: 'reason_label visit_count',
+    figures: 'visit_count',
+    chart: barsOf({
+      labels: 'reason_label reason',
+      values: 'visit_count',
+      emptyLabel: 'No no-sale visits in this range',
+    }),
+  },
+  field_target_attainment: {
+    title: 'Field targets',
+    description: 'Attendance, visits and productivity against their goals',
+    icon: 'flag-outline',
+    columns:
+      'agent_name attendance_pct attendance_goal_pct visits_pct visits_goal_pct productive_pct productive_goal_pct',
+    figures: 'attendance_pct',
+  },
+  field_merchandising: {
+    title: 'Merchandising',
+    description: 'Shelf work recorded at visits',
+    icon: 'albums-outline',
+    columns: 'customer_name agent_name date product photo_count',
+  },
+  field_merchandising_gallery: {
+    title: 'Shelf photos',
+    description: 'The photos taken at visits',
+    icon: 'images-outline',
+    columns: 'customer_name agent_name store_name recorded_at',
+    opens: 'photo',
+  },
+  field_stock_count: {
+    title: 'Field stock counts',
+    description: 'What reps counted on customers’ shelves',
+    icon: 'clipboard-outline',
+    columns: 'customer_name agent_name date product quantity uom',
+    figures: 'quantity',
+  },
+  field_visit_collections: {
+    title: 'Visit collections',
+    description: 'Cash, cheques and MoMo taken on visits',
+    icon: 'cash-outline',
+  },
 };
+
+export const aboutReport = (reportId: string): Partial<AboutReport> =>
+  (Object.hasOwn(CC_ARTIFACT_META, reportId) && CC_ARTIFACT_META[reportId]) || {};
