@@ -6,12 +6,11 @@ import type { Cloud } from '../core/cloud.ts';
 import { omit, pick, pickTyped, requireText } from '../core/input.ts';
 import { conflict, found } from '../core/refusal.ts';
 import { create, remove, save } from '../core/rows.ts';
+import { enteredColumns } from '../core/tables.ts';
 import { queryWire, wire, wireRows } from '../core/wire.ts';
 import { actorOf, businessActorOf } from '../members/access.ts';
 import { SELLABLE_SQL, setListing } from './listings.ts';
 import { changeProduct, createProduct, editableFields, ensureUnit, saveUnitRow } from './products.ts';
-
-const TIER_FIELDS = ['uom_id', 'min_quantity', 'max_quantity', 'unit_price_cents', 'channel', 'display_order'];
 
 /** Units are everybody's, so a new name shows on the receipts of all who sell by one. */
 const USED_ELSEWHERE_SQL = `SELECT 1 FROM products p LEFT JOIN product_uom_stacks u ON u.product_id = p.id
@@ -134,7 +133,7 @@ export const catalogRoutes: Routes = {
     const product_id = productOf(call, 'products:update').product.id;
     remove(call.cloud, 'product_price_tiers', publicTiers(product_id));
     for (const tier of asRecords(call.body.tiers))
-      create(call.cloud, 'product_price_tiers', { ...pick(tier, TIER_FIELDS), product_id });
+      create(call.cloud, 'product_price_tiers', { ...pick(tier, enteredColumns('product_price_tiers')), product_id });
     return { success: true };
   },
 
@@ -155,7 +154,7 @@ export const catalogRoutes: Routes = {
     const sql = 'SELECT 1 FROM global_units WHERE lower(trim(name)) = lower(?) AND id <> ? AND deleted_at IS NULL';
     if (body.name !== undefined && cloud.db.first(sql, requireText(body, 'name'), id))
       throw conflict('A unit of this name exists.');
-    const unit = save(cloud, 'global_units', { ...pickTyped(body, ['name', 'abbreviation', 'type', 'is_active']), id });
+    const unit = save(cloud, 'global_units', { ...pickTyped(body, enteredColumns('global_units')), id });
     return wire(cloud.db, 'global_units', unit);
   },
 };

@@ -2,10 +2,10 @@ import { seededUuid } from '#lib/seeded-ids.ts';
 import { firstNumber, firstText, type JsonRecord } from '#lib/values.ts';
 import type { Cloud } from '../core/cloud.ts';
 import { saveEdit } from '../core/edits.ts';
-import { omit, requireText, textList } from '../core/input.ts';
+import { omit, pickTyped, requireText, textList } from '../core/input.ts';
 import { conflict } from '../core/refusal.ts';
 import { create, remove, save, survivorId } from '../core/rows.ts';
-import type { Row } from '../core/tables.ts';
+import { enteredColumns, type Row } from '../core/tables.ts';
 import { requireLocation } from '../stock/locations.ts';
 import { isLegacyOutlet, moveStock } from '../stock/movements.ts';
 import { setListing } from './listings.ts';
@@ -111,12 +111,8 @@ export function ensureUnit(cloud: Cloud, sent: JsonRecord): Row<'global_units'> 
     name,
     firstText(sent.id),
   );
-  const unit = {
-    id: firstText(sent.id),
-    name,
-    abbreviation: firstText(sent.abbreviation),
-    type: firstText(sent.type) ?? 'count',
-  };
+  const fields = pickTyped(sent, enteredColumns('global_units'));
+  const unit = { ...fields, id: firstText(sent.id), name, type: fields.type ?? 'count' };
   return known ?? create(cloud, 'global_units', unit);
 }
 

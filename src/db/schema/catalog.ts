@@ -11,12 +11,12 @@ export const products = table({
   merchant_id: text.orNull,
   business_id: text.orNull, // older name of the business; nothing reads it
   catalog_id: text.orNull, // sells only at outlets whose `stores.catalog_id` is the same
-  name: text,
-  description: text.orNull,
-  shelf_label_id: text.orNull, // `product_categories.id`
-  taxonomy_leaf_id: text.orNull, // category of the platform
+  name: text.entered,
+  description: text.orNull.entered,
+  shelf_label_id: text.orNull.entered, // `product_categories.id`
+  taxonomy_leaf_id: text.orNull.entered, // category of the platform
   spec_schema_version: integer.default(1),
-  spec_values: json.default('{}'),
+  spec_values: json.default('{}').entered,
   classification_status: text.orNull, // manual, pending, or the classifier's word
   classification_source: text.orNull,
   classification_confidence: real.orNull, // 0 to 1
@@ -24,28 +24,28 @@ export const products = table({
   classification_error: text.orNull,
   classified_at: time.orNull,
   // one per business (trimmed, any letter case), checked before saving: no unique index, rows from elsewhere may clash for a while
-  sku: text.orNull,
-  barcode: text.orNull, // like `sku`
-  price_cents: cents.default(0), // of one base unit
-  cost_cents: cents.orNull, // of one base unit
+  sku: text.orNull.entered,
+  barcode: text.orNull.entered, // like `sku`
+  price_cents: cents.default(0).entered, // of one base unit
+  cost_cents: cents.orNull.entered, // of one base unit
   stock_quantity: real.default(0), // copy of one outlet's floor stock; lists read the floor-stock expression instead
-  low_stock_threshold: integer.orNull, // base units; null reads as the default
-  is_active: flag.orNull.default(1), // null counts as active in listings
-  tax_exempt: flag.default(0),
+  low_stock_threshold: integer.orNull.entered, // base units; null reads as the default
+  is_active: flag.orNull.default(1).entered, // null counts as active in listings
+  tax_exempt: flag.default(0).entered,
   image_url: text.orNull, // this and the next four: copy of the photo at order 0
   image_thumbnail_url: text.orNull,
   image_path: text.orNull,
   imagekit_file_id: text.orNull,
   image_updated_at: time.orNull,
-  base_uom_id: text.orNull, // `global_units.id`
+  base_uom_id: text.orNull.entered, // `global_units.id`
   tracking_type: text.default('none'), // none, batch, serial
   metadata: json.orNull, // the product search looks into its text
-  discount_price_cents: cents.orNull, // of one base unit
-  discount_percentage: integer.orNull,
-  discount_start_date: text.orNull,
-  discount_end_date: text.orNull,
-  expires_on: text.orNull, // YYYY-MM-DD
-  expiry_kind: text.orNull, // sell_by, best_before, expiry, use_by
+  discount_price_cents: cents.orNull.entered, // of one base unit
+  discount_percentage: integer.orNull.entered,
+  discount_start_date: text.orNull.entered,
+  discount_end_date: text.orNull.entered,
+  expires_on: text.orNull.entered, // YYYY-MM-DD
+  expiry_kind: text.orNull.entered, // sell_by, best_before, expiry, use_by
   is_demo: flag.default(0), // sample goods
   ...versioned,
 }).with(
@@ -91,10 +91,10 @@ export const store_product_sell_options = table({
 export const product_categories = table({
   id: key, // "cat-" and the name for labels of sample products
   store_id: text, // travels as `tenant_id` in the outbox; no such column here
-  name: text,
-  description: text.orNull,
-  sort_order: integer.default(0),
-  is_active: flag.default(1),
+  name: text.entered,
+  description: text.orNull.entered,
+  sort_order: integer.default(0).entered,
+  is_active: flag.default(1).entered,
   is_demo: flag.default(0),
   ...versioned,
 });
@@ -126,23 +126,23 @@ export const product_uom_stacks = table({
   id: key,
   product_id: text,
   uom_id: text, // `global_units.id`
-  conversion_factor: real.default(1), // base units in one of this unit; 1 for the base unit
-  display_name: text.orNull, // shown instead of the unit's name
-  display_order: integer.default(0),
-  allow_buying: flag.default(1),
-  allow_selling: flag.default(1),
-  is_default_buy: flag.default(0),
-  is_default_sell: flag.default(0),
-  is_default_pos: flag.default(0),
-  is_default_marketplace: flag.default(0),
-  buy_cost_cents: cents.orNull, // of one of this unit
-  sell_price_cents: cents.orNull, // of one of this unit; null = none
-  marketplace_enabled: flag.default(1),
-  pos_enabled: flag.default(1),
-  warehouse_enabled: flag.default(1),
-  min_sell_quantity: real.orNull, // of one sale line, in this unit
-  max_sell_quantity: real.orNull,
-  is_fractional: flag.default(0),
+  conversion_factor: real.default(1).entered, // base units in one of this unit; 1 for the base unit
+  display_name: text.orNull.entered, // shown instead of the unit's name
+  display_order: integer.default(0).entered,
+  allow_buying: flag.default(1).entered,
+  allow_selling: flag.default(1).entered,
+  is_default_buy: flag.default(0).entered,
+  is_default_sell: flag.default(0).entered,
+  is_default_pos: flag.default(0).entered,
+  is_default_marketplace: flag.default(0).entered,
+  buy_cost_cents: cents.orNull.entered, // of one of this unit
+  sell_price_cents: cents.orNull.entered, // of one of this unit; null = none
+  marketplace_enabled: flag.default(1).entered,
+  pos_enabled: flag.default(1).entered,
+  warehouse_enabled: flag.default(1).entered,
+  min_sell_quantity: real.orNull.entered, // of one sale line, in this unit
+  max_sell_quantity: real.orNull.entered,
+  is_fractional: flag.default(0).entered,
   discount_price_cents: cents.orNull,
   discount_percentage: integer.orNull,
   discount_start_date: text.orNull,
@@ -163,12 +163,12 @@ export const product_uom_stacks = table({
 export const product_price_tiers = table({
   id: key,
   product_id: text,
-  uom_id: text, // the unit that the quantities count
-  min_quantity: real.default(0),
-  max_quantity: real.orNull, // null = no upper bound
-  unit_price_cents: cents.default(0),
-  channel: text.default('b2b'), // b2b, b2c, both
-  display_order: integer.default(0),
+  uom_id: text.entered, // the unit that the quantities count
+  min_quantity: real.default(0).entered,
+  max_quantity: real.orNull.entered, // null = no upper bound
+  unit_price_cents: cents.default(0).entered,
+  channel: text.default('b2b').entered, // b2b, b2c, both
+  display_order: integer.default(0).entered,
   store_id: text.orNull, // null = every outlet
   price_book_id: text.orNull, // null = everybody
   version: integer.default(1),
@@ -183,10 +183,10 @@ export const product_price_tiers = table({
  */
 export const global_units = table({
   id: key,
-  name: text,
-  abbreviation: text.orNull,
-  type: text.orNull, // "count" for units made here
-  is_active: flag.orNull.default(1), // null counts as active
+  name: text.entered,
+  abbreviation: text.orNull.entered,
+  type: text.orNull.entered, // "count" for units made here
+  is_active: flag.orNull.default(1).entered, // null counts as active
   conversion_factor: real.default(1), // always 1; pack sizes stand in `product_uom_stacks`
   parent_id: text.orNull,
   version: integer.default(1),

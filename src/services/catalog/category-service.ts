@@ -1,7 +1,8 @@
 // Shelf labels: an outlet's own grouping of its goods, which only its staff see.
 import { withLocalDb } from '#db/connection.ts';
 import { getRow, insertRow, updateRow } from '#db/rows.ts';
-import type { Row } from '#db/schema/index.ts';
+import { enteredRow } from '#db/schema/coerce.ts';
+import type { EnteredColumn, Row } from '#db/schema/index.ts';
 import { withDbTransaction } from '#db/transaction.ts';
 import type { LocalDb } from '#db/types.ts';
 import { newSyncUuid } from '#lib/ids.ts';
@@ -19,6 +20,14 @@ interface LabelFields {
   name?: string | null;
   description?: string | null;
   sortOrder?: number | null;
+  isActive?: boolean;
+}
+
+function columnsOf({ name, description, sortOrder, isActive }: LabelFields) {
+  const columns: Record<EnteredColumn<typeof TABLE>, unknown> = {
+    ...{ name, description, sort_order: sortOrder, is_active: isActive },
+  };
+  return enteredRow(TABLE, columns);
 }
 
 async function write<T>(action: string, work: (db: LocalDb) => Promise<T>): Promise<T> {
@@ -35,31 +44,25 @@ async function queue(db: LocalDb, operation: 'create' | 'update', label: ShelfLa
 
 async function queueWhole(db: LocalDb, operation: 'create' | 'update', id: string): Promise<ShelfLabel> {
   const label = (await getRow(TABLE, id, db)) as ShelfLabel;
-  const { name, description, sort_order, created_at } = label;
-  await queue(db, operation, label, { name, description, sort_order, created_at });
+  const { created_at } = label;
+  await queue(db, operation, label, { ...enteredRow(TABLE, label), is_active: label.is_active === 1, created_at });
   return label;
 }
 
 export const createCategory = (input: LabelFields & { storeId: string; name: string; tenantId?: string | null }) =>
   write('create', async (db) => {
     const [id, now] = [newSyncUuid(), nowIso()];
-    const fields = { name: input.name, description: input.description || null, sort_order: input.sortOrder ?? 0 };
-    await insertRow(TABLE, { id, store_id: input.storeId, ...fields, created_at: now, updated_at: now }, db);
+    const label = { ...columnsOf(input), id, store_id: input.storeId, name: input.name };
+    await insertRow(TABLE, { ...label, created_at: now, updated_at: now }, db);
     return { ...(await queueWhole(db, 'create', id)), tenant_id: input.tenantId ?? null };
   });
 
 /** Null when there is no such label. */
-export const updateCategory = ({ id, ...input }: LabelFields & { id: string; isActive?: boolean }) =>
+export const updateCategory = ({ id, ...input }: LabelFields & { id: string }) =>
   write('update', async (db) => {
     const stored = await getRow(TABLE, id, db);
     if (!stored) return null;
-    const changes = {
-      name: input.name ?? stored.name,
-      description: input.description === undefined ? stored.description : input.description || null,
-      sort_order: input.sortOrder ?? stored.sort_order,
-      is_active: Number(input.isActive ?? stored.is_active),
-    };
-    await updateRow(TABLE, id, { ...changes, version: stored.version + 1, updated_at: nowIso() }, db);
+    await updateRow(TABLE, id, { ...columnsOf(input), version: stored.version + 1, updated_at: nowIso() }, db);
     return queueWhole(db, 'update', id);
   });
 

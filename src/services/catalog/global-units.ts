@@ -1,5 +1,6 @@
 import * as v from 'valibot';
 import { insertRow, upsertRow } from '#db/rows.ts';
+import { enteredRow } from '#db/schema/coerce.ts';
 import { withDbTransaction } from '#db/transaction.ts';
 import { attempt } from '#lib/attempt.ts';
 import { newSyncUuid } from '#lib/ids.ts';
@@ -35,8 +36,7 @@ export const getGlobalUnits = (signal?: AbortSignal): Promise<GlobalUnit[]> =>
 
 /** Stored at once: until the next pull, a pack in this unit would have no name and could not be sold. */
 async function keep(unit: GlobalUnit): Promise<GlobalUnit> {
-  const { id, name, abbreviation, type } = unit;
-  const row = { id, name, abbreviation, type, is_active: Number(unit.is_active) };
+  const row = { ...enteredRow('global_units', unit), id: unit.id };
   await attempt('[warehouseService] Could not store the unit:', () =>
     withDbTransaction((db) => upsertRow('global_units', row, db), { changed: ['global_units'], reason: 'unit-save' }),
   );

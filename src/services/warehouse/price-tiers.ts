@@ -2,7 +2,7 @@
 import * as v from 'valibot';
 import { withLocalDb } from '#db/connection.ts';
 import { upsertRow } from '#db/rows.ts';
-import type { Row } from '#db/schema/index.ts';
+import type { EnteredColumn, Row } from '#db/schema/index.ts';
 import { withDbTransaction } from '#db/transaction.ts';
 import type { LocalDb } from '#db/types.ts';
 import { attempt } from '#lib/attempt.ts';
@@ -52,7 +52,9 @@ const Tiers = listOf(
   ),
 );
 
-const toColumns = (tier: ProductPriceTier, index: number) => ({
+type TierColumns = Pick<Row<'product_price_tiers'>, EnteredColumn<'product_price_tiers'>>;
+
+const toColumns = (tier: ProductPriceTier, index: number): TierColumns & { id?: string } => ({
   id: tier.id,
   uom_id: tier.uomId,
   min_quantity: tier.minQuantity,
@@ -79,7 +81,7 @@ export async function getProductPriceTiers(productId: string): Promise<Required<
   return local ?? checked(Tiers, apiClient.get(tiersPath(productId)));
 }
 
-async function writeTiers(db: LocalDb, product_id: string, tiers: ProductPriceTier[]): Promise<void> {
+async function writeTiers(db: LocalDb, product_id: string, tiers: readonly ProductPriceTier[]): Promise<void> {
   const now = nowIso();
   const live = await readTiers(db, product_id);
   async function write(id: string, columns: Partial<Row<'product_price_tiers'>>) {
@@ -100,7 +102,10 @@ async function writeTiers(db: LocalDb, product_id: string, tiers: ProductPriceTi
 }
 
 /** Replaces them all: a tier that is not in the list is deleted, so never pass a list that failed to load. */
-export async function saveProductPriceTiers(productId: string, tiers: ProductPriceTier[]): Promise<{ success: true }> {
+export async function saveProductPriceTiers(
+  productId: string,
+  tiers: readonly ProductPriceTier[],
+): Promise<{ success: true }> {
   await assertCanMutateOffline();
   try {
     await withDbTransaction((db) => writeTiers(db, productId, tiers), {

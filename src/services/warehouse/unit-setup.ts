@@ -1,4 +1,5 @@
 // Between a product's stored units and volume prices, and what the editors of units hold.
+import type { EnteredColumn } from '#db/schema/index.ts';
 import { attempt } from '#lib/attempt.ts';
 import { getGlobalUnits } from '../catalog/global-units.ts';
 import { productService } from '../catalog/product-service.ts';
@@ -7,11 +8,7 @@ import { setupFromPayload } from '../catalog/units/guided-setup.ts';
 import { type CatalogUnit, guessBaseUnitFromProductName } from '../catalog/units/unit-catalog.ts';
 import type { SellingUnit, UnitSettings, UomConfiguratorPayload } from '../catalog/units/unit-payload.ts';
 import { draftFromPayload, resolveUnitsDraft, type UnitsDraft } from '../catalog/units/units-draft.ts';
-import {
-  type PriceTierDraft,
-  VOLUME_TIER_PERSISTED_KEYS,
-  validateProductPriceTiers,
-} from '../catalog/units/volume-tiers.ts';
+import { type PriceTierDraft, validateProductPriceTiers } from '../catalog/units/volume-tiers.ts';
 import { getProductPriceTiers, saveProductPriceTiers } from './price-tiers.ts';
 import { getProductUomStack, getProductUomStacksLocal, saveProductUomStack, type UomStackRow } from './unit-stacks.ts';
 
@@ -52,6 +49,8 @@ export function buildPayloadFromStack(rows: readonly UomStackRow[], baseUomId: s
 
 type Unit = Partial<SellingUnit> & Pick<SellingUnit, 'uomId' | 'conversionFactor'>;
 
+type DefaultFlag = 'is_default_sell' | 'is_default_pos' | 'is_default_marketplace';
+
 const orStored = (given: number | null | undefined, stored: number | null = null) =>
   given === undefined ? stored : given;
 
@@ -91,11 +90,11 @@ export function buildStackFromPayload(payload: UomConfiguratorPayload, stored: r
       max_sell_quantity: orStored(unit.maxSellQuantity, was?.max_sell_quantity),
       sell_price_cents: allow_selling || unit === base ? unit.sellPriceCents : null,
       buy_cost_cents: purchase ? purchase.buyCostCents : orStored(unit.buyCostCents, was?.buy_cost_cents),
-    };
+    } satisfies Record<'uom_id' | Exclude<EnteredColumn<'product_uom_stacks'>, DefaultFlag>, unknown>;
   });
 
   const sold = rows.filter((row) => row.allow_selling);
-  const defaultOf = (among: typeof rows, flag: 'is_default_sell' | 'is_default_pos' | 'is_default_marketplace') =>
+  const defaultOf = (among: typeof rows, flag: DefaultFlag) =>
     among.find((row) => storedRow(row.uom_id)?.[flag]) ?? among[0];
   const stack = rows.map((row) => ({
     ...row,
@@ -130,11 +129,7 @@ export async function persistUomConfiguratorPayload(productId: string, payload: 
 export async function persistProductPriceTiers(productId: string, tiers: readonly PriceTierDraft[]): Promise<void> {
   const problem = validateProductPriceTiers(tiers);
   if (problem) throw new Error(problem);
-  const saved = (tier: PriceTierDraft) => Object.fromEntries(VOLUME_TIER_PERSISTED_KEYS.map((key) => [key, tier[key]]));
-  await saveProductPriceTiers(
-    productId,
-    tiers.map((tier) => ({ id: tier.id, ...saved(tier) }) as PriceTierDraft),
-  );
+  await saveProductPriceTiers(productId, tiers);
 }
 
 /** For a draft that `unitsDraftProblem` has passed. */

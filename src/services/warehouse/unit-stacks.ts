@@ -2,7 +2,8 @@ import * as v from 'valibot';
 import { withLocalDb } from '#db/connection.ts';
 import { queryInChunks } from '#db/in-chunks.ts';
 import { getRow, updateRow, upsertRow } from '#db/rows.ts';
-import type { Row } from '#db/schema/index.ts';
+import { enteredRow } from '#db/schema/coerce.ts';
+import type { EnteredColumn, Row } from '#db/schema/index.ts';
 import { withDbTransaction } from '#db/transaction.ts';
 import type { LocalDb } from '#db/types.ts';
 import { attempt } from '#lib/attempt.ts';
@@ -20,7 +21,7 @@ import { requestSync } from '../outbox/triggers.ts';
 
 const TAG = '[warehouseService]';
 
-const OFF_UNLESS_SET = [
+const FLAGS = [
   'allow_buying',
   'allow_selling',
   'is_default_buy',
@@ -28,8 +29,10 @@ const OFF_UNLESS_SET = [
   'is_default_pos',
   'is_default_marketplace',
   'is_fractional',
+  'marketplace_enabled',
+  'pos_enabled',
+  'warehouse_enabled',
 ] as const;
-const ON_UNLESS_CLEARED = ['marketplace_enabled', 'pos_enabled', 'warehouse_enabled'] as const;
 const AMOUNTS = ['buy_cost_cents', 'sell_price_cents', 'min_sell_quantity', 'max_sell_quantity'] as const;
 
 /** Reads the device's rows and the cloud's alike. */
@@ -40,17 +43,15 @@ const UomStackRow = v.looseObject({
   /** Base units in one of this unit. */
   conversion_factor: v.nullish(numeric, 1),
   display_order: v.nullish(numeric, 0),
-  ...v.entriesFromList([...OFF_UNLESS_SET, ...ON_UNLESS_CLEARED], flag),
+  ...v.entriesFromList(FLAGS, flag),
   ...v.entriesFromList(AMOUNTS, numericOrNull),
   ...v.entriesFromList(['display_name', 'uom_name', 'uom_abbr', 'created_at', 'updated_at', 'deleted_at'], textOrNull),
 });
 
 export type UomStackRow = v.InferOutput<typeof UomStackRow>;
 
-type EntryField = (typeof OFF_UNLESS_SET | typeof ON_UNLESS_CLEARED | typeof AMOUNTS)[number];
-
 export type UomStackEntry = { uom_id: string } & {
-  [Field in EntryField | 'conversion_factor' | 'display_name' | 'display_order']?: UomStackRow[Field] | null;
+  [Field in EnteredColumn<'product_uom_stacks'>]?: UomStackRow[Field] | null;
 };
 
 // A left join: a pack whose unit has not arrived yet must still be read, or the next save would delete it.
@@ -85,16 +86,20 @@ export async function getProductUomStacksLocal(productIds: readonly string[]): P
   return Map.groupBy(rows ?? [], (row) => row.product_id);
 }
 
+/** How a field is stored that an entry leaves out. */
+const LEFT_OUT: Pick<Row<'product_uom_stacks'>, EnteredColumn<'product_uom_stacks'>> = {
+  ...{ conversion_factor: 1, display_name: null, display_order: 0 },
+  ...{ allow_buying: 0, allow_selling: 0, is_fractional: 0 },
+  ...{ is_default_buy: 0, is_default_sell: 0, is_default_pos: 0, is_default_marketplace: 0 },
+  ...{ marketplace_enabled: 1, pos_enabled: 1, warehouse_enabled: 1 },
+  ...{ buy_cost_cents: null, sell_price_cents: null, min_sell_quantity: null, max_sell_quantity: null },
+};
+
 const columnsOf = (entry: UomStackEntry, isBase: boolean): Partial<Row<'product_uom_stacks'>> => ({
+  ...LEFT_OUT,
+  ...enteredRow('product_uom_stacks', entry),
+  ...(isBase && { conversion_factor: 1 }),
   uom_id: entry.uom_id,
-  conversion_factor: isBase ? 1 : (entry.conversion_factor ?? 1),
-  display_name: entry.display_name || null,
-  display_order: entry.display_order ?? 0,
-  ...Object.fromEntries([
-    ...OFF_UNLESS_SET.map((name) => [name, entry[name] ? 1 : 0]),
-    ...ON_UNLESS_CLEARED.map((name) => [name, (entry[name] ?? true) ? 1 : 0]),
-    ...AMOUNTS.map((name) => [name, entry[name] ?? null]),
-  ]),
 });
 
 /** The main price follows the base unit's. A discount that is no longer below it goes, or it would return with the next rise. */

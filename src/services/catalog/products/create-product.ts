@@ -1,4 +1,5 @@
 import { getRow, upsertRow } from '#db/rows.ts';
+import { enteredRow } from '#db/schema/coerce.ts';
 import type { Row } from '#db/schema/index.ts';
 import { withDbTransaction } from '#db/transaction.ts';
 import type { LocalDb } from '#db/types.ts';
@@ -17,17 +18,10 @@ import { resolveCreateIdentifiers } from './code-lookups.ts';
 import { writeListing } from './listing-status.ts';
 import { classificationOf, type ProductFields, productColumns } from './product-fields.ts';
 
-const UNIT_FLAGS = [
-  'marketplace_enabled',
-  'allow_selling',
-  'allow_buying',
-  'is_default_sell',
-  'is_default_buy',
-  'is_default_pos',
-  'is_default_marketplace',
-  'pos_enabled',
-  'warehouse_enabled',
-];
+const ALL_ON = {
+  ...{ allow_selling: 1, allow_buying: 1, marketplace_enabled: 1, pos_enabled: 1, warehouse_enabled: 1 },
+  ...{ is_default_sell: 1, is_default_buy: 1, is_default_pos: 1, is_default_marketplace: 1 },
+};
 
 export interface NewProduct extends ProductFields {
   /** Of a product that the cloud has made already. */
@@ -90,17 +84,14 @@ function unitRowsOf({ uomStacks, skipSyncEnqueue }: NewProduct, product: Product
   const rows: JsonRecord[] = given.length > 0 || skipSyncEnqueue ? given : [{ uom_id: product.base_uom_id }];
   return rows.map((row) => {
     const conversion_factor = firstNumber(row.conversion_factor) || 1;
-    const flags = UNIT_FLAGS.map(
-      (name) => [name, row[name] === false || firstNumber(row[name]) === 0 ? 0 : 1] as const,
-    );
     return {
+      ...ALL_ON,
+      ...enteredRow('product_uom_stacks', row),
       id: firstText(row.id) ?? newSyncUuid(),
       product_id: product.id,
       uom_id: unitOf(row) ?? '',
       conversion_factor,
       sell_price_cents: firstNumber(row.sell_price_cents) ?? Math.round(product.price_cents * conversion_factor),
-      display_order: firstNumber(row.display_order) ?? 0,
-      ...Object.fromEntries(flags),
       created_at: product.updated_at,
       updated_at: product.updated_at,
     };

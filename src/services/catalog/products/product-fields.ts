@@ -1,6 +1,6 @@
 // From what a form says about a product to its columns. A field that is left out gives no column.
 import { getRow } from '#db/rows.ts';
-import type { Row } from '#db/schema/index.ts';
+import type { EnteredColumn, Row } from '#db/schema/index.ts';
 import type { LocalDb } from '#db/types.ts';
 import { parseStoreInstant, storeLocalDayBounds } from '#lib/calendar/index.ts';
 import type { DateInput } from '#lib/dates.ts';
@@ -70,12 +70,14 @@ export const classificationOf = (subcategoryId: string | null | undefined, now: 
   classification_error: null,
 });
 
-/** All but the codes and the classification. */
+type ReadElsewhere = 'sku' | 'barcode' | 'taxonomy_leaf_id' | 'is_active';
+
+/** All but the codes, the classification and whether it is on sale. */
 export async function productColumns(
   fields: ProductFields,
   product: Pick<Row<'products'>, 'store_id' | 'price_cents'>,
   db: LocalDb,
-): Promise<Columns> {
+): Promise<Columns & Record<Exclude<EnteredColumn<'products'>, ReadElsewhere>, unknown>> {
   const timeZone = product.store_id && (await getRow('store_settings', product.store_id, db))?.timezone;
   return {
     name: fields.name,

@@ -19,15 +19,6 @@ export interface PriceTierDraft {
   displayOrder: number;
 }
 
-export const VOLUME_TIER_PERSISTED_KEYS = [
-  'uomId',
-  'minQuantity',
-  'maxQuantity',
-  'unitPriceCents',
-  'channel',
-  'displayOrder',
-] as const;
-
 export interface TierDiscount {
   mode: 'fixed' | 'percent';
   value: number;

@@ -3,10 +3,18 @@ import { expect, test } from 'vitest';
 import { getRow } from '#db/rows.ts';
 import type { ColumnSpec } from '#db/schema/declare.ts';
 import { type EnteredColumn, enteredColumns, type Row, type TableName, tableOf } from '#db/schema/index.ts';
+import { newSyncUuid } from '#lib/ids.ts';
+import { createCategory } from '#services/catalog/category-service.ts';
+import { createUnitOnDevice } from '#services/catalog/global-units.ts';
+import { productService } from '#services/catalog/product-service.ts';
 import { createCustomer, updateCustomer } from '#services/customers/customer-records.ts';
+import { saveProductPriceTiers } from '#services/warehouse/price-tiers.ts';
+import { getProductUomStack, saveProductUomStack } from '#services/warehouse/unit-stacks.ts';
+import { demoProductId, demoUnitId } from '#tests/cloud.ts';
 import { useSyncedDevice } from '#tests/synced-device.ts';
 
 const { storeId, sync, newDevice } = useSyncedDevice();
+const [rice, bag] = [demoProductId('NP-101'), demoUnitId('Bag')];
 
 /** Neither blank nor the default, so that nobody else can have put it there. */
 function sampleOf(column: string, { kind, default: fallback }: ColumnSpec): string | number {
@@ -23,6 +31,22 @@ function filled<T extends TableName>(table: T, fixed: Partial<Filled<T>> = {}): 
   const { columns } = tableOf(table);
   const samples = enteredColumns(table).map((name) => [name, sampleOf(name, columns[name]!.spec)]);
   return { ...Object.fromEntries(samples), ...fixed };
+}
+
+/** Columns under the names that a form has for them. */
+const formOf = (columns: object): any =>
+  Object.fromEntries(
+    Object.entries(columns).map(([name, value]) => [name.replace(/_(.)/g, (_, letter) => letter.toUpperCase()), value]),
+  );
+
+function filledProduct(code: string) {
+  const typed = filled('products', {
+    ...{ sku: code, barcode: code, price_cents: 5000, is_active: 1, base_uom_id: demoUnitId('Bag') },
+    ...{ discount_start_date: '2026-01-02T00:00:00.000Z', discount_end_date: '2026-01-09T00:00:00.000Z' },
+    ...{ expires_on: '2026-12-31', expiry_kind: 'best_before' },
+  });
+  const { taxonomy_leaf_id: subcategoryId, spec_values, ...columns } = typed;
+  return { typed, form: { ...formOf(columns), subcategoryId, specValues: JSON.parse(spec_values) } };
 }
 
 type EnteredTable = { [T in TableName]: [EnteredColumn<T>] extends [never] ? never : T }[TableName];
@@ -52,6 +76,47 @@ const KINDS: Record<EnteredTable, (() => Promise<[key: string | object, typed: o
       const { id } = await createCustomer({ ...shop, ...typed, kind: 'business', party_type: 'business' });
       await sync();
       return [(await getRow('customers', id))!.profile_id!, typed];
+    },
+  ],
+  products: [
+    async () => {
+      const { typed, form } = filledProduct('first');
+      return [(await productService.create({ ...form, storeId })).id, typed];
+    },
+    async () => {
+      const { typed, form } = filledProduct('second');
+      const { id } = await productService.create({ storeId, name: 'Gari', priceCents: 200 });
+      await sync();
+      await productService.update({ ...form, id });
+      return [id, typed];
+    },
+  ],
+  product_uom_stacks: [
+    async () => {
+      const typed = filled('product_uom_stacks');
+      await saveProductUomStack(rice, [{ uom_id: bag }, { ...(typed as object), uom_id: demoUnitId('Crate') }], bag);
+      const [id] = (await getProductUomStack(rice)).flatMap((unit) => (unit.uom_id === bag ? [] : unit.id));
+      return [id!, typed];
+    },
+  ],
+  product_price_tiers: [
+    async () => {
+      const typed = filled('product_price_tiers', { uom_id: bag, channel: 'both' });
+      const id = newSyncUuid();
+      await saveProductPriceTiers(rice, [{ ...formOf(typed), id }]);
+      return [id, typed];
+    },
+  ],
+  product_categories: [
+    async () => {
+      const typed = filled('product_categories', { is_active: 1 });
+      return [(await createCategory({ ...formOf(typed), storeId })).id, typed];
+    },
+  ],
+  global_units: [
+    async () => {
+      const typed = filled('global_units', { is_active: 1 });
+      return [await createUnitOnDevice(formOf(typed)), typed];
     },
   ],
 };

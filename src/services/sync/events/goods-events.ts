@@ -1,6 +1,6 @@
 // Products and their stock.
 import { getRow, updateRow } from '#db/rows.ts';
-import type { TableName } from '#db/schema/index.ts';
+import { enteredColumns, type TableName } from '#db/schema/index.ts';
 import type { LocalDb } from '#db/types.ts';
 import { nowIso } from '#lib/time.ts';
 import { asRecord, firstNumber, firstText, type JsonRecord } from '#lib/values.ts';
@@ -15,8 +15,8 @@ import { socketService } from '../socket/socket-service.ts';
 import { carriedColumns, currentStoreId, leaveToPull, makesRowWhole, note, TAG, writeEvent } from './handling.ts';
 
 const PRODUCT_COLUMNS = [
-  ...['name', 'price_cents', 'stock_quantity', 'description', 'sku', 'barcode', 'is_active', 'metadata'],
-  ...['taxonomy_leaf_id', 'spec_schema_version', 'spec_values', 'classification_status', 'classification_source'],
+  ...enteredColumns('products'),
+  ...['stock_quantity', 'metadata', 'spec_schema_version', 'classification_status', 'classification_source'],
   ...['classification_confidence', 'classified_at', 'classification_manual_override', 'classification_error'],
 ];
 

@@ -150,7 +150,7 @@ test('a product and a customer take the carried columns of a higher version only
 
 test.each([
   ['that follows a change unheard of', 1, {}],
-  ['of more than it writes', 0, { profile_id: 'p', cost_cents: 5 }],
+  ['of more than it writes', 0, { profile_id: 'p', image_url: 'i' }],
 ])('a change %s waits for the whole row, lest the next edit undo the rest', async (_, missed, more) => {
   const read = async () => [await getRow('products', rice), await getRow('customers', 'c')];
   const before = await read();
