@@ -13,10 +13,11 @@ import { loosePayment } from '#tests/loose-payment.ts';
 import { milk, resetTill, TIN } from '#tests/sample-cart.ts';
 import { useSyncedDevice } from '#tests/synced-device.ts';
 import { DEMO_BUSINESS, DEMO_PEOPLE, demoCustomerId, demoProductId } from '../../../cloud/demo/business.ts';
-import { listVisitActivities, recordVisitActivity } from './activities/visit-activities.ts';
+import { recordVisitActivity } from './activities/visit-activities.ts';
 import * as visits from './agent-visit-service.ts';
 import * as duty from './duty-session-service.ts';
-import { fetchMyAgentBag, listFloorProductsForLoadout } from './van/agent-bag.ts';
+import { listFloorProductsForLoadout, listVisitActivities } from './offered.ts';
+import { fetchMyAgentBag } from './van/agent-bag.ts';
 import * as vans from './van/field-stock-api.ts';
 import { followOpenVisit } from './visits/cart-visit.ts';
 

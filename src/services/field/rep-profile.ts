@@ -1,10 +1,6 @@
 import { firstText } from '#lib/values.ts';
-import type { Path } from '#platform/href.ts';
 
 type RepProfile = { first_name?: unknown; last_name?: unknown; username?: unknown } | null | undefined;
-
-/** @public */
-export const FIELD_HOME_PROFILE_HREF: Path = '/(auth)/profile';
 
 export const FIELD_HOME_ACCOUNT_MENU = {
   profile: 'Profile',
@@ -30,6 +26,3 @@ export function fieldHomeProfileMenuCopy(rep: RepProfile): { label: string; acce
   const labelled = (name: string) => [FIELD_HOME_ACCOUNT_MENU.profile, name].filter(Boolean).join(': ');
   return { label: labelled(fieldRepProfileShortName(rep)), accessibilityLabel: labelled(fieldRepProfileName(rep)) };
 }
-
-/** @public */
-export const isSlimNavAccountRole = (role?: string | null): boolean => role === 'cashier' || role === 'agent';

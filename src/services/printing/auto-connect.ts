@@ -93,7 +93,6 @@ export function initializePrinterAutoConnect(): void {
   void attempt(`${TAG} Auto-connect sequence error:`, connectAtStart);
 }
 
-/** @public */
 export function cleanupPrinterAutoConnect(): void {
   isInitialized = false;
 }
@@ -112,12 +111,4 @@ export function forceReconnectPrinter(): Promise<boolean> {
   return attemptConnection();
 }
 
-/** @public */
 export const getPrinterConnectionState = (): PrinterConnectionState => ({ ...state });
-
-/** @public */
-export const printerAutoConnect = {
-  getCurrentPrinter: (): Printer | null => state.currentPrinter,
-  isCurrentlyConnected: (): boolean => state.isConnected || service.isConnected(state.currentPrinter?.id ?? ''),
-  needsUserGesture: (): boolean => state.needsUserGesture,
-};

@@ -108,9 +108,6 @@ export function getPlatformPrintCapabilities(): PrintCapabilities {
 /** True where no thermal printer can be reached. */
 export const prefersDigitalReceiptDelivery = (): boolean => !Object.values(reach().hardware).some(Boolean);
 
-/** @public */
-export const getDigitalReceiptActions = () => ['share_pdf', isSafariBrowser() ? 'airprint' : 'browser_print'] as const;
-
 export const digitalReceiptPrimaryLabel = (): string => (isSafariBrowser() ? 'Share PDF' : 'Save / Share PDF');
 
 export const digitalReceiptSecondaryLabel = (): string => (isSafariBrowser() ? 'AirPrint' : 'Print (browser)');

@@ -61,6 +61,3 @@ const PROFILES = [
 ];
 
 export const getKnownDevicePrinterProfiles = (): Capability[] => PROFILES.map(({ capability }) => ({ ...capability }));
-
-/** Neither a browser nor the desktop host runs on such a handheld's printer. @public */
-export const detectDevicePrinterCapability = async (): Promise<Capability | null> => null;

@@ -41,7 +41,6 @@ export function recordPrinterDiag(level: PrinterDiagEvent['level'], code: string
 
 export const getPrinterDiagEvents = (): PrinterDiagEvent[] => [...events];
 
-/** @public */
 export function clearPrinterDiagEvents(): void {
   events = [];
   sessionId = newSessionId();

@@ -8,7 +8,7 @@ import { labelFormatter, type PriceLabel } from './label-formatter.ts';
 import { loadPrinterService } from './triggers.ts';
 import type { PrintOptions, PrintResult } from './types.ts';
 
-interface LabelPrintOptions extends PrintOptions {
+export interface LabelPrintOptions extends PrintOptions {
   /** The pause between two products. */
   productGapMs?: number;
 }
@@ -71,8 +71,3 @@ export async function printPriceLabels(
     results,
   };
 }
-
-export const printPriceLabel = (label: PriceLabel, options?: LabelPrintOptions) => printPriceLabels([label], options);
-
-/** @public */
-export const labelPrintService = { printPriceLabels, printPriceLabel };

@@ -9,17 +9,10 @@ export const requestPrinterSetup = (retry?: () => unknown, byDialog?: () => unkn
 
 export const isMissingPrinterError = (error: unknown): boolean => /no printer configured/i.test(errorMessage(error));
 
-async function storePrinter(): Promise<Printer | null> {
+export async function loadStorePrinter(): Promise<Printer | null> {
   const service = await loadPrinterService();
   service.initialize();
   return service.getDefaultPrinter();
-}
-
-/** True when there is no printer and the set-up has opened. `retry` reports its own failures. @public */
-export async function offerPrinterSetupIfMissing(retry?: () => unknown): Promise<boolean> {
-  if (await storePrinter()) return false;
-  requestPrinterSetup(retry);
-  return true;
 }
 
 export async function runPrintOrOfferSetup(
@@ -38,7 +31,7 @@ export async function runPrintOrOfferSetup(
 
 /** The printer to print on, connected if it can be. Without one, callers use the print dialog. */
 export async function prepareStorePrinter(): Promise<{ printer: Printer | null }> {
-  const printer = await storePrinter();
+  const printer = await loadStorePrinter();
   if (printer) await (await import('./auto-connect.ts')).ensurePrinterConnection();
   return { printer };
 }

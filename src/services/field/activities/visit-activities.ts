@@ -5,7 +5,7 @@ import type { Row } from '#db/schema/index.ts';
 import { withDbTransaction } from '#db/transaction.ts';
 import { newSyncUuid } from '#lib/ids.ts';
 import { nowIso } from '#lib/time.ts';
-import { asRecord, type JsonRecord } from '#lib/values.ts';
+import type { JsonRecord } from '#lib/values.ts';
 import { assertCanMutateOffline } from '#services/auth/session/offline-read-only.ts';
 import { enqueue } from '#services/outbox/enqueue.ts';
 import { requestSync } from '#services/outbox/triggers.ts';
@@ -20,21 +20,15 @@ type Stored = Row<'agent_visit_activities'>;
 
 export type VisitActivity = Omit<Stored, 'payload' | 'synced' | 'deleted_at'> & { payload: JsonRecord };
 
-const OF_VISIT = 'FROM agent_visit_activities WHERE visit_id = ? AND deleted_at IS NULL';
-
-/** Oldest first. */
-export async function listVisitActivities(visitId: string): Promise<VisitActivity[]> {
-  const rows = await withLocalDb((db) => db.all<Stored>(`SELECT * ${OF_VISIT} ORDER BY created_at, rowid`, [visitId]));
-  return rows.map(({ synced, deleted_at, ...row }) => ({
-    ...row,
-    payload: asRecord(row.payload),
-    version: row.version || 1,
-  }));
-}
-
 export const countVisitActivities = async (visitId: string): Promise<number> =>
-  (await withLocalDb((db) => db.first<{ count: number }>(`SELECT COUNT(*) AS count ${OF_VISIT}`, [visitId])))?.count ??
-  0;
+  (
+    await withLocalDb((db) =>
+      db.first<{ count: number }>(
+        'SELECT COUNT(*) AS count FROM agent_visit_activities WHERE visit_id = ? AND deleted_at IS NULL',
+        [visitId],
+      ),
+    )
+  )?.count ?? 0;
 
 export async function recordVisitActivity(input: {
   storeId: string;

@@ -5,30 +5,25 @@ import { wallClock } from '#lib/time-zone.ts';
 
 type Time = string | null | undefined;
 
-const secondsBetween = (fromMs: number | null, toMs: number | null): number =>
+export const secondsBetween = (fromMs: number | null, toMs: number | null): number =>
   Math.floor(((toMs ?? Number.NaN) - (fromMs ?? Number.NaN)) / SECOND_MS);
 
 const partsOf = (seconds: number) => [Math.floor(seconds / 3600), Math.floor(seconds / 60) % 60, seconds % 60] as const;
 
-const written = (seconds: number): string =>
+export const writtenDuration = (seconds: number): string =>
   partsOf(seconds)
     .map((part, index) => String(part).padStart(index === 0 ? 1 : 2, '0'))
     .join(':');
 
-function spoken(seconds: number): string {
+export function spokenDuration(seconds: number): string {
   const [hours, minutes] = partsOf(seconds);
   const count = (n: number, unit: string) => (n > 0 ? counted(n, unit) : '');
   return `${count(hours, 'hour')} ${count(minutes, 'minute')}`.trim();
 }
 
-export function formatDutyElapsed(checkinAt: Time, now = nowMs()): string {
-  const seconds = secondsBetween(parseTimeMs(checkinAt), now);
-  return seconds >= 0 ? written(seconds) : '';
-}
-
 export function formatDutyCountdown(deadline: Time, now = nowMs()): string {
   const seconds = secondsBetween(now, parseTimeMs(deadline));
-  return seconds > 0 ? written(seconds) : '';
+  return seconds > 0 ? writtenDuration(seconds) : '';
 }
 
 export function formatDutyStartTime(checkinAt: Time, timezone?: string | null): string {
@@ -41,10 +36,7 @@ export function formatDutyStartTimeSpoken(checkinAt: Time, timezone?: string | n
   return time && `started at ${time}`;
 }
 
-export const formatDutyElapsedSpoken = (checkinAt: Time, now = nowMs()): string =>
-  spoken(secondsBetween(parseTimeMs(checkinAt), now));
-
 export function formatDutyCountdownSpoken(deadline: Time, now = nowMs()): string {
-  const left = spoken(secondsBetween(now, parseTimeMs(deadline)));
+  const left = spokenDuration(secondsBetween(now, parseTimeMs(deadline)));
   return left && `${left} remaining`;
 }

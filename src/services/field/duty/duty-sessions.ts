@@ -34,15 +34,13 @@ const toSession = ({ synced, deleted_at, created_at, updated_at, ...row }: Sessi
   agent_name: row.agent_name || null,
 });
 
-async function selectSessions(storeId: string, where: string, params: SqlParams, db?: LocalDb) {
+export async function selectSessions(storeId: string, where: string, params: SqlParams, db?: LocalDb) {
   const sql = `SELECT * FROM agent_duty_sessions WHERE store_id = ? AND deleted_at IS NULL AND ${where}`;
   return (await withLocalDb((db) => db.all<SessionRow>(sql, [storeId, ...params]), db)).map(toSession);
 }
 
 export const getDutySession = async (storeId: string, sessionId: string, db?: LocalDb) =>
   (await selectSessions(storeId, 'id = ?', [sessionId], db))[0] ?? null;
-
-export const listOpenDutySessions = (storeId: string) => selectSessions(storeId, `status = 'open'`, []);
 
 export async function findOpenDutySession(storeId: string, userId: string, db?: LocalDb) {
   const newestOpen = `agent_user_id = ? AND status = 'open' ORDER BY checkin_at DESC LIMIT 1`;

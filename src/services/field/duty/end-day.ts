@@ -13,13 +13,7 @@ import { autoEndForgottenVisits, endVisit } from '../visits/end-visit.ts';
 import { FORCE_END_DAY_NOTE } from '../visits/visit.ts';
 import { DUTY_DAY_COPY } from './duty-copy.ts';
 import { type Instant, nextStoreLocalMidnightIso, shouldInferForgottenCheckout } from './duty-rules.ts';
-import {
-  type AgentDutySession,
-  findOpenDutySession,
-  getDutySession,
-  listOpenDutySessions,
-  queueSession,
-} from './duty-sessions.ts';
+import { type AgentDutySession, findOpenDutySession, getDutySession, queueSession } from './duty-sessions.ts';
 
 const VISIT_NOTES = {
   self: DUTY_DAY_COPY.endedWithTheDay,
@@ -121,13 +115,4 @@ export async function inferForgottenDuty(input: Inference & { agentUserId: strin
   const checkoutAt = nextStoreLocalMidnightIso(open.checkin_at, timezone) ?? undefined;
   const end = { kind: 'inferred', checkoutAt, coords: null, timezone } as const;
   return { session: await checkoutDutySession({ ...end, sessionId: open.id, storeId, agentUserId }), inferred: true };
-}
-
-/** Returns how many days it ended. @public */
-export async function inferForgottenDutyForStore(input: Inference): Promise<number> {
-  let count = 0;
-  for (const { agent_user_id } of await listOpenDutySessions(input.storeId)) {
-    if ((await inferForgottenDuty({ ...input, agentUserId: agent_user_id })).inferred) count += 1;
-  }
-  return count;
 }

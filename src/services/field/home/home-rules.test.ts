@@ -6,10 +6,10 @@ import {
   fieldworkRates,
   resolveTargetGoals,
 } from '#lib/trade/field/goals.ts';
+import { selectFieldRepOutstandingOrders } from '../offered.ts';
 import * as input from '../plan/goal-input.ts';
 import { storeFieldReportScope } from '../reports/access.ts';
 import { rankNextStop, shopDirectionsUrl } from './next-stop.ts';
-import { selectFieldRepOutstandingOrders } from './outstanding.ts';
 import { buildCandidatePool, type CandidateRow, formatPlannedTime, relativeDayLabel } from './route.ts';
 import { bucketMixSlices } from './sales-reads.ts';
 import { buildSparkline, fieldHomeWindows } from './windows.ts';

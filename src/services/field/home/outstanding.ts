@@ -16,7 +16,7 @@ import {
   listCollectionsDue,
 } from '#services/customers/collecting/debtors.ts';
 import { SQL_OPEN } from '#services/outbox/rules.ts';
-import { formatPaymentFollowUpMethodLabel, isPaymentFollowUpTicket } from '#services/sales/allocations/follow-up.ts';
+import { formatPaymentFollowUpMethodLabel } from '#services/sales/allocations/follow-up.ts';
 
 export const OUTSTANDING_TABLES: TableName[] = [
   'sales',
@@ -113,23 +113,6 @@ export async function loadFieldRepOutstanding(rep: Rep): Promise<FieldRepOutstan
   const rows = (await hasUnsentMoney()) ? null : await fetchFieldRepOutstandingFromServer(storeId);
   return rows ? fieldRepOutstandingFromCustomerBalances(rows) : readLocalFieldRepOutstanding({ storeId, agentUserId });
 }
-
-interface FollowUpOrder {
-  id: string;
-  customerId?: string | null;
-  orderDate: string;
-  buyerPaid: boolean;
-  paymentStatus?: string | null;
-}
-
-/** Newest first. */
-export const selectFieldRepOutstandingOrders = <Order extends FollowUpOrder>(
-  orders: readonly Order[],
-  customerIds: ReadonlySet<string>,
-): Order[] =>
-  orders
-    .filter((order) => customerIds.has(order.customerId?.trim() ?? '') && isPaymentFollowUpTicket(order))
-    .sort((a, b) => b.orderDate.localeCompare(a.orderDate) || a.id.localeCompare(b.id));
 
 /** A ticket without a date never passes. */
 export function filterFieldRepOutstandingTicketsByPreset(

@@ -1,11 +1,8 @@
 // Stand-in positions for a developer's machine, which often has none.
 import { clamp } from '#lib/values.ts';
-import { type Coordinates, roundCoordinate } from '#platform/capabilities/location.ts';
 import { BUILD_SETTINGS } from '#platform/deployment.ts';
 import { keyValueStorage } from '#platform/storage.ts';
 import { isDevEnvironment } from '#platform/version.ts';
-import { countryBox } from './country-boxes.ts';
-
 export const DEV_GPS_PRESETS = [
   { id: 'accra-independence', label: 'Accra — Independence Square', latitude: 5.550186, longitude: -0.217758 },
   { id: 'accra-airport-city', label: 'Accra — Airport City', latitude: 5.603717, longitude: -0.186964 },
@@ -44,11 +41,4 @@ export const getDevGpsPresetCoords = (index = getDevGpsPresetIndex()) =>
 export function shouldUseDevGpsFallback(): boolean {
   const host = `.${globalThis.location?.hostname ?? ''}`.toLowerCase();
   return !BUILD_SETTINGS.productionHosts.some((name) => host.endsWith(`.${name.toLowerCase()}`)) && isDevEnvironment();
-}
-
-/** @public */
-export function generateRandomCoordsInCountry(countryCode?: string | null): Coordinates {
-  const { minLat, maxLat, minLng, maxLng } = countryBox(countryCode);
-  const between = (min: number, max: number) => roundCoordinate(min + Math.random() * (max - min));
-  return { latitude: between(minLat, maxLat), longitude: between(minLng, maxLng) };
 }

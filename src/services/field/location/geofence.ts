@@ -1,5 +1,4 @@
 import { haversineMeters } from '#lib/geo.ts';
-import { dotted } from '#lib/values.ts';
 import type { Coordinates } from '#platform/capabilities/location.ts';
 
 export const GEOFENCE_ON_SITE_METERS = 80;
@@ -37,16 +36,3 @@ export function geofenceBadge(meters: Meters): GeofenceBadge | null {
 
 export const geofenceSpokenLabel = (badge: GeofenceBadge): string =>
   badge === 'away' ? 'Away' : GEOFENCE_PIN_HINT[badge];
-
-export function visitGeoStateLabel(meters: Meters): string | null {
-  const badge = geofenceBadge(meters);
-  return badge && geofenceSpokenLabel(badge);
-}
-
-/** @public */
-export const activeVisitGeoLine = (meters: Meters): string => dotted('Active visit', visitGeoStateLabel(meters));
-
-export function fieldDistanceLabel(meters: Meters): string | null {
-  const badge = geofenceBadge(meters);
-  return badge && (badge === 'inaccurate' ? INACCURATE : `${(Number(meters) / 1000).toFixed(1)} km away`);
-}

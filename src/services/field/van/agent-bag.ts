@@ -1,4 +1,4 @@
-// A rep's van as the cloud has it, and moves between van and floor. The device's copy is read in `inventory/van-stock.ts`.
+// A rep's van as the cloud has it. The device's copy is read in `inventory/van-stock.ts`.
 import * as v from 'valibot';
 import { withLocalDb } from '#db/connection.ts';
 import { getRow, upsertRow, upsertRows } from '#db/rows.ts';
@@ -11,7 +11,6 @@ import { apiClient } from '#services/cloud/api-client.ts';
 import { hasApiStatus } from '#services/cloud/api-error.ts';
 import { type ApiRequestOptions, apiPath } from '#services/cloud/api-request.ts';
 import { checked, numeric, textOrNull } from '#services/cloud/reply.ts';
-import { CANONICAL_FLOOR_STOCK_EXPR, floorStockJoinsSql } from '#services/inventory/floor-stock.ts';
 import { selectOutboxRows } from '#services/outbox/queries.ts';
 import { SQL_OPEN } from '#services/outbox/rules.ts';
 
@@ -25,7 +24,7 @@ const Snapshot = v.looseObject({
   ),
   items: v.nullish(v.array(v.looseObject({ product_id: v.string(), quantity_base: v.nullish(numeric, 0) }))),
 });
-const Reply = v.nullish(v.looseObject({ data: v.nullish(Snapshot, null) }));
+export const AgentBagReply = v.nullish(v.looseObject({ data: v.nullish(Snapshot, null) }));
 
 type Answer = v.InferOutput<typeof Snapshot>;
 
@@ -39,20 +38,11 @@ export interface AgentBagSnapshot {
   items: BagItem[];
 }
 
-/** @public */
-export const BAG_MOVE_REQUIRES_ONLINE_MESSAGE =
-  'Connect at the outlet to move stock into or out of your Van Inventory before you leave. Field sales still work offline once Van Inventory is loaded.';
-
-export const bagMoveOfflineMessage = (kind: 'loadout' | 'return'): string =>
-  kind === 'return'
-    ? 'Connect to return unsold Van Inventory to the floor. Do this at the outlet — not on the road.'
-    : 'Connect to load stock into Van Inventory at the warehouse before heading out.';
-
 async function getBag(storeId: string, whose: string, options?: ApiRequestOptions): Promise<Answer | null> {
   const path = apiPath`/stores/${storeId}/agent-bags/${whose}`;
   try {
     const reply = await checked(
-      Reply,
+      AgentBagReply,
       apiClient.get(path, undefined, { ...options, suppressExpectedNotFoundLog: true }),
     );
     return reply ? reply.data : { bag: null };
@@ -125,31 +115,3 @@ export async function fetchMyAgentBag(storeId: string, options?: Pick<ApiRequest
 /** Another rep's, of which no copy is kept. Null when offline. */
 export const fetchAgentBag = async (storeId: string, userId?: string | null): Promise<AgentBagSnapshot | null> =>
   userId && (await isOnline()) ? toSnapshot(await getBag(storeId, userId)) : null;
-
-async function moveBagStock(storeId: string, kind: 'loadout' | 'return', body: object) {
-  if (!(await isOnline())) throw new Error(bagMoveOfflineMessage(kind));
-  return checked(Reply, apiClient.post(apiPath`/stores/${storeId}/agent-bags/me/${kind}`, body));
-}
-
-/** Follow either move with `fetchMyAgentBag`. @public */
-export const loadOutToBag = (storeId: string, body: { items: BagItem[] }) => moveBagStock(storeId, 'loadout', body);
-
-/** Without items, everything goes back. @public */
-export const returnBagStock = (storeId: string, body: { items?: BagItem[] } = {}) =>
-  moveBagStock(storeId, 'return', body);
-
-// A product belongs to the catalog, which outlets share: this outlet's are those it has stock rows for, or made.
-const FLOOR_PRODUCTS_SQL = `
-  SELECT p.id AS product_id, p.name, ${CANONICAL_FLOOR_STOCK_EXPR} AS quantity FROM products p ${floorStockJoinsSql('?1')}
-  WHERE (p.store_id = ?1 OR i.product_id IS NOT NULL OR floor_balance.product_id IS NOT NULL)
-    AND ${CANONICAL_FLOOR_STOCK_EXPR} > 0 AND COALESCE(p.deleted_at, '') = '' AND p.is_active = 1
-    AND (instr(lower(p.name), ?2) OR instr(lower(COALESCE(p.sku, '')), ?2))
-  ORDER BY p.name LIMIT 80`;
-
-export const listFloorProductsForLoadout = (storeId: string, search = '') =>
-  withLocalDb((db) =>
-    db.all<{ product_id: string; name: string; quantity: number }>(FLOOR_PRODUCTS_SQL, [
-      storeId,
-      search.trim().toLowerCase(),
-    ]),
-  );

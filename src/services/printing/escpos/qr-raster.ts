@@ -1,7 +1,7 @@
 // Many small printers do not know the QR commands, but all of them print a bitmap.
 import { attemptSync } from '#lib/attempt.ts';
 import { toQR } from '#lib/qr.ts';
-import { byte, GS, LF, QR_BLOCK, word, wordAt } from './commands.ts';
+import { byte, GS, LF, QR_BLOCK, word } from './commands.ts';
 import { PAPER_CONFIG, type PaperSize } from './paper.ts';
 import { qrBlockEnd, qrBlockText } from './read.ts';
 
@@ -9,7 +9,7 @@ export const TARGET_QR_DOTS = 240;
 const MAX_SHARE_OF_LINE = 0.62;
 const QUIET_MODULES = 4;
 const MIN_MODULE_DOTS = 3;
-const RASTER = `${GS}v0`;
+export const RASTER = `${GS}v0`;
 
 function moduleDots(modulesAcross: number, lineDots: number): number {
   const target = Math.min(TARGET_QR_DOTS, lineDots * MAX_SHARE_OF_LINE);
@@ -55,11 +55,3 @@ export function rasterizeEscposQr(job: string, paperSize: PaperSize = '80mm'): s
   }
   return done + job.slice(copiedTo);
 }
-
-export function rasterImageSizeDots(job: string, at: number): { width: number; height: number } {
-  if (!job.startsWith(RASTER, at) || at + 8 > job.length) return { width: 0, height: 0 };
-  return { width: 8 * wordAt(job, at + 4), height: wordAt(job, at + 6) };
-}
-
-/** @public */
-export const rasterImageWidthDots = (job: string, at: number): number => rasterImageSizeDots(job, at).width;

@@ -96,11 +96,3 @@ export const printReceiptViaWindow = (html: string, title = 'Receipt'): Promise<
 
 export const printLabelViaWindow = (html: string, title = 'Price labels'): Promise<boolean> =>
   present(LABEL_WINDOW, html, title);
-
-/** @public */
-export async function printElementById(id: string): Promise<boolean> {
-  const element = document.getElementById(id);
-  if (element) return printReceiptViaWindow(element.innerHTML, 'Print');
-  console.error(`[WebPrint] Element with id '${id}' not found`);
-  return false;
-}
