@@ -20,7 +20,10 @@ const untilNow = (scope: ReportScope): ReportScope => ({
   outlets: scope.outlets.map((days) => ({ ...days, toIso: '9999' })),
 });
 
-/** Payments settle the oldest sales first, so what is still owed belongs to the newest. */
+/**
+ * Payments settle the oldest sales first, so what is still owed belongs to the newest. 30 owed of sales for 50, 30 and
+ * 20 dates from the second.
+ */
 function debtsOf(scope: ReportScope) {
   const debts = groupsOf(readOutlets<Entry>(scope, LEDGER_SQL), (entry) => entry.customer_id).flatMap((entries) => {
     const outstanding_cents = centsOf(entries);

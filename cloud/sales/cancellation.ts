@@ -22,7 +22,10 @@ export const chargedCents = (cloud: Cloud, saleId: string): number =>
     saleId,
   );
 
-/** What the customer has paid for the order or been charged for it, at most its total. */
+/**
+ * What the customer has paid for the order or been charged for it, at most its total. 30 paid at the till and 70 put on
+ * the account are 100.
+ */
 export function coveredCents(cloud: Cloud, sale: Sale): number {
   const { received } = moneyOf(cloud, sale.id);
   const charged = chargedCents(cloud, sale.id);

@@ -1,5 +1,6 @@
 // One till may change an order, which settles the difference on the customer's account, while another packs it as it
-// stood before. That one hands back money for goods that were cut already, and none for goods that were added.
+// stood before. That one hands back money for goods that were cut already, and none for goods that were added. Cut from
+// 100 to 60 here and packed there with 40, an order gives 40 to the account and 60 in cash, so 40 is charged again.
 
 import { seededUuid } from '#lib/seeded-ids.ts';
 import { codShortSupplyCreditIdForSale } from '#lib/trade/ledger-ids.ts';

@@ -20,7 +20,8 @@ export const isShortRefund = ({ id, payment_ref }: { id?: unknown; payment_ref?:
 
 /**
  * SQL over a row of `sales`: what its missing goods would have cost. The sale counts without them. What was handed back
- * for them counts as a return instead, on the day when that was.
+ * for them counts as a return instead, on the day when that was. With 40 missing, a sale for 100 counts 60. Once the 40
+ * is handed back it counts 100, and the return -40.
  */
 export const leftBehindSql = (sale: string): string => `iif(${sale}.short_supply_goods_cents > 0,
   max(0, ${sale}.short_supply_goods_cents - COALESCE((SELECT sum(abs(refund.total_cents)) FROM transactions refund

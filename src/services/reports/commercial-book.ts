@@ -54,7 +54,10 @@ const TRANSACTIONS = {
   counts: "t.deleted_at IS NULL AND t.payment_status IN ('completed', 'refunded', 'partially_refunded')",
 };
 
-/** A return is not taken off where its sale was never added: one voided since, or still unpaid. */
+/**
+ * A return is not taken off where its sale was never added: one voided since, or still unpaid. Goods for 20 that come
+ * back of an unpaid 100 make 0, not -20.
+ */
 const ITS_SALE_IS_LEFT_OUT = `COALESCE(
   (SELECT NOT (${SALES.counts.replaceAll('t.', 'sold.')}) FROM sales sold WHERE sold.id = t.payment_ref),
   (SELECT NOT (${TRANSACTIONS.counts.replaceAll('t.', 'sold.')}) FROM transactions sold WHERE sold.id = t.payment_ref), 0)`;

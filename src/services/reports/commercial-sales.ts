@@ -115,7 +115,7 @@ function sharedFields(row: SharedRow, details: JsonRecord, discountCents: number
   };
 }
 
-/** The amounts for what was packed. */
+/** The amounts for what was packed. With 40 missing, 100 with 10 of tax is 60 with 6. */
 function asSupplied(row: SalesRow): SalesRow {
   if (!row.left_behind_cents) return row;
   const total_cents = row.total_cents - row.left_behind_cents;

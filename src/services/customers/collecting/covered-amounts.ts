@@ -71,7 +71,7 @@ export function accountMoveForTotalChange(change: {
   const next = nonNegativeCents(change.nextTotalCents);
   const covered = nonNegativeCents(change.coveredCents);
   const toDebtCents = covered > 0 ? Math.max(0, next - previous) : 0;
-  // Only what was covered above the new total comes back.
+  // Only what was covered above the new total comes back. 80 paid of 100 that becomes 60: 20.
   const toStoreCreditCents = Math.max(0, Math.min(covered, previous) - next);
   return { accountDeltaCents: toDebtCents - toStoreCreditCents, toDebtCents, toStoreCreditCents };
 }
@@ -89,7 +89,10 @@ export function summarizeLinkedLedger(
   };
 }
 
-/** A cancelled sale's covered money first clears what is still owed on it; the rest becomes store credit. */
+/**
+ * A cancelled sale's covered money first clears what is still owed on it; the rest becomes store credit. Of 100 on
+ * account with 40 paid, 60 is cleared and 40 becomes credit.
+ */
 export function planCancelMoney(
   sale: SalePaymentFacts & { ledgerRows: readonly LinkedLedgerRow[]; totalCents?: Cents },
 ): CancelMoneyPlan {

@@ -103,7 +103,10 @@ export function formatCollectionAge(openSince: string | null | undefined, now: D
   return { ageDays, ageLabel: ageDays === 1 ? '1 day' : `${ageDays} days` };
 }
 
-/** Payments cover the oldest charges first, so a debit is open while the charges after it add up to less than the Due. */
+/**
+ * Payments cover the oldest charges first, so a debit is open while the charges after it add up to less than the Due.
+ * Of 50, 30 and 20 with a Due of 30, the last two are open.
+ */
 async function readOpenSince({ sql, params }: Condition): Promise<Map<string, string>> {
   const rows = await withLocalDb((db) =>
     db.all<{ id: string; since: string }>(

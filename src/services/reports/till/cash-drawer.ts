@@ -45,7 +45,9 @@ const IN_DAY = 't.store_id = ? AND t.created_at >= ? AND t.created_at < ? AND t.
 
 const noted = (key: string) => `${jsonOrEmpty('t.metadata')} ->> '${key}'`;
 
-/** Below zero. What was paid for it went to the account, and its cash stayed. */
+/**
+ * Below zero. What was paid for it went to the account, and its cash stayed. 100 paid and then cut to 60 is 60 and 40.
+ */
 const TAKEN_OFF_SINCE = `(SELECT total(amount_cents) FROM credit_transactions
   WHERE transaction_id = t.id AND type = 'adjustment' AND notes = '${ORDER_CHANGED_NOTE}' AND deleted_at IS NULL)`;
 
@@ -61,24 +63,36 @@ const TENDERS = `SELECT t.visit_id AS visitId, ${CLEARS_LATER} OR ${noted('isPar
   FROM transactions t WHERE ${IN_DAY} AND t.total_cents > 0 AND ${BROUGHT_CASH}
     AND t.payment_status NOT IN ('pending', 'processing', 'failed') AND NOT ${isVoided('t.id')}`;
 
-/** A void hands back what the sale cost in the end. What a cut had credited before stays on the account, and its cash here. */
+/**
+ * A void hands back what the sale cost in the end. What a cut had credited before stays on the account, and its cash
+ * here. Of 100 that was cut to 60 and then voided, 40 stays.
+ */
 const KEPT_OF_VOIDED = `SELECT t.visit_id AS visitId, max(0, -(SELECT total(amount_cents) FROM credit_transactions
     WHERE transaction_id = t.id AND type IN ('debit', 'adjustment') AND deleted_at IS NULL)) AS cents
   FROM transactions t WHERE ${IN_DAY} AND t.total_cents > 0 AND ${BROUGHT_CASH}
     AND ${isVoided('t.id')}`;
 
-/** What the cloud refused afterwards had left the drawer all the same, besides whatever a void handed back. */
+/**
+ * What the cloud refused afterwards had left the drawer all the same, besides whatever a void handed back. A sale for
+ * 100 is voided at another till while 30 of it is refunded here: 130 has gone out, and the 30 counts here.
+ */
 const REFUNDS = `SELECT t.visit_id AS visitId, -t.total_cents AS cents
   FROM transactions t WHERE ${IN_DAY} AND t.total_cents < 0
     AND t.payment_method IN ${sqlMethods(({ through }) => through === 'drawer')}
     AND (${IS_REFUSED_RETURN} OR NOT ${IS_CALLED_OFF} AND NOT ${isVoided('t.payment_ref')})`;
 
-/** Of a void, only what was left on the account at the sale itself. A debt's later payment stays there as credit. */
+/**
+ * A void takes back the change that was left on the account at the sale itself. A debt's later payment stays there as
+ * credit, and its cash here: a delivery that was paid with 100 and then voided leaves 100.
+ */
 const COLLECTIONS = `SELECT t.visit_id AS visitId, -t.amount_cents AS cents
   FROM credit_transactions t WHERE ${IN_DAY} AND t.type = 'payment' AND t.notes IS NOT '${CARD_PAYMENT_NOTES}'
     AND NOT ${isVoided('t.transaction_id', "sold.payment_method = 'cash'")}`;
 
-/** Paid out beyond a refund, because its till had not heard that the order was changed. */
+/**
+ * Paid out beyond a refund, because its till had not heard that the order was changed. Cut from 100 to 60 elsewhere and
+ * packed here with 40, it was refunded 60 where 20 was due: 40.
+ */
 const EXCESS_REFUNDS = `SELECT t.visit_id AS visitId, t.amount_cents AS cents
   FROM credit_transactions t WHERE ${IN_DAY} AND t.notes = '${REFUNDED_TWICE_NOTE}'`;
 
@@ -89,7 +103,10 @@ interface Movement {
 
 type Tender = Pick<Movement, 'visitId'> & { isPart: number | null; dueCents: number; keptCents: number | null };
 
-/** What was kept beyond the sale is a payment on the account, and is counted there. */
+/**
+ * What was kept beyond the sale is a payment on the account, and is counted there. 200 kept for a sale of 100 is 100
+ * here.
+ */
 function cashOf({ visitId, isPart, dueCents, keptCents }: Tender): Movement {
   const handedOver = isPart ? (keptCents ?? 0) : keptCents || dueCents;
   return { visitId, cents: nonNegativeCents(Math.min(handedOver, dueCents)) };

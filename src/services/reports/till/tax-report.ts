@@ -54,6 +54,7 @@ const SALE_COUNTS = `s.store_id = ? AND s.placed_at >= ? AND s.placed_at < ? AND
 const SALES = `SELECT ${COMPONENTS}, s.tax_cents AS taxCents,
     1 - COALESCE(1.0 * ${leftBehindSql('s')} / s.total_cents, 0) AS supplied FROM sales s WHERE ${SALE_COUNTS}`;
 
+/** Each gives back its share of the sale's tax. 50 refunded of 100 with 15 VAT gives back 7.50. */
 const RETURNS = `SELECT ${COMPONENTS}, s.total_cents AS totalCents, r.total_refund_cents AS refundCents
   FROM sales s CROSS JOIN sale_returns r ON r.sale_id = s.id
   WHERE ${SALE_COUNTS} AND +r.store_id = s.store_id AND r.deleted_at IS NULL

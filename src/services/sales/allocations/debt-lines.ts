@@ -76,7 +76,7 @@ const WAITING = { kind: 'awaiting_cheque', pickable: false, coveredCents: 0 } as
 const openCents = (entry: OpenAmounts): number =>
   nonNegativeCents(entry.pickableCents) + nonNegativeCents(entry.awaitingCents);
 
-/** Trims the first entries until all together are no more than the Due. */
+/** Trims the first entries until all together are no more than the Due. 30 and 40 with a Due of 50 become 10 and 40. */
 export function applyCustomerDueCover<T extends OpenAmounts & { id: string }>(
   entries: readonly T[],
   dueCents: number,
@@ -182,7 +182,10 @@ async function earlierBalanceLines(
   ] satisfies DebtLine[];
 }
 
-/** Oldest first. Without `includeCoveredForCredit` the lines add up to exactly the Due. */
+/**
+ * Oldest first. Without `includeCoveredForCredit` the lines add up to exactly the Due. With a Due of 25 and 20 open on
+ * sales, the earlier balance is 5.
+ */
 export function listCustomerDebtLines(
   storeId: string,
   customerId: string,

@@ -45,7 +45,10 @@ const lessShortSupply = (cents: number, sale: Row<'sales'>): number =>
     cents - nonNegativeCents(sale.short_supply_goods_cents) - nonNegativeCents(sale.short_supply_shipping_cents),
   );
 
-/** What is left of the debt that the sale put on the account. Null when it put none there. */
+/**
+ * What is left of the debt that the sale put on the account. Null when it put none there. 50 booked, and a cheque for
+ * 20 that has not cleared: 50, or 30 with `includePending`.
+ */
 export function bookingDebtCents(sale: Row<'sales'> | null, account: SaleAccount, includePending: boolean) {
   const { rows, shares, credits } = account;
   if (!rows.some(isBookingDebit)) return null;

@@ -63,6 +63,7 @@ export const goodsDueWithLedger = (ticket: TicketMoney, ledger?: SaleLinkedLedge
     allocatedOutsideLedgerCents: ledger?.allocatedOutsideLedgerCents,
   });
 
+/** 100, less 30 of store credit at the till and a payment of 40, is 30: also once the cloud has noted that payment. */
 export function followUpDueCents(ticket: TicketMoney, ledger?: SaleLinkedLedger): number {
   const settled = nonNegativeCents(ledger?.creditSettledCents);
   const cheques = openChequeCents(ledger);

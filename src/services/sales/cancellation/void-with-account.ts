@@ -29,7 +29,10 @@ function debtByTender(sale: Sale, creditCents: number): number {
   return nonNegativeCents(debtAmount ?? asRecord(cheque_details).amount_cents ?? (changeToCredit ? 0 : newCredit));
 }
 
-/** `settledCents`: what returned goods have brought the customer already, as money or off the debt. */
+/**
+ * `settledCents`: what returned goods have brought the customer already, as money or off the debt. A sale for 100 on
+ * account, with 70 paid and goods for 40 back, still gives 60.
+ */
 async function reversalOf(db: LocalDb, sale: Sale, settledCents: number): Promise<VoidLedgerReversal> {
   const metadata = asRecord(sale.metadata);
   const rows = await db.all<Row<'credit_transactions'>>(ROWS_OF_SALE, [sale.customer_id, sale.id]);

@@ -86,7 +86,8 @@ export function quoteReturn(request: QuoteRequest) {
 
   function answer(code: ReturnCode, message: string, lines: QuoteLine[] = []) {
     const merchandiseRefundCents = sumBy(lines, (line) => line.refundCents);
-    // The goods first clear what is still owed on the sale; only the rest comes back as money.
+    // The goods first clear what is still owed on the sale; only the rest comes back as money. Goods for 40, with 30
+    // owed, bring 10.
     const outstandingReductionCents = Math.min(merchandiseRefundCents, owedCents);
     const refundCents = Math.min(remainingPaidCents, merchandiseRefundCents - outstandingReductionCents);
     const [first = 'current_outlet_floor', second] = new Set(lines.map((line) => line.destination));

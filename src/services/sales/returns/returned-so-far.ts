@@ -80,7 +80,10 @@ export type ReturnableLine = ReturnableSale['items'][number];
 const hadPayout = (sale: SalesDetail) =>
   sale.saleChannel.startsWith('marketplace') || sale.paymentMethod === 'mobile_money';
 
-/** A coupon comes off the total, not the lines. Each line bears its share, or the first goods back would fetch more than they cost. */
+/**
+ * A coupon comes off the total, not the lines. Each line bears its share, or the first goods back would fetch more than
+ * they cost. Of a coupon for 10, lines of 60 and 40 bear 6 and 4.
+ */
 function linesAsPaid({ items, totalCents }: ReturnableSale) {
   const gross = sumBy(items, (item) => item.subtotalCents);
   const coupon = Math.max(0, gross - totalCents);
@@ -102,7 +105,8 @@ export function quoteBasisOf(sale: ReturnableSale): QuoteRequest {
   const received = sale.amountReceivedCents ?? sale.totalCents;
   const unsupplied = (sale.shortSupplyGoodsCents ?? 0) + (sale.shortSupplyShippingCents ?? 0);
   const totalCents = Math.max(0, sale.totalCents - unsupplied);
-  // The total is without the missing goods already. Their refund is larger only when two tills packed differently.
+  // The total is without the missing goods already. Their refund is larger only when two tills packed differently. 60
+  // refunded where 40 is missing: 20.
   const overRefunded = Math.max(0, sale.returnedMoney.shortRefundCents - unsupplied);
   return {
     sale: {

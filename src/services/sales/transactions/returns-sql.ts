@@ -4,7 +4,10 @@ import { CALLED_OFF } from '#lib/trade/called-off.ts';
 
 export const IS_RETURN = `${jsonOrEmpty('t.metadata')} ->> 'type' IS 'return'`;
 
-/** What a return took off the customer's debt instead of being paid out. */
+/**
+ * What a return took off the customer's debt instead of being paid out. Goods for 40 came back, with 30 of the sale
+ * unpaid: 30.
+ */
 export const CLEARED_DEBT_CENTS = `COALESCE(${jsonOrEmpty('t.metadata')} ->> 'outstandingReductionCents', 0)`;
 
 export const IS_REFUSED_RETURN = `instr(COALESCE(t.notes, ''), '[rejected:') > 0`;
@@ -14,7 +17,8 @@ export const IS_CALLED_OFF = `(${CALLED_OFF.sql('t.payment_status')} OR ${IS_REF
 
 /**
  * A void gives back what earlier returns left, so those returns leave the figures with their sale. An order that was
- * cancelled here is still paid until the cloud has heard of it: only its stage tells.
+ * cancelled here is still paid until the cloud has heard of it: only its stage tells. 100 sold, 20 refunded and
+ * the rest voided is 0, not -20.
  */
 export const RETURN_IS_UNDONE = `(${IS_CALLED_OFF} OR EXISTS (SELECT 1 FROM transactions sold
   WHERE sold.id = COALESCE(t.payment_ref, ${jsonOrEmpty('t.metadata')} ->> 'originalTransactionId')
