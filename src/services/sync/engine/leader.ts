@@ -28,6 +28,3 @@ export async function getSyncLeaderState(): Promise<{
   const canRunSync = status === 'primary' || status === 'not_applicable';
   return { canRunSync, status, reason: canRunSync ? null : SECONDARY_TAB_SYNC_MESSAGE };
 }
-
-/** @public */
-export const canRunSyncCycle = async (): Promise<boolean> => (await getSyncLeaderState()).canRunSync;

@@ -16,16 +16,17 @@ import { resetSession, signInAs } from '#tests/session.ts';
 import { save } from '../../../../cloud/core/rows.ts';
 import { movement } from '../../../../cloud/testing/operations.ts';
 import { downloadAndBootstrapStore } from '../download/download-store.ts';
-import { setOplogChangefeedCapability } from '../pull/oplog-cursor.ts';
-import { pullDuringCycle } from '../pull/pull.ts';
 import {
   countLocalSellableListings,
+  getLastLocalIntegrityReport,
   localSellableMembershipDigest,
   localSellableValueDigest,
-} from './catalog-drift.ts';
+} from '../offered.ts';
+import { setOplogChangefeedCapability } from '../pull/oplog-cursor.ts';
+import { pullDuringCycle } from '../pull/pull.ts';
 import { catalogDownloadKey, refreshCatalogFromServer } from './catalog-refresh.ts';
 import { refreshCreditFromServer } from './credit-refresh.ts';
-import { getLastLocalIntegrityReport, runIntegrityAfterSyncCycle, runLocalDataIntegrity } from './integrity.ts';
+import { runIntegrityAfterSyncCycle, runLocalDataIntegrity } from './integrity.ts';
 import { getLastPullServerCounts } from './server-counts.ts';
 import { refreshBalancesFromServer } from './stock-refresh.ts';
 

@@ -1,10 +1,10 @@
 // One pass of all reconcilers. It holds no transaction, so a sale gets its turn between any two statements.
-import { getAppState, setAppState } from '#db/app-state.ts';
+import { setAppState } from '#db/app-state.ts';
 import { getLocalDb } from '#db/connection.ts';
 import { localDataEvents } from '#db/events.ts';
 import { attempt } from '#lib/attempt.ts';
 import { nowMs, toIso } from '#lib/time.ts';
-import { errorMessage, isRecord, parseJson, sumBy } from '#lib/values.ts';
+import { errorMessage, sumBy } from '#lib/values.ts';
 import { isOnline } from '#platform/network.ts';
 import { isDesktopHost } from '#platform/runtime.ts';
 import { secureStorage } from '#platform/secure-storage.ts';
@@ -20,7 +20,7 @@ import {
 import { fetchServerCounts, getLastPullServerCounts, type ServerCounts } from './server-counts.ts';
 
 const TAG = '[localDataIntegrity]';
-const REPORT_KEY = 'local_integrity:last_report';
+export const INTEGRITY_REPORT_KEY = 'local_integrity:last_report';
 
 export interface IntegrityReport {
   trigger: IntegrityTrigger;
@@ -83,7 +83,9 @@ export async function runLocalDataIntegrity(pass: {
       reason: `local-integrity:${trigger}`,
     });
   }
-  await attempt(`${TAG} Failed to persist integrity report`, () => setAppState(REPORT_KEY, JSON.stringify(report)));
+  await attempt(`${TAG} Failed to persist integrity report`, () =>
+    setAppState(INTEGRITY_REPORT_KEY, JSON.stringify(report)),
+  );
   return report;
 }
 
@@ -101,9 +103,4 @@ export async function runIntegrityAfterSyncCycle(cycle: {
   const failure = `${TAG} GET /sync/counts failed; skipping post_sync heal`;
   const serverCounts = await attempt(failure, () => fetchServerCounts(storeId));
   return serverCounts ? runLocalDataIntegrity({ trigger: 'post_sync', storeId, serverCounts }) : null;
-}
-
-export async function getLastLocalIntegrityReport(): Promise<IntegrityReport | null> {
-  const report = parseJson(await getAppState(REPORT_KEY));
-  return isRecord(report) ? (report as unknown as IntegrityReport) : null;
 }

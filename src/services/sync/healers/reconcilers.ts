@@ -149,11 +149,3 @@ export const RECONCILERS: readonly Reconciler[] = [
     run: ({ db }) => reconcileSalesSyncedFlag(db),
   },
 ];
-
-/** @public */
-export const listLocalReconcilerIds = (): string[] => RECONCILERS.map(({ id }) => id);
-
-export const listLocalReconcilerTables = (): string[] => [...new Set(RECONCILERS.flatMap(({ tables }) => tables))];
-
-/** @public */
-export const reconcilerCoversTable = (table: string): boolean => listLocalReconcilerTables().includes(table.trim());

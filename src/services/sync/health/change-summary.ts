@@ -3,11 +3,8 @@
 import { isSyncUuid } from '#lib/ids.ts';
 import { formatCurrency } from '#lib/money.ts';
 import { quantityText } from '#lib/quantity.ts';
-import { type FulfillmentStage, parseStage } from '#lib/trade/fulfillment-stage.ts';
 import { asRecord, asRecords, dotted, firstNumber, firstText, type JsonRecord } from '#lib/values.ts';
 import { isCustomerRemovalPayload } from '#services/customers/upload-payloads.ts';
-import { stageTextOf } from '#services/outbox/compaction.ts';
-
 /** What the local tables know of the record; the payload goes first. */
 export interface QueuedFacts {
   customerName?: string | null;
@@ -87,21 +84,6 @@ const PAYMENT_STATUSES: Labels = {
   refunded: 'Refunded',
   failed: 'Payment failed',
 };
-
-const STAGES: Record<FulfillmentStage, string> = {
-  placed: 'Placed',
-  processing: 'Processing',
-  packing: 'Processing',
-  packed: 'Packed',
-  shipped: 'Out for delivery',
-  delivered: 'Delivered',
-};
-
-/** @public */
-export function describeOrderQueuePayload(payload: JsonRecord): string | null {
-  const stage = stageTextOf(payload);
-  return stage && STAGES[parseStage(stage)];
-}
 
 function describeLines(items: JsonRecord[]): string | null {
   const lines = items.flatMap((item) => {

@@ -7,6 +7,7 @@ import { useTestDatabase } from '#tests/database.ts';
 import { type FakeCloud, resetDevice, type SentRequest } from '#tests/device.ts';
 import { column, productRow, queueUnsent, STORE } from '#tests/pulled-rows.ts';
 import { pretendSignedIn, resetSession } from '#tests/session.ts';
+import { resetSyncCursor } from '../offered.ts';
 import {
   createBootstrapRequiredState,
   createDeferredRecoveryState,
@@ -14,7 +15,6 @@ import {
   getSyncRecoveryState,
   setSyncRecoveryState,
 } from '../recovery/recovery-state.ts';
-import { resetSyncCursor } from '../recovery/resync.ts';
 import { getOplogCursor, setOplogChangefeedCapability, setOplogCursor } from './oplog-cursor.ts';
 import { runCustomerProfileHydrate } from './profile-hydrate.ts';
 import { pullDuringCycle } from './pull.ts';
