@@ -1,4 +1,6 @@
 import { HOUR_MS, parseTimeMs } from '#lib/time.ts';
+import { CALLED_OFF } from '#lib/trade/called-off.ts';
+import { DELIVERED, NOT_REQUIRED } from '#lib/trade/fulfillment-stage.ts';
 import { sumBy } from '#lib/values.ts';
 import { groupsOf, percent, type ReportReader, type ReportScope, readOutlets } from './scope.ts';
 import { labelOf, SOLD_IN_PERIOD } from './tickets.ts';
@@ -29,12 +31,12 @@ function ordersOf(scope: ReportScope) {
        ${detail('deliveredAt', 'delivered_at')} AS delivered_at, ${detail('expectedDeliveryAt', 'expected_delivery_at')} AS promised_at
      FROM sales s LEFT JOIN orders o ON o.id = s.id LEFT JOIN transactions t ON t.id = s.id
      LEFT JOIN customers c ON c.id = s.customer_id LEFT JOIN fulfillment_batches b ON b.id = s.fulfillment_batch_id
-     WHERE ${SOLD_IN_PERIOD} AND s.fulfillment_status NOT IN ('not_required', 'cancelled')
+     WHERE ${SOLD_IN_PERIOD} AND s.fulfillment_status <> '${NOT_REQUIRED}' AND NOT ${CALLED_OFF.sql('s.fulfillment_status')}
        AND (s.source ->> 'fulfillment_mode' IS NOT 'take_now' OR b.id IS NOT NULL) ORDER BY s.placed_at DESC`,
   );
   return orders.map(({ delivered_at, promised_at, ...order }) => {
     const placed = parseTimeMs(order.at) ?? 0;
-    const isOver = ['delivered', 'fulfilled'].includes(order.status);
+    const isOver = DELIVERED.includes(order.status);
     const end = isOver ? parseTimeMs(delivered_at) : scope.cloud.now();
     const dayOf = scope.outlets.find(({ store }) => store.id === order.store_id)?.dayOf ?? String;
     const hours = end === null ? null : Math.max(0, Math.round(((end - placed) / HOUR_MS) * 10) / 10);

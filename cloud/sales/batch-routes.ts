@@ -1,6 +1,7 @@
 // Pick batches. Their steps move orders forward, and leave later and cancelled ones where they are.
 import { newSyncUuid } from '#lib/ids.ts';
 import { CALLED_OFF } from '#lib/trade/called-off.ts';
+import { OPEN_STAGES } from '#lib/trade/fulfillment-stage.ts';
 import { newBatchCode } from '#lib/trade/order-reference.ts';
 import { firstText } from '#lib/values.ts';
 import type { Call, Routes } from '../core/call.ts';
@@ -12,7 +13,7 @@ import type { Row } from '../core/tables.ts';
 import { type Actor, actorOf, membershipOf } from '../members/access.ts';
 import { FULFIL, updateFulfillment } from './fulfillment.ts';
 import { isCalledOff, type Sale } from './sale-state.ts';
-import { isOpenStage, laterStage } from './stages.ts';
+import { laterStage } from './stages.ts';
 
 type Batch = Row<'fulfillment_batches'>;
 
@@ -25,7 +26,7 @@ const salesOf = (cloud: Cloud, { id }: Batch): Sale[] =>
 function batchRecord(cloud: Cloud, batch: Batch) {
   const { synced, ...record } = batch;
   const sales = salesOf(cloud, batch);
-  const isOver = sales.every((sale) => isCalledOff(sale) || !isOpenStage(sale.fulfillment_status));
+  const isOver = sales.every((sale) => isCalledOff(sale) || !OPEN_STAGES.includes(sale.fulfillment_status));
   return { ...record, status: isOver ? 'closed' : batch.status, order_count: sales.length };
 }
 

@@ -1,6 +1,7 @@
 // Changing the lines of a booked order before anybody has started on it.
 import { newSyncUuid } from '#lib/ids.ts';
 import { isWholeQuantity, roundQuantity } from '#lib/quantity.ts';
+import { knownStage } from '#lib/trade/fulfillment-stage.ts';
 import { ORDER_CHANGED_NOTE } from '#lib/trade/order-notes.ts';
 import { shortRefundIdForSale } from '#lib/trade/short-supply.ts';
 import { asRecord, asRecords, firstNumber, firstText, isFlagOn, type JsonRecord, sumBy } from '#lib/values.ts';
@@ -59,7 +60,7 @@ function bookingOf(call: Call): { actor: Actor; sale: Sale } {
   if (
     isCalledOff(sale) ||
     sale.channel !== 'in_store' ||
-    !['placed', 'pending'].includes(sale.fulfillment_status ?? '') ||
+    knownStage(sale.fulfillment_status) !== 'placed' ||
     hasShortPickDecision(call.cloud, sale.id) ||
     call.cloud.db.get('transactions', shortRefundIdForSale(sale.id))
   )

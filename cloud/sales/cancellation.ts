@@ -1,6 +1,7 @@
 import { withoutDust } from '#lib/quantity.ts';
 import { seededUuid } from '#lib/seeded-ids.ts';
 import { CANCELLED, VOIDED } from '#lib/trade/called-off.ts';
+import { knownStage } from '#lib/trade/fulfillment-stage.ts';
 import { VOIDED_NOTE } from '#lib/trade/order-notes.ts';
 import { shortRefundIdForSale } from '#lib/trade/short-supply.ts';
 import { asRecord } from '#lib/values.ts';
@@ -13,7 +14,7 @@ import { type Actor, isOwnerOrManager } from '../members/access.ts';
 import { requireLocation } from '../stock/locations.ts';
 import { moveStock } from '../stock/movements.ts';
 import { moneyOf, type Sale } from './sale-state.ts';
-import { stageMetadata, stageRank } from './stages.ts';
+import { stageMetadata } from './stages.ts';
 import { recountPurchases } from './transactions.ts';
 
 export const chargedCents = (cloud: Cloud, saleId: string): number =>
@@ -112,11 +113,11 @@ export function cancelOrder(cloud: Cloud, actor: Actor, sale: Sale, reason: stri
   const { id, lifecycle_status, fulfillment_status } = sale;
   if (CANCELLED.includes(lifecycle_status)) return { alreadyCancelled: true };
   if (VOIDED.includes(lifecycle_status)) throw conflict('This sale was voided.', 'SALE_VOIDED');
-  const rank = stageRank(fulfillment_status);
-  if (rank < 0 || rank >= stageRank('delivered') || sale.buyer_payment_status.endsWith('refunded')) {
+  const stage = knownStage(fulfillment_status);
+  if (!stage || stage === 'delivered' || sale.buyer_payment_status.endsWith('refunded')) {
     throw conflict('These goods were handed over. Record a return instead.', 'DELIVERED_USE_RETURNS');
   }
-  if (rank > stageRank('placed') && !isOwnerOrManager(actor)) {
+  if (stage !== 'placed' && !isOwnerOrManager(actor)) {
     throw conflict(
       'Work on this order has started. Only the owner or a manager can cancel it.',
       'CANCEL_FULFILLMENT_STARTED',

@@ -1,3 +1,4 @@
+import { knownStage, orderStatusForStage, progressOf } from '#lib/trade/fulfillment-stage.ts';
 import { asRecord, firstNumber, firstText, isFlagOn, type JsonRecord } from '#lib/values.ts';
 import type { Cloud } from '../core/cloud.ts';
 import { pick } from '../core/input.ts';
@@ -5,7 +6,7 @@ import { conflict } from '../core/refusal.ts';
 import { save } from '../core/rows.ts';
 import { isCalledOff, refreshSale, type Sale } from './sale-state.ts';
 import { decideShortPick } from './short-pick.ts';
-import { laterStage, stageMetadata, stageRank } from './stages.ts';
+import { laterStage, stageMetadata } from './stages.ts';
 import { mergeMetadata } from './transactions.ts';
 
 export const FULFIL = 'orders:fulfill';
@@ -13,14 +14,6 @@ export const FULFIL = 'orders:fulfill';
 const DELIVERY_FIELDS = ['shipping_cents', 'delivery_settlement', 'delivery_payment_status'];
 
 const SALE_FIELDS = ['cashier_id', 'fulfillment_batch_id', 'fulfillment_visit_id', ...DELIVERY_FIELDS];
-
-const ORDER_STATUS_OF_STAGE: Record<string, string> = {
-  processing: 'processing',
-  packing: 'processing',
-  packed: 'processing',
-  shipped: 'shipped',
-  delivered: 'completed',
-};
 
 const DATE_KEYS = { expected_delivery_at: 'expectedDeliveryAt', delivered_at: 'deliveredAt' };
 
@@ -36,7 +29,7 @@ function datesInBothStyles(sent: JsonRecord): JsonRecord {
 export function updateFulfillment(cloud: Cloud, sale: Sale, sent: JsonRecord): boolean {
   const { id } = sale;
   const sentStage = firstText(sent.fulfillment_status, sent.fulfillmentStatus);
-  const isOlder = stageRank(sentStage) >= 0 && stageRank(sentStage) < stageRank(sale.fulfillment_status);
+  const isOlder = progressOf(sentStage) >= 0 && progressOf(sentStage) < progressOf(sale.fulfillment_status);
   if (isOlder || isCalledOff(sale))
     throw conflict('fulfillment_superseded: this order has moved on since.', 'fulfillment_superseded');
   // Only a cancellation of its own settles the money and the stock.
@@ -57,12 +50,13 @@ export function updateFulfillment(cloud: Cloud, sale: Sale, sent: JsonRecord): b
     { above },
   );
   const savedTransaction = save(cloud, 'transactions', { id, cashier_id: savedSale.cashier_id, metadata });
+  const reached = knownStage(stage);
   const orderChanges = {
     ...pick(sent, DELIVERY_FIELDS),
     ...pick(isFlagOn(metadata.deliveryDateLocked) ? metadata : details, ['expected_delivery_at']),
     ...pick(datesInBothStyles(sent), ['delivered_at']),
     id,
-    status: ORDER_STATUS_OF_STAGE[stage ?? ''],
+    status: reached && reached !== 'placed' ? orderStatusForStage(reached) : undefined,
     fulfillment_status: stage,
     metadata: sent.metadata ? mergeMetadata(order?.metadata, sent.metadata) : undefined,
   };

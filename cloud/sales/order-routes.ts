@@ -1,5 +1,6 @@
 // The steps of one order that are asked for online.
 import { DAY_MS, parseTimeMs, toIso } from '#lib/time.ts';
+import { STAGE_ORDER } from '#lib/trade/fulfillment-stage.ts';
 import { firstText, type JsonRecord } from '#lib/values.ts';
 import type { Call, Routes } from '../core/call.ts';
 import type { Cloud } from '../core/cloud.ts';
@@ -12,7 +13,7 @@ import { FULFIL, updateFulfillment } from './fulfillment.ts';
 import { RETURN_REASONS } from './returns.ts';
 import { isCalledOff, moneyOf, type Sale } from './sale-state.ts';
 import { hasShortPickDecision } from './short-pick.ts';
-import { laterStage, STAGES } from './stages.ts';
+import { laterStage } from './stages.ts';
 
 const CONFIRMATION_LIFE_MS = 7 * DAY_MS;
 
@@ -91,7 +92,7 @@ export const orderRoutes: Routes = {
 
   'PATCH /orders/:saleId/status': (call) => {
     const sale = openSaleOf(call);
-    const stage = requireOneOf(call.body, 'fulfillment_status', STAGES);
+    const stage = requireOneOf(call.body, 'fulfillment_status', STAGE_ORDER);
     const metadata = stage === 'delivered' ? passDeliveryGate(call, sale) : undefined;
     return moveTo(call.cloud, sale, stage, { ...pick(call.body, ['expected_delivery_at', 'delivered_at']), metadata });
   },

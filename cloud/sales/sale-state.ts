@@ -1,12 +1,12 @@
 // A sale's payment and lifecycle are never taken from a device: they follow from its tender, allocations and returns.
 
 import { CALLED_OFF } from '#lib/trade/called-off.ts';
+import { OPEN_STAGES } from '#lib/trade/fulfillment-stage.ts';
 import { sumBy } from '#lib/values.ts';
 import type { Cloud } from '../core/cloud.ts';
 import { save } from '../core/rows.ts';
 import type { Row } from '../core/tables.ts';
 import { returnState } from './returns.ts';
-import { isOpenStage } from './stages.ts';
 
 export type Sale = Row<'sales'>;
 
@@ -50,7 +50,7 @@ function buyerStatus(sale: Sale, isPaid: boolean, received: number): string {
 
 function lifecycle(sale: Sale, isPaid: boolean, refund: string | null): string {
   if (refund === 'refunded') return 'returned';
-  return isPaid && !isOpenStage(sale.fulfillment_status) ? 'completed' : 'open';
+  return isPaid && !OPEN_STAGES.includes(sale.fulfillment_status) ? 'completed' : 'open';
 }
 
 export function refreshSale(cloud: Cloud, id: string | null): void {

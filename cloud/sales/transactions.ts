@@ -1,6 +1,7 @@
 // What a till records: a sale, a later state of one, a void or a return. None of them moves stock or writes the
 // ledger: the till sends those rows itself.
 
+import { progressOf } from '#lib/trade/fulfillment-stage.ts';
 import { methodFacts } from '#lib/trade/payment-methods.ts';
 import { isShortRefund } from '#lib/trade/short-supply.ts';
 import { asRecord, clamp, firstNumber, firstText, isFlagOn, type JsonRecord } from '#lib/values.ts';
@@ -21,7 +22,7 @@ import {
   takeReturnCreditsBack,
 } from './returns.ts';
 import { refreshSale } from './sale-state.ts';
-import { laterStage, stageMetadata, stageRank } from './stages.ts';
+import { laterStage, stageMetadata } from './stages.ts';
 
 type Transaction = Row<'transactions'>;
 
@@ -105,7 +106,7 @@ function recordTender(cloud: Cloud, { id, total_cents, payment_method, payment_s
     id,
     tender_cents,
     store_credit_cents,
-    take_now: stageRank(stageOf(details)) < 0,
+    take_now: progressOf(stageOf(details)) < 0,
     till_status: wasPending ? 'pending' : 'completed',
     settled: isPaidSince,
   });

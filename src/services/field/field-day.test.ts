@@ -182,7 +182,7 @@ describe('a visit', () => {
     const { visitId: visit_id } = await onVisit();
     const sales = [
       { visit_id, total_cents: 1000, fulfillment_status: 'delivered' },
-      { visit_id, total_cents: 200, fulfillment_status: 'placed' },
+      { visit_id, total_cents: 200, fulfillment_status: 'pending' },
       { visit_id, total_cents: 30, fulfillment_status: 'packed' },
       { visit_id, total_cents: 9999, fulfillment_status: 'delivered', lifecycle_status: 'voided' },
       { fulfillment_visit_id: visit_id, total_cents: 9999, fulfillment_status: 'delivered' },

@@ -18,6 +18,7 @@ test.each([
   ['fulfilled', 'delivered', 'fulfilled'],
   ['not_required', 'unheard of', 'not_required'],
   [' ', 'not_required', 'not_required'],
+  ['processing', 'ready', 'processing'],
 ])('of %j and %j the later is %j', (first, second, later) => {
   expect(laterFulfillmentStatus(first, second)).toBe(later);
 });

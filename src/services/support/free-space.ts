@@ -5,6 +5,7 @@ import { withDbTransaction } from '#db/transaction.ts';
 import type { LocalDb } from '#db/types.ts';
 import { DAY_MS, nowIso, nowMs, parseTimeMs, toIso } from '#lib/time.ts';
 import { CALLED_OFF, UNDONE } from '#lib/trade/called-off.ts';
+import { HANDED_OVER } from '#lib/trade/fulfillment-stage.ts';
 import { secureStorage } from '#platform/secure-storage.ts';
 import { purgeSynced } from '#services/outbox/purge.ts';
 import { countOutboxRows } from '#services/outbox/queries.ts';
@@ -28,7 +29,7 @@ const OLD_SETTLED_SALES = `
       WHEN ${UNDONE.sql('s.lifecycle_status')} THEN s.synced = 1
       ELSE s.synced = 1
         AND (s.buyer_payment_status IN ('paid', 'refunded') OR s.amount_paid_cents >= s.total_cents)
-        AND COALESCE(s.fulfillment_status, 'not_required') IN ('not_required', 'delivered', 'cancelled')
+        AND (s.fulfillment_status IS NULL OR s.fulfillment_status IN ${HANDED_OVER.list} OR ${CALLED_OFF.sql('s.fulfillment_status')})
     END`;
 
 export function assertNoOpenSale(before: string): void {

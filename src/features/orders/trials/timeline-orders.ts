@@ -1,5 +1,6 @@
 // The orders of the timeline trial. Only finishing a live one reaches the books, and that moves no money.
-import { statusWord, sumBy } from '#lib/values.ts';
+import { HANDED_OVER, parseStage } from '#lib/trade/fulfillment-stage.ts';
+import { sumBy } from '#lib/values.ts';
 import { markOrderDelivered } from '#services/sales/fulfillment/delivery.ts';
 import type { SalesDetail } from '#services/sales/records/types.ts';
 import type { OrderViewer } from '../use-order-viewer.ts';
@@ -85,10 +86,8 @@ export const DEMO_ORDERS = [
 ];
 
 export function toTimelineOrder(sale: SalesDetail): TimelineOrder {
-  const stage = statusWord(sale.fulfillmentStatus);
-  // "not_required": the goods went over the counter with the sale.
-  const isDelivered = ['delivered', 'fulfilled', 'not_required'].includes(stage);
-  const inHand = isDelivered || ['shipped', 'processing'].includes(stage);
+  const isDelivered = HANDED_OVER.includes(sale.fulfillmentStatus);
+  const inHand = isDelivered || ['shipped', 'processing'].includes(parseStage(sale.fulfillmentStatus));
   const isPaid = sale.buyerPaid || sale.storeFundsReceived || sale.paymentStatus === 'completed';
   const hasFailed = !isPaid && sale.paymentStatus === 'failed';
   const count = sale.itemCount || 1;

@@ -1,20 +1,10 @@
 // The tickets of the walk-up trial. They are values held by the screen; nothing here is saved.
 import { phoneText } from '#lib/phone.ts';
 import { MINUTE_MS, nowMs } from '#lib/time.ts';
-import { firstText, statusWord, sumBy } from '#lib/values.ts';
+import { type FulfillmentStage, parseStage } from '#lib/trade/fulfillment-stage.ts';
+import { firstText, sumBy } from '#lib/values.ts';
 import { salesService } from '#services/sales/records/sales-service.ts';
 import type { SalesDetail, SalesRecordQuery } from '#services/sales/records/types.ts';
-
-const STAGE_WORDS = {
-  placed: [],
-  processing: ['processing', 'assigned'],
-  packing: ['packing'],
-  packed: ['packed', 'ready', 'ready_for_delivery'],
-  shipped: ['shipped', 'out_for_delivery'],
-  delivered: ['delivered', 'fulfilled', 'closed'],
-} satisfies Record<string, string[]>;
-
-type Stage = keyof typeof STAGE_WORDS;
 
 export interface WalkUpTicketLine {
   id: string;
@@ -33,7 +23,7 @@ export interface WalkUpTicket {
   channel: 'walk_in' | 'marketplace_pickup';
   placedAgo: string;
   note?: string;
-  fulfillmentStatus: Stage;
+  fulfillmentStatus: FulfillmentStage;
   paymentStatus: 'paid' | 'unpaid';
   paymentMethod: 'marketplace' | 'momo' | 'cash' | null;
   lines: WalkUpTicketLine[];
@@ -102,12 +92,7 @@ export const WALK_UP_SALE_SEED: readonly WalkUpTicket[] = [
   }),
 ];
 
-export function mapFulfillmentStatus(status: string | null): Stage {
-  const word = statusWord(status).replaceAll('-', '_');
-  return (
-    (Object.keys(STAGE_WORDS) as Stage[]).find((stage) => STAGE_WORDS[stage].some((each) => each === word)) ?? 'placed'
-  );
-}
+export const mapFulfillmentStatus = parseStage;
 
 function formatPlacedAgo(at: string): string {
   const minutes = Math.floor((nowMs() - Date.parse(at)) / MINUTE_MS);

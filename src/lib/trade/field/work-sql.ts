@@ -1,18 +1,14 @@
 // Which sales and payments count as field work. Every figure of the road is built from these, so that all agree.
 import { CALLED_OFF } from '../called-off.ts';
-import { STAGE_ORDER } from '../fulfillment-stage.ts';
-
-const sqlList = (words: readonly string[]): string => `(${words.map((word) => `'${word}'`).join(', ')})`;
+import { HANDED_OVER, OPEN_STAGES } from '../fulfillment-stage.ts';
 
 /** Over a sale `s`. A draft is work too. */
 export const LIVE_SALE_PRED = `(s.deleted_at IS NULL AND NOT ${CALLED_OFF.sql('s.lifecycle_status')})`;
 
-/** The stages of a booked ticket that has not been handed over. */
-export const OPEN_TICKET_STAGES: readonly string[] = STAGE_ORDER.filter((stage) => stage !== 'delivered');
+/** Booked, and not handed over yet. */
+export const IS_OPEN_TICKET = `s.fulfillment_status IN ${OPEN_STAGES.list}`;
 
-/** Both stand after `s.fulfillment_status IN`. */
-export const OPEN_TICKET_STATUSES = sqlList(OPEN_TICKET_STAGES);
-export const SETTLED_SALE_STATUSES = sqlList(['not_required', 'delivered', 'fulfilled']);
+export const IS_SETTLED_SALE = `s.fulfillment_status IN ${HANDED_OVER.list}`;
 
 /** Over a ledger row `ct`: money that has come in. It counts as `ABS(ct.amount_cents)`. */
 export const COLLECTION_PRED = `(ct.deleted_at IS NULL AND (ct.type IN ('payment', 'mobile_money')
@@ -29,9 +25,9 @@ const TOTAL = 'COALESCE(SUM(s.total_cents), 0)';
 export const VISIT_FIGURE_SQL = {
   liveSaleCount: salesOfVisit('COUNT(*)'),
   liveSaleCents: salesOfVisit(TOTAL),
-  vanSaleCount: salesOfVisit('COUNT(*)', `s.fulfillment_status IN ${SETTLED_SALE_STATUSES}`),
-  vanSaleCents: salesOfVisit(TOTAL, `s.fulfillment_status IN ${SETTLED_SALE_STATUSES}`),
-  bookedCents: salesOfVisit(TOTAL, `s.fulfillment_status IN ${OPEN_TICKET_STATUSES}`),
+  vanSaleCount: salesOfVisit('COUNT(*)', IS_SETTLED_SALE),
+  vanSaleCents: salesOfVisit(TOTAL, IS_SETTLED_SALE),
+  bookedCents: salesOfVisit(TOTAL, IS_OPEN_TICKET),
   fulfilledCount: `(SELECT COUNT(*) FROM sales s WHERE s.fulfillment_visit_id = v.id AND ${LIVE_SALE_PRED})`,
   collectionCount: ledgerOfVisit('COUNT(*)', COLLECTION_PRED),
   collectedCents: ledgerOfVisit('COALESCE(SUM(ABS(ct.amount_cents)), 0)', COLLECTION_PRED),

@@ -4,12 +4,7 @@ import type { LocalDb } from '#db/types.ts';
 import { storeLocalDayBounds, tillBusinessRange } from '#lib/calendar/index.ts';
 import { wholeCents } from '#lib/money.ts';
 import { holdsSearch } from '#lib/search.ts';
-import {
-  COLLECTION_PRED,
-  LIVE_SALE_PRED,
-  OPEN_TICKET_STATUSES,
-  SETTLED_SALE_STATUSES,
-} from '#lib/trade/field/work-sql.ts';
+import { COLLECTION_PRED, IS_OPEN_TICKET, IS_SETTLED_SALE, LIVE_SALE_PRED } from '#lib/trade/field/work-sql.ts';
 import { firstNumber, firstText, sumBy } from '#lib/values.ts';
 import { optionalRows } from '../plan/plan-reads.ts';
 import { type FieldHomePreset, orderCountNote } from './copy.ts';
@@ -35,7 +30,7 @@ const VISITS = `(SELECT v.id FROM agent_visits v WHERE ${IN_SCOPE})`;
 const REP_SALE = `s.store_id = ?1 AND ${LIVE_SALE_PRED} AND (s.visit_id IN ${VISITS} OR s.fulfillment_visit_id IN ${VISITS}
   OR s.cashier_id = ?2 AND s.visit_id IS NULL AND s.fulfillment_visit_id IS NULL)`;
 
-const SETTLED = `s.fulfillment_status IN ${SETTLED_SALE_STATUSES}`;
+const SETTLED = IS_SETTLED_SALE;
 
 export const readTakings = (db: LocalDb, scope: Scope, sinceIso: string): Promise<Taking[]> =>
   db.all<Taking>(
@@ -146,7 +141,7 @@ export async function readTopAccounts(
   type Row = { id: string; name: string; address: string | null; cents: number; orders: number; open: number };
   const rows = await db.all<Row>(
     `SELECT c.id, c.name, ${PLACE} AS address, SUM(s.total_cents) AS cents, COUNT(*) AS orders,
-       MAX(s.fulfillment_status IN ${OPEN_TICKET_STATUSES}) AS open
+       MAX(${IS_OPEN_TICKET}) AS open
      FROM sales s JOIN customers c ON c.id = s.customer_id AND c.deleted_at IS NULL AND c.is_default IS NOT 1
      WHERE ${REP_SALE} ${preset === 'all' ? '' : 'AND s.placed_at >= ?3 AND s.placed_at < ?4'}
      GROUP BY c.id HAVING cents > 0 ORDER BY cents DESC LIMIT ${TOP_ACCOUNT_LIMIT}`,

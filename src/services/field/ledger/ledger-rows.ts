@@ -2,12 +2,8 @@
 import { withLocalDb } from '#db/connection.ts';
 import { storeLocalDayBounds } from '#lib/calendar/business-dates.ts';
 import { parseTimeMs } from '#lib/time.ts';
-import {
-  AGENT_NAME_SQL,
-  LIVE_SALE_PRED,
-  OPEN_TICKET_STAGES,
-  PRODUCTIVE_VISIT_PRED,
-} from '#lib/trade/field/work-sql.ts';
+import { AGENT_NAME_SQL, LIVE_SALE_PRED, PRODUCTIVE_VISIT_PRED } from '#lib/trade/field/work-sql.ts';
+import { OPEN_STAGES } from '#lib/trade/fulfillment-stage.ts';
 import { asRecord, firstText, statusWord } from '#lib/values.ts';
 import { chequeStatus } from '#services/customers/cheques/details.ts';
 import { loadStoreTimezone } from '#services/reports/store-timezone.ts';
@@ -40,8 +36,7 @@ export interface FieldLedgerRow extends Stamped {
 }
 
 export const fieldLedgerSaleKind = (sale: { fulfillmentMode?: unknown; fulfillmentStatus?: unknown }) =>
-  statusWord(sale.fulfillmentMode) === 'deliver_later' ||
-  OPEN_TICKET_STAGES.includes(statusWord(sale.fulfillmentStatus))
+  statusWord(sale.fulfillmentMode) === 'deliver_later' || OPEN_STAGES.includes(sale.fulfillmentStatus)
     ? 'booked_order'
     : 'van_sale';
 

@@ -3,12 +3,7 @@ import { withLocalDb } from '#db/connection.ts';
 import type { TableName } from '#db/schema/index.ts';
 import { eachDateKey } from '#lib/trade/field/calendar.ts';
 import { countPlannedRouteStops, derivePercentGoal, fieldworkRates, goalForDays } from '#lib/trade/field/goals.ts';
-import {
-  COLLECTION_PRED,
-  LIVE_SALE_PRED,
-  OPEN_TICKET_STATUSES,
-  SETTLED_SALE_STATUSES,
-} from '#lib/trade/field/work-sql.ts';
+import { COLLECTION_PRED, IS_OPEN_TICKET, IS_SETTLED_SALE, LIVE_SALE_PRED } from '#lib/trade/field/work-sql.ts';
 import {
   optionalRows,
   readCheckIns,
@@ -94,8 +89,8 @@ const OWN_VISITS = '(SELECT id FROM agent_visits WHERE store_id = ?1 AND agent_u
 
 /** A sale is either handed over or still booked, and counts once. */
 const SALES_SQL = `
-  SELECT TOTAL(s.total_cents) FILTER (WHERE s.fulfillment_status IN ${SETTLED_SALE_STATUSES}) AS van,
-    TOTAL(s.total_cents) FILTER (WHERE s.fulfillment_status IN ${OPEN_TICKET_STATUSES}) AS booked
+  SELECT TOTAL(s.total_cents) FILTER (WHERE ${IS_SETTLED_SALE}) AS van,
+    TOTAL(s.total_cents) FILTER (WHERE ${IS_OPEN_TICKET}) AS booked
   FROM sales s
   WHERE s.store_id = ?1 AND ${LIVE_SALE_PRED} AND s.visit_id IN ${OWN_VISITS} AND s.placed_at >= ?3 AND s.placed_at < ?4`;
 

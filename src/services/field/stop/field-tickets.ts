@@ -2,7 +2,7 @@
 import { withLocalDb } from '#db/connection.ts';
 import type { Row } from '#db/schema/index.ts';
 import { roundQuantity } from '#lib/quantity.ts';
-import { LIVE_SALE_PRED, OPEN_TICKET_STATUSES } from '#lib/trade/field/work-sql.ts';
+import { IS_OPEN_TICKET, LIVE_SALE_PRED } from '#lib/trade/field/work-sql.ts';
 import { type FulfillmentStage, isAtOrPast } from '#lib/trade/fulfillment-stage.ts';
 import { sumBy } from '#lib/values.ts';
 import { isOfflineMutationBlocked } from '#services/auth/session/offline-read-only.ts';
@@ -23,7 +23,7 @@ type OpenTicketRow = Pick<Row<'sales'>, 'id' | 'total_cents' | 'fulfillment_stat
 
 const OPEN_TICKETS_SQL = `
   SELECT s.id, s.total_cents, s.fulfillment_status, s.placed_at, s.visit_id FROM sales s
-  WHERE s.store_id = ? AND s.customer_id = ? AND ${LIVE_SALE_PRED} AND s.fulfillment_status IN ${OPEN_TICKET_STATUSES}
+  WHERE s.store_id = ? AND s.customer_id = ? AND ${LIVE_SALE_PRED} AND ${IS_OPEN_TICKET}
   ORDER BY s.placed_at DESC`;
 
 export const listCustomerOpenTickets = (storeId: string, customerId: string) =>

@@ -66,6 +66,11 @@ test.each<[string, Rows, object]>([
     { displayStatusKey: 'cancelled' },
   ],
   [
+    'an order on its way',
+    { sale: { fulfillment_status: 'out_for_delivery' } },
+    { displayStatusKey: 'out_for_delivery' },
+  ],
+  [
     'an order paid by phone',
     {
       transaction: { payment_status: 'pending', payment_method: 'momo', metadata: json({ order_id: 'a' }) },

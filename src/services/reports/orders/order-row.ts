@@ -1,5 +1,6 @@
 // One ticket of the order reports, from its transaction, its order and its sale.
 import { CALLED_OFF } from '#lib/trade/called-off.ts';
+import { listedStage, NOT_REQUIRED } from '#lib/trade/fulfillment-stage.ts';
 import { normalizeTransactionPaymentStatus } from '#lib/trade/payment-status.ts';
 import { firstNumber, firstText, type JsonRecord, statusWord, sumBy } from '#lib/values.ts';
 import { isDeliverLaterMode } from '#services/sales/delivery-fields.ts';
@@ -21,7 +22,7 @@ import {
 } from '#services/sales/records/sale-metadata.ts';
 import { originFromVisitId } from '#services/sales/sale-origin.ts';
 import { visitIdFromLedgerRow } from '#services/sales/visit-id.ts';
-import { type OrderReportStatusKey, orderReportStatusLabel, STATUS_OF_STAGE } from './statuses.ts';
+import { type OrderReportStatusKey, orderReportStatusLabel } from './statuses.ts';
 import { MOBILE_MONEY, type OrderReportItem, type StoredOrder } from './stored-rows.ts';
 
 const readsTrue = (value: unknown): boolean => String(value).toLowerCase() === 'true';
@@ -33,9 +34,9 @@ function paymentStatusOf(row: StoredOrder): string {
 }
 
 function stageOf(row: StoredOrder, meta: ParsedTransactionMetadata, paymentStatus: string): string {
-  if (statusWord(meta.fulfillmentStatus) === 'not_required') return 'delivered';
+  if (statusWord(meta.fulfillmentStatus) === NOT_REQUIRED) return 'delivered';
   const stage = statusWord(row.sale_fulfillment_status, meta.fulfillmentStatus, row.order_fulfillment_status);
-  if (stage) return stage === 'fulfilled' || stage === 'not_required' ? 'delivered' : stage;
+  if (stage) return listedStage(stage) === 'delivered' ? 'delivered' : stage;
   if (statusWord(row.order_status) === 'completed' || (!row.customer_id && paymentStatus === 'completed'))
     return 'delivered';
   return isDeliverLaterMode(meta.raw?.fulfillmentMode ?? meta.raw?.fulfillment_mode) ? 'placed' : 'delivered';
@@ -52,7 +53,7 @@ function statusKeyOf(
   // A till's order has no `orders` row, and may be cancelled in its sale alone.
   if ([orderStatus, paymentStatus, row.sale_lifecycle_status].some(CALLED_OFF.includes)) return 'cancelled';
   if (orderStatus === 'closed' || readsTrue(details.closed ?? details.isClosed)) return 'closed';
-  return STATUS_OF_STAGE.get(stage) ?? (orderStatus === 'completed' ? 'closed' : 'others');
+  return listedStage(stage) ?? (orderStatus === 'completed' ? 'closed' : 'others');
 }
 
 function amountsOf(row: StoredOrder, details: JsonRecord, items: readonly OrderReportItem[]) {

@@ -1,36 +1,13 @@
-const LABELS = {
-  new: 'New',
-  approved: 'Approved',
-  processing: 'Processing',
-  packing: 'Packing',
-  packed: 'Packed',
-  ready_for_delivery: 'Ready for delivery',
-  out_for_delivery: 'Out for delivery',
-  delivered: 'Delivered',
-  closed: 'Closed',
-  cancelled: 'Cancelled',
-  others: 'Other',
-};
+import type { ListedStage } from '#lib/trade/fulfillment-stage.ts';
+import { FULFILLMENT_VISUALS } from '#services/sales/fulfillment/status-words.ts';
 
-export type OrderReportStatusKey = keyof typeof LABELS;
+export type OrderReportStatusKey = ListedStage;
 
-export const isOrderReportStatusKey = (key: string): key is OrderReportStatusKey => Object.hasOwn(LABELS, key);
+export const isOrderReportStatusKey = (key: string): key is OrderReportStatusKey =>
+  Object.hasOwn(FULFILLMENT_VISUALS, key);
 
-export const orderReportStatusLabel = (key: OrderReportStatusKey): string => LABELS[key];
+export const orderReportStatusLabel = (key: OrderReportStatusKey): string => FULFILLMENT_VISUALS[key].label;
 
-export const ORDER_REPORT_STATUS_OPTIONS = Object.keys(LABELS)
+export const ORDER_REPORT_STATUS_OPTIONS = Object.keys(FULFILLMENT_VISUALS)
   .filter(isOrderReportStatusKey)
-  .map((key) => ({ key, label: LABELS[key] }));
-
-export const STATUS_OF_STAGE = new Map<string, OrderReportStatusKey>([
-  ['delivered', 'delivered'],
-  ['shipped', 'out_for_delivery'],
-  ['packed', 'packed'],
-  ['ready', 'ready_for_delivery'],
-  ['ready_for_delivery', 'ready_for_delivery'],
-  ['packing', 'packing'],
-  ['processing', 'processing'],
-  ['assigned', 'processing'],
-  ['placed', 'new'],
-  ['pending', 'new'],
-]);
+  .map((key) => ({ key, label: orderReportStatusLabel(key) }));

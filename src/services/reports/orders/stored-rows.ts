@@ -6,6 +6,7 @@ import type { Row } from '#db/schema/index.ts';
 import { SALE_MAY_OWE } from '#db/schema/index-conditions.ts';
 import type { LocalDb } from '#db/types.ts';
 import { UNDONE } from '#lib/trade/called-off.ts';
+import { stageWords } from '#lib/trade/fulfillment-stage.ts';
 import { leftBehindSql } from '#lib/trade/short-supply.ts';
 import { firstNumber, firstText } from '#lib/values.ts';
 import { scopeFilter } from '#services/sales/records/sources.ts';
@@ -97,9 +98,9 @@ export async function readStoredOrders(db: LocalDb, scope: OrderScope) {
 
 /** Packed and not delivered yet, however long ago they were ordered. */
 export const listSaleIdsToDeliver = async (storeId: string): Promise<string[]> => {
-  const sql = `SELECT id FROM sales WHERE store_id = ? AND fulfillment_status IN ${SQL_LIST} AND NOT ${UNDONE.sql('lifecycle_status')}`;
-  const stages = listOf(['packed', 'ready', 'ready_for_delivery', 'shipped']);
-  return (await withLocalDb((db) => db.all<{ id: string }>(sql, [storeId, stages]))).map(({ id }) => id);
+  const sql = `SELECT id FROM sales WHERE store_id = ? AND fulfillment_status IN ${stageWords('packed', 'shipped').list}
+    AND NOT ${UNDONE.sql('lifecycle_status')}`;
+  return (await withLocalDb((db) => db.all<{ id: string }>(sql, [storeId]))).map(({ id }) => id);
 };
 
 export interface EscrowScope {

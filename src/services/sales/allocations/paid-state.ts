@@ -7,6 +7,7 @@ import type { LocalDb } from '#db/types.ts';
 import { nonNegativeCents, wholeCents } from '#lib/money.ts';
 import { nowIso, parseTimeMs } from '#lib/time.ts';
 import { isSaleCalledOff } from '#lib/trade/called-off.ts';
+import { DELIVERED } from '#lib/trade/fulfillment-stage.ts';
 import { asRecord, statusWord } from '#lib/values.ts';
 import { isCodMethod } from '#services/customers/collecting/cod-rules.ts';
 import { creditAppliedCentsFromMetadata } from '../part-paid.ts';
@@ -85,7 +86,7 @@ async function markPaid(storeId: string, sale: SettlementSale, account: SaleAcco
     store_funds_status: 'received',
     buyer_paid_at: sale.buyer_paid_at ?? now,
     store_funds_received_at: sale.store_funds_received_at ?? now,
-    ...(['delivered', 'fulfilled'].includes(statusWord(sale.fulfillment_status)) && { lifecycle_status: 'completed' }),
+    ...(DELIVERED.includes(sale.fulfillment_status) && { lifecycle_status: 'completed' }),
   };
   if (centsWithStatus(account.credits, 'applied') > 0) {
     return writeState(sale.id, centsWithStatus(account.shares, 'applied') > 0 ? received : paid, payment, now, db);

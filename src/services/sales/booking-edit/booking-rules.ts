@@ -1,5 +1,6 @@
 // Who may change a booked order, and what a change comes to before it is saved.
-import { asRecord, firstText, parseJson, statusWord, sumBy } from '#lib/values.ts';
+import { knownStage } from '#lib/trade/fulfillment-stage.ts';
+import { asRecord, firstText, parseJson, sumBy } from '#lib/values.ts';
 import { isSalesRepJob } from '#services/auth/permissions/jobs.ts';
 import { accountMoveForTotalChange, resolveCoveredCents } from '#services/customers/collecting/covered-amounts.ts';
 import { readDeliveryFieldsFromSource } from '../delivery-fields.ts';
@@ -23,7 +24,7 @@ export function isEditablePosOrder(
     !!order.customerId &&
     order.paymentStatus !== 'cancelled' &&
     readDeliveryFieldsFromSource(order.metadata).fulfillment_mode === 'deliver_later' &&
-    ['pending', 'placed'].includes(statusWord(order.fulfillmentStatus))
+    knownStage(order.fulfillmentStatus) === 'placed'
   );
 }
 

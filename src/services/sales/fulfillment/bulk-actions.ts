@@ -1,6 +1,5 @@
 // What can be done to several ticked orders at once.
-import { parseStage } from '#lib/trade/fulfillment-stage.ts';
-import { statusWord } from '#lib/values.ts';
+import { parseStage, stageWords } from '#lib/trade/fulfillment-stage.ts';
 import type { FulfilmentMode } from '#stores/fulfillment-mode-store.ts';
 import type { SalesRecord } from '../records/types.ts';
 import { showsAssignmentActions } from './mode.ts';
@@ -35,9 +34,10 @@ const action = (id: BulkActionId, label: string, kind: BulkAction['kind'] = 'pri
 
 export const normalizeFulfillmentStatus = parseStage;
 
+const TO_PICK = stageWords('placed', 'processing');
+
 export const isBatchableRecord = (order: Order): boolean =>
-  !order.fulfillmentBatchId &&
-  ['placed', 'pending', 'processing', 'assigned'].includes(statusWord(order.fulfillmentStatus));
+  !order.fulfillmentBatchId && TO_PICK.includes(order.fulfillmentStatus);
 
 export const uniqueBatchIds = (orders: readonly Order[]): string[] => [
   ...new Set(orders.flatMap((order) => order.fulfillmentBatchId || [])),

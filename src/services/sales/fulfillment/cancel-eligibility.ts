@@ -1,6 +1,7 @@
 // Whether an order may be cancelled, and by whom.
 import { wholeCents } from '#lib/money.ts';
 import { CALLED_OFF } from '#lib/trade/called-off.ts';
+import { knownStage, NOT_REQUIRED } from '#lib/trade/fulfillment-stage.ts';
 import { statusWord } from '#lib/values.ts';
 import type { SalesRecord } from '../records/types.ts';
 
@@ -15,17 +16,6 @@ type Refusal =
 
 export type CancelEligibility = { eligible: true; moneyTaken?: true } | { eligible: false; reason: Refusal };
 
-const NEW = ['', 'placed', 'pending'];
-const UNDER_WAY = [
-  'processing',
-  'assigned',
-  'packing',
-  'packed',
-  'ready',
-  'ready_for_delivery',
-  'shipped',
-  'out_for_delivery',
-];
 const NOBODY = ['walk-in customer', 'walk-in', 'walk-in / unassigned', 'unknown customer'];
 
 export const isNamedCustomerOf = (order: SalesRecord): boolean =>
@@ -37,13 +27,13 @@ export function evaluateOrderCancelEligibility(
   order: SalesRecord,
   { jobRole }: { jobRole?: string | null } = {},
 ): CancelEligibility {
-  const stage = statusWord(order.fulfillmentStatus);
-  if (CALLED_OFF.includes(stage)) return refuse('already_cancelled');
-  if (stage === 'not_required' || order.saleChannel === 'unknown') return refuse('not_in_queue');
-  if (['delivered', 'fulfilled', 'completed', 'closed'].includes(stage)) return refuse('delivered');
+  const status = statusWord(order.fulfillmentStatus, 'placed');
+  const stage = knownStage(status);
+  if (CALLED_OFF.includes(status)) return refuse('already_cancelled');
+  if (status === NOT_REQUIRED || order.saleChannel === 'unknown') return refuse('not_in_queue');
+  if (stage === 'delivered') return refuse('delivered');
   const isManaging = ['owner', 'manager'].includes(statusWord(jobRole));
-  if (jobRole && !NEW.includes(stage) && !(isManaging && UNDER_WAY.includes(stage)))
-    return refuse('processing_started');
+  if (jobRole && stage !== 'placed' && !(isManaging && stage)) return refuse('processing_started');
   if (statusWord(order.escrowStatus) === 'held_in_escrow') return refuse('paid');
 
   const hasNoFunds = order.storeFundsState === 'unpaid' || order.storeFundsState === 'not_applicable';

@@ -1,5 +1,6 @@
 // Tells an order, which has a way to go, from a sale that was handed over at the till.
-import { asRecord, firstText, statusWord } from '#lib/values.ts';
+import { HANDED_OVER } from '#lib/trade/fulfillment-stage.ts';
+import { asRecord, firstText } from '#lib/values.ts';
 import { type FulfillmentMode, isDeliverLaterMode } from '../delivery-fields.ts';
 
 type Text = string | null | undefined;
@@ -23,4 +24,4 @@ export const isImmediateTillHandover = (sale: {
   !isMarketplaceChannel(sale.saleChannel) &&
   !isDeliverLaterMode(sale.fulfillmentMode) &&
   !firstText(sale.expectedDeliveryAt) &&
-  ['not_required', 'delivered', 'fulfilled'].includes(statusWord(sale.fulfillmentStatus));
+  HANDED_OVER.includes(sale.fulfillmentStatus);

@@ -3,7 +3,12 @@ import { getRow, updateRow } from '#db/rows.ts';
 import type { Row } from '#db/schema/index.ts';
 import type { LocalDb } from '#db/types.ts';
 import { isSaleCalledOff } from '#lib/trade/called-off.ts';
-import { type FulfillmentStage, laterFulfillmentStatus, parseStage } from '#lib/trade/fulfillment-stage.ts';
+import {
+  type FulfillmentStage,
+  HANDED_OVER,
+  laterFulfillmentStatus,
+  parseStage,
+} from '#lib/trade/fulfillment-stage.ts';
 import { asRecord, firstText, type JsonRecord, statusWord } from '#lib/values.ts';
 import { enqueue } from '#services/outbox/enqueue.ts';
 import { requestSync } from '#services/outbox/triggers.ts';
@@ -50,7 +55,7 @@ function statusOf({ sale, transaction, order }: OrderRows): string {
 
 /** A sale that was handed over at the till has no way left to go. */
 export const stageOfStatus = (status: string | null | undefined): FulfillmentStage =>
-  statusWord(status) === 'not_required' ? 'delivered' : parseStage(status);
+  HANDED_OVER.includes(status) ? 'delivered' : parseStage(status);
 
 export const stageOf = (rows: OrderRows): FulfillmentStage => stageOfStatus(statusOf(rows));
 

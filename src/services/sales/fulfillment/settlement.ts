@@ -5,6 +5,7 @@ import type { LocalDb } from '#db/types.ts';
 import { nonNegativeCents } from '#lib/money.ts';
 import { nowIso } from '#lib/time.ts';
 import { isSaleCalledOff } from '#lib/trade/called-off.ts';
+import { DELIVERED } from '#lib/trade/fulfillment-stage.ts';
 import { codCollectCreditIdForSale } from '#lib/trade/ledger-ids.ts';
 import { firstText, statusWord } from '#lib/values.ts';
 import { assertCanMutateOffline } from '#services/auth/session/offline-read-only.ts';
@@ -70,9 +71,7 @@ async function writePaid(db: LocalDb, saleId: string, changes: { notes?: string 
     store_funds_status: 'received',
     buyer_paid_at: at,
     store_funds_received_at: at,
-    lifecycle_status: ['delivered', 'fulfilled'].includes(statusWord(sale.fulfillment_status))
-      ? 'completed'
-      : undefined,
+    lifecycle_status: DELIVERED.includes(sale.fulfillment_status) ? 'completed' : undefined,
     updated_at: at,
   };
   await updateRow('sales', saleId, paid, db);

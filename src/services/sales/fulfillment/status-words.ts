@@ -1,4 +1,5 @@
 // What a fulfilment status is called, and which of the marks stands for it.
+import { type ListedStage, listedStage, NOT_REQUIRED } from '#lib/trade/fulfillment-stage.ts';
 import { statusWord } from '#lib/values.ts';
 
 type Status = string | null | undefined;
@@ -19,33 +20,20 @@ export const FULFILLMENT_VISUALS = {
   closed: { label: 'Closed', hint: 'Order completed and closed', icon: 'checkmark-circle' },
   cancelled: { label: 'Cancelled', hint: 'Order cancelled', icon: 'close-circle' },
   others: { label: 'Other', hint: 'Other status', icon: 'ellipse' },
-} as const;
+} as const satisfies Record<ListedStage, object>;
 
-export type FulfillmentVisualKey = keyof typeof FULFILLMENT_VISUALS;
-
-const ALIASES = new Map<string, FulfillmentVisualKey>([
-  ['placed', 'new'],
-  ['pending', 'new'],
-  ['assigned', 'processing'],
-  ['ready', 'ready_for_delivery'],
-  ['shipped', 'out_for_delivery'],
-  ['fulfilled', 'delivered'],
-  ['canceled', 'cancelled'],
-  ['other', 'others'],
-]);
+export type FulfillmentVisualKey = ListedStage;
 
 const wordOf = (status: Status): string => statusWord(status, 'placed').replaceAll('-', '_');
 
+/** A report gives the key itself. */
 const keyOf = (word: string): FulfillmentVisualKey | undefined =>
-  Object.hasOwn(FULFILLMENT_VISUALS, word) ? (word as FulfillmentVisualKey) : ALIASES.get(word);
+  Object.hasOwn(FULFILLMENT_VISUALS, word) ? (word as FulfillmentVisualKey) : listedStage(word);
 
 export function fulfillmentStatusLabel(status: Status): string {
   const word = wordOf(status);
-  const key = keyOf(word);
+  const key = word === NOT_REQUIRED ? undefined : keyOf(word);
   return key ? FULFILLMENT_VISUALS[key].label : word.charAt(0).toUpperCase() + word.slice(1).replaceAll('_', ' ');
 }
 
-export function resolveFulfillmentVisualKey(status: Status): FulfillmentVisualKey {
-  const word = wordOf(status);
-  return word === 'not_required' ? 'delivered' : (keyOf(word) ?? 'new');
-}
+export const resolveFulfillmentVisualKey = (status: Status): FulfillmentVisualKey => keyOf(wordOf(status)) ?? 'new';

@@ -6,12 +6,14 @@ import { createSlicedCheck, type Reach } from '#db/slices.ts';
 import { withDbTransaction } from '#db/transaction.ts';
 import type { LocalDb, SqlParams } from '#db/types.ts';
 import { parseTimeMs } from '#lib/time.ts';
-import { UNDONE } from '#lib/trade/called-off.ts';
+import { CALLED_OFF, UNDONE } from '#lib/trade/called-off.ts';
+import { HANDED_OVER, NOT_REQUIRED, OPEN_STAGES } from '#lib/trade/fulfillment-stage.ts';
+import { wordGroup } from '#lib/trade/word-group.ts';
 import { asRecord, chunk, firstText, statusWord } from '#lib/values.ts';
 import { isSalesNativeOplogCapable } from '../sync-capabilities.ts';
 import { CLEARED_DEBT_CENTS, IS_CALLED_OFF, IS_RETURN } from '../transactions/returns-sql.ts';
 import { isMarketplaceOrder, projectSale } from './projected-sale.ts';
-import { METADATA_STAGE_SQL, metadataTextSql, NOT_REQUIRED, OPEN_STAGES } from './stages.ts';
+import { METADATA_STAGE_SQL, metadataTextSql } from './stages.ts';
 
 const SALES_PER_WRITE = 100;
 
@@ -29,7 +31,7 @@ const REFUND_CENTS = `(abs(COALESCE(t.total_amount_cents, t.total_cents)) + ${CL
 const AWAITS_STAGE = `lower(trim(COALESCE(s.fulfillment_status, ''))) IN ('', '${NOT_REQUIRED}')
   AND lower(s.origin_platform) = 'pos' AND NOT ${UNDONE.sql('s.lifecycle_status')}
   AND COALESCE(
-    lower(${METADATA_STAGE_SQL}) NOT IN ('${NOT_REQUIRED}', 'delivered', 'fulfilled', 'completed', 'cancelled', 'canceled'),
+    lower(${METADATA_STAGE_SQL}) NOT IN ${wordGroup(...HANDED_OVER.words, ...CALLED_OFF.words).list},
     lower(${metadataTextSql('fulfillmentMode', 'fulfillment_mode')}) = 'deliver_later')`;
 
 /** The plus keeps SQLite from walking the outlet's index instead of the slice. */

@@ -1,10 +1,10 @@
 // The `sales` row that a transaction, and its order if it has one, stand for.
 import type { Row } from '#db/schema/index.ts';
 import { CANCELLED, VOIDED } from '#lib/trade/called-off.ts';
+import { NOT_REQUIRED, OPEN_STAGES, storedStage } from '#lib/trade/fulfillment-stage.ts';
 import { normalizeTransactionPaymentStatus } from '#lib/trade/payment-status.ts';
 import { asRecord, firstNumber, firstText, type JsonRecord, statusWord } from '#lib/values.ts';
 import { resolveStoreFundsState, type StoreFundsState } from '../records/money-status.ts';
-import { NOT_REQUIRED, normalizeStage, OPEN_STAGES } from './stages.ts';
 
 type Transaction = Row<'transactions'>;
 type Order = Row<'orders'> | undefined;
@@ -44,9 +44,9 @@ const FUNDS_STATUS: Record<StoreFundsState, string> = {
 };
 
 function stageOf(transaction: Transaction, order: Order, metadata: JsonRecord, buyerPaid: boolean): string {
-  if (order) return normalizeStage(order.fulfillment_status);
+  if (order) return storedStage(order.fulfillment_status);
   const noted = firstText(metadata.fulfillmentStatus, metadata.fulfillment_status);
-  if (noted) return normalizeStage(noted);
+  if (noted) return storedStage(noted);
   if (statusWord(metadata.fulfillmentMode, metadata.fulfillment_mode) === 'deliver_later') return 'placed';
   if (!transaction.customer_id) return NOT_REQUIRED;
   return buyerPaid ? 'delivered' : 'pending';
@@ -54,7 +54,7 @@ function stageOf(transaction: Transaction, order: Order, metadata: JsonRecord, b
 
 function lifecycleOf(status: string, stage: string, buyerStatus: string): string {
   if (buyerStatus === 'refunded') return 'returned';
-  if (CANCELLED.includes(status)) return 'cancelled';
+  if (CANCELLED.includes(status) || CANCELLED.includes(stage)) return 'cancelled';
   if (VOIDED.includes(status)) return 'voided';
   const isDone = ['completed', 'delivered', 'success', 'succeeded', 'partially_refunded'].includes(status);
   return isDone && !OPEN_STAGES.includes(stage) ? 'completed' : 'open';

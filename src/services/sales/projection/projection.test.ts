@@ -80,12 +80,15 @@ test('a return becomes no sale, and stops counting once it is cancelled', async 
   expect(await getRow('sale_returns', 't')).toMatchObject({ status: 'failed' });
 });
 
-test('a marketplace sale follows a newer order and keeps its cashier', async () => {
+test.each([
+  ['ready', 'packed'],
+  ['out_for_delivery', 'shipped'],
+])('a marketplace sale follows a newer order that is %s and keeps its cashier', async (stage, fulfillment_status) => {
   await addTransaction({ cashier_id: '' });
-  await addOrder({ fulfillment_status: 'ready' });
+  await addOrder({ fulfillment_status: stage });
   await addSale({ cashier_id: 'ama' });
   await legacyLocalToSales(db, 's', 't');
-  expect(await sale()).toMatchObject({ cashier_id: 'ama', fulfillment_status: 'packed', channel: 'online_b2c' });
+  expect(await sale()).toMatchObject({ cashier_id: 'ama', fulfillment_status, channel: 'online_b2c' });
 });
 
 test('a sale to be delivered later gets its stage', async () => {
@@ -120,6 +123,7 @@ test.each([
 test.each([
   ['open', json({ fulfillmentStatus: 'delivered' }), 'completed'],
   ['voided', json({ fulfillmentStatus: 'delivered' }), 'voided'],
+  ['open', json({ fulfillmentStatus: 'cancelled' }), 'cancelled'],
   ['open', '{broken', 'open'],
 ])('a till sale that is %s, with the metadata %s, ends %s', async (lifecycle_status, metadata, expected) => {
   await addTransaction({ metadata });

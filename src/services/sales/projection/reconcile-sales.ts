@@ -5,8 +5,9 @@ import { createSlicedCheck, type Reach } from '#db/slices.ts';
 import type { LocalDb } from '#db/types.ts';
 import { nowIso } from '#lib/time.ts';
 import { UNDONE } from '#lib/trade/called-off.ts';
+import { NOT_REQUIRED } from '#lib/trade/fulfillment-stage.ts';
 import { SQL_OPEN } from '#services/outbox/rules.ts';
-import { METADATA_STAGE_SQL, metadataTextSql, NOT_REQUIRED, OPEN_STAGES } from './stages.ts';
+import { lifecycleOfStageSql, METADATA_STAGE_SQL, metadataTextSql } from './stages.ts';
 
 function logged(count: number, before: string, after: string): number {
   if (count > 0) console.info(`${before} ${count} ${after}`);
@@ -27,9 +28,8 @@ export async function reconcileOnlineSaleFulfillment(db?: LocalDb): Promise<numb
   return logged(changes, '[reconcileOnlineSaleFulfillment] Restored packing status on', 'marketplace sale(s)');
 }
 
-const ALIGN_TILL_STAGES = `UPDATE sales SET fulfillment_status = noted.stage, updated_at = ?, lifecycle_status = CASE
-    WHEN noted.stage IN ('delivered', 'fulfilled') THEN 'completed'
-    WHEN noted.stage IN ('${OPEN_STAGES.join("', '")}') THEN 'open' ELSE lifecycle_status END
+const ALIGN_TILL_STAGES = `UPDATE sales SET fulfillment_status = noted.stage, updated_at = ?,
+    lifecycle_status = COALESCE(${lifecycleOfStageSql('noted.stage')}, lifecycle_status)
   FROM (SELECT t.id, ${METADATA_STAGE_SQL} AS stage FROM transactions t WHERE t.rowid BETWEEN ? AND ?) noted
   WHERE sales.id = noted.id AND channel = 'in_store' AND origin_platform = 'pos' AND NOT ${UNDONE.sql('lifecycle_status')}
     AND lower(trim(COALESCE(fulfillment_status, ''))) <> lower(noted.stage)`;

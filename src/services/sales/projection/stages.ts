@@ -1,29 +1,20 @@
 import { jsonOrEmpty } from '#db/json-sql.ts';
-import { statusWord } from '#lib/values.ts';
+import { CANCELLED } from '#lib/trade/called-off.ts';
+import { DELIVERED, OPEN_STAGES } from '#lib/trade/fulfillment-stage.ts';
 
-export const NOT_REQUIRED = 'not_required';
-
-export const OPEN_STAGES = ['placed', 'pending', 'processing', 'packing', 'assigned', 'packed', 'shipped'];
-
-const STAGES = [...OPEN_STAGES, NOT_REQUIRED, 'delivered', 'cancelled'];
-
-const ALIASES = new Map([
-  ['fulfilled', 'delivered'],
-  ['completed', 'delivered'],
-  ['ready', 'packed'],
-  ['canceled', 'cancelled'],
-]);
-
-export function normalizeStage(status: unknown): string {
-  const word = statusWord(status);
-  return STAGES.includes(word) ? word : (ALIASES.get(word) ?? 'pending');
-}
+const LIFECYCLES = [
+  ['completed', DELIVERED],
+  ['open', OPEN_STAGES],
+  ['cancelled', CANCELLED],
+] as const;
 
 /** Null for a stage that says nothing about the sale's lifecycle. */
-export function lifecycleOfStage(stage: string): string | null {
-  if (stage === 'delivered' || stage === 'fulfilled') return 'completed';
-  return OPEN_STAGES.includes(stage) ? 'open' : null;
-}
+export const lifecycleOfStage = (stage: string | null): string | null =>
+  LIFECYCLES.find(([, stages]) => stages.includes(stage))?.[0] ?? null;
+
+/** As `lifecycleOfStage`. */
+export const lifecycleOfStageSql = (stage: string): string =>
+  `CASE ${LIFECYCLES.map(([lifecycle, stages]) => `WHEN ${stages.sql(stage)} THEN '${lifecycle}'`).join(' ')} END`;
 
 /** A field of the metadata of the transaction `t`, under either spelling; null when it is blank. */
 export const metadataTextSql = (...names: string[]): string =>

@@ -2,6 +2,7 @@
 import { withLocalDb } from '#db/connection.ts';
 import type { LocalDb } from '#db/types.ts';
 import { roundQuantity } from '#lib/quantity.ts';
+import { stageWords } from '#lib/trade/fulfillment-stage.ts';
 import { IS_RETURN, RETURN_IS_UNDONE } from '../transactions/returns-sql.ts';
 import { type Filter, LEGACY, PROJECTED, type SaleSource, salesFilter, scopeFilter, sourceOf } from './sources.ts';
 import { type SaleListRow, toSaleItemRecord, toSalesRecord } from './to-record.ts';
@@ -138,7 +139,7 @@ function countNewFulfilmentQueueOrders(
   return read(
     { storeId, cashierId, includeUnassigned, excludeCancelled: true },
     async (db, source, { where, params }) => {
-      const sql = `SELECT count(*) AS count FROM ${source.from} WHERE ${where} AND ${source.stage} IN ('placed', 'pending')`;
+      const sql = `SELECT count(*) AS count FROM ${source.from} WHERE ${where} AND ${source.stage} IN ${stageWords('placed').list}`;
       return (await db.first<{ count: number }>(sql, params))?.count ?? 0;
     },
   );

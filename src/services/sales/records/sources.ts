@@ -7,6 +7,7 @@ import type { LocalDb, SqlValue } from '#db/types.ts';
 import type { DateInput } from '#lib/dates.ts';
 import { parseTimeMs } from '#lib/time.ts';
 import { CALLED_OFF } from '#lib/trade/called-off.ts';
+import { DELIVERED } from '#lib/trade/fulfillment-stage.ts';
 import { PAYMENT_STATUS_WORDS } from '#lib/trade/payment-status.ts';
 import { IS_RETURN } from '../transactions/returns-sql.ts';
 import { ORDER_COLUMNS } from './to-record.ts';
@@ -76,7 +77,7 @@ export async function sourceOf(db: LocalDb, storeId: string): Promise<SaleSource
   return (await db.first('SELECT 1 FROM sales WHERE store_id = ? LIMIT 1', [storeId])) ? PROJECTED : LEGACY;
 }
 
-const isDelivered = (source: SaleSource): string => oneOf(source.stage, ['delivered', 'fulfilled']);
+const isDelivered = (source: SaleSource): string => `${source.stage} IN ${DELIVERED.list}`;
 
 export interface Filter {
   where: string;

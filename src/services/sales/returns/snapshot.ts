@@ -1,6 +1,8 @@
 // A sale as the rules of returns read it, from a record or a row, and whether it may take a return at all.
 import { wholeCents } from '#lib/money.ts';
 import { CALLED_OFF } from '#lib/trade/called-off.ts';
+import { HANDED_OVER } from '#lib/trade/fulfillment-stage.ts';
+import { wordGroup } from '#lib/trade/word-group.ts';
 import { asRecords, firstNumber, firstText, isRecord, statusWord } from '#lib/values.ts';
 import type { ReturnCode } from './codes.ts';
 
@@ -73,7 +75,7 @@ const PAID = [
   'succeeded',
   'settled',
 ];
-const HANDED_OVER = ['not_required', 'completed', 'fulfilled', 'takeaway', 'take_now', 'take-now', 'delivered'];
+const RETURNABLE = wordGroup(...HANDED_OVER.words, 'takeaway', 'take_now', 'take-now');
 
 interface ReturnEligibility {
   eligible: boolean;
@@ -91,7 +93,7 @@ export function evaluateReturnEligibility(value: unknown, { requireLines = true 
   if (CALLED_OFF.includes(payment)) return refuse('SALE_VOIDED', 'Cannot return items from a voided sale');
   if (payment === 'refunded') return refuse('SALE_FULLY_REFUNDED', 'This sale has already been fully returned');
   const isPaid = sale.buyerPaid || PAID.includes(payment);
-  if (stage ? !HANDED_OVER.includes(stage) : !isPaid)
+  if (stage ? !RETURNABLE.includes(stage) : !isPaid)
     return refuse('SALE_INELIGIBLE_FULFILLMENT', 'Only completed take-now sales and delivered sales can be returned');
   if (!isPaid) return refuse('SALE_INELIGIBLE_FULFILLMENT', 'Only paid completed sales can be returned');
   if (requireLines && sale.lines.length === 0) return refuse('NO_ITEMS', 'Sale has no returnable lines');

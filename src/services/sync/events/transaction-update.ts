@@ -4,13 +4,13 @@ import type { Row } from '#db/schema/index.ts';
 import type { LocalDb } from '#db/types.ts';
 import { parseTimeMs } from '#lib/time.ts';
 import { UNDONE } from '#lib/trade/called-off.ts';
+import { DELIVERED } from '#lib/trade/fulfillment-stage.ts';
 import { PAYMENT_STATUS_WORDS } from '#lib/trade/payment-status.ts';
 import { asRecord, firstText, type JsonRecord, statusWord } from '#lib/values.ts';
+import { lifecycleOfStage } from '#services/sales/projection/stages.ts';
 import { isSalesNativeOplogCapable } from '#services/sales/sync-capabilities.ts';
 import { carriedColumns } from './handling.ts';
 
-const HANDED_OVER = ['delivered', 'fulfilled'];
-const UNDER_WAY = ['placed', 'processing', 'packing', 'packed', 'shipped'];
 const ORDER_PAYMENT = [
   'revenue_recognized',
   'payment_confirmed_at',
@@ -50,14 +50,13 @@ function paidColumns(sale: Row<'sales'>, sent: JsonRecord, at: string): Partial<
     ...(isInEscrow(sent)
       ? { store_funds_status: 'in_escrow' }
       : { store_funds_status: 'received', store_funds_received_at: sale.store_funds_received_at ?? at }),
-    ...(HANDED_OVER.includes(statusWord(sale.fulfillment_status)) && { lifecycle_status: 'completed' }),
+    ...(DELIVERED.includes(sale.fulfillment_status) && { lifecycle_status: 'completed' }),
   };
 }
 
 function stageColumns(sale: Row<'sales'>, stage: string | null): Partial<Row<'sales'>> {
   if (!stage || stage === sale.fulfillment_status) return {};
-  if (HANDED_OVER.includes(stage)) return { fulfillment_status: stage, lifecycle_status: 'completed' };
-  return { fulfillment_status: stage, ...(UNDER_WAY.includes(stage) && { lifecycle_status: 'open' }) };
+  return { fulfillment_status: stage, lifecycle_status: lifecycleOfStage(stage) ?? undefined };
 }
 
 /** These are guesses at the cloud's sale. They never replace it, since the feed does not write a version twice. */

@@ -1,7 +1,8 @@
 // An order as the counter shows it: one flat record that needs no further reads.
 import { phoneText } from '#lib/phone.ts';
 import { MINUTE_MS, nowMs, parseTimeMs } from '#lib/time.ts';
-import { dotted, firstNumber, firstText, statusWord } from '#lib/values.ts';
+import { DELIVERED, isAtOrPast, parseStage } from '#lib/trade/fulfillment-stage.ts';
+import { dotted, firstNumber, firstText } from '#lib/values.ts';
 import type { OrderQueueScope } from '../../order-queue-scope.ts';
 import { salesService } from '../../records/sales-service.ts';
 import type { SaleItemRecord, SalesRecord } from '../../records/types.ts';
@@ -38,12 +39,10 @@ const TENDERS = new Map<string, CounterTender>([
   ['card', 'card'],
   ['on_account', 'account'],
 ]);
-const DELIVERED = ['delivered', 'fulfilled'];
-const ON_THE_ROAD = ['shipped', 'out_for_delivery'];
 const QUEUE_READ_LIMIT = 40;
 
 const isDelivered = (order: { fulfillmentStatus: string | null }): boolean =>
-  DELIVERED.includes(statusWord(order.fulfillmentStatus));
+  DELIVERED.includes(order.fulfillmentStatus);
 
 export const isTicketClosed = (ticket: CounterTicket): boolean =>
   ticket.moneyStatus === 'refunded' || (isDelivered(ticket) && ticket.moneyStatus !== 'unpaid');
@@ -91,7 +90,7 @@ function formatted(at: string | null, options: Intl.DateTimeFormatOptions): stri
 }
 
 function trailOf(sale: SalesRecord, money: CounterTicket['moneyStatus'], dueLabel: string | null) {
-  const status = statusWord(sale.fulfillmentStatus);
+  const stage = parseStage(sale.fulfillmentStatus);
   const trail: CounterTicket['trail'] = [];
   const add = (key: string, label: string, detail: string | null, at: string | null = null) =>
     trail.push({
@@ -102,11 +101,10 @@ function trailOf(sale: SalesRecord, money: CounterTicket['moneyStatus'], dueLabe
     });
 
   add('placed', 'Order placed', sale.saleChannelLabel, sale.createdAt);
-  if (['packing', 'packed', ...ON_THE_ROAD, ...DELIVERED].includes(status))
-    add('ready', 'Items ready', 'Picked and packed');
+  if (isAtOrPast(stage, 'packing')) add('ready', 'Items ready', 'Picked and packed');
   if (money === 'escrow') add('paid', 'Paid into escrow', sale.moneyStatusLabel);
   if (money === 'paid') add('paid', 'Payment recorded', sale.moneyStatusLabel);
-  if (ON_THE_ROAD.includes(status)) add('shipped', 'Out for delivery', dueLabel);
+  if (stage === 'shipped') add('shipped', 'Out for delivery', dueLabel);
   if (isDelivered(sale)) add('delivered', 'Delivered', 'Ticket closed', sale.deliveredAt);
   return trail;
 }

@@ -45,9 +45,7 @@ function mirrorFulfillmentIntoSales(db: LocalDb, transactions: Rows, now: string
   const staged = transactions.flatMap(({ id, metadata, updated_at, created_at }) => {
     const { fulfillmentStatus, fulfillment_status } = asRecord(metadata);
     const stage = firstText(fulfillmentStatus, fulfillment_status);
-    return stage
-      ? [{ id, stage, lifecycle: lifecycleOfStage(statusWord(stage)), at: updated_at ?? created_at ?? now }]
-      : [];
+    return stage ? [{ id, stage, lifecycle: lifecycleOfStage(stage), at: updated_at ?? created_at ?? now }] : [];
   });
   const sql = `UPDATE sales SET fulfillment_status = ?1, lifecycle_status = COALESCE(?2, lifecycle_status), updated_at = ?3
     WHERE id = ?4 AND NOT ${UNDONE.sql('lifecycle_status')} AND lower(trim(COALESCE(fulfillment_status, ''))) <> lower(?1)`;
