@@ -89,6 +89,18 @@ test('shifted discount values are moved back once, in the product and in its uns
   expect(JSON.parse(queued.payload)).toMatchObject({ ...mended, tenant_id: 's' });
 });
 
+test('payment methods that were stored in other spellings are found by the one word', async () => {
+  await db.run('DELETE FROM schema_repairs');
+  await db.exec(`INSERT INTO sales (id, store_id, placed_at, payment_method) VALUES
+      ('a', 's', '', 'cash-on-delivery'), ('b', 's', '', 'cod'), ('c', 's', '', 'gift card');
+    INSERT INTO transactions (id, store_id, payment_method) VALUES ('a', 's', 'Account'), ('b', 's', NULL)`);
+  await resetDatabaseConnection();
+  expect(await db.all('SELECT payment_method AS a FROM sales ORDER BY id')).toEqual(
+    ['cod', 'cod', 'gift card'].map((a) => ({ a })),
+  );
+  expect(await getRow('transactions', 'a')).toMatchObject({ payment_method: 'on_account' });
+});
+
 test("the cloud's required shape is met by compatible types; what only the cloud has is not asked for", async () => {
   const requires = (columns: Record<string, string[]>) => ({
     required_columns: Object.fromEntries(Object.entries(columns).map(([name, types]) => [name, { types }])),

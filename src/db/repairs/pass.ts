@@ -9,6 +9,7 @@ import { SCHEMA_LAST_HEAL_AT_KEY } from '../schema-faults.ts';
 import type { LocalDb } from '../types.ts';
 import { PUT_APP_STATE_SQL, stampLocalSchemaVersion } from '../version-stamp.ts';
 import { FOLLOW_UPS, MIRRORED_COLUMN_ENSURES } from './columns.ts';
+import { respellPaymentMethods } from './payment-methods.ts';
 import { repairShiftedDiscounts } from './shifted-discounts.ts';
 
 interface Repair {
@@ -39,6 +40,11 @@ const DATA_REPAIRS: DataRepair[] = [
     id: 'repair.inventory.floor_ledger_reconcile_2026_08_08',
     description: 'Reconciled floor inventory.quantity from movements ledger',
     apply: reconcileFloorStock,
+  },
+  {
+    id: 'repair.payment_methods.one_spelling',
+    description: 'Payment methods are stored in one spelling',
+    apply: (db) => respellPaymentMethods(db).then(() => true),
   },
 ];
 

@@ -1,4 +1,5 @@
 import { parseTimeMs, toIso } from '#lib/time.ts';
+import { normalizePaymentMethod } from '#lib/trade/payment-methods.ts';
 import { firstNumber, isFlagOn, type JsonRecord } from '#lib/values.ts';
 import type { ColumnKind } from './declare.ts';
 import { enteredColumns, type Row, type TableName, tableOf } from './index.ts';
@@ -22,6 +23,7 @@ function toTime(value: unknown): Stored {
 
 const COERCIONS: Record<ColumnKind, (value: unknown) => Stored> = {
   text: toText,
+  method: (value) => normalizePaymentMethod(toText(value)),
   json: toText,
   time: toTime,
   flag: (value) => Number(isFlagOn(value)),

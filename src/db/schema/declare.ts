@@ -1,6 +1,6 @@
 // The words in which tables are declared. There are no foreign keys: downloads and merges write children first.
 
-export type ColumnKind = 'text' | 'time' | 'json' | 'flag' | 'integer' | 'cents' | 'real';
+export type ColumnKind = 'text' | 'method' | 'time' | 'json' | 'flag' | 'integer' | 'cents' | 'real';
 
 /** The default of a time column: the moment of the insert. */
 export const NOW = Symbol('now');
@@ -44,6 +44,8 @@ export class Column<Value = unknown, Optional extends boolean = boolean, Entered
 /** The primary key, or one part of it. */
 export const key = new Column<string, false, false>({ kind: 'text', primaryKey: true });
 export const text = new Column<string, false, false>({ kind: 'text' });
+/** A payment method, in its one spelling. */
+export const method = new Column<string, false, false>({ kind: 'method' });
 /** ISO-8601 in UTC. */
 export const time = new Column<string, false, false>({ kind: 'time' });
 export const json = new Column<string, false, false>({ kind: 'json' });

@@ -1,4 +1,4 @@
-import { cents, flag, index, integer, json, key, NOW, real, table, text, time, versioned } from './declare.ts';
+import { cents, flag, index, integer, json, key, method, NOW, real, table, text, time, versioned } from './declare.ts';
 
 /**
  * The order side of a marketplace sale, with the id of its `sales` and `transactions` rows; written from the
@@ -46,7 +46,7 @@ export const orders = table({
   institution_name: text.orNull,
   department_id: text.orNull,
   department_name: text.orNull,
-  payment_method: text.orNull,
+  payment_method: method.orNull,
   notes: text.orNull,
   visit_id: text.orNull, // field visit
   metadata: json.orNull,

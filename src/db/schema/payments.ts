@@ -1,4 +1,4 @@
-import { cents, index, integer, json, key, NOW, table, text, time, versioned } from './declare.ts';
+import { cents, index, integer, json, key, method, NOW, table, text, time, versioned } from './declare.ts';
 
 /**
  * A line of a customer's account: charge, payment, cheque or correction; written by sales, collections, returns
@@ -100,5 +100,5 @@ export const sale_allocation_paid_marks = table({
   prior_payment_status: text.orNull, // of the transaction
   prior_lifecycle_status: text.orNull,
   marked_at: time,
-  marked_payment_method: text.orNull,
+  marked_payment_method: method.orNull,
 });

@@ -1,4 +1,4 @@
-import { cents, flag, index, integer, json, key, NOW, real, table, text, time, versioned } from './declare.ts';
+import { cents, flag, index, integer, json, key, method, NOW, real, table, text, time, versioned } from './declare.ts';
 import { ONLINE_SALE_WITHOUT_STAGE, SALE_IS_ORDER, SALE_MAY_OWE } from './index-conditions.ts';
 
 /**
@@ -15,7 +15,7 @@ export const transactions = table({
   tax_cents: cents.default(0),
   total_cents: cents.default(0), // negative on a return
   total_amount_cents: cents.orNull, // amount charged; readers take it before `total_cents`, so never fill it with 0
-  payment_method: text.orNull, // cash, card, mobile_money, cheque, on_account, cod; returns also store_credit
+  payment_method: method.orNull, // cash, card, mobile_money, cheque, on_account, cod; returns also store_credit
   payment_status: text.orNull, // completed, pending, cancelled (voided or refused), refunded, partially_refunded
   payment_ref: text.orNull, // tender reference; on a return the returned sale's id
   notes: text.orNull,
@@ -87,7 +87,7 @@ export const sales = table({
   discount_cents: cents.default(0),
   total_cents: cents.default(0), // goods and tax less discount
   currency: text.default('GHS'),
-  payment_method: text.default('cash'),
+  payment_method: method.default('cash'),
   // unpaid, pending, partially_paid, paid, failed, refunded, partially_refunded
   buyer_payment_status: text.default('unpaid'),
   amount_paid_cents: cents.default(0),

@@ -3,6 +3,7 @@ import { TABLE_NAMES, tableOf } from './index.ts';
 
 const SQL_TYPES: Record<ColumnKind, string> = {
   text: 'TEXT',
+  method: 'TEXT',
   time: 'TEXT',
   json: 'TEXT',
   flag: 'INTEGER',

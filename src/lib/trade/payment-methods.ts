@@ -39,6 +39,32 @@ export const methodsWhere = (fits: (method: PaymentMethodFacts) => boolean): Pay
 export const methodsOffered = <At extends Place>(at: At): OfferedAt<At>[] =>
   methodsWhere(({ offered }) => offered.includes(at)) as OfferedAt<At>[];
 
+/** As old rows and other systems write them, in small letters and with underscores. A wallet goes by its network too. */
+const SPELLINGS: Partial<Record<string, PaymentMethodId>> = {
+  cash_on_delivery: 'cod',
+  cashondelivery: 'cod',
+  account: 'on_account',
+  credit: 'on_account',
+  check: 'cheque',
+  momo: 'mobile_money',
+  mtn: 'mobile_money',
+  mtn_gh: 'mobile_money',
+  vodafone: 'mobile_money',
+  vodafone_gh: 'mobile_money',
+  airteltigo: 'mobile_money',
+  tigo_gh: 'mobile_money',
+};
+
+/**
+ * Rows are spelled this way as they come in, so that the rest of the code, and SQL, compares one word. A word that is
+ * no payment method stays as it is.
+ */
+export function normalizePaymentMethod(text: string | null | undefined): string {
+  if (isPaymentMethod(text)) return text;
+  const word = statusWord(text).replace(/[\s-]+/g, '_');
+  return isPaymentMethod(word) ? word : (SPELLINGS[word] ?? text ?? '');
+}
+
 /** A stored word may be another: a return also says "replacement" or "store_credit". */
 export const isPaymentMethod = (word: string | null | undefined): word is PaymentMethodId =>
   Object.hasOwn(PAYMENT_METHODS, word ?? '');

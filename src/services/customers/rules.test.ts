@@ -33,8 +33,7 @@ test.each([
 test.each([
   [{ paymentMethod: 'on_account' }, 10000],
   [{ paymentMethod: 'on_account', chargedLedgerCents: 0, amountPaidCents: 300 }, 300],
-  [{ paymentMethod: 'COD', chargedLedgerCents: 8000, amountPaidCents: 4000 }, 10000],
-  [{ paymentMethod: 'cash on delivery', chargedLedgerCents: 8000 }, 0],
+  [{ paymentMethod: 'cod', chargedLedgerCents: 8000, amountPaidCents: 4000 }, 10000],
   [{ paymentMethod: 'cash', paymentStatus: ' Completed' }, 10000],
 ])('of a sale of 10000 with %o, %i is covered', (sale, covered) => {
   expect(resolveCoveredCents({ ...sale, previousTotalCents: 10000 })).toBe(covered);

@@ -1,7 +1,6 @@
 // What can be done with the open order, the most natural step first.
 import { type FulfillmentStage, isAtOrPast } from '#lib/trade/fulfillment-stage.ts';
 import { router } from '#platform/navigation.ts';
-import { isCodPaymentMethodName } from '#services/customers/collecting/cod-rules.ts';
 import { showsTicketActions } from '#services/sales/fulfillment/mode.ts';
 import type { DeskOrder } from '#services/sales/fulfillment/order-desk.ts';
 import type { FulfilmentMode } from '#stores/fulfillment-mode-store.ts';
@@ -33,7 +32,7 @@ export function stepsOf(order: DeskOrder, mode: FulfilmentMode, viewer: OrderVie
       router.push({ pathname: '/serve', params: { saleId: order.id } }),
     );
   // Cash on delivery is collected at the door, before the goods change hands.
-  const paysFirst = isCodPaymentMethodName(order.paymentMethod);
+  const paysFirst = order.paymentMethod === 'cod';
   const pay =
     viewer.canTakePayment &&
     (order.saleChannel === 'pos' || paysFirst) &&

@@ -24,7 +24,6 @@ import { referenceOf } from '#services/reports/orders/ticket-words.ts';
 import type { OrderTicket } from '#services/reports/orders/tickets.ts';
 import { resolveDefaultAllocationLines } from '#services/sales/allocations/debt-lines.ts';
 import { type AllocationLine, sumLines } from '#services/sales/allocations/lines.ts';
-import { isOnAccountSale } from '#services/sales/allocations/ticket-due.ts';
 import { isMarketplaceChannel } from '#services/sales/fulfillment/handover.ts';
 import { resolveStoreLedgerEnabled } from '#services/sales/payments/policy.ts';
 import { useAuthStore } from '#stores/auth-store.ts';
@@ -49,7 +48,7 @@ export function CollectPayment(props: { ticket: OrderTicket; currency: string; o
   const countryCode = useAuthStore((auth) => auth.selectedStore?.country_code);
   const methods = useLocalQuery([], () => resolveStoreLedgerEnabled(storeId), [storeId]).data ?? [];
   const [pending, setPending] = useState<SalePaymentInput | null>(null);
-  const isOnAccount = isOnAccountSale(ticket.paymentMethod);
+  const isOnAccount = ticket.paymentMethod === 'on_account';
   const money = (cents: number) => formatCurrency(cents, currency);
 
   async function record(input: SalePaymentInput, allocationLines?: AllocationLine[]): Promise<void> {

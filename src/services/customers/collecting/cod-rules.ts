@@ -1,5 +1,7 @@
-// Cash on delivery: which methods mean it, and whether an unpaid order may be handed over.
+// Whether an order that is paid on delivery may be handed over unpaid.
+
 import { nonNegativeCents } from '#lib/money.ts';
+import { normalizePaymentMethod } from '#lib/trade/payment-methods.ts';
 import { statusWord } from '#lib/values.ts';
 
 export const COD_UNPAID_DELIVERY_CODE = 'COD_UNPAID_DELIVERY';
@@ -18,22 +20,17 @@ export const COD_OVERRIDE_MIN_REASON_LENGTH = 3;
 export const COD_OVERRIDE_MAX_REASON_LENGTH = 500;
 export const COD_DELIVERY_OVERRIDE_METADATA_KEY = 'cod_delivery_override';
 
-const oneOf =
-  (...words: string[]) =>
-  (value: unknown): boolean =>
-    words.includes(statusWord(value));
+/** For a method as somebody typed or sent it: a stored one is simply 'cod'. @public */
+export const isCodMethod = (method: string | null | undefined): boolean => normalizePaymentMethod(method) === 'cod';
 
-const COD_SPELLINGS = ['cod', 'cash_on_delivery', 'cash-on-delivery'];
+/** @public */
+export const isCodPaymentMethodName = isCodMethod;
 
-/** As tickets spell it. */
-export const isCodPaymentMethodName = oneOf(...COD_SPELLINGS, 'cash on delivery');
+/** @public */
+export const isOnAccountMethod = (method: string | null | undefined): boolean =>
+  normalizePaymentMethod(method) === 'on_account';
 
-/** As the ledger spells it. */
-export const isCodMethod = oneOf(...COD_SPELLINGS, 'cashondelivery');
-
-export const isOnAccountMethod = oneOf('on_account', 'on-account', 'account', 'credit');
-
-export const canOverrideCodDelivery = oneOf('owner', 'manager');
+export const canOverrideCodDelivery = (role: unknown): boolean => ['owner', 'manager'].includes(statusWord(role));
 
 export function codOverrideAllowed(user: {
   role?: string | null;

@@ -3,7 +3,6 @@ import { nonNegativeCents, wholeCents } from '#lib/money.ts';
 import { normalizeTransactionPaymentStatus } from '#lib/trade/payment-status.ts';
 import { statusWord, sumBy } from '#lib/values.ts';
 import { creditRowBalanceAmount, type LedgerAmount } from '../cheques/details.ts';
-import { isCodMethod, isOnAccountMethod } from './cod-rules.ts';
 
 type Cents = number | null | undefined;
 
@@ -49,10 +48,10 @@ export function resolveCoveredCents(
 ): number {
   const total = nonNegativeCents(sale.previousTotalCents);
   const paid = nonNegativeCents(sale.amountPaidCents);
-  if (isOnAccountMethod(sale.paymentMethod)) return Math.max(paid, nonNegativeCents(sale.chargedLedgerCents ?? total));
+  if (sale.paymentMethod === 'on_account') return Math.max(paid, nonNegativeCents(sale.chargedLedgerCents ?? total));
 
   const charged = nonNegativeCents(sale.chargedLedgerCents);
-  if (isCodMethod(sale.paymentMethod) && charged > 0) {
+  if (sale.paymentMethod === 'cod' && charged > 0) {
     return total > 0 ? Math.min(total, paid + charged) : paid + charged;
   }
   if (paid > 0) return paid;

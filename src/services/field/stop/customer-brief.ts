@@ -79,7 +79,7 @@ const MONEY_LABELS = new Map([
 ]);
 
 async function withMoneyLabel(storeId: string, order: OrderRow) {
-  const unpaid = ['on_account', 'credit'].includes(statusWord(order.paymentMethod)) ? 'On account' : 'Unpaid';
+  const unpaid = order.paymentMethod === 'on_account' ? 'On account' : 'Unpaid';
   const moneyStatusLabel = MONEY_LABELS.get(statusWord(order.buyerPaymentStatus)) ?? unpaid;
   const sale = moneyStatusLabel === unpaid ? await salesService.getSaleDetail(storeId, order.id) : null;
   const [linked] = sale ? await withLinkedPaymentMoney([{ ...sale, moneyStatusLabel }]) : [];

@@ -1,11 +1,12 @@
 // Takes the money that a ticket still owes, by whichever way its tender needs.
+
 import { attempt } from '#lib/attempt.ts';
 import { formatCurrency } from '#lib/money.ts';
+import { methodFacts } from '#lib/trade/payment-methods.ts';
 import { buildCollectWrite, type CollectTender } from '#services/customers/collecting/collect-rules.ts';
 import type { CreditTransaction } from '#services/customers/types.ts';
 import { requestSync } from '#services/outbox/triggers.ts';
 import type { AllocationLine } from '#services/sales/allocations/lines.ts';
-import { isCodSale, isOnAccountSale } from '#services/sales/allocations/ticket-due.ts';
 import { isMarketplaceChannel } from '#services/sales/fulfillment/handover.ts';
 import {
   applyServerCashSettlementLocally,
@@ -34,11 +35,11 @@ interface Collected {
 
 /** What a marketplace buyer pays online is the marketplace's to take; the cash on delivery is the outlet's. */
 export const canCollect = ({ dueCents, saleChannel, paymentMethod }: OrderTicket): boolean =>
-  dueCents > 0 && (!isMarketplaceChannel(saleChannel) || isCodSale(paymentMethod) || isOnAccountSale(paymentMethod));
+  dueCents > 0 && (!isMarketplaceChannel(saleChannel) || methodFacts(paymentMethod)?.paid === 'later');
 
 /** Only the cloud records the cash of a marketplace order. */
 const isSettledByCloud = ({ saleChannel, paymentMethod }: OrderTicket): boolean =>
-  saleNeedsCashMethodSwitch(paymentMethod) || (isMarketplaceChannel(saleChannel) && isCodSale(paymentMethod));
+  saleNeedsCashMethodSwitch(paymentMethod) || (isMarketplaceChannel(saleChannel) && paymentMethod === 'cod');
 
 async function switchToCash(ticket: OrderTicket, payment: TicketPayment): Promise<Collected> {
   const { amountCents, notes, paymentRef, cartSessionId } = payment;

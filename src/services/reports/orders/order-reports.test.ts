@@ -73,7 +73,7 @@ test.each<[string, Rows, object]>([
   [
     'an order paid by phone',
     {
-      transaction: { payment_status: 'pending', payment_method: 'momo', metadata: json({ order_id: 'a' }) },
+      transaction: { payment_status: 'pending', payment_method: 'mobile_money', metadata: json({ order_id: 'a' }) },
       order: { payment_confirmed_at: daysAgo(0), fulfillment_status: 'shipped', shipping_cents: 300, total_cents: 900 },
     },
     {

@@ -1,6 +1,7 @@
 // One ticket of the order reports, from its transaction, its order and its sale.
 import { CALLED_OFF } from '#lib/trade/called-off.ts';
 import { listedStage, NOT_REQUIRED } from '#lib/trade/fulfillment-stage.ts';
+import { methodFacts } from '#lib/trade/payment-methods.ts';
 import { normalizeTransactionPaymentStatus } from '#lib/trade/payment-status.ts';
 import { firstNumber, firstText, type JsonRecord, statusWord, sumBy } from '#lib/values.ts';
 import { isDeliverLaterMode } from '#services/sales/delivery-fields.ts';
@@ -23,7 +24,7 @@ import {
 import { originFromVisitId } from '#services/sales/sale-origin.ts';
 import { visitIdFromLedgerRow } from '#services/sales/visit-id.ts';
 import { type OrderReportStatusKey, orderReportStatusLabel } from './statuses.ts';
-import { MOBILE_MONEY, type OrderReportItem, type StoredOrder } from './stored-rows.ts';
+import type { OrderReportItem, StoredOrder } from './stored-rows.ts';
 
 const readsTrue = (value: unknown): boolean => String(value).toLowerCase() === 'true';
 
@@ -79,8 +80,8 @@ function amountsOf(row: StoredOrder, details: JsonRecord, items: readonly OrderR
 
 function escrowStatusOf(row: StoredOrder, buyerPaid: boolean): string {
   const status = firstText(row.order_escrow_status) ?? 'not_applicable';
-  const isPaidByPhone = buyerPaid && MOBILE_MONEY.includes(statusWord(row.payment_method, row.order_payment_method));
-  if (isPaidByPhone && ['not_applicable', 'awaiting_payment'].includes(status)) return 'held_in_escrow';
+  const isHeld = buyerPaid && methodFacts(firstText(row.payment_method, row.order_payment_method))?.heldInEscrow;
+  if (isHeld && ['not_applicable', 'awaiting_payment'].includes(status)) return 'held_in_escrow';
   return row.sale_store_funds_status === 'in_escrow' && status === 'not_applicable' ? 'held_in_escrow' : status;
 }
 

@@ -1,4 +1,5 @@
 // Reads transactions with their `orders` and `sales` rows and their lines.
+
 import { withLocalDb } from '#db/connection.ts';
 import { queryInChunks } from '#db/in-chunks.ts';
 import { listOf, SQL_LIST } from '#db/json-sql.ts';
@@ -7,21 +8,11 @@ import { SALE_MAY_OWE } from '#db/schema/index-conditions.ts';
 import type { LocalDb } from '#db/types.ts';
 import { UNDONE } from '#lib/trade/called-off.ts';
 import { stageWords } from '#lib/trade/fulfillment-stage.ts';
+import { sqlMethods } from '#lib/trade/payment-methods.ts';
 import { leftBehindSql } from '#lib/trade/short-supply.ts';
 import { firstNumber, firstText } from '#lib/values.ts';
 import { scopeFilter } from '#services/sales/records/sources.ts';
 import { RETURN_IS_UNDONE } from '#services/sales/transactions/returns-sql.ts';
-
-export const MOBILE_MONEY = [
-  'mobile_money',
-  'momo',
-  'mtn',
-  'mtn-gh',
-  'vodafone',
-  'vodafone-gh',
-  'airteltigo',
-  'tigo-gh',
-];
 
 const ORDER_COLUMNS = [
   ...(['id', 'status', 'fulfillment_status', 'payment_confirmed_at', 'payment_method', 'total_cents'] as const),
@@ -108,7 +99,9 @@ export interface EscrowScope {
   end: string | null;
 }
 
-const TOOK_PHONE_OR_CARD = `lower(payment_method) IN ${SQL_LIST} OR total_cents < 0 AND payment_method = 'card'`;
+const IN_ESCROW = sqlMethods(({ heldInEscrow }) => heldInEscrow);
+
+const THROUGH_PROVIDER = sqlMethods(({ through }) => through === 'provider');
 
 /**
  * All that `readEscrowOrders` may keep, found in one table after the other: most sales are plain cash, and joining each
@@ -117,7 +110,8 @@ const TOOK_PHONE_OR_CARD = `lower(payment_method) IN ${SQL_LIST} OR total_cents 
 const MAY_BE_IN_ESCROW = `t.id IN (
   SELECT id FROM sales WHERE store_funds_status NOT IN ('received', 'not_received')
   UNION ALL SELECT id FROM orders WHERE escrow_status <> 'not_applicable' OR payout_status <> 'not_ready'
-  UNION ALL SELECT id FROM transactions WHERE ${TOOK_PHONE_OR_CARD}
+  UNION ALL SELECT id FROM transactions 
+    WHERE payment_method IN ${IN_ESCROW} OR total_cents < 0 AND payment_method IN ${THROUGH_PROVIDER}
   UNION ALL SELECT value FROM json_each(?))`;
 
 /**
@@ -130,15 +124,15 @@ export async function readEscrowOrders(
   { start, end }: EscrowScope,
   includedIds: readonly string[],
 ) {
-  const [included, mobileMoney] = [listOf(includedIds), listOf(MOBILE_MONEY)];
+  const included = listOf(includedIds);
   const rows = await db.all<StoredOrder>(
     `${ORDERS_SQL} AND ${MAY_BE_IN_ESCROW} AND +t.store_id = ? AND (
        s.store_funds_status NOT IN ('received', 'not_received') OR t.id IN ${SQL_LIST}
-       OR t.total_cents < 0 AND t.payment_method = 'card' AND t.payment_ref IN (SELECT id FROM orders)
-       OR (lower(t.payment_method) IN ${SQL_LIST} OR o.escrow_status <> 'not_applicable' OR o.payout_status <> 'not_ready')
+       OR t.total_cents < 0 AND t.payment_method IN ${THROUGH_PROVIDER} AND t.payment_ref IN (SELECT id FROM orders)
+       OR (t.payment_method IN ${IN_ESCROW} OR o.escrow_status <> 'not_applicable' OR o.payout_status <> 'not_ready')
          AND (s.store_funds_status IS NOT 'received' OR t.created_at BETWEEN ? AND ?))
      ORDER BY t.created_at DESC, t.rowid DESC`,
-    [mobileMoney, included, storeId, included, mobileMoney, start ?? '', end ?? '9999'],
+    [included, storeId, included, start ?? '', end ?? '9999'],
   );
   return { rows, isCapped: false };
 }

@@ -12,7 +12,7 @@ import {
   type LinkedLedgers,
   openChequeCents,
 } from '#services/sales/allocations/linked-ledger.ts';
-import { isOnAccountSale, paymentFollowUpDueCents, type SaleTicket } from '#services/sales/allocations/ticket-due.ts';
+import { paymentFollowUpDueCents, type SaleTicket } from '#services/sales/allocations/ticket-due.ts';
 import { matchesSalesMoneyView } from '#services/sales/records/money-status.ts';
 import type { OrderReportRow } from './order-row.ts';
 
@@ -96,7 +96,7 @@ const createdMs = (ticket: MoneyTicket): number => parseStoreInstant(ticket.crea
 
 const isSettledOnAccount = (ticket: MoneyTicket, ledgers: LinkedLedgers): boolean =>
   nonNegativeCents(ticket.totalCents) > 0 &&
-  isOnAccountSale(ticket.paymentMethod) &&
+  ticket.paymentMethod === 'on_account' &&
   !hasOpenCheque(ticket, ledgers) &&
   salesTicketClearedReceivedCents(ticket, ledgers) === 0;
 

@@ -6,8 +6,8 @@ import {
 } from '#lib/calendar/index.ts';
 import { nonNegativeCents, wholeCents } from '#lib/money.ts';
 import { NEVER_COUNTED } from '#lib/trade/called-off.ts';
+import { isPaymentMethod, normalizePaymentMethod, PAYMENT_METHODS } from '#lib/trade/payment-methods.ts';
 import { firstText, statusWord, sumBy } from '#lib/values.ts';
-import { isOnAccountMethod } from '#services/customers/collecting/cod-rules.ts';
 import type { CommercialSale } from '../commercial-sales.ts';
 import { ORDER_REPORT_DEFAULT_MAX_ROWS } from '../limits.ts';
 
@@ -56,10 +56,8 @@ export function countedSales(sales: readonly CommercialSale[], timezone: string 
 const tenderKey = (method: string | null | undefined): string => statusWord(method, 'unknown');
 
 export function formatTenderMethod(method: string | null | undefined): string {
-  const key = tenderKey(method);
-  if (isOnAccountMethod(key)) return 'On account';
-  if (key === 'cod') return 'CoD';
-  if (key === 'momo') return 'Mobile Money';
+  const key = normalizePaymentMethod(tenderKey(method));
+  if (isPaymentMethod(key)) return PAYMENT_METHODS[key].name;
   return key.replace(/[_-]+/g, ' ').replace(/(?<=^|\s)\S/g, (letter) => letter.toUpperCase());
 }
 
@@ -138,7 +136,7 @@ export function computeDayClose(
     taxCents: sumBy(tickets, (sale) => wholeCents(sale.taxCents)) - returnedTaxCents,
     txCount: tickets.length,
     basketCents: tickets.length > 0 ? wholeCents(netCents / tickets.length) : 0,
-    creditExtendedCents: sumBy(tickets, (sale) => (isOnAccountMethod(sale.paymentMethod) ? totalOf(sale) : 0)),
+    creditExtendedCents: sumBy(tickets, (sale) => (sale.paymentMethod === 'on_account' ? totalOf(sale) : 0)),
     cashExpectedCents: sumBy(tickets.filter(isCashSale), (sale) =>
       Math.max(0, receivedCentsOf(sale) - sale.cardPaidCents),
     ),

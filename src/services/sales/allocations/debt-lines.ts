@@ -1,4 +1,5 @@
 // What a customer's Due is owed for: unpaid sales, money that waits on a cheque, and an earlier balance.
+
 import { withLocalDb } from '#db/connection.ts';
 import { getRow } from '#db/rows.ts';
 import type { Row } from '#db/schema/index.ts';
@@ -7,8 +8,8 @@ import { attempt } from '#lib/attempt.ts';
 import { nonNegativeCents, wholeCents } from '#lib/money.ts';
 import { parseTimeMs } from '#lib/time.ts';
 import { CANCELLED, isSaleCalledOff } from '#lib/trade/called-off.ts';
+import { methodFacts } from '#lib/trade/payment-methods.ts';
 import { firstText, sumBy } from '#lib/values.ts';
-import { isCodMethod, isOnAccountMethod } from '#services/customers/collecting/cod-rules.ts';
 import { customerDueCents } from '#services/customers/collecting/collect-rules.ts';
 import { type AllocationLine, buildOldestFirstAllocationLines, EARLIER_BALANCE_LINE_ID } from './lines.ts';
 import {
@@ -92,8 +93,8 @@ export function applyCustomerDueCover<T extends OpenAmounts & { id: string }>(
 
 function openAmountsOf(sale: Sale, account: SaleAccount): OpenAmounts {
   const ledger = linkedLedgerOf(account);
-  const isCod = isCodMethod(sale.payment_method);
-  if (isCod || isOnAccountMethod(sale.payment_method)) {
+  const isCod = sale.payment_method === 'cod';
+  if (methodFacts(sale.payment_method)?.paid === 'later') {
     const due = countsAsPaid(sale) ? 0 : followUpDueCents(ticketOf(sale), ledger);
     if (!isCod) {
       // Or the next payment would go to the sale that a cheque is about to pay, and the cloud would refuse it.

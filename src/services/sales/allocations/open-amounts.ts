@@ -19,7 +19,7 @@ import {
   type SaleAccount,
 } from './linked-ledger.ts';
 import { planShortSupply } from './short-supply-credit.ts';
-import { followUpDueCents, goodsDueWithLedger, isCodSale, isOnAccountSale } from './ticket-due.ts';
+import { followUpDueCents, goodsDueWithLedger } from './ticket-due.ts';
 
 /** `payment_status` is its transaction's. */
 export type SettlementSale = Row<'sales'> & { payment_status: string | null };
@@ -83,7 +83,7 @@ export const codCollectCapCentsBySale = (saleIds: Iterable<string>, db?: LocalDb
 /** A cheque that has not cleared still blocks the delivery. Null for what is no standing cash-on-delivery order. */
 export async function codDeliveryRemainingCents(saleId: string, db?: LocalDb): Promise<number | null> {
   const sale = await loadSettlementSale(saleId, db);
-  if (!sale || !isCodSale(sale.payment_method) || isSaleCalledOff(sale)) return null;
+  if (sale?.payment_method !== 'cod' || isSaleCalledOff(sale)) return null;
   return (
     bookingDebtCents(sale, await readSaleAccount(saleId, db), false) ??
     lessShortSupply(followUpDueCents({ ...ticketOf(sale), storeFundsReceived: isSaleSettled(sale) }), sale)
@@ -97,7 +97,7 @@ export async function getOutstandingSalePaymentCents(saleId: string, db?: LocalD
   const sale = await loadSettlementSale(saleId, db);
   if (!sale || isSaleSettled(sale) || isSaleCalledOff(sale)) return 0;
   const account = await readSaleAccount(saleId, db);
-  if (isOnAccountSale(sale.payment_method)) return goodsDueWithLedger(ticketOf(sale), linkedLedgerOf(account));
+  if (sale.payment_method === 'on_account') return goodsDueWithLedger(ticketOf(sale), linkedLedgerOf(account));
   const due = lessShortSupply(goodsDueWithLedger(ticketOf(sale)), sale);
-  return isCodSale(sale.payment_method) ? Math.min(due, bookingDebtCents(sale, account, true) ?? due) : due;
+  return sale.payment_method === 'cod' ? Math.min(due, bookingDebtCents(sale, account, true) ?? due) : due;
 }

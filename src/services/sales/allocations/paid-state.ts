@@ -1,5 +1,6 @@
 // A sale is paid once its shares cover it, and falls back when one stops counting. Nothing here is uploaded: the
 // cloud works the same state out from the same shares.
+
 import { deleteRow, getRow, updateRow, upsertRow } from '#db/rows.ts';
 import type { Row } from '#db/schema/index.ts';
 import { withDbTransaction } from '#db/transaction.ts';
@@ -8,8 +9,8 @@ import { nonNegativeCents, wholeCents } from '#lib/money.ts';
 import { nowIso, parseTimeMs } from '#lib/time.ts';
 import { isSaleCalledOff } from '#lib/trade/called-off.ts';
 import { DELIVERED } from '#lib/trade/fulfillment-stage.ts';
+import { methodFacts } from '#lib/trade/payment-methods.ts';
 import { asRecord, statusWord } from '#lib/values.ts';
-import { isCodMethod } from '#services/customers/collecting/cod-rules.ts';
 import { creditAppliedCentsFromMetadata } from '../part-paid.ts';
 import { isEarlierBalanceLineId } from './lines.ts';
 import {
@@ -21,7 +22,7 @@ import {
   type SaleAccount,
 } from './linked-ledger.ts';
 import { bookingDebtCents, loadSettlementSale, type SettlementSale, ticketOf } from './open-amounts.ts';
-import { followUpDueCents, isOnAccountSale } from './ticket-due.ts';
+import { followUpDueCents } from './ticket-due.ts';
 
 const MARKS = 'sale_allocation_paid_marks';
 
@@ -50,10 +51,10 @@ function dueCents(sale: Row<'sales'>, mark: Mark | null, account: SaleAccount): 
   const due = followUpDueCents({ ...ticketOf(sale), amountPaidCents }, linkedLedgerOf(account));
   // A cheque and the rest of a part payment went on the account, and only it knows what has been collected of them.
   const isBookedAtTill =
-    statusWord(sale.payment_method) === 'cheque' ||
-    (!isOnAccountSale(sale.payment_method) &&
+    methodFacts(sale.payment_method)?.paid === 'once_cleared' ||
+    (sale.payment_method !== 'on_account' &&
       nonNegativeCents(amountPaidCents) + creditSpentAtTillCents(account.rows) > 0);
-  return isBookedAtTill || isCodMethod(sale.payment_method)
+  return isBookedAtTill || sale.payment_method === 'cod'
     ? Math.min(due, bookingDebtCents(sale, account, false) ?? due)
     : due;
 }

@@ -15,14 +15,13 @@ import { COD_SHORT_SUPPLY_NOTE } from '#services/customers/ledger/notes.ts';
 import { enqueue } from '#services/outbox/enqueue.ts';
 import { requestSync } from '#services/outbox/triggers.ts';
 import { isDebit, readSaleAccount, type SaleAccount } from './linked-ledger.ts';
-import { isCodSale } from './ticket-due.ts';
 
 /**
  * `unbookedCents` is what the credit has still to grow by; below 0 when the short supply has shrunk. 25 credited and 40
  * missing by now: 15.
  */
 export function planShortSupply(sale: Row<'sales'> | null, { rows }: SaleAccount) {
-  if (!sale?.customer_id || !sale.store_id || !isCodSale(sale.payment_method)) return null;
+  if (!sale?.customer_id || !sale.store_id || sale.payment_method !== 'cod') return null;
   const debitCents = sumBy(rows.filter(isDebit), (row) => wholeCents(row.amount_cents));
   if (debitCents <= 0 || CANCELLED.includes(sale.lifecycle_status)) return null;
   const id = codShortSupplyCreditIdForSale(sale.id);

@@ -1,7 +1,5 @@
 // What is still to be collected on a sale, from its own figures and its linked ledger.
 import { nonNegativeCents } from '#lib/money.ts';
-import { statusWord } from '#lib/values.ts';
-import { isOnAccountMethod } from '#services/customers/collecting/cod-rules.ts';
 import { saleBalanceDueCents } from '../part-paid.ts';
 import {
   creditSpentAtTillCents,
@@ -28,13 +26,6 @@ export interface SaleTicket extends TicketMoney {
   id: string;
 }
 
-// Narrower than the ledger's `isOnAccountMethod` and `isCodMethod`.
-export const isOnAccountSale = (method: unknown): boolean =>
-  ['on_account', 'on-account', 'account'].includes(statusWord(method));
-
-export const isCodSale = (method: unknown): boolean =>
-  ['cod', 'cash_on_delivery', 'cash-on-delivery'].includes(statusWord(method));
-
 export function saleTicketGoodsDueCents(
   sale: TicketMoney & {
     linkedCollectedCents?: Cents;
@@ -49,7 +40,7 @@ export function saleTicketGoodsDueCents(
   const paid = Math.max(nonNegativeCents(sale.amountPaidCents), nonNegativeCents(sale.linkedCollectedCents));
   const credit = Math.max(nonNegativeCents(sale.creditAppliedCents), spentAtTill);
   const due = saleBalanceDueCents(sale.totalCents, paid, credit);
-  if (!isOnAccountMethod(sale.paymentMethod)) return due;
+  if (sale.paymentMethod !== 'on_account') return due;
   const booked = linkedLedgerBalanceCentsFromRows(rows) - spentAtTill;
   const ledgerOpen = booked - nonNegativeCents(sale.allocatedOutsideLedgerCents);
   return Math.min(nonNegativeCents(sale.totalCents), Math.max(0, due - missingGoodsCreditCents(rows), ledgerOpen));
@@ -72,8 +63,8 @@ export function followUpDueCents(ticket: TicketMoney, ledger?: SaleLinkedLedger)
   const rows = ledger?.rows ?? [];
   const credit = Math.max(nonNegativeCents(ticket.creditAppliedCents), settled + creditSpentAtTillCents(rows));
   const credited = { ...ticket, creditAppliedCents: credit };
-  if (isOnAccountSale(ticket.paymentMethod)) return goodsDueWithLedger(credited, ledger);
-  if (!ledger || !isCodSale(ticket.paymentMethod) || !rows.some(isBookingDebit)) {
+  if (ticket.paymentMethod === 'on_account') return goodsDueWithLedger(credited, ledger);
+  if (!ledger || ticket.paymentMethod !== 'cod' || !rows.some(isBookingDebit)) {
     return saleTicketGoodsDueCents(credited);
   }
   // Once synced, the amount paid holds the shares too: each may come off only once.

@@ -1,4 +1,5 @@
 // A void as the till makes it: the sale, its stock and the customer's account in one transaction.
+
 import { getRow } from '#db/rows.ts';
 import type { Row } from '#db/schema/index.ts';
 import { withDbTransaction } from '#db/transaction.ts';
@@ -6,9 +7,9 @@ import type { LocalDb } from '#db/types.ts';
 import { nonNegativeCents } from '#lib/money.ts';
 import { CANCELLED } from '#lib/trade/called-off.ts';
 import { codShortSupplyCreditIdForSale } from '#lib/trade/ledger-ids.ts';
+import { methodFacts } from '#lib/trade/payment-methods.ts';
 import { asRecord, sumBy } from '#lib/values.ts';
 import { accountHolderId } from '#services/customers/account-holder.ts';
-import { isCodMethod, isOnAccountMethod } from '#services/customers/collecting/cod-rules.ts';
 import { type VoidLedgerReversal, voidCustomerTransaction } from '#services/customers/ledger/purchases.ts';
 import { creditSpentAtTillCents, isBookingDebit } from '../allocations/linked-ledger.ts';
 import { creditAppliedCentsFromMetadata } from '../part-paid.ts';
@@ -23,7 +24,7 @@ const ROWS_OF_SALE = `SELECT * FROM credit_transactions WHERE customer_id = ?1 A
 
 /** For a sale of another till whose ledger rows have not arrived here yet. */
 function debtByTender(sale: Sale, creditCents: number): number {
-  if (isOnAccountMethod(sale.payment_method) || isCodMethod(sale.payment_method)) return sale.total_cents - creditCents;
+  if (methodFacts(sale.payment_method)?.paid === 'later') return sale.total_cents - creditCents;
   const { debtAmount, cheque_details, changeToCredit, newCredit } = asRecord(sale.metadata);
   // With `changeToCredit`, `newCredit` is change left on the account, and no debt.
   return nonNegativeCents(debtAmount ?? asRecord(cheque_details).amount_cents ?? (changeToCredit ? 0 : newCredit));

@@ -1,6 +1,8 @@
 // The cloud owns the state of a marketplace order, so its steps are asked for there first.
+
 import * as v from 'valibot';
 import type { Row } from '#db/schema/index.ts';
+import { methodFacts } from '#lib/trade/payment-methods.ts';
 import { firstText, statusWord } from '#lib/values.ts';
 import { apiClient } from '#services/cloud/api-client.ts';
 import { API_ERROR_REASON, ApiError } from '#services/cloud/api-error.ts';
@@ -72,8 +74,6 @@ export async function sendOrderStatus(saleId: string, update: StatusUpdate): Pro
   }
 }
 
-const MOBILE_MONEY = ['mobile_money', 'momo', 'mtn', 'mtn-gh', 'vodafone', 'vodafone-gh', 'airteltigo', 'tigo-gh'];
-
 const ESCROW_UNDER_WAY = [
   'held_in_escrow',
   'held_manual',
@@ -86,14 +86,14 @@ const ESCROW_UNDER_WAY = [
   'refunded',
 ];
 
-/** Mobile money always passes through escrow, whatever an echo says. */
+/** Mobile money passes through escrow, whatever an echo says. */
 function escrowStatusOf(echo: RemoteEcho, order: Row<'orders'>): string {
-  const isMobileMoney = MOBILE_MONEY.includes(statusWord(order.payment_method));
+  const isHeld = methodFacts(order.payment_method)?.heldInEscrow;
   const echoed = firstText(echo.escrowStatus);
-  if (echoed && !(isMobileMoney && statusWord(echoed) === 'not_applicable')) return echoed;
+  if (echoed && !(isHeld && statusWord(echoed) === 'not_applicable')) return echoed;
   const stored = statusWord(order.escrow_status);
   if (ESCROW_UNDER_WAY.includes(stored)) return stored;
-  if (isMobileMoney) return order.payment_confirmed_at ? 'held_in_escrow' : 'awaiting_payment';
+  if (isHeld) return order.payment_confirmed_at ? 'held_in_escrow' : 'awaiting_payment';
   return stored || 'not_applicable';
 }
 

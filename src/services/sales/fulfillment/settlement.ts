@@ -1,4 +1,5 @@
 // Takes the money of a sale that was left outstanding.
+
 import { getRow, updateRow } from '#db/rows.ts';
 import { withDbTransaction } from '#db/transaction.ts';
 import type { LocalDb } from '#db/types.ts';
@@ -7,6 +8,7 @@ import { nowIso } from '#lib/time.ts';
 import { isSaleCalledOff } from '#lib/trade/called-off.ts';
 import { DELIVERED } from '#lib/trade/fulfillment-stage.ts';
 import { codCollectCreditIdForSale } from '#lib/trade/ledger-ids.ts';
+import { methodFacts, normalizePaymentMethod } from '#lib/trade/payment-methods.ts';
 import { firstText, statusWord } from '#lib/values.ts';
 import { assertCanMutateOffline } from '#services/auth/session/offline-read-only.ts';
 import { accountHolderId } from '#services/customers/account-holder.ts';
@@ -30,7 +32,6 @@ import {
   type SettlementSale,
 } from '../allocations/open-amounts.ts';
 import { reconcileCodShortSupplyCredit } from '../allocations/short-supply-credit.ts';
-import { isCodSale, isOnAccountSale } from '../allocations/ticket-due.ts';
 import { settleSaleWithCash } from '../payments/direct-receive.ts';
 import { getTransaction } from '../transactions/stored-sale.ts';
 import { queueTransaction } from '../transactions/upload.ts';
@@ -54,8 +55,10 @@ interface Settlement {
   recordedBy?: string | null;
 }
 
-export const saleNeedsCashMethodSwitch = (method: string | null | undefined): boolean =>
-  !['', 'cash', 'cod', 'on_account', 'on-account', 'account'].includes(statusWord(method));
+export function saleNeedsCashMethodSwitch(method: string | null | undefined): boolean {
+  const through = methodFacts(normalizePaymentMethod(method))?.through;
+  return firstText(method) !== null && through !== 'drawer' && through !== 'account';
+}
 
 async function writePaid(db: LocalDb, saleId: string, changes: { notes?: string | null; payment_method?: string }) {
   const { payment_method } = changes;
@@ -131,7 +134,7 @@ async function collectCodAndMarkSalePaid(
   ledgerNotes: string,
 ) {
   const { storeId, notes, recordedBy } = input;
-  const holderId = isCodSale(sale.payment_method) ? await accountHolderId(sale.customer_id, db) : null;
+  const holderId = sale.payment_method === 'cod' ? await accountHolderId(sale.customer_id, db) : null;
   const collect = holderId ? Math.min(outstanding, await openLinkedBookingDebtCents(sale.id, {}, db)) : 0;
   const type = input.collectType === 'mobile_money' ? 'mobile_money' : 'payment';
   const entry = { notes: ledgerNotesOf(input, ledgerNotes), recordedBy, transactionId: sale.id };
@@ -228,7 +231,7 @@ async function payOntoAccount(
  */
 async function restOnAccountCents(db: LocalDb, sale: SettlementSale): Promise<number> {
   const isClosedAtTill = isSaleSettled(sale) && !isSaleSettled({ buyer_payment_status: sale.buyer_payment_status });
-  if (!isClosedAtTill || isCodSale(sale.payment_method) || isOnAccountSale(sale.payment_method)) return 0;
+  if (!isClosedAtTill || methodFacts(sale.payment_method)?.paid === 'later') return 0;
   const promised = chequeCentsOtherThan(rowsWithoutShares(await readSaleAccount(sale.id, db)), 'cleared', 'bounced');
   const rest = (await openLinkedBookingDebtCents(sale.id, {}, db)) - promised;
   if (rest <= 0 && promised > 0) throw new Error("This order was paid by a cheque that hasn't cleared yet.");
@@ -239,10 +242,10 @@ async function settle(db: LocalDb, input: Settlement) {
   const { saleId } = input;
   const sale = await loadPayableSale(db, saleId);
   const rest = await restOnAccountCents(db, sale);
-  const onAccount = rest > 0 || isOnAccountSale(sale.payment_method);
+  const onAccount = rest > 0 || sale.payment_method === 'on_account';
   if (input.settlementMethod === 'on_account' && !onAccount) throw new Error(COD_ON_ACCOUNT_NOT_AVAILABLE_MESSAGE);
   if (rest === 0 && isSaleSettled(sale)) throw new Error('This sale is already marked as paid');
-  if (isCodSale(sale.payment_method)) await reconcileCodShortSupplyCredit(saleId, db);
+  if (sale.payment_method === 'cod') await reconcileCodShortSupplyCredit(saleId, db);
 
   const outstanding = rest || (await getOutstandingSalePaymentCents(saleId, db));
   const amount = Math.round(input.amountCents ?? outstanding);

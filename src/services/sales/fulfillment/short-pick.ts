@@ -14,12 +14,10 @@ import { showInfo } from '#platform/alerts.ts';
 import { assertCanMutateOffline } from '#services/auth/session/offline-read-only.ts';
 import { apiClient } from '#services/cloud/api-client.ts';
 import { apiPath } from '#services/cloud/api-request.ts';
-import { isOnAccountMethod } from '#services/customers/collecting/cod-rules.ts';
 import { recordCreditTransaction } from '#services/customers/ledger/ledger.ts';
 import { recordInventoryAdjustment } from '#services/inventory/movements.ts';
 import { isDebit, readSaleAccount } from '../allocations/linked-ledger.ts';
 import { reconcileCodShortSupplyCredit } from '../allocations/short-supply-credit.ts';
-import { isCodSale } from '../allocations/ticket-due.ts';
 import { readDeliveryFieldsFromSource } from '../delivery-fields.ts';
 import { salesService } from '../records/sales-service.ts';
 import type { SalesDetail, SalesRecord } from '../records/types.ts';
@@ -70,10 +68,10 @@ async function readUndecided({ storeId, saleId }: ShortPick, db?: LocalDb): Prom
 
 /** What went through the customer's account for goods that they will not get: debt, a cheque, or store credit. */
 async function creditAccount(db: LocalDb, sale: SalesDetail, { shortCents }: Plan, recordedBy: string | null) {
-  if (isCodSale(sale.paymentMethod)) return reconcileCodShortSupplyCredit(sale.id, db);
+  if (sale.paymentMethod === 'cod') return reconcileCodShortSupplyCredit(sale.id, db);
   const id = codShortSupplyCreditIdForSale(sale.id);
   const debits = (await readSaleAccount(sale.id, db)).rows.filter(isDebit);
-  const charged = isOnAccountMethod(sale.paymentMethod) ? sale.totalCents : sumBy(debits, (row) => row.amount_cents);
+  const charged = sale.paymentMethod === 'on_account' ? sale.totalCents : sumBy(debits, (row) => row.amount_cents);
   const cents = Math.min(shortCents, charged);
   if (!sale.customerId || cents === 0 || (await getRow('credit_transactions', id, db))) return;
   const entry = { id, transactionId: sale.id, notes: SHORT_SUPPLY_NOTE, recordedBy };

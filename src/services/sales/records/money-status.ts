@@ -7,18 +7,6 @@ import { isSalePartPaid, PART_PAID_MONEY_LABEL, type SaleMoney } from '../part-p
 
 type Text = string | null | undefined;
 
-const METHOD_ALIASES = new Map([
-  ['cash_on_delivery', 'cod'],
-  ['account', 'on_account'],
-  ['momo', 'mobile_money'],
-]);
-
-/** Cash when there is none. */
-export function normalizePaymentMethod(...methods: Text[]): string {
-  const word = statusWord(...methods, 'cash').replace(/[\s-]+/g, '_');
-  return METHOD_ALIASES.get(word) ?? word;
-}
-
 export type StoreFundsState =
   | 'paid_out'
   | 'held_in_escrow'
@@ -92,7 +80,7 @@ const PAID_BY_CREDIT_LABEL = 'Paid';
 
 function fundsLabel({ storeFundsState: state, paymentMethod, buyerPaid }: MoneyStatusInput): string | undefined {
   const isHeld = state === 'held_in_escrow' || state === 'awaiting_buyer_confirmation';
-  const isCodDue = !buyerPaid && normalizePaymentMethod(paymentMethod) === 'cod';
+  const isCodDue = !buyerPaid && paymentMethod === 'cod';
   return isHeld && isCodDue ? 'In escrow · CoD due' : FUNDS_LABELS[state];
 }
 

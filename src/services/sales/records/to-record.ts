@@ -7,12 +7,7 @@ import { asRecord, firstNumber, firstText, isFlagOn, statusWord } from '#lib/val
 import { creditAppliedCentsFromMetadata, saleBalanceDueCents } from '../part-paid.ts';
 import { originFromVisitId } from '../sale-origin.ts';
 import { visitIdFromLedgerRow } from '../visit-id.ts';
-import {
-  moneyStatusLabelFor,
-  normalizePaymentMethod,
-  resolveStoreFundsState,
-  storeFundsStatusToState,
-} from './money-status.ts';
+import { moneyStatusLabelFor, resolveStoreFundsState, storeFundsStatusToState } from './money-status.ts';
 import {
   type ParsedTransactionMetadata,
   parseTransactionMetadata,
@@ -87,7 +82,7 @@ function projectedFields(row: ProjectedRow, meta: ParsedTransactionMetadata) {
     ...escrowDetails({}),
     totalCents: row.total_cents,
     amountReceivedCents: row.amount_paid_cents ?? meta.amountReceivedCents,
-    paymentMethod: normalizePaymentMethod(row.payment_method),
+    paymentMethod: firstText(row.payment_method) ?? 'cash',
     storeFundsState,
     storeFundsReceived,
     escrowStatus: isHeld ? storeFundsState : 'not_applicable',
@@ -117,7 +112,7 @@ function legacyFields(row: LegacyRow, meta: ParsedTransactionMetadata) {
     ...escrowDetails(row),
     totalCents: row.total_amount_cents ?? row.total_cents,
     amountReceivedCents: meta.amountReceivedCents,
-    paymentMethod: normalizePaymentMethod(...(buyerPaid ? methods.toReversed() : methods)),
+    paymentMethod: firstText(...(buyerPaid ? methods.toReversed() : methods)) ?? 'cash',
     paymentStatus: buyerPaid && ['pending', 'processing', 'failed'].includes(status) ? ('completed' as const) : status,
     buyerPaymentStatus: null,
     buyerPaid,

@@ -8,7 +8,6 @@ import { returnClearedDebtId } from '#lib/trade/ledger-ids.ts';
 import type { JsonRecord } from '#lib/values.ts';
 import { assertCanMutateOffline } from '#services/auth/session/offline-read-only.ts';
 import { accountHolderId } from '#services/customers/account-holder.ts';
-import { isOnAccountMethod } from '#services/customers/collecting/cod-rules.ts';
 import { recordCreditTransaction } from '#services/customers/ledger/ledger.ts';
 import { RETURNED_GOODS_NOTE } from '#services/customers/ledger/notes.ts';
 import { getIsolationLocationId } from '#services/inventory/locations.ts';
@@ -53,7 +52,7 @@ export function returnRow(
   const [id, now] = [input.id ?? newSyncUuid(), nowIso()];
   const { tender, lines, totalRefundCents, merchandiseRefundCents } = quote;
   // Money that goes back "on account" is store credit.
-  const refundMethod = isOnAccountMethod(tender.method) ? 'store_credit' : tender.method;
+  const refundMethod = tender.method === 'on_account' ? 'store_credit' : tender.method;
   const taxCents = allocateCents(quote.taxCreditCents, totalRefundCents, merchandiseRefundCents);
   const metadata = {
     type: 'return',

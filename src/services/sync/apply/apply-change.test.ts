@@ -62,6 +62,13 @@ test('a cheque that bounced elsewhere no longer pays the sale for which it was c
 });
 
 describe('rows', () => {
+  test('name their payment method in one spelling, whatever the cloud writes', async () => {
+    const row = saleRow('a', { payment_method: 'Cash-on-Delivery' });
+    await apply(['transactions', row], ['sales', row], ['orders', row]);
+    const stored = ['transactions', 'sales', 'orders'].map((table) => column(`SELECT payment_method FROM ${table}`));
+    expect(await Promise.all(stored)).toEqual([['cod'], ['cod'], ['cod']]);
+  });
+
   test("are whole, but leave the device's own columns alone", async () => {
     await apply(['products', productRow('rice', { sku: 'R', merchant_id: 'm', stock_quantity: 7, tax_exempt: true })]);
     await apply(['products', productRow('rice', { price_cents: '12.6', category_id: 'grains', metadata: { a: 1 } })]);

@@ -1,10 +1,12 @@
 // A transaction was paid or moved on elsewhere: the same goes into its sale and its order.
+
 import { getRow, updateRow } from '#db/rows.ts';
 import type { Row } from '#db/schema/index.ts';
 import type { LocalDb } from '#db/types.ts';
 import { parseTimeMs } from '#lib/time.ts';
 import { UNDONE } from '#lib/trade/called-off.ts';
 import { DELIVERED } from '#lib/trade/fulfillment-stage.ts';
+import { methodFacts, normalizePaymentMethod } from '#lib/trade/payment-methods.ts';
 import { PAYMENT_STATUS_WORDS } from '#lib/trade/payment-status.ts';
 import { asRecord, firstText, type JsonRecord, statusWord } from '#lib/values.ts';
 import { lifecycleOfStage } from '#services/sales/projection/stages.ts';
@@ -35,7 +37,7 @@ function isInEscrow(sent: JsonRecord): boolean {
   return (
     ['in_escrow', 'held_in_escrow'].includes(funds) ||
     ['held_in_escrow', 'held'].includes(escrow) ||
-    statusWord(sent.payment_method) === 'mobile_money'
+    (methodFacts(normalizePaymentMethod(firstText(sent.payment_method)))?.heldInEscrow ?? false)
   );
 }
 

@@ -1,6 +1,8 @@
 // Puts a pack's rows back. All of them or none: a sale without its outbox rows would lose its stock movements.
 import { introspectLocalSchema } from '#db/introspection.ts';
 import { getRow, insertRow, placeholders } from '#db/rows.ts';
+import { coerceValue } from '#db/schema/coerce.ts';
+import { tableOf } from '#db/schema/index.ts';
 import { withDbTransaction } from '#db/transaction.ts';
 import type { LocalDb, SqlValue } from '#db/types.ts';
 import { nowIso } from '#lib/time.ts';
@@ -9,7 +11,7 @@ import { resolveAndValidateCreditTransactionScope } from '#services/customers/le
 import { listOpenQueueItems } from '#services/outbox/queries.ts';
 import { readStored, textOf, valuesOf } from '../apply/stored-rows.ts';
 import { moveBalances, readLedgerEntries } from '../apply/tables/ledger.ts';
-import { checksumOf, type QueueEntry, RELATED, type RescuePack, UnusablePackError } from './pack.ts';
+import { checksumOf, type QueueEntry, RELATED, type RelatedTable, type RescuePack, UnusablePackError } from './pack.ts';
 
 export interface ImportCounts {
   queueInserted: number;
@@ -29,6 +31,12 @@ const quoted = (name: string) => `"${name.replaceAll('"', '""')}"`;
 
 const toSqlValue = (value: unknown) =>
   (typeof value === 'object' && value !== null ? JSON.stringify(value) : value) as SqlValue;
+
+/** The pack may be older than the one spelling of payment methods, too. */
+function storedValue(table: RelatedTable, column: string, value: unknown): SqlValue {
+  const isMethod = tableOf(table).columns[column]?.spec.kind === 'method';
+  return isMethod ? coerceValue('method', value) : toSqlValue(value);
+}
 
 const payloadText = ({ payload }: QueueEntry) => String(toSqlValue(payload || '{}'));
 
@@ -62,7 +70,7 @@ async function insertRelated(pack: RescuePack, db: LocalDb): Promise<number> {
       const columns = Object.keys(tables[table]?.columns ?? {}).filter((column) => row?.[column] !== undefined);
       if (!row || columns.length === 0) continue;
       const sql = `INSERT OR IGNORE INTO ${quoted(table)} (${columns.map(quoted)}) VALUES (${placeholders(columns)})`;
-      const values = columns.map((column) => toSqlValue(row[column]));
+      const values = columns.map((column) => storedValue(table, column, row[column]));
       inserted += (await db.run(sql, values)).changes;
     }
   }

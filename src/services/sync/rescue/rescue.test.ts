@@ -161,13 +161,13 @@ describe('a rescue file', () => {
       ...pack,
       queue: [...pack.queue, { id: 'old-price', entity_type: 'products', entity_id: 'rice', operation: 'update' }],
       related: {
-        transactions: [{ ...pack.related.transactions![0], 'gone"; --': 1 }],
+        transactions: [{ ...pack.related.transactions![0], 'gone"; --': 1, payment_method: 'on-account' }],
         credit_transactions: [{ ...credit, id: 'foreign', store_id: 'osu' }],
       },
     };
     const queueInserted = pack.queue.length;
     expect(await importFile(file)).toEqual({ ok: true, queueInserted, queueSkipped: 1, relatedInserted: 1 });
-    expect(await getRow('transactions', sale)).not.toBeNull();
+    expect(await getRow('transactions', sale)).toMatchObject({ payment_method: 'on_account' });
     expect(await importFile(file)).toMatchObject({ ok: true, queueInserted: 0, relatedInserted: 0 });
   });
 

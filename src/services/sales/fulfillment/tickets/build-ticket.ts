@@ -3,8 +3,7 @@ import type { Row } from '#db/schema/index.ts';
 import { nonNegativeCents } from '#lib/money.ts';
 import { formatShortOrderReference } from '#lib/trade/order-reference.ts';
 import { firstText } from '#lib/values.ts';
-import { codOverrideAllowed, isCodPaymentMethodName } from '#services/customers/collecting/cod-rules.ts';
-import { isOnAccountSale } from '../../allocations/ticket-due.ts';
+import { codOverrideAllowed } from '#services/customers/collecting/cod-rules.ts';
 import { readDeliveryFieldsFromSource } from '../../delivery-fields.ts';
 import type { SalesDetail, SalesRecord } from '../../records/types.ts';
 import { evaluateOrderCancelEligibility } from '../cancel-eligibility.ts';
@@ -43,7 +42,7 @@ function outstandingCentsOf({ record, authority, codCollectCapCents: cap }: Mone
 
 export function parseTicketMoney(input: MoneyInput): TicketMoney {
   const { record, authority, momoHint = '', codRemainingCents } = input;
-  const isCod = isCodPaymentMethodName(record.paymentMethod);
+  const isCod = record.paymentMethod === 'cod';
   const isMarketplace = authority.kind === 'marketplace';
   if (record.buyerPaid && !(isCod && (codRemainingCents ?? 0) > 0))
     return {
@@ -55,7 +54,7 @@ export function parseTicketMoney(input: MoneyInput): TicketMoney {
   if (isMarketplace) return { ...owing, origin: 'marketplace', onlineRequired: true, canConfirmPayment: isCod };
   // The rest of a part payment is on the account too, and so is a cheque until it clears.
   const isBooked = !isCod && (record.paymentMethod === 'cheque' || (record.amountReceivedCents ?? 0) > 0);
-  const onAccount = isBooked || isOnAccountSale(record.paymentMethod);
+  const onAccount = isBooked || record.paymentMethod === 'on_account';
   return { ...owing, origin: 'pos', options: [{ method: 'cash' }, { method: 'mobile_money', momoHint }], onAccount };
 }
 
@@ -67,7 +66,7 @@ export function codDeliveryFor(input: {
 }): TicketCodDelivery | null {
   const { money, viewer } = input;
   const owedCents = nonNegativeCents(input.codRemainingCents ?? (money.kind === 'owing' ? money.outstandingCents : 0));
-  if (!isCodPaymentMethodName(input.method) || owedCents === 0) return null;
+  if (input.method !== 'cod' || owedCents === 0) return null;
   return {
     owedCents,
     chequePending: money.kind === 'owing' && money.outstandingCents <= 0,

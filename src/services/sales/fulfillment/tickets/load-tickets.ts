@@ -1,6 +1,5 @@
 import { withLocalDb } from '#db/connection.ts';
 import { listOf, SQL_LIST } from '#db/json-sql.ts';
-import { isCodPaymentMethodName } from '#services/customers/collecting/cod-rules.ts';
 import { codCollectCapCentsBySale, codDeliveryRemainingCentsBySale } from '../../allocations/open-amounts.ts';
 import { salesService } from '../../records/sales-service.ts';
 import type { SalesDetail, SalesRecord } from '../../records/types.ts';
@@ -15,7 +14,7 @@ const orNone = (figures: Promise<Map<string, number>>, what: string) =>
   });
 
 async function ticketsOf(records: SalesRecord[], details: (SalesDetail | null)[], viewer: TicketViewer) {
-  const codIds = records.filter((record) => isCodPaymentMethodName(record.paymentMethod)).map(({ id }) => id);
+  const codIds = records.filter((record) => record.paymentMethod === 'cod').map(({ id }) => id);
   const sql = `SELECT id, shipping_cents, expected_delivery_at FROM orders WHERE id IN ${SQL_LIST}`;
   const [orders, caps, remaining] = await Promise.all([
     withLocalDb((db) => db.all<TicketOrderRow>(sql, [listOf(records.map(({ id }) => id))])),
