@@ -1,6 +1,7 @@
 import { afterEach, expect, test } from 'vitest';
 import { setClock } from '#lib/time.ts';
-import { buildMetricSnapshot, formatFreshnessStamp, metricCsvProvenance, metricCsvRow } from './metrics.ts';
+import { formatFreshnessStamp } from './metrics.ts';
+import { buildMetricSnapshot, metricCsvProvenance, metricCsvRow } from './offered.ts';
 
 afterEach(() => setClock());
 

@@ -1,15 +1,10 @@
 // The dictionary of headline figures, so that one name means the same on every screen, in every CSV and in the cloud.
 import {
-  businessDateInTimezone,
   formatStoreDateTime,
   parseStoreInstant,
   resolveStoreTimezone,
   type StoreTimestamp,
 } from '#lib/calendar/index.ts';
-import { nowMs } from '#lib/time.ts';
-
-export const REPORT_METRIC_DICTIONARY_VERSION = 2;
-
 export const REPORT_MONEY_AXES = {
   merchandise: { field: 'total_cents', rule: 'Goods + tax − discount. Never includes shipping_cents.' },
   shipping: { field: 'shipping_cents', rule: 'Delivery fee only. Never add into net merchandise or received funds.' },
@@ -102,66 +97,13 @@ export const REPORT_METRIC_DEFINITIONS: Readonly<Record<ReportMetricId, ReportMe
   },
 };
 
-export const listReportMetricIds = (): ReportMetricId[] => Object.values(REPORT_METRIC_DEFINITIONS).map(({ id }) => id);
-
 export const getReportMetricDefinition = (id: ReportMetricId): ReportMetricDefinition => REPORT_METRIC_DEFINITIONS[id];
-
-/** @public */
-export const isMerchandiseMetric = (id: ReportMetricId): boolean =>
-  getReportMetricDefinition(id).moneyAxis === 'merchandise';
-
-/** @public */
-export const metricCsvHeaders = (ids: readonly ReportMetricId[] = listReportMetricIds()): string[] =>
-  ids.map((id) => getReportMetricDefinition(id).csvHeader);
 
 /** What a tap on the figure shows. */
 export function explainMetric(id: ReportMetricId): { title: string; body: string } {
   const { label, description, formula, sourceTables } = getReportMetricDefinition(id);
   return { title: label, body: `${description}\n\nDefinition: ${formula}\n\nSource: ${sourceTables.join(', ')}` };
 }
-
-export interface MetricSnapshot {
-  dictionaryVersion: number;
-  asOf: string;
-  timezone: string;
-  businessDate: string;
-  values: Partial<Record<ReportMetricId, number | null>>;
-  includedOutletIds?: readonly string[];
-  lastSyncByOutlet?: Readonly<Record<string, string | null>>;
-}
-
-type SnapshotInput = Partial<Pick<MetricSnapshot, 'values' | 'includedOutletIds' | 'lastSyncByOutlet'>> & {
-  asOf?: StoreTimestamp;
-  timezone?: string | null;
-};
-
-export function buildMetricSnapshot(input: SnapshotInput): MetricSnapshot {
-  const { values = {}, includedOutletIds, lastSyncByOutlet } = input;
-  const instant = parseStoreInstant(input.asOf) ?? new Date(nowMs());
-  const timezone = resolveStoreTimezone(input.timezone);
-  return {
-    dictionaryVersion: REPORT_METRIC_DICTIONARY_VERSION,
-    asOf: instant.toISOString(),
-    timezone,
-    businessDate: businessDateInTimezone(instant, timezone),
-    values,
-    ...(includedOutletIds && { includedOutletIds }),
-    ...(lastSyncByOutlet && { lastSyncByOutlet }),
-  };
-}
-
-export const metricCsvRow = (snapshot: MetricSnapshot, ids: readonly ReportMetricId[] = listReportMetricIds()) =>
-  ids.map((id) => snapshot.values[id] ?? '');
-
-export const metricCsvProvenance = (snapshot: MetricSnapshot): string[] => [
-  `metric_dictionary_v${snapshot.dictionaryVersion}`,
-  `as_of=${snapshot.asOf}`,
-  `timezone=${snapshot.timezone}`,
-  `business_date=${snapshot.businessDate}`,
-  ...Object.values(REPORT_METRIC_DEFINITIONS).flatMap(({ id, csvHeader }) =>
-    snapshot.values[id] == null ? [] : `${csvHeader}=${snapshot.values[id]}`,
-  ),
-];
 
 export function formatFreshnessStamp(asOf: StoreTimestamp, timeZone: string | null): string {
   const [instant, zone] = [parseStoreInstant(asOf), resolveStoreTimezone(timeZone)];

@@ -1,4 +1,3 @@
-import { holdsSearch } from '#lib/search.ts';
 import { normalizeDefaultCountry } from '#lib/trade/phone-keys.ts';
 import { asRecords, firstText, statusWord } from '#lib/values.ts';
 
@@ -53,10 +52,6 @@ export function banksForStoreCountry(
   if (banks.length === 0) return [];
   return [...banks.filter(({ code }) => statusWord(code) !== CHEQUE_BANK_OTHER_CODE), CHEQUE_BANK_OTHER];
 }
-
-/** @public */
-export const filterBanksByQuery = (banks: readonly ChequeBank[], query: string): ChequeBank[] =>
-  banks.filter(({ code, name }) => holdsSearch(query, name, code));
 
 /** A cheque may have been taken with the built-in list, before the cloud's came. An unknown bank shows its code. */
 export function chequeBankName(banks: readonly ChequeBank[], bankCode: string | null | undefined): string | null {

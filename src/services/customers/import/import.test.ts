@@ -6,14 +6,14 @@ import { useTestDatabase } from '#tests/database.ts';
 import { resetDevice } from '#tests/device.ts';
 import { getCustomersByStore } from '../customer-list.ts';
 import { exportCustomersCsv } from '../export.ts';
+import { importCustomersCsv, validateCustomersCsv } from '../offered.ts';
 import { getOrCreateDefaultCustomer } from '../walk-in.ts';
 import { parseCustomerCsvRecords } from './csv-records.ts';
 import { customerCsvTemplate } from './mapped-rows.ts';
 import { normalizeImportPhone } from './phone.ts';
 import { buildCustomerImportReportCsv } from './report.ts';
-import { importCustomersBatch, importCustomersCsv } from './save.ts';
+import { importCustomersBatch } from './save.ts';
 import { decodeCsvBytes, sniffCustomerCsv } from './sniff.ts';
-import { validateCustomersCsv } from './validate.ts';
 
 useTestDatabase();
 beforeEach(() => void resetDevice());

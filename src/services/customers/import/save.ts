@@ -12,8 +12,7 @@ import { enqueueAll } from '#services/outbox/enqueue.ts';
 import { requestSync } from '#services/outbox/triggers.ts';
 import { assignCreateOwnership } from '../books/scope.ts';
 import { customerColumns } from '../customer-records.ts';
-import { type ImportRecord, selectCustomerImportRows } from './classify.ts';
-import { validateCustomersCsv } from './validate.ts';
+import type { ImportRecord } from './classify.ts';
 
 const CHUNK_SIZE = 250;
 const REDRAW_PAUSE_MS = 16;
@@ -146,14 +145,6 @@ export async function importCustomersBatch(
     requestSync();
   }
   return { batchId: batch.batchId, success, failed: count('failed'), notStarted: count('not_started'), results };
-}
-
-/** The ready rows of a file, by the mapping that its headers suggest. */
-export async function importCustomersCsv(storeId: string, text: string) {
-  const { outcomes, invalidRecords } = await validateCustomersCsv(storeId, text);
-  const { success, failed } = await importCustomersBatch(atOutlet(storeId, selectCustomerImportRows(outcomes)));
-  const errors = invalidRecords.map(({ row, error }) => `Row ${row}: ${error}`);
-  return { success, failed: failed + invalidRecords.length, errors };
 }
 
 export const atOutlet = (storeId: string, items: { row: number; record: ImportRecord }[]): ImportItem[] =>

@@ -4,9 +4,7 @@ import { storeCountryCode } from '../duplicates.ts';
 import { classifyCustomerImportRows, type ImportOutcome, summarizeCustomerImport } from './classify.ts';
 import type { IndexedCustomer } from './duplicate-index.ts';
 import { buildCustomerImportRow } from './import-row.ts';
-import { applyCustomerMapping, MAX_CUSTOMER_IMPORT_ROWS, type MappedRows } from './mapped-rows.ts';
-import { sniffCustomerCsv } from './sniff.ts';
-import { type CustomerMapping, validateCustomerMapping } from './targets.ts';
+import { MAX_CUSTOMER_IMPORT_ROWS, type MappedRows } from './mapped-rows.ts';
 
 interface InvalidRecord {
   /** 0 for the file as a whole. */
@@ -18,10 +16,7 @@ interface InvalidRecord {
 
 export type ImportValidation = ReturnType<typeof validationOf>;
 
-const MISSING_NAME =
-  'Missing "Name" column in CSV. Use the template headers (Name, Phone, Email, …) or match a column to Name.';
-
-function validationOf(storeId: string, outcomes: ImportOutcome[], fileError?: string, truncated = false) {
+export function validationOf(storeId: string, outcomes: ImportOutcome[], fileError?: string, truncated = false) {
   const validRecords = outcomes.flatMap(({ status, record }) =>
     status === 'ready' && record ? { ...record, store_id: storeId } : [],
   );
@@ -55,13 +50,4 @@ export async function validateCustomerImportRows(storeId: string, { rows, trunca
   const outcomes = classifyCustomerImportRows(rows.map(buildCustomerImportRow), known);
   const stopped = `Stopped at ${MAX_CUSTOMER_IMPORT_ROWS.toLocaleString()} customers. Split the rest into another file.`;
   return validationOf(storeId, outcomes, truncated ? stopped : undefined, truncated);
-}
-
-export async function validateCustomersCsv(storeId: string, text: string, chosen?: CustomerMapping) {
-  const file = sniffCustomerCsv(text);
-  if ('error' in file) return validationOf(storeId, [], file.error);
-  const mapping = chosen ?? file.suggestedMapping;
-  const issue = validateCustomerMapping(mapping, file.headers).find(({ kind }) => kind !== 'coordinate_pair');
-  if (issue) return validationOf(storeId, [], issue.kind === 'missing_name' ? MISSING_NAME : issue.message);
-  return validateCustomerImportRows(storeId, applyCustomerMapping(file, mapping));
 }

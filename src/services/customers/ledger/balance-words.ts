@@ -1,7 +1,5 @@
 // How a balance is said in lists: "Owes", "Credit" or "Settled".
-import { formatCurrency, nonNegativeCents, wholeCents } from '#lib/money.ts';
-import { sumBy } from '#lib/values.ts';
-import { storeCreditCents } from '../collecting/payment-rules.ts';
+import { formatCurrency, wholeCents } from '#lib/money.ts';
 
 type Balance = number | null | undefined;
 
@@ -16,14 +14,3 @@ export const customerListStatusTone = (balance: Balance) => TONES[customerListBa
 
 export const customerBalancePillLabel = (balance: Balance, currencyCode: string): string =>
   `${wholeCents(balance) > 0 ? 'Owes' : 'Credit'} ${formatCurrency(Math.abs(wholeCents(balance)), currencyCode)}`;
-
-/** @public */
-export const customerListStatusLabel = (balance: Balance, currencyCode: string): string =>
-  wholeCents(balance) === 0 ? 'Settled' : customerBalancePillLabel(balance, currencyCode);
-
-/** @public */
-export const summarizeCustomerListBalances = (customers: readonly { credit_balance_cents?: Balance }[]) => ({
-  owingCount: customers.filter((customer) => wholeCents(customer.credit_balance_cents) > 0).length,
-  dueCents: sumBy(customers, (customer) => nonNegativeCents(customer.credit_balance_cents)),
-  creditCents: sumBy(customers, (customer) => storeCreditCents(customer.credit_balance_cents)),
-});

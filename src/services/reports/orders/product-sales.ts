@@ -20,9 +20,6 @@ export interface ProductSalesRow {
   lineCount: number;
 }
 
-/** @public */
-export const isProductSalesView = (view: string): boolean => view === 'by_product' || view === 'line_items';
-
 export const productSalesGroupKey = (item: Pick<OrderReportItem, 'productId' | 'productName'>): string =>
   item.productId || item.productName;
 

@@ -173,9 +173,6 @@ export const rollupStockByCategory = (rows: readonly Holding[]): CategoryRollup[
     }))
     .sort((a, b) => byCostValue(a, b) || a.category.localeCompare(b.category));
 
-export const topStockHoldings = <T extends { costValueCents: number }>(rows: readonly T[], count = 8): T[] =>
-  rows.toSorted(byCostValue).slice(0, count);
-
 export const stockOnHandRowMatchesQuery = ({ name, sku, category }: StockOnHand, query: string): boolean =>
   holdsSearch(query, name, sku, category);
 

@@ -3,6 +3,7 @@ import { insertRow, upsertRows } from '#db/rows.ts';
 import type { Row } from '#db/schema/index.ts';
 import { setClock } from '#lib/time.ts';
 import { useTestDatabase } from '#tests/database.ts';
+import { topStockHoldings } from '../offered.ts';
 import {
   bucketSalesByHour,
   listCategorySales,
@@ -10,13 +11,7 @@ import {
   listTopCustomers,
   visibleTopCustomerRows,
 } from './sales-breakdowns.ts';
-import {
-  listInventoryValuation,
-  listSlowStock,
-  listStockOnHand,
-  rollupStockByCategory,
-  topStockHoldings,
-} from './stock-reports.ts';
+import { listInventoryValuation, listSlowStock, listStockOnHand, rollupStockByCategory } from './stock-reports.ts';
 
 const db = useTestDatabase();
 const DAY = '2026-03-10';
