@@ -1,6 +1,7 @@
 // Offered to callers to come: balances summed up for a list, and a customer file taken as it is.
 import { nonNegativeCents, wholeCents } from '#lib/money.ts';
 import { holdsSearch } from '#lib/search.ts';
+import { normalizePaymentMethod } from '#lib/trade/payment-methods.ts';
 import { sumBy } from '#lib/values.ts';
 import type { ChequeBank } from './cheques/banks.ts';
 import { storeCreditCents } from './collecting/payment-rules.ts';
@@ -45,3 +46,11 @@ export const summarizeCustomerListBalances = (customers: readonly { credit_balan
   dueCents: sumBy(customers, (customer) => nonNegativeCents(customer.credit_balance_cents)),
   creditCents: sumBy(customers, (customer) => storeCreditCents(customer.credit_balance_cents)),
 });
+
+/** For a method as somebody typed or sent it: a stored one is simply 'cod'. */
+export const isCodMethod = (method: string | null | undefined): boolean => normalizePaymentMethod(method) === 'cod';
+
+export const isCodPaymentMethodName = isCodMethod;
+
+export const isOnAccountMethod = (method: string | null | undefined): boolean =>
+  normalizePaymentMethod(method) === 'on_account';

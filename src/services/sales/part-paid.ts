@@ -16,10 +16,6 @@ export interface SaleMoney {
 
 export const isPartPaidMoneyLabel = (label: Text): boolean => label?.trim() === PART_PAID_MONEY_LABEL;
 
-/** @public */
-export const paymentStatusTextWithPartial = (moneyStatusLabel: Text, statusText: string): string =>
-  isPartPaidMoneyLabel(moneyStatusLabel) ? PART_PAID_MONEY_LABEL : statusText;
-
 export function creditAppliedCentsFromMetadata(metadata: unknown): number {
   const { creditApplied, credit_applied } = asRecord(metadata);
   return nonNegativeCents(creditApplied ?? credit_applied);
@@ -34,16 +30,4 @@ export const saleBalanceDueCents = (total: Cents, paid: Cents, creditApplied?: C
 export function isSalePartPaid(sale: SaleMoney): boolean {
   const covered = saleCoveredCents(sale.totalCents, sale.amountPaidCents, sale.creditAppliedCents);
   return statusWord(sale.buyerPaymentStatus) !== 'paid' && covered > 0 && covered < nonNegativeCents(sale.totalCents);
-}
-
-/** @public */
-export function salePaymentHeroSubtext(sale: {
-  partPaid: boolean;
-  balanceDueCents: number;
-  storeReceived: boolean;
-  buyerPaid: boolean;
-}): string {
-  if (sale.partPaid && sale.balanceDueCents > 0) return `${PART_PAID_MONEY_LABEL} — balance still owed on this order.`;
-  if (sale.storeReceived) return 'Paid in full.';
-  return sale.buyerPaid ? 'Escrow hold active.' : 'Buyer has not paid yet.';
 }

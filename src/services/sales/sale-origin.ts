@@ -8,8 +8,6 @@ export const SALE_ORIGIN_FILTERS: readonly SaleOriginFilter[] = ['all', 'field',
 export const SALE_ORIGIN_FILTER_LABELS = { all: 'All', field: 'Van', till: 'Till' } as const;
 export const SALE_ORIGIN_DISPLAY_LABELS = { field: 'Van', till: 'Simple cash register' } as const;
 export const SALE_ORIGIN_ICON_NAMES = { field: 'truck-outline', till: 'cash-register' } as const;
-/** @public */
-export const SALE_ORIGIN_FILTER_GROUP_LABEL = 'Van or Till';
 export const SALE_ORIGIN_FILTER_ACCESSIBILITY_LABEL = 'Van or Till filter';
 
 export const normalizeVisitId = (value: unknown): string | null => firstText(value);
@@ -19,12 +17,6 @@ export const originFromVisitId = (visitId: unknown): SaleOrigin => (normalizeVis
 export const saleOriginLabel = (origin: SaleOrigin): string => SALE_ORIGIN_DISPLAY_LABELS[origin];
 
 export const saleOriginIconName = (origin: SaleOrigin) => SALE_ORIGIN_ICON_NAMES[origin];
-
-/** @public */
-export const saleOriginDisplay = (origin: SaleOrigin) => ({
-  label: saleOriginLabel(origin),
-  iconName: saleOriginIconName(origin),
-});
 
 export const saleOriginFilterLabel = (filter: SaleOriginFilter): string => SALE_ORIGIN_FILTER_LABELS[filter];
 

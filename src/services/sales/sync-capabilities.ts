@@ -15,7 +15,6 @@ export function setCommerceSalesAggregatePhase(phase: string | null | undefined)
   commercePhase = firstText(phase)?.toLowerCase() ?? null;
 }
 
-/** @public */
 export const getCommerceSalesAggregatePhase = (): string | null => commercePhase;
 
 export const shouldRunSalesHealersFromFlags = (flags: {

@@ -1,10 +1,9 @@
 import { expect, test } from 'vitest';
+import { calculateCartSubtotal, formatTaxInfo } from './offered.ts';
 import {
-  calculateCartSubtotal,
   calculateCartTax,
   calculateTaxFromDisplayPrice,
   decomposeInclusiveFlat,
-  formatTaxInfo,
   mergeComponentAmounts,
   proportionalReturnTax,
 } from './tax.ts';

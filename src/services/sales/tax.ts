@@ -1,5 +1,5 @@
 // Every price already holds its tax; these functions take it out again. All amounts are whole cents.
-import { formatCurrency, nonNegativeCents, wholeCents } from '#lib/money.ts';
+import { nonNegativeCents, wholeCents } from '#lib/money.ts';
 import { asRecords, firstNumber, firstText, sumBy } from '#lib/values.ts';
 
 export interface TaxComponent {
@@ -103,10 +103,6 @@ export function calculateTaxFromDisplayPrice(inclusiveCents: number, rate: numbe
   return decomposeInclusiveFlat(inclusiveCents, [{ code: 'TAX', name: 'Tax', rate_percent }]);
 }
 
-/** @public */
-export const calculateDisplayPriceFromPreTax = (preTaxCents: number, rate: number, enabled: boolean): number =>
-  enabled && rate > 0 ? Math.round(preTaxCents * (1 + rate)) : preTaxCents;
-
 /** The tax in one line's amount: by the outlet's components, or by its single rate when it has none. */
 export function decomposeLine(amountCents: number, tax: TaxSettings, taxExempt?: boolean | null): TaxDecomposition {
   return tax.components?.length
@@ -114,7 +110,7 @@ export function decomposeLine(amountCents: number, tax: TaxSettings, taxExempt?:
     : calculateTaxFromDisplayPrice(amountCents, tax.taxRate, tax.taxEnabled && !taxExempt);
 }
 
-const cartSum =
+export const cartSum =
   (part: 'taxAmount' | 'preTaxAmount') =>
   (
     lines: readonly TaxedLine[],
@@ -129,8 +125,6 @@ const cartSum =
   };
 
 export const calculateCartTax = cartSum('taxAmount');
-
-export const calculateCartSubtotal = cartSum('preTaxAmount');
 
 /** One entry for each code, in the order of first appearance. */
 export function mergeComponentAmounts(...lists: unknown[]): TaxComponentAmount[] {
@@ -174,12 +168,4 @@ export function proportionalReturnTax(
   const { components } = buildTaxBreakdownSnapshot(mergeComponentAmounts(saleComponents));
   const centsOf = (component: TaxComponentAmount) => component.cents;
   return { taxCents, components: sumBy(components, centsOf) > 0 ? shareOut(taxCents, components, centsOf) : [] };
-}
-
-export function formatTaxInfo(tax: TaxDecomposition, currency?: string | null): string {
-  if (!tax.taxEnabled) return 'Tax disabled (0%)';
-  if (tax.components.length > 1) {
-    return tax.components.map(({ name, cents }) => `${name}: ${formatCurrency(cents, currency)}`).join(' · ');
-  }
-  return `Tax (${(tax.taxRate * 100).toFixed(2)}%): ${formatCurrency(tax.taxAmount, currency)}`;
 }

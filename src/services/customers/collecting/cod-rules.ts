@@ -1,7 +1,6 @@
 // Whether an order that is paid on delivery may be handed over unpaid.
 
 import { nonNegativeCents } from '#lib/money.ts';
-import { normalizePaymentMethod } from '#lib/trade/payment-methods.ts';
 import { statusWord } from '#lib/values.ts';
 
 export const COD_UNPAID_DELIVERY_CODE = 'COD_UNPAID_DELIVERY';
@@ -19,16 +18,6 @@ export const COD_OVERRIDE_NOT_ALLOWED_MESSAGE =
 export const COD_OVERRIDE_MIN_REASON_LENGTH = 3;
 export const COD_OVERRIDE_MAX_REASON_LENGTH = 500;
 export const COD_DELIVERY_OVERRIDE_METADATA_KEY = 'cod_delivery_override';
-
-/** For a method as somebody typed or sent it: a stored one is simply 'cod'. @public */
-export const isCodMethod = (method: string | null | undefined): boolean => normalizePaymentMethod(method) === 'cod';
-
-/** @public */
-export const isCodPaymentMethodName = isCodMethod;
-
-/** @public */
-export const isOnAccountMethod = (method: string | null | undefined): boolean =>
-  normalizePaymentMethod(method) === 'on_account';
 
 export const canOverrideCodDelivery = (role: unknown): boolean => ['owner', 'manager'].includes(statusWord(role));
 

@@ -1,5 +1,5 @@
 // The outlet's list of money still to come in: which orders are on it, how they read, and who owes what.
-import { dotted, firstText, statusWord, sumBy, toggled } from '#lib/values.ts';
+import { dotted, firstText, statusWord, sumBy } from '#lib/values.ts';
 import {
   type CustomerOutstandingRow,
   filterCustomerOutstandingRows,
@@ -19,15 +19,11 @@ export const PAYMENT_FOLLOW_UP_STATUS_KEYS = [
   'out_for_delivery',
   'delivered',
 ] as const;
-export const PAYMENT_FOLLOW_UP_DEFAULT_STATUSES: readonly string[] = PAYMENT_FOLLOW_UP_STATUS_KEYS;
-export const PAYMENT_FOLLOW_UP_QUICK_DATE_PRESETS = ['today', 'thisWeek', 'thisMonth', 'lastMonth'] as const;
 export const PAYMENT_FOLLOW_UP_DEFAULT_DATE_PRESET = 'all';
-/** @public */
-export const PAYMENT_FOLLOW_UP_DATE_PRESETS = ['all', ...PAYMENT_FOLLOW_UP_QUICK_DATE_PRESETS] as const;
 export const PAYMENT_FOLLOW_UP_EMPTY_COPY =
   'No customers owe money at this outlet for the current filters. Each line is a customer Due (same as the customer page). Open Filters to widen the date or statuses for order history.';
 
-interface PaymentState {
+export interface PaymentState {
   buyerPaid: boolean;
   paymentStatus?: Text;
 }
@@ -40,23 +36,6 @@ export interface FollowUpTicket extends SaleTicket {
 
 export const isPaymentFollowUpTicket = (order: PaymentState): boolean =>
   !order.buyerPaid || ['failed', 'processing'].includes(statusWord(order.paymentStatus));
-
-/** @public */
-export const filterPaymentFollowUpQueueOrders = <T extends PaymentState>(orders: readonly T[]): T[] =>
-  orders.filter(isPaymentFollowUpTicket);
-
-/** @public */
-export const paymentFollowUpStatusFilter = (statuses: readonly string[]): string[] => [
-  ...(statuses.length > 0 ? statuses : PAYMENT_FOLLOW_UP_DEFAULT_STATUSES),
-];
-
-/** @public */
-export const togglePaymentStatusFilter = (statuses: readonly string[], status: string): string[] =>
-  toggled(statuses, status);
-
-/** @public */
-export const shouldShowPaymentPhoneDetail = (isSplit: boolean, selection: unknown): boolean =>
-  !isSplit && Boolean(selection);
 
 const METHOD_LABELS = new Map([
   ['cod', 'Cash on delivery'],

@@ -124,9 +124,3 @@ export async function loadSaleLinkedLedgerBySale(
   const ledgers = ids.map((id) => [id, linkedLedgerOf(accountOf(id))] as const);
   return new Map(ledgers.filter(([, of]) => of.rows.length + of.collectedCents + of.creditSettledCents > 0));
 }
-
-/** @public */
-export async function loadLinkedCreditPaidCentsBySale(saleIds: Iterable<string>): Promise<Map<string, number>> {
-  const ledgers = [...(await loadSaleLinkedLedgerBySale(saleIds))];
-  return new Map(ledgers.filter(([, of]) => of.collectedCents > 0).map(([id, of]) => [id, of.collectedCents]));
-}

@@ -1,14 +1,9 @@
 // Writes the shares of a payment. A cheque moves them on in `customers/allocation-status.ts`.
 import { insertRow } from '#db/rows.ts';
-import { withDbTransaction } from '#db/transaction.ts';
 import type { LocalDb } from '#db/types.ts';
 import { newSyncUuid } from '#lib/ids.ts';
-import { nowIso } from '#lib/time.ts';
 import { enqueue } from '#services/outbox/enqueue.ts';
-import { requestSync } from '#services/outbox/triggers.ts';
 import { type AllocationLine, isEarlierBalanceLineId, payingLines } from './lines.ts';
-import { refreshSalePaidStateForAllocations } from './paid-state.ts';
-
 export const SHARE_TABLES = ['payment_allocations', 'payment_balance_allocations', 'sales', 'transactions'] as const;
 
 interface Split {
@@ -43,25 +38,4 @@ export async function insertPaymentAllocationRowsInTxn(
     const payload = { ...share, tenant_id: split.storeId };
     await enqueue({ entityType, entityId: share.id, operation: 'create', payload }, db);
   }
-}
-
-/** Splits a payment that is on the ledger already. @public */
-export async function persistPaymentAllocations(
-  split: Split & { creditTransaction: { id: string } },
-  db?: LocalDb,
-): Promise<void> {
-  const saleIds = payingLines(split.lines).map((line) => line.saleId);
-  if (saleIds.length === 0) return;
-  const creditTransactionId = split.creditTransaction.id;
-  const write = async (db: LocalDb) => {
-    await insertPaymentAllocationRowsInTxn(db, { ...split, creditTransactionId, createdAt: nowIso() });
-    if (split.paymentType !== 'cheque') await refreshSalePaidStateForAllocations(split.storeId, saleIds, db);
-    requestSync(db);
-  };
-  await withDbTransaction(write, {
-    db,
-    changed: SHARE_TABLES,
-    reason: 'payment-allocations',
-    label: `persistPaymentAllocations:${creditTransactionId}`,
-  });
 }

@@ -1,6 +1,5 @@
 // Which payments paid a sale, and where a payment went.
 import { withLocalDb } from '#db/connection.ts';
-import { listOf, SQL_LIST } from '#db/json-sql.ts';
 import type { LocalDb, SqlParams } from '#db/types.ts';
 import { EARLIER_BALANCE_LINE_ID } from './lines.ts';
 
@@ -30,26 +29,6 @@ const paymentColumns = (recorder: string) => `payment.id AS creditTransactionId,
   payment.created_at AS paymentCreatedAt, payment.type AS paymentType,
   COALESCE((SELECT NULLIF(trim(COALESCE(NULLIF(trim(concat_ws(' ', first_name, last_name)), ''), username, email, phone)), '')
     FROM users WHERE id = ${recorder}), ${recorder}) AS recordedByLabel`;
-
-export async function loadAppliedAllocationCentsBySale(saleIds: Iterable<string>, db?: LocalDb) {
-  const sums = await all<{ sale_id: string; cents: number }>(
-    `SELECT sale_id, MAX(0, SUM(amount_cents)) AS cents FROM payment_allocations
-     WHERE sale_id IN ${SQL_LIST} AND deleted_at IS NULL AND lower(status) = 'applied' GROUP BY sale_id`,
-    [listOf(saleIds)],
-    db,
-  );
-  return new Map(sums.map(({ sale_id, cents }) => [sale_id, cents]));
-}
-
-/** @public */
-export const sumAppliedAllocationsForSale = async (saleId: string, db?: LocalDb): Promise<number> =>
-  (await loadAppliedAllocationCentsBySale([saleId], db)).get(saleId) ?? 0;
-
-/** @public */
-export async function creditTransactionIdsWithAllocations(saleId: string, db?: LocalDb): Promise<Set<string>> {
-  const sql = 'SELECT credit_transaction_id AS id FROM payment_allocations WHERE sale_id = ? AND deleted_at IS NULL';
-  return new Set((await all<{ id: string }>(sql, [saleId], db)).map(({ id }) => id));
-}
 
 /** Shares of every status, the oldest payment first. */
 export const listSalePaymentApplications = (saleId: string): Promise<SalePaymentApplication[]> =>

@@ -5,7 +5,7 @@ import { DEMO_OUTLETS, demoId, useTestCloud } from '#tests/cloud.ts';
 import { useTestDatabase } from '#tests/database.ts';
 import { resetDevice, type TestDevice } from '#tests/device.ts';
 import { resetSession, signInAs } from '#tests/session.ts';
-import { buildReceiptTaxSummary } from '../receipt-tax.ts';
+import { buildReceiptTaxSummary } from '../offered.ts';
 import { catchUpFiscalEvents } from './catch-up.ts';
 import { loadLocalFiscalEventsForSale, loadTillFiscalBadge, upsertLocalFiscalEvent } from './events.ts';
 import {

@@ -8,8 +8,6 @@ import { checked, listOf, numeric, textOrNull } from '#services/cloud/reply.ts';
 import { fiscalEventSchema } from './events.ts';
 import { actOnFiscalEvent } from './fiscal-service.ts';
 
-/** @public */
-export const FISCAL_INBOX_REPORT_ID = 'fiscal_inbox';
 export const FISCAL_INBOX_STALE_HOURS = 4;
 export const FISCAL_INBOX_SETUP_TAB = 'tax';
 export const FISCAL_INBOX_SIMULATOR_BANNER = 'Simulator — not a GRA invoice';

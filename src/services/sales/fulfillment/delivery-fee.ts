@@ -89,10 +89,6 @@ export function parseDeliveryPricingPolicy(stored: unknown): DeliveryPricingPoli
   };
 }
 
-/** @public */
-export const stringifyDeliveryPricingPolicy = (policy: DeliveryPricingPolicy): string =>
-  JSON.stringify(policy, ['mode', 'flat_fee_cents', 'free_delivery_threshold_cents']);
-
 export function getSuggestedDeliveryChargeCents(policy: DeliveryPricingPolicy, goodsTotalCents: number): number {
   const threshold = policy.free_delivery_threshold_cents ?? 0;
   const isFree = policy.mode === 'free_over_threshold' && threshold > 0 && goodsTotalCents >= threshold;

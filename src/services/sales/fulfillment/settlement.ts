@@ -162,7 +162,6 @@ async function loadPayableSale(db: LocalDb, saleId: string): Promise<SettlementS
   return sale;
 }
 
-/** @public */
 export function confirmPosCodPaymentLocally(saleId: string): Promise<void> {
   const confirm = async (db: LocalDb) => {
     const sale = await loadPayableSale(db, saleId);

@@ -60,11 +60,3 @@ export function resolveEffectiveLedger(policy: PosPaymentPolicy, rawOverride: un
   const chosen = asRecord(rawOverride).ledger_enabled;
   return Array.isArray(chosen) ? only(available, chosen) : available;
 }
-
-/** @public */
-export const isLedgerChequeEnabled = (policy: PosPaymentPolicy, rawOverride: unknown): boolean =>
-  resolveEffectiveLedger(policy, rawOverride).includes('cheque');
-
-/** @public */
-export const isLedgerMomoEnabled = (policy: PosPaymentPolicy, rawOverride: unknown): boolean =>
-  resolveEffectiveLedger(policy, rawOverride).includes('mobile_money');

@@ -15,18 +15,16 @@ import {
   type PosPaymentMethod,
   type PosPaymentPolicy,
   parseRemotePosPaymentPolicy,
-  parseStorePaymentOverride,
   posMethodsIn,
   resolveEffectiveLedger,
   resolveEffectiveMethods,
-  type StorePaymentOverride,
 } from './policy-rules.ts';
 
 const POLICY_KEY = 'pos_payment_policy';
-const methodsKey = (storeId: string) => `pos_payment_methods_cache:${storeId}`;
+export const methodsKey = (storeId: string) => `pos_payment_methods_cache:${storeId}`;
 const ledgerKey = (storeId: string) => `pos_ledger_enabled_cache:${storeId}`;
 
-const readCache = async (key: string): Promise<unknown> => parseJson(await getAppState(key)) ?? null;
+export const readCache = async (key: string): Promise<unknown> => parseJson(await getAppState(key)) ?? null;
 
 const cacheList = (key: string, methods: readonly unknown[], db?: LocalDb): Promise<void> =>
   setAppState(key, JSON.stringify({ methods, cachedAt: nowMs() }), db);
@@ -43,12 +41,6 @@ export const cacheStorePaymentMethods = (storeId: string, methods: readonly unkn
 export const cacheStoreLedgerEnabled = (storeId: string, methods: readonly unknown[], db?: LocalDb): Promise<void> =>
   cacheList(ledgerKey(storeId), ledgerMethodsIn(methods), db);
 
-/** @public */
-export async function getCachedStorePaymentMethods(storeId: string): Promise<PosPaymentMethod[] | null> {
-  const methods = posMethodsIn(asRecord(await readCache(methodsKey(storeId))).methods);
-  return methods.length > 0 ? methods : null;
-}
-
 export async function getCachedStoreLedgerEnabled(storeId: string): Promise<LedgerMethod[] | null> {
   const cached = await readCache(ledgerKey(storeId));
   return cached === null ? null : ledgerMethodsIn(asRecord(cached).methods);
@@ -56,15 +48,6 @@ export async function getCachedStoreLedgerEnabled(storeId: string): Promise<Ledg
 
 export const getStorePaymentOverrideRaw = async (storeId: string, db?: LocalDb): Promise<unknown> =>
   parseJson((await getRow('store_settings', storeId, db))?.pos_payment_methods) ?? null;
-
-export const getStorePaymentOverride = async (storeId: string, db?: LocalDb): Promise<StorePaymentOverride> =>
-  parseStorePaymentOverride(await getStorePaymentOverrideRaw(storeId, db));
-
-/** @public */
-export async function getStorePosPaymentOverride(storeId: string): Promise<PosPaymentMethod[] | null> {
-  const { methods } = await getStorePaymentOverride(storeId);
-  return methods.length > 0 ? methods : null;
-}
 
 const readPolicyAndOverride = (storeId: string) =>
   Promise.all([getCachedGlobalPosPaymentPolicy(), getStorePaymentOverrideRaw(storeId)]);
@@ -80,10 +63,6 @@ export async function resolveStoreLedgerEnabled(storeId: string): Promise<Ledger
 
 export const resolveStoreLedgerChequeEnabled = async (storeId: string): Promise<boolean> =>
   (await resolveStoreLedgerEnabled(storeId)).includes('cheque');
-
-/** @public */
-export const resolveStoreLedgerMomoEnabled = async (storeId: string): Promise<boolean> =>
-  (await resolveStoreLedgerEnabled(storeId)).includes('mobile_money');
 
 /** Keeps a choice that the cloud already holds, so nothing is queued. */
 export function persistStorePosPaymentOverride(

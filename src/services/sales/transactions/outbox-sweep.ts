@@ -48,5 +48,4 @@ const sweep = singleFlight(async () => {
 export const sweepOrphanedLocalWrites = async ({ force = false } = {}): Promise<SweepResult> =>
   swept && !force ? nothingSwept() : sweep();
 
-/** @public */
 export const hasSweptOrphanedLocalWrites = (): boolean => swept;

@@ -8,7 +8,7 @@ export type TransactionWithItems = Row<'transactions'> & { items: Row<'transacti
 
 export const SALE_TABLES = ['transactions', 'transaction_items', 'sales', 'sale_items'] as const;
 
-async function withItems(db: LocalDb, transactions: Row<'transactions'>[]): Promise<TransactionWithItems[]> {
+export async function withItems(db: LocalDb, transactions: Row<'transactions'>[]): Promise<TransactionWithItems[]> {
   const lines = await db.all<Row<'transaction_items'>>(
     `SELECT * FROM transaction_items
      WHERE transaction_id IN ${SQL_LIST} AND deleted_at IS NULL ORDER BY rowid`,
@@ -23,10 +23,4 @@ export function getTransaction(id: string, db?: LocalDb): Promise<TransactionWit
     const transaction = await getRow('transactions', id, db);
     return transaction && ((await withItems(db, [transaction]))[0] ?? null);
   }, db);
-}
-
-/** Newest first, from every outlet on the device, deleted ones too. */
-export function getTransactionsByCustomer(customerId: string, limit = 50, offset = 0): Promise<TransactionWithItems[]> {
-  const sql = 'SELECT * FROM transactions WHERE customer_id = ? ORDER BY created_at DESC LIMIT ? OFFSET ?';
-  return withLocalDb(async (db) => withItems(db, await db.all<Row<'transactions'>>(sql, [customerId, limit, offset])));
 }
