@@ -297,9 +297,9 @@ export const campaign_opt_ins = table({
 /** The id is the location's. */
 export const warehouse_details = table({
   id: key,
-  address_line1: text.orNull,
-  latitude: real.orNull,
-  longitude: real.orNull,
+  address_line1: text.orNull.entered,
+  latitude: real.orNull.entered,
+  longitude: real.orNull.entered,
 });
 
 /** How an outlet lists products and shows itself to shoppers. The id is the outlet's. */
@@ -315,13 +315,13 @@ export const outlet_warehouses = table({ store_id: key, location_id: key });
 export const suppliers = table({
   id: key,
   merchant_id: text,
-  name: text,
-  contact_name: text.orNull,
-  contact_phone: text.orNull,
-  contact_email: text.orNull,
-  address: text.orNull,
-  description: text.orNull,
-  is_active: flag.default(1),
+  name: text.entered,
+  contact_name: text.orNull.entered,
+  contact_phone: text.orNull.entered,
+  contact_email: text.orNull.entered,
+  address: text.orNull.entered,
+  description: text.orNull.entered,
+  is_active: flag.default(1).entered,
   ...versioned,
 });
 

@@ -4,7 +4,7 @@ import type { Call, Routes } from '../core/call.ts';
 import { pickTyped, requireNumber, requireText, slugOf } from '../core/input.ts';
 import { conflict, found, invalid } from '../core/refusal.ts';
 import { create, remove, save } from '../core/rows.ts';
-import type { Patch, Row } from '../core/tables.ts';
+import { enteredColumns, type Patch, type Row } from '../core/tables.ts';
 import { queryWire, wire, wireRows } from '../core/wire.ts';
 import { actorOf, businessActorOf } from '../members/access.ts';
 
@@ -99,7 +99,7 @@ export const institutionRoutes: Routes = {
   'PATCH /institutions/:institutionId/departments/:departmentId/settings': (call) => {
     const { cloud, body } = call;
     const department = save(cloud, 'departments', {
-      ...pickTyped(body, ['sms_slot_1', 'sms_slot_2', 'sms_slot_3']),
+      ...pickTyped(body, enteredColumns('departments')),
       id: departmentOf(call, 'customers:update').id,
       assigned_dates: body.assigned_dates ? readDays(body.assigned_dates) : undefined,
     });

@@ -5,11 +5,12 @@ import type { Cloud } from '../core/cloud.ts';
 import { pick, requireText } from '../core/input.ts';
 import { found, invalid } from '../core/refusal.ts';
 import { create, remove, survivorId } from '../core/rows.ts';
+import { enteredColumns } from '../core/tables.ts';
 import { actorOf, membershipOf } from '../members/access.ts';
 import { displayName } from '../members/members.ts';
 import { monthStartOf, productPlan, saveProductPlan } from './focus-products.ts';
 
-const GOALS = ['sales_cents', 'visits', 'new_customers', 'attendance_pct', 'visits_pct', 'productive_pct'];
+const GOALS = enteredColumns('agent_targets');
 
 const outletOf = (call: Call): string => actorOf(call, 'agents:manage').store.id;
 

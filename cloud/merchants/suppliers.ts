@@ -3,10 +3,10 @@ import type { Cloud } from '../core/cloud.ts';
 import { pick, pickTyped, requireText } from '../core/input.ts';
 import { found } from '../core/refusal.ts';
 import { create, remove, save } from '../core/rows.ts';
-import type { Row } from '../core/tables.ts';
+import { enteredColumns, type Row } from '../core/tables.ts';
 import { businessActorOf } from '../members/access.ts';
 
-const FIELDS = ['name', 'contact_name', 'contact_phone', 'contact_email', 'address', 'description'];
+const FIELDS = enteredColumns('suppliers');
 
 const OUTLETS_SQL = `SELECT id, name FROM stores
   WHERE id IN (SELECT store_id FROM outlet_suppliers WHERE supplier_id = ?) ORDER BY name`;
@@ -49,7 +49,7 @@ export const supplierRoutes: Routes = {
     const { cloud, body } = call;
     const id = supplierIdOf(call);
     if (body.name !== undefined) requireText(body, 'name');
-    return supplierRecord(cloud, save(cloud, 'suppliers', { ...pickTyped(body, [...FIELDS, 'is_active']), id }));
+    return supplierRecord(cloud, save(cloud, 'suppliers', { ...pickTyped(body, FIELDS), id }));
   },
 
   'DELETE /merchants/:merchantId/suppliers/:id': (call) => remove(call.cloud, 'suppliers', { id: supplierIdOf(call) }),

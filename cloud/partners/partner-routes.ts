@@ -4,7 +4,7 @@ import type { Cloud } from '../core/cloud.ts';
 import { pickTyped, requireOneOf, requireText } from '../core/input.ts';
 import { conflict, found, invalid } from '../core/refusal.ts';
 import { create, remove, save, survivorId } from '../core/rows.ts';
-import type { Row } from '../core/tables.ts';
+import { enteredColumns, type Row } from '../core/tables.ts';
 import { actorOf } from '../members/access.ts';
 import {
   joinPartner,
@@ -20,7 +20,7 @@ const KINDS = ['university', 'hotel', 'school', 'company', 'shop', 'other'];
 
 /** The fields that the body carries, checked. */
 function readPartner({ cloud, body }: Call, store: Store) {
-  const patch = pickTyped(body, ['notes', 'notices', 'price_book_id', 'is_active']);
+  const patch = pickTyped(body, enteredColumns('partners'));
   if ('name' in body) patch.name = requireText(body, 'name', 1, 120);
   if ('kind' in body) patch.kind = requireOneOf(body, 'kind', KINDS);
   if ('minimum_order_cents' in body) patch.minimum_order_cents = requireWhole(body, 'minimum_order_cents', 0);

@@ -5,7 +5,7 @@ import type { Cloud } from '../core/cloud.ts';
 import { pick, requireText } from '../core/input.ts';
 import { conflict, found, invalid } from '../core/refusal.ts';
 import { create, remove, save } from '../core/rows.ts';
-import type { Row } from '../core/tables.ts';
+import { enteredColumns, type Row } from '../core/tables.ts';
 import { actorOf } from '../members/access.ts';
 import { ofBusiness, readValidity, requireWhole } from './partners.ts';
 
@@ -26,9 +26,9 @@ function bookOf(call: Call, right: string) {
 }
 
 const readBook = (source: JsonRecord) => ({
+  ...pick(source, enteredColumns('price_books')),
   name: requireText(source, 'name', 1, 120),
   ...readValidity(source),
-  ...pick(source, ['is_active']),
 });
 
 /** Gives a product's rows of this book's grid. */

@@ -4,11 +4,11 @@ import type { Cloud } from '../core/cloud.ts';
 import { pickTyped } from '../core/input.ts';
 import { found } from '../core/refusal.ts';
 import { create, save } from '../core/rows.ts';
-import type { Patch, Row } from '../core/tables.ts';
+import { enteredColumns, type Patch, type Row } from '../core/tables.ts';
 
 export type Location = Row<'inventory_locations'>;
 
-export const WAREHOUSE_DETAILS = ['address_line1', 'latitude', 'longitude'];
+export const WAREHOUSE_DETAILS = enteredColumns('warehouse_details');
 
 export const floorId = (storeId: string): string => seededUuid(`floor:${storeId}`);
 

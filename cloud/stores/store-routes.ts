@@ -6,32 +6,17 @@ import { saveEdit } from '../core/edits.ts';
 import { pick, pickTyped, requireOneOf, requirePhone, requireText, textList } from '../core/input.ts';
 import { found, invalid } from '../core/refusal.ts';
 import { save } from '../core/rows.ts';
-import type { Row } from '../core/tables.ts';
+import { enteredColumns, type Row } from '../core/tables.ts';
 import { wire } from '../core/wire.ts';
 import { activeMemberships, actorOf } from '../members/access.ts';
 import { COUNTRIES } from './countries.ts';
 import { storeRecord, taxConfiguration } from './outlets.ts';
 import { removeSampleData } from './sample-data.ts';
 
-const PROFILE_FIELDS = [
-  'email',
-  'address_line1',
-  'city',
-  'state_province',
-  'store_type_scope',
-  'open_market_id',
-  'fulfill_from_warehouse',
-  'tax_included',
-  'logo_url',
-  'banner_image_url',
-  'placeholder_image_url',
-  'platform_channel_id',
-];
-
 const LISTED_FIELDS = ['id', 'name', 'store_code', 'logo_url', 'phone', 'merchant_id', 'platform_channel_id', 'target'];
 
 function readProfile(body: JsonRecord, store: Row<'stores'>): JsonRecord {
-  const profile = pickTyped(body, PROFILE_FIELDS);
+  const profile = pickTyped(body, enteredColumns('stores'));
   if (body.name !== undefined) profile.name = requireText(body, 'name', 3, 255);
   if (body.phone !== undefined)
     profile.phone = firstText(body.phone) && requirePhone(body, 'phone', store.country_code);

@@ -2,22 +2,9 @@ import { firstNumber } from '#lib/values.ts';
 import { readEdit, saveEdit } from '../../core/edits.ts';
 import { pick } from '../../core/input.ts';
 import { found } from '../../core/refusal.ts';
+import { enteredColumns } from '../../core/tables.ts';
 import { isOwnerOrManager } from '../../members/access.ts';
 import { type EntityHandler, notAllowed } from './operation.ts';
-
-const TILL_FIELDS = [
-  'receipt_template',
-  'offline_mode_enabled',
-  'sync_interval_minutes',
-  'bootstrap_interval_minutes',
-  'auto_lock_minutes',
-  'low_stock_alert_enabled',
-  'low_stock_threshold',
-  'auto_backup_enabled',
-  'currency_code',
-  'timezone',
-  'business_hours',
-];
 
 /** Each has a call of its own, so a till's copy counts only while it is current. */
 const GUARDED_FIELDS = [
@@ -34,7 +21,9 @@ export const store_settings: EntityHandler = {
     if (!isOwnerOrManager(actor) || actor.rights.length === 0) throw notAllowed("change the outlet's settings");
     const settings = found(cloud.db.get('store_settings', actor.store.id), 'Settings');
     const version = firstNumber(payload.version) ?? 0;
-    const sent = pick(payload, version < settings.version ? TILL_FIELDS : [...TILL_FIELDS, ...GUARDED_FIELDS]);
+    const isStale = version < settings.version;
+    const fields = enteredColumns('store_settings').filter((field) => !(isStale && GUARDED_FIELDS.includes(field)));
+    const sent = pick(payload, fields);
     saveEdit(
       cloud,
       'store_settings',

@@ -199,10 +199,10 @@ export const global_units = table({
 export const price_books = table({
   id: key,
   merchant_id: text,
-  name: text,
-  valid_from: text.orNull, // YYYY-MM-DD, included
-  valid_to: text.orNull, // YYYY-MM-DD, included
-  is_active: flag.default(1),
+  name: text.entered,
+  valid_from: text.orNull.entered, // YYYY-MM-DD, included
+  valid_to: text.orNull.entered, // YYYY-MM-DD, included
+  is_active: flag.default(1).entered,
   ...versioned,
 });
 

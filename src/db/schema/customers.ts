@@ -124,9 +124,9 @@ export const departments = table({
   institution_id: text,
   store_id: text.orNull,
   name: text,
-  assigned_dates: json.default('[]'), // delivery days of the month, 1 to 31
-  sms_slot_1: text.orNull,
-  sms_slot_2: text.orNull,
-  sms_slot_3: text.orNull,
+  assigned_dates: json.default('[]').entered, // delivery days of the month, 1 to 31
+  sms_slot_1: text.orNull.entered,
+  sms_slot_2: text.orNull.entered,
+  sms_slot_3: text.orNull.entered,
   ...versioned,
 }).with(index('idx_departments_institution', 'institution_id'));

@@ -36,9 +36,9 @@ export const agent_visits = table({
   start_longitude: real.orNull,
   end_latitude: real.orNull,
   end_longitude: real.orNull,
-  notes: text.orNull,
+  notes: text.orNull.entered,
   // store_closed, owner_absent, sufficient_stock, insufficient_funds, price_objection, dispute_or_complaint, other
-  unproductive_reason: text.orNull,
+  unproductive_reason: text.orNull.entered,
   checkin_distance_meters: real.orNull, // from the customer's pin
   synced: flag.default(0), // 1 once the cloud has the row as it stands, so also on rows that come down
   ...versioned,
@@ -104,12 +104,12 @@ export const agent_targets = table({
   store_id: text,
   agent_user_id: text.orNull, // null = the team
   month_start: text, // YYYY-MM-01
-  sales_cents: cents.orNull,
-  visits: integer.orNull,
-  new_customers: integer.orNull,
-  attendance_pct: integer.orNull, // 0 to 100
-  visits_pct: integer.orNull, // 0 to 100
-  productive_pct: integer.orNull, // 0 to 100
+  sales_cents: cents.orNull.entered,
+  visits: integer.orNull.entered,
+  new_customers: integer.orNull.entered,
+  attendance_pct: integer.orNull.entered, // 0 to 100
+  visits_pct: integer.orNull.entered, // 0 to 100
+  productive_pct: integer.orNull.entered, // 0 to 100
   ...versioned,
 });
 

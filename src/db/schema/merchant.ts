@@ -47,14 +47,14 @@ export const role_definitions = table({
 export const partners = table({
   id: key,
   merchant_id: text,
-  name: text,
-  kind: text.default('other'), // university, hotel, school, company, shop, other
+  name: text.entered,
+  kind: text.default('other').entered, // university, hotel, school, company, shop, other
   parent_partner_id: text.orNull,
-  price_book_id: text.orNull, // null = the parent's book
-  minimum_order_cents: cents.default(0), // 0 = the parent's
-  notices: text.orNull, // shown at the till; null = the parent's
-  notes: text.orNull,
-  is_active: flag.default(1),
+  price_book_id: text.orNull.entered, // null = the parent's book
+  minimum_order_cents: cents.default(0).entered, // 0 = the parent's
+  notices: text.orNull.entered, // shown at the till; null = the parent's
+  notes: text.orNull.entered,
+  is_active: flag.default(1).entered,
   ...versioned,
 });
 

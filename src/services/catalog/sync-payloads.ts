@@ -10,13 +10,19 @@ import type { OutboxRow } from '../outbox/types.ts';
 /** A stored row as it travels: flags as booleans, without the columns in `leftOut`. */
 function toPayload(table: 'products' | 'product_uom_stacks', row: JsonRecord, leftOut: string[]): JsonRecord {
   const entries = Object.entries(tableOf(table).columns)
-    .filter(([name]) => name in row && !leftOut.includes(name))
+    .filter(([name]) => row[name] !== undefined && !leftOut.includes(name))
     .map(([name, { spec }]) => [name, spec.kind === 'flag' && row[name] !== null ? row[name] === 1 : row[name]]);
   return Object.fromEntries(entries);
 }
 
 export const stackRowToSyncPayload = (row: Partial<Row<'product_uom_stacks'>>): JsonRecord =>
   toPayload('product_uom_stacks', row, ['version']);
+
+/** Some columns of a product that has no row yet. */
+export const productFieldsToSyncPayload = (columns: Partial<Row<'products'>>): JsonRecord => ({
+  ...toPayload('products', columns, []),
+  spec_values: asRecord(columns.spec_values),
+});
 
 export type ProductSyncPayload = JsonRecord & { id: string };
 

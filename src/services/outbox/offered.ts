@@ -1,7 +1,7 @@
 // Offered to callers to come: what waits in the outbox, and sending an outlet's settings through it.
 import { getRow } from '#db/rows.ts';
+import { type EnteredColumn, enteredColumns, type Row, TABLES } from '#db/schema/index.ts';
 import type { LocalDb } from '#db/types.ts';
-import { DEFAULT_LOW_STOCK_THRESHOLD } from '#lib/trade/stock-status.ts';
 import { firstNumber, isFlagOn, parseJson } from '#lib/values.ts';
 import { enqueue } from './enqueue.ts';
 import { SALE_ENTITY_TYPES, saleMirrorEntityIds } from './entity.ts';
@@ -37,7 +37,7 @@ export async function hasPendingLocalSaleOnDb(db: LocalDb, id: string, storeId?:
   return hasPendingLocalSaleMirror({ id, storeId: storeId ?? local?.store_id, uploadIntent: local?.upload_intent }, db);
 }
 
-const structured = (text: string | null): unknown => {
+const structured = (text: string): unknown => {
   const parsed = parseJson(text);
   return parsed === undefined ? text || null : parsed;
 };
@@ -45,7 +45,18 @@ const structured = (text: string | null): unknown => {
 const flag = (value: unknown, fallback: boolean): boolean =>
   isFlagOn(value) || (firstNumber(value) === 0 ? false : fallback);
 
-const nonZero = (value: unknown, fallback: number): number => firstNumber(value) || fallback;
+/** An interval of 0 is none. Elsewhere, as for auto-lock, 0 means "never" and must not fall back to the default. */
+const isInterval = (column: string): boolean => column.endsWith('_interval_minutes');
+
+function sentValue(column: EnteredColumn<'store_settings'>, row: Row<'store_settings'>): unknown {
+  const { kind, default: fallback = null } = TABLES.store_settings.columns[column].spec;
+  const value = row[column];
+  if (kind === 'json') return structured(String(value ?? ''));
+  if (kind === 'flag') return flag(value, fallback === 1);
+  if (kind !== 'integer') return value;
+  const number = firstNumber(value);
+  return number === null || (number === 0 && isInterval(column)) ? fallback : number;
+}
 
 /** Queues the outlet's settings row as it stands. Pass the `db` of the transaction that changed it. */
 export function enqueueStoreSettingsSync(storeId: string, db?: LocalDb): Promise<void> {
@@ -54,25 +65,9 @@ export function enqueueStoreSettingsSync(storeId: string, db?: LocalDb): Promise
     if (!row) return console.warn('[storeSettingsSync] enqueue: no local store_settings row', storeId);
     const payload = {
       store_id: storeId,
-      receipt_template: structured(row.receipt_template),
-      tax_configuration: structured(row.tax_configuration),
-      payment_methods: structured(row.payment_methods),
-      delivery_pricing_policy: structured(row.delivery_pricing_policy),
-      offline_mode_enabled: flag(row.offline_mode_enabled, true),
-      sync_interval_minutes: nonZero(row.sync_interval_minutes, 15),
-      bootstrap_interval_minutes: nonZero(row.bootstrap_interval_minutes, 60),
-      // For auto-lock and the low-stock warning, 0 means "never" and must not fall back to the default.
-      auto_lock_minutes: firstNumber(row.auto_lock_minutes) ?? 30,
-      low_stock_alert_enabled: flag(row.low_stock_alert_enabled, true),
-      low_stock_threshold: firstNumber(row.low_stock_threshold) ?? DEFAULT_LOW_STOCK_THRESHOLD,
-      auto_backup_enabled: flag(row.auto_backup_enabled, true),
-      currency_code: row.currency_code,
-      timezone: row.timezone,
-      business_hours: structured(row.business_hours),
-      max_product_discount_percent: firstNumber(row.max_product_discount_percent),
-      block_partner_minimum_order: flag(row.block_partner_minimum_order, false),
+      ...Object.fromEntries(enteredColumns('store_settings').map((column) => [column, sentValue(column, row)])),
       block_business_credit_limit: Number(isFlagOn(row.block_business_credit_limit)),
-      version: nonZero(row.version, 1),
+      version: firstNumber(row.version) || 1,
       created_at: row.created_at,
       updated_at: row.updated_at,
     };

@@ -1,5 +1,6 @@
 // Nothing here writes the device's tables: a change reaches the tills with their next sync.
 import * as v from 'valibot';
+import type { EnteredColumn } from '#db/schema/index.ts';
 import { apiClient } from '../cloud/api-client.ts';
 import { apiPath, withQuery } from '../cloud/api-request.ts';
 import { oncePerForm } from '../cloud/once-per-form.ts';
@@ -28,12 +29,7 @@ const Partner = v.looseObject({
 });
 export type Partner = v.InferOutput<typeof Partner>;
 
-export type PartnerInput = Partial<
-  Pick<
-    Partner,
-    'name' | 'kind' | 'notes' | 'minimum_order_cents' | 'notices' | 'price_book_id' | 'parent_partner_id' | 'is_active'
-  >
->;
+export type PartnerInput = Partial<Pick<Partner, EnteredColumn<'partners'> | 'parent_partner_id'>>;
 
 const PartnerMember = v.looseObject({
   id: v.string(),

@@ -1,5 +1,6 @@
 // Books belong to the business; the outlet in the path only gives access.
 import * as v from 'valibot';
+import type { EnteredColumn } from '#db/schema/index.ts';
 import { apiClient } from '../cloud/api-client.ts';
 import { apiPath, withQuery } from '../cloud/api-request.ts';
 import { flag, listOf, numeric, numericOrNull, textOrNull } from '../cloud/reply.ts';
@@ -15,7 +16,7 @@ const PriceBook = v.looseObject({
 });
 export type PriceBook = v.InferOutput<typeof PriceBook>;
 
-export type PriceBookInput = Pick<PriceBook, 'name' | 'valid_from' | 'valid_to' | 'is_active'>;
+export type PriceBookInput = Pick<PriceBook, EnteredColumn<'price_books'>>;
 
 const PriceBookGridRow = v.object({
   product_id: v.string(),

@@ -5,12 +5,12 @@ import { DEFAULT_LOW_STOCK_THRESHOLD } from '#lib/trade/stock-status.ts';
 import { asRecords, firstText, type JsonRecord } from '#lib/values.ts';
 import { catalogsOrNone, readOutletCatalog, STORE_HAS_NO_CATALOG_MESSAGE } from '#services/catalog/outlet-catalog.ts';
 import { productService } from '#services/catalog/product-service.ts';
+import { createMaster } from '#services/catalog/products/create-master.ts';
 import { fetchSubcategorySchema } from '#services/catalog/taxonomy/platform-catalog.ts';
 import { validateSpecForm } from '#services/catalog/taxonomy/spec-values.ts';
 import { parseOptionalCostCents, parseRequiredPriceCents } from '#services/catalog/units/typed-amounts.ts';
 import { type CatalogUnit, resolveCatalogUnitId } from '#services/catalog/units/unit-catalog.ts';
 import { buildDefaultBaseStackPayload } from '#services/catalog/units/unit-payload.ts';
-import { createCatalogProductMaster } from '#services/cloud/business/catalogs.ts';
 import { buildPayloadFromStack, persistUomConfiguratorPayload } from '#services/warehouse/unit-setup.ts';
 import { getProductUomStacksLocal } from '#services/warehouse/unit-stacks.ts';
 import { attachPhoto } from './attach-photo.ts';
@@ -86,21 +86,9 @@ type Draft = ReturnType<typeof fieldsOf> & {
   alsoListAtStoreIds: string[];
 };
 
-async function createMaster(merchantId: string, draft: Draft, { storeId, progress }: SaveContext) {
-  const made = await createCatalogProductMaster(merchantId, draft.catalogId, {
+async function makeMaster(merchantId: string, draft: Draft, { storeId, progress }: SaveContext) {
+  const made = await createMaster(merchantId, draft.catalogId, draft, {
     id: progress.masterId,
-    name: draft.name,
-    price_cents: draft.priceCents,
-    description: draft.description,
-    sku: draft.sku,
-    barcode: draft.barcode,
-    shelf_label_id: draft.shelfLabelId,
-    taxonomy_leaf_id: draft.subcategoryId,
-    spec_values: draft.specValues,
-    cost_cents: draft.costCents,
-    base_uom_id: draft.baseUomId,
-    expires_on: draft.expiresOn,
-    expiry_kind: draft.expiryKind,
     also_list_at_store_ids: draft.alsoListAtStoreIds,
     origin_store_id: storeId,
   });
@@ -109,7 +97,7 @@ async function createMaster(merchantId: string, draft: Draft, { storeId, progres
 
 async function create(draft: Draft, context: SaveContext) {
   const { isMaster, progress } = context;
-  if (isMaster && draft.merchantId) progress.master ??= await createMaster(draft.merchantId, draft, context);
+  if (isMaster && draft.merchantId) progress.master ??= await makeMaster(draft.merchantId, draft, context);
   const { master } = progress;
   // The catalog may have been given an outlet since the master was made.
   const storeId =

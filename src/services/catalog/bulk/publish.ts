@@ -9,13 +9,13 @@ import { seededUuid } from '#lib/seeded-ids.ts';
 import { DEFAULT_LOW_STOCK_THRESHOLD } from '#lib/trade/stock-status.ts';
 import { asRecord, asRecords, errorMessage, firstText } from '#lib/values.ts';
 import { API_ERROR_REASON, ApiError } from '#services/cloud/api-error.ts';
-import { createCatalogProductMaster } from '#services/cloud/business/catalogs.ts';
 import { recordInventoryAdjustment } from '#services/inventory/movements.ts';
 import { isBalancesCanonical } from '#services/inventory/stock-authority.ts';
 import { requestSync } from '#services/outbox/triggers.ts';
 import { attachMediaToProduct } from '../media-library.ts';
 import { readOutletCatalog } from '../outlet-catalog.ts';
 import { productService } from '../product-service.ts';
+import { createMaster } from '../products/create-master.ts';
 import { typedCents } from '../units/typed-amounts.ts';
 import { loadGlobalUnitCatalog, normalizeUnitKey, resolveCatalogUnitId, unitNamed } from '../units/unit-catalog.ts';
 import { type BulkRow, bulkRowSeed, isBulkRowValid, normalizeBulkUom, selectBulkRowsToPublish } from './bulk-row.ts';
@@ -118,19 +118,11 @@ async function draftOf(row: BulkRow, run: Run) {
 type Draft = Awaited<ReturnType<typeof draftOf>>;
 
 /** Null when the cloud cannot be reached. A refusal is final: the outbox would only meet it again. */
-async function createMaster(id: string, draft: Draft, run: Run) {
+async function makeMaster(id: string, draft: Draft, run: Run) {
   if (!run.merchantId || run.isLineDead) return null;
   try {
-    return await createCatalogProductMaster(run.merchantId, run.catalogId, {
+    return await createMaster(run.merchantId, run.catalogId, draft, {
       id,
-      name: draft.name,
-      price_cents: draft.priceCents,
-      sku: draft.sku,
-      barcode: draft.barcode,
-      shelf_label_id: draft.shelfLabelId,
-      cost_cents: draft.costCents,
-      low_stock_threshold: draft.lowStockThreshold,
-      base_uom_id: draft.baseUomId,
       stock_quantity: draft.stockQuantity,
       origin_store_id: run.storeId,
     });
@@ -157,7 +149,7 @@ async function makeProduct(seed: string, draft: Draft, run: Run): Promise<Made> 
   const successor = () => makeProduct(`${seed}+`, draft, run);
   const stored = await getRow('products', id);
   if (stored) return stored.deleted_at ? successor() : { product: stored, how: 'before' };
-  const master = await createMaster(id, draft, run);
+  const master = await makeMaster(id, draft, run);
   if (master?.deleted_at) return successor();
 
   const storeId = firstText(master?.store_id, run.storeId);

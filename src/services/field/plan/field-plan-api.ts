@@ -1,5 +1,6 @@
 // The field plan is read from and written to the cloud only. The reps' devices get it by sync.
 import * as v from 'valibot';
+import { enteredColumns } from '#db/schema/index.ts';
 import { apiClient } from '#services/cloud/api-client.ts';
 import { hasApiStatus } from '#services/cloud/api-error.ts';
 import { isMissingApiRouteError } from '#services/cloud/api-failures.ts';
@@ -11,12 +12,7 @@ export const FIELD_PLAN_MAX_FOCUS = 5;
 export const FOCUS_UNAVAILABLE =
   'Focus products are not available on this server yet. Save again after staging is updated.';
 
-const Goals = v.object(
-  v.entriesFromList(
-    ['sales_cents', 'visits', 'new_customers', 'attendance_pct', 'visits_pct', 'productive_pct'],
-    numericOrNull,
-  ),
-);
+const Goals = v.object(v.entriesFromList(enteredColumns('agent_targets'), numericOrNull));
 
 const Targets = v.looseObject({
   default: v.nullish(Goals, null),

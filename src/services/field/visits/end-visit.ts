@@ -1,4 +1,5 @@
 import { deleteRow, updateRow } from '#db/rows.ts';
+import { enteredRow } from '#db/schema/coerce.ts';
 import { afterCommit, withDbTransaction } from '#db/transaction.ts';
 import type { LocalDb } from '#db/types.ts';
 import { attempt } from '#lib/attempt.ts';
@@ -69,11 +70,11 @@ async function queueVisitUpdate(visit: AgentVisit, db: LocalDb): Promise<void> {
 /** So that a manager sees the end at once. Nobody waits for it: the outbox carries the same end. */
 async function postVisitEndToServer(visit: AgentVisit): Promise<void> {
   if (!(await isOnline())) return;
-  const { store_id, id, ended_at, end_latitude, end_longitude, notes, unproductive_reason } = visit;
+  const { store_id, id, ended_at, end_latitude, end_longitude } = visit;
   await attempt('[agent-visits] REST end failed; queue will retry', () =>
     apiClient.post(
       apiPath`/stores/${store_id}/agent-visits/${id}/end`,
-      { ended_at, end_latitude, end_longitude, notes, unproductive_reason },
+      { ended_at, end_latitude, end_longitude, ...enteredRow('agent_visits', visit) },
       undefined,
       { suppressExpectedNotFoundLog: true, suppressPermissionDenied: true },
     ),

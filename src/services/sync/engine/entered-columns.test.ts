@@ -1,19 +1,31 @@
 // Whatever people fill in on one device stands on the next.
+import * as v from 'valibot';
 import { expect, test } from 'vitest';
-import { getRow } from '#db/rows.ts';
+import { getRow, updateRow } from '#db/rows.ts';
 import type { ColumnSpec } from '#db/schema/declare.ts';
 import { type EnteredColumn, enteredColumns, type Row, type TableName, tableOf } from '#db/schema/index.ts';
 import { newSyncUuid } from '#lib/ids.ts';
+import { nowIso } from '#lib/time.ts';
 import { createCategory } from '#services/catalog/category-service.ts';
 import { createUnitOnDevice } from '#services/catalog/global-units.ts';
 import { productService } from '#services/catalog/product-service.ts';
 import { createCustomer, updateCustomer } from '#services/customers/customer-records.ts';
+import { startDutySession } from '#services/field/duty-session-service.ts';
+import { saveFieldPlanTargets } from '#services/field/plan/field-plan-api.ts';
+import { beginVisit } from '#services/field/visits/begin-visit.ts';
+import { endVisit } from '#services/field/visits/end-visit.ts';
+import { type Department, institutionService } from '#services/merchant/institutions.ts';
+import { enqueueStoreSettingsSync } from '#services/outbox/offered.ts';
+import { saveStoreProfile } from '#services/outlets/store-profile.ts';
+import { WithId } from '#services/partners/data-reply.ts';
+import { createPartner } from '#services/partners/partners-api.ts';
+import { createPriceBook } from '#services/partners/price-books-api.ts';
 import { saveProductPriceTiers } from '#services/warehouse/price-tiers.ts';
 import { getProductUomStack, saveProductUomStack } from '#services/warehouse/unit-stacks.ts';
-import { demoProductId, demoUnitId } from '#tests/cloud.ts';
+import { DEMO_PEOPLE, demoCustomerId, demoProductId, demoUnitId } from '#tests/cloud.ts';
 import { useSyncedDevice } from '#tests/synced-device.ts';
 
-const { storeId, sync, newDevice } = useSyncedDevice();
+const { cloud, storeId, sync, newDevice } = useSyncedDevice();
 const [rice, bag] = [demoProductId('NP-101'), demoUnitId('Bag')];
 
 /** Neither blank nor the default, so that nobody else can have put it there. */
@@ -119,6 +131,76 @@ const KINDS: Record<EnteredTable, (() => Promise<[key: string | object, typed: o
       return [await createUnitOnDevice(formOf(typed)), typed];
     },
   ],
+  stores: [
+    async () => {
+      const fixed = { email: 'adum@mail.test', phone: '+233244000009', store_type_scope: 'mall', target: '["b2b"]' };
+      const typed = filled('stores', fixed);
+      await saveStoreProfile(storeId, typed);
+      return [storeId, typed];
+    },
+  ],
+  store_settings: [
+    async () => {
+      const typed = filled('store_settings', {
+        currency_code: 'USD',
+        timezone: 'Africa/Lagos',
+        bootstrap_interval_minutes: 45,
+      });
+      await updateRow('store_settings', storeId, typed);
+      await enqueueStoreSettingsSync(storeId);
+      return [storeId, typed];
+    },
+  ],
+  price_books: [
+    async () => {
+      const typed = filled('price_books', { valid_from: '2026-01-02', valid_to: '2026-12-31', is_active: 1 });
+      const { id } = await createPriceBook(storeId, { ...typed, id: newSyncUuid(), is_active: true });
+      return [id, typed];
+    },
+  ],
+  partners: [
+    async () => {
+      const book = { id: newSyncUuid(), name: 'Hotels', valid_from: null, valid_to: null, is_active: true };
+      const { id: price_book_id } = await createPriceBook(storeId, book);
+      const typed = filled('partners', { kind: 'hotel', price_book_id, is_active: 1 });
+      const { id } = await createPartner(storeId, { ...typed, is_active: true }, 'form');
+      return [id, typed];
+    },
+  ],
+  departments: [
+    async () => {
+      const typed = filled('departments', { assigned_dates: '[3,12]' });
+      const institution = v.parse(
+        WithId,
+        await institutionService.create({ name: 'Clinic', slug: '', store_id: storeId }),
+      );
+      const { id } = v.parse(WithId, await institutionService.createDepartment(institution.id, 'Kitchen'));
+      await institutionService.saveDepartment(institution.id, {
+        ...typed,
+        ...{ id, name: 'Kitchen', assigned_dates: [3, 12] },
+      } as Department);
+      return [id, typed];
+    },
+  ],
+  agent_targets: [
+    async () => {
+      const typed = filled('agent_targets');
+      await saveFieldPlanTargets(storeId, { month: nowIso().slice(0, 7), default: typed, agents: [] });
+      const [{ id }] = await cloud.rows('agent_targets', { store_id: storeId, sales_cents: typed.sales_cents });
+      return [id, typed];
+    },
+  ],
+  agent_visits: [
+    async () => {
+      await newDevice('yaw');
+      const rep = { storeId, agentUserId: DEMO_PEOPLE.yaw.id, coords: { latitude: 6.7, longitude: -1.62 } };
+      await startDutySession(rep);
+      const { id } = await beginVisit({ ...rep, customerId: demoCustomerId('adwoa') });
+      const typed = filled('agent_visits', { unproductive_reason: 'other' });
+      await endVisit({ ...rep, visitId: id, ...formOf(typed) });
+      return [id, typed];
+    },
+  ],
 };
 
 test.each(Object.keys(KINDS) as EnteredTable[])('%s', async (table) => {
@@ -126,5 +208,6 @@ test.each(Object.keys(KINDS) as EnteredTable[])('%s', async (table) => {
   for (const write of KINDS[table]) rows.push(await write());
   await sync();
   await newDevice();
+  await sync();
   for (const [key, typed] of rows) expect(await getRow(table, key)).toMatchObject(typed);
 });
