@@ -1,4 +1,5 @@
 import { newSyncUuid } from '#lib/ids.ts';
+import type { Right } from '#lib/trade/rights.ts';
 import { asRecords, firstText, isFlagOn, type JsonRecord } from '#lib/values.ts';
 import { outletParams } from '../core/audiences.ts';
 import type { Call, Routes } from '../core/call.ts';
@@ -17,7 +18,7 @@ const USED_ELSEWHERE_SQL = `SELECT 1 FROM products p LEFT JOIN product_uom_stack
   WHERE p.merchant_id IS NOT ? AND ? IN (p.base_uom_id, u.uom_id)`;
 
 /** The product of the path, and the caller at an outlet of its business. */
-export function productOf(call: Call, ...rights: string[]) {
+export function productOf(call: Call, ...rights: Right[]) {
   const product = found(call.cloud.db.get('products', call.params.productId), 'Product');
   return { product, actor: businessActorOf(call, product.merchant_id, ...rights) };
 }

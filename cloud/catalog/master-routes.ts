@@ -1,5 +1,6 @@
 // What the back office does to a product for the whole business.
 
+import type { Right } from '#lib/trade/rights.ts';
 import { asRecords, type JsonRecord } from '#lib/values.ts';
 import type { Call, Routes } from '../core/call.ts';
 import { requireNumber, requireText } from '../core/input.ts';
@@ -9,8 +10,7 @@ import { businessActorOf } from '../members/access.ts';
 import { asTyped } from './product-resets.ts';
 import { changeProduct, type Product, retireProduct } from './products.ts';
 
-const businessOf = (call: Call, right: string) =>
-  businessActorOf(call, call.params.merchantId, right).store.merchant_id;
+const businessOf = (call: Call, right: Right) => businessActorOf(call, call.params.merchantId, right).store.merchant_id;
 
 const masterOf = ({ cloud }: Call, merchant_id: string | null, id: string | undefined): Product =>
   found(cloud.db.find('products', { id, merchant_id, deleted_at: null }), 'Product');

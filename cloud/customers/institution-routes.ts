@@ -1,3 +1,4 @@
+import type { Right } from '#lib/trade/rights.ts';
 import { clamp, firstNumber, firstText, isFlagOn } from '#lib/values.ts';
 import { outletParams, reachesOutletSql } from '../core/audiences.ts';
 import type { Call, Routes } from '../core/call.ts';
@@ -8,13 +9,13 @@ import { enteredColumns, type Patch, type Row } from '../core/tables.ts';
 import { queryWire, wire, wireRows } from '../core/wire.ts';
 import { actorOf, businessActorOf } from '../members/access.ts';
 
-function institutionOf(call: Call, right: string): Row<'institutions'> {
+function institutionOf(call: Call, right: Right): Row<'institutions'> {
   const institution = found(call.cloud.db.get('institutions', call.params.institutionId), 'Institution');
   businessActorOf(call, institution.merchant_id, right);
   return institution;
 }
 
-function departmentOf(call: Call, right: string): Row<'departments'> {
+function departmentOf(call: Call, right: Right): Row<'departments'> {
   const filter = { id: call.params.departmentId, institution_id: institutionOf(call, right).id };
   return found(call.cloud.db.find('departments', filter), 'Department');
 }

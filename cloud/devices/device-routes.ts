@@ -1,5 +1,6 @@
 import { randomHex } from '#lib/ids.ts';
 import { DAY_MS, MINUTE_MS, toIso } from '#lib/time.ts';
+import type { Right } from '#lib/trade/rights.ts';
 import { asRecord, firstText, isRecord } from '#lib/values.ts';
 import { judgeTry } from '../auth/passcodes.ts';
 import type { Call, Routes } from '../core/call.ts';
@@ -28,7 +29,7 @@ const AUTOMATIC_LABEL = /^WEB-?[0-9A-F]{4}$/;
 
 const MANAGE = 'devices:manage';
 
-const deviceOf = (call: Call, ...rights: string[]): Device =>
+const deviceOf = (call: Call, ...rights: Right[]): Device =>
   found(findDevice(call.cloud, actorOf(call, ...rights).store.id, requireText(call.params, 'deviceId')), 'Device');
 
 const activeCount = (cloud: Cloud, storeId: string): number =>

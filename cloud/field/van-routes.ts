@@ -1,6 +1,8 @@
 // A Sales Rep's own van, and the outlet's vans as a manager keeps them.
+
 import { newSyncUuid } from '#lib/ids.ts';
 import { withoutDust } from '#lib/quantity.ts';
+import type { Right } from '#lib/trade/rights.ts';
 import { asRecords, firstText, sumBy } from '#lib/values.ts';
 import type { Call, Routes } from '../core/call.ts';
 import type { Cloud } from '../core/cloud.ts';
@@ -90,7 +92,7 @@ export const vanRoutes: Routes = {
 
   'GET /stores/:storeId/agent-bags/:userId': (call) => {
     const userId = requireText(call.params, 'userId');
-    const rights = userId === call.caller.userId ? [] : [MANAGE, 'visits:read_all'];
+    const rights: Right[] = userId === call.caller.userId ? [] : [MANAGE, 'visits:read_all'];
     return snapshotOf(call.cloud, vanOfRep(call.cloud, fieldActorOf(call, ...rights), userId));
   },
 

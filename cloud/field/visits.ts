@@ -1,3 +1,4 @@
+import type { Right } from '#lib/trade/rights.ts';
 import type { JsonRecord } from '#lib/values.ts';
 import type { Call } from '../core/call.ts';
 import type { Cloud } from '../core/cloud.ts';
@@ -8,10 +9,10 @@ import type { Row } from '../core/tables.ts';
 import { type Actor, actorOf } from '../members/access.ts';
 
 /** Either lets somebody end another's visit or day. */
-export const FORCE_END_RIGHTS = ['agents:manage', 'visits:read_all'];
+export const FORCE_END_RIGHTS: Right[] = ['agents:manage', 'visits:read_all'];
 
 /** Like `actorOf`, but a Sales Rep works only at an outlet that sells to businesses alone. */
-export function fieldActorOf(call: Call, ...rights: string[]): Actor {
+export function fieldActorOf(call: Call, ...rights: Right[]): Actor {
   const actor = actorOf(call, ...rights);
   if (actor.member.role === 'agent' && textList(actor.store.target).join() !== 'b2b') {
     throw new Refusal(403, 'Sales Reps are not available at this outlet.', { code: 'SALES_REPS_OUTLET_UNAVAILABLE' });

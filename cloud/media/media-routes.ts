@@ -1,4 +1,5 @@
 import { newSyncUuid } from '#lib/ids.ts';
+import type { Right } from '#lib/trade/rights.ts';
 import { clamp, firstNumber, firstText, isFlagOn, type JsonRecord } from '#lib/values.ts';
 import { productOf } from '../catalog/catalog-routes.ts';
 import type { Call, Routes } from '../core/call.ts';
@@ -17,10 +18,10 @@ const FILE_FIELDS = ['image_path', 'imagekit_file_id', 'image_url', 'thumbnail_u
 
 const assetRecord = (asset: Asset) => pick(asset, ['id', 'name', 'slug', ...FILE_FIELDS, 'status', 'created_at']);
 
-const businessOf = (call: Call, right: string): string =>
+const businessOf = (call: Call, right: Right): string =>
   businessActorOf(call, call.params.merchantId, right).store.merchant_id ?? '';
 
-const assetOf = (call: Call, right: string): Asset =>
+const assetOf = (call: Call, right: Right): Asset =>
   found(
     call.cloud.db.find('business_media_assets', { id: call.params.mediaId, business_id: businessOf(call, right) }),
     'Picture',

@@ -1,16 +1,17 @@
+import { ALL_RIGHTS } from '#lib/trade/rights.ts';
 import { firstText } from '#lib/values.ts';
 import type { Call } from '../core/call.ts';
 import type { Cloud } from '../core/cloud.ts';
 import { found, invalid, Refusal } from '../core/refusal.ts';
 import type { Row } from '../core/tables.ts';
-import { ALL_RIGHTS, rightsOf } from './rights.ts';
+import { type HeldRight, rightsOf } from './rights.ts';
 
 /** Somebody at work in an outlet. */
 export interface Actor {
   userId: string;
   store: Row<'stores'>;
   member: Row<'store_members'>;
-  rights: string[];
+  rights: readonly HeldRight[];
 }
 
 const LOST_MEMBERSHIP: Record<string, string> = {
@@ -28,10 +29,10 @@ export const activeMemberships = (cloud: Cloud, userId: string): Row<'store_memb
 export const noAccess = (reason: string): Refusal =>
   new Refusal(403, LOST_MEMBERSHIP[reason] ?? 'Your membership is not active.', { reason });
 
-export const missingRight = (permission: string): Refusal =>
+export const missingRight = (permission: HeldRight): Refusal =>
   new Refusal(403, 'You are not allowed to do this.', { permission });
 
-export const can = (actor: Actor, right: string): boolean =>
+export const can = (actor: Actor, right: HeldRight): boolean =>
   actor.rights.includes(ALL_RIGHTS) || actor.rights.includes(right);
 
 export const isOwner = (actor: Actor): boolean => actor.rights.includes(ALL_RIGHTS);
@@ -40,14 +41,14 @@ export const isOwnerOrManager = (actor: Actor): boolean =>
   isOwner(actor) || ['admin', 'manager'].includes(actor.member.role);
 
 /** Any one of the rights will do. */
-export function requireRight(actor: Actor, ...rights: string[]): Actor {
+export function requireRight(actor: Actor, ...rights: HeldRight[]): Actor {
   const [first] = rights;
   if (first && !rights.some((right) => can(actor, right))) throw missingRight(first);
   return actor;
 }
 
 /** Nobody hands out more than they hold: a manager could otherwise give themselves the payout account. */
-export function requireToGrant(actor: Actor, rights: string[]): void {
+export function requireToGrant(actor: Actor, rights: readonly HeldRight[]): void {
   const permission = rights.find((right) => !can(actor, right));
   if (permission) throw new Refusal(403, 'You can only give rights that you hold yourself.', { permission });
 }
@@ -63,7 +64,7 @@ export const currentOutletId = (call: Call): string | null =>
   firstText(call.header('X-Store-Id'), call.header('X-Tenant-Id'), call.caller.storeId);
 
 /** The caller at the outlet that the call is about, holding one of `rights` if any are named. */
-export function actorOf(call: Call, ...rights: string[]): Actor {
+export function actorOf(call: Call, ...rights: HeldRight[]): Actor {
   const { params, query, body } = call;
   const storeId = firstText(params.storeId, query.store_id, query.storeId, body.store_id, currentOutletId(call));
   if (!storeId) throw invalid('store_id', 'Choose an outlet first.');
@@ -71,7 +72,7 @@ export function actorOf(call: Call, ...rights: string[]): Actor {
 }
 
 /** The caller at an outlet of this business where they hold one of `rights`, the current one if it will do. */
-export function businessActorOf(call: Call, merchantId: string | null | undefined, ...rights: string[]): Actor {
+export function businessActorOf(call: Call, merchantId: string | null | undefined, ...rights: HeldRight[]): Actor {
   const current = currentOutletId(call);
   const actors = activeMemberships(call.cloud, call.caller.userId)
     .map((member) => activeActor(call.cloud, member.store_id, member.user_id))

@@ -8,7 +8,7 @@ import type { Patch, Row } from '../core/tables.ts';
 import { wire } from '../core/wire.ts';
 import { pushMembershipChange } from '../messages/web-push.ts';
 import { type Actor, membershipOf, requireToGrant } from './access.ts';
-import { JOBS, packsOf } from './rights.ts';
+import { JOB_NAMES, jobRights, packsOf } from './rights.ts';
 
 type Member = Row<'store_members'>;
 
@@ -53,9 +53,9 @@ export function requireJob(actor: Actor, body: JsonRecord): string {
   const role = requireOneOf(
     body,
     'role',
-    Object.keys(JOBS).filter((job) => job !== 'owner'),
+    Object.keys(JOB_NAMES).filter((job) => job !== 'owner'),
   );
-  requireToGrant(actor, JOBS[role]?.rights ?? []);
+  requireToGrant(actor, jobRights(role));
   return role;
 }
 
@@ -77,7 +77,7 @@ function followInBusiness(cloud: Cloud, member: Member): void {
     member.user_id,
     merchantId,
   );
-  const highest = Object.keys(JOBS).find((job) => jobs.includes(job));
+  const highest = Object.keys(JOB_NAMES).find((job) => jobs.includes(job));
   save(cloud, 'merchant_members', {
     id: seededUuid(`merchant-member:${merchantId}:${member.user_id}`),
     merchant_id: merchantId,

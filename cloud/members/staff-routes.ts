@@ -1,3 +1,4 @@
+import { ALL_RIGHTS } from '#lib/trade/rights.ts';
 import { asRecords, firstText, isFlagOn } from '#lib/values.ts';
 import { createUser, userByPhone } from '../auth/accounts.ts';
 import { checkCurrentPasscode, requirePasscode, setPasscode, settleFirstPasscode } from '../auth/passcodes.ts';
@@ -29,7 +30,7 @@ import {
   requireJob,
   revokeMember,
 } from './members.ts';
-import { ALL_RIGHTS, MICRO_ROLES, microRights, rightsOf } from './rights.ts';
+import { MICRO_ROLE_NAMES, microRights, rightsOf } from './rights.ts';
 
 type Member = Row<'store_members'>;
 
@@ -88,7 +89,7 @@ function saveGrants({ cloud, body }: Call, actor: Actor, member: Member): void {
   const added = (ids: string[], before: unknown) => ids.filter((id) => !textList(before).includes(id));
   const inPacks = added(pack_ids, held?.pack_ids).flatMap((id) => textList(cloud.db.get('role_packs', id)?.role_ids));
   requireToGrant(actor, microRights(cloud.db, [...inPacks, ...added(role_ids, held?.role_ids)]));
-  const microRoleIds = roles.flatMap((role) => (role && MICRO_ROLES[role.role_key] ? role.id : []));
+  const microRoleIds = roles.flatMap((role) => (role && MICRO_ROLE_NAMES[role.role_key] ? role.id : []));
   save(cloud, 'member_grants', { id: member.id, pack_ids, role_ids: microRoleIds });
 }
 

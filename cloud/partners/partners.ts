@@ -1,4 +1,5 @@
 import { businessDateInTimezone, isCalendarDay } from '#lib/calendar/index.ts';
+import type { Right } from '#lib/trade/rights.ts';
 import { firstText, type JsonRecord } from '#lib/values.ts';
 import type { Call } from '../core/call.ts';
 import type { Cloud } from '../core/cloud.ts';
@@ -19,7 +20,7 @@ export function ofBusiness<T extends keyof typeof NAMES>(cloud: Cloud, store: St
 }
 
 /** The outlet and the partner that the path names. */
-export function partnerOf(call: Call, right: string) {
+export function partnerOf(call: Call, right: Right) {
   const { store } = actorOf(call, right);
   return { store, partner: ofBusiness(call.cloud, store, 'partners', call.params.partnerId) };
 }

@@ -1,3 +1,4 @@
+import type { Right } from '#lib/trade/rights.ts';
 import { asRecords, firstText, isFlagOn, type JsonRecord } from '#lib/values.ts';
 import { sellableUnits } from '../catalog/listing-records.ts';
 import type { Call, Routes } from '../core/call.ts';
@@ -20,7 +21,7 @@ const bookRecord = (cloud: Cloud, book: Row<'price_books'>) => ({
   row_count: pricesOf(cloud, book.id).length,
 });
 
-function bookOf(call: Call, right: string) {
+function bookOf(call: Call, right: Right) {
   const { store } = actorOf(call, right);
   return { store, book: ofBusiness(call.cloud, store, 'price_books', call.params.bookId) };
 }

@@ -4,7 +4,9 @@ import { type Actor, actorOf, can } from '../members/access.ts';
 import { READERS } from './readers.ts';
 import { actorsInBusiness } from './scope.ts';
 
-type Entry = [id: string, title: string, domain: string, right: string, offlineCore?: true];
+type View = 'view_sales' | 'view_inventory' | 'view_financial' | 'view_staff';
+
+type Entry = [id: string, title: string, domain: string, right: View, offlineCore?: true];
 
 const TILL_REPORTS: Entry[] = [
   ['till_day_close', 'Day close', 'sales', 'view_sales', true],
@@ -64,7 +66,7 @@ const describe = ([id, title, domain, right, offline_core]: Entry) => ({
   id,
   title,
   domain,
-  permission: `reports:${right}`,
+  permission: `reports:${right}` as const,
   offline_core: offline_core === true,
   metric_ids: [],
   phase: 1,

@@ -1,10 +1,12 @@
 // A report of the business library, as figures or as a file. Both come from the same rows.
+
 import { formatBusinessDate, resolveStoreTimezone } from '#lib/calendar/index.ts';
 import { buildCsv, type CsvValue, spreadsheetText } from '#lib/csv.ts';
 import { newSyncUuid } from '#lib/ids.ts';
 import { formatCurrency } from '#lib/money.ts';
 import { roundQuantity } from '#lib/quantity.ts';
 import { MINUTE_MS } from '#lib/time.ts';
+import type { Right } from '#lib/trade/rights.ts';
 import { firstNumber, type JsonRecord, sumBy } from '#lib/values.ts';
 import type { Call, Routes } from '../core/call.ts';
 import { found } from '../core/refusal.ts';
@@ -16,7 +18,7 @@ import { commaList, priorScope, type ReportAnswer, type ReportScope, scopeOf } f
 const EXPORT = 'reports:export';
 const DOWNLOAD_MS = 10 * MINUTE_MS;
 
-function open(call: Call, ...rights: string[]) {
+function open(call: Call, ...rights: Right[]) {
   const id = call.params.reportId ?? '';
   const { permission } = found(libraryReport(id), 'Report');
   return { id, read: found(READERS[id], 'Report'), scope: scopeOf(call, permission, ...rights) };

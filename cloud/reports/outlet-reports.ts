@@ -1,6 +1,8 @@
 // Reports of one outlet that look for what is out of the ordinary.
+
 import { DAY_MS, toIso } from '#lib/time.ts';
 import { CALLED_OFF } from '#lib/trade/called-off.ts';
+import type { Right } from '#lib/trade/rights.ts';
 import { sumBy } from '#lib/values.ts';
 import type { Call, Routes } from '../core/call.ts';
 import { actorOf } from '../members/access.ts';
@@ -10,7 +12,7 @@ import { SALE_STANDS, SOLD_IN_PERIOD } from './tickets.ts';
 const RECENT_DAYS = 30;
 const RECENT_TICKETS = 100;
 
-function scopeAt(call: Call, right: string): ReportScope {
+function scopeAt(call: Call, right: Right): ReportScope {
   return { cloud: call.cloud, query: call.query, outlets: [askedDays(call, actorOf(call, right).store)] };
 }
 

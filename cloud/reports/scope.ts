@@ -1,4 +1,5 @@
 // What a report is asked about: which outlets, and which of their days.
+
 import {
   addCalendarDay,
   businessDateInTimezone,
@@ -8,6 +9,7 @@ import {
   tillBusinessRange,
 } from '#lib/calendar/index.ts';
 import { DAY_MS, parseTimeMs } from '#lib/time.ts';
+import type { Right } from '#lib/trade/rights.ts';
 import { normalizeStoreTargets } from '#lib/trade/store-targets.ts';
 import type { JsonRecord } from '#lib/values.ts';
 import type { Call } from '../core/call.ts';
@@ -101,7 +103,7 @@ export function actorsInBusiness({ cloud, caller, params }: Call): Actor[] {
  * The outlets at which the caller holds `right`. One that was asked for by name is never left out silently, nor one
  * that lacks a right of `atEach`: a file would then hold less than the screen.
  */
-export function scopeOf(call: Call, right: string, ...atEach: string[]): ReportScope {
+export function scopeOf(call: Call, right: Right, ...atEach: Right[]): ReportScope {
   const { cloud, query } = call;
   const asked = commaList(query.store_ids || query.store_id);
   let actors = actorsInBusiness(call).filter(({ store }) => asked.length === 0 || asked.includes(store.id));

@@ -1,8 +1,10 @@
 // Pick batches. Their steps move orders forward, and leave later and cancelled ones where they are.
+
 import { newSyncUuid } from '#lib/ids.ts';
 import { CALLED_OFF } from '#lib/trade/called-off.ts';
 import { OPEN_STAGES } from '#lib/trade/fulfillment-stage.ts';
 import { newBatchCode } from '#lib/trade/order-reference.ts';
+import type { Right } from '#lib/trade/rights.ts';
 import { firstText } from '#lib/values.ts';
 import type { Call, Routes } from '../core/call.ts';
 import type { Cloud } from '../core/cloud.ts';
@@ -51,7 +53,7 @@ function detailOf(cloud: Cloud, batch: Batch) {
   };
 }
 
-const batchOf = (call: Call, ...rights: string[]): Batch =>
+const batchOf = (call: Call, ...rights: Right[]): Batch =>
   found(
     call.cloud.db.find('fulfillment_batches', { id: call.params.batchId, store_id: actorOf(call, ...rights).store.id }),
     'Batch',

@@ -1,4 +1,5 @@
 import { withoutDust } from '#lib/quantity.ts';
+import type { Right } from '#lib/trade/rights.ts';
 import { asRecords, firstText, type JsonRecord, parseJson, sumBy } from '#lib/values.ts';
 import { type Call, oncePerKey, type Routes } from '../core/call.ts';
 import type { Cloud } from '../core/cloud.ts';
@@ -12,7 +13,7 @@ import { addLines, lineRecords, linesOf, moveLines } from './shipments.ts';
 
 type Consignment = Row<'consignments'>;
 
-const RECEIVE = ['warehouse:update', 'warehouse:transfer_in', 'inventory:update'];
+const RECEIVE: Right[] = ['warehouse:update', 'warehouse:transfer_in', 'inventory:update'];
 
 const tell = (cloud: Cloud, { id, status, store_id }: Consignment): void =>
   cloud.announce({ audience: store_id, event: 'consignment:update', payload: { id, status } });
@@ -60,7 +61,7 @@ export function receiveConsignment(cloud: Cloud, { store, userId }: Actor, consi
   return moveLines(cloud, location, { shipmentId: id, kind: 'consignment', direction: 1, reason, userId });
 }
 
-function consignmentOf({ cloud, params, caller }: Call, ...rights: string[]) {
+function consignmentOf({ cloud, params, caller }: Call, ...rights: Right[]) {
   const consignment = found(cloud.db.get('consignments', params.id), 'Consignment');
   return { consignment, actor: requireRight(activeActor(cloud, consignment.store_id, caller.userId), ...rights) };
 }

@@ -1,4 +1,5 @@
 import { withoutDust } from '#lib/quantity.ts';
+import type { Right } from '#lib/trade/rights.ts';
 import { firstText, type JsonRecord } from '#lib/values.ts';
 import { setListing } from '../catalog/listings.ts';
 import { type Call, oncePerKey, type Routes } from '../core/call.ts';
@@ -13,8 +14,8 @@ import { addLines, lineRecords, linesOf, moveLines } from './shipments.ts';
 
 type Transfer = Row<'transfers'>;
 
-const SEND = ['warehouse:transfer_out', 'inventory:transfer'];
-const RECEIVE = ['warehouse:transfer_in', 'warehouse:update', 'inventory:transfer'];
+const SEND: Right[] = ['warehouse:transfer_out', 'inventory:transfer'];
+const RECEIVE: Right[] = ['warehouse:transfer_in', 'warehouse:update', 'inventory:transfer'];
 
 function tell(cloud: Cloud, { id, status, source_store_id, destination_store_id }: Transfer): void {
   for (const audience of new Set([source_store_id, destination_store_id])) {
@@ -97,7 +98,7 @@ export function receiveTransfer(cloud: Cloud, transfer: Transfer, userId: string
 }
 
 /** The transfer, for a caller who works at one of its two outlets. */
-function transferOf({ cloud, params, caller }: Call, ...rights: string[]): Transfer {
+function transferOf({ cloud, params, caller }: Call, ...rights: Right[]): Transfer {
   const transfer = found(cloud.db.get('transfers', params.id), 'Transfer');
   const worksAtSource = membershipOf(cloud, transfer.source_store_id, caller.userId)?.status === 'active';
   const storeId = worksAtSource ? transfer.source_store_id : transfer.destination_store_id;

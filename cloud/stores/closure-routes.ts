@@ -1,10 +1,10 @@
+import { ALL_RIGHTS } from '#lib/trade/rights.ts';
 import { parseJson } from '#lib/values.ts';
 import type { Call, Routes } from '../core/call.ts';
 import { requireText } from '../core/input.ts';
 import { conflict, invalid } from '../core/refusal.ts';
 import { save } from '../core/rows.ts';
 import { actorOf } from '../members/access.ts';
-import { ALL_RIGHTS } from '../members/rights.ts';
 
 const closureOf = ({ cloud }: Call, id: string) => parseJson(cloud.db.get('outlet_details', id)?.closure) ?? null;
 

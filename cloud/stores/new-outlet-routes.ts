@@ -1,6 +1,7 @@
 // Three forms of one request: each screen that opens an outlet names the fields in its own way.
 
 import { customerPhonesMatch } from '#lib/trade/phone-keys.ts';
+import { ALL_RIGHTS } from '#lib/trade/rights.ts';
 import { firstNumber, firstText, type JsonRecord } from '#lib/values.ts';
 import { type Call, oncePerKey, type Routes } from '../core/call.ts';
 import { pickTyped, requirePhone, requireText, textList } from '../core/input.ts';
@@ -8,7 +9,6 @@ import { conflict, found } from '../core/refusal.ts';
 import { create, save } from '../core/rows.ts';
 import type { Row } from '../core/tables.ts';
 import { businessActorOf } from '../members/access.ts';
-import { ALL_RIGHTS } from '../members/rights.ts';
 import { createWarehouse } from '../stock/locations.ts';
 import { COUNTRIES } from './countries.ts';
 import { createBusiness, createOutlet, storeByCode, storeRecord, unusedStoreCode } from './outlets.ts';

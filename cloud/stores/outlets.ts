@@ -7,7 +7,7 @@ import { create, save } from '../core/rows.ts';
 import type { Patch, Row } from '../core/tables.ts';
 import { wire } from '../core/wire.ts';
 import { addMember, roleDefinitionId } from '../members/members.ts';
-import { JOBS, MICRO_ROLES } from '../members/rights.ts';
+import { JOB_NAMES, MICRO_ROLE_NAMES } from '../members/rights.ts';
 import { createOutletLocations } from '../stock/locations.ts';
 import { GHANA_TAXES } from './countries.ts';
 
@@ -42,13 +42,13 @@ export const storeRecord = (cloud: Cloud, id: string): JsonRecord => ({
 
 export function createBusiness(cloud: Cloud, business: Patch<'merchants'> & { name: string }): Row<'merchants'> {
   const merchant = create(cloud, 'merchants', { slug: slugOf(business.name), ...business });
-  Object.entries({ ...JOBS, ...MICRO_ROLES }).forEach(([role_key, { name }], sort_order) => {
+  Object.entries({ ...JOB_NAMES, ...MICRO_ROLE_NAMES }).forEach(([role_key, display_name], sort_order) => {
     save(cloud, 'role_definitions', {
       id: roleDefinitionId(merchant.id, role_key),
       merchant_id: merchant.id,
       role_key,
-      display_name: name,
-      role_kind: role_key in JOBS ? 'job' : 'micro',
+      display_name,
+      role_kind: role_key in JOB_NAMES ? 'job' : 'micro',
       sort_order,
     });
   });

@@ -1,6 +1,8 @@
 // How an outlet takes money, and the rules that it sells by.
 
 import { methodsOffered } from '#lib/trade/payment-methods.ts';
+import type { Right } from '#lib/trade/rights.ts';
+import { ALL_RIGHTS } from '#lib/trade/rights.ts';
 import { asRecord, firstNumber, isFlagOn } from '#lib/values.ts';
 import type { Call, Routes } from '../core/call.ts';
 import { saveEdit } from '../core/edits.ts';
@@ -9,12 +11,11 @@ import { found, invalid } from '../core/refusal.ts';
 import { save } from '../core/rows.ts';
 import type { Patch } from '../core/tables.ts';
 import { actorOf } from '../members/access.ts';
-import { ALL_RIGHTS } from '../members/rights.ts';
 import { tendersOf } from '../payments/payment-routes.ts';
 
 const CHECKOUT_METHODS = methodsOffered('marketplace');
 
-const settingsOf = (call: Call, ...rights: string[]) =>
+const settingsOf = (call: Call, ...rights: Right[]) =>
   found(call.cloud.db.get('store_settings', actorOf(call, ...rights).store.id), 'Settings');
 
 const readable = (call: Call) => settingsOf(call, 'settings:read', 'settings:update');

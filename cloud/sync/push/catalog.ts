@@ -1,3 +1,4 @@
+import type { Right } from '#lib/trade/rights.ts';
 import { firstNumber, firstText, isFlagOn, type JsonRecord } from '#lib/values.ts';
 import { setListing, setOutletPrice } from '../../catalog/listings.ts';
 import {
@@ -27,7 +28,7 @@ import {
   type Work,
 } from './operation.ts';
 
-const EDIT = ['products:update', 'products:create'];
+const EDIT: Right[] = ['products:update', 'products:create'];
 
 /** The product, if the cloud knows it. That of another business is out of reach. */
 function ownProduct({ cloud, actor }: Work, id: string | null | undefined): Product | undefined {
@@ -73,7 +74,7 @@ export const products: EntityHandler = {
       // Only a create brings opening stock: in an update the figure is what has been left of it since.
       createProduct(cloud, actor.store, id, work.kind === 'create' ? payload : { ...payload, stock_quantity: 0 });
     } else if (!product.deleted_at) {
-      requireRightTo(work, 'change products', ...(work.kind === 'create' ? EDIT : ['products:update']));
+      requireRightTo(work, 'change products', ...(work.kind === 'create' ? EDIT : EDIT.slice(0, 1)));
       // A create that comes again is older than anything that happened to the product.
       if (work.kind !== 'create')
         changeProduct(cloud, product, productEdit(work, product).changes, firstNumber(payload.version));

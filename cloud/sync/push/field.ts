@@ -1,4 +1,5 @@
 import { VISIT_HAS_WORK_SQL } from '#lib/trade/field/work-sql.ts';
+import type { Right } from '#lib/trade/rights.ts';
 import { firstNumber, firstText, isFlagOn } from '#lib/values.ts';
 import { remove, save, survivorId } from '../../core/rows.ts';
 import { FORCE_END_RIGHTS, keepOneActiveVisit, lackedBy } from '../../field/visits.ts';
@@ -9,7 +10,7 @@ import { type EntityHandler, isRemoval, ownRow, requireRightTo, rowIdOf, type Wo
 function ownerOf(work: Work, known: { agent_user_id: string } | undefined, what: string, isEnd = false) {
   const { actor, payload } = work;
   const agent_user_id = known?.agent_user_id ?? firstText(payload.agent_user_id) ?? actor.userId;
-  const rights = known && isEnd ? FORCE_END_RIGHTS : ['agents:manage'];
+  const rights: Right[] = known && isEnd ? FORCE_END_RIGHTS : ['agents:manage'];
   if (agent_user_id !== actor.userId) requireRightTo(work, `change other people's ${what}`, ...rights);
   else if (!known && !isDeletion(work)) requireRightTo(work, `record ${what}`, 'visits:create');
   return { agent_user_id, store_id: actor.store.id, merchant_id: actor.store.merchant_id };

@@ -1,3 +1,4 @@
+import type { Right } from '#lib/trade/rights.ts';
 import { asRecord, firstNumber, firstText, type JsonRecord } from '#lib/values.ts';
 import type { Cloud } from '../../core/cloud.ts';
 import { invalid, Refusal } from '../../core/refusal.ts';
@@ -72,7 +73,7 @@ export const sentVersionOf = ({ payload }: Operation): number | null =>
 export const notAllowed = (what: string): Refusal =>
   new Refusal(403, `This phone is not allowed to ${what}.`, { code: 'PERMISSION_DENIED' });
 
-export function requireRightTo({ actor }: Work, what: string, ...rights: string[]): void {
+export function requireRightTo({ actor }: Work, what: string, ...rights: Right[]): void {
   if (!rights.some((right) => can(actor, right))) throw notAllowed(what);
 }
 

@@ -43,7 +43,12 @@ function requireRightToCorrect(work: Work, known: Row<'transactions'> | undefine
   if (isReturn(known ?? sent)) {
     // Packing an order short refunds what is missing.
     if (!known && !isVoid)
-      requireRightTo(work, 'take goods back', 'orders:refund', ...(isShortRefund(sent) ? ['orders:fulfill'] : []));
+      requireRightTo(
+        work,
+        'take goods back',
+        'orders:refund',
+        isShortRefund(sent) ? 'orders:fulfill' : 'orders:refund',
+      );
   } else if (known && isVoid && !isVoided(known)) requireRightTo(work, 'void sales', 'sales:void');
 }
 

@@ -32,7 +32,7 @@ function toHandle(access: Access, userId: string | null): PermissionHandle {
     canAny: (pairs) => pairs.some((pair) => can(...pair)),
     canAll: (pairs) => pairs.every((pair) => can(...pair)),
     guard(resource, action, onAllowed) {
-      const allowed = can(resource, action);
+      const allowed = accessAllows(access, resource, action);
       if (allowed) onAllowed?.();
       if (shouldFirePermissionGuard({ ...access, userId, allowed })) {
         showPermissionDenied({ permission: permissionKey(resource, action) });
@@ -55,7 +55,9 @@ export function usePermission(storeId?: string | null): PermissionHandle {
 export function useStorePermissions(storeId?: string | null) {
   const { role, loading, can } = usePermission(storeId);
   const warehouse = useLocalQuery(['inventory_locations'], hasWarehouse, [storeId]);
-  const canManageInventoryProducts = ['create', 'update', 'delete'].some((action) => can('products', action));
+  const canManageInventoryProducts = (['create', 'update', 'delete'] as const).some((action) =>
+    can('products', action),
+  );
   return {
     role,
     loading,

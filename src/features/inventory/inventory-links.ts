@@ -15,7 +15,7 @@ export const adjustStockHref = (productId: string): Path =>
   `/inventory-adjust?productId=${encodeURIComponent(productId)}`;
 
 export const mayAdjustFloorStock = (can: PermissionCheck): boolean =>
-  can('inventory', 'adjust') || ['create', 'update', 'delete'].some((action) => can('products', action));
+  can('inventory', 'adjust') || (['create', 'update', 'delete'] as const).some((action) => can('products', action));
 
 export interface WarehouseAdjustIntent {
   productId: string;

@@ -1,9 +1,10 @@
 import { Activity, type ReactNode } from 'react';
 import { usePermission } from '#features/auth/use-permission.ts';
+import { pairOf, type Right } from '#lib/trade/rights.ts';
 import type { PermissionCheck } from '#services/auth/permissions/role-table.ts';
 import { ListSkeleton, Obstacle } from '#ui/index.ts';
 
-export interface Right {
+export interface Gate {
   allows(can: PermissionCheck): boolean;
   /** Completes "You do not have permission to …". */
   to: string;
@@ -13,8 +14,14 @@ export interface Right {
   title?: string;
 }
 
+/** Opens to whoever holds one of the rights. */
+export const needs = (rights: Right | readonly Right[], to: string): Gate => ({
+  allows: (can) => [rights].flat().some((right) => can(...pairOf(right))),
+  to,
+});
+
 export interface PermissionGateProps {
-  right: Right;
+  right: Gate;
   /** The outlet at which the right is needed; by default the current one. */
   storeId?: string | null;
   /** Puts a page around the gate's own states, so that they have a title and a way out. */

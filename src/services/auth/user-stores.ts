@@ -2,7 +2,7 @@ import { withDbTransaction } from '#db/transaction.ts';
 import { attempt } from '#lib/attempt.ts';
 import { nowIso, nowMs, SECOND_MS } from '#lib/time.ts';
 import { normalizeStoreTargets } from '#lib/trade/store-targets.ts';
-import { asRecords, firstText, type JsonRecord } from '#lib/values.ts';
+import { asRecords, firstText, type JsonRecord, statusWord } from '#lib/values.ts';
 import { apiClient } from '#services/cloud/api-client.ts';
 import { hasApiStatus } from '#services/cloud/api-error.ts';
 import type { RoleKey } from './permissions/role-table.ts';
@@ -32,7 +32,7 @@ let inFlight: Promise<UserStoreEntry[]> | null = null;
 const toEntry = (store: JsonRecord): UserStoreEntry => ({
   id: String(store.id),
   name: firstText(store.name) ?? '',
-  role: firstText(store.role) ?? 'cashier',
+  role: statusWord(store.role, 'cashier'),
   membershipId: firstText(store.membership_id),
   storeCode: firstText(store.store_code),
   logoUrl: firstText(store.logo_url),

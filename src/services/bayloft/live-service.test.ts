@@ -1,6 +1,7 @@
 import { expect, test } from 'vitest';
 import { upsertRows } from '#db/rows.ts';
 import { findByCode } from '#lib/barcode.ts';
+import type { RightPair } from '#lib/trade/rights.ts';
 import { DEMO_BUSINESS, DEMO_OUTLETS, DEMO_PEOPLE, demoProductId, demoUnitId } from '#tests/cloud.ts';
 import { useSyncedDevice } from '#tests/synced-device.ts';
 import { saveFloorAdjustment } from '../catalog/stock/floor-adjustment.ts';
@@ -277,6 +278,6 @@ test('without the right nothing moves', async () => {
     [count(floor, { [milk]: 1 }), 'Cashiers cannot post a count.'],
     [count(DEMO_BUSINESS.vanId, { [milk]: 1 }), 'You cannot count warehouse stock.'],
   ];
-  const fieldManager = { ...owner, can: (resource: string) => resource === 'agents' };
+  const fieldManager = { ...owner, can: (...[area]: RightPair) => area === 'agents' };
   for (const [command, reason] of cases) expect(await run(command, fieldManager)).toEqual({ ok: false, reason });
 });

@@ -1,3 +1,4 @@
+import type { PermissionCheck } from '#services/auth/permissions/role-table.ts';
 import type { BayloftSnapshot, PlaceQty } from './model.ts';
 
 export interface BayloftLiveContext {
@@ -5,7 +6,7 @@ export interface BayloftLiveContext {
   merchantId: string | null;
   actorUserId: string | null;
   actorName: string;
-  can(resource: string, action: string): boolean;
+  can: PermissionCheck;
 }
 
 export interface BayloftRefusal {

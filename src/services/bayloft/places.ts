@@ -8,6 +8,7 @@ import { isConnectivityFailure } from '../cloud/api-failures.ts';
 import { suggestedRepStockName } from '../inventory/field-stock-api.ts';
 import { FLOOR_LOCATION_CODE } from '../inventory/floor-stock.ts';
 import { getWarehouseLocationsForMerchant } from '../inventory/locations.ts';
+import { grantsAllWarehouses } from '../inventory/warehouse-scope.ts';
 import { getWarehouses } from '../warehouse/warehouses.ts';
 import type { BayloftLiveContext } from './live-types.ts';
 import type { BayloftPlace } from './model.ts';
@@ -17,16 +18,11 @@ type Location = Row<'inventory_locations'>;
 
 export const FLOOR_LOCATION_SQL = `code = '${FLOOR_LOCATION_CODE}'`;
 
-const WAREHOUSE_ACTIONS = ['read', 'update', 'transfer_in', 'transfer_out'];
-
-const seesAllWarehouses = (can: Can) =>
-  can('settings', 'update') || WAREHOUSE_ACTIONS.some((act) => can('warehouse', act));
-
 const seesAllVans = (can: Can) =>
   can('agents', 'manage') || can('warehouse', 'transfer_out') || can('warehouse', 'read') || can('settings', 'update');
 
 /** All that a snapshot depends on of somebody's rights. */
-export const placeRightsKey = (can: Can): string => `${seesAllWarehouses(can)}:${seesAllVans(can)}`;
+export const placeRightsKey = (can: Can): string => `${grantsAllWarehouses(can)}:${seesAllVans(can)}`;
 
 export const orderedStockLocations = <Place extends { locationType: string }>(places: readonly Place[]): Place[] =>
   ['floor', 'warehouse', 'agent_bag'].flatMap((type) => places.filter(({ locationType }) => locationType === type));
@@ -50,7 +46,7 @@ const RUNS_THE_BUSINESS_SQL = `
 
 async function localWarehouseIds({ can, actorUserId }: BayloftLiveContext, merchantId: string): Promise<string[]> {
   const ids = (await getWarehouseLocationsForMerchant(merchantId)).map(({ id }) => id);
-  if (!actorUserId || seesAllWarehouses(can)) return ids;
+  if (!actorUserId || grantsAllWarehouses(can)) return ids;
   return withLocalDb(async (db) => {
     if (await db.first(RUNS_THE_BUSINESS_SQL, [merchantId, actorUserId])) return ids;
     const sql = 'SELECT location_id FROM location_assignments WHERE user_id = ? AND is_active = 1';

@@ -13,7 +13,8 @@ export interface WarehouseScope {
 export const NO_WAREHOUSES: WarehouseScope = { accessibleWarehouseIds: [], hasFullBusinessWarehouseAccess: false };
 
 export const grantsAllWarehouses = (can: PermissionCheck): boolean =>
-  can('settings', 'update') || ['read', 'update', 'transfer_in', 'transfer_out'].some((act) => can('warehouse', act));
+  can('settings', 'update') ||
+  (['read', 'update', 'transfer_in', 'transfer_out'] as const).some((act) => can('warehouse', act));
 
 const RUNS_BUSINESS_SQL = `
   SELECT 1 FROM merchants WHERE id = ?1 AND owner_user_id = ?2

@@ -1,9 +1,8 @@
+import { pairOf, type Right } from '#lib/trade/rights.ts';
 import type { PermissionCheck } from '#services/auth/permissions/role-table.ts';
 
 export const REPORT_LOCKED_MESSAGE = 'You need a manager permission to open this report.';
 
-/** `permission` is an area and an action: `reports:view_sales`. */
-export function holdsPermission(can: PermissionCheck, permission: string): boolean {
-  const [area = '', action = ''] = permission.split(':');
-  return can(area, action);
-}
+/** The cloud names it with the report, so it may be one that only a newer till knows. */
+export const holdsPermission = (can: PermissionCheck, permission: string): boolean =>
+  can(...pairOf(permission as Right));

@@ -1,6 +1,8 @@
 // Who may agree a price below the list, and what they need to know for it.
+
 import { withLocalDb } from '#db/connection.ts';
 import { nowIso } from '#lib/time.ts';
+import { OWNER_OR_MANAGER } from '#lib/trade/rights.ts';
 import { firstText } from '#lib/values.ts';
 import { SQL_MAY_WORK } from '#services/auth/passcodes/local-users.ts';
 import { verifyOfflinePasscode } from '#services/auth/passcodes/verify.ts';
@@ -40,7 +42,7 @@ const APPROVERS_SQL = `
   SELECT m.id AS memberId, u.id AS userId, LOWER(TRIM(m.role)) AS role,
          COALESCE(NULLIF(TRIM(COALESCE(u.first_name, '') || ' ' || COALESCE(u.last_name, '')), ''), u.username, 'Manager') AS label
   FROM store_members m JOIN users u ON u.id = m.user_id AND u.is_active = 1
-  WHERE m.store_id = ? AND LOWER(TRIM(m.role)) IN ('owner', 'manager') AND ${SQL_MAY_WORK}
+  WHERE m.store_id = ? AND ${OWNER_OR_MANAGER.sql('LOWER(TRIM(m.role))')} AND ${SQL_MAY_WORK}
   ORDER BY label`;
 
 export const listApprovers = (storeId: string): Promise<Approver[]> =>
@@ -48,8 +50,12 @@ export const listApprovers = (storeId: string): Promise<Approver[]> =>
 
 export const approvalBy = (approverUserId: string): AgreedPriceApproval => ({ approverUserId, approvedAt: nowIso() });
 
+const NO_APPROVER = 'Only an owner or manager can approve this price.';
+
 /** Throws what the cashier must read when the passcode is wrong or the approver is locked out. */
 export async function approveWithPasscode(storeId: string, memberId: string, passcode: string) {
+  const approvers = await listApprovers(storeId);
+  if (!approvers.some((approver) => approver.memberId === memberId)) throw new Error(NO_APPROVER);
   const { user } = await verifyOfflinePasscode({ storeId, memberId, passcode, lockScope: 'approval' });
   return approvalBy(user.id);
 }

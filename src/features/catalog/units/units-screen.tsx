@@ -1,5 +1,5 @@
 import { type ReactNode, useRef, useState } from 'react';
-import { PermissionGate, type Right } from '#features/shared/permission-gate.tsx';
+import { needs, PermissionGate } from '#features/shared/permission-gate.tsx';
 import { useLocalQuery } from '#features/shared/use-local-query.ts';
 import { pathOf, useRouteParams, useSafeBackHandler } from '#features/shell/navigation.tsx';
 import { productService } from '#services/catalog/product-service.ts';
@@ -9,7 +9,7 @@ import { Button, confirmLeave, EmptyState, FORM_SCREEN_WIDE_MAX_WIDTH, FormScree
 import { MasterUnitsPricingEditor, type UnitsEditorHandle } from './master-units-pricing-editor.tsx';
 import { UomConfiguratorWizard } from './uom-configurator-wizard.tsx';
 
-const CHANGE_PRODUCTS: Right = { allows: (can) => can('products', 'update'), to: 'change products' };
+const CHANGE_PRODUCTS = needs('products:update', 'change products');
 
 export function UnitsScreen() {
   const params = useRouteParams();

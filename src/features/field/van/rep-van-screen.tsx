@@ -1,4 +1,4 @@
-import { PermissionGate, type Right } from '#features/shared/permission-gate.tsx';
+import { type Gate, needs, PermissionGate } from '#features/shared/permission-gate.tsx';
 import { displayVanInventoryName } from '#services/field/van/van-names.ts';
 import type { BagStockLine } from '#services/inventory/van-stock.ts';
 import {
@@ -14,9 +14,8 @@ import { renderVanLine } from './van-line.tsx';
 
 const TITLE = 'Van Inventory';
 
-const SEE_OWN_VAN: Right = {
-  allows: (can) => can('agents', 'read') || can('visits', 'create'),
-  to: 'view Van Inventory',
+const SEE_OWN_VAN: Gate = {
+  ...needs(['agents:read', 'visits:create'], 'view Van Inventory'),
   title: 'Van Inventory unavailable',
   refusal: 'You don’t have permission to view Van Inventory.',
 };

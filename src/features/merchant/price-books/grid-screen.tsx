@@ -1,7 +1,7 @@
 import { type ReactNode, useState } from 'react';
 import { failureDialog } from '#features/partners/partners-frame.tsx';
 import { usePartnersScope } from '#features/partners/use-partners-scope.ts';
-import { PermissionGate, type Right } from '#features/shared/permission-gate.tsx';
+import { needs, PermissionGate } from '#features/shared/permission-gate.tsx';
 import { refreshQueries, useCloudQuery } from '#features/shared/use-cloud-query.ts';
 import { useRouteParams, useSafeBackHandler } from '#features/shell/navigation.tsx';
 import { counted } from '#lib/quantity.ts';
@@ -36,7 +36,7 @@ import { MerchantPage } from '../kit/index.ts';
 import { ProductPick } from '../prices/product-pick.tsx';
 import { BookChanges, BookSheet } from './book-sheet.tsx';
 
-const EDIT_BOOKS: Right = { allows: (can) => can('price_books', 'update'), to: 'change price books' };
+const EDIT_BOOKS = needs('price_books:update', 'change price books');
 const WARNINGS_SHOWN = 3;
 
 const SUBTITLES = {

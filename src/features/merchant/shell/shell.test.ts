@@ -33,7 +33,9 @@ test('a nested screen marks its item, and only that', () => {
 
 test('the menu leaves out what the gate would refuse', () => {
   const keysOf = (role: string) =>
-    filterMerchantNavItemsByPermission(MERCHANT_NAV_ITEMS, (...pair) => roleCan(role, ...pair)).map(({ key }) => key);
+    filterMerchantNavItemsByPermission(MERCHANT_NAV_ITEMS, (resource, action) => roleCan(role, resource, action)).map(
+      ({ key }) => key,
+    );
   expect(keysOf('manager')).toContain('devices');
   expect(keysOf('cashier')).not.toContain('devices');
 });
@@ -42,8 +44,7 @@ test('a cashier opens no address of the workspace but the home, which sends her 
   const addresses = Object.keys(import.meta.glob(['/app/merchant/**/*.tsx', '!**/_layout.tsx'])).map((file) =>
     file.replace(/^\/app|(\/index)?\.tsx$/g, ''),
   );
-  expect(addresses.filter((path) => mayOpen(path, (...pair) => roleCan('cashier', ...pair))).sort()).toEqual([
-    '/merchant',
-    '/merchant/device-support',
-  ]);
+  expect(
+    addresses.filter((path) => mayOpen(path, (resource, action) => roleCan('cashier', resource, action))).sort(),
+  ).toEqual(['/merchant', '/merchant/device-support']);
 });

@@ -1,6 +1,7 @@
 // Which right an address needs. Menus and router both ask here, so a typed address meets the same gate as the menu.
 
-import type { Right } from '#features/shared/permission-gate.tsx';
+import { type Gate, needs } from '#features/shared/permission-gate.tsx';
+import type { Right } from '#lib/trade/rights.ts';
 import { canDrillToFieldLedger, canManageFieldActivities } from '#services/auth/permissions/field-grants.ts';
 import type { PermissionCheck } from '#services/auth/permissions/role-table.ts';
 import { DUTY_DAY_COPY } from '#services/field/duty/duty-copy.ts';
@@ -8,76 +9,56 @@ import { canOpenStoreFieldReports, hasFieldReports } from '#services/field/repor
 import { canForceEndVisits } from '#services/field/visits/visit.ts';
 import { isWithin } from '#services/navigation/paths.ts';
 
-const needs = (resource: string, action: string, to: string): Right => ({ allows: (can) => can(resource, action), to });
-
 /** Of the built-in roles only the owner holds it. */
-const needsOwner = (resource: string, action: string, to: string): Right => ({
-  ...needs(resource, action, to),
+const needsOwner = (right: Right, to: string): Gate => ({
+  ...needs(right, to),
   refusal: `You do not have permission to ${to}. Ask the owner.`,
 });
 
-const FIELD_MANAGER: Right = { allows: canManageFieldActivities, to: 'manage field activities' };
+const FIELD_MANAGER: Gate = { allows: canManageFieldActivities, to: 'manage field activities' };
 
-export const MANAGE_VANS: Right = {
+export const MANAGE_VANS: Gate = {
   ...FIELD_MANAGER,
   refusal: 'Van Inventory needs the manage Sales Reps permission.',
 };
 
-const REPORT_VIEWS = ['view_sales', 'view_inventory', 'view_financial', 'view_staff'];
+const REPORT_VIEWS: Right[] = [
+  'reports:view_sales',
+  'reports:view_inventory',
+  'reports:view_financial',
+  'reports:view_staff',
+];
 
-const canOpenLegacySalesRecords = (can: PermissionCheck) => can('settings', 'read');
-
-export const OUTLET_SETTINGS = needs('settings', 'read', "see an outlet's settings");
+export const OUTLET_SETTINGS = needs('settings:read', "see an outlet's settings");
 
 /** A path covers all below it, and the first match holds. */
-const ROUTE_RIGHTS: [paths: string[], right: Right][] = [
-  [['/payment-follow-up-report', '/cheques-report'], needs('payments', 'process', 'collect payments')],
-  [
-    ['/sales', '/order-history-report', '/line-items-report'],
-    { allows: (can) => can('sales', 'read') || can('sales', 'read_all'), to: 'see sales' },
-  ],
+const ROUTE_RIGHTS: [paths: string[], right: Gate][] = [
+  [['/payment-follow-up-report', '/cheques-report'], needs('payments:process', 'collect payments')],
+  [['/sales', '/order-history-report', '/line-items-report'], needs(['sales:read', 'sales:read_all'], 'see sales')],
   [
     ['/orders-simple', '/walk-up-sale', '/single-fulfillment'],
-    needs('orders', 'read_all', "see all of the outlet's orders"),
+    needs('orders:read_all', "see all of the outlet's orders"),
   ],
-  [['/payment-issues'], needs('payments', 'refund', 'resolve payment issues')],
-  [['/customers', '/customer-lookup', '/customer'], needs('customers', 'read', 'see customers')],
-  [['/inventory', '/warehouse/suppliers'], needs('inventory', 'read', 'see stock')],
-  [
-    ['/bayloft/receive'],
-    { allows: (can) => can('inventory', 'adjust') || can('warehouse', 'update'), to: 'receive stock' },
-  ],
-  [
-    ['/bayloft/count'],
-    {
-      allows: (can) => can('inventory', 'adjust') || can('inventory', 'count') || can('warehouse', 'update'),
-      to: 'count stock',
-    },
-  ],
-  [
-    ['/bayloft/transfer'],
-    {
-      allows: (can) => can('inventory', 'adjust') || can('warehouse', 'transfer_out') || can('agents', 'manage'),
-      to: 'transfer stock',
-    },
-  ],
-  [['/bayloft/low-stock'], needs('inventory', 'read', 'see stock')],
-  [['/inventory-low-stock', '/inventory-reports', '/inventory-returns'], needs('inventory', 'read', 'see stock')],
-  [['/inventory-isolation'], needs('inventory', 'adjust', 'view Isolation Depot')],
-  [['/bayloft'], needs('inventory', 'adjust', 'adjust stock')],
-  [['/warehouse/units'], needs('products', 'update', "change a product's units")],
-  [['/warehouse/stock-receive/create'], needs('warehouse', 'update', 'receive stock')],
-  [['/warehouse/transfers/new'], needs('warehouse', 'transfer_out', 'send stock from a warehouse')],
-  [['/merchant/sourcing'], needs('warehouse', 'read', 'see the sourcing desk')],
-  [['/warehouse', '/merchant/warehouses'], needs('warehouse', 'read', 'see warehouses')],
-  [['/legacy-sales-records'], { allows: canOpenLegacySalesRecords, to: 'compare the sales records' }],
-  [['/merchant/reports/agreed-prices'], needs('reports', 'view_financial', 'see agreed prices')],
-  [['/merchant/reports/fiscal_inbox'], needs('reports', 'view_financial', 'see the fiscal inbox')],
-  [
-    ['/reports', '/merchant/reports'],
-    { allows: (can) => REPORT_VIEWS.some((view) => can('reports', view)), to: 'see reports' },
-  ],
-  [['/merchant/insights'], needs('reports', 'view_sales', 'see reports')],
+  [['/payment-issues'], needs('payments:refund', 'resolve payment issues')],
+  [['/customers', '/customer-lookup', '/customer'], needs('customers:read', 'see customers')],
+  [['/inventory', '/warehouse/suppliers'], needs('inventory:read', 'see stock')],
+  [['/bayloft/receive'], needs(['inventory:adjust', 'warehouse:update'], 'receive stock')],
+  [['/bayloft/count'], needs(['inventory:adjust', 'inventory:count', 'warehouse:update'], 'count stock')],
+  [['/bayloft/transfer'], needs(['inventory:adjust', 'warehouse:transfer_out', 'agents:manage'], 'transfer stock')],
+  [['/bayloft/low-stock'], needs('inventory:read', 'see stock')],
+  [['/inventory-low-stock', '/inventory-reports', '/inventory-returns'], needs('inventory:read', 'see stock')],
+  [['/inventory-isolation'], needs('inventory:adjust', 'view Isolation Depot')],
+  [['/bayloft'], needs('inventory:adjust', 'adjust stock')],
+  [['/warehouse/units'], needs('products:update', "change a product's units")],
+  [['/warehouse/stock-receive/create'], needs('warehouse:update', 'receive stock')],
+  [['/warehouse/transfers/new'], needs('warehouse:transfer_out', 'send stock from a warehouse')],
+  [['/merchant/sourcing'], needs('warehouse:read', 'see the sourcing desk')],
+  [['/warehouse', '/merchant/warehouses'], needs('warehouse:read', 'see warehouses')],
+  [['/legacy-sales-records'], needs('settings:read', 'compare the sales records')],
+  [['/merchant/reports/agreed-prices'], needs('reports:view_financial', 'see agreed prices')],
+  [['/merchant/reports/fiscal_inbox'], needs('reports:view_financial', 'see the fiscal inbox')],
+  [['/reports', '/merchant/reports'], needs(REPORT_VIEWS, 'see reports')],
+  [['/merchant/insights'], needs('reports:view_sales', 'see reports')],
   [['/agent-map'], { allows: canOpenStoreFieldReports, to: 'see the map of the Sales Reps' }],
   [
     ['/store/field-plan'],
@@ -108,7 +89,7 @@ const ROUTE_RIGHTS: [paths: string[], right: Right][] = [
       refusal: 'Field ledger needs a manager gate — reports:view_staff or agents:manage.',
     },
   ],
-  [['/stop-hub'], needs('visits', 'create', 'run visits')],
+  [['/stop-hub'], needs('visits:create', 'run visits')],
   [
     ['/store/rep-customers'],
     { ...FIELD_MANAGER, refusal: 'The Field Activities book needs the Sales Reps manage permission.' },
@@ -122,42 +103,36 @@ const ROUTE_RIGHTS: [paths: string[], right: Right][] = [
     { ...FIELD_MANAGER, refusal: 'Delete recommendations are reviewed from Field Activities.' },
   ],
   [['/field-own-reports'], { allows: hasFieldReports, to: 'see field reports' }],
-  [['/partners'], needs('partners', 'read', 'see partners')],
-  [['/promotions'], needs('promotions', 'read', 'see promotions')],
-  [['/users', '/merchant/team'], needs('staff', 'read', 'see the team')],
-  [['/merchant/profile', '/merchant/archive'], needs('store_profile', 'read', "see the business's settings")],
-  [['/merchant/suppliers'], needs('warehouse', 'update', 'manage suppliers')],
-  [['/merchant/add-product'], needs('products', 'create', 'add products')],
-  [['/merchant/catalogs'], needs('products', 'update', "see the business's catalogs")],
-  [['/merchant/roles'], needs('roles', 'manage', 'manage role packs')],
-  [['/merchant/devices'], needs('devices', 'manage', 'manage store devices')],
-  [['/merchant/institutions'], needs('customers', 'update', 'manage buyer institutions')],
-  [['/merchant/price-books'], needs('price_books', 'read', 'see price books')],
-  [['/merchant/outlets/create'], needsOwner('settings', 'update', 'add an outlet')],
+  [['/partners'], needs('partners:read', 'see partners')],
+  [['/promotions'], needs('promotions:read', 'see promotions')],
+  [['/users', '/merchant/team'], needs('staff:read', 'see the team')],
+  [['/merchant/profile', '/merchant/archive'], needs('store_profile:read', "see the business's settings")],
+  [['/merchant/suppliers'], needs('warehouse:update', 'manage suppliers')],
+  [['/merchant/add-product'], needs('products:create', 'add products')],
+  [['/merchant/catalogs'], needs('products:update', "see the business's catalogs")],
+  [['/merchant/roles'], needs('roles:manage', 'manage role packs')],
+  [['/merchant/devices'], needs('devices:manage', 'manage store devices')],
+  [['/merchant/institutions'], needs('customers:update', 'manage buyer institutions')],
+  [['/merchant/price-books'], needs('price_books:read', 'see price books')],
+  [['/merchant/outlets/create'], needsOwner('settings:update', 'add an outlet')],
   [['/merchant/outlets', '/merchant/merchant-hub/outlets', '/merchant/outlet-assets'], OUTLET_SETTINGS],
   [
     ['/merchant/merchant-hub', '/merchant/demo-hub'],
-    { allows: (can) => can('settings', 'read') || can('price_books', 'read'), to: "see the business's setup" },
+    needs(['settings:read', 'price_books:read'], "see the business's setup"),
   ],
-  [['/store/branding'], needsOwner('settings', 'update', "change the store's branding")],
-  [['/product/create', '/product/first'], needs('products', 'create', 'add products')],
-  [
-    ['/categories'],
-    { allows: (can) => can('products', 'update') || can('products', 'create'), to: 'change shelf labels' },
-  ],
-  [
-    ['/merchant/bulk'],
-    { allows: (can) => can('products', 'import') || can('products', 'create'), to: 'import products' },
-  ],
-  [['/merchant/gallery'], needs('product_media', 'read', 'see the image gallery')],
-  [['/merchant/products', '/merchant/catalog-listings'], needs('products', 'update', "see the business's products")],
+  [['/store/branding'], needsOwner('settings:update', "change the store's branding")],
+  [['/product/create', '/product/first'], needs('products:create', 'add products')],
+  [['/categories'], needs(['products:update', 'products:create'], 'change shelf labels')],
+  [['/merchant/bulk'], needs(['products:import', 'products:create'], 'import products')],
+  [['/merchant/gallery'], needs('product_media:read', 'see the image gallery')],
+  [['/merchant/products', '/merchant/catalog-listings'], needs('products:update', "see the business's products")],
   [
     ['/merchant/price-update', '/merchant/price-book', '/merchant/classify'],
-    needs('products', 'update', 'change products'),
+    needs('products:update', 'change products'),
   ],
 ];
 
-export const rightOfPath = (path: string): Right | undefined =>
+export const rightOfPath = (path: string): Gate | undefined =>
   ROUTE_RIGHTS.find(([paths]) => paths.some((base) => isWithin(path, base)))?.[1];
 
 export const mayOpen = (path: string, can: PermissionCheck): boolean => rightOfPath(path)?.allows(can) ?? true;

@@ -14,7 +14,7 @@ export function hasFieldOpsGrant(permissions: unknown, resource: string, action:
 }
 
 export const hasAnyFieldOpsGrant = (permissions: unknown, pairs: readonly PermissionPair[]): boolean =>
-  pairs.some((pair) => hasFieldOpsGrant(permissions, ...pair));
+  pairs.some(([resource, action]) => hasFieldOpsGrant(permissions, resource, action));
 
 export const canEnterFieldWorkspaceFromPermissions = (permissions: unknown): boolean =>
   hasAnyFieldOpsGrant(permissions, FIELD_WORKSPACE_ENTRY_GRANTS);

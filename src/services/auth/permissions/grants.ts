@@ -1,7 +1,7 @@
 import { attempt, attemptSync } from '#lib/attempt.ts';
 import { createSignal } from '#lib/signal.ts';
 import { nowIso } from '#lib/time.ts';
-import { asRecord, firstText, isRecord } from '#lib/values.ts';
+import { asRecord, isRecord, statusWord } from '#lib/values.ts';
 import { secureStorage } from '#platform/secure-storage.ts';
 import { keyValueStorage } from '#platform/storage.ts';
 import { apiClient } from '#services/cloud/api-client.ts';
@@ -65,7 +65,7 @@ async function fetchGrants(storeId: string, userId: string): Promise<EffectivePe
     );
     const permissions: PermissionKey[] = Array.isArray(reply.permissions) ? reply.permissions : [];
     const fullAccess = Boolean(reply.full_access) || permissions.includes('*');
-    const grants = { role: firstText(reply.role), fullAccess, permissions, fetchedAt: nowIso() };
+    const grants = { role: statusWord(reply.role) || null, fullAccess, permissions, fetchedAt: nowIso() };
     saveCachedPermissions(storeId, userId, grants);
     return grants;
   } catch (error) {

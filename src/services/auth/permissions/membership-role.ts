@@ -25,7 +25,7 @@ const highestRanking = <T extends { role: string }>(holders: T[]): T | undefined
 
 async function queryMembership(db: LocalDb, storeId: MaybeId, userId: string): Promise<MemberRoleLookup> {
   const rows = await db.all<{ role: string; may_work: number; updated_at: string }>(
-    `SELECT m.role, m.updated_at, ${SQL_MAY_WORK} AS may_work
+    `SELECT lower(trim(m.role)) AS role, m.updated_at, ${SQL_MAY_WORK} AS may_work
      FROM store_members m LEFT JOIN users u ON u.id = m.user_id
      WHERE m.user_id = ? AND m.store_id = COALESCE(?, m.store_id)`,
     [userId, storeId || null],

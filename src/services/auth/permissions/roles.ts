@@ -1,12 +1,12 @@
+import { countsAs, OWNER_OR_MANAGER } from '#lib/trade/rights.ts';
 import type { MaybeRole, PermissionPair, RoleKey } from './role-table.ts';
 
 export const isOwnerLikeRole = (role: MaybeRole): boolean =>
   role === 'owner' || role === 'admin' || role === 'merchant_admin';
 
-export const roleForCapabilityFallback = (role: MaybeRole): RoleKey | null =>
-  role === 'merchant_admin' ? 'owner' : role || null;
+export const roleForCapabilityFallback = (role: MaybeRole): RoleKey | null => (role ? countsAs(role) : null);
 
-export const isCatalogWriterRole = (role: MaybeRole): boolean => role === 'owner' || role === 'manager';
+export const isCatalogWriterRole = (role: MaybeRole): boolean => OWNER_OR_MANAGER.includes(role);
 
 interface CheckProgress {
   loading?: boolean;

@@ -1,3 +1,4 @@
+import { OWNER_OR_MANAGER } from '#lib/trade/rights.ts';
 import type { MaybeRole, RoleKey } from './role-table.ts';
 import { isOwnerLikeRole, roleForCapabilityFallback } from './roles.ts';
 
@@ -19,9 +20,7 @@ interface WarmRoleState {
 export function resolvePermissionRoleFromWarmState(state: WarmRoleState): RoleKey | null {
   const { busy, previousRole, cachedGrantRole, peekedStoreRole, accountRole } = state;
   if (state.sqliteRole) return roleForCapabilityFallback(state.sqliteRole);
-  const leading = [previousRole, cachedGrantRole, peekedStoreRole].find(
-    (role) => role === 'owner' || role === 'manager',
-  );
+  const leading = [previousRole, cachedGrantRole, peekedStoreRole].find(OWNER_OR_MANAGER.includes);
   if (leading) return leading;
   if (state.userId && state.storeOwnerUserId === state.userId) return 'owner';
   if (!busy) return cachedGrantRole || peekedStoreRole || null;

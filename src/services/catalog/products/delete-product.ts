@@ -1,9 +1,11 @@
 // Takes a product off every till for good. Past sales keep its name.
+
 import { withLocalDb } from '#db/connection.ts';
 import { withDbTransaction } from '#db/transaction.ts';
 import { attempt } from '#lib/attempt.ts';
 import { nowIso } from '#lib/time.ts';
 import { CALLED_OFF } from '#lib/trade/called-off.ts';
+import { OWNER_OR_MANAGER } from '#lib/trade/rights.ts';
 import { assertCanMutateOffline } from '#services/auth/session/offline-read-only.ts';
 import { CANONICAL_FLOOR_STOCK_EXPR, floorStockJoinsSql } from '#services/inventory/floor-stock.ts';
 import { enqueue } from '#services/outbox/enqueue.ts';
@@ -18,7 +20,7 @@ export interface ProductDeleteImpact {
   openOrdersCount: number;
 }
 
-export const canDeleteProducts = (role: string | null | undefined): boolean => role === 'owner' || role === 'manager';
+export const canDeleteProducts = (role: string | null | undefined): boolean => OWNER_OR_MANAGER.includes(role);
 
 const plain = (name: string) => name.trim().replace(/\s+/g, ' ').toLowerCase();
 

@@ -1,7 +1,7 @@
 // Whether an order that is paid on delivery may be handed over unpaid.
 
 import { nonNegativeCents } from '#lib/money.ts';
-import { statusWord } from '#lib/values.ts';
+import { OWNER_OR_MANAGER } from '#lib/trade/rights.ts';
 
 export const COD_UNPAID_DELIVERY_CODE = 'COD_UNPAID_DELIVERY';
 export const COD_UNPAID_DELIVERY_MESSAGE =
@@ -19,7 +19,7 @@ export const COD_OVERRIDE_MIN_REASON_LENGTH = 3;
 export const COD_OVERRIDE_MAX_REASON_LENGTH = 500;
 export const COD_DELIVERY_OVERRIDE_METADATA_KEY = 'cod_delivery_override';
 
-export const canOverrideCodDelivery = (role: unknown): boolean => ['owner', 'manager'].includes(statusWord(role));
+export const canOverrideCodDelivery = OWNER_OR_MANAGER.includes;
 
 export function codOverrideAllowed(user: {
   role?: string | null;

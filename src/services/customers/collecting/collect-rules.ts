@@ -1,7 +1,9 @@
 // What a form that takes money for a customer's account must have.
+
 import { localDateString } from '#lib/dates.ts';
 import { formatAmount, nonNegativeCents, parseCurrency, wholeCents } from '#lib/money.ts';
 import { nowIso } from '#lib/time.ts';
+import { OWNER_OR_MANAGER } from '#lib/trade/rights.ts';
 import { firstText, statusWord } from '#lib/values.ts';
 import { type ChequeDetails, creditRowBalanceAmount } from '../cheques/details.ts';
 import { joinNotes } from '../ledger/notes.ts';
@@ -140,5 +142,4 @@ export const canRecordCustomerPayment = (mayTakePayments: unknown): boolean => m
 export const canMarkChequeDeposited = canRecordCustomerPayment;
 
 /** Only these may clear or bounce a cheque. */
-export const canConfirmCheque = (role: string | null | undefined): boolean =>
-  ['owner', 'manager'].includes(statusWord(role));
+export const canConfirmCheque = (role: string | null | undefined): boolean => OWNER_OR_MANAGER.includes(role);

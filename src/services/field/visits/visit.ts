@@ -1,5 +1,6 @@
 import type { Row } from '#db/schema/index.ts';
 import { nowMs, parseTimeMs, SECOND_MS } from '#lib/time.ts';
+import type { PermissionCheck } from '#services/auth/permissions/role-table.ts';
 import { FieldError } from '../field-error.ts';
 
 /** One Sales Rep's presence at one customer. */
@@ -44,9 +45,8 @@ export function localActiveIdsMissingFromServer(localIds: readonly string[], ser
   return localIds.filter((id) => !listed.has(id));
 }
 
-export const canForceEndVisits = (
-  can: (resource: 'visits' | 'agents', action: 'read_all' | 'manage') => boolean,
-): boolean => can('visits', 'read_all') || can('agents', 'manage');
+export const canForceEndVisits = (can: PermissionCheck): boolean =>
+  can('visits', 'read_all') || can('agents', 'manage');
 
 export const isOwnVisit = (visit?: Pick<AgentVisit, 'agent_user_id'> | null, userId?: string | null): boolean =>
   Boolean(userId) && visit?.agent_user_id === userId;

@@ -1,7 +1,8 @@
 import { counted } from '#lib/quantity.ts';
+import { OWNER_OR_MANAGER } from '#lib/trade/rights.ts';
 import type { ProductReset, ProductResetMode } from '#services/cloud/business/outlet-assets.ts';
 
-export const canResetOutletProducts = (role: string | null): boolean => role === 'owner' || role === 'manager';
+export const canResetOutletProducts = (role: string | null): boolean => OWNER_OR_MANAGER.includes(role);
 
 export { deleteNameMatches as outletNameConfirmed } from '#services/catalog/products/delete-product.ts';
 

@@ -2,6 +2,7 @@
 import { wholeCents } from '#lib/money.ts';
 import { CALLED_OFF } from '#lib/trade/called-off.ts';
 import { knownStage, NOT_REQUIRED } from '#lib/trade/fulfillment-stage.ts';
+import { OWNER_OR_MANAGER } from '#lib/trade/rights.ts';
 import { statusWord } from '#lib/values.ts';
 import type { SalesRecord } from '../records/types.ts';
 
@@ -32,7 +33,7 @@ export function evaluateOrderCancelEligibility(
   if (CALLED_OFF.includes(status)) return refuse('already_cancelled');
   if (status === NOT_REQUIRED || order.saleChannel === 'unknown') return refuse('not_in_queue');
   if (stage === 'delivered') return refuse('delivered');
-  const isManaging = ['owner', 'manager'].includes(statusWord(jobRole));
+  const isManaging = OWNER_OR_MANAGER.includes(jobRole);
   if (jobRole && stage !== 'placed' && !(isManaging && stage)) return refuse('processing_started');
   if (statusWord(order.escrowStatus) === 'held_in_escrow') return refuse('paid');
 

@@ -1,8 +1,10 @@
 // A customer's payment that the cloud could not link to its order: an owner or manager decides what becomes of it.
+
 import type { LocalDb } from '#db/types.ts';
 import { newSyncUuid } from '#lib/ids.ts';
 import { nowIso } from '#lib/time.ts';
-import { asRecord, firstText, type JsonRecord } from '#lib/values.ts';
+import { OWNER_OR_MANAGER } from '#lib/trade/rights.ts';
+import { asRecord, firstText, type JsonRecord, statusWord } from '#lib/values.ts';
 import { findOutboxAuthorToken } from '#services/outbox/author-token.ts';
 import { outboxHooks } from '#services/outbox/hooks.ts';
 import { FRESH_START, markFailed, patchOutboxRows, withOutboxWrite } from '#services/outbox/marks.ts';
@@ -19,9 +21,7 @@ export type OrphanPaymentChoice = (typeof ORPHAN_PAYMENT_CHOICES)[number];
 
 type Role = string | null | undefined;
 
-const plainRole = (role: Role) => role?.trim().toLowerCase() ?? '';
-
-export const canDecideOrphanPayment = (role: Role): boolean => ['owner', 'manager'].includes(plainRole(role));
+export const canDecideOrphanPayment = (role: Role): boolean => OWNER_OR_MANAGER.includes(role);
 
 export const isOrphanPaymentReviewItem = (item: { entityType: string; lastError: string | null }): boolean =>
   item.entityType === 'payment_allocations' &&
@@ -54,7 +54,7 @@ export async function resolveOrphanPayment(
       id: firstText(confirming && asRecord(payload.review_decision).id) ?? newSyncUuid(),
       choice,
       decided_by: decider.userId ?? null,
-      decided_role: plainRole(decider.role),
+      decided_role: statusWord(decider.role),
       decided_at: nowIso(),
       author_token: await findOutboxAuthorToken(firstText(payload.tenant_id, payload.store_id), decider.userId),
     };
