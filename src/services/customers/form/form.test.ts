@@ -5,7 +5,7 @@ import { useTestDatabase } from '#tests/database.ts';
 import { resetDevice } from '#tests/device.ts';
 import { formatAssignedDates } from '../institutions.ts';
 import { searchOutletPersonOwners } from '../lookups.ts';
-import { buildCreateCustomerInput, buildUpdateCustomerInput, type NewCustomerDraft } from './inputs.ts';
+import { buildCreateCustomerInput, buildUpdateCustomerInput, draftTexts, type NewCustomerDraft } from './inputs.ts';
 import { customerPinTownWarning } from './pin.ts';
 import { lookUpNewCustomerPhone } from './profile-prompt.ts';
 
@@ -13,7 +13,8 @@ useTestDatabase();
 beforeEach(() => void resetDevice());
 
 const draft = (fields: Partial<NewCustomerDraft> = {}): NewCustomerDraft => ({
-  ...{ name: 'Ama', email: '', address: '', town: 'Tafo', notes: '', creditLimit: '', termsDays: '' },
+  ...draftTexts({ town: 'Tafo' }),
+  ...{ name: 'Ama', creditLimit: '', termsDays: '' },
   ...{ institutionId: 'clinic', departmentId: 'kitchen', pin: null, owner: null, repId: null },
   ...{ phone: parseE164('+233244812717'), businessType: '', ownerText: '', cardKind: 'person', partyType: 'person' },
   ...fields,
