@@ -2,6 +2,7 @@
 
 import { DAY_MS, toIso } from '#lib/time.ts';
 import { CALLED_OFF } from '#lib/trade/called-off.ts';
+import { orderNumber } from '#lib/trade/order-reference.ts';
 import type { Right } from '#lib/trade/rights.ts';
 import { sumBy } from '#lib/values.ts';
 import type { Call, Routes } from '../core/call.ts';
@@ -82,14 +83,21 @@ export const outletReportRoutes: Routes = {
 
   'GET /stores/:storeId/sales-comparison': (call) => {
     const scope = scopeAt(call, 'settings:read');
-    const tickets = readOutlets<{ id: string; at: string; book: string; amount_cents: number; status: string }>(
+    const tickets = readOutlets<{
+      id: string;
+      payment_ref: string | null;
+      at: string;
+      book: string;
+      amount_cents: number;
+      status: string;
+    }>(
       scope,
-      `SELECT id, created_at AS at, 'till' AS book, total_cents AS amount_cents,
+      `SELECT id, payment_ref, created_at AS at, 'till' AS book, total_cents AS amount_cents,
          ${STANDING('payment_status', 'payment_status')} AS status
        FROM transactions WHERE store_id = @store AND created_at >= @from AND created_at < @to AND deleted_at IS NULL
          AND id NOT IN (SELECT id FROM sale_returns)
        UNION ALL
-       SELECT id, placed_at, 'sales', total_cents, ${STANDING('lifecycle_status', 'buyer_payment_status')}
+       SELECT id, (SELECT payment_ref FROM transactions WHERE id = sales.id), placed_at, 'sales', total_cents, ${STANDING('lifecycle_status', 'buyer_payment_status')}
        FROM sales WHERE store_id = @store AND placed_at >= @from AND placed_at < @to AND deleted_at IS NULL ORDER BY at DESC`,
     );
     const sales = groupsOf(tickets, ({ id }) => id).map((own) => {
@@ -98,7 +106,7 @@ export const outletReportRoutes: Routes = {
         return row ? { amount_cents: row.amount_cents, status: row.status } : null;
       };
       return compared(
-        `Sale ${own[0].id.slice(0, 8).toUpperCase()} · ${own[0].date}`,
+        `Sale ${orderNumber(own[0].id, own[0].payment_ref)} · ${own[0].date}`,
         null,
         side('till'),
         side('sales'),

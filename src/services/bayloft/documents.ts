@@ -2,6 +2,7 @@
 import { withLocalDb } from '#db/connection.ts';
 import { listOf } from '#db/json-sql.ts';
 import type { Row } from '#db/schema/index.ts';
+import { orderNumber } from '#lib/trade/order-reference.ts';
 import { firstNumber, firstText, statusWord } from '#lib/values.ts';
 import type { BayloftLiveContext } from './live-types.ts';
 import { type BayloftDocType, type BayloftDocument, type BayloftSnapshot, qtyAt, type StockRecord } from './model.ts';
@@ -13,6 +14,8 @@ type LedgerRow = Movement & {
   username: string | null;
   cost_cents: number | null;
   depot_name: string | null;
+  /** Of the sale that moved the goods. */
+  payment_ref: string | null;
 };
 
 const figure = (value: unknown) => firstNumber(value) ?? 0;
@@ -80,6 +83,8 @@ function toDocument(group: LedgerRow[]): BayloftDocument[] {
       placeId: places.length === 1 ? places[0] : undefined,
       ...(type === 'transfer' && { fromPlaceId: end(-1), toPlaceId: end(1) }),
       note: first.reason ?? undefined,
+      ...((type === 'sale' || type === 'void') &&
+        first.reference_id && { referenceNumber: orderNumber(first.reference_id, first.payment_ref) }),
       lines,
     },
   ];
@@ -97,9 +102,10 @@ const RECENT_SQL = `
     SELECT a.rowid FROM json_each(?) warehouse CROSS JOIN inventory_adjustments a
     WHERE a.rowid IN (SELECT rowid FROM inventory_adjustments WHERE location_id = warehouse.value ${NEWEST}))
   SELECT a.*, COALESCE(u.first_name, '') || ' ' || COALESCE(u.last_name, '') AS actor_name, u.username, p.cost_cents,
-    depot.name AS depot_name
+    depot.name AS depot_name, sale.payment_ref
   FROM recent CROSS JOIN inventory_adjustments a ON a.rowid = recent.row
   LEFT JOIN users u ON u.id = a.adjusted_by LEFT JOIN products p ON p.id = a.product_id
+  LEFT JOIN transactions sale ON sale.id = a.reference_id
   LEFT JOIN inventory_locations depot ON depot.id = a.location_id AND depot.location_type = 'isolation'
   ORDER BY a.created_at DESC, a.rowid DESC LIMIT ${LEDGER_ROWS_SHOWN}`;
 

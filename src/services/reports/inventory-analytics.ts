@@ -3,6 +3,7 @@ import { withLocalDb } from '#db/connection.ts';
 import { businessDateInTimezone, startOfMondayWeek } from '#lib/calendar/business-dates.ts';
 import { roundQuantity } from '#lib/quantity.ts';
 import { nowMs, toIso } from '#lib/time.ts';
+import { withOrderNumber } from '#lib/trade/order-reference.ts';
 import { leftBehindSql } from '#lib/trade/short-supply.ts';
 import { sumBy } from '#lib/values.ts';
 import { loadStoreTimezone } from './store-timezone.ts';
@@ -71,14 +72,20 @@ export interface InventoryMovement {
 }
 
 /** Newest first. */
-export function getInventoryMovements(query: MovementQuery): Promise<InventoryMovement[]> {
+export async function getInventoryMovements(query: MovementQuery): Promise<InventoryMovement[]> {
   const sql = `
     SELECT m.id, m.product_id, COALESCE(p.name, 'Product') AS product_name, p.base_uom_id, l.name AS location_name,
-           m.adjustment_type, m.quantity_change, m.reason, m.created_at
+           m.adjustment_type, m.quantity_change, m.reason, m.created_at, m.reference_id, sale.payment_ref
     FROM inventory_adjustments m LEFT JOIN products p ON p.id = m.product_id
+    LEFT JOIN transactions sale ON sale.id = m.reference_id
     LEFT JOIN inventory_locations l ON l.id = m.location_id
     WHERE ${LEDGER_WHERE} ORDER BY m.created_at DESC LIMIT ?`;
-  return withLocalDb((db) => db.all<InventoryMovement>(sql, [...ledgerParams(query), query.limit ?? -1]));
+  type Stored = InventoryMovement & Record<'reference_id' | 'payment_ref', string | null>;
+  const rows = await withLocalDb((db) => db.all<Stored>(sql, [...ledgerParams(query), query.limit ?? -1]));
+  return rows.map(({ reference_id, payment_ref, reason, ...row }) => ({
+    ...row,
+    reason: reason && reference_id ? withOrderNumber(reason, reference_id, payment_ref) : reason,
+  }));
 }
 
 const LINE_COLUMNS = 't.id AS sale_id, line.product_id, line.product_name, line.quantity, line.subtotal_cents';

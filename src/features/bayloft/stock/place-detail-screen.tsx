@@ -2,7 +2,7 @@ import { useState } from 'react';
 import { Chips } from '#features/shared/chips.tsx';
 import { router, useRouteParams } from '#features/shell/navigation.tsx';
 import { type BayloftPlace, byId, docTypeLabel, formatGhs, qtyAt, qtyTotal } from '#services/bayloft/model.ts';
-import { whenText } from '#services/bayloft/movement-words.ts';
+import { movementDocumentListSubtitle } from '#services/bayloft/movement-words.ts';
 import { documentsTouchingPlace, movementDocumentKey } from '#services/bayloft/movements.ts';
 import {
   Button,
@@ -86,8 +86,8 @@ function PlaceTab({ tab, place }: { tab: Tab; place: BayloftPlace }) {
         rows={documentsTouchingPlace(documents, place.id)}
         keyExtractor={({ type, id }) => movementDocumentKey(type, id)}
         empty={`No documents touch ${place.name} yet.`}
-        renderRow={({ id, type, at, actor }) => (
-          <ListRow title={`${id} · ${docTypeLabel(type)}`} subtitle={`${whenText(at)} · ${actor}`} />
+        renderRow={(document) => (
+          <ListRow title={docTypeLabel(document.type)} subtitle={movementDocumentListSubtitle(document)} />
         )}
       />
     );

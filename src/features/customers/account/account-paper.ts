@@ -6,12 +6,14 @@ import {
   buildCustomerCreditHistoryCsv,
   creditHistoryDownloadFileName,
 } from '#services/customers/account/history-csv.ts';
+import { resolveCreditOrderId } from '#services/customers/account/ledger-view.ts';
 import { getCreditHistory } from '#services/customers/ledger/ledger.ts';
 import { listUseCreditHistoryGroups } from '#services/customers/ledger/use-credit-history.ts';
 import type { CreditTransaction, Customer } from '#services/customers/types.ts';
 import { printCustomerAccountReceipt } from '#services/printing/account-receipt.ts';
 import { showPrintResultFeedback } from '#services/printing/feedback.ts';
 import { runPrintOrOfferSetup } from '#services/printing/setup-prompt.ts';
+import { readOrderNumbers } from '#services/sales/transactions/stored-sale.ts';
 import { useAuthStore } from '#stores/auth-store.ts';
 import { showErrorToast, showWarningToast } from '#ui/index.ts';
 
@@ -20,7 +22,9 @@ export async function readHistory(customerId: string) {
     getCreditHistory(customerId, null),
     listUseCreditHistoryGroups(customerId),
   ]);
-  return { transactions: rows.filter((row) => !row.deleted_at), useCreditGroups };
+  const transactions = rows.filter((row) => !row.deleted_at);
+  const numberOf = await readOrderNumbers(transactions.flatMap((row) => resolveCreditOrderId(row) ?? []));
+  return { transactions, useCreditGroups, numberOf };
 }
 
 export async function exportCreditHistory({ id, name, credit_balance_cents }: Customer): Promise<void> {

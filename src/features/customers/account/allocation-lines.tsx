@@ -1,6 +1,6 @@
 import { useLocalQuery } from '#features/shared/use-local-query.ts';
 import { formatCurrency } from '#lib/money.ts';
-import { formatShortOrderReference } from '#lib/trade/order-reference.ts';
+import { orderNumber } from '#lib/trade/order-reference.ts';
 import {
   allocationLineStatusSuffix,
   isRecordedPaymentNote,
@@ -29,7 +29,7 @@ interface AllocationLinesProps {
 }
 
 export const saleReference = (saleId: string, orderRef: string | null): string =>
-  orderRef ? `#${orderRef}` : formatShortOrderReference(saleId);
+  (orderRef ? '#' : '') + orderNumber(saleId, orderRef);
 
 /** Where one payment went. */
 export function CreditTransactionAllocationLines(props: AllocationLinesProps) {

@@ -5,7 +5,7 @@ import { formatSalePaymentMethodLabel } from '#services/printing/receipt/payment
 import type { ReturnLogEntry } from '#services/sales/returns/return-log.ts';
 import { Button, KeyValueList, Sheet } from '#ui/index.ts';
 import { orderReturnsFocusHref } from '../inventory-links.ts';
-import { inventoryReturnsLogUnitsLabel, truncateReturnId } from './returns-model.ts';
+import { inventoryReturnsLogUnitsLabel, saleNumberOf } from './returns-model.ts';
 import { Outcome } from './returns-tables.tsx';
 
 interface ReturnSheetProps {
@@ -35,7 +35,7 @@ export function ReturnSheet({ entry, currency, onClose }: ReturnSheetProps) {
           { label: 'Goods', value: inventoryReturnsLogUnitsLabel(entry) },
           { label: 'Outcome', value: <Outcome of={entry} /> },
           { label: 'Reason', value: entry.reason },
-          { label: 'Sale', value: truncateReturnId(entry.originalTransactionId), mono: true },
+          { label: 'Sale', value: saleNumberOf(entry), mono: true },
           entry.hasPendingSync && { label: 'Sync', value: 'Pending sync', tone: 'warning' },
         ]}
       />

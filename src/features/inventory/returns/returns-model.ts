@@ -61,10 +61,7 @@ export const inventoryReturnsKpiChips = (rows: readonly Returned[], view: Return
 export const toggleInventoryReturnsKpi = (current: ReturnsKpi, chosen: ReturnsKpi): ReturnsKpi =>
   chosen === current ? 'all' : chosen;
 
-export function truncateReturnId(id: string | null): string {
-  if (!id) return 'Not linked';
-  return id.length > 12 ? `${id.slice(0, 8)}…` : id;
-}
+export const saleNumberOf = ({ saleNumber }: ReturnLogEntry): string => saleNumber ?? 'Not linked';
 
 export const formatReasonTallies = (reasons: ProductReturnSummary['reasons']): string =>
   reasons.map(({ reason, count }) => `${reason} (${count})`).join(' · ') || '—';

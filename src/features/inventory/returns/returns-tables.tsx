@@ -20,7 +20,7 @@ import {
   inventoryReturnsLogUnitsLabel,
   isolationUnits,
   outcomeOf,
-  truncateReturnId,
+  saleNumberOf,
   unitsOf,
 } from './returns-model.ts';
 
@@ -93,7 +93,7 @@ export function ReturnLogTable({ currency, ...table }: TableProps<ReturnLogEntry
       render: (entry) => (
         <Stack gap="xs" align="flex-start">
           <Text variant="sm" mono>
-            {truncateReturnId(entry.originalTransactionId)}
+            {saleNumberOf(entry)}
           </Text>
           <Outcome of={entry} />
         </Stack>

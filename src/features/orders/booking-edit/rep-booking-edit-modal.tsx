@@ -25,7 +25,7 @@ import { addedLine, bookedLine, type EditLine, toSavedItem } from './edit-lines.
 import { ProductFinder } from './product-finder.tsx';
 
 interface RepBookingEditModalProps {
-  order: Pick<SalesRecord, 'id' | 'customerName'>;
+  order: Pick<SalesRecord, 'id' | 'customerName' | 'paymentRef'>;
   storeId: string;
   currencyCode: string;
   onClose(): void;
@@ -151,7 +151,7 @@ export function RepBookingEditModal({
       visible
       width={560}
       title="Edit order"
-      subtitle={formatOrderDetailTitle(order.customerName, order.id)}
+      subtitle={formatOrderDetailTitle(order)}
       busy={save.busy}
       onClose={() => confirmLeave(isChanged, onClose)}
       footer={footer}

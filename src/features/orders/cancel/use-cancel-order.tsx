@@ -1,6 +1,6 @@
 import { useState } from 'react';
 import { formatCurrency } from '#lib/money.ts';
-import { formatShortOrderReference } from '#lib/trade/order-reference.ts';
+import { orderNumber } from '#lib/trade/order-reference.ts';
 import { isOnline } from '#platform/network.ts';
 import { showSuccessToast } from '#platform/toast.ts';
 import type { CancelMoneyPlan } from '#services/customers/collecting/covered-amounts.ts';
@@ -10,7 +10,7 @@ import type { SalesRecord } from '#services/sales/records/types.ts';
 import { useAction } from '#ui/index.ts';
 import { CancelOrderSheet } from './cancel-order-sheet.tsx';
 
-type Order = Pick<SalesRecord, 'id' | 'storeId' | 'saleChannel' | 'customerName'>;
+type Order = Pick<SalesRecord, 'id' | 'storeId' | 'saleChannel' | 'customerName' | 'paymentRef'>;
 
 /** From "Cancel order" to the toast. Draw `dialog` somewhere. */
 export function useCancelOrder(currency: string) {
@@ -38,7 +38,7 @@ export function useCancelOrder(currency: string) {
     },
     dialog: order && (
       <CancelOrderSheet
-        orderLabel={`order #${formatShortOrderReference(order.id)}`}
+        orderLabel={`order #${orderNumber(order.id, order.paymentRef)}`}
         saleId={order.id}
         customerName={order.customerName}
         formatMoney={formatMoney}

@@ -107,7 +107,7 @@ export function OrderPanel({ order, steps, corrections, busy, currency, timeZone
   const takeBack = !next && corrections.find(({ key }) => key === 'return');
   return (
     <Panel
-      title={formatOrderDetailTitle(order.customerName, order.id)}
+      title={formatOrderDetailTitle(order)}
       actions={
         <>
           <IconButton icon="print-outline" label="Print receipt" loading={print.busy} onPress={print.run} />

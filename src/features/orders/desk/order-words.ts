@@ -1,4 +1,4 @@
-import { formatShortOrderReference } from '#lib/trade/order-reference.ts';
+import { orderNumber } from '#lib/trade/order-reference.ts';
 import { firstText } from '#lib/values.ts';
 import { isOrderCalledOff } from '#services/sales/fulfillment/order-desk.ts';
 import { stageOfStatus } from '#services/sales/fulfillment/order-rows.ts';
@@ -33,7 +33,7 @@ export const customerTitle = (order: SalesRecord): string => firstText(order.cus
 
 export const batchLabel = (order: SalesRecord) => order.fulfillmentBatchCode ?? order.fulfillmentBatchId?.slice(0, 8);
 
-export function formatOrderDetailTitle(name: string | null, id: string): string {
-  const [customer, reference] = [firstText(name), formatShortOrderReference(id)];
+export function formatOrderDetailTitle(order: Pick<SalesRecord, 'id' | 'customerName' | 'paymentRef'>): string {
+  const [customer, reference] = [firstText(order.customerName), orderNumber(order.id, order.paymentRef)];
   return customer ? `${customer} · ${reference}` : `Order ${reference}`;
 }

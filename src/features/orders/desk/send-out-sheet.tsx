@@ -49,7 +49,7 @@ export function SendOutSheet({ order, viewer, timeZone, onClose }: SendOutSheetP
     <Sheet
       visible
       title="Send out"
-      subtitle={formatOrderDetailTitle(order.customerName, order.id)}
+      subtitle={formatOrderDetailTitle(order)}
       busy={form.busy}
       onClose={onClose}
       onSubmit={form.submit}

@@ -2,7 +2,7 @@ import { useDeferredValue, useEffect, useMemo, useState } from 'react';
 import { useLocalQuery } from '#features/shared/use-local-query.ts';
 import { storeLocalDayBounds, tillBusinessRange } from '#lib/calendar/index.ts';
 import type { FulfillmentStage } from '#lib/trade/fulfillment-stage.ts';
-import { formatShortOrderReference } from '#lib/trade/order-reference.ts';
+import { orderNumber } from '#lib/trade/order-reference.ts';
 import { loadOrderDesk, repairOrderDesk } from '#services/sales/fulfillment/order-desk.ts';
 import type { SalesRecord } from '#services/sales/records/types.ts';
 import { filterBySaleOrigin, type SaleOrigin } from '#services/sales/sale-origin.ts';
@@ -50,7 +50,7 @@ function windowOf({ preset, days }: OrderFilters, timeZone: string) {
 }
 
 const searchTextOf = (order: SalesRecord): string =>
-  [customerTitle(order), order.customerPhone, formatShortOrderReference(order.id), batchLabel(order)]
+  [customerTitle(order), order.customerPhone, orderNumber(order.id, order.paymentRef), batchLabel(order)]
     .join(' ')
     .toLowerCase();
 

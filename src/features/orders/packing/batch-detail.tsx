@@ -1,6 +1,6 @@
 import { useState } from 'react';
 import { useLocalQuery } from '#features/shared/use-local-query.ts';
-import { formatShortOrderReference } from '#lib/trade/order-reference.ts';
+import { useOrderNumbers } from '#features/shared/use-order-numbers.ts';
 import { errorMessage } from '#lib/values.ts';
 import { confirm } from '#platform/alerts.ts';
 import { router } from '#platform/navigation.ts';
@@ -65,6 +65,8 @@ export function BatchDetailPane({ batch, onBack }: { batch: ListedBatch; onBack?
   ]);
   const isIncomplete = (local.data?.items.length ?? 0) < batch.order_count;
   const detail = isIncomplete && asksCloud ? { ...remote, data: remote.data ?? undefined } : local;
+
+  const numberOf = useOrderNumbers(detail.data?.items.map((item) => item.sale_id) ?? []);
 
   const step = useAction(async (work: () => Promise<unknown>, done: string) => {
     try {
@@ -147,7 +149,7 @@ export function BatchDetailPane({ batch, onBack }: { batch: ListedBatch; onBack?
                 {items.map((item) => (
                   <Row key={item.sale_id} gap="sm" align="center" className={styles.line}>
                     <Text className={styles.words}>
-                      {item.customer_name ?? 'Walk-in Customer'} · {formatShortOrderReference(item.sale_id)}
+                      {item.customer_name ?? 'Walk-in Customer'} · {numberOf(item.sale_id)}
                     </Text>
                     <FulfillmentStatusMark compact status={item.status} />
                   </Row>

@@ -1,5 +1,5 @@
 import { formatStoreDate } from '#lib/calendar/index.ts';
-import { formatShortOrderReference } from '#lib/trade/order-reference.ts';
+import { orderNumber } from '#lib/trade/order-reference.ts';
 import { firstText } from '#lib/values.ts';
 import { isMarketplaceChannel } from '#services/sales/fulfillment/handover.ts';
 import { orderHasFulfillmentDecision, type PackingOrder } from '#services/sales/fulfillment/packing/pages.ts';
@@ -38,7 +38,7 @@ export function PackingOrderCard({ order, queue, isEligible, busy }: PackingOrde
         <Row gap="sm" align="center" justify="space-between" wrap>
           <FulfillmentStatusMark compact status={order.fulfillmentStatus} />
           <Text variant="sm" tone="muted" numeric>
-            {formatStoreDate(order.expectedDeliveryAt, queue.timeZone)} · #{formatShortOrderReference(order.id)}
+            {formatStoreDate(order.expectedDeliveryAt, queue.timeZone)} · #{orderNumber(order.id, order.paymentRef)}
           </Text>
         </Row>
         <div>

@@ -94,7 +94,7 @@ export function ReturnItemsModal({ sale, currency, onClose, onReturned }: Return
       visible
       width={600}
       title="Return items"
-      subtitle={formatOrderDetailTitle(sale.customerName, sale.id)}
+      subtitle={formatOrderDetailTitle(sale)}
       busy={form.busy}
       onClose={onClose}
       onSubmit={form.submit}

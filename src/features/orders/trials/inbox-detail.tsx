@@ -2,7 +2,7 @@ import { useState } from 'react';
 import { useLocalQuery } from '#features/shared/use-local-query.ts';
 import { router } from '#features/shell/navigation.tsx';
 import { formatCurrency } from '#lib/money.ts';
-import { formatShortOrderReference } from '#lib/trade/order-reference.ts';
+import { orderNumber } from '#lib/trade/order-reference.ts';
 import { dotted } from '#lib/values.ts';
 import { salesService } from '#services/sales/records/sales-service.ts';
 import { SALE_TABLES } from '#services/sales/transactions/stored-sale.ts';
@@ -62,7 +62,7 @@ export function InboxDetailPane(props: { record: InboxOrder; storeId: string; cu
   const order = detail.data ?? record;
   const header = (
     <DetailHeading
-      title={`#${formatShortOrderReference(order.id)} · ${order.customerName ?? 'Walk-in'}`}
+      title={`#${orderNumber(order.id, order.paymentRef)} · ${order.customerName ?? 'Walk-in'}`}
       subtitle={dotted(order.saleChannelLabel, order.moneyStatusLabel, order.customerPhone)}
       backLabel="Close order"
       onBack={onClose}

@@ -3,7 +3,7 @@ import { useLocalQuery } from '#features/shared/use-local-query.ts';
 import { router } from '#features/shell/navigation.tsx';
 import { useTillCurrency } from '#features/till/use-till-currency.ts';
 import { attempt } from '#lib/attempt.ts';
-import { formatShortOrderReference } from '#lib/trade/order-reference.ts';
+import { orderNumber } from '#lib/trade/order-reference.ts';
 import { triggerForegroundSync } from '#services/outbox/triggers.ts';
 import { endOfDay, startOfDay } from '#services/reports/orders/date-presets.ts';
 import { salesService } from '#services/sales/records/sales-service.ts';
@@ -66,7 +66,7 @@ export function OrdersSimpleScreen() {
       <Card selected={order.id === selected?.id} onPress={() => setSelected(order)}>
         <Stack gap="xs">
           <Row>
-            <Text weight="bold">#{formatShortOrderReference(order.id) || '—'}</Text>
+            <Text weight="bold">#{orderNumber(order.id, order.paymentRef)}</Text>
             {isSampleOrderId(order.id) && <StatusBadge label="DEMO" tone="warning" />}
             <Text variant="sm" tone="muted">
               {clockTime(order.createdAt)}

@@ -4,6 +4,7 @@ import type { SaleItemRecord, SalesRecord } from '#services/sales/records/types.
 export type InboxOrder = Pick<
   SalesRecord,
   | 'id'
+  | 'paymentRef'
   | 'saleChannelLabel'
   | 'paymentMethod'
   | 'buyerPaid'
@@ -70,6 +71,7 @@ const DETAILS = SAMPLES.map(
       subtotalCents: quantity * cedis * 100,
     }));
     return {
+      paymentRef: `ORD-000${index + 1}`,
       ...{ id, saleChannelLabel, paymentMethod, buyerPaid, fulfillmentStatus, customerName, customerPhone, items },
       moneyStatusLabel: buyerPaid ? 'In escrow' : 'Unpaid',
       createdAt: new Date(new Date().setHours(hour, 0, 0, 0)).toISOString(),

@@ -30,7 +30,6 @@ import {
   flipInHand,
   MOMO,
   oneLess,
-  orderNumber,
   stepItemsInHand,
   type TimelineOrder,
   toTimelineOrder,
@@ -177,7 +176,7 @@ function Timeline({ order, onChange, onBack }: OrderProps & { onBack?(): void })
     <DetailPane
       header={
         <DetailHeading
-          title={orderNumber(order)}
+          title={`#${order.number}`}
           subtitle={`${nameOf(order)} · ${order.customerPhone}`}
           backLabel="Back to the orders"
           onBack={onBack}
@@ -223,7 +222,7 @@ export function SingleFulfillmentPrototype() {
     <Card key={order.id} selected={isSplit && order === selected} onPress={() => setOpenedId(order.id)}>
       <Stack gap="xs">
         <Row justify="space-between">
-          <Text weight="bold">{orderNumber(order)}</Text>
+          <Text weight="bold">#{order.number}</Text>
           <Text variant="sm" tone="muted">
             {order.timeAgo}
           </Text>

@@ -1,5 +1,6 @@
 // The orders of the timeline trial. Only finishing a live one reaches the books, and that moves no money.
 import { HANDED_OVER, parseStage } from '#lib/trade/fulfillment-stage.ts';
+import { orderNumber } from '#lib/trade/order-reference.ts';
 import { sumBy } from '#lib/values.ts';
 import { markOrderDelivered } from '#services/sales/fulfillment/delivery.ts';
 import type { SalesDetail } from '#services/sales/records/types.ts';
@@ -17,6 +18,7 @@ interface TimelineItem {
 
 export interface TimelineOrder {
   id: string;
+  number: string;
   customerName: string;
   customerPhone: string;
   timeAgo: string;
@@ -37,7 +39,6 @@ const COUNTER = 'POS Walk-up';
 
 const totalOf = (items: TimelineItem[]) => sumBy(items, (item) => Math.round(item.quantity * item.unitPriceCents));
 
-export const orderNumber = ({ id }: TimelineOrder): string => `#ORD-${id.slice(-6).toUpperCase()}`;
 export const stepItemsInHand = ({ items }: TimelineOrder): boolean => items.every((item) => item.inHand);
 
 const item = (name: string, sku: string, quantity: number, unitPriceCents: number, inHand = false) => ({
@@ -56,6 +57,7 @@ const demo = (
   rest: Partial<TimelineOrder>,
 ): TimelineOrder => ({
   id: `demo-70010${number}`,
+  number: `ORD-70010${number}`,
   customerName,
   customerPhone: `024 555 030${number}`,
   timeAgo: `09:${number}5`,
@@ -103,6 +105,7 @@ export function toTimelineOrder(sale: SalesDetail): TimelineOrder {
   }));
   return {
     id: sale.id,
+    number: orderNumber(sale.id, sale.paymentRef),
     customerName: sale.customerName ?? 'Walk-in Customer',
     customerPhone: sale.customerPhone ?? 'N/A',
     timeAgo: clockTime(sale.createdAt, '2-digit') || 'Recently',

@@ -1,6 +1,6 @@
 import { useLocalQuery } from '#features/shared/use-local-query.ts';
+import { useOrderNumbers } from '#features/shared/use-order-numbers.ts';
 import { formatCurrency } from '#lib/money.ts';
-import { formatShortOrderReference } from '#lib/trade/order-reference.ts';
 import { dotted } from '#lib/values.ts';
 import { confirm, showInfo } from '#platform/alerts.ts';
 import {
@@ -13,6 +13,7 @@ import { Banner, Button, useAction } from '#ui/index.ts';
 /** These wait on this device, so they show without a network too. */
 export function DeclinedRefunds({ storeId, currency }: { storeId: string; currency: string }) {
   const declined = useLocalQuery(['sync_queue', 'transactions'], () => listDeclinedRefunds(storeId), [storeId]);
+  const numberOf = useOrderNumbers(declined.data?.map(({ saleId }) => saleId) ?? []);
   const pay = useAction(async ({ id, cents }: DeclinedRefund) => {
     const amount = formatCurrency(cents, currency);
     const question = `${amount} comes out of the drawer, and the provider is not asked again.`;
@@ -29,7 +30,7 @@ export function DeclinedRefunds({ storeId, currency }: { storeId: string; curren
         <Button size="sm" variant="secondary" title="Pay in cash" disabled={pay.busy} onPress={() => pay.run(refund)} />
       }
     >
-      {dotted(`Order ${formatShortOrderReference(refund.saleId)}`, refund.customerName)}
+      {dotted(`Order ${numberOf(refund.saleId)}`, refund.customerName)}
     </Banner>
   ));
 }

@@ -1,12 +1,12 @@
 import { useState } from 'react';
 import { refreshQueries, useCloudQuery } from '#features/shared/use-cloud-query.ts';
+import { useOrderNumbers } from '#features/shared/use-order-numbers.ts';
 import { useStoreTimezone } from '#features/shared/use-store-timezone.ts';
 import { useSafeBackHandler } from '#features/shell/navigation.tsx';
 import { useTillCurrency } from '#features/till/use-till-currency.ts';
 import { formatStoreDateTime } from '#lib/calendar/index.ts';
 import { newSyncUuid } from '#lib/ids.ts';
 import { formatCurrency } from '#lib/money.ts';
-import { formatShortOrderReference } from '#lib/trade/order-reference.ts';
 import { dotted } from '#lib/values.ts';
 import { showSuccessToast } from '#platform/toast.ts';
 import {
@@ -77,9 +77,10 @@ export function PaymentIssuesScreen() {
   const [currency, timeZone] = [useTillCurrency(), useStoreTimezone(storeId)];
   const [state, setState] = useState('open');
   const issues = useCloudQuery(reconciliationIssuesQuery, storeId ? { storeId, state } : null);
+  const numberOf = useOrderNumbers(issues.data?.flatMap(({ sale_id }) => sale_id ?? []) ?? []);
   const about = ({ sale_id, payment_ref, created_at }: ReconciliationIssue) =>
     dotted(
-      sale_id && `Order ${formatShortOrderReference(sale_id)}`,
+      sale_id && `Order ${numberOf(sale_id)}`,
       payment_ref,
       created_at && formatStoreDateTime(created_at, timeZone),
     );

@@ -2,6 +2,7 @@
 import { csvCell } from '#lib/csv.ts';
 import { wholeCents } from '#lib/money.ts';
 import { parseTimeMs, toIso } from '#lib/time.ts';
+import { orderNumber } from '#lib/trade/order-reference.ts';
 import { firstText } from '#lib/values.ts';
 import { creditRowBalanceAmount, parseChequeDetails } from '../cheques/details.ts';
 import { salesCountLabel } from '../collecting/payment-rules.ts';
@@ -29,14 +30,14 @@ export function creditHistoryDownloadFileName(customerName: string, customerId: 
 
 const major = (cents: number): string => (wholeCents(cents) / 100).toFixed(2);
 
-function ledgerCells(row: CreditTransaction) {
+function ledgerCells(row: CreditTransaction, numberOf: (saleId: string) => string) {
   const [orderId, cheque] = [resolveCreditOrderId(row), parseChequeDetails(row.cheque_details)];
   return [
     getCreditTypeLabel(row.type, cheque),
     major(Math.abs(row.amount_cents)),
     major(creditRowBalanceAmount(row)),
     formatCreditNotes(row.notes, orderId),
-    orderId,
+    orderId && numberOf(orderId),
     accountHistoryFieldMark(row),
     firstText(cheque?.cheque_number),
     cheque?.status,
@@ -49,9 +50,11 @@ export function buildCustomerCreditHistoryCsv(account: {
   creditBalanceCents: number;
   transactions: readonly CreditTransaction[];
   useCreditGroups: readonly UseCreditHistoryGroup[];
+  numberOf?: (saleId: string) => string;
 }): string {
+  const numberOf = account.numberOf ?? ((saleId: string) => orderNumber(saleId, null));
   const records = [
-    ...account.transactions.map((row) => ({ at: row.created_at, cells: ledgerCells(row) })),
+    ...account.transactions.map((row) => ({ at: row.created_at, cells: ledgerCells(row, numberOf) })),
     ...account.useCreditGroups.map(({ createdAt, amountCents, saleCount }) => ({
       at: createdAt,
       cells: [USED_CREDIT_LABEL, major(Math.abs(amountCents)), '0.00', usedCreditNote(saleCount), '', '', '', ''],

@@ -2,7 +2,7 @@
 import { storeInstantMillis } from '#lib/calendar/index.ts';
 import { nonNegativeCents } from '#lib/money.ts';
 import { holdsSearch } from '#lib/search.ts';
-import { formatShortOrderReference } from '#lib/trade/order-reference.ts';
+import { orderNumber } from '#lib/trade/order-reference.ts';
 import { statusWord, sumBy } from '#lib/values.ts';
 import type { OrderTicket } from '#services/reports/orders/tickets.ts';
 import { isPaidOutEvent, sentCentsFromActivity } from './activity.ts';
@@ -35,8 +35,6 @@ export const PAYOUT_CAME_IN_ESCROW_STATUSES = [
   'released',
 ];
 
-export const shortPayoutReference = (id: string): string => id.slice(0, 8).toUpperCase();
-
 const cameIn = (hold: HoldStatus): boolean => PAYOUT_CAME_IN_ESCROW_STATUSES.includes(statusWord(hold.escrowStatus));
 
 export const isPayoutLedgerMember = (hold: HoldStatus): boolean => cameIn(hold) || payoutOpenBucket(hold) !== null;
@@ -63,7 +61,7 @@ function toLedgerRow(record: OrderTicket) {
   return {
     id: record.id,
     kind: isCollect ? ('collect' as const) : ('goods' as const),
-    reference: isCollect ? record.id : shortPayoutReference(record.id),
+    reference: isCollect ? record.id : orderNumber(record.id, record.paymentRef),
     customerName: record.customerName || (isCollect ? 'Account collect' : 'Walk-in customer'),
     grossCents: record.totalCents,
     netCents: netCentsOf(record),
@@ -101,9 +99,8 @@ export function isInPayoutRange(iso: string | null | undefined, { start, end }: 
   return at >= (start ? Date.parse(start) : -Infinity) && at <= (end ? Date.parse(end) : Infinity);
 }
 
-/** Also by the number that receipts and the other lists give the sale. */
 export const payoutRowMatchesSearch = (row: PayoutLedgerRow, search: string): boolean =>
-  holdsSearch(search, row.customerName, row.reference, `#${formatShortOrderReference(row.id)}`, row.stateLabel);
+  holdsSearch(search, row.customerName, `#${row.reference}`, row.stateLabel);
 
 export function filterLedgerRows(rows: Rows, filter: PayoutLedgerFilter, range: PayoutRange): PayoutLedgerRow[] {
   return rows.filter((row) => {

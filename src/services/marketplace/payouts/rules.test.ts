@@ -71,6 +71,7 @@ test.each([
 test('a sale hides the payment with its id, and a search counts only its own share of a batch', () => {
   const sale = hold('abcdefghi', {
     metadata: null,
+    paymentRef: null,
     customerName: 'Ama',
     escrowStatus: 'released',
     payoutStatus: 'paid',
@@ -81,8 +82,7 @@ test('a sale hides the payment with its id, and a search counts only its own sha
     ['ABCDEFGH', 'Paid out'],
     ['REF', 'Account'],
   ]);
-  // Elsewhere the sale is #DEFGHI.
-  expect(rows.map((row) => payoutRowMatchesSearch(row, '#defghi'))).toEqual([true, false]);
+  expect(rows.map((row) => payoutRowMatchesSearch(row, '#abcdef'))).toEqual([true, false]);
   const items = ['abcdefghi', 'other'].map((id) => ({ type: 'goods', id, amount_cents: 75 }));
   const activityRows = [normalizeEscrowActivity({ event_type: 'payout_batch_paid', amount_cents: 150, items }, 0)];
   expect(payoutHeaderFigures({ rows, range: {}, search: 'ama', activityRows })).toEqual({

@@ -1,7 +1,7 @@
 // The older, shorter layout of a receipt.
 import { wholeCents } from '#lib/money.ts';
 import { resolveStoreTimezone } from '#lib/time-zone.ts';
-import { formatShortOrderReference } from '#lib/trade/order-reference.ts';
+import { orderNumber } from '#lib/trade/order-reference.ts';
 import { asRecord, firstText, sumBy } from '#lib/values.ts';
 import { WALK_IN_RECEIPT_NAME } from '#services/sales/receipt-data.ts';
 import { ESCPOS } from '../escpos/commands.ts';
@@ -65,7 +65,12 @@ export function generateReceiptESCPOS(
     commands.left + lines(double),
     receiptType && lines(receiptType.toUpperCase(), double),
     lines('CUSTOMER', ...buyer, double),
-    lines(when, `TXN: ${formatShortOrderReference(sale.id)}`, labelled('CASHIER ', sale.cashier_name), single),
+    lines(
+      when,
+      `TXN: ${orderNumber(sale.id, sale.payment_reference)}`,
+      labelled('CASHIER ', sale.cashier_name),
+      single,
+    ),
     lines(...goods, single, total('Subtotal:', subtotal), tax > 0 && total('Tax:', tax), double),
     bold(total('TOTAL:', sale.total_amount_cents)) + lines(double),
     lines(sale.payment_method.toUpperCase() + (change > 0 ? ` | Change: ${money(change)}` : '')),

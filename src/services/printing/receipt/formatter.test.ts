@@ -29,7 +29,7 @@ describe('the bytes of a cash sale', () => {
       'SALES RECEIPT',
       '================================',
       'Date: 05 Jan 2025',
-      'TXN#: 7F3A9C21-5BE',
+      'TXN#: 7F3A9C21',
       'CASHIER Akosua',
       '--------------------------------',
       'Gari    2.5 x GHS8.00 GHS20.00',

@@ -1,3 +1,4 @@
+import { orderNumber } from '#lib/trade/order-reference.ts';
 import { sumBy } from '#lib/values.ts';
 import { ESCPOS } from '../escpos/commands.ts';
 import type { Slip } from '../escpos/slip.ts';
@@ -38,7 +39,7 @@ function standard(slip: Slip, receipt: Receipt): string {
   slip.align('center').heading(store.name).lines(store.location, phoneLine(receipt), store.email);
   slip.align('left').rule('=');
   writeCustomerAndType(slip, receipt);
-  slip.lines(`Date: ${receipt.date}`, `TXN#: ${sale.id.slice(0, 12).toUpperCase()}`);
+  slip.lines(`Date: ${receipt.date}`, `TXN#: ${orderNumber(sale.id, sale.payment_reference)}`);
   slip.lines(labelled('CASHIER ', sale.cashier_name)).rule();
   writeItemsTable(slip, receipt);
   writeDiscount(slip.rule(), receipt);
@@ -128,7 +129,11 @@ function merchant(slip: Slip, receipt: Receipt): string {
   writeAppInfo(slip, receipt);
   slip.align('center').bold('MERCHANT COPY').lines(receipt.store.name).align('left').rule('=');
   writeCustomerAndType(slip, receipt);
-  slip.lines(`TXN: ${sale.id.toUpperCase()}`, `Date: ${receipt.date}`, labelled('Cashier: ', sale.cashier_name));
+  slip.lines(
+    `TXN: ${orderNumber(sale.id, sale.payment_reference)}`,
+    `Date: ${receipt.date}`,
+    labelled('Cashier: ', sale.cashier_name),
+  );
   slip.rule().lines(`Items: ${items.length}`);
   for (const item of items) {
     slip.lines(`  ${getDisplayQuantity(item)}x ${truncate(item.product_name, slip.columns - 8)}`);

@@ -11,6 +11,7 @@ function toAccountCollectRow(storeId: string, payment: CollectedPayment): OrderT
   const orderDate = payment.created_at || payment.updated_at || toIso(0);
   return {
     id: payment_ref,
+    paymentRef: payment_ref,
     storeId,
     ...{ cashierId: null, cashierName: null, institutionName: null, departmentName: null },
     customerId: payment.customer_id,

@@ -3,6 +3,7 @@ import { formatStoreDate, formatStoreDateTime } from '#lib/calendar/index.ts';
 import { buildCsv, type CsvValue, spreadsheetText } from '#lib/csv.ts';
 import { centsToDollars } from '#lib/money.ts';
 import { roundQuantity } from '#lib/quantity.ts';
+import { orderNumber } from '#lib/trade/order-reference.ts';
 import { firstText } from '#lib/values.ts';
 import type { CustomerOutstandingRow } from '#services/customers/collecting/debtors.ts';
 import { saleOriginLabel } from '#services/sales/sale-origin.ts';
@@ -27,7 +28,7 @@ const chosen = <Row>(fields: Record<string, Field<Row>>, keys: readonly string[]
 
 const ticketFields = (timeZone: string) =>
   ({
-    orderId: ['Order ID', (row) => row.id],
+    orderId: ['Order ID', (row) => orderNumber(row.id, row.paymentRef)],
     date: ['Order Date', (row) => formatStoreDateTime(row.orderDate, timeZone)],
     status: ['Status', (row) => row.displayStatusLabel],
     source: ['Source', (row) => row.sourceLabel],

@@ -157,6 +157,7 @@ export function toOrderReportRow(row: StoredOrder, items: OrderReportItem[]) {
     storeId: row.store_id,
     cashierId: row.cashier_id,
     cashierName: firstText(fullName, row.cashier_username),
+    paymentRef: row.payment_ref,
     customerId: row.customer_id,
     customerName: row.customer_name,
     customerPhone: row.customer_phone,

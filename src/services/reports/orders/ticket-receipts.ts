@@ -30,6 +30,7 @@ function receiptSaleOf(row: OrderTicket, returned: ReadonlyMap<string, number> =
     total_amount_cents: row.totalCents,
     tax_cents: row.taxCents,
     payment_method: row.paymentMethod ?? 'cash',
+    payment_reference: isReturnTicket(row) ? null : row.paymentRef,
     status: isCancelledTicket(row) ? 'cancelled' : isReturned ? row.paymentStatus : paid,
     part_paid: isPartPaidMoneyLabel(row.moneyStatusLabel),
     fulfillment_status: row.fulfillmentStatus,

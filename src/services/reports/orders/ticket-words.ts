@@ -1,6 +1,6 @@
 // How a ticket reads, in the lists, the search and the files.
 import { formatStoreDateTime } from '#lib/calendar/index.ts';
-import { formatShortOrderReference } from '#lib/trade/order-reference.ts';
+import { orderNumber } from '#lib/trade/order-reference.ts';
 import { firstText } from '#lib/values.ts';
 import { formatPaymentFollowUpMethodLabel } from '#services/sales/allocations/follow-up.ts';
 import { WALK_IN_RECEIPT_NAME } from '#services/sales/receipt-data.ts';
@@ -9,7 +9,7 @@ import type { OrderReportRow } from './order-row.ts';
 
 export const customerLabelOf = (row: OrderReportRow): string => firstText(row.customerName) ?? WALK_IN_RECEIPT_NAME;
 
-export const referenceOf = (row: OrderReportRow): string => `#${formatShortOrderReference(row.id)}`;
+export const referenceOf = (row: OrderReportRow): string => `#${orderNumber(row.id, row.paymentRef)}`;
 
 export const methodLabelOf = (row: OrderReportRow): string => formatPaymentFollowUpMethodLabel(row.paymentMethod);
 

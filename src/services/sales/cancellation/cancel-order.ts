@@ -1,10 +1,10 @@
 // The device only marks an order cancelled. Its money and stock are given back by the cloud, and arrive with a sync.
+
 import { withDbTransaction } from '#db/transaction.ts';
 import type { LocalDb } from '#db/types.ts';
 import { newSyncUuid } from '#lib/ids.ts';
 import { nowIso } from '#lib/time.ts';
 import { CANCELLED, VOIDED } from '#lib/trade/called-off.ts';
-import { formatShortOrderReference } from '#lib/trade/order-reference.ts';
 import { asRecord, firstText } from '#lib/values.ts';
 import { showInfo } from '#platform/alerts.ts';
 import { assertCanMutateOffline } from '#services/auth/session/offline-read-only.ts';
@@ -27,6 +27,7 @@ import {
 } from '../fulfillment/order-rows.ts';
 import type { SalesRecord } from '../records/types.ts';
 import { loadReturnedMoney } from '../returns/returned-so-far.ts';
+import { readOrderNumber } from '../transactions/stored-sale.ts';
 import { type CancelResult, orderCancelRefusalMessage, validateCancelReason } from './cancel-words.ts';
 
 export const ORDER_CANCEL_ENTITY_TYPE = 'order_cancellations';
@@ -159,7 +160,7 @@ export async function undoRefusedCancellation(saleId: string, code: string): Pro
   };
   await withDbTransaction(undo, { changed: ORDER_TABLES, reason: 'order-cancel', label: 'fulfilment:undoCancelOrder' });
   // Somebody may have told the customer that it is off.
-  showInfo(`Order #${formatShortOrderReference(saleId)} was not cancelled`, orderCancelRefusalMessage(code) ?? code);
+  showInfo(`Order #${await readOrderNumber(saleId)} was not cancelled`, orderCancelRefusalMessage(code) ?? code);
 }
 
 /** Null when the cancellation gives nothing back. */

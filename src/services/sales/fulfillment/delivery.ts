@@ -2,7 +2,6 @@
 
 import { nowIso } from '#lib/time.ts';
 import { parseStage } from '#lib/trade/fulfillment-stage.ts';
-import { formatShortOrderReference } from '#lib/trade/order-reference.ts';
 import { assertCanMutateOffline } from '#services/auth/session/offline-read-only.ts';
 import { ApiError } from '#services/cloud/api-error.ts';
 import {
@@ -11,6 +10,7 @@ import {
   codOverrideAllowed,
   normalizeCodOverrideReason,
 } from '#services/customers/collecting/cod-rules.ts';
+import { readOrderNumber } from '../transactions/stored-sale.ts';
 import { CodDeliveryBlockedError, type CodRefusal, checkCodDelivery, codRefusalFromServer } from './cod-gate.ts';
 import { isUnanswered, requestDispatch, sendOrderStatus } from './order-api.ts';
 import { isCalledOff, readOrderRows } from './order-rows.ts';
@@ -125,7 +125,7 @@ export async function markOrdersDelivered({
   for (const saleId of saleIds) {
     const result = await markOrderDelivered({ ...request, saleId, isPos: isPos(saleId), deliveredAt });
     if (result.status === 'blocked') {
-      bulk.skipped.push({ saleId, code: formatShortOrderReference(saleId), message: result.message });
+      bulk.skipped.push({ saleId, code: await readOrderNumber(saleId), message: result.message });
       continue;
     }
     bulk.delivered.push(saleId);

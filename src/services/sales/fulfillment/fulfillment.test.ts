@@ -201,7 +201,7 @@ describe('cash on delivery', () => {
     const [paid, saleId] = [await book(), await book('cod')];
     const bulk = await markOrdersDelivered({ ...owner, saleIds: [paid, saleId], isPos: () => true });
     expect(bulkDeliveredSummary(bulk)?.message).toMatch(
-      /^1 marked delivered\. 1 skipped \(\w{6}\): This cash-on-delivery/,
+      /^1 marked delivered\. 1 skipped \(\w{8}\): This cash-on-delivery/,
     );
     await markOrderDelivered({ ...owner, saleId, codOverrideReason: ' Pays  on Friday ' });
     await expectBothToHold(saleId, { stage: 'delivered', taken: 20, owed: 10000 });

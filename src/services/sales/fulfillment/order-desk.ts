@@ -5,7 +5,7 @@ import { formatStoreDateTime } from '#lib/calendar/index.ts';
 import { buildCsv, spreadsheetText } from '#lib/csv.ts';
 import { centsToDollars } from '#lib/money.ts';
 import { CALLED_OFF } from '#lib/trade/called-off.ts';
-import { formatShortOrderReference } from '#lib/trade/order-reference.ts';
+import { orderNumber } from '#lib/trade/order-reference.ts';
 import { getOutstandingSalePaymentCents } from '../allocations/open-amounts.ts';
 import { legacyLocalToSales } from '../projection/legacy-local-to-sales.ts';
 import {
@@ -87,7 +87,7 @@ export const ordersCsv = (orders: readonly WithLinkedDue[], timeZone: string): s
   buildCsv(
     ['Order', 'Placed', 'Customer', 'Stage', 'Batch', 'Tender', 'Total', 'Owed'],
     orders.map((order) => [
-      formatShortOrderReference(order.id),
+      spreadsheetText(orderNumber(order.id, order.paymentRef)),
       formatStoreDateTime(order.createdAt, timeZone),
       spreadsheetText(order.customerName),
       fulfillmentStatusLabel(orderStatusOf(order)),

@@ -1,14 +1,15 @@
 // Whoever packed an order, handed it over or was paid for it while another till changed it, packed it too or called it
 // off has to hear of it.
+
 import { sharedDb } from '#db/connection.ts';
 import { getRow } from '#db/rows.ts';
 import type { LocalDb } from '#db/types.ts';
 import { formatCurrency } from '#lib/money.ts';
 import { CALLED_OFF } from '#lib/trade/called-off.ts';
-import { formatShortOrderReference } from '#lib/trade/order-reference.ts';
 import { shortRefundIdForSale } from '#lib/trade/short-supply.ts';
 import { sumBy } from '#lib/values.ts';
 import { showInfo } from '#platform/alerts.ts';
+import { readOrderNumber } from '../transactions/stored-sale.ts';
 import { isCalledOff, readOrderRows } from './order-rows.ts';
 
 /** An order as it was packed here. */
@@ -63,14 +64,14 @@ export async function notePackedOrder(saleId: string, db: LocalDb, isSecond = fa
 async function refusalNotice(saleId: string): Promise<Notice | null> {
   if (!isCalledOff(await readOrderRows(saleId))) return null;
   return {
-    title: `Order #${formatShortOrderReference(saleId)} was cancelled at another till`,
+    title: `Order #${await readOrderNumber(saleId)} was cancelled at another till`,
     message:
       'Any money taken for it here is now the customer’s store credit, and its goods count as back in stock. If the customer has the goods, ring them up again and pay with the store credit.',
   };
 }
 
 async function paidTwiceNotice(saleId: string): Promise<Notice> {
-  const order = `Order #${formatShortOrderReference(saleId)}`;
+  const order = `Order #${await readOrderNumber(saleId)}`;
   if (isCalledOff(await readOrderRows(saleId))) {
     return {
       title: `${order} was refunded at another till too`,
@@ -86,7 +87,7 @@ async function paidTwiceNotice(saleId: string): Promise<Notice> {
 }
 
 async function changeNotice(saleId: string, before: Packed & { isSecond: boolean }): Promise<Notice | null> {
-  const order = `Order #${formatShortOrderReference(saleId)}`;
+  const order = `Order #${await readOrderNumber(saleId)}`;
   const [rows, after] = [await readOrderRows(saleId), await readPacked(saleId, sharedDb)];
   const money = (cents: number) => formatCurrency(cents, rows.sale?.currency);
   if (before.isSecond && before.cashRefundCents > 0) {

@@ -6,7 +6,6 @@ import { seededUuid } from '#lib/seeded-ids.ts';
 import { nowIso } from '#lib/time.ts';
 import { codShortSupplyCreditIdForSale } from '#lib/trade/ledger-ids.ts';
 import { NOTHING_SUPPLIED, SHORT_SUPPLY_NOTE, voidedNotes } from '#lib/trade/order-notes.ts';
-import { formatShortOrderReference } from '#lib/trade/order-reference.ts';
 import { isProviderMethod } from '#lib/trade/payment-methods.ts';
 import { planShortSupply } from '#lib/trade/short-supply.ts';
 import { sumBy } from '#lib/values.ts';
@@ -23,7 +22,7 @@ import { salesService } from '../records/sales-service.ts';
 import type { SalesDetail, SalesRecord } from '../records/types.ts';
 import type { RefundTender } from '../returns/refund-tender.ts';
 import { bookShortRefund } from '../returns/short-refund.ts';
-import { SALE_TABLES } from '../transactions/stored-sale.ts';
+import { readOrderNumber, SALE_TABLES } from '../transactions/stored-sale.ts';
 import { detailsOf, inBothStyles, ORDER_TABLES, readOrderRows, writeOrderChange } from './order-rows.ts';
 
 export interface ShortPickLine {
@@ -192,6 +191,6 @@ export async function commitShortPick(pick: ShortPick): Promise<{ quote: ShortPi
   const label = `commitShortPick:${saleId}`;
   const { quote, way } = await withDbTransaction(decide, { changed, reason: 'short-pick', label });
   // Told only "Refund", the packer would pay it from the drawer as well.
-  if (way) showInfo('Hand back no cash', `The refund for order #${formatShortOrderReference(saleId)} ${way}.`);
+  if (way) showInfo('Hand back no cash', `The refund for order #${await readOrderNumber(saleId)} ${way}.`);
   return { quote };
 }

@@ -8,14 +8,13 @@ import { formatCurrency } from '#lib/money.ts';
 import { nowIso } from '#lib/time.ts';
 import { CALLED_OFF } from '#lib/trade/called-off.ts';
 import { returnClearedDebtId, returnCreditTakenBackId } from '#lib/trade/ledger-ids.ts';
-import { formatShortOrderReference } from '#lib/trade/order-reference.ts';
 import { methodFacts } from '#lib/trade/payment-methods.ts';
 import { isShortRefund } from '#lib/trade/short-supply.ts';
 import { asRecord, firstNumber } from '#lib/values.ts';
 import { showInfo } from '#platform/alerts.ts';
 import { liftOfflineReadOnly } from '#services/auth/session/offline-read-only.ts';
 import { recordCreditTransaction } from '#services/customers/ledger/ledger.ts';
-import { SALE_TABLES } from '../transactions/stored-sale.ts';
+import { readOrderNumber, SALE_TABLES } from '../transactions/stored-sale.ts';
 import { moveReturnStock, returnedSaleIdOf } from './return-stock.ts';
 import { refreshOriginalReturnStatus } from './returned-so-far.ts';
 
@@ -52,11 +51,11 @@ const CAUSES = new Map([
 ]);
 
 /** Undoing the return brings no cash back into the drawer, so somebody must know. */
-function tellOfPaidRefund(row: Row<'transactions'>, code: string, currency?: string): void {
+async function tellOfPaidRefund(row: Row<'transactions'>, code: string, currency?: string): Promise<void> {
   if (row.total_cents >= 0 || methodFacts(row.payment_method)?.through !== 'drawer') return;
   const amount = formatCurrency(Math.abs(row.total_cents), currency);
   showInfo(
-    `Return for order #${formatShortOrderReference(returnedSaleIdOf(row))} was refused`,
+    `Return for order #${await readOrderNumber(returnedSaleIdOf(row))} was refused`,
     `${amount} was handed back in cash here, but ${CAUSES.get(code) ?? `the cloud refused the return (${code})`}. Tell a manager. If another till paid this customer too, one refund has to come back.`,
   );
 }
@@ -79,5 +78,5 @@ export async function compensateRejectedReturn(returnId: string, code = 'OVER_RE
   };
   const label = `compensateRejectedReturn:${returnId}`;
   const undone = await withDbTransaction(undo, { changed: SALE_TABLES, label });
-  if (undone) tellOfPaidRefund(undone.row, code, undone.currency);
+  if (undone) await tellOfPaidRefund(undone.row, code, undone.currency);
 }

@@ -1,9 +1,11 @@
 // What customers brought back, and whether it went to the floor or to the Isolation Depot.
+
 import { withLocalDb } from '#db/connection.ts';
 import { jsonOrEmpty } from '#db/json-sql.ts';
 import { sqliteOrderableTimestamp } from '#db/timestamps.ts';
 import { roundQuantity } from '#lib/quantity.ts';
 import { holdsSearch } from '#lib/search.ts';
+import { orderNumber } from '#lib/trade/order-reference.ts';
 import { firstText, sumBy } from '#lib/values.ts';
 import { SQL_OPEN } from '#services/outbox/rules.ts';
 import { IS_STANDING_RETURN } from '../transactions/returns-sql.ts';
@@ -13,6 +15,7 @@ const MOST_LINES = 2000;
 export interface ReturnLine {
   returnId: string;
   originalTransactionId: string | null;
+  originalReference: string | null;
   customerName: string | null;
   refundMethod: string | null;
   headerReason: string | null;
@@ -31,7 +34,8 @@ export interface ReturnLine {
 const [HEAD, LINE] = [jsonOrEmpty('t.metadata'), jsonOrEmpty('line.metadata')];
 
 const RETURN_LINES_SQL = `
-  SELECT t.id AS returnId, t.payment_ref AS originalTransactionId, c.name AS customerName,
+  SELECT t.id AS returnId, t.payment_ref AS originalTransactionId,
+    (SELECT payment_ref FROM transactions WHERE id = t.payment_ref) AS originalReference, c.name AS customerName,
     COALESCE(NULLIF(${HEAD} ->> 'refundMethod', ''), t.payment_method) AS refundMethod,
     COALESCE(NULLIF(${HEAD} ->> 'reason', ''), NULLIF(TRIM(t.notes), '')) AS headerReason,
     ${LINE} ->> 'reasonCode' AS lineReasonCode, line.product_id AS productId,
@@ -69,6 +73,7 @@ export const buildReturnLog = (lines: Lines) =>
     return {
       id: key,
       originalTransactionId: first.originalTransactionId,
+      saleNumber: first.originalTransactionId && orderNumber(first.originalTransactionId, first.originalReference),
       customerName: first.customerName,
       refundMethod: first.refundMethod,
       reason: displayReturnReason(first),
@@ -119,6 +124,7 @@ export const filterReturnLog = (entries: readonly ReturnLogEntry[], query: strin
         entry.reason,
         entry.productsLabel,
         entry.refundMethod,
+        entry.saleNumber,
         entry.originalTransactionId,
       ),
   );

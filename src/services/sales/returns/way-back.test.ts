@@ -1,6 +1,6 @@
 import { afterEach, beforeEach, expect, test, vi } from 'vitest';
 import { getRow } from '#db/rows.ts';
-import { formatShortOrderReference } from '#lib/trade/order-reference.ts';
+import { orderNumber } from '#lib/trade/order-reference.ts';
 import type { PaymentMethodId } from '#lib/trade/payment-methods.ts';
 import { asRecord, type JsonRecord } from '#lib/values.ts';
 import * as alerts from '#platform/alerts.ts';
@@ -383,7 +383,7 @@ test('an order that another till changed while it was packed here is billed and 
   await sync();
   expect(await figures()).toEqual([-18, 36000]);
   expect(told.mock.calls.map(([title]) => title)).toEqual(
-    [cut, raised].map((id) => expect.stringContaining(formatShortOrderReference(id))),
+    [cut, raised].map((id) => expect.stringContaining(orderNumber(id, null))),
   );
   await voidSaleWithAccount(cut);
   await sync();

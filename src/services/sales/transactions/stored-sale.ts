@@ -3,6 +3,7 @@ import { listOf, SQL_LIST } from '#db/json-sql.ts';
 import { getRow } from '#db/rows.ts';
 import type { Row } from '#db/schema/index.ts';
 import type { LocalDb } from '#db/types.ts';
+import { orderNumber } from '#lib/trade/order-reference.ts';
 
 export type TransactionWithItems = Row<'transactions'> & { items: Row<'transaction_items'>[] };
 
@@ -24,3 +25,17 @@ export function getTransaction(id: string, db?: LocalDb): Promise<TransactionWit
     return transaction && ((await withItems(db, [transaction]))[0] ?? null);
   }, db);
 }
+
+/** For what knows an order by its id alone: the answer knows any number of them by the name people use. */
+export async function readOrderNumbers(saleIds: readonly string[], db?: LocalDb): Promise<(saleId: string) => string> {
+  const sql = `SELECT id, payment_ref FROM transactions WHERE id IN ${SQL_LIST}`;
+  const rows = await withLocalDb(
+    (db) => db.all<Pick<Row<'transactions'>, 'id' | 'payment_ref'>>(sql, [listOf(saleIds)]),
+    db,
+  );
+  const references = new Map(rows.map((row) => [row.id, row.payment_ref]));
+  return (saleId) => orderNumber(saleId, references.get(saleId));
+}
+
+export const readOrderNumber = async (saleId: string, db?: LocalDb): Promise<string> =>
+  (await readOrderNumbers([saleId], db))(saleId);

@@ -79,7 +79,8 @@ export async function followTransactionUpdate(
 ): Promise<string[]> {
   const sent = inColumnNames(changes);
   sent.payment_status ??= changes.status;
-  const columns = carriedColumns('transactions', ['payment_status', 'payment_method', 'payment_ref'], sent);
+  // Not the payment's reference: the order keeps the number that its receipt has.
+  const columns = carriedColumns('transactions', ['payment_status', 'payment_method'], sent);
   const { fulfillmentStatus, expectedDeliveryAt, deliveredAt, orderStatus } = changes;
   if ([fulfillmentStatus, expectedDeliveryAt, orderStatus].some((field) => field !== undefined)) {
     const news = Object.entries({ fulfillmentStatus, expectedDeliveryAt, deliveredAt });

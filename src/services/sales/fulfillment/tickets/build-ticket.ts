@@ -1,7 +1,7 @@
 // An open order as one person takes it from start to finish. A ticket is never stored: it is built from the sale.
 import type { Row } from '#db/schema/index.ts';
 import { nonNegativeCents } from '#lib/money.ts';
-import { formatShortOrderReference } from '#lib/trade/order-reference.ts';
+import { orderNumber } from '#lib/trade/order-reference.ts';
 import { firstText } from '#lib/values.ts';
 import { codOverrideAllowed } from '#services/customers/collecting/cod-rules.ts';
 import { readDeliveryFieldsFromSource } from '../../delivery-fields.ts';
@@ -105,9 +105,10 @@ export function buildTicket(
     fulfillmentStatus,
     customerPhone,
     customerId,
-    code: formatShortOrderReference(id),
+    code: orderNumber(id, record.paymentRef),
     placedAt: record.createdAt,
     customerName: firstText(record.customerName) ?? 'Walk-in',
+    paymentRef: record.paymentRef,
     note: record.notes,
     authority,
     handover:

@@ -82,6 +82,7 @@ export interface TicketFacts extends Pick<SalesRecord, Copied> {
   code: string;
   placedAt: string;
   customerName: string;
+  paymentRef: string | null;
   note: string | null;
   authority: TicketAuthority;
   handover: { kind: 'delivery'; expectedAt: string | null; dateLocked: boolean } | { kind: 'pickup' };
