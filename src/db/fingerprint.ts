@@ -47,6 +47,3 @@ export async function computeLocalFingerprint(
   const introspection = await introspectLocalSchema(db, { includeTables });
   return { fingerprint: `sha256:${sha256Hex(shapeFingerprintText(introspection))}`, introspection };
 }
-
-export const computeLocalShapeFingerprint = (db: LocalDb): Promise<LocalFingerprint> =>
-  computeLocalFingerprint(db, { includeTables: Object.keys(LOCAL_REQUIRED_COLUMNS) });

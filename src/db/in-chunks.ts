@@ -10,7 +10,6 @@ export const chunkList = <T>(items: readonly T[], size = SQLITE_IN_CHUNK_SIZE): 
 
 export const sqliteInPlaceholders = (count: number): string => placeholders(Array.from({ length: count }));
 
-/** @public */
 export const sqliteInChunkSizeForRepeatedBinds = (bindsPerItem: number, fixedBinds = 0, limit = SQLITE_IN_CHUNK_SIZE) =>
   atLeast(1, (limit - atLeast(0, fixedBinds)) / atLeast(1, bindsPerItem));
 

@@ -3,9 +3,9 @@ import { useTestDatabase } from '#tests/database.ts';
 import { getAppState } from './app-state.ts';
 import { checkLocalCapability, findMissingLocalRequiredColumns } from './capability.ts';
 import { resetDatabaseConnection } from './connection.ts';
-import { computeLocalShapeFingerprint } from './fingerprint.ts';
 import { introspectLocalSchema } from './introspection.ts';
 import { runLocalMigrations } from './migrations.ts';
+import { computeLocalShapeFingerprint } from './offered.ts';
 import { getRow, insertRow } from './rows.ts';
 import { SCHEMA_LAST_HEAL_AT_KEY, sqlHealAppliedSinceRowFailed } from './schema-faults.ts';
 

@@ -2,9 +2,6 @@
 import { DAY_MS } from '#lib/time.ts';
 import { errorMessage } from '#lib/values.ts';
 
-/** @public */
-export const LOCAL_SCHEMA_FAULT_RETRY_REASON = 'local_schema_fault';
-
 export const SCHEMA_LAST_HEAL_AT_KEY = 'schema:last_heal_at';
 export const SCHEMA_FAULT_SKIP_CYCLES_KEY = 'schema:fault_skip_cycles';
 export const SCHEMA_FAULT_STUCK_SINCE_KEY = 'schema:fault_stuck_since';
@@ -14,8 +11,6 @@ export const SCHEMA_FAULT_ATTENTION_RAISED_KEY = 'schema:fault_attention_raised'
 
 export const SCHEMA_FAULT_SKIP_CYCLE_BUDGET = 10;
 export const SCHEMA_FAULT_SKIP_MAX_MS = DAY_MS;
-/** @public */
-export const SCHEMA_FAULT_STUCK_DIVERGENCE_KIND = 'schema_fault_stuck';
 export const SCHEMA_FAULT_STUCK_ATTENTION_MESSAGE = 'This till needs an update or repair — one change cannot upload.';
 
 const FAULT_TEXTS = ['no such column', 'no such table', 'has no column named'];

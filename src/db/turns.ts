@@ -123,7 +123,6 @@ export function waitForDbTurnSlot(lane: DbTurnLane, timeoutMs = 15_000): Promise
   return pollUntil(() => !isExclusiveDbAccessActive() && ![...running, ...waiting].some(isMoreUrgent), timeoutMs);
 }
 
-/** @public */
 export const getActiveDbTurn = (): DbTurn | null =>
   running[0] ? { lane: running[0].lane, label: running[0].label } : null;
 

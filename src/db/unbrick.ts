@@ -50,17 +50,3 @@ export async function withUnbrickRetryBudget<T>(
     if (delay > 0) await sleep(delay);
   }
 }
-
-/** @public */
-export async function withPausedSyncUnbrickRetry<T>(
-  label: string,
-  work: () => Promise<T>,
-  sync: { pause(): unknown; resume(): unknown },
-): Promise<T> {
-  await sync.pause();
-  try {
-    return await withUnbrickRetry(label, work);
-  } finally {
-    await sync.resume();
-  }
-}

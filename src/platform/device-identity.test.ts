@@ -1,5 +1,6 @@
 import { beforeEach, expect, test } from 'vitest';
-import { ensureDeviceLabel, getOrCreateDeviceId, requireLabeledDeviceId, saveDeviceLabel } from './device-identity.ts';
+import { ensureDeviceLabel, getOrCreateDeviceId, saveDeviceLabel } from './device-identity.ts';
+import { requireLabeledDeviceId } from './offered.ts';
 import { keyValueStorage } from './storage.ts';
 
 beforeEach(() => keyValueStorage.clear());

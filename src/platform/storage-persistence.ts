@@ -56,7 +56,6 @@ export const ensureStoragePersistence = singleFlight(() => takeSnapshot(true));
 
 export const getStoragePersistenceSnapshot = (): Promise<StoragePersistenceSnapshot> => takeSnapshot(false);
 
-/** @public */
 export const getCachedStoragePersistence = (): StoragePersistenceSnapshot | null => cached;
 
 const DESCRIPTIONS: Record<RuntimeTarget, Record<StoragePersistenceState, string>> = {

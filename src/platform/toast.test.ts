@@ -1,5 +1,6 @@
 import { afterEach, beforeEach, expect, test, vi } from 'vitest';
-import { showErrorToast, showToast, useToastStore } from './toast.ts';
+import { showToast } from './offered.ts';
+import { showErrorToast, useToastStore } from './toast.ts';
 
 beforeEach(() => vi.useFakeTimers());
 afterEach(() => vi.useRealTimers());

@@ -18,7 +18,6 @@ interface ToastState {
 }
 
 const DURATION_MS = { short: 3000, long: 5000 };
-const GLYPH_TYPES: Record<string, ToastType> = { '✓': 'success', '✗': 'error', ℹ: 'info', '⚠': 'warning' };
 
 let timer: ReturnType<typeof setTimeout> | undefined;
 
@@ -44,9 +43,3 @@ export const showSuccessToast = toastOf('success');
 export const showErrorToast = toastOf('error');
 export const showInfoToast = toastOf('info');
 export const showWarningToast = toastOf('warning');
-
-/** A leading ✓, ✗, ℹ or ⚠ names the type and is not shown. */
-export function showToast(message: string, options?: ToastOptions): void {
-  const type = GLYPH_TYPES[message.charAt(0)];
-  toastOf(type ?? 'info')(type ? message.replace(/^.\uFE0F?\s*/, '') : message, options);
-}

@@ -1,6 +1,7 @@
 import { expect, test } from 'vitest';
 import manifest from '../../package.json' with { type: 'json' };
-import { APP_VERSION, getNumericVersion } from './version.ts';
+import { getNumericVersion } from './offered.ts';
+import { APP_VERSION } from './version.ts';
 
 test('the pages and the package name the same release', () => {
   expect(APP_VERSION).toBe(manifest.version);

@@ -83,24 +83,6 @@ export function shouldClearResolvedSyncAttention(
   return pulledCleanly && queue.pending + queue.processing + queue.failed + queue.needsReview === 0;
 }
 
-const PRIORITIES = [
-  ['updateAvailable', 'update'],
-  ['deviceUpdate', 'device_update'],
-  ['storageFailed', 'storage'],
-  ['authRequired', 'auth'],
-  ['offlineSafety', 'offline_safety'],
-  ['failedUploads', 'failed_uploads'],
-  ['anomalyVisible', 'anomaly'],
-  ['otherAttention', 'other'],
-] as const;
-
-type SyncAttentionFlags = Partial<Record<(typeof PRIORITIES)[number][0], boolean>>;
-type SyncAttentionPriority = (typeof PRIORITIES)[number][1];
-
-/** @public */
-export const resolveSyncAttentionPriority = (flags: SyncAttentionFlags): SyncAttentionPriority | null =>
-  PRIORITIES.find(([flag]) => flags[flag])?.[1] ?? null;
-
 export function clearSchemaDriftAfterPassingHandshake(
   handshake: { ok: boolean } | null | undefined,
   baseline?: { baselineBreached?: boolean } | null,

@@ -35,10 +35,6 @@ export function persistWorkspaceMode(userId: Id, storeId: Id, mode: WorkspaceMod
   return mode;
 }
 
-/** @public */
-export const clearWorkspaceMode = (userId: Id, storeId: Id): WorkspaceMode =>
-  persistWorkspaceMode(userId, storeId, 'till');
-
 interface WorkspaceModeState {
   mode: WorkspaceMode;
   userId: string | null;

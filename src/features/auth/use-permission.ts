@@ -10,7 +10,7 @@ import {
   watchAccess,
 } from '#services/auth/permissions/access.ts';
 import { isSalesRepJob } from '#services/auth/permissions/jobs.ts';
-import { getStoreMembershipRole, hasWarehouse } from '#services/auth/permissions/membership-role.ts';
+import { getStoreMembershipRole } from '#services/auth/permissions/membership-role.ts';
 import { showPermissionDenied } from '#services/auth/permissions/permission-notice.ts';
 import { type PermissionCheck, type PermissionPair, permissionKey } from '#services/auth/permissions/role-table.ts';
 import { shouldFirePermissionGuard } from '#services/auth/permissions/roles.ts';
@@ -49,23 +49,6 @@ export function usePermission(storeId?: string | null): PermissionHandle {
   const watch = useCallback((redraw: () => void) => watchAccess(subject, isOnline, redraw), [subject, isOnline]);
   const access = useSyncExternalStore(watch, () => knownAccess(subject));
   return useMemo(() => toHandle(access, subject.userId), [access, subject.userId]);
-}
-
-/** @public */
-export function useStorePermissions(storeId?: string | null) {
-  const { role, loading, can } = usePermission(storeId);
-  const warehouse = useLocalQuery(['inventory_locations'], hasWarehouse, [storeId]);
-  const canManageInventoryProducts = (['create', 'update', 'delete'] as const).some((action) =>
-    can('products', action),
-  );
-  return {
-    role,
-    loading,
-    canManageInventoryProducts,
-    canSetupWarehouse: can('warehouse', 'create'),
-    isReadOnlyInventoryUser: !loading && !canManageInventoryProducts,
-    hasExistingWarehouse: warehouse.data ?? false,
-  };
 }
 
 export function useSalesRepJob(storeId: string | null | undefined, userId: string | null | undefined) {

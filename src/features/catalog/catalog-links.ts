@@ -19,12 +19,6 @@ export const productMasterHref = (id: string, catalogId: string, merchantId: str
   params: { id, mode: 'master', catalogId, merchantId, from: 'merchant-catalog' },
 });
 
-/** A business with one catalog skips the list. @public */
-export async function resolveCatalogsEntryHref(merchantId: Id): Promise<Path> {
-  const catalogs = await catalogsOrNone(merchantId);
-  return catalogProductsHref(catalogs.length === 1 ? catalogs[0]?.id : null);
-}
-
 export async function resolveAddProductMasterHref(merchantId: Id): Promise<Href> {
   const catalog = pickDefaultCatalog(await catalogsOrNone(merchantId));
   return catalog && merchantId ? addProductMasterHref(catalog.id, merchantId) : catalogProductsHref();

@@ -2,14 +2,10 @@
 import { useEffect, useState } from 'react';
 import { attemptSync } from '#lib/attempt.ts';
 import { SECOND_MS } from '#lib/time.ts';
-import { errorMessage } from '#lib/values.ts';
 import type { PaperSize } from '#services/printing/escpos/paper.ts';
 import { watchPrinters } from '#services/printing/events.ts';
-import { showPrintResultFeedback } from '#services/printing/feedback.ts';
 import { enhancedPrinterService as service } from '#services/printing/printer-service.ts';
-import type { ReceiptData } from '#services/printing/receipt/types.ts';
-import type { FoundPrinter, PrinterStatus, PrintOptions, PrintResult } from '#services/printing/types.ts';
-import { showInfo } from '#ui/index.ts';
+import type { FoundPrinter, PrinterStatus, PrintResult } from '#services/printing/types.ts';
 
 const DISCOVERY_MS = 15 * SECOND_MS;
 
@@ -24,7 +20,7 @@ function readService() {
   };
 }
 
-function usePrinting() {
+export function usePrinting() {
   const [running, setRunning] = useState(0);
   const whilePrinting =
     <Args extends unknown[]>(print: (...args: Args) => Promise<PrintResult>) =>
@@ -96,22 +92,4 @@ export function usePrinterStatus(printerId?: string): PrinterStatus | null {
     if (printerId) return service.onStatusChange(printerId, setStatus);
   }, [printerId]);
   return status;
-}
-
-/** Prints a receipt and says in a notice how it went. @public */
-export function useQuickPrint() {
-  const { isPrinting, whilePrinting } = usePrinting();
-  const [lastResult, setLastResult] = useState<PrintResult | null>(null);
-  const quickPrint = whilePrinting(async (receipt: ReceiptData, options?: PrintOptions) => {
-    try {
-      const result = await service.printReceipt(receipt, options);
-      setLastResult(result);
-      showPrintResultFeedback(result, 'alert');
-      return result;
-    } catch (error) {
-      showInfo('Print Error', errorMessage(error, 'Print failed'));
-      throw error;
-    }
-  });
-  return { quickPrint, isPrinting, lastResult };
 }

@@ -44,7 +44,6 @@ export function SyncStatusBar({ showSyncAction = true, ...props }: FreshnessProp
   );
 }
 
-/** @public */
 export function HeaderSyncButton(props: FreshnessProps) {
   const { run, busy, isStale, text } = useFreshness('HeaderSyncButton', props);
   return (

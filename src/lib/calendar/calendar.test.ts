@@ -1,4 +1,5 @@
 import { expect, test } from 'vitest';
+import { groupItemsByDate } from '../offered.ts';
 import * as calendar from './index.ts';
 
 const LAST_HOUR_OF_MARCH = new Date('2025-03-31T23:30:00Z');
@@ -69,7 +70,7 @@ test.each([
 
 test('rows stand under their day, newest day first, and what has no date last', () => {
   const times = ['never', '2025-03-15T09:00:00Z', '2025-03-15T23:30:00Z', '2025-03-15T12:00:00Z'];
-  const entries = calendar.groupItemsByDate(times, String, String, SUNDAY, () => 5, 'Africa/Lagos');
+  const entries = groupItemsByDate(times, String, String, SUNDAY, () => 5, 'Africa/Lagos');
   expect(entries.map((entry) => (entry.type === 'row' ? entry.key : `${entry.title} ${entry.sumCents}`))).toEqual([
     ...['16 Mar 2025 (Today) 5', times[2]],
     ...['15 Mar 2025 (Yesterday) 10', times[1], times[3]],

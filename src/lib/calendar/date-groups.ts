@@ -1,12 +1,7 @@
 import { MONTHS } from '../dates.ts';
 import { nowMs } from '../time.ts';
-import { sumBy } from '../values.ts';
 import { addCalendarDay, businessDateInTimezone } from './business-dates.ts';
 import { formatBusinessDate, parseStoreInstant, type StoreTimestamp } from './store-instants.ts';
-
-export type DateGroupEntry<Item> =
-  | { type: 'header'; key: string; title: string; count: number; sumCents: number }
-  | { type: 'row'; key: string; item: Item };
 
 type Now = Date | number;
 
@@ -61,28 +56,4 @@ export function compareDateGroupKeys(a: string, b: string): number {
   if (first && second) return descending(first, second);
   if (first || second) return first ? -1 : 1;
   return descending(a, b);
-}
-
-/** One flat list, a header before each day's rows. Within a day the items keep their order. */
-export function groupItemsByDate<Item>(
-  items: readonly Item[],
-  dateOf: (item: Item) => StoreTimestamp,
-  keyOf: (item: Item) => string,
-  now: Now = nowMs(),
-  centsOf?: (item: Item) => number,
-  timeZone?: string | null,
-): DateGroupEntry<Item>[] {
-  const days = Map.groupBy(items, (item) => localDateKey(dateOf(item), timeZone, now));
-  return [...days]
-    .sort(([a], [b]) => compareDateGroupKeys(a, b))
-    .flatMap(([day, rows]): DateGroupEntry<Item>[] => [
-      {
-        type: 'header',
-        key: `header:${day}`,
-        title: formatDateGroupLabel(day, now, timeZone),
-        count: rows.length,
-        sumCents: centsOf ? sumBy(rows, centsOf) : 0,
-      },
-      ...rows.map((item) => ({ type: 'row' as const, key: keyOf(item), item })),
-    ]);
 }

@@ -92,9 +92,6 @@ export const OPEN_STAGES = stageWords('placed', 'processing', 'packing', 'packed
 /** -1 for a string that is not a stage. */
 export const stageRank = (stage: string): number => STAGE_ORDER.indexOf(stage as FulfillmentStage);
 
-/** @public */
-export const getFulfillmentStageRank = (status: Status): number => stageRank(parseStage(status));
-
 export const isAtOrPast = (stage: string, mark: string): boolean => stageRank(stage) >= stageRank(mark);
 
 const ORDER_STATUS = new Map([

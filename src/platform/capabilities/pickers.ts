@@ -44,6 +44,5 @@ function unreadable(cause: unknown): never {
 export const readDocumentPickerText = async (picked: PickedDocument): Promise<string> =>
   (await openDocument(picked)).text().catch(unreadable);
 
-/** @public */
 export const readDocumentPickerBytes = async (picked: PickedDocument): Promise<Uint8Array<ArrayBuffer>> =>
   new Uint8Array(await (await openDocument(picked)).arrayBuffer().catch(unreadable));

@@ -11,19 +11,6 @@ export interface CdnCacheMeasurement {
 
 const UNMEASURED: CdnCacheMeasurement = { bytes: null, entries: 0, measurable: false };
 
-export const isImageKitHost = (hostname: string): boolean => /imagekit/i.test(hostname);
-
-/** @public */
-export const isImageKitUrl = (url: string): boolean => isImageKitHost(URL.parse(url)?.hostname ?? url);
-
-/** Not a part of a file, not an opaque answer, and not the sign-in page of a hotspot. @public */
-export const shouldCacheCdnResponse = ({ status, type, headers }: Response): boolean =>
-  status === 200 && (type === 'cors' || type === 'basic') && !/text\/html/i.test(headers.get('content-type') ?? '');
-
-/** The oldest go first. @public */
-export const cdnKeysToEvict = <Key>(keys: readonly Key[], limit = CDN_CACHE_MAX_ENTRIES): Key[] =>
-  keys.slice(0, Math.max(0, keys.length - limit));
-
 async function sizeOf(cache: Cache, key: Request): Promise<number | null> {
   const response = await cache.match(key);
   return response && response.type !== 'opaque' ? (await response.clone().blob()).size : null;

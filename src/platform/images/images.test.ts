@@ -1,6 +1,7 @@
 import { beforeEach, expect, test, vi } from 'vitest';
+import { buildImageUrl, normalizeImagePath } from '../offered.ts';
 import { encodeJpeg } from './encode-jpeg.ts';
-import { buildImageUrl, normalizeImagePath, pendingLocalImagePath } from './image-paths.ts';
+import { pendingLocalImagePath } from './image-paths.ts';
 import { compressImageUnderCap, optimiseImageAsset } from './prepare-image.ts';
 
 vi.mock('./encode-jpeg.ts');

@@ -196,7 +196,6 @@ export function getTransactionsByCustomer(customerId: string, limit = 50, offset
   return withLocalDb(async (db) => withItems(db, await db.all<Row<'transactions'>>(sql, [customerId, limit, offset])));
 }
 
-// These work with what their own files keep to themselves.
 export { confirmPosCodPaymentLocally } from './fulfillment/settlement.ts';
 export { getCommerceSalesAggregatePhase } from './sync-capabilities.ts';
 export { hasSweptOrphanedLocalWrites } from './transactions/outbox-sweep.ts';

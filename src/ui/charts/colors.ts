@@ -1,7 +1,6 @@
-import { clamp } from '#lib/values.ts';
 import type { ThemeMode } from '../theme/theme-store.ts';
 
-function channelsOf(color: string): number[] | undefined {
+export function channelsOf(color: string): number[] | undefined {
   const pairs = /^#?([\da-f]{2})([\da-f]{2})([\da-f]{2})$/i.exec(color.trim())?.slice(1);
   return pairs?.map((pair) => Number.parseInt(pair, 16));
 }
@@ -11,14 +10,6 @@ export function withAlpha(color: string, alpha: number): string {
   const channels = channelsOf(color);
   return channels ? `rgba(${channels.join(', ')}, ${alpha})` : color;
 }
-
-export function shadeHex(color: string, factor: number): string {
-  const channels = channelsOf(color)?.map((channel) => clamp(Math.round(channel * factor), 0, 255));
-  return channels ? `#${channels.map((channel) => channel.toString(16).padStart(2, '0')).join('')}` : color;
-}
-
-/** @public */
-export const accentGradient = (color: string): [string, string] => [color, shadeHex(color, 0.72)];
 
 const tokens = (accent: string, softness: number, ...gradient: [from: string, to: string]) => ({
   accent,
@@ -63,11 +54,12 @@ const PALETTES = {
   dark: ['#A78BFA', '#60A5FA', '#2DD4BF', '#4ADE80', '#FBBF24', '#FB923C', '#FB7185', '#F472B6', '#22D3EE', '#A3E635'],
 };
 
-/** @public */
 export const getChartPalette = (mode: ThemeMode): readonly string[] => PALETTES[mode];
 
-export const chartColorAt = (index: number, mode: ThemeMode): string =>
-  PALETTES[mode].at(index % PALETTES[mode].length) as string;
+export function chartColorAt(index: number, mode: ThemeMode): string {
+  const palette = getChartPalette(mode);
+  return palette.at(index % palette.length) as string;
+}
 
 const REPORT_ACCENTS: Record<string, Record<ThemeMode, string>> = {
   till_day_close: { light: '#F59E0B', dark: '#FBBF24' },

@@ -1,6 +1,7 @@
 import { expect, test } from 'vitest';
+import { shadeHex } from '../offered.ts';
 import { buildPieCells } from './cells.ts';
-import { chartColorAt, getDomainTokens, getReportAccent, shadeHex, withAlpha } from './colors.ts';
+import { chartColorAt, getDomainTokens, getReportAccent, withAlpha } from './colors.ts';
 import {
   createChartLayout,
   formatChartTick,

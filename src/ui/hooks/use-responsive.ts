@@ -1,7 +1,7 @@
 import { useCallback, useSyncExternalStore } from 'react';
-import { BREAKPOINTS, type DeviceType, getDeviceType, getWindowWidth } from '../theme/breakpoints.ts';
+import { type DeviceType, getDeviceType, getWindowWidth } from '../theme/breakpoints.ts';
 
-function onResize(listener: () => void) {
+export function onResize(listener: () => void) {
   window.addEventListener('resize', listener);
   return () => window.removeEventListener('resize', listener);
 }
@@ -22,9 +22,6 @@ export const usePrefersReducedMotion = (): boolean => useMediaQuery('(prefers-re
 
 export const useMinWidth = (width: number): boolean => useSyncExternalStore(onResize, () => getWindowWidth() >= width);
 
-/** Redraws with every pixel of a resize: prefer `useResponsive` or `useMinWidth`. */
-const useWindowWidth = (): number => useSyncExternalStore(onResize, getWindowWidth);
-
 const describe = (deviceType: DeviceType, columns: number, gridGap: number) => ({
   deviceType,
   isMobile: deviceType === 'mobile',
@@ -42,17 +39,3 @@ const DEVICES = {
 
 /** Redraws only when the window crosses a breakpoint. */
 export const useResponsive = () => DEVICES[useSyncExternalStore(onResize, getDeviceType)];
-
-/** @public */
-export function useResponsiveValue<T>(values: { mobile: T; tablet?: T; desktop?: T }): T {
-  return values[useResponsive().deviceType] ?? values.mobile;
-}
-
-/** @public */
-export function useResponsiveColumns(overrides: Partial<Record<DeviceType, number>> = {}): number {
-  const { deviceType, columns } = useResponsive();
-  return overrides[deviceType] ?? columns;
-}
-
-/** @public */
-export const useMaxContentWidth = (): number => Math.min(useWindowWidth(), BREAKPOINTS.wide);

@@ -2,8 +2,6 @@ import { clamp } from '#lib/values.ts';
 
 export const PATTERN_B_SPLIT_MIN = 768;
 export const PATTERN_B_MASTER_WIDTH = 320;
-/** @public */
-export const MASTER_DETAIL_NARROW_MAX = 420;
 export const DEFAULT_SPLIT_MIN = 1024;
 export const DEFAULT_MASTER_SHARE = 0.5;
 export const SPLIT_PANE_MIN_WIDTH = 240;

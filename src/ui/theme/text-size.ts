@@ -73,7 +73,6 @@ export const textSizeScope = (preset: TextSizePresetId, overrides?: TextSizeOver
   style: Object.fromEntries(stepVariables(overrides)) as CSSProperties,
 });
 
-/** @public */
 export function getTypeScale(): TypeScale {
   const { preset, overrides } = useTextSize.getState();
   return resolveTypeScale(preset, overrides);
@@ -84,5 +83,4 @@ export function useTypeScale(): TypeScale {
   return useMemo(() => resolveTypeScale(preset, overrides), [preset, overrides]);
 }
 
-/** @public */
 export const useUiDensity = (): UiDensity => resolveUiDensity(useTextSize((size) => size.preset));

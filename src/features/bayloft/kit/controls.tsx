@@ -1,5 +1,4 @@
 // Bayloft's own cut of the kit's controls. Chips, selects and outlined buttons are the kit's as they are.
-import { centsToDollars, dollarsToCents } from '#lib/money.ts';
 import type { BayloftPlace } from '#services/bayloft/model.ts';
 import {
   placeSelectionLabel,
@@ -12,10 +11,8 @@ import {
   type ButtonProps,
   Checkbox,
   Field,
-  type FieldProps,
   FilterChip,
   Icon,
-  MoneyField,
   type OneOfProps,
   Popover,
   Spinner,
@@ -50,26 +47,6 @@ export function SelectRow<Id extends string>({ label, value, options, onChange }
         />
       ))}
     </fieldset>
-  );
-}
-
-interface MoneyInputProps extends FieldProps {
-  /** Cedis. */
-  value: number;
-  onChange(ghs: number): void;
-  blankWhenZero?: boolean;
-}
-
-/** @public */
-export function MoneyInput({ value, onChange, blankWhenZero, ...field }: MoneyInputProps) {
-  const cents = Number.isFinite(value) ? dollarsToCents(value) : 0;
-  return (
-    <MoneyField
-      {...field}
-      currency="GHS"
-      value={blankWhenZero && cents === 0 ? null : cents}
-      onChange={(typed) => onChange(centsToDollars(typed ?? 0))}
-    />
   );
 }
 

@@ -43,9 +43,3 @@ export function useImageUploadQueue({ productId, onUploadComplete, onUploadFaile
     removeUpload: thenRead(queue.removeFromQueue),
   };
 }
-
-/** @public */
-export function useUploadStatus(uploadId: string | null | undefined): ImageUploadItem['status'] | null {
-  const { getUploadStatus } = useImageUploadQueue();
-  return (uploadId && getUploadStatus(uploadId)?.status) || null;
-}

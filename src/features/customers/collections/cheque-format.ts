@@ -23,7 +23,6 @@ const subtitle = (...parts: Text[]): string => dotted(...parts) || 'Cheque';
 export const chequeQueueSubtitle = (row: ChequeRow): string =>
   subtitle(numberOf(row), formatChequeQueueDate(chequeDueDate(row.chequeDetails) ?? row.createdAt));
 
-/** @public */
 export const chequeRowSubtitle = (row: ChequeRow, prefix?: Text): string =>
   subtitle(firstText(prefix), numberOf(row), row.recordedByName && `by ${row.recordedByName}`);
 
@@ -31,7 +30,3 @@ export function chequeQueueStatusTone(status: Text): 'danger' | 'neutral' | 'war
   if (statusWord(status) === 'bounced') return 'danger';
   return ['cleared', 'deposited'].includes(statusWord(status)) ? 'neutral' : 'warning';
 }
-
-/** @public */
-export const chequeTrailingTone = (status: Text) =>
-  statusWord(status) === 'cleared' ? 'success' : chequeQueueStatusTone(status);

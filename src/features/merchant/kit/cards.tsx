@@ -18,7 +18,6 @@ interface FeaturedCardProps {
   style?: CSSProperties;
 }
 
-/** @public */
 export function MerchantFeaturedCard(props: FeaturedCardProps) {
   const { title, hint, icon, paletteSeed = title, ctaLabel, ctaIcon = 'open-outline', onPress, style } = props;
   const { background, foreground } = getAvatarPalette(paletteSeed);
@@ -79,7 +78,6 @@ function QuickMetric({ metric, width }: { metric: MerchantQuickMetric; width?: n
   );
 }
 
-/** @public */
 export function MerchantQuickOverview({
   metrics,
   cardWidth,

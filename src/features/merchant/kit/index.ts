@@ -1,7 +1,6 @@
 // What the workspace's screens add to the app's kit. Start a screen with `MerchantPage` or `MerchantOutletPage`.
 export * from '../shell/nav-items.ts';
 export * from '../shell/shell-context.ts';
-export * from './cards.tsx';
 export * from './illustrations.tsx';
 export * from './merchant-page.tsx';
 export * from './offline-notice.tsx';

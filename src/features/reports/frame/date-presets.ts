@@ -9,9 +9,5 @@ export const REPORT_FRAME_DATE_PRESETS = intervalSelectOptions(REPORT_FRAME_QUIC
 export const isReportFrameQuickDateId = (id: unknown): id is QuickDateId =>
   REPORT_FRAME_QUICK_DATE_IDS.some((quick) => quick === id);
 
-/** @public */
-export const hasQuickDatePresets = (presets: readonly { id: string }[]): boolean =>
-  REPORT_FRAME_QUICK_DATE_IDS.every((quick) => presets.some(({ id }) => id === quick));
-
 export const dateFilterBadgeCount = (selectedId?: string | null, defaultId?: string | null): number =>
   !selectedId || selectedId === defaultId ? 0 : 1;

@@ -1,8 +1,9 @@
 import { expect, test } from 'vitest';
+import { aggregateByStatus } from '../offered.ts';
 import { parseStoredColumnKeys, resolveVisibleColumnKeys, toggleVisibleColumnKey } from './column-prefs.ts';
 import { paginateReportRows, partitionReportKpis } from './layout-rules.ts';
 import { outletScopeChipLabel, toggleOutletSelection } from './outlet-scope.ts';
-import { aggregateByStatus, groupItemsByStatus } from './status-groups.ts';
+import { groupItemsByStatus } from './status-groups.ts';
 
 const availableKeys = ['a', 'b', 'c'];
 

@@ -1,5 +1,3 @@
-import { sumBy } from '#lib/values.ts';
-
 /** What needs a look comes first. */
 const STATUS_ORDER = [
   'Failed',
@@ -16,7 +14,7 @@ const STATUS_ORDER = [
   'Reversed',
 ];
 
-function placeOf(label: string): number {
+export function statusPlace(label: string): number {
   if (STATUS_ORDER.includes(label)) return STATUS_ORDER.indexOf(label);
   const place = STATUS_ORDER.findIndex((known) => label.toLowerCase().includes(known.toLowerCase()));
   return place < 0 ? STATUS_ORDER.length : place;
@@ -35,7 +33,7 @@ export function groupItemsByStatus<Item>(
   centsOf: (item: Item) => number,
 ): StatusGroupEntry<Item>[] {
   const sorted = items
-    .map((item) => ({ item, key: keyOf(item), place: placeOf(labelOf(item)), title: statusTitle(labelOf(item)) }))
+    .map((item) => ({ item, key: keyOf(item), place: statusPlace(labelOf(item)), title: statusTitle(labelOf(item)) }))
     .sort((a, b) => a.place - b.place || a.key.localeCompare(b.key));
   const entries: StatusGroupEntry<Item>[] = [];
   let header: Header | undefined;
@@ -49,14 +47,4 @@ export function groupItemsByStatus<Item>(
     entries.push({ type: 'row', key, item });
   }
   return entries;
-}
-
-export function aggregateByStatus<Item>(
-  items: readonly Item[],
-  labelOf: (item: Item) => string,
-  centsOf: (item: Item) => number,
-) {
-  return [...Map.groupBy(items, (item) => statusTitle(labelOf(item)))]
-    .map(([label, members]) => ({ label, cents: sumBy(members, centsOf), count: members.length }))
-    .sort((a, b) => placeOf(a.label) - placeOf(b.label));
 }

@@ -6,7 +6,6 @@ import {
   cx,
   Pressable,
   type PressableProps,
-  Segmented,
   Text,
   TextField,
   type TextFieldProps,
@@ -63,19 +62,6 @@ export function SignupSection({ title, helper, footnote, badge, children }: Sign
 export const SignupFormField = ({ helper, ...field }: TextFieldProps & { helper?: ReactNode }) => (
   <TextField hint={helper} {...field} />
 );
-
-interface SegmentedProps<Value extends string> {
-  /** For screen readers. */
-  label: string;
-  value: Value;
-  options: readonly { value: Value; label: string; disabled?: boolean }[];
-  onChange(value: Value): void;
-}
-
-/** @public */
-export function SignupSegmentedControl<Value extends string>({ options, ...group }: SegmentedProps<Value>) {
-  return <Segmented fullWidth {...group} options={options.map(({ value, ...option }) => ({ id: value, ...option }))} />;
-}
 
 interface InfoCardProps {
   tone?: 'success' | 'info' | 'neutral';

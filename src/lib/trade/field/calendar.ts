@@ -31,8 +31,6 @@ export const isoWeekdayOf = (day: Date | string = new Date(nowMs())): number =>
 
 export const weekdayLabel = (weekday: number): string => WEEKDAY_LABELS[weekday - 1] ?? 'Day';
 
-export const shiftIsoWeekday = (weekday: number, days: number): number => ((((weekday - 1 + days) % 7) + 7) % 7) + 1;
-
 export function shiftMonthKey(monthKey: string, months: number): string {
   const first = dateFromCalendarYmd(monthKey);
   return monthKeyOf(new Date(first.getFullYear(), first.getMonth() + months, 1));

@@ -15,9 +15,6 @@ import {
 
 type MaybeStatus = string | null | undefined;
 
-/** @public */
-export const CHEQUES_ROUTE = '/cheques-report';
-
 export interface ChequeRow {
   id: string;
   customerId: string;

@@ -10,9 +10,6 @@ import { isSalesRepJob } from '#services/auth/permissions/jobs.ts';
 import { type BookScope, type Condition, viewerBookSql } from '../books/scope.ts';
 import { countOpenChequesForStore } from '../cheques/queue.ts';
 
-/** @public */
-export const COLLECTIONS_DEBTS_ROUTE = '/payment-follow-up-report';
-
 /** On `customers c`. */
 export const CUSTOMER_HAS_DUE_PREDICATE_C = 'c.credit_balance_cents > 0';
 

@@ -1,5 +1,6 @@
 import { expect, test } from 'vitest';
-import { daysInMonthKey, shiftIsoWeekday, shiftMonthKey } from '#lib/trade/field/calendar.ts';
+import { shiftIsoWeekday } from '#lib/offered.ts';
+import { daysInMonthKey, shiftMonthKey } from '#lib/trade/field/calendar.ts';
 import {
   countPlannedRouteStops,
   deriveWeeklyGoal,

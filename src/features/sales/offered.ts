@@ -1,3 +1,4 @@
+// Offered to callers to come: the phone that a receipt names.
 import { useLocalQuery } from '#features/shared/use-local-query.ts';
 import { pickReceiptPhone, resolveReceiptPhone } from '#services/sales/receipt-data.ts';
 

@@ -1,0 +1,23 @@
+// Offered to callers to come: cards for the Control Centre, and a page header for a screen with a frame of its own.
+import { use, useLayoutEffect } from 'react';
+import type { MerchantPageHeaderProps } from './kit/pieces.tsx';
+import { MerchantShellProvider, type MerchantShellValue } from './shell/shell-context.ts';
+
+export const useMerchantShellOptional = (): MerchantShellValue | null => use(MerchantShellProvider);
+
+export function useMerchantShell(): MerchantShellValue {
+  const shell = useMerchantShellOptional();
+  if (!shell) throw new Error('useMerchantShell must be used within MerchantShell');
+  return shell;
+}
+
+/** The shell draws the header above the screen. A `MerchantPage` has one already. */
+export function useMerchantPageHeader({ eyebrow, title, subtitle, right }: MerchantPageHeaderProps): void {
+  const shell = useMerchantShellOptional();
+  useLayoutEffect(() => {
+    shell?.setPageHeader({ eyebrow, title, subtitle, right });
+    return () => shell?.setPageHeader(null);
+  }, [shell, eyebrow, title, subtitle, right]);
+}
+
+export { MerchantFeaturedCard, MerchantQuickOverview } from './kit/cards.tsx';

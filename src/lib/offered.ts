@@ -1,0 +1,38 @@
+// Offered to callers to come: a list under its days, and counting in weekdays and stages.
+import { compareDateGroupKeys, formatDateGroupLabel, localDateKey } from './calendar/date-groups.ts';
+import type { StoreTimestamp } from './calendar/store-instants.ts';
+import { nowMs } from './time.ts';
+import { parseStage, stageRank } from './trade/fulfillment-stage.ts';
+import { sumBy } from './values.ts';
+
+export type DateGroupEntry<Item> =
+  | { type: 'header'; key: string; title: string; count: number; sumCents: number }
+  | { type: 'row'; key: string; item: Item };
+
+/** One flat list, a header before each day's rows. Within a day the items keep their order. */
+export function groupItemsByDate<Item>(
+  items: readonly Item[],
+  dateOf: (item: Item) => StoreTimestamp,
+  keyOf: (item: Item) => string,
+  now: Date | number = nowMs(),
+  centsOf?: (item: Item) => number,
+  timeZone?: string | null,
+): DateGroupEntry<Item>[] {
+  const days = Map.groupBy(items, (item) => localDateKey(dateOf(item), timeZone, now));
+  return [...days]
+    .sort(([a], [b]) => compareDateGroupKeys(a, b))
+    .flatMap(([day, rows]): DateGroupEntry<Item>[] => [
+      {
+        type: 'header',
+        key: `header:${day}`,
+        title: formatDateGroupLabel(day, now, timeZone),
+        count: rows.length,
+        sumCents: centsOf ? sumBy(rows, centsOf) : 0,
+      },
+      ...rows.map((item) => ({ type: 'row' as const, key: keyOf(item), item })),
+    ]);
+}
+
+export const shiftIsoWeekday = (weekday: number, days: number): number => ((((weekday - 1 + days) % 7) + 7) % 7) + 1;
+
+export const getFulfillmentStageRank = (status: string | null | undefined): number => stageRank(parseStage(status));
