@@ -15,7 +15,7 @@ import { showSuccessToast, showWarningToast } from '#platform/toast.ts';
 import { customerDueCents } from '#services/customers/collecting/collect-rules.ts';
 import {
   balanceRemainderConfirmMessage,
-  paymentStoreCreditCents,
+  validatePaymentAgainstCustomerDue,
 } from '#services/customers/collecting/payment-rules.ts';
 import { getCustomerById } from '#services/customers/customer-list.ts';
 import type { CreditTransaction } from '#services/customers/types.ts';
@@ -61,11 +61,12 @@ export function CollectPayment(props: { ticket: OrderTicket; currency: string; o
   async function save(input: SalePaymentInput): Promise<void> {
     if (!isOnAccount || !customerId) return record(input);
     if (await isOnline()) return setPending(input);
-    const due = customerDueCents((await getCustomerById(customerId))?.credit_balance_cents);
-    const rest = paymentStoreCreditCents(due, input.amountCents);
+    const { amountCents, tender: type } = input;
+    const dueCents = customerDueCents((await getCustomerById(customerId))?.credit_balance_cents);
+    const { storeCreditCents: rest } = validatePaymentAgainstCustomerDue({ dueCents, amountCents, type });
     const question = balanceRemainderConfirmMessage(rest, currency);
     if (rest > 0 && !(await confirm('Confirm payment', question, { confirmText: 'Continue' }))) return;
-    await record(input, await resolveDefaultAllocationLines(storeId, customerId, input.amountCents));
+    await record(input, await resolveDefaultAllocationLines(storeId, customerId, amountCents));
   }
 
   function describe({ amountCents }: SalePaymentInput, lines: AllocationLine[]): string {

@@ -4,7 +4,7 @@ import { useTestDatabase } from '#tests/database.ts';
 import { CHEQUE_FILTER_CHIPS, type ChequeRow, chequeFilterMatches, nextChequeActions } from '../cheques/queue.ts';
 import { buildCollectWrite, validateCollectInput } from './collect-rules.ts';
 import { listCollectionsDue, listCustomerOutstandingRows, queryStoreOutstandingCredit } from './debtors.ts';
-import { recordPaymentConfirmSentence } from './payment-rules.ts';
+import { recordPaymentConfirmSentence, validatePaymentAgainstCustomerDue } from './payment-rules.ts';
 
 useTestDatabase();
 
@@ -53,6 +53,13 @@ test('MoMo needs a known network, and a cheque that the outlet does not take is 
     'MoMo MTN 020 111 2222 · May rent',
   );
   expect(buildCollectWrite({ amountCents: 100, tender: 'cheque' }).type).toBe('payment');
+});
+
+test.each([
+  ['payment', { storeCreditCents: 2000, needsBalanceConfirm: true }],
+  ['cheque', { storeCreditCents: 0, needsBalanceConfirm: false }],
+])('a %s above what is owed leaves credit, and asks first, only where it is money already', (type, left) => {
+  expect(validatePaymentAgainstCustomerDue({ dueCents: 3000, amountCents: 5000, type })).toEqual({ ok: true, ...left });
 });
 
 test.each([
