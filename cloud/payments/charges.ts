@@ -3,7 +3,7 @@
 import { newSyncUuid } from '#lib/ids.ts';
 import { wholeCents } from '#lib/money.ts';
 import { roundQuantity } from '#lib/quantity.ts';
-import { methodFacts } from '#lib/trade/payment-methods.ts';
+import { HELD_IN_ESCROW } from '#lib/trade/payment-methods.ts';
 import { asRecord, asRecords, clamp, firstNumber, firstText, type JsonRecord, sumBy } from '#lib/values.ts';
 import type { Cloud } from '../core/cloud.ts';
 import { omit, pick } from '../core/input.ts';
@@ -162,7 +162,7 @@ function book(cloud: Cloud, charge: Charge): void {
   const order = cloud.db.get('sales', id);
   if (order) payOrder(cloud, charge, order);
   else makeSale(cloud, charge, id);
-  if (!methodFacts(charge.method)?.heldInEscrow) return;
+  if (!HELD_IN_ESCROW.includes(charge.method)) return;
   save(cloud, 'sales', { id, store_funds_status: 'in_escrow', store_funds_received_at: null });
   const changes = { store_id, payment_ref: charge.id, storeFundsStatus: 'in_escrow' };
   cloud.announce({

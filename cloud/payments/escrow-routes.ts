@@ -3,7 +3,7 @@
 
 import { newSyncUuid } from '#lib/ids.ts';
 import { parseTimeMs } from '#lib/time.ts';
-import { isProviderMethod } from '#lib/trade/payment-methods.ts';
+import { BY_PROVIDER } from '#lib/trade/payment-methods.ts';
 import { asRecord, asRecords, firstNumber, firstText, type JsonRecord, parseJson, sumBy } from '#lib/values.ts';
 import type { Call, Routes } from '../core/call.ts';
 import type { Cloud } from '../core/cloud.ts';
@@ -42,7 +42,7 @@ export const refundsOf = (cloud: Cloud, of: { store_id: string; sale_id?: string
   cloud.db
     .where('sale_returns', { ...of, status: 'completed' })
     .flatMap(({ id }) => cloud.db.get('transactions', id) ?? [])
-    .filter(({ payment_method }) => isProviderMethod(payment_method))
+    .filter(({ payment_method }) => BY_PROVIDER.includes(payment_method))
     .map((refund) => ({ ...refund, sale_id: returnedSaleId(refund), amount_cents: Math.abs(refund.total_cents) }));
 
 const refundedCents = (cloud: Cloud, store_id: string, sale_id: string): number =>

@@ -1,4 +1,4 @@
-import { methodsOffered, methodsWhere, PAYMENT_METHODS, type PaymentMethodId } from '#lib/trade/payment-methods.ts';
+import { METHOD_NAMES, methodsOffered, methodsWhere, type PaymentMethodId } from '#lib/trade/payment-methods.ts';
 import { asRecord, firstText } from '#lib/values.ts';
 import type { Routes } from '../core/call.ts';
 import type { Cloud } from '../core/cloud.ts';
@@ -20,7 +20,7 @@ const DESCRIPTIONS: Partial<Record<PaymentMethodId, string>> = {
 
 const PROVIDER_METHODS = methodsWhere(({ through }) => through === 'provider').map((id) => ({
   id,
-  name: PAYMENT_METHODS[id].name,
+  name: METHOD_NAMES[id],
   description: DESCRIPTIONS[id] ?? '',
 }));
 

@@ -1,5 +1,7 @@
 // The sales and returns of a period, and their lines: what every sales report is summed from.
+
 import { NEVER_COUNTED } from '#lib/trade/called-off.ts';
+import { METHOD_NAMES } from '#lib/trade/payment-methods.ts';
 import { leftBehindSql } from '#lib/trade/short-supply.ts';
 import { sumBy } from '#lib/values.ts';
 import { average, personSql, type ReportScope, readOutlets } from './scope.ts';
@@ -102,11 +104,10 @@ export function figuresOf(tickets: readonly Ticket[]) {
 }
 
 const LABELS: Record<string, string> = {
+  ...METHOD_NAMES,
   in_store: 'In store',
   online_b2c: 'Online shoppers',
   online_b2b: 'Online companies',
-  cod: 'CoD',
-  mobile_money: 'Mobile Money',
   walk_in: 'Walk-in',
 };
 

@@ -1,6 +1,6 @@
 import { CALLED_OFF, CANCELLED } from '#lib/trade/called-off.ts';
 import { returnCreditTakenBackId } from '#lib/trade/ledger-ids.ts';
-import { isProviderMethod } from '#lib/trade/payment-methods.ts';
+import { BY_PROVIDER } from '#lib/trade/payment-methods.ts';
 import { isShortRefund, shortRefundIdForSale } from '#lib/trade/short-supply.ts';
 import { asRecord, firstNumber, firstText, type JsonRecord } from '#lib/values.ts';
 import type { Cloud } from '../core/cloud.ts';
@@ -124,7 +124,7 @@ export function assertReturnable(cloud: Cloud, storeId: string, transaction: Jso
     }
   }
   const method = firstText(asRecord(transaction.metadata).refundMethod, transaction.payment_method) ?? '';
-  if (isProviderMethod(method) && !cloud.settings.provider_refunds) {
+  if (BY_PROVIDER.includes(method) && !cloud.settings.provider_refunds) {
     throw conflict('This payment cannot be refunded through its provider.', 'PROVIDER_REFUND_UNSUPPORTED');
   }
 }

@@ -5,7 +5,7 @@
 import { seededUuid } from '#lib/seeded-ids.ts';
 import { codShortSupplyCreditIdForSale } from '#lib/trade/ledger-ids.ts';
 import { NOTHING_SUPPLIED, REFUNDED_TWICE_NOTE, SHORT_SUPPLY_NOTE, voidedNotes } from '#lib/trade/order-notes.ts';
-import { isProviderMethod } from '#lib/trade/payment-methods.ts';
+import { BY_PROVIDER } from '#lib/trade/payment-methods.ts';
 import { shortRefundIdForSale } from '#lib/trade/short-supply.ts';
 import { asRecord, clamp, firstNumber } from '#lib/values.ts';
 import type { Cloud } from '../core/cloud.ts';
@@ -67,7 +67,7 @@ function creditMissingGoods(cloud: Cloud, sale: Sale): void {
 
 /** A provider has still to pay, and pays the right amount. Cash is out of the drawer, so the account bears the rest. */
 function chargeExcess(cloud: Cloud, sale: Sale, refund: Row<'transactions'>, cents: number): void {
-  if (isProviderMethod(refund.payment_method)) return;
+  if (BY_PROVIDER.includes(refund.payment_method)) return;
   adjustAccount(cloud, sale, {
     id: refundedTwiceId(sale),
     transaction_id: refund.id,

@@ -2,7 +2,7 @@
 // ledger: the till sends those rows itself.
 
 import { progressOf } from '#lib/trade/fulfillment-stage.ts';
-import { methodFacts } from '#lib/trade/payment-methods.ts';
+import { CLEARS_LATER } from '#lib/trade/payment-methods.ts';
 import { isShortRefund } from '#lib/trade/short-supply.ts';
 import { asRecord, clamp, firstNumber, firstText, isFlagOn, type JsonRecord } from '#lib/values.ts';
 import type { Cloud } from '../core/cloud.ts';
@@ -91,7 +91,7 @@ function recordTender(cloud: Cloud, { id, total_cents, payment_method, payment_s
   const details = asRecord(metadata);
   const store_credit_cents = clamp(firstNumber(details.creditApplied) ?? 0, 0, total_cents);
   const due = total_cents - store_credit_cents;
-  const clearsLater = methodFacts(payment_method)?.paid === 'once_cleared';
+  const clearsLater = CLEARS_LATER.includes(payment_method);
   // A cheque counts once it clears; until then only the cash that came with it does.
   const isPartial = isFlagOn(details.isPartial) || clearsLater;
   const handedOver = isPartial

@@ -1,5 +1,6 @@
 // How a sale is paid, for till and cloud alike. A new method is a row here, and what the compiler then asks for.
 import { statusWord } from '../values.ts';
+import { wordGroup } from './word-group.ts';
 
 /** Where the business may switch a method on: at its tills, for payments of debts, in its marketplace. */
 type Place = 'till' | 'account' | 'marketplace';
@@ -29,12 +30,32 @@ export const PAYMENT_METHODS = {
 
 export type PaymentMethodId = keyof typeof PAYMENT_METHODS;
 
-type OfferedAt<At extends Place> = {
+export type OfferedAt<At extends Place> = {
   [Id in PaymentMethodId]: At extends (typeof PAYMENT_METHODS)[Id]['offered'][number] ? Id : never;
 }[PaymentMethodId];
 
+/** A screen that calls one of them otherwise spreads these. */
+export const METHOD_NAMES = Object.fromEntries(
+  Object.entries(PAYMENT_METHODS).map(([id, { name }]) => [id, name]),
+) as Record<PaymentMethodId, string>;
+
 export const methodsWhere = (fits: (method: PaymentMethodFacts) => boolean): PaymentMethodId[] =>
   (Object.keys(PAYMENT_METHODS) as PaymentMethodId[]).filter((id) => fits(PAYMENT_METHODS[id]));
+
+const group = (fits: (method: PaymentMethodFacts) => boolean, ...others: string[]) =>
+  wordGroup(...methodsWhere(fits), ...others);
+
+/** Their refunds too come out of the drawer. */
+export const IN_CASH = group(({ through }) => through === 'drawer');
+
+/** Some rows name the provider instead. */
+export const BY_PROVIDER = group(({ through }) => through === 'provider', 'paystack', 'hubtel');
+
+export const HELD_IN_ESCROW = group(({ heldInEscrow }) => heldInEscrow);
+
+export const PAID_LATER = group(({ paid }) => paid === 'later');
+
+export const CLEARS_LATER = group(({ paid }) => paid === 'once_cleared');
 
 export const methodsOffered = <At extends Place>(at: At): OfferedAt<At>[] =>
   methodsWhere(({ offered }) => offered.includes(at)) as OfferedAt<At>[];
@@ -68,16 +89,3 @@ export function normalizePaymentMethod(text: string | null | undefined): string 
 /** A stored word may be another: a return also says "replacement" or "store_credit". */
 export const isPaymentMethod = (word: string | null | undefined): word is PaymentMethodId =>
   Object.hasOwn(PAYMENT_METHODS, word ?? '');
-
-export const methodFacts = (word: string | null | undefined): PaymentMethodFacts | undefined =>
-  isPaymentMethod(word) ? PAYMENT_METHODS[word] : undefined;
-
-/** Old rows name the provider instead. */
-const PROVIDERS = ['paystack', 'hubtel'];
-
-export const isProviderMethod = (word: string | null | undefined): boolean =>
-  methodFacts(word)?.through === 'provider' || PROVIDERS.includes(statusWord(word));
-
-/** For SQL: `payment_method IN ${sqlMethods(…)}`. */
-export const sqlMethods = (fits: (method: PaymentMethodFacts) => boolean): string =>
-  `('${methodsWhere(fits).join("', '")}')`;

@@ -1,14 +1,14 @@
 import type { ComponentProps, ReactNode } from 'react';
 import { formatMoneyInput, getCurrencySymbol } from '#lib/money.ts';
 import { type CollectTender, MOMO_NETWORKS } from '#services/customers/collecting/collect-rules.ts';
-import { Grid, Icon, Pressable, SelectField, TextField } from '#ui/index.ts';
+import { Grid, Icon, type IconName, Pressable, SelectField, TextField } from '#ui/index.ts';
 import styles from './payments.module.css';
 
-export const TENDERS = {
+export const TENDERS: Record<CollectTender, { label: string; icon: IconName }> = {
   cash: { label: 'Cash', icon: 'cash-outline' },
   cheque: { label: 'Cheque', icon: 'document-text-outline' },
   mobile_money: { label: 'MoMo', icon: 'phone-portrait-outline' },
-} as const;
+};
 
 interface CollectFieldsProps {
   currencyCode: string;
@@ -31,7 +31,7 @@ interface CollectFieldsProps {
 export function RecordSalePaymentCollectFields(props: CollectFieldsProps) {
   const { amount, onAmountChange, tender, isProcessing, onEnter } = props;
   const offered = { cash: true, cheque: props.chequeEnabled, mobile_money: props.momoEnabled };
-  const tenders = (['cash', 'cheque', 'mobile_money'] as const).filter((id) => offered[id]);
+  const tenders = (Object.keys(TENDERS) as CollectTender[]).filter((id) => offered[id]);
   return (
     <>
       <div className={styles.amount} data-tender={tender}>

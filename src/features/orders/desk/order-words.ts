@@ -1,7 +1,9 @@
 import { orderNumber } from '#lib/trade/order-reference.ts';
+import { METHOD_NAMES } from '#lib/trade/payment-methods.ts';
 import { firstText } from '#lib/values.ts';
 import { isOrderCalledOff } from '#services/sales/fulfillment/order-desk.ts';
 import { stageOfStatus } from '#services/sales/fulfillment/order-rows.ts';
+import { methodLabel } from '#services/sales/payments/methods.ts';
 import type { SalesRecord } from '#services/sales/records/types.ts';
 
 export const STAGE_STEPS = [
@@ -13,17 +15,8 @@ export const STAGE_STEPS = [
   { key: 'delivered', label: 'Delivered', icon: 'checkmark-done-outline' },
 ] as const;
 
-const TENDER_LABELS = new Map([
-  ['cash', 'Cash'],
-  ['card', 'Card'],
-  ['mobile_money', 'Mobile Money'],
-  ['cod', 'CoD'],
-  ['on_account', 'On Account'],
-  ['cheque', 'Cheque'],
-]);
-
 export const tenderLabel = ({ paymentMethod }: SalesRecord): string =>
-  TENDER_LABELS.get(paymentMethod) ?? paymentMethod;
+  methodLabel(paymentMethod, { ...METHOD_NAMES, on_account: 'On Account' });
 
 /** Null for an order that was called off. */
 export const displayStage = (order: SalesRecord) =>

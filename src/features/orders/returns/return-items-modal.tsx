@@ -1,6 +1,6 @@
 import { useEffect, useState } from 'react';
 import { formatCurrency } from '#lib/money.ts';
-import { isProviderMethod } from '#lib/trade/payment-methods.ts';
+import { BY_PROVIDER } from '#lib/trade/payment-methods.ts';
 import { showInfo } from '#platform/alerts.ts';
 import { isNamedCustomerOf } from '#services/sales/fulfillment/cancel-eligibility.ts';
 import { quoteReturn, type ReturnCondition, type ReturnQuote } from '#services/sales/returns/quote.ts';
@@ -17,7 +17,7 @@ function refundOptions(sale: ReturnableSale) {
   const cash = { id: 'cash', label: 'Cash' };
   const credit = isNamedCustomerOf(sale) ? [{ id: 'store_credit', label: 'Store credit' }] : [];
   const replacement = { id: 'replacement', label: 'Replacement' };
-  if (isProviderMethod(sale.paymentMethod)) return [{ id: 'original', label: tenderLabel(sale) }, replacement];
+  if (BY_PROVIDER.includes(sale.paymentMethod)) return [{ id: 'original', label: tenderLabel(sale) }, replacement];
   if (sale.paymentMethod === 'store_credit') return [...credit, replacement];
   return sale.paymentMethod === 'on_account' ? [...credit, cash, replacement] : [cash, ...credit, replacement];
 }

@@ -3,6 +3,7 @@
 import { localDateString } from '#lib/dates.ts';
 import { formatAmount, nonNegativeCents, parseCurrency, wholeCents } from '#lib/money.ts';
 import { nowIso } from '#lib/time.ts';
+import type { OfferedAt } from '#lib/trade/payment-methods.ts';
 import { OWNER_OR_MANAGER } from '#lib/trade/rights.ts';
 import { firstText, statusWord } from '#lib/values.ts';
 import { type ChequeDetails, creditRowBalanceAmount } from '../cheques/details.ts';
@@ -16,7 +17,7 @@ export const MOMO_NETWORKS = [
   { code: 'airteltigo', name: 'AirtelTigo' },
 ] as const;
 
-export type CollectTender = 'cash' | 'mobile_money' | 'cheque';
+export type CollectTender = 'cash' | OfferedAt<'account'>;
 
 export type CollectType = 'payment' | 'mobile_money' | 'cheque';
 

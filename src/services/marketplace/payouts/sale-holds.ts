@@ -2,7 +2,7 @@
 import { attempt } from '#lib/attempt.ts';
 import { storeInstantMillis } from '#lib/calendar/index.ts';
 import { DAY_MS, toIso } from '#lib/time.ts';
-import { isProviderMethod } from '#lib/trade/payment-methods.ts';
+import { BY_PROVIDER } from '#lib/trade/payment-methods.ts';
 import { sumBy } from '#lib/values.ts';
 import { isCancelledTicket, isReturnTicket, type OrderTicket, readTickets } from '#services/reports/orders/tickets.ts';
 import type { StoreFundsState } from '#services/sales/records/money-status.ts';
@@ -63,7 +63,7 @@ function amountsOf(sale: OrderTicket, refundedCents: number, takenCents = takenC
 function refundsBySale(orders: readonly OrderTicket[]) {
   // Not `isCancelledTicket`: the return of a sale that was voided since has sent its money back all the same.
   const refunds = orders.filter(
-    (row) => isReturnTicket(row) && row.paymentStatus !== 'cancelled' && isProviderMethod(row.paymentMethod),
+    (row) => isReturnTicket(row) && row.paymentStatus !== 'cancelled' && BY_PROVIDER.includes(row.paymentMethod),
   );
   const bySale = Map.groupBy(refunds, ({ metadata }) => metadata?.originalTransactionId);
   return (id: string): number => sumBy(bySale.get(id) ?? [], ({ totalCents }) => Math.abs(totalCents));

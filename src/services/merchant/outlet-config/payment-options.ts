@@ -1,3 +1,5 @@
+import { methodsOffered, type OfferedAt } from '#lib/trade/payment-methods.ts';
+
 export interface PaymentOption {
   id: string;
   label: string;
@@ -8,15 +10,20 @@ export interface PaymentOption {
 
 const option = (id: string, label: string, enabled = false): PaymentOption => ({ id, label, enabled, locked: false });
 
-const WALLET_AND_CARD = [option('mobile_money', 'Mobile Money (MoMo)'), option('card', 'Visa / Mastercard')];
+/** In the order in which they are listed. */
+const LABELS: Record<OfferedAt<'till' | 'marketplace'>, string> = {
+  cash: 'Cash',
+  cod: 'Cash on Delivery / COD',
+  mobile_money: 'Mobile Money (MoMo)',
+  card: 'Visa / Mastercard',
+};
 
-export const POS_PAYMENT_OPTIONS = [
-  option('cash', 'Cash', true),
-  option('cod', 'Cash on Delivery / COD'),
-  ...WALLET_AND_CARD,
-];
+const optionsOf = (offered: readonly string[], usual: string) =>
+  Object.entries(LABELS).flatMap(([id, label]) => (offered.includes(id) ? option(id, label, id === usual) : []));
 
-export const CHECKOUT_PAYMENT_OPTIONS = [option('cod', 'Cash on Delivery / COD', true), ...WALLET_AND_CARD];
+export const POS_PAYMENT_OPTIONS = optionsOf(methodsOffered('till'), 'cash');
+
+export const CHECKOUT_PAYMENT_OPTIONS = optionsOf(methodsOffered('marketplace'), 'cod');
 
 export const LEDGER_CHEQUE_OPTION = option('cheque', 'Cheque');
 export const LEDGER_MOMO_OPTION = option('mobile_money', 'MoMo');

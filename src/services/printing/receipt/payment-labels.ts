@@ -1,6 +1,7 @@
 import { wholeCents } from '#lib/money.ts';
 import { asRecord, firstText, statusWord } from '#lib/values.ts';
 import { chequeStatus } from '#services/customers/cheques/details.ts';
+import { methodLabel } from '#services/sales/payments/methods.ts';
 import { chequeOf, type ReceiptSale } from '#services/sales/receipt-data.ts';
 
 interface CashChequeSplit {
@@ -9,21 +10,11 @@ interface CashChequeSplit {
   chequeLabel: string;
 }
 
-const METHOD_LABELS = new Map([
-  ['mobile_money', 'Mobile Money'],
-  ['on_account', 'On account'],
-  ['cod', 'CoD'],
-  ['card', 'Card'],
-  ['cash', 'Cash'],
-  ['', '—'],
-]);
-
 export const isChequeSale = (sale: ReceiptSale): boolean => statusWord(sale.payment_method) === 'cheque';
 
 export function formatSalePaymentMethodLabel(method: string | null | undefined, metadata?: unknown): string {
-  const id = statusWord(method);
-  if (id === 'cheque') return `Cheque ${firstText(chequeOf(metadata).cheque_number) ?? ''}`.trim();
-  return METHOD_LABELS.get(id) ?? id.replaceAll('_', ' ');
+  if (statusWord(method) !== 'cheque') return methodLabel(method);
+  return `Cheque ${firstText(chequeOf(metadata).cheque_number) ?? ''}`.trim();
 }
 
 /** Of a sale that was paid partly in cash and for the rest by cheque. */

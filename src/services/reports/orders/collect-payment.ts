@@ -2,7 +2,7 @@
 
 import { attempt } from '#lib/attempt.ts';
 import { formatCurrency } from '#lib/money.ts';
-import { methodFacts } from '#lib/trade/payment-methods.ts';
+import { PAID_LATER } from '#lib/trade/payment-methods.ts';
 import { buildCollectWrite, type CollectTender } from '#services/customers/collecting/collect-rules.ts';
 import type { CreditTransaction } from '#services/customers/types.ts';
 import { requestSync } from '#services/outbox/triggers.ts';
@@ -35,7 +35,7 @@ interface Collected {
 
 /** What a marketplace buyer pays online is the marketplace's to take; the cash on delivery is the outlet's. */
 export const canCollect = ({ dueCents, saleChannel, paymentMethod }: OrderTicket): boolean =>
-  dueCents > 0 && (!isMarketplaceChannel(saleChannel) || methodFacts(paymentMethod)?.paid === 'later');
+  dueCents > 0 && (!isMarketplaceChannel(saleChannel) || PAID_LATER.includes(paymentMethod));
 
 /** Only the cloud records the cash of a marketplace order. */
 const isSettledByCloud = ({ saleChannel, paymentMethod }: OrderTicket): boolean =>

@@ -1,7 +1,7 @@
 // One ticket of the order reports, from its transaction, its order and its sale.
 import { CALLED_OFF } from '#lib/trade/called-off.ts';
 import { listedStage, NOT_REQUIRED } from '#lib/trade/fulfillment-stage.ts';
-import { methodFacts } from '#lib/trade/payment-methods.ts';
+import { HELD_IN_ESCROW } from '#lib/trade/payment-methods.ts';
 import { normalizeTransactionPaymentStatus } from '#lib/trade/payment-status.ts';
 import { firstNumber, firstText, type JsonRecord, statusWord, sumBy } from '#lib/values.ts';
 import { isDeliverLaterMode } from '#services/sales/delivery-fields.ts';
@@ -80,7 +80,7 @@ function amountsOf(row: StoredOrder, details: JsonRecord, items: readonly OrderR
 
 function escrowStatusOf(row: StoredOrder, buyerPaid: boolean): string {
   const status = firstText(row.order_escrow_status) ?? 'not_applicable';
-  const isHeld = buyerPaid && methodFacts(firstText(row.payment_method, row.order_payment_method))?.heldInEscrow;
+  const isHeld = buyerPaid && HELD_IN_ESCROW.includes(firstText(row.payment_method, row.order_payment_method));
   if (isHeld && ['not_applicable', 'awaiting_payment'].includes(status)) return 'held_in_escrow';
   return row.sale_store_funds_status === 'in_escrow' && status === 'not_applicable' ? 'held_in_escrow' : status;
 }

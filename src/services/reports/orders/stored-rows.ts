@@ -8,7 +8,7 @@ import { SALE_MAY_OWE } from '#db/schema/index-conditions.ts';
 import type { LocalDb } from '#db/types.ts';
 import { UNDONE } from '#lib/trade/called-off.ts';
 import { stageWords } from '#lib/trade/fulfillment-stage.ts';
-import { sqlMethods } from '#lib/trade/payment-methods.ts';
+import { BY_PROVIDER, HELD_IN_ESCROW } from '#lib/trade/payment-methods.ts';
 import { leftBehindSql } from '#lib/trade/short-supply.ts';
 import { firstNumber, firstText } from '#lib/values.ts';
 import { scopeFilter } from '#services/sales/records/sources.ts';
@@ -99,10 +99,6 @@ export interface EscrowScope {
   end: string | null;
 }
 
-const IN_ESCROW = sqlMethods(({ heldInEscrow }) => heldInEscrow);
-
-const THROUGH_PROVIDER = sqlMethods(({ through }) => through === 'provider');
-
 /**
  * All that `readEscrowOrders` may keep, found in one table after the other: most sales are plain cash, and joining each
  * of them first takes four times as long.
@@ -110,8 +106,8 @@ const THROUGH_PROVIDER = sqlMethods(({ through }) => through === 'provider');
 const MAY_BE_IN_ESCROW = `t.id IN (
   SELECT id FROM sales WHERE store_funds_status NOT IN ('received', 'not_received')
   UNION ALL SELECT id FROM orders WHERE escrow_status <> 'not_applicable' OR payout_status <> 'not_ready'
-  UNION ALL SELECT id FROM transactions 
-    WHERE payment_method IN ${IN_ESCROW} OR total_cents < 0 AND payment_method IN ${THROUGH_PROVIDER}
+  UNION ALL SELECT id FROM transactions
+    WHERE payment_method IN ${HELD_IN_ESCROW.list} OR total_cents < 0 AND payment_method IN ${BY_PROVIDER.list}
   UNION ALL SELECT value FROM json_each(?))`;
 
 /**
@@ -128,8 +124,8 @@ export async function readEscrowOrders(
   const rows = await db.all<StoredOrder>(
     `${ORDERS_SQL} AND ${MAY_BE_IN_ESCROW} AND +t.store_id = ? AND (
        s.store_funds_status NOT IN ('received', 'not_received') OR t.id IN ${SQL_LIST}
-       OR t.total_cents < 0 AND t.payment_method IN ${THROUGH_PROVIDER} AND t.payment_ref IN (SELECT id FROM orders)
-       OR (t.payment_method IN ${IN_ESCROW} OR o.escrow_status <> 'not_applicable' OR o.payout_status <> 'not_ready')
+       OR t.total_cents < 0 AND t.payment_method IN ${BY_PROVIDER.list} AND t.payment_ref IN (SELECT id FROM orders)
+       OR (t.payment_method IN ${HELD_IN_ESCROW.list} OR o.escrow_status <> 'not_applicable' OR o.payout_status <> 'not_ready')
          AND (s.store_funds_status IS NOT 'received' OR t.created_at BETWEEN ? AND ?))
      ORDER BY t.created_at DESC, t.rowid DESC`,
     [included, storeId, included, start ?? '', end ?? '9999'],

@@ -5,7 +5,7 @@ import { storeInstantMillis, storeLocalDayBounds } from '#lib/calendar/index.ts'
 import { nonNegativeCents } from '#lib/money.ts';
 import { CALLED_OFF } from '#lib/trade/called-off.ts';
 import { ORDER_CHANGED_NOTE, REFUNDED_TWICE_NOTE, VOIDED_NOTE } from '#lib/trade/order-notes.ts';
-import { sqlMethods } from '#lib/trade/payment-methods.ts';
+import { CLEARS_LATER, IN_CASH, PAID_LATER } from '#lib/trade/payment-methods.ts';
 import { sumBy } from '#lib/values.ts';
 import { CARD_PAYMENT_NOTES } from '#services/customers/ledger/labels.ts';
 import { IS_CALLED_OFF, IS_REFUSED_RETURN } from '#services/sales/transactions/returns-sql.ts';
@@ -51,13 +51,11 @@ const noted = (key: string) => `${jsonOrEmpty('t.metadata')} ->> '${key}'`;
 const TAKEN_OFF_SINCE = `(SELECT total(amount_cents) FROM credit_transactions
   WHERE transaction_id = t.id AND type = 'adjustment' AND notes = '${ORDER_CHANGED_NOTE}' AND deleted_at IS NULL)`;
 
-const CLEARS_LATER = `t.payment_method IN ${sqlMethods(({ paid }) => paid === 'once_cleared')}`;
+/** A cheque may cover what the cash left. */
+const BROUGHT_CASH = `(${CLEARS_LATER.sql('t.payment_method')}
+  OR ${IN_CASH.sql('t.payment_method')} AND NOT ${PAID_LATER.sql('t.payment_method')})`;
 
-/** Cash, and what came in cash before a cheque for the rest. */
-const BROUGHT_CASH = `(${CLEARS_LATER} OR
-  t.payment_method IN ${sqlMethods(({ through, paid }) => through === 'drawer' && paid === 'at_once')})`;
-
-const TENDERS = `SELECT t.visit_id AS visitId, ${CLEARS_LATER} OR ${noted('isPartial')} AS isPart,
+const TENDERS = `SELECT t.visit_id AS visitId, ${CLEARS_LATER.sql('t.payment_method')} OR ${noted('isPartial')} AS isPart,
     t.total_cents - COALESCE(${noted('creditApplied')}, 0) - ${TAKEN_OFF_SINCE} AS dueCents,
     ${noted('amountReceivedCents')} - COALESCE(${noted('changeDueCents')}, 0) AS keptCents
   FROM transactions t WHERE ${IN_DAY} AND t.total_cents > 0 AND ${BROUGHT_CASH}
@@ -77,8 +75,7 @@ const KEPT_OF_VOIDED = `SELECT t.visit_id AS visitId, max(0, -(SELECT total(amou
  * 100 is voided at another till while 30 of it is refunded here: 130 has gone out, and the 30 counts here.
  */
 const REFUNDS = `SELECT t.visit_id AS visitId, -t.total_cents AS cents
-  FROM transactions t WHERE ${IN_DAY} AND t.total_cents < 0
-    AND t.payment_method IN ${sqlMethods(({ through }) => through === 'drawer')}
+  FROM transactions t WHERE ${IN_DAY} AND t.total_cents < 0 AND ${IN_CASH.sql('t.payment_method')}
     AND (${IS_REFUSED_RETURN} OR NOT ${IS_CALLED_OFF} AND NOT ${isVoided('t.payment_ref')})`;
 
 /**

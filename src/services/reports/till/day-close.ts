@@ -6,7 +6,7 @@ import {
 } from '#lib/calendar/index.ts';
 import { nonNegativeCents, wholeCents } from '#lib/money.ts';
 import { NEVER_COUNTED } from '#lib/trade/called-off.ts';
-import { isPaymentMethod, normalizePaymentMethod, PAYMENT_METHODS } from '#lib/trade/payment-methods.ts';
+import { isPaymentMethod, METHOD_NAMES, normalizePaymentMethod } from '#lib/trade/payment-methods.ts';
 import { firstText, statusWord, sumBy } from '#lib/values.ts';
 import type { CommercialSale } from '../commercial-sales.ts';
 import { ORDER_REPORT_DEFAULT_MAX_ROWS } from '../limits.ts';
@@ -57,7 +57,7 @@ const tenderKey = (method: string | null | undefined): string => statusWord(meth
 
 export function formatTenderMethod(method: string | null | undefined): string {
   const key = normalizePaymentMethod(tenderKey(method));
-  if (isPaymentMethod(key)) return PAYMENT_METHODS[key].name;
+  if (isPaymentMethod(key)) return METHOD_NAMES[key];
   return key.replace(/[_-]+/g, ' ').replace(/(?<=^|\s)\S/g, (letter) => letter.toUpperCase());
 }
 

@@ -8,7 +8,7 @@ import { attempt } from '#lib/attempt.ts';
 import { nonNegativeCents, wholeCents } from '#lib/money.ts';
 import { parseTimeMs } from '#lib/time.ts';
 import { CANCELLED, isSaleCalledOff } from '#lib/trade/called-off.ts';
-import { methodFacts } from '#lib/trade/payment-methods.ts';
+import { PAID_LATER } from '#lib/trade/payment-methods.ts';
 import { firstText, sumBy } from '#lib/values.ts';
 import { customerDueCents } from '#services/customers/collecting/collect-rules.ts';
 import { type AllocationLine, buildOldestFirstAllocationLines, EARLIER_BALANCE_LINE_ID } from './lines.ts';
@@ -94,7 +94,7 @@ export function applyCustomerDueCover<T extends OpenAmounts & { id: string }>(
 function openAmountsOf(sale: Sale, account: SaleAccount): OpenAmounts {
   const ledger = linkedLedgerOf(account);
   const isCod = sale.payment_method === 'cod';
-  if (methodFacts(sale.payment_method)?.paid === 'later') {
+  if (PAID_LATER.includes(sale.payment_method)) {
     const due = countsAsPaid(sale) ? 0 : followUpDueCents(ticketOf(sale), ledger);
     if (!isCod) {
       // Or the next payment would go to the sale that a cheque is about to pay, and the cloud would refuse it.

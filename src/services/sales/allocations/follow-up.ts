@@ -1,4 +1,5 @@
 // The outlet's list of money still to come in: which orders are on it, how they read, and who owes what.
+import { METHOD_NAMES } from '#lib/trade/payment-methods.ts';
 import { dotted, firstText, statusWord, sumBy } from '#lib/values.ts';
 import {
   type CustomerOutstandingRow,
@@ -6,6 +7,7 @@ import {
   summarizeCustomerOutstandingRows,
 } from '#services/customers/collecting/debtors.ts';
 import { isSalePartPaid, PART_PAID_MONEY_LABEL, type SaleMoney } from '../part-paid.ts';
+import { methodLabel } from '../payments/methods.ts';
 import type { LinkedLedgers } from './linked-ledger.ts';
 import { paymentFollowUpDueCents, type SaleTicket } from './ticket-due.ts';
 
@@ -37,20 +39,8 @@ export interface FollowUpTicket extends SaleTicket {
 export const isPaymentFollowUpTicket = (order: PaymentState): boolean =>
   !order.buyerPaid || ['failed', 'processing'].includes(statusWord(order.paymentStatus));
 
-const METHOD_LABELS = new Map([
-  ['cod', 'Cash on delivery'],
-  ['mobile_money', 'Mobile Money'],
-  ['mobile-money', 'Mobile Money'],
-  ['on_account', 'On account'],
-  ['on-account', 'On account'],
-  ['cheque', 'Cheque'],
-  ['card', 'Card'],
-  ['cash', 'Cash'],
-  ['', '—'],
-]);
-
 export const formatPaymentFollowUpMethodLabel = (method: Text): string =>
-  METHOD_LABELS.get(statusWord(method)) ?? statusWord(method).replaceAll('_', ' ');
+  methodLabel(method, { ...METHOD_NAMES, cod: 'Cash on delivery' });
 
 function known(label: Text, ...blanks: string[]): string | null {
   const text = firstText(label);

@@ -9,7 +9,7 @@ import { nonNegativeCents, wholeCents } from '#lib/money.ts';
 import { nowIso, parseTimeMs } from '#lib/time.ts';
 import { isSaleCalledOff } from '#lib/trade/called-off.ts';
 import { DELIVERED } from '#lib/trade/fulfillment-stage.ts';
-import { methodFacts } from '#lib/trade/payment-methods.ts';
+import { CLEARS_LATER } from '#lib/trade/payment-methods.ts';
 import { asRecord, statusWord } from '#lib/values.ts';
 import { creditAppliedCentsFromMetadata } from '../part-paid.ts';
 import { isEarlierBalanceLineId } from './lines.ts';
@@ -51,7 +51,7 @@ function dueCents(sale: Row<'sales'>, mark: Mark | null, account: SaleAccount): 
   const due = followUpDueCents({ ...ticketOf(sale), amountPaidCents }, linkedLedgerOf(account));
   // A cheque and the rest of a part payment went on the account, and only it knows what has been collected of them.
   const isBookedAtTill =
-    methodFacts(sale.payment_method)?.paid === 'once_cleared' ||
+    CLEARS_LATER.includes(sale.payment_method) ||
     (sale.payment_method !== 'on_account' &&
       nonNegativeCents(amountPaidCents) + creditSpentAtTillCents(account.rows) > 0);
   return isBookedAtTill || sale.payment_method === 'cod'

@@ -7,7 +7,7 @@ import type { LocalDb } from '#db/types.ts';
 import { nonNegativeCents } from '#lib/money.ts';
 import { CANCELLED } from '#lib/trade/called-off.ts';
 import { codShortSupplyCreditIdForSale } from '#lib/trade/ledger-ids.ts';
-import { methodFacts } from '#lib/trade/payment-methods.ts';
+import { PAID_LATER } from '#lib/trade/payment-methods.ts';
 import { asRecord, sumBy } from '#lib/values.ts';
 import { accountHolderId } from '#services/customers/account-holder.ts';
 import { type VoidLedgerReversal, voidCustomerTransaction } from '#services/customers/ledger/purchases.ts';
@@ -24,7 +24,7 @@ const ROWS_OF_SALE = `SELECT * FROM credit_transactions WHERE customer_id = ?1 A
 
 /** For a sale of another till whose ledger rows have not arrived here yet. */
 function debtByTender(sale: Sale, creditCents: number): number {
-  if (methodFacts(sale.payment_method)?.paid === 'later') return sale.total_cents - creditCents;
+  if (PAID_LATER.includes(sale.payment_method)) return sale.total_cents - creditCents;
   const { debtAmount, cheque_details, changeToCredit, newCredit } = asRecord(sale.metadata);
   // With `changeToCredit`, `newCredit` is change left on the account, and no debt.
   return nonNegativeCents(debtAmount ?? asRecord(cheque_details).amount_cents ?? (changeToCredit ? 0 : newCredit));

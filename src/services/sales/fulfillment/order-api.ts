@@ -2,7 +2,7 @@
 
 import * as v from 'valibot';
 import type { Row } from '#db/schema/index.ts';
-import { methodFacts } from '#lib/trade/payment-methods.ts';
+import { HELD_IN_ESCROW } from '#lib/trade/payment-methods.ts';
 import { firstText, statusWord } from '#lib/values.ts';
 import { apiClient } from '#services/cloud/api-client.ts';
 import { API_ERROR_REASON, ApiError } from '#services/cloud/api-error.ts';
@@ -88,7 +88,7 @@ const ESCROW_UNDER_WAY = [
 
 /** Mobile money passes through escrow, whatever an echo says. */
 function escrowStatusOf(echo: RemoteEcho, order: Row<'orders'>): string {
-  const isHeld = methodFacts(order.payment_method)?.heldInEscrow;
+  const isHeld = HELD_IN_ESCROW.includes(order.payment_method);
   const echoed = firstText(echo.escrowStatus);
   if (echoed && !(isHeld && statusWord(echoed) === 'not_applicable')) return echoed;
   const stored = statusWord(order.escrow_status);

@@ -8,7 +8,7 @@ import { nowIso } from '#lib/time.ts';
 import { isSaleCalledOff } from '#lib/trade/called-off.ts';
 import { DELIVERED } from '#lib/trade/fulfillment-stage.ts';
 import { codCollectCreditIdForSale } from '#lib/trade/ledger-ids.ts';
-import { methodFacts, normalizePaymentMethod } from '#lib/trade/payment-methods.ts';
+import { IN_CASH, normalizePaymentMethod, PAID_LATER } from '#lib/trade/payment-methods.ts';
 import { firstText, statusWord } from '#lib/values.ts';
 import { assertCanMutateOffline } from '#services/auth/session/offline-read-only.ts';
 import { accountHolderId } from '#services/customers/account-holder.ts';
@@ -56,8 +56,8 @@ interface Settlement {
 }
 
 export function saleNeedsCashMethodSwitch(method: string | null | undefined): boolean {
-  const through = methodFacts(normalizePaymentMethod(method))?.through;
-  return firstText(method) !== null && through !== 'drawer' && through !== 'account';
+  const word = normalizePaymentMethod(firstText(method));
+  return word !== '' && !IN_CASH.includes(word) && !PAID_LATER.includes(word);
 }
 
 async function writePaid(db: LocalDb, saleId: string, changes: { notes?: string | null; payment_method?: string }) {
@@ -230,7 +230,7 @@ async function payOntoAccount(
  */
 async function restOnAccountCents(db: LocalDb, sale: SettlementSale): Promise<number> {
   const isClosedAtTill = isSaleSettled(sale) && !isSaleSettled({ buyer_payment_status: sale.buyer_payment_status });
-  if (!isClosedAtTill || methodFacts(sale.payment_method)?.paid === 'later') return 0;
+  if (!isClosedAtTill || PAID_LATER.includes(sale.payment_method)) return 0;
   const promised = chequeCentsOtherThan(rowsWithoutShares(await readSaleAccount(sale.id, db)), 'cleared', 'bounced');
   const rest = (await openLinkedBookingDebtCents(sale.id, {}, db)) - promised;
   if (rest <= 0 && promised > 0) throw new Error("This order was paid by a cheque that hasn't cleared yet.");

@@ -6,7 +6,7 @@ import { seededUuid } from '#lib/seeded-ids.ts';
 import { nowIso } from '#lib/time.ts';
 import { codShortSupplyCreditIdForSale } from '#lib/trade/ledger-ids.ts';
 import { NOTHING_SUPPLIED, SHORT_SUPPLY_NOTE, voidedNotes } from '#lib/trade/order-notes.ts';
-import { isProviderMethod } from '#lib/trade/payment-methods.ts';
+import { BY_PROVIDER } from '#lib/trade/payment-methods.ts';
 import { planShortSupply } from '#lib/trade/short-supply.ts';
 import { sumBy } from '#lib/values.ts';
 import { showInfo } from '#platform/alerts.ts';
@@ -184,7 +184,7 @@ export async function commitShortPick(pick: ShortPick): Promise<{ quote: ShortPi
       refundCents: isToBook && !tender ? 0 : cents,
       remainingDueCents: Math.max(0, leftToPay(sale, plan.shortCents)),
     };
-    const isHeldOnline = isMarketplace && cents > 0 && isProviderMethod(sale.paymentMethod);
+    const isHeldOnline = isMarketplace && cents > 0 && BY_PROVIDER.includes(sale.paymentMethod);
     return { quote, way: isHeldOnline ? 'is made online' : wayBack(tender) };
   };
   const changed = [...ORDER_TABLES, ...SALE_TABLES, 'order_items'] as const;

@@ -1,4 +1,11 @@
-import { PAYMENT_METHODS, type PaymentMethodId } from '#lib/trade/payment-methods.ts';
+import {
+  BY_PROVIDER,
+  isPaymentMethod,
+  METHOD_NAMES,
+  normalizePaymentMethod,
+  type PaymentMethodId,
+} from '#lib/trade/payment-methods.ts';
+import { statusWord } from '#lib/values.ts';
 
 export const UNAVAILABLE_LINES_MESSAGE = 'Remove lines that are no longer sold here before taking payment.';
 
@@ -12,13 +19,22 @@ export interface PaymentMethod {
   requiresOnline: boolean;
 }
 
+/** A word that is no payment method reads as it stands. */
+export function methodLabel(
+  method: string | null | undefined,
+  names: Readonly<Record<PaymentMethodId, string>> = METHOD_NAMES,
+): string {
+  const word = normalizePaymentMethod(method);
+  return isPaymentMethod(word) ? names[word] : statusWord(word).replaceAll('_', ' ') || '—';
+}
+
 const tender = (id: PaymentMethodId, description: string, icon: string): PaymentMethod => ({
   id,
-  name: PAYMENT_METHODS[id].name,
+  name: METHOD_NAMES[id],
   enabled: true,
   description,
   icon,
-  requiresOnline: PAYMENT_METHODS[id].through === 'provider',
+  requiresOnline: BY_PROVIDER.includes(id),
 });
 
 export const TENDERS: Readonly<Record<PaymentMethodId, PaymentMethod>> = {

@@ -2,7 +2,7 @@
 
 import { newSyncUuid } from '#lib/ids.ts';
 import { nowMs } from '#lib/time.ts';
-import { isPaymentMethod, PAYMENT_METHODS, type PaymentMethodId } from '#lib/trade/payment-methods.ts';
+import { isPaymentMethod, PAID_LATER, type PaymentMethodId } from '#lib/trade/payment-methods.ts';
 import { asRecord, errorMessage } from '#lib/values.ts';
 import { isOnline } from '#platform/network.ts';
 import { recordMeaningfulActivity } from '#services/auth/session/activity.ts';
@@ -108,7 +108,7 @@ const worksOffline = (method: PaymentMethodId): boolean => method !== 'cod' && !
 
 /** A sale that is paid can't stand as on account or cash on delivery. */
 const paidMethod = (method: PaymentMethodId, fallback: PaymentMethodId): PaymentMethodId =>
-  PAYMENT_METHODS[method].paid === 'later' ? fallback : method;
+  PAID_LATER.includes(method) ? fallback : method;
 
 const storeCredit = (method: PaymentMethodId): Handling => ({
   method: paidMethod(method, 'cash'),

@@ -1,6 +1,6 @@
 // How a customer's store credit shares a sale with the tender. A balance above 0 is owed, below 0 it is credit.
 import { nonNegativeCents, wholeCents } from '#lib/money.ts';
-import { PAYMENT_METHODS, type PaymentMethodId } from '#lib/trade/payment-methods.ts';
+import { PAID_LATER, type PaymentMethodId } from '#lib/trade/payment-methods.ts';
 import { asRecord } from '#lib/values.ts';
 
 type Cents = number | null | undefined;
@@ -41,7 +41,7 @@ export function planTenderStoreCredit(
   const total = nonNegativeCents(sale.saleTotalCents);
   const creditAppliedCents = storeCreditToApplyCents({ ...sale, apply: sale.applyCredit });
   const remainder = total - creditAppliedCents;
-  const accountDebtCents = PAYMENT_METHODS[sale.tender].paid === 'later' ? remainder : 0;
+  const accountDebtCents = PAID_LATER.includes(sale.tender) ? remainder : 0;
   return {
     availableCreditCents: storeCreditAvailableCents(sale.balanceCents, sale.named),
     owedCents: customerOwesCents(sale.balanceCents, sale.named),

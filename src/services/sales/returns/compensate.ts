@@ -8,7 +8,7 @@ import { formatCurrency } from '#lib/money.ts';
 import { nowIso } from '#lib/time.ts';
 import { CALLED_OFF } from '#lib/trade/called-off.ts';
 import { returnClearedDebtId, returnCreditTakenBackId } from '#lib/trade/ledger-ids.ts';
-import { methodFacts } from '#lib/trade/payment-methods.ts';
+import { IN_CASH } from '#lib/trade/payment-methods.ts';
 import { isShortRefund } from '#lib/trade/short-supply.ts';
 import { asRecord, firstNumber } from '#lib/values.ts';
 import { showInfo } from '#platform/alerts.ts';
@@ -52,7 +52,7 @@ const CAUSES = new Map([
 
 /** Undoing the return brings no cash back into the drawer, so somebody must know. */
 async function tellOfPaidRefund(row: Row<'transactions'>, code: string, currency?: string): Promise<void> {
-  if (row.total_cents >= 0 || methodFacts(row.payment_method)?.through !== 'drawer') return;
+  if (row.total_cents >= 0 || !IN_CASH.includes(row.payment_method)) return;
   const amount = formatCurrency(Math.abs(row.total_cents), currency);
   showInfo(
     `Return for order #${await readOrderNumber(returnedSaleIdOf(row))} was refused`,

@@ -1,5 +1,5 @@
 // By which tender the money of a return goes back.
-import { isProviderMethod } from '#lib/trade/payment-methods.ts';
+import { BY_PROVIDER } from '#lib/trade/payment-methods.ts';
 import { statusWord } from '#lib/values.ts';
 import type { SaleSnapshot } from './snapshot.ts';
 
@@ -37,7 +37,7 @@ export function resolveRefundTender({ sale, ...options }: RefundRequest & { sale
 
   if (escrowPath === 'finance_review') return { ...common, method: 'finance_review', status: 'finance_review' };
   if (request === 'replacement') return settled('replacement');
-  if (isProviderMethod(originalTender)) {
+  if (BY_PROVIDER.includes(originalTender)) {
     const isUnsupported = options.providerSupported === false;
     const mayOverride = options.allowOverride && (isUnsupported || options.refundFailed);
     if (mayOverride && ['cash', 'store_credit'].includes(request)) return { ...settled(request), override: true };

@@ -2,7 +2,7 @@
 // but no goods come back: it moves no stock, and the order goes on as a paid one.
 import { getRow } from '#db/rows.ts';
 import type { LocalDb } from '#db/types.ts';
-import { isProviderMethod } from '#lib/trade/payment-methods.ts';
+import { BY_PROVIDER } from '#lib/trade/payment-methods.ts';
 import { shortRefundIdForSale } from '#lib/trade/short-supply.ts';
 import { sumBy } from '#lib/values.ts';
 import { quoteLine } from './quote.ts';
@@ -31,7 +31,7 @@ export async function bookShortRefund(db: LocalDb, { cents, ...refund }: ShortRe
     return returnQuantity > 0 ? [quoteLine(line, returnQuantity, { returnQuantity })] : [];
   });
   // What went through the account has been credited there; the rest was money in the hand.
-  const requestedRefundMethod = isProviderMethod(sale.paymentMethod) ? 'original' : 'cash';
+  const requestedRefundMethod = BY_PROVIDER.includes(sale.paymentMethod) ? 'original' : 'cash';
   const tender = resolveRefundTender({ sale: snapshot, requestedRefundMethod });
   const quote = {
     tender,

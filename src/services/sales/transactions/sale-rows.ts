@@ -1,7 +1,7 @@
 // The rows of a new sale: the `transactions` row that is uploaded, and the `sales` row that lists read.
 import type { NewRow, Row } from '#db/schema/index.ts';
 import { newSyncUuid } from '#lib/ids.ts';
-import { PAYMENT_METHODS } from '#lib/trade/payment-methods.ts';
+import { CLEARS_LATER } from '#lib/trade/payment-methods.ts';
 import { creditAppliedCentsFromMetadata } from '../part-paid.ts';
 import type { TransactionMetadata } from './metadata.ts';
 import type { LocalSaleInput, LocalSaleLine } from './types.ts';
@@ -40,7 +40,7 @@ function moneyColumns(sale: LocalSaleInput, metadata: TransactionMetadata): Part
   const isPending = sale.paymentStatus === 'pending';
   const money = isPending ? 0 : metadata.amountReceivedCents;
   const covered = money + creditAppliedCentsFromMetadata(metadata);
-  const mayOweRest = metadata.isPartial === true || PAYMENT_METHODS[sale.paymentMethod].paid === 'once_cleared';
+  const mayOweRest = metadata.isPartial === true || CLEARS_LATER.includes(sale.paymentMethod);
   if (isPending || (mayOweRest && covered < sale.totalCents)) {
     const unpaid = sale.paymentMethod === 'cod' ? 'unpaid' : 'pending';
     return { buyer_payment_status: covered > 0 ? 'partially_paid' : unpaid, amount_paid_cents: money };

@@ -6,7 +6,7 @@ import type { LocalDb } from '#db/types.ts';
 import { parseTimeMs } from '#lib/time.ts';
 import { UNDONE } from '#lib/trade/called-off.ts';
 import { DELIVERED } from '#lib/trade/fulfillment-stage.ts';
-import { methodFacts, normalizePaymentMethod } from '#lib/trade/payment-methods.ts';
+import { HELD_IN_ESCROW, normalizePaymentMethod } from '#lib/trade/payment-methods.ts';
 import { PAYMENT_STATUS_WORDS } from '#lib/trade/payment-status.ts';
 import { asRecord, firstText, type JsonRecord, statusWord } from '#lib/values.ts';
 import { lifecycleOfStage } from '#services/sales/projection/stages.ts';
@@ -37,7 +37,7 @@ function isInEscrow(sent: JsonRecord): boolean {
   return (
     ['in_escrow', 'held_in_escrow'].includes(funds) ||
     ['held_in_escrow', 'held'].includes(escrow) ||
-    (methodFacts(normalizePaymentMethod(firstText(sent.payment_method)))?.heldInEscrow ?? false)
+    HELD_IN_ESCROW.includes(normalizePaymentMethod(firstText(sent.payment_method)))
   );
 }
 

@@ -3,6 +3,7 @@
 import { isSyncUuid } from '#lib/ids.ts';
 import { formatCurrency } from '#lib/money.ts';
 import { quantityText } from '#lib/quantity.ts';
+import { METHOD_NAMES, normalizePaymentMethod } from '#lib/trade/payment-methods.ts';
 import { asRecord, asRecords, dotted, firstNumber, firstText, type JsonRecord } from '#lib/values.ts';
 import { isCustomerRemovalPayload } from '#services/customers/upload-payloads.ts';
 /** What the local tables know of the record; the payload goes first. */
@@ -58,17 +59,10 @@ function label(labels: Labels, ...values: unknown[]): string | null {
   return text && (labels[text.toLowerCase().replace(/[\s-]+/g, '_')] ?? titleCase(text));
 }
 
-const PAYMENT_METHODS: Labels = {
-  cash: 'Cash',
-  momo: 'Mobile Money',
-  mobile_money: 'Mobile Money',
-  card: 'Card',
-  cheque: 'Cheque',
-  check: 'Cheque',
-  on_account: 'On account',
-  store_credit: 'On account',
-  credit: 'On account',
+const TENDERS: Labels = {
+  ...METHOD_NAMES,
   cod: 'Pay on delivery',
+  store_credit: 'On account',
   split: 'Split payment',
   mixed: 'Split payment',
 };
@@ -98,8 +92,9 @@ function describeLines(items: JsonRecord[]): string | null {
 const sale: Summarize = (payload, facts) => {
   const record = asRecord(payload.transaction ?? payload);
   const total = amount(record.total_cents, record.total_amount_cents, facts.totalCents);
+  const method = normalizePaymentMethod(firstText(record.payment_method, facts.paymentMethod));
   return {
-    title: join(total, label(PAYMENT_METHODS, record.payment_method, facts.paymentMethod)) ?? 'Sale',
+    title: join(total, label(TENDERS, method)) ?? 'Sale',
     detail: join(
       label(PAYMENT_STATUSES, record.payment_status, facts.paymentStatus),
       usable(record.customer_name, payload.customer_name, facts.customerName),

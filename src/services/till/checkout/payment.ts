@@ -1,7 +1,7 @@
 // One sale at the moment of payment, and the one way in which a tender sends it off.
 
 import { nowMs } from '#lib/time.ts';
-import { PAYMENT_METHODS, type PaymentMethodId } from '#lib/trade/payment-methods.ts';
+import { CLEARS_LATER, type PaymentMethodId } from '#lib/trade/payment-methods.ts';
 import { errorMessage } from '#lib/values.ts';
 import type { Customer } from '#services/customers/types.ts';
 import type { FulfillmentMode } from '#services/sales/delivery-fields.ts';
@@ -130,7 +130,7 @@ interface Tender<Method = PaymentMethodId, Keys = unknown, Receipt = ReceiptKeys
 /** The rest is owed, or comes with a cheque that has not cleared. */
 function isPartPaid({ method, receipt, status }: Pick<Tender, 'method' | 'receipt' | 'status'>, totalCents: number) {
   const { amountReceived: amountPaidCents, creditApplied: creditAppliedCents, debtAmount } = receipt;
-  const mayOweRest = status === 'pending' || PAYMENT_METHODS[method].paid === 'once_cleared' || Boolean(debtAmount);
+  const mayOweRest = status === 'pending' || CLEARS_LATER.includes(method) || Boolean(debtAmount);
   return mayOweRest && isSalePartPaid({ totalCents, amountPaidCents, creditAppliedCents });
 }
 

@@ -1,7 +1,9 @@
 // An open order as one person takes it from start to finish. A ticket is never stored: it is built from the sale.
+
 import type { Row } from '#db/schema/index.ts';
 import { nonNegativeCents } from '#lib/money.ts';
 import { orderNumber } from '#lib/trade/order-reference.ts';
+import { CLEARS_LATER } from '#lib/trade/payment-methods.ts';
 import { firstText } from '#lib/values.ts';
 import { codOverrideAllowed } from '#services/customers/collecting/cod-rules.ts';
 import { readDeliveryFieldsFromSource } from '../../delivery-fields.ts';
@@ -53,7 +55,7 @@ export function parseTicketMoney(input: MoneyInput): TicketMoney {
   const owing = { kind: 'owing', outstandingCents: outstandingCentsOf(input) } as const;
   if (isMarketplace) return { ...owing, origin: 'marketplace', onlineRequired: true, canConfirmPayment: isCod };
   // The rest of a part payment is on the account too, and so is a cheque until it clears.
-  const isBooked = !isCod && (record.paymentMethod === 'cheque' || (record.amountReceivedCents ?? 0) > 0);
+  const isBooked = !isCod && (CLEARS_LATER.includes(record.paymentMethod) || (record.amountReceivedCents ?? 0) > 0);
   const onAccount = isBooked || record.paymentMethod === 'on_account';
   return { ...owing, origin: 'pos', options: [{ method: 'cash' }, { method: 'mobile_money', momoHint }], onAccount };
 }
