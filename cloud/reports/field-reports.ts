@@ -11,6 +11,7 @@ import {
 } from '#lib/trade/field/goals.ts';
 import { UNPRODUCTIVE_REASON_LABELS } from '#lib/trade/field/reasons.ts';
 import { VISIT_FIGURE_SQL as FIGURE, PLANNED_ROUTES_SQL, PRODUCTIVE_VISIT_PRED } from '#lib/trade/field/work-sql.ts';
+import { PAYMENT_ENTRIES } from '#lib/trade/payment-methods.ts';
 import { asRecord, asRecords, firstNumber, firstText, sumBy } from '#lib/values.ts';
 import {
   average,
@@ -229,10 +230,10 @@ export const FIELD_REPORTS: Record<string, ReportReader> = {
       'ct.created_at',
       'ct.id AS collection_id, ct.type, abs(ct.amount_cents) AS amount_cents, ct.cheque_details',
       'credit_transactions ct JOIN agent_visits v ON v.id = ct.visit_id',
-      `ct.deleted_at IS NULL AND ct.type IN ('payment', 'cheque', 'mobile_money')`,
+      `ct.deleted_at IS NULL AND ct.type IN ${PAYMENT_ENTRIES.list}`,
     ).map(({ at, date, cheque_details, ...row }) => ({
       ...row,
-      tender: TENDERS[row.type],
+      tender: TENDERS[row.type] ?? row.type,
       cheque_status: firstText(asRecord(cheque_details).status),
       recorded_at: `${date} ${clockAt(scope, row.store_id, at)}`,
       business_date: date,

@@ -1,5 +1,4 @@
 // The sales and returns of a period, and their lines: what every sales report is summed from.
-
 import { NEVER_COUNTED } from '#lib/trade/called-off.ts';
 import { METHOD_NAMES } from '#lib/trade/payment-methods.ts';
 import { leftBehindSql } from '#lib/trade/short-supply.ts';

@@ -5,7 +5,7 @@
 import { seededUuid } from '#lib/seeded-ids.ts';
 import { codShortSupplyCreditIdForSale } from '#lib/trade/ledger-ids.ts';
 import { NOTHING_SUPPLIED, REFUNDED_TWICE_NOTE, SHORT_SUPPLY_NOTE, voidedNotes } from '#lib/trade/order-notes.ts';
-import { BY_PROVIDER } from '#lib/trade/payment-methods.ts';
+import { BY_PROVIDER, PAYMENT_ENTRIES } from '#lib/trade/payment-methods.ts';
 import { shortRefundIdForSale } from '#lib/trade/short-supply.ts';
 import { asRecord, clamp, firstNumber } from '#lib/values.ts';
 import type { Cloud } from '../core/cloud.ts';
@@ -82,7 +82,7 @@ function chargeExcess(cloud: Cloud, sale: Sale, refund: Row<'transactions'>, cen
 function takeCreditBack(cloud: Cloud, sale: Sale): void {
   const leftCents = cloud.db.number(
     `SELECT sum(amount_cents) FROM credit_transactions WHERE transaction_id = ? AND deleted_at IS NULL
-       AND type NOT IN ('payment', 'mobile_money', 'cheque')`,
+       AND type NOT IN ${PAYMENT_ENTRIES.list}`,
     sale.id,
   );
   if (leftCents >= 0) return;

@@ -60,6 +60,9 @@ export const CLEARS_LATER = group(({ paid }) => paid === 'once_cleared');
 export const methodsOffered = <At extends Place>(at: At): OfferedAt<At>[] =>
   methodsWhere(({ offered }) => offered.includes(at)) as OfferedAt<At>[];
 
+/** The ledger's words for money that came onto an account: "payment" is cash. */
+export const PAYMENT_ENTRIES = wordGroup('payment', ...methodsOffered('account'));
+
 /** As old rows and other systems write them, in small letters and with underscores. A wallet goes by its network too. */
 const SPELLINGS: Partial<Record<string, PaymentMethodId>> = {
   cash_on_delivery: 'cod',

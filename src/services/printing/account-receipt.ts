@@ -1,6 +1,7 @@
 // The slip for money received on a customer's account.
 import { formatCurrency, wholeCents } from '#lib/money.ts';
 import { nowMs, parseTimeMs } from '#lib/time.ts';
+import { isPaymentMethod } from '#lib/trade/payment-methods.ts';
 import { firstText } from '#lib/values.ts';
 import { readableNotes } from '#services/customers/account/ledger-view.ts';
 import type { CreditTransaction, Customer } from '#services/customers/types.ts';
@@ -53,7 +54,7 @@ export function buildCustomerAccountReceiptData(input: AccountReceiptInput) {
       tax_cents: 0,
       total_amount_cents: amount,
       // A cheque may still bounce: it must not be receipted as cash.
-      payment_method: ['cheque', 'mobile_money'].includes(creditTx.type) ? creditTx.type : 'cash',
+      payment_method: isPaymentMethod(creditTx.type) ? creditTx.type : 'cash',
       status: 'completed',
       items,
       notes: creditTx.notes,

@@ -1,6 +1,7 @@
 // Which sales and payments count as field work. Every figure of the road is built from these, so that all agree.
 import { CALLED_OFF } from '../called-off.ts';
 import { HANDED_OVER, OPEN_STAGES } from '../fulfillment-stage.ts';
+import { CLEARS_LATER, PAYMENT_ENTRIES } from '../payment-methods.ts';
 
 /** Over a sale `s`. A draft is work too. */
 export const LIVE_SALE_PRED = `(s.deleted_at IS NULL AND NOT ${CALLED_OFF.sql('s.lifecycle_status')})`;
@@ -11,8 +12,8 @@ export const IS_OPEN_TICKET = `s.fulfillment_status IN ${OPEN_STAGES.list}`;
 export const IS_SETTLED_SALE = `s.fulfillment_status IN ${HANDED_OVER.list}`;
 
 /** Over a ledger row `ct`: money that has come in. It counts as `ABS(ct.amount_cents)`. */
-export const COLLECTION_PRED = `(ct.deleted_at IS NULL AND (ct.type IN ('payment', 'mobile_money')
-  OR ct.type = 'cheque' AND iif(json_valid(ct.cheque_details), ct.cheque_details ->> 'status', NULL) IS 'cleared'))`;
+export const COLLECTION_PRED = `(ct.deleted_at IS NULL AND ct.type IN ${PAYMENT_ENTRIES.list}
+  AND (ct.type NOT IN ${CLEARS_LATER.list} OR iif(json_valid(ct.cheque_details), ct.cheque_details ->> 'status', NULL) IS 'cleared'))`;
 
 const salesOfVisit = (select: string, where = 'TRUE') =>
   `(SELECT ${select} FROM sales s WHERE s.visit_id = v.id AND ${LIVE_SALE_PRED} AND ${where})`;

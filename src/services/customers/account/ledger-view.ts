@@ -1,5 +1,6 @@
 // How the rows of a customer's account read.
 import { formatAmount } from '#lib/money.ts';
+import { PAYMENT_ENTRIES } from '#lib/trade/payment-methods.ts';
 import { firstText, statusWord } from '#lib/values.ts';
 import { chequeStatus, creditRowBalanceAmount, parseChequeDetails } from '../cheques/details.ts';
 import { isAddedToCreditNote, isUseCreditSettlementNote, PAYMENT_IDEMPOTENCY_NOTE_PREFIX } from '../ledger/notes.ts';
@@ -81,8 +82,7 @@ export function withBalancesAfter<Entry extends CreditTransaction>(rows: readonl
   });
 }
 
-export const isTrackedCollectCreditType = (type: Text): boolean =>
-  ['payment', 'mobile_money', 'cheque'].includes(statusWord(type));
+export const isTrackedCollectCreditType = (type: Text): boolean => PAYMENT_ENTRIES.includes(type);
 
 const isAccountCollectLedgerNote = (notes: Text): boolean => statusWord(notes).startsWith(ACCOUNT_COLLECT_NOTE_PREFIX);
 

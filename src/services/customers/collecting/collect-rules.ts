@@ -1,5 +1,4 @@
 // What a form that takes money for a customer's account must have.
-
 import { localDateString } from '#lib/dates.ts';
 import { formatAmount, nonNegativeCents, parseCurrency, wholeCents } from '#lib/money.ts';
 import { nowIso } from '#lib/time.ts';
@@ -19,7 +18,7 @@ export const MOMO_NETWORKS = [
 
 export type CollectTender = 'cash' | OfferedAt<'account'>;
 
-export type CollectType = 'payment' | 'mobile_money' | 'cheque';
+export type CollectType = 'payment' | OfferedAt<'account'>;
 
 export interface CollectWrite {
   type: CollectType;

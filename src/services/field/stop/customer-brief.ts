@@ -6,6 +6,7 @@ import { wholeCents } from '#lib/money.ts';
 import { counted } from '#lib/quantity.ts';
 import { nowMs, parseTimeMs } from '#lib/time.ts';
 import { NEVER_COUNTED } from '#lib/trade/called-off.ts';
+import { PAYMENT_ENTRIES } from '#lib/trade/payment-methods.ts';
 import { firstText, statusWord } from '#lib/values.ts';
 import { formatCustomerDirectoryId } from '#services/customers/account/history-csv.ts';
 import { PART_PAID_MONEY_LABEL } from '#services/sales/part-paid.ts';
@@ -13,7 +14,6 @@ import { withLinkedPaymentMoney } from '#services/sales/records/linked-money.ts'
 import { salesService } from '#services/sales/records/sales-service.ts';
 
 const STOP_HUB_HISTORY_LIMIT = 5;
-const STOP_HUB_PAYMENT_TYPES = ['payment', 'mobile_money', 'cheque'];
 const STOP_HUB_CHARGE_TYPES = ['debit', 'credit', 'adjustment'];
 const MONTHS = ['Jan', 'Feb', 'Mar', 'Apr', 'May', 'Jun', 'Jul', 'Aug', 'Sep', 'Oct', 'Nov', 'Dec'];
 
@@ -89,11 +89,12 @@ async function withMoneyLabel(storeId: string, order: OrderRow) {
 export async function loadStopHubCustomerBrief(storeId: string, customerId: string): Promise<StopHubCustomerBrief> {
   const ids = [storeId, customerId];
   const [account, orders, payments, charges] = await withLocalDb((db) => {
-    const ledger = (types: string[]) => db.all<Row<'credit_transactions'>>(LEDGER_SQL, [...ids, JSON.stringify(types)]);
+    const ledger = (types: readonly string[]) =>
+      db.all<Row<'credit_transactions'>>(LEDGER_SQL, [...ids, JSON.stringify(types)]);
     return Promise.all([
       db.first<Account>(ACCOUNT_SQL, ids),
       db.all<OrderRow>(ORDERS_SQL, ids),
-      ledger(STOP_HUB_PAYMENT_TYPES),
+      ledger(PAYMENT_ENTRIES.words),
       ledger(STOP_HUB_CHARGE_TYPES),
     ]);
   });

@@ -1,5 +1,4 @@
 // Takes the money that a ticket still owes, by whichever way its tender needs.
-
 import { attempt } from '#lib/attempt.ts';
 import { formatCurrency } from '#lib/money.ts';
 import { PAID_LATER } from '#lib/trade/payment-methods.ts';

@@ -1,5 +1,4 @@
 // Reads transactions with their `orders` and `sales` rows and their lines.
-
 import { withLocalDb } from '#db/connection.ts';
 import { queryInChunks } from '#db/in-chunks.ts';
 import { listOf, SQL_LIST } from '#db/json-sql.ts';

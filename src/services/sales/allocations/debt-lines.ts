@@ -1,5 +1,4 @@
 // What a customer's Due is owed for: unpaid sales, money that waits on a cheque, and an earlier balance.
-
 import { withLocalDb } from '#db/connection.ts';
 import { getRow } from '#db/rows.ts';
 import type { Row } from '#db/schema/index.ts';

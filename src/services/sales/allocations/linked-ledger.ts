@@ -5,6 +5,7 @@ import type { Row } from '#db/schema/index.ts';
 import type { LocalDb } from '#db/types.ts';
 import { attempt } from '#lib/attempt.ts';
 import { nonNegativeCents, wholeCents } from '#lib/money.ts';
+import { PAYMENT_ENTRIES } from '#lib/trade/payment-methods.ts';
 import { statusWord, sumBy } from '#lib/values.ts';
 import {
   chequeStatus,
@@ -59,9 +60,7 @@ const countedCents = (row: LinkedRow): number =>
 export const linkedLedgerBalanceCentsFromRows = (rows: readonly LinkedRow[] = []): number => sumBy(rows, countedCents);
 
 export const linkedCollectionCentsFromRows = (rows: readonly LinkedRow[] = []): number =>
-  sumBy(rows, (row) =>
-    ['payment', 'mobile_money', 'cheque'].includes(statusWord(row.type)) ? Math.abs(countedCents(row)) : 0,
-  );
+  sumBy(rows, (row) => (PAYMENT_ENTRIES.includes(row.type) ? Math.abs(countedCents(row)) : 0));
 
 export const chequeCentsOtherThan = (rows: readonly LinkedRow[], ...statuses: string[]): number =>
   sumBy(rows, (row) =>

@@ -1,6 +1,5 @@
 // A sale is paid once its shares cover it, and falls back when one stops counting. Nothing here is uploaded: the
 // cloud works the same state out from the same shares.
-
 import { deleteRow, getRow, updateRow, upsertRow } from '#db/rows.ts';
 import type { Row } from '#db/schema/index.ts';
 import { withDbTransaction } from '#db/transaction.ts';

@@ -1,6 +1,7 @@
 // Which payments paid a sale, and where a payment went.
 import { withLocalDb } from '#db/connection.ts';
 import type { LocalDb, SqlParams } from '#db/types.ts';
+import { PAYMENT_ENTRIES } from '#lib/trade/payment-methods.ts';
 import { EARLIER_BALANCE_LINE_ID } from './lines.ts';
 
 export interface LegacySalePayment {
@@ -47,7 +48,7 @@ export const listLegacySaleLinkedLedgerPayments = (saleId: string): Promise<Lega
     `SELECT abs(payment.amount_cents) AS amountCents, ${paymentColumns('payment.recorded_by')}
      FROM credit_transactions payment
      WHERE transaction_id = ?1 AND deleted_at IS NULL AND amount_cents < 0
-       AND type IN ('payment', 'mobile_money', 'cheque')
+       AND type IN ${PAYMENT_ENTRIES.list}
        AND id NOT IN (SELECT credit_transaction_id FROM payment_allocations WHERE sale_id = ?1 AND deleted_at IS NULL)
      ORDER BY created_at`,
     [saleId],

@@ -1,5 +1,4 @@
 // A void as the till makes it: the sale, its stock and the customer's account in one transaction.
-
 import { getRow } from '#db/rows.ts';
 import type { Row } from '#db/schema/index.ts';
 import { withDbTransaction } from '#db/transaction.ts';

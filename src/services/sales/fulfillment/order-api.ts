@@ -1,5 +1,4 @@
 // The cloud owns the state of a marketplace order, so its steps are asked for there first.
-
 import * as v from 'valibot';
 import type { Row } from '#db/schema/index.ts';
 import { HELD_IN_ESCROW } from '#lib/trade/payment-methods.ts';

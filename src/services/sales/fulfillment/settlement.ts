@@ -1,5 +1,4 @@
 // Takes the money of a sale that was left outstanding.
-
 import { getRow, updateRow } from '#db/rows.ts';
 import { withDbTransaction } from '#db/transaction.ts';
 import type { LocalDb } from '#db/types.ts';

@@ -1,5 +1,4 @@
 // A transaction was paid or moved on elsewhere: the same goes into its sale and its order.
-
 import { getRow, updateRow } from '#db/rows.ts';
 import type { Row } from '#db/schema/index.ts';
 import type { LocalDb } from '#db/types.ts';

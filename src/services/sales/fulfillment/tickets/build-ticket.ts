@@ -1,5 +1,4 @@
 // An open order as one person takes it from start to finish. A ticket is never stored: it is built from the sale.
-
 import type { Row } from '#db/schema/index.ts';
 import { nonNegativeCents } from '#lib/money.ts';
 import { orderNumber } from '#lib/trade/order-reference.ts';
