@@ -29,7 +29,10 @@ export function getCurrencySymbol(code?: Code): string {
   return Object.hasOwn(SYMBOLS, code) ? SYMBOLS[code as CurrencyCode] : code;
 }
 
-/** Fifteen digits drop the binary noise that would turn 1.005 into 100.49999… cents. */
+/**
+ * From any currency's major units to its minor ones: cedis to pesewas in Ghana. Fifteen digits drop the binary noise that
+ * would turn 1.005 into 100.49999… cents.
+ */
 export const dollarsToCents = (major: number): number => Math.round(Number((major * 100).toPrecision(15))) + 0;
 
 /** A stored or received amount as whole cents, halves rounded up. What is no number counts 0. */

@@ -115,3 +115,10 @@ export async function refusePhoneTakenInCloud(
     console.warn('[customerService] Phone not verified online; the local check decides:', error);
   }
 }
+
+/** Names the customers who already have a typed phone number. */
+export const formatOutletPhoneLabels = (entries: readonly { name?: string | null; kind?: string | null }[]): string =>
+  entries
+    .filter(({ name }) => firstText(name))
+    .map(({ name, kind }) => `${firstText(name)} (${kind === 'business' ? 'business' : 'personal'})`)
+    .join(' · ');

@@ -4,7 +4,7 @@ import { holdsSearch } from '#lib/search.ts';
 import { normalizePaymentMethod } from '#lib/trade/payment-methods.ts';
 import { sumBy } from '#lib/values.ts';
 import type { ChequeBank } from './cheques/banks.ts';
-import { storeCreditCents } from './collecting/payment-rules.ts';
+import { creditStartsOn, storeCreditCents } from './collecting/payment-rules.ts';
 import { selectCustomerImportRows } from './import/classify.ts';
 import { applyCustomerMapping } from './import/mapped-rows.ts';
 import { atOutlet, importCustomersBatch } from './import/save.ts';
@@ -54,3 +54,5 @@ export const isCodPaymentMethodName = isCodMethod;
 
 export const isOnAccountMethod = (method: string | null | undefined): boolean =>
   normalizePaymentMethod(method) === 'on_account';
+
+export const useCreditDefaultOn = creditStartsOn;

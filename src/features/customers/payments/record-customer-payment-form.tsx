@@ -12,7 +12,7 @@ import {
   previewBalanceAfterPayment,
 } from '#services/customers/collecting/collect-rules.ts';
 import {
-  useCreditDefaultOn as creditStartsOn,
+  creditStartsOn,
   recordPaymentConfirmSentence,
   storeCreditCents,
 } from '#services/customers/collecting/payment-rules.ts';

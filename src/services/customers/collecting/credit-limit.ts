@@ -3,7 +3,7 @@ import { withLocalDb } from '#db/connection.ts';
 import type { LocalDb } from '#db/types.ts';
 import { attempt } from '#lib/attempt.ts';
 import { dollarsToCents } from '#lib/money.ts';
-import { firstNumber, firstText, isFlagOn, statusWord } from '#lib/values.ts';
+import { firstNumber, isFlagOn, statusWord } from '#lib/values.ts';
 
 export type CreditLimitVerdict =
   { action: 'allow' } | { action: 'warn' | 'block'; projectedDue: number; limitCents: number };
@@ -54,10 +54,3 @@ export function parseTermsDaysInput(text: string): number | null {
   const days = Number(text.replace(/\D/g, ''));
   return text.trim() && Number.isFinite(days) ? days : null;
 }
-
-/** Names the customers who already have a typed phone number. */
-export const formatOutletPhoneLabels = (entries: readonly { name?: string | null; kind?: string | null }[]): string =>
-  entries
-    .filter(({ name }) => firstText(name))
-    .map(({ name, kind }) => `${firstText(name)} (${kind === 'business' ? 'business' : 'personal'})`)
-    .join(' · ');

@@ -28,7 +28,7 @@ export const balanceRemainderConfirmMessage = (cents: number, currencyCode?: str
     ? `This is ${getCurrencySymbol(currencyCode)}${(cents / 100).toFixed(2)} more than they owe. The rest goes to their balance. Continue?`
     : 'Record this payment?';
 
-export const useCreditDefaultOn = (account: { balanceCents: number; openDebtCents: number }): boolean =>
+export const creditStartsOn = (account: { balanceCents: number; openDebtCents: number }): boolean =>
   storeCreditCents(account.balanceCents) > 0 && account.openDebtCents > 0;
 
 export const balanceAfterMoneyPayment = (payment: {

@@ -21,7 +21,7 @@ import {
 import { recordChequeTenderForExistingSale } from './ledger-entries.ts';
 import { TENDERS, UNAVAILABLE_LINES_MESSAGE } from './methods.ts';
 import * as online from './online-methods.ts';
-import { persistSale, type Tender } from './persist-sale.ts';
+import { persistSale, type TenderRule } from './persist-sale.ts';
 import { resolveStoreLedgerChequeEnabled } from './policy.ts';
 import type { GivenTenderKeys } from './tender-keys.ts';
 import {
@@ -35,7 +35,7 @@ import {
 } from './tenders.ts';
 import type { PaymentRequest, PaymentResult } from './types.ts';
 
-interface Handling extends Tender {
+interface Handling extends TenderRule {
   status: 'completed' | 'pending';
   message: string;
   failure: [logLine: string, fallback: string];

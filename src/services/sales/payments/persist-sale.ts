@@ -12,13 +12,13 @@ import { isSaleRecorded, recordLocalSale } from '../transactions/record-sale.ts'
 import { type CheckoutContext, readCheckoutContext } from './checkout-context.ts';
 import { writeLedgerEntries } from './ledger-entries.ts';
 import type { CreditStanding } from './store-credit-plan.ts';
-import type { Checkout, Settlement } from './tenders.ts';
+import type { SaleToSettle, Settlement } from './tenders.ts';
 import type { PaymentRequest } from './types.ts';
 
-export interface Tender {
+export interface TenderRule {
   /** The method that the sale is recorded with. */
   method: PaymentMethodId;
-  settle(checkout: Checkout): Settlement;
+  settle(sale: SaleToSettle): Settlement;
   /** The error message for a request without an outlet or lines. */
   incomplete?: string;
 }
@@ -30,7 +30,11 @@ async function standingOf(db: LocalDb, customerId: string | null): Promise<Credi
   return { named: !!customer && !isWalkInCustomer(customer), balanceCents: customer?.credit_balance_cents };
 }
 
-async function writeCustomerSide(db: LocalDb, { saleId, context }: Checkout, { ledger }: Settlement): Promise<void> {
+async function writeCustomerSide(
+  db: LocalDb,
+  { saleId, context }: SaleToSettle,
+  { ledger }: Settlement,
+): Promise<void> {
   const { customerId, storeId, cashierId, visitId, totalCents } = context;
   if (!customerId) return;
   await writeLedgerEntries({ transactionId: saleId, storeId, customerId, recordedBy: cashierId, visitId }, ledger, db);
@@ -52,16 +56,20 @@ function fulfillmentOf(metadata: CheckoutContext['metadata']) {
  * Records the sale with its ledger rows. The balance is read in the same transaction, so that one credit can't be
  * spent twice. Null when this sale was recorded before.
  */
-export async function persistSale(saleId: string, request: PaymentRequest, tender: Tender): Promise<Settlement | null> {
+export async function persistSale(
+  saleId: string,
+  request: PaymentRequest,
+  rule: TenderRule,
+): Promise<Settlement | null> {
   const context = readCheckoutContext(request);
-  if (!context) throw new Error(tender.incomplete ?? INCOMPLETE);
-  const sale = { ...context, transactionId: saleId, paymentMethod: tender.method };
+  if (!context) throw new Error(rule.incomplete ?? INCOMPLETE);
+  const sale = { ...context, transactionId: saleId, paymentMethod: rule.method };
 
   return withDbTransaction(
     async (db) => {
       if (await isSaleRecorded(db, sale)) return null;
-      const checkout = { saleId, request, context, customer: await standingOf(db, context.customerId) };
-      const settlement = tender.settle(checkout);
+      const toSettle = { saleId, request, context, customer: await standingOf(db, context.customerId) };
+      const settlement = rule.settle(toSettle);
       const { paymentStatus, amountReceivedCents, changeDueCents } = settlement;
       const metadata = { ...context.metadata, ...settlement.metadata };
       const now = nowIso();
@@ -75,12 +83,12 @@ export async function persistSale(saleId: string, request: PaymentRequest, tende
           metadata,
           createdAt: now,
           updatedAt: now,
-          inTransaction: (db) => writeCustomerSide(db, checkout, settlement),
+          inTransaction: (db) => writeCustomerSide(db, toSettle, settlement),
         },
         db,
       );
       return settlement;
     },
-    { label: `[paymentService] Persist ${tender.method} sale locally` },
+    { label: `[paymentService] Persist ${rule.method} sale locally` },
   );
 }

@@ -1,4 +1,4 @@
-// What each tender makes of a checkout. These rules write nothing; they refuse by throwing the cashier's text.
+// What each tender makes of a sale at the till. These rules write nothing; they refuse by throwing the cashier's text.
 
 import { nonNegativeCents } from '#lib/money.ts';
 import { codBookingDebitIdForSale } from '#lib/trade/ledger-ids.ts';
@@ -16,7 +16,7 @@ import {
 } from './store-credit-plan.ts';
 import type { PaymentRequest } from './types.ts';
 
-export interface Checkout {
+export interface SaleToSettle {
   saleId: string;
   request: PaymentRequest;
   context: CheckoutContext;
@@ -47,7 +47,7 @@ export interface Settlement extends Pick<LocalSaleInput, 'paymentStatus' | 'amou
 
 export const PAID_BY_STORE_CREDIT = 'Sale paid by store credit';
 
-const planOf = (tender: PaymentMethodId, { context, customer }: Checkout) =>
+const planOf = (tender: PaymentMethodId, { context, customer }: SaleToSettle) =>
   planTenderStoreCredit({
     ...customer,
     tender,
@@ -63,7 +63,7 @@ function assertCreditHeld({ balanceCents, named }: CreditStanding, cents: number
     throw new Error("The customer's store credit has just changed. Check the amounts and try again.");
 }
 
-export function settleInCash({ saleId, context, customer }: Checkout): Settlement {
+export function settleInCash({ saleId, context, customer }: SaleToSettle): Settlement {
   const { tender, amountReceivedCents, changeDueCents } = context;
   const creditApplied = nonNegativeCents(tender.creditApplied);
   const over = amountReceivedCents + creditApplied - context.totalCents;
@@ -93,35 +93,35 @@ export function settleInCash({ saleId, context, customer }: Checkout): Settlemen
 
 /** Nothing is taken now: what store credit leaves goes on the account. */
 function bookAsDebt(
-  checkout: Checkout,
+  sale: SaleToSettle,
   tender: 'on_account' | 'cod',
   debt: Pick<LedgerEntry, 'id' | 'notes'>,
   flags: SettledKeys,
 ): Settlement {
-  const { paidByCredit, creditAppliedCents, accountDebtCents } = planOf(tender, checkout);
+  const { paidByCredit, creditAppliedCents, accountDebtCents } = planOf(tender, sale);
   const ledger = [
-    storeCreditSpent(creditAppliedCents, checkout.saleId),
+    storeCreditSpent(creditAppliedCents, sale.saleId),
     { ...debit(accountDebtCents, debt.notes), id: debt.id },
   ];
   return {
     paymentStatus: paidByCredit ? 'completed' : 'pending',
     amountReceivedCents: 0,
     metadata: { ...flags, creditApplied: creditAppliedCents },
-    ledger: checkout.customer.named ? ledger : [],
+    ledger: sale.customer.named ? ledger : [],
   };
 }
 
-export function settleOnAccount(checkout: Checkout): Settlement {
-  if (!checkout.customer.named) throw new Error('Named customer required for On account');
-  if (checkout.context.totalCents <= 0) throw new Error('Enter a valid amount');
-  return bookAsDebt(checkout, 'on_account', { notes: `On account sale ${checkout.saleId}` }, { isOnAccount: true });
+export function settleOnAccount(sale: SaleToSettle): Settlement {
+  if (!sale.customer.named) throw new Error('Named customer required for On account');
+  if (sale.context.totalCents <= 0) throw new Error('Enter a valid amount');
+  return bookAsDebt(sale, 'on_account', { notes: `On account sale ${sale.saleId}` }, { isOnAccount: true });
 }
 
-export function settleOnDelivery(checkout: Checkout): Settlement {
-  const { saleId, context } = checkout;
+export function settleOnDelivery(sale: SaleToSettle): Settlement {
+  const { saleId, context } = sale;
   const later = buildDeliverySourcePatch({ fulfillmentMode: 'deliver_later' });
   const debt = { id: codBookingDebitIdForSale(saleId), notes: `Cash on delivery sale ${saleId}` };
-  return bookAsDebt(checkout, 'cod', debt, {
+  return bookAsDebt(sale, 'cod', debt, {
     ...later,
     source: { ...asRecord(context.metadata.source), ...later },
     isCoD: true,
@@ -129,24 +129,24 @@ export function settleOnDelivery(checkout: Checkout): Settlement {
 }
 
 /** After cash, and maybe store credit, a cheque covers only the balance. */
-function sharesOfChequeSale(checkout: Checkout) {
-  const { tender, totalCents } = checkout.context;
+function sharesOfChequeSale(sale: SaleToSettle) {
+  const { tender, totalCents } = sale.context;
   const cash = nonNegativeCents(tender.splitCashReceivedCents);
   if (cash === 0 && tender.isPartial !== true) {
     // The cheque is already written: if the store credit has shrunk, refuse rather than book a larger cheque.
-    if (metadataRequestsStoreCredit(tender)) assertCreditHeld(checkout.customer, totalCents - checkout.request.amount);
-    const plan = planOf('cheque', checkout);
+    if (metadataRequestsStoreCredit(tender)) assertCreditHeld(sale.customer, totalCents - sale.request.amount);
+    const plan = planOf('cheque', sale);
     return { cash, credit: plan.creditAppliedCents, cheque: plan.tenderCents, paidByCredit: plan.paidByCredit };
   }
-  const cheque = Math.min(totalCents, nonNegativeCents(checkout.request.amount));
+  const cheque = Math.min(totalCents, nonNegativeCents(sale.request.amount));
   const credit = nonNegativeCents(tender.creditApplied ?? totalCents - cash - cheque);
   return { cash, credit, cheque, paidByCredit: false };
 }
 
-export function settleByCheque(checkout: Checkout): Settlement {
-  const { saleId, context, customer } = checkout;
+export function settleByCheque(sale: SaleToSettle): Settlement {
+  const { saleId, context, customer } = sale;
   if (!customer.named) throw new Error('Named customer required for cheque payment');
-  const { cash, credit, cheque: amount, paidByCredit } = sharesOfChequeSale(checkout);
+  const { cash, credit, cheque: amount, paidByCredit } = sharesOfChequeSale(sale);
   const paid = { paymentStatus: 'completed', amountReceivedCents: cash } as const;
   const creditEntry = storeCreditSpent(credit, saleId);
   if (paidByCredit)
@@ -171,14 +171,14 @@ export function settleByCheque(checkout: Checkout): Settlement {
   };
 }
 
-export function settleByStoreCredit(checkout: Checkout): Settlement {
-  const { paidByCredit, creditAppliedCents } = planOf(checkout.request.method, checkout);
+export function settleByStoreCredit(sale: SaleToSettle): Settlement {
+  const { paidByCredit, creditAppliedCents } = planOf(sale.request.method, sale);
   if (!paidByCredit) throw new Error('Store credit does not cover this sale.');
   return {
     paymentStatus: 'completed',
     amountReceivedCents: 0,
     metadata: { creditApplied: creditAppliedCents, applyStoreCredit: true },
-    ledger: [storeCreditSpent(creditAppliedCents, checkout.saleId)],
+    ledger: [storeCreditSpent(creditAppliedCents, sale.saleId)],
   };
 }
 
@@ -187,14 +187,14 @@ export function settleByStoreCredit(checkout: Checkout): Settlement {
  * the sale can't be refused: what is missing is owed, as after a part payment in cash. If it has grown, no more of it
  * is spent than the charge counted on, or the customer would pay that part twice.
  */
-export function settleRemainder(checkout: Checkout): Settlement {
-  const { tender, totalCents } = checkout.context;
-  const held = planOf(checkout.request.method, checkout).creditAppliedCents;
+export function settleRemainder(sale: SaleToSettle): Settlement {
+  const { tender, totalCents } = sale.context;
+  const held = planOf(sale.request.method, sale).creditAppliedCents;
   const creditAppliedCents = Math.min(held, nonNegativeCents(tender.creditApplied ?? held));
   const tenderCents = totalCents - creditAppliedCents;
-  const collected = nonNegativeCents(checkout.request.amount);
+  const collected = nonNegativeCents(sale.request.amount);
   const debtAmount = Math.max(0, tenderCents - collected);
-  if (debtAmount > 0 && !checkout.customer.named) throw new Error(DO_NOT_ADD_UP);
+  if (debtAmount > 0 && !sale.customer.named) throw new Error(DO_NOT_ADD_UP);
   return {
     paymentStatus: 'completed',
     amountReceivedCents: Math.min(collected, tenderCents || collected),
@@ -204,8 +204,8 @@ export function settleRemainder(checkout: Checkout): Settlement {
       ...(debtAmount > 0 && { isPartial: true, debtAmount }),
     },
     ledger: [
-      storeCreditSpent(creditAppliedCents, checkout.saleId),
-      debit(debtAmount, `Partial payment for transaction ${checkout.saleId}`),
+      storeCreditSpent(creditAppliedCents, sale.saleId),
+      debit(debtAmount, `Partial payment for transaction ${sale.saleId}`),
     ],
   };
 }
