@@ -1,4 +1,5 @@
-import { cents, flag, index, integer, json, key, method, NOW, real, table, text, time, versioned } from './declare.ts';
+import { cents, flag, index, integer, json, key, method, NOW, table, text, time, versioned } from './declare.ts';
+import { goods, lineVersion, supply } from './lines.ts';
 
 /**
  * The order side of a marketplace sale, with the id of its `sales` and `transactions` rows; written from the
@@ -62,25 +63,12 @@ export const orders = table({
 export const order_items = table({
   id: key,
   order_id: text,
-  product_id: text.orNull,
-  product_name: text.orNull,
-  quantity: real.default(0), // in the chosen unit
-  selected_quantity: real.orNull, // as chosen; empty = `quantity`
-  base_quantity: real.orNull, // in stock units
-  conversion_factor: real.default(1), // stock units per chosen unit
-  selected_uom_id: text.orNull,
-  selected_uom_name: text.orNull,
-  selected_uom_abbreviation: text.orNull,
+  ...goods,
   unit_price_cents: cents.orNull, // per chosen unit
   subtotal_cents: cents.orNull,
   metadata: json.orNull,
-  fulfilled_selected_quantity: real.orNull, // supplied, in the chosen unit; null until decided
-  unavailable_selected_quantity: real.default(0), // short, in the chosen unit
-  short_reason: text.orNull,
-  version: integer.default(1),
-  created_at: time.default(NOW),
-  updated_at: time.orNull,
-  deleted_at: time.orNull,
+  ...supply,
+  ...lineVersion,
 }).with(index('idx_order_items_order', 'order_id'), index('idx_order_items_product', 'product_id'));
 
 /**

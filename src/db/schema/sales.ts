@@ -1,5 +1,6 @@
-import { cents, flag, index, integer, json, key, method, NOW, real, table, text, time, versioned } from './declare.ts';
+import { cents, flag, index, integer, json, key, method, NOW, table, text, time, versioned } from './declare.ts';
 import { ONLINE_SALE_WITHOUT_STAGE, SALE_IS_ORDER, SALE_MAY_OWE } from './index-conditions.ts';
+import { goods, lineVersion, supply } from './lines.ts';
 
 /**
  * A sale or a return as the till recorded it; written by checkout, returns and voids, and from the cloud. Outbox:
@@ -37,15 +38,7 @@ export const transactions = table({
 export const transaction_items = table({
   id: key,
   transaction_id: text,
-  product_id: text.orNull,
-  product_name: text.orNull, // name at the time of sale
-  quantity: real.default(0), // in the chosen unit; negative on a return
-  selected_quantity: real.orNull, // as chosen; empty = `quantity`
-  base_quantity: real.orNull, // in stock units
-  conversion_factor: real.default(1), // stock units per chosen unit
-  selected_uom_id: text.orNull,
-  selected_uom_name: text.orNull,
-  selected_uom_abbreviation: text.orNull,
+  ...goods,
   unit_price_cents: cents.default(0), // per chosen unit
   subtotal_cents: cents.default(0),
   tax_cents: cents.default(0),
@@ -57,10 +50,7 @@ export const transaction_items = table({
   agreed_approved_at: time.orNull,
   // sku, barcode, tax_components, tax_exempt, price_book_label; on returns originalItemId, condition, reasonCode
   metadata: json.orNull,
-  version: integer.default(1),
-  created_at: time.default(NOW),
-  updated_at: time.orNull,
-  deleted_at: time.orNull,
+  ...lineVersion,
 }).with(
   index('idx_transaction_items_transaction', 'transaction_id'),
   index('idx_transaction_items_product', 'product_id'),
@@ -135,26 +125,13 @@ export const sales = table({
 export const sale_items = table({
   id: key, // the id of its `transaction_items` row
   sale_id: text,
-  product_id: text.orNull,
-  product_name: text.orNull, // name at the time of sale
-  quantity: real.default(0), // in the chosen unit
-  selected_quantity: real.orNull, // as chosen; empty = `quantity`
-  base_quantity: real.orNull, // in stock units
-  conversion_factor: real.default(1), // stock units per chosen unit
-  selected_uom_id: text.orNull,
-  selected_uom_name: text.orNull,
-  selected_uom_abbreviation: text.orNull,
+  ...goods,
   unit_price_cents: cents.default(0), // per chosen unit
   subtotal_cents: cents.default(0),
   tax_cents: cents.default(0),
   metadata: json.orNull, // as in `transaction_items`; also is_fractional, min_sell_quantity
-  fulfilled_selected_quantity: real.orNull, // supplied, in the chosen unit; null until decided
-  unavailable_selected_quantity: real.default(0), // short, in the chosen unit
-  short_reason: text.orNull,
-  version: integer.default(1),
-  created_at: time.default(NOW),
-  updated_at: time.orNull,
-  deleted_at: time.orNull,
+  ...supply,
+  ...lineVersion,
 }).with(index('idx_sale_items_sale', 'sale_id'), index('idx_sale_items_product', 'product_id'));
 
 /** A return in short, for the tax report and the metrics; made from its transaction. Local only. */
