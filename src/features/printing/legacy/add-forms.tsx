@@ -1,7 +1,9 @@
+import * as v from 'valibot';
 import { getKnownDevicePrinterProfiles } from '#services/printing/device-profiles.ts';
 import type { PaperSize } from '#services/printing/escpos/paper.ts';
 import type { PrinterFields } from '#services/printing/printer-list.ts';
 import { Button, Segmented, SelectField, Sheet, Stack, showInfo, TextField, useForm } from '#ui/index.ts';
+import { NetworkPrinter, NetworkPrinterFields, newNetworkPrinter } from '../network-printer.tsx';
 import { PAPER_OPTIONS } from '../printer-parts.tsx';
 
 interface AddFormProps {
@@ -18,20 +20,17 @@ const ADD = <Button type="submit" fullWidth title="Add printer" />;
 
 export function WiFiPrinterForm({ onAdd, onClose }: AddFormProps) {
   const form = useForm({
-    initial: { name: '', address: '', port: '9100' },
-    onSubmit(values) {
-      const [name, address] = [values.name.trim(), values.address.trim()];
-      if (!name || !address) return showInfo('Error', 'Please enter printer name and IP address');
-      const port = Number.parseInt(values.port, 10) || 9100;
-      onAdd({ name, type: 'wifi', address, port, paperSize: '80mm', enabled: true });
+    initial: newNetworkPrinter(''),
+    onSubmit(typed) {
+      if (!typed.name.trim() || !typed.address.trim())
+        return showInfo('Error', 'Please enter printer name and IP address');
+      onAdd({ ...v.parse(NetworkPrinter, typed), type: 'wifi', enabled: true });
     },
   });
   return (
     <Sheet visible title="WiFi printer" onClose={onClose} onSubmit={form.submit} footer={ADD}>
       <Stack gap="md">
-        <TextField label="Printer name" autoFocus {...form.field('name')} />
-        <TextField label="IP address" placeholder="192.168.1.100" {...form.field('address')} />
-        <TextField label="Port" inputMode="numeric" {...form.field('port')} />
+        <NetworkPrinterFields form={form} />
       </Stack>
     </Sheet>
   );

@@ -1,36 +1,12 @@
-import * as v from 'valibot';
-import type { PaperSize } from '#services/printing/escpos/paper.ts';
 import { connectNetworkPrinter } from '#services/printing/pairing/connect-step.ts';
-import { Button, Segmented, Sheet, Stack, TextField, useForm } from '#ui/index.ts';
-import { PAPER_OPTIONS } from '../printer-parts.tsx';
+import { Button, Sheet, Stack, useForm } from '#ui/index.ts';
+import { NetworkPrinter, NetworkPrinterFields, newNetworkPrinter } from '../network-printer.tsx';
 import type { Pairing } from './pairing.ts';
-
-const BAD_ADDRESS = 'Enter the address as the printer shows it, such as 192.168.1.100';
-const BAD_PORT = 'Enter a port from 1 to 65535. Most printers use 9100.';
-
-// Printers pad their address with zeros, which a computer would read as octal.
-const withoutPadding = (address: string) => (/^[\d.]+$/.test(address) ? address.replace(/\b0+(?=\d)/g, '') : address);
-
-const schema = v.object({
-  name: v.pipe(v.string(), v.trim(), v.nonEmpty('Enter a name')),
-  address: v.pipe(
-    v.string(),
-    v.trim(),
-    v.transform(withoutPadding),
-    v.check((address) => v.IPV4_REGEX.test(address) || /^[a-z][a-z\d.-]*$/i.test(address), BAD_ADDRESS),
-  ),
-  port: v.pipe(
-    v.string(),
-    v.transform(Number),
-    v.check((port) => Number.isInteger(port) && port >= 1 && port <= 65535, BAD_PORT),
-  ),
-  paperSize: v.picklist(['80mm', '58mm']),
-});
 
 export function NetworkStep({ pair, busy, notice, onBack, onClose }: Pairing) {
   const form = useForm({
-    initial: { name: 'Receipt printer', address: '', port: '9100', paperSize: '80mm' as PaperSize },
-    schema,
+    initial: newNetworkPrinter('Receipt printer'),
+    schema: NetworkPrinter,
     onSubmit: (printer) => pair(() => connectNetworkPrinter(printer)),
   });
   const footer = (
@@ -43,22 +19,7 @@ export function NetworkStep({ pair, busy, notice, onBack, onClose }: Pairing) {
     <Sheet visible title="Wi‑Fi / Network" busy={busy} onClose={onClose} onSubmit={form.submit} footer={footer}>
       <Stack gap="md">
         {notice}
-        <TextField
-          label="IP address"
-          placeholder="192.168.1.100"
-          hint="It is on the page that the printer prints when you hold its feed button and switch it on."
-          autoFocus
-          autoComplete="off"
-          {...form.field('address')}
-        />
-        <TextField label="Port" inputMode="numeric" {...form.field('port')} />
-        <TextField label="Printer name" maxLength={60} {...form.field('name')} />
-        <Segmented
-          label="Paper width"
-          options={PAPER_OPTIONS}
-          value={form.values.paperSize}
-          onChange={(paperSize) => form.set({ paperSize })}
-        />
+        <NetworkPrinterFields form={form} />
       </Stack>
     </Sheet>
   );
