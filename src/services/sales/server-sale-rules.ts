@@ -9,7 +9,7 @@ export const isOnlineMarketplaceSale = (sale: JsonRecord): boolean =>
   ['online_b2c', 'online_b2b'].includes(statusWord(sale.channel)) ||
   statusWord(asRecord(sale.source).platform) === 'marketplace';
 
-function isPaymentOnly(sale: JsonRecord): boolean {
+export function isPaymentOnly(sale: JsonRecord): boolean {
   const source = asRecord(sale.source);
   return (
     isFlagOn(source.payment_only ?? sale.payment_only) ||

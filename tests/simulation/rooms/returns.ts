@@ -176,6 +176,6 @@ export const returns: Room = {
     cancel,
   },
   fairRefusals:
-    /Cannot return|already been fully returned|Store credit needs a named customer|already has a short-pick/,
+    /Cannot return|still arriving|already been fully returned|Store credit needs a named customer|already has a short-pick/,
   audit,
 };

@@ -14,6 +14,7 @@ import { creditSpentAtTillCents, isBookingDebit } from '../allocations/linked-le
 import { creditAppliedCentsFromMetadata } from '../part-paid.ts';
 import { takeStoreCreditBack } from '../returns/compensate.ts';
 import { clearedDebtCents, standingReturnsOf } from '../returns/returned-so-far.ts';
+import { MADE_UP_VERSION, STILL_ARRIVING } from '../transactions/stored-sale.ts';
 import { voidTransaction } from '../transactions/void-sale.ts';
 
 type Sale = Row<'transactions'>;
@@ -38,6 +39,8 @@ async function reversalOf(db: LocalDb, sale: Sale, settledCents: number): Promis
   const rows = await db.all<Row<'credit_transactions'>>(ROWS_OF_SALE, [sale.customer_id, sale.id]);
   const credit = Math.max(creditAppliedCentsFromMetadata(metadata), creditSpentAtTillCents(rows));
   const debits = rows.filter(isBookingDebit);
+  // Neither the ledger nor the sale tells yet how much of it went on the account.
+  if (debits.length === 0 && sale.version === MADE_UP_VERSION) throw new Error(STILL_ARRIVING);
   const booked = debits.length > 0 ? sumBy(debits, (row) => row.amount_cents) : debtByTender(sale, credit);
   // Short supply, a smaller booking and returned goods have each taken their part off already.
   const adjusted = sumBy(rows, (row) => (row.type === 'adjustment' ? row.amount_cents : 0));

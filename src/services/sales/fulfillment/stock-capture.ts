@@ -12,6 +12,7 @@ import { recordInventoryAdjustment, type StockMovementResult } from '#services/i
 import { readDeliveryFieldsFromSource } from '../delivery-fields.ts';
 import { salesService } from '../records/sales-service.ts';
 import type { SaleItemRow } from '../records/types.ts';
+import { assertLinesAreHere } from '../transactions/stored-sale.ts';
 import { detailsOf, inBothStyles, isCalledOff, ORDER_TABLES, readOrderRows, writeOrderChange } from './order-rows.ts';
 
 const REASONS = {
@@ -54,7 +55,9 @@ async function capture(db: LocalDb, request: CaptureRequest): Promise<StockMovem
     (sourceType === 'floor' ? await getFloorLocationId(storeId, db) : null);
   const at = nowIso();
   const adjustments: StockMovementResult[] = [];
-  for (const line of (await salesService.getSaleDetail(storeId, saleId, db))?.itemRows ?? []) {
+  const lines = (await salesService.getSaleDetail(storeId, saleId, db))?.itemRows ?? [];
+  assertLinesAreHere(lines, detailsOf(rows));
+  for (const line of lines) {
     const quantity = packedQuantity(line);
     // Two devices may pack one order. Both derive the same movement id, so the goods leave once.
     const adjustmentId = seededUuid(`tavo:capture-stock:${saleId}:${line.id}`);

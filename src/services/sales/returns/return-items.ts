@@ -12,7 +12,7 @@ import { recordCreditTransaction } from '#services/customers/ledger/ledger.ts';
 import { RETURNED_GOODS_NOTE } from '#services/customers/ledger/notes.ts';
 import { getIsolationLocationId } from '#services/inventory/locations.ts';
 import { lineRow } from '../transactions/sale-rows.ts';
-import { SALE_TABLES, type TransactionWithItems } from '../transactions/stored-sale.ts';
+import { assertLinesAreHere, SALE_TABLES, type TransactionWithItems } from '../transactions/stored-sale.ts';
 import { queueTransaction } from '../transactions/upload.ts';
 import { allocateCents, quoteReturn, type RequestedReturnItem, type ReturnQuote } from './quote.ts';
 import { moveReturnStock } from './return-stock.ts';
@@ -150,6 +150,7 @@ export function returnItems(input: NewReturn): Promise<ReturnQuote> {
     await assertCanMutateOffline(db);
     const sale = await loadReturnableSale(input.storeId, input.saleId, db);
     if (!sale) throw new Error('Original sale not found');
+    assertLinesAreHere(sale.items, sale.metadata);
     assertReturnWithinLimits(sale, input.items);
     const quote = quoteReturn({
       ...quoteBasisOf(sale),

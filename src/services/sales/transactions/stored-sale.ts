@@ -4,10 +4,22 @@ import { getRow } from '#db/rows.ts';
 import type { Row } from '#db/schema/index.ts';
 import type { LocalDb } from '#db/types.ts';
 import { orderNumber } from '#lib/trade/order-reference.ts';
+import { asRecord } from '#lib/values.ts';
+import { isPaymentOnly } from '../server-sale-rules.ts';
 
 export type TransactionWithItems = Row<'transactions'> & { items: Row<'transaction_items'>[] };
 
 export const SALE_TABLES = ['transactions', 'transaction_items', 'sales', 'sale_items'] as const;
+
+/** Of a transaction that was made up here from its order or sale. The cloud's own begin at 1. */
+export const MADE_UP_VERSION = 0;
+
+export const STILL_ARRIVING = 'This sale is still arriving from another till. Sync, then try again.';
+
+/** Without its lines nobody knows which goods to take back. */
+export function assertLinesAreHere(lines: readonly unknown[], metadata: unknown): void {
+  if (lines.length === 0 && !isPaymentOnly(asRecord(metadata))) throw new Error(STILL_ARRIVING);
+}
 
 export async function withItems(db: LocalDb, transactions: Row<'transactions'>[]): Promise<TransactionWithItems[]> {
   const lines = await db.all<Row<'transaction_items'>>(

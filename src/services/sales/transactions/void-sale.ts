@@ -7,7 +7,7 @@ import { voidedNotes } from '#lib/trade/order-notes.ts';
 import { asRecord } from '#lib/values.ts';
 import { assertCanMutateOffline } from '#services/auth/session/offline-read-only.ts';
 import { giveBackSaleStock } from './sale-stock.ts';
-import { getTransaction, SALE_TABLES } from './stored-sale.ts';
+import { assertLinesAreHere, getTransaction, SALE_TABLES } from './stored-sale.ts';
 import { queueTransaction } from './upload.ts';
 
 /**
@@ -26,6 +26,7 @@ export function voidTransaction(
       const sale = await getTransaction(id, db);
       if (!sale) throw new Error('Transaction not found');
       if (CALLED_OFF.includes(sale.payment_status)) throw new Error('Transaction already voided');
+      assertLinesAreHere(sale.items, sale.metadata);
 
       const notes = voidedNotes(sale.notes, reason);
       const at = nowIso();

@@ -8,6 +8,7 @@ import { findFloorLocationId } from '#services/inventory/floor-stock.ts';
 import { skippedResult } from '#services/outbox/cycle-result.ts';
 import { syncEvents } from '#services/outbox/sync-events.ts';
 import { setSalesNativeOplogCapability } from '#services/sales/sync-capabilities.ts';
+import { voidTransaction } from '#services/sales/transactions/void-sale.ts';
 import { DEMO_OUTLETS, demoProductId, useTestCloud } from '#tests/cloud.ts';
 import { useTestDatabase } from '#tests/database.ts';
 import { resetDevice } from '#tests/device.ts';
@@ -202,6 +203,19 @@ test("a voided sale is not completed by its transaction's stage", async () => {
   await updateRow('sales', 't', { lifecycle_status: 'voided', fulfillment_status: 'cancelled' });
   await onTransactionUpdated({ id: 't', timestamp: inMinutes(1), changes: { fulfillmentStatus: 'delivered' } });
   expect(await getRow('sales', 't')).toMatchObject({ lifecycle_status: 'voided' });
+});
+
+test("another till's sale of which only a later event was heard gives its goods back", async () => {
+  const [id, hollow, before] = [newSyncUuid(), newSyncUuid(), await readBalance(db, rice, location_id)];
+  await (await cloud.signIn('kwabena')).push(sale(id, 10), movement(-10), sale(hollow));
+  const { version, timestamp = inMinutes(0), ...changes } = await cloud.row('sales', id);
+  await onInventoryUpdate({ id: rice, location_id, timestamp, changes: { location_quantity: before - 10 } });
+  await onSaleUpdate({ id, version, timestamp, changes });
+  await voidTransaction(id);
+  expect(await readBalance(db, rice, location_id)).toBe(before);
+
+  await onSaleUpdate({ id: hollow, changes: { ...(await cloud.row('sales', hollow)), items: undefined } });
+  await expect(voidTransaction(hollow)).rejects.toThrow('still arriving');
 });
 
 test('a new marketplace order gets its transaction and sale, which follow it', async () => {

@@ -7,6 +7,7 @@ import { nowIso } from '#lib/time.ts';
 import { asRecord, asRecords, firstNumber, firstText, type JsonRecord } from '#lib/values.ts';
 import { legacyLocalToSales } from '#services/sales/projection/legacy-local-to-sales.ts';
 import { reconcileOnlineSaleFulfillment } from '#services/sales/projection/reconcile-sales.ts';
+import { MADE_UP_VERSION } from '#services/sales/transactions/stored-sale.ts';
 import { writeServerRows } from '../apply/apply-change.ts';
 import { readLocalWork } from '../apply/local-work.ts';
 import { saveSyncedTransaction } from '../apply/synced-transaction.ts';
@@ -80,6 +81,7 @@ async function ensureTransactionRowForOrder(db: LocalDb, row: JsonRecord): Promi
   const id = firstText(row.id);
   if (!id || !row.store_id || (await getRow('transactions', id, db))) return;
   const total = row.total_cents ?? row.total_amount_cents ?? 0;
+  const source = asRecord(row.source);
   const transaction = {
     ...row,
     subtotal_cents: row.subtotal_cents ?? row.total_cents,
@@ -90,11 +92,11 @@ async function ensureTransactionRowForOrder(db: LocalDb, row: JsonRecord): Promi
     payment_method: firstText(row.payment_method) ?? 'cod',
     payment_status:
       firstText(row.payment_status, row.buyer_payment_status) ?? (row.status === 'completed' ? 'completed' : 'pending'),
-    metadata: row.metadata ?? row.source,
+    metadata: row.metadata ?? { ...source, source },
     created_at: firstText(row.created_at, row.placed_at, row.updated_at),
-    version: 1,
+    version: MADE_UP_VERSION,
   };
-  await saveSyncedTransaction(transaction, [], db);
+  await saveSyncedTransaction(transaction, asRecords(row.items), db);
 }
 
 export function onTransactionCreated(event: JsonRecord): Promise<void> {
