@@ -7,7 +7,7 @@ import { type Call, oncePerKey, type Routes } from '../core/call.ts';
 import { pickTyped, requirePhone, requireText, textList } from '../core/input.ts';
 import { conflict, found } from '../core/refusal.ts';
 import { create, save } from '../core/rows.ts';
-import type { Row } from '../core/tables.ts';
+import { enteredColumns, type Row } from '../core/tables.ts';
 import { businessActorOf } from '../members/access.ts';
 import { createWarehouse } from '../stock/locations.ts';
 import { COUNTRIES } from './countries.ts';
@@ -16,19 +16,9 @@ import { createBusiness, createOutlet, storeByCode, storeRecord, unusedStoreCode
 type Store = Row<'stores'>;
 
 const TAKEN_AS_SENT = [
-  'address_line1',
-  'address_line2',
-  'city',
-  'state_province',
-  'postal_code',
-  'email',
-  'timezone',
-  'latitude',
-  'longitude',
-  'store_type',
-  'store_category',
-  'store_type_scope',
-  'open_market_id',
+  ...enteredColumns('stores'),
+  // Settled when the outlet opens.
+  ...['address_line2', 'postal_code', 'latitude', 'longitude', 'timezone', 'store_type', 'store_category'],
 ];
 
 function businessFor(call: Call, form: JsonRecord, name: string): Row<'merchants'> {
