@@ -4,11 +4,11 @@ import { type Context, Hono } from 'hono';
 import { cors } from 'hono/cors';
 import { TrieRouter } from 'hono/router/trie-router';
 import { asRecord, type JsonRecord, parseJson } from '#lib/values.ts';
-import { bearerOf, callerOf, sessionOver } from './auth/sessions.ts';
+import { bearerOf, requireCaller } from './auth/sessions.ts';
 import type { OpenCall, Route, Routes } from './core/call.ts';
 import type { Cloud } from './core/cloud.ts';
 import { RecordedRefusal, Refusal } from './core/refusal.ts';
-import { deviceIdOf, deviceKeyOf } from './devices/devices.ts';
+import { deviceIdOf, deviceKeyOf } from './devices/admission.ts';
 import { MAX_FILE_BYTES } from './media/files.ts';
 
 export const API_PREFIX = '/api';
@@ -17,7 +17,7 @@ const MAX_BODY_BYTES = 5 * 1024 * 1024;
 /** Room for the largest file as Base64. */
 const MAX_FORM_BYTES = MAX_FILE_BYTES * 1.4;
 
-type Env = { Bindings: { cloud: Cloud } };
+type Env = { Bindings: { cloud: Cloud; address: string } };
 
 /** The path of a request as the routes name it. */
 export const routePath = (request: Request): string => new URL(request.url).pathname.replace(/^\/api(?=\/)/, '');
@@ -62,23 +62,26 @@ async function readBody(request: Request): Promise<JsonRecord> {
   return Array.isArray(body) ? { items: body } : asRecord(body);
 }
 
-function run(route: Route, call: OpenCall): unknown {
-  if ('open' in route) return route.open(call);
-  const caller = callerOf(call.cloud, bearerOf(call.header('Authorization')));
-  if (!caller) throw sessionOver();
-  return route({ ...call, caller });
+/** The route with its caller, and the device that calls. */
+function prepare(route: Route, call: OpenCall): { run(): unknown; deviceId: string | null } {
+  const named = deviceIdOf(call);
+  if ('open' in route) return { run: () => route.open(call), deviceId: named };
+  const caller = requireCaller(call.cloud, bearerOf(call.header('Authorization')), named);
+  return { run: () => route({ ...call, caller }), deviceId: caller.deviceId };
 }
 
 const refusalResponse = ({ body, status, headers }: Refusal): Response => Response.json(body, { status, headers });
 
-async function answer(route: Route, { env: { cloud }, req }: Context<Env>): Promise<Response> {
+async function answer(route: Route, { env, req }: Context<Env>): Promise<Response> {
   const body = await readBody(req.raw);
-  const call: OpenCall = { cloud, body, query: req.query(), params: req.param(), header: (name) => req.header(name) };
+  const { cloud } = env;
+  const call = { ...env, body, query: req.query(), params: req.param(), header: (name: string) => req.header(name) };
+  // Outside the transaction: a session keeps its device, also when the call is refused.
+  const { run, deviceId } = prepare(route, call);
   const result = cloud.write(() => {
-    const deviceId = deviceIdOf(call);
     cloud.deviceKey = deviceId && deviceKeyOf(deviceId);
     try {
-      return run(route, call);
+      return run();
     } catch (error) {
       if (error instanceof RecordedRefusal) return refusalResponse(error);
       throw error;

@@ -39,7 +39,7 @@ export interface RunningCloud {
   /** The data behind it, for tests and the bench. */
   cloud: Cloud;
   /** Answers in this process, without a socket. A dropped connection rejects as the global `fetch` does. */
-  fetch(request: Request): Promise<Response>;
+  fetch(request: Request, address?: string): Promise<Response>;
   close(): Promise<void>;
 }
 
@@ -51,7 +51,7 @@ const api = createApi(ROUTES);
 function nodeListener(handle: RunningCloud['fetch'], fallback?: RequestListener): RequestListener {
   // Only on the socket: the test switches and callers in this process read an answer as it is.
   const overSocket = new Hono<{ Bindings: HttpBindings }>().use(compress()).all('*', ({ req, env }) =>
-    handle(req.raw).catch((error) => {
+    handle(req.raw, env.incoming.socket.remoteAddress).catch((error) => {
       if (!(error instanceof ConnectionDropped)) throw error;
       env.outgoing.destroy();
       return new Response();
@@ -92,7 +92,8 @@ export async function startCloud(options: CloudOptions = {}): Promise<RunningClo
     httpServer.close();
     throw error;
   }
-  const behave = async (request: Request) => api.fetch(request, { cloud });
+  const behave: RunningCloud['fetch'] = async (request, address = 'this process') =>
+    api.fetch(request, { cloud, address });
   const fetch = cloud.isForTests ? withMisbehaviour(cloud, behave) : behave;
   httpServer.on('request', nodeListener(fetch, options.fallback));
   const sockets = attachSockets(cloud, httpServer);

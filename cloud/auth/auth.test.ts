@@ -2,6 +2,7 @@ import { describe, expect, test } from 'vitest';
 import { sha256Hex } from '#lib/ids.ts';
 import { DAY_MS, MINUTE_MS } from '#lib/time.ts';
 import { DEMO_OUTLETS, DEMO_PEOPLE, demoMemberId, demoUnitId, useTestCloud } from '#tests/cloud.ts';
+import { cloudCalls } from '#tests/cloud-calls.ts';
 
 const cloud = useTestCloud();
 const { abena, akosua, esi } = DEMO_PEOPLE;
@@ -38,7 +39,8 @@ test.each([
   expect(await login(sent)).toMatchObject({ status, body });
 });
 
-test('the tenth wrong try locks both ways in for a while', async () => {
+test('the tenth wrong try locks both ways in for a while, but only for whoever made them', async () => {
+  const till = await cloud.signIn();
   const statuses = [];
   for (let tries = 0; tries < 10; tries += 1) statuses.push((await login({ ...akosua, passcode: '000000' })).status);
   expect(statuses).toEqual([...Array(9).fill(401), 429]);
@@ -46,8 +48,24 @@ test('the tenth wrong try locks both ways in for a while', async () => {
   const byName = () =>
     post('/auth/store/store-login', { member_id: demoMemberId('akosua'), passcode: akosua.passcode });
   expect(Number((await byName()).headers.get('Retry-After'))).toBeGreaterThan(800);
+  const elsewhere = cloudCalls(cloud.apiUrl, (request) => cloud.fetch(request, '10.0.0.9'));
+  expect((await elsewhere.call('POST', '/auth/login', akosua)).status).toBe(200);
+  expect((await till.call('POST', '/auth/login', akosua)).status).toBe(200);
   await cloud.advanceClock(15 * MINUTE_MS);
   expect((await byName()).status).toBe(200);
+});
+
+test('who guesses outlet codes gets no staff list for a while, also not between right ones', async () => {
+  const look = async (code: string, headers = {}) =>
+    (await cloud.call('GET', `/auth/store/${code}/members`, undefined, headers)).status;
+  const statuses = [];
+  for (let code = 0; code < 10; code += 1) {
+    statuses.push(await look(`233-90${code}-GH`));
+    if (code === 4) statuses.push(await look(adum.code));
+  }
+  expect(statuses).toEqual([...Array(5).fill(404), 200, ...Array(4).fill(404), 429]);
+  expect(await look(adum.code)).toBe(429);
+  expect(await look(adum.code, { 'X-Device-Id': (await cloud.signIn()).deviceId })).toBe(200);
 });
 
 describe('sessions', () => {

@@ -1,13 +1,12 @@
 import { randomHex } from '#lib/ids.ts';
-import { MINUTE_MS } from '#lib/time.ts';
 import type { JsonRecord } from '#lib/values.ts';
+import type { Call } from '../core/call.ts';
 import type { Cloud } from '../core/cloud.ts';
-import { conflict, invalid, type Refusal, tooSoon } from '../core/refusal.ts';
+import { conflict, invalid } from '../core/refusal.ts';
 import { save } from '../core/rows.ts';
 import { digest, sameSecret } from '../core/signing.ts';
-
-const MAX_WRONG_TRIES = 10;
-const TRY_WINDOW_MS = 15 * MINUTE_MS;
+import { judgeTry } from './guesses.ts';
+import { endOtherSessions } from './sessions.ts';
 
 export function requirePasscode(body: JsonRecord, field: string): string {
   const passcode = body[field];
@@ -15,12 +14,12 @@ export function requirePasscode(body: JsonRecord, field: string): string {
   return passcode;
 }
 
-/** The hash has the form that devices check offline. */
+/** The hash has the form that devices check offline. Of the user's sessions only the one that sets it goes on. */
 export function setPasscode(
   cloud: Cloud,
   userId: string,
   passcode: string,
-  byUserId: string,
+  by: { userId: string; sessionId: string | null },
   mustRotate = false,
 ): void {
   const salt = randomHex(16);
@@ -30,8 +29,9 @@ export function setPasscode(
     passcode_salt: salt,
     requires_rotation: mustRotate,
     last_rotated_at: cloud.nowIso(),
-    updated_by: byUserId,
+    updated_by: by.userId,
   });
+  endOtherSessions(cloud, userId, by.sessionId);
 }
 
 export function isPasscode(cloud: Cloud, userId: string | undefined, passcode: unknown): boolean {
@@ -48,29 +48,23 @@ export function passcodeStatus(cloud: Cloud, userId: string) {
   };
 }
 
-/** Throws `wrong` for a wrong try, and after too many of them turns away the right one too. */
-export function judgeTry(cloud: Cloud, who: string, isRight: boolean, wrong: Refusal): void {
-  const since = cloud.now() - TRY_WINDOW_MS;
-  const tries = (cloud.memory.wrongTries.get(who) ?? []).filter((at) => at > since);
-  if (!isRight && tries.length < MAX_WRONG_TRIES) tries.push(cloud.now());
-  cloud.memory.wrongTries.set(who, tries);
-  if (tries.length >= MAX_WRONG_TRIES) {
-    throw tooSoon('Too many wrong tries. Wait a few minutes and try again.', Math.min(...tries) - since);
-  }
-  if (!isRight) throw wrong;
-  cloud.memory.wrongTries.delete(who);
+export function checkCurrentPasscode(call: Call, field: string): void {
+  const { userId } = call.caller;
+  judgeTry(
+    call,
+    userId,
+    isPasscode(call.cloud, userId, call.body[field]),
+    invalid(field, 'That passcode is not right.'),
+  );
 }
 
-export function checkCurrentPasscode(cloud: Cloud, userId: string, body: JsonRecord, field: string): void {
-  judgeTry(cloud, userId, isPasscode(cloud, userId, body[field]), invalid(field, 'That passcode is not right.'));
-}
-
-/** For calls that may set an account's first passcode. Replacing one takes the old one, or whoever finds a till open could take the account. */
-export function settleFirstPasscode(cloud: Cloud, userId: string, body: JsonRecord): void {
-  if (!cloud.db.get('user_passcodes', userId)) {
-    setPasscode(cloud, userId, requirePasscode(body, 'passcode'), userId);
+/** For calls that may set one's first passcode. Replacing one takes the old one, or whoever finds a till open could take the account. */
+export function settleFirstPasscode(call: Call): void {
+  const { cloud, caller, body } = call;
+  if (!cloud.db.get('user_passcodes', caller.userId)) {
+    setPasscode(cloud, caller.userId, requirePasscode(body, 'passcode'), caller);
     return;
   }
   const taken = conflict('This account has a passcode already. Enter that one to go on.');
-  judgeTry(cloud, userId, isPasscode(cloud, userId, body.passcode), taken);
+  judgeTry(call, caller.userId, isPasscode(cloud, caller.userId, body.passcode), taken);
 }

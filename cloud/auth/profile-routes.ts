@@ -5,14 +5,8 @@ import { conflict, invalid } from '../core/refusal.ts';
 import { create, remove, save } from '../core/rows.ts';
 import { wire } from '../core/wire.ts';
 import { isPassword, setPassword, userByPhone, userWith } from './accounts.ts';
-import {
-  isPasscode,
-  judgeTry,
-  passcodeStatus,
-  requirePasscode,
-  setPasscode,
-  settleFirstPasscode,
-} from './passcodes.ts';
+import { judgeTry } from './guesses.ts';
+import { isPasscode, passcodeStatus, requirePasscode, setPasscode, settleFirstPasscode } from './passcodes.ts';
 import { accessToken } from './sessions.ts';
 
 const PERSONAL_PRODUCT_LIMIT = 10;
@@ -38,8 +32,7 @@ export const profileRoutes: Routes = {
 
   'POST /auth/complete-onboarding': (call) => {
     const { cloud, body, caller } = call;
-    if (body.passcode || !cloud.db.get('user_passcodes', caller.userId))
-      settleFirstPasscode(cloud, caller.userId, body);
+    if (body.passcode || !cloud.db.get('user_passcodes', caller.userId)) settleFirstPasscode(call);
     save(cloud, 'users', {
       id: caller.userId,
       first_name: requireText(body, 'firstName'),
@@ -50,20 +43,22 @@ export const profileRoutes: Routes = {
     return { user: userOf(call) };
   },
 
-  'PATCH /auth/change-password': ({ cloud, body, caller }) => {
+  'PATCH /auth/change-password': (call) => {
+    const { cloud, body, caller } = call;
     const isRight = isPassword(cloud, caller.userId, requireText(body, 'currentPassword'));
-    judgeTry(cloud, caller.userId, isRight, invalid('currentPassword', 'That password is not right.'));
+    judgeTry(call, caller.userId, isRight, invalid('currentPassword', 'That password is not right.'));
     setPassword(cloud, caller.userId, requireText(body, 'newPassword', 6));
   },
 
-  'PATCH /auth/change-passcode': ({ cloud, body, caller }) => {
+  'PATCH /auth/change-passcode': (call) => {
+    const { cloud, body, caller } = call;
     const passcode = requirePasscode(body, 'newPasscode');
     // A change whose answer was lost is sent again, and by then the new passcode is the current one.
     const isRight = [body.currentPasscode, passcode].some((typed) => isPasscode(cloud, caller.userId, typed));
-    judgeTry(cloud, caller.userId, isRight, invalid('currentPasscode', 'That passcode is not right.'));
+    judgeTry(call, caller.userId, isRight, invalid('currentPasscode', 'That passcode is not right.'));
     if (passcode === body.currentPasscode)
       throw invalid('newPasscode', 'Choose a passcode that differs from the current one.');
-    setPasscode(cloud, caller.userId, passcode, caller.userId);
+    setPasscode(cloud, caller.userId, passcode, caller);
     return { passcode: passcodeStatus(cloud, caller.userId) };
   },
 

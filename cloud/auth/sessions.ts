@@ -6,6 +6,7 @@ import { Refusal } from '../core/refusal.ts';
 import { create, save } from '../core/rows.ts';
 import { readToken, signToken } from '../core/signing.ts';
 import type { Row } from '../core/tables.ts';
+import { deviceRefusal, isBlockedAt, isSameDevice } from '../devices/admission.ts';
 import { membershipOf } from '../members/access.ts';
 
 type Session = Row<'sessions'>;
@@ -17,7 +18,11 @@ const REFRESH_GRACE_MS = MINUTE_MS;
 
 export const sessionOver = (): Refusal => new Refusal(401, 'Your session has ended. Please sign in again.');
 
-export function accessToken(cloud: Cloud, { userId, sessionId, storeId }: Caller, issuedMs = cloud.now()): string {
+export function accessToken(
+  cloud: Cloud,
+  { userId, sessionId, storeId }: Omit<Caller, 'deviceId'>,
+  issuedMs = cloud.now(),
+): string {
   const ctx = {
     store_id: storeId,
     merchant_id: cloud.db.get('stores', storeId)?.merchant_id ?? null,
@@ -36,38 +41,64 @@ function tokenPair(cloud: Cloud, { id, user_id, store_id, generation, refreshed_
   };
 }
 
-export const startSession = (cloud: Cloud, userId: string, storeId: string | null) =>
-  tokenPair(cloud, create(cloud, 'sessions', { user_id: userId, store_id: storeId, refreshed_at: cloud.nowIso() }));
+export const startSession = (cloud: Cloud, person: Pick<Session, 'user_id' | 'store_id' | 'device_id'>) =>
+  tokenPair(cloud, create(cloud, 'sessions', { ...person, refreshed_at: cloud.nowIso() }));
 
-function liveSession(cloud: Cloud, id: unknown): Session | undefined {
+function requireSession(cloud: Cloud, id: unknown): Session {
   const session = cloud.db.get('sessions', firstText(id));
-  return session?.revoked_at ? undefined : session;
+  if (session && !session.revoked_at) return session;
+  // A bare 401 would only ask for the passcode, and leave the till open.
+  if (session && isBlockedAt(cloud, session.store_id, session.device_id)) throw deviceRefusal('device_blocked');
+  throw sessionOver();
 }
 
 export function refreshSession(cloud: Cloud, refreshToken: unknown) {
   const claims = readToken(cloud, 'refresh', refreshToken);
-  const session = liveSession(cloud, claims?.sid);
-  if (!claims || !session) throw sessionOver();
+  const session = requireSession(cloud, claims?.sid);
   const { id, generation, refreshed_at } = session;
-  if (claims.generation === generation) {
+  if (claims?.generation === generation) {
     return tokenPair(cloud, save(cloud, 'sessions', { id, generation: generation + 1, refreshed_at: cloud.nowIso() }));
   }
   const justReplaced =
-    claims.generation === generation - 1 && cloud.now() - Date.parse(refreshed_at) <= REFRESH_GRACE_MS;
+    claims?.generation === generation - 1 && cloud.now() - Date.parse(refreshed_at) <= REFRESH_GRACE_MS;
   if (!justReplaced) throw sessionOver();
   return tokenPair(cloud, session);
 }
 
-export function endSession(cloud: Cloud, id: unknown): void {
-  const session = liveSession(cloud, id);
-  if (session) save(cloud, 'sessions', { id: session.id, revoked_at: cloud.nowIso() });
+function endSessions(cloud: Cloud, sessions: Session[]): void {
+  const revoked_at = cloud.nowIso();
+  for (const { id } of sessions.filter((session) => !session.revoked_at)) save(cloud, 'sessions', { id, revoked_at });
 }
+
+export const endSession = (cloud: Cloud, id: string | null): void =>
+  endSessions(cloud, cloud.db.where('sessions', { id }));
+
+/** Whoever knows only the old passcode is out, wherever they are signed in. */
+export const endOtherSessions = (cloud: Cloud, userId: string, ownSessionId: string | null): void =>
+  endSessions(
+    cloud,
+    cloud.db.where('sessions', { user_id: userId }).filter(({ id }) => id !== ownSessionId),
+  );
+
+/** The session of a token, be it over. */
+export const sessionIdOf = (cloud: Cloud, purpose: 'access' | 'refresh', token: unknown): string | null =>
+  firstText(readToken(cloud, purpose, token)?.sid);
 
 export const bearerOf = (authorization: string | undefined): string | undefined =>
   authorization?.match(/^Bearer (.+)$/i)?.[1];
 
-export function callerOf(cloud: Cloud, token: unknown): Caller | null {
+/** Who calls, and on which device: the one that the session named first, whichever it names now. */
+export function requireCaller(cloud: Cloud, token: unknown, namedDeviceId: string | null): Caller {
   const claims = readToken(cloud, 'access', token);
-  const session = liveSession(cloud, claims?.sid);
-  return session ? { userId: session.user_id, sessionId: session.id, storeId: firstText(claims?.store_id) } : null;
+  const session = requireSession(cloud, claims?.sid);
+  const { id, user_id, device_id } = session;
+  if (!device_id && namedDeviceId) cloud.write(() => save(cloud, 'sessions', { id, device_id: namedDeviceId }));
+  // Its label may have changed since.
+  const isStillSame = !device_id || isSameDevice(device_id, namedDeviceId);
+  return {
+    userId: user_id,
+    sessionId: id,
+    storeId: firstText(claims?.store_id),
+    deviceId: isStillSame ? namedDeviceId : device_id,
+  };
 }

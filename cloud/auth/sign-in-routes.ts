@@ -3,25 +3,33 @@ import { firstText, isFlagOn } from '#lib/values.ts';
 import { type OpenCall, open, type Routes } from '../core/call.ts';
 import type { Cloud } from '../core/cloud.ts';
 import { pick, requirePhone, requireText } from '../core/input.ts';
-import { conflict, found, invalid, Refusal } from '../core/refusal.ts';
+import { conflict, invalid, Refusal } from '../core/refusal.ts';
 import { save } from '../core/rows.ts';
 import { readToken, signToken } from '../core/signing.ts';
 import { wire } from '../core/wire.ts';
-import { activeActor, activeMemberships, noAccess } from '../members/access.ts';
+import { deviceIdOf, seeDevice } from '../devices/admission.ts';
+import { activeActor, activeMemberships, actorAt, noAccess } from '../members/access.ts';
 import { confirmMember, displayName } from '../members/members.ts';
 import { storeByCode } from '../stores/outlets.ts';
 import { createUser, setPassword, userByPhone, userWith } from './accounts.ts';
+import { forgiveTries, judgeTry, requireGuessedStore } from './guesses.ts';
 import { phoneKey, RESEND_AFTER_MS, redeemCode, sendCode } from './one-time-codes.ts';
-import { isPasscode, judgeTry, passcodeStatus, requirePasscode, setPasscode } from './passcodes.ts';
-import { accessToken, bearerOf, callerOf, endSession, refreshSession, startSession } from './sessions.ts';
+import { isPasscode, passcodeStatus, requirePasscode, setPasscode } from './passcodes.ts';
+import { accessToken, bearerOf, endSession, refreshSession, sessionIdOf, startSession } from './sessions.ts';
 
 const VERIFICATION_LIFE_MS = 30 * MINUTE_MS;
 
-function signIn(cloud: Cloud, userId: string, storeId: string | null) {
+function signIn(call: OpenCall, userId: string, storeId: string | null) {
+  const { cloud } = call;
   const actor = storeId ? activeActor(cloud, storeId, userId) : null;
-  if (actor) confirmMember(cloud, actor.member);
+  const device_id = deviceIdOf(call);
+  if (actor) {
+    confirmMember(cloud, actor.member);
+    // From here on somebody can block it, also when it never opens the outlet.
+    seeDevice(cloud, actor, device_id);
+  }
   return {
-    ...startSession(cloud, userId, storeId),
+    ...startSession(cloud, { user_id: userId, store_id: storeId, device_id }),
     user: wire(cloud.db, 'users', { id: userId }),
     store: actor && pick(actor.store, ['id', 'name']),
     membershipId: actor?.member.id ?? null,
@@ -47,16 +55,13 @@ function onlyOutletOf(cloud: Cloud, userId: string): string | null {
   return member?.store_id ?? null;
 }
 
-function signInByPhone({ cloud, body }: OpenCall) {
+function signInByPhone(call: OpenCall) {
+  const { cloud, body } = call;
   const phone = requireText(body, 'phone');
   const userId = userByPhone(cloud, phone)?.id ?? phoneKey(phone);
-  judgeTry(
-    cloud,
-    userId,
-    isPasscode(cloud, userId, body.passcode),
-    new Refusal(401, 'Invalid phone number or passcode.'),
-  );
-  return signIn(cloud, userId, firstText(body.storeId) ?? onlyOutletOf(cloud, userId));
+  const wrong = new Refusal(401, 'Invalid phone number or passcode.');
+  judgeTry(call, userId, isPasscode(cloud, userId, body.passcode), wrong);
+  return signIn(call, userId, firstText(body.storeId) ?? onlyOutletOf(cloud, userId));
 }
 
 /** A sign-up that broke off before its passcode leaves the number free: whoever proves it again goes on with that account. */
@@ -72,8 +77,9 @@ export const signInRoutes: Routes = {
 
   'POST /auth/login-passcode': open(signInByPhone),
 
-  'GET /auth/store/:code/members': open(({ cloud, params }) => {
-    const store = found(storeByCode(cloud, requireText(params, 'code')), 'Store');
+  'GET /auth/store/:code/members': open((call) => {
+    const { cloud, params } = call;
+    const store = requireGuessedStore(call, storeByCode(cloud, requireText(params, 'code')));
     const members = cloud.db.where('store_members', { store_id: store.id, status: 'active', deleted_at: null });
     return {
       store: { name: store.name },
@@ -81,27 +87,27 @@ export const signInRoutes: Routes = {
     };
   }),
 
-  'POST /auth/store/store-login': open(({ cloud, body }) => {
+  'POST /auth/store/store-login': open((call) => {
+    const { cloud, body } = call;
     const wrong = new Refusal(401, 'Invalid passcode.');
     const member = cloud.db.get('store_members', requireText(body, 'member_id'));
     if (!member) throw wrong;
-    judgeTry(cloud, member.user_id, isPasscode(cloud, member.user_id, body.passcode), wrong);
-    return { ...signIn(cloud, member.user_id, member.store_id), store_id: member.store_id };
+    judgeTry(call, member.user_id, isPasscode(cloud, member.user_id, body.passcode), wrong);
+    return { ...signIn(call, member.user_id, member.store_id), store_id: member.store_id };
   }),
 
   'POST /auth/refresh': open(({ cloud, body }) => refreshSession(cloud, body.refresh_token)),
 
-  'POST /auth/context': ({ cloud, body, caller }) => {
-    const { store } = activeActor(cloud, requireText(body, 'store_id'), caller.userId);
+  'POST /auth/context': (call) => {
+    const { cloud, body, caller } = call;
+    const { store } = actorAt(call, requireText(body, 'store_id'));
     save(cloud, 'sessions', { id: caller.sessionId, store_id: store.id });
     return { token: accessToken(cloud, { ...caller, storeId: store.id }), store: pick(store, ['id', 'name']) };
   },
 
   'POST /auth/logout': open(({ cloud, body, header }) => {
-    const sessionId = body.refresh_token
-      ? readToken(cloud, 'refresh', body.refresh_token)?.sid
-      : callerOf(cloud, bearerOf(header('Authorization')))?.sessionId;
-    endSession(cloud, sessionId);
+    const own = sessionIdOf(cloud, 'access', bearerOf(header('Authorization')));
+    endSession(cloud, body.refresh_token ? sessionIdOf(cloud, 'refresh', body.refresh_token) : own);
   }),
 
   'POST /auth/check-phone': open(({ cloud, body }) => ({ available: !isPhoneTaken(cloud, requirePhone(body)) })),
@@ -122,7 +128,8 @@ export const signInRoutes: Routes = {
     };
   }),
 
-  'POST /auth/register': open(({ cloud, body }) => {
+  'POST /auth/register': open((call) => {
+    const { cloud, body } = call;
     const phone = requirePhone(body);
     if (isPhoneTaken(cloud, phone)) throw conflict('This phone number is already registered.');
     if (readToken(cloud, 'phone', body.otp_verification_token)?.phone !== phoneKey(phone)) {
@@ -132,7 +139,7 @@ export const signInRoutes: Routes = {
     if (unfinished) {
       save(cloud, 'users', { id: unfinished.id, first_name: firstText(body.first_name) ?? undefined });
       setPassword(cloud, unfinished.id, requireText(body, 'password'));
-      return signIn(cloud, unfinished.id, null);
+      return signIn(call, unfinished.id, null);
     }
     const email = firstText(body.email);
     if (email && userWith(cloud, 'email', email)) throw conflict('This e-mail address is already in use.');
@@ -145,7 +152,7 @@ export const signInRoutes: Routes = {
       must_complete_profile: isFlagOn(body.defer_profile_completion),
     });
     setPassword(cloud, user.id, requireText(body, 'password'));
-    return signIn(cloud, user.id, null);
+    return signIn(call, user.id, null);
   }),
 
   // An unknown phone is treated alike, so the answer does not tell who has an account.
@@ -166,11 +173,8 @@ export const signInRoutes: Routes = {
     if (!user || claims?.sub !== user.id || claims.version !== passcodeStatus(cloud, user.id).version) {
       throw invalid('verification_token', 'This reset has expired. Ask for a new code.');
     }
-    setPasscode(cloud, user.id, requirePasscode(body, 'new_passcode'), user.id);
-    cloud.memory.wrongTries.delete(user.id);
-    const ownSessionId = callerOf(cloud, bearerOf(header('Authorization')))?.sessionId;
-    for (const { id } of cloud.db.where('sessions', { user_id: user.id })) {
-      if (id !== ownSessionId) endSession(cloud, id);
-    }
+    const sessionId = sessionIdOf(cloud, 'access', bearerOf(header('Authorization')));
+    setPasscode(cloud, user.id, requirePasscode(body, 'new_passcode'), { userId: user.id, sessionId });
+    forgiveTries(cloud, user.id);
   }),
 };

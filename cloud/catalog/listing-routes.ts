@@ -6,7 +6,7 @@ import { pick, requireText } from '../core/input.ts';
 import { conflict, found } from '../core/refusal.ts';
 import { save } from '../core/rows.ts';
 import type { Row } from '../core/tables.ts';
-import { activeActor, businessActorOf, membershipOf, missingRight, requireRight } from '../members/access.ts';
+import { actorAt, businessActorOf, membershipOf, missingRight } from '../members/access.ts';
 import { listingRecord, outletUnits } from './listing-records.ts';
 import { setListing, setOutletPrice } from './listings.ts';
 import type { Product } from './products.ts';
@@ -28,8 +28,7 @@ export function editedOutletOf(call: Call, id: string | null | undefined): Row<'
   if (membershipOf(call.cloud, store.id, call.caller.userId)?.status !== 'active') {
     throw missingRight(RIGHT);
   }
-  requireRight(activeActor(call.cloud, store.id, call.caller.userId), RIGHT);
-  return store;
+  return actorAt(call, store.id, RIGHT).store;
 }
 
 function requireInCatalog(product: Product, store: Row<'stores'>): void {

@@ -7,7 +7,7 @@ import { requireOneOf, requireText, textList } from '../core/input.ts';
 import { conflict, found, invalid } from '../core/refusal.ts';
 import { create, save } from '../core/rows.ts';
 import type { Row } from '../core/tables.ts';
-import { activeActor, isOwnerOrManager, missingRight } from '../members/access.ts';
+import { actorAt, isOwnerOrManager, missingRight } from '../members/access.ts';
 import { setListing } from './listings.ts';
 
 type Reset = Row<'product_resets'>;
@@ -16,10 +16,10 @@ const UNDO_WINDOW_MS = DAY_MS;
 
 const PATH = '/merchants/:merchantId/outlets/:outletId/product-reset';
 
-function managedOutlet({ cloud, params, caller }: Call): Row<'stores'> {
-  const actor = activeActor(cloud, requireText(params, 'outletId'), caller.userId);
+function managedOutlet(call: Call): Row<'stores'> {
+  const actor = actorAt(call, requireText(call.params, 'outletId'));
   if (!isOwnerOrManager(actor)) throw missingRight('products:delete');
-  return found(actor.store.merchant_id === params.merchantId && actor.store, 'Outlet');
+  return found(actor.store.merchant_id === call.params.merchantId && actor.store, 'Outlet');
 }
 
 export const asTyped = (name: string): string => name.trim().replace(/\s+/g, ' ').toLowerCase();

@@ -11,6 +11,8 @@ export interface OpenCall {
   query: Record<string, string | undefined>;
   params: Record<string, string | undefined>;
   header(name: string): string | undefined;
+  /** Where the caller's line comes from. */
+  address: string;
 }
 
 export interface Caller {
@@ -18,6 +20,8 @@ export interface Caller {
   sessionId: string;
   /** The outlet that the token is bound to. */
   storeId: string | null;
+  /** That of the session, whichever the call names. Null until it has named one. */
+  deviceId: string | null;
 }
 
 export interface Call extends OpenCall {

@@ -15,6 +15,7 @@ export const sessions = table({
   id: key,
   user_id: text,
   store_id: text.orNull,
+  device_id: text.orNull, // the first that it named; sessions of older tills name none at sign-in
   generation: integer.default(1),
   refreshed_at: time,
   revoked_at: time.orNull,

@@ -116,7 +116,7 @@ export function seedOutlets(cloud: Cloud, time: Timeline): void {
   for (const { id, firstName, lastName, role, phone, passcode } of Object.values(DEMO_PEOPLE)) {
     const account_kind = role === 'owner' ? 'business' : 'personal';
     createUser(cloud, { id, first_name: firstName, last_name: lastName, role, phone, account_kind });
-    setPasscode(cloud, id, passcode, id);
+    setPasscode(cloud, id, passcode, { userId: id, sessionId: null });
   }
   createBusiness(cloud, {
     id: DEMO_BUSINESS.id,

@@ -2,26 +2,28 @@ import { randomHex } from '#lib/ids.ts';
 import { DAY_MS, MINUTE_MS, toIso } from '#lib/time.ts';
 import type { Right } from '#lib/trade/rights.ts';
 import { asRecord, firstText, isRecord } from '#lib/values.ts';
-import { judgeTry } from '../auth/passcodes.ts';
+import { judgeTry } from '../auth/guesses.ts';
 import type { Call, Routes } from '../core/call.ts';
 import type { Cloud } from '../core/cloud.ts';
 import { pick, requireOneOf, requireText, textList } from '../core/input.ts';
-import { found, invalid, Refusal } from '../core/refusal.ts';
+import { conflict, found, invalid, Refusal } from '../core/refusal.ts';
 import { remove, save } from '../core/rows.ts';
 import { signature } from '../core/signing.ts';
-import { actorOf } from '../members/access.ts';
+import { type Actor, activeActor, actorAt, actorOf, actorsInBusiness, can } from '../members/access.ts';
 import {
+  blocksOf,
+  businessIdOf,
   type Device,
+  denialOf,
   deviceKeyOf,
-  deviceRecord,
   devicesOf,
   findDevice,
   isExempt,
-  lastSeenAt,
-  needsApproval,
+  isSameDevice,
   policyOf,
   seeDevice,
-} from './devices.ts';
+} from './admission.ts';
+import { deviceRecord, lastSeenAt } from './devices.ts';
 
 const RECLAIM_CODE_LIFE_MS = 15 * MINUTE_MS;
 const FORGOTTEN_AFTER_MS = 30 * DAY_MS;
@@ -35,12 +37,38 @@ const deviceOf = (call: Call, ...rights: Right[]): Device =>
 const activeCount = (cloud: Cloud, storeId: string): number =>
   devicesOf(cloud, storeId).filter(({ status }) => status === 'active').length;
 
-const backupKeyOf = (call: Call) => ({
-  store_id: actorOf(call).store.id,
-  device_key: deviceKeyOf(requireText(call.params, 'deviceId')),
-});
+/** One that waits to be approved may ask how it stands. */
+function applicantOf(call: Call): Actor {
+  const { cloud, caller, params } = call;
+  const actor = activeActor(cloud, requireText(params, 'storeId'), caller.userId);
+  return denialOf(cloud, actor, caller.deviceId) === 'device_pending' ? actor : actorOf(call);
+}
+
+/** It holds a till's unsent sales, so it is given to that till and taken from it, and nobody else. */
+function backupKeyOf(call: Call) {
+  const { store, rights } = actorOf(call);
+  const deviceId = requireText(call.params, 'deviceId');
+  if (rights.length === 0 || !isSameDevice(deviceId, call.caller.deviceId))
+    throw new Refusal(403, 'A backup belongs to its own device.');
+  return { store_id: store.id, device_key: deviceKeyOf(deviceId) };
+}
+
+/** Also where another outlet has blocked it, if the caller may do so there. */
+function unblock(call: Call, { store_id, device_id }: Device): void {
+  const { cloud } = call;
+  const { store } = actorAt(call, store_id, MANAGE);
+  const managed = actorsInBusiness(call, store.merchant_id).filter((actor) => can(actor, MANAGE));
+  for (const block of blocksOf(cloud, businessIdOf(store))) {
+    if (!isSameDevice(block.device_id, device_id)) continue;
+    if (!managed.some((actor) => actor.store.id === block.store_id))
+      throw new Refusal(403, 'Another outlet has blocked this device. Ask the owner.', { permission: MANAGE });
+    save(cloud, 'store_devices', { id: block.id, status: 'active' });
+  }
+}
 
 function removeDevice(cloud: Cloud, device: Device): void {
+  // Without its record it would be let in again.
+  if (device.status === 'blocked') throw conflict('Unblock this device before you remove it.');
   remove(cloud, 'store_devices', { id: device.id });
   cloud.announce({ audience: device.store_id, deviceKey: deviceKeyOf(device.device_id), event: 'device:removed' });
 }
@@ -62,13 +90,13 @@ export const deviceRoutes: Routes = {
   },
 
   'GET /stores/:storeId/devices/:deviceId/status': (call) => {
-    const { cloud } = call;
-    const actor = actorOf(call);
-    const known = findDevice(cloud, actor.store.id, requireText(call.params, 'deviceId'));
-    const status = known?.status ?? (needsApproval(cloud, actor) ? 'pending' : 'active');
+    const { cloud, caller, params } = call;
+    const actor = activeActor(cloud, requireText(params, 'storeId'), caller.userId);
+    const denial = denialOf(cloud, actor, caller.deviceId ?? requireText(params, 'deviceId'));
+    const isBlocked = denial === 'device_blocked';
     return {
-      status,
-      reason: status === 'blocked' ? 'device_blocked' : null,
+      status: isBlocked ? 'blocked' : denial === 'device_pending' ? 'pending' : 'active',
+      reason: isBlocked ? denial : null,
       isExempt: isExempt(cloud, actor),
       policyActive: policyOf(cloud, actor.store.id).mode === 'strict',
     };
@@ -76,12 +104,14 @@ export const deviceRoutes: Routes = {
 
   'POST /stores/:storeId/devices/register': (call) => {
     const { cloud, body } = call;
-    const actor = actorOf(call);
+    const actor = applicantOf(call);
     const deviceId = requireText(body, 'deviceId');
     const activeBefore = activeCount(cloud, actor.store.id);
+    const seen = seeDevice(cloud, actor, deviceId, body);
+    if (!seen) return { device: null, firstTrustedActivation: false, activeTrustedCount: 0 };
     const device = save(cloud, 'store_devices', {
       ...pick(body, ['fingerprint', 'label', 'metadata']),
-      id: seeDevice(cloud, actor, deviceId, body).id,
+      id: seen.id,
       device_id: deviceId,
       platform_id: body.platformId,
       platform: asRecord(body.metadata).platform,
@@ -92,20 +122,21 @@ export const deviceRoutes: Routes = {
   },
 
   'POST /stores/:storeId/devices/reclaim': (call) => {
-    const { cloud, body } = call;
-    const { store, userId } = actorOf(call);
+    const { cloud, body, caller } = call;
+    const { store, userId } = applicantOf(call);
     const hash = signature(cloud, 'reclaim', requireText(body, 'code').toUpperCase());
     const place = devicesOf(cloud, store.id).find(({ id }) => {
       const details = cloud.db.get('device_details', id);
       return details?.reclaim_code_hash === hash && (details.reclaim_expires_at ?? '') > cloud.nowIso();
     });
-    judgeTry(cloud, `reclaim:${userId}`, !!place, invalid('code', 'That code is not right, or it was used already.'));
+    judgeTry(call, `reclaim:${userId}`, !!place, invalid('code', 'That code is not right, or it was used already.'));
     const { id, device_id, fingerprint, label } = found(place, 'Device');
     save(cloud, 'device_details', { id, reclaim_code_hash: null, reclaim_expires_at: null, last_used_by: userId });
     save(cloud, 'store_devices', { id, status: 'active', last_seen_at: cloud.nowIso() });
     const interim = findDevice(cloud, store.id, requireText(body, 'deviceId'));
     if (interim && interim.id !== id && interim.status !== 'blocked')
       remove(cloud, 'store_devices', { id: interim.id });
+    save(cloud, 'sessions', { id: caller.sessionId, device_id });
     return { identity: { deviceId: device_id, fingerprint, label } };
   },
 
@@ -129,16 +160,18 @@ export const deviceRoutes: Routes = {
 
   'PATCH /stores/:storeId/devices/:deviceId': (call) => {
     const { cloud, body } = call;
-    const { id, store_id, device_id, status: before } = deviceOf(call, MANAGE);
+    const device = deviceOf(call, MANAGE);
+    const { id, store_id, device_id, status: before } = device;
     const status =
       body.allowed_store_ids && !body.status ? before : requireOneOf(body, 'status', ['active', 'blocked']);
-    const ownId = firstText(body.currentDeviceId, call.header('X-Device-Id'));
-    if (body.status === 'blocked' && ownId && deviceKeyOf(ownId) === deviceKeyOf(device_id)) {
+    const own = [firstText(body.currentDeviceId), call.caller.deviceId];
+    if (body.status === 'blocked' && own.some((id) => isSameDevice(id, device_id))) {
       throw new Refusal(403, 'You cannot block the device you are using.', { reason: 'cannot_block_current_device' });
     }
     if (body.allowed_store_ids)
       save(cloud, 'device_details', { id, allowed_store_ids: textList(body.allowed_store_ids) });
     const firstTrustedActivation = status === 'active' && activeCount(cloud, store_id) === 0;
+    if (body.status === 'active') unblock(call, device);
     return { device: deviceRecord(cloud, save(cloud, 'store_devices', { id, status })), firstTrustedActivation };
   },
 

@@ -1,36 +1,114 @@
 import { expect, test } from 'vitest';
-import { DEMO_OUTLETS, type TestTill, useTestCloud } from '#tests/cloud.ts';
-import { sale } from '../testing/operations.ts';
+import { DAY_MS } from '#lib/time.ts';
+import { DEMO_BUSINESS, DEMO_OUTLETS, DEMO_PEOPLE, type TestTill, useTestCloud } from '#tests/cloud.ts';
+import { ROUTES } from '../routes.ts';
+import { RICE, sale } from '../testing/operations.ts';
 
 const cloud = useTestCloud();
 const outlet = `/stores/${DEMO_OUTLETS.adum.id}`;
 
-async function denials(till: TestTill) {
+/** One's own account, and lists that are the same for everybody. */
+const OF_NO_BUSINESS =
+  /^\w+ \/(auth|platform-catalog|media\/imagekit|open-markets|payments\/config|returns|global-units|settings\/store-codes|users)\b/;
+
+const NAMELESS = { 'X-Device-Id': '' };
+
+async function denials(till: TestTill, headers = {}) {
+  const { operations } = till.pushBody([sale('s')]);
   const answers = [
-    await till.call('GET', `${outlet}/bootstrap`),
-    await till.call('POST', '/sync/pull', { protocol: 'oplog' }),
-    await till.call('POST', '/sync/push', till.pushBody([sale('s')])),
+    await till.call('GET', `${outlet}/bootstrap`, undefined, headers),
+    await till.call('POST', '/sync/pull', { protocol: 'oplog' }, headers),
+    await till.call('POST', '/sync/push', { operations }, headers),
+    await till.call('GET', `${outlet}/staff`, undefined, headers),
   ];
   return [...new Set(answers.map(({ status, body }) => (status === 200 ? 'admitted' : `${status} ${body.reason}`)))];
 }
 
-test('a blocked device gets nothing, under whatever label and whoever signs in', async () => {
-  const manager = await cloud.signIn('kwabena');
-  await (await cloud.signIn('akosua', 'adum', 'A1_WEB_FRONT')).pull();
-  const block = (currentDeviceId: string) =>
-    manager.call('PATCH', `${outlet}/devices/A1_WEB_FRONT`, { status: 'blocked', currentDeviceId });
-  expect((await block('A1_WEB')).body.reason).toBe('cannot_block_current_device');
-  await block(manager.deviceId);
+const block = (by: TestTill, deviceId: string, status = 'blocked') =>
+  by.call('PATCH', `${outlet}/devices/${deviceId}`, { status, currentDeviceId: by.deviceId });
 
+test('a blocked device gets nothing, whichever id it sends, whoever signs in', async () => {
+  const manager = await cloud.signIn('kwabena');
+  const till = await cloud.signIn('akosua', 'adum', 'A1_WEB_FRONT');
+  expect((await block(manager, manager.deviceId)).body.reason).toBe('cannot_block_current_device');
+  await block(manager, 'A1_WEB_FRONT');
+
+  expect([
+    await denials(till),
+    await denials(till, NAMELESS),
+    await denials(till, { 'X-Device-Id': 'B2_WEB' }),
+  ]).toEqual(Array(3).fill(['403 device_blocked']));
   const renamed = await cloud.signIn('abena', 'adum', 'A1_WEB_BACK');
-  await renamed.succeed('POST', `${outlet}/devices/register`, { deviceId: renamed.deviceId, label: 'BACK' });
   expect(await denials(renamed)).toEqual(['403 device_blocked']);
+  expect((await block(renamed, 'A1_WEB_FRONT', 'active')).body.reason).toBe('device_blocked');
+  expect((await manager.call('DELETE', `${outlet}/devices/A1_WEB`)).status).toBe(409);
   expect(await cloud.row('sales', 's')).toBeUndefined();
 });
 
+test('a till whose version names itself only when it syncs works on, and is known from then on', async () => {
+  const { phone, passcode } = DEMO_PEOPLE.akosua;
+  const [owner, login] = [
+    await cloud.signIn('abena'),
+    await cloud.succeed('POST', '/auth/login-passcode', { phone, passcode }),
+  ];
+  const headers = {
+    Authorization: `Bearer ${login.token}`,
+    'X-Store-Id': DEMO_OUTLETS.adum.id,
+    'X-Max-Store-Protocol-Version': '1',
+  };
+  const staff = () => cloud.call('GET', `${outlet}/staff`, undefined, headers);
+  expect((await staff()).status).toBe(200);
+  await cloud.call('POST', '/sync/pull', { protocol: 'oplog', device_id: 'OLD_WEB' }, headers);
+  await block(owner, 'OLD_WEB');
+  expect((await staff()).body.reason).toBe('device_blocked');
+});
+
+test("no call gives a blocked owner's device more than the account itself", async () => {
+  const [manager, stolen] = [await cloud.signIn('kwabena'), await cloud.signIn('abena')];
+  await block(manager, stolen.deviceId);
+  const ids = {
+    storeId: DEMO_OUTLETS.tafo.id,
+    outletId: DEMO_OUTLETS.tafo.id,
+    merchantId: DEMO_BUSINESS.id,
+    productId: RICE,
+  };
+  const answered: Record<string, unknown> = {};
+  for (const name of Object.keys(ROUTES).sort()) {
+    if ('open' in ROUTES[name]! || OF_NO_BUSINESS.test(name)) continue;
+    const [method = '', path = ''] = name.split(' ');
+    const filled = path.replace(/:(\w+)(\{.*?\})?/g, (_, id: keyof typeof ids) => ids[id] ?? 'x');
+    const { status, body } = await stolen.call(method, filled, method === 'GET' ? undefined : {});
+    if (status === 200) answered[name] = body;
+  }
+  expect(answered).toEqual({
+    'GET /merchants/mine': [],
+    'GET /settings/stores': [],
+    'GET /stores/:storeId/devices/:deviceId/status': expect.objectContaining({ status: 'blocked' }),
+    'GET /stores/:storeId/staff/me/status': expect.objectContaining({ status: 'active' }),
+  });
+});
+
+test('a new passcode ends all other sessions; that of a blocked device still hears why, 40 days later', async () => {
+  const [owner, office, stolen] = [
+    await cloud.signIn('abena'),
+    await cloud.signIn('abena'),
+    await cloud.signIn('abena'),
+  ];
+  await block(owner, stolen.deviceId);
+  const passcodes = { currentPasscode: DEMO_PEOPLE.abena.passcode, newPasscode: '135790' };
+  await owner.succeed('PATCH', '/auth/change-passcode', passcodes);
+
+  const profile = async (till: TestTill) => (await till.call('GET', '/auth/profile')).status;
+  expect([await profile(owner), await profile(office), await profile(stolen)]).toEqual([200, 401, 403]);
+  await cloud.advanceClock(40 * DAY_MS);
+  const refresh = ({ login: { refresh_token } }: TestTill) => cloud.call('POST', '/auth/refresh', { refresh_token });
+  expect([(await refresh(office)).status, (await refresh(stolen)).body.reason]).toEqual([401, 'device_blocked']);
+});
+
 test('under a strict policy a new device is listed and waits for approval', async () => {
-  const [owner, till] = [await cloud.signIn('abena'), await cloud.signIn()];
+  const owner = await cloud.signIn('abena');
   await owner.succeed('PATCH', `${outlet}/devices/policy`, { mode: 'strict' });
+  const till = await cloud.signIn();
   expect([await denials(till), await denials(owner)]).toEqual([['403 device_pending'], ['admitted']]);
 
   await owner.succeed('PATCH', `${outlet}/devices/${till.deviceId}`, { status: 'active' });

@@ -4,6 +4,7 @@ import type { Call } from '../core/call.ts';
 import type { Cloud } from '../core/cloud.ts';
 import { found, invalid, Refusal } from '../core/refusal.ts';
 import type { Row } from '../core/tables.ts';
+import { admitDevice, denialOf } from '../devices/admission.ts';
 import { type HeldRight, rightsOf } from './rights.ts';
 
 /** Somebody at work in an outlet. */
@@ -63,22 +64,48 @@ export function activeActor(cloud: Cloud, storeId: string, userId: string): Acto
 export const currentOutletId = (call: Call): string | null =>
   firstText(call.header('X-Store-Id'), call.header('X-Tenant-Id'), call.caller.storeId);
 
-/** The caller at the outlet that the call is about, holding one of `rights` if any are named. */
+/** The caller at this outlet, on a device that it lets in, holding one of `rights` if any are named. */
+export function actorAt({ cloud, caller }: Call, storeId: string, ...rights: HeldRight[]): Actor {
+  const actor = activeActor(cloud, storeId, caller.userId);
+  admitDevice(cloud, actor, caller.deviceId);
+  return requireRight(actor, ...rights);
+}
+
+/** The caller at the outlet that the call is about. */
 export function actorOf(call: Call, ...rights: HeldRight[]): Actor {
   const { params, query, body } = call;
   const storeId = firstText(params.storeId, query.store_id, query.storeId, body.store_id, currentOutletId(call));
   if (!storeId) throw invalid('store_id', 'Choose an outlet first.');
-  return requireRight(activeActor(call.cloud, storeId, call.caller.userId), ...rights);
+  return actorAt(call, storeId, ...rights);
+}
+
+const atAllOutlets = ({ cloud, caller }: Call): Actor[] =>
+  activeMemberships(cloud, caller.userId)
+    .filter(({ store_id }) => cloud.db.find('stores', { id: store_id, deleted_at: null }))
+    .map(({ store_id }) => activeActor(cloud, store_id, caller.userId));
+
+const isAdmitted = ({ cloud, caller }: Call, actor: Actor): boolean => !denialOf(cloud, actor, caller.deviceId);
+
+/** The caller at each outlet that lets them in from this device. */
+export const actorsOf = (call: Call): Actor[] => atAllOutlets(call).filter((actor) => isAdmitted(call, actor));
+
+/** Those of one business, at least one. `permission` is what the caller would need there. */
+export function actorsInBusiness(
+  call: Call,
+  merchantId: string | null | undefined,
+  permission?: string,
+): [Actor, ...Actor[]] {
+  const actors = atAllOutlets(call).filter(({ store }) => store.merchant_id === merchantId);
+  const [first, ...others] = actors.filter((actor) => isAdmitted(call, actor));
+  if (first) return [first, ...others];
+  for (const actor of actors) admitDevice(call.cloud, actor, call.caller.deviceId);
+  throw new Refusal(403, 'You do not work for this business.', { permission });
 }
 
 /** The caller at an outlet of this business where they hold one of `rights`, the current one if it will do. */
 export function businessActorOf(call: Call, merchantId: string | null | undefined, ...rights: HeldRight[]): Actor {
   const current = currentOutletId(call);
-  const actors = activeMemberships(call.cloud, call.caller.userId)
-    .map((member) => activeActor(call.cloud, member.store_id, member.user_id))
-    .filter(({ store }) => store.merchant_id === merchantId)
-    .sort((a, b) => Number(b.store.id === current) - Number(a.store.id === current));
-  const actor = actors.find((each) => rights.some((right) => can(each, right))) ?? actors[0];
-  if (!actor) throw new Refusal(403, 'You do not work for this business.', { permission: rights[0] });
-  return requireRight(actor, ...rights);
+  const actors = actorsInBusiness(call, merchantId, rights[0]);
+  actors.sort((a, b) => Number(b.store.id === current) - Number(a.store.id === current));
+  return requireRight(actors.find((each) => rights.some((right) => can(each, right))) ?? actors[0], ...rights);
 }

@@ -1,5 +1,6 @@
 import { DAY_MS, toIso } from '#lib/time.ts';
 import { asRecord, isFlagOn } from '#lib/values.ts';
+import { requireGuessedStore } from '../auth/guesses.ts';
 import { checkCurrentPasscode, requirePasscode, setPasscode, settleFirstPasscode } from '../auth/passcodes.ts';
 import type { Call, Routes } from '../core/call.ts';
 import type { Cloud } from '../core/cloud.ts';
@@ -8,16 +9,27 @@ import { conflict, found } from '../core/refusal.ts';
 import { create, save } from '../core/rows.ts';
 import type { Row } from '../core/tables.ts';
 import { storeByCode } from '../stores/outlets.ts';
-import { actorOf } from './access.ts';
+import { activeActor, actorOf, can, membershipOf } from './access.ts';
 import { settleFieldStock } from './field-stock.ts';
 import { addMember, assertNotMember, displayName, memberRecord, passcodeRecord, requireJob } from './members.ts';
+import { jobRights } from './rights.ts';
 
 type Invitation = Row<'invitations'>;
 
 export const INVITATION_LIFE_MS = 7 * DAY_MS;
 
-const statusOf = (cloud: Cloud, { status, expires_at }: Invitation): string =>
-  status === 'pending' && expires_at <= cloud.nowIso() ? 'expired' : status;
+/** Nobody comes in by the word of somebody who could not give that job any more. */
+function isStillBacked(cloud: Cloud, { store_id, inviter_user_id, role }: Invitation): boolean {
+  if (membershipOf(cloud, store_id, inviter_user_id)?.status !== 'active') return false;
+  const inviter = activeActor(cloud, store_id, inviter_user_id);
+  return can(inviter, 'staff:create') && jobRights(role).every((right) => can(inviter, right));
+}
+
+const statusOf = (cloud: Cloud, invitation: Invitation): string => {
+  const { status, expires_at } = invitation;
+  const hasEnded = expires_at <= cloud.nowIso() || !isStillBacked(cloud, invitation);
+  return status === 'pending' && hasEnded ? 'expired' : status;
+};
 
 const invitationRecord = (cloud: Cloud, invitation: Invitation) => ({
   ...pick(invitation, ['id', 'store_id', 'role', 'invitee_user_id', 'expires_at', 'created_at']),
@@ -78,7 +90,7 @@ export const invitationRoutes: Routes = {
     const store = found(cloud.db.get('stores', invitation.store_id), 'Outlet');
     assertNotMember(cloud, store.id, caller.userId);
     const keepsPasscode = isFlagOn(body.useDefaultPasscode) && cloud.db.get('user_passcodes', caller.userId);
-    if (!keepsPasscode) settleFirstPasscode(cloud, caller.userId, body);
+    if (!keepsPasscode) settleFirstPasscode(call);
     const member = addMember(cloud, {
       store_id: store.id,
       user_id: caller.userId,
@@ -92,11 +104,12 @@ export const invitationRoutes: Routes = {
   },
 
   // Anybody can learn an outlet's code, so it brings no rights: a manager hands out the job afterwards.
-  'POST /stores/join': ({ cloud, body, caller }) => {
-    const store = found(storeByCode(cloud, requireText(body, 'storeCode')), 'Store');
+  'POST /stores/join': (call) => {
+    const { cloud, body, caller } = call;
+    const store = requireGuessedStore(call, storeByCode(cloud, requireText(body, 'storeCode')));
     assertNotMember(cloud, store.id, caller.userId);
-    if (cloud.db.get('user_passcodes', caller.userId)) checkCurrentPasscode(cloud, caller.userId, body, 'passcode');
-    else setPasscode(cloud, caller.userId, requirePasscode(body, 'passcode'), caller.userId);
+    if (cloud.db.get('user_passcodes', caller.userId)) checkCurrentPasscode(call, 'passcode');
+    else setPasscode(cloud, caller.userId, requirePasscode(body, 'passcode'), caller);
     const member = addMember(cloud, { store_id: store.id, user_id: caller.userId, role: 'team_member' });
     return {
       store: pick(store, ['id', 'name', 'store_code']),

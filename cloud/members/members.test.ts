@@ -51,10 +51,51 @@ test.each([
   { who: 'kwabena', request: ['PATCH', `${member('abena')}/passcode`, { passcode: '111111' }], status: 403 },
   { who: 'kwabena', request: ['PATCH', `${member('kwabena')}/passcode`, { passcode: '111111' }], status: 409 },
   { who: 'kwabena', request: ['PUT', `/stores/${adum.id}/profile`, { name: 'Mine' }], status: 403 },
+  { who: 'abena', request: ['PATCH', `${member('abena')}/passcode`, { passcode: '111111' }], status: 409 },
   { who: 'abena', request: ['DELETE', `${staff}/me`, { passcode: DEMO_PEOPLE.abena.passcode }], status: 409 },
   { who: 'abena', request: ['PATCH', `${member('yaw')}/role`, { role: 'cashier' }], status: 409 },
 ] as const)('$who is refused $request', async ({ who, request: [method, path, body], status }) => {
   expect((await (await cloud.signIn(who)).call(method, path, body)).status).toBe(status);
+});
+
+test('a manager gives no right back either, and his invitation ends with his own job', async () => {
+  const [owner, manager, invitee] = [await cloud.signIn('abena'), await cloud.signIn('kwabena'), await cloud.signIn()];
+  const { merchant_id } = await cloud.row('stores', adum.id);
+  const { roles } = await manager.succeed('GET', `/merchants/${merchant_id}/roles`);
+  const role_ids = roles.filter(({ role_key }: any) => role_key === 'payout_officer').map(({ id }: any) => id);
+  await owner.succeed('PATCH', `${member('akosua')}/role`, { role: 'cashier', role_ids });
+  await owner.succeed('POST', `${member('akosua')}/suspend`, {});
+  expect(await manager.call('POST', `${member('akosua')}/unsuspend`)).toMatchObject({
+    status: 403,
+    body: { permission: 'payments:payout' },
+  });
+
+  const invited = { userId: invitee.userId, role: 'manager' };
+  const { invitation } = await manager.succeed('POST', `/stores/${tafo.id}/invitations`, invited);
+  await owner.succeed('DELETE', `/stores/${tafo.id}/staff/${demoMemberId('kwabena', 'tafo')}`);
+  const accept = { useDefaultPasscode: true };
+  expect((await invitee.call('POST', `/stores/invitations/${invitation.id}/accept`, accept)).status).toBe(409);
+  await owner.succeed('POST', `/stores/${tafo.id}/invitations`, invited);
+});
+
+test('nobody sets the passcode of an account that existed before, until its user has signed in here', async () => {
+  const { phone, passcode } = DEMO_PEOPLE.yaw;
+  const manager = await cloud.signIn('kwabena', 'tafo');
+  const yaw = await cloud.signIn('yaw');
+  await (await cloud.signIn('abena')).succeed('DELETE', member('yaw'));
+  const hired = await manager.succeed('POST', `/stores/${tafo.id}/staff/create-member`, {
+    firstName: 'Y',
+    phone,
+    role: 'cashier',
+  });
+  const reset = async () =>
+    (await manager.call('PATCH', `/stores/${tafo.id}/staff/${hired.member.id}/passcode`, { passcode: '111222' }))
+      .status;
+  expect(await reset()).toBe(409);
+  expect((await yaw.call('GET', '/auth/profile')).status).toBe(200);
+  await cloud.succeed('POST', '/auth/login', { phone, passcode, storeId: tafo.id });
+  expect(await reset()).toBe(200);
+  expect((await yaw.call('GET', '/auth/profile')).status).toBe(401);
 });
 
 test('a former member is restored, not hired again, and a known phone keeps its passcode', async () => {

@@ -10,7 +10,6 @@ import { digest } from '../core/signing.ts';
 import type { Row } from '../core/tables.ts';
 import {
   type Actor,
-  activeMemberships,
   actorOf,
   can,
   isOwner,
@@ -64,7 +63,7 @@ function hire(call: Call, names: { first_name: string; last_name: string | null 
   const known = userByPhone(cloud, phone);
   if (known) assertNotMember(cloud, actor.store.id, known.id);
   const user = known ?? createUser(cloud, { ...names, phone, role, username: firstText(body.username) });
-  if (!known) setPasscode(cloud, user.id, requirePasscode(body, 'passcode'), actor.userId);
+  if (!known) setPasscode(cloud, user.id, requirePasscode(body, 'passcode'), call.caller);
   const invited = { invited_by: actor.userId, invited_at: cloud.nowIso() };
   const member = addMember(cloud, { store_id: actor.store.id, user_id: user.id, role, ...invited });
   if (known) save(cloud, 'unconfirmed_members', { id: member.id });
@@ -95,8 +94,13 @@ function saveGrants({ cloud, body }: Call, actor: Actor, member: Member): void {
 
 /** A passcode opens every outlet of its user, with all their rights, so whoever sets it must hold as many. */
 function assertManagesEverywhere({ cloud }: Call, actor: Actor, member: Member): void {
-  if (member.user_id === actor.userId) return;
-  for (const each of activeMemberships(cloud, member.user_id)) {
+  // An outlet only needs a phone number to add somebody, and nobody asks them.
+  if (cloud.db.get('unconfirmed_members', member.id))
+    throw conflict(
+      'This person had an account before. Only they can change its passcode until they have signed in here.',
+    );
+  for (const each of cloud.db.where('store_members', { user_id: member.user_id, deleted_at: null })) {
+    if (each.status === 'revoked') continue;
     const sameBusiness = cloud.db.get('stores', each.store_id)?.merchant_id === actor.store.merchant_id;
     if (!sameBusiness)
       throw conflict('This person also works for another business. They must reset their own passcode.');
@@ -120,7 +124,7 @@ export const staffRoutes: Routes = {
 
   'DELETE /stores/:storeId/staff/me': (call) => {
     const { member, userId } = actorOf(call);
-    checkCurrentPasscode(call.cloud, userId, call.body, 'passcode');
+    checkCurrentPasscode(call, 'passcode');
     if (member.role === 'owner') throw conflict('The owner cannot leave the outlet.');
     revokeMember(call.cloud, member, userId);
     return { memberId: member.id };
@@ -161,20 +165,21 @@ export const staffRoutes: Routes = {
 
   'PATCH /stores/:storeId/staff/:memberId/passcode': (call) => {
     const self = actorOf(call);
-    // One's own needs no right over the staff. Only an owner's device replaces it unasked, with one from an older version.
-    if (self.member.id === call.params.memberId && !isOwner(self)) {
-      settleFirstPasscode(call.cloud, self.userId, call.body);
+    // One's own needs no right over the staff, but the old one: the till may have been left open.
+    if (self.member.id === call.params.memberId) {
+      settleFirstPasscode(call);
       return withPasscode(call, self, self.member);
     }
     const { actor, member } = colleagueOf(call);
     assertManagesEverywhere(call, actor, member);
     const passcode = requirePasscode(call.body, 'passcode');
-    setPasscode(call.cloud, member.user_id, passcode, actor.userId, isFlagOn(call.body.requireRotation));
+    setPasscode(call.cloud, member.user_id, passcode, call.caller, isFlagOn(call.body.requireRotation));
     return withPasscode(call, actor, member);
   },
 
   'POST /stores/:storeId/staff/:memberId/passcode/reminder': (call) => {
     const { actor, member } = colleagueOf(call);
+    assertManagesEverywhere(call, actor, member);
     const { user_id } = found(call.cloud.db.get('user_passcodes', member.user_id), 'Passcode');
     save(call.cloud, 'user_passcodes', { user_id, requires_rotation: true, updated_by: actor.userId });
     return withPasscode(call, actor, member);
@@ -197,8 +202,9 @@ export const staffRoutes: Routes = {
   },
 
   'POST /stores/:storeId/staff/:memberId/unsuspend': (call) => {
-    const { member } = employeeOf(call);
+    const { actor, member } = employeeOf(call);
     if (member.status === 'revoked') throw conflict('This person is no longer a member.');
+    requireToGrant(actor, rightsOf(call.cloud.db, member));
     changeMember(call.cloud, member, NOT_SUSPENDED);
   },
 

@@ -1,7 +1,8 @@
 import type { Call, Routes } from '../core/call.ts';
 import type { Cloud } from '../core/cloud.ts';
 import { wire } from '../core/wire.ts';
-import { activeActor, activeMemberships, businessActorOf, can } from '../members/access.ts';
+import { businessDenialOf } from '../devices/admission.ts';
+import { actorsInBusiness, businessActorOf, can } from '../members/access.ts';
 import { displayName } from '../members/members.ts';
 import { packsOf } from '../members/rights.ts';
 
@@ -22,11 +23,10 @@ const UNASSIGNED_SQL = `SELECT id, user_id FROM merchant_members b WHERE merchan
 
 /** Only the outlets where the caller may see the staff. */
 function teamOf(call: Call) {
-  const { cloud, caller } = call;
+  const { cloud } = call;
   const { merchant_id } = businessActorOf(call, call.params.merchantId, 'staff:read').store;
-  const outlets = activeMemberships(cloud, caller.userId)
-    .map(({ store_id }) => activeActor(cloud, store_id, caller.userId))
-    .filter((actor) => actor.store.merchant_id === merchant_id && can(actor, 'staff:read'))
+  const outlets = actorsInBusiness(call, merchant_id)
+    .filter((actor) => can(actor, 'staff:read'))
     .map(({ store }) => ({
       id: store.id,
       name: store.name,
@@ -59,6 +59,7 @@ export const merchantRoutes: Routes = {
          WHERE b.deleted_at IS NULL AND (b.owner_user_id = ?1 OR m.id IS NOT NULL) ORDER BY b.name`,
         caller.userId,
       )
+      .filter(({ id }) => !businessDenialOf(cloud, id, caller.deviceId))
       .map(({ id, owner_user_id, role_key }) => ({
         ...wire(cloud.db, 'merchants', { id }),
         is_owner: owner_user_id === caller.userId,

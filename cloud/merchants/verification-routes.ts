@@ -9,6 +9,7 @@ import { create, remove, save } from '../core/rows.ts';
 import { readToken, signToken } from '../core/signing.ts';
 import type { Row } from '../core/tables.ts';
 import { wire } from '../core/wire.ts';
+import { admitToBusiness } from '../devices/admission.ts';
 import { servePaper } from '../media/files.ts';
 import { businessActorOf } from '../members/access.ts';
 
@@ -18,8 +19,10 @@ const LINK_LIFE_MS = 5 * MINUTE_MS;
 
 /** Its owner needs no right, since a business may have no outlet yet. */
 function businessOf(call: Call, right: 'store_profile:read' | 'settings:update') {
-  const merchant = found(call.cloud.db.get('merchants', call.params.merchantId), 'Business');
-  if (merchant.owner_user_id !== call.caller.userId) businessActorOf(call, merchant.id, right);
+  const { cloud, caller, params } = call;
+  const merchant = found(cloud.db.get('merchants', params.merchantId), 'Business');
+  if (merchant.owner_user_id === caller.userId) admitToBusiness(cloud, merchant.id, caller.deviceId);
+  else businessActorOf(call, merchant.id, right);
   return merchant;
 }
 

@@ -6,7 +6,7 @@ import { pick, requireOneOf, requireText, textList } from '../core/input.ts';
 import { found, invalid, Refusal } from '../core/refusal.ts';
 import { save } from '../core/rows.ts';
 import type { Row } from '../core/tables.ts';
-import { activeActor, actorOf, isOwnerOrManager } from '../members/access.ts';
+import { actorAt, actorOf, isOwnerOrManager } from '../members/access.ts';
 import { displayName } from '../members/members.ts';
 import { pushToMember } from './web-push.ts';
 
@@ -44,9 +44,9 @@ const mark = (column: keyof Marks) => (call: Call) => {
   save(cloud, 'message_recipients', { ...key, read_at: marks.read_at ?? now, [column]: marks[column] ?? now });
 };
 
-function sentByCaller({ cloud, params, caller }: Call): Message {
-  const message = found(cloud.db.get('messages', params.id), 'Message');
-  if (activeActor(cloud, message.store_id, caller.userId).member.id !== message.sender_member_id) {
+function sentByCaller(call: Call): Message {
+  const message = found(call.cloud.db.get('messages', call.params.id), 'Message');
+  if (actorAt(call, message.store_id).member.id !== message.sender_member_id) {
     throw new Refusal(403, 'Only the sender of a message can do this.');
   }
   return message;
@@ -72,7 +72,7 @@ export const messageRoutes: Routes = {
 
   'POST /messages': (call) => {
     const { cloud, body } = call;
-    const actor = activeActor(cloud, requireText(body, 'storeId'), call.caller.userId);
+    const actor = actorAt(call, requireText(body, 'storeId'));
     if (!isOwnerOrManager(actor)) throw new Refusal(403, 'Only an owner or a manager can send announcements.');
     const staff = cloud.db
       .where('store_members', { store_id: actor.store.id, status: 'active', deleted_at: null })

@@ -9,7 +9,7 @@ import { type Call, type OpenCall, open, type Routes } from '../core/call.ts';
 import { requireOneOf, requirePhone, requirePositive, requireText } from '../core/input.ts';
 import { found, invalid } from '../core/refusal.ts';
 import { create, save } from '../core/rows.ts';
-import { activeActor, actorOf, requireRight } from '../members/access.ts';
+import { actorAt, actorOf } from '../members/access.ts';
 import { CHARGE_MESSAGES, type Charge, chargeWallet, currentCharge, customerIdOf } from './charges.ts';
 
 const CARD_LAPSES_MS = 30 * 60_000;
@@ -80,9 +80,9 @@ export const gatewayRoutes: Routes = {
 
   'POST /payments/initiate': initiate,
 
-  'GET /payments/verify/:reference': ({ cloud, params, caller }) => {
-    const { status, store_id, sale_id } = currentCharge(cloud, params.reference);
-    requireRight(activeActor(cloud, store_id, caller.userId), 'payments:process');
+  'GET /payments/verify/:reference': (call) => {
+    const { status, store_id, sale_id } = currentCharge(call.cloud, call.params.reference);
+    actorAt(call, store_id, 'payments:process');
     return { status, pending: status === 'pending', message: CHARGE_MESSAGES[status], sale_id };
   },
 

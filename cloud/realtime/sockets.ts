@@ -2,20 +2,13 @@ import type { Server as HttpServer } from 'node:http';
 import { Server, type Socket } from 'socket.io';
 import { parseTimeMs, toIso } from '#lib/time.ts';
 import { asRecord, firstText, type JsonRecord } from '#lib/values.ts';
-import { callerOf } from '../auth/sessions.ts';
+import { requireCaller } from '../auth/sessions.ts';
 import { audiencesOfOutlet } from '../core/audiences.ts';
 import type { Cloud, Commit } from '../core/cloud.ts';
 import { requireText } from '../core/input.ts';
 import { Refusal } from '../core/refusal.ts';
-import {
-  admitDevice,
-  denialOf,
-  deviceKeyOf,
-  deviceRecord,
-  devicesOf,
-  findDevice,
-  seeDevice,
-} from '../devices/devices.ts';
+import { admitDevice, denialOf, deviceKeyOf, devicesOf, findDevice, seeDevice } from '../devices/admission.ts';
+import { deviceRecord } from '../devices/devices.ts';
 import { type Actor, activeActor } from '../members/access.ts';
 import { pageSince, timeRefusal, toChange } from '../sync/feed.ts';
 import { eventsOf } from './events.ts';
@@ -35,7 +28,7 @@ function admittedActor(cloud: Cloud, { userId, sessionId, storeId, deviceId }: S
   const isLive = cloud.db.find('sessions', { id: sessionId, revoked_at: null });
   if (!isLive || !cloud.db.find('store_members', { store_id: storeId, user_id: userId, status: 'active' })) return null;
   const actor = activeActor(cloud, storeId, userId);
-  return denialOf(cloud, actor, deviceId ? findDevice(cloud, storeId, deviceId) : undefined) ? null : actor;
+  return denialOf(cloud, actor, deviceId) ? null : actor;
 }
 
 function catchUp(cloud: Cloud, socket: Socket, actor: Actor, since: unknown): void {
@@ -84,11 +77,12 @@ function serve(cloud: Cloud, socket: Socket): void {
 
   on('device:register', (payload, actor) => {
     const details = { metadata: payload.platformDetails };
-    seat.deviceId = requireText(payload, 'deviceId');
-    admitDevice(cloud, actor, seat.deviceId, details);
-    const { id } = seeDevice(cloud, actor, seat.deviceId, details);
-    cloud.online.set(socket.id, id);
-    tellOthers('device:connected', id);
+    seat.deviceId ??= requireText(payload, 'deviceId');
+    admitDevice(cloud, actor, seat.deviceId);
+    const device = seeDevice(cloud, actor, seat.deviceId, details);
+    if (!device) return;
+    cloud.online.set(socket.id, device.id);
+    tellOthers('device:connected', device.id);
   });
   on('device:heartbeat', (_, actor) => {
     if (seat.deviceId && findDevice(cloud, seat.storeId, seat.deviceId)) seeDevice(cloud, actor, seat.deviceId);
@@ -136,14 +130,15 @@ export function attachSockets(cloud: Cloud, httpServer: HttpServer): Server {
 
   io.use((socket, next) => {
     const { token, storeId: named } = socket.handshake.auth;
-    const caller = callerOf(cloud, token);
-    const storeId = firstText(named, caller?.storeId);
-    const member =
-      caller &&
-      storeId &&
-      cloud.db.find('store_members', { store_id: storeId, user_id: caller.userId, status: 'active' });
-    if (!member) return next(new Error('unauthorized'));
-    socket.data = { ...caller, storeId, deviceId: null } satisfies Seat;
+    try {
+      const caller = requireCaller(cloud, token, null);
+      const storeId = requireText({ storeId: firstText(named, caller.storeId) }, 'storeId');
+      activeActor(cloud, storeId, caller.userId);
+      socket.data = { ...caller, storeId } satisfies Seat;
+    } catch (error) {
+      if (!(error instanceof Refusal)) throw error;
+      return next(new Error('unauthorized'));
+    }
     next();
   });
   io.on('connection', (socket) => serve(cloud, socket));

@@ -1,8 +1,7 @@
 import { isB2BStoreTargetEnabled, normalizeStoreTargets } from '#lib/trade/store-targets.ts';
 import type { Routes } from '../core/call.ts';
-import { type Actor, actorOf, can } from '../members/access.ts';
+import { type Actor, actorOf, actorsInBusiness, can } from '../members/access.ts';
 import { READERS } from './readers.ts';
-import { actorsInBusiness } from './scope.ts';
 
 type View = 'view_sales' | 'view_inventory' | 'view_financial' | 'view_staff';
 
@@ -110,7 +109,7 @@ export const reportCatalogRoutes: Routes = {
   'GET /reports/catalog': (call) => ({ ...outletCatalog(actorOf(call), TILL_REPORTS, 'till'), version: 1 }),
 
   'GET /merchants/:merchantId/reports/catalog': (call) => {
-    const actors = actorsInBusiness(call);
+    const actors = actorsInBusiness(call, call.params.merchantId);
     // The inbox has calls of its own.
     const offered = LIBRARY_REPORTS.filter(([id]) => id in READERS || id === 'fiscal_inbox');
     return {

@@ -14,9 +14,9 @@ import { normalizeStoreTargets } from '#lib/trade/store-targets.ts';
 import type { JsonRecord } from '#lib/values.ts';
 import type { Call } from '../core/call.ts';
 import type { Cloud } from '../core/cloud.ts';
-import { invalid, Refusal } from '../core/refusal.ts';
+import { invalid } from '../core/refusal.ts';
 import type { Row } from '../core/tables.ts';
-import { type Actor, activeActor, activeMemberships, can, missingRight, noAccess } from '../members/access.ts';
+import { type Actor, actorsInBusiness, can, missingRight, noAccess } from '../members/access.ts';
 
 export interface OutletDays {
   store: Row<'stores'>;
@@ -89,16 +89,6 @@ export function priorScope(scope: ReportScope): ReportScope {
   return { ...scope, outlets };
 }
 
-export function actorsInBusiness({ cloud, caller, params }: Call): Actor[] {
-  const actors = activeMemberships(cloud, caller.userId)
-    .filter(({ store_id }) =>
-      cloud.db.find('stores', { id: store_id, merchant_id: params.merchantId, deleted_at: null }),
-    )
-    .map((member) => activeActor(cloud, member.store_id, member.user_id));
-  if (actors.length === 0) throw new Refusal(403, 'You do not work for this business.');
-  return actors;
-}
-
 /**
  * The outlets at which the caller holds `right`. One that was asked for by name is never left out silently, nor one
  * that lacks a right of `atEach`: a file would then hold less than the screen.
@@ -106,7 +96,9 @@ export function actorsInBusiness({ cloud, caller, params }: Call): Actor[] {
 export function scopeOf(call: Call, right: Right, ...atEach: Right[]): ReportScope {
   const { cloud, query } = call;
   const asked = commaList(query.store_ids || query.store_id);
-  let actors = actorsInBusiness(call).filter(({ store }) => asked.length === 0 || asked.includes(store.id));
+  let actors: Actor[] = actorsInBusiness(call, call.params.merchantId).filter(
+    ({ store }) => asked.length === 0 || asked.includes(store.id),
+  );
   if (actors.length < asked.length) throw noAccess('not_member');
   actors = actors.filter((actor) => can(actor, right));
   if (actors.length < Math.max(1, asked.length)) throw missingRight(right);

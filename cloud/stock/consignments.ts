@@ -7,7 +7,7 @@ import { omit, requirePositive, requireText } from '../core/input.ts';
 import { conflict, found, invalid } from '../core/refusal.ts';
 import { create, save } from '../core/rows.ts';
 import type { Row } from '../core/tables.ts';
-import { type Actor, activeActor, actorOf, requireRight } from '../members/access.ts';
+import { type Actor, actorAt, actorOf } from '../members/access.ts';
 import { requireLocation } from './locations.ts';
 import { addLines, lineRecords, linesOf, moveLines } from './shipments.ts';
 
@@ -61,9 +61,9 @@ export function receiveConsignment(cloud: Cloud, { store, userId }: Actor, consi
   return moveLines(cloud, location, { shipmentId: id, kind: 'consignment', direction: 1, reason, userId });
 }
 
-function consignmentOf({ cloud, params, caller }: Call, ...rights: Right[]) {
-  const consignment = found(cloud.db.get('consignments', params.id), 'Consignment');
-  return { consignment, actor: requireRight(activeActor(cloud, consignment.store_id, caller.userId), ...rights) };
+function consignmentOf(call: Call, ...rights: Right[]) {
+  const consignment = found(call.cloud.db.get('consignments', call.params.id), 'Consignment');
+  return { consignment, actor: actorAt(call, consignment.store_id, ...rights) };
 }
 
 export const consignmentRoutes: Routes = {

@@ -7,7 +7,7 @@ import type { Cloud } from '../core/cloud.ts';
 import { conflict, found, invalid } from '../core/refusal.ts';
 import { create, save } from '../core/rows.ts';
 import type { Row } from '../core/tables.ts';
-import { type Actor, activeActor, actorOf, currentOutletId, membershipOf, requireRight } from '../members/access.ts';
+import { type Actor, actorAt, actorOf, currentOutletId, membershipOf } from '../members/access.ts';
 import { requireLocation } from './locations.ts';
 import { stockAt } from './movements.ts';
 import { addLines, lineRecords, linesOf, moveLines } from './shipments.ts';
@@ -98,11 +98,12 @@ export function receiveTransfer(cloud: Cloud, transfer: Transfer, userId: string
 }
 
 /** The transfer, for a caller who works at one of its two outlets. */
-function transferOf({ cloud, params, caller }: Call, ...rights: Right[]): Transfer {
+function transferOf(call: Call, ...rights: Right[]): Transfer {
+  const { cloud, params, caller } = call;
   const transfer = found(cloud.db.get('transfers', params.id), 'Transfer');
   const worksAtSource = membershipOf(cloud, transfer.source_store_id, caller.userId)?.status === 'active';
   const storeId = worksAtSource ? transfer.source_store_id : transfer.destination_store_id;
-  requireRight(activeActor(cloud, storeId, caller.userId), ...rights);
+  actorAt(call, storeId, ...rights);
   return transfer;
 }
 
@@ -123,9 +124,9 @@ export const transferRoutes: Routes = {
   },
 
   'POST /transfers': (call) => {
-    const { cloud, body, caller } = call;
+    const { cloud, body } = call;
     const storeId = firstText(body.source_store_id, currentOutletId(call)) ?? '';
-    const actor = requireRight(activeActor(cloud, storeId, caller.userId), ...SEND);
+    const actor = actorAt(call, storeId, ...SEND);
     return oncePerKey(call, () => detail(cloud, planTransfer(cloud, actor, body)));
   },
 
@@ -147,13 +148,13 @@ export const transferRoutes: Routes = {
 
   'POST /transfers/:id/ship': (call) => {
     const transfer = transferOf(call);
-    requireRight(activeActor(call.cloud, transfer.source_store_id, call.caller.userId), ...SEND);
+    actorAt(call, transfer.source_store_id, ...SEND);
     return shipTransfer(call.cloud, transfer, call.caller.userId);
   },
 
   'POST /transfers/:id/receive': (call) => {
     const transfer = transferOf(call);
-    requireRight(activeActor(call.cloud, transfer.destination_store_id, call.caller.userId), ...RECEIVE);
+    actorAt(call, transfer.destination_store_id, ...RECEIVE);
     return receiveTransfer(call.cloud, transfer, call.caller.userId);
   },
 };

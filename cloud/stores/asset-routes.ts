@@ -8,7 +8,7 @@ import { requireOneOf, requireText, textList } from '../core/input.ts';
 import { conflict, found } from '../core/refusal.ts';
 import { remove, save } from '../core/rows.ts';
 import type { Row } from '../core/tables.ts';
-import { activeActor, businessActorOf, membershipOf, missingRight, requireRight } from '../members/access.ts';
+import { actorAt, businessActorOf, membershipOf, missingRight } from '../members/access.ts';
 
 type Store = Row<'stores'>;
 
@@ -24,7 +24,7 @@ function editedOutlet(call: Call): Store {
   const { id } = readOutlet(call);
   // Not the refusal of a lost membership, which would sign the caller out.
   if (membershipOf(cloud, id, caller.userId)?.status !== 'active') throw missingRight('settings:update');
-  return requireRight(activeActor(cloud, id, caller.userId), 'settings:update').store;
+  return actorAt(call, id, 'settings:update').store;
 }
 
 const assetsOf = ({ db }: Cloud, store_id: string) => ({

@@ -8,6 +8,7 @@ import { pickTyped, requirePhone, requireText, textList } from '../core/input.ts
 import { conflict, found } from '../core/refusal.ts';
 import { create, save } from '../core/rows.ts';
 import { enteredColumns, type Row } from '../core/tables.ts';
+import { admitToBusiness } from '../devices/admission.ts';
 import { businessActorOf } from '../members/access.ts';
 import { createWarehouse } from '../stock/locations.ts';
 import { COUNTRIES } from './countries.ts';
@@ -27,7 +28,9 @@ function businessFor(call: Call, form: JsonRecord, name: string): Row<'merchants
   if (named)
     return found(cloud.db.get('merchants', businessActorOf(call, named, ALL_RIGHTS).store.merchant_id), 'Business');
   const owned = { owner_user_id: caller.userId };
-  return cloud.db.find('merchants', { ...owned, deleted_at: null }) ?? createBusiness(cloud, { ...owned, name });
+  const business = cloud.db.find('merchants', { ...owned, deleted_at: null });
+  if (business) admitToBusiness(cloud, business.id, caller.deviceId);
+  return business ?? createBusiness(cloud, { ...owned, name });
 }
 
 function catalogFor({ cloud }: Call, form: JsonRecord, merchant_id: string, source: Store | undefined): string {

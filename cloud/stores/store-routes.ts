@@ -8,7 +8,7 @@ import { found, invalid } from '../core/refusal.ts';
 import { save } from '../core/rows.ts';
 import { enteredColumns, type Row } from '../core/tables.ts';
 import { wire } from '../core/wire.ts';
-import { activeMemberships, actorOf } from '../members/access.ts';
+import { actorOf, actorsOf } from '../members/access.ts';
 import { COUNTRIES } from './countries.ts';
 import { storeRecord, taxConfiguration } from './outlets.ts';
 import { removeSampleData } from './sample-data.ts';
@@ -47,10 +47,10 @@ function saveTaxSwitches(cloud: Cloud, body: JsonRecord, store: Row<'stores'>, r
 }
 
 export const storeRoutes: Routes = {
-  'GET /settings/stores': ({ cloud, caller }) => {
-    const outlets = activeMemberships(cloud, caller.userId).map((member) => ({
+  'GET /settings/stores': (call) => {
+    const outlets = actorsOf(call).map(({ member }) => ({
       member,
-      store: wire(cloud.db, 'stores', { id: member.store_id }),
+      store: wire(call.cloud.db, 'stores', { id: member.store_id }),
     }));
     const sharingPhone = (phone: unknown) =>
       outlets.filter(({ store }) => customerPhonesMatch(firstText(store.phone), firstText(phone)));

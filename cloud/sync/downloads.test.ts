@@ -71,7 +71,7 @@ test('what a snapshot does not carry follows it, for that device alone', async (
   expect([...tablesOf((await till.pull(oplog_watermark)).changes)]).toEqual(
     expect.arrayContaining(['partners', 'agent_route_stops', 'departments']),
   );
-  expect(tablesOf((await other.pull(cursor)).changes)).toEqual(new Set(['store_devices']));
+  expect((await other.pull(cursor)).changes).toEqual([]);
 });
 
 test.each([

@@ -4,7 +4,7 @@ import { outletParams } from '../core/audiences.ts';
 import type { LogEntry } from '../core/change-log.ts';
 import type { Cloud } from '../core/cloud.ts';
 import type { Row } from '../core/tables.ts';
-import { deviceKeyOf } from '../devices/devices.ts';
+import { deviceKeyOf } from '../devices/admission.ts';
 import { floorId } from '../stock/locations.ts';
 import { stockAt } from '../stock/movements.ts';
 

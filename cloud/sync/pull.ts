@@ -4,7 +4,7 @@ import type { Call } from '../core/call.ts';
 import type { Cloud } from '../core/cloud.ts';
 import { invalid, Refusal } from '../core/refusal.ts';
 import { queryWire } from '../core/wire.ts';
-import { admitDevice, deviceIdOf } from '../devices/devices.ts';
+import { seeDevice } from '../devices/admission.ts';
 import { actorOf } from '../members/access.ts';
 import { countsOf } from './counts.ts';
 import {
@@ -93,8 +93,8 @@ function pullProfiles(cloud: Cloud, { store }: Reader, after: JsonRecord): JsonR
 export function pull(call: Call): JsonRecord {
   const { cloud, body } = call;
   const actor = actorOf(call);
-  const reader = { store: actor.store, deviceId: deviceIdOf(call) };
-  admitDevice(cloud, actor, reader.deviceId);
+  const reader = { store: actor.store, deviceId: call.caller.deviceId };
+  seeDevice(cloud, actor, reader.deviceId);
   if (body.hydrate_customer_profiles === true)
     return pullProfiles(cloud, reader, asRecord(body.profile_snapshot_after));
   if (body.protocol === 'oplog') return pullByCursor(cloud, reader, readCursor(body.cursor));

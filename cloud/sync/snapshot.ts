@@ -7,7 +7,7 @@ import type { Cloud } from '../core/cloud.ts';
 import { Refusal } from '../core/refusal.ts';
 import { hasColumn, type Row } from '../core/tables.ts';
 import { wire, wireSql } from '../core/wire.ts';
-import { admitDevice, deviceIdOf } from '../devices/devices.ts';
+import { seeDevice } from '../devices/admission.ts';
 import { type Actor, actorOf } from '../members/access.ts';
 import { holdsJob, memberRecord, passcodeRecord } from '../members/members.ts';
 import { storeRecord } from '../stores/outlets.ts';
@@ -137,8 +137,8 @@ export function snapshot(call: Call): Response {
   const { cloud } = call;
   const actor = actorOf(call);
   const { store } = actor;
-  const deviceId = deviceIdOf(call);
-  admitDevice(cloud, actor, deviceId);
+  const { deviceId } = call.caller;
+  seeDevice(cloud, actor, deviceId);
   const drift = capabilityDrift(
     cloud,
     store.id,

@@ -3,7 +3,7 @@ import type { Routes } from '../core/call.ts';
 import { omit, requireText } from '../core/input.ts';
 import { conflict } from '../core/refusal.ts';
 import { save } from '../core/rows.ts';
-import { seeDevice } from '../devices/devices.ts';
+import { seeDevice } from '../devices/admission.ts';
 import { turnFocusMonth } from '../field/focus-products.ts';
 import { actorOf, isOwnerOrManager, missingRight } from '../members/access.ts';
 import { STORE_PROTOCOL_VERSION } from '../stores/outlets.ts';
@@ -33,10 +33,11 @@ export const syncRoutes: Routes = {
 
   'POST /sync/health/heartbeat': (call) => {
     const actor = actorOf(call);
-    const { id } = seeDevice(call.cloud, actor, requireText(call.body, 'device_id'));
+    requireText(call.body, 'device_id');
+    const device = seeDevice(call.cloud, actor, call.caller.deviceId);
     // This cloud runs no jobs at night, so the heartbeat is its calendar.
     turnFocusMonth(call.cloud, actor.store.id);
-    save(call.cloud, 'device_details', { id, health: omit(call.body, ['device_id']) });
+    if (device) save(call.cloud, 'device_details', { id: device.id, health: omit(call.body, ['device_id']) });
   },
 
   'POST /stores/:storeId/protocol/upgrade': (call) => {

@@ -6,11 +6,12 @@ import { createApi, routePath } from '../api.ts';
 import type { Cloud } from '../core/cloud.ts';
 import { isTableName, tableOf } from '../core/tables.ts';
 import { wire } from '../core/wire.ts';
-import { deviceIdOf } from '../devices/devices.ts';
+import { deviceIdOf } from '../devices/admission.ts';
+import type { RunningCloud } from '../server.ts';
 import { type Arrival, pickedOperations, type Rule, takeRule } from './rules.ts';
 import { type LoggedRequest, type TestState, testRoutes } from './test-routes.ts';
 
-type Handle = (request: Request) => Promise<Response>;
+type Handle = RunningCloud['fetch'];
 
 const MAX_LOGGED_REQUESTS = 1000;
 /** A snapshot of a large outlet is not kept a second time. */
@@ -110,11 +111,11 @@ export function withMisbehaviour(cloud: Cloud, handle: Handle): Handle {
   const state: TestState = { rules: new Map(), requests: [] };
   const switches = createApi(testRoutes(state));
 
-  return async (request) => {
+  return async (request, address) => {
     const { method, url, headers } = request;
     const path = routePath(request);
-    if (path.startsWith('/test/')) return switches.fetch(request, { cloud });
-    if (method === 'OPTIONS') return handle(request);
+    if (path.startsWith('/test/')) return switches.fetch(request, { cloud, address });
+    if (method === 'OPTIONS') return handle(request, address);
 
     const bytes = Buffer.from(await request.arrayBuffer());
     const body = asRecord(parseJson(bytes.toString()));
@@ -133,7 +134,7 @@ export function withMisbehaviour(cloud: Cloud, handle: Handle): Handle {
     const deviceId = deviceIdOf({ body, query, header: (name) => headers.get(name) ?? undefined });
     const arrival = { method, path, deviceId, body, bytes: bytes.length };
     const forward = (replaced?: string) =>
-      handle(new Request(url, { method, headers, body: replaced ?? (bytes.length > 0 ? bytes : null) }));
+      handle(new Request(url, { method, headers, body: replaced ?? (bytes.length > 0 ? bytes : null) }), address);
     const rule = takeRule(state.rules, arrival);
     return logAnswer(entry, await (rule ? misbehave(cloud, rule, arrival, forward) : forward()));
   };

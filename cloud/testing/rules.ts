@@ -1,5 +1,5 @@
 import { asRecords, type JsonRecord } from '#lib/values.ts';
-import { deviceKeyOf } from '../devices/devices.ts';
+import { deviceKeyOf } from '../devices/admission.ts';
 
 interface RuleCondition {
   method?: string;

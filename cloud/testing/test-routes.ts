@@ -11,7 +11,7 @@ import { save } from '../core/rows.ts';
 import { hasColumn, isTableName, type TableName, tableOf } from '../core/tables.ts';
 import { wire, wireRows } from '../core/wire.ts';
 import { seedCloud } from '../demo/seed.ts';
-import { deviceKeyOf } from '../devices/devices.ts';
+import { deviceKeyOf } from '../devices/admission.ts';
 import { activeActor } from '../members/access.ts';
 import { readOperation } from '../sync/push/operation.ts';
 import { applyOperation, isPushedType } from '../sync/push/push.ts';

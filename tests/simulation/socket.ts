@@ -2,7 +2,7 @@
 import { asRecord, type JsonRecord } from '#lib/values.ts';
 import type { RealtimeEvent } from '#services/sync/socket/events.ts';
 import { audiencesOfOutlet } from '../../cloud/core/audiences.ts';
-import { deviceKeyOf } from '../../cloud/devices/devices.ts';
+import { deviceKeyOf } from '../../cloud/devices/admission.ts';
 import { eventsOf } from '../../cloud/realtime/events.ts';
 import type { Surroundings, Till } from './till.ts';
 

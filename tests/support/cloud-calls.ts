@@ -17,6 +17,8 @@ export interface PushedOperation {
   [more: string]: unknown;
 }
 
+export const newDeviceId = (): string => `${newSyncUuid().slice(0, 8)}_WEB_TILL`;
+
 /** Calls to the cloud at `apiUrl`, as its tills make them. */
 export function cloudCalls(apiUrl: string, send: (request: Request) => Promise<Response> = fetch) {
   async function call(
@@ -43,7 +45,7 @@ export function cloudCalls(apiUrl: string, send: (request: Request) => Promise<R
   }
 
   /** A device of its own, which uses the session of this sign-in. */
-  function till(login: any, storeId: string, deviceId = `${newSyncUuid().slice(0, 8)}_WEB_TILL`) {
+  function till(login: any, storeId: string, deviceId = newDeviceId()) {
     const headers = {
       Authorization: `Bearer ${login.token}`,
       'X-Store-Id': storeId,

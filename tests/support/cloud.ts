@@ -4,7 +4,7 @@ import { DEMO_OUTLETS, DEMO_PEOPLE, type DemoOutletKey, type DemoPersonKey } fro
 import { growDemoBusiness } from '../../cloud/demo/grow.ts';
 import { type CloudOptions, startCloud } from '../../cloud/server.ts';
 import type { NewRule } from '../../cloud/testing/rules.ts';
-import { cloudCalls } from './cloud-calls.ts';
+import { cloudCalls, newDeviceId } from './cloud-calls.ts';
 
 export * from '../../cloud/demo/business.ts';
 export type { TestTill } from './cloud-calls.ts';
@@ -17,10 +17,11 @@ export async function startTestCloud(options: CloudOptions = {}) {
   const { call, succeed, till } = cloudCalls(apiUrl, running.fetch);
 
   /** A device of its own, on which this person is signed in. */
-  async function signIn(person: DemoPersonKey = 'akosua', outlet: DemoOutletKey = 'adum', deviceId?: string) {
+  async function signIn(person: DemoPersonKey = 'akosua', outlet: DemoOutletKey = 'adum', deviceId = newDeviceId()) {
     const { phone, passcode } = DEMO_PEOPLE[person];
     const storeId = DEMO_OUTLETS[outlet].id;
-    return till(await succeed('POST', '/auth/login-passcode', { phone, passcode, storeId }), storeId, deviceId);
+    const login = { phone, passcode, storeId };
+    return till(await succeed('POST', '/auth/login-passcode', login, { 'X-Device-Id': deviceId }), storeId, deviceId);
   }
 
   const rows = (table: string, where: Record<string, string | number | boolean | null> = {}): Promise<any[]> =>

@@ -5,7 +5,7 @@ import { invalid, Refusal } from '../../core/refusal.ts';
 import { save } from '../../core/rows.ts';
 import { digest } from '../../core/signing.ts';
 import { restoreDebtors } from '../../customers/customers.ts';
-import { admitDevice, deviceIdOf } from '../../devices/devices.ts';
+import { seeDevice } from '../../devices/admission.ts';
 import { type Actor, actorOf } from '../../members/access.ts';
 import { actorFor } from './authors.ts';
 import * as catalog from './catalog.ts';
@@ -98,7 +98,7 @@ export function applyOperation(cloud: Cloud, caller: Actor, operation: Operation
 export function push(call: Call): JsonRecord {
   const { cloud, body } = call;
   const caller = actorOf(call);
-  admitDevice(cloud, caller, deviceIdOf(call), asRecord(body.device));
+  seeDevice(cloud, caller, call.caller.deviceId, asRecord(body.device));
   if (!Array.isArray(body.operations) || !body.operations.every(isRecord)) {
     throw invalid('operations', 'The request holds no list of operations.');
   }

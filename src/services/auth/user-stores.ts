@@ -44,24 +44,26 @@ const toEntry = (store: JsonRecord): UserStoreEntry => ({
   target: normalizeStoreTargets(store.target),
 });
 
-/** Keeps the sales channel and the audience of the local outlet rows in step with the list. */
+/** Keeps the business, the sales channel and the audience of the local outlet rows in step with the list. */
 async function hydrateStoreChannels(stores: UserStoreEntry[]): Promise<void> {
   const now = nowIso();
   const rows = stores
     .filter((store) => store.platformChannelId || store.target.length > 0)
-    .map(({ id, name, platformChannelId, target }) => [
+    .map(({ id, name, platformChannelId, target, merchantId }) => [
       id,
       name || 'Store',
       platformChannelId,
       target.length > 0 ? JSON.stringify(target) : null,
       now,
+      merchantId,
     ]);
   if (rows.length === 0) return;
   await withDbTransaction(
     (db) =>
       db.runMany(
-        `INSERT INTO stores (id, name, platform_channel_id, target, created_at, updated_at) VALUES (?1, ?2, ?3, ?4, ?5, ?5)
-         ON CONFLICT (id) DO UPDATE SET
+        `INSERT INTO stores (id, name, platform_channel_id, target, merchant_id, created_at, updated_at)
+         VALUES (?1, ?2, ?3, ?4, ?6, ?5, ?5)
+         ON CONFLICT (id) DO UPDATE SET merchant_id = COALESCE(?6, merchant_id),
            platform_channel_id = COALESCE(?3, platform_channel_id), target = COALESCE(?4, target), updated_at = ?5`,
         rows,
       ),

@@ -1,6 +1,7 @@
 import { afterEach, describe, expect, onTestFinished, test, vi } from 'vitest';
 import { sleep } from '#lib/async.ts';
 import { setClock } from '#lib/time.ts';
+import { getOrCreateDeviceId } from '#platform/device-identity.ts';
 import { secureStorage } from '#platform/secure-storage.ts';
 import { type FakeCloud, resetDevice, type SentRequest } from '#tests/device.ts';
 import { apiClient } from './api-client.ts';
@@ -54,6 +55,7 @@ test("the caller's headers win over the session's, in any letter case", async ()
   expect(Object.fromEntries(requests[0]!.headers)).toEqual({
     authorization: 'Bearer old',
     'content-type': 'application/json',
+    'x-device-id': await getOrCreateDeviceId(),
     'x-max-store-protocol-version': '1',
     'x-stock-authority-capability': 'balances_v1',
     'x-store-id': 'osu',
@@ -124,7 +126,7 @@ describe('cool-down', () => {
     expect(requests.map(({ path }) => path)).toEqual(['/300', '/10', '/auth/login?x=1']);
   });
 
-  test.each(['/auth/change-passcode', '/stores/join', '/stores/osu/staff/me'])(
+  test.each(['/auth/change-passcode', '/stores/join', '/stores/osu/staff/me', '/auth/store/233/members'])(
     'is not started by wrong tries at %s',
     async (path) => {
       await signedIn(() => json(429, { error: 'Too many wrong tries.' }, { 'Retry-After': '900' }));

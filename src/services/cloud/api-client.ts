@@ -1,5 +1,6 @@
 import { singleFlight } from '#lib/async.ts';
 import { asRecord, errorMessage } from '#lib/values.ts';
+import { getOrCreateDeviceId } from '#platform/device-identity.ts';
 import { secureStorage } from '#platform/secure-storage.ts';
 import { API_ERROR_REASON, ApiError } from './api-error.ts';
 import {
@@ -24,6 +25,9 @@ async function buildHeaders(own: ApiHeaders = {}): Promise<Headers> {
   const defaults = buildStoreProtocolHeaders({ 'Content-Type': 'application/json' });
   const token = await secureStorage.getAuthToken();
   if (token) defaults.Authorization = bearer(token);
+  // A session belongs to the device that began it, so the sign-in names it too.
+  const deviceId = await getOrCreateDeviceId().catch(() => null);
+  if (deviceId) defaults['X-Device-Id'] = deviceId;
   if (!headers.has('X-Store-Id') && !headers.has('X-Tenant-Id')) {
     const storeId = await secureStorage.getCurrentStoreId().catch(() => null);
     if (storeId) Object.assign(defaults, { 'X-Store-Id': storeId, 'X-Tenant-Id': storeId });

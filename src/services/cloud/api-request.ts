@@ -42,7 +42,8 @@ export const isAuthExempt = (request: ApiRequest): boolean => AUTH_EXEMPT_PATHS.
 const GUESSING_PATHS = [
   /^\/auth\/(change-passcode|change-password|complete-onboarding)$/,
   /^\/stores\/(join|invitations\/[^/]+\/accept)$/,
-  /^\/stores\/[^/]+\/(staff\/me|devices\/reclaim)$/,
+  /^\/stores\/[^/]+\/(staff\/me|staff\/[^/]+\/passcode|devices\/reclaim)$/,
+  /^\/auth\/store\/[^/]+\/members$/,
 ];
 
 /** A 429 of these counts wrong tries at a passcode or a code, and must not stop the till's uploads. */

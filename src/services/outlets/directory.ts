@@ -5,6 +5,7 @@ import type { Row } from '#db/schema/index.ts';
 import { normalizeStoreTargets, type StoreTarget } from '#lib/trade/store-targets.ts';
 import { firstText, isFlagOn, type JsonRecord, parseJson } from '#lib/values.ts';
 import { secureStorage } from '#platform/secure-storage.ts';
+import { isDeviceBlockedAt } from '#services/auth/devices/device-authorization.ts';
 import { SQL_MAY_WORK } from '#services/auth/passcodes/local-users.ts';
 import { requireToken } from '#services/auth/session/require-token.ts';
 import { apiClient } from '#services/cloud/api-client.ts';
@@ -48,22 +49,25 @@ async function readCachedStores(): Promise<CachedStoreSummary[]> {
       [userId],
     ),
   );
+  const blocked = await Promise.all(stores.map(({ id }) => isDeviceBlockedAt(id)));
   return Promise.all(
-    stores.map(async (store) => ({
-      id: store.id,
-      name: store.name,
-      role: store.role ?? 'member',
-      storeCode: store.store_code,
-      logoUrl: firstText(store.logo_url),
-      merchantId: store.merchant_id,
-      platformChannelId: store.platform_channel_id,
-      target: normalizeStoreTargets(store.target),
-      metadata: await getBootstrapMetadata(store.id),
-    })),
+    stores
+      .filter((_, index) => !blocked[index])
+      .map(async (store) => ({
+        id: store.id,
+        name: store.name,
+        role: store.role ?? 'member',
+        storeCode: store.store_code,
+        logoUrl: firstText(store.logo_url),
+        merchantId: store.merchant_id,
+        platformChannelId: store.platform_channel_id,
+        target: normalizeStoreTargets(store.target),
+        metadata: await getBootstrapMetadata(store.id),
+      })),
   );
 }
 
-/** The saved outlets that the signed-in user belongs to; all of them when nobody is signed in. */
+/** The saved outlets that the signed-in user may open on this device; those of everybody when nobody is signed in. */
 export const listCachedStores = (): Promise<CachedStoreSummary[]> =>
   readCachedStores().catch(orElse([], 'Failed to list cached stores'));
 

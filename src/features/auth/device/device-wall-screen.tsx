@@ -6,6 +6,7 @@ import { checkDeviceAuth } from '#services/auth/devices/device-authorization.ts'
 import { BLOCKED_DEVICE_MESSAGE, deviceAuthRequiresWall } from '#services/auth/devices/device-denial.ts';
 import { SIGN_IN_ROUTE } from '#services/auth/hooks.ts';
 import { rememberOutlet } from '#services/auth/session/outlet-state.ts';
+import { ensureStoredSessionIsActive } from '#services/auth/session/session-expiry.ts';
 import { CONTROL_CENTRE_HOME_HREF, resolveNoOutletLanding } from '#services/navigation/paths.ts';
 import { safeGoBack } from '#services/navigation/safe-back.ts';
 import { enterOutletAndNavigate } from '#services/outlets/entry/launch.ts';
@@ -37,7 +38,11 @@ export function DeviceWallScreen() {
       void attempt('[DeviceWall] Could not open the outlet', () => enterOutletAndNavigate({ storeId, userId }));
       return;
     }
-    const recheck = () => attempt('[DeviceWall] Device check failed', () => checkDeviceAuth(storeId));
+    const recheck = () =>
+      attempt('[DeviceWall] Device check failed', async () => {
+        // Once the block has ended, somebody whose passcode was changed meanwhile has to sign in again.
+        if (await ensureStoredSessionIsActive()) await checkDeviceAuth(storeId);
+      });
     const timer = setInterval(recheck, RECHECK_MS);
     return () => clearInterval(timer);
   }, [storeId, userId, walled]);

@@ -10,6 +10,8 @@ export function deviceDenialReason(error: unknown): string | null {
   return reason?.startsWith('device_') ? reason : null;
 }
 
+export const isDeviceBlocked = (error: unknown): boolean => deviceDenialReason(error) === 'device_blocked';
+
 export const isTerminalDeviceSyncDenial = (error: unknown): boolean => deviceDenialReason(error) !== null;
 
 export const deviceAuthRequiresWall = (

@@ -29,20 +29,20 @@ beforeEach(async () => {
 
 const cached = async () => (await deviceService.listCachedDevices(adum.id)).find((each) => each.deviceId === deviceId);
 
-test('a blocked device stays blocked at that outlet after a sign-out, without a network and under a new label', async () => {
+test('a blocked device stays blocked at all outlets after a sign-out, without a network and under a new label', async () => {
   const owner = await cloud.signIn('abena');
   await owner.succeed('PATCH', `/stores/${adum.id}/devices/${deviceId}`, { status: 'blocked' });
   expect((await checkDeviceAuth(adum.id)).isAuthorized).toBe(false);
   await logout();
   setNetworkOnline(false);
   expect((await checkDeviceAuth(adum.id)).isAuthorized).toBe(false);
-  expect((await checkDeviceAuth(tafo.id)).isAuthorized).toBe(true);
+  expect((await checkDeviceAuth(tafo.id)).isAuthorized).toBe(false);
 
   await saveDeviceLabel('back');
   expect((await checkDeviceAuth(adum.id)).isAuthorized).toBe(false);
   setNetworkOnline(true);
   await signInAs('abena');
-  await deviceService.registerCurrentDevice(adum.id);
+  await expect(deviceService.registerCurrentDevice(adum.id)).rejects.toMatchObject({ reason: 'device_blocked' });
   expect((await checkDeviceAuth(adum.id)).isAuthorized).toBe(false);
 });
 

@@ -1,3 +1,4 @@
+import { getRow } from '#db/rows.ts';
 import { attempt } from '#lib/attempt.ts';
 import { isOnline } from '#platform/network.ts';
 import { secureStorage } from '#platform/secure-storage.ts';
@@ -5,10 +6,21 @@ import { getUserStores } from '../user-stores.ts';
 
 const NOTHING = { rotated: 0, attempted: 0 };
 
-async function migrate(username: string): Promise<typeof NOTHING> {
-  const key = `offline_passcode_${username}`;
-  const passcode = username && (await secureStorage.getItem(key));
-  if (!passcode || !(await isOnline())) return NOTHING;
+interface Owner {
+  username: string;
+  userId: string;
+}
+
+async function migrate({ username, userId }: Owner): Promise<typeof NOTHING> {
+  const key = `offline_passcode_${username.trim()}`;
+  const passcode = username.trim() && (await secureStorage.getItem(key));
+  if (!passcode) return NOTHING;
+  // It may be years behind the one that was just typed.
+  if (await getRow('user_passcodes', userId)) {
+    await secureStorage.removeItem(key);
+    return NOTHING;
+  }
+  if (!(await isOnline())) return NOTHING;
 
   const { staffService } = await import('../staff/staff-service.ts');
   const result = { ...NOTHING };
@@ -24,6 +36,6 @@ async function migrate(username: string): Promise<typeof NOTHING> {
   return result;
 }
 
-/** An older version kept an owner's passcode itself on the device. It moves to the server and is then removed. */
-export const migrateLegacyOfflinePasscodes = async ({ username }: { username: string }): Promise<typeof NOTHING> =>
-  (await attempt('[passcodeService] Legacy passcode migration failed', () => migrate(username.trim()))) ?? NOTHING;
+/** An older version kept an owner's passcode itself on the device. It goes, and serves an account that has none. */
+export const migrateLegacyOfflinePasscodes = async (owner: Owner): Promise<typeof NOTHING> =>
+  (await attempt('[passcodeService] Legacy passcode migration failed', () => migrate(owner))) ?? NOTHING;

@@ -70,8 +70,13 @@ export function rbacDeniedNotice(reply: unknown): PermissionNotice {
 /** Some request was refused for a membership, which need not be the one at the open outlet. */
 export const membershipDoubted = createSignal<void>('[permissionNotice]');
 
+/** Some request was refused because its business has blocked this device. It need not be that of the open outlet. */
+export const deviceDoubted = createSignal<void>('[permissionNotice]');
+
 /** For the API client, on every 403 that its caller did not ask to keep quiet. */
 export function noticeForbidden(path: string, reply: unknown): void {
-  if (MEMBERSHIP_FORBIDDEN_REASONS.includes(String(asRecord(reply).reason))) membershipDoubted.emit();
+  const reason = String(asRecord(reply).reason);
+  if (reason === 'device_blocked') deviceDoubted.emit();
+  else if (MEMBERSHIP_FORBIDDEN_REASONS.includes(reason)) membershipDoubted.emit();
   else if (!isInfrastructureForbidden(path, reply)) showPermissionDenied(rbacDeniedNotice(reply));
 }

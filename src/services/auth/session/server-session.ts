@@ -5,6 +5,8 @@ import { isOnline } from '#platform/network.ts';
 import { secureStorage } from '#platform/secure-storage.ts';
 import { apiClient } from '#services/cloud/api-client.ts';
 import { API_ERROR_REASON, ApiError, hasApiStatus, SERVERS_UNAVAILABLE_MESSAGE } from '#services/cloud/api-error.ts';
+import { rememberDeviceBlocked } from '../devices/device-authorization.ts';
+import { isDeviceBlocked } from '../devices/device-denial.ts';
 import { clearTokens, hasUsableToken, type SessionTokens, storeTokens, withTokenRenewal } from './tokens.ts';
 
 /** missing: only a sign-in helps. unavailable: the cloud could not be asked, and the tokens are kept. */
@@ -24,6 +26,8 @@ async function requestTokens(refresh_token: string): Promise<SessionTokens | 're
     console.warn('[AuthService] Refresh response did not contain an access token');
   } catch (error) {
     if (hasApiStatus(error, 401)) return 'refused';
+    const storeId = isDeviceBlocked(error) && (await secureStorage.getCurrentStoreId());
+    if (storeId) await rememberDeviceBlocked(storeId);
     console.warn('[AuthService] Server session refresh unavailable', error);
   }
   return 'unavailable';

@@ -10,8 +10,9 @@ import {
   isOdStaffEmbedRequest,
   subscribeOdStaffSession,
 } from '../console-session.ts';
+import { checkDeviceAuth } from '../devices/device-authorization.ts';
 import { membershipRefused, refreshEffectivePermissions } from '../permissions/grants.ts';
-import { membershipDoubted } from '../permissions/permission-notice.ts';
+import { deviceDoubted, membershipDoubted } from '../permissions/permission-notice.ts';
 import { offerOnlineReconnect } from '../sign-in/reconnect.ts';
 import { subscribeCrossTabAuthReload } from './cross-tab.ts';
 import { enforceIdleLogoutIfDue } from './idle-logout.ts';
@@ -48,6 +49,14 @@ function watchMembership(): void {
   });
 }
 
+/** Whichever screen hears of a block first: the route guard then leads to the wall. */
+function watchDevice(): void {
+  deviceDoubted.subscribe(() => {
+    const storeId = activeStoreId();
+    if (storeId) void attempt('[DeviceWall] Device check failed', () => checkDeviceAuth(storeId));
+  });
+}
+
 /** The timer covers what no network event reports: a server that recovers, and a prompt that was dismissed. */
 function watchForTheServer(): void {
   let quietUntil = 0;
@@ -73,5 +82,6 @@ export function watchSession(): void {
   subscribeCrossTabAuthReload();
   watchIdleTime();
   watchMembership();
+  watchDevice();
   watchForTheServer();
 }

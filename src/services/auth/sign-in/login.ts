@@ -117,7 +117,7 @@ export function login(phone: string, passcode: string, storeId?: string | null):
     // The sync may have ended the session.
     if ((await secureStorage.getUserId()) !== reply.user.id) throw new Error(SESSION_ENDED);
     beginSession({ ...session, ...convergence });
-    void migrateLegacyOfflinePasscodes({ username: reply.user.username });
+    void migrateLegacyOfflinePasscodes({ username: reply.user.username, userId: reply.user.id });
   }, loginFailed);
 }
 

@@ -9,7 +9,7 @@ import { verifyOfflinePasscode } from '../passcodes/verify.ts';
 import { logout } from '../session/sign-out.ts';
 import { staffService } from './staff-service.ts';
 
-useTestDatabase();
+const db = useTestDatabase();
 const cloud = useTestCloud();
 const { abena, akosua } = DEMO_PEOPLE;
 const { adum, tafo } = DEMO_OUTLETS;
@@ -71,11 +71,20 @@ test('invitations are cached for one user only, and until they answer one', asyn
   expect(await staffService.listMyInvitations('pending')).toEqual([]);
 });
 
-test('a passcode that an older version kept in the clear moves to the server', async () => {
-  await secureStorage.setItem('offline_passcode_old', '135790');
+test('a passcode that an older version kept in the clear goes, and never replaces the one that is in use', async () => {
+  const migrate = async () => {
+    await secureStorage.setItem('offline_passcode_old', '135790');
+    const counts = await migrateLegacyOfflinePasscodes({ username: 'old', userId: abena.id });
+    expect(await secureStorage.getItem('offline_passcode_old')).toBeNull();
+    return counts;
+  };
+  expect(await migrate()).toEqual({ rotated: 0, attempted: 0 });
+  expect(await offlineJob(abena.passcode, abena.phone)).toBe('owner');
+
+  cloud.cloud.db.run('DELETE FROM user_passcodes WHERE user_id = ?', abena.id);
+  await db.run('DELETE FROM user_passcodes');
   await cloud.addRule({ when: { path: `/stores/${tafo.id}/staff/*` }, do: { status: 500 } });
-  expect(await migrateLegacyOfflinePasscodes({ username: 'old' })).toEqual({ rotated: 1, attempted: 2 });
-  expect(await secureStorage.getItem('offline_passcode_old')).toBeNull();
+  expect(await migrate()).toEqual({ rotated: 1, attempted: 2 });
   expect(await offlineJob('135790', abena.phone)).toBe('owner');
 });
 

@@ -1,0 +1,48 @@
+// Wrong tries are counted by who makes them, so that nobody can keep others from signing in.
+
+import { MINUTE_MS } from '#lib/time.ts';
+import type { OpenCall } from '../core/call.ts';
+import type { Cloud } from '../core/cloud.ts';
+import { found, type Refusal, tooSoon } from '../core/refusal.ts';
+import type { Row } from '../core/tables.ts';
+import { deviceIdOf, deviceKeyOf, findDevice, isSameDevice } from '../devices/admission.ts';
+
+const MAX_WRONG_TRIES = 10;
+const TRY_WINDOW_MS = 15 * MINUTE_MS;
+
+function judge(cloud: Cloud, guess: string, isRight: boolean): void {
+  const since = cloud.now() - TRY_WINDOW_MS;
+  const tries = (cloud.memory.wrongTries.get(guess) ?? []).filter((at) => at > since);
+  if (!isRight && tries.length < MAX_WRONG_TRIES) tries.push(cloud.now());
+  cloud.memory.wrongTries.set(guess, tries);
+  if (tries.length >= MAX_WRONG_TRIES)
+    throw tooSoon('Too many wrong tries. Wait a few minutes and try again.', Math.min(...tries) - since);
+}
+
+/** A device on which this person has signed in before has tries of its own: strangers can't use them up. */
+function guesserOf(call: OpenCall, userId: string): string {
+  const deviceId = deviceIdOf(call);
+  const theirs = call.cloud.db.where('sessions', { user_id: userId });
+  const isKnown = theirs.some(({ device_id }) => isSameDevice(device_id, deviceId));
+  return deviceId && isKnown ? deviceKeyOf(deviceId) : call.address;
+}
+
+/** Throws `wrong` for a wrong try, and after too many of them turns away the right one too. */
+export function judgeTry(call: OpenCall, userId: string, isRight: boolean, wrong: Refusal): void {
+  const guess = `${userId} ${guesserOf(call, userId)}`;
+  judge(call.cloud, guess, isRight);
+  if (!isRight) throw wrong;
+  call.cloud.memory.wrongTries.delete(guess);
+}
+
+export function forgiveTries({ memory }: Cloud, userId: string): void {
+  for (const guess of memory.wrongTries.keys()) if (guess.startsWith(`${userId} `)) memory.wrongTries.delete(guess);
+}
+
+/** The outlet of a typed code. A right one forgives nothing here: whoever knows one code could go on guessing others. */
+export function requireGuessedStore(call: OpenCall, store: Row<'stores'> | undefined): Row<'stores'> {
+  const deviceId = deviceIdOf(call);
+  if (store && deviceId && findDevice(call.cloud, store.id, deviceId)) return store;
+  judge(call.cloud, `outlet ${call.address}`, store !== undefined);
+  return found(store, 'Store');
+}
