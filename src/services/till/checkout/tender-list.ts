@@ -1,6 +1,6 @@
 // Which tenders an outlet takes, which of them fit a sale, and where each leads.
 import { attempt } from '#lib/attempt.ts';
-import { PAYMENT_METHODS, type PaymentMethodId } from '#lib/trade/payment-methods.ts';
+import { METHOD_NAMES, PAYMENT_METHODS, type PaymentMethodId } from '#lib/trade/payment-methods.ts';
 import { getFloorLocationId } from '#services/inventory/locations.ts';
 import type { FulfillmentMode } from '#services/sales/delivery-fields.ts';
 import { type PaymentMethod, TENDERS } from '#services/sales/payments/methods.ts';
@@ -50,21 +50,26 @@ interface PaymentEntry {
   pendingBook: 'on_account' | 'cod' | null;
 }
 
-const STEPS: Record<PaymentMethodId, { step: PaymentStep; label: string }> = {
-  cash: { step: 'cash', label: 'Cash' },
-  card: { step: 'card', label: 'Card' },
-  mobile_money: { step: 'mobile', label: 'Mobile money' },
-  cheque: { step: 'cheque', label: 'Cheque' },
-  on_account: { step: 'confirm_account', label: 'On account' },
-  cod: { step: 'confirm_book', label: 'Cash on delivery' },
+const STEPS: Record<PaymentMethodId, PaymentStep> = {
+  cash: 'cash',
+  card: 'card',
+  mobile_money: 'mobile',
+  cheque: 'cheque',
+  on_account: 'confirm_account',
+  cod: 'confirm_book',
+};
+
+const LABELS: Record<PaymentMethodId, string> = {
+  ...METHOD_NAMES,
+  cod: 'Cash on delivery',
+  mobile_money: 'Mobile money',
 };
 
 export function resolvePaymentEntryStep(tender: PaymentMethodId | null, mode: FulfillmentMode): PaymentEntry {
   if (tender === 'cod' || (tender === 'on_account' && mode === 'deliver_later')) {
     return { step: 'confirm_book', pendingBook: tender };
   }
-  return { step: tender ? STEPS[tender].step : 'method', pendingBook: null };
+  return { step: tender ? STEPS[tender] : 'method', pendingBook: null };
 }
 
-export const paymentTenderLabel = (tender: PaymentMethodId | null): string =>
-  tender ? STEPS[tender].label : 'Checkout';
+export const paymentTenderLabel = (tender: PaymentMethodId | null): string => (tender ? LABELS[tender] : 'Checkout');
