@@ -1,4 +1,5 @@
 // What has come back of a sale, and what still may.
+
 import { withLocalDb } from '#db/connection.ts';
 import { jsonOrEmpty, listOf, SQL_LIST } from '#db/json-sql.ts';
 import { getRow, updateRow } from '#db/rows.ts';
@@ -9,6 +10,7 @@ import { nonNegativeCents } from '#lib/money.ts';
 import { roundQuantity } from '#lib/quantity.ts';
 import { nowIso } from '#lib/time.ts';
 import { isSaleCalledOff } from '#lib/trade/called-off.ts';
+import { HELD_IN_ESCROW } from '#lib/trade/payment-methods.ts';
 import { isShortRefund } from '#lib/trade/short-supply.ts';
 import { asRecord, firstNumber, firstText, sumBy } from '#lib/values.ts';
 import { creditAppliedCentsFromMetadata, saleBalanceDueCents, saleCoveredCents } from '../part-paid.ts';
@@ -59,6 +61,10 @@ export async function loadReturnedMoney(saleId: string, db?: LocalDb) {
   };
 }
 
+/** A sale that store credit paid in full keeps the tender that the cashier chose, which brought no money. */
+const paidBy = ({ totalCents, metadata, paymentMethod }: SalesDetail): string =>
+  totalCents > 0 && creditAppliedCentsFromMetadata(metadata) >= totalCents ? 'store_credit' : paymentMethod;
+
 export async function loadReturnableSale(storeId: string, saleId: string, db?: LocalDb) {
   const sale = await salesService.getSaleDetail(storeId, saleId, db);
   if (!sale) return null;
@@ -69,7 +75,7 @@ export async function loadReturnableSale(storeId: string, saleId: string, db?: L
     const supplied = Math.abs(item.fulfilledSelectedQuantity ?? item.selectedQuantity);
     return { ...item, returnedQuantity, returnableQuantity: remainingSelectedQty(supplied, returnedQuantity) };
   });
-  return { ...sale, items, returnedMoney: await loadReturnedMoney(saleId, db) };
+  return { ...sale, paymentMethod: paidBy(sale), items, returnedMoney: await loadReturnedMoney(saleId, db) };
 }
 
 export type ReturnableSale = NonNullable<Awaited<ReturnType<typeof loadReturnableSale>>>;
@@ -78,7 +84,7 @@ export type ReturnableLine = ReturnableSale['items'][number];
 
 /** Cash in the drawer reads as "paid out" too, but only money that went through the platform has a payout. */
 const hadPayout = (sale: SalesDetail) =>
-  sale.saleChannel.startsWith('marketplace') || sale.paymentMethod === 'mobile_money';
+  sale.saleChannel.startsWith('marketplace') || HELD_IN_ESCROW.includes(sale.paymentMethod);
 
 /**
  * A coupon comes off the total, not the lines. Each line bears its share, or the first goods back would fetch more than

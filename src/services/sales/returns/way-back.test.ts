@@ -5,6 +5,7 @@ import type { PaymentMethodId } from '#lib/trade/payment-methods.ts';
 import { asRecord, type JsonRecord } from '#lib/values.ts';
 import * as alerts from '#platform/alerts.ts';
 import { apiClient } from '#services/cloud/api-client.ts';
+import { recordCreditTransaction } from '#services/customers/ledger/ledger.ts';
 import { getIsolationLocationId } from '#services/inventory/locations.ts';
 import { triggerForegroundSync } from '#services/outbox/triggers.ts';
 import { downloadAndBootstrapStore } from '#services/sync/download/download-store.ts';
@@ -208,6 +209,21 @@ test.each([
   expect(await getRow('sales', saleId)).toMatchObject({ buyer_payment_status: 'partially_refunded' });
   expect(await figures()).toEqual([-3, 0]);
 });
+
+test.each(['cash', 'card', 'mobile_money', 'on_account'] as const)(
+  'what store credit paid for goes back there, though the sale says %s',
+  async (method) => {
+    await recordCreditTransaction(customerId, storeId, -10000, 'payment');
+    const covered = method === 'card' || method === 'mobile_money' ? { settleWithStoreCredit: true } : {};
+    const amount = method === 'cash' ? 0 : 10000;
+    const saleId = await sell(method, amount, { applyStoreCredit: true, creditApplied: 10000, ...covered });
+    await sync();
+    const id = await takeBack(saleId, 2, 'cash');
+    await sync();
+    expect(await cloud.row('transactions', id)).toMatchObject({ total_cents: -4000, payment_method: 'store_credit' });
+    expect(await figures()).toEqual([-3, -4000]);
+  },
+);
 
 test('a refund that the provider declines waits for a person, and is paid in cash once', async () => {
   await cloud.configure({ provider_refunds: false });
