@@ -25,10 +25,15 @@ export function signToken(cloud: Cloud, purpose: Purpose, claims: JsonRecord, ex
   return `${content}.${signature(cloud, purpose, content)}`;
 }
 
-/** The claims of a token that is genuine and has not expired. */
-export function readToken(cloud: Cloud, purpose: Purpose, token: unknown): JsonRecord | null {
+/** The claims of a token that is genuine and has not expired, or had not at the time `atMs`. */
+export function readToken(
+  cloud: Cloud,
+  purpose: Purpose,
+  token: unknown,
+  atMs: number = cloud.now(),
+): JsonRecord | null {
   const [header, body, given] = typeof token === 'string' ? token.split('.') : [];
   if (!body || !given || !sameSecret(given, signature(cloud, purpose, `${header}.${body}`))) return null;
   const claims = asRecord(Buffer.from(body, 'base64url').toString());
-  return typeof claims.exp === 'number' && claims.exp * 1000 <= cloud.now() ? null : claims;
+  return typeof claims.exp === 'number' && claims.exp * 1000 <= atMs ? null : claims;
 }

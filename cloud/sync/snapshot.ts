@@ -162,7 +162,7 @@ export function snapshot(call: Call): Response {
     generatedAt: cloud.nowIso(),
     counts: { products: countOf('products'), customers: countOf('customers'), transactions: countOf('transactions') },
     oplog_watermark: String(cloud.log.head),
-    outbox_author_token: authorToken(cloud, actor),
+    outbox_author_token: authorToken(cloud, actor, deviceId),
     store: storeRecord(cloud, store.id),
     merchant: wire(cloud.db, 'merchants', { id: store.merchant_id ?? '' }),
     settings: wire(cloud.db, 'store_settings', { store_id: store.id }),

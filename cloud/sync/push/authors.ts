@@ -1,14 +1,35 @@
 // A shared till sends what colleagues wrote, so each row is judged by its author's rights, else by the caller's.
 
-import { asRecord, firstText } from '#lib/values.ts';
+import { DAY_MS, parseTimeMs } from '#lib/time.ts';
+import { asRecord, firstNumber, firstText } from '#lib/values.ts';
 import type { Cloud } from '../../core/cloud.ts';
 import { readToken, signToken } from '../../core/signing.ts';
+import { deviceKeyOf } from '../../devices/admission.ts';
 import { type Actor, membershipOf } from '../../members/access.ts';
 import { rightsOf } from '../../members/rights.ts';
 import { type Operation, waitFor } from './operation.ts';
 
-export const authorToken = (cloud: Cloud, { userId, store }: Actor): string =>
-  signToken(cloud, 'author', { sub: userId, store_id: store.id });
+/** Each handshake brings a new one, so only a till that stays offline for longer outlives it. */
+const TOKEN_LIFE_MS = 60 * DAY_MS;
+
+/** Proves to this device's uploads who wrote a row. It opens nothing. */
+export function authorToken(cloud: Cloud, { userId, store }: Actor, deviceId: string | null): string | null {
+  if (!deviceId) return null;
+  const claims = { sub: userId, store_id: store.id, device: deviceKeyOf(deviceId), issued_ms: cloud.now() };
+  return signToken(cloud, 'author', claims, cloud.now() + TOKEN_LIFE_MS);
+}
+
+/** Whoever is shown to have written the row, by a token that held at the time. It may have ended since. */
+function authorOf(cloud: Cloud, { authorToken, madeAt }: Operation): { userId: string; storeId: string } | null {
+  const madeMs = parseTimeMs(madeAt) ?? cloud.now();
+  const claims = readToken(cloud, 'author', authorToken, madeMs);
+  const [userId, storeId] = [firstText(claims?.sub), firstText(claims?.store_id)];
+  if (!userId || !storeId || claims?.device !== cloud.deviceKey) return null;
+  // Whoever still signs in offline with the old passcode need not be its owner.
+  const changedMs = parseTimeMs(cloud.db.get('user_passcodes', userId)?.last_rotated_at) ?? 0;
+  const hasEnded = changedMs > (firstNumber(claims.issued_ms) ?? 0) && madeMs > changedMs;
+  return hasEnded ? null : { userId, storeId };
+}
 
 function namedOutletId({ payload, entityId, entityType }: Operation): string | null {
   const { store_id, storeId, tenant_id, data, transaction } = payload;
@@ -16,44 +37,37 @@ function namedOutletId({ payload, entityId, entityType }: Operation): string | n
   return firstText(store_id, storeId, tenant_id, asRecord(data).store_id, asRecord(transaction).store_id, beforeColon);
 }
 
-/** Rows may come after a membership has ended. They keep its rights if they were made before that. */
-function actorAt(
-  cloud: Cloud,
-  storeId: string | null,
-  userId: string | null,
-  madeAt: string | null,
-): Actor | undefined {
+/**
+ * Somebody with the rights that they held at an outlet when the row was made: it may come after their membership has
+ * ended. Undefined without any, as for whoever only joined by the outlet's code.
+ */
+function actorAt(cloud: Cloud, storeId: string | null, userId: string, madeAt: string | null): Actor | undefined {
   const store = cloud.db.get('stores', storeId);
-  const member = store && userId ? membershipOf(cloud, store.id, userId) : undefined;
-  if (!store || !member) return undefined;
+  const member = store && membershipOf(cloud, store.id, userId);
+  if (!member) return undefined;
   const endedAt = member.revoked_at ?? member.suspended_at ?? '';
   const hadRights = member.status === 'active' || (madeAt !== null && madeAt <= endedAt);
-  return { userId: member.user_id, store, member, rights: hadRights ? rightsOf(cloud.db, member) : [] };
+  const rights = hadRights ? rightsOf(cloud.db, member) : [];
+  return rights.length > 0 ? { userId, store, member, rights } : undefined;
 }
 
-/** Anybody can join by the outlet's code, so a member without any right counts no more than one who has left. */
-const isAtWork = (actor: Actor | undefined): boolean => actor?.member.status === 'active' && actor.rights.length > 0;
-
+/**
+ * Only somebody who works at the row's outlet now may send it there, be it a colleague's: the sender chooses `madeAt`.
+ * A row without a proven author is the sender's own, who vouches for it.
+ */
 export function actorFor(cloud: Cloud, caller: Actor, operation: Operation, isShared = false): Actor {
-  const author = readToken(cloud, 'author', operation.authorToken);
-  const [authorId, authorStoreId] = [firstText(author?.sub), firstText(author?.store_id)];
-  const storeId = namedOutletId(operation) ?? (isShared ? authorStoreId : null) ?? caller.store.id;
-  const businessOf = (id: string | null) => cloud.db.get('stores', id)?.merchant_id;
-  const nearby = (id: string | null) => (isShared && businessOf(id) === businessOf(storeId) ? id : null);
+  const author = authorOf(cloud, operation);
+  const storeId = namedOutletId(operation) ?? (isShared ? author?.storeId : null) ?? caller.store.id;
+  const businessOf = (id: string) => cloud.db.get('stores', id)?.merchant_id;
+  const isNear = (id: string) => id === storeId || (isShared && businessOf(id) === businessOf(storeId));
 
-  function callerAt(id: string | null): Actor | undefined {
-    const actor = actorAt(cloud, id, caller.userId, operation.madeAt);
-    return isAtWork(actor) ? actor : undefined;
-  }
-  // The sender chooses `madeAt`, so the row of an author who has left needs a caller who still works there.
-  function authorAt(id: string | null): Actor | undefined {
-    const actor = actorAt(cloud, id, authorId, operation.madeAt);
-    return isAtWork(actor) || callerAt(id) ? actor : undefined;
-  }
-
-  const actor =
-    authorAt(storeId) ?? authorAt(nearby(authorStoreId)) ?? callerAt(storeId) ?? callerAt(nearby(caller.store.id));
-  if (!actor)
+  const findActor = (userId: string, storeIds: string[], madeAt: string | null) =>
+    storeIds
+      .filter(isNear)
+      .map((id) => actorAt(cloud, id, userId, madeAt))
+      .find((actor) => actor !== undefined);
+  const sender = findActor(caller.userId, [storeId, caller.store.id], null);
+  if (!sender)
     throw waitFor('store_session_mismatch', 'This change belongs to another outlet. Sign in there to send it.');
-  return actor;
+  return (author && findActor(author.userId, [storeId, author.storeId], operation.madeAt)) ?? sender;
 }

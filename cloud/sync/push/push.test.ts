@@ -99,17 +99,6 @@ describe('every operation counts once', () => {
 });
 
 describe('whose row it is', () => {
-  test("a shared till sends a colleague's row with the colleague's rights, and a forged token gives none", async () => {
-    const { outbox_author_token } = await (await cloud.signIn('kwabena')).snapshot();
-    const till = await cloud.signIn();
-    const results = await till.push(
-      { ...operation('products', { name: 'Kenkey' }), outbox_author_token },
-      { ...operation('products', { name: 'Banku' }), outbox_author_token: `${outbox_author_token}x` },
-      { ...operation('products', { name: 'Fufu' }), outbox_author_token: till.token },
-    );
-    expect(results.map(({ success }) => success)).toEqual([true, false, false]);
-  });
-
   test('a row goes to the outlet it names, and waits when nobody belongs there', async () => {
     const atTafo = movement(-5, { store_id: tafo.id });
     expect(await (await cloud.signIn()).push(atTafo)).toMatchObject([

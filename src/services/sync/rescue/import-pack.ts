@@ -105,7 +105,6 @@ async function insertQueue(queue: QueueEntry[], db: LocalDb): Promise<number> {
         last_conflict_at: entry.last_conflict_at,
         retry_policy_reason: reason && !PARKING_REASONS.includes(reason) ? reason : null,
         created_by_user_id: entry.created_by_user_id,
-        outbox_author_token: entry.outbox_author_token,
         created_at: entry.created_at ?? nowIso(),
       },
       db,

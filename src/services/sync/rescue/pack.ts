@@ -50,12 +50,18 @@ export class UnusablePackError extends Error {
   override name = 'UnusablePackError';
 }
 
+/** Also inside of JSON that is itself a text. */
+const AUTHOR_TOKEN = /(author_token\\*":\s*)\\*"[\w.-]*\\*"/g;
+
+/** A pack may be read by anybody, and whoever restores it vouches for its rows. */
+const withoutAuthorTokens = (text: string): string => text.replace(AUTHOR_TOKEN, '$1null');
+
 const toQueueEntry = (row: OutboxRow) => ({
   id: row.id,
   entity_type: row.entity_type,
   entity_id: row.entity_id,
   operation: row.operation,
-  payload: row.payload || '{}',
+  payload: withoutAuthorTokens(row.payload || '{}'),
   client_timestamp: row.client_timestamp,
   sync_status: row.sync_status,
   conflict_resolution: row.conflict_resolution,
@@ -66,7 +72,6 @@ const toQueueEntry = (row: OutboxRow) => ({
   retry_policy_reason: row.retry_policy_reason,
   created_at: row.created_at,
   created_by_user_id: row.created_by_user_id,
-  outbox_author_token: row.outbox_author_token,
 });
 
 export const checksumOf = ({ storeId, queue, exportedAt }: Pick<RescuePack, 'storeId' | 'queue' | 'exportedAt'>) =>
@@ -84,7 +89,12 @@ async function readRelated(rows: OutboxRow[], db: LocalDb): Promise<RescuePack['
   const related: RescuePack['related'] = {};
   for (const { table, column, ids } of RELATED) {
     if (named[ids].length === 0) continue;
-    related[table] = await db.all(`SELECT * FROM ${table} WHERE ${column} IN ${SQL_LIST}`, [listOf(named[ids])]);
+    const rows = await db.all<JsonRecord>(`SELECT * FROM ${table} WHERE ${column} IN ${SQL_LIST}`, [
+      listOf(named[ids]),
+    ]);
+    related[table] = rows.map((row) =>
+      typeof row.metadata === 'string' ? { ...row, metadata: withoutAuthorTokens(row.metadata) } : row,
+    );
   }
   return related;
 }

@@ -5,9 +5,11 @@ import { pickFile } from '#platform/capabilities/pickers.ts';
 import { keyValueStorage } from '#platform/storage.ts';
 import { apiClient } from '#services/cloud/api-client.ts';
 import { API_ERROR_REASON, ApiError, TIMED_OUT_MESSAGE } from '#services/cloud/api-error.ts';
+import { getOutboxAuthorToken } from '#services/outbox/author-token.ts';
 import { getPending, listOpenQueueItems, wasNeverSent } from '#services/outbox/queries.ts';
 import { triggerForegroundSync } from '#services/outbox/triggers.ts';
 import { voidTransaction } from '#services/sales/transactions/void-sale.ts';
+import { DEMO_PEOPLE } from '#tests/cloud.ts';
 import { useOpenTill } from '#tests/open-till.ts';
 import { queueChange } from '#tests/outbox.ts';
 import { backupPendingUploadsAfterSyncCycle, backupPendingUploadsBeforeUpdate } from './backup.ts';
@@ -24,7 +26,7 @@ const ITEM = 'rescue:pending-uploads';
 
 const afterCycle = (cycleStatus = 'partial') => backupPendingUploadsAfterSyncCycle({ cycleStatus });
 const whatIsQueued = async () =>
-  (await listOpenQueueItems()).map((row) => [row.id, row.payload, row.created_by_user_id, row.outbox_author_token]);
+  (await listOpenQueueItems()).map((row) => [row.id, row.payload, row.created_by_user_id]);
 
 function importFile(content: unknown) {
   const text = typeof content === 'string' ? content : JSON.stringify(content);
@@ -119,6 +121,17 @@ describe('after a wipe', () => {
     });
     expect(keyValueStorage.getItem(ITEM)).not.toBeNull();
   });
+});
+
+test('no pack holds what would let its reader write in the name of a colleague', async () => {
+  const author_token = (await getOutboxAuthorToken(storeId, DEMO_PEOPLE.abena.id))!;
+  const metadata = JSON.stringify({ cod_delivery_override: { author_token } });
+  const sale = await till.sellRice();
+  await db.run('UPDATE transactions SET metadata = ? WHERE id = ?', [metadata, sale]);
+  await queueChange('payment_allocations', 'a', { review_decision: { author_token }, metadata });
+  const text = JSON.stringify(await buildRescuePack(storeId));
+  expect(text).not.toContain(author_token);
+  expect(text).toContain('cod_delivery_override');
 });
 
 test('nothing is wiped when no copy can be written', async () => {
