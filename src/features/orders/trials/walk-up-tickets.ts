@@ -103,7 +103,7 @@ function formatPlacedAgo(at: string): string {
 
 function mapTenderMethod({ paymentMethod }: SalesDetail, isMarketplace: boolean): WalkUpTicket['paymentMethod'] {
   if (isMarketplace || paymentMethod === 'card') return 'marketplace';
-  return ['mobile_money', 'momo'].includes(paymentMethod) ? 'momo' : 'cash';
+  return paymentMethod === 'mobile_money' ? 'momo' : 'cash';
 }
 
 export function saleToWalkUpTicket(sale: SalesDetail): WalkUpTicket {

@@ -1,7 +1,7 @@
 import { type RefObject, useEffect, useEffectEvent, useRef } from 'react';
 import { usePermission } from '#features/auth/use-permission.ts';
 import { formatCurrency } from '#lib/money.ts';
-import type { PaymentMethodId } from '#lib/trade/payment-methods.ts';
+import { BY_PROVIDER, type PaymentMethodId } from '#lib/trade/payment-methods.ts';
 import { useNetworkStatus } from '#platform/use-network-status.ts';
 import type { PaymentMethod } from '#services/sales/payments/methods.ts';
 import { chargeOf } from '#services/till/checkout/payment.ts';
@@ -53,7 +53,7 @@ export function TenderList({ checkout }: { checkout: Checkout }) {
   const rows = tenders.filter(({ id }) => id !== 'cod');
   const direct = tenders.find(({ id }) => id === 'cod');
   // As a new outlet starts.
-  const takesNoWallet = !tenders.some(({ id }) => id === 'mobile_money' || id === 'card');
+  const takesNoWallet = !tenders.some(({ id }) => BY_PROVIDER.includes(id));
 
   return (
     <div ref={list} className={styles.tenders}>
