@@ -7,7 +7,7 @@ const customers = `/stores/${DEMO_OUTLETS.adum.id}/customers`;
 const [akua, walkIn] = [demoCustomerId('akua'), demoCustomerId('walkin')];
 
 test('the same phone and kind is one customer, and the merged id stays valid before and after', async () => {
-  const till = await cloud.signIn();
+  const till = await cloud.signIn('kwabena');
   const [, merged, business] = await till.push(
     ledgerRow('debit', 500, { customer_id: 'twin' }),
     operation('customers', { id: 'twin', name: 'Akua D.', phone: '024 481 2718', town: 'Bomso' }),
@@ -84,7 +84,7 @@ test.each([
 });
 
 test('a customer stays switched off, also when a till that knows it takes their payment, until they are added anew', async () => {
-  const till = await cloud.signIn();
+  const till = await cloud.signIn('kwabena');
   const seen = await cloud.row('customers', akua);
   const [{ row }] = await till.push(operation('customers', { ...seen, is_active: 0 }, 'update'));
   expect(row).toMatchObject({ is_active: false, deleted_at: null });

@@ -33,13 +33,19 @@ export const noAccess = (reason: string): Refusal =>
 export const missingRight = (permission: HeldRight): Refusal =>
   new Refusal(403, 'You are not allowed to do this.', { permission });
 
-export const can = (actor: Actor, right: HeldRight): boolean =>
-  actor.rights.includes(ALL_RIGHTS) || actor.rights.includes(right);
+/** Some decisions stay with those who run the outlet, whatever rights others are given. */
+export const RUNNING_THE_OUTLET = 'owner or manager';
+
+/** What may be asked of somebody at work. */
+export type Need = HeldRight | typeof RUNNING_THE_OUTLET;
 
 export const isOwner = (actor: Actor): boolean => actor.rights.includes(ALL_RIGHTS);
 
+export const can = (actor: Actor, need: Need): boolean =>
+  need === RUNNING_THE_OUTLET ? isOwnerOrManager(actor) : isOwner(actor) || actor.rights.includes(need);
+
 export const isOwnerOrManager = (actor: Actor): boolean =>
-  isOwner(actor) || ['admin', 'manager'].includes(actor.member.role);
+  isOwner(actor) || (['admin', 'manager'].includes(actor.member.role) && actor.rights.length > 0);
 
 /** Any one of the rights will do. */
 export function requireRight(actor: Actor, ...rights: HeldRight[]): Actor {

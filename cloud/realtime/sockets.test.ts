@@ -26,10 +26,10 @@ async function listen({ token, storeId, deviceId }: TestTill) {
 }
 
 test("a push is told to the outlet's other devices, and to nobody else", async () => {
-  const till = await cloud.signIn();
+  const till = await cloud.signIn('kwabena');
   const [sender, neighbour, elsewhere] = [
     await listen(till),
-    await listen(await cloud.signIn()),
+    await listen(await cloud.signIn('kwabena')),
     await listen(await cloud.signIn('kwabena', 'tafo')),
   ];
   await till.push(sale('s'), movement(-1), ledgerRow('debit', 100));
@@ -64,7 +64,7 @@ test('a socket is refused without a membership, and hears no rows once that has 
 });
 
 test('a catch-up comes in portions, and "current" only when nothing is newer', async () => {
-  const till = await cloud.signIn();
+  const till = await cloud.signIn('kwabena');
   const { socket, heard } = await listen(till);
   await cloud.advanceClock(-1);
   const since = nowIso();

@@ -7,13 +7,13 @@ import { save } from '../core/rows.ts';
 import { isCalledOff, refreshSale, type Sale } from './sale-state.ts';
 import { decideShortPick } from './short-pick.ts';
 import { laterStage, stageMetadata } from './stages.ts';
-import { mergeMetadata } from './transactions.ts';
+import { isClosedAtTill, mergeMetadata, openDetails } from './transactions.ts';
 
 export const FULFIL = 'orders:fulfill';
 
 const DELIVERY_FIELDS = ['shipping_cents', 'delivery_settlement', 'delivery_payment_status'];
 
-const SALE_FIELDS = ['cashier_id', 'fulfillment_batch_id', 'fulfillment_visit_id', ...DELIVERY_FIELDS];
+const SALE_FIELDS = ['fulfillment_batch_id', 'fulfillment_visit_id', ...DELIVERY_FIELDS];
 
 const DATE_KEYS = { expected_delivery_at: 'expectedDeliveryAt', delivered_at: 'deliveredAt' };
 
@@ -37,16 +37,22 @@ export function updateFulfillment(cloud: Cloud, sale: Sale, sent: JsonRecord): b
 
   const transaction = cloud.db.get('transactions', id);
   const order = cloud.db.get('orders', id);
-  const details: JsonRecord = { ...asRecord(sent.metadata), ...datesInBothStyles(sent) };
+  const details: JsonRecord = { ...openDetails(cloud, transaction, sent.metadata), ...datesInBothStyles(sent) };
   const metadata: JsonRecord = { ...mergeMetadata(transaction?.metadata, details), ...stageMetadata(stage) };
   const above = firstNumber(sent.version);
 
   const dates = pick(metadata, Object.entries(DATE_KEYS).flat());
-  const source = { ...asRecord(sale.source), ...asRecord(sent.source), ...dates };
+  const source = { ...asRecord(sale.source), ...openDetails(cloud, transaction, sent.source), ...dates };
   const savedSale = save(
     cloud,
     'sales',
-    { ...pick(sent, SALE_FIELDS), id, fulfillment_status: stage, source },
+    {
+      ...pick(sent, SALE_FIELDS),
+      id,
+      cashier_id: isClosedAtTill(cloud, id) ? undefined : sent.cashier_id,
+      fulfillment_status: stage,
+      source,
+    },
     { above },
   );
   const savedTransaction = save(cloud, 'transactions', { id, cashier_id: savedSale.cashier_id, metadata });

@@ -83,7 +83,7 @@ test('a cashier takes back no sale, whatever their page sends', async () => {
 
 describe('money on account', () => {
   test('a sale that first arrives as paid still takes the payment that paid it', async () => {
-    const till = await cloud.signIn();
+    const till = await cloud.signIn('kwabena');
     const made = saleOnAccount('s', 2);
     const paid = { ...made.payload, transaction: { ...made.payload.transaction, payment_status: 'completed' } };
     await till.push({ ...made, id: 'later', payload: paid }, ledgerRow('payment', -6400, { id: 'p' }));
@@ -96,7 +96,7 @@ describe('money on account', () => {
   });
 
   test('allocations pay a sale, and a reversed one takes that back', async () => {
-    const till = await cloud.signIn();
+    const till = await cloud.signIn('kwabena');
     await till.push(
       saleOnAccount('s', 2),
       ledgerRow('debit', 6400),
@@ -133,7 +133,7 @@ describe('money on account', () => {
       refused: { code: 'INVALID_LOCAL_ID', retriable: true },
     },
   ])('is refused with $refused', async ({ sent, refused }) => {
-    const till = await cloud.signIn();
+    const till = await cloud.signIn('kwabena');
     await till.push(
       saleOnAccount('s', 1),
       saleOnAccount('void', 1, { payment_status: 'cancelled' }),
@@ -144,7 +144,7 @@ describe('money on account', () => {
   });
 
   test('a cheque counts once it has cleared, and no longer when it bounces', async () => {
-    const till = await cloud.signIn();
+    const till = await cloud.signIn('kwabena');
     const cheque = (status: string) => ledgerRow('cheque', -3200, { id: 'c', cheque_details: { status } });
     const stateWhen = async (status: string) => {
       await till.push(cheque(status));
@@ -262,7 +262,7 @@ test.each([
   { what: 'a take-now sale keeps its amounts, even after it was relabelled an order', mode: 'take_now', bags: 3 },
   { what: 'an order can be edited', mode: 'deliver_later', bags: 1 },
 ])('$what', async ({ mode, bags }) => {
-  const till = await cloud.signIn();
+  const till = await cloud.signIn('kwabena');
   await till.push(
     sale('s', 3, { metadata: { fulfillmentMode: mode } }),
     sale('s', 3, { metadata: { fulfillmentMode: 'deliver_later' } }),

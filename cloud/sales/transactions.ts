@@ -1,7 +1,7 @@
 // What a till records: a sale, a later state of one, a void or a return. None of them moves stock or writes the
 // ledger: the till sends those rows itself.
 
-import { progressOf } from '#lib/trade/fulfillment-stage.ts';
+import { HANDED_OVER } from '#lib/trade/fulfillment-stage.ts';
 import { CLEARS_LATER } from '#lib/trade/payment-methods.ts';
 import { isShortRefund } from '#lib/trade/short-supply.ts';
 import { asRecord, clamp, firstNumber, firstText, isFlagOn, type JsonRecord } from '#lib/values.ts';
@@ -47,10 +47,30 @@ const SHARED_WITH_SALE = [
   'price_book_id',
 ];
 
-const AMOUNTS = ['subtotal_cents', 'tax_cents', 'total_cents', 'total_amount_cents'];
+export const AMOUNTS = ['subtotal_cents', 'tax_cents', 'total_cents', 'total_amount_cents'];
 
 /** What in the metadata says how much a transaction is worth, or turns a sale into a return. */
 const AMOUNT_KEYS = ['type', 'tax_breakdown', 'creditApplied', 'discount_cents', 'discountCents'];
+
+const TENDER = ['payment_method', 'created_at'];
+
+/** An order is handed on from one person to the next, and was sold by the last. */
+const SELLER = ['cashier_id', 'user_id', 'visit_id'];
+
+const TENDER_KEYS = [
+  'amountReceived',
+  'amountReceivedCents',
+  'change',
+  'changeDueCents',
+  'changeToCredit',
+  'creditApplied',
+  'creditDeposit',
+  'debtAmount',
+  'debtCleared',
+  'isPartial',
+  'newCredit',
+  'splitCashReceivedCents',
+];
 
 const SOURCE_KEYS = [
   'creditApplied',
@@ -61,14 +81,13 @@ const SOURCE_KEYS = [
   'delivered_at',
 ];
 
+const isForLater = (metadata: JsonRecord): boolean =>
+  firstText(metadata.fulfillmentMode, metadata.fulfillment_mode, asRecord(metadata.source).fulfillment_mode) ===
+  'deliver_later';
+
 function stageOf(metadata: JsonRecord): string | null {
-  const mode = firstText(
-    metadata.fulfillmentMode,
-    metadata.fulfillment_mode,
-    asRecord(metadata.source).fulfillment_mode,
-  );
   return laterStage(
-    mode === 'deliver_later' ? 'placed' : null,
+    isForLater(metadata) ? 'placed' : null,
     firstText(metadata.fulfillmentStatus, metadata.fulfillment_status),
   );
 }
@@ -106,7 +125,7 @@ function recordTender(cloud: Cloud, { id, total_cents, payment_method, payment_s
     id,
     tender_cents,
     store_credit_cents,
-    take_now: progressOf(stageOf(details)) < 0,
+    take_now: HANDED_OVER.includes(stageOf(details)) && !isForLater(details),
     till_status: wasPending ? 'pending' : 'completed',
     settled: isPaidSince,
   });
@@ -145,6 +164,23 @@ function projectSale(
   };
   // The device's own copy has version 1.
   save(cloud, 'sales', sale, { above: 1, touch: linesChanged });
+}
+
+/** Its goods and its money changed hands at the till, so only a void or a return corrects it. */
+export function isClosedAtTill(cloud: Cloud, saleId: string): boolean {
+  const tender = cloud.db.get('sale_tenders', saleId);
+  return tender?.take_now === 1 && tender.till_status === 'completed';
+}
+
+/** Without what is settled by now: how much the sale is worth once its goods are gone, and how it was paid. */
+export function openDetails(cloud: Cloud, before: Transaction | undefined, sent: unknown): JsonRecord {
+  if (!before || isReturn(before)) return asRecord(sent);
+  const isHandedOver = cloud.db.get('sale_tenders', before.id)?.take_now === 1;
+  return omit(asRecord(sent), [
+    ...(isHandedOver ? AMOUNT_KEYS : []),
+    ...(before.payment_status === 'pending' ? [] : TENDER_KEYS),
+    ...(isClosedAtTill(cloud, before.id) ? ['card_paid_cents'] : []),
+  ]);
 }
 
 /** Adds to the figures rather than counting anew: the walk-in customer has nearly every sale of the outlet. */
@@ -214,15 +250,20 @@ export function saveTransaction(cloud: Cloud, store: Row<'stores'>, upload: Uplo
 
   // Only an order can be edited. Goods that were handed over are corrected by a void or a return.
   const isHandedOver = cloud.db.get('sale_tenders', sent.id)?.take_now === 1;
-  const sentMetadata = isHandedOver ? omit(asRecord(sent.metadata), AMOUNT_KEYS) : sent.metadata;
-  const metadata = mergeMetadata(before?.metadata, sentMetadata);
+  const metadata = mergeMetadata(before?.metadata, openDetails(cloud, before, sent.metadata));
   const stage = laterStage(cloud.db.get('sales', sent.id)?.fulfillment_status, stageOf(metadata));
   const isFixed = before && (!isSale || isVoided(before));
+  const fixed = [
+    ...(isFixed || isHandedOver ? AMOUNTS : []),
+    ...(isFixed ? ['payment_ref'] : []),
+    ...(isSale && before && before.payment_status !== 'pending' ? TENDER : []),
+    ...(isSale && isClosedAtTill(cloud, sent.id) ? SELLER : []),
+  ];
   let after = save(
     cloud,
     'transactions',
     {
-      ...omit(sent, ['deleted_at', ...(isFixed || isHandedOver ? AMOUNTS : []), ...(isFixed ? ['payment_ref'] : [])]),
+      ...omit(sent, ['deleted_at', ...fixed]),
       store_id: store.id,
       customer_id: sent.customer_id === undefined ? undefined : survivorId(cloud, firstText(sent.customer_id)),
       payment_status: isVoid ? 'cancelled' : (before?.payment_status ?? firstText(sent.payment_status) ?? 'completed'),

@@ -13,8 +13,8 @@ import { wire, wireRows } from '../core/wire.ts';
 import { seedCloud } from '../demo/seed.ts';
 import { deviceKeyOf } from '../devices/admission.ts';
 import { activeActor } from '../members/access.ts';
-import { readOperation } from '../sync/push/operation.ts';
-import { applyOperation, isPushedType } from '../sync/push/push.ts';
+import { readOperations } from '../sync/push/operation.ts';
+import { applyOperation, PUSHED_TYPES } from '../sync/push/push.ts';
 import { fitsPath, type NewRule, type Rule } from './rules.ts';
 
 export interface LoggedRequest {
@@ -50,7 +50,7 @@ function changeAsAnotherDevice({ cloud, body }: OpenCall): JsonRecord {
   const store = found(cloud.db.get('stores', requireText(body, 'store_id')), 'Outlet');
   const entityType = requireText(body, 'entity_type');
   const payload = asRecord(body.payload);
-  if (!isPushedType(entityType)) {
+  if (!PUSHED_TYPES.includes(entityType)) {
     const table = requireTable(entityType);
     const home = table === 'stores' ? { id: store.id } : { store_id: store.id, merchant_id: store.merchant_id };
     return writeDirectly(cloud, table, body.operation, { ...home, ...payload });
@@ -71,7 +71,8 @@ function changeAsAnotherDevice({ cloud, body }: OpenCall): JsonRecord {
     entity_id,
     payload: { ...(seen && 'version' in seen && { version: seen.version }), ...payload },
   };
-  const result = applyOperation(cloud, activeActor(cloud, store.id, store.owner_id ?? ''), readOperation(sent));
+  const owner = activeActor(cloud, store.id, store.owner_id ?? '');
+  const [result = {}] = readOperations([sent]).map((operation) => applyOperation(cloud, owner, operation));
   if (!result.success) throw new Refusal(409, String(result.error), result);
   return result;
 }

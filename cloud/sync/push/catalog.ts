@@ -1,4 +1,3 @@
-import type { Right } from '#lib/trade/rights.ts';
 import { firstNumber, firstText, isFlagOn, type JsonRecord } from '#lib/values.ts';
 import { setListing, setOutletPrice } from '../../catalog/listings.ts';
 import {
@@ -18,17 +17,17 @@ import { wire } from '../../core/wire.ts';
 import { followMainPhoto, savePhoto } from '../../media/photos.ts';
 import { isLateEdit, noteNewestEdit, noteUnseenRemoval, wasRemovedUnseen } from './late-edits.ts';
 import {
+  type Ask,
   cameBackMerged,
   type EntityHandler,
   isRemoval,
   notAllowed,
-  requireRightTo,
   rowIdOf,
   sentVersionOf,
   type Work,
 } from './operation.ts';
 
-const EDIT: Right[] = ['products:update', 'products:create'];
+const EDIT = ['products:update', 'products:create'] as const;
 
 /** The product, if the cloud knows it. That of another business is out of reach. */
 function ownProduct({ cloud, actor }: Work, id: string | null | undefined): Product | undefined {
@@ -48,11 +47,16 @@ function productEdit(work: Work, product: Product) {
 export const products: EntityHandler = {
   isShared: true,
 
+  right(work) {
+    if (isRemoval(work)) return ['delete products', 'products:delete'];
+    if (!ownProduct(work, rowIdOf(work))) return ['add products', 'products:create'];
+    return ['change products', 'products:update', ...(work.kind === 'create' ? EDIT : [])];
+  },
+
   conflict(work) {
     const product = ownProduct(work, rowIdOf(work));
     if (!product || product.deleted_at || work.kind === 'create' || isRemoval(work) || cameBackMerged(work))
       return null;
-    requireRightTo(work, 'change products', 'products:update');
     if (isLateEdit(work) || productEdit(work, product).changedElsewhere.length === 0) return null;
     const server = wire(work.cloud.db, 'products', product, work.actor.store.id);
     return { server, message: 'This product was changed on another device.' };
@@ -66,25 +70,20 @@ export const products: EntityHandler = {
     noteNewestEdit(work);
 
     if (isRemoval(work)) {
-      requireRightTo(work, 'delete products', 'products:delete');
       if (!product) noteUnseenRemoval(work, id);
       else if (!product.deleted_at) retireProduct(cloud, product);
     } else if (!product) {
-      requireRightTo(work, 'add products', 'products:create');
       // Only a create brings opening stock: in an update the figure is what has been left of it since.
       createProduct(cloud, actor.store, id, work.kind === 'create' ? payload : { ...payload, stock_quantity: 0 });
-    } else if (!product.deleted_at) {
-      requireRightTo(work, 'change products', ...(work.kind === 'create' ? EDIT : EDIT.slice(0, 1)));
+    } else if (!product.deleted_at && work.kind !== 'create') {
       // A create that comes again is older than anything that happened to the product.
-      if (work.kind !== 'create')
-        changeProduct(cloud, product, productEdit(work, product).changes, firstNumber(payload.version));
+      changeProduct(cloud, product, productEdit(work, product).changes, firstNumber(payload.version));
     }
   },
 };
 
-/** The id of a row that hangs on a product, once the right to it is clear. */
+/** The id of a row that hangs on a product of the business. */
 function productRowId(work: Work, table: 'product_uom_stacks' | 'product_price_tiers'): string {
-  requireRightTo(work, 'change units and prices', ...EDIT);
   const id = rowIdOf(work);
   ownProduct(work, work.cloud.db.get(table, id)?.product_id);
   ownProduct(work, firstText(work.payload.product_id));
@@ -93,6 +92,7 @@ function productRowId(work: Work, table: 'product_uom_stacks' | 'product_price_t
 
 export const product_uom_stacks: EntityHandler = {
   isShared: true,
+  right: () => ['change units and prices', ...EDIT],
   apply(work) {
     const id = productRowId(work, 'product_uom_stacks');
     if (isRemoval(work)) remove(work.cloud, 'product_uom_stacks', { id });
@@ -102,6 +102,7 @@ export const product_uom_stacks: EntityHandler = {
 
 export const product_price_tiers: EntityHandler = {
   isShared: true,
+  right: () => ['change units and prices', ...EDIT],
   apply(work) {
     const { cloud, payload } = work;
     const id = productRowId(work, 'product_price_tiers');
@@ -114,8 +115,9 @@ export const product_price_tiers: EntityHandler = {
   },
 };
 
+const mayList = (): Ask => ['change what this outlet sells', ...EDIT];
+
 function listingOf(work: Work) {
-  requireRightTo(work, 'change what this outlet sells', ...EDIT);
   const [, product_id, uom_id] = work.entityId.split(':');
   const named: JsonRecord = { product_id, uom_id, ...work.payload };
   const product = ownProduct(work, requireText(named, 'product_id'));
@@ -127,6 +129,7 @@ function listingOf(work: Work) {
 }
 
 export const store_products: EntityHandler = {
+  right: mayList,
   apply(work) {
     const { cloud, payload } = work;
     const { product, isActive, store_id, product_id } = listingOf(work);
@@ -139,6 +142,7 @@ export const store_products: EntityHandler = {
 };
 
 export const store_product_sell_options: EntityHandler = {
+  right: mayList,
   apply(work) {
     const { named, isActive, store_id, product_id } = listingOf(work);
     const uom_id = survivorId(work.cloud, requireText(named, 'uom_id'));
@@ -155,8 +159,8 @@ export const store_product_sell_options: EntityHandler = {
 
 export const global_units: EntityHandler = {
   isShared: true,
+  right: () => ['add units', ...EDIT],
   apply(work) {
-    requireRightTo(work, 'add units', ...EDIT);
     const id = rowIdOf(work);
     const unit = ensureUnit(work.cloud, { ...work.payload, id });
     if (unit.id === id) return undefined;
@@ -166,9 +170,9 @@ export const global_units: EntityHandler = {
 };
 
 export const product_categories: EntityHandler = {
+  right: () => ['change shelf labels', ...EDIT],
   apply(work) {
     const { cloud, actor, payload } = work;
-    requireRightTo(work, 'change shelf labels', ...EDIT);
     const id = rowIdOf(work);
     const known = cloud.db.get('product_categories', id);
     const home = cloud.db.get('stores', known?.store_id) ?? actor.store;
@@ -179,28 +183,32 @@ export const product_categories: EntityHandler = {
   },
 };
 
+/** The same file is the same photo, under whatever id it comes again. */
+function photoOf(work: Work) {
+  const { cloud, payload } = work;
+  const known = cloud.db.get('product_images', rowIdOf(work));
+  const product_id = known?.product_id ?? requireText(payload, 'product_id');
+  ownProduct(work, product_id);
+  const imagekit_file_id = firstText(payload.imagekit_file_id);
+  const sameFile = imagekit_file_id ? { product_id, imagekit_file_id, deleted_at: null } : null;
+  return { product_id, photo: known ?? (sameFile ? cloud.db.find('product_images', sameFile) : undefined) };
+}
+
 export const product_images: EntityHandler = {
   isShared: true,
+  right(work) {
+    if (isRemoval(work)) return ['delete photos', 'product_media:delete'];
+    return ['change photos', photoOf(work).photo ? 'product_media:update' : 'product_media:create'];
+  },
   apply(work) {
     const { cloud, payload } = work;
     const id = rowIdOf(work);
-    const known = cloud.db.get('product_images', id);
-    const product_id = known?.product_id ?? requireText(payload, 'product_id');
-    ownProduct(work, product_id);
-    const fileId = firstText(payload.imagekit_file_id);
-    const photo =
-      known ??
-      (fileId
-        ? cloud.db.find('product_images', { product_id, imagekit_file_id: fileId, deleted_at: null })
-        : undefined);
-
+    const { product_id, photo } = photoOf(work);
     if (isRemoval(work)) {
-      requireRightTo(work, 'delete photos', 'product_media:delete');
       remove(cloud, 'product_images', isFlagOn(payload.delete_all) ? { product_id } : { id: photo?.id ?? id });
       followMainPhoto(cloud, product_id);
       return undefined;
     }
-    requireRightTo(work, 'change photos', photo ? 'product_media:update' : 'product_media:create');
     // A new order for a photo that never arrived orders nothing.
     if (photo || payload.image_url) savePhoto(cloud, photo?.id ?? id, product_id, payload);
   },

@@ -1,6 +1,6 @@
 import { firstText, isFlagOn, type JsonRecord } from '#lib/values.ts';
 import { readEdit, saveEdit } from '../../core/edits.ts';
-import { pick, requireText } from '../../core/input.ts';
+import { omit, pick, requireText } from '../../core/input.ts';
 import { save, survivorId } from '../../core/rows.ts';
 import { enteredColumns } from '../../core/tables.ts';
 import { wire } from '../../core/wire.ts';
@@ -13,15 +13,15 @@ import {
   settleProfile,
   totalsOf,
 } from '../../customers/customers.ts';
-import { membershipOf } from '../../members/access.ts';
+import { can, membershipOf, RUNNING_THE_OUTLET } from '../../members/access.ts';
 import { isLateEdit, noteNewestEdit } from './late-edits.ts';
 import {
   cameBackMerged,
   type EntityHandler,
   isRemoval,
   ownRow,
-  requireRightTo,
   rowIdOf,
+  SALE_RIGHTS,
   sentVersionOf,
   type Work,
 } from './operation.ts';
@@ -34,6 +34,10 @@ function typedFields(payload: JsonRecord): JsonRecord {
   };
 }
 
+/** What the row says of the business behind the customer. How much it may owe is for those who run the outlet to say. */
+const profileFields = ({ actor, payload }: Work): JsonRecord =>
+  can(actor, RUNNING_THE_OUTLET) ? payload : omit(payload, ['credit_limit_cents', 'payment_terms_days']);
+
 /** A row without a version was made on its device, and has seen none of the cloud's edits. */
 function editOf(work: Work, customer: Customer) {
   return readEdit(work.cloud, 'customers', customer, typedFields(work.payload), sentVersionOf(work) ?? 0);
@@ -45,7 +49,8 @@ function answer({ cloud }: Work, sentId: string): JsonRecord {
 }
 
 /** The winner keeps what it has, and gains what only the other knew. */
-function foldInto({ cloud, actor, payload }: Work, loserId: string, winner: Customer): void {
+function foldInto(work: Work, loserId: string, winner: Customer): void {
+  const { cloud, actor, payload } = work;
   const isNews = survivorId(cloud, loserId) !== winner.id;
   // Somebody who was switched off and is added anew is a customer again.
   const isGained = (field: string, value: unknown) =>
@@ -53,7 +58,7 @@ function foldInto({ cloud, actor, payload }: Work, loserId: string, winner: Cust
   const gained = Object.entries(typedFields(payload)).filter(([field, value]) => isGained(field, value));
   const saved = saveEdit(cloud, 'customers', winner, Object.fromEntries(gained));
   const terms = cloud.db.get('customer_profiles', saved.profile_id) as JsonRecord | undefined;
-  const newTerms = Object.entries(payload).filter(([field]) => (terms?.[field] ?? null) === null);
+  const newTerms = Object.entries(profileFields(work)).filter(([field]) => (terms?.[field] ?? null) === null);
   save(cloud, 'customers', {
     id: saved.id,
     profile_id: settleProfile(cloud, actor.store.merchant_id, saved, Object.fromEntries(newTerms)),
@@ -80,7 +85,7 @@ function add(work: Work, id: string): void {
     return;
   }
   const ownerId = firstText(payload.primary_owner_id);
-  const givenTerms = Object.fromEntries(Object.entries(payload).filter(([, value]) => value !== null));
+  const givenTerms = Object.fromEntries(Object.entries(profileFields(work)).filter(([, value]) => value !== null));
   save(cloud, 'customers', {
     ...fields,
     // Sales and ledger rows may have arrived before their customer.
@@ -94,7 +99,7 @@ function add(work: Work, id: string): void {
 }
 
 function edit(work: Work, customer: Customer): void {
-  const { cloud, actor, payload } = work;
+  const { cloud, actor } = work;
   const { changes } = editOf(work, customer);
   // A deletion and its end say themselves whether the customer is active, and the walk-in always is.
   if (customer.deleted_at || customer.is_default) delete changes.is_active;
@@ -105,7 +110,7 @@ function edit(work: Work, customer: Customer): void {
   else
     saveEdit(cloud, 'customers', customer, {
       ...changes,
-      profile_id: settleProfile(cloud, actor.store.merchant_id, edited, payload),
+      profile_id: settleProfile(cloud, actor.store.merchant_id, edited, profileFields(work)),
     });
 }
 
@@ -117,7 +122,17 @@ function foldWalkIn(work: Work, id: string, customer: Customer | undefined): boo
   return true;
 }
 
+const foldsWalkIn = ({ payload }: Work): boolean => firstText(payload.merge_into_customer_id) !== null;
+
 export const customers: EntityHandler = {
+  right(work) {
+    const customer = ownRow(work, 'customers', survivorId(work.cloud, rowIdOf(work)));
+    if (isRemoval(work) && !foldsWalkIn(work)) return ['delete customers', 'customers:delete'];
+    // A sale brings its new customer along, and a payment the customer's row as it stands.
+    const isEdit = customer && work.kind !== 'create' && Object.keys(editOf(work, customer).changes).length > 0;
+    return isEdit ? ['change customers', 'customers:update'] : ['add customers', 'customers:create', ...SALE_RIGHTS];
+  },
+
   conflict(work) {
     const customer = ownRow(work, 'customers', rowIdOf(work));
     if (!customer || customer.deleted_at || work.kind === 'create' || isRemoval(work) || cameBackMerged(work))
@@ -147,7 +162,6 @@ export const customers: EntityHandler = {
       if (foldWalkIn(work, id, customer)) return answer(work, id);
       // A sample walk-in that became the outlet's own stays.
       if (!customer || (customer.is_demo && customer.is_default)) return undefined;
-      if (!customer.deleted_at) requireRightTo(work, 'delete customers', 'customers:delete');
       removeCustomer(cloud, customer);
     } else if (!customer) {
       add(work, id);

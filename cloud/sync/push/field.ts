@@ -1,32 +1,42 @@
 import { VISIT_HAS_WORK_SQL } from '#lib/trade/field/work-sql.ts';
-import type { Right } from '#lib/trade/rights.ts';
 import { firstNumber, firstText, isFlagOn } from '#lib/values.ts';
 import { remove, save, survivorId } from '../../core/rows.ts';
 import { FORCE_END_RIGHTS, keepOneActiveVisit, lackedBy } from '../../field/visits.ts';
 import { noteUnseenRemoval, wasRemovedUnseen } from './late-edits.ts';
-import { type EntityHandler, isRemoval, ownRow, requireRightTo, rowIdOf, type Work } from './operation.ts';
+import { type Ask, type EntityHandler, isRemoval, ownRow, rowIdOf, type Work } from './operation.ts';
 
-/** Whose work it is, once it is clear that the author may write it. */
-function ownerOf(work: Work, known: { agent_user_id: string } | undefined, what: string, isEnd = false) {
-  const { actor, payload } = work;
-  const agent_user_id = known?.agent_user_id ?? firstText(payload.agent_user_id) ?? actor.userId;
-  const rights: Right[] = known && isEnd ? FORCE_END_RIGHTS : ['agents:manage'];
-  if (agent_user_id !== actor.userId) requireRightTo(work, `change other people's ${what}`, ...rights);
-  else if (!known && !isDeletion(work)) requireRightTo(work, `record ${what}`, 'visits:create');
-  return { agent_user_id, store_id: actor.store.id, merchant_id: actor.store.merchant_id };
-}
+type FieldTable = 'agent_visits' | 'agent_duty_sessions' | 'agent_visit_activities';
+
+/** Whose work it is. */
+const ownerOf = ({ actor, payload }: Work, known: { agent_user_id: string } | undefined) => ({
+  agent_user_id: known?.agent_user_id ?? firstText(payload.agent_user_id) ?? actor.userId,
+  store_id: actor.store.id,
+  merchant_id: actor.store.merchant_id,
+});
 
 const isDeletion = (work: Work): boolean => isRemoval(work) || isFlagOn(work.payload.deleted);
+
+/** Another's work may also be ended by those who only watch over it. */
+const rightToWork =
+  (table: FieldTable, what: string, endedStatus?: string) =>
+  (work: Work): Ask | null => {
+    const known = ownRow(work, table, rowIdOf(work));
+    const isOwn = ownerOf(work, known).agent_user_id === work.actor.userId;
+    if (isOwn) return known || isDeletion(work) ? null : [`record ${what}`, 'visits:create'];
+    const isEnd = known && endedStatus && work.payload.status === endedStatus && !isDeletion(work);
+    return [`change other people's ${what}`, ...(isEnd ? FORCE_END_RIGHTS : (['agents:manage'] as const))];
+  };
 
 /** Always a change, even where the cloud keeps its own word: the sender must hear that it did. */
 const answerTo = ({ payload }: Work) => ({ above: firstNumber(payload.version), touch: true });
 
 export const agent_visits: EntityHandler = {
+  right: rightToWork('agent_visits', 'visits', 'ended'),
   apply(work) {
     const { cloud, payload } = work;
     const id = rowIdOf(work);
     const known = ownRow(work, 'agent_visits', id);
-    const owner = ownerOf(work, known, 'visits', payload.status === 'ended' && !isDeletion(work));
+    const owner = ownerOf(work, known);
     if (isDeletion(work)) {
       // The device may not have heard of all work: a MoMo payment is booked here, and so is another device's sale.
       if (!known) noteUnseenRemoval(work, id);
@@ -45,11 +55,12 @@ export const agent_visits: EntityHandler = {
 };
 
 export const agent_duty_sessions: EntityHandler = {
+  right: rightToWork('agent_duty_sessions', 'working days', 'checked_out'),
   apply(work) {
     const { cloud, payload } = work;
     const id = rowIdOf(work);
     const known = ownRow(work, 'agent_duty_sessions', id);
-    const owner = ownerOf(work, known, 'working days', payload.status === 'checked_out');
+    const owner = ownerOf(work, known);
     const usesUndo = isFlagOn(payload.undo_used);
     // The first end of a day stays, unless the rep takes their own end back, which they may once.
     const isUndo =
@@ -63,9 +74,10 @@ export const agent_duty_sessions: EntityHandler = {
 };
 
 export const agent_visit_activities: EntityHandler = {
+  right: rightToWork('agent_visit_activities', 'visits'),
   apply(work) {
     const id = rowIdOf(work);
-    const owner = ownerOf(work, ownRow(work, 'agent_visit_activities', id), 'visits');
+    const owner = ownerOf(work, ownRow(work, 'agent_visit_activities', id));
     save(work.cloud, 'agent_visit_activities', { ...work.payload, ...owner, id });
   },
 };

@@ -4,16 +4,18 @@ import {
   codShortSupplyCreditIdForSale,
   returnCreditTakenBackId,
 } from '#lib/trade/ledger-ids.ts';
+import { isShortRefund } from '#lib/trade/short-supply.ts';
 import { asRecord, firstNumber, firstText, type JsonRecord, sumBy } from '#lib/values.ts';
 import { pick, requireNumber, requirePositive, requireText } from '../../core/input.ts';
 import { Refusal } from '../../core/refusal.ts';
 import { save, survivorId } from '../../core/rows.ts';
 import { wire } from '../../core/wire.ts';
 import { chequeStatus, type LedgerRow, saveLedgerRow } from '../../customers/ledger.ts';
+import { RUNNING_THE_OUTLET } from '../../members/access.ts';
 import { giveLateDebtBack } from '../../sales/cancellation.ts';
 import { allocationsOf, isCalledOff, moneyOf, refreshSale } from '../../sales/sale-state.ts';
 import { isCalledOffUnpacked, isShortPickOfChanged } from '../../sales/short-refund.ts';
-import { type EntityHandler, ownRow, rowIdOf, type Work, waitFor } from './operation.ts';
+import { type Ask, type EntityHandler, ownRow, rowIdOf, SALE_RIGHTS, type Work, waitFor } from './operation.ts';
 
 const PAYMENT_ALLOCATION_TABLES = ['payment_allocations', 'payment_balance_allocations'] as const;
 
@@ -75,7 +77,39 @@ function assertSameEntry({ payload, kind }: Work, known: LedgerRow): void {
   });
 }
 
+const TAKE_PAYMENTS: Ask = ['record payments', 'payments:process'];
+
+/** Ends a cheque for good, and with it the shares that it pays. */
+const CONFIRM_CHEQUES: Ask = ['clear or bounce cheques', RUNNING_THE_OUTLET];
+
+const isFinal = (status: string): boolean => status === 'cleared' || status === 'bounced';
+
+/** Whoever packs an order or takes its payment credits what was not there, and no more than that. */
+function isForMissingGoods({ cloud, payload }: Work, id: string): boolean {
+  const saleId = firstText(payload.transaction_id) ?? '';
+  const cents = Math.abs(firstNumber(payload.amount_cents) ?? 0);
+  const refund = cloud.db.get('transactions', saleId);
+  if (refund && isShortRefund(refund)) return cents <= Math.abs(refund.total_cents);
+  const sale = cloud.db.get('sales', saleId);
+  const missingCents = sale ? sale.short_supply_goods_cents + sale.short_supply_shipping_cents : cents;
+  return id === codShortSupplyCreditIdForSale(saleId) && cents <= missingCents;
+}
+
 export const credit_transactions: EntityHandler = {
+  right(work) {
+    const { payload } = work;
+    const id = rowIdOf(work);
+    const known = ownRow(work, 'credit_transactions', id);
+    const type = known?.type ?? firstText(payload.type);
+    const status = chequeStatus(payload);
+    if (type === 'cheque')
+      return isFinal(status) && status !== chequeStatus(known ?? {}) ? CONFIRM_CHEQUES : TAKE_PAYMENTS;
+    if ((firstNumber(payload.amount_cents) ?? 0) > 0) return ['charge accounts', ...SALE_RIGHTS];
+    if (type === 'payment' || type === 'mobile_money') return TAKE_PAYMENTS;
+    if (known || isForMissingGoods(work, id)) return ['credit missing goods', ...SALE_RIGHTS];
+    return ['credit accounts', 'sales:void', 'orders:refund'];
+  },
+
   apply(work) {
     const { cloud, actor, payload, kind } = work;
     const id = rowIdOf(work);
@@ -186,10 +220,19 @@ function sameSettlementId({ cloud, actor, payload }: Work): string | undefined {
   })?.id;
 }
 
+const sentStatusOf = ({ payload }: Work): string =>
+  ALLOCATION_STEPS.find((status) => status === payload.status) ?? 'applied';
+
 const allocations = (table: AllocationTable): EntityHandler => ({
+  right(work) {
+    const known = ownRow(work, table, rowIdOf(work));
+    const moves = known && ALLOCATION_STEPS.indexOf(sentStatusOf(work)) > ALLOCATION_STEPS.indexOf(known.status);
+    return moves ? CONFIRM_CHEQUES : TAKE_PAYMENTS;
+  },
+
   apply(work) {
     const sentId = rowIdOf(work);
-    const sentStatus = ALLOCATION_STEPS.find((status) => status === work.payload.status) ?? 'applied';
+    const sentStatus = sentStatusOf(work);
     const knownId =
       ownRow(work, table, sentId)?.id ?? (table === 'use_credit_allocations' ? sameSettlementId(work) : undefined);
     if (knownId) moveAllocation(work, table, knownId, sentStatus);

@@ -1,9 +1,8 @@
-import type { Right } from '#lib/trade/rights.ts';
 import { asRecord, firstNumber, firstText, type JsonRecord } from '#lib/values.ts';
 import type { Cloud } from '../../core/cloud.ts';
 import { invalid, Refusal } from '../../core/refusal.ts';
 import type { Row, TableName } from '../../core/tables.ts';
-import { type Actor, can } from '../../members/access.ts';
+import { type Actor, can, type Need } from '../../members/access.ts';
 
 export interface Operation {
   id: string;
@@ -17,6 +16,8 @@ export interface Operation {
   /** How often the device has had it refused. */
   retryCount: number;
   authorToken: unknown;
+  /** The records that come in the same request. */
+  sentIds: ReadonlySet<string>;
 }
 
 /** An operation with the person by whose rights it is judged, at the outlet that it belongs to. */
@@ -25,12 +26,20 @@ export interface Work extends Operation {
   actor: Actor;
 }
 
+/** Completes "This phone is not allowed to …", with what the author needs for it: any one of them will do. */
+export type Ask = readonly [to: string, ...needs: Need[]];
+
 export interface Conflict {
   server: JsonRecord;
   message: string;
 }
 
+/** Whoever sells, takes money or works on orders changes a sale's later state, and what hangs on it. */
+export const SALE_RIGHTS = ['sales:create', 'payments:process', 'orders:fulfill', 'orders:update'] as const;
+
 export interface EntityHandler {
+  /** What the screens that make such a row ask for. Null for what is its author's own. */
+  right(work: Work): Ask | null;
   /** The row is the whole business's, so it may be changed from another outlet than the one it names. */
   isShared?: boolean;
   /** Looks at the state before the request. */
@@ -39,7 +48,7 @@ export interface EntityHandler {
   apply(work: Work): JsonRecord | undefined;
 }
 
-export function readOperation(sent: JsonRecord): Operation {
+function readOperation(sent: JsonRecord): Omit<Operation, 'sentIds'> {
   const id = firstText(sent.id);
   if (!id) throw invalid('operations', 'Every operation needs an id.');
   return {
@@ -53,6 +62,12 @@ export function readOperation(sent: JsonRecord): Operation {
     retryCount: firstNumber(sent.retry_count) ?? 0,
     authorToken: sent.outbox_author_token,
   };
+}
+
+export function readOperations(sent: JsonRecord[]): Operation[] {
+  const operations = sent.map(readOperation);
+  const sentIds = new Set(operations.map(({ entityId }) => entityId.split(':').at(-1) ?? ''));
+  return operations.map((operation) => ({ ...operation, sentIds }));
 }
 
 export function rowIdOf({ payload, entityId }: Operation): string {
@@ -73,8 +88,10 @@ export const sentVersionOf = ({ payload }: Operation): number | null =>
 export const notAllowed = (what: string): Refusal =>
   new Refusal(403, `This phone is not allowed to ${what}.`, { code: 'PERMISSION_DENIED' });
 
-export function requireRightTo({ actor }: Work, what: string, ...rights: Right[]): void {
-  if (!rights.some((right) => can(actor, right))) throw notAllowed(what);
+export const mayDo = ({ actor }: Work, [, ...needs]: Ask): boolean => needs.some((need) => can(actor, need));
+
+export function requireRight(work: Work, ask: Ask | null): void {
+  if (ask && !mayDo(work, ask)) throw notAllowed(ask[0]);
 }
 
 /** The stored row of this id, if there is one. That of another outlet is out of reach. */

@@ -21,7 +21,7 @@ const floorStock = async (store_id = adum.id, product_id = RICE) =>
 
 describe('every operation counts once', () => {
   test('a repeat gets its first answer, and the same movement under another operation id moves nothing', async () => {
-    const till = await cloud.signIn();
+    const till = await cloud.signIn('kwabena');
     const taken = movement(-3);
     const [first] = await till.push(taken);
     await till.push(movement(-1));
@@ -42,7 +42,7 @@ describe('every operation counts once', () => {
     const stolenLine = sale('b');
     stolenLine.payload.items[0]!.id = 'a-line';
 
-    const results = await cashier.push(sale('a'), product, stolenLine, movement(-1));
+    const results = await cashier.push(sale('a'), product, stolenLine, movement(-1, { reference_id: 'a' }));
     expect(results.map(({ success }) => success)).toEqual([true, false, false, true]);
     expect(results[1]).toMatchObject({ code: 'PERMISSION_DENIED', error: expect.stringContaining('not allowed') });
     expect(await cloud.row('transactions', 'b')).toBeUndefined();
@@ -51,7 +51,7 @@ describe('every operation counts once', () => {
   });
 
   test('the same id with another payload is handled anew', async () => {
-    const till = await cloud.signIn();
+    const till = await cloud.signIn('kwabena');
     const customer = operation('customers', { name: 'Ama' });
     await till.push(customer);
     const [{ row }] = await till.push({
@@ -63,7 +63,7 @@ describe('every operation counts once', () => {
   });
 
   test('an earlier try that arrives after its reworded retry undoes nothing', async () => {
-    const till = await cloud.signIn();
+    const till = await cloud.signIn('kwabena');
     const customer = operation('customers', { name: 'Ama' });
     await till.push(customer);
     const edit = (name: string, retry_count: number) =>
@@ -125,7 +125,8 @@ describe('whose row it is', () => {
       status: 403,
       body: { reason: 'revoked' },
     });
-    expect(await manager.push({ ...sale('late'), outbox_author_token })).toMatchObject([{ success: true }]);
+    const late = { ...sale('late'), outbox_author_token, client_timestamp: '2020-01-01T00:00:00Z' };
+    expect(await manager.push(late)).toMatchObject([{ success: true }]);
   });
 
   test('a dismissed cashier sends nothing to her old outlet from another, with or without her old token', async () => {
@@ -183,8 +184,10 @@ describe('edits are merged by field', () => {
     );
 
   test('a stale till that corrects a phone number does not undo a newer town, nor set the balance', async () => {
-    await (await cloud.signIn()).push(kofi({ town: 'Ejisu' }));
-    const [{ row }] = await (await cloud.signIn()).push(kofi({ phone: '+233200000001', credit_balance_cents: 5 }));
+    await (await cloud.signIn('kwabena')).push(kofi({ town: 'Ejisu' }));
+    const [{ row }] = await (await cloud.signIn('kwabena')).push(
+      kofi({ phone: '+233200000001', credit_balance_cents: 5 }),
+    );
     expect(row).toMatchObject({ town: 'Ejisu', phone: '+233200000001', credit_balance_cents: -2200 });
   });
 
@@ -218,8 +221,8 @@ describe('edits are merged by field', () => {
   });
 
   test('a real clash is a conflict that saves nothing, until the row comes back merged', async () => {
-    await (await cloud.signIn()).push(kofi({ town: 'Ejisu' }));
-    const till = await cloud.signIn();
+    await (await cloud.signIn('kwabena')).push(kofi({ town: 'Ejisu' }));
+    const till = await cloud.signIn('kwabena');
     const clash = kofi({ town: 'Tafo' });
     const { status, body } = await till.call('POST', '/sync/push', till.pushBody([sale('waits'), clash]));
 

@@ -12,7 +12,7 @@ import * as catalog from './catalog.ts';
 import * as customers from './customers.ts';
 import * as field from './field.ts';
 import * as ledger from './ledger.ts';
-import { type EntityHandler, type Operation, readOperation, type Work } from './operation.ts';
+import { type EntityHandler, type Operation, readOperations, requireRight, type Work } from './operation.ts';
 import * as sales from './sales.ts';
 import * as settings from './settings.ts';
 import * as stock from './stock.ts';
@@ -22,7 +22,7 @@ const HANDLERS = new Map<string, EntityHandler>(
   Object.entries({ ...catalog, ...customers, ...field, ...ledger, ...sales, ...settings, ...stock }),
 );
 
-export const isPushedType = (entityType: string): boolean => HANDLERS.has(entityType);
+export const PUSHED_TYPES = [...HANDLERS.keys()];
 
 const LOCAL_ID = /(^|:)local-\d+-[0-9a-f]+$/i;
 
@@ -47,7 +47,9 @@ function prepare(cloud: Cloud, caller: Actor, operation: Operation): { handler: 
   if ([operation.entityId, ...ids].some((id) => typeof id === 'string' && LOCAL_ID.test(id))) {
     throw new Refusal(400, 'This change still has a temporary id.', { code: 'INVALID_LOCAL_ID', retriable: true });
   }
-  return { handler, work: { ...operation, cloud, actor: actorFor(cloud, caller, operation, handler.isShared) } };
+  const work = { ...operation, cloud, actor: actorFor(cloud, caller, operation, handler.isShared) };
+  requireRight(work, handler.right(work));
+  return { handler, work };
 }
 
 function conflictOf(cloud: Cloud, caller: Actor, operation: Operation): JsonRecord[] {
@@ -102,7 +104,7 @@ export function push(call: Call): JsonRecord {
   if (!Array.isArray(body.operations) || !body.operations.every(isRecord)) {
     throw invalid('operations', 'The request holds no list of operations.');
   }
-  const operations = body.operations.map(readOperation);
+  const operations = readOperations(body.operations);
   const conflicts = operations.flatMap((operation) => conflictOf(cloud, caller, operation));
   if (conflicts.length > 0) throw new Refusal(409, 'conflict', { conflicts });
   const results = operations.map((operation) => applyOperation(cloud, caller, operation));

@@ -1,6 +1,7 @@
 import { parseTimeMs } from '#lib/time.ts';
 import { isShortRefund } from '#lib/trade/short-supply.ts';
 import { asRecord, asRecords, firstText, type JsonRecord } from '#lib/values.ts';
+import { omit } from '../../core/input.ts';
 import { conflict } from '../../core/refusal.ts';
 import { survivorId } from '../../core/rows.ts';
 import type { Row } from '../../core/tables.ts';
@@ -18,10 +19,11 @@ import { isReturn, isVoided } from '../../sales/returns.ts';
 import { isCalledOff, type Sale } from '../../sales/sale-state.ts';
 import { hasShortPickDecision } from '../../sales/short-pick.ts';
 import { correctShortRefund, settleShortPick } from '../../sales/short-refund.ts';
-import { saveTransaction } from '../../sales/transactions.ts';
+import { STAGE_KEYS } from '../../sales/stages.ts';
+import { AMOUNTS, saveTransaction } from '../../sales/transactions.ts';
 import { isSampleSale, removeSampleSale } from '../../stores/sample-data.ts';
 import { noteUnseenRemoval, wasRemovedUnseen } from './late-edits.ts';
-import { type EntityHandler, ownRow, requireRightTo, rowIdOf, type Work, waitFor } from './operation.ts';
+import { type Ask, type EntityHandler, mayDo, ownRow, rowIdOf, SALE_RIGHTS, type Work, waitFor } from './operation.ts';
 
 function saleOf(work: Work): Sale {
   const sale = ownRow(work, 'sales', firstText(work.payload.sale_id, work.payload.saleId) ?? rowIdOf(work));
@@ -31,40 +33,56 @@ function saleOf(work: Work): Sale {
 
 /** The only sale that is ever deleted is one of sample goods alone. */
 function deleteSale(work: Work, id: string): undefined {
-  requireRightTo(work, 'clear sample data', 'products:delete');
   if (!isSampleSale(work.cloud, id)) throw conflict('A sale cannot be deleted. Void it instead.');
   if (work.cloud.db.get('transactions', id)) removeSampleSale(work.cloud, id);
   else noteUnseenRemoval(work, id);
 }
 
-/** What a till offers only to those who may: taking back a sale, or goods of one. */
-function requireRightToCorrect(work: Work, known: Row<'transactions'> | undefined, sent: JsonRecord): void {
-  const isVoid = isVoided(sent);
-  if (isReturn(known ?? sent)) {
-    // Packing an order short refunds what is missing.
-    if (!known && !isVoid)
-      requireRightTo(
-        work,
-        'take goods back',
-        'orders:refund',
-        isShortRefund(sent) ? 'orders:fulfill' : 'orders:refund',
-      );
-  } else if (known && isVoid && !isVoided(known)) requireRightTo(work, 'void sales', 'sales:void');
+const FULFIL: Ask = ['move orders on', 'orders:fulfill'];
+const EDIT_ORDER: Ask = ['change orders', 'orders:update'];
+
+function readTransaction(work: Work) {
+  const sent = asRecord(work.payload.transaction ?? work.payload);
+  const id = firstText(sent.id) ?? rowIdOf(work);
+  return { id, sent, known: ownRow(work, 'transactions', id) };
+}
+
+/**
+ * A till sends the whole sale with each new state, such as its payment. Of an order that others have worked on
+ * meanwhile, only what the author may change counts.
+ */
+function ownPartOf(work: Work, sent: JsonRecord, known: Row<'transactions'> | undefined): JsonRecord {
+  if (!known) return sent;
+  const [movesOn, edits] = [mayDo(work, FULFIL), mayDo(work, EDIT_ORDER)];
+  const metadata = movesOn ? sent.metadata : omit(asRecord(sent.metadata), STAGE_KEYS);
+  return { ...omit(sent, [...(movesOn ? [] : ['cashier_id']), ...(edits ? [] : AMOUNTS)]), metadata };
 }
 
 export const transactions: EntityHandler = {
+  right(work) {
+    const { sent, known } = readTransaction(work);
+    if (work.kind === 'delete') return ['clear sample data', 'products:delete'];
+    const isVoid = isVoided(sent);
+    // Packing an order short refunds what is missing.
+    if (isReturn(known ?? sent))
+      return [
+        'take goods back',
+        'orders:refund',
+        ...(isShortRefund(known ?? sent) ? (['orders:fulfill'] as const) : []),
+      ];
+    if (isVoid && !(known && isVoided(known))) return ['void sales', 'sales:void'];
+    return known ? ['change sales', ...SALE_RIGHTS] : ['record sales', 'sales:create'];
+  },
+
   apply(work) {
     const { cloud, actor, payload } = work;
-    const sent = asRecord(payload.transaction ?? payload);
-    const id = firstText(sent.id) ?? rowIdOf(work);
-    const known = ownRow(work, 'transactions', id);
+    const { id, sent, known } = readTransaction(work);
     if (work.kind === 'delete') return deleteSale(work, id);
-    requireRightToCorrect(work, known, sent);
     ownRow(work, 'customers', survivorId(cloud, firstText(sent.customer_id)));
     const isPaidTwice = known && isVoided(sent) && isVoidPaidTwice(cloud, known, sent.metadata);
     saveTransaction(cloud, actor.store, {
-      transaction: { ...sent, id },
-      lines: asRecords(payload.items ?? sent.items),
+      transaction: { ...ownPartOf(work, sent, known), id },
+      lines: known && !mayDo(work, EDIT_ORDER) ? [] : asRecords(payload.items ?? sent.items),
       idempotencyKey: firstText(payload.idempotency_key),
     });
     letVoidReplaceCancellation(cloud, id);
@@ -77,8 +95,26 @@ export const transactions: EntityHandler = {
   },
 };
 
+const STAGE_FIELDS = ['cashier_id', 'fulfillment_status', 'fulfillment_batch_id', 'fulfillment_visit_id'];
+const DELIVERY_FIELDS = ['shipping_cents', 'delivery_settlement', 'delivery_payment_status', 'expected_delivery_at'];
+
+/** By what the row would change of the order. A payment only leaves a note on it. */
+const rightToOrder =
+  (table: 'sales' | 'orders') =>
+  (work: Work): Ask => {
+    const stored: JsonRecord = ownRow(work, table, rowIdOf(work)) ?? {};
+    const metadata = asRecord(work.payload.metadata);
+    const changes = (fields: string[]) =>
+      fields.some((field) => work.payload[field] != null && work.payload[field] !== stored[field]);
+    if (changes(STAGE_FIELDS) || metadata.shortPick) return FULFIL;
+    if (changes(DELIVERY_FIELDS) || metadata.deliveryDateLocked) return EDIT_ORDER;
+    return ['change orders', ...SALE_RIGHTS];
+  };
+
 /** An assignment comes twice, in the transaction and here, so one that changes nothing is no refusal. */
 export const sales: EntityHandler = {
+  right: rightToOrder('sales'),
+
   apply(work) {
     const { cloud, payload } = work;
     const sale = saleOf(work);
@@ -98,6 +134,7 @@ export const sales: EntityHandler = {
 };
 
 export const orders: EntityHandler = {
+  right: rightToOrder('orders'),
   apply(work) {
     if (updateFulfillment(work.cloud, saleOf(work), work.payload)) return undefined;
     throw conflict('fulfillment_already_applied: this order is already at that stage.', 'fulfillment_already_applied');
@@ -105,8 +142,8 @@ export const orders: EntityHandler = {
 };
 
 export const order_cancellations: EntityHandler = {
+  right: () => ['cancel orders', 'orders:cancel'],
   apply(work) {
-    requireRightTo(work, 'cancel orders', 'orders:cancel');
     return cancelOrder(work.cloud, work.actor, saleOf(work), firstText(work.payload.reason) ?? 'Cancelled');
   },
 };

@@ -3,10 +3,10 @@ import { readEdit, saveEdit } from '../../core/edits.ts';
 import { pick } from '../../core/input.ts';
 import { found } from '../../core/refusal.ts';
 import { enteredColumns } from '../../core/tables.ts';
-import { isOwnerOrManager } from '../../members/access.ts';
-import { type EntityHandler, notAllowed } from './operation.ts';
+import { can, RUNNING_THE_OUTLET } from '../../members/access.ts';
+import type { EntityHandler } from './operation.ts';
 
-/** Each has a call of its own, so a till's copy counts only while it is current. */
+/** Each has a call of its own, and takes the same right here. A till's copy counts only while it is current. */
 const GUARDED_FIELDS = [
   'tax_configuration',
   'payment_methods',
@@ -17,12 +17,12 @@ const GUARDED_FIELDS = [
 ];
 
 export const store_settings: EntityHandler = {
+  right: () => ["change the outlet's settings", RUNNING_THE_OUTLET],
   apply({ cloud, actor, payload }) {
-    if (!isOwnerOrManager(actor) || actor.rights.length === 0) throw notAllowed("change the outlet's settings");
     const settings = found(cloud.db.get('store_settings', actor.store.id), 'Settings');
     const version = firstNumber(payload.version) ?? 0;
-    const isStale = version < settings.version;
-    const fields = enteredColumns('store_settings').filter((field) => !(isStale && GUARDED_FIELDS.includes(field)));
+    const takesGuarded = version >= settings.version && can(actor, 'settings:update');
+    const fields = enteredColumns('store_settings').filter((field) => takesGuarded || !GUARDED_FIELDS.includes(field));
     const sent = pick(payload, fields);
     saveEdit(
       cloud,

@@ -4,9 +4,45 @@ import { pick, requireNumber, requireText } from '../../core/input.ts';
 import { evenOutCalledOffStock, evenOutChangedStock } from '../../sales/order-stock.ts';
 import { floorId, requireLocation } from '../../stock/locations.ts';
 import { isLegacyOutlet, moveStock, stockAt } from '../../stock/movements.ts';
-import { type EntityHandler, notAllowed, ownRow } from './operation.ts';
+import {
+  type Ask,
+  type EntityHandler,
+  mayDo,
+  notAllowed,
+  ownRow,
+  SALE_RIGHTS,
+  type Work,
+  waitFor,
+} from './operation.ts';
+
+const BY_HAND: Ask = [
+  'change stock by hand',
+  'inventory:adjust',
+  'inventory:count',
+  'products:create',
+  'products:update',
+  'products:delete',
+];
+
+/** The goods of a sale or return move with it. What a till knew of the sale may still be on its way. */
+function isOfSale({ cloud, payload, sentIds }: Work): boolean {
+  const id = firstText(payload.reference_id);
+  return id !== null && (sentIds.has(id) || Boolean(cloud.db.get('transactions', id) ?? cloud.db.get('sales', id)));
+}
+
+const isOwnVan = ({ cloud, actor, payload }: Work): boolean =>
+  cloud.db.get('inventory_locations', firstText(payload.location_id))?.assigned_user_id === actor.userId;
 
 export const inventory: EntityHandler = {
+  right(work) {
+    if (isOfSale(work)) return ['move the goods of sales', ...SALE_RIGHTS];
+    if (isOwnVan(work)) return null;
+    const isAhead = ['sale', 'return', 'void'].includes(String(work.payload.reference_type));
+    if (isAhead && !mayDo(work, BY_HAND) && mayDo(work, ['', ...SALE_RIGHTS]))
+      throw waitFor('sale_missing', 'Waiting for the sale to sync.');
+    return BY_HAND;
+  },
+
   apply(work) {
     const { cloud, actor, payload, id, entityId } = work;
     const { store } = actor;

@@ -1,4 +1,4 @@
-// Of many unsent edits of one customer or order, only the newest intent needs to reach the cloud.
+// Of one person's many unsent edits of a customer or order, only the newest intent needs to reach the cloud.
 
 import type { LocalDb } from '#db/types.ts';
 import { parseStage, stageRank } from '#lib/trade/fulfillment-stage.ts';
@@ -9,7 +9,7 @@ import { countOutboxRows, selectOutboxRows } from './queries.ts';
 import { isInDoubt, isRemoval, SQL_QUEUE_ORDER, SQL_WAITING } from './rules.ts';
 import type { OutboxRow } from './types.ts';
 
-type Edit = Pick<OutboxRow, 'id' | 'entity_id' | 'sync_status' | 'last_error' | 'payload'>;
+type Edit = Pick<OutboxRow, 'id' | 'entity_id' | 'created_by_user_id' | 'sync_status' | 'last_error' | 'payload'>;
 
 export const stageTextOf = (payload: JsonRecord): string | null =>
   firstText(payload.fulfillment_status, payload.fulfillmentStatus);
@@ -23,8 +23,10 @@ export function stageRankOf(payload: JsonRecord): number {
 /** `edits` come in queue order; the last one of the highest rank survives. */
 function planCompaction(edits: Edit[], rankOf: (edit: Edit) => number) {
   const plan = { supersedeIds: [] as string[], requeueIds: [] as string[] };
-  for (const [entityId, group] of Map.groupBy(edits, (edit) => edit.entity_id.trim())) {
-    if (!entityId || group.length < 2) continue;
+  const named = edits.filter((edit) => edit.entity_id.trim());
+  const groups = Map.groupBy(named, (edit) => `${edit.entity_id.trim()}:${edit.created_by_user_id}`);
+  for (const group of groups.values()) {
+    if (group.length < 2) continue;
     const survivor = group.reduce((best, edit) => (rankOf(edit) >= rankOf(best) ? edit : best));
     const needless = group.filter((edit) => edit !== survivor && !isInDoubt(edit));
     plan.supersedeIds.push(...needless.map((edit) => edit.id));
@@ -53,11 +55,11 @@ export const compactDuplicateCustomerUpdates = (): Promise<number> =>
  * over whatever colleagues have changed since.
  */
 export async function supersedeOvertakenCustomerUploads(saved: readonly OutboxRow[], db: LocalDb): Promise<void> {
-  const older = `entity_type = 'customers' AND entity_id = ? AND operation <> 'delete' AND ${SQL_WAITING}
-    AND ${SQL_QUEUE_ORDER} < (SELECT ${SQL_QUEUE_ORDER} FROM sync_queue WHERE id = ?)`;
-  for (const { id, entity_id, operation, payload } of saved) {
+  const older = `entity_type = 'customers' AND entity_id = ? AND created_by_user_id IS ? AND operation <> 'delete'
+    AND ${SQL_WAITING} AND ${SQL_QUEUE_ORDER} < (SELECT ${SQL_QUEUE_ORDER} FROM sync_queue WHERE id = ?)`;
+  for (const { id, entity_id, created_by_user_id, operation, payload } of saved) {
     if (operation === 'create' || operation === 'delete' || isRemoval(payload)) continue;
-    const rows = await selectOutboxRows(older, [entity_id, id], db);
+    const rows = await selectOutboxRows(older, [entity_id, created_by_user_id, id], db);
     const needless = rows.filter((row) => !isInDoubt(row) && !isRemoval(row.payload)).map((row) => row.id);
     if (needless.length > 0) await markSuperseded(needless, CUSTOMER_SUPERSEDED, db);
   }

@@ -13,7 +13,10 @@ import type { OutboxEntry, OutboxOperation } from './types.ts';
 
 export const CUSTOMER_SUPERSEDED = 'Superseded by newer local customer intent';
 
-/** Types whose edits are whole rows, so that a new edit replaces the older unsent ones. */
+/**
+ * Types whose edits are whole rows, so that a new edit replaces the author's older unsent ones. A colleague's stay: the
+ * cloud takes them by the colleague's rights.
+ */
 const SUPERSEDING: Record<string, { operations: OutboxOperation[]; note: string }> = {
   products: { operations: ['update'], note: 'Superseded by newer local product intent' },
   customers: { operations: ['update', 'upsert'], note: CUSTOMER_SUPERSEDED },
@@ -25,10 +28,11 @@ export const newOutboxRowId = (): string => `sync_${newSyncUuid()}`;
 export async function enqueue(entry: OutboxEntry, db?: LocalDb): Promise<string> {
   if (entry.assertPolicy !== false) await outboxHooks.assertCanMutateOffline(db);
   const now = nowIso();
-  const row = rowOf(entry, await authorOf(entry), now);
+  const author = await authorOf(entry);
+  const row = rowOf(entry, author, now);
   await withOutboxWrite(async (db) => {
     const created_at = await queueTimeOf(entry, now, db);
-    await supersedeOlderEdits(entry, db);
+    await supersedeOlderEdits(entry, author.userId, db);
     await insertRow('sync_queue', { ...row, created_at }, db);
   }, db);
   return row.id;
@@ -74,13 +78,14 @@ async function queueTimeOf({ entityType, entityId }: OutboxEntry, now: string, d
 
 async function supersedeOlderEdits(
   { entityType, entityId, operation, payload }: OutboxEntry,
+  authorId: string | null,
   db: LocalDb,
 ): Promise<void> {
   const rule = SUPERSEDING[entityType];
   if (!rule?.operations.includes(operation) || isRemoval(payload)) return;
   const older = await selectOutboxRows(
-    `entity_type = ? AND entity_id = ? AND ${SQL_WAITING} AND operation IN ${SQL_LIST}`,
-    [entityType, entityId, JSON.stringify(rule.operations)],
+    `entity_type = ? AND entity_id = ? AND created_by_user_id IS ? AND ${SQL_WAITING} AND operation IN ${SQL_LIST}`,
+    [entityType, entityId, authorId, JSON.stringify(rule.operations)],
     db,
   );
   await markSuperseded(

@@ -119,8 +119,10 @@ const voidSale: Plan = async (till, dice, books) => {
   };
 };
 
+/** One that was paid at the till stays its cashier's. */
 const assignSale: Plan = async (till, dice, books) => {
-  const sale = await pickSale(till, dice, books.sales.keys());
+  const unpaid = books.sales.keys().filter((id) => books.sales.get(id)?.tender === 'on_account');
+  const sale = await pickSale(till, dice, unpaid);
   const assignee = dice.pick([DEMO_PEOPLE.abena, DEMO_PEOPLE.kwabena]);
   return (
     sale && {

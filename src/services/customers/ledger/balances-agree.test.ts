@@ -26,7 +26,7 @@ let device: TestDevice;
 beforeEach(async () => {
   device = resetDevice(cloud.apiUrl);
   resetSession();
-  await signInAs();
+  await signInAs('kwabena');
   await setOplogChangefeedCapability(true);
   await downloadAndBootstrapStore(storeId, { force: true });
   await writeLastSuccessfulSyncAt(storeId);
@@ -99,7 +99,7 @@ test('an edit and a sale on a stale till undo no payment taken elsewhere', async
 test('a sale on a stale till undoes no edit made elsewhere', async () => {
   const id = await idOf('Kofi Asante');
   const payload = { ...(await cloud.row('customers', id)), phone: '+233200000004' };
-  await (await cloud.signIn()).push({ entity_type: 'customers', operation: 'update', payload });
+  await (await cloud.signIn('kwabena')).push({ entity_type: 'customers', operation: 'update', payload });
   await service.recordCreditTransaction(id, storeId, 500, 'debit');
   await syncAndCompare();
   expect((await cloud.row('customers', id)).phone).toBe('+233200000004');
@@ -108,6 +108,16 @@ test('a sale on a stale till undoes no edit made elsewhere', async () => {
 
 test('a new credit limit reaches the cloud, though a later change replaced its upload', async () => {
   const { id, profile_id } = await service.updateCustomer(await idOf('Mama Adwoa'), { credit_limit_cents: 5 });
+  await service.recordCreditTransaction(id, storeId, 500, 'debit');
+  await syncAndCompare();
+  expect((await cloud.row('customer_profiles', profile_id!)).credit_limit_cents).toBe(5);
+});
+
+test("a manager's unsent credit limit still counts when a cashier books on the account at the same till", async () => {
+  const { id, profile_id } = await service.updateCustomer(await idOf('Mama Adwoa'), { credit_limit_cents: 5 });
+  device.setOnline(true);
+  await signInAs('akosua');
+  device.setOnline(false);
   await service.recordCreditTransaction(id, storeId, 500, 'debit');
   await syncAndCompare();
   expect((await cloud.row('customer_profiles', profile_id!)).credit_limit_cents).toBe(5);

@@ -71,7 +71,7 @@ function isParentUnsent({ row }: Answered, db: LocalDb): Promise<boolean> {
   const payload = asRecord(row.payload);
   const soldAs = asRecord(payload.transaction).payment_ref;
   const changedSale = SALE_CHANGES.includes(row.entity_type) && row.entity_id;
-  const saleId = firstText(payload.sale_id, payload.transaction_id, soldAs, changedSale);
+  const saleId = firstText(payload.sale_id, payload.transaction_id, payload.reference_id, soldAs, changedSale);
   const saleIds = saleId ? saleMirrorEntityIds(saleId, payloadStoreId(payload)) : [];
   return hasOpenOutbox(
     ['transactions', 'credit_transactions'],
