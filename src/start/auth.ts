@@ -3,7 +3,7 @@ import { getOdStaffToken } from '#services/auth/console-session.ts';
 import { authHooks } from '#services/auth/hooks.ts';
 import { noticeForbidden } from '#services/auth/permissions/permission-notice.ts';
 import { renewRejectedToken } from '#services/auth/session/server-session.ts';
-import { invalidateSessionAndPrompt } from '#services/auth/session/session-expiry.ts';
+import { endRefusedSession } from '#services/auth/session/session-expiry.ts';
 import { watchSession } from '#services/auth/session/watch-session.ts';
 import { scrubPinFromBrowserLocation } from '#services/auth/sign-in/pending-store-login.ts';
 import { apiHooks } from '#services/cloud/hooks.ts';
@@ -11,7 +11,11 @@ import { apiHooks } from '#services/cloud/hooks.ts';
 /** What the API client needs of the session. Tests of a signed-in device wire this alone. */
 export function wireApiToSession(): void {
   platformHooks.hang({ getOdStaffToken });
-  apiHooks.hang({ refreshSession: renewRejectedToken, invalidateSessionAndPrompt, forbidden: noticeForbidden });
+  apiHooks.hang({
+    refreshSession: renewRejectedToken,
+    invalidateSessionAndPrompt: endRefusedSession,
+    forbidden: noticeForbidden,
+  });
 }
 
 export function wireAuth(): void {

@@ -3,6 +3,7 @@ import { errorMessage } from '#lib/values.ts';
 import { ApiError } from '#services/cloud/api-error.ts';
 import { showReportableError } from '#stores/reportable-error-store.ts';
 import { drainSyncThenLogout, isMembershipLossReason, type MembershipLossReason } from './session/membership-loss.ts';
+import { isSessionInUse } from './session/server-session.ts';
 import { invalidateSessionAndPrompt } from './session/session-expiry.ts';
 
 interface ApiErrorContext {
@@ -46,10 +47,10 @@ export function handleApiError(error: unknown, context: string | ApiErrorContext
   const refusal = error instanceof ApiError ? error : null;
   if (!refusal) console.error('Non-API error:', error);
 
-  void attempt('[handleApiError] Failed to react', () => {
+  void attempt('[handleApiError] Failed to react', async () => {
     const reason = refusal?.reason;
     if (isMembershipLossReason(reason)) return drainSyncThenLogout({ reason, message: LOSS_MESSAGES[reason], storeId });
-    if (refusal?.statusCode === 401) {
+    if (refusal?.statusCode === 401 && !(await isSessionInUse())) {
       const reason = refusal.message || 'Your session expired. Please sign in again.';
       return invalidateSessionAndPrompt({ reason, source: 'handle-api-error' });
     }

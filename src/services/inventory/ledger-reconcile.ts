@@ -90,7 +90,7 @@ export function reconcileLocationBalancesFromLedger(
     type Newest = LocatedFigure & { hasDrifted: number };
     const newest = await db.all<Newest>(NEWEST_AT_LOCATIONS_SQL, [storeId, afterRowid]);
     const drifted = newest.filter((row) => row.hasDrifted);
-    if (drifted.length > 0) await writeBalances(db, drifted);
+    if (drifted.length > 0) await writeBalances(db, drifted, 'device');
     return { scanned: newest.length, healed: drifted.length };
   });
 }

@@ -100,7 +100,7 @@ async function moveStock(db: LocalDb, cause: Cause, moved: readonly MovedProduct
   if (!shelf) await writeOutletStock(db, figures, 'truth');
   else {
     const located = figures.map((figure) => ({ ...figure, locationId: shelf }));
-    const writes = [writeBalances(db, located)];
+    const writes = [writeBalances(db, located, 'device')];
     if (shelf === floorId && !skipFloorInventory) writes.push(writeOutletStock(db, located, 'mirror'));
     await inOneGo(...writes);
   }

@@ -70,7 +70,7 @@ async function recordInLedger(movements: readonly LocatedMovement[], db: LocalDb
 }
 
 async function writeFigures(figures: readonly LocatedFigure[], db: LocalDb): Promise<void> {
-  await writeBalances(db, figures);
+  await writeBalances(db, figures, 'cloud');
   for (const [storeId, ofStore] of Map.groupBy(figures, (figure) => figure.storeId)) {
     if ((await readStockAuthority(db, storeId)) !== BALANCES_STOCK_AUTHORITY) continue;
     const floorId = await findFloorLocationId(db, storeId);

@@ -1,6 +1,7 @@
 import { listOf } from '#db/json-sql.ts';
 import { inOneGo } from '#db/transaction.ts';
 import type { LocalDb, SqlParams } from '#db/types.ts';
+import { toIso } from '#lib/time.ts';
 
 export const STOCK_TABLES = ['inventory', 'inventory_balances', 'inventory_adjustments', 'products'] as const;
 
@@ -50,20 +51,29 @@ export const readShownLegacyStocks = (db: LocalDb, storeId: string, productIds: 
     storeId,
   );
 
-export async function writeBalances(db: LocalDb, figures: readonly LocatedFigure[]): Promise<void> {
+/**
+ * A balance bears the time of the cloud's last figure, by the cloud's clock: an older figure must not replace it. What
+ * moves here changes the quantity alone.
+ */
+export async function writeBalances(
+  db: LocalDb,
+  figures: readonly LocatedFigure[],
+  by: 'cloud' | 'device',
+): Promise<void> {
   const values = figures.map((figure): SqlParams => {
     const { quantity, timestamp, productId, locationId, storeId } = figure;
-    return [quantity, timestamp, productId, locationId, storeId];
+    return [quantity, by === 'cloud' ? timestamp : null, productId, locationId, storeId];
   });
   const { changes } = await db.runMany(
-    'UPDATE inventory_balances SET quantity_base = ?, updated_at = ? WHERE product_id = ? AND location_id = ?',
+    `UPDATE inventory_balances SET quantity_base = ?, updated_at = COALESCE(?, updated_at)
+     WHERE product_id = ? AND location_id = ?`,
     values.map((each) => each.slice(0, 4)),
   );
   // Of several, one may have changed two rows and another none.
   if (figures.length === 1 && changes > 0) return;
   await db.runMany(
     `INSERT INTO inventory_balances (quantity_base, updated_at, product_id, location_id, store_id)
-     SELECT ?1, ?2, ?3, ?4, ?5
+     SELECT ?1, COALESCE(?2, '${toIso(0)}'), ?3, ?4, ?5
      WHERE NOT EXISTS (SELECT 1 FROM inventory_balances WHERE product_id = ?3 AND location_id = ?4)`,
     values,
   );

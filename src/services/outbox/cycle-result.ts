@@ -37,6 +37,8 @@ export interface SyncCycleResult {
   /** A pull really fetched from the cloud. */
   pullRan: boolean;
   pullError: string | null;
+  /** The cloud has more changes than one cycle fetches. */
+  pullHasMore?: boolean;
   serverTimestamp?: string;
   clockSkewMs?: number;
 }

@@ -2,7 +2,7 @@ import { attempt } from '#lib/attempt.ts';
 import { nowIso } from '#lib/time.ts';
 import { API_BASE_URL } from '#platform/api-base-url.ts';
 import { secureStorage } from '#platform/secure-storage.ts';
-import { invalidateSessionAndPrompt } from '#services/auth/session/session-expiry.ts';
+import { endRefusedSession } from '#services/auth/session/session-expiry.ts';
 
 const SESSION_EXPIRED = 'Your session expired. Please sign in again to continue syncing changes.';
 const SEPARATOR = '-'.repeat(19);
@@ -31,7 +31,7 @@ async function postSyncMetrics(payload: object): Promise<void> {
   if (ok) return;
   // A late 401 for a token that has been replaced must not sign out whoever works now.
   if (status === 401 && token === (await secureStorage.getAuthToken())) {
-    await invalidateSessionAndPrompt({ reason: SESSION_EXPIRED, source: 'sync-metrics', showAlert: false });
+    await endRefusedSession({ reason: SESSION_EXPIRED, source: 'sync-metrics', showAlert: false });
   }
   throw new Error(`HTTP error! status: ${status}`);
 }

@@ -1,5 +1,6 @@
 import { singleFlight } from '#lib/async.ts';
 import { attempt } from '#lib/attempt.ts';
+import { MINUTE_MS, nowMs } from '#lib/time.ts';
 import { firstText } from '#lib/values.ts';
 import { isOnline } from '#platform/network.ts';
 import { secureStorage } from '#platform/secure-storage.ts';
@@ -62,6 +63,21 @@ export async function refreshSession(): Promise<ServerSessionState> {
 
 export const isServerSessionUsable = (state: ServerSessionState): boolean =>
   state === 'active' || state === 'refreshed';
+
+const IN_USE_FOR_MS = 5 * MINUTE_MS;
+
+let lastUse: { session: string; at: number } | null = null;
+
+const currentSession = async () => [await secureStorage.getUserId(), await secureStorage.getAuthSessionId()].join();
+
+/** Sync has just sent or fetched something in the present session. */
+export async function noteSessionInUse(): Promise<void> {
+  lastUse = { session: await currentSession(), at: nowMs() };
+}
+
+/** A 401 to any other call is then that call's own fault. */
+export const isSessionInUse = async (): Promise<boolean> =>
+  lastUse !== null && Math.abs(nowMs() - lastUse.at) < IN_USE_FOR_MS && lastUse.session === (await currentSession());
 
 let rejectedToken: string | null = null;
 

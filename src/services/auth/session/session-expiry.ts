@@ -4,7 +4,7 @@ import { firstText } from '#lib/values.ts';
 import { acknowledge } from '#platform/alerts.ts';
 import { type Path, router } from '#platform/navigation.ts';
 import { SIGN_IN_ROUTE } from '../hooks.ts';
-import { ensureActiveServerSession, isServerSessionUsable } from './server-session.ts';
+import { ensureActiveServerSession, isServerSessionUsable, isSessionInUse } from './server-session.ts';
 import { invalidateSession } from './sign-out.ts';
 
 interface SessionExpiryOptions {
@@ -30,6 +30,12 @@ export const invalidateSessionAndPrompt = singleFlight(async (options: SessionEx
   await invalidateSession(reason);
   announceSignOut(withAlert ? { title: 'Session Expired', text: reason } : null, redirectTo);
 });
+
+/** For a 401 to one call. Where sync works in the same session, only a failed sync may end it. */
+export async function endRefusedSession(options: SessionExpiryOptions): Promise<void> {
+  if (!(await isSessionInUse())) return invalidateSessionAndPrompt(options);
+  console.warn('[SessionExpiry] Refused a session that sync has just used', options.source);
+}
 
 /** False when there is no usable token. The session ends only when a refresh cannot bring one back later either. */
 export async function ensureStoredSessionIsActive(options?: SessionExpiryOptions): Promise<boolean> {

@@ -6,7 +6,7 @@ const UNLIST = 'is_active = 0, marketplace_enabled = 0, version = version + 1, u
 
 const RETIREMENT = [
   'UPDATE products SET deleted_at = ?1, is_active = 0, stock_quantity = 0, updated_at = ?1 WHERE id = ?2',
-  'UPDATE inventory_balances SET quantity_base = 0, updated_at = ?1 WHERE product_id = ?2',
+  'UPDATE inventory_balances SET quantity_base = 0 WHERE product_id = ?2',
   'UPDATE inventory SET quantity = 0, deleted_at = COALESCE(deleted_at, ?1), updated_at = ?1 WHERE product_id = ?2',
   `UPDATE store_products SET ${UNLIST}`,
   `UPDATE store_product_sell_options SET ${UNLIST}`,

@@ -1,7 +1,7 @@
 // A rep's van as the cloud has it. The device's copy is read in `inventory/van-stock.ts`.
 import * as v from 'valibot';
 import { withLocalDb } from '#db/connection.ts';
-import { getRow, upsertRow, upsertRows } from '#db/rows.ts';
+import { getRow, upsertRow } from '#db/rows.ts';
 import { withDbTransaction } from '#db/transaction.ts';
 import type { LocalDb } from '#db/types.ts';
 import { nowIso } from '#lib/time.ts';
@@ -11,6 +11,7 @@ import { apiClient } from '#services/cloud/api-client.ts';
 import { hasApiStatus } from '#services/cloud/api-error.ts';
 import { type ApiRequestOptions, apiPath } from '#services/cloud/api-request.ts';
 import { checked, numeric, textOrNull } from '#services/cloud/reply.ts';
+import { writeBalances } from '#services/inventory/stock-rows.ts';
 import { selectOutboxRows } from '#services/outbox/queries.ts';
 import { SQL_OPEN } from '#services/outbox/rules.ts';
 
@@ -99,8 +100,15 @@ async function keepCopy(store_id: string, { bag, items }: Answer, stateWhenAsked
   for (const item of items) figures.set(item.product_id, item.quantity_base);
   const balances = [...figures]
     .filter(([productId]) => isAtRest(productId))
-    .map(([product_id, quantity_base]) => ({ product_id, store_id, location_id: id, quantity_base, updated_at }));
-  await upsertRows('inventory_balances', balances, db);
+    .map(([productId, quantity]) => ({
+      productId,
+      storeId: store_id,
+      locationId: id,
+      quantity,
+      timestamp: updated_at,
+    }));
+  // The answer bears no time of the cloud, and this device's clock must not hold off the feed's figures.
+  await writeBalances(db, balances, 'device');
 }
 
 /** Brings the device's copy up to date, and announces nothing: read it again afterwards. Null when offline. */

@@ -12,6 +12,8 @@ export interface ApplyContext {
   storeId: string | null;
   now: string;
   work: LocalWork;
+  /** While the feed lags behind: what the cloud has saved from here since. */
+  savedSince?: LocalWork;
 }
 
 type Rows = readonly JsonRecord[];
@@ -32,8 +34,8 @@ export interface Applier {
   parent?: { table: TableName; column: string };
   /** A removal goes through even while the row has an unsent change. */
   removesRegardless?: boolean;
-  /** Only the cloud raises this table's versions, so a change with a lower one than is stored is dropped. */
-  dropsOlderVersions?: boolean;
+  /** Only the cloud sets this column here, so a change with a lower value than is stored is dropped. */
+  ageColumn?: 'version' | 'updated_at';
   write: Writer;
   /** The rows carry the time of their removal as `deleted_at`. */
   remove: Writer;

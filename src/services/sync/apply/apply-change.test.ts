@@ -4,6 +4,7 @@ import { withDbTransaction } from '#db/transaction.ts';
 import { nowIso } from '#lib/time.ts';
 import { updateChequeStatus } from '#services/customers/cheques/status.ts';
 import { writeStockAuthority } from '#services/inventory/floor-stock.ts';
+import { writeBalances } from '#services/inventory/stock-rows.ts';
 import { useTestDatabase } from '#tests/database.ts';
 import { resetDevice } from '#tests/device.ts';
 import {
@@ -254,9 +255,9 @@ describe('stock', () => {
     'inventory',
     { store_id: STORE, product_id: 'rice', quantity, ...more },
   ];
-  const floor = (quantity_base: number): Change => [
+  const floor = (quantity_base: number, more = {}): Change => [
     'inventory_balances',
-    { store_id: STORE, product_id: 'rice', location_id: 'floor', quantity_base },
+    { store_id: STORE, product_id: 'rice', location_id: 'floor', quantity_base, ...more },
   ];
   const figures = () =>
     column(
@@ -291,6 +292,17 @@ describe('stock', () => {
     await queueMovement('rice', -3, { location_id: 'floor' });
     await apply(floor(20), stock(99));
     expect(await figures()).toEqual([17, 17, 17]);
+  });
+
+  test("at a location keeps the cloud's newest figure, also after a sale here on a clock that is ahead", async () => {
+    await writeStockAuthority(db, STORE, 'balances_v1');
+    await apply(floor(20, { updated_at: '2026-01-01T10:00:00Z' }));
+    const sold = { storeId: STORE, productId: 'rice', locationId: 'floor', quantity: 19, timestamp: '2026-01-02' };
+    await writeBalances(db, [sold], 'device');
+    await apply(floor(30, { updated_at: '2026-01-01T09:59:59Z' }));
+    expect((await figures()).at(-1)).toBe(19);
+    await apply(floor(18, { updated_at: '2026-01-01T10:00:01Z' }));
+    expect(await figures()).toEqual([18, 18]);
   });
 
   test('comes right when the figure already held a movement whose answer was lost', async () => {
@@ -348,6 +360,12 @@ describe('a sale', () => {
     await apply(['sales', saleRow('s', stored)]);
     await apply(['sales', saleRow('s', incoming)]);
     expect(await getRow('sales', 's')).toMatchObject(expected);
+  });
+
+  test('that was voided is not paid again by an older state of its transaction', async () => {
+    await apply(['transactions', saleRow('s', { version: 3, payment_status: 'cancelled' })]);
+    await apply(['transactions', saleRow('s', { version: 2, payment_status: 'completed' })]);
+    expect((await getRow('transactions', 's'))?.payment_status).toBe('cancelled');
   });
 
   test('keeps its lines when none come, and takes its stage from the transaction', async () => {

@@ -1,10 +1,10 @@
 // Applies changes of the cloud: a table at a time, in bulk, and never over something that is still unsent.
 
 import { listOf, SQL_LIST } from '#db/json-sql.ts';
-import type { TableName } from '#db/schema/index.ts';
+import { type TableName, tableOf } from '#db/schema/index.ts';
 import { withDbTransaction, withSavepoint } from '#db/transaction.ts';
 import type { LocalDb } from '#db/types.ts';
-import { nowIso } from '#lib/time.ts';
+import { nowIso, parseTimeMs } from '#lib/time.ts';
 import { errorMessage, firstNumber, type JsonRecord } from '#lib/values.ts';
 import { secureStorage } from '#platform/secure-storage.ts';
 import { legacyLocalToSales } from '#services/sales/projection/legacy-local-to-sales.ts';
@@ -17,9 +17,10 @@ import {
   pendingLocalReason,
   quarantineUnknownSyncChange,
   recordDeferredChanges,
+  SAVED_SINCE,
 } from './dead-letters.ts';
 import { writeIsolatingFailures } from './isolate-failures.ts';
-import { readLocalWork } from './local-work.ts';
+import { readLocalWork, readWorkSavedSince } from './local-work.ts';
 import { readStored, textOf, valuesOf } from './stored-rows.ts';
 import { APPLIERS, applierOf, groupChangesByTable } from './tables/index.ts';
 
@@ -31,9 +32,19 @@ interface BatchResult {
   changedTables: Set<TableName>;
 }
 
-export async function openApplyContext(db: LocalDb, storeId?: string | null): Promise<ApplyContext> {
-  const work = await readLocalWork(db);
-  return { db, work, now: nowIso(), storeId: storeId ?? (await secureStorage.getCurrentStoreId()) };
+/** `behindSince`: up to when the feed has been read, while there is more of it. */
+export async function openApplyContext(
+  db: LocalDb,
+  storeId?: string | null,
+  behindSince?: string | null,
+): Promise<ApplyContext> {
+  return {
+    db,
+    work: await readLocalWork(db),
+    savedSince: behindSince ? await readWorkSavedSince(db, behindSince) : undefined,
+    now: nowIso(),
+    storeId: storeId ?? (await secureStorage.getCurrentStoreId()),
+  };
 }
 
 /** Null for a change that names no row, or brings none. */
@@ -49,15 +60,28 @@ export function prepareChange(applier: Applier, change: SyncChange, now: string)
   return key ? { ...change, entity_id: key, data } : null;
 }
 
+/** The rows that would put back what the cloud has saved from here since. Their newest states are still to come. */
+async function findOvertaken(applier: Applier, rows: readonly JsonRecord[], context: ApplyContext) {
+  if (!context.savedSince) return () => false;
+  const since = { ...context, work: context.savedSince };
+  const isHeld = await applier.findHeld(rows, since);
+  const isMoved = applier.findProvisional?.(since);
+  return (row: JsonRecord) => isHeld(row) || isMoved?.(row) === true;
+}
+
 /** Returns, for each of the changes, why it must wait; null when it need not. */
 export async function findWaits(applier: Applier, changes: readonly ReadyChange[], context: ApplyContext) {
   const { table, parent } = applier;
   const rows = changes.map((change) => change.data);
   const isHeld = await applier.findHeld(rows, context);
+  const isOvertaken = await findOvertaken(applier, rows, context);
   const parents = parent && (await readStored(context.db, parent.table, valuesOf(rows, parent.column)));
   return ({ operation, data, entity_id }: ReadyChange): string | null => {
     const isRemoval = operation === 'delete';
-    if (isHeld(data) && !(isRemoval && applier.removesRegardless)) return pendingLocalReason(table, entity_id);
+    if (!(isRemoval && applier.removesRegardless)) {
+      if (isHeld(data)) return pendingLocalReason(table, entity_id);
+      if (isOvertaken(data)) return SAVED_SINCE;
+    }
     const parentId = parent && !isRemoval ? textOf(data[parent.column]) : '';
     return parentId && !parents?.has(parentId) ? `DEFERRED_MISSING_PARENT:${parent?.table}:${parentId}` : null;
   };
@@ -100,16 +124,26 @@ function inRounds(changes: readonly ReadyChange[]): ReadyChange[][] {
   return [[...beforeRemoval.values()], [...last.values()]].filter((round) => round.length > 0);
 }
 
-async function withoutOlderVersions({ table, dropsOlderVersions }: Applier, changes: ReadyChange[], db: LocalDb) {
-  if (!dropsOlderVersions) return changes;
-  const stored = await db.all<{ id: string; version: number | null }>(
-    `SELECT id, version FROM ${table} WHERE id IN ${SQL_LIST}`,
-    [listOf(changes.map((change) => change.entity_id))],
-  );
-  const versions = new Map(stored.map(({ id, version }) => [id, version]));
-  return changes.filter(
-    ({ entity_id, data }) => (firstNumber(data.version) ?? Infinity) >= (versions.get(entity_id) ?? 0),
-  );
+/** Those that are not older than what is stored. A change that does not say its age counts as new. */
+export async function withoutOlder<T extends ReadyChange>(
+  { table, ageColumn, keyOf }: Applier,
+  changes: readonly T[],
+  db: LocalDb,
+): Promise<readonly T[]> {
+  const [firstKey = 'id'] = tableOf(table).primaryKey;
+  if (!ageColumn) return changes;
+  const stored = await db.all<JsonRecord>(`SELECT * FROM ${table} WHERE ${firstKey} IN ${SQL_LIST}`, [
+    listOf(
+      valuesOf(
+        changes.map((change) => change.data),
+        firstKey,
+      ),
+    ),
+  ]);
+  const ageOf = (row: JsonRecord | undefined) =>
+    ageColumn === 'version' ? firstNumber(row?.version) : parseTimeMs(row?.updated_at);
+  const ages = new Map(stored.map((row) => [keyOf(row), ageOf(row)]));
+  return changes.filter(({ entity_id, data }) => (ageOf(data) ?? Infinity) >= (ages.get(entity_id) ?? -Infinity));
 }
 
 /** Writes what may be written and parks the rest. Returns the keys of the rows that were left unwritten. */
@@ -159,7 +193,7 @@ export async function applyChanges(changes: readonly SyncChange[], context: Appl
     }
     const ready = ofTable.flatMap((change) => prepareChange(applier, change, context.now) ?? []);
     if (ready.length < ofTable.length) console.warn('[backgroundSync] Skipping change with no data:', table);
-    const news = await withoutOlderVersions(applier, ready, context.db);
+    const news = await withoutOlder(applier, ready, context.db);
     let unwritten = new Set<string>();
     for (const round of inRounds(news)) unwritten = new Set(await applyRound(applier, round, context));
 

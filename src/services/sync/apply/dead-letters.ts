@@ -22,6 +22,9 @@ export const pendingLocalReason = (table: string, key: string): string => `DEFER
 
 export const PROVISIONAL_STOCK = 'DEFERRED_UNSENT_STOCK';
 
+/** Nothing newer may follow, so it is kept until the feed has been read to its end. */
+export const SAVED_SINCE = 'DEFERRED_SAVED_SINCE';
+
 /** Throws when the letters can't be written, so that the cursor does not move past changes that would be lost. */
 export function recordDeferredChanges(
   db: LocalDb,

@@ -7,7 +7,14 @@ import { nowIso, parseTimeMs } from '#lib/time.ts';
 import { asRecord, errorMessage, firstNumber, firstText } from '#lib/values.ts';
 import { isOnline } from '#platform/network.ts';
 import type { Applier, ApplyContext } from './applier.ts';
-import { findWaits, openApplyContext, prepareChange, type ReadyChange, writeChanges } from './apply-change.ts';
+import {
+  findWaits,
+  openApplyContext,
+  prepareChange,
+  type ReadyChange,
+  withoutOlder,
+  writeChanges,
+} from './apply-change.ts';
 import { normalizeOplogChange } from './change.ts';
 import { MAX_DEAD_LETTER_REPLAYS, pendingLocalReason } from './dead-letters.ts';
 import { applyHooks, type ExhaustedLetter } from './hooks.ts';
@@ -70,12 +77,10 @@ async function findDue(letters: Letter[], context: ApplyContext): Promise<DueLet
 }
 
 /** The device has had a newer state of the row since, from an upload's answer or an event. */
-async function isOutdated(
-  db: LocalDb,
-  applier: Applier,
-  { data, operation, entity_id }: ReadyChange,
-): Promise<boolean> {
-  // Stock has its own staleness rules, and its timestamps may come from this device's clock.
+async function isOutdated(db: LocalDb, applier: Applier, change: ReadyChange): Promise<boolean> {
+  const { data, operation, entity_id } = change;
+  if (applier.ageColumn) return (await withoutOlder(applier, [change], db)).length === 0;
+  // The outlet's stock has staleness rules of its own, and its times may come from this device's clock.
   if (operation === 'delete' || applier.findProvisional) return false;
   const key = tableOf(applier.table).primaryKey;
   const where = key.map((column) => `${column} = ?`).join(' AND ');
@@ -114,8 +119,12 @@ async function recordFailure(db: LocalDb, letter: Letter, error_message: string)
   return isExhausted && !support_reported_at ? [{ id, table_name, operation, error_message, replay_count }] : [];
 }
 
-async function replayDeadLetters(db: LocalDb, exhausted: ExhaustedLetter[]): Promise<DeadLetterReplayResult> {
-  const context = await openApplyContext(db);
+async function replayDeadLetters(
+  db: LocalDb,
+  exhausted: ExhaustedLetter[],
+  behindSince?: string | null,
+): Promise<DeadLetterReplayResult> {
+  const context = await openApplyContext(db, null, behindSince);
   const due = await findDue(await readLetters(db), context);
   const tables: TableName[] = [];
   let failed = 0;
@@ -133,13 +142,16 @@ async function replayDeadLetters(db: LocalDb, exhausted: ExhaustedLetter[]): Pro
   return { ...NOTHING, ...counts, replayedTables: [...new Set(tables)] };
 }
 
-export async function replayDeadLettersIfOnline(): Promise<DeadLetterReplayResult> {
+/** `behindSince`: up to when the feed has been read, while there is more of it. */
+export async function replayDeadLettersIfOnline(behindSince?: string | null): Promise<DeadLetterReplayResult> {
   if (!(await isOnline())) return { ...NOTHING, skippedOffline: true };
   const anyLetter = 'SELECT 1 FROM sync_dead_letters WHERE replay_count < ? LIMIT 1';
   if (!(await withLocalDb((db) => db.first(anyLetter, [MAX_DEAD_LETTER_REPLAYS])))) return NOTHING;
 
   const exhausted: ExhaustedLetter[] = [];
-  const result = await withDbTransaction((db) => replayDeadLetters(db, exhausted), { label: 'pull:replayDeadLetters' });
+  const result = await withDbTransaction((db) => replayDeadLetters(db, exhausted, behindSince), {
+    label: 'pull:replayDeadLetters',
+  });
   if (exhausted.length > 0) {
     await applyHooks
       .enqueueSyncDeadLetterSupportReports(exhausted)

@@ -7,6 +7,7 @@ import { sleep } from '#lib/async.ts';
 import { newSyncUuid } from '#lib/ids.ts';
 import { nowIso } from '#lib/time.ts';
 import { login } from '#services/auth/sign-in/login.ts';
+import { updateProduct } from '#services/catalog/products/update-product.ts';
 import { createCustomer, updateCustomer } from '#services/customers/customer-records.ts';
 import { recordCreditTransaction } from '#services/customers/ledger/ledger.ts';
 import { listOpenQueueItems } from '#services/outbox/queries.ts';
@@ -111,6 +112,30 @@ test.each<[string, NewRule]>([
     ]);
   }
   expect(await riceOnBothSides()).toEqual([before - 6, before - 6]);
+});
+
+test('a busy day offline comes down again in parts, and none of them puts anything back', async () => {
+  await cloud.configure({ page_size: 1 });
+  const sold = [];
+  for (let count = 0; count < 20; count += 1) sold.push(await sellRice());
+  for (const id of sold.slice(0, 8)) await voidTransaction(id);
+  for (const priceCents of [3500, 3900]) await updateProduct({ id: rice, priceCents });
+
+  const read = async () => ({
+    voided: (await db.all(`SELECT 1 FROM transactions WHERE payment_status = 'cancelled'`)).length,
+    closed: (await db.all(`SELECT 1 FROM sales WHERE lifecycle_status = 'voided'`)).length,
+    price: (await getRow('products', rice))?.price_cents,
+    stock: (await riceOnBothSides())[0],
+  });
+  const after = await read();
+  const parts = [];
+  do {
+    parts.push(await triggerForegroundSync());
+    expect(await read()).toEqual(after);
+  } while (parts.at(-1)?.pullHasMore);
+  expect(parts.length).toBeGreaterThan(2);
+  expect(await db.all('SELECT * FROM sync_dead_letters')).toEqual([]);
+  expect(await riceOnBothSides()).toEqual([after.stock, after.stock]);
 });
 
 test('a customer whom two tills met at once becomes one, who owes what both lent', async () => {

@@ -6,6 +6,7 @@ import { errorMessage } from '#lib/values.ts';
 import { isOnline } from '#platform/network.ts';
 import { secureStorage } from '#platform/secure-storage.ts';
 import { isTerminalDeviceSyncDenial } from '#services/auth/devices/device-denial.ts';
+import { noteSessionInUse } from '#services/auth/session/server-session.ts';
 import { ApiError, hasApiStatus, SERVERS_UNAVAILABLE_MESSAGE } from '#services/cloud/api-error.ts';
 import { compactDuplicateCustomerUpdates, compactDuplicateOrderUpdates } from '#services/outbox/compaction.ts';
 import { devicePausedOutcome, type SyncCycleResult, skippedResult } from '#services/outbox/cycle-result.ts';
@@ -106,8 +107,9 @@ async function exchange({ userRequested, signal }: CycleRequest): Promise<Outcom
   if (interruptedBy && !isDefiniteRefusal(interruptedBy)) return pushed;
   if (signal.aborted) return { ...pushed, status: 'partial', errorMessage: 'Sync ran out of time' };
 
-  const { pullSuccess, pullRan, pullError, terminalDeviceDenial } = await pullDuringCycle(userRequested, signal);
-  const outcome = { ...pushed, pullSuccess, pullRan, pullError };
+  const pull = await pullDuringCycle(userRequested, signal);
+  const { pullSuccess, pullRan, pullError, pullHasMore, terminalDeviceDenial } = pull;
+  const outcome = { ...pushed, pullSuccess, pullRan, pullError, pullHasMore };
   if (terminalDeviceDenial) return { ...outcome, ...devicePausedOutcome(terminalDeviceDenial) };
   if ((pullSuccess && !pullError) || pushed.status !== 'success') return outcome;
   const status = pullRan || pullSuccess || push.succeeded > 0 ? 'partial' : 'failed';
@@ -126,6 +128,7 @@ export async function executeSyncCycle(request: CycleRequest): Promise<SyncCycle
   await restoreIntoNewDatabase();
   const queueDepthBefore = await countOpenRows();
   const outcome = (await reasonNotToRun(storeId)) ?? (await exchange(request));
+  if (outcome.succeeded || (outcome.pullSuccess && outcome.pullRan)) await noteSessionInUse();
   const result = skippedResult(trigger, undefined, {
     ...outcome,
     didSync: outcome.status === 'success' || outcome.status === 'partial',

@@ -3,7 +3,10 @@ import { withDbTransaction } from '#db/transaction.ts';
 import { toIso } from '#lib/time.ts';
 import * as network from '#platform/network.ts';
 import { secureStorage } from '#platform/secure-storage.ts';
+import { handleApiError } from '#services/auth/handle-api-error.ts';
 import { clearTokens, storeTokens } from '#services/auth/session/tokens.ts';
+import { ApiError } from '#services/cloud/api-error.ts';
+import { skippedResult } from '#services/outbox/cycle-result.ts';
 import { clearDeviceSyncPause } from '#services/outbox/device-pause.ts';
 import { enqueue } from '#services/outbox/enqueue.ts';
 import { freezeRows } from '#services/outbox/frozen-work.ts';
@@ -19,6 +22,7 @@ import { resetDevice, type SentRequest, type TestDevice } from '#tests/device.ts
 import { queueChange } from '#tests/outbox.ts';
 import { pretendSignedIn, resetSession } from '#tests/session.ts';
 import { wireSyncEngine } from '../../../start/sync.ts';
+import { reportSyncHealthHeartbeat } from '../health/heartbeat.ts';
 import { readLastSuccessfulSyncAt } from '../pull/pull-cursor.ts';
 import { computeSyncCadence } from './cadence.ts';
 import { jitteredBackoffMs, openBreakerForRateLimit, resetBreaker } from './circuit-breaker.ts';
@@ -34,6 +38,10 @@ const HEALTHY: Record<string, Answer> = {
   '/sync/push': ({ body }) => ({ results: body.operations.map(({ id }: any) => ({ id, success: true })) }),
   '/sync/pull': () => ({ protocol: 'oplog', cursor: '1', hasMore: false, changes: [] }),
 };
+
+const REFUSES_ROWS: Answer = ({ body }) => ({
+  results: body.operations.map(({ id }: any) => ({ id, success: false })),
+});
 
 let answers: Record<string, Answer>;
 let device: TestDevice;
@@ -101,7 +109,7 @@ test.each<[string, Record<string, Answer>, object, number]>([
     { status: 'failed', pullRan: false },
     1,
   ],
-  ['a refused row', { '/sync/push': () => ({ results: [] }) }, { status: 'failed', failed: 1, pullRan: true }, 1],
+  ['a refused row', { '/sync/push': REFUSES_ROWS }, { status: 'failed', failed: 1, pullRan: true }, 1],
   [
     'an outdated app',
     { '/sync/schema-handshake': () => ({ client: { drift: { kind: 'client_schema_outdated' } } }) },
@@ -178,6 +186,18 @@ test('a session that the cloud has ended asks for the passcode and keeps the sal
   expect(useAuthStore.getState()).toMatchObject({ isAuthenticated: true, authMode: 'reauth_required' });
   expect(await listOpenQueueItems()).toMatchObject([{ sync_status: 'pending', push_attempts: 0 }]);
   await secureStorage.clear();
+});
+
+test('questions that follow a cycle are no reason to sign anybody out of a session that syncs', async () => {
+  const HEALTHY_PATHS = Object.keys(HEALTHY);
+  device = resetDevice((request) => (answers[request.path] ?? refuse(401))(request));
+  await pretendSignedIn();
+  expect((await triggerForegroundSync()).status).toBe('success');
+  await vi.waitFor(() => expect(device.requests.some(({ path }) => !HEALTHY_PATHS.includes(path))).toBe(true));
+  handleApiError(new ApiError('No', 401));
+  await reportSyncHealthHeartbeat(skippedResult('manual', undefined));
+  expect(seen).toMatchObject({ routes: [], ends: [] });
+  expect(useAuthStore.getState()).toMatchObject({ isAuthenticated: true, authMode: 'online' });
 });
 
 test('the refusal of a session that has been replaced meanwhile ends nothing', async () => {

@@ -11,6 +11,7 @@ import type { SyncCycleResult } from '#services/outbox/cycle-result.ts';
 import { purgeSynced } from '#services/outbox/purge.ts';
 import { SYNC_STATE_KEYS } from '#services/outbox/state-keys.ts';
 import { getSummary, publishQueueSummaryToEvents } from '#services/outbox/summary.ts';
+import { requestSync } from '#services/outbox/triggers.ts';
 import { tellOfOvertakenOrders } from '#services/sales/fulfillment/overtaken-orders.ts';
 import { refreshPosPaymentPolicyFromApi } from '#services/sales/payments/policy.ts';
 import { restoreNulledCashierIds } from '#services/sales/transactions/restore-cashiers.ts';
@@ -98,7 +99,9 @@ export async function runPostCycleTasks(
     await engineHooks.runIntegrityAfterSyncCycle({ pullSuccess, storeId });
     await engineHooks.verifyAfterSyncCycle({ pullSuccess, storeId });
   });
-  await step('Daily sync_queue purge failed', purgeSyncedQueueDaily);
+  if (result.pullHasMore) requestSync();
+  // What was sent tells how old the states are that the cloud still sends down.
+  else if (pullSuccess) await step('Daily sync_queue purge failed', purgeSyncedQueueDaily);
   addBreadcrumb({
     category: 'sync',
     message: 'sync-cycle-end',

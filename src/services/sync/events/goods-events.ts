@@ -97,7 +97,8 @@ export async function onInventoryUpdate(event: JsonRecord): Promise<void> {
       console.info(`${TAG} Updated inventory`, productId);
       return ['inventory'];
     }
-    await writeBalances(db, [{ storeId, productId, locationId: plan.locationId, quantity, timestamp: updated_at }]);
+    const by = firstText(event.timestamp) ? 'cloud' : 'device';
+    await writeBalances(db, [{ storeId, productId, locationId: plan.locationId, quantity, timestamp: updated_at }], by);
     if (await isFloorLocation(db, storeId, plan.locationId)) await writeFloor();
     return ['inventory', 'inventory_balances', 'products'];
   });

@@ -14,7 +14,8 @@ import {
 } from './oplog-cursor.ts';
 import { advancePullCursor } from './pull-cursor.ts';
 import {
-  applyPulledBatch,
+  applyPulledPage,
+  assertIsPage,
   isBootstrapRequiredResponse,
   isPageUnwanted,
   MAX_PAGES_PER_PULL,
@@ -54,7 +55,7 @@ async function requestPage(run: PullRun, cursor: string): Promise<JsonRecord> {
 function applyPage(run: PullRun, page: JsonRecord, from: string, to: string): Promise<PullEnd | null> | null {
   const changes = asRecords(page.changes);
   if (changes.length === 0 && to === from) return null;
-  return applyPulledBatch(run, changes, {
+  return applyPulledPage(run, page, {
     isCurrent: async (db) => (await getOplogCursor(run.storeId, db)) === from,
     async advance(db) {
       await setOplogCursor(to, run.storeId, db);
@@ -85,14 +86,18 @@ async function readFeed(run: PullRun): Promise<PullEnd> {
     }
     if (!isOplogPage(page)) throw new Error('Oplog pull received non-oplog response (legacy cursor/protocol mismatch)');
 
-    await applyStoreCatalogFromPull(page.store_catalog);
     const offered = coerceOplogCursor(page.cursor, cursor);
     const next = compareOplogCursors(offered, cursor) > 0 ? offered : cursor;
+    assertIsPage(page, next !== cursor);
+    await applyStoreCatalogFromPull(page.store_catalog);
     const end = await applyPage(run, page, cursor, next);
     if (end) return end;
     cursor = next;
     serverCounts = page.server_counts ?? serverCounts;
-    if (page.hasMore !== true) break;
+    if (page.hasMore !== true) {
+      run.behindSince = null;
+      break;
+    }
   }
 
   if (isRecord(serverCounts)) setLastPullServerCounts(serverCounts, run.storeId);

@@ -25,6 +25,8 @@ export interface PullStepResult {
   skipReason: string | null;
   terminalDeviceDenial: string | null;
   recoveryPending: boolean;
+  /** The next pull goes on from here. */
+  pullHasMore: boolean;
 }
 
 const skipped = (reason: string | null): PullOutcome => ({
@@ -91,5 +93,6 @@ export async function pullDuringCycle(userRequested = false, signal?: AbortSigna
     skipReason: isComplete ? error : null,
     terminalDeviceDenial,
     recoveryPending,
+    pullHasMore: outcome.hasMore === true,
   };
 }

@@ -19,7 +19,8 @@ import {
   writePullCursor,
 } from './pull-cursor.ts';
 import {
-  applyPulledBatch,
+  applyPulledPage,
+  assertIsPage,
   isBootstrapRequiredResponse,
   isPageUnwanted,
   MAX_PAGES_PER_PULL,
@@ -75,10 +76,11 @@ async function readSince(run: PullRun, since: string): Promise<PullEnd> {
     if (await isPageUnwanted(run)) return PAGE_DISCARDED;
     if (isBootstrapRequiredResponse(page)) return recoverFromRefusal(run, page);
     const upTo = firstText(page.server_timestamp);
+    assertIsPage(page, upTo !== cursor);
     if (!upTo || parseTimeMs(upTo) === null) throw new Error('The server did not say up to when its changes reach');
 
     if (asRecords(page.changes).length > 0) {
-      const end = await applyPulledBatch(run, page.changes, {
+      const end = await applyPulledPage(run, page, {
         isCurrent: async (db) => (await getOplogCursor(run.storeId, db)) === feedCursor,
         async advance(db) {
           await advancePullCursor(upTo, run.storeId, db);
@@ -89,6 +91,7 @@ async function readSince(run: PullRun, since: string): Promise<PullEnd> {
       if (end) return end;
     }
     if (page.hasMore !== true) {
+      run.behindSince = null;
       if (await isPullRewound(run.storeId)) await endPullRewind(run.storeId);
       break;
     }

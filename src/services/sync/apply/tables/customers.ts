@@ -24,7 +24,7 @@ async function readEarlyEntries(db: LocalDb, customerIds: string[]) {
 
 const customers = mirror('customers', {
   // An upload's answer may be ahead of the feed. An edit of the older row would undo what came in between.
-  dropsOlderVersions: true,
+  ageColumn: 'version',
   async write(rows, { db, now }) {
     const early = await readEarlyEntries(db, valuesOf(rows, 'id'));
     const credit_balance_cents = (customer: JsonRecord) => sumBy(early.get(textOf(customer.id)) ?? [], ledgerEffect);
@@ -49,10 +49,10 @@ export const CUSTOMER_APPLIERS: Applier[] = [
   mirror('departments'),
   mirror('customer_profiles', {
     touches: ['customer_profile_contacts'],
-    dropsOlderVersions: true,
+    ageColumn: 'version',
     write: writeProfiles,
   }),
-  mirror('customer_profile_contacts', { dropsOlderVersions: true }),
+  mirror('customer_profile_contacts', { ageColumn: 'version' }),
   customers,
   mirror('customer_service_covers', { parent: { table: 'customers', column: 'customer_id' } }),
   mirror('partners'),

@@ -156,6 +156,7 @@ export const SALE_APPLIERS: Applier[] = [
   mirror('transactions', {
     touches: ['transaction_items', 'sales', 'sale_items', 'sale_returns'],
     findHeld,
+    ageColumn: 'version',
     async write(rows, { db, now }) {
       await applySyncedTransactionRows(db, rows, now);
       await mirrorFulfillmentIntoSales(db, rows, now);

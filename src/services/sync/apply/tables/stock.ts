@@ -166,6 +166,7 @@ const balances = mirror('inventory_balances', {
     return (row) => Boolean(row.deleted_at) && isMoved(row);
   },
   findProvisional: hasUnsentMovement,
+  ageColumn: 'updated_at',
   write: writeBalances,
   async remove(rows, { db }) {
     const named = rows.map((row) => ({ ...row, product_id: row.product_id ?? row.id }));
