@@ -4,6 +4,7 @@ import type { LocalDb } from '#db/types.ts';
 import type { JsonRecord } from '#lib/values.ts';
 import type { LocalWork } from './local-work.ts';
 import { applyMappedRows, type RowMapping } from './mapped-row.ts';
+import { type OwnSaves, recordOf } from './own-saves.ts';
 import { runForEach, textOf } from './stored-rows.ts';
 
 export interface ApplyContext {
@@ -12,8 +13,8 @@ export interface ApplyContext {
   storeId: string | null;
   now: string;
   work: LocalWork;
-  /** While the feed lags behind: what the cloud has saved from here since. */
-  savedSince?: LocalWork;
+  /** Given while the cloud has more to send: a state from before such a save is not the record's last. */
+  ownSaves?: OwnSaves;
 }
 
 type Rows = readonly JsonRecord[];
@@ -30,6 +31,8 @@ export interface Applier {
   findHeld(rows: Rows, context: ApplyContext): RowTest | Promise<RowTest>;
   /** Which of the rows are written with unsent changes laid over them, and so again once those are sent. */
   findProvisional?(context: ApplyContext): RowTest;
+  /** What the row belongs to among the device's own saves. */
+  recordOf(row: JsonRecord): string;
   /** The parent row; a change is parked until its parent is on the device. */
   parent?: { table: TableName; column: string };
   /** A removal goes through even while the row has an unsent change. */
@@ -81,6 +84,7 @@ export function mirror(table: TableName, differences: Partial<Applier> = {}): Ap
       const unsent = work.idsOf(table);
       return (row) => unsent.has(keyOf(row));
     },
+    recordOf: (row) => recordOf(table, keyOf(row)),
     write: mapped(table),
     remove: markDeleted(table),
     ...differences,

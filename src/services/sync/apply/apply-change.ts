@@ -20,7 +20,8 @@ import {
   SAVED_SINCE,
 } from './dead-letters.ts';
 import { writeIsolatingFailures } from './isolate-failures.ts';
-import { readLocalWork, readWorkSavedSince } from './local-work.ts';
+import { readLocalWork } from './local-work.ts';
+import { readOwnSaves } from './own-saves.ts';
 import { readStored, textOf, valuesOf } from './stored-rows.ts';
 import { APPLIERS, applierOf, groupChangesByTable } from './tables/index.ts';
 
@@ -32,16 +33,16 @@ interface BatchResult {
   changedTables: Set<TableName>;
 }
 
-/** `behindSince`: up to when the feed has been read, while there is more of it. */
+/** `hasMore`: the cloud has further changes to send after these. */
 export async function openApplyContext(
   db: LocalDb,
   storeId?: string | null,
-  behindSince?: string | null,
+  { hasMore = false } = {},
 ): Promise<ApplyContext> {
   return {
     db,
     work: await readLocalWork(db),
-    savedSince: behindSince ? await readWorkSavedSince(db, behindSince) : undefined,
+    ownSaves: hasMore ? await readOwnSaves(db) : undefined,
     now: nowIso(),
     storeId: storeId ?? (await secureStorage.getCurrentStoreId()),
   };
@@ -60,27 +61,21 @@ export function prepareChange(applier: Applier, change: SyncChange, now: string)
   return key ? { ...change, entity_id: key, data } : null;
 }
 
-/** The rows that would put back what the cloud has saved from here since. Their newest states are still to come. */
-async function findOvertaken(applier: Applier, rows: readonly JsonRecord[], context: ApplyContext) {
-  if (!context.savedSince) return () => false;
-  const since = { ...context, work: context.savedSince };
-  const isHeld = await applier.findHeld(rows, since);
-  const isMoved = applier.findProvisional?.(since);
-  return (row: JsonRecord) => isHeld(row) || isMoved?.(row) === true;
-}
+/** It would put back what the cloud has saved from here since. */
+const isOvertaken = ({ recordOf }: Applier, row: JsonRecord, { ownSaves }: ApplyContext): boolean =>
+  (parseTimeMs(row.updated_at) ?? Infinity) < (ownSaves?.get(recordOf(row)) ?? 0);
 
 /** Returns, for each of the changes, why it must wait; null when it need not. */
 export async function findWaits(applier: Applier, changes: readonly ReadyChange[], context: ApplyContext) {
   const { table, parent } = applier;
   const rows = changes.map((change) => change.data);
   const isHeld = await applier.findHeld(rows, context);
-  const isOvertaken = await findOvertaken(applier, rows, context);
   const parents = parent && (await readStored(context.db, parent.table, valuesOf(rows, parent.column)));
   return ({ operation, data, entity_id }: ReadyChange): string | null => {
     const isRemoval = operation === 'delete';
     if (!(isRemoval && applier.removesRegardless)) {
       if (isHeld(data)) return pendingLocalReason(table, entity_id);
-      if (isOvertaken(data)) return SAVED_SINCE;
+      if (isOvertaken(applier, data, context)) return SAVED_SINCE;
     }
     const parentId = parent && !isRemoval ? textOf(data[parent.column]) : '';
     return parentId && !parents?.has(parentId) ? `DEFERRED_MISSING_PARENT:${parent?.table}:${parentId}` : null;

@@ -22,7 +22,7 @@ export const pendingLocalReason = (table: string, key: string): string => `DEFER
 
 export const PROVISIONAL_STOCK = 'DEFERRED_UNSENT_STOCK';
 
-/** Nothing newer may follow, so it is kept until the feed has been read to its end. */
+/** A newer state mostly follows. Where none does, this one is written once the cloud has sent all. */
 export const SAVED_SINCE = 'DEFERRED_SAVED_SINCE';
 
 /** Throws when the letters can't be written, so that the cursor does not move past changes that would be lost. */

@@ -1,5 +1,5 @@
 // What this device has not sent yet. Read once for a page or a download, inside its transaction.
-import type { LocalDb, SqlParams } from '#db/types.ts';
+import type { LocalDb } from '#db/types.ts';
 import { asRecord, firstNumber, firstText, isFlagOn } from '#lib/values.ts';
 import { SQL_OPEN, SQL_QUEUE_ORDER, sqlOutboxStillSending } from '#services/outbox/rules.ts';
 import { BRINGS_GOODS_BACK, IS_STANDING_RETURN } from '#services/sales/transactions/returns-sql.ts';
@@ -24,7 +24,7 @@ export interface LocalWork {
   movements: readonly UnsentMovement[];
 }
 
-interface QueuedRow {
+interface OpenRow {
   entity_type: string;
   entity_id: string;
   sync_status: string;
@@ -37,14 +37,11 @@ const NONE: ReadonlySet<string> = new Set();
 
 const withoutOutlet = (entityId: string) => entityId.slice(entityId.indexOf(':') + 1);
 
-const salesOfShares = (condition: string) =>
-  ['payment_allocations', 'use_credit_allocations'].map(
-    (table) =>
-      `SELECT a.sale_id FROM sync_queue q JOIN ${table} a ON a.id = q.entity_id
-       WHERE q.entity_type = '${table}' AND ${condition}`,
-  );
+const salesOfUnsent = (table: 'payment_allocations' | 'use_credit_allocations') =>
+  `SELECT a.sale_id FROM sync_queue q JOIN ${table} a ON a.id = q.entity_id
+   WHERE q.entity_type = '${table}' AND ${sqlOutboxStillSending('q')}`;
 
-function toMovement({ entity_id, sync_status, payload }: QueuedRow): UnsentMovement[] {
+function toMovement({ entity_id, sync_status, payload }: OpenRow): UnsentMovement[] {
   const entry = asRecord(payload);
   const change = firstNumber(entry.quantity_change, entry.delta);
   if (change === null || (entry.type ?? 'inventory_adjustment') !== 'inventory_adjustment') return [];
@@ -60,51 +57,31 @@ function toMovement({ entity_id, sync_status, payload }: QueuedRow): UnsentMovem
   ];
 }
 
-function toListing({ entity_id, payload }: QueuedRow): [string, boolean | null] {
+function toListing({ entity_id, payload }: OpenRow): [string, boolean | null] {
   const { is_active } = asRecord(payload);
   return [entity_id, is_active == null ? null : isFlagOn(is_active)];
 }
 
-const readRows = (db: LocalDb, condition: string, params: SqlParams = []) =>
-  db.all<QueuedRow>(
+export async function readLocalWork(db: LocalDb): Promise<LocalWork> {
+  const open = await db.all<OpenRow>(
     `SELECT entity_type, entity_id, sync_status,
        CASE WHEN entity_type IN ('inventory', 'store_products') THEN payload END AS payload
-     FROM sync_queue WHERE ${condition} ORDER BY ${SQL_QUEUE_ORDER}`,
-    params,
+     FROM sync_queue WHERE ${SQL_OPEN} ORDER BY ${SQL_QUEUE_ORDER}`,
   );
-
-export async function readLocalWork(db: LocalDb): Promise<LocalWork> {
   const changedHere = await db.all<{ id: string }>(
     `SELECT id FROM transactions WHERE synced = 0 AND upload_intent = 1
      UNION SELECT payment_ref FROM transactions t WHERE synced = 0 AND upload_intent = 1 AND ${IS_STANDING_RETURN}
        AND ${BRINGS_GOODS_BACK}
-     UNION ${salesOfShares(sqlOutboxStillSending('q')).join(' UNION ')}`,
+     UNION ${salesOfUnsent('payment_allocations')} UNION ${salesOfUnsent('use_credit_allocations')}`,
   );
-  return toWork(await readRows(db, SQL_OPEN), changedHere);
-}
 
-/** What the cloud has saved from here since `at`: its states of these records from before are out of date. */
-export async function readWorkSavedSince(db: LocalDb, at: string): Promise<LocalWork> {
-  const isSavedSince = (row: string) =>
-    `${row}sync_status = 'synced' AND julianday(${row}server_timestamp) >= julianday(?1)`;
-  const changedSince = await db.all<{ id: string }>(
-    `SELECT t.payment_ref AS id FROM sync_queue q
-     JOIN transactions t ON t.id = substr(q.entity_id, instr(q.entity_id, ':') + 1)
-     WHERE q.entity_type = 'transactions' AND ${isSavedSince('q.')} AND ${IS_STANDING_RETURN}
-     UNION ${salesOfShares(isSavedSince('q.')).join(' UNION ')}`,
-    [at],
-  );
-  return toWork(await readRows(db, isSavedSince(''), [at]), changedSince);
-}
-
-function toWork(rows: readonly QueuedRow[], changedSales: readonly { id: string }[]): LocalWork {
-  const byType = Map.groupBy(rows, (row) => row.entity_type);
+  const byType = Map.groupBy(open, (row) => row.entity_type);
   const rowsOf = (entityType: string) => byType.get(entityType) ?? [];
   const ids = new Map([...byType].map(([type, rows]) => [type, new Set(rows.map((row) => row.entity_id))]));
   const queuedSales = SALE_TYPES.flatMap(rowsOf).map((row) => withoutOutlet(row.entity_id));
   return {
     idsOf: (entityType) => ids.get(entityType) ?? NONE,
-    saleIds: new Set([...queuedSales, ...changedSales.map((sale) => sale.id)]),
+    saleIds: new Set([...queuedSales, ...changedHere.map((sale) => sale.id)]),
     listings: new Map(rowsOf('store_products').map(toListing)),
     movements: rowsOf('inventory').flatMap(toMovement),
   };

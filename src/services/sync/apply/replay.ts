@@ -122,9 +122,9 @@ async function recordFailure(db: LocalDb, letter: Letter, error_message: string)
 async function replayDeadLetters(
   db: LocalDb,
   exhausted: ExhaustedLetter[],
-  behindSince?: string | null,
+  options?: { hasMore: boolean },
 ): Promise<DeadLetterReplayResult> {
-  const context = await openApplyContext(db, null, behindSince);
+  const context = await openApplyContext(db, null, options);
   const due = await findDue(await readLetters(db), context);
   const tables: TableName[] = [];
   let failed = 0;
@@ -142,14 +142,14 @@ async function replayDeadLetters(
   return { ...NOTHING, ...counts, replayedTables: [...new Set(tables)] };
 }
 
-/** `behindSince`: up to when the feed has been read, while there is more of it. */
-export async function replayDeadLettersIfOnline(behindSince?: string | null): Promise<DeadLetterReplayResult> {
+/** `hasMore`: the cloud has further changes to send. */
+export async function replayDeadLettersIfOnline(options?: { hasMore: boolean }): Promise<DeadLetterReplayResult> {
   if (!(await isOnline())) return { ...NOTHING, skippedOffline: true };
   const anyLetter = 'SELECT 1 FROM sync_dead_letters WHERE replay_count < ? LIMIT 1';
   if (!(await withLocalDb((db) => db.first(anyLetter, [MAX_DEAD_LETTER_REPLAYS])))) return NOTHING;
 
   const exhausted: ExhaustedLetter[] = [];
-  const result = await withDbTransaction((db) => replayDeadLetters(db, exhausted, behindSince), {
+  const result = await withDbTransaction((db) => replayDeadLetters(db, exhausted, options), {
     label: 'pull:replayDeadLetters',
   });
   if (exhausted.length > 0) {

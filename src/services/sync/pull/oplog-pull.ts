@@ -95,7 +95,7 @@ async function readFeed(run: PullRun): Promise<PullEnd> {
     cursor = next;
     serverCounts = page.server_counts ?? serverCounts;
     if (page.hasMore !== true) {
-      run.behindSince = null;
+      run.hasMore = false;
       break;
     }
   }

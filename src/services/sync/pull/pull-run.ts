@@ -2,7 +2,7 @@
 import { localDataEvents } from '#db/events.ts';
 import { withDbTransaction } from '#db/transaction.ts';
 import type { LocalDb } from '#db/types.ts';
-import { parseTimeMs, SECOND_MS, toIso } from '#lib/time.ts';
+import { SECOND_MS } from '#lib/time.ts';
 import { asRecord, asRecords, errorMessage, isRecord, type JsonRecord } from '#lib/values.ts';
 import { secureStorage } from '#platform/secure-storage.ts';
 import { deviceDenialReason } from '#services/auth/devices/device-denial.ts';
@@ -10,7 +10,7 @@ import { apiClient } from '#services/cloud/api-client.ts';
 import { ApiError } from '#services/cloud/api-error.ts';
 import { isEnginePaused } from '#services/outbox/sync-pause.ts';
 import { applyChanges, openApplyContext } from '../apply/apply-change.ts';
-import { normalizeOplogChange, type SyncChange } from '../apply/change.ts';
+import { normalizeOplogChange } from '../apply/change.ts';
 import { replayDeadLettersIfOnline } from '../apply/replay.ts';
 
 /** Keeps a cycle short after a long time offline; the next one goes on from the stored cursor. */
@@ -41,8 +41,8 @@ export interface PullTarget {
 
 export interface PullRun extends PullTarget {
   processed: number;
-  /** Up to when the cloud's changes have been read, while there are more. */
-  behindSince: string | null;
+  /** After the last page: the cloud has further changes to send. */
+  hasMore: boolean;
   changedTables: Set<string>;
 }
 
@@ -84,21 +84,15 @@ export function assertIsPage({ changes, hasMore }: JsonRecord, leadsOn: boolean)
   if (!isList || (hasMore === true && !leadsOn)) throw new Error(NO_PAGE_MESSAGE);
 }
 
-/** By the rows themselves: the feed may date its changes ahead, to give each a time of its own. */
-function newestTimeOf(changes: readonly SyncChange[]): string | null {
-  const times = changes.flatMap(({ data }) => parseTimeMs(data?.updated_at) ?? []);
-  return times.length > 0 ? toIso(Math.max(...times)) : null;
-}
-
 /** The changes and the cursor behind them are one transaction. Returns how the pull ends, or null to go on. */
 export async function applyPulledPage(run: PullRun, page: JsonRecord, bookmark: PageBookmark): Promise<PullEnd | null> {
   const normalized = asRecords(page.changes).map(normalizeOplogChange);
-  run.behindSince = page.hasMore === true ? (newestTimeOf(normalized) ?? run.behindSince ?? toIso(0)) : null;
+  run.hasMore = page.hasMore === true;
   try {
     const batch = await withDbTransaction(
       async (db) => {
         if (!(await bookmark.isCurrent(db))) return null;
-        const applied = await applyChanges(normalized, await openApplyContext(db, run.storeId, run.behindSince));
+        const applied = await applyChanges(normalized, await openApplyContext(db, run.storeId, run));
         await bookmark.advance(db);
         return applied;
       },
@@ -119,12 +113,11 @@ const announce = (tables: Iterable<string>, reason: string) =>
 
 /** Screens hear of what was saved however the pull ends. */
 export async function runPull(target: PullTarget, readPages: (run: PullRun) => Promise<PullEnd>): Promise<PullOutcome> {
-  const run: PullRun = { ...target, processed: 0, behindSince: null, changedTables: new Set() };
+  const run: PullRun = { ...target, processed: 0, hasMore: false, changedTables: new Set() };
   try {
     const end = await readPages(run).finally(() => announce(run.changedTables, 'pull:applied'));
-    if (end.ok && !end.skipped)
-      announce((await replayDeadLettersIfOnline(run.behindSince)).replayedTables, 'dlq:replayed');
-    return { ...end, processed: run.processed, hasMore: run.behindSince !== null };
+    if (end.ok && !end.skipped) announce((await replayDeadLettersIfOnline(run)).replayedTables, 'dlq:replayed');
+    return { ...end, processed: run.processed, hasMore: run.hasMore };
   } catch (error) {
     const terminalDeviceDenial = deviceDenialReason(error);
     return { processed: run.processed, ok: false, error: errorMessage(error), terminalDeviceDenial };

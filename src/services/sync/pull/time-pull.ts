@@ -91,7 +91,7 @@ async function readSince(run: PullRun, since: string): Promise<PullEnd> {
       if (end) return end;
     }
     if (page.hasMore !== true) {
-      run.behindSince = null;
+      run.hasMore = false;
       if (await isPullRewound(run.storeId)) await endPullRewind(run.storeId);
       break;
     }

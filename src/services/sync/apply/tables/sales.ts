@@ -7,6 +7,7 @@ import { resolveIncomingSaleFulfillmentStatus, shouldSkipSaleApply } from '#serv
 import { visitIdFromLedgerRow } from '#services/sales/visit-id.ts';
 import { type Applier, type ApplyContext, mirror } from '../applier.ts';
 import { applyMappedRows, type RowMapping } from '../mapped-row.ts';
+import { saleRecord } from '../own-saves.ts';
 import { readStored, runForEach, textOf, valuesOf } from '../stored-rows.ts';
 import { type LineTable, parentOfLine, writeCarriedLines, writeLines } from './lines.ts';
 
@@ -134,8 +135,11 @@ function findHeld(_rows: Rows, { work }: ApplyContext) {
   return (sale: JsonRecord) => work.saleIds.has(textOf(sale.id));
 }
 
+const recordOf = (sale: JsonRecord) => saleRecord(textOf(sale.id));
+
 const lines = (table: LineTable) =>
   mirror(table, {
+    recordOf: (line) => saleRecord(parentOfLine(table, line)),
     findHeld:
       (_rows, { work }) =>
       (line) =>
@@ -147,6 +151,7 @@ export const SALE_APPLIERS: Applier[] = [
   mirror('orders', {
     touches: ['order_items'],
     findHeld,
+    recordOf,
     async write(rows, { db, now }) {
       await applyMappedRows(db, 'orders', rows, ORDER_MAPPING, now);
       await writeCarriedLines(db, 'order_items', rows, now);
@@ -156,6 +161,7 @@ export const SALE_APPLIERS: Applier[] = [
   mirror('transactions', {
     touches: ['transaction_items', 'sales', 'sale_items', 'sale_returns'],
     findHeld,
+    recordOf,
     ageColumn: 'version',
     async write(rows, { db, now }) {
       await applySyncedTransactionRows(db, rows, now);
@@ -165,6 +171,7 @@ export const SALE_APPLIERS: Applier[] = [
   mirror('sales', {
     touches: ['sale_items', 'transactions'],
     findHeld,
+    recordOf,
     write: (rows, { db, now }) => upsertSalesFromSync(db, rows, now),
   }),
   lines('sale_items'),

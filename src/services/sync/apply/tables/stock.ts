@@ -9,6 +9,7 @@ import { type Applier, type ApplyContext, deleteRows, keyFrom, markDeleted, mirr
 import { confirmStock } from '../confirmed-stock.ts';
 import type { UnsentMovement } from '../local-work.ts';
 import { applyMappedRows } from '../mapped-row.ts';
+import { stockRecord } from '../own-saves.ts';
 import { shouldApplyInventoryPullUpdate } from '../stock-staleness.ts';
 import { runForEach, textOf, valuesOf } from '../stored-rows.ts';
 
@@ -103,6 +104,8 @@ async function writeLegacyStock(storeId: string, rows: JsonRecord[], { db, now, 
 
 const storeOf = keyFrom('store_id');
 
+const recordOf = (row: JsonRecord) => stockRecord(textOf(row.product_id));
+
 const inventory = mirror('inventory', {
   touches: ['products'],
   keyOf: (row) => [storeOf(row), textOf(row.product_id ?? row.id)].filter(Boolean).join(':'),
@@ -111,6 +114,7 @@ const inventory = mirror('inventory', {
     return (row) => Boolean(row.deleted_at) && unsent.has(inventory.keyOf(row));
   },
   findProvisional: hasUnsentMovement,
+  recordOf,
   async write(rows, context) {
     for (const [storeId, ofStore] of Map.groupBy(rows, storeOf)) {
       const isLegacy = (await readStockAuthority(context.db, storeId)) === 'legacy';
@@ -166,6 +170,7 @@ const balances = mirror('inventory_balances', {
     return (row) => Boolean(row.deleted_at) && isMoved(row);
   },
   findProvisional: hasUnsentMovement,
+  recordOf,
   ageColumn: 'updated_at',
   write: writeBalances,
   async remove(rows, { db }) {
