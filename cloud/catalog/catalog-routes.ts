@@ -9,7 +9,7 @@ import { conflict, found } from '../core/refusal.ts';
 import { create, remove, save } from '../core/rows.ts';
 import { enteredColumns } from '../core/tables.ts';
 import { queryWire, wire, wireRows } from '../core/wire.ts';
-import { actorOf, businessActorOf } from '../members/access.ts';
+import { actorOf, businessActorOf, holdsAnyRight } from '../members/access.ts';
 import { SELLABLE_SQL, setListing } from './listings.ts';
 import { changeProduct, createProduct, editableFields, ensureUnit, saveUnitRow } from './products.ts';
 
@@ -41,12 +41,16 @@ const publicTiers = (product_id: string) => ({ product_id, store_id: null, price
 export const catalogRoutes: Routes = {
   'GET /products': (call) => {
     const { db } = call.cloud;
-    const { store } = actorOf(call);
+    const actor = actorOf(call);
+    const { store } = actor;
     if (isFlagOn(call.query.envelope)) {
+      // Not complete: the till may be shared with colleagues who sell.
+      if (!holdsAnyRight(actor)) return { data: { listings: [], sell_options: [], complete: false } };
       const listings = wireRows(db, 'store_products', { store_id: store.id });
       const sell_options = wireRows(db, 'store_product_sell_options', { store_id: store.id });
       return { data: { listings, sell_options, complete: true, as_of: call.cloud.nowIso() } };
     }
+    if (!holdsAnyRight(actor)) return [];
     return queryWire(db, 'products', `${SELLABLE_SQL} ORDER BY t.name`, outletParams(store)).map((product) => ({
       ...product,
       shelf_label_name: db.get('product_categories', firstText(product.shelf_label_id))?.name ?? null,

@@ -9,7 +9,7 @@ import { pick, requireOneOf, requireText, textList } from '../core/input.ts';
 import { conflict, found, invalid, Refusal } from '../core/refusal.ts';
 import { remove, save } from '../core/rows.ts';
 import { signature } from '../core/signing.ts';
-import { type Actor, activeActor, actorAt, actorOf, actorsInBusiness, can } from '../members/access.ts';
+import { type Actor, activeActor, actorAt, actorOf, actorsInBusiness, can, holdsAnyRight } from '../members/access.ts';
 import {
   blocksOf,
   businessIdOf,
@@ -46,11 +46,11 @@ function applicantOf(call: Call): Actor {
 
 /** It holds a till's unsent sales, so it is given to that till and taken from it, and nobody else. */
 function backupKeyOf(call: Call) {
-  const { store, rights } = actorOf(call);
+  const actor = actorOf(call);
   const deviceId = requireText(call.params, 'deviceId');
-  if (rights.length === 0 || !isSameDevice(deviceId, call.caller.deviceId))
+  if (!holdsAnyRight(actor) || !isSameDevice(deviceId, call.caller.deviceId))
     throw new Refusal(403, 'A backup belongs to its own device.');
-  return { store_id: store.id, device_key: deviceKeyOf(deviceId) };
+  return { store_id: actor.store.id, device_key: deviceKeyOf(deviceId) };
 }
 
 /** Also where another outlet has blocked it, if the caller may do so there. */
@@ -74,9 +74,11 @@ function removeDevice(cloud: Cloud, device: Device): void {
 }
 
 export const deviceRoutes: Routes = {
-  'GET /stores/:storeId/devices': (call) => ({
-    devices: devicesOf(call.cloud, actorOf(call).store.id).map((device) => deviceRecord(call.cloud, device)),
-  }),
+  'GET /stores/:storeId/devices': (call) => {
+    const actor = actorOf(call);
+    const devices = holdsAnyRight(actor) ? devicesOf(call.cloud, actor.store.id) : [];
+    return { devices: devices.map((device) => deviceRecord(call.cloud, device)) };
+  },
 
   'GET /stores/:storeId/devices/policy': (call) => policyOf(call.cloud, actorOf(call).store.id),
 

@@ -44,8 +44,11 @@ export const isOwner = (actor: Actor): boolean => actor.rights.includes(ALL_RIGH
 export const can = (actor: Actor, need: Need): boolean =>
   need === RUNNING_THE_OUTLET ? isOwnerOrManager(actor) : isOwner(actor) || actor.rights.includes(need);
 
+/** Anybody can join by an outlet's code. Until they are given a job they see nothing of it. */
+export const holdsAnyRight = (actor: Actor): boolean => actor.rights.length > 0;
+
 export const isOwnerOrManager = (actor: Actor): boolean =>
-  isOwner(actor) || (['admin', 'manager'].includes(actor.member.role) && actor.rights.length > 0);
+  isOwner(actor) || (['admin', 'manager'].includes(actor.member.role) && holdsAnyRight(actor));
 
 /** Any one of the rights will do. */
 export function requireRight(actor: Actor, ...rights: HeldRight[]): Actor {
@@ -95,13 +98,13 @@ const isAdmitted = ({ cloud, caller }: Call, actor: Actor): boolean => !denialOf
 /** The caller at each outlet that lets them in from this device. */
 export const actorsOf = (call: Call): Actor[] => atAllOutlets(call).filter((actor) => isAdmitted(call, actor));
 
-/** Those of one business, at least one. `permission` is what the caller would need there. */
+/** Those of one business where the caller has a job, at least one. `permission` is what the caller would need there. */
 export function actorsInBusiness(
   call: Call,
   merchantId: string | null | undefined,
   permission?: string,
 ): [Actor, ...Actor[]] {
-  const actors = atAllOutlets(call).filter(({ store }) => store.merchant_id === merchantId);
+  const actors = atAllOutlets(call).filter((actor) => actor.store.merchant_id === merchantId && holdsAnyRight(actor));
   const [first, ...others] = actors.filter((actor) => isAdmitted(call, actor));
   if (first) return [first, ...others];
   for (const actor of actors) admitDevice(call.cloud, actor, call.caller.deviceId);

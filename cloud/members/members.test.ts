@@ -139,6 +139,29 @@ test("an invitation is the invitee's to accept, once; the outlet's code alone br
   expect(joined.membership.role).toBe('team_member');
 });
 
+test("whoever merely knows the outlet's code reads nothing of it, and all once they are given a job", async () => {
+  const { passcode } = DEMO_PEOPLE.yaw;
+  const owner = await cloud.signIn('abena', 'tafo');
+  await (await cloud.signIn('yaw')).succeed('POST', '/stores/join', { storeCode: tafo.code, passcode });
+  await owner.succeed('DELETE', member('yaw'));
+
+  const joiner = await cloud.signIn('yaw', 'tafo');
+  const { members, ...snapshot } = await joiner.snapshot();
+  const lists = Object.values(snapshot).filter(Array.isArray);
+  expect([members.length, lists.flat(), snapshot.settings, snapshot.merchant]).toEqual([1, [], null, null]);
+  const { changes, cursor, server_counts } = await joiner.pull(snapshot.oplog_watermark);
+  expect([changes.map(({ table }) => table), server_counts]).toEqual([['store_members'], undefined]);
+  const read = (path: string) => joiner.succeed('GET', path);
+  expect([await read('/products'), await read('/sync/counts')]).toEqual([[], {}]);
+  expect((await read(`/stores/${tafo.id}/staff`)).members).toHaveLength(1);
+  const { devices } = await owner.succeed('GET', `/stores/${tafo.id}/devices`);
+  expect(devices.map(({ lastUsedBy }: any) => lastUsedBy.name)).toEqual([DEMO_PEOPLE.abena.name]);
+
+  await owner.succeed('PATCH', `/stores/${tafo.id}/staff/${members[0].id}/role`, { role: 'cashier' });
+  const tables = new Set((await joiner.pull(cursor)).changes.map(({ table }) => table));
+  expect([...tables]).toEqual(expect.arrayContaining(['products', 'inventory', 'customers', 'store_settings']));
+});
+
 /** Whose passcode records the till gets: in the staff list, and in a snapshot. */
 async function passcodesSentTo(till: TestTill): Promise<string[][]> {
   const answers = [await till.succeed('GET', `/stores/${till.storeId}/staff`), await till.snapshot()];

@@ -7,7 +7,7 @@ import { create, remove, save } from '../core/rows.ts';
 import type { Patch, Row } from '../core/tables.ts';
 import { wire } from '../core/wire.ts';
 import { pushMembershipChange } from '../messages/web-push.ts';
-import { type Actor, membershipOf, requireToGrant } from './access.ts';
+import { type Actor, holdsAnyRight, membershipOf, requireToGrant } from './access.ts';
 import { JOB_NAMES, jobRights, packsOf } from './rights.ts';
 
 type Member = Row<'store_members'>;
@@ -39,6 +39,12 @@ export function passcodeRecord(cloud: Cloud, member: Member, reader: Member): Js
   const passcode = mayRead && member.status === 'active' && cloud.db.get('user_passcodes', member.user_id);
   return passcode ? wire(cloud.db, 'user_passcodes', passcode) : null;
 }
+
+/** Those whom this member may know of, former ones too. */
+export const visibleMembers = (cloud: Cloud, reader: Actor): Member[] =>
+  cloud.db
+    .where('store_members', { store_id: reader.store.id, deleted_at: null })
+    .filter(({ id }) => holdsAnyRight(reader) || id === reader.member.id);
 
 /** The member has signed in at the outlet, so its tills may now hold their passcode record. */
 export function confirmMember(cloud: Cloud, member: Member): void {

@@ -28,6 +28,7 @@ import {
   passcodeRecord,
   requireJob,
   revokeMember,
+  visibleMembers,
 } from './members.ts';
 import { MICRO_ROLE_NAMES, microRights, rightsOf } from './rights.ts';
 
@@ -133,7 +134,7 @@ export const staffRoutes: Routes = {
   'GET /stores/:storeId/staff': (call) => {
     const shown = isFlagOn(call.query.include_suspended) ? ['active', 'suspended'] : ['active'];
     const actor = actorOf(call);
-    const members = call.cloud.db.where('store_members', { store_id: actor.store.id, deleted_at: null });
+    const members = visibleMembers(call.cloud, actor);
     return {
       members: members
         .filter(({ status }) => shown.includes(status))

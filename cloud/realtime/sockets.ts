@@ -9,7 +9,7 @@ import { requireText } from '../core/input.ts';
 import { Refusal } from '../core/refusal.ts';
 import { admitDevice, denialOf, deviceKeyOf, devicesOf, findDevice, seeDevice } from '../devices/admission.ts';
 import { deviceRecord } from '../devices/devices.ts';
-import { type Actor, activeActor } from '../members/access.ts';
+import { type Actor, activeActor, holdsAnyRight } from '../members/access.ts';
 import { pageSince, timeRefusal, toChange } from '../sync/feed.ts';
 import { eventsOf } from './events.ts';
 
@@ -28,7 +28,7 @@ function admittedActor(cloud: Cloud, { userId, sessionId, storeId, deviceId }: S
   const isLive = cloud.db.find('sessions', { id: sessionId, revoked_at: null });
   if (!isLive || !cloud.db.find('store_members', { store_id: storeId, user_id: userId, status: 'active' })) return null;
   const actor = activeActor(cloud, storeId, userId);
-  return denialOf(cloud, actor, deviceId) ? null : actor;
+  return denialOf(cloud, actor, deviceId) || !holdsAnyRight(actor) ? null : actor;
 }
 
 function catchUp(cloud: Cloud, socket: Socket, actor: Actor, since: unknown): void {
@@ -87,8 +87,8 @@ function serve(cloud: Cloud, socket: Socket): void {
   on('device:heartbeat', (_, actor) => {
     if (seat.deviceId && findDevice(cloud, seat.storeId, seat.deviceId)) seeDevice(cloud, actor, seat.deviceId);
   });
-  on('device:list', () => ({
-    devices: devicesOf(cloud, seat.storeId)
+  on('device:list', (_, actor) => ({
+    devices: (holdsAnyRight(actor) ? devicesOf(cloud, seat.storeId) : [])
       .map((device) => deviceRecord(cloud, device))
       .filter(({ isOnline }) => isOnline),
   }));

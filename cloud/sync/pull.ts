@@ -3,9 +3,10 @@ import { asRecord, firstText, type JsonRecord } from '#lib/values.ts';
 import type { Call } from '../core/call.ts';
 import type { Cloud } from '../core/cloud.ts';
 import { invalid, Refusal } from '../core/refusal.ts';
-import { queryWire } from '../core/wire.ts';
+import type { Row } from '../core/tables.ts';
+import { queryWire, wire } from '../core/wire.ts';
 import { seeDevice } from '../devices/admission.ts';
-import { actorOf } from '../members/access.ts';
+import { actorOf, holdsAnyRight } from '../members/access.ts';
 import { countsOf } from './counts.ts';
 import {
   cursorRefusal,
@@ -90,11 +91,31 @@ function pullProfiles(cloud: Cloud, { store }: Reader, after: JsonRecord): JsonR
   };
 }
 
+/** Somebody without a job hears of their own membership alone, and stays where they are until there is one. */
+function pullNothing({ cloud, body }: Call, { id, version, updated_at }: Row<'store_members'>): JsonRecord {
+  if (body.hydrate_customer_profiles === true) return { customer_profile_snapshot: { unavailable: true, rows: [] } };
+  const data = wire(cloud.db, 'store_members', { id });
+  const own = {
+    table: 'store_members',
+    operation: 'update',
+    entity_id: id,
+    data,
+    version,
+    server_timestamp: updated_at,
+  };
+  const place =
+    body.protocol === 'oplog'
+      ? { protocol: 'oplog', cursor: String(readCursor(body.cursor)) }
+      : { server_timestamp: toIso(parseTimeMs(body.last_sync) ?? 0) };
+  return { ...place, hasMore: false, changes: [own] };
+}
+
 export function pull(call: Call): JsonRecord {
   const { cloud, body } = call;
   const actor = actorOf(call);
   const reader = { store: actor.store, deviceId: call.caller.deviceId };
   seeDevice(cloud, actor, reader.deviceId);
+  if (!holdsAnyRight(actor)) return pullNothing(call, actor.member);
   if (body.hydrate_customer_profiles === true)
     return pullProfiles(cloud, reader, asRecord(body.profile_snapshot_after));
   if (body.protocol === 'oplog') return pullByCursor(cloud, reader, readCursor(body.cursor));

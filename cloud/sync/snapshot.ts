@@ -4,12 +4,13 @@ import { type AddressedTable, FEED_ONLY_TABLES, OF_OUTLET, outletParams, reaches
 import type { Call } from '../core/call.ts';
 import type { LogEntry } from '../core/change-log.ts';
 import type { Cloud } from '../core/cloud.ts';
+import { pick } from '../core/input.ts';
 import { Refusal } from '../core/refusal.ts';
 import { hasColumn, type Row } from '../core/tables.ts';
 import { wire, wireSql } from '../core/wire.ts';
 import { seeDevice } from '../devices/admission.ts';
-import { type Actor, actorOf } from '../members/access.ts';
-import { holdsJob, memberRecord, passcodeRecord } from '../members/members.ts';
+import { type Actor, actorOf, holdsAnyRight } from '../members/access.ts';
+import { holdsJob, memberRecord, passcodeRecord, visibleMembers } from '../members/members.ts';
 import { storeRecord } from '../stores/outlets.ts';
 import { privateAudience, type Reader } from './feed.ts';
 import { capabilityDrift } from './handshake.ts';
@@ -47,6 +48,19 @@ const LISTS: [key: string, table: AddressedTable, condition?: string][] = [
   ['transactions', 'transactions', `(t.created_at >= @salesSince OR t.id IN (${UNFINISHED_SALES}))`],
   ['sales', 'sales', `(t.placed_at >= @salesSince OR t.lifecycle_status = 'open')`],
   ['devices', 'store_devices'],
+];
+
+/** What anybody in the shop can see of it. */
+const SIGN_OF_OUTLET = [
+  'id',
+  'name',
+  'store_code',
+  'merchant_id',
+  'logo_url',
+  'country_code',
+  'currency_code',
+  'timezone',
+  'target',
 ];
 
 const liveRowsSql = (table: AddressedTable): string =>
@@ -151,30 +165,33 @@ export function snapshot(call: Call): Response {
   const version = versionOf(cloud, actor);
   if (call.header('If-None-Match')?.replaceAll('"', '') === version) return new Response(null, { status: 304 });
 
-  const lists = LISTS.map((list) => readList(cloud, store, list));
+  const mayRead = holdsAnyRight(actor);
+  const lists = LISTS.map(([key, table, condition]) =>
+    readList(cloud, store, [key, table, mayRead ? condition : 'FALSE']),
+  );
   const countOf = (key: string) => lists.find((list) => list.key === key)?.count;
-  const members = cloud.db
-    .where('store_members', { store_id: store.id, deleted_at: null })
-    .filter(({ status }) => status !== 'revoked');
+  const members = visibleMembers(cloud, actor).filter(({ status }) => status !== 'revoked');
   const head = JSON.stringify({
     version,
     etag: version,
     generatedAt: cloud.nowIso(),
     counts: { products: countOf('products'), customers: countOf('customers'), transactions: countOf('transactions') },
-    oplog_watermark: String(cloud.log.head),
+    // From there the feed brings everything once a job is given.
+    oplog_watermark: String(mayRead ? cloud.log.head : 0),
+    is_withheld: !mayRead,
     outbox_author_token: authorToken(cloud, actor, deviceId),
-    store: storeRecord(cloud, store.id),
-    merchant: wire(cloud.db, 'merchants', { id: store.merchant_id ?? '' }),
-    settings: wire(cloud.db, 'store_settings', { store_id: store.id }),
+    store: mayRead ? storeRecord(cloud, store.id) : pick(storeRecord(cloud, store.id), SIGN_OF_OUTLET),
+    merchant: mayRead ? wire(cloud.db, 'merchants', { id: store.merchant_id ?? '' }) : null,
+    settings: mayRead ? wire(cloud.db, 'store_settings', { store_id: store.id }) : null,
     members: members.map((member) => ({
       ...memberRecord(cloud, member),
       passcode: passcodeRecord(cloud, member, actor.member),
     })),
-    media: mediaOf(cloud, store),
+    media: mayRead ? mediaOf(cloud, store) : [],
     syncMetadata: [],
     syncQueue: [],
   });
-  sendFeedOnlyRows(cloud, { store, deviceId });
+  if (mayRead) sendFeedOnlyRows(cloud, { store, deviceId });
 
   return jsonResponse([Buffer.from(head.slice(0, -1)), ...lists.flatMap(({ pieces }) => pieces), Buffer.from('}')]);
 }

@@ -5,7 +5,7 @@ import { conflict } from '../core/refusal.ts';
 import { save } from '../core/rows.ts';
 import { seeDevice } from '../devices/admission.ts';
 import { turnFocusMonth } from '../field/focus-products.ts';
-import { actorOf, isOwnerOrManager, missingRight } from '../members/access.ts';
+import { actorOf, holdsAnyRight, isOwnerOrManager, missingRight } from '../members/access.ts';
 import { STORE_PROTOCOL_VERSION } from '../stores/outlets.ts';
 import { countsOf } from './counts.ts';
 import { cursorRefusal } from './feed.ts';
@@ -24,12 +24,14 @@ export const syncRoutes: Routes = {
   'GET /stores/:storeId/bootstrap': snapshot,
 
   'GET /stores/:storeId/bootstrap/status': (call) => {
-    actorOf(call);
-    const refusal = cursorRefusal(call.cloud, readCursor(call.query.cursor));
+    const refusal = holdsAnyRight(actorOf(call)) ? cursorRefusal(call.cloud, readCursor(call.query.cursor)) : null;
     return { incremental_ok: !refusal, snapshot_required: !!refusal, reason: refusal?.code ?? null };
   },
 
-  'GET /sync/counts': (call) => countsOf(call.cloud, actorOf(call).store),
+  'GET /sync/counts': (call) => {
+    const actor = actorOf(call);
+    return holdsAnyRight(actor) ? countsOf(call.cloud, actor.store) : {};
+  },
 
   'POST /sync/health/heartbeat': (call) => {
     const actor = actorOf(call);

@@ -118,7 +118,9 @@ async function download(
     onRetry: report.retry,
     longLists: LONG_LISTS,
   });
-  const unchanged = envelope.notModified && (await readSavedCopy(storeId));
+  // Without a job here one gets an empty outlet. It must not take a shared till's goods from those who sell.
+  const bringsNothing = envelope.notModified || envelope.payload.is_withheld === true;
+  const unchanged = bringsNothing && (await readSavedCopy(storeId));
   if (unchanged) return unchanged;
 
   report.stage('processing');

@@ -96,7 +96,8 @@ export async function getBootstrapData(storeId: string): Promise<StoreBootstrapD
   const { headers, deviceId } = await identify();
   try {
     const reply = await apiClient.get(snapshotPath(storeId, deviceId), headers, { timeoutMs: 5 * MINUTE_MS });
-    return normalizeBootstrapData(asRecord(reply));
+    const snapshot = asRecord(reply);
+    return snapshot.is_withheld ? null : normalizeBootstrapData(snapshot);
   } catch (error) {
     if (hasApiStatus(error, 404)) return null;
     throw error;

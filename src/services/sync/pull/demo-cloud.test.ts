@@ -1,8 +1,8 @@
 // The download and both pulls against the local cloud: whatever the road, the device ends up with the cloud's rows.
 import { beforeEach, expect, test } from 'vitest';
 import { newSyncUuid } from '#lib/ids.ts';
-import { DEMO_OUTLETS, type DemoOutletKey, demoProductId, useTestCloud } from '#tests/cloud.ts';
-import { useTestDatabase } from '#tests/database.ts';
+import { DEMO_OUTLETS, type DemoOutletKey, demoMemberId, demoProductId, useTestCloud } from '#tests/cloud.ts';
+import { switchDatabase, useTestDatabase } from '#tests/database.ts';
 import { resetDevice } from '#tests/device.ts';
 import { column } from '#tests/pulled-rows.ts';
 import { resetSession, signInAs } from '#tests/session.ts';
@@ -158,4 +158,25 @@ test('keeps one outlet whole when the other is downloaded, also after a broken a
   await expectLevelWithCloud(await openOutlet('adum'));
   await expectLevelWithCloud(tafo);
   expect(await sellable()).toEqual(before);
+});
+
+test('whoever has no job here downloads an empty outlet that fills with the job, and takes no goods from a shared till', async () => {
+  const goods = async () => (await column('SELECT count(*) FROM products'))[0];
+  const owner = await cloud.signIn('abena');
+  const give = (role: string) =>
+    owner.succeed('PATCH', `/stores/${owner.storeId}/staff/${demoMemberId('akosua')}/role`, { role });
+  await openOutlet('adum');
+  const before = await goods();
+  await give('team_member');
+  await downloadAndBootstrapStore((await signInAs('akosua')).storeId, { force: true });
+  expect(await goods()).toBe(before);
+
+  await switchDatabase();
+  resetDevice(cloud.apiUrl);
+  resetSession();
+  await downloadAndBootstrapStore((await signInAs('akosua')).storeId);
+  expect(await goods()).toBe(0);
+  await give('cashier');
+  await pull();
+  expect(await goods()).toBe(before);
 });
