@@ -3,7 +3,6 @@ import { addCalendarDay, businessDateInTimezone, listBusinessDates } from '#lib/
 import { nowMs } from '#lib/time.ts';
 import { type JsonRecord, sumBy } from '#lib/values.ts';
 import { listCollectionsDue } from '#services/customers/collecting/debtors.ts';
-import { loadSaleLinkedLedgerBySale } from '#services/sales/allocations/linked-ledger.ts';
 import { voidSaleWithAccount } from '#services/sales/cancellation/void-with-account.ts';
 import { markOrderDelivered } from '#services/sales/fulfillment/delivery.ts';
 import { saveDeliveryFee } from '#services/sales/fulfillment/delivery-edits.ts';
@@ -17,14 +16,9 @@ import { loosePayment } from '#tests/loose-payment.ts';
 import { useSyncedDevice } from '#tests/synced-device.ts';
 import { listCommercialSales } from './commercial-sales.ts';
 import { readOutletBook } from './dashboard.ts';
-import { orderReportsService } from './orders/order-reports-service.ts';
 import { aggregateLineItemsByProduct } from './orders/product-sales.ts';
-import {
-  loadCustomerDueCentsById,
-  salesCreditCoverByTicket,
-  salesOutstandingHeaderCents,
-  salesReceivedHeaderCents,
-} from './orders/ticket-money.ts';
+import { salesOutstandingHeaderCents, salesReceivedHeaderCents } from './orders/ticket-money.ts';
+import { readTickets } from './orders/tickets.ts';
 import { countPendingSync } from './pending-sync.ts';
 import { loadCashDrawer } from './till/cash-drawer.ts';
 import { computeDayClose } from './till/day-close.ts';
@@ -142,12 +136,11 @@ async function expectTheDaysFigures(): Promise<void> {
   expect(sumOfColumn(buildTenderCsv(close), 1)).toBe(71_000);
   expect(sumOfColumn(buildCashierCsv(close.cashiers), 2)).toBe(71_000);
 
-  const orders = (await orderReportsService.getSnapshot({ storeId })).orders.filter(({ id }) => made.has(id));
-  const ledgers = await loadSaleLinkedLedgerBySale(made);
-  const cover = salesCreditCoverByTicket(orders, ledgers, await loadCustomerDueCentsById([customerId]));
+  const { ledgers, orders: all } = await readTickets({ storeId });
+  const orders = all.filter(({ id }) => made.has(id));
   // Unlike the day close, the history counts what was paid in part.
   expect(salesReceivedHeaderCents(orders, ledgers)).toBe(51_000 + 6000 + 3000);
-  expect(salesOutstandingHeaderCents(orders, ledgers, cover)).toBe(5000 + 2000 + 2000);
+  expect(salesOutstandingHeaderCents(orders)).toBe(5000 + 2000 + 2000);
   const standing = orders.filter((order) => order.totalCents > 0 && order.displayStatusKey !== 'cancelled');
   expect(aggregateLineItemsByProduct(standing.flatMap((order) => order.items))).toMatchObject([
     { quantity: 36, salesCents: 72_000, orderCount: 9 },

@@ -2,10 +2,11 @@
 
 import { nonNegativeCents } from '#lib/money.ts';
 import { parseStage } from '#lib/trade/fulfillment-stage.ts';
+import { chequeStatus } from '#lib/trade/ledger-rows.ts';
 import { asRecord, firstText } from '#lib/values.ts';
 import { isDesktopHost } from '#platform/runtime.ts';
 import { getStoreOwner } from '#services/auth/staff/store-owner.ts';
-import { type ChequeDetails, chequeStatus, parseChequeDetails } from '#services/customers/cheques/details.ts';
+import { type ChequeDetails, parseChequeDetails } from '#services/customers/cheques/details.ts';
 import { isDeliverLaterMode } from './delivery-fields.ts';
 import { PART_PAID_MONEY_LABEL, saleBalanceDueCents } from './part-paid.ts';
 import { RETURNED_LABELS } from './records/money-status.ts';

@@ -98,8 +98,7 @@ async function readPeriod({ note }: Notebook, { storeId, from, to }: Period): Pr
 
   const history = await loadOrderReport({ storeId }, 'all');
   note('Sales history', 'received', 'in all', salesReceivedHeaderCents(history.orders, history.ledgers));
-  const outstanding = salesOutstandingHeaderCents(history.orders, history.ledgers, history.cover);
-  note('Sales history', 'outstanding', 'in all', outstanding);
+  note('Sales history', 'outstanding', 'in all', salesOutstandingHeaderCents(history.orders));
   const standing = history.orders.filter((order) => !isReturnTicket(order) && !isCancelledTicket(order));
   const inPeriod = standing.filter(({ orderDate }) => {
     const { date } = wallClock(new Date(orderDate), ZONE);

@@ -1,6 +1,7 @@
 // The pieces of one row of the account, for the table and for the phone's list alike.
 import { usePermission } from '#features/auth/use-permission.ts';
 import { formatCurrency } from '#lib/money.ts';
+import { chequeStatus } from '#lib/trade/ledger-rows.ts';
 import { dotted, errorMessage, firstText } from '#lib/values.ts';
 import {
   accountHistoryFieldMark,
@@ -10,7 +11,7 @@ import {
   ledgerAmountTone,
   resolveCreditOrderId,
 } from '#services/customers/account/ledger-view.ts';
-import { chequeStatus, type NextChequeStatus, parseChequeDetails } from '#services/customers/cheques/details.ts';
+import { type NextChequeStatus, parseChequeDetails } from '#services/customers/cheques/details.ts';
 import { nextChequeActions } from '#services/customers/cheques/queue.ts';
 import { updateChequeStatus } from '#services/customers/cheques/status.ts';
 import { canConfirmCheque, canMarkChequeDeposited } from '#services/customers/collecting/collect-rules.ts';

@@ -9,7 +9,14 @@ import styles from './collections.module.css';
 interface CustomerDetailProps {
   customer: Omit<CustomerOutstandingRow, 'customerId'>;
   currencyCode: string;
-  historyOrders: readonly { id: string; orderDate: string | null; paymentMethod: string | null; totalCents: number }[];
+  dueLabel?: string;
+  historyOrders: readonly {
+    id: string;
+    orderDate: string | null;
+    paymentMethod: string | null;
+    totalCents: number;
+    dueCents: number;
+  }[];
   canRecordPayment: boolean;
   embedded?: boolean;
   onDismiss?(): void;
@@ -43,7 +50,7 @@ export function PaymentFollowUpCustomerDetail(props: CustomerDetailProps) {
           </Stack>
           <Stack gap={0}>
             <Text variant="sm" tone="muted">
-              Due
+              {props.dueLabel ?? 'Due'}
             </Text>
             <Money cents={customer.dueCents} currency={currencyCode} tone="warning" lead exact />
           </Stack>
@@ -61,11 +68,12 @@ export function PaymentFollowUpCustomerDetail(props: CustomerDetailProps) {
           <Text tone="muted">No recent unpaid tickets for this customer in the current filter.</Text>
         ) : (
           <Card padded={false}>
-            {historyOrders.map(({ id, orderDate, paymentMethod, totalCents }) => (
+            {historyOrders.map(({ id, orderDate, paymentMethod, totalCents, dueCents }) => (
               <ListRow
                 key={id}
                 dense
                 title={localDay(orderDate)}
+                value={formatCurrency(dueCents, currencyCode)}
                 subtitle={`${formatPaymentFollowUpMethodLabel(paymentMethod)} · ${formatCurrency(totalCents, currencyCode)}`}
                 showChevron
                 onPress={() => props.onOpenOrder(id)}

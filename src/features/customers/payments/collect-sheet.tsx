@@ -1,5 +1,6 @@
 // The form that both a payment on account and a payment on one sale fill in.
 import { type ReactNode, useRef, useState } from 'react';
+import { confirm } from '#platform/alerts.ts';
 import { showErrorToast, showWarningToast } from '#platform/toast.ts';
 import {
   type CollectInput,
@@ -8,7 +9,11 @@ import {
   parseCollectAmountCents,
   validateCollectInput,
 } from '#services/customers/collecting/collect-rules.ts';
-import { Button, LinkButton, Money, Sheet, Text, useForm } from '#ui/index.ts';
+import {
+  balanceRemainderConfirmMessage,
+  validatePaymentAgainstCustomerDue,
+} from '#services/customers/collecting/payment-rules.ts';
+import { Button, LinkButton, Money, Sheet, Text, useAction, useForm } from '#ui/index.ts';
 import { ChequeFields, EMPTY_CHEQUE } from './cheque-fields.tsx';
 import { MomoCollectFields, RecordSalePaymentCollectFields, TENDERS } from './collect-fields.tsx';
 import { type MomoPayer, MomoPrompt, mayTakeOtherTender } from './momo-prompt.tsx';
@@ -24,6 +29,8 @@ interface CollectSheetProps {
   countryCode?: string | null;
   balance: { label: string; cents: number | undefined; hint: string };
   dueCents: number;
+  /** What the customer owes in all, where the money goes on their account. To leave them credit is asked about. */
+  accountDueCents?: number | null;
   initialAmountCents?: number;
   initialTender?: CollectTender;
   chequeEnabled: boolean;
@@ -50,6 +57,15 @@ export function CollectSheet(props: CollectSheetProps) {
   const offered = (tender: CollectTender) =>
     ({ cash: true, cheque: chequeEnabled, mobile_money: momoEnabled })[tender] ? tender : 'cash';
 
+  /** One nought too many would become store credit without a word. */
+  async function mayLeaveCredit(amountCents: number, type: string): Promise<boolean> {
+    if (typeof props.accountDueCents !== 'number') return true;
+    const check = validatePaymentAgainstCustomerDue({ dueCents: props.accountDueCents, amountCents, type });
+    if (!check.ok || !check.needsBalanceConfirm) return true;
+    const question = balanceRemainderConfirmMessage(check.storeCreditCents, currencyCode);
+    return confirm('Confirm payment', question, { confirmText: 'Continue' });
+  }
+
   const form = useForm({
     initial: {
       ...EMPTY_CHEQUE,
@@ -74,6 +90,7 @@ export function CollectSheet(props: CollectSheetProps) {
       const check = validateCollectInput(input);
       if (!check.ok && !(amountCents === 0 && props.allowsNoAmount)) return showWarningToast(check.message);
       if (input.tender === 'mobile_money') return showWarningToast(props.momoWarning);
+      if (!(await mayLeaveCredit(amountCents, input.tender))) return;
       if (await mayTakeOtherTender(payer)) await props.onSave(input, print.current);
       else if (amountCents > 0) setPromptCents(amountCents);
     },
@@ -81,6 +98,10 @@ export function CollectSheet(props: CollectSheetProps) {
   const { values } = form;
   const tender = offered(values.tender);
   const amountCents = parseCollectAmountCents(values.amount);
+
+  const prompt = useAction(async () => {
+    if (amountCents && (await mayLeaveCredit(amountCents, tender))) setPromptCents(amountCents);
+  });
 
   function save(withReceipt = false) {
     if (loading || form.busy) return;
@@ -95,7 +116,7 @@ export function CollectSheet(props: CollectSheetProps) {
         <Button title="Save and print" variant="outline" disabled={loading || form.busy} onPress={() => save(true)} />
       )}
       {tender === 'mobile_money' ? (
-        <Button title="MoMo prompt" disabled={!amountCents} onPress={() => setPromptCents(amountCents)} />
+        <Button title="MoMo prompt" disabled={!amountCents} onPress={prompt.run} />
       ) : (
         <Button title="Save" disabled={loading} loading={form.busy} onPress={() => save()} />
       )}

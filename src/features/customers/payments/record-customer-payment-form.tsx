@@ -156,6 +156,7 @@ function OpenForm(props: RecordCustomerPaymentFormProps) {
               : 'Nothing is owed. Money is kept as store credit.',
         }}
         dueCents={dueCents}
+        accountDueCents={dueCents}
         initialTender={props.preferredTender}
         chequeEnabled={methods.includes('cheque')}
         momoEnabled={methods.includes('mobile_money')}

@@ -19,6 +19,8 @@ interface RecordSalePaymentModalProps extends MomoPayer {
   saleId: string;
   customerName?: string | null;
   outstandingCents: number;
+  accountDueCents?: number | null;
+  loading?: boolean;
   currencyCode: string;
   countryCode?: string | null;
   chequeEnabled: boolean;

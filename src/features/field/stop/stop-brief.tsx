@@ -2,7 +2,8 @@ import type { ReactNode } from 'react';
 import type { Row } from '#db/schema/index.ts';
 import { useLocalQuery } from '#features/shared/use-local-query.ts';
 import { formatCurrency } from '#lib/money.ts';
-import { chequeLifecycleLabel, chequeStatus } from '#services/customers/cheques/details.ts';
+import { chequeStatus } from '#lib/trade/ledger-rows.ts';
+import { chequeLifecycleLabel } from '#services/customers/cheques/details.ts';
 import {
   loadStopHubCustomerBrief,
   orderItemSubtitle,

@@ -9,17 +9,11 @@ import { useLocalQuery } from '#features/shared/use-local-query.ts';
 import { attempt } from '#lib/attempt.ts';
 import { formatCurrency } from '#lib/money.ts';
 import { errorMessage } from '#lib/values.ts';
-import { confirm } from '#platform/alerts.ts';
 import { isOnline } from '#platform/network.ts';
 import { showSuccessToast, showWarningToast } from '#platform/toast.ts';
-import { customerDueCents } from '#services/customers/collecting/collect-rules.ts';
-import {
-  balanceRemainderConfirmMessage,
-  validatePaymentAgainstCustomerDue,
-} from '#services/customers/collecting/payment-rules.ts';
 import { getCustomerById } from '#services/customers/customer-list.ts';
 import type { CreditTransaction } from '#services/customers/types.ts';
-import { collectTicketPayment } from '#services/reports/orders/collect-payment.ts';
+import { accountDueCents, collectableCents, collectTicketPayment } from '#services/reports/orders/collect-payment.ts';
 import { referenceOf } from '#services/reports/orders/ticket-words.ts';
 import type { OrderTicket } from '#services/reports/orders/tickets.ts';
 import { resolveDefaultAllocationLines } from '#services/sales/allocations/debt-lines.ts';
@@ -47,6 +41,7 @@ export function CollectPayment(props: { ticket: OrderTicket; currency: string; o
   const recordedBy = useAuthStore((auth) => auth.user?.id ?? null);
   const countryCode = useAuthStore((auth) => auth.selectedStore?.country_code);
   const methods = useLocalQuery([], () => resolveStoreLedgerEnabled(storeId), [storeId]).data ?? [];
+  const account = useLocalQuery([], () => accountDueCents(ticket), [ticket.id]);
   const [pending, setPending] = useState<SalePaymentInput | null>(null);
   const isOnAccount = ticket.paymentMethod === 'on_account';
   const money = (cents: number) => formatCurrency(cents, currency);
@@ -60,13 +55,8 @@ export function CollectPayment(props: { ticket: OrderTicket; currency: string; o
 
   async function save(input: SalePaymentInput): Promise<void> {
     if (!isOnAccount || !customerId) return record(input);
-    if (await isOnline()) return setPending(input);
-    const { amountCents, tender: type } = input;
-    const dueCents = customerDueCents((await getCustomerById(customerId))?.credit_balance_cents);
-    const { storeCreditCents: rest } = validatePaymentAgainstCustomerDue({ dueCents, amountCents, type });
-    const question = balanceRemainderConfirmMessage(rest, currency);
-    if (rest > 0 && !(await confirm('Confirm payment', question, { confirmText: 'Continue' }))) return;
-    await record(input, await resolveDefaultAllocationLines(storeId, customerId, amountCents));
+    if (await isOnline()) setPending(input);
+    else await record(input, await resolveDefaultAllocationLines(storeId, customerId, input.amountCents));
   }
 
   function describe({ amountCents }: SalePaymentInput, lines: AllocationLine[]): string {
@@ -84,7 +74,9 @@ export function CollectPayment(props: { ticket: OrderTicket; currency: string; o
         customerId={customerId ?? undefined}
         customerName={ticket.customerName}
         customerPhone={ticket.customerPhone}
-        outstandingCents={ticket.dueCents}
+        outstandingCents={collectableCents(ticket)}
+        accountDueCents={account.data}
+        loading={account.loading}
         currencyCode={currency}
         // On any other sale a cheque would be booked as cash, and the sale as paid.
         chequeEnabled={isOnAccount && methods.includes('cheque')}

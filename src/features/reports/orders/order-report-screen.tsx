@@ -1,6 +1,7 @@
 import { usePermission } from '#features/auth/use-permission.ts';
 import { EscrowViewGate } from '#features/marketplace/payouts/escrow-view-gate.tsx';
 import { useRouteParams } from '#features/shell/navigation.tsx';
+import { isSalesRepJob } from '#services/auth/permissions/jobs.ts';
 import { useAuthStore } from '#stores/auth-store.ts';
 import { DeliveryView } from './delivery-view.tsx';
 import { EscrowPayoutView } from './escrow-payout-view.tsx';
@@ -31,7 +32,11 @@ function OrderReportScreen({ reportType, focusSaleId, enableSalesPerspectives }:
   // Without the role nobody knows whose sales may be shown.
   if (!storeId || !userId || !role) return null;
   const View = reportType === 'history' && enableSalesPerspectives ? SalesView : VIEWS[reportType];
-  const scope = { storeId, cashierId: can('sales', 'read_all') ? null : userId };
+  const scope = {
+    storeId,
+    cashierId: can('sales', 'read_all') ? null : userId,
+    repId: isSalesRepJob(role) ? userId : null,
+  };
   return <View key={`${storeId}:${userId}:${focusSaleId}`} scope={scope} focusSaleId={focusSaleId} />;
 }
 

@@ -7,6 +7,7 @@ import { useQueueSplit } from '#features/orders/queue-frame.tsx';
 import { useLocalQuery } from '#features/shared/use-local-query.ts';
 import { formatStoreDate } from '#lib/calendar/index.ts';
 import { formatCurrency } from '#lib/money.ts';
+import { openCents } from '#lib/trade/open-orders.ts';
 import { router } from '#platform/navigation.ts';
 import { canRecordCustomerPayment } from '#services/customers/collecting/collect-rules.ts';
 import type { CustomerOutstandingRow } from '#services/customers/collecting/debtors.ts';
@@ -14,35 +15,34 @@ import { canCollect } from '#services/reports/orders/collect-payment.ts';
 import { customerLabelOf, methodLabelOf, referenceOf } from '#services/reports/orders/ticket-words.ts';
 import { loadOrderTicket, ORDER_REPORT_TABLES, type OrderTicket } from '#services/reports/orders/tickets.ts';
 import { feeToCollectCents } from '#services/reports/orders/view-rows.ts';
-import { listUnpaidCustomerOrders } from '#services/sales/allocations/debt-lines.ts';
-import { isEarlierBalanceLineId } from '#services/sales/allocations/lines.ts';
+import { readOpenSales } from '#services/sales/allocations/open-orders.ts';
 import { Banner, Button, LoadState } from '#ui/index.ts';
 import { useDeliverySettlement } from './use-delivery-edit.ts';
 import { type OrderReportState, SALE_NOT_HERE } from './use-order-report.ts';
 import { openInOrders, SETTLE_LABEL } from './use-ticket-actions.tsx';
 
-async function unpaidOrders(storeId: string, customerId: string) {
-  const lines = await listUnpaidCustomerOrders(storeId, customerId, { includeWaiting: true });
-  const orders = lines
-    .filter(({ saleId }) => !isEarlierBalanceLineId(saleId))
-    .map((line) => ({ ...line, id: line.saleId, orderDate: line.createdAt }));
-  return [...new Map(orders.map((order) => [order.id, order])).values()].reverse();
+async function unpaidOrders(customerId: string) {
+  const orders = (await readOpenSales({ customerIds: [customerId] })).filter((order) => openCents(order) > 0);
+  return orders.reverse().map(({ sale, ...order }) => ({
+    ...{ id: sale.id, orderDate: sale.created_at, paymentMethod: sale.payment_method },
+    ...{ totalCents: sale.total_cents, dueCents: openCents(order) },
+  }));
 }
 
 interface DebtorDetailProps {
   report: OrderReportState;
   customer: CustomerOutstandingRow;
+  dueLabel: string;
   onDismiss(): void;
   onRecordPayment(): void;
   onOpenOrder(saleId: string): void;
 }
 
 export function DebtorDetail({ report, ...detail }: DebtorDetailProps) {
-  const { storeId } = report.scope;
   const { customerId } = detail.customer;
   const { can } = usePermission();
   // From the account, since an old debt may lie beyond the newest tickets that the report reads.
-  const unpaid = useLocalQuery(ORDER_REPORT_TABLES, () => unpaidOrders(storeId, customerId), [storeId, customerId]);
+  const unpaid = useLocalQuery(ORDER_REPORT_TABLES, () => unpaidOrders(customerId), [customerId]);
   const isNarrowed = report.preset !== 'all' || report.filterCount > 0;
   return (
     <LoadState of={unpaid}>

@@ -5,7 +5,9 @@ import { useQueueSplit } from '#features/orders/queue-frame.tsx';
 import { useOrderViewer } from '#features/orders/use-order-viewer.ts';
 import { useLocalQuery } from '#features/shared/use-local-query.ts';
 import { formatStoreDate } from '#lib/calendar/index.ts';
+import { formatCurrency } from '#lib/money.ts';
 import { phoneText } from '#lib/phone.ts';
+import { dotted, sumBy } from '#lib/values.ts';
 import {
   type CustomerOutstandingRow,
   customerDueListScopeForMembership,
@@ -15,7 +17,7 @@ import {
 import { buildDebtorsCsv, buildOutstandingCsv } from '#services/reports/orders/order-csv.ts';
 import { methodLabelOf } from '#services/reports/orders/ticket-words.ts';
 import type { OrderTicket } from '#services/reports/orders/tickets.ts';
-import { isOwing } from '#services/reports/orders/view-rows.ts';
+import { isOwing, outstandingCents } from '#services/reports/orders/view-rows.ts';
 import {
   buildPaymentFollowUpCustomerRows,
   PAYMENT_FOLLOW_UP_DEFAULT_DATE_PRESET,
@@ -47,7 +49,7 @@ const LISTS = [
   { id: 'orders', label: 'Orders' },
 ] as const;
 
-function useDebtors({ query, filtered, preset }: ReturnType<typeof useOrderReport>) {
+function useDebtors({ filtered, preset }: ReturnType<typeof useOrderReport>) {
   const { storeId, userId, role } = useOrderViewer();
   const book = customerDueListScopeForMembership({ viewerUserId: userId, role });
   const read = useLocalQuery(
@@ -58,7 +60,6 @@ function useDebtors({ query, filtered, preset }: ReturnType<typeof useOrderRepor
   const rows = buildPaymentFollowUpCustomerRows({
     customers: read.data?.map((row) => ({ ...row, customerDueCents: row.dueCents })) ?? [],
     tickets: filtered,
-    ledger: query.data?.ledgers ?? new Map(),
     allTime: preset === 'all',
   });
   return { read, rows };
@@ -78,6 +79,8 @@ export function PaymentView(props: ViewProps) {
   const debtors = useDebtors(report);
   const customers = filterCustomerOutstandingRows(debtors.rows, report.search);
   const customer = debtors.rows.find(({ customerId }) => customerId === open.customerId);
+  // Over all time the Due is the whole account's, whoever sold what.
+  const isOwnSales = report.preset !== 'all' && Boolean(props.scope.cashierId);
   const back = () => setOpen(open.saleId ? { customerId: open.customerId } : {});
 
   const detail = open.saleId ? (
@@ -87,6 +90,7 @@ export function PaymentView(props: ViewProps) {
       <DebtorDetail
         key={customer.customerId}
         {...{ report, customer }}
+        dueLabel={isOwnSales ? 'Due on your sales' : 'Due'}
         onDismiss={back}
         onRecordPayment={() => setPayerId(customer.customerId)}
         onOpenOrder={(saleId) => setOpen({ ...open, saleId })}
@@ -99,7 +103,7 @@ export function PaymentView(props: ViewProps) {
       {...moneyFigure(dueCents, currency)}
       leading={<Avatar name={name} seed={customerId} size={36} />}
       title={name}
-      subtitle={phoneText(phone)}
+      subtitle={dotted(phoneText(phone), isOwnSales && 'on your sales')}
       showChevron
       selected={customerId === open.customerId}
       onPress={() => setOpen({ customerId })}
@@ -109,18 +113,24 @@ export function PaymentView(props: ViewProps) {
     <TicketQueueRow
       ticket={ticket}
       currency={currency}
-      subtitle={paymentFollowUpListSubtitle({
-        institutionName: ticket.institutionName,
-        methodLabel: methodLabelOf(ticket),
-        dueLabel: formatStoreDate(ticket.expectedDeliveryAt, timeZone),
-      })}
+      cents={outstandingCents(ticket)}
+      subtitle={dotted(
+        outstandingCents(ticket) < ticket.totalCents && `of ${formatCurrency(ticket.totalCents, currency)}`,
+        paymentFollowUpListSubtitle({
+          institutionName: ticket.institutionName,
+          methodLabel: methodLabelOf(ticket),
+          dueLabel: formatStoreDate(ticket.expectedDeliveryAt, timeZone),
+        }),
+      )}
       standing={paymentFollowUpTrailingMeta(ticket)}
       selected={ticket.id === open.saleId}
       onPress={() => setOpen({ saleId: ticket.id })}
     />
   );
 
-  const stats = paymentStatStripItems(rows, paymentFollowUpHeaderSummary(customers).dueCents, currency);
+  const dueCents = list === 'orders' ? sumBy(rows, outstandingCents) : paymentFollowUpHeaderSummary(customers).dueCents;
+  const label = isOwnSales || (list === 'orders' && props.scope.cashierId) ? 'On your sales' : 'Outstanding';
+  const stats = paymentStatStripItems(rows, label, dueCents, currency);
   const files = {
     customers: { name: 'outstanding_customers', build: () => buildDebtorsCsv(customers) },
     orders: { name: 'outstanding', build: () => buildOutstandingCsv(rows, timeZone) },

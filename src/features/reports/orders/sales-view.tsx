@@ -91,10 +91,7 @@ export function SalesView(props: ViewProps) {
   const [openId, setOpenId] = useState<string | null>(null);
 
   const tickets = useMemo(() => filterBySaleOrigin(report.rows, origin), [report.rows, origin]);
-  const rows = useMemo(
-    () => (data ? filterSalesListRows(tickets, moneyView, data.ledgers) : []),
-    [tickets, moneyView, data],
-  );
+  const rows = useMemo(() => (data ? filterSalesListRows(tickets, moneyView) : []), [tickets, moneyView, data]);
   const columns = useMemo(() => ticketColumns({ currency, timeZone }), [currency, timeZone]);
   const { visible, picker } = useColumnChoice(COLUMNS_ID, props.scope.storeId, columns, DEFAULT_COLUMNS);
   const groups = useMemo(
@@ -117,7 +114,7 @@ export function SalesView(props: ViewProps) {
     },
     {
       ...({ key: 'outstanding', label: 'Outstanding', icon: 'time-outline', tone: 'warning' } as const),
-      ...moneyFigure(data && salesOutstandingHeaderCents(tickets, data.ledgers, data.cover), currency),
+      ...moneyFigure(data && salesOutstandingHeaderCents(tickets), currency),
       hint: 'Still due on these tickets',
       accessibilityLabel:
         moneyView === 'outstanding'

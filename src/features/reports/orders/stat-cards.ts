@@ -55,11 +55,16 @@ export function deliveryScheduleStatStripItems(rows: Tickets, days: number, curr
   ];
 }
 
-export const paymentStatStripItems = (rows: Tickets, dueCents: number, currency: string): StatStripItem[] => [
+export const paymentStatStripItems = (
+  rows: Tickets,
+  label: string,
+  dueCents: number,
+  currency: string,
+): StatStripItem[] => [
   count('orders', 'Orders', rows.length),
-  money('Outstanding', dueCents, currency),
+  money(label, dueCents, currency),
   count('failed', 'Failed', rows.filter((row) => ['failed', 'processing'].includes(row.paymentStatus)).length),
-  count('unpaid', 'Unpaid', rows.filter((row) => !row.buyerPaid).length),
+  count('unpaid', 'Unpaid', rows.filter((row) => row.dueCents > 0).length),
 ];
 
 export const lineItemCards = (

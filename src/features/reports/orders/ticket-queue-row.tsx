@@ -4,6 +4,8 @@ import { moneyFigure, SalesStockQueueRow, type Tone } from '#ui/index.ts';
 
 interface TicketQueueRowProps {
   ticket: OrderTicket;
+  /** In place of the ticket's total. */
+  cents?: number;
   currency: string;
   subtitle: string;
   standing: { label: string; tone: Tone };
@@ -11,8 +13,8 @@ interface TicketQueueRowProps {
   onPress(): void;
 }
 
-export function TicketQueueRow({ ticket, currency, standing, ...row }: TicketQueueRowProps) {
-  const { value, fullValue = value } = moneyFigure(ticket.totalCents, currency);
+export function TicketQueueRow({ ticket, cents = ticket.totalCents, currency, standing, ...row }: TicketQueueRowProps) {
+  const { value, fullValue = value } = moneyFigure(cents, currency);
   return (
     <SalesStockQueueRow
       {...row}

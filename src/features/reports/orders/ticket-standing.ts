@@ -1,8 +1,8 @@
 // The word at the end of a ticket's row, and its colour.
 import { firstText, statusWord } from '#lib/values.ts';
-import { COVERED_BY_CREDIT_LABEL } from '#services/reports/orders/ticket-money.ts';
 import { isCancelledTicket, type OrderTicket } from '#services/reports/orders/tickets.ts';
 import { feeToCollectCents } from '#services/reports/orders/view-rows.ts';
+import { COVERED_BY_CREDIT_LABEL } from '#services/sales/records/linked-money.ts';
 import type { Tone } from '#ui/index.ts';
 
 interface Standing {

@@ -2,9 +2,10 @@
 import { csvCell } from '#lib/csv.ts';
 import { wholeCents } from '#lib/money.ts';
 import { parseTimeMs, toIso } from '#lib/time.ts';
+import { creditRowBalanceAmount } from '#lib/trade/ledger-rows.ts';
 import { orderNumber } from '#lib/trade/order-reference.ts';
 import { firstText } from '#lib/values.ts';
-import { creditRowBalanceAmount, parseChequeDetails } from '../cheques/details.ts';
+import { parseChequeDetails } from '../cheques/details.ts';
 import { salesCountLabel } from '../collecting/payment-rules.ts';
 import type { UseCreditHistoryGroup } from '../ledger/use-credit-history.ts';
 import type { CreditTransaction } from '../types.ts';

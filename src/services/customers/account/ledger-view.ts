@@ -1,9 +1,14 @@
 // How the rows of a customer's account read.
 import { formatAmount } from '#lib/money.ts';
+import {
+  isAddedToCreditNote,
+  isUseCreditSettlementNote,
+  PAYMENT_IDEMPOTENCY_NOTE_PREFIX,
+} from '#lib/trade/ledger-notes.ts';
+import { chequeStatus, creditRowBalanceAmount } from '#lib/trade/ledger-rows.ts';
 import { PAYMENT_ENTRIES } from '#lib/trade/payment-methods.ts';
 import { firstText, statusWord } from '#lib/values.ts';
-import { chequeStatus, creditRowBalanceAmount, parseChequeDetails } from '../cheques/details.ts';
-import { isAddedToCreditNote, isUseCreditSettlementNote, PAYMENT_IDEMPOTENCY_NOTE_PREFIX } from '../ledger/notes.ts';
+import { parseChequeDetails } from '../cheques/details.ts';
 import type { CreditTransaction } from '../types.ts';
 
 type Text = string | null | undefined;

@@ -1,5 +1,6 @@
 // The details stored on a cheque's ledger row, and its status: received, then cleared or bounced.
-import { asRecord, firstNumber, isRecord, parseJson, statusWord } from '#lib/values.ts';
+import { chequeStatus, creditRowBalanceAmount, type LedgerAmount } from '#lib/trade/ledger-rows.ts';
+import { isRecord, parseJson, statusWord } from '#lib/values.ts';
 
 type ChequeStatus = 'pending' | 'deposited' | 'cleared' | 'bounced';
 export type NextChequeStatus = Exclude<ChequeStatus, 'pending'>;
@@ -32,12 +33,6 @@ export interface ChequeStatusActor {
   displayName?: string | null;
 }
 
-export interface LedgerAmount {
-  type?: unknown;
-  amount_cents?: unknown;
-  cheque_details?: unknown;
-}
-
 export function parseChequeDetails(value: unknown): ChequeDetails | null {
   const parsed = typeof value === 'string' ? parseJson(value) : value;
   return isRecord(parsed) ? parsed : null;
@@ -46,16 +41,6 @@ export function parseChequeDetails(value: unknown): ChequeDetails | null {
 export function serializeChequeDetails(value: ChequeDetails | string | null | undefined): string | null {
   if (!value) return null;
   return typeof value === 'string' ? value : JSON.stringify(value);
-}
-
-export const chequeStatus = (details: unknown): string | null => statusWord(asRecord(details).status) || null;
-
-export const chequeAffectsBalance = (details: unknown): boolean => chequeStatus(details) === 'cleared';
-
-/** What a ledger row adds to the customer's debt. A cheque counts only once it has cleared. */
-export function creditRowBalanceAmount(row: LedgerAmount | null | undefined): number {
-  if (!row || (statusWord(row.type) === 'cheque' && !chequeAffectsBalance(row.cheque_details))) return 0;
-  return firstNumber(row.amount_cents) ?? 0;
 }
 
 export const chequeBalanceDelta = (before: LedgerAmount | null, after: LedgerAmount | null): number =>

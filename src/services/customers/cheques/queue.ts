@@ -3,12 +3,12 @@ import { withLocalDb } from '#db/connection.ts';
 import { jsonOrEmpty } from '#db/json-sql.ts';
 import type { Row } from '#db/schema/index.ts';
 import { DAY_MS, nowMs, parseTimeMs } from '#lib/time.ts';
+import { chequeStatus } from '#lib/trade/ledger-rows.ts';
 import { firstText, statusWord } from '#lib/values.ts';
 import {
   allowedChequeTransitions,
   type ChequeDetails,
   chequeLifecycleLabel,
-  chequeStatus,
   type NextChequeStatus,
   parseChequeDetails,
 } from './details.ts';

@@ -2,11 +2,12 @@
 import { localDateString } from '#lib/dates.ts';
 import { formatAmount, nonNegativeCents, parseCurrency, wholeCents } from '#lib/money.ts';
 import { nowIso } from '#lib/time.ts';
+import { joinNotes } from '#lib/trade/ledger-notes.ts';
+import { creditRowBalanceAmount } from '#lib/trade/ledger-rows.ts';
 import type { OfferedAt } from '#lib/trade/payment-methods.ts';
 import { OWNER_OR_MANAGER } from '#lib/trade/rights.ts';
 import { firstText, statusWord } from '#lib/values.ts';
-import { type ChequeDetails, creditRowBalanceAmount } from '../cheques/details.ts';
-import { joinNotes } from '../ledger/notes.ts';
+import type { ChequeDetails } from '../cheques/details.ts';
 
 export const CHEQUE_NUMBER_PLACEHOLDER = 'Enter cheque number';
 

@@ -1,8 +1,8 @@
 // How much of a sale is paid or booked, and where that money goes when the sale changes or is cancelled.
 import { nonNegativeCents, wholeCents } from '#lib/money.ts';
+import { creditRowBalanceAmount, type LedgerAmount } from '#lib/trade/ledger-rows.ts';
 import { normalizeTransactionPaymentStatus } from '#lib/trade/payment-status.ts';
 import { statusWord, sumBy } from '#lib/values.ts';
-import { creditRowBalanceAmount, type LedgerAmount } from '../cheques/details.ts';
 
 type Cents = number | null | undefined;
 
@@ -31,16 +31,6 @@ export interface CancelMoneyPlan {
   returnedCents: number;
   owedClearedCents: number;
   storeCreditCents: number;
-}
-
-/** What comes off a booked debit for goods and shipping that were not delivered. */
-export function codShortSupplyTargetCents(sale: {
-  debitCents?: Cents;
-  shortSupplyGoodsCents?: Cents;
-  shortSupplyShippingCents?: Cents;
-}): number {
-  const short = nonNegativeCents(sale.shortSupplyGoodsCents) + nonNegativeCents(sale.shortSupplyShippingCents);
-  return Math.min(short, nonNegativeCents(sale.debitCents));
 }
 
 export function resolveCoveredCents(

@@ -1,7 +1,7 @@
 // Cleaning one row. Whatever is dropped or changed leaves a warning, and what has no field goes into the notes.
 import { isEmail } from '#lib/email.ts';
+import { joinNotes } from '#lib/trade/ledger-notes.ts';
 import { statusWord } from '#lib/values.ts';
-import { joinNotes } from '../ledger/notes.ts';
 import type { MappedRow } from './mapped-rows.ts';
 import { describePhoneProblem, normalizeImportPhone } from './phone.ts';
 

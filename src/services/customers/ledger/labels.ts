@@ -1,4 +1,4 @@
-import { chequeStatus } from '../cheques/details.ts';
+import { chequeStatus } from '#lib/trade/ledger-rows.ts';
 
 export const LEGACY_PAYMENT_ORDER_TRACKING_LABEL =
   'Payment before debt tracking — account balance unchanged; split not stored.';

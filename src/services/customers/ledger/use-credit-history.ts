@@ -1,9 +1,9 @@
 // Settlements from store credit write no ledger row, so the account's history reads them here.
 import { withLocalDb } from '#db/connection.ts';
 import { formatAmount } from '#lib/money.ts';
+import { isAddedToCreditNote, isUseCreditSettlementNote } from '#lib/trade/ledger-notes.ts';
 import { statusWord } from '#lib/values.ts';
 import { salesCountLabel } from '../collecting/payment-rules.ts';
-import { isAddedToCreditNote, isUseCreditSettlementNote } from './notes.ts';
 
 export interface UseCreditHistoryGroup {
   idempotencyKey: string;

@@ -4,8 +4,8 @@ import { storeLocalDayBounds } from '#lib/calendar/business-dates.ts';
 import { parseTimeMs } from '#lib/time.ts';
 import { AGENT_NAME_SQL, LIVE_SALE_PRED, PRODUCTIVE_VISIT_PRED } from '#lib/trade/field/work-sql.ts';
 import { OPEN_STAGES } from '#lib/trade/fulfillment-stage.ts';
+import { chequeStatus } from '#lib/trade/ledger-rows.ts';
 import { asRecord, firstText, statusWord } from '#lib/values.ts';
-import { chequeStatus } from '#services/customers/cheques/details.ts';
 import { loadStoreTimezone } from '#services/reports/store-timezone.ts';
 import { readDeliveryFieldsFromSource } from '#services/sales/delivery-fields.ts';
 

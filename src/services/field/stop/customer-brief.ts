@@ -9,9 +9,9 @@ import { NEVER_COUNTED } from '#lib/trade/called-off.ts';
 import { PAYMENT_ENTRIES } from '#lib/trade/payment-methods.ts';
 import { firstText, statusWord } from '#lib/values.ts';
 import { formatCustomerDirectoryId } from '#services/customers/account/history-csv.ts';
+import { readOpenOrders } from '#services/sales/allocations/open-orders.ts';
 import { PART_PAID_MONEY_LABEL } from '#services/sales/part-paid.ts';
-import { withLinkedPaymentMoney } from '#services/sales/records/linked-money.ts';
-import { salesService } from '#services/sales/records/sales-service.ts';
+import { moneyLabelOf } from '#services/sales/records/linked-money.ts';
 
 const STOP_HUB_HISTORY_LIMIT = 5;
 const STOP_HUB_CHARGE_TYPES = ['debit', 'credit', 'adjustment'];
@@ -78,12 +78,13 @@ const MONEY_LABELS = new Map([
   ['completed', 'Paid'],
 ]);
 
-async function withMoneyLabel(storeId: string, order: OrderRow) {
-  const unpaid = order.paymentMethod === 'on_account' ? 'On account' : 'Unpaid';
-  const moneyStatusLabel = MONEY_LABELS.get(statusWord(order.buyerPaymentStatus)) ?? unpaid;
-  const sale = moneyStatusLabel === unpaid ? await salesService.getSaleDetail(storeId, order.id) : null;
-  const [linked] = sale ? await withLinkedPaymentMoney([{ ...sale, moneyStatusLabel }]) : [];
-  return { ...order, moneyLabel: linked?.moneyStatusLabel ?? moneyStatusLabel };
+async function withMoneyLabels(orders: readonly OrderRow[]) {
+  const openOf = await readOpenOrders(orders.map(({ id }) => id));
+  return orders.map((order) => {
+    const unpaid = order.paymentMethod === 'on_account' ? 'On account' : 'Unpaid';
+    const own = MONEY_LABELS.get(statusWord(order.buyerPaymentStatus)) ?? unpaid;
+    return { ...order, moneyLabel: moneyLabelOf(own, openOf(order.id), order.totalCents) };
+  });
 }
 
 export async function loadStopHubCustomerBrief(storeId: string, customerId: string): Promise<StopHubCustomerBrief> {
@@ -100,7 +101,7 @@ export async function loadStopHubCustomerBrief(storeId: string, customerId: stri
   });
   return {
     ...(account ?? { creditBalanceCents: 0, creditLimitCents: null, paymentTermsDays: null }),
-    orders: await Promise.all(orders.map((order) => withMoneyLabel(storeId, order))),
+    orders: await withMoneyLabels(orders),
     payments,
     charges,
   };

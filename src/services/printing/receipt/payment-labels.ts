@@ -1,6 +1,6 @@
 import { wholeCents } from '#lib/money.ts';
+import { chequeStatus } from '#lib/trade/ledger-rows.ts';
 import { asRecord, firstText, statusWord } from '#lib/values.ts';
-import { chequeStatus } from '#services/customers/cheques/details.ts';
 import { methodLabel } from '#services/sales/payments/methods.ts';
 import { chequeOf, type ReceiptSale } from '#services/sales/receipt-data.ts';
 

@@ -33,7 +33,7 @@ function toAccountCollectRow(storeId: string, payment: CollectedPayment): OrderT
     ...{ expectedDeliveryAt: null, proposedDeliveryAt: null, deliveredAt: null },
     ...{ fulfillmentBatchId: null, fulfillmentBatchCode: null },
     ...{ orderDate, createdAt: orderDate, updatedAt: payment.updated_at ?? orderDate },
-    ...{ itemCount: 0, quantityTotal: 0, items: [], dueCents: 0, synced: true },
+    ...{ itemCount: 0, quantityTotal: 0, items: [], dueCents: 0, awaitingCents: 0, synced: true },
     metadata: {
       account_collect: true,
       payment_only: true,

@@ -1,11 +1,14 @@
 // Takes the money that a ticket still owes, by whichever way its tender needs.
 import { attempt } from '#lib/attempt.ts';
 import { formatCurrency } from '#lib/money.ts';
+import { readBalance } from '#lib/trade/account-balance.ts';
 import { PAID_LATER } from '#lib/trade/payment-methods.ts';
 import { buildCollectWrite, type CollectTender } from '#services/customers/collecting/collect-rules.ts';
+import { getCustomerById } from '#services/customers/customer-list.ts';
 import type { CreditTransaction } from '#services/customers/types.ts';
 import { requestSync } from '#services/outbox/triggers.ts';
 import type { AllocationLine } from '#services/sales/allocations/lines.ts';
+import { readOpenOrder } from '#services/sales/allocations/open-orders.ts';
 import { isMarketplaceChannel } from '#services/sales/fulfillment/handover.ts';
 import {
   applyServerCashSettlementLocally,
@@ -32,9 +35,24 @@ interface Collected {
   creditTransaction: CreditTransaction | null;
 }
 
-/** What a marketplace buyer pays online is the marketplace's to take; the cash on delivery is the outlet's. */
-export const canCollect = ({ dueCents, saleChannel, paymentMethod }: OrderTicket): boolean =>
-  dueCents > 0 && (!isMarketplaceChannel(saleChannel) || PAID_LATER.includes(paymentMethod));
+/** What a cheque is to pay is not asked for again. */
+export const collectableCents = ({ dueCents, awaitingCents }: OrderTicket): number => dueCents - awaitingCents;
+
+/**
+ * Whoever brings the goods takes the cash on delivery. What a marketplace buyer pays online is the marketplace's to
+ * take.
+ */
+export const canCollect = (ticket: OrderTicket): boolean =>
+  collectableCents(ticket) > 0 &&
+  !(ticket.isOutsideBook && ticket.paymentMethod !== 'cod') &&
+  (!isMarketplaceChannel(ticket.saleChannel) || PAID_LATER.includes(ticket.paymentMethod));
+
+/** What the customer owes in all. Null where the ticket's money does not go on their account. */
+export async function accountDueCents({ id, customerId, paymentMethod }: OrderTicket): Promise<number | null> {
+  const isBooked = (await readOpenOrder(id)).isOnAccount && paymentMethod !== 'cod';
+  if (!customerId || !(isBooked || paymentMethod === 'on_account')) return null;
+  return readBalance((await getCustomerById(customerId))?.credit_balance_cents).dueCents;
+}
 
 /** Only the cloud records the cash of a marketplace order. */
 const isSettledByCloud = ({ saleChannel, paymentMethod }: OrderTicket): boolean =>
@@ -42,7 +60,8 @@ const isSettledByCloud = ({ saleChannel, paymentMethod }: OrderTicket): boolean 
 
 async function switchToCash(ticket: OrderTicket, payment: TicketPayment): Promise<Collected> {
   const { amountCents, notes, paymentRef, cartSessionId } = payment;
-  if (amountCents < ticket.dueCents) throw new Error('Enter the full outstanding amount to confirm this payment.');
+  if (amountCents < collectableCents(ticket))
+    throw new Error('Enter the full outstanding amount to confirm this payment.');
   const { success, message } = await settleSaleWithCash(ticket.id, ticket.storeId, notes, paymentRef, cartSessionId);
   if (!success) throw new Error(message || 'Could not record cash on this sale.');
   // The cloud has the cash. Told of a failure, the cashier would ask for it again.

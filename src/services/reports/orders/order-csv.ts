@@ -10,7 +10,8 @@ import { saleOriginLabel } from '#services/sales/sale-origin.ts';
 import type { OrderReportRow } from './order-row.ts';
 import type { ProductSalesRow } from './product-sales.ts';
 import { customerLabelOf } from './ticket-words.ts';
-import type { PickRow, SoldLine } from './view-rows.ts';
+import type { OrderTicket } from './tickets.ts';
+import { outstandingCents, type PickRow, type SoldLine } from './view-rows.ts';
 
 type Field<Row> = [title: string, value: (row: Row) => CsvValue];
 type Ticket = OrderReportRow;
@@ -69,7 +70,7 @@ export function buildDeliveryScheduleCsv(rows: readonly Ticket[], timeZone: stri
   ]);
 }
 
-export function buildOutstandingCsv(rows: readonly Ticket[], timeZone: string): string {
+export function buildOutstandingCsv(rows: readonly OrderTicket[], timeZone: string): string {
   const { orderId, customer, status, delivery, total } = ticketFields(timeZone);
   return csvOf(rows, [
     orderId,
@@ -79,6 +80,7 @@ export function buildOutstandingCsv(rows: readonly Ticket[], timeZone: string): 
     status,
     delivery,
     total,
+    ['Due', (row) => centsToDollars(outstandingCents(row))],
   ]);
 }
 

@@ -178,7 +178,7 @@ test('an on-account sale is collected in part and in full, and a cheque collects
 });
 
 test('cash for an unpaid card sale is taken in full, and stands although the device fails to note it', async () => {
-  const saleId = await sell('on_account');
+  const saleId = await sell('cod', { customer_id: null });
   await sync();
   const unpaid = { ...(await ticket(saleId)), paymentMethod: 'card' };
   const pay = (amountCents: number) =>

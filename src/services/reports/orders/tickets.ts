@@ -1,21 +1,32 @@
 // The rows of the order reports, with what each still owes.
 import { toStoreFilterInstants } from '#lib/calendar/index.ts';
 import { wholeCents } from '#lib/money.ts';
-import { asRecords, statusWord, sumBy } from '#lib/values.ts';
-import { type LinkedLedgers, loadSaleLinkedLedgerBySale } from '#services/sales/allocations/linked-ledger.ts';
-import { paymentFollowUpDueCents } from '#services/sales/allocations/ticket-due.ts';
-import { PART_PAID_MONEY_LABEL } from '#services/sales/part-paid.ts';
+import { type OpenOrder, openCents } from '#lib/trade/open-orders.ts';
+import { asRecords, sumBy } from '#lib/values.ts';
+import { listOutsideBook } from '#services/customers/books/outside-book.ts';
+import { loadSaleLinkedLedgerBySale } from '#services/sales/allocations/linked-ledger.ts';
+import { readOpenOrders } from '#services/sales/allocations/open-orders.ts';
+import { moneyLabelOf } from '#services/sales/records/linked-money.ts';
 import { normalizeSaleLine } from '#services/sales/returns/snapshot.ts';
 import { loadStoreTimezone } from '../store-timezone.ts';
 import { createPresetRange, type OrderDatePreset } from './date-presets.ts';
 import { type OrderReportQuery, orderReportsService } from './order-reports-service.ts';
 import type { OrderReportRow } from './order-row.ts';
 import { listSaleIdsToDeliver, type OrderReportItem } from './stored-rows.ts';
-import { loadCustomerDueCentsById, salesCreditCoverByTicket, salesTicketMoneyLabel } from './ticket-money.ts';
 
-export type OrderTicket = OrderReportRow & { dueCents: number };
+export type OrderTicket = OrderReportRow & {
+  /** All that is still open on it. */
+  dueCents: number;
+  /** Of that, what a cheque is to pay once it clears. */
+  awaitingCents: number;
+  /** Its customer is in another Sales Rep's book, or in nobody's, and so is what they owe. */
+  isOutsideBook?: boolean;
+};
 
-export type TicketScope = Pick<OrderReportQuery, 'storeId' | 'cashierId'>;
+export interface TicketScope extends Pick<OrderReportQuery, 'storeId' | 'cashierId'> {
+  /** The Sales Rep who is looking. */
+  repId?: string | null;
+}
 
 export const ORDER_REPORT_TABLES = [
   ...(['transactions', 'sales', 'orders', 'customers'] as const),
@@ -45,26 +56,34 @@ const returnedItemsOf = (row: OrderReportRow): OrderReportItem[] =>
     };
   });
 
-function toTicket(row: OrderReportRow, ledgers: LinkedLedgers): OrderTicket {
+function toTicket(row: OrderReportRow, order: OpenOrder): OrderTicket {
+  const nothing = { dueCents: 0, awaitingCents: 0 };
   if (isReturnTicket(row)) {
     const items = row.items.length > 0 ? row.items : returnedItemsOf(row);
     const counts = { itemCount: items.length, quantityTotal: sumBy(items, (item) => item.quantity) };
     const moneyStatusLabel = isCancelledTicket(row) ? 'Cancelled' : 'Refund';
-    return { ...row, ...counts, items, moneyStatusLabel, displayStatusLabel: 'Return', dueCents: 0 };
+    return { ...row, ...counts, items, moneyStatusLabel, displayStatusLabel: 'Return', ...nothing };
   }
-  // Their rows still tell of money that was paid or promised.
-  if (isCancelledTicket(row)) return { ...row, dueCents: 0, moneyStatusLabel: 'Cancelled' };
-  const dueCents = statusWord(row.paymentStatus) === 'refunded' ? 0 : paymentFollowUpDueCents(row, ledgers);
-  const hasPayments = (ledgers.get(row.id)?.collectedCents ?? 0) > 0 || (row.amountPaidCents ?? 0) > 0;
-  const isPartPaid =
-    ['Unpaid', 'On account'].includes(row.moneyStatusLabel) && hasPayments && dueCents > 0 && dueCents < row.totalCents;
-  return { ...row, dueCents, moneyStatusLabel: isPartPaid ? PART_PAID_MONEY_LABEL : row.moneyStatusLabel };
+  if (isCancelledTicket(row)) return { ...row, ...nothing, moneyStatusLabel: 'Cancelled' };
+  const moneyStatusLabel = moneyLabelOf(row.moneyStatusLabel, order, row.totalCents - (row.shortSupplyGoodsCents ?? 0));
+  return { ...row, dueCents: openCents(order), awaitingCents: order.awaitingCents, moneyStatusLabel };
 }
 
-export async function readTickets(query: OrderReportQuery) {
+export async function readTickets({ repId, ...query }: OrderReportQuery & Pick<TicketScope, 'repId'>) {
   const snapshot = await orderReportsService.getSnapshot(query);
-  const ledgers = await loadSaleLinkedLedgerBySale(snapshot.orders.map(({ id }) => id));
-  return { ...snapshot, ledgers, orders: snapshot.orders.map((row) => toTicket(row, ledgers)) };
+  const ids = snapshot.orders.map(({ id }) => id);
+  const [ledgers, openOf] = [await loadSaleLinkedLedgerBySale(ids), await readOpenOrders(ids)];
+  const outside = repId
+    ? await listOutsideBook(
+        snapshot.orders.map((row) => row.customerId),
+        repId,
+      )
+    : new Set();
+  const orders = snapshot.orders.map((row) => ({
+    ...toTicket(row, openOf(row.id)),
+    ...(outside.has(row.customerId) && { isOutsideBook: true }),
+  }));
+  return { ...snapshot, ledgers, orders };
 }
 
 interface Wanted extends Pick<OrderReportQuery, 'owingOnly'> {
@@ -83,14 +102,7 @@ export async function loadOrderReport(
   const toDeliver = allToDeliver && preset === 'all' ? await listSaleIdsToDeliver(scope.storeId) : [];
   const includeSaleIds = [focusSaleId, ...toDeliver];
   const report = await readTickets({ ...scope, ...range, unbounded: preset === 'all', includeSaleIds, owingOnly });
-  const owing = report.orders.filter((row) => !row.storeFundsReceived);
-  const dueByCustomer = await loadCustomerDueCentsById(owing.map((row) => row.customerId));
-  const cover = salesCreditCoverByTicket(report.orders, report.ledgers, dueByCustomer);
-  const orders = report.orders.map((row) => ({
-    ...row,
-    moneyStatusLabel: salesTicketMoneyLabel(row.moneyStatusLabel, cover.get(row.id)),
-  }));
-  return { ...report, range, cover, orders };
+  return { ...report, range };
 }
 
 export type OrderReport = Awaited<ReturnType<typeof loadOrderReport>>;

@@ -2,7 +2,6 @@
 import { localDateKey, parseStoreInstant } from '#lib/calendar/index.ts';
 import { roundQuantity } from '#lib/quantity.ts';
 import { sumBy } from '#lib/values.ts';
-import { isPaymentFollowUpTicket } from '#services/sales/allocations/follow-up.ts';
 import { storeCollectableDeliveryCents } from '#services/sales/fulfillment/delivery-fee.ts';
 import { aggregateLineItemsByProduct, productSalesGroupKey } from './product-sales.ts';
 import type { OrderReportItem } from './stored-rows.ts';
@@ -27,9 +26,11 @@ export const feeToCollectCents = (row: OrderTicket): number =>
     shippingCents: isStandingSale(row) ? row.shippingCents : 0,
   });
 
-/** The till closes a part-paid sale, so its status alone would hide the rest. */
-export const isOwing = (row: OrderTicket): boolean =>
-  isStandingSale(row) && (isPaymentFollowUpTicket(row) || row.dueCents > 0 || feeToCollectCents(row) > 0);
+/** What may be collected for an order: for its goods, and once these are paid the fee for bringing them. */
+export const outstandingCents = (row: OrderTicket): number =>
+  isStandingSale(row) ? row.dueCents || feeToCollectCents(row) : 0;
+
+export const isOwing = (row: OrderTicket): boolean => !row.isOutsideBook && outstandingCents(row) > 0;
 
 export const isDelivery = (row: OrderTicket): boolean => isStandingSale(row) && row.displayStatusKey !== 'others';
 

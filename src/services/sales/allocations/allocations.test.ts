@@ -1,10 +1,10 @@
 import { beforeEach, expect, test } from 'vitest';
 import { getRow, insertRow, updateRow } from '#db/rows.ts';
 import { DAY_MS, nowMs, toIso } from '#lib/time.ts';
+import { storeCreditAppliedNote } from '#lib/trade/ledger-notes.ts';
 import { updateChequeStatus } from '#services/customers/cheques/status.ts';
 import { listCollectionsDue, loadCollectionsMenuBadge } from '#services/customers/collecting/debtors.ts';
 import { recordCreditTransaction } from '#services/customers/ledger/ledger.ts';
-import { storeCreditAppliedNote } from '#services/customers/ledger/notes.ts';
 import { listUseCreditHistoryGroups } from '#services/customers/ledger/use-credit-history.ts';
 import { useTestDatabase } from '#tests/database.ts';
 import { resetDevice } from '#tests/device.ts';
@@ -12,7 +12,7 @@ import { wireAllocations } from '../../../start/allocations.ts';
 import { recordCustomerSettlement } from './customer-payments.ts';
 import { listCustomerDebtLines, resolveDefaultAllocationLines } from './debt-lines.ts';
 import { buildOldestFirstAllocationLines, splitCreditAndMoneyLines, validateAllocationLines } from './lines.ts';
-import { codCollectCapCentsBySale, codDeliveryRemainingCents, getOutstandingSalePaymentCents } from './open-amounts.ts';
+import { codDeliveryRemainingCents, getOutstandingSalePaymentCents } from './open-orders.ts';
 import * as repairs from './repairs.ts';
 import { reconcileCodShortSupplyCredit } from './short-supply-credit.ts';
 import { listCreditTransactionAllocations, listSalePaymentApplications } from './trail.ts';
@@ -134,9 +134,7 @@ test('a cheque on a delivery lowers what may be collected, blocks the delivery, 
   await sell('a', 5000, { method: 'cod' });
   const { id } = await pay(2000, 'cheque');
   expect(await owed()).toEqual(['sale:a 3000', 'awaiting:a 2000']);
-  expect([(await codCollectCapCentsBySale(['a'])).get('a'), await codDeliveryRemainingCents('a')]).toEqual([
-    3000, 5000,
-  ]);
+  expect([await getOutstandingSalePaymentCents('a'), await codDeliveryRemainingCents('a')]).toEqual([3000, 5000]);
   await updateChequeStatus(id, 'bounced');
   expect(await owed()).toEqual(['sale:a 5000']);
 });

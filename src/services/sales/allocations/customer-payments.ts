@@ -4,6 +4,7 @@ import { withDbTransaction } from '#db/transaction.ts';
 import type { LocalDb } from '#db/types.ts';
 import { newSyncUuid } from '#lib/ids.ts';
 import { nowIso } from '#lib/time.ts';
+import { addedToCreditNote, paymentIdempotencyNote } from '#lib/trade/ledger-notes.ts';
 import { firstText } from '#lib/values.ts';
 import { assertCanMutateOffline } from '#services/auth/session/offline-read-only.ts';
 import type { ChequeDetails } from '#services/customers/cheques/details.ts';
@@ -14,7 +15,6 @@ import {
 } from '#services/customers/collecting/payment-rules.ts';
 import { requireCustomer } from '#services/customers/customer-list.ts';
 import { recordCreditTransaction } from '#services/customers/ledger/ledger.ts';
-import { addedToCreditNote, paymentIdempotencyNote } from '#services/customers/ledger/notes.ts';
 import type { CreditTransaction } from '#services/customers/types.ts';
 import { enqueue } from '#services/outbox/enqueue.ts';
 import { requestSync } from '#services/outbox/triggers.ts';

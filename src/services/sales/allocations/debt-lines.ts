@@ -4,26 +4,16 @@ import { getRow } from '#db/rows.ts';
 import type { Row } from '#db/schema/index.ts';
 import type { LocalDb } from '#db/types.ts';
 import { attempt } from '#lib/attempt.ts';
-import { nonNegativeCents, wholeCents } from '#lib/money.ts';
+import { wholeCents } from '#lib/money.ts';
 import { parseTimeMs } from '#lib/time.ts';
-import { CANCELLED, isSaleCalledOff } from '#lib/trade/called-off.ts';
-import { PAID_LATER } from '#lib/trade/payment-methods.ts';
+import { readBalance } from '#lib/trade/account-balance.ts';
+import { CANCELLED } from '#lib/trade/called-off.ts';
+import { creditSpentAtTillCents, linkedLedgerBalanceCentsFromRows } from '#lib/trade/ledger-rows.ts';
+import { centsWithStatus, openCents } from '#lib/trade/open-orders.ts';
 import { firstText, sumBy } from '#lib/values.ts';
-import { customerDueCents } from '#services/customers/collecting/collect-rules.ts';
 import { type AllocationLine, buildOldestFirstAllocationLines, EARLIER_BALANCE_LINE_ID } from './lines.ts';
-import {
-  centsWithStatus,
-  chequeCentsOtherThan,
-  creditSpentAtTillCents,
-  isBookingDebit,
-  linkedLedgerBalanceCentsFromRows,
-  linkedLedgerOf,
-  readSaleAccounts,
-  type SaleAccount,
-} from './linked-ledger.ts';
-import { bookingDebtCents, ticketOf } from './open-amounts.ts';
-import { countsAsPaid } from './paid-state.ts';
-import { followUpDueCents } from './ticket-due.ts';
+import { readSaleAccounts } from './linked-ledger.ts';
+import { type OpenSale, readOpenSales } from './open-orders.ts';
 
 export const EARLIER_BALANCE_LINE_LABEL = 'Earlier balance (not on an order)';
 export const AWAITING_CHEQUE_LINE_LABEL = 'Waiting on cheque';
@@ -54,62 +44,14 @@ export interface CustomerDebtLines {
   coveredByEarlierPaymentsCents: number;
 }
 
-interface OpenAmounts {
-  pickableCents: number;
-  awaitingCents: number;
-}
-
-export interface DueCoverEntry extends OpenAmounts {
-  id: string;
-  coveredCents: number;
-}
-
 interface DebtLineOptions {
   /** Keeps covered sales on the list, for store credit to settle them. */
   includeCoveredForCredit?: boolean;
 }
 
-type Sale = Row<'sales'> & { payment_ref: string | null };
-
 const WAITING = { kind: 'awaiting_cheque', pickable: false, coveredCents: 0 } as const;
 
-const openCents = (entry: OpenAmounts): number =>
-  nonNegativeCents(entry.pickableCents) + nonNegativeCents(entry.awaitingCents);
-
-/** Trims the first entries until all together are no more than the Due. 30 and 40 with a Due of 50 become 10 and 40. */
-export function applyCustomerDueCover<T extends OpenAmounts & { id: string }>(
-  entries: readonly T[],
-  dueCents: number,
-): (T & DueCoverEntry)[] {
-  let excess = Math.max(0, sumBy(entries, openCents) - nonNegativeCents(dueCents));
-  return entries.map((entry) => {
-    const coveredCents = Math.min(excess, openCents(entry));
-    excess -= coveredCents;
-    const awaitingCents = Math.max(0, nonNegativeCents(entry.awaitingCents) - coveredCents);
-    return { ...entry, coveredCents, awaitingCents, pickableCents: openCents(entry) - coveredCents - awaitingCents };
-  });
-}
-
-function openAmountsOf(sale: Sale, account: SaleAccount): OpenAmounts {
-  const ledger = linkedLedgerOf(account);
-  const isCod = sale.payment_method === 'cod';
-  if (PAID_LATER.includes(sale.payment_method)) {
-    const due = countsAsPaid(sale) ? 0 : followUpDueCents(ticketOf(sale), ledger);
-    if (!isCod) {
-      // Or the next payment would go to the sale that a cheque is about to pay, and the cloud would refuse it.
-      const awaitingCents = Math.min(due, centsWithStatus(account.shares, 'pending'));
-      return { pickableCents: due - awaitingCents, awaitingCents };
-    }
-    const open = (includePending: boolean) => Math.min(due, bookingDebtCents(sale, account, includePending) ?? 0);
-    return { pickableCents: open(true), awaitingCents: open(false) - open(true) };
-  }
-  const booked = ledger.rows.some(isBookingDebit) ? ledger.balanceCents - creditSpentAtTillCents(ledger.rows) : 0;
-  const open = Math.max(0, booked - ledger.allocatedOutsideLedgerCents);
-  const promised = chequeCentsOtherThan(ledger.rows, 'cleared', 'bounced') + centsWithStatus(account.shares, 'pending');
-  return { pickableCents: Math.max(0, open - promised), awaitingCents: Math.min(open, promised) };
-}
-
-function linesOfSale({ sale, pickableCents, awaitingCents, coveredCents }: DueCoverEntry & { sale: Sale }): DebtLine[] {
+function linesOfSale({ sale, pickableCents, awaitingCents, coveredCents }: OpenSale): DebtLine[] {
   const totalCents = wholeCents(sale.total_cents);
   const owing = (remainingCents: number) => ({
     saleId: sale.id,
@@ -133,10 +75,16 @@ function breakdownLabel({ notes, store_id }: Row<'credit_transactions'>, storeId
 }
 
 /** The cloud gives back what a cancelled order was charged. Until it has heard, that debt is still in the Due. */
-const isCancelledUnheard = (sale: Sale): boolean => sale.synced === 0 && CANCELLED.includes(sale.lifecycle_status);
-
-const chargedCents = ({ rows }: SaleAccount): number =>
-  Math.max(0, linkedLedgerBalanceCentsFromRows(rows) - creditSpentAtTillCents(rows));
+async function cancelledUnheardCents(storeId: string, customerId: string, db: LocalDb): Promise<number> {
+  const sql = `SELECT id FROM sales WHERE customer_id = ? AND store_id = ? AND synced = 0 AND deleted_at IS NULL
+    AND ${CANCELLED.sql('lifecycle_status')}`;
+  const ids = (await db.all<{ id: string }>(sql, [customerId, storeId])).map(({ id }) => id);
+  const accountOf = await readSaleAccounts(ids, db);
+  return sumBy(ids, (id) => {
+    const { rows } = accountOf(id);
+    return Math.max(0, linkedLedgerBalanceCentsFromRows(rows) - creditSpentAtTillCents(rows));
+  });
+}
 
 async function earlierBalanceLines(
   storeId: string,
@@ -193,31 +141,17 @@ export function listCustomerDebtLines(
   db?: LocalDb,
 ): Promise<CustomerDebtLines> {
   return withLocalDb(async (db) => {
-    const dueCents = customerDueCents((await getRow('customers', customerId, db))?.credit_balance_cents);
-    const sales = await db.all<Sale>(
-      `SELECT s.*, t.payment_ref FROM sales s LEFT JOIN transactions t ON t.id = s.id
-       WHERE s.customer_id = ? AND s.store_id = ? AND s.deleted_at IS NULL
-         AND (lower(s.buyer_payment_status) <> 'paid' OR s.id IN (SELECT transaction_id FROM credit_transactions
-           WHERE customer_id = s.customer_id))
-       ORDER BY s.created_at, s.rowid`,
-      [customerId, storeId],
+    const { dueCents } = readBalance((await getRow('customers', customerId, db))?.credit_balance_cents);
+    const orders = (await readOpenSales({ customerIds: [customerId] }, db)).filter(
+      ({ sale, isOnAccount }) => isOnAccount && sale.store_id === storeId,
     );
-    const standing = sales.filter((sale) => !isSaleCalledOff(sale));
-    const accountOf = await readSaleAccounts(
-      sales.map(({ id }) => id),
-      db,
-    );
-    const open = standing.map((sale) => {
-      const amounts = openAmountsOf(sale, accountOf(sale.id));
+    const earlier = dueCents - sumBy(orders, openCents);
+    const cancelledCents = earlier > 0 ? await cancelledUnheardCents(storeId, customerId, db) : 0;
+    const entries = orders.map((order) => ({
+      ...order,
       // Store credit may pay what is covered, but not what a cheque is to pay: the cloud would refuse it.
-      return { id: sale.id, sale, ...amounts, forCreditCents: amounts.pickableCents };
-    });
-    const entries = applyCustomerDueCover(open, dueCents).map((entry) => ({
-      ...entry,
-      pickableCents: options.includeCoveredForCredit ? entry.forCreditCents : entry.pickableCents,
+      pickableCents: options.includeCoveredForCredit ? order.uncoveredCents : order.pickableCents,
     }));
-    const earlier = dueCents - sumBy(entries, openCents);
-    const cancelledCents = sumBy(sales.filter(isCancelledUnheard), ({ id }) => chargedCents(accountOf(id)));
     const timeOf = (line: DebtLine) => parseTimeMs(line.createdAt) ?? Number.MIN_SAFE_INTEGER;
     const lines = [
       ...(earlier > 0 ? await earlierBalanceLines(storeId, customerId, earlier, cancelledCents, db) : []),

@@ -6,10 +6,7 @@ import {
   filterCustomerOutstandingRows,
   summarizeCustomerOutstandingRows,
 } from '#services/customers/collecting/debtors.ts';
-import { isSalePartPaid, PART_PAID_MONEY_LABEL, type SaleMoney } from '../part-paid.ts';
 import { methodLabel } from '../payments/methods.ts';
-import type { LinkedLedgers } from './linked-ledger.ts';
-import { paymentFollowUpDueCents, type SaleTicket } from './ticket-due.ts';
 
 type Text = string | null | undefined;
 
@@ -30,7 +27,8 @@ export interface PaymentState {
   paymentStatus?: Text;
 }
 
-export interface FollowUpTicket extends SaleTicket {
+export interface FollowUpTicket {
+  dueCents: number;
   customerId?: Text;
   customerName?: Text;
   customerPhone?: Text;
@@ -56,37 +54,29 @@ export function paymentFollowUpListSubtitle(labels: { institutionName?: Text; me
 }
 
 export function paymentFollowUpTrailingMeta(
-  order: PaymentState &
-    SaleMoney & {
-      deliverySettlement?: Text;
-      deliveryPaymentStatus?: Text;
-      shippingCents?: number;
-      moneyStatusLabel?: Text;
-    },
+  order: Pick<PaymentState, 'paymentStatus'> & {
+    deliverySettlement?: Text;
+    deliveryPaymentStatus?: Text;
+    shippingCents?: number;
+    moneyStatusLabel?: Text;
+  },
 ): { label: string; tone: 'danger' | 'warning' } {
   const status = statusWord(order.paymentStatus);
   if (status === 'failed') return { label: 'Failed', tone: 'danger' };
   if (status === 'processing') return { label: 'Processing', tone: 'danger' };
   const collectsFee = order.deliverySettlement === 'store_collect' && (order.shippingCents ?? 0) > 0;
   if (collectsFee && order.deliveryPaymentStatus === 'unpaid') return { label: 'Fee unpaid', tone: 'warning' };
-  const isPartPaid = isSalePartPaid({ ...order, buyerPaymentStatus: order.buyerPaid ? 'paid' : status });
-  return {
-    label: isPartPaid ? PART_PAID_MONEY_LABEL : (firstText(order.moneyStatusLabel) ?? 'Unpaid'),
-    tone: 'warning',
-  };
+  return { label: firstText(order.moneyStatusLabel) ?? 'Unpaid', tone: 'warning' };
 }
 
 interface FollowUpRange {
   tickets: readonly FollowUpTicket[];
-  ledger: LinkedLedgers;
   allTime: boolean;
 }
 
 /** Over all time it is the Due of the customer's page; in a date range, what that range's tickets still owe. */
 export const paymentFollowUpCustomerDueCents = (input: FollowUpRange & { customerDueCents: number }): number =>
-  input.allTime
-    ? input.customerDueCents
-    : sumBy(input.tickets, (ticket) => paymentFollowUpDueCents(ticket, input.ledger));
+  input.allTime ? input.customerDueCents : sumBy(input.tickets, (ticket) => ticket.dueCents);
 
 export function buildPaymentFollowUpCustomerRows(
   input: FollowUpRange & {

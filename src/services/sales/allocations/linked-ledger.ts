@@ -4,21 +4,14 @@ import { listOf, SQL_LIST } from '#db/json-sql.ts';
 import type { Row } from '#db/schema/index.ts';
 import type { LocalDb } from '#db/types.ts';
 import { attempt } from '#lib/attempt.ts';
-import { nonNegativeCents, wholeCents } from '#lib/money.ts';
+import { wholeCents } from '#lib/money.ts';
+import { creditRowBalanceAmount, type LedgerEntry, linkedLedgerBalanceCentsFromRows } from '#lib/trade/ledger-rows.ts';
+import { centsWithStatus, rowsWithoutShares } from '#lib/trade/open-orders.ts';
 import { PAYMENT_ENTRIES } from '#lib/trade/payment-methods.ts';
-import { statusWord, sumBy } from '#lib/values.ts';
-import {
-  chequeStatus,
-  creditRowBalanceAmount,
-  type LedgerAmount,
-  parseChequeDetails,
-} from '#services/customers/cheques/details.ts';
-import { isMissingGoodsCredit, isStoreCreditAppliedDebit } from '#services/customers/ledger/notes.ts';
-
-export type LinkedRow = LedgerAmount & { notes?: unknown };
+import { sumBy } from '#lib/values.ts';
 
 export interface SaleLinkedLedger {
-  rows: LinkedRow[];
+  rows: LedgerEntry[];
   /** Money that has reached the sale. A payment that is both linked and allocated counts once. */
   collectedCents: number;
   balanceCents: number;
@@ -39,47 +32,8 @@ export interface SaleAccount {
 export const distinctIds = (ids: Iterable<string | null | undefined>): string[] =>
   [...new Set(ids)].filter((id): id is string => Boolean(id));
 
-export const centsWithStatus = (shares: readonly { status: string; amount_cents: number }[], status: string): number =>
-  sumBy(shares, (share) => (statusWord(share.status) === status ? nonNegativeCents(share.amount_cents) : 0));
-
-export const isDebit = (row: LinkedRow): boolean =>
-  statusWord(row.type) === 'debit' && wholeCents(row.amount_cents) > 0;
-
-/** Store credit that is spent at the till is written as a debit too, but pays the sale instead of booking it. */
-export const isBookingDebit = (row: LinkedRow): boolean => isDebit(row) && !isStoreCreditAppliedDebit(row);
-
-export const creditSpentAtTillCents = (rows: readonly LinkedRow[]): number =>
-  sumBy(rows.filter(isStoreCreditAppliedDebit), (row) => nonNegativeCents(row.amount_cents));
-
-export const missingGoodsCreditCents = (rows: readonly LinkedRow[] = []): number =>
-  sumBy(rows.filter(isMissingGoodsCredit), (row) => Math.abs(wholeCents(row.amount_cents)));
-
-const countedCents = (row: LinkedRow): number =>
-  wholeCents(creditRowBalanceAmount({ ...row, cheque_details: parseChequeDetails(row.cheque_details) }));
-
-export const linkedLedgerBalanceCentsFromRows = (rows: readonly LinkedRow[] = []): number => sumBy(rows, countedCents);
-
-export const linkedCollectionCentsFromRows = (rows: readonly LinkedRow[] = []): number =>
-  sumBy(rows, (row) => (PAYMENT_ENTRIES.includes(row.type) ? Math.abs(countedCents(row)) : 0));
-
-export const chequeCentsOtherThan = (rows: readonly LinkedRow[], ...statuses: string[]): number =>
-  sumBy(rows, (row) =>
-    statusWord(row.type) === 'cheque' && !statuses.includes(chequeStatus(row.cheque_details) ?? '')
-      ? Math.abs(wholeCents(row.amount_cents))
-      : 0,
-  );
-
-/** What cheques have yet to bring in. A bounced one counts until the sale is paid in another way. */
-export function openChequeCents(ledger?: SaleLinkedLedger): number {
-  const rows = ledger?.rows ?? [];
-  const waiting = chequeCentsOtherThan(rows, 'cleared', 'bounced');
-  const bounced = chequeCentsOtherThan(rows, 'cleared') - waiting;
-  return waiting + Math.max(0, bounced - nonNegativeCents(ledger?.collectedCents));
-}
-
-/** Linked rows that no share of the sale stands for. */
-export const rowsWithoutShares = ({ rows, shares }: SaleAccount) =>
-  rows.filter((row) => !shares.some((share) => share.credit_transaction_id === row.id));
+export const linkedCollectionCentsFromRows = (rows: readonly LedgerEntry[] = []): number =>
+  sumBy(rows, (row) => (PAYMENT_ENTRIES.includes(row.type) ? Math.abs(wholeCents(creditRowBalanceAmount(row))) : 0));
 
 /** Any number of sales in three statements. Returns a lookup that answers for every id. */
 export function readSaleAccounts(saleIds: readonly string[], db?: LocalDb): Promise<(saleId: string) => SaleAccount> {

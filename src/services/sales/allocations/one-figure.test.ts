@@ -21,7 +21,7 @@ import { returnItems } from '../returns/return-items.ts';
 import { loadReturnableSale } from '../returns/returned-so-far.ts';
 import { recordCustomerSettlement } from './customer-payments.ts';
 import { listCustomerDebtLines, resolveDefaultAllocationLines } from './debt-lines.ts';
-import { getOutstandingSalePaymentCents } from './open-amounts.ts';
+import { getOutstandingSalePaymentCents } from './open-orders.ts';
 
 vi.setConfig({ testTimeout: 60_000 });
 

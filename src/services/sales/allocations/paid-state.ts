@@ -8,27 +8,16 @@ import { nonNegativeCents, wholeCents } from '#lib/money.ts';
 import { nowIso, parseTimeMs } from '#lib/time.ts';
 import { isSaleCalledOff } from '#lib/trade/called-off.ts';
 import { DELIVERED } from '#lib/trade/fulfillment-stage.ts';
-import { CLEARS_LATER } from '#lib/trade/payment-methods.ts';
+import { centsWithStatus, countsAsPaid, openByOwnMoney, openCents } from '#lib/trade/open-orders.ts';
 import { asRecord, statusWord } from '#lib/values.ts';
 import { creditAppliedCentsFromMetadata } from '../part-paid.ts';
 import { isEarlierBalanceLineId } from './lines.ts';
-import {
-  centsWithStatus,
-  creditSpentAtTillCents,
-  distinctIds,
-  linkedLedgerOf,
-  readSaleAccounts,
-  type SaleAccount,
-} from './linked-ledger.ts';
-import { bookingDebtCents, loadSettlementSale, type SettlementSale, ticketOf } from './open-amounts.ts';
-import { followUpDueCents } from './ticket-due.ts';
+import { distinctIds, readSaleAccounts, type SaleAccount } from './linked-ledger.ts';
+import { loadSettlementSale, type SettlementSale } from './settlement-sale.ts';
 
 const MARKS = 'sale_allocation_paid_marks';
 
 type Mark = Row<typeof MARKS>;
-
-export const countsAsPaid = (sale: Row<'sales'>): boolean =>
-  statusWord(sale.store_funds_status) === 'received' || statusWord(sale.buyer_payment_status) === 'paid';
 
 /** Of a sale whose goods have come back, lists go on saying that. */
 const paidWord = (buyerStatus: string | null, paid: string): string =>
@@ -46,16 +35,8 @@ function markHolds(mark: Mark, sale: Row<'sales'>): boolean {
 }
 
 function dueCents(sale: Row<'sales'>, mark: Mark | null, account: SaleAccount): number {
-  const amountPaidCents = mark ? mark.prior_amount_paid_cents : sale.amount_paid_cents;
-  const due = followUpDueCents({ ...ticketOf(sale), amountPaidCents }, linkedLedgerOf(account));
-  // A cheque and the rest of a part payment went on the account, and only it knows what has been collected of them.
-  const isBookedAtTill =
-    CLEARS_LATER.includes(sale.payment_method) ||
-    (sale.payment_method !== 'on_account' &&
-      nonNegativeCents(amountPaidCents) + creditSpentAtTillCents(account.rows) > 0);
-  return isBookedAtTill || sale.payment_method === 'cod'
-    ? Math.min(due, bookingDebtCents(sale, account, false) ?? due)
-    : due;
+  const amount_paid_cents = mark ? mark.prior_amount_paid_cents : sale.amount_paid_cents;
+  return openCents(openByOwnMoney({ ...sale, amount_paid_cents }, account));
 }
 
 /** `creditApplied` holds the credit spent at the till too, so only the settled part of it is replaced. */

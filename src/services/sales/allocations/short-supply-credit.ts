@@ -3,39 +3,29 @@ import { getRow, insertRow, updateRow } from '#db/rows.ts';
 import type { Row } from '#db/schema/index.ts';
 import { withDbTransaction } from '#db/transaction.ts';
 import type { LocalDb } from '#db/types.ts';
-import { wholeCents } from '#lib/money.ts';
 import { nowIso } from '#lib/time.ts';
 import { CANCELLED } from '#lib/trade/called-off.ts';
 import { codShortSupplyCreditIdForSale } from '#lib/trade/ledger-ids.ts';
-import { sumBy } from '#lib/values.ts';
+import { COD_SHORT_SUPPLY_NOTE } from '#lib/trade/ledger-notes.ts';
+import { isDebit } from '#lib/trade/ledger-rows.ts';
+import { shortSupplyCredit } from '#lib/trade/open-orders.ts';
 import { assertCanMutateOffline } from '#services/auth/session/offline-read-only.ts';
-import { codShortSupplyTargetCents } from '#services/customers/collecting/covered-amounts.ts';
 import { moveBalance } from '#services/customers/ledger/ledger.ts';
-import { COD_SHORT_SUPPLY_NOTE } from '#services/customers/ledger/notes.ts';
 import { enqueue } from '#services/outbox/enqueue.ts';
 import { requestSync } from '#services/outbox/triggers.ts';
-import { isDebit, readSaleAccount, type SaleAccount } from './linked-ledger.ts';
+import { readSaleAccount, type SaleAccount } from './linked-ledger.ts';
 
 /**
  * `unbookedCents` is what the credit has still to grow by; below 0 when the short supply has shrunk. 25 credited and 40
  * missing by now: 15.
  */
-export function planShortSupply(sale: Row<'sales'> | null, { rows }: SaleAccount) {
-  if (!sale?.customer_id || !sale.store_id || sale.payment_method !== 'cod') return null;
-  const debitCents = sumBy(rows.filter(isDebit), (row) => wholeCents(row.amount_cents));
-  if (debitCents <= 0 || CANCELLED.includes(sale.lifecycle_status)) return null;
+function planShortSupply(sale: Row<'sales'> | null, { rows }: SaleAccount) {
+  if (!sale?.customer_id || sale.payment_method !== 'cod' || CANCELLED.includes(sale.lifecycle_status)) return null;
+  if (!rows.some(isDebit)) return null;
+  const { targetCents, unbookedCents, isBooked } = shortSupplyCredit(sale, rows);
+  const { customer_id, store_id } = sale;
   const id = codShortSupplyCreditIdForSale(sale.id);
-  const existing = rows.find((row) => row.id === id);
-  const target = codShortSupplyTargetCents({
-    debitCents,
-    shortSupplyGoodsCents: sale.short_supply_goods_cents,
-    shortSupplyShippingCents: sale.short_supply_shipping_cents,
-  });
-  return {
-    entry: { id, customer_id: sale.customer_id, store_id: sale.store_id, amount_cents: 0 - target },
-    exists: existing !== undefined,
-    unbookedCents: target + wholeCents(existing?.amount_cents),
-  };
+  return { entry: { id, customer_id, store_id, amount_cents: 0 - targetCents }, exists: isBooked, unbookedCents };
 }
 
 const readPlan = async (saleId: string, db?: LocalDb) =>

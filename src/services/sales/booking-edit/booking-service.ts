@@ -17,7 +17,7 @@ import { SALE_ENTITY_TYPES, saleMirrorEntityIds } from '#services/outbox/entity.
 import { hasOpenOutbox } from '#services/outbox/queries.ts';
 import { requestSync } from '#services/outbox/triggers.ts';
 import { readSaleAccount } from '../allocations/linked-ledger.ts';
-import { loadSettlementSale } from '../allocations/open-amounts.ts';
+import { loadSettlementSale } from '../allocations/settlement-sale.ts';
 import { salesService } from '../records/sales-service.ts';
 import { SALE_TABLES } from '../transactions/stored-sale.ts';
 import type { BookingPayment } from './booking-rules.ts';

@@ -11,7 +11,7 @@ import {
   decideCodDelivery,
 } from '#services/customers/collecting/cod-rules.ts';
 import { findOutboxAuthorToken } from '#services/outbox/author-token.ts';
-import { codDeliveryRemainingCents } from '../allocations/open-amounts.ts';
+import { codDeliveryRemainingCents } from '../allocations/open-orders.ts';
 
 export interface CodContext {
   role?: string | null;

@@ -6,7 +6,6 @@ import { buildCsv, spreadsheetText } from '#lib/csv.ts';
 import { centsToDollars } from '#lib/money.ts';
 import { CALLED_OFF } from '#lib/trade/called-off.ts';
 import { orderNumber } from '#lib/trade/order-reference.ts';
-import { getOutstandingSalePaymentCents } from '../allocations/open-amounts.ts';
 import { legacyLocalToSales } from '../projection/legacy-local-to-sales.ts';
 import {
   reconcileOnlineSaleFulfillment,
@@ -28,12 +27,8 @@ export const isOrderCalledOff = (order: SalesRecord): boolean =>
 export const orderStatusOf = (order: SalesRecord): string | null =>
   isOrderCalledOff(order) ? 'cancelled' : order.fulfillmentStatus;
 
-/** Goods that were not supplied are not owed. */
-export function orderOwing(order: WithLinkedDue) {
-  const { owedCents, partPaid } = orderMoneyFigures(order, { settled: order.buyerPaid || isOrderCalledOff(order) });
-  const supplied = order.totalCents - (order.shortSupplyGoodsCents ?? 0) - (order.shortSupplyShippingCents ?? 0);
-  return { owedCents: Math.max(0, Math.min(owedCents, supplied - (order.amountReceivedCents ?? 0))), partPaid };
-}
+/** Also of an order whose goods came back in part: what is left of its debt stands on the account. */
+export const orderOwing = (order: WithLinkedDue) => orderMoneyFigures(order, { settled: isOrderCalledOff(order) });
 
 /** Every order that still needs something, however old, and the newest `limit` of all. */
 export async function loadOrderDesk(query: SalesRecordQuery): Promise<{ orders: WithLinkedDue[]; hasOlder: boolean }> {
@@ -53,10 +48,7 @@ export async function loadOrderDesk(query: SalesRecordQuery): Promise<{ orders: 
 }
 
 export async function loadDeskOrder(storeId: string, saleId: string) {
-  const [detail, collectableCents] = await Promise.all([
-    salesService.getSaleDetail(storeId, saleId),
-    getOutstandingSalePaymentCents(saleId),
-  ]);
+  const detail = await salesService.getSaleDetail(storeId, saleId);
   const [order] = await withLinkedPaymentMoney(detail ? [detail] : []);
   if (!order) return null;
   const missingCents = order.shortSupplyGoodsCents ?? 0;
@@ -64,7 +56,7 @@ export async function loadDeskOrder(storeId: string, saleId: string) {
   const asksReturns = missingCents > 0 && order.paymentStatus !== 'refunded';
   return {
     ...order,
-    collectableCents,
+    collectableCents: Math.max(0, orderOwing(order).owedCents - (order.awaitingCents ?? 0)),
     shortRefundCents,
     shortRefundedCents: asksReturns ? (await loadReturnedMoney(saleId)).shortRefundCents : shortRefundCents,
   };

@@ -7,6 +7,7 @@ import { nowIso } from '#lib/time.ts';
 import { isSaleCalledOff } from '#lib/trade/called-off.ts';
 import { DELIVERED } from '#lib/trade/fulfillment-stage.ts';
 import { codCollectCreditIdForSale } from '#lib/trade/ledger-ids.ts';
+import { type OpenOrder, openCents } from '#lib/trade/open-orders.ts';
 import { IN_CASH, normalizePaymentMethod, PAID_LATER } from '#lib/trade/payment-methods.ts';
 import { firstText, statusWord } from '#lib/values.ts';
 import { assertCanMutateOffline } from '#services/auth/session/offline-read-only.ts';
@@ -21,15 +22,9 @@ import { recordCreditTransaction } from '#services/customers/ledger/ledger.ts';
 import { recordCustomerPaymentWithAllocations } from '../allocations/customer-payments.ts';
 import { resolveDefaultAllocationLines } from '../allocations/debt-lines.ts';
 import type { AllocationLine } from '../allocations/lines.ts';
-import { chequeCentsOtherThan, readSaleAccount, rowsWithoutShares } from '../allocations/linked-ledger.ts';
-import {
-  codDeliveryRemainingCents,
-  getOutstandingSalePaymentCents,
-  isSaleSettled,
-  loadSettlementSale,
-  openLinkedBookingDebtCents,
-  type SettlementSale,
-} from '../allocations/open-amounts.ts';
+import { readOpenOrder } from '../allocations/open-orders.ts';
+import { isSaleSettled, loadSettlementSale, type SettlementSale } from '../allocations/settlement-sale.ts';
+import { insertPaymentAllocationRowsInTxn } from '../allocations/shares.ts';
 import { reconcileCodShortSupplyCredit } from '../allocations/short-supply-credit.ts';
 import { settleSaleWithCash } from '../payments/direct-receive.ts';
 import { getTransaction } from '../transactions/stored-sale.ts';
@@ -125,31 +120,33 @@ async function noteCardPart(db: LocalDb, saleId: string, cents: number): Promise
   await writeOrderChange(db, rows, { at: nowIso(), details, upload: true });
 }
 
+/** The payment and its share, so that the account names the order that it paid. */
+async function collectOnDelivery(db: LocalDb, sale: SettlementSale, input: Settlement, cents: number, usual: string) {
+  const { storeId, recordedBy } = input;
+  const holderId = await accountHolderId(sale.customer_id, db);
+  if (!holderId || cents === 0) return null;
+  const type = input.collectType === 'mobile_money' ? 'mobile_money' : 'payment';
+  const id = await freeCollectId(db, sale.id);
+  const entry = { id, notes: ledgerNotesOf(input, usual), recordedBy, transactionId: sale.id };
+  const collected = await recordCreditTransaction(holderId, storeId, -cents, type, entry, db);
+  await insertPaymentAllocationRowsInTxn(db, {
+    ...{ storeId, customerId: holderId, recordedBy, paymentType: type },
+    ...{ creditTransactionId: id, createdAt: collected.created_at, lines: [{ saleId: sale.id, amountCents: cents }] },
+  });
+  return collected;
+}
+
 async function collectCodAndMarkSalePaid(
   db: LocalDb,
   sale: SettlementSale,
   input: Settlement,
-  outstanding: number,
+  order: OpenOrder,
   ledgerNotes: string,
 ) {
-  const { storeId, notes, recordedBy } = input;
-  const holderId = sale.payment_method === 'cod' ? await accountHolderId(sale.customer_id, db) : null;
-  const collect = holderId ? Math.min(outstanding, await openLinkedBookingDebtCents(sale.id, {}, db)) : 0;
-  const type = input.collectType === 'mobile_money' ? 'mobile_money' : 'payment';
-  const entry = { notes: ledgerNotesOf(input, ledgerNotes), recordedBy, transactionId: sale.id };
-  const collected =
-    holderId && collect > 0
-      ? await recordCreditTransaction(
-          holderId,
-          storeId,
-          -collect,
-          type,
-          { ...entry, id: await freeCollectId(db, sale.id) },
-          db,
-        )
-      : null;
-  if (input.collectType === 'card') await noteCardPart(db, sale.id, outstanding);
-  await markSalePaymentReceivedLocally(sale.id, storeId, { notes }, db);
+  const cents = order.pickableCents;
+  const collected = order.isOnAccount ? await collectOnDelivery(db, sale, input, cents, ledgerNotes) : null;
+  if (input.collectType === 'card') await noteCardPart(db, sale.id, cents);
+  await markSalePaymentReceivedLocally(sale.id, input.storeId, { notes: input.notes }, db);
   return collected;
 }
 
@@ -165,14 +162,8 @@ export function confirmPosCodPaymentLocally(saleId: string): Promise<void> {
   const confirm = async (db: LocalDb) => {
     const sale = await loadPayableSale(db, saleId);
     await reconcileCodShortSupplyCredit(saleId, db);
-    const outstanding = await getOutstandingSalePaymentCents(saleId, db);
-    await collectCodAndMarkSalePaid(
-      db,
-      sale,
-      { saleId, storeId: sale.store_id },
-      outstanding,
-      'CoD collected from Orders',
-    );
+    const order = await readOpenOrder(saleId, db);
+    await collectCodAndMarkSalePaid(db, sale, { saleId, storeId: sale.store_id }, order, 'CoD collected from Orders');
   };
   return withDbTransaction(confirm, { ...SETTLED, label: `confirmPosCodPayment:${saleId}` });
 }
@@ -223,45 +214,31 @@ async function payOntoAccount(
   };
 }
 
-/**
- * The rest of a part payment, or the rise of an edited booking. The till has closed such a sale, and that much went on
- * the account.
- */
-async function restOnAccountCents(db: LocalDb, sale: SettlementSale): Promise<number> {
-  const isClosedAtTill = isSaleSettled(sale) && !isSaleSettled({ buyer_payment_status: sale.buyer_payment_status });
-  if (!isClosedAtTill || PAID_LATER.includes(sale.payment_method)) return 0;
-  const promised = chequeCentsOtherThan(rowsWithoutShares(await readSaleAccount(sale.id, db)), 'cleared', 'bounced');
-  const rest = (await openLinkedBookingDebtCents(sale.id, {}, db)) - promised;
-  if (rest <= 0 && promised > 0) throw new Error("This order was paid by a cheque that hasn't cleared yet.");
-  return Math.max(0, Math.min(rest, sale.total_cents - sale.short_supply_goods_cents - sale.amount_paid_cents));
-}
-
 async function settle(db: LocalDb, input: Settlement) {
   const { saleId } = input;
   const sale = await loadPayableSale(db, saleId);
-  const rest = await restOnAccountCents(db, sale);
-  const onAccount = rest > 0 || sale.payment_method === 'on_account';
-  if (input.settlementMethod === 'on_account' && !onAccount) throw new Error(COD_ON_ACCOUNT_NOT_AVAILABLE_MESSAGE);
-  if (rest === 0 && isSaleSettled(sale)) throw new Error('This sale is already marked as paid');
   if (sale.payment_method === 'cod') await reconcileCodShortSupplyCredit(saleId, db);
+  const order = await readOpenOrder(saleId, db);
+  const outstanding = order.pickableCents;
+  // The rest of a part payment, or the rise of an edited booking: the till has closed such a sale, and that much went on
+  // the account.
+  const isBookedAtTill = order.isOnAccount && !PAID_LATER.includes(sale.payment_method);
+  const onAccount = sale.payment_method === 'on_account' || (isBookedAtTill && outstanding > 0);
+  if (isBookedAtTill && !onAccount && order.awaitingCents > 0)
+    throw new Error("This order was paid by a cheque that hasn't cleared yet.");
+  if (input.settlementMethod === 'on_account' && !onAccount) throw new Error(COD_ON_ACCOUNT_NOT_AVAILABLE_MESSAGE);
+  if (openCents(order) === 0 && isSaleSettled(sale)) throw new Error('This sale is already marked as paid');
 
-  const outstanding = rest || (await getOutstandingSalePaymentCents(saleId, db));
   const amount = Math.round(input.amountCents ?? outstanding);
   if (!onAccount && outstanding <= 0) {
-    if (await codDeliveryRemainingCents(saleId, db)) throw new Error(COD_CHEQUE_NOT_CLEARED_MESSAGE);
+    if (order.awaitingCents > 0) throw new Error(COD_CHEQUE_NOT_CLEARED_MESSAGE);
   } else if (!Number.isFinite(amount) || amount <= 0) throw new Error('Enter a valid amount');
 
   const facts = { paymentMethod: statusWord(sale.payment_method, 'unknown'), customerId: sale.customer_id };
   if (onAccount) return { ...facts, ...(await payOntoAccount(db, sale, input, amount, outstanding)) };
   if (outstanding > 0 && amount < outstanding)
     throw new Error('Enter the full outstanding amount to confirm this payment.');
-  const creditTransaction = await collectCodAndMarkSalePaid(
-    db,
-    sale,
-    input,
-    outstanding,
-    'CoD collected from Outstanding',
-  );
+  const creditTransaction = await collectCodAndMarkSalePaid(db, sale, input, order, 'CoD collected from Outstanding');
   return {
     ...facts,
     creditPaymentRecorded: creditTransaction !== null,

@@ -2,8 +2,8 @@
 import type { LocalDb } from '#db/types.ts';
 import { wholeCents } from '#lib/money.ts';
 import { nowIso } from '#lib/time.ts';
+import { storeCreditAppliedNote } from '#lib/trade/ledger-notes.ts';
 import { recordCreditTransaction } from '#services/customers/ledger/ledger.ts';
-import { storeCreditAppliedNote } from '#services/customers/ledger/notes.ts';
 import type { ChequeInput } from './types.ts';
 
 export interface LedgerEntry {

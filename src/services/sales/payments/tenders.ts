@@ -2,6 +2,7 @@
 
 import { nonNegativeCents } from '#lib/money.ts';
 import { codBookingDebitIdForSale } from '#lib/trade/ledger-ids.ts';
+import { clearedDebtNote, keptChangeNote } from '#lib/trade/ledger-notes.ts';
 import type { PaymentMethodId } from '#lib/trade/payment-methods.ts';
 import { asRecord, type JsonRecord } from '#lib/values.ts';
 import { buildDeliverySourcePatch, type DeliverySourcePatch } from '../delivery-fields.ts';
@@ -85,8 +86,8 @@ export function settleInCash({ saleId, context, customer }: SaleToSettle): Settl
     ledger: [
       storeCreditSpent(creditApplied, saleId),
       debit(debtAmount, `Partial payment for transaction ${saleId}`),
-      payment(debtCleared, `Overpayment applied to clear debt on transaction ${saleId}`),
-      payment(creditDeposit, `Change deposited to store credit from transaction ${saleId}`),
+      payment(debtCleared, clearedDebtNote(saleId)),
+      payment(creditDeposit, keptChangeNote(saleId)),
     ],
   };
 }

@@ -1,13 +1,31 @@
-// What is still owed on an order, counting the customer's payments that are linked to it.
+// What is still owed on an order, with all that its customer has paid.
 import { nonNegativeCents } from '#lib/money.ts';
-import { loadSaleLinkedLedgerBySale } from '../allocations/linked-ledger.ts';
-import { paymentFollowUpDueCents } from '../allocations/ticket-due.ts';
+import { type OpenOrder, openCents } from '#lib/trade/open-orders.ts';
+import { readOpenOrders } from '../allocations/open-orders.ts';
 import { creditAppliedCentsFromMetadata, PART_PAID_MONEY_LABEL, saleBalanceDueCents } from '../part-paid.ts';
 import type { SalesRecord } from './types.ts';
 
-export type WithLinkedDue<T extends SalesRecord = SalesRecord> = T & { linkedDueCents?: number };
+export const COVERED_BY_CREDIT_LABEL = 'Covered by credit';
 
-const readsUnpaid = ({ moneyStatusLabel }: SalesRecord): boolean => ['Unpaid', 'On account'].includes(moneyStatusLabel);
+const WAITING_ON_CHEQUE_LABEL = 'Waiting on cheque';
+
+/** What the sale's own state says. It knows of no payment on the account, and takes a cheque for money. */
+const OWN_LABELS = ['Unpaid', 'On account', 'Buyer paid', PART_PAID_MONEY_LABEL];
+
+export function moneyLabelOf(label: string, order: OpenOrder, suppliedCents: number): string {
+  const open = openCents(order);
+  if (!OWN_LABELS.includes(label)) return label;
+  if (open === 0) return order.coveredCents > 0 ? COVERED_BY_CREDIT_LABEL : label;
+  if (order.pickableCents === 0) return WAITING_ON_CHEQUE_LABEL;
+  if (open < suppliedCents) return PART_PAID_MONEY_LABEL;
+  return label === 'On account' ? label : 'Unpaid';
+}
+
+/** `linkedDueCents` is all that is open, and `awaitingCents` the part of it that a cheque is to pay. */
+export type WithLinkedDue<T extends SalesRecord = SalesRecord> = T & {
+  linkedDueCents?: number;
+  awaitingCents?: number;
+};
 
 const suppliedCents = (record: SalesRecord): number =>
   nonNegativeCents(record.totalCents - (record.shortSupplyGoodsCents ?? 0));
@@ -15,19 +33,14 @@ const suppliedCents = (record: SalesRecord): number =>
 export async function withLinkedPaymentMoney<T extends SalesRecord>(
   records: readonly T[],
 ): Promise<WithLinkedDue<T>[]> {
-  const ledgers = await loadSaleLinkedLedgerBySale(records.filter(readsUnpaid).map(({ id }) => id));
+  const openOf = await readOpenOrders(records.map(({ id }) => id));
   return records.map((record) => {
-    if (!readsUnpaid(record)) return record;
-    const paid = {
-      amountPaidCents: record.amountReceivedCents,
-      creditAppliedCents: creditAppliedCentsFromMetadata(record.metadata),
-    };
-    const linkedDueCents = paymentFollowUpDueCents({ ...record, ...paid }, ledgers);
-    const isPartPaid = linkedDueCents > 0 && linkedDueCents < suppliedCents(record);
+    const order = openOf(record.id);
     return {
       ...record,
-      linkedDueCents,
-      moneyStatusLabel: isPartPaid ? PART_PAID_MONEY_LABEL : record.moneyStatusLabel,
+      linkedDueCents: openCents(order),
+      awaitingCents: order.awaitingCents,
+      moneyStatusLabel: moneyLabelOf(record.moneyStatusLabel, order, suppliedCents(record)),
     };
   });
 }

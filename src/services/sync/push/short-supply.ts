@@ -4,8 +4,8 @@ import { withDbTransaction } from '#db/transaction.ts';
 import type { LocalDb } from '#db/types.ts';
 import { nowIso } from '#lib/time.ts';
 import { codShortSupplyCreditIdForSale } from '#lib/trade/ledger-ids.ts';
+import { creditRowBalanceAmount } from '#lib/trade/ledger-rows.ts';
 import { asRecord, firstNumber, firstText } from '#lib/values.ts';
-import { creditRowBalanceAmount } from '#services/customers/cheques/details.ts';
 import { moveBalance } from '#services/customers/ledger/ledger.ts';
 import { hasPending } from '#services/outbox/queries.ts';
 

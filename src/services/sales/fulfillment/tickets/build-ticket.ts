@@ -1,8 +1,7 @@
 // An open order as one person takes it from start to finish. A ticket is never stored: it is built from the sale.
 import type { Row } from '#db/schema/index.ts';
-import { nonNegativeCents } from '#lib/money.ts';
+import { type OpenOrder, openCents } from '#lib/trade/open-orders.ts';
 import { orderNumber } from '#lib/trade/order-reference.ts';
-import { CLEARS_LATER } from '#lib/trade/payment-methods.ts';
 import { firstText } from '#lib/values.ts';
 import { codOverrideAllowed } from '#services/customers/collecting/cod-rules.ts';
 import { readDeliveryFieldsFromSource } from '../../delivery-fields.ts';
@@ -21,56 +20,42 @@ import type {
   TicketViewer,
 } from './types.ts';
 
-type Cents = number | null | undefined;
-
 interface MoneyInput {
   record: SalesRecord;
   authority: TicketAuthority;
   momoHint?: string;
-  /** What may still be collected, counting cheques that have not cleared as paid. */
-  codCollectCapCents?: Cents;
-  /** What is still owed, counting only money that has arrived. */
-  codRemainingCents?: Cents;
+  order: OpenOrder;
 }
 
 export type TicketOrderRow = Pick<Row<'orders'>, 'id' | 'shipping_cents' | 'expected_delivery_at'>;
 
-function outstandingCentsOf({ record, authority, codCollectCapCents: cap }: MoneyInput): number {
-  const short = (record.shortSupplyGoodsCents ?? 0) + (record.shortSupplyShippingCents ?? 0);
-  const due = Math.max(0, record.totalCents - short - (record.amountReceivedCents ?? 0));
-  return authority.kind === 'local' && Number.isFinite(cap) ? Math.min(due, nonNegativeCents(cap)) : due;
-}
-
-export function parseTicketMoney(input: MoneyInput): TicketMoney {
-  const { record, authority, momoHint = '', codRemainingCents } = input;
-  const isCod = record.paymentMethod === 'cod';
+export function parseTicketMoney({ record, authority, momoHint = '', order }: MoneyInput): TicketMoney {
   const isMarketplace = authority.kind === 'marketplace';
-  if (record.buyerPaid && !(isCod && (codRemainingCents ?? 0) > 0))
+  if (openCents(order) === 0)
     return {
       kind: 'settled',
       via: isMarketplace ? 'prepaid_marketplace' : 'local',
       method: record.paymentMethod || null,
     };
-  const owing = { kind: 'owing', outstandingCents: outstandingCentsOf(input) } as const;
+  const isCod = record.paymentMethod === 'cod';
+  const owing = { kind: 'owing', outstandingCents: order.pickableCents } as const;
   if (isMarketplace) return { ...owing, origin: 'marketplace', onlineRequired: true, canConfirmPayment: isCod };
   // The rest of a part payment is on the account too, and so is a cheque until it clears.
-  const isBooked = !isCod && (CLEARS_LATER.includes(record.paymentMethod) || (record.amountReceivedCents ?? 0) > 0);
-  const onAccount = isBooked || record.paymentMethod === 'on_account';
+  const onAccount = order.isOnAccount && !isCod;
   return { ...owing, origin: 'pos', options: [{ method: 'cash' }, { method: 'mobile_money', momoHint }], onAccount };
 }
 
 export function codDeliveryFor(input: {
   method: string | null;
-  money: TicketMoney;
-  codRemainingCents?: Cents;
+  order: OpenOrder;
   viewer: TicketViewer;
 }): TicketCodDelivery | null {
-  const { money, viewer } = input;
-  const owedCents = nonNegativeCents(input.codRemainingCents ?? (money.kind === 'owing' ? money.outstandingCents : 0));
+  const { order, viewer } = input;
+  const owedCents = openCents(order);
   if (input.method !== 'cod' || owedCents === 0) return null;
   return {
     owedCents,
-    chequePending: money.kind === 'owing' && money.outstandingCents <= 0,
+    chequePending: order.pickableCents === 0,
     canOverride: codOverrideAllowed({ ...viewer, role: viewer.jobRole }),
   };
 }
@@ -119,7 +104,7 @@ export function buildTicket(
     stage: stageOfStatus(fulfillmentStatus),
     goods: isDeliverLater ? deferred : { kind: 'not_required' },
     money,
-    codDelivery: codDeliveryFor({ ...input, method: record.paymentMethod, money }),
+    codDelivery: codDeliveryFor({ ...input, method: record.paymentMethod }),
     lines: (detail?.items ?? []).map((item) => ({
       id: item.id,
       productId: item.productId,
@@ -137,7 +122,7 @@ export function buildTicket(
       taxCents: record.taxCents,
       shippingCents: localOrderRow?.shipping_cents ?? null,
       totalCents: record.totalCents,
-      remainingDueCents: outstandingCentsOf({ ...input, authority }),
+      remainingDueCents: input.order.pickableCents,
     },
   };
   return {

@@ -1,34 +1,24 @@
 import { withLocalDb } from '#db/connection.ts';
 import { listOf, SQL_LIST } from '#db/json-sql.ts';
-import { codCollectCapCentsBySale, codDeliveryRemainingCentsBySale } from '../../allocations/open-amounts.ts';
+import { readOpenOrders } from '../../allocations/open-orders.ts';
 import { salesService } from '../../records/sales-service.ts';
 import type { SalesDetail, SalesRecord } from '../../records/types.ts';
 import { isOrderCalledOff } from '../order-desk.ts';
 import { buildTicket, type TicketOrderRow } from './build-ticket.ts';
 import type { FulfilmentTicket, TicketViewer } from './types.ts';
 
-const orNone = (figures: Promise<Map<string, number>>, what: string) =>
-  figures.catch((error) => {
-    console.warn(`[fulfilment-ticket] Could not read CoD ${what}`, error);
-    return new Map<string, number>();
-  });
-
 async function ticketsOf(records: SalesRecord[], details: (SalesDetail | null)[], viewer: TicketViewer) {
-  const codIds = records.filter((record) => record.paymentMethod === 'cod').map(({ id }) => id);
+  const ids = records.map(({ id }) => id);
   const sql = `SELECT id, shipping_cents, expected_delivery_at FROM orders WHERE id IN ${SQL_LIST}`;
-  const [orders, caps, remaining] = await Promise.all([
-    withLocalDb((db) => db.all<TicketOrderRow>(sql, [listOf(records.map(({ id }) => id))])),
-    orNone(codCollectCapCentsBySale(codIds), 'booking debt'),
-    orNone(codDeliveryRemainingCentsBySale(codIds), 'remaining due'),
-  ]);
+  const orders = await withLocalDb((db) => db.all<TicketOrderRow>(sql, [listOf(ids)]));
+  const openOf = await readOpenOrders(ids);
   return records.map((record, index) =>
     buildTicket({
       record,
       detail: details[index] ?? null,
       localOrderRow: orders.find(({ id }) => id === record.id),
       viewer,
-      codCollectCapCents: caps.get(record.id),
-      codRemainingCents: remaining.get(record.id),
+      order: openOf(record.id),
     }),
   );
 }

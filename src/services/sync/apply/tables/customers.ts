@@ -3,8 +3,8 @@
 
 import { listOf, SQL_LIST } from '#db/json-sql.ts';
 import type { LocalDb } from '#db/types.ts';
+import { creditRowBalanceAmount } from '#lib/trade/ledger-rows.ts';
 import { type JsonRecord, sumBy } from '#lib/values.ts';
-import { creditRowBalanceAmount } from '#services/customers/cheques/details.ts';
 import { type Applier, type ApplyContext, markDeleted, mirror } from '../applier.ts';
 import { applyMappedRows } from '../mapped-row.ts';
 import { textOf, valuesOf } from '../stored-rows.ts';

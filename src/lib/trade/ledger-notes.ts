@@ -1,20 +1,25 @@
-// Notes on ledger rows that are read back.
-import { dotted, firstText, statusWord } from '#lib/values.ts';
+// Notes on ledger rows that are read back, by till and cloud.
+import { dotted, firstText, statusWord } from '../values.ts';
 
 export const STORE_CREDIT_APPLIED_NOTE_PREFIX = 'Store credit applied to sale';
 export const COD_SHORT_SUPPLY_NOTE = 'CoD short supply: not delivered';
 
 export const RETURNED_GOODS_NOTE = 'Returned goods, no longer owed';
 
-/** For goods that a sale charged to the account and the customer does not have: packed short, or brought back. */
-export const isMissingGoodsCredit = (row: { type?: unknown; notes?: unknown }): boolean =>
-  statusWord(row.type) === 'adjustment' &&
-  (row.notes === RETURNED_GOODS_NOTE || statusWord(row.notes).endsWith('short supply: not delivered'));
-
 export const storeCreditAppliedNote = (saleId: string): string => `${STORE_CREDIT_APPLIED_NOTE_PREFIX} ${saleId}`;
 
 export const isStoreCreditAppliedDebit = (row: { type?: unknown; notes?: unknown }): boolean =>
   statusWord(row.type) === 'debit' && statusWord(row.notes).startsWith(STORE_CREDIT_APPLIED_NOTE_PREFIX.toLowerCase());
+
+const [CLEARED_DEBT, KEPT_CHANGE] = ['Overpayment applied to clear debt', 'Change deposited to store credit'];
+
+/** What a customer gave beyond the sale's total pays older debts, or stays theirs. It never pays the sale itself. */
+export const clearedDebtNote = (saleId: string): string => `${CLEARED_DEBT} on transaction ${saleId}`;
+
+export const keptChangeNote = (saleId: string): string => `${KEPT_CHANGE} from transaction ${saleId}`;
+
+export const isBeyondSale = (row: { notes?: unknown }): boolean =>
+  [CLEARED_DEBT, KEPT_CHANGE].some((note) => statusWord(row.notes).startsWith(note.toLowerCase()));
 
 export const PAYMENT_IDEMPOTENCY_NOTE_PREFIX = 'pay_key:';
 export const ADDED_TO_CREDIT_NOTE = 'added_to_credit';

@@ -1,0 +1,86 @@
+// What is still open on each order. Every list, report, receipt and step asks here.
+import { withLocalDb } from '#db/connection.ts';
+import { listOf, SQL_LIST } from '#db/json-sql.ts';
+import { getRow } from '#db/rows.ts';
+import type { Row } from '#db/schema/index.ts';
+import type { LocalDb } from '#db/types.ts';
+import { readBalance } from '#lib/trade/account-balance.ts';
+import { NOTHING_OPEN, type OpenOrder, openCents, openOrdersOf } from '#lib/trade/open-orders.ts';
+import { PAID_LATER } from '#lib/trade/payment-methods.ts';
+import { isWalkInCustomer } from '#services/customers/walk-in-rules.ts';
+import { distinctIds, readSaleAccounts } from './linked-ledger.ts';
+
+export type OpenSale = OpenOrder & { sale: Row<'sales'> & { payment_ref: string | null } };
+
+export type OpenOrderOf = (saleId: string) => OpenOrder;
+
+/**
+ * All sales of the customers ?1 on which something may be open, and the sales ?2 themselves. What was sold on account or
+ * on delivery and is paid for owes no more; of a cheque or a part payment only the account knows.
+ */
+const CANDIDATES = `SELECT sales.*, (SELECT payment_ref FROM transactions WHERE id = sales.id) AS payment_ref
+  FROM sales WHERE deleted_at IS NULL AND (id IN (SELECT value FROM json_each(?2))
+  OR id IN (
+    SELECT id FROM sales WHERE customer_id IN (SELECT value FROM json_each(?1)) AND buyer_payment_status <> 'paid'
+    UNION ALL
+    SELECT entry.transaction_id FROM credit_transactions entry JOIN sales ON sales.id = entry.transaction_id
+    WHERE entry.customer_id IN (SELECT value FROM json_each(?1)) AND entry.type IN ('debit', 'cheque')
+      AND NOT (buyer_payment_status = 'paid' AND payment_method IN ${PAID_LATER.list})))`;
+
+async function readDues(customerIds: readonly string[], db: LocalDb): Promise<Map<string, number>> {
+  const sql = `SELECT * FROM customers WHERE id IN ${SQL_LIST}`;
+  const customers = await db.all<Row<'customers'>>(sql, [listOf(customerIds)]);
+  const holders = customers.filter((customer) => !isWalkInCustomer(customer));
+  return new Map(holders.map((customer) => [customer.id, readBalance(customer.credit_balance_cents).dueCents]));
+}
+
+/** The orders of these customers, each customer's the oldest first, together with the sales that are asked for. */
+export function readOpenSales(
+  { customerIds = [], saleIds = [] }: { customerIds?: readonly string[]; saleIds?: readonly string[] },
+  db?: LocalDb,
+): Promise<OpenSale[]> {
+  return withLocalDb(async (db) => {
+    const sales = await db.all<OpenSale['sale']>(CANDIDATES, [listOf(customerIds), listOf(saleIds)]);
+    const dues = await readDues(distinctIds(sales.map((sale) => sale.customer_id)), db);
+    const accountOf = await readSaleAccounts(
+      sales.map(({ id }) => id),
+      db,
+    );
+    // One that nobody's account covers stands for itself.
+    return [...Map.groupBy(sales, ({ id, customer_id }) => (dues.has(customer_id ?? '') ? customer_id : id))].flatMap(
+      ([holderId, own]) => {
+        const saleOf = new Map(own.map((sale) => [sale.id, sale]));
+        const orders = own.map((sale) => ({ sale, account: accountOf(sale.id) }));
+        return openOrdersOf(orders, dues.get(holderId ?? '') ?? null).flatMap((order) => {
+          const sale = saleOf.get(order.id);
+          return sale ? { ...order, sale } : [];
+        });
+      },
+    );
+  }, db);
+}
+
+/** Answers for any of these sales, and counts what their customers have paid on older ones. */
+export async function readOpenOrders(saleIds: readonly string[], db?: LocalDb): Promise<OpenOrderOf> {
+  const read = async (db: LocalDb) => {
+    const sql = `SELECT DISTINCT customer_id FROM sales WHERE id IN ${SQL_LIST} AND customer_id IS NOT NULL
+      AND customer_id NOT IN (SELECT id FROM customers WHERE is_default)`;
+    const customers = await db.all<{ customer_id: string }>(sql, [listOf(saleIds)]);
+    return readOpenSales({ customerIds: customers.map((row) => row.customer_id), saleIds }, db);
+  };
+  const orders = new Map((await withLocalDb(read, db)).map(({ sale, ...order }) => [order.id, order]));
+  return (id) => orders.get(id) ?? { id, ...NOTHING_OPEN };
+}
+
+export const readOpenOrder = async (saleId: string, db?: LocalDb): Promise<OpenOrder> =>
+  (await readOpenOrders([saleId], db))(saleId);
+
+/** A cheque that has not cleared lowers it: that money must not be asked for again. */
+export const getOutstandingSalePaymentCents = async (saleId: string, db?: LocalDb): Promise<number> =>
+  (await readOpenOrder(saleId, db)).pickableCents;
+
+/** A cheque that has not cleared still blocks the delivery. Null for what is no cash-on-delivery order. */
+export async function codDeliveryRemainingCents(saleId: string, db?: LocalDb): Promise<number | null> {
+  const isCod = (await getRow('sales', saleId, db))?.payment_method === 'cod';
+  return isCod ? openCents(await readOpenOrder(saleId, db)) : null;
+}
