@@ -3,7 +3,7 @@ import { expect, test } from 'vitest';
 import { addToCart, lockOf, openPayment, scan, sees, unlock } from '#tests/steps.ts';
 import { useShop } from '#tests/till.ts';
 
-const shop = useShop();
+const shop = useShop({ akosua: 'adum' });
 
 /** At a person's pace by the keys' own clock, however busy the machine is. */
 async function typeByHand(page: Page, word: string): Promise<void> {
@@ -23,7 +23,7 @@ async function edgesOf(part: Locator): Promise<{ top: number; bottom: number }> 
 }
 
 test('a name typed with nothing in focus is searched for, whatever its letters, and pays nothing', async () => {
-  const page = await shop.openRegister();
+  const page = await shop.openRegister('akosua');
   const search = page.getByRole('searchbox', { name: 'Search products' });
   await scan(page, 'NP-110');
   await page.getByRole('button', { name: 'Qty Bread flour 50 kg' }).waitFor();
@@ -60,7 +60,7 @@ test('the till is locked by its two keys, and a toast keeps clear of the lock', 
 });
 
 test('a ninth sale is told why it cannot be paused', async () => {
-  const page = await shop.openRegister();
+  const page = await shop.openRegister('akosua');
   for (let paused = 0; paused <= 8; paused++) {
     await page.getByRole('button', { name: `Paused sales, ${paused}` }).waitFor();
     await addToCart(page, 'Perfumed rice 1 kg');
@@ -70,7 +70,7 @@ test('a ninth sale is told why it cannot be paused', async () => {
 });
 
 test('the amount and the button stay in sight on a phone on its side, and at the largest text', async () => {
-  const page = await shop.openRegister();
+  const page = await shop.openRegister('akosua');
   expect(await page.getByRole('button', { name: /^Add Baked beans 400 g/ }).innerText()).toBe('BB');
   await addToCart(page, 'Perfumed rice 1 kg');
   await openPayment(page);

@@ -4,7 +4,7 @@ import { DEMO_PEOPLE } from '#tests/cloud.ts';
 import { addToCart, chooseCustomer, openPayment, payCash, scan, syncByKey, typePasscode } from '#tests/steps.ts';
 import { goOffline, useShop } from '#tests/till.ts';
 
-const shop = useShop();
+const shop = useShop({ akosua: 'adum' });
 
 const cartOf = (page: Page) => page.getByRole('complementary', { name: 'Cart' });
 
@@ -14,7 +14,7 @@ const expectTotal = (page: Page, amount: string) =>
     .toContain(amount);
 
 test('a sale is rung up, paused and resumed by keyboard alone, offline, and outlives a reload', async () => {
-  const page = await shop.openRegister();
+  const page = await shop.openRegister('akosua');
   const { keyboard } = page;
   await goOffline(page);
   await addToCart(page, 'Gari, loose');
@@ -43,7 +43,7 @@ test('a sale is rung up, paused and resumed by keyboard alone, offline, and outl
 });
 
 test('the letters of a scan are no shortcuts, and its Enter takes no payment', async () => {
-  const page = await shop.openRegister();
+  const page = await shop.openRegister('akosua');
   await page.getByRole('button', { name: /^Add Bread flour 50 kg/ }).click();
   for (const code of ['HC-404', 'CH-404']) {
     await scan(page, code);
@@ -60,7 +60,7 @@ test('the letters of a scan are no shortcuts, and its Enter takes no payment', a
 });
 
 test('a code scanned into a field is neither a quantity nor an amount, and joins no search', async () => {
-  const page = await shop.openRegister();
+  const page = await shop.openRegister('akosua');
   const search = page.getByRole('searchbox', { name: 'Search products' });
   await search.fill('rice');
   await scan(page, 'NP-110');
@@ -87,7 +87,7 @@ test('a code scanned into a field is neither a quantity nor an amount, and joins
 });
 
 test('the keys for the drawer and for a sync are heard', async () => {
-  const page = await shop.openRegister();
+  const page = await shop.openRegister('akosua');
   await page.getByRole('button', { name: 'Keys' }).click();
   await page.getByText('Open cash drawer (No Sale)').waitFor();
   await page.keyboard.press('F8');
@@ -112,7 +112,7 @@ test('a phone reaches its cart from the bar, and scans there too', async () => {
 });
 
 test('a second tab shows the stock that the first one has sold', async () => {
-  const first = await shop.openRegister();
+  const first = await shop.openRegister('akosua');
   const second = await first.context().newPage();
   await second.goto('/store');
   await typePasscode(second, DEMO_PEOPLE.akosua.passcode);

@@ -9,12 +9,13 @@ import {
   openPayment,
   payCash,
   scan,
+  signIn,
   typePasscode,
 } from '#tests/steps.ts';
 import { goOffline, goOnline, useShop } from '#tests/till.ts';
 import { barcodeOf, demoGood } from '../cloud/demo/goods.ts';
 
-const shop = useShop();
+const shop = useShop({ akosua: 'adum', kwabena: 'adum' });
 
 /** ₵32.00 and ₵42.00; the floor holds 240 and 144. */
 const RICE = 'Perfumed rice 1 kg';
@@ -55,7 +56,8 @@ async function startSale(page: Page, goods: string[], customer?: string): Promis
 
 test('the plain road: sign in, one product, cash, and the cloud has the sale', async () => {
   const cloud = await watchCloud();
-  const page = await shop.openRegister();
+  const page = await shop.openTill('/auth/login');
+  await signIn(page);
   await addToCart(page, RICE);
   await openPayment(page);
   await payment(page).getByRole('radio', { name: '₵50 note' }).click();
@@ -71,7 +73,7 @@ test('the plain road: sign in, one product, cash, and the cloud has the sale', a
 
 test('by keyboard alone: scan, Enter, Enter, and the next scan starts the next sale', async () => {
   const cloud = await watchCloud();
-  const page = await shop.openRegister();
+  const page = await shop.openRegister('akosua');
   const code = (sku: string) => barcodeOf(demoGood(sku)) ?? '';
   const receipt = page.getByRole('dialog', { name: 'Sale complete' });
   async function scanAndOpen(sku: string, name: string) {
@@ -128,7 +130,7 @@ test('on a phone: the keypad, another tender, and back at the register', async (
 
 test('in the sheet: a customer is named for a part payment, a delivery asks for one, a sale is paused', async () => {
   const cloud = await watchCloud();
-  const page = await shop.openRegister();
+  const page = await shop.openRegister('akosua');
   const sheet = payment(page);
   async function pick(title: string, name: string) {
     const picker = page.getByRole('dialog', { name: title });
@@ -179,7 +181,7 @@ test('in the sheet: a customer is named for a part payment, a delivery asks for 
 
 test('a morning offline with every tender reaches the cloud once, with its stock, tax and balances', async () => {
   const cloud = await watchCloud();
-  const page = await shop.openRegister();
+  const page = await shop.openRegister('akosua');
   const sheet = payment(page);
   const press = (name: string) => sheet.getByRole('button', { name, exact: true }).click();
   async function fillCheque(number: string) {
@@ -336,7 +338,7 @@ function dieAt(moment: string): void {
 
 test.each(['before the commit', 'after the commit'])('a page killed %s sells once', async (moment) => {
   const cloud = await watchCloud();
-  const dying = await shop.openRegister();
+  const dying = await shop.openRegister('akosua');
   await goOffline(dying);
   await startSale(dying, [RICE, OIL], 'Akua Donkor');
   await openPayment(dying);

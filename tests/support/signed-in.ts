@@ -1,10 +1,22 @@
 // A device that somebody has signed in on, and copies of it that skip the sign-in and the download.
+import { writeFileSync } from 'node:fs';
 import { setTimeout } from 'node:timers/promises';
-import type { BrowserContext, Page } from 'playwright-core';
+import type { Page } from 'playwright-core';
 import { DEMO_PEOPLE, type DemoOutletKey, type DemoPersonKey } from '../../cloud/demo/business.ts';
 import { chooseOutlet, goTo, signIn } from './steps.ts';
 
-export type SavedDevice = Awaited<ReturnType<BrowserContext['storageState']>>;
+/** What Playwright saves of a device. */
+interface SavedDevice {
+  origins: [
+    {
+      localStorage: { name: string; value: string }[];
+      opfs: ({ path: string; type: 'directory' } | { path: string; type: 'file'; base64: string })[];
+    },
+  ];
+}
+
+/** An address of the shop at which the app does not start. */
+export const EMPTY_PAGE = '/manifest.json';
 
 /** From the sign-in page into the outlet, downloaded. With null the owner stays in the business's workspace. */
 export async function enterAs(page: Page, person: DemoPersonKey, outlet: DemoOutletKey | null): Promise<void> {
@@ -15,13 +27,13 @@ export async function enterAs(page: Page, person: DemoPersonKey, outlet: DemoOut
 }
 
 /** Closes the page first: its worker holds the database file. */
-export async function saveDevice(page: Page): Promise<SavedDevice> {
+export async function saveDevice(page: Page, file: string): Promise<void> {
   const context = page.context();
   await page.close();
   // The worker outlives its page for a moment, and until it is gone the file can't be read.
   for (let triesLeft = 20; ; triesLeft--) {
     try {
-      return await context.storageState({ opfs: true, indexedDB: true });
+      return writeFileSync(file, JSON.stringify(await context.storageState({ opfs: true })));
     } catch (error) {
       if (triesLeft === 0 || !String(error).includes('Unable to serialize OPFS')) throw error;
       await setTimeout(500);
@@ -29,8 +41,29 @@ export async function saveDevice(page: Page): Promise<SavedDevice> {
   }
 }
 
-/** Storage belongs to an origin, and every test's shop has another port. */
-export const deviceAt = (device: SavedDevice, origin: string): SavedDevice => ({
-  ...device,
-  origins: device.origins.map((stored) => ({ ...stored, origin })),
-});
+/** In the page: it reads the file by itself, since megabytes take seconds through the debug line. */
+async function takeOver(input: Node): Promise<void> {
+  const [file] = (input as HTMLInputElement).files!;
+  const [{ localStorage: entries, opfs }] = (JSON.parse(await file!.text()) as SavedDevice).origins;
+  for (const { name, value } of entries) localStorage.setItem(name, value);
+  for (const entry of opfs) {
+    const names = entry.path.split('/');
+    const fileName = entry.type === 'file' && names.pop();
+    let folder = await navigator.storage.getDirectory();
+    for (const name of names) folder = await folder.getDirectoryHandle(name, { create: true });
+    if (!fileName) continue;
+    const stored = await (await folder.getFileHandle(fileName, { create: true })).createWritable();
+    await stored.write(Uint8Array.fromBase64(entry.base64));
+    await stored.close();
+  }
+}
+
+/** Makes the new device of an empty page a copy of the saved one, and opens the app on it. */
+export async function openCopy(page: Page, file: string, path: string): Promise<void> {
+  await page.setContent('<input type="file">');
+  const input = page.locator('input');
+  await input.setInputFiles(file);
+  await input.evaluate(takeOver);
+  // In the place of the empty page, to which no way should lead back.
+  await Promise.all([page.waitForEvent('load'), page.evaluate((path) => location.replace(path), path)]);
+}

@@ -9,8 +9,9 @@ import { localAddress, withLocalConfig } from '../../scripts/pages/local-site.ts
 import { launchBrowser } from './browser.ts';
 import { TEST_PAGES } from './build-pages.ts';
 import { type DemoOutletKey, type DemoPersonKey, startTestCloud, type TestCloud } from './cloud.ts';
-import { deviceAt, enterAs, type SavedDevice, saveDevice } from './signed-in.ts';
-import { signIn, unlockAs } from './steps.ts';
+import { savedShop } from './saved-shops.ts';
+import { EMPTY_PAGE, enterAs, openCopy, saveDevice } from './signed-in.ts';
+import { unlockAs } from './steps.ts';
 
 /** The built pages and a fresh demo cloud on one address, as `npm start` serves them. */
 export async function startShop(pagesDir = TEST_PAGES, dataFile = ':memory:', seed?: Seed) {
@@ -18,30 +19,34 @@ export async function startShop(pagesDir = TEST_PAGES, dataFile = ':memory:', se
   return { cloud, url: localAddress(cloud.port) };
 }
 
+const CLOUD_FILE = 'cloud.db';
+const deviceIn = (folder: string, person: DemoPersonKey) => join(folder, `${person}.json`);
+
 export interface Shop<Person extends DemoPersonKey = never> {
   cloud: TestCloud;
   url: string;
   /** A device of its own. For a second tab on it: `page.context().newPage()`. */
   openTill(path?: string, options?: BrowserContextOptions): Promise<Page>;
-  /** A device of its own, signed in at the register. */
-  openRegister(person?: DemoPersonKey, options?: BrowserContextOptions): Promise<Page>;
   /** This person's device, signed in and unlocked. There is one a person, so open it once in a test. */
   openAs(person: Person, path?: string, options?: BrowserContextOptions): Promise<Page>;
+  /** The same, at the register with its products shown. */
+  openRegister(person: Person, options?: BrowserContextOptions): Promise<Page>;
 }
 
 /**
  * A fresh shop for each test of the file. An uncaught error on any of its pages fails the test.
  *
- * `useShop({ abena: 'adum' })` signs her in and downloads that outlet once for the file. Each test then starts from a
- * copy of her device and of the cloud: `shop.openAs('abena', '/merchant/devices')`.
+ * `useShop({ abena: 'adum' })` has her signed in and that outlet downloaded, once for all files that ask for the same.
+ * Each test then starts from a copy of her device and of the cloud: `shop.openAs('abena', '/merchant/devices')`.
  */
 export function useShop<Person extends DemoPersonKey = never>(
-  signedIn?: Record<Person, DemoOutletKey | null>,
+  signedIn = {} as Record<Person, DemoOutletKey | null>,
   pagesDir = TEST_PAGES,
 ): Shop<Person> {
+  const people = (Object.entries(signedIn) as [Person, DemoOutletKey | null][]).sort();
   let browser: Browser;
-  let folder: string | undefined;
-  const devices = new Map<Person, SavedDevice>();
+  let saved: string | undefined;
+  let copies: string | undefined;
   const errors: string[] = [];
   const shop = {
     async openTill(path = '/', options = {}) {
@@ -54,21 +59,21 @@ export function useShop<Person extends DemoPersonKey = never>(
       });
       context.setDefaultTimeout(20_000);
       await context.addInitScript(holdBackBuild);
+      await context.addInitScript(removeBlur);
       context.on('weberror', (failure) => errors.push(failure.error().stack ?? failure.error().message));
       const page = await context.newPage();
       await page.goto(path);
       return page;
     },
-    async openRegister(person = 'akosua', options = {}) {
-      const page = await shop.openTill('/auth/login', options);
-      await signIn(page, person);
-      // The first visit downloads the outlet.
-      await page.getByRole('article').first().waitFor({ timeout: 60_000 });
+    async openAs(person, path = '/', options = {}) {
+      const page = await shop.openTill(EMPTY_PAGE, options);
+      await openCopy(page, deviceIn(saved!, person), path);
+      await unlockAs(page, person);
       return page;
     },
-    async openAs(person, path = '/', options = {}) {
-      const page = await shop.openTill(path, { storageState: deviceAt(devices.get(person)!, shop.url), ...options });
-      await unlockAs(page, person);
+    async openRegister(person, options) {
+      const page = await shop.openAs(person, '/store', options);
+      await page.getByRole('article').first().waitFor();
       return page;
     },
   } as Shop<Person>;
@@ -79,28 +84,32 @@ export function useShop<Person extends DemoPersonKey = never>(
     expect(errors.splice(0)).toEqual([]);
   }
 
+  async function signAllIn(folder: string): Promise<void> {
+    Object.assign(shop, await startShop());
+    for (const [person, outlet] of people) {
+      const page = await shop.openTill('/auth/login');
+      await enterAs(page, person, outlet);
+      await saveDevice(page, deviceIn(folder, person));
+    }
+    shop.cloud.cloud.db.run('VACUUM INTO ?', join(folder, CLOUD_FILE));
+    await closeShop();
+  }
+
   beforeAll(async () => {
     browser = await launchBrowser();
-    if (!signedIn) return;
-    folder = mkdtempSync(join(tmpdir(), 'shop-'));
-    Object.assign(shop, await startShop());
-    for (const person of Object.keys(signedIn) as Person[]) {
-      const page = await shop.openTill('/auth/login');
-      await enterAs(page, person, signedIn[person]);
-      devices.set(person, await saveDevice(page));
-    }
-    shop.cloud.cloud.db.run('VACUUM INTO ?', join(folder, 'cloud.db'));
-    await closeShop();
+    if (people.length === 0) return;
+    saved = await savedShop(people.flat().join('-'), signAllIn);
+    copies = mkdtempSync(join(tmpdir(), 'shop-'));
   });
   beforeEach(async ({ task }) => {
-    const copy = folder && join(folder, `${task.id}.db`);
-    if (folder && copy) copyFileSync(join(folder, 'cloud.db'), copy);
+    const copy = copies && join(copies, `${task.id}.db`);
+    if (copy) copyFileSync(join(saved!, CLOUD_FILE), copy);
     Object.assign(shop, await startShop(pagesDir, copy));
   });
   afterEach(closeShop);
   afterAll(async () => {
     await browser?.close();
-    if (folder) rmSync(folder, { recursive: true });
+    if (copies) rmSync(copies, { recursive: true });
   });
   return shop;
 }
@@ -126,6 +135,13 @@ function holdBackBuild(): void {
   ServiceWorker.prototype.postMessage = function (...args: [{ type?: string; isWanted?: boolean }]) {
     if (args[0].type !== 'CACHE_BUILD' || args[0].isWanted) postMessage.apply(this, args);
   };
+}
+
+/** Without a graphics card, the blur behind the lock costs more than the start of the app. */
+function removeBlur(): void {
+  const sheet = new CSSStyleSheet();
+  sheet.replaceSync('* { backdrop-filter: none !important }');
+  document.adoptedStyleSheets.push(sheet);
 }
 
 /** Cuts the device off, once the service worker holds the app. */
