@@ -1,14 +1,14 @@
 // The catalogs of a business, as its back office reads them.
 
 import { clamp, firstNumber, firstText, isFlagOn } from '#lib/values.ts';
-import type { Call, Routes } from '../core/call.ts';
+import type { Routes } from '../core/call.ts';
 import type { Cloud } from '../core/cloud.ts';
 import type { Stored } from '../core/database.ts';
 import { pick, textList } from '../core/input.ts';
 import { found } from '../core/refusal.ts';
 import type { Row } from '../core/tables.ts';
 import { wire } from '../core/wire.ts';
-import { businessActorOf } from '../members/access.ts';
+import { inBusiness, type WorkCall } from '../members/entries.ts';
 import { listingRecord, outletNames, outletUnits, sellableUnits } from './listing-records.ts';
 import type { Product } from './products.ts';
 
@@ -27,26 +27,26 @@ const MATCHING_SQL = `t.merchant_id = @merchant AND t.deleted_at IS NULL
   AND (@notSold IS NULL OR NOT EXISTS (SELECT 1 FROM store_products WHERE product_id = t.id AND is_active))
   AND (@unpriced IS NULL OR t.price_cents = 0)`;
 
-const businessOf = (call: Call): string | null =>
-  businessActorOf(call, call.params.merchantId, 'products:read').store.merchant_id;
+const outletsOf = ({ cloud, actor }: WorkCall): Store[] =>
+  cloud.db.where('stores', { merchant_id: actor.store.merchant_id, deleted_at: null });
 
-const outletsOf = (call: Call): Store[] =>
-  call.cloud.db.where('stores', { merchant_id: businessOf(call), deleted_at: null });
-
-const outletOf = (call: Call, id: string | undefined): Store =>
+const outletOf = (call: WorkCall, id: string | undefined): Store =>
   found(
     outletsOf(call).find((store) => store.id === id),
     'Outlet',
   );
 
-const catalogOf = (call: Call): Row<'catalogs'> =>
-  found(call.cloud.db.find('catalogs', { id: call.params.catalogId, merchant_id: businessOf(call) }), 'Catalog');
+const catalogOf = (call: WorkCall): Row<'catalogs'> =>
+  found(
+    call.cloud.db.find('catalogs', { id: call.params.catalogId, merchant_id: call.actor.store.merchant_id }),
+    'Catalog',
+  );
 
 /** One page of `SELECT columns FROM from`, over the products that the query asks for. */
-function page<T>(call: Call, catalog: string | null, columns = 't.*', from = 'products t', order = 't.id') {
+function page<T>(call: WorkCall, catalog: string | null, columns = 't.*', from = 'products t', order = 't.id') {
   const { cloud, query } = call;
   const params: Record<string, Stored> = {
-    merchant: businessOf(call),
+    merchant: call.actor.store.merchant_id,
     catalog,
     search: firstText(query.search),
     ids: query.product_ids ? JSON.stringify(query.product_ids.split(',')) : null,
@@ -65,7 +65,7 @@ function page<T>(call: Call, catalog: string | null, columns = 't.*', from = 'pr
   };
 }
 
-function catalogProducts(call: Call, catalogId: string | null) {
+function catalogProducts(call: WorkCall, catalogId: string | null) {
   const { cloud } = call;
   const outlets = outletsOf(call);
   const { rows, total } = page<Product>(call, catalogId);
@@ -101,44 +101,51 @@ export function catalogRecord({ db }: Cloud, catalog: Row<'catalogs'>) {
 }
 
 export const businessCatalogRoutes: Routes = {
-  'GET /merchants/:merchantId/catalog': (call) => ({
+  'GET /merchants/:merchantId/catalog': inBusiness('products:read', (call) => ({
     ...catalogProducts(call, firstText(call.query.catalog_id)),
     stores: outletsOf(call).map(({ id, name, target }) => ({ id, name, target: textList(target) })),
-  }),
+  })),
 
-  'GET /merchants/:merchantId/catalogs': (call) =>
+  'GET /merchants/:merchantId/catalogs': inBusiness('products:read', (call) =>
     call.cloud.db
-      .where('catalogs', { merchant_id: businessOf(call) })
+      .where('catalogs', { merchant_id: call.actor.store.merchant_id })
       .map((catalog) => catalogRecord(call.cloud, catalog)),
+  ),
 
-  'GET /merchants/:merchantId/catalogs/:catalogId': (call) => catalogRecord(call.cloud, catalogOf(call)),
+  'GET /merchants/:merchantId/catalogs/:catalogId': inBusiness('products:read', (call) =>
+    catalogRecord(call.cloud, catalogOf(call)),
+  ),
 
-  'GET /merchants/:merchantId/catalogs/:catalogId/products': (call) => catalogProducts(call, catalogOf(call).id),
+  'GET /merchants/:merchantId/catalogs/:catalogId/products': inBusiness('products:read', (call) =>
+    catalogProducts(call, catalogOf(call).id),
+  ),
 
-  'GET /merchants/:merchantId/catalogs/:catalogId/detail/products': (call) => catalogProducts(call, catalogOf(call).id),
+  'GET /merchants/:merchantId/catalogs/:catalogId/detail/products': inBusiness('products:read', (call) =>
+    catalogProducts(call, catalogOf(call).id),
+  ),
 
-  'GET /merchants/:merchantId/products/:productId/sell-options': (call) => {
+  'GET /merchants/:merchantId/products/:productId/sell-options': inBusiness('products:read', (call) => {
     const { cloud, params } = call;
     const product = found(
-      cloud.db.find('products', { id: params.productId, merchant_id: businessOf(call) }),
+      cloud.db.find('products', { id: params.productId, merchant_id: call.actor.store.merchant_id }),
       'Product',
     );
     const outlets = outletsOf(call).filter(({ catalog_id }) => catalog_id === product.catalog_id);
     return {
       stores: outlets.map((store) => ({ ...outletNames(store), units: outletUnits(cloud, product.id, store.id) })),
     };
-  },
+  }),
 
-  'GET /merchants/:merchantId/shelf-labels': (call) => ({
+  'GET /merchants/:merchantId/shelf-labels': inBusiness('products:read', (call) => ({
     shelf_labels: call.cloud.db.all(
       `SELECT id, name, store_id, (SELECT count(*) FROM products WHERE shelf_label_id = t.id AND deleted_at IS NULL) AS product_count
        FROM product_categories t WHERE deleted_at IS NULL AND store_id IN (SELECT id FROM stores WHERE merchant_id = ?)
        ORDER BY sort_order, name`,
-      businessOf(call),
+      call.actor.store.merchant_id,
     ),
-  }),
+  })),
 
-  'GET /merchants/:merchantId/outlets/:outletId/catalog-listings': (call) => {
+  'GET /merchants/:merchantId/outlets/:outletId/catalog-listings': inBusiness('products:read', (call) => {
     const store = outletOf(call, call.params.outletId);
     const { rows, total } = page<Product>(call, store.catalog_id ?? '');
     const products = rows.map((product) => {
@@ -146,9 +153,9 @@ export const businessCatalogRoutes: Routes = {
       return { ...wire(call.cloud.db, 'products', product, store.id), is_listed, listing_price_cents: price_cents };
     });
     return { products, total };
-  },
+  }),
 
-  'GET /merchants/:merchantId/price-grid': (call) => {
+  'GET /merchants/:merchantId/price-grid': inBusiness('products:read', (call) => {
     const { rows, total } = page<{ is_default_sell: number }>(
       call,
       call.query.store_id ? (outletOf(call, call.query.store_id).catalog_id ?? '') : null,
@@ -160,5 +167,5 @@ export const businessCatalogRoutes: Routes = {
       't.id, s.display_order, s.id',
     );
     return { rows: rows.map((row) => ({ ...row, is_default_sell: row.is_default_sell === 1 })), total };
-  },
+  }),
 };

@@ -1,27 +1,30 @@
 import { newSyncUuid } from '#lib/ids.ts';
-import type { Right } from '#lib/trade/rights.ts';
 import { asRecords, firstText, isFlagOn, type JsonRecord } from '#lib/values.ts';
 import { outletParams } from '../core/audiences.ts';
-import type { Call, Routes } from '../core/call.ts';
+import { type Routes, withAccount } from '../core/call.ts';
 import type { Cloud } from '../core/cloud.ts';
 import { omit, pick, pickTyped, requireText } from '../core/input.ts';
 import { conflict, found } from '../core/refusal.ts';
 import { create, remove, save } from '../core/rows.ts';
 import { enteredColumns } from '../core/tables.ts';
 import { queryWire, wire, wireRows } from '../core/wire.ts';
-import { actorOf, businessActorOf, holdsAnyRight } from '../members/access.ts';
+import { businessActorOf, holdsAnyRight } from '../members/access.ts';
+import { ANY_MEMBER, atOutlet, entry, inBusiness, type WorkCall } from '../members/entries.ts';
 import { SELLABLE_SQL, setListing } from './listings.ts';
-import { changeProduct, createProduct, editableFields, ensureUnit, saveUnitRow } from './products.ts';
+import { changeProduct, createProduct, editableFields, ensureUnit, type Product, saveUnitRow } from './products.ts';
 
 /** Units are everybody's, so a new name shows on the receipts of all who sell by one. */
 const USED_ELSEWHERE_SQL = `SELECT 1 FROM products p LEFT JOIN product_uom_stacks u ON u.product_id = p.id
   WHERE p.merchant_id IS NOT ? AND ? IN (p.base_uom_id, u.uom_id)`;
 
-/** The product of the path, and the caller at an outlet of its business. */
-export function productOf(call: Call, ...rights: Right[]) {
+/** At an outlet of the business that the product of the path belongs to. */
+export const ofProduct = entry((call, ...needs) => {
   const product = found(call.cloud.db.get('products', call.params.productId), 'Product');
-  return { product, actor: businessActorOf(call, product.merchant_id, ...rights) };
-}
+  return businessActorOf(call, product.merchant_id, ...needs);
+});
+
+export const productOf = ({ cloud, params, actor }: WorkCall): Product =>
+  found(cloud.db.find('products', { id: params.productId, merchant_id: actor.store.merchant_id }), 'Product');
 
 function unitRowsOf(cloud: Cloud, productId: string): JsonRecord[] {
   const rows = queryWire(
@@ -39,28 +42,26 @@ function unitRowsOf(cloud: Cloud, productId: string): JsonRecord[] {
 const publicTiers = (product_id: string) => ({ product_id, store_id: null, price_book_id: null, deleted_at: null });
 
 export const catalogRoutes: Routes = {
-  'GET /products': (call) => {
-    const { db } = call.cloud;
-    const actor = actorOf(call);
-    const { store } = actor;
-    if (isFlagOn(call.query.envelope)) {
+  'GET /products': atOutlet(ANY_MEMBER, (call) => {
+    const { actor, cloud, query } = call;
+    const [{ db }, { store }] = [cloud, actor];
+    if (isFlagOn(query.envelope)) {
       // Not complete: the till may be shared with colleagues who sell.
       if (!holdsAnyRight(actor)) return { data: { listings: [], sell_options: [], complete: false } };
       const listings = wireRows(db, 'store_products', { store_id: store.id });
       const sell_options = wireRows(db, 'store_product_sell_options', { store_id: store.id });
-      return { data: { listings, sell_options, complete: true, as_of: call.cloud.nowIso() } };
+      return { data: { listings, sell_options, complete: true, as_of: cloud.nowIso() } };
     }
     if (!holdsAnyRight(actor)) return [];
     return queryWire(db, 'products', `${SELLABLE_SQL} ORDER BY t.name`, outletParams(store)).map((product) => ({
       ...product,
       shelf_label_name: db.get('product_categories', firstText(product.shelf_label_id))?.name ?? null,
     }));
-  },
+  }),
 
   /** A master belongs to an outlet of its catalog: the caller's where that is one. A known id changes nothing. */
-  'POST /merchants/:merchantId/catalogs/:catalogId/products': (call) => {
-    const { cloud, body, params } = call;
-    const actor = businessActorOf(call, params.merchantId, 'products:create');
+  'POST /merchants/:merchantId/catalogs/:catalogId/products': inBusiness('products:create', (call) => {
+    const { cloud, body, params, actor } = call;
     const { merchant_id } = actor.store;
     const catalog_id = found(cloud.db.find('catalogs', { id: params.catalogId, merchant_id }), 'Catalog').id;
     const id = firstText(body.id) ?? newSyncUuid();
@@ -80,43 +81,43 @@ export const catalogRoutes: Routes = {
     // A deleted one is answered too: the caller sees its `deleted_at`, and takes another id.
     found(cloud.db.find('products', { id, merchant_id }) && { id }, 'Product');
     return { ...wire(cloud.db, 'products', { id }), uom_stacks: unitRowsOf(cloud, id) };
-  },
+  }),
 
-  'GET /products/:productId': (call) => {
-    const { product, actor } = productOf(call);
-    return wire(call.cloud.db, 'products', product, actor.store.id);
-  },
+  'GET /products/:productId': ofProduct('products:read', (call) => {
+    return wire(call.cloud.db, 'products', productOf(call), call.actor.store.id);
+  }),
 
-  'PUT /products/:productId': (call) => {
-    const { product, actor } = productOf(call, 'products:update');
+  'PUT /products/:productId': ofProduct('products:update', (call) => {
+    const product = productOf(call);
     changeProduct(call.cloud, product, editableFields(call.cloud, product.id, call.body));
-    return wire(call.cloud.db, 'products', product, actor.store.id);
-  },
+    return wire(call.cloud.db, 'products', product, call.actor.store.id);
+  }),
 
-  'DELETE /products/:productId': (call) => {
-    setListing(call.cloud, actorOf(call, 'products:delete').store.id, productOf(call).product.id, false);
-  },
+  'DELETE /products/:productId': atOutlet('products:delete', (call) => {
+    setListing(call.cloud, call.actor.store.id, productOf(call).id, false);
+  }),
 
-  'GET /products/:productId/sell-options': (call) => {
-    const { product, actor } = productOf(call);
-    const atOutlet = call.cloud.db.where('store_product_sell_options', {
-      store_id: actor.store.id,
+  'GET /products/:productId/sell-options': ofProduct('products:read', (call) => {
+    const product = productOf(call);
+    const options = call.cloud.db.where('store_product_sell_options', {
+      store_id: call.actor.store.id,
       product_id: product.id,
     });
     const sell_options = unitRowsOf(call.cloud, product.id).flatMap((row): JsonRecord[] => {
-      const option = atOutlet.find(({ uom_id }) => uom_id === row.uom_id);
+      const option = options.find(({ uom_id }) => uom_id === row.uom_id);
       if (!row.allow_selling || option?.is_active === 0) return [];
       return [{ ...row, sell_price_cents: option?.sell_price_cents ?? row.sell_price_cents }];
     });
     return { sell_options, default_sell_option: sell_options.find((option) => option.is_default_sell) ?? null };
-  },
+  }),
 
-  'GET /products/:productId/uom-stack': (call) => unitRowsOf(call.cloud, productOf(call).product.id),
+  'GET /products/:productId/uom-stack': ofProduct('products:read', (call) =>
+    unitRowsOf(call.cloud, productOf(call).id),
+  ),
 
-  'POST /products/:productId/uom-stack': (call) => {
+  'POST /products/:productId/uom-stack': ofProduct('products:update', (call) => {
     const { cloud, body } = call;
-    const { product } = productOf(call, 'products:update');
-    const { id: product_id, base_uom_id } = changeProduct(cloud, product, {
+    const { id: product_id, base_uom_id } = changeProduct(cloud, productOf(call), {
       base_uom_id: firstText(body.base_uom_id) ?? undefined,
     });
     const stack = asRecords(body.stack);
@@ -129,30 +130,31 @@ export const catalogRoutes: Routes = {
       saveUnitRow(cloud, id, { ...omit(row, ['deleted_at', 'version']), product_id });
     }
     return { success: true, base_uom_id };
-  },
+  }),
 
-  'GET /products/:productId/price-tiers': (call) =>
-    wireRows(call.cloud.db, 'product_price_tiers', publicTiers(productOf(call).product.id)),
+  'GET /products/:productId/price-tiers': ofProduct('products:read', (call) =>
+    wireRows(call.cloud.db, 'product_price_tiers', publicTiers(productOf(call).id)),
+  ),
 
-  'PUT /products/:productId/price-tiers': (call) => {
-    const product_id = productOf(call, 'products:update').product.id;
+  'PUT /products/:productId/price-tiers': ofProduct('products:update', (call) => {
+    const product_id = productOf(call).id;
     remove(call.cloud, 'product_price_tiers', publicTiers(product_id));
     for (const tier of asRecords(call.body.tiers))
       create(call.cloud, 'product_price_tiers', { ...pick(tier, enteredColumns('product_price_tiers')), product_id });
     return { success: true };
-  },
+  }),
 
-  'GET /global-units': ({ cloud }) =>
+  'GET /global-units': withAccount(({ cloud }) =>
     queryWire(cloud.db, 'global_units', 'deleted_at IS NULL AND is_active IS NOT 0 ORDER BY name'),
+  ),
 
-  'POST /global-units': (call) => {
-    actorOf(call, 'products:create', 'products:update');
-    return wire(call.cloud.db, 'global_units', ensureUnit(call.cloud, call.body));
-  },
+  'POST /global-units': atOutlet(['products:create', 'products:update'], ({ cloud, body }) =>
+    wire(cloud.db, 'global_units', ensureUnit(cloud, body)),
+  ),
 
-  'PATCH /global-units/:id': (call) => {
+  'PATCH /global-units/:id': atOutlet('products:update', (call) => {
     const { cloud, body } = call;
-    const { merchant_id } = actorOf(call, 'products:update').store;
+    const { merchant_id } = call.actor.store;
     const { id } = found(cloud.db.get('global_units', call.params.id), 'Unit');
     if (cloud.db.first(USED_ELSEWHERE_SQL, merchant_id, id))
       throw conflict('Other businesses sell by this unit too. Add one of your own instead.');
@@ -161,5 +163,5 @@ export const catalogRoutes: Routes = {
       throw conflict('A unit of this name exists.');
     const unit = save(cloud, 'global_units', { ...pickTyped(body, enteredColumns('global_units')), id });
     return wire(cloud.db, 'global_units', unit);
-  },
+  }),
 };

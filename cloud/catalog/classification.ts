@@ -1,7 +1,7 @@
 // Guesses a product's category by the words of its name.
 import type { Routes } from '../core/call.ts';
 import { requireText, textList } from '../core/input.ts';
-import { actorOf } from '../members/access.ts';
+import { atOutlet } from '../members/entries.ts';
 import { LEAVES } from './taxonomy.ts';
 
 /** What people call goods whose category has another name. */
@@ -46,9 +46,9 @@ function bestLeaf(productName: string) {
 }
 
 export const classificationRoutes: Routes = {
-  'POST /stores/:storeId/products/classification-suggestions': (call) => {
+  'POST /stores/:storeId/products/classification-suggestions': atOutlet('products:read', (call) => {
     const { cloud, body } = call;
-    const { merchant_id } = actorOf(call, 'products:read').store;
+    const { merchant_id } = call.actor.store;
     const products = body.product_ids
       ? cloud.db.all<{ id: string; name: string }>(NAMES_SQL, JSON.stringify(textList(body.product_ids)), merchant_id)
       : [{ id: null, name: requireText(body, 'product_name') }];
@@ -59,12 +59,11 @@ export const classificationRoutes: Routes = {
       return { product_id, suggested_taxonomy_leaf_id: leaf.id, confidence: leaf.confidence, reason };
     });
     return { suggestions };
-  },
+  }),
 
-  'POST /stores/:storeId/products/taxonomy-match': (call) => {
-    actorOf(call, 'products:read');
+  'POST /stores/:storeId/products/taxonomy-match': atOutlet('products:read', (call) => {
     const leaf = bestLeaf(requireText(call.body, 'product_name'));
     const taxonomy_leaf_id = leaf?.id ?? null;
     return { taxonomy_leaf_id, match: leaf && { taxonomy_leaf_id, confidence: leaf.confidence } };
-  },
+  }),
 };

@@ -6,11 +6,9 @@ import { pick, pickTyped, requireText } from '../core/input.ts';
 import { conflict, found } from '../core/refusal.ts';
 import { create, save } from '../core/rows.ts';
 import type { Row } from '../core/tables.ts';
-import { businessActorOf } from '../members/access.ts';
+import { businessOutletActorOf } from '../members/access.ts';
+import { inBusiness } from '../members/entries.ts';
 import { catalogRecord } from './business-catalog-routes.ts';
-import { editedOutletOf } from './listing-routes.ts';
-
-const businessOf = (call: Call) => businessActorOf(call, call.params.merchantId, 'products:update').store.merchant_id;
 
 function saveCatalog({ cloud, body }: Call, { id, merchant_id }: Row<'catalogs'>) {
   if (isFlagOn(body.is_default)) {
@@ -23,20 +21,18 @@ function saveCatalog({ cloud, body }: Call, { id, merchant_id }: Row<'catalogs'>
 }
 
 export const libraryRoutes: Routes = {
-  'POST /merchants/:merchantId/catalogs': (call) => {
-    const { cloud, body } = call;
-    const merchant_id = businessOf(call);
+  'POST /merchants/:merchantId/catalogs': inBusiness('products:update', (call) => {
+    const { cloud, body, actor } = call;
+    const { merchant_id } = actor.store;
     const name = requireText(body, 'name', 1, 255);
     const is_default = !cloud.db.find('catalogs', { merchant_id });
     return saveCatalog(call, create(cloud, 'catalogs', { merchant_id, name, is_default }));
-  },
+  }),
 
-  'PATCH /merchants/:merchantId/catalogs/:catalogId': (call) => {
-    const { cloud, body, params } = call;
-    const catalog = found(
-      cloud.db.find('catalogs', { id: params.catalogId, merchant_id: businessOf(call) }),
-      'Catalog',
-    );
+  'PATCH /merchants/:merchantId/catalogs/:catalogId': inBusiness('products:update', (call) => {
+    const { cloud, body, params, actor } = call;
+    const filter = { id: params.catalogId, merchant_id: actor.store.merchant_id };
+    const catalog = found(cloud.db.find('catalogs', filter), 'Catalog');
     if (body.name !== undefined) requireText(body, 'name', 1, 255);
     const users = { catalog_id: catalog.id, deleted_at: null };
     const isUsed = cloud.db.find('stores', users) ?? cloud.db.find('products', { ...users, is_active: 1 });
@@ -44,11 +40,11 @@ export const libraryRoutes: Routes = {
       throw conflict('Outlets or products still use this catalog.');
     }
     return saveCatalog(call, catalog);
-  },
+  }),
 
-  'POST /merchants/:merchantId/shelf-labels': (call) => {
+  'POST /merchants/:merchantId/shelf-labels': inBusiness('products:update', (call) => {
     const { cloud, body } = call;
-    const store_id = editedOutletOf(call, requireText(body, 'store_id')).id;
+    const { id: store_id } = businessOutletActorOf(call, requireText(body, 'store_id'), 'products:update').store;
     const name = requireText(body, 'name', 1, 80);
     const labels = cloud.db.where('product_categories', { store_id, deleted_at: null });
     if (labels.some((label) => label.name.toLowerCase() === name.toLowerCase())) {
@@ -59,5 +55,5 @@ export const libraryRoutes: Routes = {
       'name',
       'store_id',
     ]);
-  },
+  }),
 };

@@ -1,35 +1,24 @@
 // The back office decides what each outlet sells, in which units and at what price.
 
-import { asRecords, firstNumber, firstText, isFlagOn, type JsonRecord } from '#lib/values.ts';
+import { asRecords, firstNumber, isFlagOn, type JsonRecord } from '#lib/values.ts';
 import type { Call, Routes } from '../core/call.ts';
 import { pick, requireText } from '../core/input.ts';
 import { conflict, found } from '../core/refusal.ts';
 import { save } from '../core/rows.ts';
 import type { Row } from '../core/tables.ts';
-import { actorAt, businessActorOf, membershipOf, missingRight } from '../members/access.ts';
+import { businessOutletActorOf } from '../members/access.ts';
+import { atBusinessOutlet, inBusiness, type WorkCall } from '../members/entries.ts';
 import { listingRecord, outletUnits } from './listing-records.ts';
 import { setListing, setOutletPrice } from './listings.ts';
 import type { Product } from './products.ts';
 
 const RIGHT = 'products:update';
 
-const businessOf = (call: Call) => businessActorOf(call, call.params.merchantId, RIGHT).store.merchant_id;
-
-const productOf = (call: Call): Product =>
+const productOf = ({ cloud, params, actor }: WorkCall): Product =>
   found(
-    call.cloud.db.find('products', { id: call.params.productId, merchant_id: businessOf(call), deleted_at: null }),
+    cloud.db.find('products', { id: params.productId, merchant_id: actor.store.merchant_id, deleted_at: null }),
     'Product',
   );
-
-/** The right to change one outlet's goods is no right over its neighbour's. */
-export function editedOutletOf(call: Call, id: string | null | undefined): Row<'stores'> {
-  const store = found(call.cloud.db.find('stores', { id, merchant_id: businessOf(call), deleted_at: null }), 'Outlet');
-  // Not the refusal of a lost membership, which would sign the caller out.
-  if (membershipOf(call.cloud, store.id, call.caller.userId)?.status !== 'active') {
-    throw missingRight(RIGHT);
-  }
-  return actorAt(call, store.id, RIGHT).store;
-}
 
 function requireInCatalog(product: Product, store: Row<'stores'>): void {
   if (product.catalog_id === store.catalog_id) return;
@@ -45,13 +34,13 @@ function unchangedListing({ cloud }: Call, product: Product, wanted: JsonRecord)
 }
 
 export const listingRoutes: Routes = {
-  'PUT /merchants/:merchantId/products/:productId/listings': (call) => {
+  'PUT /merchants/:merchantId/products/:productId/listings': inBusiness(RIGHT, (call) => {
     const product = productOf(call);
     const listings = asRecords(call.body.items).map((wanted) => {
       const isActive = isFlagOn(wanted.is_active);
       const asItStands = unchangedListing(call, product, wanted);
       if (asItStands) return asItStands;
-      const store = editedOutletOf(call, requireText(wanted, 'store_id'));
+      const { store } = businessOutletActorOf(call, requireText(wanted, 'store_id'), RIGHT);
       if (isActive) requireInCatalog(product, store);
       const listing = setListing(call.cloud, store.id, product.id, isActive);
       const price = firstNumber(wanted.price_cents);
@@ -60,11 +49,11 @@ export const listingRoutes: Routes = {
       return listingRecord(call.cloud, product, store);
     });
     return { listings };
-  },
+  }),
 
-  'PUT /merchants/:merchantId/products/:productId/sell-options/:outletId': (call) => {
+  'PUT /merchants/:merchantId/products/:productId/sell-options/:outletId': atBusinessOutlet(RIGHT, (call) => {
     const product = productOf(call);
-    const store = editedOutletOf(call, call.params.outletId);
+    const { store } = call.actor;
     requireInCatalog(product, store);
     const known = outletUnits(call.cloud, product.id, store.id);
     for (const wanted of asRecords(call.body.items)) {
@@ -81,16 +70,16 @@ export const listingRoutes: Routes = {
       }
     }
     return { units: outletUnits(call.cloud, product.id, store.id) };
-  },
+  }),
 
-  'POST /merchants/:merchantId/shelf-labels/bulk-assign': (call) => {
+  'POST /merchants/:merchantId/shelf-labels/bulk-assign': inBusiness(RIGHT, (call) => {
     const { cloud, body } = call;
-    const store = editedOutletOf(call, firstText(body.store_id));
+    const { store } = businessOutletActorOf(call, body.store_id, RIGHT);
     const shelf = { shelf_label_id: requireText(body, 'shelf_label_id'), catalog_id: store.catalog_id };
     const product_ids = cloud.db
       .where('products', { ...shelf, merchant_id: store.merchant_id, deleted_at: null })
       .map(({ id }) => id);
     for (const id of product_ids) setListing(cloud, store.id, id, isFlagOn(body.is_active));
     return { product_ids, product_count: product_ids.length };
-  },
+  }),
 };

@@ -6,8 +6,7 @@ import type { Cloud } from '../core/cloud.ts';
 import { found, invalid } from '../core/refusal.ts';
 import { save } from '../core/rows.ts';
 import type { Row } from '../core/tables.ts';
-import { businessActorOf } from '../members/access.ts';
-import { editedOutletOf } from './listing-routes.ts';
+import { atBusinessOutlet, inBusiness } from '../members/entries.ts';
 import { SELLABLE_SQL } from './listings.ts';
 
 const PATH = '/merchants/:merchantId/outlets/:outletId/marketplace';
@@ -36,15 +35,12 @@ function availability(cloud: Cloud, store: Row<'stores'>) {
 }
 
 export const marketplaceSwitchRoutes: Routes = {
-  [`GET ${PATH}`]: (call) => {
-    const { merchant_id } = businessActorOf(call, call.params.merchantId, 'products:read').store;
-    const store = call.cloud.db.find('stores', { id: call.params.outletId, merchant_id, deleted_at: null });
-    return availability(call.cloud, found(store, 'Outlet'));
-  },
+  [`GET ${PATH}`]: inBusiness('products:read', ({ cloud, params, actor }) => {
+    const filter = { id: params.outletId, merchant_id: actor.store.merchant_id, deleted_at: null };
+    return availability(cloud, found(cloud.db.find('stores', filter), 'Outlet'));
+  }),
 
-  [`PUT ${PATH}`]: (call) => {
-    const { cloud, body } = call;
-    const store = editedOutletOf(call, call.params.outletId);
+  [`PUT ${PATH}`]: atBusinessOutlet('products:update', ({ cloud, body, actor: { store } }) => {
     if (body.enabled === undefined) throw invalid('enabled', 'Say whether the units go online or offline.');
     for (const { product_id, uom_id } of unitsOnSale(cloud, store)) {
       const listing = { store_id: store.id, product_id, marketplace_enabled: isFlagOn(body.enabled) };
@@ -52,5 +48,5 @@ export const marketplaceSwitchRoutes: Routes = {
       save(cloud, 'store_product_sell_options', { ...listing, uom_id });
     }
     return availability(cloud, store);
-  },
+  }),
 };

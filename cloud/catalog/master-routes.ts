@@ -1,19 +1,17 @@
 // What the back office does to a product for the whole business.
 
-import type { Right } from '#lib/trade/rights.ts';
 import { asRecords, type JsonRecord } from '#lib/values.ts';
-import type { Call, Routes } from '../core/call.ts';
+import type { Routes } from '../core/call.ts';
+import type { Cloud } from '../core/cloud.ts';
 import { requireNumber, requireText } from '../core/input.ts';
 import { found, invalid } from '../core/refusal.ts';
 import { save } from '../core/rows.ts';
-import { businessActorOf } from '../members/access.ts';
+import { inBusiness, type WorkCall } from '../members/entries.ts';
 import { asTyped } from './product-resets.ts';
 import { changeProduct, type Product, retireProduct } from './products.ts';
 
-const businessOf = (call: Call, right: Right) => businessActorOf(call, call.params.merchantId, right).store.merchant_id;
-
-const masterOf = ({ cloud }: Call, merchant_id: string | null, id: string | undefined): Product =>
-  found(cloud.db.find('products', { id, merchant_id, deleted_at: null }), 'Product');
+const masterOf = ({ cloud, actor }: WorkCall, id: string | undefined): Product =>
+  found(cloud.db.find('products', { id, merchant_id: actor.store.merchant_id, deleted_at: null }), 'Product');
 
 function centsOf(change: JsonRecord, field: string): number | undefined {
   if (change[field] === undefined) return undefined;
@@ -22,8 +20,7 @@ function centsOf(change: JsonRecord, field: string): number | undefined {
   return cents;
 }
 
-function reprice(call: Call, product: Product, change: JsonRecord): void {
-  const { cloud } = call;
+function reprice(cloud: Cloud, product: Product, change: JsonRecord): void {
   const filter = { product_id: product.id, uom_id: requireText(change, 'uom_id'), deleted_at: null };
   const unit = found(cloud.db.find('product_uom_stacks', filter), 'Unit');
   const [sell, cost] = [centsOf(change, 'sell_price_cents'), centsOf(change, 'buy_cost_cents')];
@@ -39,18 +36,17 @@ function reprice(call: Call, product: Product, change: JsonRecord): void {
 }
 
 export const masterRoutes: Routes = {
-  'PATCH /merchants/:merchantId/price-grid': (call) => {
-    const merchantId = businessOf(call, 'products:update');
+  'PATCH /merchants/:merchantId/price-grid': inBusiness('products:update', (call) => {
     const changes = asRecords(call.body.changes);
-    for (const change of changes) reprice(call, masterOf(call, merchantId, requireText(change, 'product_id')), change);
+    for (const change of changes) reprice(call.cloud, masterOf(call, requireText(change, 'product_id')), change);
     return { updated_count: changes.length };
-  },
+  }),
 
-  'DELETE /merchants/:merchantId/products/:productId': (call) => {
-    const product = masterOf(call, businessOf(call, 'products:delete'), call.params.productId);
+  'DELETE /merchants/:merchantId/products/:productId': inBusiness('products:delete', (call) => {
+    const product = masterOf(call, call.params.productId);
     if (asTyped(requireText(call.body, 'confirm_name')) !== asTyped(product.name)) {
       throw invalid('confirm_name', "Type the product's name to confirm.");
     }
     retireProduct(call.cloud, product);
-  },
+  }),
 };

@@ -1,28 +1,25 @@
 // Where a product had two prices and the cloud kept one, the business is told until somebody has seen it.
 
-import type { Call, Routes } from '../core/call.ts';
+import type { Routes } from '../core/call.ts';
 import { save } from '../core/rows.ts';
-import { businessActorOf } from '../members/access.ts';
-
-const businessOf = (call: Call): string =>
-  businessActorOf(call, call.params.merchantId, 'products:update').store.merchant_id ?? '';
+import { inBusiness } from '../members/entries.ts';
 
 export const priceCorrectionRoutes: Routes = {
-  'GET /merchants/:merchantId/price-corrections': (call) => ({
+  'GET /merchants/:merchantId/price-corrections': inBusiness('products:update', (call) => ({
     items: call.cloud.db.all(
       `SELECT c.id, c.product_id, p.name AS product_name, u.name AS unit_name, c.unit_price_cents, c.old_price_cents,
               c.kind, c.status, s.name AS store_name
        FROM price_corrections c JOIN products p ON p.id = c.product_id AND p.deleted_at IS NULL
        LEFT JOIN global_units u ON u.id = c.uom_id LEFT JOIN stores s ON s.id = c.store_id
        WHERE c.merchant_id = ? AND c.seen_at IS NULL ORDER BY c.rowid`,
-      businessOf(call),
+      call.actor.store.merchant_id,
     ),
-  }),
+  })),
 
-  'POST /merchants/:merchantId/price-corrections/acknowledge': (call) => {
-    const { cloud } = call;
-    for (const { id } of cloud.db.where('price_corrections', { merchant_id: businessOf(call), seen_at: null })) {
+  'POST /merchants/:merchantId/price-corrections/acknowledge': inBusiness('products:update', ({ cloud, actor }) => {
+    const unseen = { merchant_id: actor.store.merchant_id ?? '', seen_at: null };
+    for (const { id } of cloud.db.where('price_corrections', unseen)) {
       save(cloud, 'price_corrections', { id, seen_at: cloud.nowIso() });
     }
-  },
+  }),
 };

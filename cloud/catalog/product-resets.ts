@@ -1,13 +1,14 @@
 // An outlet starts over with nothing on sale. Nothing is deleted, so for a day it can be undone.
 
 import { DAY_MS } from '#lib/time.ts';
-import type { Call, Routes } from '../core/call.ts';
+import type { Routes } from '../core/call.ts';
 import type { Cloud } from '../core/cloud.ts';
 import { requireOneOf, requireText, textList } from '../core/input.ts';
 import { conflict, found, invalid } from '../core/refusal.ts';
 import { create, save } from '../core/rows.ts';
 import type { Row } from '../core/tables.ts';
-import { actorAt, isOwnerOrManager, missingRight } from '../members/access.ts';
+import { atBusinessOutlet, type WorkCall } from '../members/entries.ts';
+import { RUNNING_THE_OUTLET } from '../members/rights.ts';
 import { setListing } from './listings.ts';
 
 type Reset = Row<'product_resets'>;
@@ -15,12 +16,6 @@ type Reset = Row<'product_resets'>;
 const UNDO_WINDOW_MS = DAY_MS;
 
 const PATH = '/merchants/:merchantId/outlets/:outletId/product-reset';
-
-function managedOutlet(call: Call): Row<'stores'> {
-  const actor = actorAt(call, requireText(call.params, 'outletId'));
-  if (!isOwnerOrManager(actor)) throw missingRight('products:delete');
-  return found(actor.store.merchant_id === call.params.merchantId && actor.store, 'Outlet');
-}
 
 export const asTyped = (name: string): string => name.trim().replace(/\s+/g, ' ').toLowerCase();
 
@@ -30,9 +25,7 @@ const isUndoable = (cloud: Cloud, reset: Reset): boolean =>
 const announce = (cloud: Cloud, storeId: string): void =>
   cloud.announce({ audience: storeId, event: 'catalog:update', payload: { reason: 'product_reset' } });
 
-function resetProducts(call: Call) {
-  const { cloud, body } = call;
-  const store = managedOutlet(call);
+function resetProducts({ cloud, body, actor: { store } }: WorkCall) {
   const mode = requireOneOf(body, 'mode', ['unlist_all', 'new_catalog']);
   if (asTyped(requireText(body, 'confirm_name')) !== asTyped(store.name)) {
     throw invalid('confirm_name', "Type the outlet's name to confirm.");
@@ -62,9 +55,7 @@ function resetProducts(call: Call) {
   };
 }
 
-function undoReset(call: Call) {
-  const { cloud, params } = call;
-  const store = managedOutlet(call);
+function undoReset({ cloud, params, actor: { store } }: WorkCall) {
   const reset = found(cloud.db.find('product_resets', { id: params.resetId, store_id: store.id }), 'Reset');
   if (reset.is_undone) throw conflict('This reset was already undone.');
   if (!isUndoable(cloud, reset)) throw conflict('A reset can only be undone within 24 hours.');
@@ -81,9 +72,9 @@ function undoReset(call: Call) {
 
 export const productResetRoutes: Routes = {
   // Every entry of the history offers its undo, so it holds only those that still have one.
-  [`GET ${PATH}`]: (call) => ({
+  [`GET ${PATH}`]: atBusinessOutlet(RUNNING_THE_OUTLET, (call) => ({
     resets: call.cloud.db
-      .where('product_resets', { store_id: managedOutlet(call).id, is_undone: 0 })
+      .where('product_resets', { store_id: call.actor.store.id, is_undone: 0 })
       .filter((reset) => isUndoable(call.cloud, reset))
       .map(({ id, mode, product_ids, created_at }) => ({
         id,
@@ -92,7 +83,7 @@ export const productResetRoutes: Routes = {
         created_at,
       }))
       .reverse(),
-  }),
-  [`POST ${PATH}`]: resetProducts,
-  [`POST ${PATH}/:resetId/undo`]: undoReset,
+  })),
+  [`POST ${PATH}`]: atBusinessOutlet(RUNNING_THE_OUTLET, resetProducts),
+  [`POST ${PATH}/:resetId/undo`]: atBusinessOutlet(RUNNING_THE_OUTLET, undoReset),
 };

@@ -4,7 +4,7 @@ import type { Cloud } from '../core/cloud.ts';
 import { create } from '../core/rows.ts';
 import type { Row } from '../core/tables.ts';
 import { wire } from '../core/wire.ts';
-import { actorOf } from '../members/access.ts';
+import { atOutlet } from '../members/entries.ts';
 import { requireLocation } from '../stock/locations.ts';
 import { moveStock } from '../stock/movements.ts';
 import { createProduct, ensureUnit, saveUnitRow } from './products.ts';
@@ -47,9 +47,9 @@ function addSample(cloud: Cloud, store: Row<'stores'>, shelf_label_id: string, [
 }
 
 export const sampleProductRoutes: Routes = {
-  'POST /stores/:storeId/seed-products': (call) => {
+  'POST /stores/:storeId/seed-products': atOutlet('products:create', (call) => {
     const { cloud } = call;
-    const { store } = actorOf(call, 'products:create');
+    const { store } = call.actor;
     if (cloud.db.find('store_products', { store_id: store.id, is_active: 1 })) {
       return { message: 'This outlet has products already.', count: 0, products: [] };
     }
@@ -58,5 +58,5 @@ export const sampleProductRoutes: Routes = {
       return samples.map((sample) => addSample(cloud, store, shelf.id, sample));
     });
     return { message: 'Sample products were added.', count: products.length, products };
-  },
+  }),
 };

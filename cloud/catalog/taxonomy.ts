@@ -1,7 +1,7 @@
 // The platform's categories: channel, subcategory, leaf. They are the same for every business.
 
 import { seededUuid } from '#lib/seeded-ids.ts';
-import type { Routes } from '../core/call.ts';
+import { type Routes, withAccount } from '../core/call.ts';
 import { slugOf } from '../core/input.ts';
 
 const TREE: Record<string, Record<string, string>> = {
@@ -89,21 +89,23 @@ const SCHEMAS = new Map([
 ]);
 
 export const taxonomyRoutes: Routes = {
-  'GET /platform-catalog/channels': () => ({ channels: CHANNELS }),
+  'GET /platform-catalog/channels': withAccount(() => ({ channels: CHANNELS })),
 
-  'GET /platform-catalog/categories': () => ({ categories: CHANNELS }),
+  'GET /platform-catalog/categories': withAccount(() => ({ categories: CHANNELS })),
 
-  'GET /platform-catalog/categories/:id/subcategories': ({ params }) => ({
+  'GET /platform-catalog/categories/:id/subcategories': withAccount(({ params }) => ({
     subcategories: subcategoriesOf(params.id).map(({ name }) => node(name)),
-  }),
+  })),
 
-  'GET /platform-catalog/channels/:id/leaves': ({ params }) => ({ leaves: leavesOf(subcategoriesOf(params.id)) }),
+  'GET /platform-catalog/channels/:id/leaves': withAccount(({ params }) => ({
+    leaves: leavesOf(subcategoriesOf(params.id)),
+  })),
 
-  'GET /platform-catalog/leaves': () => ({ leaves: LEAVES }),
+  'GET /platform-catalog/leaves': withAccount(() => ({ leaves: LEAVES })),
 
-  'GET /platform-catalog/subcategories/:id/schema': ({ params: { id = '' } }) => {
+  'GET /platform-catalog/subcategories/:id/schema': withAccount(({ params: { id = '' } }) => {
     const parentId = LEAVES.find((leaf) => leaf.id === id)?.parent_id;
     const fields = SCHEMAS.get(id) ?? SCHEMAS.get(parentId ?? '');
     return { schema_version: fields ? 1 : 0, fields: fields ?? [] };
-  },
+  }),
 };

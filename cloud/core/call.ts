@@ -1,4 +1,5 @@
 import type { JsonRecord } from '#lib/values.ts';
+import type { Need } from '../members/rights.ts';
 import type { Cloud } from './cloud.ts';
 import { Refusal } from './refusal.ts';
 import { save } from './rows.ts';
@@ -28,14 +29,23 @@ export interface Call extends OpenCall {
   caller: Caller;
 }
 
-/** What a handler returns is sent as JSON, unless it is a `Response`. */
-export type Route = ((call: Call) => unknown) | { open: (call: OpenCall) => unknown };
+/** Who may make a call: anybody, whoever has an account, or a member who meets one of the needs. Without any: each member. */
+export type RouteRight = 'anybody' | 'account' | readonly Need[];
+
+/** What `answer` returns is sent as JSON, unless it is a `Response`. */
+export type Route =
+  | ((call: Call) => unknown)
+  | { right: 'anybody'; open: (call: OpenCall) => unknown }
+  | { right: Exclude<RouteRight, 'anybody'>; answer: (call: Call) => unknown };
 
 /** By "METHOD /path". */
 export type Routes = Record<string, Route>;
 
 /** A call that needs no bearer. */
-export const open = (handler: (call: OpenCall) => unknown): Route => ({ open: handler });
+export const open = (answer: (call: OpenCall) => unknown): Route => ({ right: 'anybody', open: answer });
+
+/** A call about the caller's own account, or about what is the same for everybody. */
+export const withAccount = (answer: (call: Call) => unknown): Route => ({ right: 'account', answer });
 
 /** Does `work` once for each `Idempotency-Key`, and gives repeats the first answer. */
 export function oncePerKey(call: Call, work: () => JsonRecord): JsonRecord {

@@ -3,13 +3,12 @@
 import { randomHex } from '#lib/ids.ts';
 import { HOUR_MS } from '#lib/time.ts';
 import { firstText } from '#lib/values.ts';
-import { type Call, open, type Routes } from '../core/call.ts';
+import { type Call, open, type Routes, withAccount } from '../core/call.ts';
 import type { Cloud } from '../core/cloud.ts';
 import { requireText } from '../core/input.ts';
 import { found, invalid, Refusal } from '../core/refusal.ts';
 import { save } from '../core/rows.ts';
 import { digest, sameSecret, signature } from '../core/signing.ts';
-import { businessActorOf } from '../members/access.ts';
 
 export const MAX_FILE_BYTES = 10 * 1024 * 1024;
 
@@ -65,7 +64,7 @@ export function followMediaUrl(cloud: Cloud): void {
   }
 }
 
-function uploadPermit({ cloud }: Call, uploadFolder: string) {
+export function uploadPermit({ cloud }: Call, uploadFolder: string) {
   const [token, expire] = [randomHex(16), Math.floor((cloud.now() + HOUR_MS) / 1000)];
   return {
     token,
@@ -95,12 +94,9 @@ export function servePaper(cloud: Cloud, filePath: string | null): Response {
 }
 
 export const fileRoutes: Routes = {
-  'GET /media/imagekit/auth': (call) => uploadPermit(call, '/products'),
+  'GET /media/imagekit/auth': withAccount((call) => uploadPermit(call, '/products')),
 
-  'GET /merchants/:merchantId/imagekit-auth': (call) =>
-    uploadPermit(call, `/merchants/${businessActorOf(call, call.params.merchantId).store.merchant_id}`),
-
-  'GET /auth/identity/imagekit-auth': (call) => uploadPermit(call, `/identity/${call.caller.userId}`),
+  'GET /auth/identity/imagekit-auth': withAccount((call) => uploadPermit(call, `/identity/${call.caller.userId}`)),
 
   'POST /media/upload': open(({ cloud, body }) => {
     const isSigned = sameSecret(String(body.signature), signature(cloud, 'upload', `${body.token}:${body.expire}`));

@@ -1,7 +1,6 @@
 import { newSyncUuid } from '#lib/ids.ts';
-import type { Right } from '#lib/trade/rights.ts';
 import { clamp, firstNumber, firstText, isFlagOn, type JsonRecord } from '#lib/values.ts';
-import { productOf } from '../catalog/catalog-routes.ts';
+import { ofProduct, productOf } from '../catalog/catalog-routes.ts';
 import type { Call, Routes } from '../core/call.ts';
 import type { Cloud } from '../core/cloud.ts';
 import { pick, pickTyped, requireOneOf, requireText, slugOf } from '../core/input.ts';
@@ -9,7 +8,7 @@ import { conflict, found } from '../core/refusal.ts';
 import { create, remove, save } from '../core/rows.ts';
 import type { Row } from '../core/tables.ts';
 import { wire } from '../core/wire.ts';
-import { businessActorOf } from '../members/access.ts';
+import { inBusiness, type WorkCall } from '../members/entries.ts';
 import { photosOf, savePhoto } from './photos.ts';
 
 type Asset = Row<'business_media_assets'>;
@@ -18,12 +17,11 @@ const FILE_FIELDS = ['image_path', 'imagekit_file_id', 'image_url', 'thumbnail_u
 
 const assetRecord = (asset: Asset) => pick(asset, ['id', 'name', 'slug', ...FILE_FIELDS, 'status', 'created_at']);
 
-const businessOf = (call: Call, right: Right): string =>
-  businessActorOf(call, call.params.merchantId, right).store.merchant_id ?? '';
+const businessOf = ({ actor }: WorkCall): string => actor.store.merchant_id ?? '';
 
-const assetOf = (call: Call, right: Right): Asset =>
+const assetOf = (call: WorkCall): Asset =>
   found(
-    call.cloud.db.find('business_media_assets', { id: call.params.mediaId, business_id: businessOf(call, right) }),
+    call.cloud.db.find('business_media_assets', { id: call.params.mediaId, business_id: businessOf(call) }),
     'Picture',
   );
 
@@ -45,15 +43,15 @@ function addPhoto({ cloud, body }: Call, productId: string, file: JsonRecord): J
 }
 
 export const mediaRoutes: Routes = {
-  'POST /products/:productId/images': (call) => {
-    const { product } = productOf(call, 'product_media:create');
+  'POST /products/:productId/images': ofProduct('product_media:create', (call) => {
+    const product = productOf(call);
     requireText(call.body, 'image_url');
     return { image: addPhoto(call, product.id, pick(call.body, FILE_FIELDS)) };
-  },
+  }),
 
-  'POST /products/:productId/images/from-media': (call) => {
+  'POST /products/:productId/images/from-media': ofProduct('product_media:create', (call) => {
     const { cloud, body } = call;
-    const { product } = productOf(call, 'product_media:create');
+    const product = productOf(call);
     const filter = { id: requireText(body, 'media_asset_id'), business_id: product.merchant_id ?? '' };
     const asset = found(cloud.db.find('business_media_assets', filter), 'Picture');
     const linked_products = productsUsing(cloud, asset.id).filter(({ id }) => id !== product.id);
@@ -61,12 +59,12 @@ export const mediaRoutes: Routes = {
       throw conflict('Other products already use this picture.', 'MEDIA_REUSE_CONFIRM_REQUIRED', { linked_products });
     }
     return addPhoto(call, product.id, { ...pick(asset, FILE_FIELDS), media_asset_id: asset.id });
-  },
+  }),
 
-  'GET /merchants/:merchantId/media': (call) => {
+  'GET /merchants/:merchantId/media': inBusiness('product_media:read', (call) => {
     const { q = '', status, limit, cursor } = call.query;
     const filter = {
-      business_id: businessOf(call, 'product_media:read'),
+      business_id: businessOf(call),
       status: status || 'active',
       deleted_at: null,
     };
@@ -77,28 +75,28 @@ export const mediaRoutes: Routes = {
     const start = Math.max(0, firstNumber(cursor) ?? 0);
     const end = start + clamp(firstNumber(limit) ?? 50, 1, 200);
     return { items: assets.slice(start, end).map(assetRecord), next_cursor: end < assets.length ? String(end) : null };
-  },
+  }),
 
-  'POST /merchants/:merchantId/media': (call) => {
-    const business_id = businessOf(call, 'product_media:create');
+  'POST /merchants/:merchantId/media': inBusiness('product_media:create', (call) => {
+    const business_id = businessOf(call);
     const name = requireText(call.body, 'name');
     const slug = firstText(call.body.slug) ?? slugOf(name);
     return assetRecord(
       create(call.cloud, 'business_media_assets', { ...pick(call.body, FILE_FIELDS), business_id, name, slug }),
     );
-  },
+  }),
 
-  'PATCH /merchants/:merchantId/media/:mediaId': (call) => {
-    const { id } = assetOf(call, 'product_media:update');
+  'PATCH /merchants/:merchantId/media/:mediaId': inBusiness('product_media:update', (call) => {
+    const { id } = assetOf(call);
     const status = call.body.status ? requireOneOf(call.body, 'status', ['active', 'archived']) : undefined;
     return assetRecord(
       save(call.cloud, 'business_media_assets', { ...pickTyped(call.body, ['name', 'slug']), id, status }),
     );
-  },
+  }),
 
-  'DELETE /merchants/:merchantId/media/:mediaId': (call) => {
-    const { id } = assetOf(call, 'product_media:delete');
+  'DELETE /merchants/:merchantId/media/:mediaId': inBusiness('product_media:delete', (call) => {
+    const { id } = assetOf(call);
     if (productsUsing(call.cloud, id).length > 0) throw conflict('Products still use this picture.');
     remove(call.cloud, 'business_media_assets', { id });
-  },
+  }),
 };

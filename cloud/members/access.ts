@@ -5,7 +5,7 @@ import type { Cloud } from '../core/cloud.ts';
 import { found, invalid, Refusal } from '../core/refusal.ts';
 import type { Row } from '../core/tables.ts';
 import { admitDevice, denialOf } from '../devices/admission.ts';
-import { type HeldRight, rightsOf } from './rights.ts';
+import { type HeldRight, type Need, RUNNING_THE_OUTLET, rightsOf } from './rights.ts';
 
 /** Somebody at work in an outlet. */
 export interface Actor {
@@ -30,14 +30,10 @@ export const activeMemberships = (cloud: Cloud, userId: string): Row<'store_memb
 export const noAccess = (reason: string): Refusal =>
   new Refusal(403, LOST_MEMBERSHIP[reason] ?? 'Your membership is not active.', { reason });
 
-export const missingRight = (permission: HeldRight): Refusal =>
-  new Refusal(403, 'You are not allowed to do this.', { permission });
-
-/** Some decisions stay with those who run the outlet, whatever rights others are given. */
-export const RUNNING_THE_OUTLET = 'owner or manager';
-
-/** What may be asked of somebody at work. */
-export type Need = HeldRight | typeof RUNNING_THE_OUTLET;
+export const missingRight = (need: Need): Refusal =>
+  need === RUNNING_THE_OUTLET
+    ? new Refusal(403, 'Only the owner or a manager can do this.')
+    : new Refusal(403, 'You are not allowed to do this.', { permission: need });
 
 export const isOwner = (actor: Actor): boolean => actor.rights.includes(ALL_RIGHTS);
 
@@ -50,10 +46,10 @@ export const holdsAnyRight = (actor: Actor): boolean => actor.rights.length > 0;
 export const isOwnerOrManager = (actor: Actor): boolean =>
   isOwner(actor) || (['admin', 'manager'].includes(actor.member.role) && holdsAnyRight(actor));
 
-/** Any one of the rights will do. */
-export function requireRight(actor: Actor, ...rights: HeldRight[]): Actor {
-  const [first] = rights;
-  if (first && !rights.some((right) => can(actor, right))) throw missingRight(first);
+/** Any one of the needs will do. */
+export function requireRight(actor: Actor, ...needs: Need[]): Actor {
+  const [first] = needs;
+  if (first && !needs.some((need) => can(actor, need))) throw missingRight(first);
   return actor;
 }
 
@@ -73,19 +69,19 @@ export function activeActor(cloud: Cloud, storeId: string, userId: string): Acto
 export const currentOutletId = (call: Call): string | null =>
   firstText(call.header('X-Store-Id'), call.header('X-Tenant-Id'), call.caller.storeId);
 
-/** The caller at this outlet, on a device that it lets in, holding one of `rights` if any are named. */
-export function actorAt({ cloud, caller }: Call, storeId: string, ...rights: HeldRight[]): Actor {
+/** The caller at this outlet, on a device that it lets in, meeting one of `needs` if any are named. */
+export function actorAt({ cloud, caller }: Call, storeId: string, ...needs: Need[]): Actor {
   const actor = activeActor(cloud, storeId, caller.userId);
   admitDevice(cloud, actor, caller.deviceId);
-  return requireRight(actor, ...rights);
+  return requireRight(actor, ...needs);
 }
 
 /** The caller at the outlet that the call is about. */
-export function actorOf(call: Call, ...rights: HeldRight[]): Actor {
+export function actorOf(call: Call, ...needs: Need[]): Actor {
   const { params, query, body } = call;
   const storeId = firstText(params.storeId, query.store_id, query.storeId, body.store_id, currentOutletId(call));
   if (!storeId) throw invalid('store_id', 'Choose an outlet first.');
-  return actorAt(call, storeId, ...rights);
+  return actorAt(call, storeId, ...needs);
 }
 
 const atAllOutlets = ({ cloud, caller }: Call): Actor[] =>
@@ -111,10 +107,24 @@ export function actorsInBusiness(
   throw new Refusal(403, 'You do not work for this business.', { permission });
 }
 
-/** The caller at an outlet of this business where they hold one of `rights`, the current one if it will do. */
-export function businessActorOf(call: Call, merchantId: string | null | undefined, ...rights: HeldRight[]): Actor {
+/** The caller at an outlet of this business where they meet one of `needs`, the current one if it will do. */
+export function businessActorOf(call: Call, merchantId: string | null | undefined, ...needs: Need[]): Actor {
   const current = currentOutletId(call);
-  const actors = actorsInBusiness(call, merchantId, rights[0]);
+  const actors = actorsInBusiness(call, merchantId, needs[0]);
   actors.sort((a, b) => Number(b.store.id === current) - Number(a.store.id === current));
-  return requireRight(actors.find((each) => rights.some((right) => can(each, right))) ?? actors[0], ...rights);
+  return requireRight(actors.find((each) => needs.some((need) => can(each, need))) ?? actors[0], ...needs);
+}
+
+/**
+ * The caller at one outlet of the business in the path: a right at one is none at its neighbour. Who does not work there
+ * lacks the right. Told of a lost membership, they would be signed out where they do.
+ */
+export function businessOutletActorOf(call: Call, storeId: unknown, ...needs: Need[]): Actor {
+  const { merchant_id } = businessActorOf(call, call.params.merchantId).store;
+  const { id } = found(
+    call.cloud.db.find('stores', { id: firstText(storeId), merchant_id, deleted_at: null }),
+    'Outlet',
+  );
+  if (membershipOf(call.cloud, id, call.caller.userId)?.status !== 'active') throw missingRight(needs[0] ?? ALL_RIGHTS);
+  return actorAt(call, id, ...needs);
 }

@@ -6,6 +6,12 @@ import type { Row } from '../core/tables.ts';
 /** What somebody holds: single rights, or all of them. */
 export type HeldRight = Right | typeof ALL_RIGHTS;
 
+/** Some decisions stay with those who run the outlet, whatever rights others are given. */
+export const RUNNING_THE_OUTLET = 'owner or manager';
+
+/** What may be asked of somebody at work. */
+export type Need = HeldRight | typeof RUNNING_THE_OUTLET;
+
 /** From the highest down. */
 export const JOB_NAMES: Record<string, string> = {
   owner: 'Owner',

@@ -1,8 +1,9 @@
-import type { Call, Routes } from '../core/call.ts';
+import { type Routes, withAccount } from '../core/call.ts';
 import type { Cloud } from '../core/cloud.ts';
 import { wire } from '../core/wire.ts';
 import { businessDenialOf } from '../devices/admission.ts';
-import { actorsInBusiness, businessActorOf, can } from '../members/access.ts';
+import { actorsInBusiness, can } from '../members/access.ts';
+import { inBusiness, type WorkCall } from '../members/entries.ts';
 import { displayName } from '../members/members.ts';
 import { packsOf } from '../members/rights.ts';
 
@@ -22,9 +23,9 @@ const UNASSIGNED_SQL = `SELECT id, user_id FROM merchant_members b WHERE merchan
   WHERE m.user_id = b.user_id AND s.merchant_id = ?1 AND m.status <> 'revoked')`;
 
 /** Only the outlets where the caller may see the staff. */
-function teamOf(call: Call) {
+function teamOf(call: WorkCall) {
   const { cloud } = call;
-  const { merchant_id } = businessActorOf(call, call.params.merchantId, 'staff:read').store;
+  const { merchant_id } = call.actor.store;
   const outlets = actorsInBusiness(call, merchant_id)
     .filter((actor) => can(actor, 'staff:read'))
     .map(({ store }) => ({
@@ -50,7 +51,7 @@ function teamOf(call: Call) {
 }
 
 export const merchantRoutes: Routes = {
-  'GET /merchants/mine': ({ cloud, caller }) =>
+  'GET /merchants/mine': withAccount(({ cloud, caller }) =>
     cloud.db
       .all<Belonging>(
         `SELECT b.id, b.owner_user_id, r.role_key FROM merchants b
@@ -65,6 +66,7 @@ export const merchantRoutes: Routes = {
         is_owner: owner_user_id === caller.userId,
         member_role_key: role_key,
       })),
+  ),
 
-  'GET /merchants/:merchantId/team': teamOf,
+  'GET /merchants/:merchantId/team': inBusiness('staff:read', teamOf),
 };

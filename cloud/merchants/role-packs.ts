@@ -3,11 +3,12 @@ import { pick, pickTyped, requireText, textList } from '../core/input.ts';
 import { found, invalid } from '../core/refusal.ts';
 import { create, remove, save } from '../core/rows.ts';
 import type { Row } from '../core/tables.ts';
-import { type Actor, businessActorOf, can, requireToGrant } from '../members/access.ts';
+import { type Actor, can, requireToGrant } from '../members/access.ts';
+import { inBusiness } from '../members/entries.ts';
 import { microRights } from '../members/rights.ts';
 
-const managerOf = (call: Call): Actor => businessActorOf(call, call.params.merchantId, 'roles:manage');
-const readerOf = (call: Call): Actor => businessActorOf(call, call.params.merchantId, 'roles:manage', 'staff:read');
+const MANAGE = 'roles:manage';
+const READ = [MANAGE, 'staff:read'] as const;
 
 const businessOf = ({ store }: Actor): string => store.merchant_id ?? '';
 
@@ -39,8 +40,8 @@ function microRoleIds({ cloud, body }: Call, actor: Actor, before: string[]): st
 }
 
 export const rolePackRoutes: Routes = {
-  'GET /merchants/:merchantId/roles': (call) => {
-    const actor = readerOf(call);
+  'GET /merchants/:merchantId/roles': inBusiness(READ, (call) => {
+    const { actor } = call;
     return {
       roles: call.cloud.db
         .where('role_definitions', { merchant_id: businessOf(actor), deleted_at: null })
@@ -49,45 +50,44 @@ export const rolePackRoutes: Routes = {
           grantable: isGrantable(call, actor, [role.id]),
         })),
     };
-  },
+  }),
 
-  'GET /merchants/:merchantId/role-packs': (call) => {
-    const actor = readerOf(call);
+  'GET /merchants/:merchantId/role-packs': inBusiness(READ, (call) => {
+    const { actor } = call;
     return {
       packs: call.cloud.db
         .where('role_packs', { merchant_id: businessOf(actor) })
         .sort((a, b) => a.name.localeCompare(b.name))
         .map((pack) => packRecord(call, actor, pack)),
     };
-  },
+  }),
 
-  'POST /merchants/:merchantId/role-packs': (call) => {
-    const { cloud, body } = call;
-    const actor = managerOf(call);
+  'POST /merchants/:merchantId/role-packs': inBusiness(MANAGE, (call) => {
+    const { cloud, body, actor } = call;
     const form = { ...pickTyped(body, ['description']), name: requireText(body, 'name') };
     return oncePerKey(call, () => {
       const role_ids = microRoleIds(call, actor, []);
       const pack = create(cloud, 'role_packs', { ...form, merchant_id: businessOf(actor), role_ids });
       return { pack: packRecord(call, actor, pack) };
     });
-  },
+  }),
 
-  'PATCH /merchants/:merchantId/role-packs/:packId': (call) => {
-    const { cloud, body } = call;
-    const actor = managerOf(call);
+  'PATCH /merchants/:merchantId/role-packs/:packId': inBusiness(MANAGE, (call) => {
+    const { cloud, body, actor } = call;
     const { id } = packOf(call, actor);
     if (body.name !== undefined) requireText(body, 'name');
     const pack = save(cloud, 'role_packs', { ...pickTyped(body, ['name', 'description']), id });
     return { pack: packRecord(call, actor, pack) };
-  },
+  }),
 
-  'PUT /merchants/:merchantId/role-packs/:packId/items': (call) => {
-    const actor = managerOf(call);
+  'PUT /merchants/:merchantId/role-packs/:packId/items': inBusiness(MANAGE, (call) => {
+    const { actor } = call;
     const { id, role_ids } = packOf(call, actor);
     const pack = save(call.cloud, 'role_packs', { id, role_ids: microRoleIds(call, actor, textList(role_ids)) });
     return { pack: packRecord(call, actor, pack) };
-  },
+  }),
 
-  'DELETE /merchants/:merchantId/role-packs/:packId': (call) =>
-    remove(call.cloud, 'role_packs', { id: packOf(call, managerOf(call)).id }),
+  'DELETE /merchants/:merchantId/role-packs/:packId': inBusiness(MANAGE, (call) =>
+    remove(call.cloud, 'role_packs', { id: packOf(call, call.actor).id }),
+  ),
 };

@@ -1,10 +1,10 @@
-import { type Call, oncePerKey, type Routes } from '../core/call.ts';
+import { oncePerKey, type Routes } from '../core/call.ts';
 import type { Cloud } from '../core/cloud.ts';
 import { pick, pickTyped, requireText } from '../core/input.ts';
 import { found } from '../core/refusal.ts';
 import { create, remove, save } from '../core/rows.ts';
 import { enteredColumns, type Row } from '../core/tables.ts';
-import { businessActorOf } from '../members/access.ts';
+import { inBusiness, type WorkCall } from '../members/entries.ts';
 
 const FIELDS = enteredColumns('suppliers');
 
@@ -17,25 +17,25 @@ const supplierRecord = (cloud: Cloud, supplier: Row<'suppliers'>) => ({
   assigned_stores: cloud.db.all(OUTLETS_SQL, supplier.id),
 });
 
-const editorOf = (call: Call) => businessActorOf(call, call.params.merchantId, 'warehouse:update', 'inventory:update');
+const EDIT = ['warehouse:update', 'inventory:update'] as const;
 
-function supplierIdOf(call: Call): string {
-  const filter = { id: call.params.id, merchant_id: editorOf(call).store.merchant_id ?? '', deleted_at: null };
-  return found(call.cloud.db.find('suppliers', filter), 'Supplier').id;
+function supplierIdOf({ cloud, params, actor }: WorkCall): string {
+  const filter = { id: params.id, merchant_id: actor.store.merchant_id ?? '', deleted_at: null };
+  return found(cloud.db.find('suppliers', filter), 'Supplier').id;
 }
 
 export const supplierRoutes: Routes = {
-  'GET /merchants/:merchantId/suppliers': (call) => {
-    const merchant_id = businessActorOf(call, call.params.merchantId, 'inventory:read').store.merchant_id ?? '';
+  'GET /merchants/:merchantId/suppliers': inBusiness('inventory:read', (call) => {
+    const merchant_id = call.actor.store.merchant_id ?? '';
     return call.cloud.db
       .where('suppliers', { merchant_id, deleted_at: null })
       .sort((a, b) => a.name.localeCompare(b.name))
       .map((supplier) => supplierRecord(call.cloud, supplier));
-  },
+  }),
 
-  'POST /merchants/:merchantId/suppliers': (call) => {
+  'POST /merchants/:merchantId/suppliers': inBusiness(EDIT, (call) => {
     const { cloud, body } = call;
-    const { store } = editorOf(call);
+    const { store } = call.actor;
     const form = { ...pickTyped(body, FIELDS), name: requireText(body, 'name') };
     return oncePerKey(call, () => {
       const supplier = create(cloud, 'suppliers', { ...form, merchant_id: store.merchant_id });
@@ -43,14 +43,16 @@ export const supplierRoutes: Routes = {
       save(cloud, 'outlet_suppliers', { store_id: store.id, supplier_id: supplier.id });
       return supplierRecord(cloud, supplier);
     });
-  },
+  }),
 
-  'PATCH /merchants/:merchantId/suppliers/:id': (call) => {
+  'PATCH /merchants/:merchantId/suppliers/:id': inBusiness(EDIT, (call) => {
     const { cloud, body } = call;
     const id = supplierIdOf(call);
     if (body.name !== undefined) requireText(body, 'name');
     return supplierRecord(cloud, save(cloud, 'suppliers', { ...pickTyped(body, FIELDS), id }));
-  },
+  }),
 
-  'DELETE /merchants/:merchantId/suppliers/:id': (call) => remove(call.cloud, 'suppliers', { id: supplierIdOf(call) }),
+  'DELETE /merchants/:merchantId/suppliers/:id': inBusiness(EDIT, (call) =>
+    remove(call.cloud, 'suppliers', { id: supplierIdOf(call) }),
+  ),
 };

@@ -1,7 +1,8 @@
 // A business's legal identity and the papers that prove it. Nobody reviews them here: they stay pending.
 import { MINUTE_MS } from '#lib/time.ts';
+import type { Right } from '#lib/trade/rights.ts';
 import { firstText } from '#lib/values.ts';
-import { type Call, open, type Routes } from '../core/call.ts';
+import { type Call, open, type Route, type Routes } from '../core/call.ts';
 import type { Cloud } from '../core/cloud.ts';
 import { pick, pickTyped, requireOneOf, requireText } from '../core/input.ts';
 import { conflict, found, invalid } from '../core/refusal.ts';
@@ -10,21 +11,28 @@ import { readToken, signToken } from '../core/signing.ts';
 import type { Row } from '../core/tables.ts';
 import { wire } from '../core/wire.ts';
 import { admitToBusiness } from '../devices/admission.ts';
-import { servePaper } from '../media/files.ts';
+import { servePaper, uploadPermit } from '../media/files.ts';
 import { businessActorOf } from '../members/access.ts';
 
 const DOC_TYPES = ['photo_id', 'business_registration', 'operating_permit', 'tin_certificate', 'other'];
 const DOCUMENT_FIELDS = ['id', 'doc_type', 'status', 'original_filename', 'mime_type'];
 const LINK_LIFE_MS = 5 * MINUTE_MS;
 
-/** Its owner needs no right, since a business may have no outlet yet. */
-function businessOf(call: Call, right: 'store_profile:read' | 'settings:update') {
-  const { cloud, caller, params } = call;
-  const merchant = found(cloud.db.get('merchants', params.merchantId), 'Business');
-  if (merchant.owner_user_id === caller.userId) admitToBusiness(cloud, merchant.id, caller.deviceId);
-  else businessActorOf(call, merchant.id, right);
-  return merchant;
+interface MerchantCall extends Call {
+  merchant: Row<'merchants'>;
 }
+
+/** The owner has every right, also while the business has no outlet yet. */
+const forMerchant = (right: Right, answer: (call: MerchantCall) => unknown): Route => ({
+  right: [right],
+  answer(call) {
+    const { cloud, caller, params } = call;
+    const merchant = found(cloud.db.get('merchants', params.merchantId), 'Business');
+    if (merchant.owner_user_id === caller.userId) admitToBusiness(cloud, merchant.id, caller.deviceId);
+    else businessActorOf(call, merchant.id, right);
+    return answer({ ...call, merchant });
+  },
+});
 
 const papersOf = (cloud: Cloud, merchant_id: string) => cloud.db.where('business_documents', { merchant_id }).reverse();
 
@@ -53,30 +61,34 @@ function settleStatus(cloud: Cloud, merchant: Row<'merchants'>) {
 }
 
 export const verificationRoutes: Routes = {
-  'GET /merchants/:merchantId': (call) => {
-    const merchant = businessOf(call, 'store_profile:read');
+  'GET /merchants/:merchantId': forMerchant('store_profile:read', (call) => {
+    const { merchant } = call;
     return {
       merchant: wire(call.cloud.db, 'merchants', merchant),
       documents: summaryOf(call.cloud, merchant).documents,
     };
-  },
+  }),
 
-  'PATCH /merchants/:merchantId': (call) => {
-    const { cloud, body } = call;
-    const merchant = businessOf(call, 'settings:update');
+  'PATCH /merchants/:merchantId': forMerchant('settings:update', (call) => {
+    const { cloud, body, merchant } = call;
     const identity = pickTyped(body, ['legal_name', 'tin']);
     if (body.entity_type !== undefined)
       identity.entity_type = requireOneOf(body, 'entity_type', ['individual', 'business']);
     if (Object.keys(identity).length > 0) assertOpen(merchant);
     const name = body.name === undefined ? undefined : requireText(body, 'name', 1, 255);
     return wire(cloud.db, 'merchants', save(cloud, 'merchants', { ...identity, name, id: merchant.id }));
-  },
+  }),
 
-  'GET /merchants/:merchantId/kyc': (call) => summaryOf(call.cloud, businessOf(call, 'store_profile:read')),
+  'GET /merchants/:merchantId/kyc': forMerchant('store_profile:read', ({ cloud, merchant }) =>
+    summaryOf(cloud, merchant),
+  ),
 
-  'POST /merchants/:merchantId/documents': (call) => {
-    const { cloud, body } = call;
-    const merchant = businessOf(call, 'settings:update');
+  'GET /merchants/:merchantId/imagekit-auth': forMerchant('settings:update', (call) =>
+    uploadPermit(call, `/merchants/${call.merchant.id}`),
+  ),
+
+  'POST /merchants/:merchantId/documents': forMerchant('settings:update', (call) => {
+    const { cloud, body, merchant } = call;
     assertOpen(merchant);
     const kind = { merchant_id: merchant.id, doc_type: requireOneOf(body, 'doc_type', DOC_TYPES) };
     const file_key = requireText(body, 'file_key');
@@ -94,25 +106,24 @@ export const verificationRoutes: Routes = {
     });
     settleStatus(cloud, merchant);
     return { document: pick(paper, DOCUMENT_FIELDS) };
-  },
+  }),
 
-  'DELETE /merchants/:merchantId/documents/:documentId': (call) => {
-    const { cloud } = call;
-    const merchant = businessOf(call, 'settings:update');
+  'DELETE /merchants/:merchantId/documents/:documentId': forMerchant('settings:update', (call) => {
+    const { cloud, merchant } = call;
     assertOpen(merchant);
     const { id, status, file_key } = paperOf(call, merchant.id);
     if (status === 'approved') throw conflict('An approved document cannot be removed.');
     remove(cloud, 'business_documents', { id });
     remove(cloud, 'media_files', { id: file_key });
     return summaryOf(cloud, settleStatus(cloud, merchant));
-  },
+  }),
 
-  'GET /merchants/:merchantId/documents/:documentId/url': (call) => {
-    const { cloud } = call;
-    const { file_key } = paperOf(call, businessOf(call, 'settings:update').id);
+  'GET /merchants/:merchantId/documents/:documentId/url': forMerchant('settings:update', (call) => {
+    const { cloud, merchant } = call;
+    const { file_key } = paperOf(call, merchant.id);
     const pass = signToken(cloud, 'paper', { file_key }, cloud.now() + LINK_LIFE_MS);
     return { url: new URL(`papers?pass=${pass}`, cloud.mediaUrl.replace('//imagekit.', '//')).href };
-  },
+  }),
 
   'GET /media/papers': open(({ cloud, query }) =>
     servePaper(cloud, firstText(readToken(cloud, 'paper', query.pass)?.file_key)),

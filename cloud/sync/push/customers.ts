@@ -13,7 +13,8 @@ import {
   settleProfile,
   totalsOf,
 } from '../../customers/customers.ts';
-import { can, membershipOf, RUNNING_THE_OUTLET } from '../../members/access.ts';
+import { can, membershipOf } from '../../members/access.ts';
+import { RUNNING_THE_OUTLET } from '../../members/rights.ts';
 import { isLateEdit, noteNewestEdit } from './late-edits.ts';
 import {
   cameBackMerged,

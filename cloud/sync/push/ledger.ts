@@ -11,7 +11,7 @@ import { Refusal } from '../../core/refusal.ts';
 import { save, survivorId } from '../../core/rows.ts';
 import { wire } from '../../core/wire.ts';
 import { chequeStatus, type LedgerRow, saveLedgerRow } from '../../customers/ledger.ts';
-import { RUNNING_THE_OUTLET } from '../../members/access.ts';
+import { RUNNING_THE_OUTLET } from '../../members/rights.ts';
 import { giveLateDebtBack } from '../../sales/cancellation.ts';
 import { allocationsOf, isCalledOff, moneyOf, refreshSale } from '../../sales/sale-state.ts';
 import { isCalledOffUnpacked, isShortPickOfChanged } from '../../sales/short-refund.ts';

@@ -2,7 +2,8 @@ import { asRecord, firstNumber, firstText, type JsonRecord } from '#lib/values.t
 import type { Cloud } from '../../core/cloud.ts';
 import { invalid, Refusal } from '../../core/refusal.ts';
 import type { Row, TableName } from '../../core/tables.ts';
-import { type Actor, can, type Need } from '../../members/access.ts';
+import { type Actor, can } from '../../members/access.ts';
+import type { Need } from '../../members/rights.ts';
 
 export interface Operation {
   id: string;

@@ -3,7 +3,8 @@ import { readEdit, saveEdit } from '../../core/edits.ts';
 import { pick } from '../../core/input.ts';
 import { found } from '../../core/refusal.ts';
 import { enteredColumns } from '../../core/tables.ts';
-import { can, RUNNING_THE_OUTLET } from '../../members/access.ts';
+import { can } from '../../members/access.ts';
+import { RUNNING_THE_OUTLET } from '../../members/rights.ts';
 import type { EntityHandler } from './operation.ts';
 
 /** Each has a call of its own, and takes the same right here. A till's copy counts only while it is current. */

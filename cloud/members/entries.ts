@@ -1,0 +1,29 @@
+// How the routes are made that somebody calls at work: each names its right, and finds the caller at the outlet that it is
+// about before it answers.
+import type { Call, Route } from '../core/call.ts';
+import { type Actor, actorOf, businessActorOf, businessOutletActorOf } from './access.ts';
+import type { Need } from './rights.ts';
+
+export interface WorkCall extends Call {
+  actor: Actor;
+}
+
+/** `find` gives the caller at the outlet in question, or refuses. Of several needs any one will do. */
+export const entry =
+  (find: (call: Call, ...needs: Need[]) => Actor) =>
+  (need: Need | readonly Need[], answer: (call: WorkCall) => unknown): Route => {
+    const right = [need].flat();
+    return { right, answer: (call) => answer({ ...call, actor: find(call, ...right) }) };
+  };
+
+/** At the outlet that the call names, else at the caller's current one. */
+export const atOutlet = entry(actorOf);
+
+/** At an outlet of the business in the path. */
+export const inBusiness = entry((call, ...needs) => businessActorOf(call, call.params.merchantId, ...needs));
+
+/** At the outlet of a business that the path names. */
+export const atBusinessOutlet = entry((call, ...needs) => businessOutletActorOf(call, call.params.outletId, ...needs));
+
+/** Each member may, whatever their job. */
+export const ANY_MEMBER: readonly Need[] = [];
