@@ -29,7 +29,7 @@ test('a manager sees both sides of a conflict; a sale that the cloud keeps refus
   await sees(page, 'Safe here');
   const parked = page.getByRole('heading', { name: '1 change needs your choice' });
   await expect.poll(async () => (await parked.isVisible()) || syncNow(page), { timeout: 60_000 }).toBe(true);
-  await sees(page, 'This sale did not save online. It is safe on this phone.');
+  await sees(page, 'This sale did not save online. It is safe on this device.');
   await sees(page, 'Online said: The day is closed.');
   expect(await page.getByRole('button', { name: /Use the saved version|Leave it/ }).count()).toBe(0);
   await expect
@@ -41,6 +41,9 @@ test('a manager sees both sides of a conflict; a sale that the cloud keeps refus
   await syncNow(page);
   await goTo(page, '/store');
   await sees(page, 'Some uploads on this till need attention. Sales still work.');
+  await press(page, 'Review');
+  await sees(page, 'This sale did not save online. It is safe on this device.');
+  await press(page, 'Go back');
   await page.getByRole('button', { name: 'Choose a customer' }).click();
   await press(page, 'New customer');
   await page.getByRole('textbox', { name: 'Name' }).fill('Efua Mensah');
@@ -55,7 +58,7 @@ test('a manager sees both sides of a conflict; a sale that the cloud keeps refus
   await page.getByRole('group', { name: 'Efua Mensah' }).waitFor({ state: 'detached' });
 
   await press(page, 'Sync status');
-  await sees(page, 'Retry upload');
+  await sees(page, 'Sales not online yet');
   expect(await page.getByRole('button', { name: 'Discard this upload' }).count()).toBe(0);
 
   await shop.cloud.clearRules();

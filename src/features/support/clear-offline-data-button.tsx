@@ -1,14 +1,26 @@
+import { formatCurrency } from '#lib/money.ts';
+import { counted } from '#lib/quantity.ts';
 import { errorMessage } from '#lib/values.ts';
 import { isOnline } from '#platform/network.ts';
 import { formatClearOfflineDataWarning } from '#services/support/repair/texts.ts';
+import { sumUnsentSales } from '#services/sync/health/status.ts';
+import { useAuthStore } from '#stores/auth-store.ts';
 import { Button, confirm, showInfo, useAction } from '#ui/index.ts';
 
 const OFFLINE = '\n\nThis device is offline. It cannot sell until it is back online and has downloaded the outlet.';
 
 async function askAndClear(): Promise<void> {
   const { clearOfflineDataAndReload, getWebRecoveryImpact } = await import('#services/support/repair/offline-data.ts');
+  const { selectedStore } = useAuthStore.getState();
+  const { count, cents } = await sumUnsentSales(null);
+  const amount = formatCurrency(cents, selectedStore?.currency_code);
+  const unsent =
+    count > 0
+      ? `${counted(count, 'sale')} worth ${amount} on this till ${count === 1 ? 'is' : 'are'} not online yet.\n\n`
+      : '';
   const warning = formatClearOfflineDataWarning(await getWebRecoveryImpact()) + ((await isOnline()) ? '' : OFFLINE);
-  if (!(await confirm('Clear offline data?', warning, { confirmText: 'Clear and reload', destructive: true }))) return;
+  if (!(await confirm('Clear offline data?', unsent + warning, { confirmText: 'Clear and reload', destructive: true })))
+    return;
   await clearOfflineDataAndReload().catch((error) => showInfo('Could not clear offline data', errorMessage(error)));
 }
 

@@ -4,11 +4,12 @@ import type { OutboundStatusItem } from '#services/sync/health/status.ts';
 import { dropLocalCustomerRemoval } from '#services/sync/review/customer-removals.ts';
 import {
   discardOutboundUpload,
-  isNeverDiscarded,
   resolveReviewKeepDevice,
   resolveReviewKeepServer,
+  sendReviewedAgain,
 } from '#services/sync/review/decisions.ts';
 import { keepDevice, type SyncReviewChoice } from '#services/sync/review/explain.ts';
+import { type ReviewCard, splitOthers } from '#services/sync/review/review-cards.ts';
 import { openQuickFixAssistant } from '#stores/quick-fix-store.ts';
 import { confirm, showInfo } from '#ui/index.ts';
 
@@ -19,7 +20,7 @@ export interface Question {
   destructive?: boolean;
 }
 
-async function act(work: () => unknown): Promise<void> {
+export async function act(work: () => unknown): Promise<void> {
   try {
     await work();
   } catch (error) {
@@ -32,7 +33,7 @@ export async function askThenAct(question: Question, work: () => unknown): Promi
   if (await confirm(confirmTitle, confirmBody, { confirmText, destructive })) await act(work);
 }
 
-export const RESOLUTIONS: Record<SyncReviewChoice['id'], (id: string) => unknown> = {
+const RESOLUTIONS: Record<SyncReviewChoice['id'], (id: string) => unknown> = {
   keep_device: resolveReviewKeepDevice,
   send_again: resolveReviewKeepDevice,
   keep_server: resolveReviewKeepServer,
@@ -40,6 +41,13 @@ export const RESOLUTIONS: Record<SyncReviewChoice['id'], (id: string) => unknown
   drop_removal: dropLocalCustomerRemoval,
   update_phone: () => openQuickFixAssistant('update_app'),
 };
+
+/** One decision for the whole card. */
+export async function decideCard(card: ReviewCard, choice: SyncReviewChoice['id']): Promise<void> {
+  const { parts, versions } = splitOthers(card);
+  for (const { id } of [card.item, ...versions]) await RESOLUTIONS[choice](id);
+  if (choice !== 'update_phone' && parts.length > 0) await sendReviewedAgain(parts.map(({ id }) => id));
+}
 
 const UPLOAD_ACTIONS = {
   onRetryUpload({ id, isDisputed, entityLabel }: OutboundStatusItem) {
@@ -74,7 +82,5 @@ const UPLOAD_ACTIONS = {
 };
 
 /** A discard would leave a payment's order paid on this device alone. Review gives that link up properly. */
-export const actionsFor = ({ entityType }: OutboundStatusItem) =>
-  isNeverDiscarded(entityType) || entityType === 'payment_allocations'
-    ? { onRetryUpload: UPLOAD_ACTIONS.onRetryUpload }
-    : UPLOAD_ACTIONS;
+export const actionsFor = ({ entityType, saleId }: OutboundStatusItem) =>
+  saleId || entityType === 'payment_allocations' ? { onRetryUpload: UPLOAD_ACTIONS.onRetryUpload } : UPLOAD_ACTIONS;

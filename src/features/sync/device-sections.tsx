@@ -16,6 +16,7 @@ import {
   Banner,
   Button,
   Card,
+  CollapsibleSection,
   KeyValueList,
   LoadState,
   Row,
@@ -108,17 +109,14 @@ export function DeviceStorageSection({ canManage }: { canManage: boolean }) {
             <Stack>
               <KeyValueList
                 items={[
-                  { label: 'Device ID', value: deviceId },
                   { label: 'Offline data', value: formatBytes(snapshot.dbBytesApprox) },
                   { label: 'Products', value: snapshot.productCount },
                   { label: 'Sales', value: snapshot.saleCount },
                 ]}
               />
-              {[...formatCacheUsageLines(snapshot), protection].map((line) => (
-                <Text key={line} variant="sm" tone="muted">
-                  {line}
-                </Text>
-              ))}
+              <Text variant="sm" tone="muted">
+                {protection}
+              </Text>
               {getDeviceStorageWarnings(snapshot).map((warning) => (
                 <Banner key={warning} tone="warning">
                   {warning}
@@ -131,6 +129,13 @@ export function DeviceStorageSection({ canManage }: { canManage: boolean }) {
                   <ClearOfflineDataButton />
                 </Row>
               )}
+              <CollapsibleSection title="For support">
+                {[`Device ID: ${deviceId}`, ...formatCacheUsageLines(snapshot)].map((line) => (
+                  <Text key={line} variant="sm" tone="muted">
+                    {line}
+                  </Text>
+                ))}
+              </CollapsibleSection>
             </Stack>
           )}
         </LoadState>

@@ -1,13 +1,15 @@
 import type { ReactNode } from 'react';
 import { usePermission } from '#features/auth/use-permission.ts';
 import { dotted } from '#lib/values.ts';
-import { entityTypeLabel, explainSyncReviewItem } from '#services/sync/review/explain.ts';
+import { countChanges } from '#services/sync/health/queue-kind.ts';
+import { entityTypeLabel } from '#services/sync/review/explain.ts';
 import { canDecideOrphanPayment, resolveOrphanPayment } from '#services/sync/review/orphan-payment.ts';
 import { type OrphanPaymentDetails, orphanPaymentCard } from '#services/sync/review/orphan-payment-card.ts';
-import type { NeedsReviewItem } from '#services/sync/review/review-list.ts';
+import { countSendable, type ReviewCard, sendAllAgain } from '#services/sync/review/review-cards.ts';
 import { useAuthStore } from '#stores/auth-store.ts';
 import {
   Avatar,
+  Button,
   Card,
   Grid,
   IconDisc,
@@ -19,10 +21,10 @@ import {
   Text,
   useAction,
 } from '#ui/index.ts';
-import { askThenAct, type Question, RESOLUTIONS } from './decide.ts';
+import { act, askThenAct, decideCard, type Question } from './decide.ts';
 import styles from './sync.module.css';
 import { shortTimeText } from './time-text.ts';
-import { useSyncAccess } from './use-sync-access.ts';
+import { useDecider, useSyncAccess } from './use-sync-access.ts';
 
 interface Offer extends Question {
   label: string;
@@ -129,16 +131,18 @@ function OrphanPaymentCard({ id, payment }: { id: string; payment: OrphanPayment
   );
 }
 
-function ChangeCard({ item }: { item: NeedsReviewItem }) {
+function ChangeCard({ card }: { card: ReviewCard }) {
   const { canManageQueue } = useSyncAccess();
-  const { title, subtitle, whatHappened, details, choices } = explainSyncReviewItem(item);
+  const { item, explanation } = card;
+  const { title, subtitle, whatHappened, details, choices } = explanation;
   const offers = choices.map((choice) => ({
     ...choice,
     destructive: choice.id === 'dont_send',
     // Giving up what exists nowhere else is a discard.
     allowed: choice.id !== 'dont_send' || canManageQueue,
-    work: () => RESOLUTIONS[choice.id](item.id),
+    work: () => decideCard(card, choice.id),
   }));
+  const entityType = item.saleId ? 'transactions' : item.entityType;
   // A sale has no name, and some records carry only an id: the upload's summary says which one it is.
   const unnamed =
     title.startsWith('This ') || title.endsWith('…') || title.startsWith(`${item.entityType} `)
@@ -147,9 +151,9 @@ function ChangeCard({ item }: { item: NeedsReviewItem }) {
   const time = shortTimeText(item.lastConflictAt ?? item.updatedAt);
   return (
     <Decision
-      entityType={item.entityType}
+      entityType={entityType}
       title={unnamed?.title ?? title}
-      about={[entityTypeLabel(item.entityType), subtitle ?? unnamed?.detail ?? null, time]}
+      about={[entityTypeLabel(entityType), subtitle ?? unnamed?.detail ?? null, time]}
       offers={offers}
       notAllowed="An owner or manager can stop this from being sent."
     >
@@ -163,10 +167,29 @@ function ChangeCard({ item }: { item: NeedsReviewItem }) {
   );
 }
 
-export function ReviewCard({ item }: { item: NeedsReviewItem }) {
-  return item.orphanPayment ? (
-    <OrphanPaymentCard id={item.id} payment={item.orphanPayment} />
-  ) : (
-    <ChangeCard item={item} />
+function SendAllAgain({ count }: { count: number }) {
+  const decider = useDecider();
+  const { run, busy } = useAction(() => act(() => sendAllAgain(decider)));
+  return (
+    <Row>
+      <Button icon="refresh-outline" title="Send all again" loading={busy} onPress={run} />
+      <Text tone="muted">{countChanges(count, 'can be sent again')}</Text>
+    </Row>
+  );
+}
+
+export function ReviewCards({ cards }: { cards: ReviewCard[] }) {
+  const sendable = countSendable(cards);
+  return (
+    <>
+      {sendable > 1 && <SendAllAgain count={sendable} />}
+      {cards.map((card) =>
+        card.item.orphanPayment ? (
+          <OrphanPaymentCard key={card.item.id} id={card.item.id} payment={card.item.orphanPayment} />
+        ) : (
+          <ChangeCard key={card.item.id} card={card} />
+        ),
+      )}
+    </>
   );
 }

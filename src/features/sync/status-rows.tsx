@@ -1,21 +1,26 @@
-import { dotted } from '#lib/values.ts';
-import type { SyncActivityEntry } from '#services/sync/health/audit.ts';
+import type { ChangeCounts } from '#services/outbox/whole-changes.ts';
+import { countChanges } from '#services/sync/health/queue-kind.ts';
 import type { OutboundStatusItem } from '#services/sync/health/status.ts';
 import {
   canDiscardBlockedOutbound,
   canDropBlockedCustomerDelete,
   canRetryBlockedOutbound,
 } from '#services/sync/health/stopped-uploads.ts';
-import { Button, Row, Stack, Text, type Tone, useAction } from '#ui/index.ts';
+import { Banner, Button, Row, Stack, Text, type Tone, useAction } from '#ui/index.ts';
 import styles from './sync.module.css';
 import { timeText } from './time-text.ts';
+
+/** For those who may not choose: it is no fault of theirs, and nothing for them to do. */
+export function WaitsForManager({ changes }: { changes: ChangeCounts | undefined }) {
+  if (!changes?.needsManager) return null;
+  const wait = 'for an owner or manager to decide.';
+  return <Banner>{countChanges(changes.needsManager, `waits ${wait}`, `wait ${wait}`)}</Banner>;
+}
 
 const TONES: Partial<Record<string, Tone>> = {
   failed: 'danger',
   processing: 'warning',
-  partial: 'warning',
   pending: 'primary',
-  success: 'success',
 };
 
 const Status = ({ value }: { value: string }) => (
@@ -100,33 +105,6 @@ export function OutboundUploadRow({ item, canManageQueue, ...handlers }: UploadR
           )}
         </Row>
       )}
-    </Stack>
-  );
-}
-
-export function SyncActivityRow({ item }: { item: SyncActivityEntry }) {
-  const { trigger, processed, succeeded, failed, durationMs } = item;
-  const counts = [
-    processed !== null && `processed ${processed}`,
-    succeeded !== null && `ok ${succeeded}`,
-    failed !== null && `failed ${failed}`,
-    durationMs !== null && `${durationMs} ms`,
-  ];
-  return (
-    <Stack gap={2} className={styles.entry}>
-      <Row justify="space-between">
-        <Status value={item.outcome} />
-        {trigger && (
-          <Text variant="sm" tone="muted">
-            {trigger.charAt(0).toUpperCase() + trigger.slice(1)}
-          </Text>
-        )}
-      </Row>
-      <Text numeric>{timeText(item.timestamp)}</Text>
-      <Text variant="sm" tone="muted">
-        {dotted(...counts) || '—'}
-      </Text>
-      <Failure message={item.errorMessage} />
     </Stack>
   );
 }

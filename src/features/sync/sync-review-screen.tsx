@@ -1,24 +1,29 @@
 import { useLocalQuery } from '#features/shared/use-local-query.ts';
 import { useSafeBackHandler } from '#features/shell/navigation.tsx';
-import { SYNC_REVIEW_INTRO } from '#services/sync/review/explain.ts';
-import { listShownReviews } from '#services/sync/review/review-list.ts';
+import { countChangesWaiting } from '#services/outbox/whole-changes.ts';
+import { listReviewCards, reviewIntro } from '#services/sync/review/review-cards.ts';
 import { EmptyState, LoadState, Page } from '#ui/index.ts';
-import { ReviewCard } from './review-card.tsx';
+import { ReviewCards } from './review-card.tsx';
+import { WaitsForManager } from './status-rows.tsx';
 import { SyncStatusIcon } from './sync-status-icon.tsx';
+import { useDecider } from './use-sync-access.ts';
 
 export function SyncReviewScreen() {
-  const review = useLocalQuery(['sync_queue'], listShownReviews, []);
+  const decider = useDecider();
+  const review = useLocalQuery(['sync_queue'], () => listReviewCards(decider), [decider]);
+  const changes = useLocalQuery(['sync_queue'], () => countChangesWaiting(decider), [decider]);
   return (
     <Page
       title="Needs review"
-      subtitle={review.data?.length ? SYNC_REVIEW_INTRO : undefined}
+      subtitle={review.data?.length ? reviewIntro(review.data) : undefined}
       keepSubtitle
       maxWidth={880}
       onBack={useSafeBackHandler()}
       actions={<SyncStatusIcon />}
     >
+      <WaitsForManager changes={changes.data} />
       <LoadState of={review} empty={<EmptyState icon="checkmark" title="Nothing needs your choice" />}>
-        {(items) => items.map((item) => <ReviewCard key={item.id} item={item} />)}
+        {(cards) => <ReviewCards cards={cards} />}
       </LoadState>
     </Page>
   );

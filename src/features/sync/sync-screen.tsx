@@ -2,18 +2,20 @@ import { useLocalQuery } from '#features/shared/use-local-query.ts';
 import { BesideRail } from '#features/shell/chrome/tabs-layout.tsx';
 import { router, useSafeBackHandler } from '#features/shell/navigation.tsx';
 import { useNetworkStatus } from '#platform/use-network-status.ts';
-import { openRowCount } from '#services/outbox/summary.ts';
-import type { SyncActivityEntry } from '#services/sync/health/audit.ts';
+import { countChangesWaiting, countUnderWay, type Decider } from '#services/outbox/whole-changes.ts';
 import {
-  countChanges,
   entityTypeLabel,
   resolveSyncQueueKind,
   syncQueueDetail,
   syncQueueHeadline,
 } from '#services/sync/health/queue-kind.ts';
-import { getOwnerSyncStatusSnapshot, type OutboundStatusItem, sumUnsentSales } from '#services/sync/health/status.ts';
-import { SYNC_REVIEW_INTRO } from '#services/sync/review/explain.ts';
-import { listShownReviews } from '#services/sync/review/review-list.ts';
+import {
+  getOwnerSyncStatusSnapshot,
+  type OutboundStatusItem,
+  sumUnsentSales,
+  uploadsUnderWay,
+} from '#services/sync/health/status.ts';
+import { listReviewCards, reviewIntro } from '#services/sync/review/review-cards.ts';
 import { useAuthStore } from '#stores/auth-store.ts';
 import {
   getPendingPullUserMessage,
@@ -32,26 +34,25 @@ import {
   Panel,
   Text,
   Total,
-  VirtualList,
   WorkPage,
 } from '#ui/index.ts';
 import { actionsFor } from './decide.ts';
-import { ReviewCard } from './review-card.tsx';
-import { OutboundUploadRow } from './status-rows.tsx';
+import { RecentCycles } from './recent-cycles.tsx';
+import { ReviewCards } from './review-card.tsx';
+import { OutboundUploadRow, WaitsForManager } from './status-rows.tsx';
 import { SyncNowButton } from './sync-now-button.tsx';
 import { shortTimeText } from './time-text.ts';
-import { useSyncAccess } from './use-sync-access.ts';
+import { useDecider, useSyncAccess } from './use-sync-access.ts';
 
-const SHOWN_CYCLES = 8;
-
-async function readSync(storeId: string | null) {
-  const [status, review, sales] = await Promise.all([
+async function readSync(storeId: string | null, decider: Decider) {
+  const [status, changes, cards, sales] = await Promise.all([
     getOwnerSyncStatusSnapshot(),
-    listShownReviews(),
+    countChangesWaiting(decider),
+    listReviewCards(decider),
     sumUnsentSales(storeId),
   ]);
-  const waiting = status.outbound.filter((upload) => !review.some(({ id }) => id === upload.id));
-  return { ...status, review, sales, waiting, waitingCount: openRowCount(status.summary) - status.summary.needsReview };
+  const waitingCount = countUnderWay(changes);
+  return { ...status, changes, cards, sales, waiting: uploadsUnderWay(status.outbound), waitingCount };
 }
 
 type Sync = Awaited<ReturnType<typeof readSync>>;
@@ -61,11 +62,12 @@ function useHeading(sync: Sync | undefined) {
   const { isOnline } = useNetworkStatus();
   const { hasPendingPull, reason } = useSyncAttentionStore();
   if (!sync) return { title: 'Sync' };
-  const { summary, pull } = sync;
-  if (summary.needsReview > 0) return { title: syncQueueHeadline('review', summary), subtitle: SYNC_REVIEW_INTRO };
+  const { changes: summary, cards, pull } = sync;
+  if (summary.needsReview > 0) return { title: syncQueueHeadline('review', summary), subtitle: reviewIntro(cards) };
   const deviceUpdate = hasPendingPull && isDeviceUpdateAttention(reason);
   const kind = resolveSyncQueueKind({ isOnline, isSyncing: false, deviceUpdate, summary });
   if (kind !== 'healthy') return { title: syncQueueHeadline(kind, summary), subtitle: syncQueueDetail(kind) };
+  if (summary.needsManager > 0) return { title: 'Your own changes are saved online' };
   const lastSync = pull.lastSuccessfulSyncAt ? `Last sync ${shortTimeText(pull.lastSuccessfulSyncAt)}. ` : '';
   return { title: 'Everything is saved online', subtitle: `${lastSync}Nothing needs your choice.` };
 }
@@ -79,28 +81,6 @@ function DownloadNotice() {
     <Banner tone="warning" action={isDeviceUpdateAttention(reason) && fix}>
       {message}
     </Banner>
-  );
-}
-
-function cycleText({ outcome, succeeded }: SyncActivityEntry): string {
-  if (succeeded) return countChanges(succeeded, 'sent');
-  return outcome === 'success' ? 'Checked for updates' : 'Could not finish';
-}
-
-function RecentCycles({ activity }: { activity: SyncActivityEntry[] }) {
-  const cycles = activity.filter(({ outcome }) => outcome !== 'skipped');
-  // Of the cycles that sent nothing, only the newest is news.
-  const worthTelling = cycles.filter(({ succeeded }, index) => succeeded || index === 0).slice(0, SHOWN_CYCLES);
-  return (
-    <VirtualList
-      surface
-      label="Recent syncs"
-      rows={worthTelling}
-      empty={<EmptyState icon="time-outline" title="No sync yet" />}
-      renderRow={(cycle) => (
-        <ListRow title={cycleText(cycle)} subtitle={cycle.errorMessage} note={shortTimeText(cycle.timestamp)} />
-      )}
-    />
   );
 }
 
@@ -146,7 +126,7 @@ function WaitingPanel({ sync }: { sync: Sync | undefined }) {
       {sync && count <= 0 && (
         <EmptyState
           icon="checkmark"
-          title={sync.review.length > 0 ? 'Nothing else waits' : 'Nothing waits'}
+          title={sync.cards.length > 0 ? 'Nothing else waits' : 'Nothing waits'}
           description="New sales go up by themselves."
         />
       )}
@@ -156,7 +136,8 @@ function WaitingPanel({ sync }: { sync: Sync | undefined }) {
 
 function SyncPage() {
   const storeId = useAuthStore((state) => state.selectedStore?.id ?? null);
-  const sync = useLocalQuery(['sync_queue', 'audit_logs'], () => readSync(storeId), [storeId]);
+  const decider = useDecider();
+  const sync = useLocalQuery(['sync_queue', 'audit_logs'], () => readSync(storeId, decider), [storeId, decider]);
   return (
     <WorkPage
       {...useHeading(sync.data)}
@@ -173,13 +154,10 @@ function SyncPage() {
       panel={<WaitingPanel sync={sync.data} />}
     >
       <DownloadNotice />
+      <WaitsForManager changes={sync.data?.changes} />
       <LoadState of={sync}>
-        {({ review, activity }) =>
-          review.length > 0 ? (
-            review.map((item) => <ReviewCard key={item.id} item={item} />)
-          ) : (
-            <RecentCycles activity={activity} />
-          )
+        {({ cards, activity }) =>
+          cards.length > 0 ? <ReviewCards cards={cards} /> : <RecentCycles activity={activity} />
         }
       </LoadState>
     </WorkPage>

@@ -1,14 +1,22 @@
 import { useLocalQuery } from '#features/shared/use-local-query.ts';
 import { router, useSafeBackHandler } from '#features/shell/navigation.tsx';
+import { formatCurrency } from '#lib/money.ts';
 import { errorMessage } from '#lib/values.ts';
 import { shareText } from '#platform/share.ts';
+import { countChangesWaiting, countUnderWay, type Decider } from '#services/outbox/whole-changes.ts';
 import { collectSupportEnvironment, formatSupportEnvironmentLines } from '#services/support/environment.ts';
 import { getSyncLeaderStatusSnapshot, SECONDARY_TAB_SYNC_MESSAGE } from '#services/sync/engine/leader.ts';
 import { describeParityRepairState, getAnomalyBannerMessage } from '#services/sync/health/anomaly-rules.ts';
 import { useSyncAnomalyStore } from '#services/sync/health/anomaly-store.ts';
 import { syncQueueDetail, syncQueueHeadline } from '#services/sync/health/queue-kind.ts';
 import { buildOwnerSyncShareText } from '#services/sync/health/share-text.ts';
-import { getOwnerSyncStatusSnapshot, type OwnerSyncStatus } from '#services/sync/health/status.ts';
+import {
+  getOwnerSyncStatusSnapshot,
+  type OwnerSyncStatus,
+  type PullSignal,
+  sumUnsentSales,
+  uploadsUnderWay,
+} from '#services/sync/health/status.ts';
 import { useAuthStore } from '#stores/auth-store.ts';
 import { openQuickFixAssistant } from '#stores/quick-fix-store.ts';
 import { getPendingPullUserMessage, useSyncAttentionStore } from '#stores/sync-attention-store.ts';
@@ -30,13 +38,23 @@ import {
 } from '#ui/index.ts';
 import { actionsFor } from './decide.ts';
 import { DeviceStorageSection, RescueSection } from './device-sections.tsx';
-import { OutboundUploadRow, SyncActivityRow } from './status-rows.tsx';
+import { RecentCycles } from './recent-cycles.tsx';
+import { OutboundUploadRow, WaitsForManager } from './status-rows.tsx';
 import { SyncNowButton } from './sync-now-button.tsx';
 import { SyncStatusIcon } from './sync-status-icon.tsx';
 import { timeText } from './time-text.ts';
-import { useSyncAccess } from './use-sync-access.ts';
+import { useDecider, useSyncAccess } from './use-sync-access.ts';
 
-const SHOWN_CYCLES = 10;
+async function readStatus(signal: PullSignal, storeId: string | null, decider: Decider) {
+  const [status, changes, sales] = await Promise.all([
+    getOwnerSyncStatusSnapshot(signal),
+    countChangesWaiting(decider),
+    sumUnsentSales(storeId),
+  ]);
+  return { ...status, changes, sales, waiting: uploadsUnderWay(status.outbound) };
+}
+
+type Status = Awaited<ReturnType<typeof readStatus>>;
 
 async function shareStatus(status: OwnerSyncStatus): Promise<void> {
   const { selectedStore: store } = useAuthStore.getState();
@@ -49,18 +67,19 @@ async function shareStatus(status: OwnerSyncStatus): Promise<void> {
   }
 }
 
-function Notices({ summary }: Pick<OwnerSyncStatus, 'summary'>) {
+function Notices({ changes }: Pick<Status, 'changes'>) {
   const { isAnomalyActive, anomalyDetails, resolutionState } = useSyncAnomalyStore();
   const review = (
     <Button size="sm" variant="secondary" title="Review" onPress={() => router.push('/settings/sync-review')} />
   );
   return (
     <>
-      {summary.needsReview > 0 && (
-        <Banner tone="warning" title={syncQueueHeadline('review', summary)} action={review}>
+      {changes.needsReview > 0 && (
+        <Banner tone="warning" title={syncQueueHeadline('review', changes)} action={review}>
           {syncQueueDetail('review')}
         </Banner>
       )}
+      <WaitsForManager changes={changes} />
       {isAnomalyActive && !anomalyDetails?.pendingErrorsCount && (
         <Banner icon="sync-outline" title={getAnomalyBannerMessage(anomalyDetails)}>
           {describeParityRepairState(resolutionState)}
@@ -71,8 +90,14 @@ function Notices({ summary }: Pick<OwnerSyncStatus, 'summary'>) {
   );
 }
 
-function Overview({ status }: { status: OwnerSyncStatus }) {
-  const { summary, pull } = status;
+function Overview({ status }: { status: Status }) {
+  const { changes, sales, pull } = status;
+  const currency = useAuthStore((state) => state.selectedStore?.currency_code);
+  const unsent = sales.count > 0 && {
+    label: 'Sales not online yet',
+    value: `${sales.count} · ${formatCurrency(sales.cents, currency)}`,
+    tone: 'danger' as const,
+  };
   const share = useAction(() => shareStatus(status));
   return (
     <Section title="How it stands">
@@ -80,9 +105,10 @@ function Overview({ status }: { status: OwnerSyncStatus }) {
         <Stack>
           <KeyValueList
             items={[
+              ...(unsent ? [unsent] : []),
+              { label: 'Waiting', value: countUnderWay(changes) },
+              { label: 'Need a choice', value: changes.needsReview + changes.needsManager },
               { label: 'Last successful sync', value: timeText(pull.lastSuccessfulSyncAt) },
-              { label: 'Waiting', value: summary.pending + summary.processing },
-              { label: 'Failed', value: summary.failed, tone: summary.failed > 0 ? 'danger' : undefined },
             ]}
           />
           {pull.lastFailureMessage && (
@@ -90,9 +116,11 @@ function Overview({ status }: { status: OwnerSyncStatus }) {
               {pull.lastFailureMessage}
             </Text>
           )}
-          <Text variant="sm" tone="muted">
-            {pull.note}
-          </Text>
+          {pull.hasPendingPullSignal && (
+            <Text variant="sm" tone="muted">
+              {pull.note}
+            </Text>
+          )}
           <Row wrap>
             <SyncNowButton />
             <Button variant="secondary" title="Quick Fix" onPress={openQuickFixAssistant} />
@@ -104,17 +132,17 @@ function Overview({ status }: { status: OwnerSyncStatus }) {
   );
 }
 
-function Details({ status }: { status: OwnerSyncStatus }) {
+function Details({ status }: { status: Status }) {
   const { canManageQueue, canManageStorage } = useSyncAccess();
-  const { outbound, activity } = status;
+  const { waiting, activity } = status;
   return (
     <Grid min={400} gap="group" align="start">
       <Stack gap="group">
         <Overview status={status} />
-        <Section title="Waiting to upload" hint={status.outboundTruncated ? `The first ${outbound.length}` : undefined}>
+        <Section title="Waiting to upload" hint={status.outboundTruncated ? `The first ${waiting.length}` : undefined}>
           <Card>
-            {outbound.length === 0 && <Text tone="muted">Nothing waits on this device.</Text>}
-            {outbound.map((item) => (
+            {waiting.length === 0 && <Text tone="muted">Nothing waits on this device.</Text>}
+            {waiting.map((item) => (
               <OutboundUploadRow key={item.id} item={item} canManageQueue={canManageQueue} {...actionsFor(item)} />
             ))}
           </Card>
@@ -124,12 +152,7 @@ function Details({ status }: { status: OwnerSyncStatus }) {
         <RescueSection canRestore={canManageQueue} />
         <DeviceStorageSection canManage={canManageStorage} />
         <Section title="Recent activity">
-          <Card>
-            {activity.length === 0 && <Text tone="muted">This device has not synced yet.</Text>}
-            {activity.slice(0, SHOWN_CYCLES).map((item) => (
-              <SyncActivityRow key={item.id} item={item} />
-            ))}
-          </Card>
+          <RecentCycles activity={activity} />
         </Section>
       </Stack>
     </Grid>
@@ -138,21 +161,23 @@ function Details({ status }: { status: OwnerSyncStatus }) {
 
 function OutletStatus() {
   const { hasPendingPull, reason, upgradeMessage } = useSyncAttentionStore();
+  const storeId = useAuthStore((state) => state.selectedStore?.id ?? null);
+  const decider = useDecider();
   const signal = {
     hasPendingPullSignal: hasPendingPull,
     pendingPullReason: reason,
     pendingPullMessage: getPendingPullUserMessage(reason, upgradeMessage),
   };
-  const status = useLocalQuery(
-    ['sync_queue', 'audit_logs'],
-    () => getOwnerSyncStatusSnapshot(signal),
-    Object.values(signal),
-  );
+  const status = useLocalQuery(['sync_queue', 'audit_logs'], () => readStatus(signal, storeId, decider), [
+    ...Object.values(signal),
+    storeId,
+    decider,
+  ]);
   return (
     <LoadState of={status}>
       {(status) => (
         <>
-          <Notices summary={status.summary} />
+          <Notices changes={status.changes} />
           <Details status={status} />
         </>
       )}

@@ -1,5 +1,7 @@
+import { useMemo } from 'react';
 import { usePermission } from '#features/auth/use-permission.ts';
 import { isMerchantHomeRole } from '#services/navigation/paths.ts';
+import type { Decider } from '#services/outbox/whole-changes.ts';
 import { syncDetailsAccess } from '#services/sync/health/access.ts';
 import { useAuthStore } from '#stores/auth-store.ts';
 
@@ -11,4 +13,11 @@ export function useSyncAccess() {
     settingsRead: can('settings', 'read'),
     hasActiveStore,
   });
+}
+
+/** For whom changes wait: a cashier is asked nothing about what a manager has changed. */
+export function useDecider(): Decider {
+  const { canManageQueue: decidesForAll } = useSyncAccess();
+  const userId = useAuthStore((state) => state.user?.id ?? null);
+  return useMemo(() => ({ userId, decidesForAll }), [userId, decidesForAll]);
 }

@@ -1,6 +1,6 @@
 import { withTimeoutOr } from '#lib/async.ts';
 import { signOutOnAppQuit } from '#services/auth/session/shutdown.ts';
-import { getSummary } from '#services/outbox/summary.ts';
+import { countChangesWaiting } from '#services/outbox/whole-changes.ts';
 import { enableCustomerDisplay, isCustomerDisplayEnabled } from '#services/till/customer-display.ts';
 import { isPendingSaleGuardActive } from '#services/till/session/pending-sale.ts';
 import { flushTillPersist } from '#services/till/session/persistence.ts';
@@ -14,8 +14,7 @@ const UNKNOWN_WORK: QuitConfirmReason[] = [{ id: 'work-in-progress', label: 'Unf
 /** Null when the outbox cannot be counted. */
 async function readReasons(salePending: boolean): Promise<QuitConfirmReason[] | null> {
   try {
-    const summary = await getSummary();
-    return buildQuitConfirmReasons({ salePending, ...summarizeQuitQueue(summary) });
+    return buildQuitConfirmReasons({ salePending, ...summarizeQuitQueue(await countChangesWaiting()) });
   } catch (error) {
     console.warn(`${TAG} Could not read sync summary:`, error);
     return null;

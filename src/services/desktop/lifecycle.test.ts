@@ -7,8 +7,8 @@ import { installDesktopHostLifecycle } from './lifecycle.ts';
 import { useDesktopHostQuitConfirmStore } from './quit-confirm-store.ts';
 import type { OutboxCounts } from './quit-reasons.ts';
 
-const getSummary = vi.hoisted(() => vi.fn<() => Promise<OutboxCounts>>());
-vi.mock('#services/outbox/summary.ts', () => ({ getSummary }));
+const countChangesWaiting = vi.hoisted(() => vi.fn<() => Promise<OutboxCounts>>());
+vi.mock('#services/outbox/whole-changes.ts', () => ({ countChangesWaiting }));
 const signOutOnQuit = vi.hoisted(() => vi.fn(async () => {}));
 vi.mock('#services/auth/session/shutdown.ts', () => ({ signOutOnAppQuit: signOutOnQuit }));
 const flushTillPersist = vi.hoisted(() => vi.fn());
@@ -19,7 +19,7 @@ const labels = () => dialog().reasons.map(({ label }) => label);
 
 function close(outbox: OutboxCounts, { countedAfterMs = 0, sale = false } = {}) {
   setPendingSaleGuard(sale);
-  getSummary.mockImplementation(() => sleep(countedAfterMs).then(() => outbox));
+  countChangesWaiting.mockImplementation(() => sleep(countedAfterMs).then(() => outbox));
   return confirmClose();
 }
 

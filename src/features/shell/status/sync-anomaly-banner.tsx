@@ -1,5 +1,7 @@
+import { useQueueSummary } from '#features/sync/use-queue-summary.ts';
 import { attempt } from '#lib/attempt.ts';
-import { router } from '#platform/navigation.ts';
+import { type Path, router } from '#platform/navigation.ts';
+import { useNetworkStatus } from '#platform/use-network-status.ts';
 import { triggerForegroundSync } from '#services/outbox/triggers.ts';
 import { getAnomalyBannerMessage } from '#services/sync/health/anomaly-rules.ts';
 import { useSyncAnomalyStore } from '#services/sync/health/anomaly-store.ts';
@@ -9,11 +11,19 @@ import styles from './status.module.css';
 const PROGRESS: Partial<Record<string, string>> = { checking: ' Checking now…', in_progress: ' Repair in progress…' };
 
 export function SyncAnomalyBanner() {
+  const isVisible = useSyncAnomalyStore((anomaly) => anomaly.isResolutionSheetVisible);
+  return isVisible && <Strip />;
+}
+
+function Strip() {
   const anomaly = useSyncAnomalyStore();
-  if (!anomaly.isResolutionSheetVisible) return null;
+  const { needsReview, needsManager } = useQueueSummary(useNetworkStatus().isOnline);
   const hasUploadErrors = Boolean(anomaly.anomalyDetails?.pendingErrorsCount);
   const message = getAnomalyBannerMessage(anomaly.anomalyDetails);
   const progress = PROGRESS[anomaly.resolutionState] ?? '';
+
+  // Nothing that this person could do about it.
+  if (hasUploadErrors && needsManager > 0 && needsReview === 0) return null;
 
   function tryAgain() {
     anomaly.clearDismissSnooze();
@@ -21,9 +31,9 @@ export function SyncAnomalyBanner() {
     void attempt('[SyncAnomalyBanner] Sync failed', () => triggerForegroundSync('manual'));
   }
 
-  function openStatus() {
+  function open(page: Path) {
     anomaly.hideResolutionSheet({ snooze: false });
-    router.push('/settings/sync-status');
+    router.push(page);
   }
 
   return (
@@ -34,16 +44,21 @@ export function SyncAnomalyBanner() {
     >
       <Icon name="sync-outline" size={18} />
       <Text lines={2}>{`${message} Sales still work.${progress}`}</Text>
-      <Pressable aria-label="Try sync again" onPress={tryAgain}>
-        Try again
-      </Pressable>
-      <Pressable aria-label="Open Sync status" onPress={openStatus}>
-        Status
-      </Pressable>
-      {!hasUploadErrors && (
-        <Pressable aria-label="Dismiss" onPress={() => anomaly.hideResolutionSheet()}>
-          <Icon name="close" size={18} />
-        </Pressable>
+      {hasUploadErrors ? (
+        // A sync sends nothing that waits for an answer, so the way out is the question itself.
+        <Pressable onPress={() => open('/settings/sync-review')}>Review</Pressable>
+      ) : (
+        <>
+          <Pressable aria-label="Try sync again" onPress={tryAgain}>
+            Try again
+          </Pressable>
+          <Pressable aria-label="Open Sync status" onPress={() => open('/settings/sync-status')}>
+            Status
+          </Pressable>
+          <Pressable aria-label="Dismiss" onPress={() => anomaly.hideResolutionSheet()}>
+            <Icon name="close" size={18} />
+          </Pressable>
+        </>
       )}
     </div>
   );

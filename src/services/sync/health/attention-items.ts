@@ -83,6 +83,7 @@ const deviceItems = (input: AttentionInput): Candidates => [
 
 function syncItems({ queue, anomalyNeedsAttention, anomalyHasPendingErrors }: AttentionInput): Candidates {
   const waiting = queue.pending + queue.processing;
+  const retrying = queue.failed - queue.needsReview;
   const nothingFailed = queue.failed === 0 && queue.needsReview === 0;
   const usual = { category: 'sync', tone: 'warning', action: opens('/sync') } as const;
   return [
@@ -96,12 +97,12 @@ function syncItems({ queue, anomalyNeedsAttention, anomalyHasPendingErrors }: At
       action: opens('/settings/sync-review'),
       priority: 90,
     },
-    queue.failed > 0 && {
+    retrying > 0 && {
       ...usual,
       id: 'sync-retry',
       title: 'Uploads still retrying',
-      description: syncQueueHeadline('retry', queue),
-      count: queue.failed,
+      description: syncQueueHeadline('retry', { ...queue, failed: retrying }),
+      count: retrying,
       priority: 80,
     },
     waiting > 0 &&

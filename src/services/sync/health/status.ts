@@ -7,7 +7,7 @@ import { asRecord } from '#lib/values.ts';
 import { secureStorage } from '#platform/secure-storage.ts';
 import { isCustomerRemovalPayload } from '#services/customers/upload-payloads.ts';
 import { getProcessingDiagnostics } from '#services/outbox/reclaim.ts';
-import { SQL_OPEN } from '#services/outbox/rules.ts';
+import { SQL_NEEDS_REVIEW, SQL_OPEN } from '#services/outbox/rules.ts';
 import {
   SYNC_STATE_KEYS as KEYS,
   lastPullAtKeyForStore,
@@ -15,6 +15,7 @@ import {
 } from '#services/outbox/state-keys.ts';
 import { getSummary } from '#services/outbox/summary.ts';
 import type { OutboxRow } from '#services/outbox/types.ts';
+import { groupBySale, SQL_SALE_ID } from '#services/outbox/whole-changes.ts';
 import { countUnconfirmedLocalOrphans } from '#services/sales/transactions/outbox-sweep.ts';
 import { serverSnapshotOf } from '../review/review-list.ts';
 import { listRecentSyncActivity } from './audit.ts';
@@ -27,7 +28,9 @@ import {
   plainLanguagePushError,
 } from './stopped-uploads.ts';
 
-function toOutboundItem(row: OutboxRow, facts?: QueuedFacts) {
+type OpenRow = OutboxRow & { sale_id: string | null; needs_review: number };
+
+function toOutboundItem(row: OpenRow, facts?: QueuedFacts) {
   const payload = asRecord(row.payload);
   const isDisputed = serverSnapshotOf(row) !== null;
   const summary = summarizeQueuedChange(row.entity_type, row.operation, payload, facts);
@@ -49,6 +52,10 @@ function toOutboundItem(row: OutboxRow, facts?: QueuedFacts) {
     ...described,
     id: row.id,
     entityId: row.entity_id,
+    /** The sale that it belongs to. */
+    saleId: row.sale_id,
+    /** It waits for a person, so it is listed with the questions and not with the uploads. */
+    needsReview: row.needs_review === 1,
     /** Sending it would replace another version that is saved online. */
     isDisputed,
     entityLabel: summary.title,
@@ -67,18 +74,24 @@ export type OutboundStatusItem = ReturnType<typeof toOutboundItem>;
 export async function listOutboundStatusItems(
   limit = 100,
 ): Promise<{ items: OutboundStatusItem[]; truncated: boolean }> {
-  const sql = `SELECT * FROM sync_queue WHERE ${SQL_OPEN}
+  const sql = `SELECT *, ${SQL_SALE_ID} AS sale_id, ${SQL_NEEDS_REVIEW} AS needs_review FROM sync_queue WHERE ${SQL_OPEN}
     ORDER BY CASE sync_status WHEN 'failed' THEN 0 WHEN 'processing' THEN 1 ELSE 2 END, rowid LIMIT ?`;
-  const rows = await withLocalDb((db) => db.all<OutboxRow>(sql, [limit + 1]));
+  const rows = await withLocalDb((db) => db.all<OpenRow>(sql, [limit + 1]));
   const truncated = rows.splice(limit).length > 0;
   const facts = await lookUpQueuedFacts(rows);
   return { items: rows.map((row, index) => toOutboundItem(row, facts[index])), truncated };
 }
 
-/** The outlet's sales that exist only on this device. */
+/** The uploads that need nobody, one for each sale. */
+export const uploadsUnderWay = (outbound: OutboundStatusItem[]): OutboundStatusItem[] =>
+  groupBySale(outbound).flatMap(([first, ...others]) =>
+    first && ![first, ...others].some(({ needsReview }) => needsReview) ? first : [],
+  );
+
+/** The sales that exist only on this device: of one outlet, or of all. */
 export async function sumUnsentSales(storeId: string | null): Promise<{ count: number; cents: number }> {
   const sql = `SELECT COUNT(*) AS count, total(total_cents) AS cents FROM transactions
-    WHERE +store_id = ? AND total_cents >= 0 AND id IN (
+    WHERE +store_id = COALESCE(?, store_id) AND total_cents >= 0 AND id IN (
       SELECT substr(entity_id, instr(entity_id, ':') + 1) FROM sync_queue
       WHERE ${SQL_OPEN} AND entity_type = 'transactions' AND operation = 'create')`;
   return (
@@ -86,7 +99,7 @@ export async function sumUnsentSales(storeId: string | null): Promise<{ count: n
   );
 }
 
-interface PullSignal {
+export interface PullSignal {
   hasPendingPullSignal?: boolean;
   pendingPullReason?: string | null;
   pendingPullMessage?: string | null;

@@ -15,44 +15,62 @@ import { FRESH_START, markServerWins, patchOutboxRows, withOutboxWrite } from '#
 import { requeueWhatOvertook } from '#services/outbox/overtaking.ts';
 import { healLocalPlaceholderIds } from '#services/outbox/placeholder-ids.ts';
 import { countOutboxRows, getOutboxRow, hasOpenOutbox, hasPending } from '#services/outbox/queries.ts';
+import { SQL_OPEN, SQL_QUEUE_ORDER } from '#services/outbox/rules.ts';
 import { requestSync } from '#services/outbox/triggers.ts';
 import type { OutboxRow } from '#services/outbox/types.ts';
+import { isPartOfSale, SQL_SALE_ID } from '#services/outbox/whole-changes.ts';
 import { writeServerRows } from '../apply/apply-change.ts';
 import { findParkedRow } from '../apply/dead-letters.ts';
 import { serverSnapshotOf } from './review-list.ts';
 
+const PART_OF_SALE_MESSAGE = 'This belongs to a sale, so it can only be sent again.';
 const SALE_NOT_ONLINE_MESSAGE = 'Online does not have this sale yet, so it can only be sent again.';
 
-/** Null for a row that was settled meanwhile: sending it again would undo the change that replaced it. */
-async function getOpenRow(id: string, db: LocalDb): Promise<OutboxRow | null> {
-  const row = await getOutboxRow(id, db);
-  return row?.sync_status === 'synced' ? null : row;
-}
+type ReviewedRow = OutboxRow & { sale_id: string | null };
+
+/** Without those that were settled meanwhile: sending one again would undo the change that replaced it. */
+const getOpenRows = (ids: readonly string[], db: LocalDb): Promise<ReviewedRow[]> =>
+  db.all<ReviewedRow>(
+    `SELECT *, ${SQL_SALE_ID} AS sale_id FROM sync_queue WHERE id IN ${SQL_LIST} AND ${SQL_OPEN} ORDER BY ${SQL_QUEUE_ORDER}`,
+    [listOf(ids)],
+  );
 
 /** A customer edit keeps its base version: with a higher one the cloud would take its stale fields for new edits. */
 function versionToKeep(row: OutboxRow, { version }: JsonRecord): unknown {
   return row.entity_type === 'customers' ? version : (firstNumber(row.last_server_version ?? version) ?? 0) + 1;
 }
 
-export function resolveReviewKeepDevice(id: string): Promise<void> {
+async function sendAgain(row: OutboxRow, db: LocalDb): Promise<void> {
+  const now = nowIso();
+  const payload = asRecord(row.payload);
+  const kept = {
+    ...payload,
+    version: versionToKeep(row, payload),
+    conflict_resolution: 'client_wins',
+    conflict_hint: { ...asRecord(payload.conflict_hint), strategy: 'merchant_keep_device', resolved_at: now },
+  };
+  const resend = { conflict_resolution: 'client_wins', server_timestamp: null, client_timestamp: now };
+  await patchOutboxRows(row.id, { ...FRESH_START, ...resend, payload: JSON.stringify(kept) }, db);
+  await requeueWhatOvertook(row.id, db);
+}
+
+/** Sends the changes again, oldest first, over what is saved online. Returns how many rows still waited. */
+export function sendReviewedAgain(ids: readonly string[]): Promise<number> {
   return withOutboxWrite(async (db) => {
     await healLocalPlaceholderIds(db);
-    const row = await getOpenRow(id, db);
-    if (!row) throw new Error('Review item not found');
-    if (row.entity_type === 'customers' && isCustomerMergedReview(row.last_error)) return;
-    const now = nowIso();
-    const payload = asRecord(row.payload);
-    const kept = {
-      ...payload,
-      version: versionToKeep(row, payload),
-      conflict_resolution: 'client_wins',
-      conflict_hint: { ...asRecord(payload.conflict_hint), strategy: 'merchant_keep_device', resolved_at: now },
-    };
-    const resend = { conflict_resolution: 'client_wins', server_timestamp: null, client_timestamp: now };
-    await patchOutboxRows(id, { ...FRESH_START, ...resend, payload: JSON.stringify(kept) }, db);
-    await requeueWhatOvertook(id, db);
+    const rows = (await getOpenRows(ids, db)).filter(
+      (row) => row.entity_type !== 'customers' || !isCustomerMergedReview(row.last_error),
+    );
+    for (const row of rows) await sendAgain(row, db);
     requestSync(db);
+    return rows.length;
   });
+}
+
+export async function resolveReviewKeepDevice(id: string): Promise<void> {
+  const row = await getOutboxRow(id);
+  if (!row || row.sync_status === 'synced') throw new Error('Review item not found');
+  await sendReviewedAgain([id]);
 }
 
 /** Gives up a change of a sale. The sale itself is never given up: then the cloud would never hear of its money. */
@@ -90,7 +108,8 @@ async function adoptServerCopy(row: OutboxRow): Promise<void> {
 
 export async function resolveReviewKeepServer(id: string): Promise<void> {
   const row = await withOutboxWrite(async (db) => {
-    const row = await getOpenRow(id, db);
+    const [row] = await getOpenRows([id], db);
+    if (row && isPartOfSale(row.entity_type, row.sale_id)) throw new Error(PART_OF_SALE_MESSAGE);
     if (row && SALE_ENTITY_TYPES.includes(row.entity_type)) await giveUpSaleChange(row, db);
     else if (row) await markServerWins(id, null, db);
     return row;
@@ -105,13 +124,11 @@ export async function resolveReviewKeepServer(id: string): Promise<void> {
   requestSync();
 }
 
-export const isNeverDiscarded = (entityType: string): boolean => [...SALE_ENTITY_TYPES, 'orders'].includes(entityType);
-
-/** False for what must not be dropped: sales, orders, and rows that are being sent or already settled. */
+/** False for what must not be dropped: all that belongs to a sale, and rows that are being sent or already settled. */
 export function discardOutboundUpload(id: string): Promise<boolean> {
   return withOutboxWrite(async (db) => {
-    const row = await getOpenRow(id, db);
-    if (!row || row.sync_status === 'processing' || isNeverDiscarded(row.entity_type)) return false;
+    const [row] = await getOpenRows([id], db);
+    if (!row || row.sync_status === 'processing' || row.sale_id) return false;
     return deleteRow('sync_queue', id, db);
   });
 }

@@ -83,7 +83,14 @@ test.each<[Partial<NeedsReviewItem>, string[]]>([
     ['send_again'],
   ],
   [{ entityType: 'credit_transactions', operation: 'create', lastError: 'No.' }, ['send_again', 'dont_send']],
+  [{ entityType: 'inventory', saleId: 't1', lastError: 'No.' }, ['send_again']],
+  [{ entityType: 'inventory', saleId: 't1', retryPolicyReason: 'version_conflict' }, ['send_again']],
   [{ operation: 'delete', lastError: 'cannot hard-delete', retryPolicyReason: 'non_retriable' }, ['drop_removal']],
 ])('what online does not have offers no saved version: %j', (item, ids) => {
   expect(explain(item).choices.map(({ id }) => id)).toEqual(ids);
+});
+
+test('a stock change that is given up says that it is undone here as well', () => {
+  const [, giveUp] = explain({ entityType: 'inventory', lastError: 'No.' }).choices;
+  expect(giveUp).toMatchObject({ id: 'dont_send', hint: expect.stringContaining('undone here as well') });
 });

@@ -5,6 +5,7 @@ import {
   isCustomerMergedReview,
   isCustomerRemovalPayload,
 } from '#services/customers/upload-payloads.ts';
+import { isPartOfSale, isWholeSale } from '#services/outbox/whole-changes.ts';
 import {
   explainStoppedUpload,
   LEAVE_IT_HERE,
@@ -13,7 +14,6 @@ import {
   TECHNICAL,
 } from '../health/stopped-uploads.ts';
 import { compareCustomer } from './customer-comparison.ts';
-import { isNeverDiscarded } from './decisions.ts';
 import type { NeedsReviewItem } from './review-list.ts';
 import { compareDocuments, compareGoods, type Difference, nameOf, nameOrNull, sentencesOf, sidesOf } from './sides.ts';
 
@@ -50,7 +50,8 @@ const LABELS: Partial<Record<string, string>> = {
 
 export const entityTypeLabel = (entityType: string): string => LABELS[entityType] ?? 'Change';
 
-const GOODS = ['products', 'inventory', 'inventory_adjustments'];
+const STOCK_TYPES = ['inventory', 'inventory_adjustments'];
+const GOODS = ['products', ...STOCK_TYPES];
 const RETURN_REFUSED = /already returned|over_return|return was rejected/i;
 const PERMISSION_REFUSED = /permission denied|not allowed to upload|cannot hard-delete|recommend delete/i;
 const OUTRANKS_COMPARISON =
@@ -74,7 +75,21 @@ const keepServer = (subject: string): SyncReviewChoice => ({
   confirmAction: 'Use saved version',
 });
 
+/** Stock follows the cloud's figure, so what never goes up doesn't stay here either. */
+const UNDO_STOCK_CHANGE: SyncReviewChoice = {
+  id: 'dont_send',
+  label: 'Undo this stock change',
+  hint: 'It is undone here as well. Stock goes back to the figure that is saved online.',
+  confirmTitle: 'Undo this stock change?',
+  confirmBody: 'Online will not get it, and stock on this device goes back to the figure that is saved online.',
+  confirmAction: 'Undo it',
+};
+
+const partOfSale = ({ entityType, saleId }: NeedsReviewItem) =>
+  isPartOfSale(entityType, saleId) ? (STOCK_TYPES.includes(entityType) ? 'stock' : 'payment') : null;
+
 function titleOf(item: NeedsReviewItem): string {
+  if (partOfSale(item)) return 'This sale';
   const { local, saved } = sidesOf(item);
   const label = nameOrNull(item.entityLabel);
   if (item.entityType === 'agent_visits') {
@@ -93,7 +108,9 @@ const isRemoval = ({ entityType, operation, localPayload }: NeedsReviewItem) =>
 
 function storyOf(item: NeedsReviewItem): Story {
   const error = item.lastError ?? '';
+  const part = partOfSale(item);
   const story = (kind: Story['kind'], whatHappened: string) => ({ kind, whatHappened });
+  if (part) return story('refused', `The ${part} of this sale did not save online. It is safe on this device.`);
   if (RETURN_REFUSED.test(error)) {
     return story('return_refused', 'These items were already returned, so this return was not accepted.');
   }
@@ -119,14 +136,15 @@ function storyOf(item: NeedsReviewItem): Story {
   }
   if (sidesOf(item).saved) return story('generic', 'This phone and the saved version do not agree.');
   const noun = entityTypeLabel(item.entityType) === 'Sale' && item.operation === 'create' ? 'sale' : 'change';
-  return story('refused', `This ${noun} did not save online. It is safe on this phone.`);
+  return story('refused', `This ${noun} did not save online. It is safe on this device.`);
 }
 
 /** Where online has no version of its own, the question is only whether to go on sending. */
 function choicesWithoutSavedVersion(item: NeedsReviewItem, { kind }: Story): SyncReviewChoice[] {
   if (kind === 'return_refused') return [LEAVE_IT_HERE, SEND_AGAIN];
   // Money that online has never heard of is not given up.
-  if (item.operation === 'create' && isNeverDiscarded(item.entityType)) return [SEND_AGAIN];
+  if (item.operation === 'create' && isWholeSale(item.entityType)) return [SEND_AGAIN];
+  if (STOCK_TYPES.includes(item.entityType)) return [SEND_AGAIN, UNDO_STOCK_CHANGE];
   const stopped = explainStoppedUpload({
     ...item,
     willUpload: false,
@@ -142,6 +160,7 @@ function choicesOf(
   subject: string,
   differences: Difference[],
 ): SyncReviewChoice[] {
+  if (partOfSale(item)) return [SEND_AGAIN];
   if (story.kind === 'merged') return [keepServer(subject)];
   if (!['conflict', 'generic', 'visit'].includes(story.kind)) return choicesWithoutSavedVersion(item, story);
   const [only, another] = differences.filter(({ local, saved }) => local && saved);
@@ -159,7 +178,7 @@ export function explainSyncReviewItem(item: NeedsReviewItem): SyncReviewExplanat
   const others = GOODS.includes(item.entityType)
     ? compareGoods(item.localPayload, item.serverSnapshot)
     : compareDocuments(local, saved);
-  const differences = customer?.differences ?? others;
+  const differences = partOfSale(item) ? [] : (customer?.differences ?? others);
   const comparisonLeads =
     !OUTRANKS_COMPARISON.test(story.whatHappened) && (customer?.isSpecific || story.kind === 'generic');
   const cloudsReason = story.kind === 'refused' && firstText(item.lastError?.replace(/^Needs review:/i, ''));

@@ -3,6 +3,7 @@ import { asRecord, firstText, isRecord, type JsonRecord, parseJson } from '#lib/
 import { queueRecordId } from '#services/outbox/entity.ts';
 import { SQL_NEEDS_REVIEW } from '#services/outbox/rules.ts';
 import type { OutboxOperation, OutboxRow, RetryReason } from '#services/outbox/types.ts';
+import { type Decider, isPartOfSale, SQL_SALE_ID, sqlIsTheirs } from '#services/outbox/whole-changes.ts';
 import { summarizeQueuedChange } from '../health/change-summary.ts';
 import { lookUpQueuedFacts, rowsById } from '../health/queued-facts.ts';
 import { isOrphanPaymentReviewItem } from './orphan-payment.ts';
@@ -20,6 +21,8 @@ export interface NeedsReviewItem {
   localPayload: JsonRecord | null;
   serverSnapshot: JsonRecord | null;
   entityLabel: string;
+  /** The sale that it belongs to. */
+  saleId?: string | null;
   /** The change as the list of waiting uploads names it. */
   summary?: { title: string; detail: string | null };
   orphanPayment?: OrphanPaymentDetails;
@@ -88,20 +91,31 @@ async function toItem(row: OutboxRow, customer?: { name: string; phone: string |
   return item;
 }
 
-/** As many as the list of uploads holds: a choice that is left out here would pass for an upload that merely waits. */
-export const listShownReviews = (): Promise<NeedsReviewItem[]> => listNeedsReview(100);
+type ReviewRow = OutboxRow & { sale_id: string | null };
+
+/** The goods and the debt of a sale are told as that sale. */
+const asToldRow = (row: ReviewRow): OutboxRow =>
+  row.sale_id && isPartOfSale(row.entity_type, row.sale_id)
+    ? { ...row, entity_type: 'transactions', entity_id: row.sale_id, payload: '{}' }
+    : row;
 
 /** The changes that wait for a person's choice, newest conflict first. */
-export async function listNeedsReview(limit = 20): Promise<NeedsReviewItem[]> {
-  const sql = `SELECT * FROM sync_queue WHERE ${SQL_NEEDS_REVIEW}
+export async function listNeedsReview(limit = 20, decider?: Decider): Promise<NeedsReviewItem[]> {
+  const [isTheirs, params] = sqlIsTheirs(decider);
+  const sql = `SELECT *, ${SQL_SALE_ID} AS sale_id FROM sync_queue WHERE ${SQL_NEEDS_REVIEW} AND ${isTheirs}
     ORDER BY COALESCE(last_conflict_at, client_timestamp) DESC LIMIT ?`;
-  const rows = await withLocalDb((db) => db.all<OutboxRow>(sql, [limit]));
+  const rows = await withLocalDb((db) => db.all<ReviewRow>(sql, [...params, limit]));
   const customers = await rowsById('customers', rows.map(customerIdOf));
-  const facts = await lookUpQueuedFacts(rows);
+  const told = rows.map(asToldRow);
+  const facts = await lookUpQueuedFacts(told);
+  const summaries = told.map((row, index) =>
+    summarizeQueuedChange(row.entity_type, row.operation, row.payload, facts[index]),
+  );
   return Promise.all(
     rows.map(async (row, index) => ({
       ...(await toItem(row, customers.get(customerIdOf(row)))),
-      summary: summarizeQueuedChange(row.entity_type, row.operation, row.payload, facts[index]),
+      saleId: row.sale_id,
+      summary: summaries[index],
     })),
   );
 }

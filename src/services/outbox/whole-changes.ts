@@ -1,0 +1,77 @@
+// The outbox as the person at the till counts it. A sale is one change, though its goods and its debt go up as rows of
+// their own.
+import { withLocalDb } from '#db/connection.ts';
+import { jsonOrEmpty } from '#db/json-sql.ts';
+import type { LocalDb } from '#db/types.ts';
+import { SQL_NEEDS_REVIEW, SQL_OPEN } from './rules.ts';
+import { openRowCount } from './summary.ts';
+import type { SyncQueueSummary } from './types.ts';
+
+const PAYLOAD = jsonOrEmpty('payload');
+
+const WHOLE_SALE_TYPES = ['transactions', 'sales', 'orders'];
+
+/** The sale, return or order that a row belongs to; null for any other row. */
+export const SQL_SALE_ID = `CASE
+  WHEN entity_type IN ('transactions', 'sales', 'orders') THEN substr(entity_id, instr(entity_id, ':') + 1)
+  WHEN entity_type = 'inventory' AND ${PAYLOAD} ->> '$.reference_type' IN ('sale', 'void', 'return')
+    THEN ${PAYLOAD} ->> '$.reference_id'
+  WHEN entity_type = 'credit_transactions' THEN ${PAYLOAD} ->> '$.transaction_id' END`;
+
+/**
+ * The goods and the debt of a sale, as against the sale itself. To give one up would put sold goods back into the
+ * books, or forgive what the customer owes.
+ */
+export const isPartOfSale = (entityType: string, saleId: string | null | undefined): boolean =>
+  Boolean(saleId) && !isWholeSale(entityType);
+
+export const isWholeSale = (entityType: string): boolean => WHOLE_SALE_TYPES.includes(entityType);
+
+/** One group for each change, with the sale itself before its goods. Groups stay in the order of their first rows. */
+export function groupBySale<T extends { id: string; entityType: string; saleId?: string | null }>(rows: T[]): T[][] {
+  const groups = Map.groupBy(rows, ({ id, saleId }) => saleId ?? id);
+  return [...groups.values()].map((group) =>
+    group.sort((a, b) => Number(isWholeSale(b.entityType)) - Number(isWholeSale(a.entityType))),
+  );
+}
+
+/** Who looks. Without one, every change counts as theirs. */
+export interface Decider {
+  userId: string | null;
+  /** An owner or manager decides for everybody. */
+  decidesForAll: boolean;
+}
+
+/** A sale can be sent again by anybody. A price that somebody else set is not the cashier's to choose. */
+export const sqlIsTheirs = (decider?: Decider): [sql: string, params: (string | null)[]] =>
+  !decider || decider.decidesForAll
+    ? ['1', []]
+    : [`(${SQL_SALE_ID} IS NOT NULL OR COALESCE(created_by_user_id, ?1) IS ?1)`, [decider.userId]];
+
+export type ChangeCounts = Pick<SyncQueueSummary, 'pending' | 'processing' | 'failed' | 'needsReview'> & {
+  /** Wait for an owner or manager to choose, and are in no other count. */
+  needsManager: number;
+};
+
+export const NO_CHANGES: ChangeCounts = { pending: 0, processing: 0, failed: 0, needsReview: 0, needsManager: 0 };
+
+/** A change counts once, for the row that is worst off. */
+export function countChangesWaiting(decider?: Decider, db?: LocalDb): Promise<ChangeCounts> {
+  const [isTheirs, params] = sqlIsTheirs(decider);
+  return withLocalDb(async (db) => {
+    const groups = await db.all<{ state: number; count: number }>(
+      `SELECT state, COUNT(*) AS count FROM (
+         SELECT MAX(CASE WHEN ${SQL_NEEDS_REVIEW} THEN iif(${isTheirs}, 4, 3) WHEN sync_status = 'failed' THEN 2
+           WHEN sync_status = 'processing' THEN 1 ELSE 0 END) AS state
+         FROM sync_queue WHERE ${SQL_OPEN} GROUP BY COALESCE(${SQL_SALE_ID}, id)) GROUP BY state`,
+      params,
+    );
+    const [pending, processing, retrying, needsManager, needsReview] = [0, 1, 2, 3, 4].map(
+      (state) => groups.find((group) => group.state === state)?.count ?? 0,
+    ) as [number, number, number, number, number];
+    return { pending, processing, failed: retrying + needsReview, needsReview, needsManager };
+  }, db);
+}
+
+/** Those that go up without anybody's help. */
+export const countUnderWay = (counts: ChangeCounts): number => openRowCount(counts) - counts.needsReview;

@@ -1,0 +1,50 @@
+// Review as a person goes through it: one card for each change, a sale with its goods and its debt being one.
+import { type Decider, groupBySale, isPartOfSale } from '#services/outbox/whole-changes.ts';
+import { sendReviewedAgain } from './decisions.ts';
+import { explainSyncReviewItem, SYNC_REVIEW_INTRO, type SyncReviewExplanation } from './explain.ts';
+import { listNeedsReview, type NeedsReviewItem } from './review-list.ts';
+
+export interface ReviewCard {
+  item: NeedsReviewItem;
+  /** What else waits of the same sale. */
+  others: NeedsReviewItem[];
+  explanation: SyncReviewExplanation;
+}
+
+const NOT_SENT_INTRO = 'These did not go online. They are safe on this device, and can be sent again.';
+
+/** As many as the list of uploads holds: a choice that is left out here would pass for an upload that merely waits. */
+const SHOWN_ROWS = 100;
+
+/** Merely refused: where another version is saved online, a person has to choose. */
+const canBeSentAgain = (item: NeedsReviewItem, { choices }: SyncReviewExplanation): boolean =>
+  !item.orphanPayment && choices.some(({ id }) => id === 'send_again');
+
+function toCard([item, ...others]: NeedsReviewItem[]): ReviewCard[] {
+  if (!item) return [];
+  const explanation = explainSyncReviewItem(item);
+  const details = [item, ...others].flatMap((row) => explainSyncReviewItem(row).details?.split('\n') ?? []);
+  return [{ item, others, explanation: { ...explanation, details: [...new Set(details)].join('\n') || null } }];
+}
+
+export const listReviewCards = async (decider?: Decider): Promise<ReviewCard[]> =>
+  groupBySale(await listNeedsReview(SHOWN_ROWS, decider)).flatMap(toCard);
+
+export const countSendable = (cards: ReviewCard[]): number =>
+  cards.filter(({ item, explanation }) => canBeSentAgain(item, explanation)).length;
+
+/** Two phones are only to blame where there are two versions. */
+export const reviewIntro = (cards: ReviewCard[]): string =>
+  countSendable(cards) === cards.length ? NOT_SENT_INTRO : SYNC_REVIEW_INTRO;
+
+export async function sendAllAgain(decider?: Decider): Promise<void> {
+  const waiting = await listNeedsReview(-1, decider);
+  const refused = waiting.filter((item) => canBeSentAgain(item, explainSyncReviewItem(item)));
+  await sendReviewedAgain(refused.map(({ id }) => id));
+}
+
+/** Splits what else waits of the sale: its goods and its debt go up whichever version of the sale stays. */
+export const splitOthers = ({ others }: ReviewCard) => ({
+  parts: others.filter(({ entityType, saleId }) => isPartOfSale(entityType, saleId)),
+  versions: others.filter(({ entityType, saleId }) => !isPartOfSale(entityType, saleId)),
+});
