@@ -28,6 +28,13 @@ const REASONS: Record<SyncAttentionReason, { text: string | null; takesMessage?:
 
 const ruleOf = (reason: MaybeReason) => (reason ? REASONS[reason] : undefined);
 
+/** The cloud is there, and uploads, downloads or both fail as a whole. Times are null for what works. */
+export interface SyncTrouble {
+  uploadsSince: number | null;
+  downloadsSince: number | null;
+  cause: string;
+}
+
 interface SyncAttentionState {
   /** What is on the screen may be behind the cloud. */
   hasPendingPull: boolean;
@@ -37,11 +44,13 @@ interface SyncAttentionState {
   upgradeMessage: string | null;
   updateAvailable: boolean;
   lastSyncAt: number | null;
+  trouble: SyncTrouble | null;
   markPendingPull(reason?: SyncAttentionReason, message?: string | null): void;
   clearPendingPull(): void;
   setSyncing(isSyncing: boolean): void;
   setUpdateAvailable(updateAvailable: boolean): void;
   setLastSyncAt(lastSyncAt: number | null): void;
+  setTrouble(trouble: SyncTrouble | null): void;
 }
 
 export const useSyncAttentionStore = create<SyncAttentionState>((set) => ({
@@ -51,6 +60,7 @@ export const useSyncAttentionStore = create<SyncAttentionState>((set) => ({
   upgradeMessage: null,
   updateAvailable: false,
   lastSyncAt: null,
+  trouble: null,
   markPendingPull(reason = 'unknown', message = null) {
     set({ hasPendingPull: true, reason, upgradeMessage: message });
     const fix = ruleOf(reason)?.fix;
@@ -63,6 +73,7 @@ export const useSyncAttentionStore = create<SyncAttentionState>((set) => ({
   setSyncing: (isSyncing) => set({ isSyncing }),
   setUpdateAvailable: (updateAvailable) => set({ updateAvailable }),
   setLastSyncAt: (lastSyncAt) => set({ lastSyncAt }),
+  setTrouble: (trouble) => set({ trouble }),
 }));
 
 export const isDeviceUpdateAttention = (reason: MaybeReason): boolean => ruleOf(reason)?.fix !== undefined;

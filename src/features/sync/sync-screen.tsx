@@ -15,6 +15,7 @@ import {
   sumUnsentSales,
   uploadsUnderWay,
 } from '#services/sync/health/status.ts';
+import { describeTrouble } from '#services/sync/health/trouble.ts';
 import { listReviewCards, reviewIntro } from '#services/sync/review/review-cards.ts';
 import { useAuthStore } from '#stores/auth-store.ts';
 import {
@@ -60,7 +61,7 @@ type Sync = Awaited<ReturnType<typeof readSync>>;
 /** Cycles that come and go don't change it: a title that flickers can't be read. */
 function useHeading(sync: Sync | undefined) {
   const { isOnline } = useNetworkStatus();
-  const { hasPendingPull, reason } = useSyncAttentionStore();
+  const { hasPendingPull, reason, trouble } = useSyncAttentionStore();
   if (!sync) return { title: 'Sync' };
   const { changes: summary, cards, pull } = sync;
   if (summary.needsReview > 0) return { title: syncQueueHeadline('review', summary), subtitle: reviewIntro(cards) };
@@ -68,13 +69,17 @@ function useHeading(sync: Sync | undefined) {
   const kind = resolveSyncQueueKind({ isOnline, isSyncing: false, deviceUpdate, summary });
   if (kind !== 'healthy') return { title: syncQueueHeadline(kind, summary), subtitle: syncQueueDetail(kind) };
   if (summary.needsManager > 0) return { title: 'Your own changes are saved online' };
+  if (trouble?.downloadsSince) return { title: 'Your sales are saved online' };
   const lastSync = pull.lastSuccessfulSyncAt ? `Last sync ${shortTimeText(pull.lastSuccessfulSyncAt)}. ` : '';
   return { title: 'Everything is saved online', subtitle: `${lastSync}Nothing needs your choice.` };
 }
 
 function DownloadNotice() {
-  const { hasPendingPull, reason, upgradeMessage } = useSyncAttentionStore();
-  const message = hasPendingPull && reason !== 'offline' && getPendingPullUserMessage(reason, upgradeMessage);
+  const { hasPendingPull, reason, upgradeMessage, trouble } = useSyncAttentionStore();
+  const { isOnline } = useNetworkStatus();
+  const pending = hasPendingPull && reason !== 'offline' && getPendingPullUserMessage(reason, upgradeMessage);
+  // The trouble names its cause; "Check your connection" would be no help.
+  const message = isOnline && trouble && !isDeviceUpdateAttention(reason) ? describeTrouble(trouble) : pending;
   if (!message) return null;
   const fix = <Button size="sm" variant="secondary" title="Fix device" onPress={openDeviceSyncRecoveryWizard} />;
   return (

@@ -2,7 +2,6 @@
 import { withLocalDb } from '#db/connection.ts';
 import type { LocalDb } from '#db/types.ts';
 import { attempt } from '#lib/attempt.ts';
-import { MINUTE_MS } from '#lib/time.ts';
 import { firstText, isRecord } from '#lib/values.ts';
 import { ensureDeviceLabel, getDeviceMetadata } from '#platform/device-identity.ts';
 import { router } from '#platform/navigation.ts';
@@ -96,13 +95,6 @@ export async function reinforceAllOfflineLoginPhones(db?: LocalDb): Promise<void
 
 export const isMembershipLossApiError = (error: unknown): error is ApiError & { reason: MembershipLossReason } =>
   error instanceof ApiError && hasApiStatus(error, 401, 403) && isMembershipLossReason(error.reason);
-
-export const STALE_SYNC_CATCHUP_ESCALATE_MS = 3 * MINUTE_MS;
-
-export function getStaleSyncBannerTone(online: boolean, escalated = false): 'warning' | 'danger' | 'info' {
-  if (!online) return 'warning';
-  return escalated ? 'danger' : 'info';
-}
 
 export function getSessionTokenStoreId(token: Token): string | null {
   const { ctx, store_id } = decodeSessionToken(token);

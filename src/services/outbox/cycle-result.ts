@@ -19,6 +19,14 @@ export interface BackgroundSyncConfig {
   overrideExpiresAt: string | null;
 }
 
+/** What failed as a whole. A change that is refused by itself is no fault of the cycle. */
+export interface CycleFault {
+  uploads: boolean;
+  downloads: boolean;
+  /** For the person at the till, after "Online …:". */
+  cause: string;
+}
+
 export interface SyncCycleResult {
   trigger: string;
   didSync: boolean;
@@ -39,6 +47,7 @@ export interface SyncCycleResult {
   pullError: string | null;
   /** The cloud has more changes than one cycle fetches. */
   pullHasMore?: boolean;
+  fault?: CycleFault;
   serverTimestamp?: string;
   clockSkewMs?: number;
 }

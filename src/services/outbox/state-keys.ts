@@ -22,6 +22,8 @@ export const lastPullAtKeyForStore = (storeId: string): string => `${SYNC_STATE_
 export const lastSuccessfulSyncAtKeyForStore = (storeId: string): string =>
   `${SYNC_STATE_KEYS.LAST_SUCCESSFUL_SYNC_AT}:${storeId}`;
 
+export const lastAcceptedUploadAtKeyForStore = (storeId: string): string => `sync:last_accepted_upload_at:${storeId}`;
+
 export const successfulSyncFreshnessKeys = (storeId?: string | null): string[] => [
   ...(storeId ? [lastSuccessfulSyncAtKeyForStore(storeId)] : []),
   SYNC_STATE_KEYS.LAST_SUCCESSFUL_SYNC_AT,

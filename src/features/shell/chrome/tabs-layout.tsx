@@ -19,6 +19,7 @@ import { Redirect, useRoute } from '../navigation.tsx';
 import { ProfileModal } from '../profile-modal.tsx';
 import { SessionNotice } from '../status/session-notice.tsx';
 import { SyncAnomalyBanner } from '../status/sync-anomaly-banner.tsx';
+import { SyncTroubleBanner } from '../status/sync-trouble-banner.tsx';
 import { DrawerButton, DrawerProvider } from './drawer-context.tsx';
 import { type MenuLayer, MenuLayers } from './menu-layers.tsx';
 import { OutletNavigation } from './outlet-navigation.tsx';
@@ -102,6 +103,7 @@ export function TabsLayout({ children }: { children?: ReactNode }) {
         {hasSideNavigation && <RestingNavigation onOpenProfile={openProfile} />}
         <div key={`${userId}:${storeId}`} className={styles.screens}>
           <SessionNotice />
+          <SyncTroubleBanner />
           <MenuCounts />
           <SyncAnomalyBanner />
           <PageMenuContext value={DRAWER_BUTTON}>{children}</PageMenuContext>

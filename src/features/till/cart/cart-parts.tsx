@@ -67,11 +67,11 @@ export function CartPay({ onCheckout }: { onCheckout?(): void }) {
   const items = useCartStore((cart) => cart.items);
   const currency = useTillCurrency();
   const tax = useOutletTax();
-  const { salesBlocked, blockMessage } = useOfflineSalesLock();
+  const { salesBlocked, blockMessage, blockTone } = useOfflineSalesLock();
   const taxNote = tax?.taxEnabled && `${formatCurrency(getTaxBreakdown(items, tax).taxCents, currency)} tax included`;
   return (
     <div className={styles.pay}>
-      {salesBlocked && <Banner tone="danger">{blockMessage}</Banner>}
+      {salesBlocked && <Banner tone={blockTone}>{blockMessage}</Banner>}
       <Total label="Total" note={taxNote} cents={cartTotalCents(items)} currency={currency} />
       <Button
         size="next"

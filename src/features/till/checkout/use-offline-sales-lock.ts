@@ -2,7 +2,12 @@ import { useCallback, useEffect, useState } from 'react';
 import { SECOND_MS } from '#lib/time.ts';
 import { showAlert } from '#platform/alerts.ts';
 import { isOnline } from '#platform/network.ts';
-import { getOfflineSalesBlockMessage, isOfflineSalesBlocked } from '#services/auth/session/offline-read-only.ts';
+import {
+  getOfflineSalesBlockMessage,
+  getStaleSyncBannerTone,
+  isCatchingUpForLong,
+  isOfflineSalesBlocked,
+} from '#services/auth/session/offline-read-only.ts';
 import { syncEvents } from '#services/outbox/sync-events.ts';
 
 const REFRESH_MS = 5 * SECOND_MS;
@@ -11,12 +16,15 @@ const REFRESH_MS = 5 * SECOND_MS;
 export function useOfflineSalesLock() {
   const [salesBlocked, setSalesBlocked] = useState(false);
   const [blockMessage, setBlockMessage] = useState(() => getOfflineSalesBlockMessage());
+  const [blockTone, setBlockTone] = useState<ReturnType<typeof getStaleSyncBannerTone>>('info');
 
   const refreshSalesLock = useCallback(async () => {
     try {
       const [blocked, online] = await Promise.all([isOfflineSalesBlocked(), isOnline()]);
       setSalesBlocked(blocked);
-      setBlockMessage(getOfflineSalesBlockMessage(online));
+      const escalated = isCatchingUpForLong(blocked && online);
+      setBlockMessage(getOfflineSalesBlockMessage(online, { escalated }));
+      setBlockTone(getStaleSyncBannerTone(online, escalated));
     } catch (error) {
       console.warn('[registerSale] Offline sales check failed', error);
       setSalesBlocked(true);
@@ -41,5 +49,5 @@ export function useOfflineSalesLock() {
     return !salesBlocked;
   }
 
-  return { salesBlocked, blockMessage, guardSell, refreshSalesLock };
+  return { salesBlocked, blockMessage, blockTone, guardSell, refreshSalesLock };
 }

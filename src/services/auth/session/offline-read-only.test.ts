@@ -1,11 +1,11 @@
-import { expect, test } from 'vitest';
+import { expect, onTestFinished, test } from 'vitest';
 import { setAppState } from '#db/app-state.ts';
 import { withDbTransaction } from '#db/transaction.ts';
-import { HOUR_MS, nowMs, toIso } from '#lib/time.ts';
+import { HOUR_MS, nowMs, setClock, toIso } from '#lib/time.ts';
 import { secureStorage } from '#platform/secure-storage.ts';
 import { useTestDatabase } from '#tests/database.ts';
 import { resetDevice } from '#tests/device.ts';
-import { assertCanMutateOffline } from './offline-read-only.ts';
+import { assertCanMutateOffline, noteAcceptedUpload } from './offline-read-only.ts';
 
 useTestDatabase();
 
@@ -29,3 +29,24 @@ test.each([
     expect(refused ?? null).toBe(refusal);
   },
 );
+
+const isRefused = () => withDbTransaction(assertCanMutateOffline).catch((error) => error.message);
+
+test('a till whose sales go up sells on without a whole sync; one that was away for a day does not', async () => {
+  onTestFinished(() => setClock());
+  resetDevice();
+  await secureStorage.setCurrentStoreId('s1');
+  const start = nowMs();
+  await setAppState('sync:last_successful_sync_at:s1', toIso(start));
+  for (const hours of [20, 40, 60]) {
+    setClock(() => start + hours * HOUR_MS);
+    await noteAcceptedUpload();
+  }
+  expect(await isRefused()).toBeUndefined();
+
+  setClock(() => start + 84 * HOUR_MS);
+  await noteAcceptedUpload();
+  expect(await isRefused()).toBe('Welcome back — your device is catching up.');
+  setClock(() => start + 84.1 * HOUR_MS);
+  expect(await isRefused()).toBe('Still catching up — view only until sync finishes.');
+});

@@ -1,12 +1,13 @@
 // A device that has not synced for a day no longer knows stock, prices or who may sell, so it becomes read-only.
+import { getAppState, setAppState } from '#db/app-state.ts';
 import { withLocalDb } from '#db/connection.ts';
 import { listOf, SQL_LIST } from '#db/json-sql.ts';
 import type { LocalDb } from '#db/types.ts';
 import { attempt } from '#lib/attempt.ts';
-import { HOUR_MS, nowMs, parseTimeMs } from '#lib/time.ts';
+import { HOUR_MS, MINUTE_MS, nowIso, nowMs, parseTimeMs } from '#lib/time.ts';
 import { isOnline } from '#platform/network.ts';
 import { secureStorage } from '#platform/secure-storage.ts';
-import { successfulSyncFreshnessKeys } from '#services/outbox/state-keys.ts';
+import { lastAcceptedUploadAtKeyForStore, successfulSyncFreshnessKeys } from '#services/outbox/state-keys.ts';
 import { useSyncAttentionStore } from '#stores/sync-attention-store.ts';
 
 export const OFFLINE_READONLY_CAP_HOURS = 24;
@@ -37,14 +38,49 @@ export async function getLastSuccessfulSyncMs(db?: LocalDb): Promise<number | nu
   return Math.max(0, ...times.map((time) => time || 0)) || null;
 }
 
+async function readAcceptedUpload(db: LocalDb): Promise<number | null> {
+  const storeId = await secureStorage.getCurrentStoreId();
+  return storeId ? parseTimeMs(await getAppState(lastAcceptedUploadAtKeyForStore(storeId), db)) : null;
+}
+
+/** A till whose sales go up is no device that was away, whatever else the cloud fails to do. */
+async function getLastInTouchMs(db?: LocalDb): Promise<number | null> {
+  const uploaded = await attempt('[SessionPolicy] Failed to read the last accepted upload', () =>
+    withLocalDb(readAcceptedUpload, db),
+  );
+  return Math.max(0, uploaded ?? 0, (await getLastSuccessfulSyncMs(db)) ?? 0) || null;
+}
+
 /** Being back online is not enough: the block lasts until a sync has succeeded. */
 export const isOfflineMutationBlockedAt = (now: number, online: boolean, lastSyncMs: number | null): boolean =>
   lastSyncMs === null ? !online : now - lastSyncMs >= OFFLINE_READONLY_CAP_HOURS * HOUR_MS;
 
 export const isOfflineMutationBlocked = async (now = nowMs(), db?: LocalDb): Promise<boolean> =>
-  isOfflineMutationBlockedAt(now, await isOnline(), await getLastSuccessfulSyncMs(db));
+  isOfflineMutationBlockedAt(now, await isOnline(), await getLastInTouchMs(db));
 
 export const isOfflineSalesBlocked = isOfflineMutationBlocked;
+
+/** The cloud has just taken changes of this device. After a day away that ends no block. */
+export async function noteAcceptedUpload(): Promise<void> {
+  const storeId = await secureStorage.getCurrentStoreId();
+  if (storeId && !(await isOfflineMutationBlocked()))
+    await setAppState(lastAcceptedUploadAtKeyForStore(storeId), nowIso());
+}
+
+export const STALE_SYNC_CATCHUP_ESCALATE_MS = 3 * MINUTE_MS;
+
+let catchingUpSince: number | null = null;
+
+/** Call whenever the block is read; true once the device has been online and view-only for long. */
+export function isCatchingUpForLong(isCatchingUp: boolean): boolean {
+  catchingUpSince = isCatchingUp ? (catchingUpSince ?? nowMs()) : null;
+  return catchingUpSince !== null && nowMs() - catchingUpSince >= STALE_SYNC_CATCHUP_ESCALATE_MS;
+}
+
+export function getStaleSyncBannerTone(online: boolean, escalated = false): 'warning' | 'danger' | 'info' {
+  if (!online) return 'warning';
+  return escalated ? 'danger' : 'info';
+}
 
 export const getOfflineSalesBlockMessage = getOfflineReadOnlyMessage;
 
@@ -57,6 +93,7 @@ export const liftOfflineReadOnly = (db: LocalDb): void => void exempt.add(db);
 export async function assertCanMutateOffline(db?: LocalDb): Promise<void> {
   if (db && exempt.has(db)) return;
   if (await isOfflineMutationBlocked(nowMs(), db)) {
-    throw new OfflineReadOnlyError(getOfflineReadOnlyMessage(await isOnline()));
+    const online = await isOnline();
+    throw new OfflineReadOnlyError(getOfflineReadOnlyMessage(online, { escalated: isCatchingUpForLong(online) }));
   }
 }

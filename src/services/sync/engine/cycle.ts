@@ -16,6 +16,7 @@ import { SQL_OPEN } from '#services/outbox/rules.ts';
 import { reclaimLocalSchemaFaultRows } from '#services/outbox/schema-faults.ts';
 import { sweepOrphanedLocalWrites } from '#services/sales/transactions/outbox-sweep.ts';
 import { useAuthStore } from '#stores/auth-store.ts';
+import { causeOf, DOES_NOT_ANSWER } from '../health/trouble.ts';
 import { pullDuringCycle } from '../pull/pull.ts';
 import { autoResolveRefusedAllocationCreates } from '../push/allocation-refusals.ts';
 import { type PushOutcome, pushCycleStatus, pushOutbox } from '../push/push.ts';
@@ -63,7 +64,10 @@ async function tidyAndPush(signal: AbortSignal): Promise<PushOutcome> {
 async function reasonNotToRun(storeId: string | null): Promise<Outcome | null> {
   if (!(await isOnline())) return { status: 'skipped', errorMessage: OFFLINE_MESSAGE };
   const session = await checkServerSession();
-  if (session === 'unavailable') return { status: 'failed', errorMessage: SERVERS_UNAVAILABLE_MESSAGE };
+  if (session === 'unavailable') {
+    const fault = { uploads: true, downloads: true, cause: DOES_NOT_ANSWER };
+    return { status: 'failed', errorMessage: SERVERS_UNAVAILABLE_MESSAGE, fault };
+  }
   if (session === 'missing') {
     const { isAuthenticated, authMode } = useAuthStore.getState();
     return isAuthenticated && authMode !== 'offline'
@@ -104,12 +108,15 @@ async function exchange({ userRequested, signal }: CycleRequest): Promise<Outcom
     return { ...pushed, errorMessage: SESSION_EXPIRED_MESSAGE };
   }
   // After a lost answer the cloud's figures may hold changes that still wait here; a pull would count them twice.
-  if (interruptedBy && !isDefiniteRefusal(interruptedBy)) return pushed;
+  if (interruptedBy && !isDefiniteRefusal(interruptedBy))
+    return { ...pushed, fault: { uploads: true, downloads: true, cause: causeOf(interruptedBy) } };
   if (signal.aborted) return { ...pushed, status: 'partial', errorMessage: 'Sync ran out of time' };
 
   const pull = await pullDuringCycle(userRequested, signal);
-  const { pullSuccess, pullRan, pullError, pullHasMore, terminalDeviceDenial } = pull;
-  const outcome = { ...pushed, pullSuccess, pullRan, pullError, pullHasMore };
+  const { pullSuccess, pullRan, pullError, pullHasMore, pullCause, terminalDeviceDenial } = pull;
+  const cause = interruptedBy ? causeOf(interruptedBy) : pullCause;
+  const fault = cause ? { uploads: Boolean(interruptedBy), downloads: pullCause !== null, cause } : undefined;
+  const outcome = { ...pushed, pullSuccess, pullRan, pullError, pullHasMore, fault };
   if (terminalDeviceDenial) return { ...outcome, ...devicePausedOutcome(terminalDeviceDenial) };
   if ((pullSuccess && !pullError) || pushed.status !== 'success') return outcome;
   const status = pullRan || pullSuccess || push.succeeded > 0 ? 'partial' : 'failed';

@@ -6,6 +6,7 @@ import { DAY_MS, MINUTE_MS, nowIso, nowMs, parseTimeMs, toIso } from '#lib/time.
 import { refreshEffectivePermissions } from '#services/auth/permissions/grants.ts';
 import { flushSecurityAuditQueue } from '#services/auth/security-audit-queue.ts';
 import { isTransientCriticalConvergenceWarning } from '#services/auth/session/convergence-warning.ts';
+import { noteAcceptedUpload } from '#services/auth/session/offline-read-only.ts';
 import { isTokenRejected } from '#services/auth/session/server-session.ts';
 import type { SyncCycleResult } from '#services/outbox/cycle-result.ts';
 import { purgeSynced } from '#services/outbox/purge.ts';
@@ -23,6 +24,7 @@ import {
   useSyncAttentionStore,
 } from '#stores/sync-attention-store.ts';
 import { logSyncAudit } from '../health/audit.ts';
+import { noteCycleFault } from '../health/trouble.ts';
 import { writeLastSuccessfulSyncAt } from '../pull/pull-cursor.ts';
 import { addBreadcrumb, syncCycleEnded } from '../signals.ts';
 import { engineHooks } from './hooks.ts';
@@ -89,6 +91,8 @@ export async function runPostCycleTasks(
   // One more call with a refused token would sign the cashier out, who need only be asked for the passcode.
   const mayCall = claimFollowUpCalls(result, storeId, userRequested) && !(await isTokenRejected());
   await step('Failed to write the sync audit', () => logSyncAudit(result));
+  if (status !== 'skipped') await step('Failed to note what fails', () => noteCycleFault(storeId, result.fault));
+  if (succeeded > 0) await step('Failed to note the uploads', noteAcceptedUpload);
   if (status === 'success') {
     await stampSuccess(result, storeId);
     void step('Failed to send security events', flushSecurityAuditQueue);

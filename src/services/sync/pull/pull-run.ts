@@ -12,6 +12,7 @@ import { isEnginePaused } from '#services/outbox/sync-pause.ts';
 import { applyChanges, openApplyContext } from '../apply/apply-change.ts';
 import { normalizeOplogChange } from '../apply/change.ts';
 import { replayDeadLettersIfOnline } from '../apply/replay.ts';
+import { COULD_NOT_SAVE, causeOf } from '../health/trouble.ts';
 
 /** Keeps a cycle short after a long time offline; the next one goes on from the stored cursor. */
 export const MAX_PAGES_PER_PULL = 40;
@@ -24,6 +25,8 @@ export interface PullOutcome {
   /** False falls back to the pull by time. */
   ok: boolean;
   error?: string;
+  /** The error for the person at the till. */
+  cause?: string;
   /** The cloud answered, but this device could not save the page. */
   pageFailed?: boolean;
   recoveryPending?: boolean;
@@ -104,7 +107,7 @@ export async function applyPulledPage(run: PullRun, page: JsonRecord, bookmark: 
     return null;
   } catch (error) {
     console.error('[backgroundSync] Oplog batch failed:', error);
-    return { ok: true, pageFailed: true, error: errorMessage(error) };
+    return { ok: true, pageFailed: true, error: errorMessage(error), cause: COULD_NOT_SAVE };
   }
 }
 
@@ -120,6 +123,12 @@ export async function runPull(target: PullTarget, readPages: (run: PullRun) => P
     return { ...end, processed: run.processed, hasMore: run.hasMore };
   } catch (error) {
     const terminalDeviceDenial = deviceDenialReason(error);
-    return { processed: run.processed, ok: false, error: errorMessage(error), terminalDeviceDenial };
+    return {
+      processed: run.processed,
+      ok: false,
+      error: errorMessage(error),
+      cause: causeOf(error),
+      terminalDeviceDenial,
+    };
   }
 }

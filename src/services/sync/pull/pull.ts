@@ -6,6 +6,7 @@ import { deviceDenialReason } from '#services/auth/devices/device-denial.ts';
 import { handleDeviceSyncDenial } from '../engine/device-denial.ts';
 import { decideManualPull } from '../engine/manual-pull.ts';
 import { clearLastPullServerCounts } from '../healers/server-counts.ts';
+import { causeOf, MUST_DOWNLOAD } from '../health/trouble.ts';
 import { isOplogChangefeedCapable } from './oplog-cursor.ts';
 import { pullOplogChanges } from './oplog-pull.ts';
 import { repairSalesProjectionAfterPull } from './projection-repair.ts';
@@ -21,6 +22,8 @@ export interface PullStepResult {
   pullRan: boolean;
   /** Why it failed or is incomplete; for a device that the cloud refuses, the reason's code. */
   pullError: string | null;
+  /** The same for the person at the till. */
+  pullCause: string | null;
   /** Why there was no need to pull. */
   skipReason: string | null;
   terminalDeviceDenial: string | null;
@@ -77,6 +80,7 @@ export async function pullDuringCycle(userRequested = false, signal?: AbortSigna
       ok: false,
       skipped: true,
       error: errorMessage(error),
+      cause: causeOf(error),
       terminalDeviceDenial: deviceDenialReason(error),
     };
   });
@@ -90,6 +94,7 @@ export async function pullDuringCycle(userRequested = false, signal?: AbortSigna
     pullSuccess,
     pullRan: !outcome.skipped,
     pullError: terminalDeviceDenial ?? (isComplete ? null : (error ?? 'Store recovery is still pending')),
+    pullCause: isComplete || terminalDeviceDenial ? null : (outcome.cause ?? MUST_DOWNLOAD),
     skipReason: isComplete ? error : null,
     terminalDeviceDenial,
     recoveryPending,

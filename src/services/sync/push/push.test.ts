@@ -362,6 +362,25 @@ test('a flush takes rows that a killed page left, and counts the money that is s
   expect(await flushOutboundBeforeBootstrap()).toEqual({ remainingCritical: 1 });
 });
 
+test.each<[string, () => unknown]>([
+  ['nothing', () => null],
+  ['204', () => new Response(null, { status: 204 })],
+  ['an empty record', () => ({})],
+  ['an empty list', () => ({ results: [] })],
+  ['400 to every request', () => Response.json({ error: 'No' }, { status: 400 })],
+])('%s is no answer: it sends no sale to Review, however often it comes', async (_, noAnswer) => {
+  for (const id of ['t1', 't2', 't3']) await queueChange('transactions', id);
+  answer = noAnswer;
+  for (let cycle = 0; cycle < 8; cycle += 1) {
+    expect(await pushOutbox()).toMatchObject({ processed: 0, interruptedBy: expect.any(ApiError) });
+  }
+  // Nor does a till that is refused everything search for the bad row each time.
+  expect(sent.length).toBeLessThan(15);
+  expect(await listOpenQueueItems()).toMatchObject(Array(3).fill({ sync_status: 'pending', push_attempts: 0 }));
+  answerEach(() => ({}));
+  expect(await pushOutbox()).toMatchObject({ succeeded: 3 });
+});
+
 test('batches are bounded by rows and by bytes', () => {
   expect(splitPushBatches(Array(201).fill('')).map((batch) => batch.length)).toEqual([100, 100, 1]);
   expect(splitPushBatches(['a', '₵'.repeat(200_000), 'b', 'c']).map((batch) => batch.length)).toEqual([1, 1, 2]);

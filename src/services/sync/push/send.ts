@@ -1,17 +1,21 @@
-import { errorMessage, parseJson } from '#lib/values.ts';
+import { MINUTE_MS, nowMs } from '#lib/time.ts';
+import { asRecords, errorMessage, parseJson } from '#lib/values.ts';
 import { getDeviceMetadata, getOrCreateDeviceId } from '#platform/device-identity.ts';
 import { secureStorage } from '#platform/secure-storage.ts';
 import { APP_VERSION } from '#platform/version.ts';
 import { apiClient } from '#services/cloud/api-client.ts';
-import { ApiError } from '#services/cloud/api-error.ts';
+import { API_ERROR_REASON, ApiError } from '#services/cloud/api-error.ts';
 import { STOCK_AUTHORITY_CAPABILITY } from '#services/cloud/protocol-headers.ts';
 import { withoutLocalQueueKeys } from '#services/outbox/parent-wait.ts';
 import type { OutboxRow } from '#services/outbox/types.ts';
+import { useSyncAttentionStore } from '#stores/sync-attention-store.ts';
 import { addDebugEvent } from '../signals.ts';
 import { pushBatchesIsolatingFailures, pushTimeoutMs, splitPushBatches } from './batches.ts';
 import type { PushResponse } from './types.ts';
 
 export const SESSION_EXPIRED_MESSAGE = 'Session expired. Please sign in again to continue syncing changes.';
+
+const NO_RESULTS_MESSAGE = 'The server did not say what became of the changes.';
 
 const toOperation = (row: OutboxRow) => ({
   id: row.id,
@@ -25,6 +29,31 @@ const toOperation = (row: OutboxRow) => ({
   queued_at: row.created_at,
   outbox_author_token: row.outbox_author_token,
 });
+
+type Operation = ReturnType<typeof toOperation>;
+
+/** An answer that names none of the rows says nothing of them: they may have been saved, or not. */
+async function post(operations: Operation[], device: object): Promise<PushResponse> {
+  const body = { stock_authority_capability: STOCK_AUTHORITY_CAPABILITY, device, operations };
+  const options = { skipSessionInvalidation: true, timeoutMs: pushTimeoutMs(operations) };
+  const answer = await apiClient.post<PushResponse | null>('/sync/push', body, undefined, options);
+  const sent = new Set<unknown>(operations.map(({ id }) => id));
+  if (answer && asRecords(answer.results).some(({ id }) => sent.has(id))) return answer;
+  throw new ApiError(NO_RESULTS_MESSAGE, undefined, undefined, undefined, API_ERROR_REASON.UNEXPECTED_REPLY);
+}
+
+const SEARCH_AGAIN_AFTER_MS = 10 * MINUTE_MS;
+
+let refusedAllAt: number | null = null;
+
+/** Rows can't be told from the cloud's own fault while it takes none of them, and finding that out costs many requests. */
+const isSearchedInVain = () => refusedAllAt !== null && Math.abs(nowMs() - refusedAllAt) < SEARCH_AGAIN_AFTER_MS;
+
+/** A lone row may be at fault itself, unless the cloud sends nothing either. */
+function isOutage({ results, unsent }: PushResponse): boolean {
+  const isAlone = results.length === 1 && !unsent && !useSyncAttentionStore.getState().trouble?.downloadsSince;
+  return !isAlone && results.length > 0 && results.every((result) => result.request_status === 400);
+}
 
 /**
  * Sends the rows in their order and returns what the cloud said of each. Writes nothing; throws when nothing landed.
@@ -40,11 +69,10 @@ export async function pushOperations(rows: readonly OutboxRow[]): Promise<PushRe
   });
   try {
     const batches = splitPushBatches(rows.map(toOperation));
-    const response = await pushBatchesIsolatingFailures(batches, (operations) => {
-      const body = { stock_authority_capability: STOCK_AUTHORITY_CAPABILITY, device, operations };
-      const options = { skipSessionInvalidation: true, timeoutMs: pushTimeoutMs(operations) };
-      return apiClient.post('/sync/push', body, undefined, options);
-    });
+    if (isSearchedInVain()) await post(batches[0] ?? [], device);
+    const response = await pushBatchesIsolatingFailures(batches, (operations) => post(operations, device));
+    refusedAllAt = isOutage(response) ? nowMs() : null;
+    if (refusedAllAt) throw new ApiError(response.results[0]?.error ?? NO_RESULTS_MESSAGE, 400);
     addDebugEvent('push:ok', `applied=${response.results.length}`);
     return response;
   } catch (error) {
