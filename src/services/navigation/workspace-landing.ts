@@ -2,7 +2,8 @@ import { withUnbrickRetry } from '#db/unbrick.ts';
 import type { Path } from '#platform/navigation.ts';
 import { canEnterFieldWorkspaceFromPermissions } from '#services/auth/permissions/field-grants.ts';
 import { loadCachedPermissions } from '#services/auth/permissions/grants.ts';
-import { isBareTeamMemberRole } from '#services/auth/permissions/jobs.ts';
+import { roleCan } from '#services/auth/permissions/role-table.ts';
+import { roleForCapabilityFallback } from '#services/auth/permissions/roles.ts';
 import { useAuthStore } from '#stores/auth-store.ts';
 import { useWorkspaceModeStore, type WorkspaceMode } from '#stores/workspace-mode-store.ts';
 import { REGISTER_HREF, TILL_HOME_HREF } from './paths.ts';
@@ -35,5 +36,6 @@ export async function chooseWorkspace(storeId: string, asked: LandingOptions) {
 
 export async function resolveWorkspaceLanding(storeId: string, options: LandingOptions = {}): Promise<Path> {
   const { memberRole, workspaceMode } = await chooseWorkspace(storeId, options);
-  return workspaceMode === 'field' || isBareTeamMemberRole(memberRole) ? TILL_HOME_HREF : REGISTER_HREF;
+  const sells = !memberRole || roleCan(roleForCapabilityFallback(memberRole), 'sales', 'create');
+  return workspaceMode === 'field' || !sells ? TILL_HOME_HREF : REGISTER_HREF;
 }

@@ -78,6 +78,7 @@ function UnitRow({ unit, details, currency }: CardProps & { unit?: ProductUnit }
 const lockOf = ({ may, save }: ProductEditor) =>
   ({ labelAt: 'inside', readOnly: !may.price || save.busy, onClick: may.price ? undefined : refusePricing }) as const;
 
+/** What the goods cost the outlet is for those who set its prices. */
 function BasePrice({ details, currency, editor }: EditorProps) {
   const { product } = details;
   const base = baseUnitOf(details);
@@ -88,14 +89,16 @@ function BasePrice({ details, currency, editor }: EditorProps) {
     <>
       <div className={styles.base}>
         <UnitTitle unit={base} details={details} />
-        <MoneyField
-          label="Cost"
-          currency={currency}
-          className={styles.cost}
-          placeholder={formatAmount(product.cost_cents)}
-          {...lockOf(editor)}
-          {...editor.price.field('costCents')}
-        />
+        {editor.may.price && (
+          <MoneyField
+            label="Cost"
+            currency={currency}
+            className={styles.cost}
+            placeholder={formatAmount(product.cost_cents)}
+            {...lockOf(editor)}
+            {...editor.price.field('costCents')}
+          />
+        )}
         <MoneyField
           label="Sell price"
           currency={currency}
@@ -104,14 +107,16 @@ function BasePrice({ details, currency, editor }: EditorProps) {
           {...lockOf(editor)}
           {...editor.price.field('priceCents')}
         />
-        <span className={styles.margin}>
-          <Text weight="semiBold" numeric tone={margin !== null && margin < 0 ? 'danger' : undefined}>
-            {margin === null ? '—' : `${margin}%`}
-          </Text>
-          <Text variant="sm" tone="muted">
-            margin
-          </Text>
-        </span>
+        {editor.may.price && (
+          <span className={styles.margin}>
+            <Text weight="semiBold" numeric tone={margin !== null && margin < 0 ? 'danger' : undefined}>
+              {margin === null ? '—' : `${margin}%`}
+            </Text>
+            <Text variant="sm" tone="muted">
+              margin
+            </Text>
+          </span>
+        )}
       </div>
       <OutletPrice unit={base} currency={currency} />
     </>

@@ -93,7 +93,9 @@ function Workspace({ details, currency, access, onBack, onDeleted }: WorkspacePr
         cents={editor.priceCents}
         currency={currency}
       />
-      <Button size="next" title="Save" keyHint="Ctrl S" loading={editor.save.busy} onPress={editor.save.run} />
+      {(editor.may.price || editor.may.masters) && (
+        <Button size="next" title="Save" keyHint="Ctrl S" loading={editor.save.busy} onPress={editor.save.run} />
+      )}
     </>
   );
   // A shelf label must say what the till charges here.

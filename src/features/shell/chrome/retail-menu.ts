@@ -168,7 +168,7 @@ function tillSections(context: MenuContext): DrawerSection[] {
   const { can, attention, isBareTeamMember } = context;
   const hasJob = !isBareTeamMember;
   const daily = [
-    hasJob && link('store', 'Register', 'storefront-outline', '/store'),
+    mayOpen('/store', can) && link('store', 'Register', 'storefront-outline', '/store'),
     hasJob &&
       link('orders', 'Orders', 'reader-outline', '/orders', {
         badgeCount: attention.newOrders,

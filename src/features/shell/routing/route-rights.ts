@@ -31,8 +31,12 @@ const REPORT_VIEWS: Right[] = [
 
 export const OUTLET_SETTINGS = needs('settings:read', "see an outlet's settings");
 
+const SELL: Gate = { allows: (can) => can('sales', 'create') && can('payments', 'process'), to: 'sell at this till' };
+
 /** A path covers all below it, and the first match holds. */
 const ROUTE_RIGHTS: [paths: string[], right: Gate][] = [
+  [['/cart', '/checkout'], SELL],
+  [['/counter-mode'], needs('orders:read', 'see orders')],
   [['/payment-follow-up-report', '/cheques-report'], needs('payments:process', 'collect payments')],
   [['/sales', '/order-history-report', '/line-items-report'], needs(['sales:read', 'sales:read_all'], 'see sales')],
   [
@@ -112,7 +116,7 @@ const ROUTE_RIGHTS: [paths: string[], right: Gate][] = [
   [['/merchant/catalogs'], needs('products:update', "see the business's catalogs")],
   [['/merchant/roles'], needs('roles:manage', 'manage role packs')],
   [['/merchant/devices'], needs('devices:manage', 'manage store devices')],
-  [['/merchant/institutions'], needs('customers:update', 'manage buyer institutions')],
+  [['/merchant/institutions'], needs('partners:update', 'manage buyer institutions')],
   [['/merchant/price-books'], needs('price_books:read', 'see price books')],
   [['/merchant/outlets/create'], needsOwner('settings:update', 'add an outlet')],
   [['/merchant/outlets', '/merchant/merchant-hub/outlets', '/merchant/outlet-assets'], OUTLET_SETTINGS],
@@ -124,6 +128,7 @@ const ROUTE_RIGHTS: [paths: string[], right: Gate][] = [
   [['/product/create', '/product/first'], needs('products:create', 'add products')],
   [['/categories'], needs(['products:update', 'products:create'], 'change shelf labels')],
   [['/merchant/bulk'], needs(['products:import', 'products:create'], 'import products')],
+  [['/products', '/product'], needs('products:read', 'see products')],
   [['/merchant/gallery'], needs('product_media:read', 'see the image gallery')],
   [['/merchant/products', '/merchant/catalog-listings'], needs('products:update', "see the business's products")],
   [
@@ -132,7 +137,8 @@ const ROUTE_RIGHTS: [paths: string[], right: Gate][] = [
   ],
 ];
 
+/** The register stands above the screens of an outlet, which have rights of their own. */
 export const rightOfPath = (path: string): Gate | undefined =>
-  ROUTE_RIGHTS.find(([paths]) => paths.some((base) => isWithin(path, base)))?.[1];
+  path === '/store' ? SELL : ROUTE_RIGHTS.find(([paths]) => paths.some((base) => isWithin(path, base)))?.[1];
 
 export const mayOpen = (path: string, can: PermissionCheck): boolean => rightOfPath(path)?.allows(can) ?? true;

@@ -94,6 +94,14 @@ export async function currentUserCan(resource: string, action: string, storeId?:
   return accessAllows(await resolveAccess(accessSubjectOf(useAuthStore.getState(), storeId)), resource, action);
 }
 
+/** For work that must not stop while the device is too busy to answer: true only where the user is known to lack it. */
+export async function currentUserLacks(resource: string, action: string): Promise<boolean> {
+  const subject = accessSubjectOf(useAuthStore.getState());
+  if (!subject.userId) return false;
+  const access = await resolveAccess(subject);
+  return !access.unresolved && !accessAllows(access, resource, action);
+}
+
 /** By user and outlet, so that a new screen draws its buttons in its first frame. */
 const answers = new Map<string, Access>();
 sessionEnded.subscribe(() => answers.clear());

@@ -5,6 +5,8 @@ import { nowMs } from '#lib/time.ts';
 import { isPaymentMethod, PAID_LATER, type PaymentMethodId } from '#lib/trade/payment-methods.ts';
 import { asRecord, errorMessage } from '#lib/values.ts';
 import { isOnline } from '#platform/network.ts';
+import { currentUserLacks } from '#services/auth/permissions/access.ts';
+import { describePermission } from '#services/auth/permissions/permission-wording.ts';
 import { recordMeaningfulActivity } from '#services/auth/session/activity.ts';
 import { getOfflineSalesBlockMessage, isOfflineSalesBlocked } from '#services/auth/session/offline-read-only.ts';
 import { useCartStore } from '#stores/cart-store.ts';
@@ -151,6 +153,8 @@ async function take(request: PaymentRequest, handling: Handling): Promise<Paymen
 async function processPayment(request: PaymentRequest): Promise<PaymentResult> {
   if (await isOfflineSalesBlocked()) return failed(getOfflineSalesBlockMessage(await isOnline()));
   if (useCartStore.getState().items.some((line) => line.unavailable_reason)) return failed(UNAVAILABLE_LINES_MESSAGE);
+  if ((await currentUserLacks('sales', 'create')) || (await currentUserLacks('payments', 'process')))
+    return failed(describePermission('payments', 'process'));
   recordMeaningfulActivity();
 
   const { method } = request;
