@@ -175,6 +175,18 @@ describe('recovery', () => {
     expect(asked()).toEqual(['feed', 'status', 'feed', 'snapshot']);
   });
 
+  test('gives a cloud that always asks for a download one now and then, and calls none of the waits a success', async () => {
+    const asked = await cloudWith({ feed: () => refusal(409, TOO_OLD), time: () => refusal(409, TOO_OLD) });
+    const start = Date.now();
+    const waits = [];
+    for (let minute = 0; minute < 120; minute += 5) {
+      setClock(() => start + minute * MINUTE_MS);
+      waits.push((await pullDuringCycle()).pullError !== null);
+    }
+    expect(asked().filter((kind) => kind === 'snapshot')).toHaveLength(4);
+    expect(waits.filter(Boolean)).toHaveLength(20);
+  });
+
   test('downloads when a reset reaches further back than the cloud remembers, and returns to the feed', async () => {
     const asked = await cloudWith({
       time: ({ body }) =>

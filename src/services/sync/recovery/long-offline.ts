@@ -1,6 +1,6 @@
 // A device that has fallen too far behind downloads its outlet again, once its sales and stock changes are sent.
 import { getAppState, setAppState } from '#db/app-state.ts';
-import { HOUR_MS, nowIso, nowMs, parseTimeMs } from '#lib/time.ts';
+import { DAY_MS, HOUR_MS, MINUTE_MS, nowIso, nowMs, parseTimeMs } from '#lib/time.ts';
 import { errorMessage } from '#lib/values.ts';
 import { downloadAndBootstrapStore, isBootstrapInProgress } from '../download/download-store.ts';
 import { fetchBootstrapStatus } from '../download/snapshot-request.ts';
@@ -17,16 +17,34 @@ import {
 } from './recovery-state.ts';
 
 const COOL_DOWN_MS = HOUR_MS;
+const FIRST_PAUSE_MS = 15 * MINUTE_MS;
 
 const lastRecoveryKey = (storeId: string) => `sync:last_long_offline_bootstrap_at:${storeId}`;
+const repeatsKey = (storeId: string) => `sync:long_offline_bootstraps:${storeId}`;
+
+/** How often the outlet was downloaded again within a day of the last time. */
+const readRepeats = async (storeId: string): Promise<number> => Number(await getAppState(repeatsKey(storeId))) || 0;
+
+async function sinceLastRecoveryMs(storeId: string): Promise<number> {
+  const lastAt = parseTimeMs(await getAppState(lastRecoveryKey(storeId)));
+  return lastAt === null ? Infinity : Math.abs(nowMs() - lastAt);
+}
+
+async function noteRecovery(storeId: string): Promise<void> {
+  const repeats = (await sinceLastRecoveryMs(storeId)) < DAY_MS ? (await readRepeats(storeId)) + 1 : 0;
+  await setAppState(repeatsKey(storeId), String(repeats));
+  await setAppState(lastRecoveryKey(storeId), nowIso());
+}
 
 /** "incremental": the feed can serve the device after all, and the recovery is over. */
 type RecoveryOutcome = 'downloaded' | 'incremental' | 'waiting';
 
 async function isDue(storeId: string, state: SyncRecoveryState | null): Promise<boolean> {
-  if (state) return shouldAttemptSyncRecovery(state);
-  const lastAt = parseTimeMs(await getAppState(lastRecoveryKey(storeId)));
-  return lastAt === null || Math.abs(nowMs() - lastAt) >= COOL_DOWN_MS;
+  const sinceLast = await sinceLastRecoveryMs(storeId);
+  if (!state) return sinceLast >= COOL_DOWN_MS;
+  // A cloud that asks again right after a download would get one at every poll, on the owner's data bundle.
+  const pauseMs = Math.min(DAY_MS, FIRST_PAUSE_MS * 2 ** (await readRepeats(storeId)));
+  return shouldAttemptSyncRecovery(state) && (isUpgradeRefreshPending(state) || sinceLast >= pauseMs);
 }
 
 const feedSuffices = (storeId: string, signal?: AbortSignal): Promise<boolean> =>
@@ -73,7 +91,7 @@ export async function attemptLongOfflineBootstrap(
     if (isSyncRecoveryPending(await getSyncRecoveryState(storeId))) {
       return await putOff('Bootstrap completed without a usable oplog watermark');
     }
-    await setAppState(lastRecoveryKey(storeId), nowIso());
+    await noteRecovery(storeId);
     return 'downloaded';
   } catch (error) {
     return putOff(errorMessage(error));
