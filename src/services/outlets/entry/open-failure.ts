@@ -1,4 +1,5 @@
-import { isDbBusyError } from '#db/errors.ts';
+import { isDatabaseFaultError, isDbBusyError, isDiskFullError } from '#db/errors.ts';
+import { errorMessage } from '#lib/values.ts';
 
 export const OUTLET_OPEN_BUSY_HINT =
   'This device is still finishing a save. We reset the local connection — tap the outlet again. Your outlets are on the server.';
@@ -7,7 +8,15 @@ export const OUTLET_OPEN_BUSY_HINT =
 export const STORE_OPEN_BUSY_HINT =
   'This device is still finishing a save. We reset the local connection — tap the store again. Your outlets are on the server.';
 
+/** Why an outlet did not open, for the person who wants to sell in it. */
+export function openFailureText(error: unknown, fallback?: string): string {
+  if (isDiskFullError(error)) return 'This device is full. Free some space, then open the outlet again.';
+  return isDatabaseFaultError(error)
+    ? 'The outlet could not be saved on this device. Try again, and ask support if it goes on.'
+    : errorMessage(error, fallback);
+}
+
 export function outletOpenFailure(error: unknown): { message: string; isBusy: boolean } {
   if (isDbBusyError(error)) return { message: OUTLET_OPEN_BUSY_HINT, isBusy: true };
-  return { message: error instanceof Error ? error.message : 'Could not open outlet', isBusy: false };
+  return { message: openFailureText(error, 'Could not open outlet'), isBusy: false };
 }

@@ -4,7 +4,6 @@ import { isDbBusyError } from '#db/errors.ts';
 import { unbrickLocalSqlite } from '#db/unbrick.ts';
 import { isAbortError } from '#lib/abort.ts';
 import { attempt } from '#lib/attempt.ts';
-import { errorMessage } from '#lib/values.ts';
 import { showAlert } from '#platform/alerts.ts';
 import { isOnline } from '#platform/network.ts';
 import { SQL_MAY_WORK } from '#services/auth/passcodes/local-users.ts';
@@ -22,7 +21,7 @@ import { useAuthStore } from '#stores/auth-store.ts';
 import { dismissOutletLaunch } from '#stores/outlet-launch-store.ts';
 import { navigateAfterMemberships } from './after-memberships.ts';
 import { enterOutletAndNavigate } from './launch.ts';
-import { STORE_OPEN_BUSY_HINT } from './open-failure.ts';
+import { openFailureText, STORE_OPEN_BUSY_HINT } from './open-failure.ts';
 
 export interface SignInStoreEntry extends StoreMembershipSummary {
   /** Whether a downloaded copy is on this device. */
@@ -52,7 +51,7 @@ async function explainFailure(error: unknown): Promise<void> {
   // Whoever ended the launch has the overlay, and has said why.
   if (isAbortError(error)) return;
   dismissOutletLaunch();
-  if (!isDbBusyError(error)) return showAlert('Error', errorMessage(error));
+  if (!isDbBusyError(error)) return showAlert('Error', openFailureText(error));
   await attempt('[LoginScreen] Local recovery failed', () => unbrickLocalSqlite('login-enter-store'));
   showAlert('Device still saving', STORE_OPEN_BUSY_HINT);
 }

@@ -3,7 +3,6 @@
 import { isDbBusyError } from '#db/errors.ts';
 import { unbrickLocalSqlite } from '#db/unbrick.ts';
 import { attempt } from '#lib/attempt.ts';
-import { errorMessage } from '#lib/values.ts';
 import { confirm, showAlert } from '#platform/alerts.ts';
 import type { Path } from '#platform/navigation.ts';
 import { isOnline } from '#platform/network.ts';
@@ -22,7 +21,7 @@ import { getLoginFailureDetails } from '#services/cloud/login-failure.ts';
 import { catchUpStore, type StoreDownloadResult } from '#services/sync/download/download-store.ts';
 import { activeStoreId, useAuthStore } from '#stores/auth-store.ts';
 import { enterOutlet, type OutletEntryOptions } from '../entry/enter-outlet.ts';
-import { STORE_OPEN_BUSY_HINT } from '../entry/open-failure.ts';
+import { openFailureText, STORE_OPEN_BUSY_HINT } from '../entry/open-failure.ts';
 import { deviceWallHref, resolvePostStoreEntryRoute } from '../entry/post-entry.ts';
 import { isSavedHere } from '../entry/saved-copy.ts';
 import type { SelectionVariant, StoreChoice } from './store-choices.ts';
@@ -111,7 +110,7 @@ async function reportFailure(error: unknown, { id, offline }: StoreChoice): Prom
     await attempt('[StoreSelection] Could not reset the connection', () => unbrickLocalSqlite(label));
     showAlert('Device still saving', STORE_OPEN_BUSY_HINT);
   } else {
-    showAlert(firstDownload ? 'Download Failed' : 'Error', errorMessage(error, ACCESS_FAILED));
+    showAlert(firstDownload ? 'Download Failed' : 'Error', openFailureText(error, ACCESS_FAILED));
   }
 }
 

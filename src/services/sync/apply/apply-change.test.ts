@@ -212,6 +212,19 @@ describe('a parked change', () => {
     expect((await replayDeadLettersIfOnline()).replayed).toBe(1);
   });
 
+  test('of a table that only a later build knows holds up no other, and is reported to nobody', async () => {
+    const report = vi.fn(async () => {});
+    applyHooks.hang({ enqueueSyncDeadLetterSupportReports: report });
+    await apply(...Array.from({ length: 150 }, (_, n): Change => ['loyalty_points', { id: `n${n}` }]));
+    await queueUnsent('products', 'rice');
+    await apply(['products', productRow('rice')]);
+    await markAllSent();
+    for (let pass = 0; pass < 8; pass++) await replayDeadLettersIfOnline();
+    expect(await column('SELECT id FROM products')).toEqual(['rice']);
+    expect(await column('SELECT DISTINCT replay_count FROM sync_dead_letters')).toEqual([0]);
+    expect(report).not.toHaveBeenCalled();
+  });
+
   test('that keeps failing is retired after six replays and reported once', async () => {
     const report = vi.fn(async () => {});
     applyHooks.hang({ enqueueSyncDeadLetterSupportReports: report });

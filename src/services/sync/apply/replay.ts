@@ -1,8 +1,9 @@
 // Retries parked changes after a pull. One that must still wait is skipped, and uses up no attempt.
 import { withLocalDb } from '#db/connection.ts';
+import { listOf, SQL_LIST } from '#db/json-sql.ts';
 import { type Row, type TableName, tableOf } from '#db/schema/index.ts';
 import { withDbTransaction } from '#db/transaction.ts';
-import type { LocalDb } from '#db/types.ts';
+import type { LocalDb, SqlParams } from '#db/types.ts';
 import { nowIso, parseTimeMs } from '#lib/time.ts';
 import { asRecord, errorMessage, firstNumber, firstText } from '#lib/values.ts';
 import { isOnline } from '#platform/network.ts';
@@ -48,10 +49,18 @@ const NOTHING: DeadLetterReplayResult = {
   replayedTables: [],
 };
 
+const NOT_REPLAYED = 'Replay skipped or deferred';
+
+/**
+ * Changes of a table that this build does not know are left to a later one. An older build may have given them up,
+ * though nothing was wrong with them.
+ */
+const IS_REPLAYED = `table_name IN ${SQL_LIST} AND (replay_count < ? OR (id LIKE 'quarantine:%' AND error_message = '${NOT_REPLAYED}'))`;
+
+const replayed = (): SqlParams => [listOf(APPLIERS.keys()), MAX_DEAD_LETTER_REPLAYS];
+
 const readLetters = (db: LocalDb) =>
-  db.all<Letter>('SELECT * FROM sync_dead_letters WHERE replay_count < ? ORDER BY created_at, rowid', [
-    MAX_DEAD_LETTER_REPLAYS,
-  ]);
+  db.all<Letter>(`SELECT * FROM sync_dead_letters WHERE ${IS_REPLAYED} ORDER BY created_at, rowid`, replayed());
 
 const isDeferredStock = (letter: Letter) => letter.error_message?.startsWith(pendingLocalReason('inventory', ''));
 
@@ -97,7 +106,7 @@ async function isOutdated(db: LocalDb, applier: Applier, change: ReadyChange): P
 /** Returns the tables that changed. */
 async function replay({ letter, applier, change }: DueLetter, context: ApplyContext): Promise<readonly TableName[]> {
   if (isDeferredStock(letter)) return [];
-  if (!applier || !change) throw new Error('Replay skipped or deferred');
+  if (!applier || !change) throw new Error(NOT_REPLAYED);
   if (await isOutdated(context.db, applier, change)) return [];
   // The letter may be of another outlet than the one that is open now.
   await writeChanges(applier, [change], {
@@ -145,8 +154,8 @@ async function replayDeadLetters(
 /** `hasMore`: the cloud has further changes to send. */
 export async function replayDeadLettersIfOnline(options?: { hasMore: boolean }): Promise<DeadLetterReplayResult> {
   if (!(await isOnline())) return { ...NOTHING, skippedOffline: true };
-  const anyLetter = 'SELECT 1 FROM sync_dead_letters WHERE replay_count < ? LIMIT 1';
-  if (!(await withLocalDb((db) => db.first(anyLetter, [MAX_DEAD_LETTER_REPLAYS])))) return NOTHING;
+  const anyLetter = `SELECT 1 FROM sync_dead_letters WHERE ${IS_REPLAYED} LIMIT 1`;
+  if (!(await withLocalDb((db) => db.first(anyLetter, replayed())))) return NOTHING;
 
   const exhausted: ExhaustedLetter[] = [];
   const result = await withDbTransaction((db) => replayDeadLetters(db, exhausted, options), {

@@ -27,7 +27,7 @@ import type { DownloadProgress } from './progress.ts';
 import { applyServerBalancesSnapshot, applyServerCreditSnapshot } from './snapshot-refresh.ts';
 import { fetchBootstrapEnvelope, getBootstrapData } from './snapshot-request.ts';
 
-useTestDatabase();
+const db = useTestDatabase();
 
 afterEach(() => {
   vi.useRealTimers();
@@ -111,6 +111,16 @@ describe('a download', () => {
     expect((await download({ products })).status).toBe('updated');
     expect(await column('SELECT id FROM products ORDER BY id')).toEqual(['oil', 'salt']);
     expect(await column(`SELECT payload ->> 'entity_id' FROM sync_dead_letters`)).toEqual(['rice']);
+  });
+
+  test('parks a sale with a nameless line and a ledger row without its amount, and opens with all others', async () => {
+    const bad = saleRow('bad', { items: [{ product_id: 'rice', quantity: 1 }] });
+    const rows = { transactions: [saleRow('a'), bad, saleRow('b')], sales: [saleRow('a'), bad] };
+    const credit_transactions = [ledgerRow('c', 5), { ...ledgerRow('d', 5), amount_cents: null }];
+    expect((await download({ ...rows, credit_transactions })).status).toBe('updated');
+    expect(await column('SELECT id FROM transactions ORDER BY id')).toEqual(['a', 'b']);
+    const parked = `SELECT table_name || ' ' || (payload ->> 'entity_id') FROM sync_dead_letters ORDER BY 1`;
+    expect(await column(parked)).toEqual(['credit_transactions d', 'sales bad', 'transactions bad']);
   });
 
   test('removes what the cloud no longer has', async () => {
@@ -239,10 +249,11 @@ describe('a download', () => {
   });
 
   test.each([
-    ['a row that cannot be saved', { sales: [saleRow('x', { items: [{}] })] }],
+    ['a disk that is full', { sales: [saleRow('x')] }],
     ['an answer without the outlet', { store: null }],
   ])('leaves the saved copy as it was after %s', async (_, more) => {
     await download();
+    await db.exec(`CREATE TRIGGER full BEFORE INSERT ON sales BEGIN SELECT RAISE(ABORT, 'disk is full'); END`);
     await expect(download({ products: [], oplog_watermark: '99', ...more })).rejects.toThrow();
     expect([await column('SELECT id FROM products'), await getOplogCursor(STORE), isSyncPaused()]).toEqual([
       ['rice'],

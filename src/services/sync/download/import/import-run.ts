@@ -3,23 +3,25 @@
 import { listOf, SQL_LIST } from '#db/json-sql.ts';
 import type { TableName } from '#db/schema/index.ts';
 import { withSavepoint } from '#db/transaction.ts';
-import { chunk, errorMessage, type JsonRecord } from '#lib/values.ts';
+import { asRecords, chunk, errorMessage, firstNumber, type JsonRecord } from '#lib/values.ts';
 import type { ApplyContext } from '../../apply/applier.ts';
 import { dropLettersOf, pendingLocalReason, recordDeferredChanges } from '../../apply/dead-letters.ts';
 import { writeIsolatingFailures } from '../../apply/isolate-failures.ts';
+import { textOf } from '../../apply/stored-rows.ts';
 import { applierOf } from '../../apply/tables/index.ts';
 
 const ROWS_PER_STEP = 5000;
 
-/** Without one of these rows the outlet's money or stock would be wrong, so a bad one fails the whole download. */
-const ESSENTIAL_TABLES: readonly TableName[] = [
-  'stores',
-  'store_settings',
-  'inventory_locations',
-  'transactions',
-  'sales',
-  'credit_transactions',
-];
+/** Nothing works without one of these, so a bad one fails the whole download. */
+const ESSENTIAL_TABLES: readonly TableName[] = ['stores', 'store_settings', 'inventory_locations'];
+
+/** Too many to be tried one by one, and written several lists at a time. What can't be stored is told beforehand. */
+const LONG_HISTORIES: readonly TableName[] = ['transactions', 'sales', 'credit_transactions'];
+
+const canBeStored = (table: TableName, row: JsonRecord): boolean =>
+  table === 'credit_transactions'
+    ? firstNumber(row.amount_cents) !== null
+    : asRecords(row.items).every((line) => textOf(line.id) !== '');
 
 export type Rows = readonly JsonRecord[];
 
@@ -94,7 +96,12 @@ export async function importRows(
   const named = rows.filter(applier.keyOf);
   const isHeld = await applier.findHeld(named, run);
   await parkRows(run, table, named.filter(isHeld));
-  const free = named.filter((row) => !isHeld(row));
-  const isEssential = ESSENTIAL_TABLES.includes(table);
-  await inSteps(run, subject, free, isEssential ? write : (part) => writeOrPark(run, table, part, write));
+  let free = named.filter((row) => !isHeld(row));
+  if (LONG_HISTORIES.includes(table)) {
+    const incomplete = free.filter((row) => !canBeStored(table, row));
+    if (incomplete.length > 0) free = free.filter((row) => canBeStored(table, row));
+    await parkRows(run, table, incomplete, 'The row is incomplete');
+  }
+  const isWrittenWhole = [...ESSENTIAL_TABLES, ...LONG_HISTORIES].includes(table);
+  await inSteps(run, subject, free, isWrittenWhole ? write : (part) => writeOrPark(run, table, part, write));
 }
