@@ -5,7 +5,8 @@ import { omit, pick, requireText } from '../core/input.ts';
 import { conflict, found, invalid, Refusal } from '../core/refusal.ts';
 import { create, save, survivorId } from '../core/rows.ts';
 import { wire } from '../core/wire.ts';
-import { type Actor, actorOf, membershipOf } from '../members/access.ts';
+import { type Actor, membershipOf } from '../members/access.ts';
+import { atOutlet, type WorkCall } from '../members/entries.ts';
 import { displayName } from '../members/members.ts';
 import { type Customer, customerWithPhone, endOpenCovers, kindOf, removeCustomer } from './customers.ts';
 
@@ -46,9 +47,9 @@ function handOver(cloud: Cloud, customer: Customer, to_owner: string | null, rea
   return { data: pick(handed, ['id', 'primary_owner_id', 'version', 'updated_at', 'created_by']) };
 }
 
-function decideRecommendation(call: Call, status: 'approved' | 'dismissed') {
+function decideRecommendation(call: WorkCall, status: 'approved' | 'dismissed') {
   const { cloud, params } = call;
-  const filter = { id: params.id, store_id: actorOf(call, MANAGE).store.id };
+  const filter = { id: params.id, store_id: call.actor.store.id };
   const {
     id,
     customer_id,
@@ -61,16 +62,16 @@ function decideRecommendation(call: Call, status: 'approved' | 'dismissed') {
 }
 
 export const customerRoutes: Routes = {
-  'POST /sync/customers/check-phone': (call) => {
+  'POST /sync/customers/check-phone': atOutlet(['customers:create', 'customers:update', 'sales:create'], (call) => {
     const { phone, kind, party_type, exclude_customer_id } = call.body;
-    const { store } = actorOf(call);
+    const { store } = call.actor;
     if (customerWithPhone(call.cloud, store.id, phone, kindOf(kind ?? party_type), exclude_customer_id)?.is_active) {
       throw conflict('A customer with this phone number already exists.');
     }
-  },
+  }),
 
-  'POST /stores/:storeId/customers/:customerId/claim': (call) => {
-    const actor = actorOf(call);
+  'POST /stores/:storeId/customers/:customerId/claim': atOutlet('visits:create', (call) => {
+    const { actor } = call;
     if (actor.member.role !== 'agent') throw new Refusal(403, 'Only a Sales Rep can claim a customer.');
     const customer = customerOf(call, actor);
     if (customer.is_default) throw conflict('The walk-in customer cannot be claimed.');
@@ -78,19 +79,18 @@ export const customerRoutes: Routes = {
       throw conflict('Another Sales Rep has already claimed this customer.', 'CUSTOMER_ALREADY_CLAIMED');
     }
     return handOver(call.cloud, customer, actor.userId, 'Claimed');
-  },
+  }),
 
-  'POST /stores/:storeId/customers/:customerId/transfer': (call) => {
-    const actor = actorOf(call, MANAGE);
+  'POST /stores/:storeId/customers/:customerId/transfer': atOutlet(MANAGE, (call) => {
+    const { actor } = call;
     const customer = customerOf(call, actor);
     const ownerId = call.body.to_owner_id ? requireColleague(call, actor, 'to_owner_id') : null;
     endOpenCovers(call.cloud, customer.id);
     return handOver(call.cloud, customer, ownerId, firstText(call.body.reason));
-  },
+  }),
 
-  'POST /stores/:storeId/customers/:customerId/covers': (call) => {
-    const { cloud, body } = call;
-    const actor = actorOf(call, MANAGE);
+  'POST /stores/:storeId/customers/:customerId/covers': atOutlet(MANAGE, (call) => {
+    const { cloud, body, actor } = call;
     const cover = {
       store_id: actor.store.id,
       customer_id: customerOf(call, actor).id,
@@ -110,37 +110,37 @@ export const customerRoutes: Routes = {
         repeated ?? create(cloud, 'customer_service_covers', { ...cover, ...start }),
       ),
     };
-  },
+  }),
 
-  'POST /stores/:storeId/customers/:customerId/covers/:coverId/end': (call) => {
+  'POST /stores/:storeId/customers/:customerId/covers/:coverId/end': atOutlet(MANAGE, (call) => {
     const { cloud, params } = call;
-    const filter = { id: params.coverId, store_id: actorOf(call, MANAGE).store.id };
+    const filter = { id: params.coverId, store_id: call.actor.store.id };
     const { id, ends_at } = found(cloud.db.find('customer_service_covers', filter), 'Cover');
     save(cloud, 'customer_service_covers', { id, ends_at: ends_at ?? cloud.nowIso() });
     return { data: wire(cloud.db, 'customer_service_covers', { id }) };
-  },
+  }),
 
-  'GET /stores/:storeId/customers/:customerId/owner-history': (call) => {
-    const actor = actorOf(call, 'customers:read');
+  'GET /stores/:storeId/customers/:customerId/owner-history': atOutlet('customers:read', (call) => {
+    const { actor } = call;
     const customer = customerOf(call, actor);
     assertInBook(call.cloud, actor, customer);
     const history = call.cloud.db.where('customer_owner_history', { customer_id: customer.id });
     return { data: history.reverse().slice(0, clamp(firstNumber(call.query.limit) ?? 50, 1, 200)) };
-  },
+  }),
 
-  'GET /stores/:storeId/customers/outstanding': (call) => {
-    const { store, userId } = actorOf(call, 'customers:read');
+  'GET /stores/:storeId/customers/outstanding': atOutlet('customers:read', (call) => {
+    const { store, userId } = call.actor;
     const customers = call.cloud.db.all(
       `SELECT id, name, credit_balance_cents AS due_cents FROM customers
        WHERE store_id = @store AND credit_balance_cents > 0 AND deleted_at IS NULL AND ${IN_BOOK_SQL} ORDER BY due_cents DESC`,
       { store: store.id, user: userId },
     );
     return { customers };
-  },
+  }),
 
-  'GET /stores/:storeId/customers/recruiting': (call) => {
+  'GET /stores/:storeId/customers/recruiting': atOutlet([MANAGE, 'agents:read'], (call) => {
     const { cloud, query } = call;
-    const store_id = actorOf(call, MANAGE, 'agents:read').store.id;
+    const store_id = call.actor.store.id;
     const month = query.month || cloud.nowIso().slice(0, 7);
     const [from, to] = [query.from || `${month}-01`, query.to || `${month}-31`];
     const customers = cloud.db.where('customers', { store_id, is_default: 0, deleted_at: null });
@@ -161,11 +161,10 @@ export const customerRoutes: Routes = {
         owned: ownedBy(user_id),
       }));
     return { store_pool_owned: ownedBy(null), unattributed_created: createdBy(null), rows };
-  },
+  }),
 
-  'POST /stores/:storeId/customer-delete-recommendations': (call) => {
-    const { cloud } = call;
-    const actor = actorOf(call, 'customers:update');
+  'POST /stores/:storeId/customer-delete-recommendations': atOutlet('customers:update', (call) => {
+    const { cloud, actor } = call;
     const customer = customerOf(call, actor);
     assertInBook(cloud, actor, customer);
     const reason = requireText(call.body, 'reason', 8);
@@ -175,15 +174,18 @@ export const customerRoutes: Routes = {
       cloud.db.find('customer_delete_recommendations', waiting) ??
       create(cloud, 'customer_delete_recommendations', { ...waiting, ...names, reason });
     return { data: omit(recommendation, ['store_id']) };
-  },
+  }),
 
-  'GET /stores/:storeId/customer-delete-recommendations': (call) => {
-    const filter = { store_id: actorOf(call, MANAGE).store.id, status: call.query.status || 'pending' };
+  'GET /stores/:storeId/customer-delete-recommendations': atOutlet(MANAGE, (call) => {
+    const filter = { store_id: call.actor.store.id, status: call.query.status || 'pending' };
     return { data: call.cloud.db.where('customer_delete_recommendations', filter).reverse() };
-  },
+  }),
 
-  'POST /stores/:storeId/customer-delete-recommendations/:id/approve': (call) => decideRecommendation(call, 'approved'),
+  'POST /stores/:storeId/customer-delete-recommendations/:id/approve': atOutlet(MANAGE, (call) =>
+    decideRecommendation(call, 'approved'),
+  ),
 
-  'POST /stores/:storeId/customer-delete-recommendations/:id/dismiss': (call) =>
+  'POST /stores/:storeId/customer-delete-recommendations/:id/dismiss': atOutlet(MANAGE, (call) =>
     decideRecommendation(call, 'dismissed'),
+  ),
 };

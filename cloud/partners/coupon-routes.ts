@@ -5,7 +5,7 @@ import { requirePositive, requireText } from '../core/input.ts';
 import { conflict, invalid, Refusal } from '../core/refusal.ts';
 import { create, save, survivorId } from '../core/rows.ts';
 import type { Row } from '../core/tables.ts';
-import { actorOf } from '../members/access.ts';
+import { atOutlet, type WorkCall } from '../members/entries.ts';
 import { isValidToday, ofBusiness, partnerOf, readValidity, type Store, servedPartnerOf } from './partners.ts';
 
 const couponRecord = (coupon: Row<'coupons'>) => ({ ...coupon, is_active: Boolean(coupon.is_active) });
@@ -29,33 +29,33 @@ function usableCoupon({ cloud, body }: Call, store: Store) {
   return isTheirs && isValidToday(cloud, store, coupon) ? { ...coupon, partner_id: partner.id } : null;
 }
 
-const setAttached = (attached: boolean) => (call: Call) => {
-  const { store, partner } = partnerOf(call, 'partners:update');
+const setAttached = (attached: boolean) => (call: WorkCall) => {
+  const { store, partner } = partnerOf(call);
   const { id, partner_id } = ofBusiness(call.cloud, store, 'coupons', call.params.couponId);
   if (partner_id && partner_id !== partner.id) throw conflict('This coupon belongs to another partner.');
   return { data: couponRecord(save(call.cloud, 'coupons', { id, partner_id: attached ? partner.id : null })) };
 };
 
 export const couponRoutes: Routes = {
-  'POST /stores/:storeId/partners/pos/preview-totals': (call) => {
-    const coupon = usableCoupon(call, actorOf(call, 'sales:create').store);
+  'POST /stores/:storeId/partners/pos/preview-totals': atOutlet('sales:create', (call) => {
+    const coupon = usableCoupon(call, call.actor.store);
     if (!coupon) throw new Refusal(400, 'This coupon cannot be used on this sale.');
     const discount_cents = sumBy(asRecords(call.body.items), (line) => discountOf(line, coupon.percent_off));
     if (discount_cents === 0) throw new Refusal(400, 'The prices on this sale are already better than this coupon.');
     const validation = { coupon_id: coupon.id, partner_id: coupon.partner_id, valid_until: coupon.valid_to };
     return { data: { coupon: { code: coupon.code, discount_cents }, pos_partner_benefit_validation: validation } };
-  },
+  }),
 
-  'GET /stores/:storeId/partners/:partnerId/benefits': (call) => {
-    const { id, merchant_id } = partnerOf(call, 'partners:read').partner;
+  'GET /stores/:storeId/partners/:partnerId/benefits': atOutlet('partners:read', (call) => {
+    const { id, merchant_id } = partnerOf(call).partner;
     const of = (partner_id: string | null) =>
       call.cloud.db.where('coupons', { merchant_id, partner_id }).map(couponRecord);
     return { data: { coupons: of(id), available_coupons: of(null) } };
-  },
+  }),
 
-  'POST /stores/:storeId/partners/:partnerId/benefits/coupons': (call) => {
+  'POST /stores/:storeId/partners/:partnerId/benefits/coupons': atOutlet('partners:update', (call) => {
     const { cloud, body } = call;
-    const { id: partner_id, merchant_id } = partnerOf(call, 'partners:update').partner;
+    const { id: partner_id, merchant_id } = partnerOf(call).partner;
     const code = requireText(body, 'code', 3, 32).toUpperCase();
     const percent_off = requirePositive(body, 'percent_off');
     if (percent_off > 100) throw invalid('percent_off', 'A coupon takes off 100% at most.');
@@ -67,8 +67,14 @@ export const couponRoutes: Routes = {
       const coupon = create(cloud, 'coupons', { merchant_id, partner_id, code, percent_off, ...readValidity(body) });
       return { data: couponRecord(coupon) };
     });
-  },
+  }),
 
-  'POST /stores/:storeId/partners/:partnerId/benefits/coupons/:couponId/attach': setAttached(true),
-  'POST /stores/:storeId/partners/:partnerId/benefits/coupons/:couponId/detach': setAttached(false),
+  'POST /stores/:storeId/partners/:partnerId/benefits/coupons/:couponId/attach': atOutlet(
+    'partners:update',
+    setAttached(true),
+  ),
+  'POST /stores/:storeId/partners/:partnerId/benefits/coupons/:couponId/detach': atOutlet(
+    'partners:update',
+    setAttached(false),
+  ),
 };

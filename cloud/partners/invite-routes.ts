@@ -2,14 +2,15 @@
 import { randomHex } from '#lib/ids.ts';
 import { DAY_MS, toIso } from '#lib/time.ts';
 import { firstText, isFlagOn } from '#lib/values.ts';
-import { type Call, oncePerKey, type Routes } from '../core/call.ts';
+import { oncePerKey, type Routes } from '../core/call.ts';
 import type { Cloud } from '../core/cloud.ts';
 import { requireOneOf } from '../core/input.ts';
 import { conflict, found } from '../core/refusal.ts';
 import { create, save } from '../core/rows.ts';
 import type { Row } from '../core/tables.ts';
 import { settleProfile } from '../customers/customers.ts';
-import { actorOf, isOwnerOrManager, missingRight } from '../members/access.ts';
+import { atOutlet, type WorkCall } from '../members/entries.ts';
+import { RUNNING_THE_OUTLET } from '../members/rights.ts';
 import { joinPartner, ofBusiness, requireWhole, type Store } from './partners.ts';
 
 type Request = Row<'shopper_requests'>;
@@ -30,15 +31,9 @@ const inviteRecord = (cloud: Cloud, invite: Row<'partner_invites'>) => ({
   url: JOIN_PAGE + invite.token,
 });
 
-function approvingOutlet(call: Call): Store {
-  const actor = actorOf(call);
-  if (!isOwnerOrManager(actor)) throw missingRight('partners:update');
-  return actor.store;
-}
-
-const pendingRequests = (call: Call, toJoin: boolean) =>
+const pendingRequests = (call: WorkCall, toJoin: boolean) =>
   call.cloud.db
-    .where('shopper_requests', { store_id: approvingOutlet(call).id, status: 'pending' })
+    .where('shopper_requests', { store_id: call.actor.store.id, status: 'pending' })
     .filter(({ invite_id }) => Boolean(invite_id) === toJoin);
 
 function joinRequestRecord(cloud: Cloud, request: Request) {
@@ -56,9 +51,9 @@ function admit(cloud: Cloud, store: Store, { invite_id, shopper_name, shopper_ph
   joinPartner(cloud, store, ofBusiness(cloud, store, 'partners', invite.partner_id), customer, false);
 }
 
-function decide(call: Call, toJoin: boolean): Request {
+function decide(call: WorkCall, toJoin: boolean): Request {
   const { cloud, params } = call;
-  const store = approvingOutlet(call);
+  const store = call.actor.store;
   const status = requireOneOf(params, 'decision', ['approve', 'reject']) === 'approve' ? 'approved' : 'rejected';
   const stored = cloud.db.get('shopper_requests', params.requestId);
   const request = found(stored?.store_id === store.id && Boolean(stored.invite_id) === toJoin && stored, 'Request');
@@ -69,14 +64,14 @@ function decide(call: Call, toJoin: boolean): Request {
 }
 
 export const partnerInviteRoutes: Routes = {
-  'GET /stores/:storeId/partner-invites': (call) => {
-    const invites = call.cloud.db.where('partner_invites', { store_id: actorOf(call, 'partners:read').store.id });
+  'GET /stores/:storeId/partner-invites': atOutlet('partners:read', (call) => {
+    const invites = call.cloud.db.where('partner_invites', { store_id: call.actor.store.id });
     return { data: { invites: invites.reverse().map((invite) => inviteRecord(call.cloud, invite)) } };
-  },
+  }),
 
-  'POST /stores/:storeId/partner-invites': (call) => {
+  'POST /stores/:storeId/partner-invites': atOutlet('partners:update', (call) => {
     const { cloud, body } = call;
-    const { store } = actorOf(call, 'partners:update');
+    const { store } = call.actor;
     const days = body.expires_in_days == null ? null : requireWhole(body, 'expires_in_days', 1, 365);
     const form = {
       store_id: store.id,
@@ -90,24 +85,28 @@ export const partnerInviteRoutes: Routes = {
     return oncePerKey(call, () => ({
       data: { invite: inviteRecord(cloud, create(cloud, 'partner_invites', form)) },
     }));
-  },
+  }),
 
-  'POST /stores/:storeId/partner-invites/:inviteId/disable': (call) => {
+  'POST /stores/:storeId/partner-invites/:inviteId/disable': atOutlet('partners:update', (call) => {
     const { cloud, params } = call;
-    const store_id = actorOf(call, 'partners:update').store.id;
+    const store_id = call.actor.store.id;
     const { id } = found(cloud.db.find('partner_invites', { id: params.inviteId, store_id }), 'Invitation');
     return { data: { invite: inviteRecord(cloud, save(cloud, 'partner_invites', { id, is_disabled: true })) } };
-  },
+  }),
 
-  'GET /stores/:storeId/partner-join-requests': (call) => ({
+  'GET /stores/:storeId/partner-join-requests': atOutlet(RUNNING_THE_OUTLET, (call) => ({
     data: { requests: pendingRequests(call, true).map((request) => joinRequestRecord(call.cloud, request)) },
-  }),
+  })),
 
-  'POST /stores/:storeId/partner-join-requests/:requestId/:decision': (call) => ({
+  'POST /stores/:storeId/partner-join-requests/:requestId/:decision': atOutlet(RUNNING_THE_OUTLET, (call) => ({
     data: { request: joinRequestRecord(call.cloud, decide(call, true)) },
-  }),
+  })),
 
-  'GET /stores/:storeId/store-access-requests': (call) => ({ requests: pendingRequests(call, false) }),
+  'GET /stores/:storeId/store-access-requests': atOutlet(RUNNING_THE_OUTLET, (call) => ({
+    requests: pendingRequests(call, false),
+  })),
 
-  'POST /stores/:storeId/store-access-requests/:requestId/:decision': (call) => ({ request: decide(call, false) }),
+  'POST /stores/:storeId/store-access-requests/:requestId/:decision': atOutlet(RUNNING_THE_OUTLET, (call) => ({
+    request: decide(call, false),
+  })),
 };

@@ -5,7 +5,7 @@ import { pickTyped, requireOneOf, requireText } from '../core/input.ts';
 import { conflict, found, invalid } from '../core/refusal.ts';
 import { create, remove, save, survivorId } from '../core/rows.ts';
 import { enteredColumns, type Row } from '../core/tables.ts';
-import { actorOf } from '../members/access.ts';
+import { atOutlet } from '../members/entries.ts';
 import {
   joinPartner,
   ofBusiness,
@@ -54,8 +54,8 @@ function customerToAdd({ cloud, body }: Call, store: Store) {
 }
 
 export const partnerRoutes: Routes = {
-  'GET /stores/:storeId/partners': (call) => {
-    const { store } = actorOf(call, 'partners:read');
+  'GET /stores/:storeId/partners': atOutlet('partners:read', (call) => {
+    const { store } = call.actor;
     const { parent_id, include_inactive } = call.query;
     const partners = call.cloud.db.where('partners', {
       merchant_id: store.merchant_id,
@@ -64,32 +64,32 @@ export const partnerRoutes: Routes = {
       ...(!isFlagOn(include_inactive) && { is_active: 1 }),
     });
     return { data: { partners: partners.map((partner) => partnerRecord(call.cloud, store, partner)) } };
-  },
+  }),
 
-  'POST /stores/:storeId/partners': (call) => {
+  'POST /stores/:storeId/partners': atOutlet('partners:create', (call) => {
     const { cloud, body } = call;
-    const { store } = actorOf(call, 'partners:create');
+    const { store } = call.actor;
     const parent = body.parent_partner_id ? ofBusiness(cloud, store, 'partners', body.parent_partner_id) : null;
     // Tills look one level up for a book and for terms, no further.
     if (parent?.parent_partner_id) throw invalid('parent_partner_id', 'A sub-partner cannot have sub-partners.');
     const form = { ...readPartner(call, store), merchant_id: store.merchant_id, parent_partner_id: parent?.id };
     return oncePerKey(call, () => ({ data: partnerRecord(cloud, store, create(cloud, 'partners', form)) }));
-  },
+  }),
 
-  'GET /stores/:storeId/partners/:partnerId': (call) => {
-    const { store, partner } = partnerOf(call, 'partners:read');
+  'GET /stores/:storeId/partners/:partnerId': atOutlet('partners:read', (call) => {
+    const { store, partner } = partnerOf(call);
     return { data: partnerRecord(call.cloud, store, partner) };
-  },
+  }),
 
-  'PATCH /stores/:storeId/partners/:partnerId': (call) => {
-    const { store, partner } = partnerOf(call, 'partners:update');
+  'PATCH /stores/:storeId/partners/:partnerId': atOutlet('partners:update', (call) => {
+    const { store, partner } = partnerOf(call);
     const saved = save(call.cloud, 'partners', { ...readPartner(call, store), id: partner.id });
     return { data: partnerRecord(call.cloud, store, saved) };
-  },
+  }),
 
-  'DELETE /stores/:storeId/partners/:partnerId': (call) => {
+  'DELETE /stores/:storeId/partners/:partnerId': atOutlet('partners:delete', (call) => {
     const { cloud } = call;
-    const { store, partner } = partnerOf(call, 'partners:delete');
+    const { store, partner } = partnerOf(call);
     const { id: partner_id, member_count, sub_partner_count } = partnerRecord(cloud, store, partner);
     if (member_count + sub_partner_count > 0) {
       throw conflict('This partner still has members or sub-partners. Remove them first, or archive the partner.');
@@ -102,37 +102,37 @@ export const partnerRoutes: Routes = {
     remove(cloud, 'partner_outlets', { partner_id });
     remove(cloud, 'partners', { id: partner_id });
     return { data: { id: partner_id } };
-  },
+  }),
 
-  'PUT /stores/:storeId/partners/:partnerId/outlet': (call) => {
+  'PUT /stores/:storeId/partners/:partnerId/outlet': atOutlet('partners:update', (call) => {
     const { cloud, body } = call;
-    const { store, partner } = partnerOf(call, 'partners:update');
+    const { store, partner } = partnerOf(call);
     const id = outletSwitchOf(cloud, partner.id, store.id)?.id;
     const is_active = isFlagOn(body.is_active);
     create(cloud, 'partner_outlets', { id, partner_id: partner.id, store_id: store.id, is_active });
     return { data: partnerRecord(cloud, store, partner) };
-  },
+  }),
 
-  'GET /stores/:storeId/partners/:partnerId/members': (call) => {
-    const { store, partner } = partnerOf(call, 'partners:read');
+  'GET /stores/:storeId/partners/:partnerId/members': atOutlet('partners:read', (call) => {
+    const { store, partner } = partnerOf(call);
     const members = call.cloud.db
       .where('partner_members', { partner_id: partner.id, deleted_at: null })
       .map((member) => memberRecord(call.cloud, store, member))
       .filter(({ store_id }) => !isFlagOn(call.query.this_outlet) || store_id === store.id);
     return { data: { members } };
-  },
+  }),
 
-  'POST /stores/:storeId/partners/:partnerId/members': (call) => {
-    const { store, partner } = partnerOf(call, 'partners:update');
+  'POST /stores/:storeId/partners/:partnerId/members': atOutlet('partners:update', (call) => {
+    const { store, partner } = partnerOf(call);
     const member = joinPartner(call.cloud, store, partner, customerToAdd(call, store), call.body.move === true);
     return { data: memberRecord(call.cloud, store, member) };
-  },
+  }),
 
-  'DELETE /stores/:storeId/partners/:partnerId/members/:memberId': (call) => {
-    const { partner } = partnerOf(call, 'partners:update');
+  'DELETE /stores/:storeId/partners/:partnerId/members/:memberId': atOutlet('partners:update', (call) => {
+    const { partner } = partnerOf(call);
     const member = call.cloud.db.get('partner_members', call.params.memberId);
     const { id } = found(member?.partner_id === partner.id && member, 'Member');
     remove(call.cloud, 'partner_members', { id });
     return { data: { id } };
-  },
+  }),
 };

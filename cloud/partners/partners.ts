@@ -1,12 +1,10 @@
 import { businessDateInTimezone, isCalendarDay } from '#lib/calendar/index.ts';
-import type { Right } from '#lib/trade/rights.ts';
 import { firstText, type JsonRecord } from '#lib/values.ts';
-import type { Call } from '../core/call.ts';
 import type { Cloud } from '../core/cloud.ts';
 import { conflict, found, invalid } from '../core/refusal.ts';
 import { create, remove } from '../core/rows.ts';
 import type { Row } from '../core/tables.ts';
-import { actorOf } from '../members/access.ts';
+import type { WorkCall } from '../members/entries.ts';
 
 export type Store = Row<'stores'>;
 export type Partner = Row<'partners'>;
@@ -20,10 +18,10 @@ export function ofBusiness<T extends keyof typeof NAMES>(cloud: Cloud, store: St
 }
 
 /** The outlet and the partner that the path names. */
-export function partnerOf(call: Call, right: Right) {
-  const { store } = actorOf(call, right);
-  return { store, partner: ofBusiness(call.cloud, store, 'partners', call.params.partnerId) };
-}
+export const partnerOf = ({ cloud, params, actor: { store } }: WorkCall) => ({
+  store,
+  partner: ofBusiness(cloud, store, 'partners', params.partnerId),
+});
 
 export const outletSwitchOf = (cloud: Cloud, partner_id: string, store_id: string) =>
   cloud.db.find('partner_outlets', { partner_id, store_id, deleted_at: null });

@@ -1,13 +1,12 @@
-import type { Right } from '#lib/trade/rights.ts';
 import { asRecords, firstText, isFlagOn, type JsonRecord } from '#lib/values.ts';
 import { sellableUnits } from '../catalog/listing-records.ts';
-import type { Call, Routes } from '../core/call.ts';
+import type { Routes } from '../core/call.ts';
 import type { Cloud } from '../core/cloud.ts';
 import { pick, requireText } from '../core/input.ts';
 import { conflict, found, invalid } from '../core/refusal.ts';
 import { create, remove, save } from '../core/rows.ts';
 import { enteredColumns, type Row } from '../core/tables.ts';
-import { actorOf } from '../members/access.ts';
+import { atOutlet, type WorkCall } from '../members/entries.ts';
 import { ofBusiness, readValidity, requireWhole } from './partners.ts';
 
 const MOST_PRODUCTS = 200;
@@ -21,10 +20,10 @@ const bookRecord = (cloud: Cloud, book: Row<'price_books'>) => ({
   row_count: pricesOf(cloud, book.id).length,
 });
 
-function bookOf(call: Call, right: Right) {
-  const { store } = actorOf(call, right);
-  return { store, book: ofBusiness(call.cloud, store, 'price_books', call.params.bookId) };
-}
+const bookOf = ({ cloud, params, actor: { store } }: WorkCall) => ({
+  store,
+  book: ofBusiness(cloud, store, 'price_books', params.bookId),
+});
 
 const readBook = (source: JsonRecord) => ({
   ...pick(source, enteredColumns('price_books')),
@@ -52,57 +51,57 @@ function gridOf(cloud: Cloud, bookId: string) {
 }
 
 export const priceBookRoutes: Routes = {
-  'GET /stores/:storeId/price-books': (call) => {
-    const { merchant_id } = actorOf(call, 'price_books:read').store;
+  'GET /stores/:storeId/price-books': atOutlet('price_books:read', (call) => {
+    const { merchant_id } = call.actor.store;
     const filter = { merchant_id, deleted_at: null, ...(isFlagOn(call.query.active_only) && { is_active: 1 }) };
     const books = call.cloud.db.where('price_books', filter);
     return { data: { price_books: books.map((book) => bookRecord(call.cloud, book)) } };
-  },
+  }),
 
-  'POST /stores/:storeId/price-books': (call) => {
+  'POST /stores/:storeId/price-books': atOutlet('price_books:update', (call) => {
     const { cloud, body } = call;
-    const { store } = actorOf(call, 'price_books:update');
+    const { store } = call.actor;
     const id = firstText(body.id);
     // A repeat may carry what was corrected since the unanswered first try.
     if (cloud.db.get('price_books', id)) ofBusiness(cloud, store, 'price_books', id);
     const book = create(cloud, 'price_books', { id, merchant_id: store.merchant_id, ...readBook(body) });
     return { data: bookRecord(cloud, book) };
-  },
-
-  'GET /stores/:storeId/price-books/:bookId': (call) => ({
-    data: bookRecord(call.cloud, bookOf(call, 'price_books:read').book),
   }),
 
-  'PATCH /stores/:storeId/price-books/:bookId': (call) => {
-    const { book } = bookOf(call, 'price_books:update');
+  'GET /stores/:storeId/price-books/:bookId': atOutlet('price_books:read', (call) => ({
+    data: bookRecord(call.cloud, bookOf(call).book),
+  })),
+
+  'PATCH /stores/:storeId/price-books/:bookId': atOutlet('price_books:update', (call) => {
+    const { book } = bookOf(call);
     const saved = save(call.cloud, 'price_books', { id: book.id, ...readBook({ ...book, ...call.body }) });
     return { data: bookRecord(call.cloud, saved) };
-  },
+  }),
 
-  'DELETE /stores/:storeId/price-books/:bookId': (call) => {
-    const { id } = bookOf(call, 'price_books:update').book;
+  'DELETE /stores/:storeId/price-books/:bookId': atOutlet('price_books:update', (call) => {
+    const { id } = bookOf(call).book;
     const user = call.cloud.db.find('partners', { price_book_id: id, deleted_at: null });
     if (user) throw conflict(`${user.name} uses this price book. Give it another book first.`);
     remove(call.cloud, 'price_book_sell_options', { price_book_id: id });
     remove(call.cloud, 'price_books', { id });
     return { data: { id } };
-  },
+  }),
 
   /** Without `product_ids`: the products that have a price in the book. */
-  'GET /stores/:storeId/price-books/:bookId/grid': (call) => {
+  'GET /stores/:storeId/price-books/:bookId/grid': atOutlet('price_books:read', (call) => {
     const { cloud, query } = call;
-    const { book } = bookOf(call, 'price_books:read');
+    const { book } = bookOf(call);
     const asked = query.product_ids?.match(/[^,]+/g);
     if (asked && asked.length > MOST_PRODUCTS) throw invalid('product_ids', `Pick ${MOST_PRODUCTS} products at most.`);
     const products = [...new Set(asked ?? pricesOf(cloud, book.id).map((row) => row.product_id))]
       .flatMap((id) => cloud.db.where('products', { id, merchant_id: book.merchant_id, deleted_at: null }))
       .sort((a, b) => a.name.localeCompare(b.name));
     return { data: { rows: products.flatMap(gridOf(cloud, book.id)) } };
-  },
+  }),
 
-  'PATCH /stores/:storeId/price-books/:bookId/grid': (call) => {
+  'PATCH /stores/:storeId/price-books/:bookId/grid': atOutlet('price_books:update', (call) => {
     const { cloud, body } = call;
-    const { store, book } = bookOf(call, 'price_books:update');
+    const { store, book } = bookOf(call);
     const rowsOf = gridOf(cloud, book.id);
     const changes = new Map(asRecords(body.changes).map((each) => [`${each.product_id}:${each.uom_id}`, each]));
     const warnings = [...changes.values()].flatMap((change) => {
@@ -121,5 +120,5 @@ export const priceBookRoutes: Routes = {
         .map((code) => ({ code, product_id, uom_id, book_price_cents: cents }));
     });
     return { data: { saved_count: changes.size, warnings } };
-  },
+  }),
 };

@@ -1,15 +1,15 @@
 import { businessDateInTimezone } from '#lib/calendar/index.ts';
 import { sumBy } from '#lib/values.ts';
-import type { Call, Routes } from '../core/call.ts';
+import type { Routes } from '../core/call.ts';
 import type { Row } from '../core/tables.ts';
-import { actorOf } from '../members/access.ts';
+import { atOutlet, type WorkCall } from '../members/entries.ts';
 import { SALE_STANDS } from '../reports/tickets.ts';
 
 type Sale = Row<'sales'> & { partner_name: string | null; customer_name: string | null };
 
 /** The outlet's sales on partner terms, newest first. A partner's include those of its sub-partners. */
-function partnerSales(call: Call): Sale[] {
-  const { store } = actorOf(call, 'partners:read');
+function partnerSales(call: WorkCall): Sale[] {
+  const { store } = call.actor;
   const { from, to, partner_id } = call.query;
   const sales = call.cloud.db.all<Sale>(
     `SELECT s.*, p.name AS partner_name, c.name AS customer_name
@@ -31,15 +31,15 @@ const totalsOf = (sales: Sale[]) => ({
 });
 
 export const partnerSalesRoutes: Routes = {
-  'GET /stores/:storeId/partners/sales/report': (call) => {
+  'GET /stores/:storeId/partners/sales/report': atOutlet('partners:read', (call) => {
     const sales = partnerSales(call);
     const rows = [...Map.groupBy(sales, (sale) => sale.partner_id)]
       .map(([partner_id, own]) => ({ partner_id, partner_name: own[0]?.partner_name, ...totalsOf(own) }))
       .sort((a, b) => b.total_cents - a.total_cents);
     return { data: { rows, totals: totalsOf(sales) } };
-  },
+  }),
 
-  'GET /stores/:storeId/partners/sales/lines': (call) => {
+  'GET /stores/:storeId/partners/sales/lines': atOutlet('partners:read', (call) => {
     const lines = partnerSales(call).flatMap(({ id: sale_id, placed_at: sold_at, partner_name, customer_name }) =>
       call.cloud.db
         .where('sale_items', { sale_id, deleted_at: null })
@@ -49,5 +49,5 @@ export const partnerSalesRoutes: Routes = {
         })),
     );
     return { data: { lines } };
-  },
+  }),
 };

@@ -1,10 +1,10 @@
 // What came into escrow and what was sent out of it. Both lists are worked out from the charges and the payouts.
 
 import { sumBy } from '#lib/values.ts';
-import type { Call, Routes } from '../core/call.ts';
+import type { Routes } from '../core/call.ts';
 import type { Cloud } from '../core/cloud.ts';
 import type { Row } from '../core/tables.ts';
-import { actorOf } from '../members/access.ts';
+import { atOutlet, type WorkCall } from '../members/entries.ts';
 import { displayName } from '../members/members.ts';
 import { itemsOf, refundsOf } from './escrow-routes.ts';
 
@@ -81,8 +81,8 @@ function buyerEvents(cloud: Cloud, { id: store_id }: Store) {
   ];
 }
 
-const history = (rowsOf: (cloud: Cloud, store: Store) => { created_at: string }[]) => (call: Call) => {
-  const { store } = actorOf(call, 'payments:view_history', 'payments:payout');
+const history = (rowsOf: (cloud: Cloud, store: Store) => { created_at: string }[]) => (call: WorkCall) => {
+  const { store } = call.actor;
   const { start, end } = call.query;
   const items = rowsOf(call.cloud, store)
     .filter(({ created_at }) => created_at >= (start ?? '') && (!end || created_at <= end))
@@ -92,12 +92,18 @@ const history = (rowsOf: (cloud: Cloud, store: Store) => { created_at: string }[
 };
 
 export const escrowHistoryRoutes: Routes = {
-  'GET /payments/escrow/transfers': history((cloud, store) =>
-    cloud.db.where('payouts', { store_id: store.id }).map((payout) => transferOf(cloud, store, payout)),
+  'GET /payments/escrow/transfers': atOutlet(
+    ['payments:view_history', 'payments:payout'],
+    history((cloud, store) =>
+      cloud.db.where('payouts', { store_id: store.id }).map((payout) => transferOf(cloud, store, payout)),
+    ),
   ),
 
-  'GET /payments/escrow/activity': history((cloud, store) => [
-    ...buyerEvents(cloud, store),
-    ...cloud.db.where('payouts', { store_id: store.id }).flatMap((payout) => payoutEvents(cloud, store, payout)),
-  ]),
+  'GET /payments/escrow/activity': atOutlet(
+    ['payments:view_history', 'payments:payout'],
+    history((cloud, store) => [
+      ...buyerEvents(cloud, store),
+      ...cloud.db.where('payouts', { store_id: store.id }).flatMap((payout) => payoutEvents(cloud, store, payout)),
+    ]),
+  ),
 };

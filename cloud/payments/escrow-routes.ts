@@ -5,13 +5,14 @@ import { newSyncUuid } from '#lib/ids.ts';
 import { parseTimeMs } from '#lib/time.ts';
 import { BY_PROVIDER } from '#lib/trade/payment-methods.ts';
 import { asRecord, asRecords, firstNumber, firstText, type JsonRecord, parseJson, sumBy } from '#lib/values.ts';
-import type { Call, Routes } from '../core/call.ts';
+import type { Routes } from '../core/call.ts';
 import type { Cloud } from '../core/cloud.ts';
 import { requireOneOf, requirePhone, requireText } from '../core/input.ts';
 import { conflict, invalid, Refusal } from '../core/refusal.ts';
 import { create, save } from '../core/rows.ts';
 import type { Row } from '../core/tables.ts';
-import { type Actor, actorOf } from '../members/access.ts';
+import type { Actor } from '../members/access.ts';
+import { atOutlet, type WorkCall } from '../members/entries.ts';
 import { returnedSaleId } from '../sales/returns.ts';
 import { refreshSale } from '../sales/sale-state.ts';
 
@@ -117,14 +118,13 @@ export function payOut(cloud: Cloud, actor: Actor, kind: string, chosen: unknown
   return follow(cloud, create(cloud, 'payouts', { ...payout, destination: profile.masked_account_number }));
 }
 
-const payOutOne = (type: string) => (call: Call) => {
-  payOut(call.cloud, actorOf(call, 'payments:payout'), type, [{ type, id: call.params.id }]);
+const payOutOne = (type: string) => (call: WorkCall) => {
+  payOut(call.cloud, call.actor, type, [{ type, id: call.params.id }]);
   return { success: true, escrow_status: 'release_queued' };
 };
 
-function submitBatch(call: Call): Payout {
-  const { cloud, body } = call;
-  const actor = actorOf(call, 'payments:payout');
+function submitBatch(call: WorkCall): Payout {
+  const { cloud, body, actor } = call;
   const idempotency_key = requireText(body, 'idempotency_key');
   const known = cloud.db.find('payouts', { store_id: actor.store.id, idempotency_key });
   if (known) return known;
@@ -137,13 +137,13 @@ function submitBatch(call: Call): Payout {
 }
 
 export const escrowRoutes: Routes = {
-  'GET /stores/:storeId/payout-profile': (call) => ({
-    payout_profile: profileOf(call.cloud, actorOf(call, 'settings:read', 'payments:payout').store.id),
-  }),
+  'GET /stores/:storeId/payout-profile': atOutlet(['settings:read', 'payments:payout'], (call) => ({
+    payout_profile: profileOf(call.cloud, call.actor.store.id),
+  })),
 
-  'PUT /stores/:storeId/payout-profile': (call) => {
+  'PUT /stores/:storeId/payout-profile': atOutlet('settings:update', (call) => {
     const { cloud, body } = call;
-    const { store } = actorOf(call, 'settings:update');
+    const { store } = call.actor;
     const keepsNumber = !firstText(body.account_number) && profileOf(cloud, store.id) !== null;
     save(cloud, 'payout_profiles', {
       store_id: store.id,
@@ -153,11 +153,11 @@ export const escrowRoutes: Routes = {
       mobile_network: requireOneOf(body, 'mobile_network', ['mtn-gh', 'vodafone-gh', 'tigo-gh']),
     });
     return { payout_profile: profileOf(cloud, store.id) };
-  },
+  }),
 
-  'GET /payments/collect-escrow': (call) => {
+  'GET /payments/collect-escrow': atOutlet(['payments:process', 'payments:view_history', 'payments:payout'], (call) => {
     const { cloud, query } = call;
-    const { store } = actorOf(call, 'payments:process', 'payments:view_history', 'payments:payout');
+    const { store } = call.actor;
     const isInRange = (at: string) =>
       at >= (query.start_date ?? '') && (!query.end_date || at.slice(0, query.end_date.length) <= query.end_date);
     const payments = walletPayments(cloud, store.id, null)
@@ -177,13 +177,13 @@ export const escrowRoutes: Routes = {
         };
       });
     return { success: true, payments };
-  },
+  }),
 
-  'POST /payments/sales/:id/payout': payOutOne('goods'),
-  'POST /payments/refs/:id/payout': payOutOne('collect'),
+  'POST /payments/sales/:id/payout': atOutlet('payments:payout', payOutOne('goods')),
+  'POST /payments/refs/:id/payout': atOutlet('payments:payout', payOutOne('collect')),
 
-  'POST /payments/escrow/payout-batches/preview': (call) => {
-    const actor = actorOf(call, 'payments:payout');
+  'POST /payments/escrow/payout-batches/preview': atOutlet('payments:payout', (call) => {
+    const { actor } = call;
     const items = holdsOf(call.cloud, actor, call.body.items);
     const preview = {
       payout_profile: profileOf(call.cloud, actor.store.id),
@@ -193,17 +193,17 @@ export const escrowRoutes: Routes = {
       items,
     };
     return { success: true, preview };
-  },
+  }),
 
-  'POST /payments/escrow/payout-batches': (call) => {
+  'POST /payments/escrow/payout-batches': atOutlet('payments:payout', (call) => {
     const batch = submitBatch(call);
     const { id, status, amount_cents, created_at } = batch;
     return { success: true, batch: { id, status, amount_cents, created_at, item_count: itemsOf(batch).length } };
-  },
+  }),
 
-  'POST /payments/escrow/payout-batches/reconcile': (call) => {
+  'POST /payments/escrow/payout-batches/reconcile': atOutlet(['payments:view_history', 'payments:payout'], (call) => {
     const { cloud, body } = call;
-    const { store } = actorOf(call, 'payments:view_history', 'payments:payout');
+    const { store } = call.actor;
     const newestMs = cloud.now() - (firstNumber(body.min_age_seconds) ?? 0) * 1000;
     for (const { id, status, created_at } of cloud.db.where('payouts', { store_id: store.id })) {
       if (status === 'paid' || status === 'failed' || (parseTimeMs(created_at) ?? 0) > newestMs) continue;
@@ -211,5 +211,5 @@ export const escrowRoutes: Routes = {
       follow(cloud, save(cloud, 'payouts', { id, status: next, moved_at: cloud.nowIso() }));
     }
     return { success: true };
-  },
+  }),
 };

@@ -5,11 +5,12 @@ import { newSyncUuid } from '#lib/ids.ts';
 import { formatCurrency } from '#lib/money.ts';
 import { methodsWhere } from '#lib/trade/payment-methods.ts';
 import { asRecord, asRecords, firstNumber } from '#lib/values.ts';
-import { type Call, type OpenCall, open, type Routes } from '../core/call.ts';
+import { type OpenCall, open, type Routes, withAccount } from '../core/call.ts';
 import { requireOneOf, requirePhone, requirePositive, requireText } from '../core/input.ts';
 import { found, invalid } from '../core/refusal.ts';
 import { create, save } from '../core/rows.ts';
 import { actorAt, actorOf } from '../members/access.ts';
+import { entry, type WorkCall } from '../members/entries.ts';
 import { CHARGE_MESSAGES, type Charge, chargeWallet, currentCharge, customerIdOf } from './charges.ts';
 
 const CARD_LAPSES_MS = 30 * 60_000;
@@ -19,10 +20,16 @@ const PROVIDER_METHODS = methodsWhere(({ through }) => through === 'provider');
 const PAGE_STYLES = `body { max-width: 22rem; margin: 15vh auto; font: 18px system-ui; text-align: center }
   button { width: 100%; margin-top: 12px; padding: 14px; font: inherit }`;
 
-function initiate(call: Call) {
-  const { cloud, body } = call;
+/** The checkout names the outlet. */
+const atCheckout = entry((call, ...needs) => actorOf({ ...call, body: asRecord(call.body.metadata) }, ...needs));
+
+/** At the outlet that the charge is for. */
+const ofCharge = entry((call, ...needs) =>
+  actorAt(call, currentCharge(call.cloud, call.params.reference).store_id, ...needs),
+);
+
+function initiate({ cloud, body, actor }: WorkCall) {
   const checkout = asRecord(body.metadata);
-  const actor = actorOf({ ...call, body: checkout }, 'payments:process');
   const method = requireOneOf(body, 'method', PROVIDER_METHODS);
   const amount_cents = Math.round(requirePositive(body, 'amount_cents'));
   if (asRecords(checkout.cartItems).length === 0) throw invalid('metadata', 'The sale has no lines.');
@@ -70,21 +77,20 @@ const decide = (answer: string) =>
   });
 
 export const gatewayRoutes: Routes = {
-  'GET /payments/config': () => ({
+  'GET /payments/config': withAccount(() => ({
     paystack_public_key: 'pk_local',
     callbackUrl: null,
     channels: PROVIDER_METHODS,
     default_provider: 'local',
     providers: ['local'],
-  }),
+  })),
 
-  'POST /payments/initiate': initiate,
+  'POST /payments/initiate': atCheckout('payments:process', initiate),
 
-  'GET /payments/verify/:reference': (call) => {
-    const { status, store_id, sale_id } = currentCharge(call.cloud, call.params.reference);
-    actorAt(call, store_id, 'payments:process');
+  'GET /payments/verify/:reference': ofCharge('payments:process', (call) => {
+    const { status, sale_id } = currentCharge(call.cloud, call.params.reference);
     return { status, pending: status === 'pending', message: CHARGE_MESSAGES[status], sale_id };
-  },
+  }),
 
   'GET /payments/checkout/:reference': open(checkoutPage),
   'POST /payments/checkout/:reference/pay': decide('success'),

@@ -3,26 +3,26 @@ import type { Routes } from '../core/call.ts';
 import { requireText } from '../core/input.ts';
 import { found } from '../core/refusal.ts';
 import { save } from '../core/rows.ts';
-import { actorOf } from '../members/access.ts';
+import { atOutlet } from '../members/entries.ts';
 
 const RIGHT = 'payments:refund';
 
 export const issueRoutes: Routes = {
-  'GET /stores/:storeId/commerce/reconciliation-issues': (call) => ({
+  'GET /stores/:storeId/commerce/reconciliation-issues': atOutlet(RIGHT, (call) => ({
     issues: call.cloud.db.all(
       `SELECT charge.id, 'double_payment' AS kind, charge.sale_id, charge.id AS payment_ref, charge.amount_cents,
          'The customer paid more than was due.' AS summary, iif(closed.id IS NULL, 'open', 'resolved') AS state,
          charge.created_at
        FROM charges charge LEFT JOIN issue_resolutions closed ON closed.id = charge.id
        WHERE charge.store_id = ? AND charge.flagged AND state = ? ORDER BY charge.created_at DESC LIMIT 100`,
-      actorOf(call, RIGHT).store.id,
+      call.actor.store.id,
       call.query.state ?? 'open',
     ),
-  }),
+  })),
 
-  'POST /stores/:storeId/commerce/reconciliation-issues/:issueId/resolve': (call) => {
+  'POST /stores/:storeId/commerce/reconciliation-issues/:issueId/resolve': atOutlet(RIGHT, (call) => {
     const { cloud, body, params } = call;
-    const { store, userId } = actorOf(call, RIGHT);
+    const { store, userId } = call.actor;
     const { id } = found(cloud.db.find('charges', { id: params.issueId, store_id: store.id, flagged: 1 }), 'Issue');
     const idempotency_key = requireText(body, 'idempotencyKey');
     const known = cloud.db.get('issue_resolutions', id);
@@ -30,5 +30,5 @@ export const issueRoutes: Routes = {
     if (known) return { ok: false, reason: 'Somebody has resolved this issue already.' };
     save(cloud, 'issue_resolutions', { id, idempotency_key, user_id: userId, reason: requireText(body, 'reason', 5) });
     return { ok: true, idempotent: false };
-  },
+  }),
 };

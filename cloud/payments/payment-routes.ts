@@ -4,7 +4,7 @@ import type { Routes } from '../core/call.ts';
 import type { Cloud } from '../core/cloud.ts';
 import { conflict, found } from '../core/refusal.ts';
 import { save } from '../core/rows.ts';
-import { actorOf } from '../members/access.ts';
+import { ANY_MEMBER, atOutlet } from '../members/entries.ts';
 import { isCalledOff, refreshSale } from '../sales/sale-state.ts';
 
 const POLICY: Record<'defaults' | 'global_enabled' | 'ledger_enabled', string[]> = {
@@ -40,19 +40,19 @@ export function tendersOf(cloud: Cloud, storeId: string) {
 }
 
 export const paymentRoutes: Routes = {
-  'GET /payments/methods': (call) => {
-    const { effective: allowed, ledger_enabled } = tendersOf(call.cloud, actorOf(call).store.id);
+  'GET /payments/methods': atOutlet(ANY_MEMBER, (call) => {
+    const { effective: allowed, ledger_enabled } = tendersOf(call.cloud, call.actor.store.id);
     return {
       methods: PROVIDER_METHODS.map((method) => ({ ...method, enabled: allowed.includes(method.id) })),
       pos_payment_policy: POLICY,
       allowed_methods: allowed,
       ledger_enabled,
     };
-  },
+  }),
 
-  'POST /payments/sales/:saleId/settle-cash': (call) => {
+  'POST /payments/sales/:saleId/settle-cash': atOutlet('payments:process', (call) => {
     const { cloud, params, body } = call;
-    const { store } = actorOf(call, 'payments:process');
+    const { store } = call.actor;
     const sale = found(cloud.db.find('sales', { id: params.saleId, store_id: store.id }), 'Sale');
     const { id } = sale;
     if (isCalledOff(sale)) throw conflict('This sale was cancelled.', 'SALE_CANCELLED');
@@ -64,5 +64,5 @@ export const paymentRoutes: Routes = {
     save(cloud, 'sale_tenders', { id, settled: true, till_status: tillStatus });
     refreshSale(cloud, id);
     return { success: true };
-  },
+  }),
 };

@@ -1,11 +1,11 @@
 import { newSyncUuid } from '#lib/ids.ts';
 import { customerPhonesMatch } from '#lib/trade/phone-keys.ts';
 import { asRecords, firstNumber, firstText } from '#lib/values.ts';
-import type { Call, Routes } from '../core/call.ts';
+import type { Routes } from '../core/call.ts';
 import { pick, requireOneOf, requirePhone, requirePositive } from '../core/input.ts';
 import { conflict, found, invalid, Refusal } from '../core/refusal.ts';
 import { readToken, signToken } from '../core/signing.ts';
-import { actorOf } from '../members/access.ts';
+import { atOutlet, type WorkCall } from '../members/entries.ts';
 import { partnerTermsOf } from '../partners/partners.ts';
 import {
   CHARGE_MESSAGES,
@@ -20,8 +20,8 @@ import {
 
 const PROOF_LASTS_MS = 300_000;
 
-function walletOf(call: Call) {
-  const actor = actorOf(call, 'payments:process');
+function walletOf(call: WorkCall) {
+  const { actor } = call;
   const phone = requirePhone(call.body);
   const channel = requireOneOf(call.body, 'channel', ['mtn', 'vodafone', 'airteltigo']);
   const amount_cents = Math.round(requirePositive(call.body, 'amount_cents'));
@@ -44,7 +44,7 @@ function answerOf({ id, status, flagged, sale_id }: Charge) {
   };
 }
 
-function receive(call: Call) {
+function receive(call: WorkCall) {
   const { cloud, body } = call;
   const { actor, phone, amount_cents, checked } = walletOf(call);
   const store_id = actor.store.id;
@@ -84,7 +84,7 @@ function receive(call: Call) {
 }
 
 export const walletRoutes: Routes = {
-  'POST /payments/direct-receive/verify-number': (call) => {
+  'POST /payments/direct-receive/verify-number': atOutlet('payments:process', (call) => {
     const { cloud } = call;
     const { actor, phone, checked } = walletOf(call);
     const digit = walletDigit(cloud, phone);
@@ -98,7 +98,7 @@ export const walletRoutes: Routes = {
       registration_proof: signToken(cloud, 'wallet', { checked, active }, cloud.now() + PROOF_LASTS_MS),
       expires_in_ms: PROOF_LASTS_MS,
     };
-  },
+  }),
 
-  'POST /payments/direct-receive': receive,
+  'POST /payments/direct-receive': atOutlet('payments:process', receive),
 };

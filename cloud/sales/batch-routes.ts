@@ -4,7 +4,6 @@ import { newSyncUuid } from '#lib/ids.ts';
 import { CALLED_OFF } from '#lib/trade/called-off.ts';
 import { OPEN_STAGES } from '#lib/trade/fulfillment-stage.ts';
 import { newBatchCode } from '#lib/trade/order-reference.ts';
-import type { Right } from '#lib/trade/rights.ts';
 import { firstText } from '#lib/values.ts';
 import type { Call, Routes } from '../core/call.ts';
 import type { Cloud } from '../core/cloud.ts';
@@ -12,7 +11,8 @@ import { requireText, textList } from '../core/input.ts';
 import { conflict, found, invalid, Refusal } from '../core/refusal.ts';
 import { remove, save } from '../core/rows.ts';
 import type { Row } from '../core/tables.ts';
-import { type Actor, actorOf, membershipOf } from '../members/access.ts';
+import { type Actor, membershipOf } from '../members/access.ts';
+import { atOutlet, type WorkCall } from '../members/entries.ts';
 import { FULFIL, updateFulfillment } from './fulfillment.ts';
 import { isCalledOff, type Sale } from './sale-state.ts';
 import { laterStage } from './stages.ts';
@@ -53,11 +53,8 @@ function detailOf(cloud: Cloud, batch: Batch) {
   };
 }
 
-const batchOf = (call: Call, ...rights: Right[]): Batch =>
-  found(
-    call.cloud.db.find('fulfillment_batches', { id: call.params.batchId, store_id: actorOf(call, ...rights).store.id }),
-    'Batch',
-  );
+const batchOf = (call: WorkCall): Batch =>
+  found(call.cloud.db.find('fulfillment_batches', { id: call.params.batchId, store_id: call.actor.store.id }), 'Batch');
 
 function assignmentOf({ cloud, body }: Call, actor: Actor) {
   const assigned_to = requireText(body, 'assigned_to');
@@ -91,9 +88,8 @@ function bringAlong(cloud: Cloud, batch: Batch): void {
 }
 
 /** A batch that a device made offline brings its own id and code, and may come again. */
-function createBatch(call: Call) {
-  const { cloud, body } = call;
-  const actor = actorOf(call, FULFIL);
+function createBatch(call: WorkCall) {
+  const { cloud, body, actor } = call;
   const { store } = actor;
   const sale_ids = [...new Set(textList(body.sale_ids))];
   if (sale_ids.length === 0) throw invalid('sale_ids', 'Choose at least one order.');
@@ -119,32 +115,34 @@ function createBatch(call: Call) {
   return { batch: batchRecord(cloud, batch), sale_ids };
 }
 
-const markAs = (stage: string) => (call: Call) => {
-  const { id, status } = batchOf(call, FULFIL);
+const markAs = (stage: string) => (call: WorkCall) => {
+  const { id, status } = batchOf(call);
   const batch = save(call.cloud, 'fulfillment_batches', { id, status: laterStage(status, stage) });
   bringAlong(call.cloud, batch);
   return detailOf(call.cloud, batch);
 };
 
 export const batchRoutes: Routes = {
-  'POST /stores/:storeId/fulfillment-batches': createBatch,
+  'POST /stores/:storeId/fulfillment-batches': atOutlet(FULFIL, createBatch),
 
-  'GET /stores/:storeId/fulfillment-batches': (call) => {
+  'GET /stores/:storeId/fulfillment-batches': atOutlet('orders:read', (call) => {
     const { cloud, query } = call;
-    const all = cloud.db.where('fulfillment_batches', { store_id: actorOf(call).store.id });
+    const all = cloud.db.where('fulfillment_batches', { store_id: call.actor.store.id });
     const isAsked = (status: string) =>
       query.status ? status === query.status : query.active === '0' || status !== 'closed';
     return { batches: all.map((batch) => batchRecord(cloud, batch)).filter(({ status }) => isAsked(status)) };
-  },
+  }),
 
-  'GET /stores/:storeId/fulfillment-batches/:batchId': (call) => detailOf(call.cloud, batchOf(call)),
+  'GET /stores/:storeId/fulfillment-batches/:batchId': atOutlet('orders:read', (call) =>
+    detailOf(call.cloud, batchOf(call)),
+  ),
 
-  'POST /stores/:storeId/fulfillment-batches/:batchId/mark-picked': markAs('packing'),
+  'POST /stores/:storeId/fulfillment-batches/:batchId/mark-picked': atOutlet(FULFIL, markAs('packing')),
 
-  'POST /stores/:storeId/fulfillment-batches/:batchId/mark-packed': markAs('packed'),
+  'POST /stores/:storeId/fulfillment-batches/:batchId/mark-packed': atOutlet(FULFIL, markAs('packed')),
 
-  'PATCH /stores/:storeId/fulfillment-batches/:batchId/reassign': (call) => {
-    const patch = { id: batchOf(call, FULFIL).id, ...assignmentOf(call, actorOf(call)) };
+  'PATCH /stores/:storeId/fulfillment-batches/:batchId/reassign': atOutlet(FULFIL, (call) => {
+    const patch = { id: batchOf(call).id, ...assignmentOf(call, call.actor) };
     return detailOf(call.cloud, save(call.cloud, 'fulfillment_batches', patch));
-  },
+  }),
 };

@@ -6,14 +6,15 @@ import { ORDER_CHANGED_NOTE } from '#lib/trade/order-notes.ts';
 import { shortRefundIdForSale } from '#lib/trade/short-supply.ts';
 import { asRecord, asRecords, firstNumber, firstText, isFlagOn, type JsonRecord, sumBy } from '#lib/values.ts';
 import { SELLABLE_SQL } from '../catalog/listings.ts';
-import type { Call, Routes } from '../core/call.ts';
+import type { Routes } from '../core/call.ts';
 import type { Cloud } from '../core/cloud.ts';
 import { pick, requirePositive, requireText } from '../core/input.ts';
 import { conflict, found } from '../core/refusal.ts';
 import { save } from '../core/rows.ts';
 import type { Row } from '../core/tables.ts';
 import { saveLedgerRow } from '../customers/ledger.ts';
-import { type Actor, actorOf, missingRight } from '../members/access.ts';
+import { type Actor, missingRight } from '../members/access.ts';
+import { atOutlet, type WorkCall } from '../members/entries.ts';
 import { coveredCents } from './cancellation.ts';
 import { saveLines } from './lines.ts';
 import { isCalledOff, refreshSale, type Sale } from './sale-state.ts';
@@ -52,8 +53,8 @@ const linesOf = (cloud: Cloud, sale: Sale, units: JsonRecord[]): JsonRecord[] =>
 
 const TOTALS = ['subtotal_cents', 'tax_cents', 'total_cents'];
 
-function bookingOf(call: Call): { actor: Actor; sale: Sale } {
-  const actor = actorOf(call, RIGHT);
+function bookingOf(call: WorkCall): { actor: Actor; sale: Sale } {
+  const { actor } = call;
   const sale = found(call.cloud.db.find('sales', { id: call.params.saleId, store_id: actor.store.id }), 'Booked order');
   const isTheirs = actor.member.role === 'agent' ? sale.visit_id && sale.cashier_id === actor.userId : !sale.visit_id;
   if (!isTheirs) throw missingRight(RIGHT);
@@ -127,13 +128,13 @@ function moveAccount(cloud: Cloud, actor: Actor, sale: Sale, nextCents: number) 
 }
 
 export const bookingRoutes: Routes = {
-  'GET /orders/:saleId/booking-edit-context': (call) => {
+  'GET /orders/:saleId/booking-edit-context': atOutlet(RIGHT, (call) => {
     const { actor, sale } = bookingOf(call);
     const products = sellUnitsOf(call.cloud, actor.store);
     return { items: linesOf(call.cloud, sale, products), products, totals: pick(sale, TOTALS) };
-  },
+  }),
 
-  'PATCH /orders/:saleId/booking': (call) => {
+  'PATCH /orders/:saleId/booking': atOutlet(RIGHT, (call) => {
     const { cloud, body } = call;
     const { actor, sale } = bookingOf(call);
     const { id } = sale;
@@ -166,5 +167,5 @@ export const bookingRoutes: Routes = {
     refreshSale(cloud, id);
     recountPurchases(cloud, sale.customer_id);
     return { ...moved, items: linesOf(cloud, sale, units), totals, version: cloud.db.get('sales', id)?.version };
-  },
+  }),
 };

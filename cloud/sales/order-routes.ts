@@ -2,12 +2,13 @@
 import { DAY_MS, parseTimeMs, toIso } from '#lib/time.ts';
 import { STAGE_ORDER } from '#lib/trade/fulfillment-stage.ts';
 import { firstText, type JsonRecord } from '#lib/values.ts';
-import type { Call, Routes } from '../core/call.ts';
+import { type Routes, withAccount } from '../core/call.ts';
 import type { Cloud } from '../core/cloud.ts';
 import { pick, requireOneOf, requireText } from '../core/input.ts';
 import { conflict, found, invalid } from '../core/refusal.ts';
 import { save } from '../core/rows.ts';
-import { actorOf, isOwnerOrManager } from '../members/access.ts';
+import { isOwnerOrManager } from '../members/access.ts';
+import { atOutlet, type WorkCall } from '../members/entries.ts';
 import { cancelOrder } from './cancellation.ts';
 import { FULFIL, updateFulfillment } from './fulfillment.ts';
 import { RETURN_REASONS } from './returns.ts';
@@ -29,11 +30,8 @@ const ECHOED = [
   'delivery_confirmation_expires_at',
 ];
 
-function openSaleOf(call: Call): Sale {
-  const sale = found(
-    call.cloud.db.find('sales', { id: call.params.saleId, store_id: actorOf(call, FULFIL).store.id }),
-    'Order',
-  );
+function openSaleOf(call: WorkCall): Sale {
+  const sale = found(call.cloud.db.find('sales', { id: call.params.saleId, store_id: call.actor.store.id }), 'Order');
   if (isCalledOff(sale)) throw conflict('This order was cancelled.', 'ORDER_CANCELLED');
   return sale;
 }
@@ -51,11 +49,11 @@ function moveTo(cloud: Cloud, sale: Sale, stage: string, details: JsonRecord) {
 }
 
 /** Refuses while cash on delivery is owed; answers the metadata of an override that lets it through. */
-function passDeliveryGate(call: Call, sale: Sale): JsonRecord | undefined {
+function passDeliveryGate(call: WorkCall, sale: Sale): JsonRecord | undefined {
   const owed = sale.total_cents - sale.short_supply_goods_cents - moneyOf(call.cloud, sale.id).received;
   const isDue = sale.payment_method === 'cod' && sale.buyer_payment_status !== 'paid' && owed > 0;
   if (!isDue || sale.fulfillment_status === 'delivered') return undefined;
-  const actor = actorOf(call);
+  const { actor } = call;
   if (call.body.cod_override_reason === undefined)
     throw conflict(
       "This cash-on-delivery order isn't fully paid yet. Collect the payment first.",
@@ -74,7 +72,7 @@ function passDeliveryGate(call: Call, sale: Sale): JsonRecord | undefined {
 }
 
 export const orderRoutes: Routes = {
-  'PATCH /orders/:saleId/dispatch': (call) => {
+  'PATCH /orders/:saleId/dispatch': atOutlet(FULFIL, (call) => {
     const { cloud, body } = call;
     const sale = openSaleOf(call);
     const expected_delivery_at = requireText(body, 'expected_delivery_at');
@@ -88,29 +86,29 @@ export const orderRoutes: Routes = {
       });
     }
     return moveTo(cloud, sale, 'shipped', { expected_delivery_at });
-  },
+  }),
 
-  'PATCH /orders/:saleId/status': (call) => {
+  'PATCH /orders/:saleId/status': atOutlet(FULFIL, (call) => {
     const sale = openSaleOf(call);
     const stage = requireOneOf(call.body, 'fulfillment_status', STAGE_ORDER);
     const metadata = stage === 'delivered' ? passDeliveryGate(call, sale) : undefined;
     return moveTo(call.cloud, sale, stage, { ...pick(call.body, ['expected_delivery_at', 'delivered_at']), metadata });
-  },
+  }),
 
-  'POST /orders/:saleId/cancel': (call) => {
-    const actor = actorOf(call, 'orders:cancel');
+  'POST /orders/:saleId/cancel': atOutlet('orders:cancel', (call) => {
+    const { actor } = call;
     const sale = found(call.cloud.db.find('sales', { id: call.params.saleId, store_id: actor.store.id }), 'Order');
     return { success: true, ...cancelOrder(call.cloud, actor, sale, requireText(call.body, 'reason', 3, 200)) };
-  },
+  }),
 
-  'GET /returns/reasons/list': () => RETURN_REASONS,
+  'GET /returns/reasons/list': withAccount(() => RETURN_REASONS),
 
-  'POST /orders/:saleId/short-pick': (call) => {
+  'POST /orders/:saleId/short-pick': atOutlet(FULFIL, (call) => {
     const sale = openSaleOf(call);
     if (hasShortPickDecision(call.cloud, sale.id)) throw conflict('This order already has a short-pick decision.');
     updateFulfillment(call.cloud, sale, {
       metadata: { shortPick: { lines: call.body.lines, decidedBy: call.caller.userId } },
     });
     return { success: true };
-  },
+  }),
 };

@@ -7,7 +7,8 @@ import { omit, requirePositive, requireText } from '../core/input.ts';
 import { conflict, found, invalid } from '../core/refusal.ts';
 import { create, save } from '../core/rows.ts';
 import type { Row } from '../core/tables.ts';
-import { type Actor, actorAt, actorOf } from '../members/access.ts';
+import { type Actor, actorAt } from '../members/access.ts';
+import { atOutlet, entry } from '../members/entries.ts';
 import { requireLocation } from './locations.ts';
 import { addLines, lineRecords, linesOf, moveLines } from './shipments.ts';
 
@@ -61,36 +62,36 @@ export function receiveConsignment(cloud: Cloud, { store, userId }: Actor, consi
   return moveLines(cloud, location, { shipmentId: id, kind: 'consignment', direction: 1, reason, userId });
 }
 
-function consignmentOf(call: Call, ...rights: Right[]) {
-  const consignment = found(call.cloud.db.get('consignments', call.params.id), 'Consignment');
-  return { consignment, actor: actorAt(call, consignment.store_id, ...rights) };
-}
+const consignmentOf = ({ cloud, params }: Call): Consignment =>
+  found(cloud.db.get('consignments', params.id), 'Consignment');
+
+/** At the outlet that the consignment of the path is for. */
+const ofConsignment = entry((call, ...needs) => actorAt(call, consignmentOf(call).store_id, ...needs));
 
 export const consignmentRoutes: Routes = {
-  'GET /consignments': (call) => {
-    const store_id = actorOf(call, 'inventory:read').store.id;
+  'GET /consignments': atOutlet('inventory:read', (call) => {
+    const store_id = call.actor.store.id;
     return call.cloud.db
       .where('consignments', { store_id })
       .map((each) => summary(call.cloud, each))
       .reverse();
-  },
+  }),
 
-  'POST /consignments': (call) => {
-    const actor = actorOf(call, ...RECEIVE);
+  'POST /consignments': atOutlet(RECEIVE, (call) => {
+    const { actor } = call;
     return oncePerKey(call, () => detail(call.cloud, orderConsignment(call.cloud, actor, call.body)));
-  },
+  }),
 
-  'GET /consignments/:id': (call) => detail(call.cloud, consignmentOf(call, 'inventory:read').consignment),
+  'GET /consignments/:id': ofConsignment('inventory:read', (call) => detail(call.cloud, consignmentOf(call))),
 
-  'POST /consignments/:id/receive': (call) => {
-    const { consignment, actor } = consignmentOf(call, ...RECEIVE);
-    return receiveConsignment(call.cloud, actor, consignment);
-  },
+  'POST /consignments/:id/receive': ofConsignment(RECEIVE, (call) => {
+    return receiveConsignment(call.cloud, call.actor, consignmentOf(call));
+  }),
 
   // A plan of which outlet gets what. The goods themselves move by transfers.
-  'POST /consignments/:id/allocate': (call) => {
-    const { cloud } = call;
-    const { consignment, actor } = consignmentOf(call, ...RECEIVE);
+  'POST /consignments/:id/allocate': ofConsignment(RECEIVE, (call) => {
+    const { cloud, actor } = call;
+    const consignment = consignmentOf(call);
     const { merchant_id } = actor.store;
     const allocations = asRecords(call.body.allocations).map((each) => ({
       product_id: requireText(each, 'product_id'),
@@ -105,9 +106,9 @@ export const consignmentRoutes: Routes = {
     }
     save(cloud, 'consignments', { id: consignment.id, allocations });
     return { allocations };
-  },
-
-  'GET /consignments/:id/allocations': (call) => ({
-    allocations: parseJson(consignmentOf(call, 'inventory:read').consignment.allocations),
   }),
+
+  'GET /consignments/:id/allocations': ofConsignment('inventory:read', (call) => ({
+    allocations: parseJson(consignmentOf(call).allocations),
+  })),
 };

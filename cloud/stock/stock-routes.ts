@@ -6,6 +6,7 @@ import { found } from '../core/refusal.ts';
 import { save } from '../core/rows.ts';
 import { wire } from '../core/wire.ts';
 import { type Actor, actorOf, businessActorOf, can, requireRight } from '../members/access.ts';
+import { ANY_MEMBER, atOutlet, entry, inBusiness } from '../members/entries.ts';
 import {
   createWarehouse,
   floorId,
@@ -45,10 +46,22 @@ function takeFromIsolation(
   });
 }
 
+/** At the business that the form names, else at the caller's outlet. */
+const atHome = entry((call, ...needs) => {
+  const named = firstText(call.body.merchant_id);
+  return named ? businessActorOf(call, named, ...needs) : actorOf(call, ...needs);
+});
+
+const warehouseOf = ({ cloud, params }: Call): Location =>
+  found(cloud.db.find('inventory_locations', { id: params.id, location_type: 'warehouse' }), 'Warehouse');
+
+/** At an outlet of the business that the warehouse of the path belongs to. */
+const ofWarehouse = entry((call, ...needs) => businessActorOf(call, warehouseOf(call).merchant_id, ...needs));
+
 export const stockRoutes: Routes = {
-  'GET /warehouses': (call) => {
+  'GET /warehouses': atOutlet(ANY_MEMBER, (call) => {
     const { db } = call.cloud;
-    const actor = actorOf(call);
+    const { actor } = call;
     const isAssigned = ({ id }: Location) =>
       db.find('location_assignments', { location_id: id, user_id: actor.userId, is_active: 1 });
     return db
@@ -59,51 +72,46 @@ export const stockRoutes: Routes = {
       })
       .filter((warehouse) => can(actor, 'warehouse:read') || can(actor, 'warehouse:create') || isAssigned(warehouse))
       .map((warehouse) => warehouseRecord(call.cloud, warehouse));
-  },
+  }),
 
-  'GET /merchants/:merchantId/warehouses': (call) => {
-    const { cloud, params } = call;
-    const { merchant_id } = businessActorOf(call, params.merchantId, 'warehouse:read', 'warehouse:create').store;
+  'GET /merchants/:merchantId/warehouses': inBusiness(['warehouse:read', 'warehouse:create'], (call) => {
+    const { cloud } = call;
+    const { merchant_id } = call.actor.store;
     const outlets = `SELECT id, name FROM stores
       WHERE id IN (SELECT store_id FROM outlet_warehouses WHERE location_id = ?) ORDER BY name`;
     return cloud.db
       .where('inventory_locations', { merchant_id, location_type: 'warehouse', deleted_at: null })
       .map((each) => ({ ...warehouseRecord(cloud, each), assigned_stores: cloud.db.all(outlets, each.id) }));
-  },
+  }),
 
-  'POST /warehouses': (call) => {
+  'POST /warehouses': atHome('warehouse:create', (call) => {
     const { cloud, body } = call;
-    const named = firstText(body.merchant_id);
-    const { store } = named ? businessActorOf(call, named, 'warehouse:create') : actorOf(call, 'warehouse:create');
+    const { store } = call.actor;
     return oncePerKey(call, () => {
       const warehouse = createWarehouse(cloud, store.merchant_id, { ...body, name: requireText(body, 'name') });
       save(cloud, 'outlet_warehouses', { store_id: store.id, location_id: warehouse.id });
       return warehouseRecord(cloud, warehouse);
     });
-  },
+  }),
 
-  'GET /warehouses/outlet-suppliers': (call) =>
+  'GET /warehouses/outlet-suppliers': atOutlet('inventory:read', (call) =>
     call.cloud.db.all(
       `SELECT id, name AS vendor_name, contact_email, NULL AS store_url, created_at FROM suppliers
        WHERE is_active AND deleted_at IS NULL AND id IN (SELECT supplier_id FROM outlet_suppliers WHERE store_id = ?)
        ORDER BY name`,
-      actorOf(call, 'inventory:read').store.id,
+      call.actor.store.id,
     ),
+  ),
 
-  'PATCH /warehouses/:id': (call) => {
-    const { cloud, body, params } = call;
-    const { id, merchant_id } = found(
-      cloud.db.find('inventory_locations', { id: params.id, location_type: 'warehouse' }),
-      'Warehouse',
-    );
-    businessActorOf(call, merchant_id, 'warehouse:update');
+  'PATCH /warehouses/:id': ofWarehouse('warehouse:update', (call) => {
+    const { cloud, body } = call;
+    const { id } = warehouseOf(call);
     save(cloud, 'warehouse_details', { ...pickTyped(body, WAREHOUSE_DETAILS), id });
     return warehouseRecord(cloud, save(cloud, 'inventory_locations', { ...pickTyped(body, ['name', 'code']), id }));
-  },
+  }),
 
-  'POST /inventory/adjust': (call) => {
-    const { cloud, body } = call;
-    const actor = actorOf(call, 'inventory:adjust', 'warehouse:update');
+  'POST /inventory/adjust': atOutlet(['inventory:adjust', 'warehouse:update'], (call) => {
+    const { cloud, body, actor } = call;
     const location = requireLocation(cloud, actor.store, body.location_id);
     if (['floor', 'isolation'].includes(location.location_type)) requireRight(actor, 'inventory:adjust');
     return oncePerKey(call, () => {
@@ -119,19 +127,20 @@ export const stockRoutes: Routes = {
         location_balance: pick(movement, ['store_id', 'location_id', 'quantity_before', 'quantity_after']),
       };
     });
-  },
+  }),
 
-  'GET /stores/:storeId/isolation': (call) =>
+  'GET /stores/:storeId/isolation': atOutlet('inventory:read', (call) =>
     call.cloud.db.all(
       `SELECT p.id AS product_id, p.name AS product_name, p.sku, p.barcode, b.quantity_base,
          u.name AS packaging_type, 1 AS units_per_package
        FROM inventory_balances b JOIN products p ON p.id = b.product_id LEFT JOIN global_units u ON u.id = p.base_uom_id
        WHERE b.location_id = ? AND b.quantity_base > 0 ORDER BY p.name`,
-      isolationId(actorOf(call, 'inventory:read').store.id),
+      isolationId(call.actor.store.id),
     ),
+  ),
 
-  'POST /stores/:storeId/isolation/write-off': (call) => {
-    const actor = actorOf(call, 'inventory:adjust');
+  'POST /stores/:storeId/isolation/write-off': atOutlet('inventory:adjust', (call) => {
+    const { actor } = call;
     return oncePerKey(call, () => {
       const adjustment_type = requireOneOf(call.body, 'reason_type', ['damage', 'loss']);
       const taken = takeFromIsolation(call, actor, {
@@ -141,11 +150,10 @@ export const stockRoutes: Routes = {
       });
       return { adjustment: wire(call.cloud.db, 'inventory_adjustments', taken) };
     });
-  },
+  }),
 
-  'POST /stores/:storeId/isolation/release': (call) => {
-    const { cloud } = call;
-    const actor = actorOf(call, 'inventory:adjust');
+  'POST /stores/:storeId/isolation/release': atOutlet('inventory:adjust', (call) => {
+    const { cloud, actor } = call;
     return oncePerKey(call, () => {
       const cause = {
         adjustment_type: 'transfer',
@@ -165,5 +173,5 @@ export const stockRoutes: Routes = {
         floor_adjustment: wire(cloud.db, 'inventory_adjustments', given),
       };
     });
-  },
+  }),
 };

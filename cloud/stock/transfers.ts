@@ -7,7 +7,8 @@ import type { Cloud } from '../core/cloud.ts';
 import { conflict, found, invalid } from '../core/refusal.ts';
 import { create, save } from '../core/rows.ts';
 import type { Row } from '../core/tables.ts';
-import { type Actor, actorAt, actorOf, currentOutletId, membershipOf } from '../members/access.ts';
+import { type Actor, actorAt, currentOutletId, membershipOf } from '../members/access.ts';
+import { atOutlet, entry } from '../members/entries.ts';
 import { requireLocation } from './locations.ts';
 import { stockAt } from './movements.ts';
 import { addLines, lineRecords, linesOf, moveLines } from './shipments.ts';
@@ -97,21 +98,28 @@ export function receiveTransfer(cloud: Cloud, transfer: Transfer, userId: string
   return moveTransfer(cloud, transfer, 1, userId);
 }
 
-/** The transfer, for a caller who works at one of its two outlets. */
-function transferOf(call: Call, ...rights: Right[]): Transfer {
-  const { cloud, params, caller } = call;
-  const transfer = found(cloud.db.get('transfers', params.id), 'Transfer');
-  const worksAtSource = membershipOf(cloud, transfer.source_store_id, caller.userId)?.status === 'active';
-  const storeId = worksAtSource ? transfer.source_store_id : transfer.destination_store_id;
-  actorAt(call, storeId, ...rights);
-  return transfer;
-}
+const transferOf = ({ cloud, params }: Call): Transfer => found(cloud.db.get('transfers', params.id), 'Transfer');
+
+/** At one of the two outlets of the transfer of the path. */
+const ofTransfer = entry((call, ...needs) => {
+  const { source_store_id, destination_store_id } = transferOf(call);
+  const worksAtSource = membershipOf(call.cloud, source_store_id, call.caller.userId)?.status === 'active';
+  return actorAt(call, worksAtSource ? source_store_id : destination_store_id, ...needs);
+});
+
+const atSource = entry((call, ...needs) => actorAt(call, transferOf(call).source_store_id, ...needs));
+const atDestination = entry((call, ...needs) => actorAt(call, transferOf(call).destination_store_id, ...needs));
+
+/** At the outlet that sends, which a new transfer names in its form. */
+const atSender = entry((call, ...needs) =>
+  actorAt(call, firstText(call.body.source_store_id, currentOutletId(call)) ?? '', ...needs),
+);
 
 const DIRECTIONS: Record<string, keyof Transfer> = { outgoing: 'source_store_id', incoming: 'destination_store_id' };
 
 export const transferRoutes: Routes = {
-  'GET /transfers': (call) => {
-    const { id } = actorOf(call, 'inventory:read').store;
+  'GET /transfers': atOutlet('inventory:read', (call) => {
+    const { id } = call.actor.store;
     const { status, type } = call.query;
     const end = DIRECTIONS[type ?? ''];
     return call.cloud.db
@@ -121,19 +129,17 @@ export const transferRoutes: Routes = {
       )
       .filter((transfer) => (!status || transfer.status === status) && (!end || transfer[end] === id))
       .map((transfer) => summary(call.cloud, transfer));
-  },
+  }),
 
-  'POST /transfers': (call) => {
-    const { cloud, body } = call;
-    const storeId = firstText(body.source_store_id, currentOutletId(call)) ?? '';
-    const actor = actorAt(call, storeId, ...SEND);
+  'POST /transfers': atSender(SEND, (call) => {
+    const { cloud, body, actor } = call;
     return oncePerKey(call, () => detail(cloud, planTransfer(cloud, actor, body)));
-  },
+  }),
 
-  'GET /transfers/:id': (call) => detail(call.cloud, transferOf(call, 'inventory:read')),
+  'GET /transfers/:id': ofTransfer('inventory:read', (call) => detail(call.cloud, transferOf(call))),
 
-  'GET /transfers/:id/preview-receive': (call) => {
-    const { id, destination_location_id } = transferOf(call, 'inventory:read');
+  'GET /transfers/:id/preview-receive': ofTransfer('inventory:read', (call) => {
+    const { id, destination_location_id } = transferOf(call);
     const items = linesOf(call.cloud, id).map(({ product_id, base_quantity: quantity_change }) => {
       const quantity_before = stockAt(call.cloud, destination_location_id, product_id);
       return {
@@ -144,17 +150,11 @@ export const transferRoutes: Routes = {
       };
     });
     return { items };
-  },
+  }),
 
-  'POST /transfers/:id/ship': (call) => {
-    const transfer = transferOf(call);
-    actorAt(call, transfer.source_store_id, ...SEND);
-    return shipTransfer(call.cloud, transfer, call.caller.userId);
-  },
+  'POST /transfers/:id/ship': atSource(SEND, (call) => shipTransfer(call.cloud, transferOf(call), call.caller.userId)),
 
-  'POST /transfers/:id/receive': (call) => {
-    const transfer = transferOf(call);
-    actorAt(call, transfer.destination_store_id, ...RECEIVE);
-    return receiveTransfer(call.cloud, transfer, call.caller.userId);
-  },
+  'POST /transfers/:id/receive': atDestination(RECEIVE, (call) =>
+    receiveTransfer(call.cloud, transferOf(call), call.caller.userId),
+  ),
 };
