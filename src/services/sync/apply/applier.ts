@@ -5,7 +5,7 @@ import type { JsonRecord } from '#lib/values.ts';
 import type { LocalWork } from './local-work.ts';
 import { applyMappedRows, type RowMapping } from './mapped-row.ts';
 import { type OwnSaves, recordOf } from './own-saves.ts';
-import { runForEach, textOf } from './stored-rows.ts';
+import { readStored, runForEach, textOf } from './stored-rows.ts';
 
 export interface ApplyContext {
   db: LocalDb;
@@ -73,6 +73,18 @@ export const markDeleted =
     return runForEach(db, sql, rows, ['deleted_at', 'deleted_at', key]);
   };
 
+/**
+ * A change that waits holds the cloud's row back only where this device has the row itself. After a repair it has the
+ * change alone, and the record would be missing for as long as nobody decides about it.
+ */
+async function findChangedHere(table: TableName, keyOf: Applier['keyOf'], rows: Rows, { db, work }: ApplyContext) {
+  const unsent = rows.map(keyOf).filter((key) => work.idsOf(table).has(key));
+  const hasId = tableOf(table).primaryKey.join() === 'id';
+  const here = hasId ? await readStored(db, table, unsent) : new Set(unsent);
+  const removed = work.removedIdsOf(table);
+  return (row: JsonRecord) => here.has(keyOf(row)) || removed.has(keyOf(row));
+}
+
 /** A table that mirrors the cloud's: rows are upserted, wait for their own outbox row, and are marked when deleted. */
 export function mirror(table: TableName, differences: Partial<Applier> = {}): Applier {
   const keyOf = differences.keyOf ?? keyFrom(...tableOf(table).primaryKey);
@@ -80,10 +92,7 @@ export function mirror(table: TableName, differences: Partial<Applier> = {}): Ap
     table,
     touches: [],
     keyOf,
-    findHeld: (_rows, { work }) => {
-      const unsent = work.idsOf(table);
-      return (row) => unsent.has(keyOf(row));
-    },
+    findHeld: (rows, context) => findChangedHere(table, keyOf, rows, context),
     recordOf: (row) => recordOf(table, keyOf(row)),
     write: mapped(table),
     remove: markDeleted(table),

@@ -7,6 +7,7 @@ import { writeStockAuthority } from '#services/inventory/floor-stock.ts';
 import { writeBalances } from '#services/inventory/stock-rows.ts';
 import { useTestDatabase } from '#tests/database.ts';
 import { resetDevice } from '#tests/device.ts';
+import { queueChange } from '#tests/outbox.ts';
 import {
   column,
   customerRow,
@@ -168,6 +169,19 @@ describe('an unsent change', () => {
     expect(await value()).toBe('3');
     expect(await letters()).toEqual([]);
   });
+
+  test.each([
+    ['orders', 'update', true],
+    ['customers', 'update', true],
+    ['customers', 'delete', false],
+  ] as const)(
+    'of %s that is all the device has left of the record (%s) lets it in: %s',
+    async (table, operation, isIn) => {
+      await queueChange(table, 'o1', {}, { operation });
+      await apply([table, { id: 'o1', store_id: STORE, name: 'Ama', total_cents: 500 }]);
+      expect((await getRow(table, 'o1')) !== null).toBe(isIn);
+    },
+  );
 
   test('of a payment keeps its sale paid', async () => {
     await apply(['sales', saleRow('s', { buyer_payment_status: 'paid' })]);

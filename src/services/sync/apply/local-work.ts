@@ -17,6 +17,8 @@ export interface UnsentMovement {
 export interface LocalWork {
   /** The entity ids of a type that have an open outbox row. */
   idsOf(entityType: string): ReadonlySet<string>;
+  /** Those of them that were deleted here, so that they may have no row. */
+  removedIdsOf(entityType: string): ReadonlySet<string>;
   /** Sales with anything unsent: the sale itself, a change of its order, its cancellation, a payment, a return. */
   saleIds: ReadonlySet<string>;
   /** By "outlet:product": whether the newest unsent change of the listing wants it sold; null if it doesn't say. */
@@ -27,6 +29,7 @@ export interface LocalWork {
 interface OpenRow {
   entity_type: string;
   entity_id: string;
+  operation: string;
   sync_status: string;
   payload: string | null;
 }
@@ -64,7 +67,7 @@ function toListing({ entity_id, payload }: OpenRow): [string, boolean | null] {
 
 export async function readLocalWork(db: LocalDb): Promise<LocalWork> {
   const open = await db.all<OpenRow>(
-    `SELECT entity_type, entity_id, sync_status,
+    `SELECT entity_type, entity_id, operation, sync_status,
        CASE WHEN entity_type IN ('inventory', 'store_products') THEN payload END AS payload
      FROM sync_queue WHERE ${SQL_OPEN} ORDER BY ${SQL_QUEUE_ORDER}`,
   );
@@ -81,6 +84,8 @@ export async function readLocalWork(db: LocalDb): Promise<LocalWork> {
   const queuedSales = SALE_TYPES.flatMap(rowsOf).map((row) => withoutOutlet(row.entity_id));
   return {
     idsOf: (entityType) => ids.get(entityType) ?? NONE,
+    removedIdsOf: (entityType) =>
+      new Set(rowsOf(entityType).flatMap((row) => (row.operation === 'delete' ? row.entity_id : []))),
     saleIds: new Set([...queuedSales, ...changedHere.map((sale) => sale.id)]),
     listings: new Map(rowsOf('store_products').map(toListing)),
     movements: rowsOf('inventory').flatMap(toMovement),

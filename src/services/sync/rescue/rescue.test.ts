@@ -9,9 +9,10 @@ import { getOutboxAuthorToken } from '#services/outbox/author-token.ts';
 import { getPending, listOpenQueueItems, wasNeverSent } from '#services/outbox/queries.ts';
 import { triggerForegroundSync } from '#services/outbox/triggers.ts';
 import { voidTransaction } from '#services/sales/transactions/void-sale.ts';
-import { DEMO_PEOPLE } from '#tests/cloud.ts';
+import { DEMO_PEOPLE, demoProductId } from '#tests/cloud.ts';
 import { useOpenTill } from '#tests/open-till.ts';
 import { queueChange } from '#tests/outbox.ts';
+import { downloadAndBootstrapStore } from '../download/download-store.ts';
 import { backupPendingUploadsAfterSyncCycle, backupPendingUploadsBeforeUpdate } from './backup.ts';
 import { buildRescuePack } from './pack.ts';
 import { pickAndImportRescuePack } from './rescue-file.ts';
@@ -22,6 +23,7 @@ vi.mock('#platform/capabilities/pickers.ts', async (original) => ({ ...(await or
 
 const till = useOpenTill();
 const { cloud, db, storeId } = till;
+const riceId = demoProductId('NP-101');
 const ITEM = 'rescue:pending-uploads';
 
 const afterCycle = (cycleStatus = 'partial') => backupPendingUploadsAfterSyncCycle({ cycleStatus });
@@ -109,6 +111,16 @@ describe('after a wipe', () => {
     await restorePendingUploadsBackupIfNeeded();
     expect(await getPending(5)).toMatchObject([{ sync_status: 'pending', retry_count: 0 }]);
     expect(await wasNeverSent('customers', 'ama')).toBe(false);
+  });
+
+  test('a product is there again, even while the cloud refuses the change that was made to it', async () => {
+    const result = { success: false, code: 'BARCODE_EXISTS', error: 'No' };
+    await cloud.addRule({ when: { path: '/sync/push' }, times: 0, do: { result } });
+    await queueChange('products', riceId, { barcode: '1' }, { operation: 'update' });
+    await wipeKeepingUnsentWork();
+    await downloadAndBootstrapStore(storeId);
+    expect(await listOpenQueueItems()).toHaveLength(1);
+    expect(await getRow('products', riceId)).toMatchObject({ deleted_at: null });
   });
 
   test('an edited copy is refused and kept', async () => {

@@ -12,6 +12,13 @@ export type LineTable = keyof typeof PARENT_COLUMN;
 
 export const parentOfLine = (table: LineTable, line: JsonRecord): string => textOf(line[PARENT_COLUMN[table]]);
 
+/** Those of the parents that have lines on this device. */
+export async function findParentsWithLines(db: LocalDb, table: LineTable, parents: readonly string[]) {
+  if (parents.length === 0) return new Set<string>();
+  const sql = `SELECT DISTINCT ${PARENT_COLUMN[table]} AS id FROM ${table} WHERE ${PARENT_COLUMN[table]} IN ${SQL_LIST}`;
+  return new Set((await db.all<{ id: string }>(sql, [listOf(new Set(parents))])).map(({ id }) => id));
+}
+
 export async function writeLines(db: LocalDb, table: LineTable, lines: readonly JsonRecord[], now: string) {
   const unnamed = lines.filter((line) => !line.product_name);
   const products = await readStored(db, 'products', valuesOf(unnamed, 'product_id'), ['name']);

@@ -9,7 +9,7 @@ import { type Applier, type ApplyContext, mirror } from '../applier.ts';
 import { applyMappedRows, type RowMapping } from '../mapped-row.ts';
 import { saleRecord } from '../own-saves.ts';
 import { readStored, runForEach, textOf, valuesOf } from '../stored-rows.ts';
-import { type LineTable, parentOfLine, writeCarriedLines, writeLines } from './lines.ts';
+import { findParentsWithLines, type LineTable, parentOfLine, writeCarriedLines, writeLines } from './lines.ts';
 
 type Rows = readonly JsonRecord[];
 
@@ -131,26 +131,35 @@ const ORDER_MAPPING: RowMapping<'orders'> = {
   blankIsMissing: true,
 };
 
-function findHeld(_rows: Rows, { work }: ApplyContext) {
-  return (sale: JsonRecord) => work.saleIds.has(textOf(sale.id));
-}
+/** As elsewhere, only what is here can be overwritten: after a repair an unsent return has not brought its sale along. */
+const findHeldIn =
+  (table: 'orders' | 'transactions' | 'sales') =>
+  async (rows: Rows, { db, work }: ApplyContext) => {
+    const here = await readStored(
+      db,
+      table,
+      valuesOf(rows, 'id').filter((id) => work.saleIds.has(id)),
+    );
+    return (sale: JsonRecord) => here.has(textOf(sale.id));
+  };
 
 const recordOf = (sale: JsonRecord) => saleRecord(textOf(sale.id));
 
 const lines = (table: LineTable) =>
   mirror(table, {
     recordOf: (line) => saleRecord(parentOfLine(table, line)),
-    findHeld:
-      (_rows, { work }) =>
-      (line) =>
-        work.saleIds.has(parentOfLine(table, line)),
+    async findHeld(rows, { db, work }) {
+      const changed = rows.map((line) => parentOfLine(table, line)).filter((id) => work.saleIds.has(id));
+      const here = await findParentsWithLines(db, table, changed);
+      return (line) => here.has(parentOfLine(table, line));
+    },
     write: (rows, { db, now }) => writeLines(db, table, rows, now),
   });
 
 export const SALE_APPLIERS: Applier[] = [
   mirror('orders', {
     touches: ['order_items'],
-    findHeld,
+    findHeld: findHeldIn('orders'),
     recordOf,
     async write(rows, { db, now }) {
       await applyMappedRows(db, 'orders', rows, ORDER_MAPPING, now);
@@ -160,7 +169,7 @@ export const SALE_APPLIERS: Applier[] = [
   lines('order_items'),
   mirror('transactions', {
     touches: ['transaction_items', 'sales', 'sale_items', 'sale_returns'],
-    findHeld,
+    findHeld: findHeldIn('transactions'),
     recordOf,
     ageColumn: 'version',
     async write(rows, { db, now }) {
@@ -170,7 +179,7 @@ export const SALE_APPLIERS: Applier[] = [
   }),
   mirror('sales', {
     touches: ['sale_items', 'transactions'],
-    findHeld,
+    findHeld: findHeldIn('sales'),
     recordOf,
     write: (rows, { db, now }) => upsertSalesFromSync(db, rows, now),
   }),
