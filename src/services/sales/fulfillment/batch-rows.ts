@@ -1,7 +1,7 @@
 // Pick batches as the device keeps them.
 import { withLocalDb } from '#db/connection.ts';
 import { listOf, SQL_LIST } from '#db/json-sql.ts';
-import { updateRow, upsertRow } from '#db/rows.ts';
+import { getRow, updateRow, upsertRow } from '#db/rows.ts';
 import type { Row } from '#db/schema/index.ts';
 import { sqliteOrderableTimestamp } from '#db/timestamps.ts';
 import { withDbTransaction } from '#db/transaction.ts';
@@ -52,6 +52,24 @@ export function storeBatch(batch: FulfillmentBatch, saleIds: readonly string[], 
 export async function saleIdsOfBatch(batchId: string, db?: LocalDb): Promise<string[]> {
   const sql = 'SELECT sale_id FROM fulfillment_batch_items WHERE batch_id = ?';
   return (await withLocalDb((db) => db.all<{ sale_id: string }>(sql, [batchId]), db)).map((item) => item.sale_id);
+}
+
+export interface UnsentBatch {
+  batch: FulfillmentBatch;
+  saleIds: string[];
+}
+
+/** The batches that only this device has, as they go from a database that is wiped to the next one. */
+export async function readUnsentBatches(db: LocalDb): Promise<UnsentBatch[]> {
+  const batches = await db.all<FulfillmentBatch>('SELECT * FROM fulfillment_batches WHERE synced = 0');
+  return Promise.all(batches.map(async (batch) => ({ batch, saleIds: await saleIdsOfBatch(batch.id, db) })));
+}
+
+export async function putBackUnsentBatches(unsent: readonly UnsentBatch[], db: LocalDb): Promise<void> {
+  for (const { batch, saleIds } of unsent) {
+    // One that is there has been worked on since.
+    if (!(await getRow('fulfillment_batches', batch.id, db))) await storeBatch(batch, saleIds, db);
+  }
 }
 
 export const listLocalFulfillmentBatches = (storeId: string) =>

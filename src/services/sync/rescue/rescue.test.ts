@@ -1,6 +1,7 @@
 import { afterEach, describe, expect, test, vi } from 'vitest';
 import { clearLocalDatabaseStorage } from '#db/connection.ts';
 import { getRow } from '#db/rows.ts';
+import { nowIso } from '#lib/time.ts';
 import { pickFile } from '#platform/capabilities/pickers.ts';
 import { keyValueStorage } from '#platform/storage.ts';
 import { apiClient } from '#services/cloud/api-client.ts';
@@ -8,6 +9,7 @@ import { API_ERROR_REASON, ApiError, TIMED_OUT_MESSAGE } from '#services/cloud/a
 import { getOutboxAuthorToken } from '#services/outbox/author-token.ts';
 import { getPending, listOpenQueueItems, wasNeverSent } from '#services/outbox/queries.ts';
 import { triggerForegroundSync } from '#services/outbox/triggers.ts';
+import { type FulfillmentBatch, saleIdsOfBatch, storeBatch } from '#services/sales/fulfillment/batch-rows.ts';
 import { voidTransaction } from '#services/sales/transactions/void-sale.ts';
 import { DEMO_PEOPLE, demoProductId } from '#tests/cloud.ts';
 import { useOpenTill } from '#tests/open-till.ts';
@@ -24,6 +26,21 @@ vi.mock('#platform/capabilities/pickers.ts', async (original) => ({ ...(await or
 const till = useOpenTill();
 const { cloud, db, storeId } = till;
 const riceId = demoProductId('NP-101');
+const BATCH: FulfillmentBatch = {
+  id: 'b1',
+  store_id: '',
+  code: 'AD-1',
+  status: 'processing',
+  assigned_to: null,
+  assigned_to_name: null,
+  assigned_to_username: null,
+  assigned_at: null,
+  created_by: null,
+  synced: 0,
+  version: 1,
+  created_at: nowIso(),
+  updated_at: nowIso(),
+};
 const ITEM = 'rescue:pending-uploads';
 
 const afterCycle = (cycleStatus = 'partial') => backupPendingUploadsAfterSyncCycle({ cycleStatus });
@@ -121,6 +138,14 @@ describe('after a wipe', () => {
     await downloadAndBootstrapStore(storeId);
     expect(await listOpenQueueItems()).toHaveLength(1);
     expect(await getRow('products', riceId)).toMatchObject({ deleted_at: null });
+  });
+
+  test('a pick batch that was made offline is still there, with its orders', async () => {
+    await storeBatch({ ...BATCH, store_id: storeId }, ['t1', 't2']);
+    await wipeKeepingUnsentWork();
+    await restorePendingUploadsBackupIfNeeded();
+    expect(await getRow('fulfillment_batches', BATCH.id)).toMatchObject({ code: 'AD-1', synced: 0 });
+    expect(await saleIdsOfBatch(BATCH.id)).toEqual(['t1', 't2']);
   });
 
   test('an edited copy is refused and kept', async () => {

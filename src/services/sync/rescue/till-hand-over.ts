@@ -1,5 +1,5 @@
-// Not all that a wipe must spare is in the outbox: the cart, parked sales, open charges, the device's identity, photos
-// and reports that wait. A file holds them while there is no database, so that a power cut in mid-repair takes none.
+// Not all that a wipe must spare is in the outbox: the cart, parked sales, open charges, the device's identity, photos,
+// pick batches and reports that wait. A file holds them while there is no database, so that a power cut in mid-repair takes none.
 import { listAppState, setAppState, UNSENT_PREFIX } from '#db/app-state.ts';
 import { databaseCopies, readDatabaseCopies } from '#db/durable-copies.ts';
 import { withDbTransaction } from '#db/transaction.ts';
@@ -7,6 +7,7 @@ import type { LocalDb } from '#db/types.ts';
 import { isRecord, parseJson } from '#lib/values.ts';
 import { deleteAppFile, hasAppFiles, readAppFile, writeAppFile } from '#platform/app-files.ts';
 import { restoreDurableStorage } from '#platform/durable-storage.ts';
+import { putBackUnsentBatches, readUnsentBatches } from '#services/sales/fulfillment/batch-rows.ts';
 
 const FILE = 'till-hand-over.json';
 
@@ -16,6 +17,7 @@ const gather = async (db: LocalDb) => ({
   copies: await readDatabaseCopies(db),
   unsent: await listAppState(UNSENT_PREFIX, db),
   photos: await (await loadPhotos()).readWaitingPhotos(db),
+  batches: await readUnsentBatches(db),
 });
 
 type HandOver = Awaited<ReturnType<typeof gather>>;
@@ -33,7 +35,8 @@ export async function beginTillHandOver(db: LocalDb): Promise<void> {
 export async function finishTillHandOver(): Promise<void> {
   const found = inMemory ?? parseJson(await readAppFile(FILE));
   if (!isRecord(found)) return;
-  const { copies, unsent, photos } = found as HandOver;
+  // A file of an older version has no batches.
+  const { copies, unsent, photos, batches = [] } = found as Omit<HandOver, 'batches'> & Partial<HandOver>;
   await databaseCopies.save(copies);
   await restoreDurableStorage();
   const { putBackWaitingPhotos } = await loadPhotos();
@@ -41,6 +44,7 @@ export async function finishTillHandOver(): Promise<void> {
     async (db) => {
       for (const { key, value } of unsent) await setAppState(key, value, db);
       await putBackWaitingPhotos(photos, db);
+      await putBackUnsentBatches(batches, db);
     },
     { label: 'rescue:hand-over' },
   );
