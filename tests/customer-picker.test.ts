@@ -2,8 +2,7 @@ import type { Page } from 'playwright-core';
 import { expect, test } from 'vitest';
 import { loadIntoKit, useKitPage } from '#tests/kit-page.ts';
 
-const FIXTURE = 'tests/pages/kit/customer-picker.tsx';
-const kit = useKitPage('customer-picker', [FIXTURE]);
+const kit = useKitPage();
 
 async function openPicker(page: Page): Promise<void> {
   await page.locator('#customer').press('Enter');
@@ -13,7 +12,7 @@ async function openPicker(page: Page): Promise<void> {
 async function open(query = '', size = {}): Promise<Page> {
   const page = await kit.open(`only=none${query}`, size);
   await page.route('**/sync/customers/check-phone', (route) => route.fulfill({ json: {} }));
-  await loadIntoKit(page, FIXTURE);
+  await loadIntoKit(page, 'customer-picker');
   await openPicker(page);
   return page;
 }

@@ -2,12 +2,11 @@ import type { Page } from 'playwright-core';
 import { expect, test } from 'vitest';
 import { loadIntoKit, useKitPage } from '#tests/kit-page.ts';
 
-const FIXTURE = 'tests/pages/kit/device-dialogs.tsx';
-const kit = useKitPage('device-dialogs', [FIXTURE]);
+const kit = useKitPage();
 
 async function open(): Promise<Page> {
   const page = await kit.open('only=none');
-  await loadIntoKit(page, FIXTURE);
+  await loadIntoKit(page, 'device-dialogs');
   return page;
 }
 

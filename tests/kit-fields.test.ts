@@ -1,7 +1,7 @@
 import { expect, test } from 'vitest';
 import { useKitPage } from '#tests/kit-page.ts';
 
-const kit = useKitPage('fields');
+const kit = useKitPage();
 
 test('money is grouped while typed, keeps its caret and arrives in cents', async () => {
   const page = await kit.open('only=fields');

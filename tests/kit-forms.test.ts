@@ -3,7 +3,7 @@
 import { expect, test } from 'vitest';
 import { useKitPage } from '#tests/kit-page.ts';
 
-const kit = useKitPage('forms');
+const kit = useKitPage();
 
 const FOCUSED = 'document.activeElement.ariaLabel ?? document.activeElement.labels?.[0].textContent';
 

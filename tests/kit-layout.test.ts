@@ -2,7 +2,7 @@ import type { Locator, Page } from 'playwright-core';
 import { expect, test } from 'vitest';
 import { useKitPage } from '#tests/kit-page.ts';
 
-const kit = useKitPage('layout');
+const kit = useKitPage();
 
 const frameOf = (page: Page, name: string) => page.getByRole('region', { name });
 

@@ -3,7 +3,7 @@ import { expect, test } from 'vitest';
 import { useKitPage } from '#tests/kit-page.ts';
 import { press } from '#tests/steps.ts';
 
-const kit = useKitPage('overlays');
+const kit = useKitPage();
 
 const layers = (page: Page) => page.locator(':is([role=dialog], [role=alertdialog], [role=menu]):visible').count();
 const shownPage = (page: Page) => page.getByLabel('Page', { exact: true }).textContent();

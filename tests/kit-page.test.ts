@@ -5,7 +5,7 @@ import type { Page } from 'playwright-core';
 import { expect, test } from 'vitest';
 import { useKitPage } from '#tests/kit-page.ts';
 
-const kit = useKitPage('page');
+const kit = useKitPage();
 
 const WCAG_AA: axe.RunOptions = {
   runOnly: ['wcag2a', 'wcag2aa', 'wcag21a', 'wcag21aa'],

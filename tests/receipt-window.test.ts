@@ -1,19 +1,23 @@
 import type { Page } from 'playwright-core';
 import { expect, test } from 'vitest';
-import { useKitPage } from '#tests/kit-page.ts';
+import { loadIntoKit, useKitPage } from '#tests/kit-page.ts';
 import { cashReceipt } from '#tests/sample-receipts.ts';
 
-const DIALOG = 'src/services/printing/html/dialog.ts';
-const kit = useKitPage('receipt-window', [DIALOG]);
+const kit = useKitPage();
 
 const receipt = { ...cashReceipt(), customer: { name: '<img src=x onerror="document.title=1"> & Sons' } };
 const options = { evatEnabled: true, fiscalMode: 'simulator' };
 
-const print = (page: Page) =>
-  page.evaluate(`import('/${DIALOG}').then((dialog) => dialog.printToPDF(...${JSON.stringify([receipt, options])}))`);
+async function open(): Promise<Page> {
+  const page = await kit.open('only=buttons');
+  await loadIntoKit(page, 'receipt-window');
+  return page;
+}
+
+const print = (page: Page) => page.evaluate(`app.printToPDF(...${JSON.stringify([receipt, options])})`);
 
 test('shows the receipt in a window that prints on Enter, with no full line wrapped on any roll', async () => {
-  const page = await kit.open('only=buttons');
+  const page = await open();
   const [popup, result] = await Promise.all([page.waitForEvent('popup'), print(page)]);
   expect(result).toMatchObject({ success: true });
   expect(await popup.title()).toBe('Sales Receipt');
@@ -38,7 +42,7 @@ test('shows the receipt in a window that prints on Enter, with no full line wrap
 });
 
 test('says so when the browser blocks the window, and does not call it printed', async () => {
-  const page = await kit.open('only=buttons');
+  const page = await open();
   await page.evaluate(() => {
     window.open = () => null;
   });

@@ -1,6 +1,6 @@
 import { execFileSync } from 'node:child_process';
 import { resolve } from 'node:path';
-import { forgetOldShops } from './saved-shops.ts';
+import { clearShelf } from './made-once.ts';
 
 export const TEST_PAGES = resolve('.cache/test-pages');
 
@@ -18,5 +18,5 @@ export function buildPagesInto(folder: string): void {
 /** Once before all browser tests. */
 export default function buildPages(): void {
   buildPagesInto(TEST_PAGES);
-  forgetOldShops(TEST_PAGES);
+  clearShelf(TEST_PAGES);
 }

@@ -9,7 +9,7 @@ import { localAddress, withLocalConfig } from '../../scripts/pages/local-site.ts
 import { launchBrowser } from './browser.ts';
 import { TEST_PAGES } from './build-pages.ts';
 import { type DemoOutletKey, type DemoPersonKey, startTestCloud, type TestCloud } from './cloud.ts';
-import { savedShop } from './saved-shops.ts';
+import { madeOnce } from './made-once.ts';
 import { EMPTY_PAGE, enterAs, openCopy, saveDevice } from './signed-in.ts';
 import { unlockAs } from './steps.ts';
 
@@ -98,7 +98,7 @@ export function useShop<Person extends DemoPersonKey = never>(
   beforeAll(async () => {
     browser = await launchBrowser();
     if (people.length === 0) return;
-    saved = await savedShop(people.flat().join('-'), signAllIn);
+    saved = await madeOnce(people.flat().join('-'), signAllIn);
     copies = mkdtempSync(join(tmpdir(), 'shop-'));
   });
   beforeEach(async ({ task }) => {
