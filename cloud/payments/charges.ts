@@ -3,6 +3,8 @@
 import { newSyncUuid } from '#lib/ids.ts';
 import { wholeCents } from '#lib/money.ts';
 import { roundQuantity } from '#lib/quantity.ts';
+import { readBalance } from '#lib/trade/account-balance.ts';
+import { ADDED_TO_CREDIT_NOTE, joinNotes, storeCreditAppliedNote } from '#lib/trade/ledger-notes.ts';
 import { HELD_IN_ESCROW } from '#lib/trade/payment-methods.ts';
 import { asRecord, asRecords, clamp, firstNumber, firstText, type JsonRecord, sumBy } from '#lib/values.ts';
 import type { Cloud } from '../core/cloud.ts';
@@ -11,8 +13,9 @@ import { conflict, found } from '../core/refusal.ts';
 import { create, save, survivorId } from '../core/rows.ts';
 import type { Patch, Row } from '../core/tables.ts';
 import { balanceOf, saveLedgerRow } from '../customers/ledger.ts';
+import { openOrder, partsPaidBy, shareOut } from '../customers/open-orders.ts';
 import type { Actor } from '../members/access.ts';
-import { isCalledOff, moneyOf, payableCents, refreshSale, type Sale } from '../sales/sale-state.ts';
+import { refreshSale, type Sale } from '../sales/sale-state.ts';
 import { saveTransaction } from '../sales/transactions.ts';
 import { requireLocation } from '../stock/locations.ts';
 import { moveStock } from '../stock/movements.ts';
@@ -34,12 +37,9 @@ export const walletDigit = (cloud: Cloud, phone: string): string =>
   cloud.settings.wallet_outcomes ? phone.slice(-1) : '';
 
 export const storeCreditOf = (cloud: Cloud, customerId: string | null): number =>
-  customerId ? Math.max(0, -balanceOf(cloud, customerId)) : 0;
+  readBalance(customerId && balanceOf(cloud, customerId)).storeCreditCents;
 
-export const dueOn = (cloud: Cloud, sale: Sale): number =>
-  isCalledOff(sale) || sale.buyer_payment_status === 'paid'
-    ? 0
-    : Math.max(0, payableCents(sale) - moneyOf(cloud, sale.id).received);
+export const dueOn = (cloud: Cloud, sale: Sale): number => openOrder(cloud, sale).pickableCents;
 
 export function customerIdOf(cloud: Cloud, { store }: Actor, id: unknown): string | null {
   const given = survivorId(cloud, firstText(id));
@@ -132,33 +132,48 @@ function makeSale(cloud: Cloud, charge: Charge, id: string): void {
   // The money is taken, so the sale is made even if the outlet has closed since the charge.
   saveTransaction(cloud, { ...store, is_active: 1 }, { transaction, lines, idempotencyKey: charge.idempotency_key });
   if (!isLater) takeStock(cloud, store, charge, lines, van?.id);
-  if (creditApplied > 0) writeLedger(cloud, charge, 'debit', creditApplied, `Store credit applied to sale ${id}`);
+  if (creditApplied > 0) writeLedger(cloud, charge, 'debit', creditApplied, storeCreditAppliedNote(id));
   if (debtAmount > 0) writeLedger(cloud, charge, 'debit', debtAmount, `Partial payment for transaction ${id}`);
 }
 
-const creditAccount = (cloud: Cloud, charge: Charge) =>
-  writeLedger(cloud, charge, 'mobile_money', -charge.amount_cents, `Mobile money payment ${charge.id}`);
+function payAccount(cloud: Cloud, charge: Charge, customer_id: string): void {
+  const { id, amount_cents, sale_id } = charge;
+  const parts = partsPaidBy(cloud, customer_id, amount_cents, sale_id);
+  const notes = `Mobile money payment ${id}`;
+  const entry = { ...charge, customer_id };
+  const payment = writeLedger(
+    cloud,
+    entry,
+    'mobile_money',
+    -amount_cents,
+    parts.length > 0 ? notes : joinNotes(ADDED_TO_CREDIT_NOTE, notes),
+  );
+  shareOut(cloud, payment, parts);
+  for (const { saleId } of parts) refreshSale(cloud, saleId);
+}
 
 function payOrder(cloud: Cloud, charge: Charge, sale: Sale): void {
-  const { id, store_id, customer_id } = sale;
-  const due = dueOn(cloud, sale);
-  const amount_cents = Math.min(due, charge.amount_cents);
+  const { id, customer_id } = sale;
+  const order = openOrder(cloud, sale);
+  const due = order.pickableCents;
   if (charge.amount_cents > due) save(cloud, 'charges', { id: charge.id, flagged: true });
-  const entries = cloud.db.where('credit_transactions', { transaction_id: id, type: 'debit', deleted_at: null });
-  if (customer_id && entries.some(({ notes }) => !notes?.startsWith('Store credit applied'))) {
-    const credit_transaction_id = creditAccount(cloud, { ...charge, customer_id }).id;
-    const allocation = { store_id, customer_id, credit_transaction_id, sale_id: id, amount_cents };
-    if (amount_cents > 0) create(cloud, 'payment_allocations', { ...allocation, recorded_by: charge.user_id });
-  } else {
-    const { tender_cents = 0, till_status = 'pending' } = cloud.db.get('sale_tenders', id) ?? {};
-    save(cloud, 'sale_tenders', { id, till_status, tender_cents: tender_cents + amount_cents });
+  if (customer_id && order.isOnAccount) {
+    payAccount(cloud, charge, customer_id);
+    return;
   }
+  const { tender_cents = 0, till_status = 'pending' } = cloud.db.get('sale_tenders', id) ?? {};
+  save(cloud, 'sale_tenders', { id, till_status, tender_cents: tender_cents + Math.min(due, charge.amount_cents) });
   refreshSale(cloud, id);
 }
 
 function book(cloud: Cloud, charge: Charge): void {
   const { sale_id: id, store_id } = charge;
-  if (!id) return void (charge.customer_id && charge.method === 'mobile_money' && creditAccount(cloud, charge));
+  if (!id)
+    return void (
+      charge.customer_id &&
+      charge.method === 'mobile_money' &&
+      payAccount(cloud, charge, charge.customer_id)
+    );
   const order = cloud.db.get('sales', id);
   if (order) payOrder(cloud, charge, order);
   else makeSale(cloud, charge, id);

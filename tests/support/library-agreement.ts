@@ -2,7 +2,6 @@ import { expect } from 'vitest';
 import { withLocalDb } from '#db/connection.ts';
 import { listBusinessDates } from '#lib/calendar/index.ts';
 import { sumBy } from '#lib/values.ts';
-import { listCollectionsDue } from '#services/customers/collecting/debtors.ts';
 import { listCommercialSales } from '#services/reports/commercial-sales.ts';
 import { fetchMerchantReportData } from '#services/reports/library/api.ts';
 import { computeDayClose } from '#services/reports/till/day-close.ts';
@@ -10,6 +9,7 @@ import { listCategorySales, listTopCustomers } from '#services/reports/till/sale
 import { listStockOnHand } from '#services/reports/till/stock-reports.ts';
 import { loadTaxReport } from '#services/reports/till/tax-report.ts';
 import { buildCollectionsCsv } from '#services/reports/till/till-csv.ts';
+import { listCollectionsDue } from '#services/sales/allocations/collections-due.ts';
 
 export const sumOfColumn = (csv: string, column: number): number =>
   sumBy(csv.split('\n').slice(1), (line) => Number(JSON.parse(`[${line}]`)[column]));

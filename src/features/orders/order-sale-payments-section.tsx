@@ -76,7 +76,14 @@ export function OrderSalePaymentsSection(props: { saleId: string; currencyCode: 
           payment={payment}
           currency={currency}
           kind="legacy"
-          note={paidCents > 0 ? LEGACY_PAYMENT_ORDER_TRACKING_LABEL : NOT_USED_LABEL}
+          // A cheque that was taken with the sale names it by itself.
+          note={
+            payment.paymentType === 'cheque'
+              ? undefined
+              : paidCents > 0
+                ? LEGACY_PAYMENT_ORDER_TRACKING_LABEL
+                : NOT_USED_LABEL
+          }
         />
       ))}
       {data.shares.length > 0 && (

@@ -51,6 +51,7 @@ export interface OpenAmounts {
 
 export interface OpenOrder extends OpenAmounts {
   id: string;
+  createdAt: string | null;
   /** Paid by money on the account that names no order. */
   coveredCents: number;
   /** What might be asked for if that money did not count. Store credit may settle it. */
@@ -60,6 +61,7 @@ export interface OpenOrder extends OpenAmounts {
 }
 
 export const NOTHING_OPEN: Omit<OpenOrder, 'id'> = {
+  createdAt: null,
   pickableCents: 0,
   awaitingCents: 0,
   uncoveredCents: 0,
@@ -120,7 +122,15 @@ function openOnOrder(sale: OrderFacts, account: OrderAccount): OpenOrder {
   const isOpen = !isSettled && !isSaleCalledOff(sale);
   const { pickableCents, awaitingCents } = isOpen ? own : NOTHING_OPEN;
   const { isOnAccount } = own;
-  return { id: sale.id, isOnAccount, pickableCents, awaitingCents, uncoveredCents: pickableCents, coveredCents: 0 };
+  return {
+    id: sale.id,
+    createdAt: sale.created_at,
+    isOnAccount,
+    pickableCents,
+    awaitingCents,
+    uncoveredCents: pickableCents,
+    coveredCents: 0,
+  };
 }
 
 /** Trims the first entries until all together are no more than the Due. 30 and 40 with a Due of 50 become 10 and 40. */

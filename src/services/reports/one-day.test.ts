@@ -2,7 +2,7 @@ import { expect, test, vi } from 'vitest';
 import { addCalendarDay, businessDateInTimezone, listBusinessDates } from '#lib/calendar/index.ts';
 import { nowMs } from '#lib/time.ts';
 import { type JsonRecord, sumBy } from '#lib/values.ts';
-import { listCollectionsDue } from '#services/customers/collecting/debtors.ts';
+import { listCollectionsDue } from '#services/sales/allocations/collections-due.ts';
 import { voidSaleWithAccount } from '#services/sales/cancellation/void-with-account.ts';
 import { markOrderDelivered } from '#services/sales/fulfillment/delivery.ts';
 import { saveDeliveryFee } from '#services/sales/fulfillment/delivery-edits.ts';

@@ -2,17 +2,11 @@
 import { withLocalDb } from '#db/connection.ts';
 import { listOf, SQL_LIST } from '#db/json-sql.ts';
 import type { Row } from '#db/schema/index.ts';
-import { withDbTransaction } from '#db/transaction.ts';
 import type { LocalDb } from '#db/types.ts';
 import { formatCurrency } from '#lib/money.ts';
-import { nowIso } from '#lib/time.ts';
 import { asRecord, asRecords, firstNumber, sumBy, toggled } from '#lib/values.ts';
-import { requestSync } from '#services/outbox/triggers.ts';
 import { isPaymentFollowUpTicket, PAYMENT_FOLLOW_UP_STATUS_KEYS, type PaymentState } from './allocations/follow-up.ts';
-import { payingLines } from './allocations/lines.ts';
 import { loadSaleLinkedLedgerBySale } from './allocations/linked-ledger.ts';
-import { refreshSalePaidStateForAllocations } from './allocations/paid-state.ts';
-import { insertPaymentAllocationRowsInTxn, SHARE_TABLES } from './allocations/shares.ts';
 import type { DeliveryPricingPolicy } from './fulfillment/delivery-fee.ts';
 import { isPartPaidMoneyLabel, PART_PAID_MONEY_LABEL } from './part-paid.ts';
 import { getStorePaymentOverrideRaw, methodsKey, readCache, resolveStoreLedgerEnabled } from './payments/policy.ts';
@@ -69,29 +63,6 @@ export const sumAppliedAllocationsForSale = async (saleId: string, db?: LocalDb)
 export async function creditTransactionIdsWithAllocations(saleId: string, db?: LocalDb): Promise<Set<string>> {
   const sql = 'SELECT credit_transaction_id AS id FROM payment_allocations WHERE sale_id = ? AND deleted_at IS NULL';
   return new Set((await withLocalDb((db) => db.all<{ id: string }>(sql, [saleId]), db)).map(({ id }) => id));
-}
-
-/** Splits a payment that is on the ledger already. */
-export async function persistPaymentAllocations(
-  split: Omit<Parameters<typeof insertPaymentAllocationRowsInTxn>[1], 'creditTransactionId' | 'createdAt'> & {
-    creditTransaction: { id: string };
-  },
-  db?: LocalDb,
-): Promise<void> {
-  const saleIds = payingLines(split.lines).map((line) => line.saleId);
-  if (saleIds.length === 0) return;
-  const creditTransactionId = split.creditTransaction.id;
-  const write = async (db: LocalDb) => {
-    await insertPaymentAllocationRowsInTxn(db, { ...split, creditTransactionId, createdAt: nowIso() });
-    if (split.paymentType !== 'cheque') await refreshSalePaidStateForAllocations(split.storeId, saleIds, db);
-    requestSync(db);
-  };
-  await withDbTransaction(write, {
-    db,
-    changed: SHARE_TABLES,
-    reason: 'payment-allocations',
-    label: `persistPaymentAllocations:${creditTransactionId}`,
-  });
 }
 
 export const FISCAL_INBOX_REPORT_ID = 'fiscal_inbox';

@@ -3,7 +3,6 @@ import { listBusinessDates } from '#lib/calendar/index.ts';
 import { wallClock } from '#lib/time-zone.ts';
 import type { JsonRecord } from '#lib/values.ts';
 import { loadSnapshot } from '#services/bayloft/snapshot.ts';
-import { listCollectionsDue } from '#services/customers/collecting/debtors.ts';
 import { canPayOutPosEscrowRow, payoutItemOf } from '#services/marketplace/payouts/hold-rules.ts';
 import { loadPayoutMoneyPicture } from '#services/marketplace/payouts/money-picture.ts';
 import { loadEscrowLog, loadSaleHolds } from '#services/marketplace/payouts/sale-holds.ts';
@@ -26,6 +25,7 @@ import {
 } from '#services/reports/till/sales-breakdowns.ts';
 import { listInventoryValuation, listStockOnHand } from '#services/reports/till/stock-reports.ts';
 import { loadTaxReport } from '#services/reports/till/tax-report.ts';
+import { listCollectionsDue } from '#services/sales/allocations/collections-due.ts';
 import { listCollectEscrow } from '#services/sales/payments/escrow.ts';
 
 const ZONE = 'Africa/Accra';

@@ -4,13 +4,10 @@ import { router } from '#features/shell/navigation.tsx';
 import { holdsSearch } from '#lib/search.ts';
 import { nowIso, nowMs } from '#lib/time.ts';
 import type { PermissionKey } from '#services/auth/permissions/role-table.ts';
-import {
-  type CollectionDueRow,
-  listCollectionsDue,
-  summarizeCollections,
-} from '#services/customers/collecting/debtors.ts';
+import { type CollectionDueRow, summarizeCollections } from '#services/customers/collecting/debtors.ts';
 import { isViewerSalesRep } from '#services/reports/sales-rep-viewer.ts';
 import { buildCollectionsCsv } from '#services/reports/till/till-csv.ts';
+import { listCollectionsDue } from '#services/sales/allocations/collections-due.ts';
 import { ListRow, StatusBadge, Text } from '#ui/index.ts';
 import { ReportFrame } from '../frame/report-frame.tsx';
 import { useTillReport } from '../use-till-report.ts';
@@ -53,7 +50,7 @@ export function CollectionsDueScreen({
     <ReportFrame<CollectionDueRow>
       {...report.frame}
       title={title}
-      subtitle="Customer account due · age is oldest debit, not FIFO"
+      subtitle="Customer account due · age of the oldest open order"
       columnPrefsId={columnPrefsId}
       searchQuery={search}
       onSearchChange={setSearch}

@@ -1,9 +1,10 @@
 import { expect, test } from 'vitest';
 import { insertRow } from '#db/rows.ts';
+import { listCollectionsDue } from '#services/sales/allocations/collections-due.ts';
 import { useTestDatabase } from '#tests/database.ts';
 import { CHEQUE_FILTER_CHIPS, type ChequeRow, chequeFilterMatches, nextChequeActions } from '../cheques/queue.ts';
 import { buildCollectWrite, validateCollectInput } from './collect-rules.ts';
-import { listCollectionsDue, listCustomerOutstandingRows, queryStoreOutstandingCredit } from './debtors.ts';
+import { listCustomerOutstandingRows, queryStoreOutstandingCredit } from './debtors.ts';
 import { recordPaymentConfirmSentence, validatePaymentAgainstCustomerDue } from './payment-rules.ts';
 
 useTestDatabase();

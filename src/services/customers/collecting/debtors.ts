@@ -4,7 +4,6 @@ import type { LocalDb } from '#db/types.ts';
 import { attempt } from '#lib/attempt.ts';
 import { holdsSearch } from '#lib/search.ts';
 import { DAY_MS, nowMs, parseTimeMs } from '#lib/time.ts';
-import { CALLED_OFF } from '#lib/trade/called-off.ts';
 import { firstText, statusWord, sumBy } from '#lib/values.ts';
 import { isSalesRepJob } from '#services/auth/permissions/jobs.ts';
 import { type BookScope, type Condition, viewerBookSql } from '../books/scope.ts';
@@ -98,41 +97,6 @@ export function formatCollectionAge(openSince: string | null | undefined, now: D
   if (sinceMs === null) return { ageDays: null, ageLabel: 'Age unknown' };
   const ageDays = Math.max(0, Math.floor((Number(now) - sinceMs) / DAY_MS));
   return { ageDays, ageLabel: ageDays === 1 ? '1 day' : `${ageDays} days` };
-}
-
-/**
- * Payments cover the oldest charges first, so a debit is open while the charges after it add up to less than the Due.
- * Of 50, 30 and 20 with a Due of 30, the last two are open.
- */
-async function readOpenSince({ sql, params }: Condition): Promise<Map<string, string>> {
-  const rows = await withLocalDb((db) =>
-    db.all<{ id: string; since: string }>(
-      `SELECT id, MIN(created_at) AS since FROM (
-         SELECT c.id, c.credit_balance_cents AS due, entry.type, entry.created_at,
-           SUM(entry.amount_cents) OVER (PARTITION BY c.id ORDER BY entry.created_at DESC, entry.rowid DESC)
-             - entry.amount_cents AS charged_later
-         FROM customers c JOIN credit_transactions entry ON entry.customer_id = c.id AND entry.store_id = c.store_id
-         WHERE ${sql} AND entry.deleted_at IS NULL AND entry.amount_cents > 0 AND NOT EXISTS
-           (SELECT 1 FROM sales WHERE id = entry.transaction_id AND ${CALLED_OFF.sql('lifecycle_status')})
-       ) WHERE type = 'debit' AND charged_later < due GROUP BY id`,
-      params,
-    ),
-  );
-  return new Map(rows.map(({ id, since }) => [id, since]));
-}
-
-export async function listCollectionsDue(
-  storeId: string,
-  now: Date | number = nowMs(),
-  options: { bookScope?: DueBookScope; salesRepViewerId?: string | null } = {},
-): Promise<CollectionDueRow[]> {
-  const scope = options.bookScope ?? customerDueScopeFromSalesRepViewerId(options.salesRepViewerId);
-  const debtors = await listCustomerOutstandingRows(storeId, scope);
-  const since = await attempt('[collections] Ages could not be read:', () => readOpenSince(debtorsOf(storeId, scope)));
-  return debtors.map(({ customerId, name, dueCents }) => {
-    const openSince = since?.get(customerId) ?? null;
-    return { customerId, name, dueCents, openSince, ...formatCollectionAge(openSince, now) };
-  });
 }
 
 export const countPaymentFollowUpTickets = async (

@@ -10,12 +10,9 @@ import { firstText, sumBy } from '#lib/values.ts';
 import { apiClient } from '#services/cloud/api-client.ts';
 import { apiPath } from '#services/cloud/api-request.ts';
 import { checked, textOrNull } from '#services/cloud/reply.ts';
-import {
-  type CollectionDueRow,
-  formatCollectionAge,
-  listCollectionsDue,
-} from '#services/customers/collecting/debtors.ts';
+import { type CollectionDueRow, formatCollectionAge } from '#services/customers/collecting/debtors.ts';
 import { SQL_OPEN } from '#services/outbox/rules.ts';
+import { listCollectionsDue } from '#services/sales/allocations/collections-due.ts';
 import { formatPaymentFollowUpMethodLabel } from '#services/sales/allocations/follow-up.ts';
 
 export const OUTSTANDING_TABLES: TableName[] = [

@@ -18,7 +18,8 @@ import { recordCreditTransaction } from '#services/customers/ledger/ledger.ts';
 import type { CreditTransaction } from '#services/customers/types.ts';
 import { enqueue } from '#services/outbox/enqueue.ts';
 import { requestSync } from '#services/outbox/triggers.ts';
-import { type AllocationLine, isEarlierBalanceLineId, payingLines } from './lines.ts';
+import { listUnpaidCustomerOrders } from './debt-lines.ts';
+import { type AllocationLine, isEarlierBalanceLineId, payingLines, withRestOnOldest } from './lines.ts';
 import { refreshSalePaidStateForAllocations } from './paid-state.ts';
 import { insertPaymentAllocationRowsInTxn, SHARE_TABLES } from './shares.ts';
 
@@ -58,9 +59,10 @@ export function recordCustomerPaymentWithAllocations(
   db?: LocalDb,
 ): Promise<CreditTransaction> {
   const { customerId, storeId, amountCents, type, notes, recordedBy, visitId, chequeDetails } = input;
-  const lines = payingLines(input.allocationLines);
   const write = async (db: LocalDb) => {
     await assertCanMutateOffline(db);
+    const debts = await listUnpaidCustomerOrders(storeId, customerId, {}, db);
+    const lines = withRestOnOldest(payingLines(input.allocationLines), debts, amountCents);
     const dueCents = customerDueCents((await requireCustomer(customerId, db)).credit_balance_cents);
     const check = validatePaymentAgainstCustomerDue({ dueCents, amountCents, type });
     if (!check.ok) throw new Error(check.message);

@@ -58,6 +58,25 @@ export function buildOldestFirstAllocationLines(
   return payingLines(queue.map(({ saleId, remainingCents }) => ({ saleId, amountCents: take(remainingCents) })));
 }
 
+/** What the payer has not chosen an order for pays the oldest. Of 50, with 20 on a newer order: 30 on the oldest. */
+export function withRestOnOldest(
+  chosen: readonly AllocationLine[],
+  orders: readonly UnpaidOrder[],
+  paymentCents: number,
+): AllocationLine[] {
+  const chosenFor = new Map(chosen.map((line) => [line.saleId, line.amountCents]));
+  const unpaid = orders.map(({ saleId, remainingCents }) => ({
+    saleId,
+    remainingCents: remainingCents - (chosenFor.get(saleId) ?? 0),
+  }));
+  const rest = buildOldestFirstAllocationLines(unpaid, paymentCents - sumLines(chosen));
+  const restFor = new Map(rest.map((line) => [line.saleId, line.amountCents]));
+  return [
+    ...chosen.map((line) => ({ ...line, amountCents: line.amountCents + (restFor.get(line.saleId) ?? 0) })),
+    ...rest.filter((line) => !chosenFor.has(line.saleId)),
+  ];
+}
+
 /** Store credit pays each line first, money the rest. */
 export function splitCreditAndMoneyLines(input: {
   useCredit: boolean;

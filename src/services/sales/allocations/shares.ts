@@ -1,9 +1,14 @@
 // Writes the shares of a payment. A cheque moves them on in `customers/allocation-status.ts`.
 import { insertRow } from '#db/rows.ts';
+import { withDbTransaction } from '#db/transaction.ts';
 import type { LocalDb } from '#db/types.ts';
 import { newSyncUuid } from '#lib/ids.ts';
+import type { CreditTransaction } from '#services/customers/types.ts';
 import { enqueue } from '#services/outbox/enqueue.ts';
+import { requestSync } from '#services/outbox/triggers.ts';
 import { type AllocationLine, isEarlierBalanceLineId, payingLines } from './lines.ts';
+import { refreshSalePaidStateForAllocations } from './paid-state.ts';
+
 export const SHARE_TABLES = ['payment_allocations', 'payment_balance_allocations', 'sales', 'transactions'] as const;
 
 interface Split {
@@ -38,4 +43,21 @@ export async function insertPaymentAllocationRowsInTxn(
     const payload = { ...share, tenant_id: split.storeId };
     await enqueue({ entityType, entityId: share.id, operation: 'create', payload }, db);
   }
+}
+
+/** Splits a payment that is on the ledger already. */
+export function persistPaymentAllocations(
+  split: { creditTransaction: CreditTransaction; recordedBy?: string | null; lines: readonly AllocationLine[] },
+  db?: LocalDb,
+): Promise<void> {
+  const { id, store_id: storeId, customer_id: customerId, type, created_at: createdAt } = split.creditTransaction;
+  const { lines, recordedBy } = split;
+  const write = async (db: LocalDb) => {
+    const payment = { creditTransactionId: id, paymentType: type, createdAt };
+    await insertPaymentAllocationRowsInTxn(db, { storeId, customerId, recordedBy, lines, ...payment });
+    const saleIds = payingLines(lines).map((line) => line.saleId);
+    if (type !== 'cheque') await refreshSalePaidStateForAllocations(storeId, saleIds, db);
+    requestSync(db);
+  };
+  return withDbTransaction(write, { db, changed: SHARE_TABLES, reason: 'payment-allocations' });
 }

@@ -1,6 +1,7 @@
 // Which payments paid a sale, and where a payment went.
 import { withLocalDb } from '#db/connection.ts';
 import type { LocalDb, SqlParams } from '#db/types.ts';
+import { isBeyondSale } from '#lib/trade/ledger-notes.ts';
 import { PAYMENT_ENTRIES } from '#lib/trade/payment-methods.ts';
 import { EARLIER_BALANCE_LINE_ID } from './lines.ts';
 
@@ -42,10 +43,10 @@ export const listSalePaymentApplications = (saleId: string): Promise<SalePayment
     [saleId],
   );
 
-/** Money that was booked on the sale without a share. */
-export const listLegacySaleLinkedLedgerPayments = (saleId: string): Promise<LegacySalePayment[]> =>
-  all(
-    `SELECT abs(payment.amount_cents) AS amountCents, ${paymentColumns('payment.recorded_by')}
+/** Money that was booked on the sale without a share. What was given beyond its total paid something else. */
+export async function listLegacySaleLinkedLedgerPayments(saleId: string): Promise<LegacySalePayment[]> {
+  const rows = await all<LegacySalePayment & { notes: string | null }>(
+    `SELECT abs(payment.amount_cents) AS amountCents, payment.notes, ${paymentColumns('payment.recorded_by')}
      FROM credit_transactions payment
      WHERE transaction_id = ?1 AND deleted_at IS NULL AND amount_cents < 0
        AND type IN ${PAYMENT_ENTRIES.list}
@@ -53,6 +54,8 @@ export const listLegacySaleLinkedLedgerPayments = (saleId: string): Promise<Lega
      ORDER BY created_at`,
     [saleId],
   );
+  return rows.filter((row) => !isBeyondSale(row)).map(({ notes: _, ...payment }) => payment);
+}
 
 export const listCreditTransactionAllocations = (paymentId: string): Promise<PaymentShare[]> =>
   all(

@@ -6,11 +6,15 @@ import type { LocalDb } from '#db/types.ts';
 import { nonNegativeCents } from '#lib/money.ts';
 import { CANCELLED } from '#lib/trade/called-off.ts';
 import { codShortSupplyCreditIdForSale } from '#lib/trade/ledger-ids.ts';
+import { isBeyondSale } from '#lib/trade/ledger-notes.ts';
 import { creditSpentAtTillCents, isBookingDebit } from '#lib/trade/ledger-rows.ts';
 import { PAID_LATER } from '#lib/trade/payment-methods.ts';
 import { asRecord, sumBy } from '#lib/values.ts';
 import { accountHolderId } from '#services/customers/account-holder.ts';
+import { setAllocationsStatusForCreditTransaction } from '#services/customers/ledger/allocation-status.ts';
 import { type VoidLedgerReversal, voidCustomerTransaction } from '#services/customers/ledger/purchases.ts';
+import { readSaleAccount } from '../allocations/linked-ledger.ts';
+import { refreshSalePaidStateForAllocations } from '../allocations/paid-state.ts';
 import { creditAppliedCentsFromMetadata } from '../part-paid.ts';
 import { takeStoreCreditBack } from '../returns/compensate.ts';
 import { clearedDebtCents, standingReturnsOf } from '../returns/returned-so-far.ts';
@@ -56,6 +60,15 @@ async function reversalOf(db: LocalDb, sale: Sale, settledCents: number): Promis
   };
 }
 
+/** What was given beyond the sale's total paid older orders. It goes back too, so these are owed again. */
+async function reopenDebts(db: LocalDb, { id, store_id }: Sale): Promise<void> {
+  const { rows } = await readSaleAccount(id, db);
+  for (const payment of rows.filter(isBeyondSale)) {
+    const saleIds = await setAllocationsStatusForCreditTransaction(payment.id, 'reversed', store_id, db);
+    await refreshSalePaidStateForAllocations(store_id, saleIds, db);
+  }
+}
+
 /** Answers what earlier returns have refunded already: the customer gets only the rest. */
 export function voidSaleWithAccount(saleId: string): Promise<number> {
   const work = async (db: LocalDb) => {
@@ -75,6 +88,7 @@ export function voidSaleWithAccount(saleId: string): Promise<number> {
     const hasAccount = await accountHolderId(sale.customer_id, db);
     const reversal = hasAccount ? await reversalOf(db, sale, refundedCents + clearedDebtCents(returns)) : { saleId };
     await voidCustomerTransaction(sale.customer_id, sale.store_id, sale.total_cents, reversal, db);
+    await reopenDebts(db, sale);
     return refundedCents;
   };
   return withDbTransaction(work, { label: `voidSaleWithAccount:${saleId}` });

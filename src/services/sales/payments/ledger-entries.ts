@@ -4,6 +4,8 @@ import { wholeCents } from '#lib/money.ts';
 import { nowIso } from '#lib/time.ts';
 import { storeCreditAppliedNote } from '#lib/trade/ledger-notes.ts';
 import { recordCreditTransaction } from '#services/customers/ledger/ledger.ts';
+import { resolveDefaultAllocationLines } from '../allocations/debt-lines.ts';
+import { persistPaymentAllocations } from '../allocations/shares.ts';
 import type { ChequeInput } from './types.ts';
 
 export interface LedgerEntry {
@@ -12,6 +14,8 @@ export interface LedgerEntry {
   /** Above 0 raises what the customer owes. An entry of 0 is not written. */
   amountCents: number;
   notes: string;
+  /** It pays the customer's other orders, the oldest first. */
+  paysDebts?: true;
   chequeDetails?: ReturnType<typeof pendingCheque>;
 }
 
@@ -55,10 +59,12 @@ export const chequeTaken = (chequeDetails: ReturnType<typeof pendingCheque>, not
 
 export async function writeLedgerEntries(sale: SaleParties, entries: LedgerEntry[], db?: LocalDb): Promise<void> {
   const { customerId, storeId, transactionId, recordedBy, visitId } = sale;
-  for (const { amountCents, type, ...entry } of entries) {
+  for (const { amountCents, type, paysDebts, ...entry } of entries) {
     if (amountCents === 0) continue;
+    const lines = paysDebts ? await resolveDefaultAllocationLines(storeId, customerId, -amountCents, {}, db) : [];
     const options = { ...entry, transactionId, recordedBy, visitId, skipCustomerSync: true };
-    await recordCreditTransaction(customerId, storeId, amountCents, type, options, db);
+    const row = await recordCreditTransaction(customerId, storeId, amountCents, type, options, db);
+    if (lines.length > 0) await persistPaymentAllocations({ creditTransaction: row, recordedBy, lines }, db);
   }
 }
 

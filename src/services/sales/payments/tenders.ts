@@ -86,7 +86,7 @@ export function settleInCash({ saleId, context, customer }: SaleToSettle): Settl
     ledger: [
       storeCreditSpent(creditApplied, saleId),
       debit(debtAmount, `Partial payment for transaction ${saleId}`),
-      payment(debtCleared, clearedDebtNote(saleId)),
+      { ...payment(debtCleared, clearedDebtNote(saleId)), paysDebts: true },
       payment(creditDeposit, keptChangeNote(saleId)),
     ],
   };

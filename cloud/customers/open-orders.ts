@@ -1,0 +1,83 @@
+// What is still open on a customer's orders, by the rule that the tills go by, and what a payment pays of it.
+import { type OpenOrder, openCents, openOrdersOf } from '#lib/trade/open-orders.ts';
+import { PAID_LATER } from '#lib/trade/payment-methods.ts';
+import { sumBy } from '#lib/values.ts';
+import type { Cloud } from '../core/cloud.ts';
+import { create } from '../core/rows.ts';
+import type { Row } from '../core/tables.ts';
+import { balanceOf, type LedgerRow } from './ledger.ts';
+
+type Sale = Row<'sales'>;
+
+/** What is sold on account or on delivery and paid for owes no more; of a cheque only the account knows. */
+const MAY_BE_OPEN = `SELECT * FROM sales WHERE customer_id = ?1 AND deleted_at IS NULL AND (buyer_payment_status <> 'paid'
+  OR NOT payment_method IN ${PAID_LATER.list} AND id IN
+    (SELECT transaction_id FROM credit_transactions WHERE customer_id = ?1 AND type IN ('debit', 'cheque')))`;
+
+const EARLIER_CHARGES = `SELECT min(created_at) AS since FROM credit_transactions t WHERE customer_id = ? AND type = 'debit'
+  AND amount_cents > 0 AND deleted_at IS NULL AND NOT EXISTS (SELECT 1 FROM sales WHERE id = t.transaction_id)`;
+
+const withAccount = (cloud: Cloud, sale: Sale) => ({
+  sale,
+  account: {
+    rows: cloud.db.where('credit_transactions', { transaction_id: sale.id, deleted_at: null }),
+    shares: cloud.db.where('payment_allocations', { sale_id: sale.id, deleted_at: null }),
+    credits: cloud.db.where('use_credit_allocations', { sale_id: sale.id, deleted_at: null }),
+  },
+});
+
+/** The oldest first. */
+export const openOrdersOfCustomer = (cloud: Cloud, customerId: string): OpenOrder[] =>
+  openOrdersOf(
+    cloud.db.all<Sale>(MAY_BE_OPEN, customerId).map((sale) => withAccount(cloud, sale)),
+    Math.max(0, balanceOf(cloud, customerId)),
+  );
+
+export function openOrder(cloud: Cloud, sale: Sale): OpenOrder {
+  const customer = cloud.db.get('customers', sale.customer_id);
+  const all = customer && !customer.is_default ? openOrdersOfCustomer(cloud, customer.id) : [];
+  return all.find(({ id }) => id === sale.id) ?? (openOrdersOf([withAccount(cloud, sale)], null)[0] as OpenOrder);
+}
+
+export interface PaidPart {
+  /** Null is what is owed on no order. */
+  saleId: string | null;
+  cents: number;
+}
+
+/** Since when something has been open: an order, or a charge that is on none. */
+export function owingSince(cloud: Cloud, customerId: string): string | null {
+  const open = openOrdersOfCustomer(cloud, customerId).filter((order) => order.isOnAccount && openCents(order) > 0);
+  const isOnOrders = balanceOf(cloud, customerId) <= sumBy(open, openCents);
+  const earlier = isOnOrders ? undefined : cloud.db.first<{ since: string | null }>(EARLIER_CHARGES, customerId);
+  return [open[0]?.createdAt, earlier?.since].filter((date) => date != null).sort()[0] ?? null;
+}
+
+/** The order that it was taken for, then the oldest debt. Ask before the payment is on the ledger. */
+export function partsPaidBy(cloud: Cloud, customerId: string, cents: number, forSaleId?: string | null): PaidPart[] {
+  const orders = openOrdersOfCustomer(cloud, customerId).filter((order) => order.isOnAccount);
+  const own = orders.filter(({ id }) => id === forSaleId);
+  const others = orders.filter(({ id }) => id !== forSaleId);
+  const earlier = Math.max(0, balanceOf(cloud, customerId) - sumBy(orders, openCents));
+  const owed = [
+    ...own.map((order) => ({ saleId: order.id, cents: order.pickableCents })),
+    { saleId: null, cents: earlier },
+    ...others.map((order) => ({ saleId: order.id, cents: order.pickableCents })),
+  ];
+  let left = cents;
+  const parts = owed.map((part) => {
+    const paid = Math.min(left, part.cents);
+    left -= paid;
+    return { ...part, cents: paid };
+  });
+  return parts.filter((part) => part.cents > 0);
+}
+
+export function shareOut(cloud: Cloud, payment: LedgerRow, parts: readonly PaidPart[]): void {
+  const { id: credit_transaction_id, store_id, customer_id, recorded_by } = payment;
+  for (const { saleId: sale_id, cents: amount_cents } of parts) {
+    const share = { store_id, customer_id, credit_transaction_id, recorded_by, amount_cents };
+    if (sale_id) create(cloud, 'payment_allocations', { ...share, sale_id });
+    else create(cloud, 'payment_balance_allocations', share);
+  }
+}
