@@ -118,6 +118,9 @@ export function pull(call: Call): JsonRecord {
   if (!holdsAnyRight(actor)) return pullNothing(call, actor.member);
   if (body.hydrate_customer_profiles === true)
     return pullProfiles(cloud, reader, asRecord(body.profile_snapshot_after));
-  if (body.protocol === 'oplog') return pullByCursor(cloud, reader, readCursor(body.cursor));
-  return pullByTime(cloud, reader, parseTimeMs(body.last_sync) ?? 0);
+  const page =
+    body.protocol === 'oplog'
+      ? pullByCursor(cloud, reader, readCursor(body.cursor))
+      : pullByTime(cloud, reader, parseTimeMs(body.last_sync) ?? 0);
+  return { ...page, server_time: cloud.nowIso() };
 }

@@ -45,12 +45,15 @@ interface SyncAttentionState {
   updateAvailable: boolean;
   lastSyncAt: number | null;
   trouble: SyncTrouble | null;
+  /** By how much this device's clock runs ahead of the cloud's; below 0 where it is behind. */
+  clockAheadMs: number;
   markPendingPull(reason?: SyncAttentionReason, message?: string | null): void;
   clearPendingPull(): void;
   setSyncing(isSyncing: boolean): void;
   setUpdateAvailable(updateAvailable: boolean): void;
   setLastSyncAt(lastSyncAt: number | null): void;
   setTrouble(trouble: SyncTrouble | null): void;
+  setClockAhead(clockAheadMs: number): void;
 }
 
 export const useSyncAttentionStore = create<SyncAttentionState>((set) => ({
@@ -61,6 +64,7 @@ export const useSyncAttentionStore = create<SyncAttentionState>((set) => ({
   updateAvailable: false,
   lastSyncAt: null,
   trouble: null,
+  clockAheadMs: 0,
   markPendingPull(reason = 'unknown', message = null) {
     set({ hasPendingPull: true, reason, upgradeMessage: message });
     const fix = ruleOf(reason)?.fix;
@@ -74,6 +78,7 @@ export const useSyncAttentionStore = create<SyncAttentionState>((set) => ({
   setUpdateAvailable: (updateAvailable) => set({ updateAvailable }),
   setLastSyncAt: (lastSyncAt) => set({ lastSyncAt }),
   setTrouble: (trouble) => set({ trouble }),
+  setClockAhead: (clockAheadMs) => set({ clockAheadMs }),
 }));
 
 export const isDeviceUpdateAttention = (reason: MaybeReason): boolean => ruleOf(reason)?.fix !== undefined;

@@ -1,5 +1,6 @@
-import { MINUTE_MS, nowMs } from '#lib/time.ts';
+import { MINUTE_MS } from '#lib/time.ts';
 import { firstNumber, firstText, isRecord, type JsonRecord } from '#lib/values.ts';
+import { cloudNowMs } from '#services/cloud/clock.ts';
 
 /** A token this close to its end could run out on its way to the server. */
 const EXPIRY_MARGIN_MS = MINUTE_MS;
@@ -27,7 +28,7 @@ export function getSessionTokenExpiryMs(token: Token): number | null {
 
 export function isSessionTokenExpired(token: Token): boolean {
   const expiry = getSessionTokenExpiryMs(token);
-  return expiry === null || expiry <= nowMs() + EXPIRY_MARGIN_MS;
+  return expiry === null || expiry <= cloudNowMs() + EXPIRY_MARGIN_MS;
 }
 
 /** The user's job at the outlet that the token is bound to. */

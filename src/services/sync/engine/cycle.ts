@@ -1,7 +1,7 @@
 // One cycle: tidy the outbox, push, pull, and the tasks that follow.
 import { shouldDeferBackgroundSync } from '#db/turns.ts';
 import { attempt } from '#lib/attempt.ts';
-import { nowMs, parseTimeMs } from '#lib/time.ts';
+import { nowMs } from '#lib/time.ts';
 import { errorMessage } from '#lib/values.ts';
 import { isOnline } from '#platform/network.ts';
 import { secureStorage } from '#platform/secure-storage.ts';
@@ -16,6 +16,7 @@ import { SQL_OPEN } from '#services/outbox/rules.ts';
 import { reclaimLocalSchemaFaultRows } from '#services/outbox/schema-faults.ts';
 import { sweepOrphanedLocalWrites } from '#services/sales/transactions/outbox-sweep.ts';
 import { useAuthStore } from '#stores/auth-store.ts';
+import { useSyncAttentionStore } from '#stores/sync-attention-store.ts';
 import { causeOf, DOES_NOT_ANSWER } from '../health/trouble.ts';
 import { pullDuringCycle } from '../pull/pull.ts';
 import { autoResolveRefusedAllocationCreates } from '../push/allocation-refusals.ts';
@@ -79,7 +80,6 @@ async function reasonNotToRun(storeId: string | null): Promise<Outcome | null> {
 }
 
 function pushedOutcome({ processed, succeeded, excused, error, interruptedBy, serverTimestamp }: PushOutcome): Outcome {
-  const serverMs = parseTimeMs(serverTimestamp);
   return {
     status: pushCycleStatus(succeeded, processed + (interruptedBy ? 1 : 0), excused),
     processed,
@@ -87,7 +87,7 @@ function pushedOutcome({ processed, succeeded, excused, error, interruptedBy, se
     failed: processed - succeeded - excused,
     errorMessage: interruptedBy ? errorMessage(interruptedBy) : error,
     serverTimestamp,
-    clockSkewMs: serverMs === null ? undefined : serverMs - nowMs(),
+    clockSkewMs: serverTimestamp ? 0 - useSyncAttentionStore.getState().clockAheadMs : undefined,
   };
 }
 

@@ -4,7 +4,7 @@ import { toIso } from '#lib/time.ts';
 import * as network from '#platform/network.ts';
 import { secureStorage } from '#platform/secure-storage.ts';
 import { handleApiError } from '#services/auth/handle-api-error.ts';
-import { clearTokens, storeTokens } from '#services/auth/session/tokens.ts';
+import { clearTokens, hasUsableToken, storeTokens } from '#services/auth/session/tokens.ts';
 import { ApiError } from '#services/cloud/api-error.ts';
 import { skippedResult } from '#services/outbox/cycle-result.ts';
 import { clearDeviceSyncPause } from '#services/outbox/device-pause.ts';
@@ -20,9 +20,11 @@ import { useSyncAttentionStore } from '#stores/sync-attention-store.ts';
 import { useTestDatabase } from '#tests/database.ts';
 import { resetDevice, type SentRequest, type TestDevice } from '#tests/device.ts';
 import { queueChange } from '#tests/outbox.ts';
-import { pretendSignedIn, resetSession } from '#tests/session.ts';
+import { pretendSignedIn, resetSession, sessionToken } from '#tests/session.ts';
 import { wireSyncEngine } from '../../../start/sync.ts';
 import { reportSyncHealthHeartbeat } from '../health/heartbeat.ts';
+import { syncNotice } from '../health/trouble.ts';
+import { pullDuringCycle } from '../pull/pull.ts';
 import { readLastSuccessfulSyncAt } from '../pull/pull-cursor.ts';
 import { computeSyncCadence } from './cadence.ts';
 import { jitteredBackoffMs, openBreakerForRateLimit, resetBreaker } from './circuit-breaker.ts';
@@ -198,6 +200,17 @@ test('questions that follow a cycle are no reason to sign anybody out of a sessi
   await reportSyncHealthHeartbeat(skippedResult('manual', undefined));
   expect(seen).toMatchObject({ routes: [], ends: [] });
   expect(useAuthStore.getState()).toMatchObject({ isAuthenticated: true, authMode: 'online' });
+});
+
+test('a till whose clock is a day ahead is told so, and keeps its session', async () => {
+  const ahead = 26 * 3_600_000;
+  const pull = HEALTHY['/sync/pull']!;
+  answers['/sync/pull'] = (request) => ({ ...(pull(request) as object), server_time: toIso(Date.now() - ahead) });
+  await storeTokens({ token: sessionToken({ exp: (Date.now() - ahead) / 1000 + 3600 }) });
+  expect(await hasUsableToken()).toBe(false);
+  await pullDuringCycle();
+  expect(await hasUsableToken()).toBe(true);
+  expect(syncNotice(useSyncAttentionStore.getState())).toContain("This device's clock is wrong: it is 26 hours ahead.");
 });
 
 test('the refusal of a session that has been replaced meanwhile ends nothing', async () => {

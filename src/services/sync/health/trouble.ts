@@ -62,8 +62,24 @@ export function describeTrouble({ uploadsSince, downloadsSince, cause }: SyncTro
   return `Nothing has gone up since ${timeOf(uploadsSince ?? nowMs())}: ${cause}. Sales are safe on this till.`;
 }
 
+const CLOCK_IS_WRONG_FROM_MS = 5 * MINUTE_MS;
+
+function spanOf(ms: number): string {
+  const minutes = Math.round(ms / MINUTE_MS);
+  return minutes < 120 ? `${minutes} minutes` : `${Math.round(minutes / 60)} hours`;
+}
+
+function describeClock(aheadMs: number): string | null {
+  if (Math.abs(aheadMs) < CLOCK_IS_WRONG_FROM_MS) return null;
+  const error = `${spanOf(Math.abs(aheadMs))} ${aheadMs > 0 ? 'ahead' : 'behind'}`;
+  return `This device's clock is wrong: it is ${error}. Set it right, or sales get the wrong date.`;
+}
+
 /** For the strip over every screen; null while there is nothing to tell. */
-export function syncNotice({ trouble }: { trouble: SyncTrouble | null }): string | null {
+export function syncNotice(attention: { trouble: SyncTrouble | null; clockAheadMs: number }): string | null {
+  const { trouble, clockAheadMs } = attention;
+  const clock = describeClock(clockAheadMs);
+  if (clock) return clock;
   const since = Math.min(trouble?.uploadsSince ?? Infinity, trouble?.downloadsSince ?? Infinity);
   return trouble && nowMs() - since >= TELL_TROUBLE_AFTER_MS ? describeTrouble(trouble) : null;
 }

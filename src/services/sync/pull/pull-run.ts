@@ -2,12 +2,13 @@
 import { localDataEvents } from '#db/events.ts';
 import { withDbTransaction } from '#db/transaction.ts';
 import type { LocalDb } from '#db/types.ts';
-import { SECOND_MS } from '#lib/time.ts';
+import { nowMs, SECOND_MS } from '#lib/time.ts';
 import { asRecord, asRecords, errorMessage, isRecord, type JsonRecord } from '#lib/values.ts';
 import { secureStorage } from '#platform/secure-storage.ts';
 import { deviceDenialReason } from '#services/auth/devices/device-denial.ts';
 import { apiClient } from '#services/cloud/api-client.ts';
 import { ApiError } from '#services/cloud/api-error.ts';
+import { noteCloudTime } from '#services/cloud/clock.ts';
 import { isEnginePaused } from '#services/outbox/sync-pause.ts';
 import { applyChanges, openApplyContext } from '../apply/apply-change.ts';
 import { normalizeOplogChange } from '../apply/change.ts';
@@ -62,8 +63,11 @@ export const isBootstrapRequiredResponse = (answer: JsonRecord): boolean =>
 export async function requestPull({ storeId, deviceId, signal }: PullTarget, body: JsonRecord): Promise<JsonRecord> {
   const headers = { 'X-Store-Id': storeId, 'X-Tenant-Id': storeId };
   const options = { skipSessionInvalidation: true, timeoutMs: PAGE_TIMEOUT_MS, signal };
+  const askedAt = nowMs();
   try {
-    return asRecord(await apiClient.post('/sync/pull', { device_id: deviceId, ...body }, headers, options));
+    const answer = asRecord(await apiClient.post('/sync/pull', { device_id: deviceId, ...body }, headers, options));
+    noteCloudTime(answer.server_time, askedAt);
+    return answer;
   } catch (error) {
     const refusal = asRecord(error instanceof ApiError && error.statusCode === 409 && error.payload);
     if (!isBootstrapRequiredResponse(refusal)) throw error;

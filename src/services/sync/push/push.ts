@@ -3,7 +3,9 @@
 import { listOf, SQL_LIST } from '#db/json-sql.ts';
 import type { LocalDb } from '#db/types.ts';
 import { createChain } from '#lib/async.ts';
+import { nowMs } from '#lib/time.ts';
 import { errorMessage } from '#lib/values.ts';
+import { noteCloudTime } from '#services/cloud/clock.ts';
 import { markProcessing, patchOutboxRows, withOutboxWrite } from '#services/outbox/marks.ts';
 import { countOutboxRows, selectOutboxRows } from '#services/outbox/queries.ts';
 import { reclaimStuckProcessing } from '#services/outbox/reclaim.ts';
@@ -112,6 +114,7 @@ async function drain({ signal, reclaimReason, fallbackError = 'Push failed' }: P
   while (!signal?.aborted) {
     const rows = await takeRows(done);
     if (rows.length === 0) break;
+    const askedAt = nowMs();
     const response = await send(rows);
     const { accepted, refusals, hadConflict } = await withOutboxWrite((db) =>
       recordAnswers(rows, response, fallbackError, db),
@@ -122,6 +125,8 @@ async function drain({ signal, reclaimReason, fallbackError = 'Push failed' }: P
     outcome.succeeded += accepted.length;
     outcome.excused += refusals.filter(({ excused }) => excused).length;
     outcome.error ??= refusals.find(({ excused }) => !excused)?.error;
+    // A row that was sent before may get its first answer again, which is as old.
+    noteCloudTime(accepted.findLast(({ row }) => row.last_error === null)?.result.server_timestamp, askedAt);
     outcome.serverTimestamp = accepted.at(-1)?.result.server_timestamp ?? outcome.serverTimestamp;
     // A conflict saves nothing of its request: those rows go again, merged. Each conflict costs an attempt, so this ends.
     if (response.unsent && !hadConflict) return { ...outcome, interruptedBy: response.unsent.cause };

@@ -1,0 +1,13 @@
+// How far this device's clock is ahead of the cloud's, as the cloud's answers show it.
+import { nowMs, parseTimeMs } from '#lib/time.ts';
+import { useSyncAttentionStore } from '#stores/sync-attention-store.ts';
+
+/** `time` is the cloud's own, from between the question at `askedAtMs` and now. Of what is possible, the least counts. */
+export function noteCloudTime(time: unknown, askedAtMs: number): void {
+  const cloudMs = parseTimeMs(time);
+  if (cloudMs === null) return;
+  const [least, most] = [askedAtMs - cloudMs, nowMs() - cloudMs];
+  useSyncAttentionStore.getState().setClockAhead(least > 0 ? least : Math.min(most, 0));
+}
+
+export const cloudNowMs = (): number => nowMs() - useSyncAttentionStore.getState().clockAheadMs;
