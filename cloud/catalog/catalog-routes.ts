@@ -117,10 +117,13 @@ export const catalogRoutes: Routes = {
 
   'POST /products/:productId/uom-stack': ofProduct('products:update', (call) => {
     const { cloud, body } = call;
-    const { id: product_id, base_uom_id } = changeProduct(cloud, productOf(call), {
-      base_uom_id: firstText(body.base_uom_id) ?? undefined,
-    });
+    const product = productOf(call);
     const stack = asRecords(body.stack);
+    const baseId = firstText(body.base_uom_id) ?? product.base_uom_id;
+    const { id: product_id, base_uom_id } = changeProduct(cloud, product, {
+      base_uom_id: baseId,
+      price_cents: stack.find((row) => row.uom_id === baseId)?.sell_price_cents ?? undefined,
+    });
     const stored = cloud.db.where('product_uom_stacks', { product_id, deleted_at: null });
     for (const { id, uom_id } of stored) {
       if (!stack.some((row) => row.uom_id === uom_id)) remove(cloud, 'product_uom_stacks', { id });

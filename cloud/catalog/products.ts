@@ -1,4 +1,5 @@
 import { seededUuid } from '#lib/seeded-ids.ts';
+import { baseUnitOf } from '#lib/trade/product-prices.ts';
 import { firstNumber, firstText, type JsonRecord } from '#lib/values.ts';
 import type { Cloud } from '../core/cloud.ts';
 import { saveEdit } from '../core/edits.ts';
@@ -68,6 +69,14 @@ function openStock(cloud: Cloud, store: Row<'stores'>, product_id: string, quant
   });
 }
 
+/** The base unit's row repeats the product's price, however that came about. */
+function followInBaseUnit(cloud: Cloud, product: Product): Product {
+  const base = { product_id: product.id, uom_id: product.base_uom_id, deleted_at: null };
+  const unit = cloud.db.find('product_uom_stacks', base);
+  if (unit) save(cloud, 'product_uom_stacks', { id: unit.id, ...baseUnitOf(product) });
+  return product;
+}
+
 export function createProduct(cloud: Cloud, store: Row<'stores'>, id: string, sent: JsonRecord): Product {
   const { merchant_id } = store;
   assertCodesFree(cloud, merchant_id, id, sent);
@@ -75,6 +84,7 @@ export function createProduct(cloud: Cloud, store: Row<'stores'>, id: string, se
   const home = { store_id: store.id, tenant_id: store.id, merchant_id, catalog_id: catalog?.id ?? store.catalog_id };
   const fields = { ...editableFields(cloud, id, sent), name: requireText(sent, 'name'), created_at: sent.created_at };
   const product = save(cloud, 'products', { ...fields, ...home, id }, { above: firstNumber(sent.version) });
+  followInBaseUnit(cloud, product);
 
   const listingAll = cloud.db.where('outlet_details', { catalog_listing_mode: 'auto_all' }).map((outlet) => outlet.id);
   for (const storeId of new Set([store.id, ...textList(sent.also_list_at_store_ids), ...listingAll])) {
@@ -88,7 +98,8 @@ export function changeProduct(cloud: Cloud, product: Product, changes: JsonRecor
   assertCodesFree(cloud, product.merchant_id, product.id, changes);
   // A sample under a new name is the shop's own: clearing the samples must not take it and its sales.
   const isAdopted = product.is_demo && changes.name !== undefined && changes.name !== product.name;
-  return saveEdit(cloud, 'products', product, isAdopted ? { ...changes, is_demo: 0 } : changes, above);
+  const edit = isAdopted ? { ...changes, is_demo: 0 } : changes;
+  return followInBaseUnit(cloud, saveEdit(cloud, 'products', product, edit, above));
 }
 
 /** Takes the product out of the whole business. Its sales and movements stay. */
@@ -116,7 +127,7 @@ export function ensureUnit(cloud: Cloud, sent: JsonRecord): Row<'global_units'> 
   return known ?? create(cloud, 'global_units', unit);
 }
 
-/** One live row for each product and unit; the base unit always counts 1. */
+/** One live row for each product and unit. */
 export function saveUnitRow(cloud: Cloud, id: string, sent: JsonRecord): void {
   const known = cloud.db.get('product_uom_stacks', id);
   const product_id = known?.product_id ?? requireText(sent, 'product_id');
@@ -128,7 +139,6 @@ export function saveUnitRow(cloud: Cloud, id: string, sent: JsonRecord): void {
     : cloud.db.where('product_uom_stacks', { product_id, uom_id, deleted_at: null })) {
     if (other.id !== id) remove(cloud, 'product_uom_stacks', { id: other.id });
   }
-  const conversion_factor = product?.base_uom_id === uom_id ? 1 : sent.conversion_factor;
-  const row = { ...sent, id, product_id, uom_id, conversion_factor, deleted_at };
-  save(cloud, 'product_uom_stacks', row, { above: firstNumber(sent.version) });
+  const derived = product?.base_uom_id === uom_id ? baseUnitOf(product) : {};
+  save(cloud, 'product_uom_stacks', { ...sent, id, product_id, uom_id, ...derived, deleted_at });
 }

@@ -4,10 +4,8 @@ import { asRecord } from '#lib/values.ts';
 import type { Cloud } from './cloud.ts';
 import { pick } from './input.ts';
 import { type StoredRow, save, storedValues } from './rows.ts';
-import type { Patch, Row } from './tables.ts';
+import type { Patch, Row, TableName } from './tables.ts';
 import { keyOf } from './wire.ts';
-
-type EditableTable = 'products' | 'customers' | 'store_settings';
 
 export interface Edit {
   /** The fields that the device changed. */
@@ -19,7 +17,7 @@ export interface Edit {
 const differing = (a: StoredRow, b: StoredRow): string[] => Object.keys(a).filter((field) => a[field] !== b[field]);
 
 /** Keeps the earlier state of each edited row: `fields` are the values that the edit to `row_version` replaced. */
-function trackEdit(cloud: Cloud, table: EditableTable, before: StoredRow, after: StoredRow): void {
+function trackEdit(cloud: Cloud, table: TableName, before: StoredRow, after: StoredRow): void {
   const changed = differing(after, before).filter((field) => field !== 'version' && field !== 'updated_at');
   if (changed.length === 0) return;
   const edit = { table_name: table, row_id: String(keyOf(table, after)[0]), row_version: String(after.version) };
@@ -28,7 +26,7 @@ function trackEdit(cloud: Cloud, table: EditableTable, before: StoredRow, after:
 }
 
 /** Changes a row that devices edit too. */
-export function saveEdit<T extends EditableTable>(
+export function saveEdit<T extends TableName>(
   cloud: Cloud,
   table: T,
   before: Row<T>,
@@ -42,7 +40,7 @@ export function saveEdit<T extends EditableTable>(
 }
 
 /** What `sent` changes for a device that saw version `baseVersion` of the row, and its own edits since. */
-export function readEdit<T extends EditableTable>(
+export function readEdit<T extends TableName>(
   cloud: Cloud,
   table: T,
   current: Row<T>,

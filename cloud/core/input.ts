@@ -1,6 +1,8 @@
 import { formatPhoneForStorage } from '#lib/trade/phone-keys.ts';
-import { firstNumber, firstText, type JsonRecord, parseJson } from '#lib/values.ts';
+import { firstNumber, firstText, type JsonRecord, parseJson, pick } from '#lib/values.ts';
 import { invalid } from './refusal.ts';
+
+export { omit, pick } from '#lib/values.ts';
 
 const spoken = (field: string): string =>
   field
@@ -45,18 +47,6 @@ export function requirePhone(source: JsonRecord, field = 'phone', country?: stri
 export function textList(value: unknown): string[] {
   const parsed = typeof value === 'string' ? (parseJson(value) ?? value) : value;
   return [parsed].flat().flatMap((item) => firstText(item) ?? []);
-}
-
-/** The named fields that the source carries. */
-export function pick(source: object, fields: readonly string[]): JsonRecord {
-  const record = source as JsonRecord;
-  return Object.fromEntries(
-    fields.filter((field) => record[field] !== undefined).map((field) => [field, record[field]]),
-  );
-}
-
-export function omit(source: object, fields: readonly string[]): JsonRecord {
-  return Object.fromEntries(Object.entries(source).filter(([field]) => !fields.includes(field)));
 }
 
 /** Like `pick`, for forms: a blank text clears the field. */

@@ -153,8 +153,13 @@ export const device_backups = table({
 /** First answers, by operation id or idempotency key. */
 export const saved_answers = table({ id: key, request_hash: text, retry_count: integer.default(0), answer: json });
 
-/** The last edit that was taken of a record from a device. */
-export const newest_edits = table({ id: key, queued_ms: integer, sent_version: integer, taken_ms: integer });
+/** The last edit that was taken of a record from a device. `fields` tells when each was queued there. */
+export const newest_edits = table({
+  id: key,
+  fields: json.default('{}'),
+  sent_version: integer,
+  taken_ms: integer,
+});
 
 /** Records that were removed before the cloud had heard of them, as `entity type:id`. */
 export const unseen_removals = table({ id: key });

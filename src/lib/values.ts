@@ -64,9 +64,17 @@ export function isEqual(a: unknown, b: unknown): boolean {
   return keys.length === Object.keys(b).length && keys.every((key) => key in b && isEqual(a[key], b[key]));
 }
 
-/** Whether `record` holds all that `part` does. */
-export const holdsAll = (record: unknown, part: object): boolean =>
-  Object.entries(part).every(([name, value]) => asRecord(record)[name] === value);
+/** The named fields that the source carries. */
+export function pick(source: object, fields: readonly string[]): JsonRecord {
+  const record = source as JsonRecord;
+  return Object.fromEntries(
+    fields.filter((field) => record[field] !== undefined).map((field) => [field, record[field]]),
+  );
+}
+
+export function omit(source: object, fields: readonly string[]): JsonRecord {
+  return Object.fromEntries(Object.entries(source).filter(([field]) => !fields.includes(field)));
+}
 
 export const clamp = (value: number, min: number, max: number): number => Math.min(max, Math.max(min, value));
 

@@ -9,21 +9,23 @@ import {
   retireProduct,
   saveUnitRow,
 } from '../../catalog/products.ts';
-import { readEdit } from '../../core/edits.ts';
+import type { Cloud } from '../../core/cloud.ts';
 import { pick, requireText } from '../../core/input.ts';
 import { conflict } from '../../core/refusal.ts';
 import { remove, save, survivorId } from '../../core/rows.ts';
+import type { Row } from '../../core/tables.ts';
 import { wire } from '../../core/wire.ts';
 import { followMainPhoto, savePhoto } from '../../media/photos.ts';
-import { isLateEdit, noteNewestEdit, noteUnseenRemoval, wasRemovedUnseen } from './late-edits.ts';
+import { noteUnseenRemoval, wasRemovedUnseen } from './late-edits.ts';
+import { editOf } from './merging.ts';
 import {
   type Ask,
   cameBackMerged,
   type EntityHandler,
+  isEdit,
   isRemoval,
   notAllowed,
   rowIdOf,
-  sentVersionOf,
   type Work,
 } from './operation.ts';
 
@@ -37,12 +39,8 @@ function ownProduct({ cloud, actor }: Work, id: string | null | undefined): Prod
   return product;
 }
 
-/** A device raises the version before it sends, so it started from the one below. */
-function productEdit(work: Work, product: Product) {
-  const { cloud, payload } = work;
-  const baseVersion = (sentVersionOf(work) ?? product.version + 1) - 1;
-  return readEdit(cloud, 'products', product, editableFields(cloud, product.id, payload), baseVersion);
-}
+const productEdit = (work: Work, product: Product) =>
+  editOf(work, 'products', product, editableFields(work.cloud, product.id, work.payload));
 
 export const products: EntityHandler = {
   isShared: true,
@@ -57,7 +55,8 @@ export const products: EntityHandler = {
     const product = ownProduct(work, rowIdOf(work));
     if (!product || product.deleted_at || work.kind === 'create' || isRemoval(work) || cameBackMerged(work))
       return null;
-    if (isLateEdit(work) || productEdit(work, product).changedElsewhere.length === 0) return null;
+    const { changes, changedElsewhere } = productEdit(work, product);
+    if (Object.keys(changes).length === 0 || changedElsewhere.length === 0) return null;
     const server = wire(work.cloud.db, 'products', product, work.actor.store.id);
     return { server, message: 'This product was changed on another device.' };
   },
@@ -66,8 +65,7 @@ export const products: EntityHandler = {
     const { cloud, actor, payload } = work;
     const id = rowIdOf(work);
     const product = ownProduct(work, id);
-    if (isLateEdit(work) || wasRemovedUnseen(work, id)) return;
-    noteNewestEdit(work);
+    if (wasRemovedUnseen(work, id)) return;
 
     if (isRemoval(work)) {
       if (!product) noteUnseenRemoval(work, id);
@@ -90,13 +88,25 @@ function productRowId(work: Work, table: 'product_uom_stacks' | 'product_price_t
   return id;
 }
 
+/** Another device may have made the same unit, which then stands in the place of this row. */
+function standingUnit(cloud: Cloud, row: Row<'product_uom_stacks'>): Row<'product_uom_stacks'> | undefined {
+  const { product_id, uom_id, deleted_at } = row;
+  return deleted_at ? cloud.db.find('product_uom_stacks', { product_id, uom_id, deleted_at: null }) : row;
+}
+
 export const product_uom_stacks: EntityHandler = {
   isShared: true,
   right: () => ['change units and prices', ...EDIT],
   apply(work) {
+    const { cloud } = work;
     const id = productRowId(work, 'product_uom_stacks');
-    if (isRemoval(work)) remove(work.cloud, 'product_uom_stacks', { id });
-    else saveUnitRow(work.cloud, id, work.payload);
+    const known = cloud.db.get('product_uom_stacks', id);
+    if (isRemoval(work)) remove(cloud, 'product_uom_stacks', { id });
+    else if (!known || !isEdit(work)) saveUnitRow(cloud, id, work.payload);
+    else {
+      const unit = standingUnit(cloud, known);
+      if (unit) saveUnitRow(cloud, unit.id, editOf(work, 'product_uom_stacks', unit).changes);
+    }
   },
 };
 
@@ -106,10 +116,12 @@ export const product_price_tiers: EntityHandler = {
   apply(work) {
     const { cloud, payload } = work;
     const id = productRowId(work, 'product_price_tiers');
-    const storeIds = [payload.store_id, cloud.db.get('product_price_tiers', id)?.store_id];
+    const known = cloud.db.get('product_price_tiers', id);
+    const storeIds = [payload.store_id, known?.store_id];
     if (storeIds.some((storeId) => storeId && storeId !== work.actor.store.id))
       throw notAllowed("set another outlet's prices");
-    const tier = { ...payload, id, uom_id: survivorId(cloud, firstText(payload.uom_id)) };
+    const { changes } = editOf(work, 'product_price_tiers', known);
+    const tier = { ...changes, id, uom_id: survivorId(cloud, firstText(changes.uom_id)) };
     if (isRemoval(work)) remove(cloud, 'product_price_tiers', { id });
     else save(cloud, 'product_price_tiers', tier, { above: firstNumber(payload.version) });
   },
@@ -178,8 +190,10 @@ export const product_categories: EntityHandler = {
     const home = cloud.db.get('stores', known?.store_id) ?? actor.store;
     if (home.merchant_id !== actor.store.merchant_id) throw notAllowed("change another business's shelf labels");
     if (isRemoval(work)) remove(cloud, 'product_categories', { id });
-    else
-      save(cloud, 'product_categories', { ...payload, id, store_id: home.id }, { above: firstNumber(payload.version) });
+    else {
+      const { changes } = editOf(work, 'product_categories', known);
+      save(cloud, 'product_categories', { ...changes, id, store_id: home.id }, { above: firstNumber(payload.version) });
+    }
   },
 };
 

@@ -1,5 +1,5 @@
 import { firstText, isFlagOn, type JsonRecord } from '#lib/values.ts';
-import { readEdit, saveEdit } from '../../core/edits.ts';
+import { saveEdit } from '../../core/edits.ts';
 import { omit, pick, requireText } from '../../core/input.ts';
 import { save, survivorId } from '../../core/rows.ts';
 import { enteredColumns } from '../../core/tables.ts';
@@ -15,17 +15,8 @@ import {
 } from '../../customers/customers.ts';
 import { can, membershipOf } from '../../members/access.ts';
 import { RUNNING_THE_OUTLET } from '../../members/rights.ts';
-import { isLateEdit, noteNewestEdit } from './late-edits.ts';
-import {
-  cameBackMerged,
-  type EntityHandler,
-  isRemoval,
-  ownRow,
-  rowIdOf,
-  SALE_RIGHTS,
-  sentVersionOf,
-  type Work,
-} from './operation.ts';
+import { editOf } from './merging.ts';
+import { cameBackMerged, type EntityHandler, isRemoval, ownRow, rowIdOf, SALE_RIGHTS, type Work } from './operation.ts';
 
 /** What people type. Figures, book and profile are the cloud's. */
 function typedFields(payload: JsonRecord): JsonRecord {
@@ -39,10 +30,7 @@ function typedFields(payload: JsonRecord): JsonRecord {
 const profileFields = ({ actor, payload }: Work): JsonRecord =>
   can(actor, RUNNING_THE_OUTLET) ? payload : omit(payload, ['credit_limit_cents', 'payment_terms_days']);
 
-/** A row without a version was made on its device, and has seen none of the cloud's edits. */
-function editOf(work: Work, customer: Customer) {
-  return readEdit(work.cloud, 'customers', customer, typedFields(work.payload), sentVersionOf(work) ?? 0);
-}
+const customerEdit = (work: Work, customer: Customer) => editOf(work, 'customers', customer, typedFields(work.payload));
 
 function answer({ cloud }: Work, sentId: string): JsonRecord {
   const id = survivorId(cloud, sentId);
@@ -101,7 +89,7 @@ function add(work: Work, id: string): void {
 
 function edit(work: Work, customer: Customer): void {
   const { cloud, actor } = work;
-  const { changes } = editOf(work, customer);
+  const { changes } = customerEdit(work, customer);
   // A deletion and its end say themselves whether the customer is active, and the walk-in always is.
   if (customer.deleted_at || customer.is_default) delete changes.is_active;
   const edited = { ...customer, ...changes };
@@ -129,8 +117,8 @@ export const customers: EntityHandler = {
   right(work) {
     const customer = ownRow(work, 'customers', survivorId(work.cloud, rowIdOf(work)));
     if (isRemoval(work) && !foldsWalkIn(work)) return ['delete customers', 'customers:delete'];
-    // A sale brings its new customer along, and a payment the customer's row as it stands.
-    const isEdit = customer && work.kind !== 'create' && Object.keys(editOf(work, customer).changes).length > 0;
+    // A sale brings its new customer along, and an older till's payment the customer's row as it stands.
+    const isEdit = customer && work.kind !== 'create' && Object.keys(customerEdit(work, customer).changes).length > 0;
     return isEdit ? ['change customers', 'customers:update'] : ['add customers', 'customers:create', ...SALE_RIGHTS];
   },
 
@@ -138,8 +126,7 @@ export const customers: EntityHandler = {
     const customer = ownRow(work, 'customers', rowIdOf(work));
     if (!customer || customer.deleted_at || work.kind === 'create' || isRemoval(work) || cameBackMerged(work))
       return null;
-    if (isLateEdit(work)) return null;
-    const { changes, changedElsewhere } = editOf(work, customer);
+    const { changes, changedElsewhere } = customerEdit(work, customer);
     const clashes = changedElsewhere.filter(
       (field) => field in changes && changes[field] !== customer[field as keyof Customer],
     );
@@ -154,8 +141,6 @@ export const customers: EntityHandler = {
     const { cloud } = work;
     const id = rowIdOf(work);
     const customer = ownRow(work, 'customers', survivorId(cloud, id));
-    if (isLateEdit(work)) return answer(work, id);
-    noteNewestEdit(work);
 
     if (customer && customer.id !== id) {
       if (!isRemoval(work) && !customer.deleted_at) foldInto(work, id, customer);

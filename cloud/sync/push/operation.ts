@@ -82,9 +82,12 @@ export const isRemoval = ({ kind, payload }: Operation): boolean => kind === 'de
 export const cameBackMerged = ({ payload }: Operation): boolean =>
   !!(payload.conflict_hint || payload.merged_from_conflict) || payload.conflict_resolution === 'client_wins';
 
+/** It names only what was changed, and the version that its author saw. Older tills send whole rows. */
+export const isEdit = ({ payload }: Operation): boolean => firstNumber(payload.base_version) !== null;
+
 /** One that comes back from a conflict carries the cloud's version, but still started from its first. */
 export const sentVersionOf = ({ payload }: Operation): number | null =>
-  firstNumber(asRecord(asRecord(payload.conflict_hint).client ?? payload).version);
+  firstNumber(payload.base_version, asRecord(asRecord(payload.conflict_hint).client ?? payload).version);
 
 export const notAllowed = (what: string): Refusal =>
   new Refusal(403, `This phone is not allowed to ${what}.`, { code: 'PERMISSION_DENIED' });

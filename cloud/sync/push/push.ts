@@ -11,7 +11,9 @@ import { actorFor } from './authors.ts';
 import * as catalog from './catalog.ts';
 import * as customers from './customers.ts';
 import * as field from './field.ts';
+import { noteNewestEdit, withoutLateFields } from './late-edits.ts';
 import * as ledger from './ledger.ts';
+import { requireRecord } from './merging.ts';
 import { type EntityHandler, type Operation, readOperations, requireRight, type Work } from './operation.ts';
 import * as sales from './sales.ts';
 import * as settings from './settings.ts';
@@ -49,7 +51,7 @@ function prepare(cloud: Cloud, caller: Actor, operation: Operation): { handler: 
   }
   const work = { ...operation, cloud, actor: actorFor(cloud, caller, operation, handler.isShared) };
   requireRight(work, handler.right(work));
-  return { handler, work };
+  return { handler, work: withoutLateFields(work) };
 }
 
 function conflictOf(cloud: Cloud, caller: Actor, operation: Operation): JsonRecord[] {
@@ -82,7 +84,9 @@ export function applyOperation(cloud: Cloud, caller: Actor, operation: Operation
       firstAnswer(cloud, operation) ??
       cloud.write(() => {
         const { handler, work } = prepare(cloud, caller, operation);
+        requireRecord(work);
         const answer = { id, success: true, server_timestamp: cloud.nowIso(), ...handler.apply(work) };
+        noteNewestEdit(work);
         save(cloud, 'saved_answers', {
           id: answerId(operation),
           request_hash: requestHash(operation),

@@ -1,11 +1,12 @@
 import { firstNumber } from '#lib/values.ts';
-import { readEdit, saveEdit } from '../../core/edits.ts';
+import { saveEdit } from '../../core/edits.ts';
 import { pick } from '../../core/input.ts';
 import { found } from '../../core/refusal.ts';
 import { enteredColumns } from '../../core/tables.ts';
 import { can } from '../../members/access.ts';
 import { RUNNING_THE_OUTLET } from '../../members/rights.ts';
-import type { EntityHandler } from './operation.ts';
+import { editOf } from './merging.ts';
+import { type EntityHandler, sentVersionOf } from './operation.ts';
 
 /** Each has a call of its own, and takes the same right here. A till's copy counts only while it is current. */
 const GUARDED_FIELDS = [
@@ -19,18 +20,12 @@ const GUARDED_FIELDS = [
 
 export const store_settings: EntityHandler = {
   right: () => ["change the outlet's settings", RUNNING_THE_OUTLET],
-  apply({ cloud, actor, payload }) {
+  apply(work) {
+    const { cloud, actor, payload } = work;
     const settings = found(cloud.db.get('store_settings', actor.store.id), 'Settings');
-    const version = firstNumber(payload.version) ?? 0;
-    const takesGuarded = version >= settings.version && can(actor, 'settings:update');
+    const takesGuarded = (sentVersionOf(work) ?? 0) >= settings.version && can(actor, 'settings:update');
     const fields = enteredColumns('store_settings').filter((field) => takesGuarded || !GUARDED_FIELDS.includes(field));
-    const sent = pick(payload, fields);
-    saveEdit(
-      cloud,
-      'store_settings',
-      settings,
-      readEdit(cloud, 'store_settings', settings, sent, version).changes,
-      version,
-    );
+    const { changes } = editOf(work, 'store_settings', settings, pick(payload, fields));
+    saveEdit(cloud, 'store_settings', settings, changes, firstNumber(payload.version));
   },
 };

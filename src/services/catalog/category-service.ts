@@ -1,15 +1,16 @@
 // Shelf labels: an outlet's own grouping of its goods, which only its staff see.
 import { withLocalDb } from '#db/connection.ts';
-import { getRow, insertRow, updateRow } from '#db/rows.ts';
+import { getRow, insertRow } from '#db/rows.ts';
 import { enteredRow } from '#db/schema/coerce.ts';
 import type { EnteredColumn, Row } from '#db/schema/index.ts';
 import { withDbTransaction } from '#db/transaction.ts';
 import type { LocalDb } from '#db/types.ts';
 import { newSyncUuid } from '#lib/ids.ts';
 import { nowIso } from '#lib/time.ts';
-import type { JsonRecord } from '#lib/values.ts';
+import { omit } from '#lib/values.ts';
 import { assertCanMutateOffline } from '../auth/session/offline-read-only.ts';
-import { enqueue } from '../outbox/enqueue.ts';
+import { toWire } from '../outbox/edit-payload.ts';
+import { editRow, enqueue } from '../outbox/enqueue.ts';
 import { requestSync } from '../outbox/triggers.ts';
 
 const TABLE = 'product_categories';
@@ -35,47 +36,37 @@ async function write<T>(action: string, work: (db: LocalDb) => Promise<T>): Prom
   return withDbTransaction(work, { changed: [TABLE], reason: `category:${action}` });
 }
 
-async function queue(db: LocalDb, operation: 'create' | 'update', label: ShelfLabel, fields: JsonRecord) {
-  const { id, store_id: tenant_id, updated_at } = label;
-  const payload = { id, tenant_id, is_active: label.is_active === 1, updated_at, ...fields };
-  await enqueue({ entityType: TABLE, entityId: id, operation, payload }, db);
-  requestSync(db);
-}
-
-async function queueWhole(db: LocalDb, operation: 'create' | 'update', id: string): Promise<ShelfLabel> {
-  const label = (await getRow(TABLE, id, db)) as ShelfLabel;
-  const { created_at } = label;
-  await queue(db, operation, label, { ...enteredRow(TABLE, label), is_active: label.is_active === 1, created_at });
-  return label;
-}
+const readLabel = async (id: string, db: LocalDb) => (await getRow(TABLE, id, db)) as ShelfLabel;
 
 export const createCategory = (input: LabelFields & { storeId: string; name: string; tenantId?: string | null }) =>
   write('create', async (db) => {
     const [id, now] = [newSyncUuid(), nowIso()];
-    const label = { ...columnsOf(input), id, store_id: input.storeId, name: input.name };
-    await insertRow(TABLE, { ...label, created_at: now, updated_at: now }, db);
-    return { ...(await queueWhole(db, 'create', id)), tenant_id: input.tenantId ?? null };
+    const fields = { ...columnsOf(input), id, store_id: input.storeId, name: input.name };
+    await insertRow(TABLE, { ...fields, created_at: now, updated_at: now }, db);
+    const label = await readLabel(id, db);
+    const payload = { ...omit(toWire(TABLE, label), ['store_id', 'version', 'is_demo']), tenant_id: label.store_id };
+    await enqueue({ entityType: TABLE, entityId: id, operation: 'create', payload }, db);
+    requestSync(db);
+    return { ...label, tenant_id: input.tenantId ?? null };
   });
+
+async function edit(id: string, changes: Partial<ShelfLabel>, db: LocalDb): Promise<ShelfLabel | null> {
+  const stored = await getRow(TABLE, id, db);
+  if (!stored) return null;
+  await editRow(TABLE, stored, changes, db);
+  requestSync(db);
+  return readLabel(id, db);
+}
 
 /** Null when there is no such label. */
 export const updateCategory = ({ id, ...input }: LabelFields & { id: string }) =>
-  write('update', async (db) => {
-    const stored = await getRow(TABLE, id, db);
-    if (!stored) return null;
-    await updateRow(TABLE, id, { ...columnsOf(input), version: stored.version + 1, updated_at: nowIso() }, db);
-    return queueWhole(db, 'update', id);
-  });
+  write('update', (db) => edit(id, { ...columnsOf(input), updated_at: nowIso() }, db));
 
 /** The row stays, and products keep pointing at it. False when there is no such label. */
 export const deleteCategory = (id: string): Promise<boolean> =>
   write('delete', async (db) => {
-    const stored = await getRow(TABLE, id, db);
-    if (!stored) return false;
     const now = nowIso();
-    const changes = { is_active: 0, deleted_at: now, updated_at: now };
-    await updateRow(TABLE, id, changes, db);
-    await queue(db, 'update', { ...stored, ...changes }, { deleted_at: now });
-    return true;
+    return (await edit(id, { is_active: 0, deleted_at: now, updated_at: now }, db)) !== null;
   });
 
 export const getCategories = (storeId: string): Promise<ShelfLabel[]> =>

@@ -1,6 +1,9 @@
+import { getRow, insertRow, updateRow } from '#db/rows.ts';
 import type { Row } from '#db/schema/index.ts';
 import type { LocalDb } from '#db/types.ts';
 import { newSyncUuid } from '#lib/ids.ts';
+import { baseUnitOf } from '#lib/trade/product-prices.ts';
+import { editPayload } from '#services/outbox/edit-payload.ts';
 import type { OutboxEntry } from '#services/outbox/types.ts';
 import { stackRowToSyncPayload } from './sync-payloads.ts';
 
@@ -23,18 +26,24 @@ export async function setUnitMainPriceLocal(db: LocalDb, price: MainPrice): Prom
     );
   }
 
-  const newId = newSyncUuid();
-  const stack = await db.first<Row<'product_uom_stacks'>>(
-    `INSERT INTO product_uom_stacks (id, product_id, uom_id, sell_price_cents, created_at, updated_at,
-                                     is_default_buy, is_default_sell, is_default_pos, is_default_marketplace)
-     SELECT ?, id, base_uom_id, ?, ?, ?, 1, 1, 1, 1 FROM products WHERE id = ? AND base_uom_id IS NOT NULL
-     ON CONFLICT (product_id, uom_id) WHERE deleted_at IS NULL DO UPDATE
-       SET sell_price_cents = excluded.sell_price_cents, updated_at = excluded.updated_at
-       WHERE sell_price_cents IS NOT excluded.sell_price_cents
-     RETURNING *`,
-    [newId, priceCents, now, now, productId],
+  const product = await getRow('products', productId, db);
+  if (!product?.base_uom_id) return [];
+  const ofBase = { product_id: productId, uom_id: product.base_uom_id };
+  const derived = { ...baseUnitOf({ price_cents: priceCents }), updated_at: now };
+  const unit = await db.first<Row<'product_uom_stacks'>>(
+    'SELECT * FROM product_uom_stacks WHERE product_id = ? AND uom_id = ? AND deleted_at IS NULL',
+    Object.values(ofBase),
   );
-  if (!stack) return [];
-  const operation = stack.id === newId ? 'create' : 'update';
-  return [{ entityType: 'product_uom_stacks', entityId: stack.id, operation, payload: stackRowToSyncPayload(stack) }];
+  const id = unit?.id ?? newSyncUuid();
+  const entry = { entityType: 'product_uom_stacks', entityId: id } as const;
+  if (unit) {
+    const payload = editPayload('product_uom_stacks', unit, derived);
+    if (!payload) return [];
+    await updateRow('product_uom_stacks', id, derived, db);
+    return [{ ...entry, operation: 'update', payload }];
+  }
+  const defaults = { is_default_buy: 1, is_default_sell: 1, is_default_pos: 1, is_default_marketplace: 1 };
+  await insertRow('product_uom_stacks', { ...defaults, ...derived, ...ofBase, id, created_at: now }, db);
+  const row = await getRow('product_uom_stacks', id, db);
+  return [{ ...entry, operation: 'create', payload: stackRowToSyncPayload(row ?? {}) }];
 }

@@ -72,7 +72,7 @@ test('neither the walk-in nor somebody who owes can be removed', async () => {
   await service.deleteCustomer('unknown');
   await service.deleteCustomer('ahead');
   expect(await queued()).toMatchObject([
-    { id: 'ahead', operation: 'update', is_active: 0, deleted_at: expect.any(String) },
+    { id: 'ahead', operation: 'update', is_active: false, deleted_at: expect.any(String) },
   ]);
 });
 

@@ -1,7 +1,7 @@
 // Adding, editing and removing a customer. All of it works offline.
-import { insertRow, updateRow } from '#db/rows.ts';
+import { getRow, insertRow, updateRow } from '#db/rows.ts';
 import { enteredRow } from '#db/schema/coerce.ts';
-import type { EnteredColumn, Row } from '#db/schema/index.ts';
+import { type EnteredColumn, enteredColumns, type Row } from '#db/schema/index.ts';
 import { withDbTransaction, withSavepoint } from '#db/transaction.ts';
 import type { LocalDb } from '#db/types.ts';
 import { attempt } from '#lib/attempt.ts';
@@ -9,11 +9,11 @@ import { newSyncUuid } from '#lib/ids.ts';
 import { wholeCents } from '#lib/money.ts';
 import { nowIso } from '#lib/time.ts';
 import { formatPhoneForStorage } from '#lib/trade/phone-keys.ts';
+import { pick } from '#lib/values.ts';
 import { assertCanMutateOffline } from '#services/auth/session/offline-read-only.ts';
-import { enqueue } from '#services/outbox/enqueue.ts';
+import { editRow, enqueue, enqueueEdit } from '#services/outbox/enqueue.ts';
 import { requestSync } from '#services/outbox/triggers.ts';
 import { getCustomerById, requireCustomer } from './customer-list.ts';
-import { queueCustomerUpdate } from './customer-outbox.ts';
 import {
   type CustomerCandidate,
   checkDuplicateCustomer,
@@ -131,8 +131,7 @@ function changedColumns(stored: Customer, changes: CustomerChanges): Partial<Row
   return { ...columns, ...(ORGANISATION.some((column) => column in columns) && organisation) };
 }
 
-async function saveCreditTerms(customer: Customer, terms: BusinessTerms, db: LocalDb): Promise<void> {
-  const { profile_id, updated_at } = customer;
+async function saveCreditTerms({ profile_id }: Customer, terms: BusinessTerms, updated_at: string, db: LocalDb) {
   if (!profile_id || Object.keys(terms).length === 0) return;
   await attempt('[customerService] Local business credit update skipped', () =>
     withSavepoint(db, (db) => updateRow('customer_profiles', profile_id, { ...terms, updated_at }, db)),
@@ -151,12 +150,15 @@ export async function updateCustomer(id: string, changes: CustomerChanges): Prom
   return writeCustomer(`updateCustomer:${id}`, async (db) => {
     await assertNoDuplicate(stored.store_id, edited, id, db);
     if (Object.keys({ ...columns, ...terms }).length === 0) return stored;
-    await updateRow('customers', id, { ...columns, updated_at: nowIso() }, db);
     const customer = await requireCustomer(id, db);
-    await saveCreditTerms(customer, terms, db);
-    await queueCustomerUpdate({ ...customer, ...terms }, db);
+    const profile = customer.profile_id ? await getRow('customer_profiles', customer.profile_id, db) : null;
+    const before = { ...pick(profile ?? {}, enteredColumns('customer_profiles')), ...customer };
+    const updated_at = nowIso();
+    await updateRow('customers', id, { ...columns, updated_at }, db);
+    await saveCreditTerms(customer, terms, updated_at, db);
+    await enqueueEdit('customers', before, { ...columns, ...terms, updated_at }, db);
     requestSync(db);
-    return customer;
+    return requireCustomer(id, db);
   });
 }
 
@@ -176,9 +178,7 @@ export function deleteCustomer(id: string): Promise<void> {
     assertCustomerDeleteAllowedByBalance(customer.credit_balance_cents);
 
     const now = nowIso();
-    const removal = { is_active: 0, deleted_at: now, updated_at: now };
-    await updateRow('customers', id, removal, db);
-    await queueCustomerUpdate({ ...customer, ...removal }, db);
+    await editRow('customers', customer, { is_active: 0, deleted_at: now, updated_at: now }, db);
     requestSync(db);
   });
 }

@@ -1,10 +1,12 @@
 // What sync must know about a customer's upload: whether it removes the customer, and how a clash is settled.
-import { firstText, isRecord, type JsonRecord } from '#lib/values.ts';
+import { firstText, isRecord, type JsonRecord, omit } from '#lib/values.ts';
 
 export const DUPLICATE_DEFAULT_MERGE_REASON = 'duplicate_default_customer';
 
 /** Only the cloud computes these. */
 export const CUSTOMER_DERIVED_STAT_FIELDS = ['total_purchases_cents', 'total_visits', 'last_purchase_at'];
+
+export const omitCustomerDerivedStats = (row: object): JsonRecord => omit(row, CUSTOMER_DERIVED_STAT_FIELDS);
 
 export const CUSTOMER_MERGED_REVIEW_COPY =
   'This phone number was already saved for another customer at this shop. We combined them into one customer and moved this till’s sales and balance to that record.';

@@ -7,10 +7,9 @@ import type { LocalDb } from '#db/types.ts';
 import { newSyncUuid } from '#lib/ids.ts';
 import { nowIso } from '#lib/time.ts';
 import { sumBy } from '#lib/values.ts';
-import { enqueue } from '#services/outbox/enqueue.ts';
+import { enqueue, enqueueEdit } from '#services/outbox/enqueue.ts';
 import { requestSync } from '#services/outbox/triggers.ts';
 import { requireCustomer } from './customer-list.ts';
-import { queueCustomerUpdate } from './customer-outbox.ts';
 import { repointCustomerRows, repointTillAfterCommit, TABLES_FOLLOWING_A_MERGE } from './server-merge.ts';
 import type { Customer } from './types.ts';
 import { DUPLICATE_DEFAULT_MERGE_REASON } from './upload-payloads.ts';
@@ -66,17 +65,14 @@ async function mergeAway(loser: CustomerRow, survivorId: string, db: LocalDb): P
 async function consolidateCustomers(survivor: CustomerRow, losers: CustomerRow[], db: LocalDb): Promise<string> {
   const rows = [survivor, ...losers];
   console.warn('[CustomerService] Found duplicate/invalid default customers, consolidating...', rows.length);
-  const merged = {
+  const totals = {
     total_purchases_cents: sumBy(rows, (row) => row.total_purchases_cents),
     credit_balance_cents: sumBy(rows, (row) => row.credit_balance_cents),
     total_visits: sumBy(rows, (row) => row.total_visits),
-    is_default: 1,
-    is_active: 1,
-    deleted_at: null,
-    updated_at: nowIso(),
   };
-  await updateRow('customers', survivor.id, merged, db);
-  if (!survivor.is_default) await queueCustomerUpdate({ ...survivor, ...merged }, db);
+  const role = { is_default: 1, is_active: 1, deleted_at: null, updated_at: nowIso() };
+  await updateRow('customers', survivor.id, { ...totals, ...role }, db);
+  if (!survivor.is_default) await enqueueEdit('customers', survivor, role, db);
   for (const loser of losers) await mergeAway(loser, survivor.id, db);
   return survivor.id;
 }

@@ -1,12 +1,13 @@
-// Of one person's many unsent edits of a customer or order, only the newest intent needs to reach the cloud.
+// Of one person's many unsent whole rows of a customer or order, only the newest intent needs to reach the cloud. Edits
+// are joined as they are queued.
 
-import type { LocalDb } from '#db/types.ts';
 import { parseStage, stageRank } from '#lib/trade/fulfillment-stage.ts';
 import { asRecord, firstText, type JsonRecord } from '#lib/values.ts';
-import { CUSTOMER_SUPERSEDED } from './enqueue.ts';
+import { isEdit } from './edit-payload.ts';
+import { CUSTOMER_SUPERSEDED, ORDER_SUPERSEDED } from './enqueue.ts';
 import { FRESH_START, markSuperseded, patchOutboxRows, withOutboxWrite } from './marks.ts';
 import { countOutboxRows, selectOutboxRows } from './queries.ts';
-import { isInDoubt, isRemoval, SQL_QUEUE_ORDER, SQL_WAITING } from './rules.ts';
+import { isInDoubt, isRemoval, SQL_WAITING } from './rules.ts';
 import type { OutboxRow } from './types.ts';
 
 type Edit = Pick<OutboxRow, 'id' | 'entity_id' | 'created_by_user_id' | 'sync_status' | 'last_error' | 'payload'>;
@@ -39,7 +40,9 @@ async function compact(entityType: string, note: string, rankOf: (edit: Edit) =>
   const where = `entity_type = ? AND operation IN ('update', 'upsert') AND ${SQL_WAITING}`;
   if ((await countOutboxRows(where, [entityType])) < 2) return 0;
   return withOutboxWrite(async (db) => {
-    const edits = (await selectOutboxRows(where, [entityType], db)).filter((row) => !isRemoval(row.payload));
+    const edits = (await selectOutboxRows(where, [entityType], db)).filter(
+      (row) => !isRemoval(row.payload) && !isEdit(row.payload),
+    );
     const { supersedeIds, requeueIds } = planCompaction(edits, rankOf);
     await patchOutboxRows(requeueIds, FRESH_START, db);
     return markSuperseded(supersedeIds, note, db);
@@ -49,21 +52,5 @@ async function compact(entityType: string, note: string, rankOf: (edit: Edit) =>
 export const compactDuplicateCustomerUpdates = (): Promise<number> =>
   compact('customers', CUSTOMER_SUPERSEDED, () => 0);
 
-/**
- * Call after a push with the customer rows that the cloud saved. Each is the whole customer, so an older upload, such
- * as a create in Review, has nothing left to say. Sent later, it would draw the saved edits after it a second time,
- * over whatever colleagues have changed since.
- */
-export async function supersedeOvertakenCustomerUploads(saved: readonly OutboxRow[], db: LocalDb): Promise<void> {
-  const older = `entity_type = 'customers' AND entity_id = ? AND created_by_user_id IS ? AND operation <> 'delete'
-    AND ${SQL_WAITING} AND ${SQL_QUEUE_ORDER} < (SELECT ${SQL_QUEUE_ORDER} FROM sync_queue WHERE id = ?)`;
-  for (const { id, entity_id, created_by_user_id, operation, payload } of saved) {
-    if (operation === 'create' || operation === 'delete' || isRemoval(payload)) continue;
-    const rows = await selectOutboxRows(older, [entity_id, created_by_user_id, id], db);
-    const needless = rows.filter((row) => !isInDoubt(row) && !isRemoval(row.payload)).map((row) => row.id);
-    if (needless.length > 0) await markSuperseded(needless, CUSTOMER_SUPERSEDED, db);
-  }
-}
-
 export const compactDuplicateOrderUpdates = (): Promise<number> =>
-  compact('orders', 'Superseded by newer local order status', (edit) => stageRankOf(asRecord(edit.payload)));
+  compact('orders', ORDER_SUPERSEDED, (edit) => stageRankOf(asRecord(edit.payload)));

@@ -1,41 +1,82 @@
-import { SQL_LIST } from '#db/json-sql.ts';
-import { insertRow, upsertRows } from '#db/rows.ts';
+import { insertRow, updateRow, upsertRows } from '#db/rows.ts';
+import { type Row, type TableName, tableOf } from '#db/schema/index.ts';
 import type { LocalDb } from '#db/types.ts';
 import { newSyncUuid } from '#lib/ids.ts';
 import { nowIso, parseTimeMs, toIso } from '#lib/time.ts';
+import { asRecord, pick } from '#lib/values.ts';
 import { activeStoreId, useAuthStore } from '#stores/auth-store.ts';
 import { findOutboxAuthorToken } from './author-token.ts';
+import { editPayload, isEdit, joinEdits, withStep } from './edit-payload.ts';
 import { outboxHooks } from './hooks.ts';
-import { markSuperseded, withOutboxWrite } from './marks.ts';
+import { FRESH_START, markSuperseded, patchOutboxRows, withOutboxWrite } from './marks.ts';
 import { selectOutboxRows } from './queries.ts';
-import { isInDoubt, isRemoval, SQL_QUEUE_ORDER, SQL_WAITING } from './rules.ts';
-import type { OutboxEntry, OutboxOperation } from './types.ts';
+import { isInDoubt, isListingRefused, isRemoval, SQL_OPEN, SQL_QUEUE_ORDER } from './rules.ts';
+import type { OutboxEntry, OutboxRow } from './types.ts';
 
 export const CUSTOMER_SUPERSEDED = 'Superseded by newer local customer intent';
+export const ORDER_SUPERSEDED = 'Superseded by newer local order status';
 
-/**
- * Types whose edits are whole rows, so that a new edit replaces the author's older unsent ones. A colleague's stay: the
- * cloud takes them by the colleague's rights.
- */
-const SUPERSEDING: Record<string, { operations: OutboxOperation[]; note: string }> = {
-  products: { operations: ['update'], note: 'Superseded by newer local product intent' },
-  customers: { operations: ['update', 'upsert'], note: CUSTOMER_SUPERSEDED },
+/** The notes on steps that have become part of the next one. */
+const JOINED_NOTES: Partial<Record<string, string>> = {
+  products: 'Superseded by newer local product intent',
+  customers: CUSTOMER_SUPERSEDED,
+  orders: ORDER_SUPERSEDED,
 };
+
+/** An update without a base version is the whole row, which replaces the one before. */
+const WHOLE_ROWS = ['products', 'customers'];
+
+/** Their steps have effects of their own, on stock and money, and go up one by one. */
+const STEP_BY_STEP = ['sales', 'transactions'];
+
+/** Whether the record's unsent steps go up as one. */
+const isJoined = ({ entityType, operation, payload }: OutboxEntry): boolean =>
+  (operation === 'update' || operation === 'upsert') &&
+  !isRemoval(payload) &&
+  (isEdit(payload) ? !STEP_BY_STEP.includes(entityType) : WHOLE_ROWS.includes(entityType));
 
 export const newOutboxRowId = (): string => `sync_${newSyncUuid()}`;
 
-/** Queues a change for the cloud and returns the row's id. Pass the `db` of the transaction that makes the change. */
+/**
+ * Queues a change for the cloud and returns the id of the row that holds it. Pass the `db` of the transaction that
+ * makes the change.
+ */
 export async function enqueue(entry: OutboxEntry, db?: LocalDb): Promise<string> {
   if (entry.assertPolicy !== false) await outboxHooks.assertCanMutateOffline(db);
   const now = nowIso();
-  const author = await authorOf(entry);
-  const row = rowOf(entry, author, now);
-  await withOutboxWrite(async (db) => {
+  const row = rowOf(entry, await authorOf(entry), now);
+  return withOutboxWrite(async (db) => {
     const created_at = await queueTimeOf(entry, now, db);
-    await supersedeOlderEdits(entry, author.userId, db);
-    await insertRow('sync_queue', { ...row, created_at }, db);
+    const last = isJoined(entry) ? await findStepToJoin(entry, row.created_by_user_id, db) : null;
+    const payload = last ? await joinToStep(last, entry, db) : entry.payload;
+    if (payload) await insertRow('sync_queue', { ...row, payload: JSON.stringify(payload), created_at }, db);
+    return payload || !last ? row.id : last.id;
   }, db);
-  return row.id;
+}
+
+/** Queues what was changed of a stored row, and nothing if that says the same. Call it in the writer's transaction. */
+export async function enqueueEdit<T extends TableName>(
+  table: T,
+  before: Row<T>,
+  changes: object,
+  db: LocalDb,
+  options: Pick<OutboxEntry, 'clientTimestamp' | 'assertPolicy'> = {},
+): Promise<void> {
+  const payload = editPayload(table, before, changes);
+  const entityId = Object.values(pick(before, tableOf(table).primaryKey)).join(':');
+  if (payload) await enqueue({ ...options, entityType: table, entityId, operation: 'update', payload }, db);
+}
+
+/** Changes a stored row, and queues that. Nothing is written when the changes say the same. */
+export async function editRow<T extends TableName>(
+  table: T,
+  stored: Row<T>,
+  changes: Partial<Row<T>>,
+  db: LocalDb,
+): Promise<void> {
+  if (!editPayload(table, stored, changes)) return;
+  await updateRow(table, pick(stored, tableOf(table).primaryKey) as Partial<Row<T>>, changes, db);
+  await enqueueEdit(table, stored, changes, db);
 }
 
 /** Queues many changes of the signed-in user in one step. They replace no older ones: new rows, or steps of a count. */
@@ -67,30 +108,36 @@ async function authorOf(entry: Partial<OutboxEntry>) {
 }
 
 /** The cloud orders edits by this time, so it must rise even when the clock is set back, or a late copy would win. */
-async function queueTimeOf({ entityType, entityId }: OutboxEntry, now: string, db: LocalDb): Promise<string> {
-  if (!SUPERSEDING[entityType]) return now;
+async function queueTimeOf(entry: OutboxEntry, now: string, db: LocalDb): Promise<string> {
+  if (!isEdit(entry.payload) && !WHOLE_ROWS.includes(entry.entityType)) return now;
   const last = await db.first<{ created_at: string }>(
     `SELECT created_at FROM sync_queue WHERE entity_type = ? AND entity_id = ? ORDER BY ${SQL_QUEUE_ORDER} DESC LIMIT 1`,
-    [entityType, entityId],
+    [entry.entityType, entry.entityId],
   );
   return toIso(Math.max(Date.parse(now), (parseTimeMs(last?.created_at) ?? 0) + 1));
 }
 
-async function supersedeOlderEdits(
-  { entityType, entityId, operation, payload }: OutboxEntry,
-  authorId: string | null,
+/** The record's last step, if the same person made it, and the cloud has neither got it nor is being sent it. */
+async function findStepToJoin(
+  { entityType, entityId, payload }: OutboxEntry,
+  author: string | null,
   db: LocalDb,
-): Promise<void> {
-  const rule = SUPERSEDING[entityType];
-  if (!rule?.operations.includes(operation) || isRemoval(payload)) return;
-  const older = await selectOutboxRows(
-    `entity_type = ? AND entity_id = ? AND created_by_user_id IS ? AND ${SQL_WAITING} AND operation IN ${SQL_LIST}`,
-    [entityType, entityId, authorId, JSON.stringify(rule.operations)],
-    db,
-  );
-  await markSuperseded(
-    older.filter((row) => !isInDoubt(row)).map((row) => row.id),
-    rule.note,
-    db,
-  );
+): Promise<OutboxRow | null> {
+  const open = `entity_type = ? AND entity_id = ? AND ${SQL_OPEN}`;
+  const last = (await selectOutboxRows(open, [entityType, entityId], db)).at(-1);
+  if (!last || last.created_by_user_id !== author || last.sync_status === 'processing') return null;
+  if (isInDoubt(last) || isRemoval(last.payload) || isListingRefused(last)) return null;
+  const isCreate = last.operation === 'create';
+  return (isCreate ? isEdit(payload) : isEdit(last.payload) === isEdit(payload)) ? last : null;
+}
+
+/** The two steps as one, for a row of its own. Null when there is nothing more to send than what `last` holds now. */
+async function joinToStep(last: OutboxRow, { entityType, payload }: OutboxEntry, db: LocalDb): Promise<object | null> {
+  if (last.operation === 'create') {
+    const record = withStep(asRecord(last.payload), asRecord(payload));
+    await patchOutboxRows(last.id, { ...FRESH_START, payload: JSON.stringify(record) }, db);
+    return null;
+  }
+  await markSuperseded(last.id, JOINED_NOTES[entityType] ?? 'Superseded by the next change of this record', db);
+  return isEdit(payload) ? joinEdits(asRecord(last.payload), asRecord(payload)) : payload;
 }

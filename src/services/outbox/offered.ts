@@ -2,8 +2,8 @@
 import { getRow } from '#db/rows.ts';
 import { type EnteredColumn, enteredColumns, type Row, TABLES } from '#db/schema/index.ts';
 import type { LocalDb } from '#db/types.ts';
-import { firstNumber, isFlagOn, parseJson } from '#lib/values.ts';
-import { enqueue } from './enqueue.ts';
+import { firstNumber, isFlagOn, parseJson, pick } from '#lib/values.ts';
+import { enqueue, enqueueEdit } from './enqueue.ts';
 import { SALE_ENTITY_TYPES, saleMirrorEntityIds } from './entity.ts';
 import { withOutboxWrite } from './marks.ts';
 import { hasOpenOutbox } from './queries.ts';
@@ -58,11 +58,22 @@ function sentValue(column: EnteredColumn<'store_settings'>, row: Row<'store_sett
   return number === null || (number === 0 && isInterval(column)) ? fallback : number;
 }
 
-/** Queues the outlet's settings row as it stands. Pass the `db` of the transaction that changed it. */
-export function enqueueStoreSettingsSync(storeId: string, db?: LocalDb): Promise<void> {
+/**
+ * Queues what was changed of the outlet's settings, or without `before` the row as it stands. Pass the `db` of the
+ * transaction that changed it.
+ */
+export function enqueueStoreSettingsSync(
+  storeId: string,
+  db?: LocalDb,
+  before?: Row<'store_settings'> | null,
+): Promise<void> {
   return withOutboxWrite(async (db) => {
     const row = await getRow('store_settings', storeId, db);
     if (!row) return console.warn('[storeSettingsSync] enqueue: no local store_settings row', storeId);
+    if (before) {
+      await enqueueEdit('store_settings', before, pick(row, enteredColumns('store_settings')), db);
+      return requestSync(db);
+    }
     const payload = {
       store_id: storeId,
       ...Object.fromEntries(enteredColumns('store_settings').map((column) => [column, sentValue(column, row)])),

@@ -7,20 +7,27 @@
 //
 // To prevent that, B is queued again. It keeps its place in the queue, and so is sent after A.
 // In the SQL below `saved` is B and `older` is A.
+//
+// An edit names only what it changed. There A gives up what B has named, so that B need not be repeated over what
+// colleagues have changed since.
 
 import { SQL_LIST } from '#db/json-sql.ts';
 import type { LocalDb } from '#db/types.ts';
+import { asRecord } from '#lib/values.ts';
+import { isEdit, replacedFields, withoutFields } from './edit-payload.ts';
 import { newOutboxRowId } from './enqueue.ts';
-import { FRESH_START, patchOutboxRows } from './marks.ts';
-import { SQL_OPEN, sqlNotTerminal } from './rules.ts';
+import { FRESH_START, markSuperseded, patchOutboxRows } from './marks.ts';
+import { selectOutboxRows } from './queries.ts';
+import { isInDoubt, SQL_OPEN, SQL_QUEUE_ORDER, SQL_WAITING, sqlNotTerminal } from './rules.ts';
+import type { OutboxRow } from './types.ts';
 
 /**
  * `saved` has reached the cloud, and `older` is an earlier change of the same record. Stock movements are left out:
- * they add up in any order, and a second copy would count twice. A sale is queued under "<id>" or "<store id>:<id>",
+ * they add up in any order, and a second copy would count twice. So are edits. A sale is queued under "<id>" or "<store id>:<id>",
  * so both forms are matched.
  */
 const FOLLOWS = `saved.sync_status = 'synced' AND saved.server_timestamp IS NOT NULL AND saved.entity_type <> 'inventory'
-  AND older.entity_type = saved.entity_type AND older.rowid < saved.rowid
+  AND instr(saved.payload, '"base_version"') = 0 AND older.entity_type = saved.entity_type AND older.rowid < saved.rowid
   AND older.entity_id IN (saved.entity_id, substr(saved.entity_id, instr(saved.entity_id, ':') + 1),
                           (saved.payload ->> '$.transaction.store_id') || ':' || saved.entity_id)`;
 
@@ -64,3 +71,20 @@ export const requeueIfAheadOfTheirTurn = (savedIds: string[], db: LocalDb): Prom
 
 /** Call when a row is sent again from Review. Queues the newer changes again that it would overwrite. */
 export const requeueWhatOvertook = (olderId: string, db: LocalDb): Promise<void> => requeue('older', [olderId], db);
+
+const EARLIER_STEPS = `entity_type = ? AND entity_id = ? AND ${SQL_WAITING}
+  AND ${SQL_QUEUE_ORDER} < (SELECT ${SQL_QUEUE_ORDER} FROM sync_queue WHERE id = ?)`;
+
+/** Call after a push with the rows that the cloud saved. Earlier edits that still wait keep what the saved did not name. */
+export async function trimOvertakenEdits(saved: readonly OutboxRow[], db: LocalDb): Promise<void> {
+  for (const { id, entity_type, entity_id, payload } of saved) {
+    if (!isEdit(payload)) continue;
+    const fields = replacedFields(asRecord(payload));
+    for (const row of await selectOutboxRows(EARLIER_STEPS, [entity_type, entity_id, id], db)) {
+      if (!isEdit(row.payload) || isInDoubt(row)) continue;
+      const left = withoutFields(asRecord(row.payload), fields);
+      if (left) await patchOutboxRows(row.id, { payload: JSON.stringify(left) }, db);
+      else await markSuperseded(row.id, 'Superseded by a later change of this record', db);
+    }
+  }
+}

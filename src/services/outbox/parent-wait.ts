@@ -1,7 +1,8 @@
 // A change whose parent has not reached the cloud is retried, and goes to Review if the parent never arrives.
 import type { LocalDb } from '#db/types.ts';
 import { DAY_MS, nowMs, parseTimeMs, toIso } from '#lib/time.ts';
-import { asRecord, isRecord } from '#lib/values.ts';
+import { asRecord, isRecord, omit } from '#lib/values.ts';
+import { LOCAL_BEFORE } from './edit-payload.ts';
 import { markFailed, patchOutboxRows, withOutboxWrite } from './marks.ts';
 import { getOutboxRow } from './queries.ts';
 
@@ -46,9 +47,6 @@ export function markAllocationParentMissing(
   }, db);
 }
 
-/** The payload without the "waiting since" timestamp, which is local and must not be sent. */
-export function withoutLocalQueueKeys(payload: unknown): unknown {
-  if (!isRecord(payload) || !(ALLOCATION_PARENT_MISSING_SINCE_KEY in payload)) return payload;
-  const { [ALLOCATION_PARENT_MISSING_SINCE_KEY]: _stamp, ...sent } = payload;
-  return sent;
-}
+/** The payload without what only this device needs to know. */
+export const withoutLocalQueueKeys = (payload: unknown): unknown =>
+  isRecord(payload) ? omit(payload, [ALLOCATION_PARENT_MISSING_SINCE_KEY, LOCAL_BEFORE]) : payload;

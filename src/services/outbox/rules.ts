@@ -39,6 +39,15 @@ export const isInDoubt = (row: Pick<OutboxRow, 'sync_status' | 'last_error'>): b
 /** A removal supersedes no edit: the cloud may refuse it, and the record then stays with what was typed. */
 export const isRemoval = (payload: unknown): boolean => Boolean(asRecord(payload).deleted_at);
 
+const LISTING_REFUSED = ['OFF_CATALOG', 'origin_listing_skipped'];
+
+/** The cloud refused to list the product at an outlet. The product itself it took. */
+export const isListingRefused = ({ last_error }: Pick<OutboxRow, 'last_error'>): boolean =>
+  LISTING_REFUSED.some((word) => last_error?.includes(word));
+
+export const sqlListingRefused = (alias: string): string =>
+  `(${LISTING_REFUSED.map((word) => `COALESCE(${alias}.last_error, '') LIKE '%${word}%'`).join(' OR ')})`;
+
 const ERROR_TEXT = `COALESCE(last_error, '')`;
 
 /** Neither the cloud's database nor this device's is to blame. */

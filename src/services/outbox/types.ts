@@ -21,7 +21,7 @@ export interface OutboxEntry {
   /** The record's id; sales and stock carry `<store id>:` in front. */
   entityId: string;
   operation: OutboxOperation;
-  /** Updates of products, customers and orders replace older unsent ones, so they must be whole rows. */
+  /** For changes of a stored row see `enqueueEdit`. */
   payload: object;
   clientTimestamp?: string;
   syncStatus?: OutboxStatus;

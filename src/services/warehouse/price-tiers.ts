@@ -8,12 +8,11 @@ import type { LocalDb } from '#db/types.ts';
 import { attempt } from '#lib/attempt.ts';
 import { newSyncUuid } from '#lib/ids.ts';
 import { nowIso } from '#lib/time.ts';
-import { holdsAll } from '#lib/values.ts';
 import { assertCanMutateOffline } from '../auth/session/offline-read-only.ts';
 import { apiClient } from '../cloud/api-client.ts';
 import { apiPath } from '../cloud/api-request.ts';
 import { checked, listOf, numeric, numericOrNull } from '../cloud/reply.ts';
-import { enqueue } from '../outbox/enqueue.ts';
+import { editRow, enqueue } from '../outbox/enqueue.ts';
 import { requestSync } from '../outbox/triggers.ts';
 
 const TAG = '[warehouseService]';
@@ -84,19 +83,26 @@ export async function getProductPriceTiers(productId: string): Promise<Required<
 async function writeTiers(db: LocalDb, product_id: string, tiers: readonly ProductPriceTier[]): Promise<void> {
   const now = nowIso();
   const live = await readTiers(db, product_id);
-  async function write(id: string, columns: Partial<Row<'product_price_tiers'>>) {
-    const payload = { ...columns, id, product_id, updated_at: now };
-    const operation = live.some((row) => row.id === id) ? 'update' : 'create';
-    await upsertRow('product_price_tiers', payload, db);
-    await enqueue({ entityType: 'product_price_tiers', entityId: id, operation, payload }, db);
+  for (const known of live) {
+    if (tiers.some((tier) => tier.id === known.id)) continue;
+    await editRow('product_price_tiers', known, { deleted_at: now, updated_at: now }, db);
   }
-
-  for (const { id } of live) if (!tiers.some((tier) => tier.id === id)) await write(id, { deleted_at: now });
   for (const tier of tiers.map(toColumns)) {
-    // The cloud takes the whole row, so one that is sent unchanged would undo a colleague's change of it.
     const known = live.find(({ id }) => id === tier.id);
-    if (holdsAll(known, tier)) continue;
-    await write(tier.id || newSyncUuid(), { ...tier, store_id: null, deleted_at: null });
+    if (known) {
+      await editRow('product_price_tiers', known, { ...tier, updated_at: now }, db);
+      continue;
+    }
+    const row = {
+      ...tier,
+      id: tier.id || newSyncUuid(),
+      product_id,
+      store_id: null,
+      deleted_at: null,
+      updated_at: now,
+    };
+    await upsertRow('product_price_tiers', row, db);
+    await enqueue({ entityType: 'product_price_tiers', entityId: row.id, operation: 'create', payload: row }, db);
   }
   requestSync(db);
 }

@@ -9,14 +9,14 @@ import type { LocalDb } from '#db/types.ts';
 import { attempt } from '#lib/attempt.ts';
 import { newSyncUuid } from '#lib/ids.ts';
 import { nowIso } from '#lib/time.ts';
-import { holdsAll } from '#lib/values.ts';
+import { baseUnitOf } from '#lib/trade/product-prices.ts';
 import { assertCanMutateOffline } from '../auth/session/offline-read-only.ts';
 import { priceLessPercent } from '../catalog/products/product-fields.ts';
-import { queueProductUpdate, stackRowToSyncPayload } from '../catalog/sync-payloads.ts';
+import { queueProductEdit, stackRowToSyncPayload } from '../catalog/sync-payloads.ts';
 import { apiClient } from '../cloud/api-client.ts';
 import { apiPath } from '../cloud/api-request.ts';
 import { checked, flag, listOf, numeric, numericOrNull, textOrNull } from '../cloud/reply.ts';
-import { enqueue } from '../outbox/enqueue.ts';
+import { editRow, enqueue } from '../outbox/enqueue.ts';
 import { requestSync } from '../outbox/triggers.ts';
 
 const TAG = '[warehouseService]';
@@ -95,10 +95,9 @@ const LEFT_OUT: Pick<Row<'product_uom_stacks'>, EnteredColumn<'product_uom_stack
   ...{ buy_cost_cents: null, sell_price_cents: null, min_sell_quantity: null, max_sell_quantity: null },
 };
 
-const columnsOf = (entry: UomStackEntry, isBase: boolean): Partial<Row<'product_uom_stacks'>> => ({
+const columnsOf = (entry: UomStackEntry): Partial<Row<'product_uom_stacks'>> => ({
   ...LEFT_OUT,
   ...enteredRow('product_uom_stacks', entry),
-  ...(isBase && { conversion_factor: 1 }),
   uom_id: entry.uom_id,
 });
 
@@ -114,13 +113,11 @@ function repriced(product: Row<'products'>, price_cents: number): Partial<Row<'p
 
 async function writeStack(db: LocalDb, product_id: string, stack: UomStackEntry[], baseUomId?: string | null) {
   const now = nowIso();
-  const queue = (operation: 'create' | 'update', row: Partial<Row<'product_uom_stacks'>> & { id: string }) =>
-    enqueue({ entityType: 'product_uom_stacks', entityId: row.id, operation, payload: stackRowToSyncPayload(row) }, db);
-
   const live = await db.all<Row<'product_uom_stacks'>>(
     'SELECT * FROM product_uom_stacks WHERE product_id = ? AND deleted_at IS NULL',
     [product_id],
   );
+  let ofBase: Partial<Row<'product_uom_stacks'>> = {};
   if (baseUomId) {
     const stored = await getRow('products', product_id, db);
     if (!stored) throw new Error('The product is not on this device.');
@@ -137,22 +134,25 @@ async function writeStack(db: LocalDb, product_id: string, stack: UomStackEntry[
       updated_at: now,
     };
     await updateRow('products', product_id, changes, db);
-    await queueProductUpdate({ ...stored, ...changes }, db);
+    await queueProductEdit(stored, changes, db);
+    ofBase = baseUnitOf({ ...stored, ...changes });
   }
 
-  for (const { id, uom_id } of live.filter((row) => !stack.some(({ uom_id }) => uom_id === row.uom_id))) {
-    const removed = { id, uom_id, product_id, deleted_at: now, updated_at: now };
-    await upsertRow('product_uom_stacks', removed, db);
-    await queue('update', removed);
+  for (const known of live) {
+    if (stack.some(({ uom_id }) => uom_id === known.uom_id)) continue;
+    await editRow('product_uom_stacks', known, { deleted_at: now, updated_at: now }, db);
   }
   for (const entry of stack) {
     const known = live.find(({ uom_id }) => uom_id === entry.uom_id);
-    const columns = columnsOf(entry, entry.uom_id === baseUomId);
-    // The cloud takes the whole row, so one that is sent unchanged would undo a colleague's change of it.
-    if (holdsAll(known, columns)) continue;
-    const row = { ...columns, id: known?.id ?? newSyncUuid(), product_id, updated_at: now };
-    await upsertRow('product_uom_stacks', { ...row, created_at: known ? undefined : now }, db);
-    await queue(known ? 'update' : 'create', { ...row, created_at: now });
+    const columns = { ...columnsOf(entry), ...(entry.uom_id === baseUomId && ofBase), updated_at: now };
+    if (known) {
+      await editRow('product_uom_stacks', known, columns, db);
+      continue;
+    }
+    const row = { ...columns, id: newSyncUuid(), product_id, created_at: now };
+    await upsertRow('product_uom_stacks', row, db);
+    const payload = stackRowToSyncPayload(row);
+    await enqueue({ entityType: 'product_uom_stacks', entityId: row.id, operation: 'create', payload }, db);
   }
   requestSync(db);
 }

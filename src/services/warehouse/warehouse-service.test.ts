@@ -15,8 +15,8 @@ const { warehouseId } = DEMO_BUSINESS;
 const [rice, bag, bale] = [demoProductId('NP-101'), demoUnitId('Bag'), demoUnitId('Bale')];
 const stored = () => readBalance(db, rice, warehouseId);
 const recount = { product_id: rice, store_id: storeId, location_id: warehouseId, adjustment_type: 'recount' };
-const breakTable = (table: string) =>
-  db.exec(`CREATE TEMP TRIGGER full_disk BEFORE INSERT ON ${table} BEGIN SELECT RAISE(ABORT, 'disk full'); END`);
+const breakTable = (table: string, write = 'INSERT') =>
+  db.exec(`CREATE TEMP TRIGGER full_disk BEFORE ${write} ON ${table} BEGIN SELECT RAISE(ABORT, 'disk full'); END`);
 
 test('a delivery and a transfer show on the device at once, and a repeated receive changes nothing', async () => {
   const [before, floor] = [await stored(), (await getFloorLocationId(storeId)) ?? ''];
@@ -118,7 +118,7 @@ test('a pack whose unit is missing is still read, and a save that fails half-way
   const stack = await warehouse.getProductUomStack(rice);
   expect(stack.map(({ uom_id }) => uom_id)).toEqual([bag, bale]);
 
-  await breakTable('product_uom_stacks');
+  await breakTable('product_uom_stacks', 'UPDATE');
   expect(await warehouse.saveProductUomStack(rice, stack.slice(0, 1), bag)).toEqual({
     success: true,
     base_uom_id: bag,

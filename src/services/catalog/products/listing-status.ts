@@ -11,7 +11,7 @@ import { hasPending } from '#services/outbox/queries.ts';
 import { requestSync } from '#services/outbox/triggers.ts';
 import { activeStoreId } from '#stores/auth-store.ts';
 import { isCatalogListingMode } from '../listing-mode.ts';
-import { queueProductUpdate } from '../sync-payloads.ts';
+import { queueProductEdit } from '../sync-payloads.ts';
 
 const CHANGED = ['products', 'store_products'] as const;
 
@@ -46,7 +46,7 @@ export async function toggleActiveStatus(productId: string, isActive: boolean, s
       if (!byListing || (isActive && product.is_active !== 1)) {
         const changes = { is_active: Number(isActive), updated_at: nowIso() };
         await updateRow('products', productId, changes, db);
-        await queueProductUpdate({ ...product, ...changes }, db);
+        await queueProductEdit(product, changes, db);
       }
       if (byListing) {
         await writeListing(db, outlet, productId, isActive);

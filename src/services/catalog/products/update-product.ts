@@ -4,10 +4,10 @@ import { withDbTransaction } from '#db/transaction.ts';
 import type { LocalDb } from '#db/types.ts';
 import { nowIso } from '#lib/time.ts';
 import { assertCanMutateOffline } from '#services/auth/session/offline-read-only.ts';
-import { enqueue } from '#services/outbox/enqueue.ts';
+import { editRow, enqueue } from '#services/outbox/enqueue.ts';
 import { requestSync } from '#services/outbox/triggers.ts';
 import { setUnitMainPriceLocal } from '../price-changes.ts';
-import { queueProductUpdate, stackRowToSyncPayload } from '../sync-payloads.ts';
+import { queueProductEdit } from '../sync-payloads.ts';
 import { resolveCode } from './code-lookups.ts';
 import { classificationOf, type ProductFields, productColumns } from './product-fields.ts';
 import type { CodeKind } from './save-errors.ts';
@@ -39,13 +39,11 @@ async function changesOf(fields: ProductFields, stored: Product, now: string, db
 /** A cost on the base unit hides the product's own, on the units page and from the till's margin check. */
 async function passCostToBaseUnit({ id, base_uom_id, cost_cents, updated_at }: Product, db: LocalDb): Promise<void> {
   const unit = await db.first<Row<'product_uom_stacks'>>(
-    `UPDATE product_uom_stacks SET buy_cost_cents = ?, updated_at = ?
-     WHERE product_id = ? AND uom_id = ? AND deleted_at IS NULL AND buy_cost_cents IS NOT NULL RETURNING *`,
-    [cost_cents, updated_at, id, base_uom_id],
+    `SELECT * FROM product_uom_stacks
+     WHERE product_id = ? AND uom_id = ? AND deleted_at IS NULL AND buy_cost_cents IS NOT NULL`,
+    [id, base_uom_id],
   );
-  if (!unit) return;
-  const payload = stackRowToSyncPayload(unit);
-  await enqueue({ entityType: 'product_uom_stacks', entityId: unit.id, operation: 'update', payload }, db);
+  if (unit) await editRow('product_uom_stacks', unit, { buy_cost_cents: cost_cents, updated_at }, db);
 }
 
 /** Changes the given fields and no others. Null when the product is gone. */
@@ -57,9 +55,10 @@ export async function updateProduct(fields: ProductFields & { id: string }, db?:
       const stored = await getRow('products', id, db);
       if (!stored || stored.deleted_at) return null;
       const now = nowIso();
-      await updateRow('products', id, await changesOf(fields, stored, now, db), db);
+      const changes = await changesOf(fields, stored, now, db);
+      await updateRow('products', id, changes, db);
+      await queueProductEdit(stored, changes, db);
       const product = (await getRow('products', id, db)) as Product;
-      await queueProductUpdate(product, db);
       if (priceCents !== undefined) {
         const price = { productId: id, priceCents, now, productRowWritten: true };
         for (const entry of await setUnitMainPriceLocal(db, price)) await enqueue(entry, db);

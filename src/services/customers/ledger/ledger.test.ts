@@ -38,8 +38,7 @@ test('rows written at once all reach the balance and the outbox, in whole cents'
   await Promise.all([1999.6, -500].map((cents) => recordCreditTransaction('ama', 's', cents, 'adjustment')));
   expect(await balance()).toBe(10500);
   const queued = await listOpenQueueItems();
-  expect(queued.map((row) => row.entity_type)).toEqual(['credit_transactions', 'credit_transactions', 'customers']);
-  expect(queued[2]?.payload).not.toContain('total_visits');
+  expect(queued.map((row) => row.entity_type)).toEqual(['credit_transactions', 'credit_transactions']);
 });
 
 test('a sale that fails takes its ledger row, balance, tally and outbox rows with it', async () => {

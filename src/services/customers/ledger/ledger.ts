@@ -1,6 +1,6 @@
 // A customer's account. The balance on the customer's row moves in the same transaction as the row that explains it.
 import { withLocalDb } from '#db/connection.ts';
-import { getRow, insertRow } from '#db/rows.ts';
+import { insertRow } from '#db/rows.ts';
 import type { Row } from '#db/schema/index.ts';
 import { withDbTransaction } from '#db/transaction.ts';
 import type { LocalDb } from '#db/types.ts';
@@ -13,7 +13,6 @@ import { requestSync } from '#services/outbox/triggers.ts';
 import type { BookScope } from '../books/scope.ts';
 import { type ChequeDetails, serializeChequeDetails } from '../cheques/details.ts';
 import { queryStoreOutstandingCredit } from '../collecting/debtors.ts';
-import { queueCustomerUpdate } from '../customer-outbox.ts';
 import type { CreditTransaction, CreditTransactionType } from '../types.ts';
 
 interface CreditTransactionOptions {
@@ -24,8 +23,6 @@ interface CreditTransactionOptions {
   recordedBy?: string | null;
   visitId?: string | null;
   chequeDetails?: ChequeDetails | null;
-  /** Queue the ledger row alone, without the customer's row. */
-  skipCustomerSync?: boolean;
 }
 
 /** An increment, never a total from memory, so that two writers can't lose each other's change. */
@@ -71,9 +68,6 @@ export function recordCreditTransaction(
     await moveBalance(customerId, creditRowBalanceAmount(entry), entry.created_at, db);
     const payload = createPayload(entry, options.chequeDetails ?? null);
     await enqueue({ entityType: 'credit_transactions', entityId: entry.id, operation: 'create', payload }, db);
-
-    const customer = options.skipCustomerSync ? null : await getRow('customers', customerId, db);
-    if (customer) await queueCustomerUpdate(customer, db);
     requestSync(db);
     return entry;
   };

@@ -64,14 +64,7 @@ export function voidCustomerTransaction(
         const cents = wholeCents(reversal[movement]);
         const id = voidReversalIdForSale(reversal.saleId, movement);
         if (cents <= 0 || (await getRow('credit_transactions', id, db))) continue;
-        await recordCreditTransaction(
-          customerId,
-          storeId,
-          sign * cents,
-          'adjustment',
-          { id, notes, skipCustomerSync: true },
-          db,
-        );
+        await recordCreditTransaction(customerId, storeId, sign * cents, 'adjustment', { id, notes }, db);
       }
     },
     { db, changed: ['customers'], label: `voidCustomerTransaction:${customerId}` },

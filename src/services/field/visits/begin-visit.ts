@@ -1,4 +1,4 @@
-import { insertRow, updateRow } from '#db/rows.ts';
+import { insertRow } from '#db/rows.ts';
 import { withDbTransaction } from '#db/transaction.ts';
 import type { LocalDb } from '#db/types.ts';
 import { newSyncUuid } from '#lib/ids.ts';
@@ -7,8 +7,7 @@ import type { Coordinates } from '#platform/capabilities/location.ts';
 import { assertCanMutateOffline } from '#services/auth/session/offline-read-only.ts';
 import { readActiveVisit } from '#services/customers/active-visit.ts';
 import { getCustomerById } from '#services/customers/customer-list.ts';
-import { queueCustomerUpdate } from '#services/customers/customer-outbox.ts';
-import { enqueue } from '#services/outbox/enqueue.ts';
+import { editRow, enqueue } from '#services/outbox/enqueue.ts';
 import { requestSync } from '#services/outbox/triggers.ts';
 import { DUTY_DAY_COPY } from '../duty/duty-copy.ts';
 import { findOpenDutySession } from '../duty/duty-sessions.ts';
@@ -53,8 +52,7 @@ async function seedCustomerGpsOnFirstVisit(customerId: string, fix: Coordinates,
   const customer = await getCustomerById(customerId, db);
   if (!customer || !customerNeedsGpsSeed(customer.latitude, customer.longitude)) return customer;
   const pin = { ...fix, updated_at: nowIso() };
-  await updateRow('customers', customer.id, pin, db);
-  await queueCustomerUpdate({ ...customer, ...pin }, db);
+  await editRow('customers', customer, pin, db);
   return pin;
 }
 

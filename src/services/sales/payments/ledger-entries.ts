@@ -62,7 +62,7 @@ export async function writeLedgerEntries(sale: SaleParties, entries: LedgerEntry
   for (const { amountCents, type, paysDebts, ...entry } of entries) {
     if (amountCents === 0) continue;
     const lines = paysDebts ? await resolveDefaultAllocationLines(storeId, customerId, -amountCents, {}, db) : [];
-    const options = { ...entry, transactionId, recordedBy, visitId, skipCustomerSync: true };
+    const options = { ...entry, transactionId, recordedBy, visitId };
     const row = await recordCreditTransaction(customerId, storeId, amountCents, type, options, db);
     if (lines.length > 0) await persistPaymentAllocations({ creditTransaction: row, recordedBy, lines }, db);
   }

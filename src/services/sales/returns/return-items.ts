@@ -128,7 +128,7 @@ async function creditAccount(db: LocalDb, row: TransactionWithItems, saleId: str
     },
   ];
   for (const { cents, ...entry } of entries) {
-    const options = { ...entry, recordedBy: row.cashier_id, skipCustomerSync: true };
+    const options = { ...entry, recordedBy: row.cashier_id };
     if (cents > 0)
       await recordCreditTransaction(
         holderId,

@@ -7,10 +7,9 @@ import { attempt } from '#lib/attempt.ts';
 import { nowIso } from '#lib/time.ts';
 import { isShortRefund } from '#lib/trade/short-supply.ts';
 import { asRecord } from '#lib/values.ts';
-import { supersedeOvertakenCustomerUploads } from '#services/outbox/compaction.ts';
 import { queueRecordId } from '#services/outbox/entity.ts';
 import { markAccepted } from '#services/outbox/marks.ts';
-import { requeueIfAheadOfTheirTurn } from '#services/outbox/overtaking.ts';
+import { requeueIfAheadOfTheirTurn, trimOvertakenEdits } from '#services/outbox/overtaking.ts';
 import { hasPending } from '#services/outbox/queries.ts';
 import {
   adoptServerPaymentAllocationRow,
@@ -61,8 +60,8 @@ export async function recordAccepted(accepted: Answered[], db: LocalDb): Promise
     accepted.map((answer) => ({ id: answer.row.id, at: savedAt(answer) })),
     db,
   );
-  await supersedeOvertakenCustomerUploads(
-    ofType(accepted, 'customers').map(({ row }) => row),
+  await trimOvertakenEdits(
+    accepted.map(({ row }) => row),
     db,
   );
   await requeueIfAheadOfTheirTurn(

@@ -3,12 +3,12 @@ import { coerceRow } from '#db/schema/coerce.ts';
 import { withDbTransaction } from '#db/transaction.ts';
 import type { LocalDb } from '#db/types.ts';
 import { firstNumber, firstText } from '#lib/values.ts';
-import { omitCustomerDerivedStats } from '#services/customers/customer-outbox.ts';
 import {
   adoptMergedCustomerInDb,
   repointTillAfterCommit,
   TABLES_FOLLOWING_A_MERGE,
 } from '#services/customers/server-merge.ts';
+import { omitCustomerDerivedStats } from '#services/customers/upload-payloads.ts';
 import { hasPending } from '#services/outbox/queries.ts';
 import type { Answered } from './types.ts';
 

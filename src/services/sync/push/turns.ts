@@ -2,6 +2,7 @@
 import {
   SQL_OPEN,
   SQL_QUEUE_ORDER,
+  sqlListingRefused,
   sqlNotTerminal,
   sqlOutboxStillSending,
   sqlSendable,
@@ -23,6 +24,12 @@ const IS_AHEAD_OF_ITS_ORDER = `(entity_type = 'order_cancellations' AND ${earlie
    AND instr(older.payload, sync_queue.entity_id) > 0`,
 )})`;
 
+/** Of a record that the cloud has not taken yet, an edit names too little to make one. */
+const IS_AHEAD_OF_ITS_CREATE = `(instr(payload, '"base_version"') > 0 AND ${earlierRow(
+  `older.operation = 'create' AND older.entity_type = sync_queue.entity_type
+   AND older.entity_id = sync_queue.entity_id AND NOT ${sqlListingRefused('older')}`,
+)})`;
+
 /** What it waits for rests after a fault of the cloud, or is in Review. */
 const HAS_RESTING_PARENT = `(COALESCE(retry_policy_reason, '') = 'waiting_for_parent' AND ${earlierRow(
   `older.entity_type IN ('transactions', 'credit_transactions') AND NOT ${sqlSendable('older')}
@@ -30,7 +37,7 @@ const HAS_RESTING_PARENT = `(COALESCE(retry_policy_reason, '') = 'waiting_for_pa
 )})`;
 
 /** Rows for which it is too early are left for a later round, or a later push. */
-export const SQL_IS_ITS_TURN = `NOT ${IS_AHEAD_OF_ITS_ORDER} AND NOT ${HAS_RESTING_PARENT}`;
+export const SQL_IS_ITS_TURN = `NOT ${IS_AHEAD_OF_ITS_ORDER} AND NOT ${IS_AHEAD_OF_ITS_CREATE} AND NOT ${HAS_RESTING_PARENT}`;
 
 /** Not in Review, nor waiting for what is there: those may stay for days, and no repair can wait that long. */
 export const SQL_ON_ITS_WAY = `${sqlOutboxStillSending()} AND ${SQL_IS_ITS_TURN}`;

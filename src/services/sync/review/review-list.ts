@@ -1,5 +1,6 @@
 import { withLocalDb } from '#db/connection.ts';
 import { asRecord, firstText, isRecord, type JsonRecord, parseJson } from '#lib/values.ts';
+import { isEdit } from '#services/outbox/edit-payload.ts';
 import { queueRecordId } from '#services/outbox/entity.ts';
 import { SQL_NEEDS_REVIEW } from '#services/outbox/rules.ts';
 import type { OutboxOperation, OutboxRow, RetryReason } from '#services/outbox/types.ts';
@@ -59,10 +60,16 @@ function customerIdOf(row: OutboxRow): string | null {
   return row.entity_type === 'agent_visits' ? firstText(asRecord(row.payload).customer_id) : null;
 }
 
-async function toItem(row: OutboxRow, customer?: { name: string; phone: string | null }): Promise<NeedsReviewItem> {
+interface Known {
+  customer?: { name: string; phone: string | null };
+  productName?: string | null;
+}
+
+async function toItem(row: OutboxRow, { customer, productName }: Known): Promise<NeedsReviewItem> {
   const parsed = parseJson(row.payload);
-  const payload = asRecord(parsed);
   const server = serverSnapshotOf(row);
+  // What an edit does not name is on this phone as it is online.
+  const payload = { ...(isEdit(parsed) && server), ...asRecord(parsed) };
   const name = firstText(
     payload.name,
     payload.product_name,
@@ -70,6 +77,7 @@ async function toItem(row: OutboxRow, customer?: { name: string; phone: string |
     server?.name,
     server?.customer_name,
     customer?.name,
+    row.entity_type === 'products' && productName,
   );
   const item: NeedsReviewItem = {
     id: row.id,
@@ -80,7 +88,7 @@ async function toItem(row: OutboxRow, customer?: { name: string; phone: string |
     retryPolicyReason: row.retry_policy_reason,
     lastConflictAt: row.last_conflict_at,
     updatedAt: row.client_timestamp,
-    localPayload: isRecord(parsed) ? parsed : null,
+    localPayload: isRecord(parsed) ? payload : null,
     serverSnapshot: server,
     entityLabel: name ? `${row.entity_type === 'agent_visits' ? 'Visit at ' : ''}${name}` : fallbackLabel(row),
   };
@@ -113,7 +121,7 @@ export async function listNeedsReview(limit = 20, decider?: Decider): Promise<Ne
   );
   return Promise.all(
     rows.map(async (row, index) => ({
-      ...(await toItem(row, customers.get(customerIdOf(row)))),
+      ...(await toItem(row, { customer: customers.get(customerIdOf(row)), productName: facts[index]?.productName })),
       saleId: row.sale_id,
       summary: summaries[index],
     })),

@@ -1,0 +1,40 @@
+// Two people may change one record. An upload changes the fields that it names and no others, so both changes stand.
+
+import type { JsonRecord } from '#lib/values.ts';
+import { type Edit, readEdit } from '../../core/edits.ts';
+import { pick } from '../../core/input.ts';
+import { storedValues, survivorId } from '../../core/rows.ts';
+import { enteredColumns, isTableName, type Row, type TableName, tableOf } from '../../core/tables.ts';
+import { wasRemovedUnseen } from './late-edits.ts';
+import { isEdit, rowIdOf, sentVersionOf, type Work, waitFor } from './operation.ts';
+
+/** Before they named only what was changed, tills sent these rows whole, with the version that they had seen. */
+const SEEN_VERSION: Partial<Record<TableName, (work: Work) => number>> = {
+  // The device raised it before it sent.
+  products: (work) => (sentVersionOf(work) ?? Infinity) - 1,
+  // A row without a version was made on its device, and has seen none of the cloud's edits.
+  customers: (work) => sentVersionOf(work) ?? 0,
+  store_settings: (work) => sentVersionOf(work) ?? 0,
+};
+
+/** An edit names too little to make the record from, so it waits for the upload that does. */
+export function requireRecord(work: Work): void {
+  const { cloud, entityType } = work;
+  if (!isEdit(work) || !isTableName(entityType) || tableOf(entityType).primaryKey.length > 1) return;
+  const id = survivorId(cloud, rowIdOf(work));
+  if (!cloud.db.get(entityType, id) && !wasRemovedUnseen(work, id))
+    throw waitFor('record_missing', 'The record of this change has not arrived yet.');
+}
+
+/** What the upload changes of the stored row. An edit may change what people fill in, or the `fields` given here. */
+export function editOf<T extends TableName>(
+  work: Work,
+  table: T,
+  stored: Row<T> | undefined,
+  fields: JsonRecord = isEdit(work) ? pick(work.payload, enteredColumns(table)) : work.payload,
+): Edit {
+  const seenVersion = isEdit(work) ? undefined : SEEN_VERSION[table]?.(work);
+  return stored && seenVersion !== undefined
+    ? readEdit(work.cloud, table, stored, fields, seenVersion)
+    : { changes: storedValues(table, fields), changedElsewhere: [] };
+}

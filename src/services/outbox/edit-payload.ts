@@ -1,0 +1,78 @@
+// An edit names what its author changed and the version that they saw, so that it undoes nobody else's change.
+import { type Row, type TableName, tableOf } from '#db/schema/index.ts';
+import { nowIso } from '#lib/time.ts';
+import { asRecord, isEqual, isFlagOn, isRecord, type JsonRecord, omit, parseJson, pick } from '#lib/values.ts';
+
+/** What the changed fields said before. It stays on this device. */
+export const LOCAL_BEFORE = 'local_before';
+
+/** Written with every change, whoever makes it. */
+const STAMPS = ['version', 'created_at', 'updated_at', 'synced', 'upload_intent'];
+
+/** By these the cloud and the screens know where a record belongs. */
+const PLACE = ['store_id', 'product_id', 'uom_id'];
+
+/** An order's details: the keys that an edit names are laid over those that are there. */
+const KEYWISE = ['metadata', 'source'];
+
+const CONFLICT_NOTES = ['conflict_hint', 'conflict_resolution', 'merged_from_conflict'];
+
+/** False for whole rows, which an earlier version of the app may have left in the outbox. */
+export const isEdit = (payload: unknown): boolean => asRecord(payload).base_version !== undefined;
+
+function wireValue(kind: string | undefined, value: unknown): unknown {
+  if (kind === 'json' && typeof value === 'string') return parseJson(value) ?? value;
+  return kind === 'flag' && value !== null ? isFlagOn(value) : value;
+}
+
+/** Columns as they travel: flags as booleans, JSON as what it says. */
+export function toWire(table: TableName, columns: object): JsonRecord {
+  const specs = tableOf(table).columns;
+  const given = Object.entries(columns).filter(([, value]) => value !== undefined);
+  return Object.fromEntries(given.map(([name, value]) => [name, wireValue(specs[name]?.spec.kind, value)]));
+}
+
+/** Null when the changes change nothing. What they name beyond the table's columns must stand in `before` too. */
+export function editPayload<T extends TableName>(table: T, before: Row<T>, changes: object): JsonRecord | null {
+  const [stored, given] = [before as JsonRecord, changes as JsonRecord];
+  const names = Object.keys(given).filter((name) => given[name] !== undefined && !STAMPS.includes(name));
+  const changed = names.filter((name) => !isEqual(given[name], stored[name] ?? null));
+  if (changed.length === 0) return null;
+  const replaced = changed.filter((name) => !isRecord(given[name]));
+  const { primaryKey, columns } = tableOf(table);
+  const place = PLACE.filter((name) => !columns[name]?.spec.entered);
+  return {
+    ...pick(stored, [...primaryKey, ...place]),
+    ...toWire(table, pick(given, changed)),
+    updated_at: given.updated_at ?? nowIso(),
+    base_version: stored.version ?? 0,
+    [LOCAL_BEFORE]: toWire(table, Object.fromEntries(replaced.map((name) => [name, stored[name] ?? null]))),
+  };
+}
+
+/** The fields whose value the edit replaces. */
+export const replacedFields = (payload: JsonRecord): string[] => Object.keys(asRecord(payload[LOCAL_BEFORE]));
+
+/** The edit without these fields; null when it has no others. */
+export function withoutFields(payload: JsonRecord, fields: readonly string[]): JsonRecord | null {
+  const left = { ...omit(payload, fields), [LOCAL_BEFORE]: omit(asRecord(payload[LOCAL_BEFORE]), fields) };
+  return replacedFields(left).length > 0 || KEYWISE.some((name) => isRecord(payload[name])) ? left : null;
+}
+
+/** A record, or an unsent step of one, with the next step laid over it. */
+export function withStep(first: JsonRecord, second: JsonRecord): JsonRecord {
+  const details = KEYWISE.filter((name) => isRecord(second[name])).map((name) => [
+    name,
+    { ...asRecord(first[name]), ...asRecord(second[name]) },
+  ]);
+  const changes = omit(second, [LOCAL_BEFORE, 'base_version']);
+  return { ...omit(first, CONFLICT_NOTES), ...changes, ...Object.fromEntries(details) };
+}
+
+/** Two steps of one record as one. Null when the second takes the first back. */
+export function joinEdits(first: JsonRecord, second: JsonRecord): JsonRecord | null {
+  const before = { ...asRecord(second[LOCAL_BEFORE]), ...asRecord(first[LOCAL_BEFORE]) };
+  const joined: JsonRecord = { ...withStep(first, second), [LOCAL_BEFORE]: before };
+  const takenBack = Object.keys(before).filter((name) => isEqual(joined[name], before[name]));
+  return withoutFields(joined, takenBack);
+}
