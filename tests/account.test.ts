@@ -1,14 +1,12 @@
 import type { Page } from 'playwright-core';
 import { expect, test } from 'vitest';
 import { DEMO_PEOPLE } from '#tests/cloud.ts';
-import { lockOf, press, sees, signIn, typePasscode, unlock } from '#tests/steps.ts';
+import { press, sees, signIn, typePasscode, unlock } from '#tests/steps.ts';
 import { goOffline, useShop } from '#tests/till.ts';
 import { setPassword } from '../cloud/auth/accounts.ts';
-import { remove } from '../cloud/core/rows.ts';
 
 const shop = useShop();
 const { akosua } = DEMO_PEOPLE;
-const NEW = '913571';
 
 async function cashierOn(path: string): Promise<Page> {
   const page = await shop.openTill('/auth/login');
@@ -56,23 +54,9 @@ test("a named device keeps its one place in the outlet's list", async () => {
   expect(await shop.cloud.rows('store_devices')).toMatchObject([{ label: 'FRONT1' }]);
 });
 
-test('a passcode that a cashier sets up opens the till offline', async () => {
+test('a cashier who has a passcode is told so before she types another', async () => {
   const page = await cashierOn('/passcode-setup');
-  const { cloud } = shop.cloud;
-  cloud.write(() => remove(cloud, 'user_passcodes', { user_id: akosua.id }));
-  await typePasscode(page, NEW);
-  await sees(page, 'Confirm Your Passcode');
-  await typePasscode(page, NEW);
-  await page.keyboard.press('Enter');
-  await press(page, 'Get Started');
+  await sees(page, 'You have a passcode already');
+  await press(page, 'Continue');
   await page.waitForURL('/store');
-
-  await goOffline(page);
-  await page.reload();
-  await lockOf(page).waitFor();
-  await typePasscode(page, '9135');
-  await page.keyboard.press('Enter');
-  await sees(page, 'Enter your 6-digit passcode to continue.');
-  await page.keyboard.type('71');
-  await lockOf(page).waitFor({ state: 'detached' });
 });

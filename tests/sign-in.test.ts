@@ -191,6 +191,10 @@ test('on a shared till a member picks their name and types their passcode', asyn
 
   await sees(page, 'Who are you?');
   expect(await page.getByText(DEMO_PEOPLE.esi.name).count()).toBe(0);
+  await sees(page, 'Sales Rep');
+  await press(page, 'Back');
+  await expect.poll(() => page.getByLabel('STORE CODE').inputValue()).toBe(adum.code);
+  await press(page, 'Continue');
   await page.getByRole('button', { name: akosua.name }).click();
   await typePasscode(page, WRONG);
   await sees(page, 'Incorrect passcode');

@@ -1,13 +1,13 @@
-// A till is stolen while its owner is signed in on it. She blocks it from elsewhere, and changes her passcode.
+// A till that is stolen reads and changes nothing once it is blocked; one that stays loses nobody's sales.
 import type { Page } from 'playwright-core';
 import { expect, test } from 'vitest';
 import { DAY_MS } from '#lib/time.ts';
-import { DEMO_OUTLETS, DEMO_PEOPLE } from '#tests/cloud.ts';
-import { goTo, press, sees } from '#tests/steps.ts';
-import { useShop } from '#tests/till.ts';
+import { DEMO_OUTLETS, DEMO_PEOPLE, demoMemberId } from '#tests/cloud.ts';
+import { addToCart, goTo, payCash, press, sees, signIn } from '#tests/steps.ts';
+import { cutOff, useShop } from '#tests/till.ts';
 import { RICE, sale } from '../cloud/testing/operations.ts';
 
-const shop = useShop({ abena: 'adum' });
+const shop = useShop({ abena: 'adum', akosua: 'adum' });
 const { adum, tafo } = DEMO_OUTLETS;
 const NEW_PASSCODE = '135790';
 
@@ -37,7 +37,9 @@ test('a stolen till reads and changes nothing once it is blocked and the passcod
 
   const phone = await shop.cloud.signIn('abena');
   const { devices } = await phone.succeed('GET', `/stores/${adum.id}/devices`);
-  const { deviceId } = devices.find((device: any) => device.deviceId !== phone.deviceId);
+  const { deviceId } = devices.find(
+    ({ deviceId, lastUsedBy }: any) => deviceId !== phone.deviceId && lastUsedBy.name === DEMO_PEOPLE.abena.name,
+  );
   await phone.succeed('PATCH', `/stores/${adum.id}/devices/${deviceId}`, { status: 'blocked' });
   const passcodes = { currentPasscode: DEMO_PEOPLE.abena.passcode, newPasscode: NEW_PASSCODE };
   await phone.succeed('PATCH', '/auth/change-passcode', passcodes);
@@ -48,8 +50,14 @@ test('a stolen till reads and changes nothing once it is blocked and the passcod
   await sees(till, 'This device is blocked. Ask the owner or a manager to unblock it.');
   for (const path of ['/merchant/team', '/merchant/devices', '/merchant/outlets', '/merchant/reports']) {
     await goTo(till, path);
-    await sees(till, /No organisation|This device is blocked|Could not load this/);
-    expect(await till.getByText(/Nyamekye|Kwabena|Unblock/).count()).toBe(0);
+    const refusal = till.getByText(/No organisation|This device is blocked|Could not load this/);
+    await refusal.filter({ visible: true }).first().waitFor();
+    expect(
+      await till
+        .getByText(/Nyamekye|Kwabena|Unblock/)
+        .filter({ visible: true })
+        .count(),
+    ).toBe(0);
   }
 
   expect(await takings(token)).toEqual(['403 device_blocked']);
@@ -57,4 +65,24 @@ test('a stolen till reads and changes nothing once it is blocked and the passcod
   const renewed = await shop.cloud.call('POST', '/auth/refresh', { refresh_token });
   expect([renewed.body.token, await takings(token)]).toEqual([undefined, ['401']]);
   expect(await shop.cloud.row('sales', 'stolen')).toBeUndefined();
+});
+
+test("a suspended cashier's unsent sales arrive from the shared till with the next colleague", async () => {
+  const page = await shop.openRegister('akosua');
+  const goBackOnline = await cutOff(page);
+  await addToCart(page, 'Perfumed rice 1 kg');
+  await payCash(page);
+  const isHers = { cashier_id: DEMO_PEOPLE.akosua.id, total_cents: 3200 };
+  const before = await shop.cloud.rows('transactions', isHers);
+
+  const owner = await shop.cloud.signIn('abena');
+  await owner.succeed('POST', `/stores/${adum.id}/staff/${demoMemberId('akosua')}/suspend`, { reason: 'Till short' });
+  await goBackOnline();
+  await sees(page, 'Access Suspended');
+  await press(page, 'OK');
+  await page.waitForURL('/auth/login');
+  expect(await shop.cloud.rows('transactions', isHers)).toHaveLength(before.length);
+
+  await signIn(page, 'kwabena');
+  await expect.poll(() => shop.cloud.rows('transactions', isHers)).toHaveLength(before.length + 1);
 });

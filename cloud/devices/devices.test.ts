@@ -105,6 +105,14 @@ test('a new passcode ends all other sessions; that of a blocked device still hea
   expect([(await refresh(office)).status, (await refresh(stolen)).body.reason]).toEqual([401, 'device_blocked']);
 });
 
+test('a till is listed by the name it was given last, then by its system, whichever contact told of them', async () => {
+  const till = await cloud.signIn('akosua', 'adum', 'T1_WEB');
+  const metadata = { modelName: 'Mozilla/5.0 (X11; Linux x86_64)' };
+  await till.succeed('POST', '/sync/push', { device: { id: 'T1_WEB_FRONT1', metadata }, operations: [] });
+  const { devices } = await till.succeed('GET', `${outlet}/devices`);
+  expect(devices).toMatchObject([{ deviceId: 'T1_WEB_FRONT1', hardwareLabel: 'FRONT1 · Browser on Linux' }]);
+});
+
 test('under a strict policy a new device is listed and waits for approval', async () => {
   const owner = await cloud.signIn('abena');
   await owner.succeed('PATCH', `${outlet}/devices/policy`, { mode: 'strict' });

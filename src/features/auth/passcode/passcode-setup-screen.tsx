@@ -1,14 +1,16 @@
 import { useEffect, useState } from 'react';
+import { useLocalQuery } from '#features/shared/use-local-query.ts';
 import { Redirect, router } from '#features/shell/navigation.tsx';
 import { errorMessage } from '#lib/values.ts';
 import { acknowledge, confirm, showInfo } from '#platform/alerts.ts';
 import { isOnline } from '#platform/network.ts';
+import { hasPasscode } from '#services/auth/passcodes/stored-passcode.ts';
 import { findOwnMembershipId } from '#services/auth/staff/own-membership.ts';
 import { staffService } from '#services/auth/staff/staff-service.ts';
 import { REGISTER_HREF } from '#services/navigation/paths.ts';
 import { useAuthStore } from '#stores/auth-store.ts';
 import { useOnboardingStore } from '#stores/onboarding-store.ts';
-import { Banner, Button, PasscodeField, useAction } from '#ui/index.ts';
+import { Banner, Button, LoadState, PasscodeField, useAction } from '#ui/index.ts';
 import { AuthPage, OtherWay, StepHeading } from '../frame/auth-page.tsx';
 import { StatusLine } from '../frame/status-line.tsx';
 
@@ -57,8 +59,27 @@ async function skip(): Promise<void> {
   }
 }
 
+function PasscodeIsThere() {
+  return (
+    <AuthPage>
+      <StepHeading title="You have a passcode already" centred>
+        The six digits you sign in with also work without a network. You can change them in your profile.
+      </StepHeading>
+      <Button size="lg" title="Continue" onPress={() => router.replace(REGISTER_HREF)} />
+      <OtherWay onPress={() => router.replace('/(auth)/profile')}>Change it</OtherWay>
+    </AuthPage>
+  );
+}
+
 export function PasscodeSetupScreen() {
-  const hasPasscode = useOnboardingStore(({ data }) => Boolean(data.skipPasscodeCreation && data.existingUserId));
+  const addsStore = useOnboardingStore(({ data }) => Boolean(data.skipPasscodeCreation && data.existingUserId));
+  const userId = useAuthStore((state) => state.user?.id);
+  const isSet = useLocalQuery(['user_passcodes'], async () => Boolean(userId && (await hasPasscode(userId))), [userId]);
+  if (addsStore) return <Redirect href="/(auth)/store-setup" />;
+  return <LoadState of={isSet}>{(isThere) => (isThere ? <PasscodeIsThere /> : <PasscodeSetup />)}</LoadState>;
+}
+
+function PasscodeSetup() {
   const [mode, setMode] = useState<keyof typeof WORDS>('create');
   const [entries, setEntries] = useState({ create: '', confirm: '' });
   const full = entries[mode].length === 6;
@@ -78,7 +99,6 @@ export function PasscodeSetupScreen() {
     );
   });
 
-  if (hasPasscode) return <Redirect href="/(auth)/store-setup" />;
   const words = WORDS[mode];
   return (
     <AuthPage>

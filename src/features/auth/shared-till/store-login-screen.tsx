@@ -1,13 +1,13 @@
 import { router, useSafeBackHandler } from '#features/shell/navigation.tsx';
 import { SIGN_IN_ROUTE } from '#services/auth/hooks.ts';
-import { getStoreMembers } from '#services/auth/sign-in/credentials.ts';
+import { getStoreMembers, lastStoreCode } from '#services/auth/sign-in/credentials.ts';
 import { Button, FormError, Stack, TextField, useForm } from '#ui/index.ts';
-import { AuthPage, StepHeading } from '../frame/auth-page.tsx';
+import { AuthPage, OtherWay, StepHeading } from '../frame/auth-page.tsx';
 
 export function StoreLoginScreen() {
   const goBack = useSafeBackHandler(SIGN_IN_ROUTE);
   const form = useForm({
-    initial: { code: '' },
+    initial: { code: lastStoreCode() },
     async onSubmit(typed) {
       const code = typed.code.trim();
       if (!code) return;
@@ -45,6 +45,7 @@ export function StoreLoginScreen() {
           />
         </Stack>
       </form>
+      <OtherWay onPress={() => router.replace(SIGN_IN_ROUTE)}>Use your phone number, also offline</OtherWay>
     </AuthPage>
   );
 }

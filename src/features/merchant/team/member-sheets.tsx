@@ -3,6 +3,7 @@ import { SecretField } from '#features/auth/passcode/secret-field.tsx';
 import { useCloudQuery } from '#features/shared/use-cloud-query.ts';
 import { toE164 } from '#lib/phone.ts';
 import { useNetworkStatus } from '#platform/use-network-status.ts';
+import { updatePasscode } from '#services/auth/account/passcode-change.ts';
 import type { StaffMember } from '#services/auth/staff/staff-member.ts';
 import { staffService } from '#services/auth/staff/staff-service.ts';
 import {
@@ -140,13 +141,16 @@ export function AddOutletMemberSheet({ storeId, ...closing }: Closing & { storeI
   );
 }
 
-export function PasscodeSheet({ member, onClose, onDone }: Closing & { member: StaffMember }) {
+export function PasscodeSheet({ member, isOwn, onClose, onDone }: Closing & { member: StaffMember; isOwn: boolean }) {
   const { isOnline } = useNetworkStatus();
+  // Somebody may have found the till open.
+  const asksForCurrent = isOwn && member.hasPasscode;
   const form = useForm({
-    initial: { passcode: '', confirmation: '' },
-    async onSubmit({ passcode, confirmation }) {
+    initial: { currentPasscode: '', passcode: '', confirmation: '' },
+    async onSubmit({ currentPasscode, passcode, confirmation }) {
       if (!acceptsPasscode(passcode, confirmation)) return;
-      await staffService.rotatePasscode(member.storeId, member.memberId, passcode);
+      if (asksForCurrent) await updatePasscode({ currentPasscode, newPasscode: passcode });
+      else await staffService.rotatePasscode(member.storeId, member.memberId, passcode);
       showSuccessToast('Passcode updated');
       onDone();
     },
@@ -163,6 +167,7 @@ export function PasscodeSheet({ member, onClose, onDone }: Closing & { member: S
     >
       <Stack gap="md">
         {!isOnline && OFFLINE}
+        {asksForCurrent && <SecretField passcode label="Current passcode" {...form.field('currentPasscode')} />}
         <PasscodeFields field={form.field} />
       </Stack>
     </Sheet>

@@ -206,7 +206,9 @@ export function UsersScreen() {
         }
       />
       {sheet?.kind === 'add' && <AddMemberSheet store={store} onClose={close} onDone={done} />}
-      {sheet?.kind === 'passcode' && <PasscodeSheet member={sheet.member} onClose={close} onDone={done} />}
+      {sheet?.kind === 'passcode' && (
+        <PasscodeSheet member={sheet.member} isOwn={sheet.member.userId === userId} onClose={close} onDone={done} />
+      )}
       {sheet?.kind === 'job' && (
         <JobEditor
           member={sheet.member}

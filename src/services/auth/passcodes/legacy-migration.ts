@@ -1,8 +1,8 @@
-import { getRow } from '#db/rows.ts';
 import { attempt } from '#lib/attempt.ts';
 import { isOnline } from '#platform/network.ts';
 import { secureStorage } from '#platform/secure-storage.ts';
 import { getUserStores } from '../user-stores.ts';
+import { hasPasscode } from './stored-passcode.ts';
 
 const NOTHING = { rotated: 0, attempted: 0 };
 
@@ -16,7 +16,7 @@ async function migrate({ username, userId }: Owner): Promise<typeof NOTHING> {
   const passcode = username.trim() && (await secureStorage.getItem(key));
   if (!passcode) return NOTHING;
   // It may be years behind the one that was just typed.
-  if (await getRow('user_passcodes', userId)) {
+  if (await hasPasscode(userId)) {
     await secureStorage.removeItem(key);
     return NOTHING;
   }

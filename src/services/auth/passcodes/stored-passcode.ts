@@ -55,6 +55,9 @@ export async function forgetRefusedPasscode(userId: string, passcode: string): P
   );
 }
 
+export const hasPasscode = async (userId: string): Promise<boolean> =>
+  (await getRow('user_passcodes', userId)) !== null;
+
 export async function isPasscodeRotationPending(userId: string): Promise<boolean> {
   const row = await withLocalDb((db) =>
     db.first('SELECT 1 FROM user_passcodes WHERE user_id = ? AND requires_rotation = 1', [userId]),

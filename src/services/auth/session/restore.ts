@@ -1,4 +1,3 @@
-import { getRow } from '#db/rows.ts';
 import { withTimeoutOr } from '#lib/async.ts';
 import { attempt } from '#lib/attempt.ts';
 import { SECOND_MS } from '#lib/time.ts';
@@ -9,7 +8,7 @@ import { useSessionLockStore } from '#stores/session-lock-store.ts';
 import { getCurrentUser } from '../account/profile.ts';
 import { isOdStaffEmbedRequest } from '../console-session.ts';
 import { recallDeviceAuth } from '../devices/device-authorization.ts';
-import { isPasscodeRotationPending } from '../passcodes/stored-passcode.ts';
+import { hasPasscode, isPasscodeRotationPending } from '../passcodes/stored-passcode.ts';
 import { isOutletDownloaded, restoreUserStoreState, runCriticalConvergence } from './outlet-state.ts';
 import { ensureActiveServerSession } from './server-session.ts';
 import { SIGNED_OUT } from './session-cleanup.ts';
@@ -51,7 +50,7 @@ async function readStoredSession(): Promise<Partial<AuthStoreState>> {
 /** In the middle of a sign-up there is nothing that could open the lock. */
 const hasNoPasscodeYet = async (user: AuthUser) =>
   user.must_complete_profile &&
-  attempt('[AuthStore] Failed to look for a passcode', async () => !(await getRow('user_passcodes', user.id)));
+  attempt('[AuthStore] Failed to look for a passcode', async () => !(await hasPasscode(user.id)));
 
 /** Rebuilds the auth store from what the device holds. Runs once for each page load and never fails. */
 export async function checkAuth(): Promise<void> {

@@ -1,9 +1,10 @@
 // The calls that trade credentials for a server session, and the storing of that session.
 import { withLocalDb } from '#db/connection.ts';
 import { getRow } from '#db/rows.ts';
-import { attempt } from '#lib/attempt.ts';
+import { attempt, attemptSync } from '#lib/attempt.ts';
 import { asRecord, asRecords, firstText, type JsonRecord } from '#lib/values.ts';
 import { secureStorage } from '#platform/secure-storage.ts';
+import { keyValueStorage } from '#platform/storage.ts';
 import { apiClient } from '#services/cloud/api-client.ts';
 import { hasApiStatus } from '#services/cloud/api-error.ts';
 import { type ApiRequestOptions, apiPath } from '#services/cloud/api-request.ts';
@@ -151,6 +152,16 @@ export async function requestMemberLogin(
 export const requestRegistration = (body: Registration): Promise<LoginResponse> =>
   apiClient.post('/auth/register', body);
 
+const STORE_CODE_KEY = 'shared_till:store_code';
+
+/** The last one that led somewhere. A till stays where it is when its cashiers change. */
+export const lastStoreCode = (): string => keyValueStorage.getItem(STORE_CODE_KEY) ?? '';
+
 /** Who may sign in on a shared till at the outlet with this code. */
-export const getStoreMembers = (storeCode: string): Promise<SharedTillMembers> =>
-  apiClient.get(apiPath`/auth/store/${storeCode}/members`);
+export async function getStoreMembers(storeCode: string): Promise<SharedTillMembers> {
+  const found = await apiClient.get<SharedTillMembers>(apiPath`/auth/store/${storeCode}/members`);
+  attemptSync('[AuthService] Failed to remember the store code', () =>
+    keyValueStorage.setItem(STORE_CODE_KEY, storeCode),
+  );
+  return found;
+}
