@@ -67,8 +67,7 @@ function prepare(route: Route, call: OpenCall): { run(): unknown; deviceId: stri
   const named = deviceIdOf(call);
   if ('open' in route) return { run: () => route.open(call), deviceId: named };
   const caller = requireCaller(call.cloud, bearerOf(call.header('Authorization')), named);
-  const run = 'answer' in route ? route.answer : route;
-  return { run: () => run({ ...call, caller }), deviceId: caller.deviceId };
+  return { run: () => route.answer({ ...call, caller }), deviceId: caller.deviceId };
 }
 
 const refusalResponse = ({ body, status, headers }: Refusal): Response => Response.json(body, { status, headers });

@@ -1,5 +1,5 @@
 import { firstText } from '#lib/values.ts';
-import type { Call, Routes } from '../core/call.ts';
+import { type Call, type Routes, withAccount } from '../core/call.ts';
 import { pick, pickTyped, requireOneOf, requireText } from '../core/input.ts';
 import { conflict, invalid } from '../core/refusal.ts';
 import { create, remove, save } from '../core/rows.ts';
@@ -16,9 +16,9 @@ const TAKEN = { username: 'This user name is already taken.', email: 'This e-mai
 const userOf = ({ cloud, caller }: Call) => wire(cloud.db, 'users', { id: caller.userId });
 
 export const profileRoutes: Routes = {
-  'GET /auth/profile': (call) => ({ user: userOf(call) }),
+  'GET /auth/profile': withAccount((call) => ({ user: userOf(call) })),
 
-  'PATCH /auth/profile': (call) => {
+  'PATCH /auth/profile': withAccount((call) => {
     const { cloud, body, caller } = call;
     for (const field of ['username', 'email'] as const) {
       const wanted = firstText(body[field]);
@@ -28,9 +28,9 @@ export const profileRoutes: Routes = {
     const username = firstText(body.username) ?? undefined;
     save(cloud, 'users', { ...pickTyped(body, ['email', 'first_name', 'last_name']), username, id: caller.userId });
     return { token: accessToken(cloud, caller), user: userOf(call) };
-  },
+  }),
 
-  'POST /auth/complete-onboarding': (call) => {
+  'POST /auth/complete-onboarding': withAccount((call) => {
     const { cloud, body, caller } = call;
     if (body.passcode || !cloud.db.get('user_passcodes', caller.userId)) settleFirstPasscode(call);
     save(cloud, 'users', {
@@ -41,16 +41,16 @@ export const profileRoutes: Routes = {
       must_complete_profile: false,
     });
     return { user: userOf(call) };
-  },
+  }),
 
-  'PATCH /auth/change-password': (call) => {
+  'PATCH /auth/change-password': withAccount((call) => {
     const { cloud, body, caller } = call;
     const isRight = isPassword(cloud, caller.userId, requireText(body, 'currentPassword'));
     judgeTry(call, caller.userId, isRight, invalid('currentPassword', 'That password is not right.'));
     setPassword(cloud, caller.userId, requireText(body, 'newPassword', 6));
-  },
+  }),
 
-  'PATCH /auth/change-passcode': (call) => {
+  'PATCH /auth/change-passcode': withAccount((call) => {
     const { cloud, body, caller } = call;
     const passcode = requirePasscode(body, 'newPasscode');
     // A change whose answer was lost is sent again, and by then the new passcode is the current one.
@@ -60,9 +60,9 @@ export const profileRoutes: Routes = {
       throw invalid('newPasscode', 'Choose a passcode that differs from the current one.');
     setPasscode(cloud, caller.userId, passcode, caller);
     return { passcode: passcodeStatus(cloud, caller.userId) };
-  },
+  }),
 
-  'GET /auth/identity-summary': (call) => {
+  'GET /auth/identity-summary': withAccount((call) => {
     const documents = call.cloud.db.where('identity_documents', { user_id: call.caller.userId });
     const { account_kind } = userOf(call);
     const has_photo_id = documents.some(({ doc_type, status }) => doc_type === 'photo_id' && status !== 'rejected');
@@ -73,9 +73,9 @@ export const profileRoutes: Routes = {
       can_add_unlimited_products: account_kind === 'business' || has_photo_id,
       personal_product_limit: account_kind === 'business' ? null : PERSONAL_PRODUCT_LIMIT,
     };
-  },
+  }),
 
-  'POST /auth/identity-documents': ({ cloud, body, caller }) => {
+  'POST /auth/identity-documents': withAccount(({ cloud, body, caller }) => {
     remove(cloud, 'identity_documents', { user_id: caller.userId });
     const document = create(cloud, 'identity_documents', {
       ...pick(body, ['original_filename', 'mime_type']),
@@ -84,10 +84,10 @@ export const profileRoutes: Routes = {
       file_key: requireText(body, 'file_key'),
     });
     return { document: pick(document, ['id', 'doc_type', 'status', 'original_filename']) };
-  },
+  }),
 
-  'POST /users/search-by-phone': ({ cloud, body }) => {
+  'POST /users/search-by-phone': withAccount(({ cloud, body }) => {
     const user = userByPhone(cloud, requireText(body, 'phone'));
     return { found: !!user, user: user ? { id: user.id, firstName: user.first_name, username: user.username } : null };
-  },
+  }),
 };

@@ -1,6 +1,6 @@
 import { MINUTE_MS, SECOND_MS, toIso } from '#lib/time.ts';
 import { firstText, isFlagOn } from '#lib/values.ts';
-import { type OpenCall, open, type Routes } from '../core/call.ts';
+import { type OpenCall, open, type Routes, withAccount } from '../core/call.ts';
 import type { Cloud } from '../core/cloud.ts';
 import { pick, requirePhone, requireText } from '../core/input.ts';
 import { conflict, invalid, Refusal } from '../core/refusal.ts';
@@ -98,12 +98,12 @@ export const signInRoutes: Routes = {
 
   'POST /auth/refresh': open(({ cloud, body }) => refreshSession(cloud, body.refresh_token)),
 
-  'POST /auth/context': (call) => {
+  'POST /auth/context': withAccount((call) => {
     const { cloud, body, caller } = call;
     const { store } = actorAt(call, requireText(body, 'store_id'));
     save(cloud, 'sessions', { id: caller.sessionId, store_id: store.id });
     return { token: accessToken(cloud, { ...caller, storeId: store.id }), store: pick(store, ['id', 'name']) };
-  },
+  }),
 
   'POST /auth/logout': open(({ cloud, body, header }) => {
     const own = sessionIdOf(cloud, 'access', bearerOf(header('Authorization')));

@@ -34,7 +34,6 @@ export type RouteRight = 'anybody' | 'account' | readonly Need[];
 
 /** What `answer` returns is sent as JSON, unless it is a `Response`. */
 export type Route =
-  | ((call: Call) => unknown)
   | { right: 'anybody'; open: (call: OpenCall) => unknown }
   | { right: Exclude<RouteRight, 'anybody'>; answer: (call: Call) => unknown };
 

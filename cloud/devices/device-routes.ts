@@ -3,13 +3,14 @@ import { DAY_MS, MINUTE_MS, toIso } from '#lib/time.ts';
 import type { Right } from '#lib/trade/rights.ts';
 import { asRecord, firstText, isRecord } from '#lib/values.ts';
 import { judgeTry } from '../auth/guesses.ts';
-import type { Call, Routes } from '../core/call.ts';
+import { type Call, type Routes, withAccount } from '../core/call.ts';
 import type { Cloud } from '../core/cloud.ts';
 import { pick, requireOneOf, requireText, textList } from '../core/input.ts';
 import { conflict, found, invalid, Refusal } from '../core/refusal.ts';
 import { remove, save } from '../core/rows.ts';
 import { signature } from '../core/signing.ts';
 import { type Actor, activeActor, actorAt, actorOf, actorsInBusiness, can, holdsAnyRight } from '../members/access.ts';
+import { ANY_MEMBER, atOutlet } from '../members/entries.ts';
 import {
   blocksOf,
   businessIdOf,
@@ -74,24 +75,24 @@ function removeDevice(cloud: Cloud, device: Device): void {
 }
 
 export const deviceRoutes: Routes = {
-  'GET /stores/:storeId/devices': (call) => {
+  'GET /stores/:storeId/devices': atOutlet(ANY_MEMBER, (call) => {
     const actor = actorOf(call);
     const devices = holdsAnyRight(actor) ? devicesOf(call.cloud, actor.store.id) : [];
     return { devices: devices.map((device) => deviceRecord(call.cloud, device)) };
-  },
+  }),
 
-  'GET /stores/:storeId/devices/policy': (call) => policyOf(call.cloud, actorOf(call).store.id),
+  'GET /stores/:storeId/devices/policy': atOutlet(ANY_MEMBER, (call) => policyOf(call.cloud, actorOf(call).store.id)),
 
-  'PATCH /stores/:storeId/devices/policy': (call) => {
+  'PATCH /stores/:storeId/devices/policy': atOutlet(MANAGE, (call) => {
     const { cloud, body } = call;
     const { id } = actorOf(call, MANAGE).store;
     const mode = body.mode ? requireOneOf(body, 'mode', ['open', 'strict']) : undefined;
     const unrestricted_role_keys = body.unrestricted_role_keys ? textList(body.unrestricted_role_keys) : undefined;
     save(cloud, 'device_policies', { id, mode, unrestricted_role_keys });
     return policyOf(cloud, id);
-  },
+  }),
 
-  'GET /stores/:storeId/devices/:deviceId/status': (call) => {
+  'GET /stores/:storeId/devices/:deviceId/status': withAccount((call) => {
     const { cloud, caller, params } = call;
     const actor = activeActor(cloud, requireText(params, 'storeId'), caller.userId);
     const denial = denialOf(cloud, actor, caller.deviceId ?? requireText(params, 'deviceId'));
@@ -102,9 +103,9 @@ export const deviceRoutes: Routes = {
       isExempt: isExempt(cloud, actor),
       policyActive: policyOf(cloud, actor.store.id).mode === 'strict',
     };
-  },
+  }),
 
-  'POST /stores/:storeId/devices/register': (call) => {
+  'POST /stores/:storeId/devices/register': atOutlet(ANY_MEMBER, (call) => {
     const { cloud, body } = call;
     const actor = applicantOf(call);
     const deviceId = requireText(body, 'deviceId');
@@ -121,9 +122,9 @@ export const deviceRoutes: Routes = {
     const activeTrustedCount = activeCount(cloud, actor.store.id);
     const firstTrustedActivation = activeBefore === 0 && activeTrustedCount === 1;
     return { device: deviceRecord(cloud, device), firstTrustedActivation, activeTrustedCount };
-  },
+  }),
 
-  'POST /stores/:storeId/devices/reclaim': (call) => {
+  'POST /stores/:storeId/devices/reclaim': atOutlet(ANY_MEMBER, (call) => {
     const { cloud, body, caller } = call;
     const { store, userId } = applicantOf(call);
     const hash = signature(cloud, 'reclaim', requireText(body, 'code').toUpperCase());
@@ -140,9 +141,9 @@ export const deviceRoutes: Routes = {
       remove(cloud, 'store_devices', { id: interim.id });
     save(cloud, 'sessions', { id: caller.sessionId, device_id });
     return { identity: { deviceId: device_id, fingerprint, label } };
-  },
+  }),
 
-  'POST /stores/:storeId/devices/cleanup-auto': (call) => {
+  'POST /stores/:storeId/devices/cleanup-auto': atOutlet(MANAGE, (call) => {
     const { cloud } = call;
     const cutoff = toIso(cloud.now() - FORGOTTEN_AFTER_MS);
     // A blocked device stays: without its record it would be let in again.
@@ -153,14 +154,14 @@ export const deviceRoutes: Routes = {
       .filter((device) => (lastSeenAt(cloud, device) ?? '') < cutoff);
     for (const device of forgotten) removeDevice(cloud, device);
     return { deleted: forgotten.length };
-  },
+  }),
 
-  'PUT /stores/:storeId/devices/:deviceId': (call) => {
+  'PUT /stores/:storeId/devices/:deviceId': atOutlet(ANY_MEMBER, (call) => {
     const patch = { id: deviceOf(call, MANAGE).id, device_name: requireText(call.body, 'deviceName', 1, 100) };
     return deviceRecord(call.cloud, save(call.cloud, 'store_devices', patch));
-  },
+  }),
 
-  'PATCH /stores/:storeId/devices/:deviceId': (call) => {
+  'PATCH /stores/:storeId/devices/:deviceId': atOutlet(ANY_MEMBER, (call) => {
     const { cloud, body } = call;
     const device = deviceOf(call, MANAGE);
     const { id, store_id, device_id, status: before } = device;
@@ -175,11 +176,13 @@ export const deviceRoutes: Routes = {
     const firstTrustedActivation = status === 'active' && activeCount(cloud, store_id) === 0;
     if (body.status === 'active') unblock(call, device);
     return { device: deviceRecord(cloud, save(cloud, 'store_devices', { id, status })), firstTrustedActivation };
-  },
+  }),
 
-  'DELETE /stores/:storeId/devices/:deviceId': (call) => removeDevice(call.cloud, deviceOf(call, MANAGE)),
+  'DELETE /stores/:storeId/devices/:deviceId': atOutlet(ANY_MEMBER, (call) =>
+    removeDevice(call.cloud, deviceOf(call, MANAGE)),
+  ),
 
-  'POST /stores/:storeId/devices/:deviceId/generate-code': (call) => {
+  'POST /stores/:storeId/devices/:deviceId/generate-code': atOutlet(ANY_MEMBER, (call) => {
     const { cloud } = call;
     const { id } = deviceOf(call, MANAGE);
     const code = randomHex(3).toUpperCase();
@@ -190,19 +193,19 @@ export const deviceRoutes: Routes = {
       reclaim_expires_at: expires_at,
     });
     return { code, expires_at };
-  },
+  }),
 
-  'PUT /stores/:storeId/devices/:deviceId/pending-upload-backup': (call) => {
+  'PUT /stores/:storeId/devices/:deviceId/pending-upload-backup': atOutlet(ANY_MEMBER, (call) => {
     const key = backupKeyOf(call);
     if (!isRecord(call.body.pack)) throw invalid('pack', 'The backup is missing.');
     save(call.cloud, 'device_backups', { ...pick(call.body, ['pack', 'checksum', 'app_version']), ...key });
-  },
-
-  'GET /stores/:storeId/devices/:deviceId/pending-upload-backup': (call) => ({
-    pack: asRecord(found(call.cloud.db.find('device_backups', backupKeyOf(call)), 'Backup').pack),
   }),
 
-  'PUT /stores/:storeId/devices/:deviceId/push-token': (call) => {
+  'GET /stores/:storeId/devices/:deviceId/pending-upload-backup': atOutlet(ANY_MEMBER, (call) => ({
+    pack: asRecord(found(call.cloud.db.find('device_backups', backupKeyOf(call)), 'Backup').pack),
+  })),
+
+  'PUT /stores/:storeId/devices/:deviceId/push-token': atOutlet(ANY_MEMBER, (call) => {
     save(call.cloud, 'device_details', { id: deviceOf(call).id, push_token: firstText(call.body.push_token) });
-  },
+  }),
 };

@@ -7,6 +7,7 @@ import { found, invalid } from '../core/refusal.ts';
 import { create, remove, survivorId } from '../core/rows.ts';
 import { enteredColumns } from '../core/tables.ts';
 import { actorOf, membershipOf } from '../members/access.ts';
+import { atOutlet } from '../members/entries.ts';
 import { displayName } from '../members/members.ts';
 import { monthStartOf, productPlan, saveProductPlan } from './focus-products.ts';
 
@@ -58,10 +59,11 @@ function routeOf(cloud: Cloud, key: ReturnType<typeof routeKeyOf>) {
 }
 
 export const planRoutes: Routes = {
-  'GET /stores/:storeId/field-plan/targets': (call) =>
+  'GET /stores/:storeId/field-plan/targets': atOutlet('agents:manage', (call) =>
     targetsOf(call.cloud, outletOf(call), monthStartOf(call.cloud, call.query.month)),
+  ),
 
-  'PUT /stores/:storeId/field-plan/targets': (call) => {
+  'PUT /stores/:storeId/field-plan/targets': atOutlet('agents:manage', (call) => {
     const { cloud, body } = call;
     const month = { store_id: outletOf(call), month_start: monthStartOf(cloud, body.month), deleted_at: null };
     const forms = new Map<string | null, JsonRecord>(
@@ -76,11 +78,13 @@ export const planRoutes: Routes = {
       create(cloud, 'agent_targets', { ...key, ...goalsIn(form), id: cloud.db.find('agent_targets', key)?.id });
     }
     return targetsOf(cloud, month.store_id, month.month_start);
-  },
+  }),
 
-  'GET /stores/:storeId/field-plan/routes': (call) => routeOf(call.cloud, routeKeyOf(call, call.query)),
+  'GET /stores/:storeId/field-plan/routes': atOutlet('agents:manage', (call) =>
+    routeOf(call.cloud, routeKeyOf(call, call.query)),
+  ),
 
-  'PUT /stores/:storeId/field-plan/routes': (call) => {
+  'PUT /stores/:storeId/field-plan/routes': atOutlet('agents:manage', (call) => {
     const { cloud, body } = call;
     const key = routeKeyOf(call, body);
     const known = cloud.db.find('agent_routes', key);
@@ -97,17 +101,17 @@ export const planRoutes: Routes = {
       create(cloud, 'agent_route_stops', { route_id: route.id, customer_id: customer.id, sequence, planned_time });
     });
     return routeOf(cloud, key);
-  },
-
-  'GET /stores/:storeId/field-plan/product-targets': (call) => ({
-    data: productPlan(call.cloud, outletOf(call), monthStartOf(call.cloud, call.query.month)),
   }),
 
-  'PUT /stores/:storeId/field-plan/product-targets': (call) => {
+  'GET /stores/:storeId/field-plan/product-targets': atOutlet('agents:manage', (call) => ({
+    data: productPlan(call.cloud, outletOf(call), monthStartOf(call.cloud, call.query.month)),
+  })),
+
+  'PUT /stores/:storeId/field-plan/product-targets': atOutlet('agents:manage', (call) => {
     const { cloud, body } = call;
     const { store } = actorOf(call, 'agents:manage');
     const monthStart = monthStartOf(cloud, body.month);
     saveProductPlan(cloud, store, monthStart, asRecords(body.products));
     return { data: productPlan(cloud, store.id, monthStart) };
-  },
+  }),
 };

@@ -10,11 +10,12 @@ import { pick, requirePositive, requireText } from '../core/input.ts';
 import { conflict, found, invalid } from '../core/refusal.ts';
 import { remove, save } from '../core/rows.ts';
 import { type Actor, actorOf, membershipOf } from '../members/access.ts';
+import { ANY_MEMBER, atOutlet } from '../members/entries.ts';
 import { holdsStock, settleFieldStock } from '../members/field-stock.ts';
 import { displayName } from '../members/members.ts';
 import { createVanInventory, type Location, requireLocation } from '../stock/locations.ts';
 import { assertEnoughStock, moveStock } from '../stock/movements.ts';
-import { fieldActorOf } from './visits.ts';
+import { atFieldOutlet, fieldActorOf } from './visits.ts';
 
 const MANAGE = 'agents:manage';
 
@@ -88,54 +89,60 @@ function assertEmpty(cloud: Cloud, van: Location): void {
 }
 
 export const vanRoutes: Routes = {
-  'GET /stores/:storeId/agent-bags/me': (call) => snapshotOf(call.cloud, vanOfRep(call.cloud, fieldActorOf(call))),
+  'GET /stores/:storeId/agent-bags/me': atFieldOutlet(ANY_MEMBER, (call) =>
+    snapshotOf(call.cloud, vanOfRep(call.cloud, fieldActorOf(call))),
+  ),
 
-  'GET /stores/:storeId/agent-bags/:userId': (call) => {
+  'GET /stores/:storeId/agent-bags/:userId': atFieldOutlet(ANY_MEMBER, (call) => {
     const userId = requireText(call.params, 'userId');
     const rights: Right[] = userId === call.caller.userId ? [] : [MANAGE, 'visits:read_all'];
     return snapshotOf(call.cloud, vanOfRep(call.cloud, fieldActorOf(call, ...rights), userId));
-  },
+  }),
 
-  'POST /stores/:storeId/agent-bags/me/loadout': (call) => moveOwnStock(call, 'loadout'),
+  'POST /stores/:storeId/agent-bags/me/loadout': atFieldOutlet(['agents:loadout', MANAGE], (call) =>
+    moveOwnStock(call, 'loadout'),
+  ),
 
-  'POST /stores/:storeId/agent-bags/me/return': (call) => moveOwnStock(call, 'return'),
+  'POST /stores/:storeId/agent-bags/me/return': atFieldOutlet(['agents:loadout', MANAGE], (call) =>
+    moveOwnStock(call, 'return'),
+  ),
 
-  'GET /stores/:storeId/field-stock': (call) => {
+  'GET /stores/:storeId/field-stock': atOutlet([MANAGE, 'staff:create', 'staff:update'], (call) => {
     const { cloud } = call;
     // Whoever gives out jobs chooses a van with the Sales Rep's.
     const actor = actorOf(call, MANAGE, 'staff:create', 'staff:update');
     return { data: cloud.db.where('inventory_locations', vansOf(actor)).map(({ id }) => rosterRow(cloud, actor, id)) };
-  },
+  }),
 
-  'POST /stores/:storeId/field-stock': (call) => {
+  'POST /stores/:storeId/field-stock': atOutlet(MANAGE, (call) => {
     const { cloud, body } = call;
     const actor = actorOf(call, MANAGE);
     const van = createVanInventory(cloud, actor.store, { name: requireText(body, 'name', 1, 100) });
     if (firstText(body.assigned_user_id)) assign(call, actor, van);
     return { data: rosterRow(cloud, actor, van.id) };
-  },
+  }),
 
-  'PATCH /stores/:storeId/field-stock/:id': (call) => {
+  'PATCH /stores/:storeId/field-stock/:id': atOutlet(MANAGE, (call) => {
     const [actor, { id }] = namedVan(call);
     save(call.cloud, 'inventory_locations', { id, name: requireText(call.body, 'name', 1, 100) });
     return { data: rosterRow(call.cloud, actor, id) };
-  },
+  }),
 
-  'DELETE /stores/:storeId/field-stock/:id': (call) => {
+  'DELETE /stores/:storeId/field-stock/:id': atOutlet(MANAGE, (call) => {
     const [, van] = namedVan(call);
     if (van.assigned_user_id) throw conflict('A Sales Rep uses this Van Inventory.', 'FIELD_STOCK_IN_USE');
     assertEmpty(call.cloud, van);
     remove(call.cloud, 'inventory_locations', { id: van.id });
     return { data: { id: van.id } };
-  },
+  }),
 
-  'POST /stores/:storeId/field-stock/:id/assign': (call) => {
+  'POST /stores/:storeId/field-stock/:id/assign': atOutlet(MANAGE, (call) => {
     const [actor, van] = namedVan(call);
     assign(call, actor, van);
     return { data: rosterRow(call.cloud, actor, van.id) };
-  },
+  }),
 
-  'POST /stores/:storeId/field-stock/:id/unassign': (call) => {
+  'POST /stores/:storeId/field-stock/:id/unassign': atOutlet(MANAGE, (call) => {
     const { cloud, body } = call;
     const [actor, van] = namedVan(call);
     if (van.assigned_user_id && body.confirm_in_use !== true) {
@@ -147,5 +154,5 @@ export const vanRoutes: Routes = {
     }
     save(cloud, 'inventory_locations', { id: van.id, assigned_user_id: null });
     return { data: rosterRow(cloud, actor, van.id) };
-  },
+  }),
 };

@@ -6,22 +6,22 @@ import { save } from '../core/rows.ts';
 import { enteredColumns } from '../core/tables.ts';
 import { queryWire, wire } from '../core/wire.ts';
 import { requireRight } from '../members/access.ts';
-import { FORCE_END_RIGHTS, fieldActorOf, lackedBy } from './visits.ts';
+import { atFieldOutlet, FORCE_END_RIGHTS, fieldActorOf, lackedBy } from './visits.ts';
 
 const END_FIELDS = ['end_latitude', 'end_longitude', ...enteredColumns('agent_visits')];
 
 export const visitRoutes: Routes = {
   // Everybody's, whoever asks: a device ends the visits that are missing here.
-  'GET /stores/:storeId/agent-visits': (call) => {
+  'GET /stores/:storeId/agent-visits': atFieldOutlet(['visits:read', ...FORCE_END_RIGHTS], (call) => {
     const { store } = fieldActorOf(call, 'visits:read', ...FORCE_END_RIGHTS);
     const limit = clamp(Math.trunc(firstNumber(call.query.limit) ?? 200), 1, 500);
     const listed =
       'store_id = ? AND deleted_at IS NULL AND status = coalesce(?, status) ORDER BY started_at DESC LIMIT ?';
     return { data: queryWire(call.cloud.db, 'agent_visits', listed, store.id, firstText(call.query.status), limit) };
-  },
+  }),
 
   // May overtake the visit's create. It is then not found, and the outbox brings the end.
-  'POST /stores/:storeId/agent-visits/:visitId/end': (call) => {
+  'POST /stores/:storeId/agent-visits/:visitId/end': atFieldOutlet(['visits:create', ...FORCE_END_RIGHTS], (call) => {
     const { cloud, body } = call;
     const actor = fieldActorOf(call);
     const id = requireText(call.params, 'visitId');
@@ -30,5 +30,5 @@ export const visitRoutes: Routes = {
     const end = { ...pick(body, END_FIELDS), status: 'ended', ended_at: firstText(body.ended_at) ?? cloud.nowIso() };
     save(cloud, 'agent_visits', { ...(visit.status === 'active' ? end : lackedBy(visit, end)), id });
     return { data: wire(cloud.db, 'agent_visits', { id }) };
-  },
+  }),
 };

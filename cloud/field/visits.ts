@@ -7,18 +7,22 @@ import { Refusal } from '../core/refusal.ts';
 import { save } from '../core/rows.ts';
 import type { Row } from '../core/tables.ts';
 import { type Actor, actorOf } from '../members/access.ts';
+import { entry } from '../members/entries.ts';
+import type { Need } from '../members/rights.ts';
 
 /** Either lets somebody end another's visit or day. */
 export const FORCE_END_RIGHTS: Right[] = ['agents:manage', 'visits:read_all'];
 
 /** Like `actorOf`, but a Sales Rep works only at an outlet that sells to businesses alone. */
-export function fieldActorOf(call: Call, ...rights: Right[]): Actor {
-  const actor = actorOf(call, ...rights);
+export function fieldActorOf(call: Call, ...needs: Need[]): Actor {
+  const actor = actorOf(call, ...needs);
   if (actor.member.role === 'agent' && textList(actor.store.target).join() !== 'b2b') {
     throw new Refusal(403, 'Sales Reps are not available at this outlet.', { code: 'SALES_REPS_OUTLET_UNAVAILABLE' });
   }
   return actor;
 }
+
+export const atFieldOutlet = entry(fieldActorOf);
 
 /** An ended visit keeps its end. A second end may only add what the first lacked. */
 export function lackedBy(visit: Row<'agent_visits'>, end: JsonRecord): JsonRecord {

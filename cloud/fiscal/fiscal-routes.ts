@@ -6,6 +6,7 @@ import { pickTyped, requireOneOf, requirePositive, requireText } from '../core/i
 import { conflict, found, invalid } from '../core/refusal.ts';
 import { create, save } from '../core/rows.ts';
 import { actorOf } from '../members/access.ts';
+import { ANY_MEMBER, atOutlet } from '../members/entries.ts';
 import { isCalledOff } from '../sales/sale-state.ts';
 import {
   FISCAL_MODES,
@@ -77,39 +78,44 @@ function issueCreditNote({ cloud, body }: Call, store_id: string): FiscalDocumen
 }
 
 export const fiscalRoutes: Routes = {
-  'GET /stores/:storeId/fiscal/sales/:saleId': (call) => ({
+  'GET /stores/:storeId/fiscal/sales/:saleId': atOutlet(ANY_MEMBER, (call) => ({
     events: call.cloud.db
       .all<FiscalDocument>(OF_SALE_SQL, actorOf(call).store.id, requireText(call.params, 'saleId'))
       .map(fiscalRecord),
-  }),
+  })),
 
-  'GET /stores/:storeId/fiscal/credentials': (call) => ({
+  'GET /stores/:storeId/fiscal/credentials': atOutlet(['settings:read', MANAGE], (call) => ({
     credentials: credentialsOf(call.cloud, actorOf(call, 'settings:read', MANAGE).store.id),
-  }),
+  })),
 
-  'PUT /stores/:storeId/fiscal/credentials': saveCredentials,
+  'PUT /stores/:storeId/fiscal/credentials': atOutlet(MANAGE, saveCredentials),
 
-  'POST /stores/:storeId/fiscal/events/:eventId/reprint-done': onDocument((cloud, document) =>
-    changeDocument(cloud, document, { reprint_needed: false }),
+  'POST /stores/:storeId/fiscal/events/:eventId/reprint-done': atOutlet(
+    MANAGE,
+    onDocument((cloud, document) => changeDocument(cloud, document, { reprint_needed: false })),
   ),
 
-  'POST /stores/:storeId/fiscal/events/:eventId/retry': onDocument((cloud, document) =>
-    document.status === 'stamped'
-      ? document
-      : changeDocument(cloud, document, { status: waitingStatus(document.mode), last_error: null }),
+  'POST /stores/:storeId/fiscal/events/:eventId/retry': atOutlet(
+    MANAGE,
+    onDocument((cloud, document) =>
+      document.status === 'stamped'
+        ? document
+        : changeDocument(cloud, document, { status: waitingStatus(document.mode), last_error: null }),
+    ),
   ),
 
-  'POST /stores/:storeId/fiscal/events/:eventId/callback': onDocument((cloud, document) =>
-    document.status === 'callback_needed' ? stamp(cloud, document) : document,
+  'POST /stores/:storeId/fiscal/events/:eventId/callback': atOutlet(
+    MANAGE,
+    onDocument((cloud, document) => (document.status === 'callback_needed' ? stamp(cloud, document) : document)),
   ),
 
-  'POST /stores/:storeId/fiscal/credit-notes': (call) => {
+  'POST /stores/:storeId/fiscal/credit-notes': atOutlet(MANAGE, (call) => {
     const { id } = actorOf(call, MANAGE).store;
     return oncePerKey(call, () => ({ event: fiscalRecord(issueCreditNote(call, id)) }));
-  },
+  }),
 
-  'GET /stores/:storeId/fiscal/inbox': (call) => {
+  'GET /stores/:storeId/fiscal/inbox': atOutlet(['reports:view_financial', MANAGE], (call) => {
     const { id } = actorOf(call, 'reports:view_financial', MANAGE).store;
     return inboxOf(call.cloud, id, clamp(firstNumber(call.query.sinceHours) ?? 4, 0, 24 * 365));
-  },
+  }),
 };

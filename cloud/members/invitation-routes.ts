@@ -2,7 +2,7 @@ import { DAY_MS, toIso } from '#lib/time.ts';
 import { asRecord, isFlagOn } from '#lib/values.ts';
 import { requireGuessedStore } from '../auth/guesses.ts';
 import { checkCurrentPasscode, requirePasscode, setPasscode, settleFirstPasscode } from '../auth/passcodes.ts';
-import type { Call, Routes } from '../core/call.ts';
+import { type Call, type Routes, withAccount } from '../core/call.ts';
 import type { Cloud } from '../core/cloud.ts';
 import { pick, requireText } from '../core/input.ts';
 import { conflict, found } from '../core/refusal.ts';
@@ -10,6 +10,7 @@ import { create, save } from '../core/rows.ts';
 import type { Row } from '../core/tables.ts';
 import { storeByCode } from '../stores/outlets.ts';
 import { activeActor, actorOf, can, membershipOf } from './access.ts';
+import { atOutlet } from './entries.ts';
 import { settleFieldStock } from './field-stock.ts';
 import { addMember, assertNotMember, displayName, memberRecord, passcodeRecord, requireJob } from './members.ts';
 import { jobRights } from './rights.ts';
@@ -53,11 +54,13 @@ function answer({ cloud, params }: Call, whose: Partial<Invitation>, status: str
 }
 
 export const invitationRoutes: Routes = {
-  'GET /users/me/invitations': (call) => list(call, { invitee_user_id: call.caller.userId }),
+  'GET /users/me/invitations': withAccount((call) => list(call, { invitee_user_id: call.caller.userId })),
 
-  'GET /stores/:storeId/invitations': (call) => list(call, { store_id: actorOf(call, 'staff:read').store.id }),
+  'GET /stores/:storeId/invitations': atOutlet('staff:read', (call) =>
+    list(call, { store_id: actorOf(call, 'staff:read').store.id }),
+  ),
 
-  'POST /stores/:storeId/invitations': (call) => {
+  'POST /stores/:storeId/invitations': atOutlet('staff:create', (call) => {
     const { cloud, body } = call;
     const actor = actorOf(call, 'staff:create');
     const invitee = found(cloud.db.get('users', requireText(body, 'userId')), 'User');
@@ -74,17 +77,17 @@ export const invitationRoutes: Routes = {
       expires_at: toIso(cloud.now() + INVITATION_LIFE_MS),
     });
     return { invitation: invitationRecord(cloud, invitation) };
-  },
+  }),
 
-  'DELETE /stores/:storeId/invitations/:invitationId': (call) => {
+  'DELETE /stores/:storeId/invitations/:invitationId': atOutlet('staff:create', (call) => {
     answer(call, { store_id: actorOf(call, 'staff:create').store.id }, 'cancelled');
-  },
+  }),
 
-  'POST /stores/invitations/:invitationId/decline': (call) => {
+  'POST /stores/invitations/:invitationId/decline': withAccount((call) => {
     answer(call, { invitee_user_id: call.caller.userId }, 'declined');
-  },
+  }),
 
-  'POST /stores/invitations/:invitationId/accept': (call) => {
+  'POST /stores/invitations/:invitationId/accept': withAccount((call) => {
     const { cloud, body, caller } = call;
     const invitation = answer(call, { invitee_user_id: caller.userId }, 'accepted');
     const store = found(cloud.db.get('stores', invitation.store_id), 'Outlet');
@@ -101,10 +104,10 @@ export const invitationRoutes: Routes = {
     // The inviter made this choice, and the newcomer cannot be asked to confirm it.
     settleFieldStock(cloud, store, member, { ...asRecord(invitation.field_stock), confirm_in_use: true });
     return { membership: memberRecord(cloud, member), store: pick(store, ['id', 'name']) };
-  },
+  }),
 
   // Anybody can learn an outlet's code, so it brings no rights: a manager hands out the job afterwards.
-  'POST /stores/join': (call) => {
+  'POST /stores/join': withAccount((call) => {
     const { cloud, body, caller } = call;
     const store = requireGuessedStore(call, storeByCode(cloud, requireText(body, 'storeCode')));
     assertNotMember(cloud, store.id, caller.userId);
@@ -115,5 +118,5 @@ export const invitationRoutes: Routes = {
       store: pick(store, ['id', 'name', 'store_code']),
       membership: { ...memberRecord(cloud, member), passcode: passcodeRecord(cloud, member, member) },
     };
-  },
+  }),
 };

@@ -2,7 +2,7 @@ import { ALL_RIGHTS } from '#lib/trade/rights.ts';
 import { asRecords, firstText, isFlagOn } from '#lib/values.ts';
 import { createUser, userByPhone } from '../auth/accounts.ts';
 import { checkCurrentPasscode, requirePasscode, setPasscode, settleFirstPasscode } from '../auth/passcodes.ts';
-import type { Call, Routes } from '../core/call.ts';
+import { type Call, type Routes, withAccount } from '../core/call.ts';
 import { requirePhone, requireText, textList } from '../core/input.ts';
 import { conflict, found, invalid } from '../core/refusal.ts';
 import { save } from '../core/rows.ts';
@@ -19,6 +19,7 @@ import {
   requireRight,
   requireToGrant,
 } from './access.ts';
+import { ANY_MEMBER, atOutlet } from './entries.ts';
 import { listFieldStock, settleFieldStock } from './field-stock.ts';
 import {
   addMember,
@@ -111,27 +112,27 @@ function assertManagesEverywhere({ cloud }: Call, actor: Actor, member: Member):
 }
 
 export const staffRoutes: Routes = {
-  'GET /stores/:storeId/staff/me/permissions': (call) => {
+  'GET /stores/:storeId/staff/me/permissions': atOutlet(ANY_MEMBER, (call) => {
     const actor = actorOf(call);
     return { role: actor.member.role, full_access: isOwner(actor), permissions: actor.rights };
-  },
+  }),
 
-  'GET /stores/:storeId/staff/me/status': ({ cloud, params, caller }) => {
+  'GET /stores/:storeId/staff/me/status': withAccount(({ cloud, params, caller }) => {
     const store = found(cloud.db.get('stores', params.storeId), 'Outlet');
     const member = membershipOf(cloud, store.id, caller.userId);
     if (!member) throw noAccess('not_member');
     return { status: member.status, storeName: store.name };
-  },
+  }),
 
-  'DELETE /stores/:storeId/staff/me': (call) => {
+  'DELETE /stores/:storeId/staff/me': atOutlet(ANY_MEMBER, (call) => {
     const { member, userId } = actorOf(call);
     checkCurrentPasscode(call, 'passcode');
     if (member.role === 'owner') throw conflict('The owner cannot leave the outlet.');
     revokeMember(call.cloud, member, userId);
     return { memberId: member.id };
-  },
+  }),
 
-  'GET /stores/:storeId/staff': (call) => {
+  'GET /stores/:storeId/staff': atOutlet(ANY_MEMBER, (call) => {
     const shown = isFlagOn(call.query.include_suspended) ? ['active', 'suspended'] : ['active'];
     const actor = actorOf(call);
     const members = visibleMembers(call.cloud, actor);
@@ -140,20 +141,20 @@ export const staffRoutes: Routes = {
         .filter(({ status }) => shown.includes(status))
         .map((member) => withPasscode(call, actor, member)),
     };
-  },
+  }),
 
-  'POST /stores/:storeId/staff': (call) => {
+  'POST /stores/:storeId/staff': atOutlet('staff:create', (call) => {
     const [first_name = '', ...rest] = requireText(call.body, 'displayName').split(/\s+/);
     const phone = firstText(call.body.phone) && requirePhone(call.body);
     return hire(call, { first_name, last_name: firstText(rest.join(' ')) }, phone);
-  },
+  }),
 
-  'POST /stores/:storeId/staff/create-member': (call) => {
+  'POST /stores/:storeId/staff/create-member': atOutlet('staff:create', (call) => {
     const names = { first_name: requireText(call.body, 'firstName'), last_name: firstText(call.body.lastName) };
     return hire(call, names, requirePhone(call.body));
-  },
+  }),
 
-  'PATCH /stores/:storeId/staff/:memberId/role': (call) => {
+  'PATCH /stores/:storeId/staff/:memberId/role': atOutlet('staff:update', (call) => {
     const { cloud, body } = call;
     const { actor, member } = employeeOf(call);
     const [roleVersion, roleUpdatedAt] = [(member.role_version ?? 1) + 1, cloud.nowIso()];
@@ -162,9 +163,9 @@ export const staffRoutes: Routes = {
     saveGrants(call, actor, changed);
     settleFieldStock(cloud, actor.store, changed, body.field_stock);
     return { member: { ...memberRecord(cloud, changed), roleVersion, roleUpdatedAt }, roleVersion, roleUpdatedAt };
-  },
+  }),
 
-  'PATCH /stores/:storeId/staff/:memberId/passcode': (call) => {
+  'PATCH /stores/:storeId/staff/:memberId/passcode': atOutlet(ANY_MEMBER, (call) => {
     const self = actorOf(call);
     // One's own needs no right over the staff, but the old one: the till may have been left open.
     if (self.member.id === call.params.memberId) {
@@ -176,22 +177,22 @@ export const staffRoutes: Routes = {
     const passcode = requirePasscode(call.body, 'passcode');
     setPasscode(call.cloud, member.user_id, passcode, call.caller, isFlagOn(call.body.requireRotation));
     return withPasscode(call, actor, member);
-  },
+  }),
 
-  'POST /stores/:storeId/staff/:memberId/passcode/reminder': (call) => {
+  'POST /stores/:storeId/staff/:memberId/passcode/reminder': atOutlet('staff:update', (call) => {
     const { actor, member } = colleagueOf(call);
     assertManagesEverywhere(call, actor, member);
     const { user_id } = found(call.cloud.db.get('user_passcodes', member.user_id), 'Passcode');
     save(call.cloud, 'user_passcodes', { user_id, requires_rotation: true, updated_by: actor.userId });
     return withPasscode(call, actor, member);
-  },
+  }),
 
-  'DELETE /stores/:storeId/staff/:memberId': (call) => {
+  'DELETE /stores/:storeId/staff/:memberId': atOutlet('staff:update', (call) => {
     const { actor, member } = employeeOf(call);
     if (member.status !== 'revoked') revokeMember(call.cloud, member, actor.userId);
-  },
+  }),
 
-  'POST /stores/:storeId/staff/:memberId/suspend': (call) => {
+  'POST /stores/:storeId/staff/:memberId/suspend': atOutlet('staff:update', (call) => {
     const { actor, member } = employeeOf(call);
     if (member.status === 'revoked') throw conflict('This person is no longer a member.');
     changeMember(call.cloud, member, {
@@ -200,27 +201,27 @@ export const staffRoutes: Routes = {
       suspended_by: actor.userId,
       suspension_reason: firstText(call.body.reason),
     });
-  },
+  }),
 
-  'POST /stores/:storeId/staff/:memberId/unsuspend': (call) => {
+  'POST /stores/:storeId/staff/:memberId/unsuspend': atOutlet('staff:update', (call) => {
     const { actor, member } = employeeOf(call);
     if (member.status === 'revoked') throw conflict('This person is no longer a member.');
     requireToGrant(actor, rightsOf(call.cloud.db, member));
     changeMember(call.cloud, member, NOT_SUSPENDED);
-  },
+  }),
 
-  'POST /stores/:storeId/staff/:memberId/restore': (call) => {
+  'POST /stores/:storeId/staff/:memberId/restore': atOutlet('staff:update', (call) => {
     const { actor, member } = employeeOf(call);
     const role = call.body.role ? requireJob(actor, call.body) : member.role;
     requireToGrant(actor, rightsOf(call.cloud.db, { ...member, role }));
     changeMember(call.cloud, member, { ...NOT_SUSPENDED, role, is_active: true, revoked_at: null, revoked_by: null });
-  },
-
-  'GET /stores/:storeId/field-stock': (call) => ({
-    data: listFieldStock(call.cloud, actorOf(call, 'agents:read', 'staff:update').store.id),
   }),
 
-  'POST /stores/:storeId/audit-events': (call) => {
+  'GET /stores/:storeId/field-stock': atOutlet(['agents:read', 'staff:update'], (call) => ({
+    data: listFieldStock(call.cloud, actorOf(call, 'agents:read', 'staff:update').store.id),
+  })),
+
+  'POST /stores/:storeId/audit-events': atOutlet(ANY_MEMBER, (call) => {
     const { store, userId } = actorOf(call);
     const events = asRecords(call.body.events);
     if (events.length > MAX_AUDIT_EVENTS) throw invalid('events', `Send at most ${MAX_AUDIT_EVENTS} events at once.`);
@@ -229,5 +230,5 @@ export const staffRoutes: Routes = {
       const id = digest(JSON.stringify([store.id, device_id, event]));
       save(call.cloud, 'audit_events', { id, store_id: store.id, user_id: userId, device_id, event });
     }
-  },
+  }),
 };

@@ -1,13 +1,15 @@
 import { newSyncUuid } from '#lib/ids.ts';
 import { firstNumber, isFlagOn } from '#lib/values.ts';
-import { type Call, oncePerKey, type Routes } from '../core/call.ts';
+import { type Call, oncePerKey, type Routes, withAccount } from '../core/call.ts';
 import type { Cloud } from '../core/cloud.ts';
 import { pick, requireOneOf, requireText, textList } from '../core/input.ts';
 import { found, invalid, Refusal } from '../core/refusal.ts';
 import { save } from '../core/rows.ts';
 import type { Row } from '../core/tables.ts';
 import { actorAt, actorOf, isOwnerOrManager } from '../members/access.ts';
+import { ANY_MEMBER, atOutlet, entry } from '../members/entries.ts';
 import { displayName } from '../members/members.ts';
+import { RUNNING_THE_OUTLET } from '../members/rights.ts';
 import { pushToMember } from './web-push.ts';
 
 type Message = Row<'messages'>;
@@ -52,25 +54,30 @@ function sentByCaller(call: Call): Message {
   return message;
 }
 
+/** The form names the outlet. */
+const atOutletOfMessage = entry((call, ...needs) => actorAt(call, requireText(call.body, 'storeId'), ...needs));
+
 export const messageRoutes: Routes = {
-  'GET /messages/inbox': (call) => {
+  'GET /messages/inbox': atOutlet(ANY_MEMBER, (call) => {
     const { includeRead, includeDismissed, limit } = call.query;
     const messages = receivedBy(call)
       .filter(({ read_at }) => includeRead !== 'false' || !read_at)
       .filter(({ dismissed_at }) => isFlagOn(includeDismissed) || !dismissed_at)
       .slice(0, firstNumber(limit) ?? DEFAULT_LIMIT);
     return { messages: messages.map((message) => messageRecord(call.cloud, message)) };
-  },
+  }),
 
-  'GET /messages/unread-count': (call) => ({ count: receivedBy(call).filter(({ read_at }) => !read_at).length }),
+  'GET /messages/unread-count': atOutlet(ANY_MEMBER, (call) => ({
+    count: receivedBy(call).filter(({ read_at }) => !read_at).length,
+  })),
 
-  'GET /messages/sent': (call) => {
+  'GET /messages/sent': atOutlet(ANY_MEMBER, (call) => {
     const sql = `SELECT * FROM messages WHERE sender_member_id = ? ${NEWEST_FIRST} LIMIT ${DEFAULT_LIMIT}`;
     const messages = call.cloud.db.all<Message>(sql, actorOf(call).member.id);
     return { messages: messages.map((message) => messageRecord(call.cloud, message)) };
-  },
+  }),
 
-  'POST /messages': (call) => {
+  'POST /messages': atOutletOfMessage(RUNNING_THE_OUTLET, (call) => {
     const { cloud, body } = call;
     const actor = actorAt(call, requireText(body, 'storeId'));
     if (!isOwnerOrManager(actor)) throw new Refusal(403, 'Only an owner or a manager can send announcements.');
@@ -98,13 +105,13 @@ export const messageRoutes: Routes = {
       }
       return { message: messageRecord(cloud, message) };
     });
-  },
+  }),
 
-  'POST /messages/:id/read': mark('read_at'),
-  'POST /messages/:id/acknowledge': mark('acknowledged_at'),
-  'POST /messages/:id/dismiss': mark('dismissed_at'),
+  'POST /messages/:id/read': atOutlet(ANY_MEMBER, mark('read_at')),
+  'POST /messages/:id/acknowledge': atOutlet(ANY_MEMBER, mark('acknowledged_at')),
+  'POST /messages/:id/dismiss': atOutlet(ANY_MEMBER, mark('dismissed_at')),
 
-  'GET /messages/:id/stats': (call) => {
+  'GET /messages/:id/stats': withAccount((call) => {
     const { cloud } = call;
     const recipients = cloud.db.where('message_recipients', { message_id: sentByCaller(call).id });
     const countOf = (column: keyof Marks) => recipients.filter((recipient) => recipient[column]).length;
@@ -118,11 +125,11 @@ export const messageRoutes: Routes = {
         name: displayName(cloud, cloud.db.get('store_members', recipient.member_id)?.user_id ?? null),
       })),
     };
-  },
+  }),
 
-  'DELETE /messages/:id': (call) => {
+  'DELETE /messages/:id': withAccount((call) => {
     const { id } = sentByCaller(call);
     call.cloud.db.run('DELETE FROM message_recipients WHERE message_id = ?', id);
     call.cloud.db.run('DELETE FROM messages WHERE id = ?', id);
-  },
+  }),
 };

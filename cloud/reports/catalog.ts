@@ -1,6 +1,7 @@
 import { isB2BStoreTargetEnabled, normalizeStoreTargets } from '#lib/trade/store-targets.ts';
 import type { Routes } from '../core/call.ts';
 import { type Actor, actorOf, actorsInBusiness, can } from '../members/access.ts';
+import { ANY_MEMBER, atOutlet, inBusiness } from '../members/entries.ts';
 import { READERS } from './readers.ts';
 
 type View = 'view_sales' | 'view_inventory' | 'view_financial' | 'view_staff';
@@ -106,9 +107,12 @@ function outletCatalog(actor: Actor, entries: Entry[], surface: string) {
 }
 
 export const reportCatalogRoutes: Routes = {
-  'GET /reports/catalog': (call) => ({ ...outletCatalog(actorOf(call), TILL_REPORTS, 'till'), version: 1 }),
+  'GET /reports/catalog': atOutlet(ANY_MEMBER, (call) => ({
+    ...outletCatalog(actorOf(call), TILL_REPORTS, 'till'),
+    version: 1,
+  })),
 
-  'GET /merchants/:merchantId/reports/catalog': (call) => {
+  'GET /merchants/:merchantId/reports/catalog': inBusiness(ANY_MEMBER, (call) => {
     const actors = actorsInBusiness(call, call.params.merchantId);
     // The inbox has calls of its own.
     const offered = LIBRARY_REPORTS.filter(([id]) => id in READERS || id === 'fiscal_inbox');
@@ -119,5 +123,5 @@ export const reportCatalogRoutes: Routes = {
         return reasons.find((own) => own.length === 0) ?? reasons[0] ?? [];
       }),
     };
-  },
+  }),
 };

@@ -8,14 +8,24 @@ import { roundQuantity } from '#lib/quantity.ts';
 import { MINUTE_MS } from '#lib/time.ts';
 import type { Right } from '#lib/trade/rights.ts';
 import { firstNumber, type JsonRecord, sumBy } from '#lib/values.ts';
-import type { Call, Routes } from '../core/call.ts';
+import { type Call, type Routes, withAccount } from '../core/call.ts';
 import { found } from '../core/refusal.ts';
 import { readToken, signToken } from '../core/signing.ts';
+import { inBusiness } from '../members/entries.ts';
 import { libraryReport } from './catalog.ts';
 import { READERS } from './readers.ts';
 import { commaList, priorScope, type ReportAnswer, type ReportScope, scopeOf } from './scope.ts';
 
 const EXPORT = 'reports:export';
+
+/** Each report then asks for its own. */
+const REPORT_VIEWS = [
+  'reports:view_sales',
+  'reports:view_inventory',
+  'reports:view_financial',
+  'reports:view_staff',
+] as const;
+
 const DOWNLOAD_MS = 10 * MINUTE_MS;
 
 function open(call: Call, ...rights: Right[]) {
@@ -82,7 +92,7 @@ function csvFile(call: Call): Response {
 }
 
 export const reportLibraryRoutes: Routes = {
-  'GET /merchants/:merchantId/reports/:reportId/data': (call) => {
+  'GET /merchants/:merchantId/reports/:reportId/data': inBusiness(REPORT_VIEWS, (call) => {
     const { id, read, scope } = open(call);
     const answer = read(scope);
     const prior = call.query.compare === 'prior' && priorScope(scope);
@@ -97,10 +107,10 @@ export const reportLibraryRoutes: Routes = {
       as_of: call.cloud.nowIso(),
       timezone: resolveStoreTimezone(scope.outlets[0]?.store.timezone),
     };
-  },
+  }),
 
   /** A job is only its token: the file is made when it is fetched, under the rights of that moment. */
-  'GET /merchants/:merchantId/reports/:reportId/export': (call) => {
+  'GET /merchants/:merchantId/reports/:reportId/export': inBusiness('reports:export', (call) => {
     if (call.query.async !== '1') return csvFile(call);
     const { cloud, caller, params, query } = call;
     open(call, EXPORT);
@@ -108,12 +118,12 @@ export const reportLibraryRoutes: Routes = {
     const claims = { job_id, user: caller.userId, params, query };
     const download_token = signToken(cloud, 'export', claims, cloud.now() + DOWNLOAD_MS);
     return Response.json({ job_id, download_token, status: 'ready' }, { status: 202 });
-  },
+  }),
 
-  'GET /merchants/:merchantId/reports/exports/:jobId/file': (call) => {
+  'GET /merchants/:merchantId/reports/exports/:jobId/file': withAccount((call) => {
     const job = readToken(call.cloud, 'export', call.query.token);
     const isOwn = job?.job_id === call.params.jobId && job?.user === call.caller.userId;
     const { params, query } = found(isOwn && job, 'Export') as Pick<Call, 'params' | 'query'>;
     return csvFile({ ...call, params, query });
-  },
+  }),
 };

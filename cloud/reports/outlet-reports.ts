@@ -7,6 +7,7 @@ import type { Right } from '#lib/trade/rights.ts';
 import { sumBy } from '#lib/values.ts';
 import type { Call, Routes } from '../core/call.ts';
 import { actorOf } from '../members/access.ts';
+import { atOutlet } from '../members/entries.ts';
 import { askedDays, groupsOf, personSql, type ReportScope, readOutlets } from './scope.ts';
 import { SALE_STANDS, SOLD_IN_PERIOD } from './tickets.ts';
 
@@ -42,7 +43,7 @@ const STANDING = (lifecycle: string, status: string) =>
      WHEN ${status} = 'partially_refunded' THEN 'Partly returned' ELSE 'Sold' END`;
 
 export const outletReportRoutes: Routes = {
-  'GET /stores/:storeId/listing-exceptions': (call) => {
+  'GET /stores/:storeId/listing-exceptions': atOutlet('reports:view_staff', (call) => {
     const { store } = actorOf(call, 'reports:view_staff');
     const lines = call.cloud.db.all<Record<'id' | 'kind' | 'created_at' | 'timing' | 'reason', string>>(
       `SELECT s.id, s.placed_at AS created_at,
@@ -66,9 +67,9 @@ export const outletReportRoutes: Routes = {
       return { id, kind, created_at, exceptions: own.map(({ timing, reason }) => ({ timing, reason })) };
     });
     return { rows: rows.slice(0, RECENT_TICKETS) };
-  },
+  }),
 
-  'GET /stores/:storeId/agreed-prices/report': (call) => {
+  'GET /stores/:storeId/agreed-prices/report': atOutlet('reports:view_financial', (call) => {
     const rows = readOutlets<{ given_away_cents: number }>(
       scopeAt(call, 'reports:view_financial'),
       `SELECT s.id AS sale_id, l.id AS line_id, s.placed_at AS sold_at, l.product_name, l.quantity, l.public_unit_price_cents,
@@ -79,9 +80,9 @@ export const outletReportRoutes: Routes = {
        WHERE ${SOLD_IN_PERIOD} AND l.price_source = 'agreed' AND l.deleted_at IS NULL ORDER BY s.placed_at DESC`,
     );
     return { data: { rows, totals: { given_away_cents: sumBy(rows, (row) => row.given_away_cents) } } };
-  },
+  }),
 
-  'GET /stores/:storeId/sales-comparison': (call) => {
+  'GET /stores/:storeId/sales-comparison': atOutlet('settings:read', (call) => {
     const scope = scopeAt(call, 'settings:read');
     const tickets = readOutlets<{
       id: string;
@@ -125,5 +126,5 @@ export const outletReportRoutes: Routes = {
       { id: 'sales', title: 'Sales book' },
     ];
     return { books, records: [...sales, ...stock] };
-  },
+  }),
 };

@@ -3,6 +3,7 @@ import { parseTimeMs } from '#lib/time.ts';
 import { resolveStoreTimezone } from '#lib/time-zone.ts';
 import type { Routes } from '../core/call.ts';
 import { actorOf } from '../members/access.ts';
+import { atOutlet } from '../members/entries.ts';
 
 const COLUMNS = [
   'id',
@@ -20,7 +21,7 @@ const COLUMNS = [
 ] as const;
 
 export const salesExportRoutes: Routes = {
-  'GET /analytics/export/sales': (call) => {
+  'GET /analytics/export/sales': atOutlet('reports:export', (call) => {
     const { store } = actorOf(call, 'reports:export');
     const { start_date: first, end_date: last } = call.query;
     // This locale writes 2026-03-31.
@@ -38,5 +39,5 @@ export const salesExportRoutes: Routes = {
     return new Response(buildCsv(['day', ...COLUMNS], rows), {
       headers: { 'Content-Type': 'text/csv; charset=utf-8', 'Cache-Control': 'no-store' },
     });
-  },
+  }),
 };

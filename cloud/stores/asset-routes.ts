@@ -9,8 +9,11 @@ import { conflict, found } from '../core/refusal.ts';
 import { remove, save } from '../core/rows.ts';
 import type { Row } from '../core/tables.ts';
 import { actorAt, businessActorOf, membershipOf, missingRight } from '../members/access.ts';
+import { atBusinessOutlet, inBusiness } from '../members/entries.ts';
 
 type Store = Row<'stores'>;
+
+const READ = ['settings:read', 'settings:update'] as const;
 
 const PATH = '/merchants/:merchantId/outlets/:outletId';
 
@@ -106,14 +109,14 @@ function previewCatalog(call: Call) {
 }
 
 export const outletAssetRoutes: Routes = {
-  [`GET ${PATH}/assets`]: (call) => assetsOf(call.cloud, readOutlet(call).id),
+  [`GET ${PATH}/assets`]: inBusiness(READ, (call) => assetsOf(call.cloud, readOutlet(call).id)),
 
-  [`PUT ${PATH}/assets`]: (call) => {
+  [`PUT ${PATH}/assets`]: atBusinessOutlet('settings:update', (call) => {
     const store = editedOutlet(call);
     assignCatalog(call, store);
     assignLibraries(call, store);
     return assetsOf(call.cloud, store.id);
-  },
+  }),
 
-  [`GET ${PATH}/assets/preview`]: previewCatalog,
+  [`GET ${PATH}/assets/preview`]: inBusiness(READ, previewCatalog),
 };

@@ -5,6 +5,7 @@ import { requireText } from '../core/input.ts';
 import { conflict, invalid } from '../core/refusal.ts';
 import { save } from '../core/rows.ts';
 import { actorOf } from '../members/access.ts';
+import { atOutlet } from '../members/entries.ts';
 
 const closureOf = ({ cloud }: Call, id: string) => parseJson(cloud.db.get('outlet_details', id)?.closure) ?? null;
 
@@ -19,11 +20,11 @@ function confirmed(call: Call) {
 }
 
 export const closureRoutes: Routes = {
-  'GET /stores/:storeId/closure': (call) => ({
+  'GET /stores/:storeId/closure': atOutlet(['settings:read', 'settings:update'], (call) => ({
     closure: closureOf(call, actorOf(call, 'settings:read', 'settings:update').store.id),
-  }),
+  })),
 
-  'POST /stores/:storeId/close': (call) => {
+  'POST /stores/:storeId/close': atOutlet(ALL_RIGHTS, (call) => {
     const { id, ...confirmation } = confirmed(call);
     const remove_by = requireText(call.body, 'remove_by');
     const requested_at = call.cloud.nowIso();
@@ -35,12 +36,12 @@ export const closureRoutes: Routes = {
     const closure = { ...confirmation, remove_by, requested_at };
     save(call.cloud, 'outlet_details', { id, closure });
     return { closure };
-  },
+  }),
 
-  'DELETE /stores/:storeId/close': (call) => {
+  'DELETE /stores/:storeId/close': atOutlet(ALL_RIGHTS, (call) => {
     const { id } = confirmed(call);
     if (!closureOf(call, id)) throw conflict('This outlet is not closing.');
     save(call.cloud, 'outlet_details', { id, closure: null });
     return { closure: null };
-  },
+  }),
 };

@@ -1,5 +1,5 @@
 import { seededUuid } from '#lib/seeded-ids.ts';
-import { open, type Routes } from '../core/call.ts';
+import { open, type Routes, withAccount } from '../core/call.ts';
 
 const GHANA_BANKS = Object.entries({
   ABSA: 'Absa Bank Ghana',
@@ -50,7 +50,7 @@ const GHANA_MARKETS = Object.entries({
 export const countryRoutes: Routes = {
   'GET /settings/countries': open(() => COUNTRIES),
 
-  'GET /open-markets': ({ query }) => ({
+  'GET /open-markets': withAccount(({ query }) => ({
     markets: (query.country_code || 'GH').toUpperCase() === 'GH' ? GHANA_MARKETS : [],
-  }),
+  })),
 };

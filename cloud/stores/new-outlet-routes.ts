@@ -3,7 +3,7 @@
 import { customerPhonesMatch } from '#lib/trade/phone-keys.ts';
 import { ALL_RIGHTS } from '#lib/trade/rights.ts';
 import { firstNumber, firstText, type JsonRecord } from '#lib/values.ts';
-import { type Call, oncePerKey, type Routes } from '../core/call.ts';
+import { type Call, oncePerKey, type Routes, withAccount } from '../core/call.ts';
 import { pickTyped, requirePhone, requireText, textList } from '../core/input.ts';
 import { conflict, found } from '../core/refusal.ts';
 import { create, save } from '../core/rows.ts';
@@ -111,16 +111,16 @@ function openOutlet(call: Call, form: JsonRecord) {
 }
 
 export const newOutletRoutes: Routes = {
-  'POST /settings/stores': (call) => openOutlet(call, call.body).store,
+  'POST /settings/stores': withAccount((call) => openOutlet(call, call.body).store),
 
-  'POST /stores': (call) => {
+  'POST /stores': withAccount((call) => {
     const { currency, tax_percentage, address } = call.body;
     return oncePerKey(call, () =>
       openOutlet(call, { ...call.body, currency_code: currency, tax_rate: tax_percentage, address_line1: address }),
     );
-  },
+  }),
 
-  'POST /stores/add-for-current-user': (call) => {
+  'POST /stores/add-for-current-user': withAccount((call) => {
     const { body } = call;
     return oncePerKey(call, () =>
       openOutlet(call, {
@@ -137,10 +137,10 @@ export const newOutletRoutes: Routes = {
         store_code: null,
       }),
     );
-  },
+  }),
 
-  'POST /settings/store-codes': ({ cloud, body }) => ({
+  'POST /settings/store-codes': withAccount(({ cloud, body }) => ({
     store_code: unusedStoreCode(cloud, firstText(body.country_code) ?? 'GH'),
     unused: true,
-  }),
+  })),
 };

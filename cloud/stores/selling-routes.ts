@@ -11,7 +11,10 @@ import { found, invalid } from '../core/refusal.ts';
 import { save } from '../core/rows.ts';
 import type { Patch } from '../core/tables.ts';
 import { actorOf } from '../members/access.ts';
+import { atOutlet } from '../members/entries.ts';
 import { tendersOf } from '../payments/payment-routes.ts';
+
+const READ = ['settings:read', 'settings:update'] as const;
 
 const CHECKOUT_METHODS = methodsOffered('marketplace');
 
@@ -55,10 +58,11 @@ function readDeliveryPolicy(body: Call['body']) {
 }
 
 export const sellingRoutes: Routes = {
-  'GET /stores/:storeId/marketplace-checkout-payment-methods': (call) =>
+  'GET /stores/:storeId/marketplace-checkout-payment-methods': atOutlet(READ, (call) =>
     checkoutMethods(call, call.query.variant === 'b2b' ? 'b2b' : 'b2c'),
+  ),
 
-  'PUT /stores/:storeId/marketplace-checkout-payment-methods': (call) => {
+  'PUT /stores/:storeId/marketplace-checkout-payment-methods': atOutlet('settings:update', (call) => {
     const settings = writable(call);
     const variant = requireOneOf(call.body, 'variant', ['b2b', 'b2c']);
     const marketplace_checkout_payment_methods = {
@@ -67,11 +71,11 @@ export const sellingRoutes: Routes = {
     };
     saveEdit(call.cloud, 'store_settings', settings, { marketplace_checkout_payment_methods });
     return checkoutMethods(call, variant);
-  },
+  }),
 
-  'GET /stores/:storeId/pos-payment-methods': (call) => tendersOf(call.cloud, readable(call).store_id),
+  'GET /stores/:storeId/pos-payment-methods': atOutlet(READ, (call) => tendersOf(call.cloud, readable(call).store_id)),
 
-  'PUT /stores/:storeId/pos-payment-methods': (call) => {
+  'PUT /stores/:storeId/pos-payment-methods': atOutlet('settings:update', (call) => {
     const { cloud, body } = call;
     const settings = writable(call);
     const { global, ledger_enabled } = tendersOf(cloud, settings.store_id);
@@ -83,32 +87,41 @@ export const sellingRoutes: Routes = {
     };
     saveEdit(cloud, 'store_settings', settings, { pos_payment_methods });
     return tendersOf(cloud, settings.store_id);
-  },
-
-  'PUT /stores/:storeId/delivery-pricing-policy': policy(readDeliveryPolicy),
-
-  'PUT /stores/:storeId/product-discount-policy': policy((body) => {
-    const cap = firstNumber(body.max_product_discount_percent);
-    if (cap !== null && (cap < 1 || cap > 100)) {
-      throw invalid('max_product_discount_percent', 'The discount cap must lie between 1 and 100.');
-    }
-    return { max_product_discount_percent: cap };
   }),
 
-  'PUT /stores/:storeId/partner-minimum-order-policy': policy((body) => ({
-    block_partner_minimum_order: isFlagOn(body.block_partner_minimum_order),
-  })),
+  'PUT /stores/:storeId/delivery-pricing-policy': atOutlet('settings:update', policy(readDeliveryPolicy)),
 
-  'PUT /stores/:storeId/business-credit-policy': policy((body) => ({
-    block_business_credit_limit: Number(isFlagOn(body.block_business_credit_limit)),
-  })),
+  'PUT /stores/:storeId/product-discount-policy': atOutlet(
+    'settings:update',
+    policy((body) => {
+      const cap = firstNumber(body.max_product_discount_percent);
+      if (cap !== null && (cap < 1 || cap > 100)) {
+        throw invalid('max_product_discount_percent', 'The discount cap must lie between 1 and 100.');
+      }
+      return { max_product_discount_percent: cap };
+    }),
+  ),
 
-  'GET /stores/:storeId/marketplace-visibility': (call) => ({
+  'PUT /stores/:storeId/partner-minimum-order-policy': atOutlet(
+    'settings:update',
+    policy((body) => ({
+      block_partner_minimum_order: isFlagOn(body.block_partner_minimum_order),
+    })),
+  ),
+
+  'PUT /stores/:storeId/business-credit-policy': atOutlet(
+    'settings:update',
+    policy((body) => ({
+      block_business_credit_limit: Number(isFlagOn(body.block_business_credit_limit)),
+    })),
+  ),
+
+  'GET /stores/:storeId/marketplace-visibility': atOutlet(READ, (call) => ({
     marketplace_visibility:
       call.cloud.db.get('outlet_details', readable(call).store_id)?.marketplace_visibility ?? 'public',
-  }),
+  })),
 
-  'PUT /stores/:storeId/marketplace-visibility': (call) => {
+  'PUT /stores/:storeId/marketplace-visibility': atOutlet(ALL_RIGHTS, (call) => {
     const { id } = actorOf(call, ALL_RIGHTS).store;
     const marketplace_visibility = requireOneOf(call.body, 'marketplace_visibility', [
       'public',
@@ -117,5 +130,5 @@ export const sellingRoutes: Routes = {
     ]);
     save(call.cloud, 'outlet_details', { id, marketplace_visibility });
     return { marketplace_visibility };
-  },
+  }),
 };

@@ -1,6 +1,6 @@
 import { customerPhonesMatch } from '#lib/trade/phone-keys.ts';
 import { asRecord, firstText, isFlagOn, type JsonRecord } from '#lib/values.ts';
-import type { Routes } from '../core/call.ts';
+import { type Routes, withAccount } from '../core/call.ts';
 import type { Cloud } from '../core/cloud.ts';
 import { saveEdit } from '../core/edits.ts';
 import { pick, pickTyped, requireOneOf, requirePhone, requireText, textList } from '../core/input.ts';
@@ -9,6 +9,7 @@ import { save } from '../core/rows.ts';
 import { enteredColumns, type Row } from '../core/tables.ts';
 import { wire } from '../core/wire.ts';
 import { actorOf, actorsOf } from '../members/access.ts';
+import { ANY_MEMBER, atOutlet } from '../members/entries.ts';
 import { COUNTRIES } from './countries.ts';
 import { storeRecord, taxConfiguration } from './outlets.ts';
 import { removeSampleData } from './sample-data.ts';
@@ -47,7 +48,7 @@ function saveTaxSwitches(cloud: Cloud, body: JsonRecord, store: Row<'stores'>, r
 }
 
 export const storeRoutes: Routes = {
-  'GET /settings/stores': (call) => {
+  'GET /settings/stores': withAccount((call) => {
     const outlets = actorsOf(call).map(({ member }) => ({
       member,
       store: wire(call.cloud.db, 'stores', { id: member.store_id }),
@@ -61,17 +62,18 @@ export const storeRoutes: Routes = {
       permissions: asRecord(member.permissions),
       hasDuplicatePhone: sharingPhone(store.phone).length > 1,
     }));
-  },
+  }),
 
-  'GET /stores/:storeId': (call) => storeRecord(call.cloud, actorOf(call).store.id),
+  'GET /stores/:storeId': atOutlet(ANY_MEMBER, (call) => storeRecord(call.cloud, actorOf(call).store.id)),
 
-  'PUT /stores/:storeId/profile': (call) => {
+  'PUT /stores/:storeId/profile': atOutlet('settings:update', (call) => {
     const { store } = actorOf(call, 'settings:update');
     const changed = save(call.cloud, 'stores', { ...readProfile(call.body, store), id: store.id });
     saveTaxSwitches(call.cloud, call.body, changed, changed.tax_rate !== store.tax_rate);
     return { store: storeRecord(call.cloud, store.id) };
-  },
+  }),
 
-  'DELETE /stores/:storeId/sample-data': (call) =>
+  'DELETE /stores/:storeId/sample-data': atOutlet('products:delete', (call) =>
     removeSampleData(call.cloud, actorOf(call, 'products:delete').store.id),
+  ),
 };

@@ -5,6 +5,7 @@ import { pick, requireText } from '../core/input.ts';
 import { conflict, invalid } from '../core/refusal.ts';
 import { save } from '../core/rows.ts';
 import { actorOf } from '../members/access.ts';
+import { ANY_MEMBER, atOutlet } from '../members/entries.ts';
 
 const KEPT_ERROR_REPORTS = 100;
 
@@ -15,7 +16,7 @@ function eventsIn(envelope: string) {
 }
 
 export const supportRoutes: Routes = {
-  'POST /support/diagnostic-reports': (call) => {
+  'POST /support/diagnostic-reports': atOutlet(ANY_MEMBER, (call) => {
     const { cloud, body } = call;
     const { store, userId } = actorOf(call);
     const client_report_id = requireText(body, 'client_report_id');
@@ -32,7 +33,7 @@ export const supportRoutes: Routes = {
       client_note: firstText(body.client_note) && requireText(body, 'client_note', 1, 1000),
     });
     return { report: { id, ticket: `DR-${id.slice(0, 8).toUpperCase()}` } };
-  },
+  }),
 
   // Plays the error server, for a DSN such as http://key@localhost:8080/api/errors/1.
   'POST /errors/api/1/envelope/': open(({ cloud, body }) => {

@@ -1,11 +1,13 @@
 import { firstNumber } from '#lib/values.ts';
-import type { Routes } from '../core/call.ts';
+import { type Routes, withAccount } from '../core/call.ts';
 import { omit, requireText } from '../core/input.ts';
 import { conflict } from '../core/refusal.ts';
 import { save } from '../core/rows.ts';
 import { seeDevice } from '../devices/admission.ts';
 import { turnFocusMonth } from '../field/focus-products.ts';
 import { actorOf, holdsAnyRight, isOwnerOrManager, missingRight } from '../members/access.ts';
+import { ANY_MEMBER, atOutlet } from '../members/entries.ts';
+import { RUNNING_THE_OUTLET } from '../members/rights.ts';
 import { STORE_PROTOCOL_VERSION } from '../stores/outlets.ts';
 import { countsOf } from './counts.ts';
 import { cursorRefusal } from './feed.ts';
@@ -15,34 +17,34 @@ import { push } from './push/push.ts';
 import { snapshot } from './snapshot.ts';
 
 export const syncRoutes: Routes = {
-  'POST /sync/schema-handshake': handshake,
+  'POST /sync/schema-handshake': atOutlet(ANY_MEMBER, handshake),
 
-  'POST /sync/push': push,
+  'POST /sync/push': atOutlet(ANY_MEMBER, push),
 
-  'POST /sync/pull': pull,
+  'POST /sync/pull': atOutlet(ANY_MEMBER, pull),
 
-  'GET /stores/:storeId/bootstrap': snapshot,
+  'GET /stores/:storeId/bootstrap': atOutlet(ANY_MEMBER, snapshot),
 
-  'GET /stores/:storeId/bootstrap/status': (call) => {
+  'GET /stores/:storeId/bootstrap/status': atOutlet(ANY_MEMBER, (call) => {
     const refusal = holdsAnyRight(actorOf(call)) ? cursorRefusal(call.cloud, readCursor(call.query.cursor)) : null;
     return { incremental_ok: !refusal, snapshot_required: !!refusal, reason: refusal?.code ?? null };
-  },
+  }),
 
-  'GET /sync/counts': (call) => {
+  'GET /sync/counts': atOutlet(ANY_MEMBER, (call) => {
     const actor = actorOf(call);
     return holdsAnyRight(actor) ? countsOf(call.cloud, actor.store) : {};
-  },
+  }),
 
-  'POST /sync/health/heartbeat': (call) => {
+  'POST /sync/health/heartbeat': atOutlet(ANY_MEMBER, (call) => {
     const actor = actorOf(call);
     requireText(call.body, 'device_id');
     const device = seeDevice(call.cloud, actor, call.caller.deviceId);
     // This cloud runs no jobs at night, so the heartbeat is its calendar.
     turnFocusMonth(call.cloud, actor.store.id);
     if (device) save(call.cloud, 'device_details', { id: device.id, health: omit(call.body, ['device_id']) });
-  },
+  }),
 
-  'POST /stores/:storeId/protocol/upgrade': (call) => {
+  'POST /stores/:storeId/protocol/upgrade': atOutlet(RUNNING_THE_OUTLET, (call) => {
     const actor = actorOf(call);
     if (!isOwnerOrManager(actor)) throw missingRight('settings:update');
     if ((firstNumber(call.body.max_store_protocol_version) ?? 0) < STORE_PROTOCOL_VERSION) {
@@ -50,8 +52,8 @@ export const syncRoutes: Routes = {
     }
     save(call.cloud, 'store_settings', { store_id: actor.store.id, store_protocol_version: STORE_PROTOCOL_VERSION });
     return { upgrade_committed: true, store_protocol_version: STORE_PROTOCOL_VERSION };
-  },
+  }),
 
   // The figures of a cycle are for a cloud with somebody to watch them; the heartbeat keeps the latest here.
-  'POST /logs/mobile-sync': ({ body }) => void requireText(body, 'event'),
+  'POST /logs/mobile-sync': withAccount(({ body }) => void requireText(body, 'event')),
 };
