@@ -15,6 +15,7 @@ export function wireAllocations(): void {
       (await repairs()).reconcilePaymentAllocationAfterPushReject(...args),
     reconcilePaymentBalanceAllocationAfterPushReject: async (...args) =>
       (await repairs()).reconcilePaymentBalanceAllocationAfterPushReject(...args),
+    reconcileUseCreditAfterPushReject: async (id) => (await repairs()).reconcileUseCreditAfterPushReject(id),
     keepLocalAllocationAsCustomerCredit: async (id) => (await repairs()).keepLocalAllocationAsCustomerCredit(id),
     discardLocalPaymentAllocationForServerWins: async (id) =>
       (await repairs()).discardLocalPaymentAllocationForServerWins(id),

@@ -18,6 +18,7 @@ interface OutboxHooks {
   undoRefusedCancellation(saleId: string, code: string): Promise<void>;
   reconcilePaymentAllocationAfterPushReject(allocationId: string, refused: { operation: string }): Promise<void>;
   reconcilePaymentBalanceAllocationAfterPushReject(allocationId: string, refused: { operation: string }): Promise<void>;
+  reconcileUseCreditAfterPushReject(allocationId: string): Promise<void>;
   keepLocalAllocationAsCustomerCredit(allocationId: string): Promise<void>;
   discardLocalPaymentAllocationForServerWins(allocationId: string): Promise<void>;
   /** A sale that is being rung up for a merged-away customer goes on for the winner. */
@@ -31,6 +32,7 @@ export const outboxHooks = createHooks<OutboxHooks>({
   undoRefusedCancellation: notWired('Undoing a cancellation'),
   reconcilePaymentAllocationAfterPushReject: notWired('Reversing an allocation'),
   reconcilePaymentBalanceAllocationAfterPushReject: notWired('Reversing a balance allocation'),
+  reconcileUseCreditAfterPushReject: notWired('Reversing used store credit'),
   keepLocalAllocationAsCustomerCredit: notWired('Keeping a payment as credit'),
   discardLocalPaymentAllocationForServerWins: notWired('Discarding an allocation'),
   repointLiveCartAndParked: () => {},

@@ -5,6 +5,7 @@ import { buildCustomerAccountReceiptData } from '#services/printing/account-rece
 import { formatReceipt } from '#services/printing/receipt/formatter.ts';
 import { useTestDatabase } from '#tests/database.ts';
 import { resetDevice } from '#tests/device.ts';
+import { businessCreditVerdict } from '../collecting/credit-limit.ts';
 import { createCustomer } from '../customer-records.ts';
 import { getCreditHistory } from '../ledger/ledger.ts';
 import { visibleUseCreditHistory } from '../ledger/use-credit-history.ts';
@@ -86,6 +87,7 @@ test('a rep cannot read another rep’s customer, nor anybody another outlet’s
   expect(await readCustomerProfile('s', 'yaw', id)).toBeNull();
   expect(await readCustomerProfile('other', 'boss', id)).toBeNull();
   expect((await readCustomerProfile('s', 'boss', id))?.business?.limitCents).toBe(500);
+  expect(await businessCreditVerdict(id, 's', 600)).toMatchObject({ action: 'warn', limitCents: 500 });
 });
 
 test('an open account goes on as the customer it was merged into', async () => {

@@ -1,15 +1,14 @@
 // One customer as a viewer may see them.
 import { withLocalDb } from '#db/connection.ts';
 import { getRow } from '#db/rows.ts';
-import { asRecord, firstNumber, firstText } from '#lib/values.ts';
+import { firstNumber, firstText } from '#lib/values.ts';
 import { isSalesRepJob } from '#services/auth/permissions/jobs.ts';
 import { getStoreMembershipRole } from '#services/auth/permissions/membership-role.ts';
-import { selectOutboxRows } from '#services/outbox/queries.ts';
-import { SQL_WAITING } from '#services/outbox/rules.ts';
 import { loadCustomerPartnerGroup } from '#services/partners/membership.ts';
 import { canViewerOpenCustomer, listOpenCoversForCustomer } from '../books/cover-reads.ts';
 import { ownerDisplayName, ownerDisplayOrPool } from '../books/labels.ts';
 import { isUnclaimedCustomer } from '../books/scope.ts';
+import { readBusinessProfile } from '../collecting/credit-limit.ts';
 import { getCustomerById } from '../customer-list.ts';
 import { survivingCustomerId } from '../server-merge.ts';
 import type { Customer } from '../types.ts';
@@ -20,12 +19,9 @@ const OWNER_NAME = `SELECT person.display_name AS name FROM customer_profile_con
   JOIN customer_profiles person ON person.id = contact.person_profile_id
   WHERE contact.business_profile_id = ? AND contact.role = 'owner' AND COALESCE(contact.deleted_at, '') = ''`;
 
-/** The cloud makes a business's profile, so until it has heard of the business the terms stand only in the outbox. */
-async function readBusiness({ id, profile_id }: Customer) {
-  const unsent = await selectOutboxRows(`entity_type = 'customers' AND entity_id = ? AND ${SQL_WAITING}`, [id]);
-  const profile = profile_id ? await getRow('customer_profiles', profile_id) : null;
-  const known = asRecord(Object.assign({}, profile, ...unsent.map(({ payload }) => asRecord(payload))));
-  const owner = await withLocalDb((db) => db.first<{ name: string | null }>(OWNER_NAME, [profile_id]));
+async function readBusiness(customer: Customer) {
+  const known = await readBusinessProfile(customer);
+  const owner = await withLocalDb((db) => db.first<{ name: string | null }>(OWNER_NAME, [customer.profile_id]));
   return {
     type: firstText(known.business_type),
     ownerName: firstText(owner?.name, known.owner_name),

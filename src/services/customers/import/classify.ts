@@ -119,7 +119,11 @@ function classify(source: ImportRow, known: Known, indexes: Indexes): ImportOutc
     department_id: source.departmentId,
   };
   const collisions = collisionsOf(record, indexes);
-  const same = collisions.find(({ candidate }) => nameMatchKey(candidate.name) === nameMatchKey(name));
+  // The cloud would take one with the phone of somebody who is switched off for them, and switch them on again.
+  const same = collisions.find(
+    ({ candidate, kind }) =>
+      nameMatchKey(candidate.name) === nameMatchKey(name) || (kind === 'phone' && candidate.isSwitchedOff),
+  );
   if (same) return { ...skipped, reason: repeatReason(same), match: matchOf(same) };
 
   const [conflict] = collisions;

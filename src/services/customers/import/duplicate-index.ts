@@ -12,6 +12,7 @@ export interface IndexedCustomer {
   address?: Text;
   /** Of a customer of the outlet. */
   id?: string;
+  isSwitchedOff?: number;
   /** Of an earlier row of the file. */
   row?: number;
 }
@@ -82,8 +83,10 @@ export class CustomerDuplicateIndex {
   }
 }
 
-export const whoIs = ({ name, row }: IndexedCustomer, source: MatchSource): string =>
-  source === 'existing' ? `existing customer "${name}"` : `row ${row} "${name}"`;
+export const whoIs = ({ name, row, isSwitchedOff }: IndexedCustomer, source: MatchSource): string =>
+  source === 'existing'
+    ? `existing customer "${name}"${isSwitchedOff ? ' (switched off)' : ''}`
+    : `row ${row} "${name}"`;
 
 export function describeDuplicate({ kind, candidate }: DuplicateHit, source: MatchSource): string {
   const party = whoIs(candidate, source) + (source === 'file' ? ' in this file' : '');

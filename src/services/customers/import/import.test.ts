@@ -78,6 +78,7 @@ test('each bad row says what is wrong, and the good ones are kept', async () => 
   await upsertRows('customers', [
     { id: 'k', store_id: 's', name: 'Kofi', phone: '+233244812717' },
     { id: 'b', store_id: 's', name: 'Bare Shop', town: 'Tafo' },
+    { id: 'o', store_id: 's', name: 'Old Shop', phone: '+233209999999', is_active: 0 },
   ]);
   const text = `Name,Phone,Phone 2,Email,Town,Lat,Lng,Status
 KOFI,0244812717
@@ -88,7 +89,8 @@ Bare shop,,,,tafo
 Bare shop,,,,Suame
 Ama,123,0551234567 / 0271234567,a@x.gh; b@x.gh,,"5,6037","-0,187",maybe
 Ama,0551234567
-Yaw,,,yaw,,6.5,2,closed`;
+Yaw,,,yaw,,6.5,2,closed
+New Shop,0209999999`;
   const { outcomes } = await validateCustomersCsv('s', text);
   expect(outcomes.map(({ status, reason, warnings }) => [status, reason ?? warnings.map(({ code }) => code)])).toEqual([
     ['skipped', 'Already exists as existing customer "Kofi" — skipped, not merged.'],
@@ -100,6 +102,7 @@ Yaw,,,yaw,,6.5,2,closed`;
     ['ready', ['phone_unusable', 'phone_alternate_used', 'status_unknown']],
     ['skipped', 'Repeats row 8 "Ama" in this file — skipped.'],
     ['ready', ['email_invalid', 'gps_outside_ghana']],
+    ['skipped', 'Already exists as existing customer "Old Shop" (switched off) — skipped, not merged.'],
   ]);
   expect(outcomes[1]?.record).toMatchObject({
     phone: undefined,
@@ -107,7 +110,7 @@ Yaw,,,yaw,,6.5,2,closed`;
   });
   expect(buildCustomerImportReportCsv(outcomes, { onlyIssues: true })).toContain('"5","Skipped","","","","","Name is');
 
-  expect(await importCustomersCsv('s', text)).toMatchObject({ success: 3, failed: 4 });
+  expect(await importCustomersCsv('s', text)).toMatchObject({ success: 3, failed: 5 });
   expect((await listOpenQueueItems()).map(({ payload }) => JSON.parse(payload))).toMatchObject([
     { name: 'Bare shop' },
     { latitude: 5.6037, notes: 'Other phone: +233271234567 · Other email: b@x.gh', import_source_row: 8 },

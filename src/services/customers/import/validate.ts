@@ -40,8 +40,8 @@ export async function validateCustomerImportRows(storeId: string, { rows, trunca
       knownInstitutionIds: await idsOf('SELECT id FROM institutions WHERE deleted_at IS NULL'),
       knownDepartmentIds: await idsOf('SELECT id FROM departments WHERE deleted_at IS NULL'),
       existing: await db.all<IndexedCustomer>(
-        `SELECT id, name, phone, email, town, address FROM customers
-         WHERE store_id = ? AND is_active = 1 AND deleted_at IS NULL`,
+        `SELECT id, name, phone, email, town, address, is_active = 0 AS isSwitchedOff FROM customers
+         WHERE store_id = ? AND deleted_at IS NULL ORDER BY isSwitchedOff`,
         [storeId],
       ),
       storeCountry: await storeCountryCode(storeId, db),

@@ -6,6 +6,8 @@ import type { PaymentMethodId } from '#lib/trade/payment-methods.ts';
 import type { JsonRecord } from '#lib/values.ts';
 import { updateChequeStatus } from '#services/customers/cheques/status.ts';
 import { listCustomerOutstandingRows } from '#services/customers/collecting/debtors.ts';
+import { readTickets } from '#services/reports/orders/tickets.ts';
+import { isOwing } from '#services/reports/orders/view-rows.ts';
 import { DEMO_PEOPLE, demoProductId } from '#tests/cloud.ts';
 import { loosePayment } from '#tests/loose-payment.ts';
 import { useSyncedDevice } from '#tests/synced-device.ts';
@@ -218,4 +220,75 @@ test('a sale that is paid off after some of its goods came back still says that 
   expect(await stateOf(saleId)).toBe('partially_refunded');
   await sync();
   expect(await stateOf(saleId)).toBe('partially_refunded');
+});
+
+/** What the lists say of the orders: never another figure than the account. */
+async function expectListed(owed: Record<string, number>): Promise<void> {
+  await expectOwed(owed);
+  const { orders } = await readTickets({ storeId });
+  const listed = orders.filter((order) => order.customerId === customerId && isOwing(order));
+  expect(Object.fromEntries(listed.map((order) => [order.id, order.dueCents]))).toEqual(owed);
+}
+
+async function payByPhone(amount_cents: number): Promise<void> {
+  await cloud.configure({ wallet_outcomes: true });
+  const wallet = { phone: '0244000001', channel: 'mtn', amount_cents, customer_id: customerId };
+  const till = await cloud.signIn();
+  const { registration_proof } = await till.succeed('POST', '/payments/direct-receive/verify-number', wallet);
+  const charge = await till.succeed('POST', '/payments/direct-receive', { ...wallet, registration_proof });
+  expect(charge).toMatchObject({ status: 'paid' });
+}
+
+test('whoever pays the whole account by phone is asked for nothing, on two tills', async () => {
+  const [older, newer] = [await sell('on_account'), await sell('cod', LATER)];
+  await sync();
+  await payByPhone(13000);
+  await sync();
+  await expectListed({ [newer]: 7000 });
+  await payByPhone(7000);
+  await sync();
+  await expectListed({});
+  await newDevice();
+  await expectListed({});
+  expect([await stateOf(older), await stateOf(newer)]).toEqual(['paid', 'paid']);
+});
+
+test('a deposit covers the next order, and its rest is all that is asked for', async () => {
+  await pay(4000, null);
+  const saleId = await sell('on_account');
+  await sync();
+  await expectListed({ [saleId]: 6000 });
+  await pay(6000, null);
+  await sync();
+  await expectListed({});
+});
+
+test('cash beyond a sale pays the oldest debt, which is owed again when the sale is voided', async () => {
+  const older = await sell('on_account');
+  const saleId = await sell('cash', { amountReceived: 15000, debtCleared: 5000 });
+  await sync();
+  await expectListed({ [older]: 5000 });
+  await voidSaleWithAccount(saleId);
+  await sync();
+  await expectListed({ [older]: 10000 });
+});
+
+test('store credit for an order that another till has been paid for stays the customer’s, and nobody reviews it', async () => {
+  await pay(10000, null);
+  const saleId = await sell('on_account');
+  await sync();
+  const creditLines = [{ saleId, amountCents: 10000 }];
+  await recordCustomerSettlement({ storeId, customerId, idempotencyKey: 'k', creditLines });
+  expect(await stateOf(saleId)).toBe('paid');
+
+  const other = await cloud.signIn();
+  const [payment, share] = [newSyncUuid(), newSyncUuid()];
+  const theirs = { store_id: storeId, customer_id: customerId };
+  const paid = { ...theirs, id: payment, type: 'payment', amount_cents: -4000 };
+  await other.push({ entity_type: 'credit_transactions', payload: paid });
+  const part = { ...theirs, id: share, credit_transaction_id: payment, sale_id: saleId, amount_cents: 4000 };
+  await other.push({ entity_type: 'payment_allocations', payload: part });
+  await sync();
+  expect(await db.first('SELECT status FROM use_credit_allocations')).toEqual({ status: 'reversed' });
+  expect(await stateOf(saleId)).toBe('partially_paid');
 });

@@ -28,7 +28,8 @@ function markHolds(mark: Mark, sale: Row<'sales'>): boolean {
   const [updatedMs, markedMs] = [parseTimeMs(sale.updated_at), parseTimeMs(mark.marked_at)];
   return (
     statusWord(sale.buyer_payment_status) === paidWord(mark.prior_buyer_payment_status, 'paid') &&
-    wholeCents(sale.amount_paid_cents) === wholeCents(sale.total_cents) &&
+    // Store credit pays a sale without counting as money received for it.
+    [sale.total_cents, mark.prior_amount_paid_cents].includes(wholeCents(sale.amount_paid_cents)) &&
     (!mark.marked_payment_method || mark.marked_payment_method === sale.payment_method) &&
     (updatedMs === null || markedMs === null || updatedMs <= markedMs)
   );
@@ -69,9 +70,6 @@ async function markPaid(storeId: string, sale: SettlementSale, account: SaleAcco
     store_funds_received_at: sale.store_funds_received_at ?? now,
     ...(DELIVERED.includes(sale.fulfillment_status) && { lifecycle_status: 'completed' }),
   };
-  if (centsWithStatus(account.credits, 'applied') > 0) {
-    return writeState(sale.id, centsWithStatus(account.shares, 'applied') > 0 ? received : paid, payment, now, db);
-  }
   const mark: Mark = {
     sale_id: sale.id,
     store_id: storeId,
@@ -84,7 +82,10 @@ async function markPaid(storeId: string, sale: SettlementSale, account: SaleAcco
     marked_payment_method: sale.payment_method || null,
   };
   await upsertRow(MARKS, mark, db);
-  await writeState(sale.id, { ...received, amount_paid_cents: sale.total_cents }, payment, now, db);
+  const byCredit = centsWithStatus(account.shares, 'applied') > 0 ? received : paid;
+  const state =
+    centsWithStatus(account.credits, 'applied') > 0 ? byCredit : { ...received, amount_paid_cents: sale.total_cents };
+  await writeState(sale.id, state, payment, now, db);
 }
 
 async function restore(mark: Mark, db: LocalDb): Promise<void> {
@@ -110,7 +111,7 @@ async function refreshSale(storeId: string, saleId: string, account: SaleAccount
     return;
   }
   const settled = centsWithStatus(account.credits, 'applied');
-  if (settled > 0) await noteSettledCredit(sale, settled, db);
+  await noteSettledCredit(sale, settled, db);
   const due = dueCents(sale, mark, account);
   if (!isPaid && due <= 0) await markPaid(storeId, sale, account, db);
   if (isPaid && mark && due > 0) await restore(mark, db);

@@ -100,6 +100,22 @@ export async function reconcilePaymentAllocationAfterPushReject(id: string, refu
   });
 }
 
+/** The order has been paid at another till: the store credit is still the customer's. */
+export async function reconcileUseCreditAfterPushReject(id: string): Promise<void> {
+  const write = async (db: LocalDb) => {
+    const share = await getRow('use_credit_allocations', id, db);
+    if (!share) return;
+    await updateRow('use_credit_allocations', id, REVERSED(), db);
+    await refreshSalePaidStateForAllocations(share.store_id, [share.sale_id], db);
+    requestSync(db);
+  };
+  await withDbTransaction(write, {
+    changed: ['use_credit_allocations', 'sales', 'transactions'],
+    source: 'background-sync',
+    reason: 'allocation_push_rejected',
+  });
+}
+
 export async function reconcilePaymentBalanceAllocationAfterPushReject(id: string, refused: Refused = {}) {
   if (refused.serverRow?.id) return adoptServerPaymentBalanceAllocationRow(refused.serverRow);
   if (refused.operation === 'update' || refused.operation === 'delete') return requestSync();

@@ -26,9 +26,10 @@ export function classifyAllocationRefusal(result: PushResult): 'retry' | 'auto_c
 /** False when the allocation could not be reversed; its row then stays in Review. */
 export async function closeRefusedAllocation({ id, entity_type, entity_id, operation }: OutboxRow): Promise<boolean> {
   const reverse =
-    entity_type === 'payment_allocations'
-      ? outboxHooks.reconcilePaymentAllocationAfterPushReject
-      : outboxHooks.reconcilePaymentBalanceAllocationAfterPushReject;
+    {
+      payment_allocations: outboxHooks.reconcilePaymentAllocationAfterPushReject,
+      use_credit_allocations: outboxHooks.reconcileUseCreditAfterPushReject,
+    }[entity_type] ?? outboxHooks.reconcilePaymentBalanceAllocationAfterPushReject;
   const closed = await attempt('[syncService] refused allocation auto-close failed; left for review', async () => {
     await reverse(entity_id, { operation });
     await markSynced(id);

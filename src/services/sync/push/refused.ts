@@ -151,8 +151,7 @@ function followUpOf(answer: Answered): Refusal['followUp'] {
   if (isInvalidLocalId(answer)) {
     return () => attempt('[backgroundSync] Failed to heal local placeholder ids', () => healLocalPlaceholderIds());
   }
-  const resolvesItself = allocationVerdict(answer) === 'auto_credit' && row.entity_type !== 'use_credit_allocations';
-  return resolvesItself ? () => closeRefusedAllocation(row) : undefined;
+  return allocationVerdict(answer) === 'auto_credit' ? () => closeRefusedAllocation(row) : undefined;
 }
 
 export async function recordRefusal(answer: Answered, fallbackError: string, db: LocalDb): Promise<Refusal> {
