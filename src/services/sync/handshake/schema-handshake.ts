@@ -31,7 +31,11 @@ async function askCloud(options: HandshakeOptions, fingerprint: string | null): 
     max_store_protocol_version: CURRENT_MAX_STORE_PROTOCOL_VERSION,
   };
   const headers = options.token ? { Authorization: `Bearer ${options.token}` } : undefined;
-  return apiClient.post('/sync/schema-handshake', body, headers, { skipSessionInvalidation: true });
+  const quietly = { skipSessionInvalidation: true };
+  const reply = await apiClient.post<HandshakeReply | null>('/sync/schema-handshake', body, headers, quietly);
+  // An empty answer is no verdict on this device, and must not stop its sales from going up.
+  if (!reply?.capability && !reply?.client) throw new Error('The server gave no verdict');
+  return reply;
 }
 
 function adoptSyncFeatures({ sync_features: features, commerce_sales_aggregate: phase }: HandshakeReply): void {

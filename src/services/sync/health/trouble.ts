@@ -18,7 +18,7 @@ export function causeOf(error: unknown): string {
   if (!(error instanceof ApiError)) return 'it sends answers that this till cannot read';
   if (error.reason === NETWORK_TIMEOUT) return 'its answers take too long';
   if (error.statusCode === 429) return 'it is busy and asks this till to wait';
-  if (error.statusCode) return `it answers with error ${error.statusCode}`;
+  if (error.statusCode && error.statusCode >= 400) return `it answers with error ${error.statusCode}`;
   return error.reason === SERVER_UNREACHABLE ? DOES_NOT_ANSWER : 'it sends answers that this till cannot read';
 }
 

@@ -52,7 +52,7 @@ const isSearchedInVain = () => refusedAllAt !== null && Math.abs(nowMs() - refus
 /** A lone row may be at fault itself, unless the cloud sends nothing either. */
 function isOutage({ results, unsent }: PushResponse): boolean {
   const isAlone = results.length === 1 && !unsent && !useSyncAttentionStore.getState().trouble?.downloadsSince;
-  return !isAlone && results.length > 0 && results.every((result) => result.request_status === 400);
+  return !isAlone && results.length > 0 && results.every((result) => result.request_status !== undefined);
 }
 
 /**
@@ -72,7 +72,8 @@ export async function pushOperations(rows: readonly OutboxRow[]): Promise<PushRe
     if (isSearchedInVain()) await post(batches[0] ?? [], device);
     const response = await pushBatchesIsolatingFailures(batches, (operations) => post(operations, device));
     refusedAllAt = isOutage(response) ? nowMs() : null;
-    if (refusedAllAt) throw new ApiError(response.results[0]?.error ?? NO_RESULTS_MESSAGE, 400);
+    const [refusal] = response.results;
+    if (refusedAllAt) throw new ApiError(refusal?.error ?? NO_RESULTS_MESSAGE, refusal?.request_status);
     addDebugEvent('push:ok', `applied=${response.results.length}`);
     return response;
   } catch (error) {
