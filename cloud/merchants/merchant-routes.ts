@@ -1,8 +1,8 @@
-import { type Routes, withAccount } from '../core/call.ts';
+import { type Call, type Routes, withAccount } from '../core/call.ts';
 import type { Cloud } from '../core/cloud.ts';
 import { wire } from '../core/wire.ts';
 import { businessDenialOf } from '../devices/admission.ts';
-import { actorsInBusiness, can } from '../members/access.ts';
+import { actorsInBusiness, actorsOf, can, holdsAnyRight } from '../members/access.ts';
 import { inBusiness, type WorkCall } from '../members/entries.ts';
 import { displayName } from '../members/members.ts';
 import { packsOf } from '../members/rights.ts';
@@ -50,20 +50,26 @@ function teamOf(call: WorkCall) {
   return { outlets, unassigned };
 }
 
+/** Whether the caller may know a business from within: as its owner, or by a job at one of its outlets. */
+function belongsTo(call: Call, businessId: string, ownerId: string): boolean {
+  if (ownerId === call.caller.userId) return !businessDenialOf(call.cloud, businessId, call.caller.deviceId);
+  return actorsOf(call).some((actor) => actor.store.merchant_id === businessId && holdsAnyRight(actor));
+}
+
 export const merchantRoutes: Routes = {
-  'GET /merchants/mine': withAccount(({ cloud, caller }) =>
-    cloud.db
+  'GET /merchants/mine': withAccount((call) =>
+    call.cloud.db
       .all<Belonging>(
         `SELECT b.id, b.owner_user_id, r.role_key FROM merchants b
          LEFT JOIN merchant_members m ON m.merchant_id = b.id AND m.user_id = ?1 AND m.is_active = 1
          LEFT JOIN role_definitions r ON r.id = m.role_id
          WHERE b.deleted_at IS NULL AND (b.owner_user_id = ?1 OR m.id IS NOT NULL) ORDER BY b.name`,
-        caller.userId,
+        call.caller.userId,
       )
-      .filter(({ id }) => !businessDenialOf(cloud, id, caller.deviceId))
+      .filter(({ id, owner_user_id }) => belongsTo(call, id, owner_user_id))
       .map(({ id, owner_user_id, role_key }) => ({
-        ...wire(cloud.db, 'merchants', { id }),
-        is_owner: owner_user_id === caller.userId,
+        ...wire(call.cloud.db, 'merchants', { id }),
+        is_owner: owner_user_id === call.caller.userId,
         member_role_key: role_key,
       })),
   ),
