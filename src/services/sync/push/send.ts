@@ -69,8 +69,11 @@ export async function pushOperations(rows: readonly OutboxRow[]): Promise<PushRe
   });
   try {
     const batches = splitPushBatches(rows.map(toOperation));
-    if (isSearchedInVain()) await post(batches[0] ?? [], device);
-    const response = await pushBatchesIsolatingFailures(batches, (operations) => post(operations, device));
+    const [first = []] = batches;
+    const firstAnswer = isSearchedInVain() ? await post(first, device) : null;
+    const response = await pushBatchesIsolatingFailures(batches, async (operations) =>
+      firstAnswer && operations === first ? firstAnswer : post(operations, device),
+    );
     refusedAllAt = isOutage(response) ? nowMs() : null;
     const [refusal] = response.results;
     if (refusedAllAt) throw new ApiError(refusal?.error ?? NO_RESULTS_MESSAGE, refusal?.request_status);
