@@ -70,3 +70,33 @@ test('a wallet payment lowers the Due once, and a cheque lowers it when a manage
   const owed = async () => (await shop.cloud.row('customers', cheque!.customer_id)).credit_balance_cents;
   await expect.poll(owed, { timeout: 20_000 }).toBe(0);
 });
+
+test('a customer who has paid her whole account by phone is asked for it on no screen', async () => {
+  const page = await shop.openAs('abena', '/payment-follow-up-report');
+  await page.getByRole('listitem').filter({ hasText: 'Mama Adwoa' }).click();
+  await press(page, 'Record payment');
+  await press(page, 'Full amount');
+  await press(page, 'MoMo');
+  await page.getByLabel('MoMo number').fill('0244000000');
+  await press(page, 'MoMo prompt');
+  await page.getByRole('textbox', { name: 'MoMo number' }).press('Enter');
+  await sees(page, 'Registered wallet name');
+  await press(page, 'Prompt customer');
+  await press(page, 'Continue');
+  await sees(page, 'Payment of ₵260.00 recorded');
+
+  const listed = page.getByRole('listitem').filter({ hasText: 'Mama Adwoa' });
+  await expect.poll(() => listed.count(), { timeout: 20_000 }).toBe(0);
+  for (const list of ['Orders', 'Customers']) {
+    await page.getByText(list, { exact: true }).first().click();
+    expect(await listed.count()).toBe(0);
+  }
+  await goTo(page, '/debtors-report');
+  await sees(page, /Customer account due/);
+  expect(await page.getByText('Mama Adwoa').count()).toBe(0);
+  const [payment] = await shop.cloud.rows('credit_transactions', { type: 'mobile_money', amount_cents: -26000 });
+  await goTo(page, `/customer/${payment!.customer_id}`);
+  await page.getByRole('tab', { name: 'Credit' }).click();
+  await sees(page, /Nothing is owed/);
+  expect(await page.getByText(/before debt tracking/).count()).toBe(0);
+});

@@ -1,10 +1,12 @@
 // Offered to callers to come: balances summed up for a list, and a customer file taken as it is.
+
 import { nonNegativeCents, wholeCents } from '#lib/money.ts';
 import { holdsSearch } from '#lib/search.ts';
+import { readBalance } from '#lib/trade/account-balance.ts';
 import { normalizePaymentMethod } from '#lib/trade/payment-methods.ts';
 import { sumBy } from '#lib/values.ts';
 import type { ChequeBank } from './cheques/banks.ts';
-import { creditStartsOn, storeCreditCents } from './collecting/payment-rules.ts';
+import { creditStartsOn } from './collecting/payment-rules.ts';
 import { selectCustomerImportRows } from './import/classify.ts';
 import { applyCustomerMapping } from './import/mapped-rows.ts';
 import { atOutlet, importCustomersBatch } from './import/save.ts';
@@ -44,7 +46,7 @@ export const customerListStatusLabel = (balance: Balance, currencyCode: string):
 export const summarizeCustomerListBalances = (customers: readonly { credit_balance_cents?: Balance }[]) => ({
   owingCount: customers.filter((customer) => wholeCents(customer.credit_balance_cents) > 0).length,
   dueCents: sumBy(customers, (customer) => nonNegativeCents(customer.credit_balance_cents)),
-  creditCents: sumBy(customers, (customer) => storeCreditCents(customer.credit_balance_cents)),
+  creditCents: sumBy(customers, (customer) => readBalance(customer.credit_balance_cents).storeCreditCents),
 });
 
 /** For a method as somebody typed or sent it: a stored one is simply 'cod'. */

@@ -2,6 +2,7 @@ import { useEffect, useState } from 'react';
 import { useLocalQuery } from '#features/shared/use-local-query.ts';
 import { newSyncUuid } from '#lib/ids.ts';
 import { formatCurrency } from '#lib/money.ts';
+import { readBalance } from '#lib/trade/account-balance.ts';
 import { errorMessage, firstText } from '#lib/values.ts';
 import { showErrorToast } from '#platform/toast.ts';
 import {
@@ -11,11 +12,7 @@ import {
   collectFormSnapshot,
   previewBalanceAfterPayment,
 } from '#services/customers/collecting/collect-rules.ts';
-import {
-  creditStartsOn,
-  recordPaymentConfirmSentence,
-  storeCreditCents,
-} from '#services/customers/collecting/payment-rules.ts';
+import { creditStartsOn, recordPaymentConfirmSentence } from '#services/customers/collecting/payment-rules.ts';
 import { getCustomerById } from '#services/customers/customer-list.ts';
 import type { CreditTransaction } from '#services/customers/types.ts';
 import { recordCustomerSettlement } from '#services/sales/allocations/customer-payments.ts';
@@ -98,7 +95,7 @@ function OpenForm(props: RecordCustomerPaymentFormProps) {
 
   const { balanceCents = 0, openDebtCents = 0, dueCents = 0, methods = [] } = account ?? {};
   const customerName = firstText(props.customerName, account?.customerName) ?? 'Customer';
-  const creditCents = storeCreditCents(balanceCents);
+  const creditCents = readBalance(balanceCents).storeCreditCents;
   const creditBudgetCents = Math.min(creditCents, openDebtCents);
   const useCredit = creditBudgetCents > 0 && (creditChoice ?? creditStartsOn({ balanceCents, openDebtCents }));
 

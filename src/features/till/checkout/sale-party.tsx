@@ -1,8 +1,9 @@
 // Who buys, how their account stands, and when they get the goods.
+
 import { getCustomerDisplayName } from '#features/customers/party-display.ts';
 import { formatCurrency } from '#lib/money.ts';
+import { readBalance } from '#lib/trade/account-balance.ts';
 import { WALK_IN_CUSTOMER_NAME } from '#services/customers/walk-in-rules.ts';
-import { customerOwesCents, storeCreditAvailableCents } from '#services/sales/payments/store-credit-plan.ts';
 import { minimumOrderShortfall } from '#services/till/checkout/pre-checks.ts';
 import { useCartStore } from '#stores/cart-store.ts';
 import { Avatar, Banner, Icon, IconDisc, Pressable, Segmented, Switch } from '#ui/index.ts';
@@ -21,8 +22,7 @@ interface AccountStripProps {
 
 export function PaymentAccountStrip(props: AccountStripProps) {
   const { named, balanceCents, currency, applyCredit, onApplyCredit, disabled = false } = props;
-  const owed = customerOwesCents(balanceCents, named);
-  const credit = storeCreditAvailableCents(balanceCents, named);
+  const { dueCents: owed, storeCreditCents: credit } = readBalance(balanceCents, named);
   if (owed > 0) return <p className={styles.owes}>Owes {formatCurrency(owed, currency)}</p>;
   if (credit === 0) return null;
   return (

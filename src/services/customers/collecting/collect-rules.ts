@@ -1,7 +1,9 @@
 // What a form that takes money for a customer's account must have.
+
 import { localDateString } from '#lib/dates.ts';
-import { formatAmount, nonNegativeCents, parseCurrency, wholeCents } from '#lib/money.ts';
+import { formatAmount, parseCurrency, wholeCents } from '#lib/money.ts';
 import { nowIso } from '#lib/time.ts';
+import { readBalance } from '#lib/trade/account-balance.ts';
 import { joinNotes } from '#lib/trade/ledger-notes.ts';
 import { creditRowBalanceAmount } from '#lib/trade/ledger-rows.ts';
 import type { OfferedAt } from '#lib/trade/payment-methods.ts';
@@ -43,9 +45,6 @@ export interface CollectInput {
   notes?: string | null;
   recordedAt?: string;
 }
-
-/** What the customer owes; 0 when they are in credit. */
-export const customerDueCents = nonNegativeCents;
 
 /** What a cheque lacks, by field, in the order of the form. */
 export function chequeProblems(cheque: Omit<CollectInput, 'amountCents' | 'tender'>): Record<string, string> {
@@ -134,7 +133,7 @@ export function previewBalanceAfterPayment(payment: {
 }
 
 export function collectFormSnapshot(customer: { name?: string | null; credit_balance_cents?: number | null } | null) {
-  const dueCents = customerDueCents(customer?.credit_balance_cents);
+  const dueCents = readBalance(customer?.credit_balance_cents).dueCents;
   return { dueCents, customerName: firstText(customer?.name) ?? 'Customer', hasDue: dueCents > 0 };
 }
 

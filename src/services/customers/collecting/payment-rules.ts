@@ -1,14 +1,13 @@
 // What a payment does to a customer's account, and how that is said before it is recorded.
+
 import { getCurrencySymbol, nonNegativeCents, wholeCents } from '#lib/money.ts';
+import { readBalance } from '#lib/trade/account-balance.ts';
 import { firstText } from '#lib/values.ts';
 
 export type PaymentDueCheck = { storeCreditCents: number } & (
   | { ok: true; needsBalanceConfirm: boolean }
   | { ok: false; message: string }
 );
-
-export const storeCreditCents = (balanceCents: number | null | undefined): number =>
-  Math.max(0, 0 - wholeCents(balanceCents));
 
 export const paymentStoreCreditCents = (dueCents: number | null | undefined, amountCents: number): number =>
   Math.max(0, wholeCents(amountCents) - nonNegativeCents(dueCents));
@@ -29,7 +28,7 @@ export const balanceRemainderConfirmMessage = (cents: number, currencyCode?: str
     : 'Record this payment?';
 
 export const creditStartsOn = (account: { balanceCents: number; openDebtCents: number }): boolean =>
-  storeCreditCents(account.balanceCents) > 0 && account.openDebtCents > 0;
+  readBalance(account.balanceCents).storeCreditCents > 0 && account.openDebtCents > 0;
 
 export const balanceAfterMoneyPayment = (payment: {
   balanceCents: number;
@@ -58,7 +57,8 @@ export function recordPaymentConfirmSentence(input: {
   const money = nonNegativeCents(input.moneyCents);
   const count = nonNegativeCents(input.salesCount);
   const after = wholeCents(input.balanceAfterCents);
-  const [owe, left] = [say(Math.max(0, after)), say(storeCreditCents(after))];
+  const { dueCents, storeCreditCents } = readBalance(after);
+  const [owe, left] = [say(dueCents), say(storeCreditCents)];
   const moves = input.moneyMovesBalance !== false;
   const sales = salesCountLabel(count);
 

@@ -1,14 +1,16 @@
 // A customer pays into their account, or lets store credit settle unpaid sales.
+
 import { getRow, insertRow } from '#db/rows.ts';
 import { withDbTransaction } from '#db/transaction.ts';
 import type { LocalDb } from '#db/types.ts';
 import { newSyncUuid } from '#lib/ids.ts';
 import { nowIso } from '#lib/time.ts';
+import { readBalance } from '#lib/trade/account-balance.ts';
 import { addedToCreditNote, paymentIdempotencyNote } from '#lib/trade/ledger-notes.ts';
 import { firstText } from '#lib/values.ts';
 import { assertCanMutateOffline } from '#services/auth/session/offline-read-only.ts';
 import type { ChequeDetails } from '#services/customers/cheques/details.ts';
-import { type CollectType, customerDueCents } from '#services/customers/collecting/collect-rules.ts';
+import type { CollectType } from '#services/customers/collecting/collect-rules.ts';
 import {
   balanceAfterMoneyPayment,
   validatePaymentAgainstCustomerDue,
@@ -63,7 +65,7 @@ export function recordCustomerPaymentWithAllocations(
     await assertCanMutateOffline(db);
     const debts = await listUnpaidCustomerOrders(storeId, customerId, {}, db);
     const lines = withRestOnOldest(payingLines(input.allocationLines), debts, amountCents);
-    const dueCents = customerDueCents((await requireCustomer(customerId, db)).credit_balance_cents);
+    const { dueCents } = readBalance((await requireCustomer(customerId, db)).credit_balance_cents);
     const check = validatePaymentAgainstCustomerDue({ dueCents, amountCents, type });
     if (!check.ok) throw new Error(check.message);
 

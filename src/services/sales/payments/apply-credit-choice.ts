@@ -1,6 +1,8 @@
 // The "Apply credit" switch of a checkout, and the cash tender's field for how much of it.
+
 import { nonNegativeCents } from '#lib/money.ts';
-import { type CreditStanding, storeCreditAvailableCents, storeCreditToApplyCents } from './store-credit-plan.ts';
+import { readBalance } from '#lib/trade/account-balance.ts';
+import { type CreditStanding, storeCreditToApplyCents } from './store-credit-plan.ts';
 
 /** A new customer or a new checkout gets new keys, and with them a fresh choice. */
 interface CheckoutKeys {
@@ -29,7 +31,7 @@ const isSameCheckout = (a: CheckoutKeys, b: CheckoutKeys): boolean =>
   a.customerKey === b.customerKey && a.checkoutKey === b.checkoutKey;
 
 export const defaultApplyStoreCredit = (input: CreditStanding & { userTurnedOff?: boolean }): boolean =>
-  !input.userTurnedOff && storeCreditAvailableCents(input.balanceCents, input.named) > 0;
+  !input.userTurnedOff && readBalance(input.balanceCents, input.named).storeCreditCents > 0;
 
 export function resolveApplyCreditChoice(
   previous: ApplyCreditChoice | null | undefined,

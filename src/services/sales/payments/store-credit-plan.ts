@@ -1,5 +1,7 @@
 // How a customer's store credit shares a sale with the tender. A balance above 0 is owed, below 0 it is credit.
-import { nonNegativeCents, wholeCents } from '#lib/money.ts';
+
+import { nonNegativeCents } from '#lib/money.ts';
+import { readBalance } from '#lib/trade/account-balance.ts';
 import { PAID_LATER, type PaymentMethodId } from '#lib/trade/payment-methods.ts';
 import { asRecord } from '#lib/values.ts';
 
@@ -24,15 +26,9 @@ export interface TenderStoreCreditPlan {
   partialCredit: boolean;
 }
 
-export const storeCreditAvailableCents = (balanceCents: Cents, named: boolean): number =>
-  named ? Math.max(0, -wholeCents(balanceCents)) : 0;
-
-export const customerOwesCents = (balanceCents: Cents, named: boolean): number =>
-  named ? nonNegativeCents(balanceCents) : 0;
-
 export const storeCreditToApplyCents = (sale: CreditStanding & { apply: boolean; saleTotalCents: Cents }): number =>
   sale.apply
-    ? Math.min(storeCreditAvailableCents(sale.balanceCents, sale.named), nonNegativeCents(sale.saleTotalCents))
+    ? Math.min(readBalance(sale.balanceCents, sale.named).storeCreditCents, nonNegativeCents(sale.saleTotalCents))
     : 0;
 
 export function planTenderStoreCredit(
@@ -43,8 +39,8 @@ export function planTenderStoreCredit(
   const remainder = total - creditAppliedCents;
   const accountDebtCents = PAID_LATER.includes(sale.tender) ? remainder : 0;
   return {
-    availableCreditCents: storeCreditAvailableCents(sale.balanceCents, sale.named),
-    owedCents: customerOwesCents(sale.balanceCents, sale.named),
+    availableCreditCents: readBalance(sale.balanceCents, sale.named).storeCreditCents,
+    owedCents: readBalance(sale.balanceCents, sale.named).dueCents,
     creditAppliedCents,
     tenderCents: remainder - accountDebtCents,
     accountDebtCents,

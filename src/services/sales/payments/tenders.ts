@@ -1,6 +1,7 @@
 // What each tender makes of a sale at the till. These rules write nothing; they refuse by throwing the cashier's text.
 
 import { nonNegativeCents } from '#lib/money.ts';
+import { readBalance } from '#lib/trade/account-balance.ts';
 import { codBookingDebitIdForSale } from '#lib/trade/ledger-ids.ts';
 import { clearedDebtNote, keptChangeNote } from '#lib/trade/ledger-notes.ts';
 import type { PaymentMethodId } from '#lib/trade/payment-methods.ts';
@@ -9,12 +10,7 @@ import { buildDeliverySourcePatch, type DeliverySourcePatch } from '../delivery-
 import type { LocalSaleInput } from '../transactions/types.ts';
 import { type CheckoutContext, readCheque } from './checkout-context.ts';
 import { chequeTaken, debit, type LedgerEntry, payment, pendingCheque, storeCreditSpent } from './ledger-entries.ts';
-import {
-  type CreditStanding,
-  metadataRequestsStoreCredit,
-  planTenderStoreCredit,
-  storeCreditAvailableCents,
-} from './store-credit-plan.ts';
+import { type CreditStanding, metadataRequestsStoreCredit, planTenderStoreCredit } from './store-credit-plan.ts';
 import type { PaymentRequest } from './types.ts';
 
 export interface SaleToSettle {
@@ -60,7 +56,7 @@ const DO_NOT_ADD_UP = 'The amounts of this payment do not add up to the sale. No
 
 /** Another till can spend the credit while the cashier is still counting. The sale would then pass as paid. */
 function assertCreditHeld({ balanceCents, named }: CreditStanding, cents: number): void {
-  if (cents > storeCreditAvailableCents(balanceCents, named))
+  if (cents > readBalance(balanceCents, named).storeCreditCents)
     throw new Error("The customer's store credit has just changed. Check the amounts and try again.");
 }
 
