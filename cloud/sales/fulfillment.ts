@@ -15,6 +15,8 @@ const DELIVERY_FIELDS = ['shipping_cents', 'delivery_settlement', 'delivery_paym
 
 const SALE_FIELDS = ['fulfillment_batch_id', 'fulfillment_visit_id', ...DELIVERY_FIELDS];
 
+const EDITED_FIELDS = ['cashier_id', ...DELIVERY_FIELDS];
+
 const DATE_KEYS = { expected_delivery_at: 'expectedDeliveryAt', delivered_at: 'deliveredAt' };
 
 function datesInBothStyles(sent: JsonRecord): JsonRecord {
@@ -30,7 +32,9 @@ export function updateFulfillment(cloud: Cloud, sale: Sale, sent: JsonRecord): b
   const { id } = sale;
   const sentStage = firstText(sent.fulfillment_status, sent.fulfillmentStatus);
   const isOlder = progressOf(sentStage) >= 0 && progressOf(sentStage) < progressOf(sale.fulfillment_status);
-  if (isOlder || isCalledOff(sale))
+  // An edit names only what was changed, so a fee or an assignee beside an older stage is news all the same.
+  const hasOtherNews = sent.base_version !== undefined && Object.keys(pick(sent, EDITED_FIELDS)).length > 0;
+  if ((isOlder && !hasOtherNews) || isCalledOff(sale))
     throw conflict('fulfillment_superseded: this order has moved on since.', 'fulfillment_superseded');
   // Only a cancellation of its own settles the money and the stock.
   const stage = sentStage === 'cancelled' ? sale.fulfillment_status : laterStage(sale.fulfillment_status, sentStage);
@@ -64,7 +68,9 @@ export function updateFulfillment(cloud: Cloud, sale: Sale, sent: JsonRecord): b
     id,
     status: reached && reached !== 'placed' ? orderStatusForStage(reached) : undefined,
     fulfillment_status: stage,
-    metadata: sent.metadata ? mergeMetadata(order?.metadata, sent.metadata) : undefined,
+    metadata: sent.metadata
+      ? { ...mergeMetadata(order?.metadata, sent.metadata), ...(isOlder && stageMetadata(stage)) }
+      : undefined,
   };
   const savedOrder = order && save(cloud, 'orders', orderChanges, { above });
   if (details.shortPick) decideShortPick(cloud, sale, details.shortPick);

@@ -19,7 +19,8 @@ const NEVER_LATE = ['id', 'store_id', 'tenant_id', 'product_id', 'version', 'bas
 function placeOf(work: Work) {
   const { cloud, entityType, kind } = work;
   const queued_ms = parseTimeMs(work.queuedAt);
-  const isOrdered = isEdit(work) || SENT_WHOLE.includes(entityType);
+  // Of a sale's changes each has effects of its own.
+  const isOrdered = (isEdit(work) && entityType !== 'transactions') || SENT_WHOLE.includes(entityType);
   if (!isOrdered || queued_ms === null || !cloud.deviceKey || kind === 'create' || isRemoval(work)) return null;
   const id = [cloud.deviceKey, entityType, rowIdOf(work)].join(':');
   return { id, queued_ms, sent_version: sentVersionOf(work) ?? 0 };

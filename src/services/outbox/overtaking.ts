@@ -80,6 +80,7 @@ export async function trimOvertakenEdits(saved: readonly OutboxRow[], db: LocalD
   for (const { id, entity_type, entity_id, payload } of saved) {
     if (!isEdit(payload)) continue;
     const fields = replacedFields(asRecord(payload));
+    if (fields.length === 0) continue;
     for (const row of await selectOutboxRows(EARLIER_STEPS, [entity_type, entity_id, id], db)) {
       if (!isEdit(row.payload) || isInDoubt(row)) continue;
       const left = withoutFields(asRecord(row.payload), fields);

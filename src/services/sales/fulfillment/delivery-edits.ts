@@ -73,12 +73,19 @@ async function writeFee(
     delivery_settlement: fee.deliverySettlement,
     delivery_payment_status: fee.deliveryPaymentStatus,
   };
+  const stored = sale ?? order;
+  const changed = {
+    shippingCents: stored?.shipping_cents === fee.shippingCents ? undefined : fee.shippingCents,
+    deliverySettlement: stored?.delivery_settlement === fee.deliverySettlement ? undefined : fee.deliverySettlement,
+    deliveryPaymentStatus:
+      stored?.delivery_payment_status === fee.deliveryPaymentStatus ? undefined : fee.deliveryPaymentStatus,
+  };
   const goods = transaction ? goodsOf(transaction) : undefined;
   if (transaction) await updateRow('transactions', rows.id, { total_cents: goods, total_amount_cents: goods }, db);
   await writeOrderChange(db, rows, {
     at,
     upload: true,
-    details: { ...inBothStyles({ ...fee, orderTotalCents: goods }), [changedAtKey]: at },
+    details: { ...inBothStyles({ ...changed, orderTotalCents: goods }), [changedAtKey]: at },
     sale: { ...columns, ...(sale && { total_cents: goodsOf(sale) }) },
     order: { ...columns, ...(order && { total_cents: goodsOf(order) }) },
   });

@@ -10,7 +10,7 @@ import {
   parseStage,
 } from '#lib/trade/fulfillment-stage.ts';
 import { asRecord, firstText, type JsonRecord, statusWord } from '#lib/values.ts';
-import { enqueue } from '#services/outbox/enqueue.ts';
+import { enqueueEdit } from '#services/outbox/enqueue.ts';
 import { requestSync } from '#services/outbox/triggers.ts';
 
 export const ORDER_TABLES = ['transactions', 'sales', 'orders'] as const;
@@ -76,20 +76,16 @@ export function inBothStyles(fields: JsonRecord): JsonRecord {
 const merged = (stored: unknown, details: JsonRecord = {}): string =>
   JSON.stringify({ ...asRecord(stored), ...details });
 
-async function queueChange(db: LocalDb, { id, sale, transaction, order }: OrderRows, change: OrderChange) {
+async function queueChange(db: LocalDb, { sale, transaction, order }: OrderRows, change: OrderChange) {
   const { at, details = {} } = change;
-  const entry = { entityId: id, operation: 'update', clientTimestamp: at, assertPolicy: false } as const;
-  // The version rises in the payload only: a colleague's change would otherwise look already applied.
+  const options = { clientTimestamp: at, assertPolicy: false };
+  const metadata = Object.keys(details).length > 0 ? details : undefined;
   if (order && change.order) {
-    // Whole, because of several unsent updates of an order only the furthest is sent.
-    const metadata = { ...asRecord(order.metadata), ...details };
-    const payload = { ...order, ...change.order, metadata, updated_at: at, version: order.version + 1 };
-    await enqueue({ ...entry, entityType: 'orders', payload }, db);
+    await enqueueEdit('orders', order, { ...change.order, metadata, updated_at: at }, db, options);
   } else {
-    // Only what changed, so that it can't undo a colleague's assignment, fee or date.
-    const { store_id, version = 0 } = sale ?? transaction ?? {};
-    const fields = { ...change.sale, source: details, metadata: details, updated_at: at };
-    await enqueue({ ...entry, entityType: 'sales', payload: { id, store_id, ...fields, version: version + 1 } }, db);
+    // A sale that has no row of its own yet is known by its transaction.
+    const stored = sale ?? (transaction as unknown as Row<'sales'>);
+    await enqueueEdit('sales', stored, { ...change.sale, source: metadata, metadata, updated_at: at }, db, options);
   }
   requestSync(db);
 }

@@ -28,7 +28,7 @@ import { insertPaymentAllocationRowsInTxn } from '../allocations/shares.ts';
 import { reconcileCodShortSupplyCredit } from '../allocations/short-supply-credit.ts';
 import { settleSaleWithCash } from '../payments/direct-receive.ts';
 import { getTransaction } from '../transactions/stored-sale.ts';
-import { queueTransaction } from '../transactions/upload.ts';
+import { queueTransactionChange } from '../transactions/upload.ts';
 import { detailsOf, readOrderRows, writeOrderChange } from './order-rows.ts';
 
 const SETTLED = {
@@ -86,7 +86,8 @@ export function markSalePaymentReceivedLocally(
     await updateRow('sales', saleId, { synced: 0 }, db);
     const sale = await getTransaction(saleId, db);
     if (!sale) throw new Error('Sale not found after payment update');
-    await queueTransaction(db, { ...sale, store_id: sale.store_id || storeId, items: [] }, { operation: 'update' });
+    const paid = { payment_status: 'completed', notes: firstText(notes) ? sale.notes : undefined };
+    await queueTransactionChange(db, { ...sale, store_id: sale.store_id || storeId }, paid);
   };
   return withDbTransaction(mark, { ...SETTLED, db });
 }

@@ -124,10 +124,10 @@ test.each([
     fulfillment_status: stage,
     assignedTo: 'ama',
   });
-  expect((await outbox()).slice(1)).toMatchObject([
-    { type: 'transactions', payload: { transaction: { cashier_id: 'ama' }, items: [{ product_id: 'milk' }] } },
-    { type: 'sales', payload: { cashier_id: 'ama', fulfillment_status: stage, version: 2 } },
-  ]);
+  const [, assignment, ...others] = await outbox();
+  expect(assignment).toMatchObject({ type: 'sales', payload: { cashier_id: 'ama', base_version: 1 } });
+  expect(assignment?.payload).not.toHaveProperty('shipping_cents');
+  expect(others).toEqual([]);
 });
 
 test('a till sale gets its lost cashier back; an order stays unassigned', async () => {

@@ -49,6 +49,19 @@ export async function queueTransaction(
   requestSync(db);
 }
 
+/** Queues a change of a sale that is booked. What is not named stays as colleagues have left it. */
+export async function queueTransactionChange(
+  db: LocalDb,
+  { id, store_id, version, updated_at }: Row<'transactions'>,
+  changes: Partial<Row<'transactions'>>,
+): Promise<void> {
+  const transaction = { id, store_id, ...changes, updated_at };
+  const payload = { type: 'transaction', transaction, items: [], adjustments: [], base_version: version };
+  const entry = { entityType: 'transactions', entityId: `${store_id}:${id}`, operation: 'update', payload } as const;
+  await enqueue({ ...entry, clientTimestamp: updated_at, assertPolicy: false }, db);
+  requestSync(db);
+}
+
 /** For a sale whose outbox entry was lost. False only when there is no such sale. */
 export function requeueTransaction(id: string): Promise<boolean> {
   const log = (text: string) => console.info(`[transactionService] ${text}`, id);

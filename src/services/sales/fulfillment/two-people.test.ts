@@ -1,0 +1,68 @@
+// Two people work on one order without a network. Whoever comes back first, what each of them did stands.
+import { expect, test } from 'vitest';
+import { getRow } from '#db/rows.ts';
+import type { Row } from '#db/schema/index.ts';
+import { DEMO_PEOPLE, demoProductId } from '#tests/cloud.ts';
+import { loosePayment } from '#tests/loose-payment.ts';
+import { useSyncedDevice } from '#tests/synced-device.ts';
+import { paymentService } from '../payments/payment-service.ts';
+import { assignTransaction } from '../transactions/assign-sale.ts';
+import { saveDeliveryFee, setDeliverySettlement } from './delivery-edits.ts';
+import { settleOutstandingSalePayment } from './settlement.ts';
+import { writeSaleTransition } from './transition.ts';
+
+const { storeId, cloud, sync, newDevice, layAside, setOnline } = useSyncedDevice();
+const saleId = 'a1b2c3d4-0000-4000-8000-000000000001';
+const { id: actorId } = DEMO_PEOPLE.kwabena;
+
+const DEEDS: Record<string, [deed: () => Promise<unknown>, stands: Partial<Row<'sales'>>]> = {
+  'the assignee': [() => assignTransaction(saleId, actorId), { cashier_id: actorId }],
+  'the fee': [() => saveDeliveryFee(saleId, 2500), { shipping_cents: 2500 }],
+  'the fee as collected': [
+    () => setDeliverySettlement(saleId, 'store_collect', { markCollected: true }),
+    { delivery_payment_status: 'collected' },
+  ],
+  'the stage': [
+    () => writeSaleTransition({ saleId, storeId, actorId, stage: 'packed', push: { kind: 'outbox' } }),
+    { fulfillment_status: 'packed' },
+  ],
+  'the cash': [() => settleOutstandingSalePayment({ saleId, storeId }), { buyer_payment_status: 'paid' }],
+};
+
+const names = Object.keys(DEEDS);
+
+test.each(names.flatMap((first) => names.filter((second) => second !== first).map((second) => [first, second])))(
+  '%s, then %s',
+  async (first, second) => {
+    const line = { product_id: demoProductId('NP-101'), quantity: 2, unit_price_cents: 3200, subtotal_cents: 6400 };
+    const metadata = {
+      ...{ store_id: storeId, cashier_id: DEMO_PEOPLE.abena.id, customer_id: null, fulfillmentMode: 'deliver_later' },
+      ...{ subtotal_cents: 6400, tax_cents: 0, total_cents: 6400, cartItems: [line] },
+    };
+    await paymentService.processPayment(
+      loosePayment({ saleId, method: 'cod', amount: 6400, currency: 'GHS', metadata }),
+    );
+    await saveDeliveryFee(saleId, 1500);
+    await sync();
+    const takeUpFirst = layAside();
+    await newDevice('kwabena');
+    setOnline(false);
+    await DEEDS[second!]![0]();
+    const takeUpSecond = layAside();
+
+    await takeUpFirst();
+    setOnline(false);
+    await DEEDS[first!]![0]();
+    setOnline(true);
+    await sync();
+    const takeUpFirstAgain = layAside();
+    await takeUpSecond();
+    await sync();
+    const both = { ...DEEDS[first!]![1], ...DEEDS[second!]![1] };
+    expect(await getRow('sales', saleId)).toMatchObject(both);
+    expect(await cloud.row('sales', saleId)).toMatchObject(both);
+    await takeUpFirstAgain();
+    await sync();
+    expect(await getRow('sales', saleId)).toMatchObject(both);
+  },
+);
