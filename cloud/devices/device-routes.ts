@@ -10,7 +10,7 @@ import { conflict, found, invalid, Refusal } from '../core/refusal.ts';
 import { remove, save } from '../core/rows.ts';
 import { signature } from '../core/signing.ts';
 import { type Actor, activeActor, actorAt, actorOf, actorsInBusiness, can, holdsAnyRight } from '../members/access.ts';
-import { ANY_MEMBER, atOutlet } from '../members/entries.ts';
+import { ANY_MEMBER, atOutlet, entry } from '../members/entries.ts';
 import {
   blocksOf,
   businessIdOf,
@@ -44,6 +44,8 @@ function applicantOf(call: Call): Actor {
   const actor = activeActor(cloud, requireText(params, 'storeId'), caller.userId);
   return denialOf(cloud, actor, caller.deviceId) === 'device_pending' ? actor : actorOf(call);
 }
+
+const atDoor = entry(applicantOf);
 
 /** It holds a till's unsent sales, so it is given to that till and taken from it, and nobody else. */
 function backupKeyOf(call: Call) {
@@ -105,9 +107,8 @@ export const deviceRoutes: Routes = {
     };
   }),
 
-  'POST /stores/:storeId/devices/register': atOutlet(ANY_MEMBER, (call) => {
-    const { cloud, body } = call;
-    const actor = applicantOf(call);
+  'POST /stores/:storeId/devices/register': atDoor(ANY_MEMBER, (call) => {
+    const { cloud, body, actor } = call;
     const deviceId = requireText(body, 'deviceId');
     const activeBefore = activeCount(cloud, actor.store.id);
     const seen = seeDevice(cloud, actor, deviceId, body);
@@ -124,9 +125,9 @@ export const deviceRoutes: Routes = {
     return { device: deviceRecord(cloud, device), firstTrustedActivation, activeTrustedCount };
   }),
 
-  'POST /stores/:storeId/devices/reclaim': atOutlet(ANY_MEMBER, (call) => {
+  'POST /stores/:storeId/devices/reclaim': atDoor(ANY_MEMBER, (call) => {
     const { cloud, body, caller } = call;
-    const { store, userId } = applicantOf(call);
+    const { store, userId } = call.actor;
     const hash = signature(cloud, 'reclaim', requireText(body, 'code').toUpperCase());
     const place = devicesOf(cloud, store.id).find(({ id }) => {
       const details = cloud.db.get('device_details', id);

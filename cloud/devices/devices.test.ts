@@ -118,6 +118,7 @@ test('under a strict policy a new device is listed and waits for approval', asyn
   await owner.succeed('PATCH', `${outlet}/devices/policy`, { mode: 'strict' });
   const till = await cloud.signIn();
   expect([await denials(till), await denials(owner)]).toEqual([['403 device_pending'], ['admitted']]);
+  await till.succeed('POST', `${outlet}/devices/register`, { deviceId: till.deviceId, label: 'NEW1' });
 
   await owner.succeed('PATCH', `${outlet}/devices/${till.deviceId}`, { status: 'active' });
   expect(await denials(till)).toEqual(['admitted']);

@@ -5,7 +5,7 @@ import { saveEdit } from '../core/edits.ts';
 import { pickTyped, requireOneOf, requirePositive, requireText } from '../core/input.ts';
 import { conflict, found, invalid } from '../core/refusal.ts';
 import { create, save } from '../core/rows.ts';
-import { actorOf } from '../members/access.ts';
+import { actorOf, holdsAnyRight } from '../members/access.ts';
 import { ANY_MEMBER, atOutlet } from '../members/entries.ts';
 import { isCalledOff } from '../sales/sale-state.ts';
 import {
@@ -78,11 +78,10 @@ function issueCreditNote({ cloud, body }: Call, store_id: string): FiscalDocumen
 }
 
 export const fiscalRoutes: Routes = {
-  'GET /stores/:storeId/fiscal/sales/:saleId': atOutlet(ANY_MEMBER, (call) => ({
-    events: call.cloud.db
-      .all<FiscalDocument>(OF_SALE_SQL, actorOf(call).store.id, requireText(call.params, 'saleId'))
-      .map(fiscalRecord),
-  })),
+  'GET /stores/:storeId/fiscal/sales/:saleId': atOutlet(ANY_MEMBER, ({ cloud, actor, params }) => {
+    const documents = cloud.db.all<FiscalDocument>(OF_SALE_SQL, actor.store.id, requireText(params, 'saleId'));
+    return { events: holdsAnyRight(actor) ? documents.map(fiscalRecord) : [] };
+  }),
 
   'GET /stores/:storeId/fiscal/credentials': atOutlet(['settings:read', MANAGE], (call) => ({
     credentials: credentialsOf(call.cloud, actorOf(call, 'settings:read', MANAGE).store.id),

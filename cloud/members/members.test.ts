@@ -154,6 +154,7 @@ test("whoever merely knows the outlet's code reads nothing of it, and all once t
   const read = (path: string) => joiner.succeed('GET', path);
   expect([await read('/products'), await read('/sync/counts')]).toEqual([[], {}]);
   expect((await read(`/stores/${tafo.id}/staff`)).members).toHaveLength(1);
+  expect(await read(`/stores/${tafo.id}`)).not.toHaveProperty('tax_configuration');
   const { devices } = await owner.succeed('GET', `/stores/${tafo.id}/devices`);
   expect(devices.map(({ lastUsedBy }: any) => lastUsedBy.name)).toEqual([DEMO_PEOPLE.abena.name]);
 

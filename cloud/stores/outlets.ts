@@ -40,6 +40,21 @@ export const storeRecord = (cloud: Cloud, id: string): JsonRecord => ({
   ...pick(wire(cloud.db, 'store_settings', { store_id: id }), SETTINGS_SHOWN_WITH_STORE),
 });
 
+const SIGN = [
+  'id',
+  'name',
+  'store_code',
+  'merchant_id',
+  'logo_url',
+  'country_code',
+  'currency_code',
+  'timezone',
+  'target',
+];
+
+/** What anybody in the shop can see of it. */
+export const storeSign = (cloud: Cloud, id: string): JsonRecord => pick(storeRecord(cloud, id), SIGN);
+
 export function createBusiness(cloud: Cloud, business: Patch<'merchants'> & { name: string }): Row<'merchants'> {
   const merchant = create(cloud, 'merchants', { slug: slugOf(business.name), ...business });
   Object.entries({ ...JOB_NAMES, ...MICRO_ROLE_NAMES }).forEach(([role_key, display_name], sort_order) => {

@@ -8,10 +8,10 @@ import { found, invalid } from '../core/refusal.ts';
 import { save } from '../core/rows.ts';
 import { enteredColumns, type Row } from '../core/tables.ts';
 import { wire } from '../core/wire.ts';
-import { actorOf, actorsOf } from '../members/access.ts';
+import { actorOf, actorsOf, holdsAnyRight } from '../members/access.ts';
 import { ANY_MEMBER, atOutlet } from '../members/entries.ts';
 import { COUNTRIES } from './countries.ts';
-import { storeRecord, taxConfiguration } from './outlets.ts';
+import { storeRecord, storeSign, taxConfiguration } from './outlets.ts';
 import { removeSampleData } from './sample-data.ts';
 
 const LISTED_FIELDS = ['id', 'name', 'store_code', 'logo_url', 'phone', 'merchant_id', 'platform_channel_id', 'target'];
@@ -64,7 +64,9 @@ export const storeRoutes: Routes = {
     }));
   }),
 
-  'GET /stores/:storeId': atOutlet(ANY_MEMBER, (call) => storeRecord(call.cloud, actorOf(call).store.id)),
+  'GET /stores/:storeId': atOutlet(ANY_MEMBER, ({ cloud, actor }) =>
+    (holdsAnyRight(actor) ? storeRecord : storeSign)(cloud, actor.store.id),
+  ),
 
   'PUT /stores/:storeId/profile': atOutlet('settings:update', (call) => {
     const { store } = actorOf(call, 'settings:update');

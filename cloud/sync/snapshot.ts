@@ -4,14 +4,13 @@ import { type AddressedTable, FEED_ONLY_TABLES, OF_OUTLET, outletParams, reaches
 import type { Call } from '../core/call.ts';
 import type { LogEntry } from '../core/change-log.ts';
 import type { Cloud } from '../core/cloud.ts';
-import { pick } from '../core/input.ts';
 import { Refusal } from '../core/refusal.ts';
 import { hasColumn, type Row } from '../core/tables.ts';
 import { wire, wireSql } from '../core/wire.ts';
 import { seeDevice } from '../devices/admission.ts';
 import { type Actor, actorOf, holdsAnyRight } from '../members/access.ts';
 import { holdsJob, memberRecord, passcodeRecord, visibleMembers } from '../members/members.ts';
-import { storeRecord } from '../stores/outlets.ts';
+import { storeRecord, storeSign } from '../stores/outlets.ts';
 import { privateAudience, type Reader } from './feed.ts';
 import { capabilityDrift } from './handshake.ts';
 import { authorToken } from './push/authors.ts';
@@ -48,19 +47,6 @@ const LISTS: [key: string, table: AddressedTable, condition?: string][] = [
   ['transactions', 'transactions', `(t.created_at >= @salesSince OR t.id IN (${UNFINISHED_SALES}))`],
   ['sales', 'sales', `(t.placed_at >= @salesSince OR t.lifecycle_status = 'open')`],
   ['devices', 'store_devices'],
-];
-
-/** What anybody in the shop can see of it. */
-const SIGN_OF_OUTLET = [
-  'id',
-  'name',
-  'store_code',
-  'merchant_id',
-  'logo_url',
-  'country_code',
-  'currency_code',
-  'timezone',
-  'target',
 ];
 
 const liveRowsSql = (table: AddressedTable): string =>
@@ -180,7 +166,7 @@ export function snapshot(call: Call): Response {
     oplog_watermark: String(mayRead ? cloud.log.head : 0),
     is_withheld: !mayRead,
     outbox_author_token: authorToken(cloud, actor, deviceId),
-    store: mayRead ? storeRecord(cloud, store.id) : pick(storeRecord(cloud, store.id), SIGN_OF_OUTLET),
+    store: mayRead ? storeRecord(cloud, store.id) : storeSign(cloud, store.id),
     merchant: mayRead ? wire(cloud.db, 'merchants', { id: store.merchant_id ?? '' }) : null,
     settings: mayRead ? wire(cloud.db, 'store_settings', { store_id: store.id }) : null,
     members: members.map((member) => ({
