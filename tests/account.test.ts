@@ -1,20 +1,12 @@
 import type { Page } from 'playwright-core';
 import { expect, test } from 'vitest';
 import { DEMO_PEOPLE } from '#tests/cloud.ts';
-import { press, sees, signIn, typePasscode, unlock } from '#tests/steps.ts';
+import { press, sees, typePasscode } from '#tests/steps.ts';
 import { goOffline, useShop } from '#tests/till.ts';
 import { setPassword } from '../cloud/auth/accounts.ts';
 
-const shop = useShop();
+const shop = useShop({ akosua: 'adum' });
 const { akosua } = DEMO_PEOPLE;
-
-async function cashierOn(path: string): Promise<Page> {
-  const page = await shop.openTill('/auth/login');
-  await signIn(page, 'akosua');
-  await page.goto(path);
-  await unlock(page);
-  return page;
-}
 
 async function submits(page: Page, fields: Record<string, string>, answer: string): Promise<void> {
   for (const [label, text] of Object.entries(fields)) await page.getByLabel(label, { exact: true }).fill(text);
@@ -25,7 +17,7 @@ async function submits(page: Page, fields: Record<string, string>, answer: strin
 
 test('new profile details reach the cloud and the lock; a wrong password ends no session', async () => {
   setPassword(shop.cloud.cloud, akosua.id, 'old-password');
-  const page = await cashierOn('/profile');
+  const page = await shop.openAs('akosua', '/profile');
   await page.getByRole('tab', { name: 'Password' }).click();
   const change = { 'New Password': 'kente-cloth', 'Confirm New Password': 'kente-cloth' };
   await submits(page, { 'Current Password': 'guessed', ...change }, 'That password is not right.');
@@ -45,7 +37,7 @@ test('new profile details reach the cloud and the lock; a wrong password ends no
 });
 
 test("a named device keeps its one place in the outlet's list", async () => {
-  const page = await cashierOn('/profile');
+  const page = await shop.openAs('akosua', '/profile');
   await page.getByRole('tab', { name: 'Device' }).click();
   await press(page, 'Name this device');
   await page.getByRole('textbox', { name: 'Device label' }).fill('front-1');
@@ -55,7 +47,7 @@ test("a named device keeps its one place in the outlet's list", async () => {
 });
 
 test('a cashier who has a passcode is told so before she types another', async () => {
-  const page = await cashierOn('/passcode-setup');
+  const page = await shop.openAs('akosua', '/passcode-setup');
   await sees(page, 'You have a passcode already');
   await press(page, 'Continue');
   await page.waitForURL('/store');

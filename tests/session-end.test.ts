@@ -6,7 +6,7 @@ import { addToCart, lockOf, press, sees, signIn, typePasscode, unlock } from '#t
 import { setVisible } from '#tests/tabs.ts';
 import { goOffline, useShop } from '#tests/till.ts';
 
-const shop = useShop();
+const shop = useShop({ akosua: 'adum' });
 const [PARKED, OPEN] = ['Gari, loose', 'Perfumed rice 1 kg'];
 
 const BEYOND_RENEWAL_MS = 61 * DAY_MS;
@@ -14,10 +14,10 @@ const BEYOND_RENEWAL_MS = 61 * DAY_MS;
 const cartOf = (page: Page) => page.getByRole('complementary', { name: 'Cart' });
 
 async function tillWithWork(): Promise<Page> {
-  const page = await shop.openTill('/auth/login');
+  const page = await shop.openAs('akosua');
   await page.clock.install();
   await page.reload();
-  await signIn(page, 'akosua');
+  await unlock(page);
   await addToCart(page, PARKED);
   await cartOf(page).getByText(PARKED).waitFor();
   await page.keyboard.press('h');

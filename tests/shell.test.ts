@@ -5,7 +5,7 @@ import { DEMO_PEOPLE, type DemoPersonKey } from '#tests/cloud.ts';
 import { leaveWelcome, openOutletFromHome, press, signIn, typePasscode } from '#tests/steps.ts';
 import { useShop } from '#tests/till.ts';
 
-const shop = useShop();
+const shop = useShop({ akosua: 'adum' });
 const PHONE = { viewport: { width: 390, height: 600 } };
 
 const expectAt = (page: Page, address: string) =>
@@ -81,7 +81,7 @@ test('a sales rep gets the field workspace, also after a reload', async () => {
 });
 
 test('the register keeps what was typed and where its list stood', async () => {
-  const page = await tillOf('akosua', PHONE);
+  const page = await shop.openAs('akosua', '/', PHONE);
   const scrolled = () =>
     page.evaluate(() => Math.max(...[...document.querySelectorAll('#root *')].map((box) => box.scrollTop)));
   await search(page).fill('a');
@@ -113,7 +113,7 @@ test('the register keeps what was typed and where its list stood', async () => {
 });
 
 test('on a phone the tabs give way to a cart that holds something, on the register only', async () => {
-  const page = await tillOf('akosua', PHONE);
+  const page = await shop.openAs('akosua', '/', PHONE);
   const tabs = page.getByRole('navigation', { name: 'Main' });
   await search(page).fill('Baked beans');
   await page
@@ -129,7 +129,7 @@ test('on a phone the tabs give way to a cart that holds something, on the regist
 });
 
 test('the till opens although cloud, fonts and service worker never answer', async () => {
-  const page = await tillOf('akosua', { serviceWorkers: 'block' });
+  const page = await shop.openAs('akosua', '/', { serviceWorkers: 'block' });
   await page.context().route(/\/api\/|\/socket\.io\/|\.woff2$/, neverAnswer);
   await reopen(page, '/');
   await search(page).fill('milk');
@@ -137,7 +137,7 @@ test('the till opens although cloud, fonts and service worker never answer', asy
 });
 
 test('a screen that cannot be loaded says so and leaves a way on', async () => {
-  const page = await tillOf('akosua', { serviceWorkers: 'block' });
+  const page = await shop.openAs('akosua', '/', { serviceWorkers: 'block' });
   await search(page).waitFor();
   await page.route('**/assets/*.js', (route) => route.abort());
   await tab(page, 'Orders').click();
@@ -148,7 +148,7 @@ test('a screen that cannot be loaded says so and leaves a way on', async () => {
 });
 
 test('a member suspended meanwhile is signed out at the next start', async () => {
-  const page = await tillOf('akosua', { serviceWorkers: 'block' });
+  const page = await shop.openAs('akosua', '/', { serviceWorkers: 'block' });
   await page.route('**/staff/me/status', (route) =>
     route.fulfill({ json: { status: 'suspended', storeName: 'Adum' } }),
   );

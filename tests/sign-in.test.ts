@@ -4,7 +4,7 @@ import { DEMO_OUTLETS, DEMO_PEOPLE, demoMemberId } from '#tests/cloud.ts';
 import { addToCart, enterPhone, lockOf, press, sees, signIn, typePasscode, unlock } from '#tests/steps.ts';
 import { goOffline, goOnline, useShop } from '#tests/till.ts';
 
-const shop = useShop();
+const shop = useShop({ akosua: 'adum' });
 const { akosua } = DEMO_PEOPLE;
 const { adum } = DEMO_OUTLETS;
 const AKOSUA_AT_ADUM = `/stores/${adum.id}/staff/${demoMemberId('akosua')}`;
@@ -13,12 +13,7 @@ const [WRONG, NEW] = ['000000', '913571'];
 const asOwner = async (method: string, path: string, body: object = {}) =>
   (await shop.cloud.signIn('abena')).succeed(method, path, body);
 
-async function cashierAtTheTill(): Promise<Page> {
-  const page = await shop.openTill('/auth/login');
-  await signIn(page, 'akosua');
-  await page.waitForURL('/store');
-  return page;
-}
+const cashierAtTheTill = (): Promise<Page> => shop.openRegister('akosua');
 
 async function logOutFromLock(page: Page): Promise<void> {
   await page.reload();
@@ -33,7 +28,9 @@ async function isRefused(page: Page, passcode: string, title: string): Promise<v
 }
 
 test('a cashier signs in, unlocks after a reload, signs in again without a network, and syncs when it is back', async () => {
-  const page = await cashierAtTheTill();
+  const page = await shop.openTill('/auth/login');
+  await signIn(page, 'akosua');
+  await page.waitForURL('/store');
 
   await page.reload();
   await sees(page, 'Signed in as');

@@ -2,11 +2,11 @@
 import type { Page } from 'playwright-core';
 import { expect, test } from 'vitest';
 import { DEMO_OUTLETS, DEMO_PEOPLE, demoProductId } from '#tests/cloud.ts';
-import { addToCart, payCash, signIn, typePasscode } from '#tests/steps.ts';
+import { addToCart, payCash, typePasscode } from '#tests/steps.ts';
 import { setVisible } from '#tests/tabs.ts';
 import { goOffline, goOnline, useShop } from '#tests/till.ts';
 
-const shop = useShop();
+const shop = useShop({ akosua: 'adum' });
 const RICE = 'Perfumed rice 1 kg';
 
 async function inCloud() {
@@ -30,8 +30,7 @@ test('sales taken offline in one tab arrive once when the other tab is opened fi
 }, async () => {
   const before = await inCloud();
   const afterSelling = (count: number) => ({ sales: before.sales + count, rice: before.rice - count });
-  const first = await shop.openTill('/auth/login');
-  await signIn(first);
+  const first = await shop.openAs('akosua');
   await sellRice(first);
   await expect.poll(inCloud).toEqual(afterSelling(1));
 
