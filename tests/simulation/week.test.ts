@@ -2,6 +2,8 @@
 // report, on each device and in the cloud, must say what the shop's own ledger says.
 import { afterAll, beforeAll, expect, onTestFailed, test } from 'vitest';
 import { DAY_MS, HOUR_MS } from '#lib/time.ts';
+import { openCents } from '#lib/trade/open-orders.ts';
+import { openOrdersOfCustomer } from '../../cloud/customers/open-orders.ts';
 import { DEMO_BUSINESS, DEMO_OUTLETS, demoProductId } from '../../cloud/demo/business.ts';
 import { audit, readOpening } from './audit.ts';
 import { bundlePage } from './bundle.ts';
@@ -38,6 +40,14 @@ async function readAll(): Promise<Map<string, Reading[]>> {
   for (const till of shop.tills) found.set(till.name, await diary.wait(till.page.readDeviceReports(WEEK)));
   found.set('the cloud', await diary.wait(abena.page.readCloudReports(DEMO_BUSINESS.id, WEEK)));
   return found;
+}
+
+/** By order, what its customer still owes on it. */
+function openInCloud(): Record<string, number> {
+  const { cloud } = shop.cloud;
+  const customers = cloud.db.where('customers', { store_id: storeId, is_default: 0, deleted_at: null });
+  const orders = customers.flatMap(({ id }) => openOrdersOfCustomer(cloud, id)).filter((order) => openCents(order) > 0);
+  return Object.fromEntries(orders.map((order) => [order.id, openCents(order)]));
 }
 
 async function sync(...tills: Till[]): Promise<void> {
@@ -217,6 +227,14 @@ test('a week of trade reads the same in every report, on every device, in the cl
   await diary.wait(clearOfflineData(kwabena));
   await openOutletAgain(shop, kwabena);
   await closeTheDay(shop);
+  const inCloud = openInCloud();
+  expect(Object.keys(inCloud).length).toBeGreaterThan(2);
+  for (const till of shop.tills)
+    expect(await diary.wait(till.page.readOpenByOrder(storeId)), till.name).toEqual({
+      outstanding: inCloud,
+      file: inCloud,
+      accounts: inCloud,
+    });
   const problems = differences(diary.ledger.figures(), before, await readAll());
   problems.push(...shop.problems, ...(await audit(shop, opening)));
   expect(problems).toEqual([]);

@@ -1,7 +1,7 @@
 // Every report that the device or the cloud reckons, read as its screen reads it. Part of the page's program.
 import { listBusinessDates } from '#lib/calendar/index.ts';
 import { wallClock } from '#lib/time-zone.ts';
-import type { JsonRecord } from '#lib/values.ts';
+import { type JsonRecord, sumBy } from '#lib/values.ts';
 import { loadSnapshot } from '#services/bayloft/snapshot.ts';
 import { canPayOutPosEscrowRow, payoutItemOf } from '#services/marketplace/payouts/hold-rules.ts';
 import { loadPayoutMoneyPicture } from '#services/marketplace/payouts/money-picture.ts';
@@ -10,6 +10,7 @@ import { listCommercialSales } from '#services/reports/commercial-sales.ts';
 import { readOutletBook } from '#services/reports/dashboard.ts';
 import { fetchMerchantReportData } from '#services/reports/library/api.ts';
 import { collectPaymentsToRecords } from '#services/reports/orders/account-collects.ts';
+import { buildOutstandingCsv } from '#services/reports/orders/order-csv.ts';
 import { aggregateLineItemsByProduct } from '#services/reports/orders/product-sales.ts';
 import { salesOutstandingHeaderCents, salesReceivedHeaderCents } from '#services/reports/orders/ticket-money.ts';
 import { isCancelledTicket, isReturnTicket, loadOrderReport } from '#services/reports/orders/tickets.ts';
@@ -26,6 +27,8 @@ import {
 import { listInventoryValuation, listStockOnHand } from '#services/reports/till/stock-reports.ts';
 import { loadTaxReport } from '#services/reports/till/tax-report.ts';
 import { listCollectionsDue } from '#services/sales/allocations/collections-due.ts';
+import { listCustomerDebtLines } from '#services/sales/allocations/debt-lines.ts';
+import { isEarlierBalanceLineId } from '#services/sales/allocations/lines.ts';
 import { listCollectEscrow } from '#services/sales/payments/escrow.ts';
 
 const ZONE = 'Africa/Accra';
@@ -122,6 +125,26 @@ async function readStandings({ note }: Notebook, storeId: string): Promise<void>
   for (const { id, name } of products)
     for (const place of locations)
       note('Inventory', `stock: ${place.locationType}`, name, balances[id]?.[place.id] ?? 0);
+}
+
+/** What is open on each order that a customer owes, as the list of Outstanding, its file and their accounts have it. */
+export async function readOpenByOrder(storeId: string): Promise<Record<string, Record<string, number>>> {
+  const { orders } = await loadOrderReport({ storeId }, 'all', { owingOnly: true });
+  const owing = orders.filter((order) => order.dueCents > 0).sort((a, b) => a.id.localeCompare(b.id));
+  const dues = buildOutstandingCsv(owing, ZONE).trim().split('\n').slice(1);
+  const accounts: [string, number][] = [];
+  for (const { customerId } of await listCollectionsDue(storeId)) {
+    const { lines } = await listCustomerDebtLines(storeId, customerId);
+    for (const [saleId, own] of Map.groupBy(lines, (line) => line.saleId))
+      if (!isEarlierBalanceLineId(saleId)) accounts.push([saleId, sumBy(own, (line) => line.remainingCents)]);
+  }
+  return {
+    outstanding: Object.fromEntries(owing.map((order) => [order.id, order.dueCents])),
+    file: Object.fromEntries(
+      owing.map(({ id }, at) => [id, Math.round(Number(dues[at]?.split(',').at(-1)?.replaceAll('"', '')) * 100)]),
+    ),
+    accounts: Object.fromEntries(accounts),
+  };
 }
 
 export async function readDeviceReports(period: Period): Promise<Reading[]> {
