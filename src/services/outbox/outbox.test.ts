@@ -48,13 +48,14 @@ test('a change is queued under its author, and rolls back with its transaction, 
   ]);
 });
 
-test('an edit supersedes waiting edits of its record, but no create and nothing in flight', async () => {
+test('an edit supersedes waiting edits of its record, but no create and nothing that the cloud may still get', async () => {
   const create = await queueChange('products', 'p1');
   const inFlight = await queueChange('products', 'p1', {}, { operation: 'update', sync_status: 'processing' });
+  const unanswered = await queueChange('products', 'p1', {}, { operation: 'update', last_error: 'No answer came' });
   const failed = await queueChange('products', 'p1', {}, { operation: 'update', sync_status: 'failed' });
   const other = await queueChange('products', 'p2', {}, { operation: 'update' });
   const newest = await enqueue(edit);
-  expect(await openIds()).toEqual([create, inFlight, other, newest]);
+  expect(await openIds()).toEqual([create, inFlight, unanswered, other, newest]);
   expect(await outboxRow(failed)).toMatchObject({ sync_status: 'synced', conflict_resolution: 'superseded' });
 });
 
