@@ -249,6 +249,12 @@ describe('a parked change', () => {
   });
 });
 
+test('a customer keeps the newer details when an older state comes after them', async () => {
+  await insertRow('customers', { id: 'ama', store_id: STORE, name: 'Ama', town: 'Tafo', version: 9 });
+  await apply(['customers', { id: 'ama', store_id: STORE, name: 'Ama', town: 'Osu', version: 8 }]);
+  expect(await getRow('customers', 'ama')).toMatchObject({ town: 'Tafo', version: 9 });
+});
+
 describe("a customer's balance", () => {
   const debt: Change = ['credit_transactions', ledgerRow('d', 700)];
   const owing: Change = ['customers', customerRow({ credit_balance_cents: 700 })];
