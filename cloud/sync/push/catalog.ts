@@ -17,7 +17,7 @@ import type { Row } from '../../core/tables.ts';
 import { wire } from '../../core/wire.ts';
 import { followMainPhoto, savePhoto } from '../../media/photos.ts';
 import { noteUnseenRemoval, wasRemovedUnseen } from './late-edits.ts';
-import { editOf } from './merging.ts';
+import { editOf, isRepeatedCreate } from './merging.ts';
 import {
   type Ask,
   cameBackMerged,
@@ -102,6 +102,7 @@ export const product_uom_stacks: EntityHandler = {
     const id = productRowId(work, 'product_uom_stacks');
     const known = cloud.db.get('product_uom_stacks', id);
     if (isRemoval(work)) remove(cloud, 'product_uom_stacks', { id });
+    else if (isRepeatedCreate(work, known)) return;
     else if (!known || !isEdit(work)) saveUnitRow(cloud, id, work.payload);
     else {
       const unit = standingUnit(cloud, known);
@@ -123,7 +124,8 @@ export const product_price_tiers: EntityHandler = {
     const { changes } = editOf(work, 'product_price_tiers', known);
     const tier = { ...changes, id, uom_id: survivorId(cloud, firstText(changes.uom_id)) };
     if (isRemoval(work)) remove(cloud, 'product_price_tiers', { id });
-    else save(cloud, 'product_price_tiers', tier, { above: firstNumber(payload.version) });
+    else if (!isRepeatedCreate(work, known))
+      save(cloud, 'product_price_tiers', tier, { above: firstNumber(payload.version) });
   },
 };
 
@@ -190,7 +192,7 @@ export const product_categories: EntityHandler = {
     const home = cloud.db.get('stores', known?.store_id) ?? actor.store;
     if (home.merchant_id !== actor.store.merchant_id) throw notAllowed("change another business's shelf labels");
     if (isRemoval(work)) remove(cloud, 'product_categories', { id });
-    else {
+    else if (!isRepeatedCreate(work, known)) {
       const { changes } = editOf(work, 'product_categories', known);
       save(cloud, 'product_categories', { ...changes, id, store_id: home.id }, { above: firstNumber(payload.version) });
     }

@@ -26,6 +26,10 @@ export function requireRecord(work: Work): void {
     throw waitFor('record_missing', 'The record of this change has not arrived yet.');
 }
 
+/** A create that comes again, as from an old backup, is older than anything that was done to its record. */
+export const isRepeatedCreate = ({ kind }: Work, stored: { deleted_at: string | null } | undefined): boolean =>
+  kind === 'create' && stored?.deleted_at === null;
+
 /** What the upload changes of the stored row. An edit may change what people fill in, or the `fields` given here. */
 export function editOf<T extends TableName>(
   work: Work,

@@ -54,6 +54,19 @@ test('customers and visits go before the sales that name them, and an accepted r
   expect(await listOpenQueueItems()).toEqual([]);
 });
 
+test('while the create of a record is refused, a colleague’s edit of it waits, and uses up no attempt', async () => {
+  const create = await queueChange('products', 'p1', { name: 'Rice' });
+  const edit = await queueChange('products', 'p1', { price_cents: 5, base_version: 0 }, { operation: 'update' });
+  answerEach(() => ({ success: false, error: 'The cloud could not save this change (40001).' }));
+  await pushOutbox();
+  expect(sent.flat().map(({ id }) => id)).toEqual([create]);
+  expect(await outboxRow(edit)).toMatchObject({ sync_status: 'pending', push_attempts: 0 });
+
+  answerEach(() => ({}));
+  await pushOutbox();
+  expect(sent.slice(1).map((rows) => rows.map(({ id }) => id))).toEqual([[create], [edit]]);
+});
+
 test('a customer goes first also from the end of a long queue', async () => {
   for (let sale = 0; sale < 500; sale += 1) await queueChange('transactions', `t${sale}`);
   await queueChange('customers', 'c1');

@@ -2,21 +2,27 @@
 import { introspectLocalSchema } from '#db/introspection.ts';
 import { getRow, insertRow, placeholders } from '#db/rows.ts';
 import { coerceValue } from '#db/schema/coerce.ts';
-import { tableOf } from '#db/schema/index.ts';
+import { isTableName, tableOf } from '#db/schema/index.ts';
 import { withDbTransaction } from '#db/transaction.ts';
 import type { LocalDb, SqlValue } from '#db/types.ts';
-import { nowIso } from '#lib/time.ts';
-import { firstText, isRecord, type JsonRecord, parseJson } from '#lib/values.ts';
+import { nowIso, parseTimeMs } from '#lib/time.ts';
+import { asRecord, firstText, isEqual, isRecord, type JsonRecord, parseJson } from '#lib/values.ts';
 import { resolveAndValidateCreditTransactionScope } from '#services/customers/ledger/credit-scope.ts';
+import { isEdit, LOCAL_BEFORE, toWire } from '#services/outbox/edit-payload.ts';
 import { listOpenQueueItems } from '#services/outbox/queries.ts';
+import type { OutboxRow } from '#services/outbox/types.ts';
 import { readStored, textOf, valuesOf } from '../apply/stored-rows.ts';
 import { moveBalances, readLedgerEntries } from '../apply/tables/ledger.ts';
+import { summarizeQueuedChange } from '../health/change-summary.ts';
+import { lookUpQueuedFacts } from '../health/queued-facts.ts';
 import { checksumOf, type QueueEntry, RELATED, type RelatedTable, type RescuePack, UnusablePackError } from './pack.ts';
 
 export interface ImportCounts {
   queueInserted: number;
   queueSkipped: number;
   relatedInserted: number;
+  /** Records whose edits stayed in the file, because somebody has changed the same since. */
+  leftOut?: string[];
 }
 
 export const NOTHING_IMPORTED: ImportCounts = { queueInserted: 0, queueSkipped: 0, relatedInserted: 0 };
@@ -26,6 +32,8 @@ const ADDITIVE_TYPES = ['inventory', 'inventory_adjustments'];
 
 /** A pending row with one of these would be neither sent nor shown in Review. The cloud judges it afresh. */
 const PARKING_REASONS = ['needs_review', 'non_retriable'];
+
+const EDITS: unknown[] = ['update', 'upsert'];
 
 const quoted = (name: string) => `"${name.replaceAll('"', '""')}"`;
 
@@ -77,17 +85,39 @@ async function insertRelated(pack: RescuePack, db: LocalDb): Promise<number> {
   return inserted;
 }
 
-async function insertQueue(queue: QueueEntry[], db: LocalDb): Promise<number> {
+/** Whether the cloud would take the edit for new, and undo what was changed since the pack was made. */
+async function isOvertaken(
+  { entity_type = '', entity_id = '', operation, payload }: QueueEntry,
+  at: string,
+  db: LocalDb,
+) {
+  const isSingleRow = isTableName(entity_type) && tableOf(entity_type).primaryKey.length === 1;
+  if (!isSingleRow || !EDITS.includes(operation) || entity_type === 'transactions') return false;
+  const row = await getRow(entity_type, entity_id, db);
+  if (!row) return false;
+  const edit = asRecord(payload);
+  if (!isEdit(edit)) return (parseTimeMs((row as JsonRecord).updated_at) ?? 0) > (parseTimeMs(at) ?? Infinity);
+  const [stored, before] = [toWire(entity_type, row), asRecord(edit[LOCAL_BEFORE])];
+  return Object.keys(before).some((name) => ![before[name], edit[name]].some((value) => isEqual(stored[name], value)));
+}
+
+async function insertQueue(pack: RescuePack, db: LocalDb) {
+  const { queue, exportedAt } = pack;
   // Read beforehand: a sale and its void, both in the pack, must not shut each other out.
   const replacing = (await listOpenQueueItems(db)).filter(
     (row) => !ADDITIVE_TYPES.includes(row.entity_type) && !queue.some((entry) => entry.id === row.id),
   );
   const changedSince = new Set(replacing.map((row) => `${row.entity_type}/${row.entity_id}`));
+  const overtaken: QueueEntry[] = [];
   let inserted = 0;
   for (const entry of queue) {
     const { id, entity_type, entity_id, operation, retry_policy_reason: reason } = entry;
     if (!id || !entity_type || !entity_id || !operation) continue;
     if (changedSince.has(`${entity_type}/${entity_id}`) || (await getRow('sync_queue', id, db))) continue;
+    if (await isOvertaken(entry, exportedAt, db)) {
+      overtaken.push(entry);
+      continue;
+    }
     const wasSent = entry.sync_status === 'processing' || entry.last_error || entry.retry_count;
     await insertRow(
       'sync_queue',
@@ -111,7 +141,17 @@ async function insertQueue(queue: QueueEntry[], db: LocalDb): Promise<number> {
     );
     inserted += 1;
   }
-  return inserted;
+  return { inserted, overtaken };
+}
+
+async function namesOf(entries: QueueEntry[]): Promise<string[] | undefined> {
+  if (entries.length === 0) return undefined;
+  const rows = entries.map((entry) => ({ ...entry, payload: payloadText(entry) }) as OutboxRow);
+  const facts = await lookUpQueuedFacts(rows);
+  const titles = rows.map(
+    (row, index) => summarizeQueuedChange(row.entity_type, row.operation, row.payload, facts[index]).title,
+  );
+  return [...new Set(titles)];
 }
 
 export async function importRescuePack(
@@ -126,12 +166,13 @@ export async function importRescuePack(
   if (!pack.queue.every((entry) => isRecord(parseJson(payloadText(entry))))) {
     throw new UnusablePackError('This backup is damaged: one of its uploads cannot be read. Nothing was restored.');
   }
-  return withDbTransaction(
+  const { overtaken, ...counts } = await withDbTransaction(
     async (db) => {
       const relatedInserted = await withBalancesInStep(pack, db, () => insertRelated(pack, db));
-      const queueInserted = await insertQueue(pack.queue, db);
-      return { queueInserted, queueSkipped: pack.queue.length - queueInserted, relatedInserted };
+      const { inserted: queueInserted, overtaken } = await insertQueue(pack, db);
+      return { queueInserted, queueSkipped: pack.queue.length - queueInserted, relatedInserted, overtaken };
     },
     { changed: [...RELATED.map(({ table }) => table), 'sync_queue'], label: 'rescue:import-queue' },
   );
+  return { ...counts, leftOut: await namesOf(overtaken) };
 }

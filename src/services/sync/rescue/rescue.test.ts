@@ -4,14 +4,16 @@ import { getRow } from '#db/rows.ts';
 import { nowIso } from '#lib/time.ts';
 import { pickFile } from '#platform/capabilities/pickers.ts';
 import { keyValueStorage } from '#platform/storage.ts';
+import { updateProduct } from '#services/catalog/products/update-product.ts';
 import { apiClient } from '#services/cloud/api-client.ts';
 import { API_ERROR_REASON, ApiError, TIMED_OUT_MESSAGE } from '#services/cloud/api-error.ts';
+import { updateCustomer } from '#services/customers/customer-records.ts';
 import { getOutboxAuthorToken } from '#services/outbox/author-token.ts';
 import { getPending, listOpenQueueItems, wasNeverSent } from '#services/outbox/queries.ts';
 import { triggerForegroundSync } from '#services/outbox/triggers.ts';
 import { type FulfillmentBatch, saleIdsOfBatch, storeBatch } from '#services/sales/fulfillment/batch-rows.ts';
 import { voidTransaction } from '#services/sales/transactions/void-sale.ts';
-import { DEMO_PEOPLE, demoProductId } from '#tests/cloud.ts';
+import { DEMO_PEOPLE, demoCustomerId, demoProductId } from '#tests/cloud.ts';
 import { useOpenTill } from '#tests/open-till.ts';
 import { queueChange } from '#tests/outbox.ts';
 import { downloadAndBootstrapStore } from '../download/download-store.ts';
@@ -102,6 +104,31 @@ describe('the silent backup', () => {
     expect(await restorePendingUploadsBackupIfNeeded()).toMatchObject({ ok: true, skipped: true });
     expect(await whatIsQueued()).toEqual([]);
   });
+});
+
+test('an old file brings unsent edits back, and leaves out and names what was changed since', async () => {
+  const [oil, customerId] = [demoProductId('NP-113'), demoCustomerId('kofi')];
+  await triggerForegroundSync();
+  till.device.setOnline(false);
+  await updateProduct({ id: riceId, priceCents: 3500 });
+  await updateCustomer(customerId, { notes: 'Old' });
+  await updateProduct({ id: oil, description: 'Red' });
+  const file = await buildRescuePack(storeId);
+  await updateProduct({ id: riceId, priceCents: 3600 });
+  await updateCustomer(customerId, { notes: 'New' });
+  await db.run('DELETE FROM sync_queue WHERE entity_id = ?', [oil]);
+  till.device.setOnline(true);
+  await triggerForegroundSync();
+  await cloud.change('products', 'update', { id: riceId, price_cents: 3900 });
+  await triggerForegroundSync();
+  await db.run('DELETE FROM sync_queue');
+
+  const { leftOut } = await importFile(file);
+  expect(leftOut).toEqual(expect.arrayContaining(['Perfumed rice 1 kg', 'Kofi Asante']));
+  await triggerForegroundSync();
+  expect(await cloud.row('products', riceId)).toMatchObject({ price_cents: 3900 });
+  expect(await cloud.row('customers', customerId)).toMatchObject({ notes: 'New' });
+  expect(await cloud.row('products', oil)).toMatchObject({ description: 'Red' });
 });
 
 describe('after a wipe', () => {

@@ -9,13 +9,20 @@ import { attempt } from '#lib/attempt.ts';
 import { nowIso } from '#lib/time.ts';
 import { asRecord, firstNumber, type JsonRecord } from '#lib/values.ts';
 import { isCustomerMergedReview } from '#services/customers/upload-payloads.ts';
+import { isEdit } from '#services/outbox/edit-payload.ts';
 import { queueRecordId, SALE_ENTITY_TYPES, saleMirrorEntityIds } from '#services/outbox/entity.ts';
 import { outboxHooks } from '#services/outbox/hooks.ts';
 import { FRESH_START, markServerWins, patchOutboxRows, withOutboxWrite } from '#services/outbox/marks.ts';
 import { requeueWhatOvertook } from '#services/outbox/overtaking.ts';
 import { healLocalPlaceholderIds } from '#services/outbox/placeholder-ids.ts';
-import { countOutboxRows, getOutboxRow, hasOpenOutbox, hasPending } from '#services/outbox/queries.ts';
-import { SQL_OPEN, SQL_QUEUE_ORDER } from '#services/outbox/rules.ts';
+import {
+  countOutboxRows,
+  getOutboxRow,
+  hasOpenOutbox,
+  hasPending,
+  selectOutboxRows,
+} from '#services/outbox/queries.ts';
+import { SQL_OPEN, SQL_QUEUE_ORDER, SQL_WAITING } from '#services/outbox/rules.ts';
 import { requestSync } from '#services/outbox/triggers.ts';
 import type { OutboxRow } from '#services/outbox/types.ts';
 import { isPartOfSale, SQL_SALE_ID } from '#services/outbox/whole-changes.ts';
@@ -106,12 +113,27 @@ async function adoptServerCopy(row: OutboxRow): Promise<void> {
   );
 }
 
+/** Online never hears of a record whose create is given up, so its later edits would wait for ever. */
+async function giveUpItsEdits({ operation, entity_type, entity_id }: OutboxRow, db: LocalDb): Promise<void> {
+  if (operation !== 'create') return;
+  const where = `entity_type = ? AND entity_id = ? AND ${SQL_WAITING}`;
+  const later = (await selectOutboxRows(where, [entity_type, entity_id], db)).filter((row) => isEdit(row.payload));
+  await markServerWins(
+    later.map((row) => row.id),
+    null,
+    db,
+  );
+}
+
 export async function resolveReviewKeepServer(id: string): Promise<void> {
   const row = await withOutboxWrite(async (db) => {
     const [row] = await getOpenRows([id], db);
     if (row && isPartOfSale(row.entity_type, row.sale_id)) throw new Error(PART_OF_SALE_MESSAGE);
     if (row && SALE_ENTITY_TYPES.includes(row.entity_type)) await giveUpSaleChange(row, db);
-    else if (row) await markServerWins(id, null, db);
+    else if (row) {
+      await markServerWins(id, null, db);
+      await giveUpItsEdits(row, db);
+    }
     return row;
   });
   if (!row) return;
@@ -129,6 +151,7 @@ export function discardOutboundUpload(id: string): Promise<boolean> {
   return withOutboxWrite(async (db) => {
     const [row] = await getOpenRows([id], db);
     if (!row || row.sync_status === 'processing' || row.sale_id) return false;
+    await giveUpItsEdits(row, db);
     return deleteRow('sync_queue', id, db);
   });
 }
