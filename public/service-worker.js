@@ -1,8 +1,9 @@
 // Keeps the whole app on the device, so that a till starts, and opens every screen, with no network.
 
-// The build fills in both.
+// The build fills these in.
 const CACHE_VERSION = '__BUILD_VERSION__';
 const BUILD_FILES = [];
+const BUILD_BYTES = 0;
 
 const CACHE_PREFIX = 'vuno-pos-';
 const CACHE_NAME = CACHE_PREFIX + CACHE_VERSION;
@@ -13,6 +14,12 @@ const STATIC_ASSETS = ['/', '/index.html'];
 const NETWORK_PATIENCE_MS = 2000;
 // Few, so that the till's own requests still get through on a slow line.
 const FETCHES_AT_ONCE = 4;
+// Held by each page that a newer build has taken over from.
+const PREVIOUS_BUILD_LOCK = 'vuno-pos-previous-build';
+// Its one entry says when. It goes with the next build that takes over.
+const FULL_DISK_CACHE = 'tavo-pos-disk-full';
+const REST_AFTER_FULL_DISK_MS = 6 * 60 * 60 * 1000;
+const ROOM_FOR_SALES_BYTES = 16 * 1024 * 1024;
 
 self.addEventListener('install', (event) => {
   console.log('[SW] Installing version', CACHE_VERSION);
@@ -30,9 +37,14 @@ async function missingOf(paths) {
 async function cacheFiles(paths) {
   const cache = await caches.open(CACHE_NAME);
   const missing = await missingOf(paths);
+  const fetchNext = async () => {
+    // Whatever is written into a cache after its deletion still takes up the disk.
+    if (!(await caches.has(CACHE_NAME))) throw new Error('The build gave way to a sale');
+    await cache.add(missing.shift());
+  };
   const fetchInTurn = async () => {
     try {
-      while (missing.length > 0) await cache.add(missing.shift());
+      while (missing.length > 0) await fetchNext();
     } finally {
       // After a failure the others stop too.
       missing.length = 0;
@@ -46,21 +58,81 @@ async function cacheFiles(paths) {
 
 const warnUncached = (error) => console.warn('[SW] Could not cache the app:', error);
 
+const isFull = (error) => error.name === 'QuotaExceededError';
+
+async function noteFullDisk() {
+  const notes = await caches.open(FULL_DISK_CACHE);
+  await notes.put('/', new Response(String(Date.now())));
+}
+
+async function wasDiskFullLately() {
+  const note = await caches.match('/', { cacheName: FULL_DISK_CACHE });
+  return note !== undefined && Math.abs(Date.now() - Number(await note.text())) < REST_AFTER_FULL_DISK_MS;
+}
+
+async function fetchBuild() {
+  // Each try would fill the disk anew, and no sale could be saved meanwhile.
+  if (await wasDiskFullLately()) throw new Error('The disk was full a short while ago');
+  const paths = [...STATIC_ASSETS, ...BUILD_FILES];
+  const { quota = Number.POSITIVE_INFINITY, usage = 0 } = await navigator.storage.estimate();
+  if (quota - usage < BUILD_BYTES + ROOM_FOR_SALES_BYTES && (await missingOf(paths)).length > 0) {
+    throw new DOMException('The build would leave no room for sales', 'QuotaExceededError');
+  }
+  await cacheFiles(paths);
+}
+
+let isInstalling = false;
+
+/**
+ * Drops the pictures and each build but this one, that which runs the till while this one is being fetched, and that of
+ * a page in mid-sale. Resolves with whether anything went.
+ */
+async function makeRoom() {
+  const { held = [] } = await navigator.locks.query();
+  const builds = (await caches.keys()).filter((name) => name.startsWith(CACHE_PREFIX));
+  const running = builds.indexOf(CACHE_NAME) - Number(isInstalling);
+  const oldest = running - Number(held.some(({ name }) => name === PREVIOUS_BUILD_LOCK));
+  const spare = builds.filter((name, place) => name !== CACHE_NAME && (place < oldest || place > running));
+  const dropped = await Promise.all([CDN_CACHE_NAME, ...spare].map((name) => caches.delete(name)));
+  return dropped.includes(true);
+}
+
+/** The note too needs a little of the room that the build has taken. */
+async function giveUpOnBuild() {
+  const cache = await caches.open(CACHE_NAME);
+  if (isInstalling) await caches.delete(CACHE_NAME);
+  else await cache.delete((await cache.keys()).at(-1));
+  await noteFullDisk();
+}
+
+async function fetchBuildIfItFits() {
+  try {
+    await fetchBuild().catch(async (error) => {
+      if (!isFull(error) || !(await makeRoom())) throw error;
+      await fetchBuild();
+    });
+    return true;
+  } catch (error) {
+    warnUncached(error);
+    if (isFull(error)) await giveUpOnBuild().catch(warnUncached);
+    return false;
+  }
+}
+
 let caching = null;
 
 /** Resolves with whether the whole build is on the device. */
 function cacheBuild() {
-  caching ??= cacheFiles([...STATIC_ASSETS, ...BUILD_FILES])
-    .then(() => true, warnUncached)
-    .finally(() => {
-      caching = null;
-    });
+  caching ??= fetchBuildIfItFits().finally(() => {
+    caching = null;
+  });
   return caching;
 }
 
 async function install() {
   // At a first visit the line belongs to the sign-in and the register; the page asks for the rest when they are up.
   if (!self.registration.active) return cacheFiles(STATIC_ASSETS).catch(warnUncached);
+  isInstalling = true;
   if (await cacheBuild()) return;
   // Half a new version must not replace a whole old one; the page asks again in a minute.
   await caches.delete(CACHE_NAME);
@@ -68,13 +140,17 @@ async function install() {
 }
 
 self.addEventListener('message', (event) => {
+  const answerWith = (work) => event.waitUntil(work.then((answer) => event.ports[0]?.postMessage(answer)));
   if (event.data?.type === 'SKIP_WAITING') self.skipWaiting();
-  if (event.data?.type === 'CACHE_BUILD') {
-    event.waitUntil(cacheBuild().then((isWhole) => event.ports[0]?.postMessage(isWhole === true)));
-  }
+  if (event.data?.type === 'CACHE_BUILD') answerWith(cacheBuild());
+  // A sale needs it: a newer build must not take it at once.
+  if (event.data?.type === 'MAKE_ROOM') answerWith(makeRoom().finally(() => noteFullDisk().catch(warnUncached)));
 });
 
-self.addEventListener('activate', (event) => event.waitUntil(Promise.all([dropOldCaches(), self.clients.claim()])));
+self.addEventListener('activate', (event) => {
+  isInstalling = false;
+  event.waitUntil(Promise.all([dropOldCaches(), self.clients.claim()]));
+});
 
 async function dropOldCaches() {
   const others = (await caches.keys()).filter((name) => name !== CACHE_NAME && name !== CDN_CACHE_NAME);

@@ -96,6 +96,8 @@
       if (controlled && !replaced) {
         replaced = true;
         window.__POS_NEW_VERSION_HELD__ = true;
+        // The worker keeps this page's build for as long as the page lives.
+        navigator.locks?.request('vuno-pos-previous-build', { mode: 'shared' }, () => new Promise(() => {}));
         reloadBetweenSales();
       }
       controlled = true;

@@ -4,6 +4,7 @@ import { join } from 'node:path';
 import { type BrowserContext, chromium, type Page } from 'playwright-core';
 import { afterAll, afterEach, beforeEach, expect, test } from 'vitest';
 import { launchOptions } from '#tests/browser.ts';
+import { fillDisk } from '#tests/storage.ts';
 import { setVisible } from '#tests/tabs.ts';
 import { useUnshippedPage } from '#tests/unshipped-page.ts';
 
@@ -121,22 +122,37 @@ test('a hidden tab lets go of the file unasked, as it cannot be asked once it is
   expect(await read(hidden, 'in the background')).toBe('saved');
 });
 
+const keepRoom = (tab: Page) => tab.evaluate(() => window.database.keepRoomForSales());
+
+test('on a full disk the file opens, and hundreds of sales go through on the room that was kept', async () => {
+  const tab = await openTab();
+  await write(tab, 'earlier');
+  expect(await keepRoom(tab)).toBe(true);
+  await fillDisk(tab);
+  await tab.reload();
+  expect(await read(tab, 'earlier')).toBe('saved');
+  const sales = await tab.evaluate(async () => {
+    for (let n = 0; n < 400; n++) await window.database.setAppState(`sale ${n}`, 'x'.repeat(2000));
+    return (await window.database.listAppState('sale ')).length;
+  });
+  expect(sales).toBe(400);
+  expect(await keepRoom(tab)).toBe(true);
+});
+
 test('a full disk refuses the whole transaction, and the file works on once there is room', async () => {
   const tab = await openTab();
   await write(tab, 'earlier');
-  const devtools = await browser.newCDPSession(tab);
-  const { origin } = new URL(tab.url());
-  await devtools.send('Storage.overrideQuotaForOrigin', { origin, quotaSize: 1 });
+  const makeRoom = await fillDisk(tab);
   const tooLarge = tab.evaluate(() =>
     window.database.withDbTransaction(async (db) => {
       await window.database.setAppState('small', 'saved', db);
       await window.database.setAppState('large', 'x'.repeat(40_000_000), db);
     }),
   );
-  await expect(tooLarge).rejects.toThrow('disk I/O error');
+  await expect(tooLarge).rejects.toThrow('storage is full');
   expect([await read(tab, 'earlier'), await read(tab, 'small')]).toEqual(['saved', null]);
 
-  await devtools.send('Storage.overrideQuotaForOrigin', { origin });
+  await makeRoom();
   await write(tab, 'later');
   await tab.reload();
   expect(await Promise.all(['earlier', 'small', 'later'].map((key) => read(tab, key)))).toEqual([
@@ -144,6 +160,49 @@ test('a full disk refuses the whole transaction, and the file works on once ther
     null,
     'saved',
   ]);
+});
+
+/** Overwrites a part of the closed database, which is the pool's largest file. */
+async function damage(tab: Page, from: number, length: number): Promise<void> {
+  await tab.evaluate(() => window.database.recoverWebSqliteConnection());
+  await tab.goto(new URL('/empty.txt', tab.url()).href);
+  await tab.evaluate(
+    async ([from, length]) => {
+      const root = await navigator.storage.getDirectory();
+      const pool = await (await root.getDirectoryHandle('vuno-pos')).getDirectoryHandle('.opaque');
+      const files = await Promise.all(
+        (await Array.fromAsync(pool.values())).map(async (entry) => entry as FileSystemFileHandle),
+      );
+      const sizes = await Promise.all(files.map(async (file) => (await file.getFile()).size));
+      const largest = files[sizes.indexOf(Math.max(...sizes))]!;
+      const stream = await largest.createWritable({ keepExistingData: true });
+      await stream.write({ type: 'write', position: from, data: crypto.getRandomValues(new Uint8Array(length)) });
+      await stream.close();
+    },
+    [from, length] as const,
+  );
+  await tab.goBack();
+}
+
+test.each([
+  ['its name', 0],
+  ['its first page', 4096],
+])('a file that has lost %s is set aside, and a new one opens', async (_, from) => {
+  const tab = await openTab();
+  await write(tab, 'earlier');
+  await damage(tab, from, 16_384);
+  await expect(read(tab, 'earlier')).rejects.toThrow('is damaged');
+  await tab.evaluate(() => window.database.setLocalDatabaseAside());
+  expect(await read(tab, 'earlier')).toBeNull();
+  await write(tab, 'later');
+  await tab.reload();
+  expect(await read(tab, 'later')).toBe('saved');
+  const aside = await tab.evaluate(async () => {
+    const folder = await (await navigator.storage.getDirectory()).getDirectoryHandle('vuno-pos-damaged');
+    const files = (await Array.fromAsync(folder.values())) as FileSystemFileHandle[];
+    return Math.max(...(await Promise.all(files.map(async (file) => (await file.getFile()).size))));
+  });
+  expect(aside).toBeGreaterThan(100_000);
 });
 
 test('a browser that blocks site data says so', async () => {

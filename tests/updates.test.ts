@@ -5,6 +5,7 @@ import { afterAll, beforeEach, expect, test } from 'vitest';
 import { TEST_PAGES } from '#tests/build-pages.ts';
 import { DESKTOP_ORIGIN, startDesktop } from '#tests/desktop.ts';
 import { addToCart, finishSale, openPayment, payCash, press, sees, signIn, unlock } from '#tests/steps.ts';
+import { fillDisk, roomIsKept } from '#tests/storage.ts';
 import { cacheBuild, goOffline, goOnline, useShop } from '#tests/till.ts';
 import { APP_CONFIG } from '../src/platform/app-config.ts';
 
@@ -113,6 +114,30 @@ test('a release waits for the open sale and until it is whole, then comes up wit
   await page.reload();
   await unlock(page);
   expect(await isOnNewBuild(page)).toBe(true);
+}, 300_000);
+
+test('on a disk without room a release leaves the sales alone, and is not fetched again and again', async () => {
+  const before = await countSales();
+  const page = await shop.openAs('akosua');
+  await cacheBuild(page);
+  await roomIsKept(page);
+  const makeRoom = await fillDisk(page);
+  deploy();
+  const lookForRelease = () => page.evaluate(async () => (await navigator.serviceWorker.getRegistration())?.update());
+  await lookForRelease();
+  const caches = () => page.evaluate(() => window.caches.keys());
+  await expect.poll(caches, SLOW).toContain('tavo-pos-disk-full');
+  for (const _ of [1, 2, 3]) {
+    await addToCart(page, RICE);
+    await payCash(page);
+  }
+  await expect.poll(countSales, SLOW).toBe(before + 3);
+
+  await makeRoom();
+  await lookForRelease();
+  await addToCart(page, RICE);
+  await payCash(page);
+  expect((await caches()).filter((name) => name.includes('next-'))).toEqual([]);
 }, 300_000);
 
 test('a compulsory release lets a payment end, stops selling but not the upload, and keeps the cart', async () => {

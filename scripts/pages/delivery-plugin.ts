@@ -1,7 +1,8 @@
 import { createHash } from 'node:crypto';
-import { readdirSync, readFileSync, writeFileSync } from 'node:fs';
+import { readdirSync, readFileSync, statSync, writeFileSync } from 'node:fs';
 import { join, relative, sep } from 'node:path';
 import type { Plugin } from 'vite';
+import { sumBy } from '../../src/lib/values.ts';
 import { configScript } from './config-script.ts';
 
 const WORKER = 'service-worker.js';
@@ -27,7 +28,8 @@ export function deliveryPlugin(): Plugin {
 
       const worker = readFileSync(join(dir, WORKER), 'utf8')
         .replace('__BUILD_VERSION__', version.digest('hex').slice(0, 12))
-        .replace('BUILD_FILES = []', () => `BUILD_FILES = ${JSON.stringify(paths)}`);
+        .replace('BUILD_FILES = []', () => `BUILD_FILES = ${JSON.stringify(paths)}`)
+        .replace('BUILD_BYTES = 0', `BUILD_BYTES = ${sumBy(files, (file) => statSync(join(dir, file)).size)}`);
       writeFileSync(join(dir, WORKER), worker);
     },
   };

@@ -46,7 +46,10 @@ export async function resetDatabaseConnection(): Promise<void> {
 }
 
 /** Deletes all local data. The caller has made sure that the outbox holds nothing unsent. */
-export const clearLocalDatabaseStorage: () => Promise<void> = closeAndWipe;
+export const clearLocalDatabaseStorage = (): Promise<void> => closeAndWipe();
+
+/** For a file that can't be read: the next access opens a new one, and what it holds stays beside it. */
+export const setLocalDatabaseAside = (): Promise<void> => closeAndWipe('setFileAside');
 
 export async function reinitializeLocalDbAfterWipe(): Promise<void> {
   await closeConnection();

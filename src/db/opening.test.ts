@@ -1,3 +1,6 @@
+import { mkdtempSync, readFileSync, rmSync } from 'node:fs';
+import { tmpdir } from 'node:os';
+import { dirname, join } from 'node:path';
 import { afterEach, expect, onTestFinished, test, vi } from 'vitest';
 import { setClock } from '#lib/time.ts';
 import { keyValueStorage } from '#platform/storage.ts';
@@ -27,7 +30,7 @@ async function troubled(failures: string[], alter = (connection: Connection) => 
     return alter(await real.open(onLost));
   });
   const deleteFile = vi.fn(real.deleteFile);
-  await switchDatabase({ open, deleteFile });
+  await switchDatabase({ ...real, open, deleteFile });
   return { open, deleteFile };
 }
 
@@ -49,6 +52,18 @@ test.each([
   await resetDatabaseConnection();
   expect(await getAppState('data')).toBe(left);
   expect(getLocalSchemaBaselineBreach()?.reason).toBe(reason);
+});
+
+test('opening a file that needs no change writes nothing', async () => {
+  const path = join(mkdtempSync(join(tmpdir(), 'opening-')), 'till.db');
+  onTestFinished(() => rmSync(dirname(path), { recursive: true }));
+  await switchDatabase(nodeDriver(path));
+  await setAppState('data', 'here');
+  await recoverWebSqliteConnection();
+  const before = readFileSync(path);
+  expect(await getAppState('data')).toBe('here');
+  await recoverWebSqliteConnection();
+  expect(readFileSync(path).equals(before)).toBe(true);
 });
 
 test('blocked storage is explained, and not tried again', async () => {
@@ -89,10 +104,10 @@ test('a failed recovery gives the first error; the next waits for somebody to as
 
 test('a failed initialisation runs again on the same connection', async () => {
   const failures = ['disk I/O error'];
-  const { open } = await troubled([], ({ send, close }) => ({
-    close,
+  const { open } = await troubled([], (connection) => ({
+    ...connection,
     send: (request) =>
-      request.op === 'commit' && failures[0] ? Promise.reject(new Error(failures.pop())) : send(request),
+      request.op === 'commit' && failures[0] ? Promise.reject(new Error(failures.pop())) : connection.send(request),
   }));
   await expect(getLocalDb()).rejects.toThrow('disk I/O error');
   await expect(getAppState('schema:version')).resolves.not.toBeNull();
@@ -101,7 +116,7 @@ test('a failed initialisation runs again on the same connection', async () => {
 
 test('a close that hangs is abandoned after two seconds', async () => {
   const hangs = [new Promise<void>(() => {})];
-  await troubled([], ({ send, close }) => ({ send, close: () => hangs.pop() ?? close() }));
+  await troubled([], (connection) => ({ ...connection, close: () => hangs.pop() ?? connection.close() }));
   await setAppState('data', 'here');
   vi.useFakeTimers();
   await Promise.all([recoverWebSqliteConnection(), vi.advanceTimersByTimeAsync(2000)]);

@@ -142,7 +142,7 @@ export async function closeConnection(): Promise<void> {
 }
 
 /** The wipe. It checks nothing: the caller has made sure that no unsent work is lost. */
-export async function closeAndWipe(): Promise<void> {
-  closing = closeConnection().then(wipeStorage);
+export async function closeAndWipe(ridOfFile?: Parameters<typeof wipeStorage>[0]): Promise<void> {
+  closing = closeConnection().then(() => wipeStorage(ridOfFile));
   await closing;
 }

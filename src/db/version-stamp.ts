@@ -17,7 +17,9 @@ export async function getStoredLocalSchemaVersion(db: LocalDb): Promise<{ ok: bo
   }
 }
 
+/** Only when it differs: on a full disk this one write would keep the till from opening. */
 export async function stampLocalSchemaVersion(db: LocalDb): Promise<void> {
+  if ((await getStoredLocalSchemaVersion(db)).version === CURRENT_LOCAL_SCHEMA_VERSION) return;
   await db.runMany(PUT_APP_STATE_SQL, [
     [VERSION_KEY, CURRENT_LOCAL_SCHEMA_VERSION],
     [VERIFIED_AT_KEY, nowIso()],

@@ -1,10 +1,12 @@
+import { isDurableEntry } from '#platform/durable-storage.ts';
 import { keyValueStorage } from '#platform/storage.ts';
 import { resetLocalSchemaBaselineState } from './baseline.ts';
 import { databaseDriver } from './driver/index.ts';
 
 /** Keys that describe the data go with it. The session, the look of the app and unsent security events stay. */
 function belongsToData(key: string): boolean {
-  if (key.startsWith('vuno_secure_') || /theme|quick-fix-refresh|security_audit_queue/.test(key)) return false;
+  if (isDurableEntry(key) || key.startsWith('vuno_secure_') || /theme|quick-fix-refresh|security_audit_queue/.test(key))
+    return false;
   return /^pos:|^sync|cursor|vuno/.test(key);
 }
 
@@ -24,12 +26,12 @@ async function removeDataKeys(): Promise<void> {
   for (const key of keyValueStorage.keys().filter(belongsToData)) keyValueStorage.removeItem(key);
 }
 
-/** Deletes the closed file and all that describes it. A step that fails does not stop the next. */
-export async function wipeStorage(): Promise<void> {
+/** Rids the device of the closed file and all that describes it. A step that fails does not stop the next. */
+export async function wipeStorage(ridOfFile: 'deleteFile' | 'setFileAside' = 'deleteFile'): Promise<void> {
   const warn = (message: string) => (error: unknown) => console.warn(message, error);
   console.log('[DB] Clearing local database storage…');
   resetLocalSchemaBaselineState();
-  await databaseDriver().deleteFile().catch(warn('[DB] Could not delete the database file:'));
+  await databaseDriver()[ridOfFile]().catch(warn('[DB] Could not delete the database file:'));
   await deleteIndexedDatabases().catch(warn('[DB] Could not enumerate IndexedDB databases:'));
   await removeDataKeys().catch(warn('[DB] Could not clear stored keys:'));
   console.log('[DB] Local database storage cleared');

@@ -74,6 +74,10 @@ function write(key: string, value: string | null): void {
   void attempt(`${TAG} No copy saved; the next change tries again`, saveUnsaved);
 }
 
+/** Also true of a key's stamp. They outlive the database that holds their copies. */
+export const isDurableEntry = (name: string): boolean =>
+  name.startsWith(STAMP_PREFIX) || keyValueStorage.getItem(STAMP_PREFIX + name) !== null;
+
 export const durableStorage = {
   getItem: (key: string): string | null => read(key).value,
   setItem: (key: string, value: string): void => write(key, value),

@@ -12,6 +12,7 @@ import { wirePrinting } from './printing.ts';
 import { wireRescue } from './rescue.ts';
 import { wireReturns } from './returns.ts';
 import { wireSettings } from './settings.ts';
+import { wireStorage } from './storage.ts';
 import { wireSupport } from './support.ts';
 import { wireHealers, wireSyncEngine } from './sync.ts';
 import { wireTill } from './till.ts';
@@ -20,6 +21,7 @@ import { wireTill } from './till.ts';
 const ROOMS = [
   wireAppearance,
   wireDatabase,
+  wireStorage,
   wireAuth,
   wireSupport,
   wireDevice,

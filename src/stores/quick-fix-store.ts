@@ -10,6 +10,7 @@ export type QuickFixKind =
   | 'refresh_device'
   | 'download_failed'
   | 'storage_failed'
+  | 'storage_full'
   | 'device_update';
 
 interface QuickFixState {

@@ -103,12 +103,12 @@ export class Till {
     const { time, dice } = this.#around;
     let freeAt = 0;
     return {
-      deleteFile: this.#file.deleteFile,
+      ...this.#file,
       open: async (onLost) => {
         const connection = await this.#file.open(onLost);
         this.#connection = connection;
         return {
-          close: connection.close,
+          ...connection,
           send: (request) =>
             new Promise((resolve) => {
               freeAt = Math.max(freeAt, time.now) + dice.between(0, 3);

@@ -1,9 +1,10 @@
-import { rmSync } from 'node:fs';
+import { renameSync, rmSync } from 'node:fs';
 import { DatabaseSync, type StatementSync } from 'node:sqlite';
 import { type BoundValue, toBound } from '#db/driver/bound-value.ts';
 import { type Engine, execute } from '#db/driver/execute.ts';
 import type { DatabaseDriver } from '#db/driver/protocol.ts';
-import { sumBy } from '#lib/values.ts';
+import { storageErrorOf } from '#db/storage-trouble.ts';
+import { errorMessage, sumBy } from '#lib/values.ts';
 
 /** Node binds every number as a real; the worker binds whole ones as integers, which division and text columns show. */
 const bound = (values: BoundValue[]) =>
@@ -57,18 +58,27 @@ export function nodeDriver(path?: string): DatabaseDriver {
       return {
         async send(request) {
           if (closed) throw new Error('database is locked: the connection was closed');
-          return execute(engine, request);
+          try {
+            return execute(engine, request);
+          } catch (error) {
+            throw storageErrorOf(errorMessage(error)) ?? error;
+          }
         },
         async close() {
           closed = true;
           execute(engine, { op: 'rollback' });
           if (path) file.close();
         },
+        layByReserve: async () => true,
       };
     },
     async deleteFile() {
       memory = null;
       if (path) rmSync(path, { force: true });
+    },
+    async setFileAside() {
+      memory = null;
+      if (path) renameSync(path, `${path}.damaged`);
     },
   };
 }

@@ -1,14 +1,11 @@
 // SQLite's pooled layer on the origin-private file system.
 import initSqlite, { type Database, type SAHPoolUtil, type Sqlite3Static } from '@sqlite.org/sqlite-wasm';
-import { sleep } from '#lib/async.ts';
-import { BUSY_TIMEOUT_MS } from './protocol.ts';
-
-const DIRECTORY = 'vuno-pos';
-const RETRY_MS = 20;
+import { POOL_DIRECTORY, waitUntilFilesAreUsable } from './pool-files.ts';
+import { spendReserve } from './reserve.ts';
 
 let loading: Promise<Sqlite3Static> | undefined;
 let pool: SAHPoolUtil | undefined;
-let playsJournalsBack = false;
+let isAdapted = false;
 
 export function loadSqlite(): Promise<Sqlite3Static> {
   Object.assign(globalThis, { sqlite3ApiConfig: { disable: { vfs: { kvvfs: true, opfs: true, 'opfs-wl': true } } } });
@@ -24,71 +21,59 @@ function forbidRemovingDirectories(): void {
   };
 }
 
-export async function storageRoot(): Promise<FileSystemDirectoryHandle> {
-  try {
-    return await navigator.storage.getDirectory();
-  } catch (cause) {
-    // Browsers name this refusal differently; the page knows it by these two words.
-    throw new Error(`SecurityError in getDirectory: ${cause}`, { cause });
-  }
-}
-
-type SyncFileHandle = FileSystemFileHandle & { createSyncAccessHandle(): Promise<{ close(): void }> };
-
-async function touchEveryFile(directory: FileSystemDirectoryHandle): Promise<void> {
-  for await (const entry of directory.values()) {
-    if (entry.kind === 'directory') await touchEveryFile(entry as FileSystemDirectoryHandle);
-    else (await (entry as SyncFileHandle).createSyncAccessHandle()).close();
-  }
-}
-
-/** A killed tab loses its lock a moment before it loses its files, and a pool that gets only some of them is broken. */
-async function waitUntilFilesAreFree(): Promise<void> {
-  const directory = await (await storageRoot()).getDirectoryHandle(DIRECTORY, { create: true });
-  for (let waited = 0; ; waited += RETRY_MS) {
-    try {
-      return await touchEveryFile(directory);
-    } catch (error) {
-      const isHeld = error instanceof DOMException && error.name === 'NoModificationAllowedError';
-      if (!isHeld || waited >= BUSY_TIMEOUT_MS) throw error;
-      await sleep(RETRY_MS);
-    }
-  }
-}
-
 /** The caller holds the file's lock, and pauses the pool before it lets go. */
 export async function resumePool(): Promise<SAHPoolUtil> {
-  await waitUntilFilesAreFree();
+  await waitUntilFilesAreUsable();
   if (pool) {
     await pool.unpauseVfs();
     return pool;
   }
   forbidRemovingDirectories();
-  pool = await (await loadSqlite()).installOpfsSAHPoolVfs({ directory: DIRECTORY, initialCapacity: 4 });
+  pool = await (await loadSqlite()).installOpfsSAHPoolVfs({ directory: POOL_DIRECTORY, initialCapacity: 4 });
   return pool;
+}
+
+/** The library's types leave out where each method stands. */
+type FileMethods = InstanceType<Sqlite3Static['capi']['sqlite3_io_methods']> & { $xWrite: number };
+
+/** All files share them. */
+function methodsOf({ capi, wasm }: Sqlite3Static, file: Database): FileMethods {
+  const stack = wasm.pstack.pointer;
+  const found = wasm.pstack.allocPtr();
+  capi.sqlite3_file_control(file, 'main', capi.SQLITE_FCNTL_FILE_POINTER, found);
+  const { $pMethods } = new capi.sqlite3_file(wasm.peekPtr(found));
+  wasm.pstack.restore(stack);
+  return new capi.sqlite3_io_methods($pMethods) as FileMethods;
 }
 
 /**
  * The pool claims of every file that somebody else is writing to it. SQLite then takes the journal that a killed tab
  * left for a living one's, and half a download stays in the file. Who opens a file here has its lock, so nobody else is.
  */
-function denyOtherWriters({ capi, wasm }: Sqlite3Static, file: Database): void {
-  const stack = wasm.pstack.pointer;
-  const found = wasm.pstack.allocPtr();
-  capi.sqlite3_file_control(file, 'main', capi.SQLITE_FCNTL_FILE_POINTER, found);
-  const { $pMethods } = new capi.sqlite3_file(wasm.peekPtr(found));
-  wasm.pstack.restore(stack);
-  new capi.sqlite3_io_methods($pMethods).installMethod('xCheckReservedLock', (_file: number, answer: number) => {
+function denyOtherWriters({ capi, wasm }: Sqlite3Static, methods: FileMethods): void {
+  methods.installMethod('xCheckReservedLock', (_file: number, answer: number) => {
     wasm.poke32(answer, 0);
     return capi.SQLITE_OK;
+  });
+}
+
+/** A write that fails is tried again with the reserve's room. The pool calls a full disk a faulty one. */
+function writeWithReserve({ capi, wasm }: Sqlite3Static, methods: FileMethods): void {
+  const write = wasm.functionEntry(methods.$xWrite) as (...call: unknown[]) => number;
+  methods.installMethod('xWrite', (file: number, bytes: number, length: number, at: bigint) => {
+    const succeeds = () => write(file, bytes, length, at) === capi.SQLITE_OK;
+    return succeeds() || (spendReserve() && succeeds()) ? capi.SQLITE_OK : capi.SQLITE_FULL;
   });
 }
 
 export async function openFile(pool: SAHPoolUtil, name: string): Promise<Database> {
   const sqlite = await loadSqlite();
   const file = new pool.OpfsSAHPoolDb(name);
-  // All files share their methods.
-  if (!playsJournalsBack) denyOtherWriters(sqlite, file);
-  playsJournalsBack = true;
+  if (!isAdapted) {
+    const methods = methodsOf(sqlite, file);
+    denyOtherWriters(sqlite, methods);
+    writeWithReserve(sqlite, methods);
+  }
+  isAdapted = true;
   return file;
 }

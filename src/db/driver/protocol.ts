@@ -32,12 +32,16 @@ export interface Connection {
   send(request: Request): Promise<unknown>;
   /** Rolls back what is still open. Later requests fail. */
   close(): Promise<void>;
+  /** Keeps some of the disk for sales, so that they go on when it is full. False when there is no room left to keep. */
+  layByReserve(): Promise<boolean>;
 }
 
 export interface DatabaseDriver {
   /** `onLost` is called when the connection dies by itself. */
   open(onLost: () => void): Promise<Connection>;
   deleteFile(): Promise<void>;
+  /** The next connection finds no file. The earlier one stays on the disk until another is set aside. */
+  setFileAside(): Promise<void>;
 }
 
 export const BUSY_TIMEOUT_MS = 10_000;

@@ -1,5 +1,6 @@
 import { withTimeoutOr } from '#lib/async.ts';
 import { isWebBrowser } from '#platform/runtime.ts';
+import { reserveSpent, storageErrorOf } from '../storage-trouble.ts';
 import { type PackedRecords, unpackRecords } from './packed-records.ts';
 import { packRows } from './packed-rows.ts';
 import { CLOSE_CAP_MS, type DatabaseDriver, type Request } from './protocol.ts';
@@ -56,11 +57,12 @@ function startWorker(onLost?: () => void) {
     }
   }
 
-  worker.onmessage = ({ data: { id, result, error, room } }: MessageEvent<WorkerAnswer>) => {
+  worker.onmessage = ({ data: { id, result, error, room, spentReserve } }: MessageEvent<WorkerAnswer>) => {
     if (room && room.byteLength <= KEPT_ROOM_BYTES) rooms.push(room);
     if (error === undefined) pending.get(id)?.resolve(result);
-    else pending.get(id)?.reject(new Error(error));
+    else pending.get(id)?.reject(storageErrorOf(error) ?? new Error(error));
     pending.delete(id);
+    if (spentReserve) reserveSpent.emit();
   };
   worker.onerror = (event) => {
     end(new Error(`The database worker stopped: ${event.message ?? 'it could not be loaded'}`));
@@ -71,24 +73,28 @@ function startWorker(onLost?: () => void) {
   return { send, sendRequest, close };
 }
 
+async function inOwnWorker(op: 'delete' | 'setAside'): Promise<void> {
+  const worker = startWorker();
+  try {
+    await worker.send({ op });
+  } finally {
+    await worker.close();
+  }
+}
+
 export const workerDriver: DatabaseDriver = {
   async open(onLost) {
     const worker = startWorker(onLost);
     try {
       await worker.send({ op: 'open' });
-      return { send: worker.sendRequest, close: worker.close };
+      const layByReserve = async () => (await worker.send({ op: 'layBy' })) === true;
+      return { send: worker.sendRequest, close: worker.close, layByReserve };
     } catch (error) {
       await worker.close();
       throw error;
     }
   },
 
-  async deleteFile() {
-    const worker = startWorker();
-    try {
-      await worker.send({ op: 'delete' });
-    } finally {
-      await worker.close();
-    }
-  },
+  deleteFile: () => inOwnWorker('delete'),
+  setFileAside: () => inOwnWorker('setAside'),
 };

@@ -5,8 +5,10 @@ import { type Engine, execute } from './execute.ts';
 import { lockFile, onFileWanted, sayStillWorking } from './file-lock.ts';
 import { packRecords } from './packed-records.ts';
 import type { PackedRows } from './packed-rows.ts';
-import { loadSqlite, openFile, resumePool, storageRoot } from './pool.ts';
+import { loadSqlite, openFile, resumePool } from './pool.ts';
+import { setFilesAside, storageRoot } from './pool-files.ts';
 import { BUSY_TIMEOUT_MS } from './protocol.ts';
+import { holdReserve, layByReserve, letGoOfReserve, noticeSpentReserve } from './reserve.ts';
 import { createWasmEngine, type WasmEngine } from './wasm-engine.ts';
 import type { WorkerAnswer, WorkerCall, WorkerCommand, WorkerVisibility } from './worker-messages.ts';
 
@@ -25,6 +27,9 @@ const PRAGMAS = `
   PRAGMA temp_store = MEMORY;
   PRAGMA busy_timeout = ${BUSY_TIMEOUT_MS};
   PRAGMA foreign_keys = ON;`;
+
+/** On a full disk the write-ahead log has to make do with the room that it has. */
+const FULL_DISK_PRAGMAS = 'PRAGMA wal_autocheckpoint = 50;';
 
 /** Two busy tabs would otherwise spend their time handing the file back and forth. */
 const MIN_HOLD_MS = 100;
@@ -49,9 +54,14 @@ let work: Promise<unknown> = Promise.resolve();
 async function takeFile(): Promise<Ownership> {
   await Promise.all([storageRoot(), loadSqlite()]);
   const letGo = await lockFile();
+  const reserveHeld = holdReserve();
   try {
-    return { pool: await resumePool(), letGo, since: performance.now() };
+    const pool = await resumePool();
+    await reserveHeld;
+    return { pool, letGo, since: performance.now() };
   } catch (error) {
+    await reserveHeld;
+    letGoOfReserve();
     letGo();
     throw error;
   }
@@ -65,6 +75,7 @@ function handOver(): void {
     given?.engine?.close();
     given?.pool.pauseVfs();
   } finally {
+    letGoOfReserve();
     given?.letGo();
   }
 }
@@ -83,6 +94,13 @@ async function openEngine(): Promise<Engine<PackedRows>> {
   }
 }
 
+/** The pool may refuse to start with these files, so it is left out. */
+async function setAside(): Promise<void> {
+  handOver();
+  const letGo = await lockFile();
+  await setFilesAside().finally(letGo);
+}
+
 async function perform(command: WorkerCommand): Promise<unknown> {
   switch (command.op) {
     case 'open':
@@ -92,6 +110,10 @@ async function perform(command: WorkerCommand): Promise<unknown> {
     case 'delete':
       owned ??= await takeFile();
       return owned.pool.wipeFiles();
+    case 'setAside':
+      return setAside();
+    case 'layBy':
+      return layByReserve(await openEngine());
     case 'all':
       return packRecords(execute(await openEngine(), command) as object[]);
     default:
@@ -119,7 +141,9 @@ async function attempt(command: WorkerCommand): Promise<Pick<WorkerAnswer, 'resu
 async function answer({ id, command }: WorkerCall): Promise<void> {
   const outcome = await attempt(command);
   const room = 'rows' in command ? command.rows.bytes.buffer : undefined;
-  postMessage({ id, ...outcome, room } satisfies WorkerAnswer, { transfer: room ? [room] : [] });
+  const spentReserve = noticeSpentReserve();
+  if (spentReserve) owned?.engine?.exec(FULL_DISK_PRAGMAS);
+  postMessage({ id, ...outcome, room, spentReserve } satisfies WorkerAnswer, { transfer: room ? [room] : [] });
   hasWorked = true;
 }
 

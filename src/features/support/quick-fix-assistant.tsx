@@ -16,6 +16,7 @@ const LABELS: Partial<Record<QuickFixKind, string>> = {
   update_app: 'Update the app',
   repair_device: 'Repair this device',
   storage_failed: 'Repair this device',
+  storage_full: 'Free up space',
 };
 
 /** How the last action ended, and in which opening: a later one starts afresh. */

@@ -94,8 +94,11 @@ const freeSpace = () =>
       confirmBody: 'Settled sales older than 180 days leave this device. They stay online.',
       confirmAction: 'Free up space',
     },
-    async () =>
-      showSuccessToast(`Old sales removed from this device: ${(await freeUpDeviceSpace()).trimmedTransactions}`),
+    async () => {
+      const { trimmedTransactions, bytesFreed } = await freeUpDeviceSpace();
+      const won = bytesFreed > 0 ? ` ${formatBytes(bytesFreed)} are free again.` : '';
+      showSuccessToast(`Old sales removed from this device: ${trimmedTransactions}.${won}`);
+    },
   );
 
 export function DeviceStorageSection({ canManage }: { canManage: boolean }) {

@@ -6,6 +6,8 @@ import styles from './sync.module.css';
 import { useSyncQueueIndicator } from './use-sync-queue-indicator.ts';
 
 const LOOKS: Record<SyncQueueKind, [IconName, Tone]> = {
+  reading: ['cloud-outline', 'neutral'],
+  unreadable: ['alert-circle-outline', 'danger'],
   offline: ['cloud-offline-outline', 'danger'],
   device_update: ['refresh-outline', 'warning'],
   review: ['git-compare-outline', 'warning'],
@@ -21,7 +23,8 @@ export function SyncStatusIcon({ size = 22 }: { size?: number }) {
   const [icon, tone] = LOOKS[kind];
 
   function open() {
-    if (kind !== 'device_update') router.push('/sync');
+    if (kind === 'unreadable') openQuickFixAssistant('storage_failed');
+    else if (kind !== 'device_update') router.push('/sync');
     else openQuickFixAssistant(deviceUpdateMessage?.includes('update') ? 'update_app' : 'repair_device');
   }
 

@@ -189,7 +189,16 @@ export function SyncStatusScreen() {
   const { canView } = useSyncAccess();
   return (
     <Page title="Sync status" onBack={useSafeBackHandler()} actions={<SyncStatusIcon />}>
-      {canView ? <OutletStatus /> : <EmptyState icon="storefront-outline" title="Open an outlet to see its sync" />}
+      {canView ? (
+        <OutletStatus />
+      ) : (
+        <EmptyState
+          icon="storefront-outline"
+          title="Open an outlet to see its sync"
+          actionLabel="Fix my device"
+          onAction={openQuickFixAssistant}
+        />
+      )}
     </Page>
   );
 }

@@ -1,21 +1,20 @@
 import { useEffect, useState } from 'react';
-import { attempt } from '#lib/attempt.ts';
 import { syncEvents } from '#services/outbox/sync-events.ts';
-import { type ChangeCounts, countChangesWaiting, NO_CHANGES } from '#services/outbox/whole-changes.ts';
+import { NOT_READ_YET, readQueueCounts } from '#services/sync/health/queue-counts.ts';
 import { useDecider } from './use-sync-access.ts';
 
 const POLL_MS = 15_000;
 
-/** Zeros until the first read; a read that fails leaves the last one in place. */
-export function useQueueSummary(isOnline: boolean, refreshes = 0): ChangeCounts {
-  const [counts, setCounts] = useState(NO_CHANGES);
+export function useQueueSummary(isOnline: boolean, refreshes = 0) {
+  const [counts, setCounts] = useState(NOT_READ_YET);
   const decider = useDecider();
   // biome-ignore lint/correctness/useExhaustiveDependencies: read again when the network comes or goes, or when asked
   useEffect(() => {
     let current = true;
+    let last = counts;
     async function read() {
-      const summary = await attempt('[SyncQueue] Could not count the outbox', () => countChangesWaiting(decider));
-      if (summary && current) setCounts(summary);
+      last = await readQueueCounts(decider, last);
+      if (current) setCounts(last);
     }
     void read();
     const timer = setInterval(read, POLL_MS);

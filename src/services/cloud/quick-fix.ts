@@ -1,4 +1,5 @@
-import { openQuickFixAssistant } from '#stores/quick-fix-store.ts';
+import { StorageError, type StorageTrouble } from '#db/storage-trouble.ts';
+import { openQuickFixAssistant, type QuickFixKind } from '#stores/quick-fix-store.ts';
 
 /** What the cloud may ask of a device, the most urgent first. Each is also a kind of quick fix. */
 export const DEVICE_ACTIONS = [
@@ -28,4 +29,17 @@ export function openRecommendedQuickFix(
   const kind = mapDeviceActionToQuickFixKind(report.recommended_action) ?? fallback;
   if (kind) openQuickFixAssistant(kind, { auto });
   return kind !== undefined;
+}
+
+const STORAGE_FIXES: Record<StorageTrouble, QuickFixKind> = { damaged: 'storage_failed', full: 'storage_full' };
+
+/** For a trouble that nobody has met yet: it waits until hands are free. */
+export const announceStorageTrouble = (trouble: StorageTrouble): void =>
+  openQuickFixAssistant(STORAGE_FIXES[trouble], { auto: true });
+
+/** For what the user has just tried: says what is wrong with the device's storage, and mends it. False when nothing is. */
+export function offerStorageFix(error: unknown): boolean {
+  if (!(error instanceof StorageError)) return false;
+  openQuickFixAssistant(STORAGE_FIXES[error.trouble]);
+  return true;
 }

@@ -11,6 +11,7 @@ import { secureStorage } from '#platform/secure-storage.ts';
 import { getOdStaffSession } from '#services/auth/console-session.ts';
 import { jobMayAutoFetchMerchantOrg } from '#services/auth/permissions/jobs.ts';
 import { listMyMerchants } from '#services/cloud/business/profile.ts';
+import { offerStorageFix } from '#services/cloud/quick-fix.ts';
 import { OUTLET_PICKER_HREF } from '#services/navigation/paths.ts';
 import {
   pickDefaultMerchantId,
@@ -23,6 +24,7 @@ import { outletOpenFailure } from '#services/outlets/entry/open-failure.ts';
 import { createAsMember } from '#services/outlets/selection/start-store-creation.ts';
 import { mayDropOpenSale } from '#services/outlets/selection/switch-check.ts';
 import { useAuthStore } from '#stores/auth-store.ts';
+import { dismissOutletLaunch } from '#stores/outlet-launch-store.ts';
 import { openQuickFixAssistant } from '#stores/quick-fix-store.ts';
 import { persistActiveMerchantId, readPersistedActiveMerchantId } from './active-merchant.ts';
 import { hydrateHubOutlets, loadMembershipStores, type MerchantHomeData } from './home.ts';
@@ -123,6 +125,10 @@ export async function openOutletFromHome(outlet: StoreMembershipSummary, say: Sa
     if (error instanceof Error && error.name === 'AbortError') return null;
     console.warn('[MerchantHome] enter outlet failed', error);
     const { message, isBusy } = outletOpenFailure(error);
+    if (offerStorageFix(error)) {
+      dismissOutletLaunch();
+      return message;
+    }
     if (isBusy)
       await attempt('[MerchantHome] enter-outlet unbrick failed', () => unbrickLocalSqlite('hub-enter-outlet'));
     if (isBusy || !DAMAGED_DATA.test(message)) {

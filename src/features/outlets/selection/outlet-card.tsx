@@ -1,7 +1,7 @@
 import { formatDisplayDate } from '#lib/dates.ts';
 import { jobLabel } from '#services/auth/permissions/jobs.ts';
-import { isSavedHere } from '#services/outlets/entry/saved-copy.ts';
 import type { StoreChoice } from '#services/outlets/selection/store-choices.ts';
+import { isSavedHere } from '#services/sync/download/local-status.ts';
 import { cx, getAvatarPalette, Icon, Pressable, ProductImage, Spinner, StatusBadge, type Tone } from '#ui/index.ts';
 import styles from './store-selection.module.css';
 

@@ -18,6 +18,12 @@ const CALM: IndicatorInput = {
 const setupTasks = [{ label: 'Add products', description: '', route: '/products' as const }];
 
 test.each<[Partial<IndicatorInput>, string, string, string | null]>([
+  [
+    { isOnline: false, summary: { ...NONE, unknown: 'unreadable' } },
+    'storage',
+    'can’t be read on this device',
+    '/sync',
+  ],
   [{ isSyncing: true, isOnline: false }, 'syncing', 'Syncing', null],
   [{ isOnline: false, summary: { ...NONE, pending: 4 } }, 'offline', 'Cash sales still work', null],
   [{ hasPendingPull: true, reason: 'schema_drift', setupTasks }, 'update', 'repair this device', null],

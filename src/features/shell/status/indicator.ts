@@ -22,6 +22,7 @@ export interface IndicatorInput
 }
 
 const LOOKS = {
+  storage: { tone: 'danger', icon: 'alert-circle', label: 'This device needs a repair' },
   syncing: { tone: 'warning', icon: 'sync', label: 'Syncing in progress' },
   offline: { tone: 'danger', icon: 'cloud-offline', label: "You're offline" },
   update: { tone: 'warning', icon: 'refresh', label: 'Reload needed to keep syncing' },
@@ -56,7 +57,8 @@ const namesOf = (flags: Record<string, unknown>) => Object.keys(flags).filter((n
 /** Why sync needs attention; null when it doesn't. */
 function syncConcern(input: IndicatorInput): string | null {
   const kind = resolveSyncQueueKind({ ...input, deviceUpdate: false });
-  if (kind !== 'healthy') return `${syncQueueHeadline(kind, input.summary)}. Open Sync for details.`;
+  if (kind !== 'healthy' && kind !== 'reading')
+    return `${syncQueueHeadline(kind, input.summary)}. Open Sync for details.`;
   if (input.anomaly === 'uploads') return 'Uploads need attention. Open Sync for details.';
   if (input.anomaly) return 'Location stock is still catching up. Open Sync for details.';
   if (input.needsPasscode) return SYNC_NEEDED;
@@ -73,6 +75,8 @@ function updateIndicator({ reason, upgradeMessage }: IndicatorInput): Indicator 
 }
 
 export function resolveIndicator(input: IndicatorInput): Indicator {
+  if (input.summary.unknown === 'unreadable')
+    return indicator('storage', `${syncQueueHeadline('unreadable', input.summary)}.`, '/sync');
   if (input.isSyncing) return indicator('syncing', 'Syncing store updates…');
   if (!input.isOnline)
     return indicator('offline', "You're offline. Cash sales still work and will sync when you're back online.");

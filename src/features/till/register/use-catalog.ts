@@ -1,6 +1,7 @@
 import { useCallback, useEffect, useMemo, useState } from 'react';
 import { localDataEvents } from '#db/events.ts';
 import { showInfo } from '#platform/alerts.ts';
+import { offerStorageFix } from '#services/cloud/quick-fix.ts';
 import { shouldScopeRegisterToVanInventory } from '#services/inventory/van-stock.ts';
 import {
   type CatalogScope,
@@ -48,7 +49,7 @@ export function useCatalog() {
       } catch (error) {
         console.error('[POSScreen] loadProducts() FAILED ✗', error);
         setFailedScope(scope);
-        if (showErrorAlert) showInfo('Error', 'Failed to load products. Please try again.');
+        if (showErrorAlert && !offerStorageFix(error)) showInfo('Error', 'Failed to load products. Please try again.');
       }
     },
     [scope],

@@ -1,4 +1,5 @@
 // The one path that opens an outlet on this device and makes it the current one.
+
 import { withLocalDb } from '#db/connection.ts';
 import { withDbTurn } from '#db/turns.ts';
 import { withUnbrickRetry } from '#db/unbrick.ts';
@@ -27,6 +28,7 @@ import { ApiError, hasApiStatus } from '#services/cloud/api-error.ts';
 import { withSyncPaused } from '#services/outbox/sync-pause.ts';
 import { downloadAndBootstrapStore, type StoreDownloadResult } from '#services/sync/download/download-store.ts';
 import { setActiveStore } from '#services/sync/download/import/outlet.ts';
+import { isSavedHere } from '#services/sync/download/local-status.ts';
 import type { DownloadProgress, DownloadStage } from '#services/sync/download/progress.ts';
 import {
   clearError,
@@ -37,7 +39,7 @@ import {
 } from '#stores/auth-store.ts';
 import { outletLaunchSignal, setOutletLaunchMessage } from '#stores/outlet-launch-store.ts';
 import { refreshUnlessSilent } from './refresh-copy.ts';
-import { canOpenCachedOutletWithoutServerSession, isSavedHere, readLocalStatus } from './saved-copy.ts';
+import { canOpenCachedOutletWithoutServerSession, readLocalStatus } from './saved-copy.ts';
 
 export const REAUTH_AFTER_CACHED_OPEN = 'Signed in on this device. Enter your passcode when you want to sync.';
 

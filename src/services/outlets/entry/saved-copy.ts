@@ -7,9 +7,6 @@ import type { AuthMode } from '#stores/auth-store.ts';
 
 const STATUS_LIMIT_MS = 2500;
 
-/** A store row alone may be the stub that a sign-in left. */
-export const isSavedHere = ({ available, metadata }: LocalStoreStatus): boolean => available && metadata !== null;
-
 /** A storage connection that hangs is reset once, so that it can't freeze the entry. */
 export async function readLocalStatus(storeId: string): Promise<LocalStoreStatus> {
   const read = () =>

@@ -9,6 +9,7 @@ import { isOnline } from '#platform/network.ts';
 import { SQL_MAY_WORK } from '#services/auth/passcodes/local-users.ts';
 import { getUserStores } from '#services/auth/user-stores.ts';
 import { listMyMerchants } from '#services/cloud/business/profile.ts';
+import { offerStorageFix } from '#services/cloud/quick-fix.ts';
 import {
   type MerchantMembership,
   resolvePostLoginDestination,
@@ -51,6 +52,7 @@ async function explainFailure(error: unknown): Promise<void> {
   // Whoever ended the launch has the overlay, and has said why.
   if (isAbortError(error)) return;
   dismissOutletLaunch();
+  if (offerStorageFix(error)) return;
   if (!isDbBusyError(error)) return showAlert('Error', openFailureText(error));
   await attempt('[LoginScreen] Local recovery failed', () => unbrickLocalSqlite('login-enter-store'));
   showAlert('Device still saving', STORE_OPEN_BUSY_HINT);

@@ -18,12 +18,13 @@ import {
 import { ApiError } from '#services/cloud/api-error.ts';
 import { isServerUnreachableError } from '#services/cloud/api-failures.ts';
 import { getLoginFailureDetails } from '#services/cloud/login-failure.ts';
+import { offerStorageFix } from '#services/cloud/quick-fix.ts';
 import { catchUpStore, type StoreDownloadResult } from '#services/sync/download/download-store.ts';
+import { isSavedHere } from '#services/sync/download/local-status.ts';
 import { activeStoreId, useAuthStore } from '#stores/auth-store.ts';
 import { enterOutlet, type OutletEntryOptions } from '../entry/enter-outlet.ts';
 import { openFailureText, STORE_OPEN_BUSY_HINT } from '../entry/open-failure.ts';
 import { deviceWallHref, resolvePostStoreEntryRoute } from '../entry/post-entry.ts';
-import { isSavedHere } from '../entry/saved-copy.ts';
 import type { SelectionVariant, StoreChoice } from './store-choices.ts';
 import { mayDropOpenSale, mayLeaveCurrentStore } from './switch-check.ts';
 
@@ -101,6 +102,7 @@ function noticeOf(
 
 async function reportFailure(error: unknown, { id, offline }: StoreChoice): Promise<void> {
   const firstDownload = !isSavedHere(offline);
+  if (offerStorageFix(error)) return;
   if (firstDownload && isServerUnreachableError(error)) {
     showAlert("Couldn't Download Store", (await getLoginFailureDetails(error)).message);
   } else if (error instanceof ApiError && (error.statusCode === 403 || error.reason)) {

@@ -1,5 +1,6 @@
 // The one way in which the till takes money. No tender throws: a refusal is a result with the cashier's text.
 
+import { isStorageTrouble } from '#db/storage-trouble.ts';
 import { newSyncUuid } from '#lib/ids.ts';
 import { nowMs } from '#lib/time.ts';
 import { isPaymentMethod, PAID_LATER, type PaymentMethodId } from '#lib/trade/payment-methods.ts';
@@ -130,6 +131,8 @@ const remainder = (method: PaymentMethodId): Handling => ({
   failure: ['Tender remainder sale error:', 'Could not record the sale'],
 });
 
+const NO_ROOM = 'This device’s storage is full. Pause this sale, then free up space.';
+
 async function take(request: PaymentRequest, handling: Handling): Promise<PaymentResult> {
   const transactionId = request.saleId ?? newSyncUuid();
   try {
@@ -146,7 +149,7 @@ async function take(request: PaymentRequest, handling: Handling): Promise<Paymen
   } catch (error) {
     const [logLine, fallback] = handling.failure;
     console.error(logLine, error);
-    return failed(errorMessage(error, fallback));
+    return failed(isStorageTrouble(error, 'full') ? NO_ROOM : errorMessage(error, fallback));
   }
 }
 

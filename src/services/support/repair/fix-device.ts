@@ -1,12 +1,13 @@
 // The guarded repair: a new database, and the outlet downloaded into it.
+import { isDatabaseDamaged } from '#db/damage.ts';
 import type { LocalDb } from '#db/types.ts';
 import { attempt } from '#lib/attempt.ts';
-import { asRecords } from '#lib/values.ts';
+import { asRecords, errorMessage } from '#lib/values.ts';
 import { secureStorage } from '#platform/secure-storage.ts';
 import { enqueueSecurityAuditEvent } from '#services/auth/security-audit-queue.ts';
 import { getPending } from '#services/outbox/queries.ts';
 import { downloadAndBootstrapStore, isBootstrapInProgress } from '#services/sync/download/download-store.ts';
-import { getLocalStoreStatus } from '#services/sync/download/local-status.ts';
+import { getLocalStoreStatus, isSavedHere } from '#services/sync/download/local-status.ts';
 import type { SchemaHandshakeResult } from '#services/sync/handshake/types.ts';
 import { backupPendingUploadsBeforeUpdate } from '#services/sync/rescue/backup.ts';
 import { BACKUP_FAILED } from '#services/sync/rescue/wipe.ts';
@@ -23,7 +24,7 @@ import {
   succeeded,
   TAG,
 } from './steps.ts';
-import { getRecoveryRuntime, OUTLET_DATA_MISSING, UNSENT_SALES, updateStillNeeded } from './texts.ts';
+import { getRecoveryRuntime, NOTHING_TO_SELL, OUTLET_DATA_MISSING, UNSENT_SALES, updateStillNeeded } from './texts.ts';
 
 export const hasPushableQueueRows = async (db?: LocalDb): Promise<boolean> => (await getPending(1, db)).length > 0;
 
@@ -42,10 +43,14 @@ function assertWipeWouldHelp({ reason, localCapability }: SchemaHandshakeResult)
   throw new Error(updateStillNeeded());
 }
 
-async function backUpAndRebuild(report: OnProgress): Promise<void> {
-  report('saving', 'Backing up pending uploads…');
+async function backUp(): Promise<void> {
   const backup = await backupPendingUploadsBeforeUpdate();
   if (!backup.ok) throw new Error(backup.error ?? BACKUP_FAILED);
+}
+
+async function rebuild(isDamaged: boolean, report: OnProgress): Promise<void> {
+  report('saving', 'Backing up pending uploads…');
+  if (!isDamaged) await backUp();
 
   report('clearing', 'Refreshing this device…');
   const storeId = await secureStorage.getCurrentStoreId();
@@ -59,6 +64,7 @@ async function backUpAndRebuild(report: OnProgress): Promise<void> {
     }),
   );
   await rebuildDatabase({
+    isDamaged,
     async assertMayWipe(db) {
       if (storeId && isBootstrapInProgress(storeId)) throw new Error(SYNC_IN_PROGRESS);
       await assertNothingToPush(db);
@@ -77,33 +83,46 @@ function assertFitToDownload({ reason }: SchemaHandshakeResult): void {
   }
 }
 
-async function downloadOutlet(report: OnProgress): Promise<void> {
-  const storeId = await secureStorage.getCurrentStoreId();
-  if (!storeId) throw new Error(OUTLET_DATA_MISSING);
+async function downloadOutlet(storeId: string, report: OnProgress): Promise<void> {
   report('checking', 'Downloading outlet data…');
-  await downloadAndBootstrapStore(storeId, {
-    force: true,
-    skipPreSync: true,
-    skipCatchUp: true,
-    onProgress: ({ message }) => report('checking', message),
-  });
+  try {
+    await downloadAndBootstrapStore(storeId, {
+      force: true,
+      skipPreSync: true,
+      skipCatchUp: true,
+      onProgress: ({ message }) => report('checking', message),
+    });
+  } catch (cause) {
+    throw new Error(`${NOTHING_TO_SELL} ${errorMessage(cause)}`, { cause });
+  }
   if (!(await getLocalStoreStatus(storeId)).available) throw new Error(OUTLET_DATA_MISSING);
 }
 
+/**
+ * One way back for every device, from wherever it stands: a damaged file is replaced, a doubtful one too once all is
+ * sent, and the outlet is downloaded. A repair that was cut short has only the download left to do.
+ */
 async function repair(report: OnProgress): Promise<QuickFixResult> {
-  await assertNothingToPush();
+  const storeId = await secureStorage.getCurrentStoreId();
+  const isDamaged = await isDatabaseDamaged();
+  const isEmpty = !isDamaged && storeId !== null && !isSavedHere(await getLocalStoreStatus(storeId));
+  if (!isDamaged && !isEmpty) await assertNothingToPush();
+
   report('checking', 'Checking this device…');
   const before = await shakeHands(true);
   if (isAppTooOld(before)) return updateAppAndWait(report);
   assertWipeWouldHelp(before);
 
-  await backUpAndRebuild(report);
-
-  report('checking', 'Checking this device…');
-  const after = await shakeHands();
-  if (isAppTooOld(after)) return updateAppAndWait(report);
-  assertFitToDownload(after);
-  await downloadOutlet(report);
+  if (!isEmpty) {
+    await rebuild(isDamaged, report);
+    report('checking', 'Checking this device…');
+    const after = await shakeHands();
+    if (isAppTooOld(after)) return updateAppAndWait(report);
+    assertFitToDownload(after);
+  }
+  if (storeId) await downloadOutlet(storeId, report);
+  // On the list of outlets there is none to download yet.
+  else if (!isDamaged) throw new Error(OUTLET_DATA_MISSING);
   return succeeded(report);
 }
 

@@ -1,3 +1,4 @@
+import { isDatabaseDamaged } from '#db/damage.ts';
 import { attempt } from '#lib/attempt.ts';
 import { getSummary, openRowCount } from '#services/outbox/summary.ts';
 import { exportAndShareRescuePack } from '#services/sync/rescue/rescue-file.ts';
@@ -41,11 +42,13 @@ export async function saveMySalesBeforeWipe(onProgress?: OnProgress): Promise<Sa
 
 export function clearOfflineDataAndReload(): Promise<void> {
   return withTillAtRest('clearing offline data', async () => {
-    const saved = await saveMySalesBeforeWipe();
-    if (!saved.ok) throw new Error(saved.error);
+    const isDamaged = await isDatabaseDamaged();
+    const saved = isDamaged || (await saveMySalesBeforeWipe());
+    if (saved !== true && !saved.ok) throw new Error(saved.error);
     let isWiped = false;
     try {
       await rebuildDatabase({
+        isDamaged,
         onWiped() {
           isWiped = true;
         },

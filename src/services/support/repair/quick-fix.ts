@@ -1,4 +1,5 @@
 // The action behind each kind of quick fix.
+import { isDatabaseDamaged } from '#db/damage.ts';
 import { secureStorage } from '#platform/secure-storage.ts';
 import { mapDeviceActionToQuickFixKind } from '#services/cloud/quick-fix.ts';
 import { healthFromHandshakeResponse } from '#services/sync/handshake/device-health.ts';
@@ -26,6 +27,7 @@ async function diagnose(): Promise<QuickFixKind> {
   const { recommended_action: action } = healthFromHandshakeResponse(handshake.response, {
     localCapabilityFailed: handshake.reason === 'local_capability_failed',
     missing: handshake.localCapability?.missing,
+    storageFailed: await isDatabaseDamaged(),
   });
   if (action === 'none' && isAppTooOld(handshake)) return 'update_app';
   return resolveManualQuickFixKind(mapDeviceActionToQuickFixKind(action));
@@ -57,6 +59,8 @@ export async function runQuickFixAction(kind: QuickFixKind, onProgress?: OnProgr
       return updateAppAndWait(report);
     case 'upgrade_outlet':
       return upgradeOutlet(report);
+    case 'storage_full':
+      return (await import('../room.ts')).freeSpaceAndWait(report);
     case 'refresh_device':
       return refreshOutlet(report);
     default:

@@ -7,7 +7,7 @@ import { resetUnauthenticatedLandingCache } from '#services/navigation/unauthent
 import { withSyncPaused } from '#services/outbox/sync-pause.ts';
 import { isSyncInProgress } from '#services/outbox/triggers.ts';
 import { restorePendingUploadsBackupIfNeeded } from '#services/sync/rescue/restore.ts';
-import { wipeKeepingUnsentWork } from '#services/sync/rescue/wipe.ts';
+import { replaceDamagedDatabase, wipeKeepingUnsentWork } from '#services/sync/rescue/wipe.ts';
 import { assertNoOpenSale, SYNC_IN_PROGRESS } from '../free-space.ts';
 import { TAG } from './steps.ts';
 
@@ -32,13 +32,15 @@ export function withTillAtRest<T>(before: string, work: () => Promise<T>): Promi
 }
 
 interface RebuildOptions {
+  /** The file is set aside, not deleted, and asked only for what it can still tell. */
+  isDamaged?: boolean;
   assertMayWipe?(db: LocalDb): Promise<void>;
   onWiped?(): void;
 }
 
 /** Leaves a new database that holds nothing but the unsent work of the old one. */
-export async function rebuildDatabase({ assertMayWipe, onWiped }: RebuildOptions = {}): Promise<void> {
-  await wipeKeepingUnsentWork(assertMayWipe);
+export async function rebuildDatabase({ isDamaged, assertMayWipe, onWiped }: RebuildOptions = {}): Promise<void> {
+  await (isDamaged ? replaceDamagedDatabase() : wipeKeepingUnsentWork(assertMayWipe));
   resetUnauthenticatedLandingCache();
   onWiped?.();
   await reinitializeLocalDbAfterWipe();

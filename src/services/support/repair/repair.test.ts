@@ -1,6 +1,8 @@
 import { afterEach, beforeEach, expect, test, vi } from 'vitest';
 import { getAppState, setAppState } from '#db/app-state.ts';
+import { databaseDriver } from '#db/driver/index.ts';
 import { getRow } from '#db/rows.ts';
+import { storageErrorOf } from '#db/storage-trouble.ts';
 import { downloadTextFileInBrowser } from '#platform/download.ts';
 import { keyValueStorage } from '#platform/storage.ts';
 import { enqueueSecurityAuditEvent, flushSecurityAuditQueue } from '#services/auth/security-audit-queue.ts';
@@ -9,10 +11,12 @@ import { imageUploadQueue } from '#services/catalog/images/upload-queue.ts';
 import { listOpenQueueItems } from '#services/outbox/queries.ts';
 import { isSyncPaused } from '#services/outbox/sync-pause.ts';
 import { keepCharge, openCharges } from '#services/sales/payments/open-charges.ts';
+import { backupPendingUploadsBeforeUpdate } from '#services/sync/rescue/backup.ts';
 import { setPendingSaleGuard } from '#services/till/session/pending-sale.ts';
 import { openQuickFixAssistant, useQuickFixStore } from '#stores/quick-fix-store.ts';
 import { useSyncAttentionStore } from '#stores/sync-attention-store.ts';
 import { demoProductId } from '#tests/cloud.ts';
+import { switchDatabase } from '#tests/database.ts';
 import { useOpenTill } from '#tests/open-till.ts';
 import { flushDiagnosticOutbox } from '../diagnostic-outbox.ts';
 import { submitDiagnosticReport } from '../diagnostic-reports.ts';
@@ -71,6 +75,54 @@ test.each([
   await arrange();
   expect(await fixDeviceAndWait()).toMatchObject({ ok: false, error });
   expect(await wasWiped()).toBe(false);
+});
+
+/** The rows of `table` can't be read any more, until a new file takes the place of this one. */
+async function damage(table: string): Promise<void> {
+  const sound = databaseDriver();
+  const unreadable = new RegExp(`(FROM|JOIN|INTO|UPDATE) ${table}\\b|quick_check`);
+  let isDamaged = true;
+  await switchDatabase({
+    async open(onLost) {
+      const connection = await sound.open(onLost);
+      return {
+        ...connection,
+        async send(request) {
+          const sql = 'sql' in request && request.op !== 'exec' ? request.sql : '';
+          if (isDamaged && unreadable.test(sql)) throw storageErrorOf('database disk image is malformed');
+          return connection.send(request);
+        },
+      };
+    },
+    deleteFile: () => expect.unreachable('A damaged file is kept'),
+    async setFileAside() {
+      isDamaged = false;
+      await sound.setFileAside();
+    },
+  });
+}
+
+test.each(['products', 'sync_queue'])(
+  'a damaged file is replaced, and a sale that waits is kept: %s',
+  async (table) => {
+    const sale = await till.sellRice();
+    await backupPendingUploadsBeforeUpdate();
+    await damage(table);
+    expect(await fixDeviceAndWait()).toMatchObject({ ok: true });
+    expect(await wasWiped()).toBe(true);
+    expect(await getRow('transactions', sale)).toMatchObject({ synced: 0 });
+    expect((await listOpenQueueItems()).map((row) => row.entity_id)).toContain(`${storeId}:${sale}`);
+  },
+);
+
+test('a repair whose download failed says that the till can’t sell, and next time has only that left to do', async () => {
+  await cloud.addRule({ when: { path: '/stores/*/bootstrap' }, do: { status: 503 }, times: 0 });
+  expect(await fixDeviceAndWait()).toMatchObject({ ok: false, error: expect.stringContaining('can’t sell until') });
+  await cloud.clearRules();
+  const sale = await till.sellRice();
+  expect(await fixDeviceAndWait()).toMatchObject({ ok: true });
+  expect(await getRow('transactions', sale)).not.toBeNull();
+  expect(await getRow('stores', storeId)).not.toBeNull();
 });
 
 test('a sale made after the backup stops the repair', async () => {

@@ -8,6 +8,7 @@ export const UNSENT_SALES =
   'This device still has sales that have not uploaded yet. Wait for Sync to finish, then try again.';
 export const OUTLET_DATA_MISSING =
   'This device did not finish downloading outlet data. Try again when you have a connection.';
+export const NOTHING_TO_SELL = 'This till can’t sell until its outlet has been downloaded.';
 export const DONE = 'Done. You can keep working.';
 
 const WORDS = {
@@ -52,7 +53,10 @@ export function getQuickFixBody(kind: QuickFixKind, runtime: RecoveryRuntime): s
     update_app: `The ${label} needs a newer version to keep syncing. ${update} Unsent work is backed up first.`,
     device_update: `This device has fallen out of step with the cloud. ${repair}`,
     repair_device: `This device’s saved data needs a repair. ${repair}`,
-    storage_failed: `This device could not save its data. ${repair}`,
+    storage_failed:
+      'The data saved on this device is damaged; sales that were not sent yet are safe in a copy. The repair takes them in and downloads the outlet again.',
+    storage_full:
+      'The storage of this device is full; your sales are safe. Pictures, the previous version of the app and old sales that are saved online make room for new ones.',
     download_failed: `The outlet did not open properly. ${repair}`,
     upgrade_outlet: 'This outlet is due for an upgrade. Waiting sales are sent first, then its data is refreshed here.',
     refresh_device:

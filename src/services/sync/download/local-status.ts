@@ -9,11 +9,13 @@ import { type BootstrapMetadata, getBootstrapMetadata, lastBootstrapKey } from '
 const DEFAULT_INTERVAL_MINUTES = 60;
 const MIN_INTERVAL_MINUTES = 15;
 
-/** An outlet can be opened offline when it is `available` and has `metadata`: a row alone may be a stub. */
 export interface LocalStoreStatus {
   available: boolean;
   metadata: BootstrapMetadata | null;
 }
+
+/** Whether the outlet can be opened offline. A store row alone may be the stub that a sign-in left. */
+export const isSavedHere = ({ available, metadata }: LocalStoreStatus): boolean => available && metadata !== null;
 
 export async function getLocalStoreStatus(storeId: string, { throwOnBusy = false } = {}): Promise<LocalStoreStatus> {
   try {

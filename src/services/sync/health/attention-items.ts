@@ -61,6 +61,15 @@ const opens = (href: Path) => ({ type: 'href', href }) as const;
 const counted = (count: number, one: string, many: string) => `${count} ${count === 1 ? one : many}`;
 
 const deviceItems = (input: AttentionInput): Candidates => [
+  input.queue.unknown === 'unreadable' && {
+    id: 'device-storage',
+    category: 'device',
+    title: 'Repair this device',
+    description: syncQueueHeadline('unreadable', input.queue),
+    tone: 'danger',
+    action: { type: 'quick_fix' },
+    priority: 110,
+  },
   input.deviceUpdate && {
     id: 'device-update',
     category: 'device',

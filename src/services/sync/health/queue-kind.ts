@@ -1,8 +1,19 @@
 import type { SyncQueueSummary } from '#services/outbox/types.ts';
 
-export type QueueCounts = Pick<SyncQueueSummary, 'pending' | 'processing' | 'failed' | 'needsReview'>;
+export interface QueueCounts extends Pick<SyncQueueSummary, 'pending' | 'processing' | 'failed' | 'needsReview'> {
+  /** The counts say nothing: they are still being read, or can't be. */
+  unknown?: 'reading' | 'unreadable';
+}
 
-export type SyncQueueKind = 'review' | 'retry' | 'pending' | 'offline' | 'device_update' | 'syncing' | 'healthy';
+export type SyncQueueKind =
+  | NonNullable<QueueCounts['unknown']>
+  | 'review'
+  | 'retry'
+  | 'pending'
+  | 'offline'
+  | 'device_update'
+  | 'syncing'
+  | 'healthy';
 
 export function resolveSyncQueueKind(state: {
   isOnline: boolean;
@@ -10,7 +21,8 @@ export function resolveSyncQueueKind(state: {
   deviceUpdate: boolean;
   summary: QueueCounts;
 }): SyncQueueKind {
-  const { pending, processing, failed, needsReview } = state.summary;
+  const { pending, processing, failed, needsReview, unknown } = state.summary;
+  if (unknown) return unknown;
   if (!state.isOnline) return 'offline';
   if (state.deviceUpdate) return 'device_update';
   if (state.isSyncing) return 'syncing';
@@ -24,6 +36,11 @@ export const countChanges = (count: number, one: string, many = one): string =>
   count === 1 ? `1 change ${one}` : `${count} changes ${many}`;
 
 const WORDING: Record<SyncQueueKind, { headline(summary: QueueCounts): string; detail: string }> = {
+  reading: { headline: () => 'Looking at what waits to upload…', detail: 'This takes a moment.' },
+  unreadable: {
+    headline: () => 'What waits to upload can’t be read on this device',
+    detail: 'Repair this device. Sales that were not sent yet are safe in a copy.',
+  },
   offline: {
     headline: () => "You're offline — sales still save on this device.",
     detail: 'Changes will upload when you reconnect.',
@@ -55,7 +72,7 @@ export const syncQueueDetail = (kind: SyncQueueKind): string => WORDING[kind].de
 export const syncQueueBadgeCount = ({ needsReview, failed, pending, processing }: QueueCounts): number =>
   needsReview || failed || pending + processing;
 
-export const syncQueueShowBadge = (kind: SyncQueueKind): boolean => kind !== 'healthy' && kind !== 'syncing';
+export const syncQueueShowBadge = (kind: SyncQueueKind): boolean => !['healthy', 'syncing', 'reading'].includes(kind);
 
 const ENTITY_LABELS: Partial<Record<string, string>> = {
   transactions: 'Sale',

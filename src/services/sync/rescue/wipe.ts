@@ -1,5 +1,6 @@
-import { clearLocalDatabaseStorage } from '#db/connection.ts';
+import { clearLocalDatabaseStorage, setLocalDatabaseAside, sharedDb } from '#db/connection.ts';
 import { withExclusiveDbAccess } from '#db/exclusive.ts';
+import { isStorageTrouble, StorageError } from '#db/storage-trouble.ts';
 import { withDbTransaction } from '#db/transaction.ts';
 import type { LocalDb } from '#db/types.ts';
 import { getStoreId } from '#services/auth/store-context.ts';
@@ -25,17 +26,18 @@ async function queueEveryUnsentSale(): Promise<void> {
 }
 
 /** An empty pack is written too: it keeps the restore from taking an old one that the cloud may still hold. */
-async function saveWhatIsUnsent(storeId: string | null, hasOlderCopies: boolean, db: LocalDb): Promise<void> {
+async function saveQueue(storeId: string | null, hasOlderCopies: boolean, db: LocalDb): Promise<void> {
   const hasUnsent = (await listOpenQueueItems(db)).length > 0;
   if (hasUnsent && !storeId) throw new Error(NO_STORE);
-  if (storeId && (hasUnsent || hasOlderCopies)) {
-    const isSaved = await writeDeviceCopies(await buildRescuePack(storeId, db));
-    if (hasUnsent && !isSaved) throw new Error(BACKUP_FAILED);
-  }
-  await beginTillHandOver(db).catch((cause) => {
-    throw new Error(BACKUP_FAILED, { cause });
-  });
+  if (!storeId || !(hasUnsent || hasOlderCopies)) return;
+  const isSaved = await writeDeviceCopies(await buildRescuePack(storeId, db));
+  if (hasUnsent && !isSaved) throw new Error(BACKUP_FAILED);
 }
+
+const saveTill = (db: LocalDb): Promise<void> =>
+  beginTillHandOver(db).catch((cause) => {
+    throw cause instanceof StorageError ? cause : new Error(BACKUP_FAILED, { cause });
+  });
 
 /**
  * Deletes the database once all that is unsent lies safely beside it. Nothing can be written between the last look
@@ -55,11 +57,37 @@ export function wipeKeepingUnsentWork(assertMayWipe?: (db: LocalDb) => Promise<v
       await withDbTransaction(
         async (db) => {
           await assertMayWipe?.(db);
-          await saveWhatIsUnsent(storeId, hasOlderCopies, db);
+          await saveQueue(storeId, hasOlderCopies, db);
+          await saveTill(db);
         },
         { db, label: 'rescue:before-wipe' },
       );
       await clearLocalDatabaseStorage();
     });
+  });
+}
+
+/** What can't be read is left to the copies that lie beside the database already. */
+async function unlessDamaged(save: () => Promise<void>): Promise<void> {
+  try {
+    await save();
+  } catch (error) {
+    if (!isStorageTrouble(error, 'damaged')) throw error;
+    console.warn('[PendingUploadsBackup] The damaged database gave nothing newer than the copies:', error);
+  }
+}
+
+/**
+ * For a database that can't be read whole. The next one starts with what was unsent, from this one where it still
+ * tells, else from the last copies.
+ */
+export function replaceDamagedDatabase(): Promise<void> {
+  return inRescueTurn(async () => {
+    await unlessDamaged(async () => {
+      // Without a note this database has not taken the copies in, and they hold more than it does.
+      if (await readCopiesNote()) await saveQueue(await getStoreId(), true, sharedDb);
+    });
+    await unlessDamaged(() => saveTill(sharedDb));
+    await setLocalDatabaseAside();
   });
 }
