@@ -4,7 +4,7 @@ import { join } from 'node:path';
 import { type BrowserContext, chromium, type Page } from 'playwright-core';
 import { afterAll, afterEach, beforeEach, expect, test } from 'vitest';
 import { launchOptions } from '#tests/browser.ts';
-import { fillDisk } from '#tests/storage.ts';
+import { damageDatabase, fillDisk, PAST_THE_NAME } from '#tests/storage.ts';
 import { setVisible } from '#tests/tabs.ts';
 import { useUnshippedPage } from '#tests/unshipped-page.ts';
 
@@ -162,35 +162,14 @@ test('a full disk refuses the whole transaction, and the file works on once ther
   ]);
 });
 
-/** Overwrites a part of the closed database, which is the pool's largest file. */
-async function damage(tab: Page, from: number, length: number): Promise<void> {
-  await tab.evaluate(() => window.database.recoverWebSqliteConnection());
-  await tab.goto(new URL('/empty.txt', tab.url()).href);
-  await tab.evaluate(
-    async ([from, length]) => {
-      const root = await navigator.storage.getDirectory();
-      const pool = await (await root.getDirectoryHandle('vuno-pos')).getDirectoryHandle('.opaque');
-      const files = await Promise.all(
-        (await Array.fromAsync(pool.values())).map(async (entry) => entry as FileSystemFileHandle),
-      );
-      const sizes = await Promise.all(files.map(async (file) => (await file.getFile()).size));
-      const largest = files[sizes.indexOf(Math.max(...sizes))]!;
-      const stream = await largest.createWritable({ keepExistingData: true });
-      await stream.write({ type: 'write', position: from, data: crypto.getRandomValues(new Uint8Array(length)) });
-      await stream.close();
-    },
-    [from, length] as const,
-  );
-  await tab.goBack();
-}
-
 test.each([
   ['its name', 0],
-  ['its first page', 4096],
-])('a file that has lost %s is set aside, and a new one opens', async (_, from) => {
+  ['its first page', PAST_THE_NAME],
+])('a file that has lost %s is set aside, and a new one opens', async (_, place) => {
   const tab = await openTab();
   await write(tab, 'earlier');
-  await damage(tab, from, 16_384);
+  await damageDatabase(tab, place);
+  await tab.goto(site.url);
   await expect(read(tab, 'earlier')).rejects.toThrow('is damaged');
   await tab.evaluate(() => window.database.setLocalDatabaseAside());
   expect(await read(tab, 'earlier')).toBeNull();

@@ -1,7 +1,7 @@
 import type { Page } from 'playwright-core';
 import { expect, test } from 'vitest';
 import { addToCart, enterPhone, payCash, press, sees, typePasscode, unlock } from '#tests/steps.ts';
-import { damageDatabase, fillDisk, roomIsKept } from '#tests/storage.ts';
+import { damageDatabase, fillDisk, PAST_THE_NAME, roomIsKept } from '#tests/storage.ts';
 import { useShop } from '#tests/till.ts';
 import { DEMO_OUTLETS, DEMO_PEOPLE } from '../cloud/demo/business.ts';
 
@@ -39,7 +39,7 @@ test('a till whose file can’t be opened any more is repaired by its cashier, a
   const before = await salesInCloud();
   const page = await shop.openRegister('akosua');
   await sellUnsent(page);
-  await damageDatabase(page);
+  await damageDatabase(page, PAST_THE_NAME);
   await shop.cloud.clearRules();
   await page.goto('/');
   await enterPhone(page, 'akosua');

@@ -27,9 +27,6 @@ export class StorageError extends Error {
 /** Tells of every read or write that failed so. */
 export const storageFailed = createSignal<StorageTrouble>('[DB]');
 
-/** The disk is full, and sales now live on the room that was kept for them. */
-export const reserveSpent = createSignal('[DB]');
-
 /** For what a driver reports; null when the storage is not at fault. */
 export function storageErrorOf(report: string): StorageError | null {
   const trouble = (['damaged', 'full'] as const).find((kind) => TROUBLES[kind].signs.test(report));

@@ -69,7 +69,7 @@ export function nodeDriver(path?: string): DatabaseDriver {
           execute(engine, { op: 'rollback' });
           if (path) file.close();
         },
-        layByReserve: async () => true,
+        growForSales: async () => true,
       };
     },
     async deleteFile() {

@@ -1,6 +1,7 @@
 // What can befall a device's own storage.
 import type { Page } from 'playwright-core';
 import { expect } from 'vitest';
+import { EMPTY_PAGE } from './signed-in.ts';
 import { setVisible } from './tabs.ts';
 
 /** Leaves the page without the app and its file closed, as a till that has been put aside. */
@@ -11,29 +12,33 @@ async function letGoOfDatabase(page: Page): Promise<void> {
       async () => (await navigator.locks.query()).held?.filter(({ name }) => name === 'vuno_pos.db').length,
     );
   await expect.poll(holders).toBe(0);
-  await page.goto(new URL('/favicon.ico', page.url()).href);
+  await page.goto(new URL(EMPTY_PAGE, page.url()).href);
 }
 
-/** Fills a page of the closed database with noise: the first, or the one that holds `text`. Ends outside of the app. */
-export async function damageDatabase(page: Page, text?: string): Promise<void> {
+/** The browser's pool begins each of its files with a page for the name. */
+export const PAST_THE_NAME = 4096;
+
+/** Overwrites a page of the closed database with noise: the one at `place`, or that which holds this text. */
+export async function damageDatabase(page: Page, place: number | string): Promise<void> {
   await letGoOfDatabase(page);
-  await page.evaluate(async (text) => {
-    const [header, pageSize] = [4096, 16_384];
-    const root = await navigator.storage.getDirectory();
-    const pool = await (await root.getDirectoryHandle('vuno-pos')).getDirectoryHandle('.opaque');
-    const handles = (await Array.fromAsync(pool.values())) as FileSystemFileHandle[];
-    const files = await Promise.all(handles.map((handle) => handle.getFile()));
-    const largest = files.indexOf(files.toSorted((a, b) => b.size - a.size)[0]!);
-    const found = text ? new TextDecoder('latin1').decode(await files[largest]!.arrayBuffer()).indexOf(text) : header;
-    if (found < 0) throw new Error(`The database does not hold "${text}"`);
-    const stream = await handles[largest]!.createWritable({ keepExistingData: true });
-    await stream.write({
-      type: 'write',
-      position: found - ((found - header) % pageSize),
-      data: crypto.getRandomValues(new Uint8Array(pageSize)),
-    });
-    await stream.close();
-  }, text);
+  await page.evaluate(
+    async ([place, header]) => {
+      const pool = await (await navigator.storage.getDirectory()).getDirectoryHandle('vuno-pos');
+      const pageSize = 16_384;
+      for await (const entry of (await pool.getDirectoryHandle('.opaque')).values()) {
+        const handle = entry as FileSystemFileHandle;
+        const content = new TextDecoder('latin1').decode(await (await handle.getFile()).arrayBuffer());
+        if (!content.startsWith('/vuno_pos.db\0')) continue;
+        const found = typeof place === 'string' ? content.indexOf(place) : place;
+        if (found < 0) throw new Error(`The database does not hold "${place}"`);
+        const stream = await handle.createWritable({ keepExistingData: true });
+        const position = typeof place === 'string' ? found - ((found - header) % pageSize) : place;
+        await stream.write({ type: 'write', position, data: crypto.getRandomValues(new Uint8Array(pageSize)) });
+        await stream.close();
+      }
+    },
+    [place, PAST_THE_NAME] as const,
+  );
 }
 
 /** Leaves not a byte for anything new. Returns how to make room again. */
@@ -45,13 +50,15 @@ export async function fillDisk(page: Page): Promise<() => Promise<unknown>> {
   return () => devtools.send('Storage.overrideQuotaForOrigin', { origin });
 }
 
-/** A till lays some room by for its sales soon after its first screen is up. */
+/** Soon after its first screen is up, a till's files grow ahead of the sales. */
 export async function roomIsKept(page: Page): Promise<void> {
-  const size = () =>
+  const longestLog = () =>
     page.evaluate(async () => {
-      const root = await navigator.storage.getDirectory();
-      const file = await root.getFileHandle('room-for-sales').catch(() => null);
-      return (await file?.getFile())?.size ?? 0;
+      const pool = await (await navigator.storage.getDirectory()).getDirectoryHandle('vuno-pos');
+      const handles = await Array.fromAsync((await pool.getDirectoryHandle('.opaque')).values());
+      const files = await Promise.all(handles.map((handle) => (handle as FileSystemFileHandle).getFile()));
+      const isLog = await Promise.all(files.map(async (file) => (await file.slice(0, 100).text()).includes('-wal')));
+      return Math.max(...files.filter((_, index) => isLog[index]).map(({ size }) => size));
     });
-  await expect.poll(size).toBeGreaterThan(8_000_000);
+  await expect.poll(longestLog).toBeGreaterThan(12_000_000);
 }

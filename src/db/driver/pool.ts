@@ -1,7 +1,7 @@
 // SQLite's pooled layer on the origin-private file system.
 import initSqlite, { type Database, type SAHPoolUtil, type Sqlite3Static } from '@sqlite.org/sqlite-wasm';
+import { answerWhetherLogStays } from './log-file.ts';
 import { POOL_DIRECTORY, waitUntilFilesAreUsable } from './pool-files.ts';
-import { spendReserve } from './reserve.ts';
 
 let loading: Promise<Sqlite3Static> | undefined;
 let pool: SAHPoolUtil | undefined;
@@ -13,11 +13,22 @@ export function loadSqlite(): Promise<Sqlite3Static> {
   return loading;
 }
 
-/** A pool that fails to start removes its whole directory, the shop's data included. In this worker nothing can. */
-function forbidRemovingDirectories(): void {
-  const { removeEntry } = FileSystemDirectoryHandle.prototype;
-  FileSystemDirectoryHandle.prototype.removeEntry = function (name) {
-    return removeEntry.call(this, name, { recursive: false });
+/** The file with which the pool tries out whether the browser closes files at once. */
+const PROBE = '.opfs-sahpool-sync-check-';
+
+/**
+ * A pool that fails to start removes its whole directory, the shop's data included: in this worker nothing can. And on
+ * a full disk it would fail for want of room for its probe, whose answer is known.
+ */
+function tameFileSystem(): void {
+  const folder = FileSystemDirectoryHandle.prototype;
+  const { getFileHandle, removeEntry } = folder;
+  const probe = { createSyncAccessHandle: async () => ({ close() {} }) } as unknown as FileSystemFileHandle;
+  folder.getFileHandle = async function (name, options) {
+    return name.startsWith(PROBE) ? probe : getFileHandle.call(this, name, options);
+  };
+  folder.removeEntry = async function (name) {
+    if (!name.startsWith(PROBE)) await removeEntry.call(this, name, { recursive: false });
   };
 }
 
@@ -28,7 +39,7 @@ export async function resumePool(): Promise<SAHPoolUtil> {
     await pool.unpauseVfs();
     return pool;
   }
-  forbidRemovingDirectories();
+  tameFileSystem();
   pool = await (await loadSqlite()).installOpfsSAHPoolVfs({ directory: POOL_DIRECTORY, initialCapacity: 4 });
   return pool;
 }
@@ -57,13 +68,12 @@ function denyOtherWriters({ capi, wasm }: Sqlite3Static, methods: FileMethods): 
   });
 }
 
-/** A write that fails is tried again with the reserve's room. The pool calls a full disk a faulty one. */
-function writeWithReserve({ capi, wasm }: Sqlite3Static, methods: FileMethods): void {
+/** The pool calls a full disk a faulty one. */
+function tellFullDisk({ capi, wasm }: Sqlite3Static, methods: FileMethods): void {
   const write = wasm.functionEntry(methods.$xWrite) as (...call: unknown[]) => number;
-  methods.installMethod('xWrite', (file: number, bytes: number, length: number, at: bigint) => {
-    const succeeds = () => write(file, bytes, length, at) === capi.SQLITE_OK;
-    return succeeds() || (spendReserve() && succeeds()) ? capi.SQLITE_OK : capi.SQLITE_FULL;
-  });
+  methods.installMethod('xWrite', (file: number, bytes: number, length: number, at: bigint) =>
+    write(file, bytes, length, at) === capi.SQLITE_OK ? capi.SQLITE_OK : capi.SQLITE_FULL,
+  );
 }
 
 export async function openFile(pool: SAHPoolUtil, name: string): Promise<Database> {
@@ -72,7 +82,8 @@ export async function openFile(pool: SAHPoolUtil, name: string): Promise<Databas
   if (!isAdapted) {
     const methods = methodsOf(sqlite, file);
     denyOtherWriters(sqlite, methods);
-    writeWithReserve(sqlite, methods);
+    tellFullDisk(sqlite, methods);
+    answerWhetherLogStays(sqlite, methods);
   }
   isAdapted = true;
   return file;

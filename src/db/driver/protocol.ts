@@ -32,8 +32,8 @@ export interface Connection {
   send(request: Request): Promise<unknown>;
   /** Rolls back what is still open. Later requests fail. */
   close(): Promise<void>;
-  /** Keeps some of the disk for sales, so that they go on when it is full. False when there is no room left to keep. */
-  layByReserve(): Promise<boolean>;
+  /** Has the files grow ahead of the next sales, which then go on when the disk is full. False when it is already. */
+  growForSales(): Promise<boolean>;
 }
 
 export interface DatabaseDriver {

@@ -1,6 +1,6 @@
 import { withTimeoutOr } from '#lib/async.ts';
 import { isWebBrowser } from '#platform/runtime.ts';
-import { reserveSpent, storageErrorOf } from '../storage-trouble.ts';
+import { storageErrorOf } from '../storage-trouble.ts';
 import { type PackedRecords, unpackRecords } from './packed-records.ts';
 import { packRows } from './packed-rows.ts';
 import { CLOSE_CAP_MS, type DatabaseDriver, type Request } from './protocol.ts';
@@ -57,12 +57,11 @@ function startWorker(onLost?: () => void) {
     }
   }
 
-  worker.onmessage = ({ data: { id, result, error, room, spentReserve } }: MessageEvent<WorkerAnswer>) => {
+  worker.onmessage = ({ data: { id, result, error, room } }: MessageEvent<WorkerAnswer>) => {
     if (room && room.byteLength <= KEPT_ROOM_BYTES) rooms.push(room);
     if (error === undefined) pending.get(id)?.resolve(result);
     else pending.get(id)?.reject(storageErrorOf(error) ?? new Error(error));
     pending.delete(id);
-    if (spentReserve) reserveSpent.emit();
   };
   worker.onerror = (event) => {
     end(new Error(`The database worker stopped: ${event.message ?? 'it could not be loaded'}`));
@@ -87,8 +86,8 @@ export const workerDriver: DatabaseDriver = {
     const worker = startWorker(onLost);
     try {
       await worker.send({ op: 'open' });
-      const layByReserve = async () => (await worker.send({ op: 'layBy' })) === true;
-      return { send: worker.sendRequest, close: worker.close, layByReserve };
+      const growForSales = async () => (await worker.send({ op: 'grow' })) === true;
+      return { send: worker.sendRequest, close: worker.close, growForSales };
     } catch (error) {
       await worker.close();
       throw error;

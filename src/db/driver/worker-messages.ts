@@ -1,7 +1,7 @@
 import type { PackedRows } from './packed-rows.ts';
 import type { Request } from './protocol.ts';
 
-export type WorkerCommand = Request<PackedRows> | { op: 'open' | 'close' | 'delete' | 'setAside' | 'layBy' };
+export type WorkerCommand = Request<PackedRows> | { op: 'open' | 'close' | 'delete' | 'setAside' | 'grow' };
 
 export interface WorkerCall {
   id: number;
@@ -19,6 +19,4 @@ export interface WorkerAnswer {
   error?: string;
   /** What the rows of the call lay in, for the next ones. */
   room?: ArrayBuffer;
-  /** The disk is full, and the room that was kept for sales has been given up. */
-  spentReserve: boolean;
 }

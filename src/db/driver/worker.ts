@@ -1,14 +1,15 @@
 // The database worker: runs the page's requests one after the other, and takes and hands over the file between them.
 import type { SAHPoolUtil } from '@sqlite.org/sqlite-wasm';
+import { attemptSync } from '#lib/attempt.ts';
 import { cacheSizeSql } from './cache-size.ts';
 import { type Engine, execute } from './execute.ts';
 import { lockFile, onFileWanted, sayStillWorking } from './file-lock.ts';
+import { createLogKeeper, LONGEST_LOG_BYTES, type LogKeeper } from './log-file.ts';
 import { packRecords } from './packed-records.ts';
 import type { PackedRows } from './packed-rows.ts';
 import { loadSqlite, openFile, resumePool } from './pool.ts';
 import { setFilesAside, storageRoot } from './pool-files.ts';
 import { BUSY_TIMEOUT_MS } from './protocol.ts';
-import { holdReserve, layByReserve, letGoOfReserve, noticeSpentReserve } from './reserve.ts';
 import { createWasmEngine, type WasmEngine } from './wasm-engine.ts';
 import type { WorkerAnswer, WorkerCall, WorkerCommand, WorkerVisibility } from './worker-messages.ts';
 
@@ -21,15 +22,12 @@ const PRAGMAS = `
   PRAGMA page_size = 16384;
   PRAGMA journal_mode = WAL;
   PRAGMA wal_autocheckpoint = 500;
-  PRAGMA journal_size_limit = ${16 * 1024 * 1024};
+  PRAGMA journal_size_limit = ${LONGEST_LOG_BYTES};
   PRAGMA synchronous = FULL;
   ${cacheSizeSql('usual')}
   PRAGMA temp_store = MEMORY;
   PRAGMA busy_timeout = ${BUSY_TIMEOUT_MS};
   PRAGMA foreign_keys = ON;`;
-
-/** On a full disk the write-ahead log has to make do with the room that it has. */
-const FULL_DISK_PRAGMAS = 'PRAGMA wal_autocheckpoint = 50;';
 
 /** Two busy tabs would otherwise spend their time handing the file back and forth. */
 const MIN_HOLD_MS = 100;
@@ -42,6 +40,7 @@ interface Ownership {
   letGo(): void;
   since: number;
   engine?: WasmEngine;
+  log?: LogKeeper;
 }
 
 let owned: Ownership | null = null;
@@ -54,14 +53,9 @@ let work: Promise<unknown> = Promise.resolve();
 async function takeFile(): Promise<Ownership> {
   await Promise.all([storageRoot(), loadSqlite()]);
   const letGo = await lockFile();
-  const reserveHeld = holdReserve();
   try {
-    const pool = await resumePool();
-    await reserveHeld;
-    return { pool, letGo, since: performance.now() };
+    return { pool: await resumePool(), letGo, since: performance.now() };
   } catch (error) {
-    await reserveHeld;
-    letGoOfReserve();
     letGo();
     throw error;
   }
@@ -72,10 +66,10 @@ function handOver(): void {
   owned = null;
   isWanted = false;
   try {
+    attemptSync('[DB] The log is not kept', () => given?.log?.keep());
     given?.engine?.close();
     given?.pool.pauseVfs();
   } finally {
-    letGoOfReserve();
     given?.letGo();
   }
 }
@@ -84,9 +78,10 @@ async function openEngine(): Promise<Engine<PackedRows>> {
   owned ??= await takeFile();
   if (owned.engine) return owned.engine;
   try {
-    const file = await openFile(owned.pool, FILE);
-    owned.engine = createWasmEngine(await loadSqlite(), file);
+    const [file, sqlite] = [await openFile(owned.pool, FILE), await loadSqlite()];
+    owned.engine = createWasmEngine(sqlite, file);
     owned.engine.exec(PRAGMAS);
+    owned.log = createLogKeeper(sqlite, file, owned.engine);
     return owned.engine;
   } catch (error) {
     handOver();
@@ -112,8 +107,9 @@ async function perform(command: WorkerCommand): Promise<unknown> {
       return owned.pool.wipeFiles();
     case 'setAside':
       return setAside();
-    case 'layBy':
-      return layByReserve(await openEngine());
+    case 'grow':
+      await openEngine();
+      return owned?.log?.growForSales();
     case 'all':
       return packRecords(execute(await openEngine(), command) as object[]);
     default:
@@ -141,9 +137,7 @@ async function attempt(command: WorkerCommand): Promise<Pick<WorkerAnswer, 'resu
 async function answer({ id, command }: WorkerCall): Promise<void> {
   const outcome = await attempt(command);
   const room = 'rows' in command ? command.rows.bytes.buffer : undefined;
-  const spentReserve = noticeSpentReserve();
-  if (spentReserve) owned?.engine?.exec(FULL_DISK_PRAGMAS);
-  postMessage({ id, ...outcome, room, spentReserve } satisfies WorkerAnswer, { transfer: room ? [room] : [] });
+  postMessage({ id, ...outcome, room } satisfies WorkerAnswer, { transfer: room ? [room] : [] });
   hasWorked = true;
 }
 

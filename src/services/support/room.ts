@@ -11,8 +11,8 @@ import { failed, type OnProgress, type QuickFixResult, reporterFor, succeeded } 
 const STILL_FULL =
   'There is nothing left that this app could do without. Delete photos, videos or other files from this device, then tap again.';
 
-/** False when nothing went. A file that was set aside goes last: it is the only thing here that nobody else has. */
-export async function makeRoomForSales(): Promise<boolean> {
+/** A file that was set aside goes last: it is the only thing here that nobody else has. */
+async function makeRoomForSales(): Promise<boolean> {
   if ((await dropSpareFiles()) && (await keepRoomForSales())) return true;
   return (await deleteFilesSetAside()) && keepRoomForSales();
 }

@@ -1,0 +1,101 @@
+// On a full disk a browser still lets files be written over, but no file may grow. So the write-ahead log keeps its place
+// on the disk from one opening to the next, and the database grows ahead of its rows: sales then need no room.
+import type { Database, Sqlite3Static } from '@sqlite.org/sqlite-wasm';
+import { attemptSync } from '#lib/attempt.ts';
+import type { WasmEngine } from './wasm-engine.ts';
+
+export const LONGEST_LOG_BYTES = 16 * 1024 * 1024;
+/** More than it holds before its pages go into the database. */
+const LOG_BYTES = 12 * 1024 * 1024;
+const STEP_BYTES = 1024 * 1024;
+const LOG_HEADER_BYTES = 32;
+
+/** A sale takes less than one. */
+const FEWEST_FREE_PAGES = 100;
+const GROW_AHEAD = `
+  BEGIN IMMEDIATE;
+  CREATE TABLE room_for_sales (filler);
+  INSERT INTO room_for_sales VALUES (zeroblob(${4 * 1024 * 1024}));
+  DROP TABLE room_for_sales;
+  COMMIT;`;
+
+type FileMethods = InstanceType<Sqlite3Static['capi']['sqlite3_io_methods']>;
+
+let isKept = false;
+
+/** SQLite asks at the close whether the log stays; the pool has no answer. */
+export function answerWhetherLogStays({ capi, wasm }: Sqlite3Static, methods: FileMethods): void {
+  methods.installMethod('xFileControl', (_file: number, question: number, answer: number) => {
+    if (question !== capi.SQLITE_FCNTL_PERSIST_WAL) return capi.SQLITE_NOTFOUND;
+    wasm.poke32(answer, Number(isKept));
+    return capi.SQLITE_OK;
+  });
+}
+
+/** The log of an open file, as the file layer knows it. */
+function openLog({ capi, wasm }: Sqlite3Static, file: Database) {
+  const stack = wasm.pstack.pointer;
+  const found = wasm.pstack.allocPtr();
+  capi.sqlite3_file_control(file, 'main', capi.SQLITE_FCNTL_JOURNAL_POINTER, found);
+  const log = wasm.peekPtr(found);
+  wasm.pstack.restore(stack);
+  const methods = new capi.sqlite3_io_methods(new capi.sqlite3_file(log).$pMethods) as FileMethods &
+    Record<'$xWrite' | '$xFileSize', number>;
+  const [write, readSize] = [wasm.functionEntry(methods.$xWrite), wasm.functionEntry(methods.$xFileSize)];
+  return {
+    size(): number {
+      const answer = wasm.alloc(8);
+      readSize?.(log, answer);
+      const size = Number(wasm.peek(answer, 'i64'));
+      wasm.dealloc(answer);
+      return size;
+    },
+    /** False when the disk has no room for it. */
+    writeZeros(length: number, at: number): boolean {
+      const zeros = wasm.alloc(length);
+      wasm.heap8u().fill(0, zeros, zeros + length);
+      const isWritten = write?.(log, zeros, length, BigInt(at)) === capi.SQLITE_OK;
+      wasm.dealloc(zeros);
+      return isWritten;
+    },
+  };
+}
+
+function growAhead(engine: WasmEngine): boolean {
+  const enough = `SELECT 1 FROM pragma_freelist_count WHERE freelist_count >= ${FEWEST_FREE_PAGES}`;
+  if (engine.prepare(enough).first([])) return true;
+  attemptSync('[DB] No room to grow ahead', () => engine.exec(GROW_AHEAD));
+  if (engine.inTransaction()) engine.exec('ROLLBACK');
+  // Until they stand in the file, its new pages take no room there.
+  engine.exec('PRAGMA wal_checkpoint');
+  return engine.prepare(enough).first([]) !== null;
+}
+
+export interface LogKeeper {
+  /** For when the file is about to be closed. */
+  keep(): void;
+  /** Has room for many sales stand in the files. False when the disk lacks it. */
+  growForSales(): boolean;
+}
+
+export function createLogKeeper(sqlite: Sqlite3Static, file: Database, engine: WasmEngine): LogKeeper {
+  return {
+    keep() {
+      isKept = false;
+      if (engine.inTransaction()) return;
+      engine.exec('PRAGMA journal_size_limit = -1');
+      const { log, checkpointed } = engine.prepare('PRAGMA wal_checkpoint').first([]) as Record<string, number>;
+      // Below zero there is no log: a download works without.
+      if (log === undefined || log < 0 || log !== checkpointed) return;
+      const logFile = openLog(sqlite, file);
+      // Without its header it is empty, and costs the next opening nothing, however long it is.
+      isKept = logFile.size() <= LONGEST_LOG_BYTES && (log === 0 || logFile.writeZeros(LOG_HEADER_BYTES, 0));
+    },
+    growForSales() {
+      const hasGrown = growAhead(engine);
+      const log = openLog(sqlite, file);
+      while (log.size() < LOG_BYTES) if (!log.writeZeros(STEP_BYTES, log.size())) return false;
+      return hasGrown;
+    },
+  };
+}
