@@ -16,11 +16,9 @@ export const isWebSqliteVfsOrAccessError = (error: unknown): boolean =>
 export const isWebLockOrVfsError = (error: unknown): boolean =>
   error instanceof Error && (isWebSqliteVfsOrAccessError(error) || textOf(error).includes('database is locked'));
 
-export const isDiskFullError = (error: unknown): boolean => /disk is full|quota exceeded/.test(textOf(error));
-
-/** SQLite's own words, which help nobody at a till. */
+/** SQLite's own words, which help nobody at a till. A storage that is damaged or full says so itself. */
 export const isDatabaseFaultError = (error: unknown): boolean =>
-  /constraint failed|no such (table|column)|sqlite|datatype mismatch|disk i\/o|disk is full/.test(textOf(error));
+  /constraint failed|no such (table|column)|sqlite|datatype mismatch/.test(textOf(error));
 
 /** Waiting may get past it, which is not so for a full disk. */
 export const isDbBusyError = (error: unknown): boolean =>

@@ -1,4 +1,4 @@
-import { isDatabaseFaultError, isDbBusyError, isDiskFullError } from '#db/errors.ts';
+import { isDatabaseFaultError, isDbBusyError } from '#db/errors.ts';
 import { errorMessage } from '#lib/values.ts';
 
 export const OUTLET_OPEN_BUSY_HINT =
@@ -10,7 +10,6 @@ export const STORE_OPEN_BUSY_HINT =
 
 /** Why an outlet did not open, for the person who wants to sell in it. */
 export function openFailureText(error: unknown, fallback?: string): string {
-  if (isDiskFullError(error)) return 'This device is full. Free some space, then open the outlet again.';
   return isDatabaseFaultError(error)
     ? 'The outlet could not be saved on this device. Try again, and ask support if it goes on.'
     : errorMessage(error, fallback);
