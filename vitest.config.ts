@@ -27,7 +27,7 @@ export default defineConfig({
           exclude: ['tests/simulation/**'],
           globalSetup: 'tests/support/build-pages.ts',
           // Each file drives a Chromium of several processes.
-          maxWorkers: '40%',
+          maxWorkers: '75%',
           sequence: { groupOrder: 1 },
           // A busy machine makes journeys miss their waits. The report names each test that needed another try.
           retry: process.env.CI ? 2 : 0,

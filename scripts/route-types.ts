@@ -1,4 +1,4 @@
-// Writes the addresses that exist as a type, for `Href`. The file is not committed: `npm run check` writes it anew.
+// Writes the addresses that exist as a type, for `Href`. The file is not committed: `npm run setup` writes it, and each check anew.
 import { globSync, mkdirSync, writeFileSync } from 'node:fs';
 import { barePath } from '#platform/navigation.ts';
 

@@ -4,9 +4,7 @@ import axe from 'axe-core';
 import type { Page } from 'playwright-core';
 import { expect, test } from 'vitest';
 import { watchActivity } from '#tests/activity.ts';
-import type { DemoPersonKey } from '#tests/cloud.ts';
 import { ROUTES, WAYS_IN, withId } from '#tests/routes.ts';
-import { enterAs } from '#tests/signed-in.ts';
 import { goTo } from '#tests/steps.ts';
 import { cutOff, useShop } from '#tests/till.ts';
 
@@ -15,7 +13,7 @@ const PATIENCE_MS = 60_000;
 /** A redirect or a late answer may first show what would be a fault if it stayed. */
 const SECOND_LOOK_MS = 15_000;
 
-const shop = useShop();
+const shop = useShop({ abena: 'adum', akosua: 'adum', kwabena: 'adum', yaw: 'adum' });
 
 const pathsOf = (routes: { path: string }[]) => routes.map(({ path }) => path).filter((path) => path.startsWith(AT));
 const PATHS = pathsOf(ROUTES);
@@ -27,12 +25,13 @@ const FOR_MANAGERS = `
   agent-map bayloft(?!/low-stock) categories escrow- inventory-isolation legacy-sales-records orders-simple partners
   payment-issues product/(create|first|[^/]+/units) promotions reports single-fulfillment store/ users walk-up-sale
   warehouse(?!/suppliers)`;
-const CLOSED_TO: Partial<Record<DemoPersonKey, RegExp | null>> = {
+const CLOSED_TO = {
   abena: null,
   kwabena: closed('merchant/(outlets|warehouses)/create store/branding'),
   akosua: closed(`${FOR_MANAGERS} merchant/(?!device-support) field- stop-hub`),
   yaw: closed(`${FOR_MANAGERS} merchant/(?!device-support|institutions)`),
 };
+type Visitor = keyof typeof CLOSED_TO;
 
 /** In the page: what somebody sees there. */
 function look() {
@@ -60,7 +59,7 @@ const judgeAnyScreen: Judge = (view) => [
 ];
 
 const judgeAs =
-  (person: DemoPersonKey): Judge =>
+  (person: Visitor): Judge =>
   (view, landed) => {
     const isClosed = CLOSED_TO[person]?.test(landed);
     const isRefused = /permission|No access|Owner access required/.test(view.text) && !view.hasWork;
@@ -116,10 +115,9 @@ function guide(page: Page, faults: string[]) {
 /** What a screen says there is none of. */
 const nothings = ({ text }: View) => text.match(/^(No|Nothing) (?!access).*$/gm) ?? [];
 
-async function tourAs(person: DemoPersonKey, faults: string[]): Promise<void> {
-  const page = await shop.openTill('/auth/login');
+async function tourAs(person: Visitor, faults: string[]): Promise<void> {
+  const page = await shop.openAs(person);
   page.setDefaultTimeout(PATIENCE_MS * 2);
-  await enterAs(page, person, 'adum');
   const open = guide(page, faults);
   const judge = judgeAs(person);
   await open(person, '/home', judge);
@@ -152,7 +150,7 @@ async function tourAsStranger(faults: string[]): Promise<void> {
 
 test('every route opens for those who may see it, and says why where it does not', async () => {
   const faults: string[] = [];
-  const people = (Object.keys(CLOSED_TO) as DemoPersonKey[]).filter((person) => person.startsWith(AS));
+  const people = (Object.keys(CLOSED_TO) as Visitor[]).filter((person) => person.startsWith(AS));
   await Promise.all([...people.map((person) => tourAs(person, faults)), !AS && tourAsStranger(faults)]);
   expect(faults).toEqual([]);
 }, 1_800_000);
