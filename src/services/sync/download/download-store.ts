@@ -11,7 +11,7 @@ import { isAbortError, throwIfAborted } from '#lib/abort.ts';
 import { attempt } from '#lib/attempt.ts';
 import { createSignal, type Signal } from '#lib/signal.ts';
 import { nowIso, nowMs } from '#lib/time.ts';
-import type { JsonRecord } from '#lib/values.ts';
+import { asRecords, type JsonRecord } from '#lib/values.ts';
 import { isOnline } from '#platform/network.ts';
 import { secureStorage } from '#platform/secure-storage.ts';
 import { getCurrentUser } from '#services/auth/account/profile.ts';
@@ -30,7 +30,7 @@ import { advancePullCursor, endPullRewind, writeLastSuccessfulSyncAt } from '../
 import { flushOutboundBeforeBootstrap } from '../push/flush.ts';
 import { clearSyncRecoveryState } from '../recovery/recovery-state.ts';
 import { restoreIntoNewDatabase } from '../rescue/restore.ts';
-import { importStoreSnapshot } from './import/import-snapshot.ts';
+import { addMembers, importStoreSnapshot } from './import/import-snapshot.ts';
 import type { DownloadingUser } from './import/members.ts';
 import { isBootstrapFresh } from './local-status.ts';
 import { repairPlaceholderMerchantIfNeeded } from './merchant-repair.ts';
@@ -118,9 +118,15 @@ async function download(
     onRetry: report.retry,
     longLists: LONG_LISTS,
   });
+  const isWithheld = envelope.payload.is_withheld === true;
+  const unchanged = (envelope.notModified || isWithheld) && (await readSavedCopy(storeId));
   // Without a job here one gets an empty outlet. It must not take a shared till's goods from those who sell.
-  const bringsNothing = envelope.notModified || envelope.payload.is_withheld === true;
-  const unchanged = bringsNothing && (await readSavedCopy(storeId));
+  if (unchanged && isWithheld) {
+    const { members } = envelope.payload;
+    await withDbTransaction((db) => addMembers(db, storeId, asRecords(members)), {
+      changed: ['store_members', 'users'],
+    });
+  }
   if (unchanged) return unchanged;
 
   report.stage('processing');
