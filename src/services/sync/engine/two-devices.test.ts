@@ -12,7 +12,7 @@ import { getProductUomStack, saveProductUomStack } from '#services/warehouse/uni
 import { demoProductId, demoUnitId } from '#tests/cloud.ts';
 import { useSyncedDevice } from '#tests/synced-device.ts';
 
-const { storeId, sync, newDevice, layAside, setOnline } = useSyncedDevice();
+const { db, storeId, sync, newDevice, layAside, setOnline } = useSyncedDevice();
 const [rice, bag, bale] = [demoProductId('NP-101'), demoUnitId('Bag'), demoUnitId('Bale')];
 
 type Changes = Record<string, string | number | null>;
@@ -121,6 +121,11 @@ const KINDS: Kind[] = [
   },
 ];
 
+/** Tills charge by the unit, so the base unit's price must be the product's. */
+const CHARGED_OTHERWISE = `SELECT p.name, p.price_cents, s.sell_price_cents FROM products p
+  JOIN product_uom_stacks s ON s.product_id = p.id AND s.uom_id = p.base_uom_id AND s.deleted_at IS NULL
+  WHERE s.sell_price_cents IS NOT p.price_cents`;
+
 /** Ways to deal the fields to two people, so that each pair of fields is once in different hands. */
 function dealings<T>(fields: T[]): [T[], T[]][] {
   const bits = Array.from({ length: Math.ceil(Math.log2(fields.length)) }, (_, bit) => 2 ** bit);
@@ -163,6 +168,7 @@ test.each(CASES)('$table, with the $first back first', { timeout: 120_000 }, asy
       await at(device, async () => {
         await sync();
         expect(await getRow(table, id)).toMatchObject(Object.assign({}, ...changes.flat()));
+        expect(await db.all(CHARGED_OTHERWISE)).toEqual([]);
       });
     }
   }
