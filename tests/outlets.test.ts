@@ -196,7 +196,8 @@ test('a blocked device meets the wall, and going offline is no way around it', a
   await reloadAt(page, '/store');
   await wall(page).waitFor();
   await page.getByRole('button', { name: 'Choose a different store' }).click();
-  await card(page, adum).click();
+  await page.getByText('No outlets yet').waitFor();
+  await reloadAt(page, '/store');
   await wall(page).waitFor();
 });
 
