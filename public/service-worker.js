@@ -16,8 +16,9 @@ const NETWORK_PATIENCE_MS = 2000;
 const FETCHES_AT_ONCE = 4;
 // Held by each page that a newer build has taken over from.
 const PREVIOUS_BUILD_LOCK = 'vuno-pos-previous-build';
-// Its one entry says when. It goes with the next build that takes over.
-const FULL_DISK_CACHE = 'tavo-pos-disk-full';
+// An empty cache whose name says when: on a full disk nothing can be written into it. It goes with the next build that
+// takes over.
+const FULL_DISK_NOTE = 'tavo-pos-disk-full-';
 const REST_AFTER_FULL_DISK_MS = 6 * 60 * 60 * 1000;
 const ROOM_FOR_SALES_BYTES = 16 * 1024 * 1024;
 
@@ -60,14 +61,17 @@ const warnUncached = (error) => console.warn('[SW] Could not cache the app:', er
 
 const isFull = (error) => error.name === 'QuotaExceededError';
 
+const fullDiskNotes = async () => (await caches.keys()).filter((name) => name.startsWith(FULL_DISK_NOTE));
+
 async function noteFullDisk() {
-  const notes = await caches.open(FULL_DISK_CACHE);
-  await notes.put('/', new Response(String(Date.now())));
+  const earlier = await fullDiskNotes();
+  await caches.open(FULL_DISK_NOTE + Date.now());
+  await Promise.all(earlier.map((name) => caches.delete(name)));
 }
 
 async function wasDiskFullLately() {
-  const note = await caches.match('/', { cacheName: FULL_DISK_CACHE });
-  return note !== undefined && Math.abs(Date.now() - Number(await note.text())) < REST_AFTER_FULL_DISK_MS;
+  const isRecent = (name) => Math.abs(Date.now() - Number(name.slice(FULL_DISK_NOTE.length))) < REST_AFTER_FULL_DISK_MS;
+  return (await fullDiskNotes()).some(isRecent);
 }
 
 async function fetchBuild() {

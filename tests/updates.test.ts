@@ -126,7 +126,7 @@ test('on a disk without room a release leaves the sales alone, and is not fetche
   const lookForRelease = () => page.evaluate(async () => (await navigator.serviceWorker.getRegistration())?.update());
   await lookForRelease();
   const caches = () => page.evaluate(() => window.caches.keys());
-  await expect.poll(caches, SLOW).toContain('tavo-pos-disk-full');
+  await expect.poll(caches, SLOW).toContainEqual(expect.stringMatching(/^tavo-pos-disk-full-\d+$/));
   for (const _ of [1, 2, 3]) {
     await addToCart(page, RICE);
     await payCash(page);
