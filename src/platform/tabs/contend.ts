@@ -29,6 +29,8 @@ export function contendForLock(name: string, { steal, signal, onChange }: Conten
           return lock && ended;
         });
       } catch (error) {
+        // Where site data is blocked no tab gets a lock, so none can be holding it.
+        if (error instanceof DOMException && error.name === 'SecurityError') return void report(true);
         report(false);
         // A stolen lock and a withdrawn request both end in an AbortError.
         if (!isAbortError(error)) {

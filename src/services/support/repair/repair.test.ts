@@ -10,7 +10,9 @@ import { productImageService } from '#services/catalog/images/image-service.ts';
 import { imageUploadQueue } from '#services/catalog/images/upload-queue.ts';
 import { listOpenQueueItems } from '#services/outbox/queries.ts';
 import { isSyncPaused } from '#services/outbox/sync-pause.ts';
+import { triggerForegroundSync } from '#services/outbox/triggers.ts';
 import { keepCharge, openCharges } from '#services/sales/payments/open-charges.ts';
+import { getLocalStoreStatus, isSavedHere } from '#services/sync/download/local-status.ts';
 import { backupPendingUploadsBeforeUpdate } from '#services/sync/rescue/backup.ts';
 import { setPendingSaleGuard } from '#services/till/session/pending-sale.ts';
 import { openQuickFixAssistant, useQuickFixStore } from '#stores/quick-fix-store.ts';
@@ -123,6 +125,15 @@ test('a repair whose download failed says that the till can’t sell, and next t
   expect(await fixDeviceAndWait()).toMatchObject({ ok: true });
   expect(await getRow('transactions', sale)).not.toBeNull();
   expect(await getRow('stores', storeId)).not.toBeNull();
+});
+
+test('after a repair whose download failed, sync fetches the outlet before it follows the feed', async () => {
+  await cloud.addRule({ when: { path: '/stores/*/bootstrap' }, do: { status: 503 }, times: 0 });
+  await fixDeviceAndWait();
+  expect(isSavedHere(await getLocalStoreStatus(storeId))).toBe(false);
+  await cloud.clearRules();
+  await triggerForegroundSync();
+  expect(isSavedHere(await getLocalStoreStatus(storeId))).toBe(true);
 });
 
 test('a sale made after the backup stops the repair', async () => {

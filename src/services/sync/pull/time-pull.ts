@@ -3,7 +3,7 @@ import { withDbTransaction } from '#db/transaction.ts';
 import { nowIso, parseTimeMs } from '#lib/time.ts';
 import { asRecords, firstText, type JsonRecord } from '#lib/values.ts';
 import { attemptLongOfflineBootstrap } from '../recovery/long-offline.ts';
-import { clearSyncRecoveryState } from '../recovery/recovery-state.ts';
+import { clearSyncRecoveryState, getSyncRecoveryState, isOutletMissing } from '../recovery/recovery-state.ts';
 import { clearOplogCursor, getOplogCursor } from './oplog-cursor.ts';
 import {
   advancePullCursor,
@@ -68,6 +68,9 @@ async function recoverFromRefusal(run: PullRun, answer: JsonRecord): Promise<Pul
 }
 
 async function readSince(run: PullRun, since: string): Promise<PullEnd> {
+  // The last weeks alone would make a till that looks whole.
+  const download = isOutletMissing(await getSyncRecoveryState(run.storeId)) && (await resumeRecovery(run));
+  if (download) return download;
   // A download moves the feed's cursor; a page asked for before it must not be laid over it.
   const feedCursor = await getOplogCursor(run.storeId);
   let cursor = since;

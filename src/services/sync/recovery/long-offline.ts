@@ -9,8 +9,8 @@ import {
   clearSyncRecoveryState,
   createDeferredRecoveryState,
   getSyncRecoveryState,
+  isFeedNoHelp,
   isSyncRecoveryPending,
-  isUpgradeRefreshPending,
   type SyncRecoveryState,
   setSyncRecoveryState,
   shouldAttemptSyncRecovery,
@@ -44,7 +44,7 @@ async function isDue(storeId: string, state: SyncRecoveryState | null): Promise<
   if (!state) return sinceLast >= COOL_DOWN_MS;
   // A cloud that asks again right after a download would get one at every poll, on the owner's data bundle.
   const pauseMs = Math.min(DAY_MS, FIRST_PAUSE_MS * 2 ** (await readRepeats(storeId)));
-  return shouldAttemptSyncRecovery(state) && (isUpgradeRefreshPending(state) || sinceLast >= pauseMs);
+  return shouldAttemptSyncRecovery(state) && (isFeedNoHelp(state) || sinceLast >= pauseMs);
 }
 
 const feedSuffices = (storeId: string, signal?: AbortSignal): Promise<boolean> =>
@@ -77,7 +77,7 @@ export async function attemptLongOfflineBootstrap(
       return await putOff('Critical outbound changes are still waiting to upload', criticalPending);
     if (isBootstrapInProgress(storeId)) return await putOff('A store bootstrap is already in progress');
 
-    if (!mustDownload && !isUpgradeRefreshPending(state) && (await feedSuffices(storeId, signal))) {
+    if (!mustDownload && !isFeedNoHelp(state) && (await feedSuffices(storeId, signal))) {
       if (state) await clearSyncRecoveryState(storeId);
       return 'incremental';
     }

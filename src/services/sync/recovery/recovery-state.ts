@@ -105,5 +105,14 @@ const UPGRADE_CODE = 'UPGRADE_COMMITTED_REFRESH_PENDING';
 export const createUpgradeRefreshPendingState = (previous?: Previous, now = nowMs()): SyncRecoveryState =>
   dueNow('upgrade_committed_refresh_pending', UPGRADE_CODE, previous, now);
 
+const OUTLET_MISSING_CODE = 'OUTLET_MISSING';
+
+/** For a new database: the feed would bring the goods, but not the members, and nobody could unlock the till offline. */
+export const createOutletMissingState = (now = nowMs()): SyncRecoveryState =>
+  dueNow('bootstrap_required', OUTLET_MISSING_CODE, null, now);
+
 /** Checks the code rather than the mode, because a deferral changes the mode. */
-export const isUpgradeRefreshPending = (state: Previous): boolean => state?.code === UPGRADE_CODE;
+export const isOutletMissing = (state: Previous): boolean => state?.code === OUTLET_MISSING_CODE;
+
+/** Only a download will do, whatever the cloud says of the cursor. */
+export const isFeedNoHelp = (state: Previous): boolean => state?.code === UPGRADE_CODE || isOutletMissing(state);

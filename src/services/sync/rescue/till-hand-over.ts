@@ -1,42 +1,67 @@
 // Not all that a wipe must spare is in the outbox: the cart, parked sales, open charges, the device's identity, photos,
 // pick batches and reports that wait. A file holds them while there is no database, so that a power cut in mid-repair takes none.
-import { listAppState, setAppState, UNSENT_PREFIX } from '#db/app-state.ts';
+import { getAppState, listAppState, setAppState, UNSENT_PREFIX } from '#db/app-state.ts';
 import { databaseCopies, readDatabaseCopies } from '#db/durable-copies.ts';
 import { withDbTransaction } from '#db/transaction.ts';
 import type { LocalDb } from '#db/types.ts';
+import { attempt } from '#lib/attempt.ts';
 import { isRecord, parseJson } from '#lib/values.ts';
 import { deleteAppFile, hasAppFiles, readAppFile, writeAppFile } from '#platform/app-files.ts';
 import { restoreDurableStorage } from '#platform/durable-storage.ts';
+import { getStoreId } from '#services/auth/store-context.ts';
+import { getBootstrapMetadataKey } from '#services/cloud/bootstrap-metadata.ts';
 import { putBackUnsentBatches, readUnsentBatches } from '#services/sales/fulfillment/batch-rows.ts';
+import { createOutletMissingState, setSyncRecoveryState } from '../recovery/recovery-state.ts';
 
 const FILE = 'till-hand-over.json';
 
 const loadPhotos = () => import('#services/catalog/images/photo-hand-over.ts');
 
-const gather = async (db: LocalDb) => ({
-  copies: await readDatabaseCopies(db),
-  unsent: await listAppState(UNSENT_PREFIX, db),
-  photos: await (await loadPhotos()).readWaitingPhotos(db),
-  batches: await readUnsentBatches(db),
-});
+/** A damaged database is asked for each part by itself, and may have lost it. From a sound one all must come along. */
+const readerOf =
+  (isDamaged: boolean) =>
+  async <T>(read: () => Promise<T[]>) =>
+    isDamaged ? ((await attempt('[PendingUploadsBackup] The damaged database has lost a part', read)) ?? []) : read();
+
+async function gather(db: LocalDb, isDamaged: boolean) {
+  const read = readerOf(isDamaged);
+  const { readWaitingPhotos } = await loadPhotos();
+  return {
+    /** It has to be downloaded into the next database. */
+    outletInUse: await getStoreId(),
+    copies: await read(() => readDatabaseCopies(db)),
+    unsent: await read(() => listAppState(UNSENT_PREFIX, db)),
+    photos: await read(() => readWaitingPhotos(db)),
+    batches: await read(() => readUnsentBatches(db)),
+  };
+}
 
 type HandOver = Awaited<ReturnType<typeof gather>>;
 
 /** All there is in a browser without app files. */
 let inMemory: HandOver | null = null;
 
-export async function beginTillHandOver(db: LocalDb): Promise<void> {
-  const handOver = await gather(db);
+export async function beginTillHandOver(db: LocalDb, { isDamaged = false } = {}): Promise<void> {
+  const handOver = await gather(db, isDamaged);
   if (hasAppFiles()) await writeAppFile(FILE, JSON.stringify(handOver));
   else inMemory = handOver;
 }
+
+const isOutletHere = async (storeId: string, db: LocalDb): Promise<boolean> =>
+  (await getAppState(getBootstrapMetadataKey(storeId), db)) !== null;
 
 /** Of each key the newer value stays, so a file that is left over does no harm. */
 export async function finishTillHandOver(): Promise<void> {
   const found = inMemory ?? parseJson(await readAppFile(FILE));
   if (!isRecord(found)) return;
-  // A file of an older version has no batches.
-  const { copies, unsent, photos, batches = [] } = found as Omit<HandOver, 'batches'> & Partial<HandOver>;
+  // A file of an older version names no outlet and has no batches.
+  const {
+    copies,
+    unsent,
+    photos,
+    batches = [],
+    outletInUse,
+  } = found as Omit<HandOver, 'batches' | 'outletInUse'> & Partial<HandOver>;
   await databaseCopies.save(copies);
   await restoreDurableStorage();
   const { putBackWaitingPhotos } = await loadPhotos();
@@ -45,6 +70,9 @@ export async function finishTillHandOver(): Promise<void> {
       for (const { key, value } of unsent) await setAppState(key, value, db);
       await putBackWaitingPhotos(photos, db);
       await putBackUnsentBatches(batches, db);
+      if (outletInUse && !(await isOutletHere(outletInUse, db))) {
+        await setSyncRecoveryState(outletInUse, createOutletMissingState(), db);
+      }
     },
     { label: 'rescue:hand-over' },
   );

@@ -34,8 +34,8 @@ async function saveQueue(storeId: string | null, hasOlderCopies: boolean, db: Lo
   if (hasUnsent && !isSaved) throw new Error(BACKUP_FAILED);
 }
 
-const saveTill = (db: LocalDb): Promise<void> =>
-  beginTillHandOver(db).catch((cause) => {
+const saveTill = (db: LocalDb, isDamaged = false): Promise<void> =>
+  beginTillHandOver(db, { isDamaged }).catch((cause) => {
     throw cause instanceof StorageError ? cause : new Error(BACKUP_FAILED, { cause });
   });
 
@@ -87,7 +87,7 @@ export function replaceDamagedDatabase(): Promise<void> {
       // Without a note this database has not taken the copies in, and they hold more than it does.
       if (await readCopiesNote()) await saveQueue(await getStoreId(), true, sharedDb);
     });
-    await unlessDamaged(() => saveTill(sharedDb));
+    await saveTill(sharedDb, true);
     await setLocalDatabaseAside();
   });
 }
