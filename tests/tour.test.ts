@@ -29,7 +29,7 @@ const CLOSED_TO = {
   abena: null,
   kwabena: closed('merchant/(outlets|warehouses)/create store/branding'),
   akosua: closed(`${FOR_MANAGERS} merchant/(?!device-support) field- stop-hub`),
-  yaw: closed(`${FOR_MANAGERS} merchant/(?!device-support|institutions)`),
+  yaw: closed(`${FOR_MANAGERS} merchant/(?!device-support)`),
 };
 type Visitor = keyof typeof CLOSED_TO;
 
