@@ -1,5 +1,6 @@
 // What is still open on a customer's orders, by the rule that the tills go by, and what a payment pays of it.
-import { type OpenOrder, openCents, openOrdersOf } from '#lib/trade/open-orders.ts';
+import { readBalance } from '#lib/trade/account-balance.ts';
+import { EARLIER_CHARGE, type OpenOrder, openCents, openOrdersOf, owingSince } from '#lib/trade/open-orders.ts';
 import { PAID_LATER } from '#lib/trade/payment-methods.ts';
 import { sumBy } from '#lib/values.ts';
 import type { Cloud } from '../core/cloud.ts';
@@ -14,8 +15,10 @@ const MAY_BE_OPEN = `SELECT * FROM sales WHERE customer_id = ?1 AND deleted_at I
   OR NOT payment_method IN ${PAID_LATER.list} AND id IN
     (SELECT transaction_id FROM credit_transactions WHERE customer_id = ?1 AND type IN ('debit', 'cheque')))`;
 
-const EARLIER_CHARGES = `SELECT min(created_at) AS since FROM credit_transactions t WHERE customer_id = ? AND type = 'debit'
-  AND amount_cents > 0 AND deleted_at IS NULL AND NOT EXISTS (SELECT 1 FROM sales WHERE id = t.transaction_id)`;
+const EARLIEST_CHARGE = `SELECT min(created_at) AS since FROM credit_transactions entry
+  WHERE customer_id = ? AND ${EARLIER_CHARGE}`;
+
+const dueOf = (cloud: Cloud, customerId: string): number => readBalance(balanceOf(cloud, customerId)).dueCents;
 
 const withAccount = (cloud: Cloud, sale: Sale) => ({
   sale,
@@ -30,7 +33,7 @@ const withAccount = (cloud: Cloud, sale: Sale) => ({
 export const openOrdersOfCustomer = (cloud: Cloud, customerId: string): OpenOrder[] =>
   openOrdersOf(
     cloud.db.all<Sale>(MAY_BE_OPEN, customerId).map((sale) => withAccount(cloud, sale)),
-    Math.max(0, balanceOf(cloud, customerId)),
+    dueOf(cloud, customerId),
   );
 
 export function openOrder(cloud: Cloud, sale: Sale): OpenOrder {
@@ -45,20 +48,19 @@ export interface PaidPart {
   cents: number;
 }
 
-/** Since when something has been open: an order, or a charge that is on none. */
-export function owingSince(cloud: Cloud, customerId: string): string | null {
-  const open = openOrdersOfCustomer(cloud, customerId).filter((order) => order.isOnAccount && openCents(order) > 0);
-  const isOnOrders = balanceOf(cloud, customerId) <= sumBy(open, openCents);
-  const earlier = isOnOrders ? undefined : cloud.db.first<{ since: string | null }>(EARLIER_CHARGES, customerId);
-  return [open[0]?.createdAt, earlier?.since].filter((date) => date != null).sort()[0] ?? null;
-}
+export const customerOwingSince = (cloud: Cloud, customerId: string): string | null =>
+  owingSince(
+    openOrdersOfCustomer(cloud, customerId),
+    dueOf(cloud, customerId),
+    () => cloud.db.first<{ since: string | null }>(EARLIEST_CHARGE, customerId)?.since,
+  );
 
 /** The order that it was taken for, then the oldest debt. Ask before the payment is on the ledger. */
 export function partsPaidBy(cloud: Cloud, customerId: string, cents: number, forSaleId?: string | null): PaidPart[] {
   const orders = openOrdersOfCustomer(cloud, customerId).filter((order) => order.isOnAccount);
   const own = orders.filter(({ id }) => id === forSaleId);
   const others = orders.filter(({ id }) => id !== forSaleId);
-  const earlier = Math.max(0, balanceOf(cloud, customerId) - sumBy(orders, openCents));
+  const earlier = Math.max(0, dueOf(cloud, customerId) - sumBy(orders, openCents));
   const owed = [
     ...own.map((order) => ({ saleId: order.id, cents: order.pickableCents })),
     { saleId: null, cents: earlier },

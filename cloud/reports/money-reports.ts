@@ -3,7 +3,7 @@ import { counted } from '#lib/quantity.ts';
 import { DAY_MS, parseTimeMs } from '#lib/time.ts';
 import { leftBehindSql } from '#lib/trade/short-supply.ts';
 import { sumBy } from '#lib/values.ts';
-import { owingSince } from '../customers/open-orders.ts';
+import { customerOwingSince } from '../customers/open-orders.ts';
 import { average, groupsOf, type ReportReader, type ReportScope, readOutlets } from './scope.ts';
 import { centsOf, labelOf, SALE_STANDS, SOLD_IN_PERIOD } from './tickets.ts';
 
@@ -66,7 +66,7 @@ const IS_HELD = "s.store_funds_status NOT IN ('received', 'not_received', 'rever
 export const MONEY_REPORTS: Record<string, ReportReader> = {
   debtors: (scope) => ({
     rows: debtsOf(untilNow(scope)).map(({ days: _, unaged, ...debt }) => {
-      const sinceMs = parseTimeMs(owingSince(scope.cloud, debt.customer_id));
+      const sinceMs = parseTimeMs(customerOwingSince(scope.cloud, debt.customer_id));
       const days = sinceMs === null ? null : Math.max(0, Math.floor((scope.cloud.now() - sinceMs) / DAY_MS));
       return { ...debt, age_label: days === null ? 'Unaged' : counted(days, 'day') };
     }),

@@ -133,6 +133,24 @@ function openOnOrder(sale: OrderFacts, account: OrderAccount): OpenOrder {
   };
 }
 
+/** Over a ledger row `entry`: a charge that is on no order. */
+export const EARLIER_CHARGE = `(entry.type = 'debit' AND entry.amount_cents > 0 AND entry.deleted_at IS NULL
+  AND NOT EXISTS (SELECT 1 FROM sales WHERE id = entry.transaction_id))`;
+
+/**
+ * Since when a customer has owed: since their oldest order that is still open. Charges that are on no order count only
+ * where the orders come to less than the Due. `orders` are all of theirs, the oldest first.
+ */
+export function owingSince(
+  orders: readonly OpenOrder[],
+  dueCents: number,
+  readEarlierCharge: () => string | null | undefined,
+): string | null {
+  const open = orders.filter((order) => order.isOnAccount && openCents(order) > 0);
+  const earlier = dueCents > sumBy(open, openCents) ? readEarlierCharge() : null;
+  return [open[0]?.createdAt, earlier].filter((date) => date != null).sort()[0] ?? null;
+}
+
 /** Trims the first entries until all together are no more than the Due. 30 and 40 with a Due of 50 become 10 and 40. */
 export function applyCustomerDueCover<T extends OpenAmounts>(entries: readonly T[], dueCents: number) {
   let excess = Math.max(0, sumBy(entries, openCents) - nonNegativeCents(dueCents));

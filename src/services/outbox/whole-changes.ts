@@ -3,17 +3,18 @@
 import { withLocalDb } from '#db/connection.ts';
 import { jsonOrEmpty } from '#db/json-sql.ts';
 import type { LocalDb } from '#db/types.ts';
+import { wordGroup } from '#lib/trade/word-group.ts';
 import { SQL_NEEDS_REVIEW, SQL_OPEN } from './rules.ts';
 import { openRowCount } from './summary.ts';
 import type { SyncQueueSummary } from './types.ts';
 
 const PAYLOAD = jsonOrEmpty('payload');
 
-const WHOLE_SALE_TYPES = ['transactions', 'sales', 'orders'];
+const WHOLE_SALE = wordGroup('transactions', 'sales', 'orders');
 
 /** The sale, return or order that a row belongs to; null for any other row. */
 export const SQL_SALE_ID = `CASE
-  WHEN entity_type IN ('transactions', 'sales', 'orders') THEN substr(entity_id, instr(entity_id, ':') + 1)
+  WHEN entity_type IN ${WHOLE_SALE.list} THEN substr(entity_id, instr(entity_id, ':') + 1)
   WHEN entity_type = 'inventory' AND ${PAYLOAD} ->> '$.reference_type' IN ('sale', 'void', 'return')
     THEN ${PAYLOAD} ->> '$.reference_id'
   WHEN entity_type = 'credit_transactions' THEN ${PAYLOAD} ->> '$.transaction_id' END`;
@@ -25,7 +26,7 @@ export const SQL_SALE_ID = `CASE
 export const isPartOfSale = (entityType: string, saleId: string | null | undefined): boolean =>
   Boolean(saleId) && !isWholeSale(entityType);
 
-export const isWholeSale = (entityType: string): boolean => WHOLE_SALE_TYPES.includes(entityType);
+export const isWholeSale = (entityType: string): boolean => WHOLE_SALE.includes(entityType);
 
 /** One group for each change, with the sale itself before its goods. Groups stay in the order of their first rows. */
 export function groupBySale<T extends { id: string; entityType: string; saleId?: string | null }>(rows: T[]): T[][] {

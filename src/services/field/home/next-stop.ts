@@ -1,6 +1,7 @@
 // Which shop comes next: of those close by, whoever owes most.
 import { withTimeoutOr } from '#lib/async.ts';
 import { haversineMeters } from '#lib/geo.ts';
+import { readBalance } from '#lib/trade/account-balance.ts';
 import { firstText } from '#lib/values.ts';
 import type { Coordinates } from '#platform/capabilities/location.ts';
 import { captureCoords } from '../location/capture.ts';
@@ -23,7 +24,7 @@ export const captureFieldHomeFix = (timeoutMs = FIX_TIMEOUT_MS): Promise<Coordin
 
 export const shopHasMapPin = isFix;
 
-const owed = (shop: NextStopShop) => Math.max(0, shop.balanceCents || 0);
+const owed = (shop: NextStopShop) => readBalance(shop.balanceCents).dueCents;
 const distance = (shop: NextStopShop) => shop.distanceMeters ?? Number.POSITIVE_INFINITY;
 
 type Order = (a: NextStopShop, b: NextStopShop) => number;

@@ -3,7 +3,7 @@ import { withLocalDb } from '#db/connection.ts';
 import { listOf, SQL_LIST } from '#db/json-sql.ts';
 import { attempt } from '#lib/attempt.ts';
 import { nowMs } from '#lib/time.ts';
-import { openCents } from '#lib/trade/open-orders.ts';
+import { EARLIER_CHARGE, owingSince } from '#lib/trade/open-orders.ts';
 import {
   type CollectionDueRow,
   customerDueScopeFromSalesRepViewerId,
@@ -13,26 +13,18 @@ import {
 } from '#services/customers/collecting/debtors.ts';
 import { readOpenSales } from './open-orders.ts';
 
-/** Charges that are on no order. They are still open where the orders come to less than the Due. */
-const EARLIER_CHARGES = `SELECT customer_id AS id, MIN(created_at) AS since FROM credit_transactions entry
-  WHERE customer_id IN ${SQL_LIST} AND type = 'debit' AND amount_cents > 0 AND deleted_at IS NULL
-    AND NOT EXISTS (SELECT 1 FROM sales WHERE id = entry.transaction_id) GROUP BY customer_id`;
+const EARLIEST_CHARGES = `SELECT customer_id AS id, MIN(created_at) AS since FROM credit_transactions entry
+  WHERE customer_id IN ${SQL_LIST} AND ${EARLIER_CHARGE} GROUP BY customer_id`;
 
-/** Since when each has owed: since the oldest order that is still open on the account's own list. */
 function readOpenSince(debtors: readonly { customerId: string; dueCents: number }[]): Promise<Map<string, string>> {
   return withLocalDb(async (db) => {
     const customerIds = debtors.map((debtor) => debtor.customerId);
-    const orders = (await readOpenSales({ customerIds }, db)).filter(
-      (order) => order.isOnAccount && openCents(order) > 0,
-    );
-    const ordersOf = Map.groupBy(orders, ({ sale }) => sale.customer_id);
-    const earlier = await db.all<{ id: string; since: string }>(EARLIER_CHARGES, [listOf(customerIds)]);
-    const earlierOf = new Map(earlier.map(({ id, since }) => [id, since]));
-    const since = debtors.map(({ customerId, dueCents }): [string, string | undefined] => {
-      const own = ordersOf.get(customerId) ?? [];
-      const isOnOrders = own.reduce((left, order) => left - openCents(order), dueCents) <= 0;
-      const dates = [own[0]?.createdAt, isOnOrders ? null : earlierOf.get(customerId)];
-      return [customerId, dates.filter((date) => date != null).sort()[0]];
+    const ordersOf = Map.groupBy(await readOpenSales({ customerIds }, db), ({ sale }) => sale.customer_id);
+    const earliest = await db.all<{ id: string; since: string }>(EARLIEST_CHARGES, [listOf(customerIds)]);
+    const earliestOf = new Map(earliest.map(({ id, since }) => [id, since]));
+    const since = debtors.map(({ customerId, dueCents }) => {
+      const orders = ordersOf.get(customerId) ?? [];
+      return [customerId, owingSince(orders, dueCents, () => earliestOf.get(customerId))] as const;
     });
     return new Map(since.flatMap(([id, date]) => (date ? [[id, date] as const] : [])));
   });
