@@ -1,6 +1,5 @@
 import { randomHex } from '#lib/ids.ts';
 import { DAY_MS, MINUTE_MS, toIso } from '#lib/time.ts';
-import type { Right } from '#lib/trade/rights.ts';
 import { asRecord, firstText, isRecord } from '#lib/values.ts';
 import { judgeTry } from '../auth/guesses.ts';
 import { type Call, type Routes, withAccount } from '../core/call.ts';
@@ -10,7 +9,7 @@ import { conflict, found, invalid, Refusal } from '../core/refusal.ts';
 import { remove, save } from '../core/rows.ts';
 import { signature } from '../core/signing.ts';
 import { type Actor, activeActor, actorAt, actorOf, actorsInBusiness, can, holdsAnyRight } from '../members/access.ts';
-import { ANY_MEMBER, atOutlet, entry } from '../members/entries.ts';
+import { ANY_MEMBER, atOutlet, entry, type WorkCall } from '../members/entries.ts';
 import {
   blocksOf,
   businessIdOf,
@@ -32,8 +31,8 @@ const AUTOMATIC_LABEL = /^WEB-?[0-9A-F]{4}$/;
 
 const MANAGE = 'devices:manage';
 
-const deviceOf = (call: Call, ...rights: Right[]): Device =>
-  found(findDevice(call.cloud, actorOf(call, ...rights).store.id, requireText(call.params, 'deviceId')), 'Device');
+const deviceOf = (call: WorkCall): Device =>
+  found(findDevice(call.cloud, call.actor.store.id, requireText(call.params, 'deviceId')), 'Device');
 
 const activeCount = (cloud: Cloud, storeId: string): number =>
   devicesOf(cloud, storeId).filter(({ status }) => status === 'active').length;
@@ -48,8 +47,8 @@ function applicantOf(call: Call): Actor {
 const atDoor = entry(applicantOf);
 
 /** It holds a till's unsent sales, so it is given to that till and taken from it, and nobody else. */
-function backupKeyOf(call: Call) {
-  const actor = actorOf(call);
+function backupKeyOf(call: WorkCall) {
+  const { actor } = call;
   const deviceId = requireText(call.params, 'deviceId');
   if (!holdsAnyRight(actor) || !isSameDevice(deviceId, call.caller.deviceId))
     throw new Refusal(403, 'A backup belongs to its own device.');
@@ -78,16 +77,16 @@ function removeDevice(cloud: Cloud, device: Device): void {
 
 export const deviceRoutes: Routes = {
   'GET /stores/:storeId/devices': atOutlet(ANY_MEMBER, (call) => {
-    const actor = actorOf(call);
+    const { actor } = call;
     const devices = holdsAnyRight(actor) ? devicesOf(call.cloud, actor.store.id) : [];
     return { devices: devices.map((device) => deviceRecord(call.cloud, device)) };
   }),
 
-  'GET /stores/:storeId/devices/policy': atOutlet(ANY_MEMBER, (call) => policyOf(call.cloud, actorOf(call).store.id)),
+  'GET /stores/:storeId/devices/policy': atOutlet(ANY_MEMBER, (call) => policyOf(call.cloud, call.actor.store.id)),
 
   'PATCH /stores/:storeId/devices/policy': atOutlet(MANAGE, (call) => {
     const { cloud, body } = call;
-    const { id } = actorOf(call, MANAGE).store;
+    const { id } = call.actor.store;
     const mode = body.mode ? requireOneOf(body, 'mode', ['open', 'strict']) : undefined;
     const unrestricted_role_keys = body.unrestricted_role_keys ? textList(body.unrestricted_role_keys) : undefined;
     save(cloud, 'device_policies', { id, mode, unrestricted_role_keys });
@@ -148,7 +147,7 @@ export const deviceRoutes: Routes = {
     const { cloud } = call;
     const cutoff = toIso(cloud.now() - FORGOTTEN_AFTER_MS);
     // A blocked device stays: without its record it would be let in again.
-    const forgotten = devicesOf(cloud, actorOf(call, MANAGE).store.id)
+    const forgotten = devicesOf(cloud, call.actor.store.id)
       .filter(
         ({ label, device_name, status }) => AUTOMATIC_LABEL.test(label ?? '') && !device_name && status !== 'blocked',
       )
@@ -157,14 +156,14 @@ export const deviceRoutes: Routes = {
     return { deleted: forgotten.length };
   }),
 
-  'PUT /stores/:storeId/devices/:deviceId': atOutlet(ANY_MEMBER, (call) => {
-    const patch = { id: deviceOf(call, MANAGE).id, device_name: requireText(call.body, 'deviceName', 1, 100) };
+  'PUT /stores/:storeId/devices/:deviceId': atOutlet(MANAGE, (call) => {
+    const patch = { id: deviceOf(call).id, device_name: requireText(call.body, 'deviceName', 1, 100) };
     return deviceRecord(call.cloud, save(call.cloud, 'store_devices', patch));
   }),
 
-  'PATCH /stores/:storeId/devices/:deviceId': atOutlet(ANY_MEMBER, (call) => {
+  'PATCH /stores/:storeId/devices/:deviceId': atOutlet(MANAGE, (call) => {
     const { cloud, body } = call;
-    const device = deviceOf(call, MANAGE);
+    const device = deviceOf(call);
     const { id, store_id, device_id, status: before } = device;
     const status =
       body.allowed_store_ids && !body.status ? before : requireOneOf(body, 'status', ['active', 'blocked']);
@@ -179,13 +178,11 @@ export const deviceRoutes: Routes = {
     return { device: deviceRecord(cloud, save(cloud, 'store_devices', { id, status })), firstTrustedActivation };
   }),
 
-  'DELETE /stores/:storeId/devices/:deviceId': atOutlet(ANY_MEMBER, (call) =>
-    removeDevice(call.cloud, deviceOf(call, MANAGE)),
-  ),
+  'DELETE /stores/:storeId/devices/:deviceId': atOutlet(MANAGE, (call) => removeDevice(call.cloud, deviceOf(call))),
 
-  'POST /stores/:storeId/devices/:deviceId/generate-code': atOutlet(ANY_MEMBER, (call) => {
+  'POST /stores/:storeId/devices/:deviceId/generate-code': atOutlet(MANAGE, (call) => {
     const { cloud } = call;
-    const { id } = deviceOf(call, MANAGE);
+    const { id } = deviceOf(call);
     const code = randomHex(3).toUpperCase();
     const expires_at = toIso(cloud.now() + RECLAIM_CODE_LIFE_MS);
     save(cloud, 'device_details', {

@@ -1,19 +1,19 @@
 // The field plan: the month's goals, each rep's rounds, and the focus products.
 import { asRecords, firstNumber, firstText, isRecord, type JsonRecord } from '#lib/values.ts';
-import type { Call, Routes } from '../core/call.ts';
+import type { Routes } from '../core/call.ts';
 import type { Cloud } from '../core/cloud.ts';
 import { pick, requireText } from '../core/input.ts';
 import { found, invalid } from '../core/refusal.ts';
 import { create, remove, survivorId } from '../core/rows.ts';
 import { enteredColumns } from '../core/tables.ts';
-import { actorOf, membershipOf } from '../members/access.ts';
-import { atOutlet } from '../members/entries.ts';
+import { membershipOf } from '../members/access.ts';
+import { atOutlet, type WorkCall } from '../members/entries.ts';
 import { displayName } from '../members/members.ts';
 import { monthStartOf, productPlan, saveProductPlan } from './focus-products.ts';
 
 const GOALS = enteredColumns('agent_targets');
 
-const outletOf = (call: Call): string => actorOf(call, 'agents:manage').store.id;
+const outletOf = (call: WorkCall): string => call.actor.store.id;
 
 function repIn(source: JsonRecord, cloud: Cloud, storeId: string): string {
   return found(membershipOf(cloud, storeId, requireText(source, 'agent_user_id')), 'Sales Rep').user_id;
@@ -39,7 +39,7 @@ function goalsIn(form: JsonRecord): JsonRecord {
 }
 
 /** A round is that of a weekday, or of one date. */
-function routeKeyOf(call: Call, source: JsonRecord) {
+function routeKeyOf(call: WorkCall, source: JsonRecord) {
   const store_id = outletOf(call);
   const route_date = firstText(source.route_date, source.date);
   const weekday = route_date ? null : firstNumber(source.weekday);
@@ -109,7 +109,7 @@ export const planRoutes: Routes = {
 
   'PUT /stores/:storeId/field-plan/product-targets': atOutlet('agents:manage', (call) => {
     const { cloud, body } = call;
-    const { store } = actorOf(call, 'agents:manage');
+    const { store } = call.actor;
     const monthStart = monthStartOf(cloud, body.month);
     saveProductPlan(cloud, store, monthStart, asRecords(body.products));
     return { data: productPlan(cloud, store.id, monthStart) };

@@ -9,8 +9,8 @@ import type { Cloud } from '../core/cloud.ts';
 import { pick, requirePositive, requireText } from '../core/input.ts';
 import { conflict, found, invalid } from '../core/refusal.ts';
 import { remove, save } from '../core/rows.ts';
-import { type Actor, actorOf, membershipOf } from '../members/access.ts';
-import { ANY_MEMBER, atOutlet } from '../members/entries.ts';
+import { type Actor, membershipOf } from '../members/access.ts';
+import { ANY_MEMBER, atOutlet, type WorkCall } from '../members/entries.ts';
 import { holdsStock, settleFieldStock } from '../members/field-stock.ts';
 import { displayName } from '../members/members.ts';
 import { createVanInventory, type Location, requireLocation } from '../stock/locations.ts';
@@ -70,8 +70,8 @@ function rosterRow(cloud: Cloud, { store }: Actor, id: string) {
   };
 }
 
-function namedVan(call: Call): [Actor, Location] {
-  const actor = actorOf(call, MANAGE);
+function namedVan(call: WorkCall): [Actor, Location] {
+  const { actor } = call;
   const van = call.cloud.db.find('inventory_locations', { ...vansOf(actor), id: requireText(call.params, 'id') });
   return [actor, found(van, 'Van Inventory')];
 }
@@ -110,13 +110,13 @@ export const vanRoutes: Routes = {
   'GET /stores/:storeId/field-stock': atOutlet([MANAGE, 'staff:create', 'staff:update'], (call) => {
     const { cloud } = call;
     // Whoever gives out jobs chooses a van with the Sales Rep's.
-    const actor = actorOf(call, MANAGE, 'staff:create', 'staff:update');
+    const { actor } = call;
     return { data: cloud.db.where('inventory_locations', vansOf(actor)).map(({ id }) => rosterRow(cloud, actor, id)) };
   }),
 
   'POST /stores/:storeId/field-stock': atOutlet(MANAGE, (call) => {
     const { cloud, body } = call;
-    const actor = actorOf(call, MANAGE);
+    const { actor } = call;
     const van = createVanInventory(cloud, actor.store, { name: requireText(body, 'name', 1, 100) });
     if (firstText(body.assigned_user_id)) assign(call, actor, van);
     return { data: rosterRow(cloud, actor, van.id) };

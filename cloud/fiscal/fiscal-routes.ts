@@ -5,8 +5,8 @@ import { saveEdit } from '../core/edits.ts';
 import { pickTyped, requireOneOf, requirePositive, requireText } from '../core/input.ts';
 import { conflict, found, invalid } from '../core/refusal.ts';
 import { create, save } from '../core/rows.ts';
-import { actorOf, holdsAnyRight } from '../members/access.ts';
-import { ANY_MEMBER, atOutlet } from '../members/entries.ts';
+import { holdsAnyRight } from '../members/access.ts';
+import { ANY_MEMBER, atOutlet, type WorkCall } from '../members/entries.ts';
 import { isCalledOff } from '../sales/sale-state.ts';
 import {
   FISCAL_MODES,
@@ -25,8 +25,8 @@ const MANAGE = 'settings:update';
 const OF_SALE_SQL = `
   SELECT * FROM fiscal_events WHERE store_id = ? AND ? IN (sale_id, return_id) ORDER BY created_at DESC, rowid DESC`;
 
-const onDocument = (act: (cloud: Cloud, document: FiscalDocument) => FiscalDocument) => (call: Call) => {
-  const key = { store_id: actorOf(call, MANAGE).store.id, id: requireText(call.params, 'eventId') };
+const onDocument = (act: (cloud: Cloud, document: FiscalDocument) => FiscalDocument) => (call: WorkCall) => {
+  const key = { store_id: call.actor.store.id, id: requireText(call.params, 'eventId') };
   return { event: fiscalRecord(act(call.cloud, found(call.cloud.db.find('fiscal_events', key), 'Fiscal document'))) };
 };
 
@@ -38,9 +38,9 @@ function credentialsOf(cloud: Cloud, storeId: string) {
   return { mode: mode ?? stored?.mode, tin, branch, has_key: Boolean(has_key), enabled: mode !== null };
 }
 
-function saveCredentials(call: Call) {
+function saveCredentials(call: WorkCall) {
   const { cloud, body } = call;
-  const { id } = actorOf(call, MANAGE).store;
+  const { id } = call.actor.store;
   const enabled = isFlagOn(body.enabled);
   const mode = requireOneOf(body, 'mode', FISCAL_MODES);
   const pending = cloud.db.number("SELECT count(*) FROM fiscal_events WHERE store_id = ? AND status <> 'stamped'", id);
@@ -84,7 +84,7 @@ export const fiscalRoutes: Routes = {
   }),
 
   'GET /stores/:storeId/fiscal/credentials': atOutlet(['settings:read', MANAGE], (call) => ({
-    credentials: credentialsOf(call.cloud, actorOf(call, 'settings:read', MANAGE).store.id),
+    credentials: credentialsOf(call.cloud, call.actor.store.id),
   })),
 
   'PUT /stores/:storeId/fiscal/credentials': atOutlet(MANAGE, saveCredentials),
@@ -109,12 +109,12 @@ export const fiscalRoutes: Routes = {
   ),
 
   'POST /stores/:storeId/fiscal/credit-notes': atOutlet(MANAGE, (call) => {
-    const { id } = actorOf(call, MANAGE).store;
+    const { id } = call.actor.store;
     return oncePerKey(call, () => ({ event: fiscalRecord(issueCreditNote(call, id)) }));
   }),
 
   'GET /stores/:storeId/fiscal/inbox': atOutlet(['reports:view_financial', MANAGE], (call) => {
-    const { id } = actorOf(call, 'reports:view_financial', MANAGE).store;
+    const { id } = call.actor.store;
     return inboxOf(call.cloud, id, clamp(firstNumber(call.query.sinceHours) ?? 4, 0, 24 * 365));
   }),
 };

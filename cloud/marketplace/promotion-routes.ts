@@ -7,7 +7,6 @@ import { requireNumber } from '../core/input.ts';
 import { conflict, found, invalid } from '../core/refusal.ts';
 import { remove, save } from '../core/rows.ts';
 import type { Row } from '../core/tables.ts';
-import { actorOf } from '../members/access.ts';
 import { atOutlet } from '../members/entries.ts';
 
 const campaignOf = ({ cloud, params }: Call) => found(cloud.db.get('campaigns', params.campaignId), 'Campaign');
@@ -16,14 +15,13 @@ const subscriptionOf = ({ discount_percentage, status }: Row<'campaign_opt_ins'>
 
 export const promotionRoutes: Routes = {
   'GET /marketplace-promotions/campaigns': atOutlet('promotions:read', (call) => {
-    actorOf(call, 'promotions:read');
     const campaigns = call.cloud.db.all<Row<'campaigns'>>('SELECT * FROM campaigns ORDER BY start_date');
     return { campaigns: campaigns.map((campaign) => ({ ...campaign, is_active: campaign.is_active === 1 })) };
   }),
 
   'GET /marketplace-promotions/campaigns/:campaignId/products': atOutlet('promotions:read', (call) => {
     const { db } = call.cloud;
-    const { store } = actorOf(call, 'promotions:read');
+    const { store } = call.actor;
     const campaign_id = campaignOf(call).id;
     const sql = `SELECT * FROM products t WHERE ${SELLABLE_SQL} ORDER BY t.name`;
     const products = db.all<Row<'products'>>(sql, outletParams(store)).map((product) => {
@@ -48,7 +46,7 @@ export const promotionRoutes: Routes = {
     ['promotions:create', 'promotions:update'],
     (call) => {
       const { cloud, body, params } = call;
-      const { store } = actorOf(call, 'promotions:create', 'promotions:update');
+      const { store } = call.actor;
       const {
         id: campaign_id,
         min_discount_percentage: min,
@@ -75,7 +73,7 @@ export const promotionRoutes: Routes = {
   ),
 
   'DELETE /marketplace-promotions/campaigns/:campaignId/products/:productId': atOutlet('promotions:delete', (call) => {
-    const { store } = actorOf(call, 'promotions:delete');
+    const { store } = call.actor;
     const optIn = { campaign_id: campaignOf(call).id, store_id: store.id, product_id: String(call.params.productId) };
     remove(call.cloud, 'campaign_opt_ins', optIn);
     return {};

@@ -9,7 +9,7 @@ import { conflict, found } from '../core/refusal.ts';
 import { create, save } from '../core/rows.ts';
 import type { Row } from '../core/tables.ts';
 import { storeByCode } from '../stores/outlets.ts';
-import { activeActor, actorOf, can, membershipOf } from './access.ts';
+import { activeActor, can, membershipOf } from './access.ts';
 import { atOutlet } from './entries.ts';
 import { settleFieldStock } from './field-stock.ts';
 import { addMember, assertNotMember, displayName, memberRecord, passcodeRecord, requireJob } from './members.ts';
@@ -56,13 +56,11 @@ function answer({ cloud, params }: Call, whose: Partial<Invitation>, status: str
 export const invitationRoutes: Routes = {
   'GET /users/me/invitations': withAccount((call) => list(call, { invitee_user_id: call.caller.userId })),
 
-  'GET /stores/:storeId/invitations': atOutlet('staff:read', (call) =>
-    list(call, { store_id: actorOf(call, 'staff:read').store.id }),
-  ),
+  'GET /stores/:storeId/invitations': atOutlet('staff:read', (call) => list(call, { store_id: call.actor.store.id })),
 
   'POST /stores/:storeId/invitations': atOutlet('staff:create', (call) => {
     const { cloud, body } = call;
-    const actor = actorOf(call, 'staff:create');
+    const { actor } = call;
     const invitee = found(cloud.db.get('users', requireText(body, 'userId')), 'User');
     assertNotMember(cloud, actor.store.id, invitee.id);
     const parties = { store_id: actor.store.id, invitee_user_id: invitee.id };
@@ -80,7 +78,7 @@ export const invitationRoutes: Routes = {
   }),
 
   'DELETE /stores/:storeId/invitations/:invitationId': atOutlet('staff:create', (call) => {
-    answer(call, { store_id: actorOf(call, 'staff:create').store.id }, 'cancelled');
+    answer(call, { store_id: call.actor.store.id }, 'cancelled');
   }),
 
   'POST /stores/invitations/:invitationId/decline': withAccount((call) => {

@@ -19,7 +19,7 @@ import {
   requireRight,
   requireToGrant,
 } from './access.ts';
-import { ANY_MEMBER, atOutlet } from './entries.ts';
+import { ANY_MEMBER, atOutlet, type WorkCall } from './entries.ts';
 import { listFieldStock, settleFieldStock } from './field-stock.ts';
 import {
   addMember,
@@ -58,9 +58,9 @@ function employeeOf(call: Call): { actor: Actor; member: Member } {
   return colleague;
 }
 
-function hire(call: Call, names: { first_name: string; last_name: string | null }, phone: string | null) {
+function hire(call: WorkCall, names: { first_name: string; last_name: string | null }, phone: string | null) {
   const { cloud, body } = call;
-  const actor = actorOf(call, 'staff:create');
+  const { actor } = call;
   const role = requireJob(actor, body);
   const known = userByPhone(cloud, phone);
   if (known) assertNotMember(cloud, actor.store.id, known.id);
@@ -113,7 +113,7 @@ function assertManagesEverywhere({ cloud }: Call, actor: Actor, member: Member):
 
 export const staffRoutes: Routes = {
   'GET /stores/:storeId/staff/me/permissions': atOutlet(ANY_MEMBER, (call) => {
-    const actor = actorOf(call);
+    const { actor } = call;
     return { role: actor.member.role, full_access: isOwner(actor), permissions: actor.rights };
   }),
 
@@ -125,7 +125,7 @@ export const staffRoutes: Routes = {
   }),
 
   'DELETE /stores/:storeId/staff/me': atOutlet(ANY_MEMBER, (call) => {
-    const { member, userId } = actorOf(call);
+    const { member, userId } = call.actor;
     checkCurrentPasscode(call, 'passcode');
     if (member.role === 'owner') throw conflict('The owner cannot leave the outlet.');
     revokeMember(call.cloud, member, userId);
@@ -134,7 +134,7 @@ export const staffRoutes: Routes = {
 
   'GET /stores/:storeId/staff': atOutlet(ANY_MEMBER, (call) => {
     const shown = isFlagOn(call.query.include_suspended) ? ['active', 'suspended'] : ['active'];
-    const actor = actorOf(call);
+    const { actor } = call;
     const members = visibleMembers(call.cloud, actor);
     return {
       members: members
@@ -166,7 +166,7 @@ export const staffRoutes: Routes = {
   }),
 
   'PATCH /stores/:storeId/staff/:memberId/passcode': atOutlet(ANY_MEMBER, (call) => {
-    const self = actorOf(call);
+    const self = call.actor;
     // One's own needs no right over the staff, but the old one: the till may have been left open.
     if (self.member.id === call.params.memberId) {
       settleFirstPasscode(call);
@@ -218,11 +218,11 @@ export const staffRoutes: Routes = {
   }),
 
   'GET /stores/:storeId/field-stock': atOutlet(['agents:read', 'staff:update'], (call) => ({
-    data: listFieldStock(call.cloud, actorOf(call, 'agents:read', 'staff:update').store.id),
+    data: listFieldStock(call.cloud, call.actor.store.id),
   })),
 
   'POST /stores/:storeId/audit-events': atOutlet(ANY_MEMBER, (call) => {
-    const { store, userId } = actorOf(call);
+    const { store, userId } = call.actor;
     const events = asRecords(call.body.events);
     if (events.length > MAX_AUDIT_EVENTS) throw invalid('events', `Send at most ${MAX_AUDIT_EVENTS} events at once.`);
     const device_id = firstText(call.body.device_id);

@@ -6,8 +6,8 @@ import { pick, requireOneOf, requireText, textList } from '../core/input.ts';
 import { found, invalid, Refusal } from '../core/refusal.ts';
 import { save } from '../core/rows.ts';
 import type { Row } from '../core/tables.ts';
-import { actorAt, actorOf, isOwnerOrManager } from '../members/access.ts';
-import { ANY_MEMBER, atOutlet, entry } from '../members/entries.ts';
+import { actorAt, isOwnerOrManager } from '../members/access.ts';
+import { ANY_MEMBER, atOutlet, entry, type WorkCall } from '../members/entries.ts';
 import { displayName } from '../members/members.ts';
 import { RUNNING_THE_OUTLET } from '../members/rights.ts';
 import { pushToMember } from './web-push.ts';
@@ -31,16 +31,16 @@ function messageRecord({ db }: Cloud, message: Message & Partial<Marks>) {
   };
 }
 
-const receivedBy = (call: Call) =>
+const receivedBy = (call: WorkCall) =>
   call.cloud.db.all<Message & Marks>(
     `SELECT * FROM messages JOIN message_recipients ON message_id = id WHERE member_id = ? ${NEWEST_FIRST}`,
-    actorOf(call).member.id,
+    call.actor.member.id,
   );
 
 /** Whatever is done with a message has also read it. The first time counts. */
-const mark = (column: keyof Marks) => (call: Call) => {
+const mark = (column: keyof Marks) => (call: WorkCall) => {
   const { cloud } = call;
-  const key = { message_id: requireText(call.params, 'id'), member_id: actorOf(call).member.id };
+  const key = { message_id: requireText(call.params, 'id'), member_id: call.actor.member.id };
   const marks = found(cloud.db.find('message_recipients', key), 'Message');
   const now = cloud.nowIso();
   save(cloud, 'message_recipients', { ...key, read_at: marks.read_at ?? now, [column]: marks[column] ?? now });
@@ -73,7 +73,7 @@ export const messageRoutes: Routes = {
 
   'GET /messages/sent': atOutlet(ANY_MEMBER, (call) => {
     const sql = `SELECT * FROM messages WHERE sender_member_id = ? ${NEWEST_FIRST} LIMIT ${DEFAULT_LIMIT}`;
-    const messages = call.cloud.db.all<Message>(sql, actorOf(call).member.id);
+    const messages = call.cloud.db.all<Message>(sql, call.actor.member.id);
     return { messages: messages.map((message) => messageRecord(call.cloud, message)) };
   }),
 

@@ -1,6 +1,6 @@
 import { isB2BStoreTargetEnabled, normalizeStoreTargets } from '#lib/trade/store-targets.ts';
 import type { Routes } from '../core/call.ts';
-import { type Actor, actorOf, actorsInBusiness, can } from '../members/access.ts';
+import { type Actor, actorsInBusiness, can } from '../members/access.ts';
 import { ANY_MEMBER, atOutlet, inBusiness } from '../members/entries.ts';
 import { READERS } from './readers.ts';
 
@@ -108,7 +108,7 @@ function outletCatalog(actor: Actor, entries: Entry[], surface: string) {
 
 export const reportCatalogRoutes: Routes = {
   'GET /reports/catalog': atOutlet(ANY_MEMBER, (call) => ({
-    ...outletCatalog(actorOf(call), TILL_REPORTS, 'till'),
+    ...outletCatalog(call.actor, TILL_REPORTS, 'till'),
     version: 1,
   })),
 

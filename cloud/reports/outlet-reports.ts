@@ -3,19 +3,17 @@
 import { DAY_MS, toIso } from '#lib/time.ts';
 import { CALLED_OFF } from '#lib/trade/called-off.ts';
 import { orderNumber } from '#lib/trade/order-reference.ts';
-import type { Right } from '#lib/trade/rights.ts';
 import { sumBy } from '#lib/values.ts';
-import type { Call, Routes } from '../core/call.ts';
-import { actorOf } from '../members/access.ts';
-import { atOutlet } from '../members/entries.ts';
+import type { Routes } from '../core/call.ts';
+import { atOutlet, type WorkCall } from '../members/entries.ts';
 import { askedDays, groupsOf, personSql, type ReportScope, readOutlets } from './scope.ts';
 import { SALE_STANDS, SOLD_IN_PERIOD } from './tickets.ts';
 
 const RECENT_DAYS = 30;
 const RECENT_TICKETS = 100;
 
-function scopeAt(call: Call, right: Right): ReportScope {
-  return { cloud: call.cloud, query: call.query, outlets: [askedDays(call, actorOf(call, right).store)] };
+function scopeAt(call: WorkCall): ReportScope {
+  return { cloud: call.cloud, query: call.query, outlets: [askedDays(call, call.actor.store)] };
 }
 
 type Side = { amount_cents?: number; status?: string; quantity?: number } | null;
@@ -44,7 +42,7 @@ const STANDING = (lifecycle: string, status: string) =>
 
 export const outletReportRoutes: Routes = {
   'GET /stores/:storeId/listing-exceptions': atOutlet('reports:view_staff', (call) => {
-    const { store } = actorOf(call, 'reports:view_staff');
+    const { store } = call.actor;
     const lines = call.cloud.db.all<Record<'id' | 'kind' | 'created_at' | 'timing' | 'reason', string>>(
       `SELECT s.id, s.placed_at AS created_at,
          iif(s.source ->> 'fulfillment_mode' = 'deliver_later' OR s.channel <> 'in_store', 'order', 'sale') AS kind,
@@ -71,7 +69,7 @@ export const outletReportRoutes: Routes = {
 
   'GET /stores/:storeId/agreed-prices/report': atOutlet('reports:view_financial', (call) => {
     const rows = readOutlets<{ given_away_cents: number }>(
-      scopeAt(call, 'reports:view_financial'),
+      scopeAt(call),
       `SELECT s.id AS sale_id, l.id AS line_id, s.placed_at AS sold_at, l.product_name, l.quantity, l.public_unit_price_cents,
          l.unit_price_cents, l.unit_cost_cents, ${personSql('approver')} AS approver_name, ${personSql('cashier')} AS cashier_name,
          round(l.quantity * max(0, coalesce(l.public_unit_price_cents, 0) - l.unit_price_cents)) AS given_away_cents
@@ -83,7 +81,7 @@ export const outletReportRoutes: Routes = {
   }),
 
   'GET /stores/:storeId/sales-comparison': atOutlet('settings:read', (call) => {
-    const scope = scopeAt(call, 'settings:read');
+    const scope = scopeAt(call);
     const tickets = readOutlets<{
       id: string;
       payment_ref: string | null;

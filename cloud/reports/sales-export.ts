@@ -2,7 +2,6 @@ import { buildCsv, spreadsheetText } from '#lib/csv.ts';
 import { parseTimeMs } from '#lib/time.ts';
 import { resolveStoreTimezone } from '#lib/time-zone.ts';
 import type { Routes } from '../core/call.ts';
-import { actorOf } from '../members/access.ts';
 import { atOutlet } from '../members/entries.ts';
 
 const COLUMNS = [
@@ -22,7 +21,7 @@ const COLUMNS = [
 
 export const salesExportRoutes: Routes = {
   'GET /analytics/export/sales': atOutlet('reports:export', (call) => {
-    const { store } = actorOf(call, 'reports:export');
+    const { store } = call.actor;
     const { start_date: first, end_date: last } = call.query;
     // This locale writes 2026-03-31.
     const outletDay = new Intl.DateTimeFormat('en-CA', { timeZone: resolveStoreTimezone(store.timezone) });

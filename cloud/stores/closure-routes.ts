@@ -4,14 +4,13 @@ import type { Call, Routes } from '../core/call.ts';
 import { requireText } from '../core/input.ts';
 import { conflict, invalid } from '../core/refusal.ts';
 import { save } from '../core/rows.ts';
-import { actorOf } from '../members/access.ts';
-import { atOutlet } from '../members/entries.ts';
+import { atOutlet, type WorkCall } from '../members/entries.ts';
 
 const closureOf = ({ cloud }: Call, id: string) => parseJson(cloud.db.get('outlet_details', id)?.closure) ?? null;
 
 /** The owner has typed the outlet's name, and why. */
-function confirmed(call: Call) {
-  const { id, name } = actorOf(call, ALL_RIGHTS).store;
+function confirmed(call: WorkCall) {
+  const { id, name } = call.actor.store;
   const typed_store_name = requireText(call.body, 'typed_store_name');
   if (typed_store_name.toLowerCase() !== name.trim().toLowerCase()) {
     throw invalid('typed_store_name', "Type the outlet's name to confirm.");
@@ -21,7 +20,7 @@ function confirmed(call: Call) {
 
 export const closureRoutes: Routes = {
   'GET /stores/:storeId/closure': atOutlet(['settings:read', 'settings:update'], (call) => ({
-    closure: closureOf(call, actorOf(call, 'settings:read', 'settings:update').store.id),
+    closure: closureOf(call, call.actor.store.id),
   })),
 
   'POST /stores/:storeId/close': atOutlet(ALL_RIGHTS, (call) => {

@@ -1,7 +1,6 @@
 // How an outlet takes money, and the rules that it sells by.
 
 import { methodsOffered } from '#lib/trade/payment-methods.ts';
-import type { Right } from '#lib/trade/rights.ts';
 import { ALL_RIGHTS } from '#lib/trade/rights.ts';
 import { asRecord, firstNumber, isFlagOn } from '#lib/values.ts';
 import type { Call, Routes } from '../core/call.ts';
@@ -10,24 +9,18 @@ import { requireOneOf, textList } from '../core/input.ts';
 import { found, invalid } from '../core/refusal.ts';
 import { save } from '../core/rows.ts';
 import type { Patch } from '../core/tables.ts';
-import { actorOf } from '../members/access.ts';
-import { atOutlet } from '../members/entries.ts';
+import { atOutlet, type WorkCall } from '../members/entries.ts';
 import { tendersOf } from '../payments/payment-routes.ts';
 
 const READ = ['settings:read', 'settings:update'] as const;
 
 const CHECKOUT_METHODS = methodsOffered('marketplace');
 
-const settingsOf = (call: Call, ...rights: Right[]) =>
-  found(call.cloud.db.get('store_settings', actorOf(call, ...rights).store.id), 'Settings');
-
-const readable = (call: Call) => settingsOf(call, 'settings:read', 'settings:update');
-
-const writable = (call: Call) => settingsOf(call, 'settings:update');
+const settingsOf = (call: WorkCall) => found(call.cloud.db.get('store_settings', call.actor.store.id), 'Settings');
 
 /** A call that saves what `read` makes of its body, and answers the same. */
-const policy = (read: (body: Call['body']) => Patch<'store_settings'>) => (call: Call) => {
-  const settings = writable(call);
+const policy = (read: (body: Call['body']) => Patch<'store_settings'>) => (call: WorkCall) => {
+  const settings = settingsOf(call);
   const patch = read(call.body);
   saveEdit(call.cloud, 'store_settings', settings, patch);
   return patch;
@@ -39,8 +32,8 @@ function chosenMethods(sent: unknown, offered: string[]): string[] {
   return methods;
 }
 
-function checkoutMethods(call: Call, variant: string) {
-  const chosen = textList(asRecord(readable(call).marketplace_checkout_payment_methods)[variant]);
+function checkoutMethods(call: WorkCall, variant: string) {
+  const chosen = textList(asRecord(settingsOf(call).marketplace_checkout_payment_methods)[variant]);
   return { global: CHECKOUT_METHODS, effective: chosen.length > 0 ? chosen : ['cod'] };
 }
 
@@ -63,7 +56,7 @@ export const sellingRoutes: Routes = {
   ),
 
   'PUT /stores/:storeId/marketplace-checkout-payment-methods': atOutlet('settings:update', (call) => {
-    const settings = writable(call);
+    const settings = settingsOf(call);
     const variant = requireOneOf(call.body, 'variant', ['b2b', 'b2c']);
     const marketplace_checkout_payment_methods = {
       ...asRecord(settings.marketplace_checkout_payment_methods),
@@ -73,11 +66,13 @@ export const sellingRoutes: Routes = {
     return checkoutMethods(call, variant);
   }),
 
-  'GET /stores/:storeId/pos-payment-methods': atOutlet(READ, (call) => tendersOf(call.cloud, readable(call).store_id)),
+  'GET /stores/:storeId/pos-payment-methods': atOutlet(READ, (call) =>
+    tendersOf(call.cloud, settingsOf(call).store_id),
+  ),
 
   'PUT /stores/:storeId/pos-payment-methods': atOutlet('settings:update', (call) => {
     const { cloud, body } = call;
-    const settings = writable(call);
+    const settings = settingsOf(call);
     const { global, ledger_enabled } = tendersOf(cloud, settings.store_id);
     const pos_payment_methods = {
       methods: chosenMethods(body.methods, global.global_enabled),
@@ -118,11 +113,11 @@ export const sellingRoutes: Routes = {
 
   'GET /stores/:storeId/marketplace-visibility': atOutlet(READ, (call) => ({
     marketplace_visibility:
-      call.cloud.db.get('outlet_details', readable(call).store_id)?.marketplace_visibility ?? 'public',
+      call.cloud.db.get('outlet_details', settingsOf(call).store_id)?.marketplace_visibility ?? 'public',
   })),
 
   'PUT /stores/:storeId/marketplace-visibility': atOutlet(ALL_RIGHTS, (call) => {
-    const { id } = actorOf(call, ALL_RIGHTS).store;
+    const { id } = call.actor.store;
     const marketplace_visibility = requireOneOf(call.body, 'marketplace_visibility', [
       'public',
       'ask_access',

@@ -8,7 +8,7 @@ import { found, invalid } from '../core/refusal.ts';
 import { save } from '../core/rows.ts';
 import { enteredColumns, type Row } from '../core/tables.ts';
 import { wire } from '../core/wire.ts';
-import { actorOf, actorsOf, holdsAnyRight } from '../members/access.ts';
+import { actorsOf, holdsAnyRight } from '../members/access.ts';
 import { ANY_MEMBER, atOutlet } from '../members/entries.ts';
 import { COUNTRIES } from './countries.ts';
 import { storeRecord, storeSign, taxConfiguration } from './outlets.ts';
@@ -69,13 +69,13 @@ export const storeRoutes: Routes = {
   ),
 
   'PUT /stores/:storeId/profile': atOutlet('settings:update', (call) => {
-    const { store } = actorOf(call, 'settings:update');
+    const { store } = call.actor;
     const changed = save(call.cloud, 'stores', { ...readProfile(call.body, store), id: store.id });
     saveTaxSwitches(call.cloud, call.body, changed, changed.tax_rate !== store.tax_rate);
     return { store: storeRecord(call.cloud, store.id) };
   }),
 
   'DELETE /stores/:storeId/sample-data': atOutlet('products:delete', (call) =>
-    removeSampleData(call.cloud, actorOf(call, 'products:delete').store.id),
+    removeSampleData(call.cloud, call.actor.store.id),
   ),
 };

@@ -4,7 +4,6 @@ import { open, type Routes } from '../core/call.ts';
 import { pick, requireText } from '../core/input.ts';
 import { conflict, invalid } from '../core/refusal.ts';
 import { save } from '../core/rows.ts';
-import { actorOf } from '../members/access.ts';
 import { ANY_MEMBER, atOutlet } from '../members/entries.ts';
 
 const KEPT_ERROR_REPORTS = 100;
@@ -18,7 +17,7 @@ function eventsIn(envelope: string) {
 export const supportRoutes: Routes = {
   'POST /support/diagnostic-reports': atOutlet(ANY_MEMBER, (call) => {
     const { cloud, body } = call;
-    const { store, userId } = actorOf(call);
+    const { store, userId } = call.actor;
     const client_report_id = requireText(body, 'client_report_id');
     if (!isRecord(body.payload)) throw invalid('payload', 'The report is empty.');
     if (cloud.db.find('diagnostic_reports', { client_report_id })) throw conflict('This report was already received.');

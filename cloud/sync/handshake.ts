@@ -1,9 +1,9 @@
 import { firstNumber, firstText } from '#lib/values.ts';
 import { ADDRESSED_TABLES } from '../core/audiences.ts';
-import type { Call } from '../core/call.ts';
 import type { Cloud } from '../core/cloud.ts';
 import { sentColumns } from '../core/wire.ts';
-import { type Actor, actorOf, isOwnerOrManager } from '../members/access.ts';
+import { type Actor, isOwnerOrManager } from '../members/access.ts';
+import type { WorkCall } from '../members/entries.ts';
 import { STORE_PROTOCOL_VERSION } from '../stores/outlets.ts';
 import { authorToken } from './push/authors.ts';
 
@@ -43,9 +43,9 @@ function advice(actor: Actor, protocol: number, found: ReturnType<typeof drift> 
   return { action: isOwnerOrManager(actor) ? 'upgrade_outlet' : 'wait_for_owner', reasons };
 }
 
-export function handshake(call: Call) {
+export function handshake(call: WorkCall) {
   const { cloud, body } = call;
-  const actor = actorOf(call);
+  const { actor } = call;
   const settings = cloud.db.get('store_settings', actor.store.id);
   const store_protocol_version = settings?.store_protocol_version ?? 0;
   const schemaVersion = firstText(body.local_schema_version) ?? MIN_SCHEMA_VERSION;

@@ -6,7 +6,8 @@ import { invalid, Refusal } from '../core/refusal.ts';
 import type { Row } from '../core/tables.ts';
 import { queryWire, wire } from '../core/wire.ts';
 import { seeDevice } from '../devices/admission.ts';
-import { actorOf, holdsAnyRight } from '../members/access.ts';
+import { holdsAnyRight } from '../members/access.ts';
+import type { WorkCall } from '../members/entries.ts';
 import { countsOf } from './counts.ts';
 import {
   cursorRefusal,
@@ -110,9 +111,9 @@ function pullNothing({ cloud, body }: Call, { id, version, updated_at }: Row<'st
   return { ...place, hasMore: false, changes: [own] };
 }
 
-export function pull(call: Call): JsonRecord {
+export function pull(call: WorkCall): JsonRecord {
   const { cloud, body } = call;
-  const actor = actorOf(call);
+  const { actor } = call;
   const reader = { store: actor.store, deviceId: call.caller.deviceId };
   seeDevice(cloud, actor, reader.deviceId);
   if (!holdsAnyRight(actor)) return pullNothing(call, actor.member);

@@ -1,14 +1,14 @@
 import { DAY_MS, toIso } from '#lib/time.ts';
 import { sumBy } from '#lib/values.ts';
 import { type AddressedTable, FEED_ONLY_TABLES, OF_OUTLET, outletParams, reachesOutletSql } from '../core/audiences.ts';
-import type { Call } from '../core/call.ts';
 import type { LogEntry } from '../core/change-log.ts';
 import type { Cloud } from '../core/cloud.ts';
 import { Refusal } from '../core/refusal.ts';
 import { hasColumn, type Row } from '../core/tables.ts';
 import { wire, wireSql } from '../core/wire.ts';
 import { seeDevice } from '../devices/admission.ts';
-import { type Actor, actorOf, holdsAnyRight } from '../members/access.ts';
+import { type Actor, holdsAnyRight } from '../members/access.ts';
+import type { WorkCall } from '../members/entries.ts';
 import { holdsJob, memberRecord, passcodeRecord, visibleMembers } from '../members/members.ts';
 import { storeRecord, storeSign } from '../stores/outlets.ts';
 import { privateAudience, type Reader } from './feed.ts';
@@ -133,9 +133,9 @@ function versionOf(cloud: Cloud, { store, member }: Actor): string {
   return `${Math.max(cloud.db.number(sql, outletParams(store)), cloud.log.floor)}-${cloud.db.number(passcodes, store.id)}${reader}`;
 }
 
-export function snapshot(call: Call): Response {
+export function snapshot(call: WorkCall): Response {
   const { cloud } = call;
-  const actor = actorOf(call);
+  const { actor } = call;
   const { store } = actor;
   const { deviceId } = call.caller;
   seeDevice(cloud, actor, deviceId);

@@ -5,7 +5,7 @@ import { conflict } from '../core/refusal.ts';
 import { save } from '../core/rows.ts';
 import { seeDevice } from '../devices/admission.ts';
 import { turnFocusMonth } from '../field/focus-products.ts';
-import { actorOf, holdsAnyRight, isOwnerOrManager, missingRight } from '../members/access.ts';
+import { holdsAnyRight, isOwnerOrManager, missingRight } from '../members/access.ts';
 import { ANY_MEMBER, atOutlet } from '../members/entries.ts';
 import { RUNNING_THE_OUTLET } from '../members/rights.ts';
 import { STORE_PROTOCOL_VERSION } from '../stores/outlets.ts';
@@ -26,17 +26,17 @@ export const syncRoutes: Routes = {
   'GET /stores/:storeId/bootstrap': atOutlet(ANY_MEMBER, snapshot),
 
   'GET /stores/:storeId/bootstrap/status': atOutlet(ANY_MEMBER, (call) => {
-    const refusal = holdsAnyRight(actorOf(call)) ? cursorRefusal(call.cloud, readCursor(call.query.cursor)) : null;
+    const refusal = holdsAnyRight(call.actor) ? cursorRefusal(call.cloud, readCursor(call.query.cursor)) : null;
     return { incremental_ok: !refusal, snapshot_required: !!refusal, reason: refusal?.code ?? null };
   }),
 
   'GET /sync/counts': atOutlet(ANY_MEMBER, (call) => {
-    const actor = actorOf(call);
+    const { actor } = call;
     return holdsAnyRight(actor) ? countsOf(call.cloud, actor.store) : {};
   }),
 
   'POST /sync/health/heartbeat': atOutlet(ANY_MEMBER, (call) => {
-    const actor = actorOf(call);
+    const { actor } = call;
     requireText(call.body, 'device_id');
     const device = seeDevice(call.cloud, actor, call.caller.deviceId);
     // This cloud runs no jobs at night, so the heartbeat is its calendar.
@@ -45,7 +45,7 @@ export const syncRoutes: Routes = {
   }),
 
   'POST /stores/:storeId/protocol/upgrade': atOutlet(RUNNING_THE_OUTLET, (call) => {
-    const actor = actorOf(call);
+    const { actor } = call;
     if (!isOwnerOrManager(actor)) throw missingRight('settings:update');
     if ((firstNumber(call.body.max_store_protocol_version) ?? 0) < STORE_PROTOCOL_VERSION) {
       throw conflict('Update the app before you upgrade this outlet.');

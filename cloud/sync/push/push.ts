@@ -1,12 +1,12 @@
 import { asRecord, isRecord, type JsonRecord } from '#lib/values.ts';
-import type { Call } from '../../core/call.ts';
 import type { Cloud } from '../../core/cloud.ts';
 import { invalid, Refusal } from '../../core/refusal.ts';
 import { save } from '../../core/rows.ts';
 import { digest } from '../../core/signing.ts';
 import { restoreDebtors } from '../../customers/customers.ts';
 import { seeDevice } from '../../devices/admission.ts';
-import { type Actor, actorOf } from '../../members/access.ts';
+import type { Actor } from '../../members/access.ts';
+import type { WorkCall } from '../../members/entries.ts';
 import { actorFor } from './authors.ts';
 import * as catalog from './catalog.ts';
 import * as customers from './customers.ts';
@@ -101,9 +101,9 @@ export function applyOperation(cloud: Cloud, caller: Actor, operation: Operation
   }
 }
 
-export function push(call: Call): JsonRecord {
+export function push(call: WorkCall): JsonRecord {
   const { cloud, body } = call;
-  const caller = actorOf(call);
+  const caller = call.actor;
   seeDevice(cloud, caller, call.caller.deviceId, asRecord(body.device));
   if (!Array.isArray(body.operations) || !body.operations.every(isRecord)) {
     throw invalid('operations', 'The request holds no list of operations.');
