@@ -113,12 +113,15 @@ export function openByOwnMoney(sale: OrderFacts, account: OrderAccount): OpenAmo
   return { pickableCents: open - awaitingCents, awaitingCents, isOnAccount: true };
 }
 
+/** The till has closed such a sale. Of its part payment or cheque only the account knows whether the rest has come. */
+export const isBookedAtTill = ({ isOnAccount }: Pick<OpenOrder, 'isOnAccount'>, paymentMethod: string): boolean =>
+  isOnAccount && !PAID_LATER.includes(paymentMethod);
+
 function openOnOrder(sale: OrderFacts, account: OrderAccount): OpenOrder {
   const own = openByOwnMoney(sale, account);
   const isReturned = statusWord(sale.buyer_payment_status).endsWith('refunded');
-  // Of a part payment or a cheque only the account knows whether the rest has come.
-  const isBookedAtTill = own.isOnAccount && !PAID_LATER.includes(sale.payment_method);
-  const isSettled = isBookedAtTill ? false : countsAsPaid(sale) || (isReturned && !own.isOnAccount);
+  const isSettled =
+    !isBookedAtTill(own, sale.payment_method) && (countsAsPaid(sale) || (isReturned && !own.isOnAccount));
   const isOpen = !isSettled && !isSaleCalledOff(sale);
   const { pickableCents, awaitingCents } = isOpen ? own : NOTHING_OPEN;
   const { isOnAccount } = own;

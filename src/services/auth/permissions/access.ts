@@ -2,6 +2,7 @@
 import { localDataEvents } from '#db/events.ts';
 import { withTimeoutOr } from '#lib/async.ts';
 import { MINUTE_MS, nowMs, parseTimeMs, SECOND_MS } from '#lib/time.ts';
+import { pairOf, type Right } from '#lib/trade/rights.ts';
 import { type AuthStoreState, activeStoreId, useAuthStore } from '#stores/auth-store.ts';
 import { getOdStaffSession, odStaffAllowsAction } from '../console-session.ts';
 import { sessionEnded } from '../hooks.ts';
@@ -94,12 +95,12 @@ export async function currentUserCan(resource: string, action: string, storeId?:
   return accessAllows(await resolveAccess(accessSubjectOf(useAuthStore.getState(), storeId)), resource, action);
 }
 
-/** For work that must not stop while the device is too busy to answer: true only where the user is known to lack it. */
-export async function currentUserLacks(resource: string, action: string): Promise<boolean> {
+/** For work that must not stop while the device is too busy to answer: true only where the user is known to lack one of them. */
+export async function currentUserLacks(...rights: Right[]): Promise<boolean> {
   const subject = accessSubjectOf(useAuthStore.getState());
   if (!subject.userId) return false;
   const access = await resolveAccess(subject);
-  return !access.unresolved && !accessAllows(access, resource, action);
+  return !access.unresolved && rights.map(pairOf).some(([resource, action]) => !accessAllows(access, resource, action));
 }
 
 /** By user and outlet, so that a new screen draws its buttons in its first frame. */

@@ -7,7 +7,7 @@ import { nowIso } from '#lib/time.ts';
 import { isSaleCalledOff } from '#lib/trade/called-off.ts';
 import { DELIVERED } from '#lib/trade/fulfillment-stage.ts';
 import { codCollectCreditIdForSale } from '#lib/trade/ledger-ids.ts';
-import { type OpenOrder, openCents } from '#lib/trade/open-orders.ts';
+import { isBookedAtTill, type OpenOrder, openCents } from '#lib/trade/open-orders.ts';
 import { IN_CASH, normalizePaymentMethod, PAID_LATER } from '#lib/trade/payment-methods.ts';
 import { firstText, statusWord } from '#lib/values.ts';
 import { assertCanMutateOffline } from '#services/auth/session/offline-read-only.ts';
@@ -221,11 +221,10 @@ async function settle(db: LocalDb, input: Settlement) {
   if (sale.payment_method === 'cod') await reconcileCodShortSupplyCredit(saleId, db);
   const order = await readOpenOrder(saleId, db);
   const outstanding = order.pickableCents;
-  // The rest of a part payment, or the rise of an edited booking: the till has closed such a sale, and that much went on
-  // the account.
-  const isBookedAtTill = order.isOnAccount && !PAID_LATER.includes(sale.payment_method);
-  const onAccount = sale.payment_method === 'on_account' || (isBookedAtTill && outstanding > 0);
-  if (isBookedAtTill && !onAccount && order.awaitingCents > 0)
+  const isClosed = isBookedAtTill(order, sale.payment_method);
+  // The rest of a part payment, or the rise of an edited booking, went on the account.
+  const onAccount = sale.payment_method === 'on_account' || (isClosed && outstanding > 0);
+  if (isClosed && !onAccount && order.awaitingCents > 0)
     throw new Error("This order was paid by a cheque that hasn't cleared yet.");
   if (input.settlementMethod === 'on_account' && !onAccount) throw new Error(COD_ON_ACCOUNT_NOT_AVAILABLE_MESSAGE);
   if (openCents(order) === 0 && isSaleSettled(sale)) throw new Error('This sale is already marked as paid');

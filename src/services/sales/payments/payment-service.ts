@@ -156,7 +156,7 @@ async function take(request: PaymentRequest, handling: Handling): Promise<Paymen
 async function processPayment(request: PaymentRequest): Promise<PaymentResult> {
   if (await isOfflineSalesBlocked()) return failed(getOfflineSalesBlockMessage(await isOnline()));
   if (useCartStore.getState().items.some((line) => line.unavailable_reason)) return failed(UNAVAILABLE_LINES_MESSAGE);
-  if ((await currentUserLacks('sales', 'create')) || (await currentUserLacks('payments', 'process')))
+  if (await currentUserLacks('sales:create', 'payments:process'))
     return failed(describePermission('payments', 'process'));
   recordMeaningfulActivity();
 
