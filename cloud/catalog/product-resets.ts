@@ -1,6 +1,7 @@
 // An outlet starts over with nothing on sale. Nothing is deleted, so for a day it can be undone.
 
 import { DAY_MS } from '#lib/time.ts';
+import { OWNER_OR_MANAGER } from '#lib/trade/rights.ts';
 import type { Routes } from '../core/call.ts';
 import type { Cloud } from '../core/cloud.ts';
 import { requireOneOf, requireText, textList } from '../core/input.ts';
@@ -8,7 +9,6 @@ import { conflict, found, invalid } from '../core/refusal.ts';
 import { create, save } from '../core/rows.ts';
 import type { Row } from '../core/tables.ts';
 import { atBusinessOutlet, type WorkCall } from '../members/entries.ts';
-import { RUNNING_THE_OUTLET } from '../members/rights.ts';
 import { setListing } from './listings.ts';
 
 type Reset = Row<'product_resets'>;
@@ -72,7 +72,7 @@ function undoReset({ cloud, params, actor: { store } }: WorkCall) {
 
 export const productResetRoutes: Routes = {
   // Every entry of the history offers its undo, so it holds only those that still have one.
-  [`GET ${PATH}`]: atBusinessOutlet(RUNNING_THE_OUTLET, (call) => ({
+  [`GET ${PATH}`]: atBusinessOutlet(OWNER_OR_MANAGER, (call) => ({
     resets: call.cloud.db
       .where('product_resets', { store_id: call.actor.store.id, is_undone: 0 })
       .filter((reset) => isUndoable(call.cloud, reset))
@@ -84,6 +84,6 @@ export const productResetRoutes: Routes = {
       }))
       .reverse(),
   })),
-  [`POST ${PATH}`]: atBusinessOutlet(RUNNING_THE_OUTLET, resetProducts),
-  [`POST ${PATH}/:resetId/undo`]: atBusinessOutlet(RUNNING_THE_OUTLET, undoReset),
+  [`POST ${PATH}`]: atBusinessOutlet(OWNER_OR_MANAGER, resetProducts),
+  [`POST ${PATH}/:resetId/undo`]: atBusinessOutlet(OWNER_OR_MANAGER, undoReset),
 };

@@ -1,11 +1,11 @@
-import { ALL_RIGHTS } from '#lib/trade/rights.ts';
+import { ALL_RIGHTS, countsAs } from '#lib/trade/rights.ts';
 import { firstText } from '#lib/values.ts';
 import type { Call } from '../core/call.ts';
 import type { Cloud } from '../core/cloud.ts';
 import { found, invalid, Refusal } from '../core/refusal.ts';
 import type { Row } from '../core/tables.ts';
 import { admitDevice, denialOf } from '../devices/admission.ts';
-import { type HeldRight, type Need, RUNNING_THE_OUTLET, rightsOf } from './rights.ts';
+import { ANY_RIGHT, type HeldRight, type Need, rightsOf } from './rights.ts';
 
 /** Somebody at work in an outlet. */
 export interface Actor {
@@ -30,21 +30,24 @@ export const activeMemberships = (cloud: Cloud, userId: string): Row<'store_memb
 export const noAccess = (reason: string): Refusal =>
   new Refusal(403, LOST_MEMBERSHIP[reason] ?? 'Your membership is not active.', { reason });
 
+/** For the notice on the screen, which puts a right into words. */
+const permissionOf = (need?: Need): string | undefined =>
+  typeof need === 'string' && need !== ANY_RIGHT ? need : undefined;
+
 export const missingRight = (need: Need): Refusal =>
-  need === RUNNING_THE_OUTLET
+  typeof need === 'object'
     ? new Refusal(403, 'Only the owner or a manager can do this.')
-    : new Refusal(403, 'You are not allowed to do this.', { permission: need });
+    : new Refusal(403, 'You are not allowed to do this.', { permission: permissionOf(need) });
 
 export const isOwner = (actor: Actor): boolean => actor.rights.includes(ALL_RIGHTS);
-
-export const can = (actor: Actor, need: Need): boolean =>
-  need === RUNNING_THE_OUTLET ? isOwnerOrManager(actor) : isOwner(actor) || actor.rights.includes(need);
 
 /** Anybody can join by an outlet's code. Until they are given a job they see nothing of it. */
 export const holdsAnyRight = (actor: Actor): boolean => actor.rights.length > 0;
 
-export const isOwnerOrManager = (actor: Actor): boolean =>
-  isOwner(actor) || (['admin', 'manager'].includes(actor.member.role) && holdsAnyRight(actor));
+export function can(actor: Actor, need: Need): boolean {
+  if (typeof need === 'object') return need.includes(countsAs(actor.member.role));
+  return need === ANY_RIGHT ? holdsAnyRight(actor) : isOwner(actor) || actor.rights.includes(need);
+}
 
 /** Any one of the needs will do. */
 export function requireRight(actor: Actor, ...needs: Need[]): Actor {
@@ -94,17 +97,13 @@ const isAdmitted = ({ cloud, caller }: Call, actor: Actor): boolean => !denialOf
 /** The caller at each outlet that lets them in from this device. */
 export const actorsOf = (call: Call): Actor[] => atAllOutlets(call).filter((actor) => isAdmitted(call, actor));
 
-/** Those of one business where the caller has a job, at least one. `permission` is what the caller would need there. */
-export function actorsInBusiness(
-  call: Call,
-  merchantId: string | null | undefined,
-  permission?: string,
-): [Actor, ...Actor[]] {
+/** Those of one business where the caller has a job, at least one. */
+export function actorsInBusiness(call: Call, merchantId: string | null | undefined, need?: Need): [Actor, ...Actor[]] {
   const actors = atAllOutlets(call).filter((actor) => actor.store.merchant_id === merchantId && holdsAnyRight(actor));
   const [first, ...others] = actors.filter((actor) => isAdmitted(call, actor));
   if (first) return [first, ...others];
   for (const actor of actors) admitDevice(call.cloud, actor, call.caller.deviceId);
-  throw new Refusal(403, 'You do not work for this business.', { permission });
+  throw new Refusal(403, 'You do not work for this business.', { permission: permissionOf(need) });
 }
 
 /** The caller at an outlet of this business where they meet one of `needs`, the current one if it will do. */

@@ -8,6 +8,7 @@ import type { Patch, Row } from '../core/tables.ts';
 import { wire } from '../core/wire.ts';
 import { pushMembershipChange } from '../messages/web-push.ts';
 import { type Actor, holdsAnyRight, membershipOf, requireToGrant } from './access.ts';
+import { changingRights } from './past-rights.ts';
 import { JOB_NAMES, jobRights, packsOf } from './rights.ts';
 
 type Member = Row<'store_members'>;
@@ -94,7 +95,9 @@ function followInBusiness(cloud: Cloud, member: Member): void {
 }
 
 export function changeMember(cloud: Cloud, member: Member, patch: Patch<'store_members'>): Member {
-  const changed = save(cloud, 'store_members', { ...patch, id: member.id }, { touch: true });
+  const changed = changingRights(cloud, [member.id], () =>
+    save(cloud, 'store_members', { ...patch, id: member.id }, { touch: true }),
+  );
   followInBusiness(cloud, changed);
   pushMembershipChange(cloud, member, changed);
   return changed;

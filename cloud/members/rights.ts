@@ -1,4 +1,5 @@
 import { ALL_RIGHTS, countsAs, RIGHTS_BY_MICRO_ROLE, type Right, rightsOfJob } from '#lib/trade/rights.ts';
+import type { WordGroup } from '#lib/trade/word-group.ts';
 import type { Database } from '../core/database.ts';
 import { textList } from '../core/input.ts';
 import type { Row } from '../core/tables.ts';
@@ -6,11 +7,11 @@ import type { Row } from '../core/tables.ts';
 /** What somebody holds: single rights, or all of them. */
 export type HeldRight = Right | typeof ALL_RIGHTS;
 
-/** Some decisions stay with those who run the outlet, whatever rights others are given. */
-export const RUNNING_THE_OUTLET = 'owner or manager';
+/** Whoever has a job, or was given a right without one. */
+export const ANY_RIGHT = 'any right';
 
-/** What may be asked of somebody at work. */
-export type Need = HeldRight | typeof RUNNING_THE_OUTLET;
+/** What may be asked of somebody at work: a right, or one of some jobs. */
+export type Need = HeldRight | typeof ANY_RIGHT | WordGroup;
 
 /** From the highest down. */
 export const JOB_NAMES: Record<string, string> = {

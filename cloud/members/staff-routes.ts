@@ -31,6 +31,7 @@ import {
   revokeMember,
   visibleMembers,
 } from './members.ts';
+import { changingRights } from './past-rights.ts';
 import { MICRO_ROLE_NAMES, microRights, rightsOf } from './rights.ts';
 
 type Member = Row<'store_members'>;
@@ -91,7 +92,9 @@ function saveGrants({ cloud, body }: Call, actor: Actor, member: Member): void {
   const inPacks = added(pack_ids, held?.pack_ids).flatMap((id) => textList(cloud.db.get('role_packs', id)?.role_ids));
   requireToGrant(actor, microRights(cloud.db, [...inPacks, ...added(role_ids, held?.role_ids)]));
   const microRoleIds = roles.flatMap((role) => (role && MICRO_ROLE_NAMES[role.role_key] ? role.id : []));
-  save(cloud, 'member_grants', { id: member.id, pack_ids, role_ids: microRoleIds });
+  changingRights(cloud, [member.id], () =>
+    save(cloud, 'member_grants', { id: member.id, pack_ids, role_ids: microRoleIds }),
+  );
 }
 
 /** A passcode opens every outlet of its user, with all their rights, so whoever sets it must hold as many. */

@@ -1,14 +1,19 @@
 import { type Call, oncePerKey, type Routes } from '../core/call.ts';
+import type { Cloud } from '../core/cloud.ts';
 import { pick, pickTyped, requireText, textList } from '../core/input.ts';
 import { found, invalid } from '../core/refusal.ts';
 import { create, remove, save } from '../core/rows.ts';
 import type { Row } from '../core/tables.ts';
 import { type Actor, can, requireToGrant } from '../members/access.ts';
 import { inBusiness } from '../members/entries.ts';
+import { changingRights } from '../members/past-rights.ts';
 import { microRights } from '../members/rights.ts';
 
 const MANAGE = 'roles:manage';
 const READ = [MANAGE, 'staff:read'] as const;
+
+const holdersOf = ({ db }: Cloud, packId: string): string[] =>
+  db.where('member_grants', {}).flatMap(({ id, pack_ids }) => (textList(pack_ids).includes(packId) ? id : []));
 
 const businessOf = ({ store }: Actor): string => store.merchant_id ?? '';
 
@@ -83,11 +88,16 @@ export const rolePackRoutes: Routes = {
   'PUT /merchants/:merchantId/role-packs/:packId/items': inBusiness(MANAGE, (call) => {
     const { actor } = call;
     const { id, role_ids } = packOf(call, actor);
-    const pack = save(call.cloud, 'role_packs', { id, role_ids: microRoleIds(call, actor, textList(role_ids)) });
+    const newRoles = microRoleIds(call, actor, textList(role_ids));
+    const pack = changingRights(call.cloud, holdersOf(call.cloud, id), () =>
+      save(call.cloud, 'role_packs', { id, role_ids: newRoles }),
+    );
     return { pack: packRecord(call, actor, pack) };
   }),
 
-  'DELETE /merchants/:merchantId/role-packs/:packId': inBusiness(MANAGE, (call) =>
-    remove(call.cloud, 'role_packs', { id: packOf(call, call.actor).id }),
-  ),
+  'DELETE /merchants/:merchantId/role-packs/:packId': inBusiness(MANAGE, (call) => {
+    const { cloud } = call;
+    const { id } = packOf(call, call.actor);
+    changingRights(cloud, holdersOf(cloud, id), () => remove(cloud, 'role_packs', { id }));
+  }),
 };

@@ -1,4 +1,5 @@
 import { newSyncUuid } from '#lib/ids.ts';
+import { RUNS_OUTLET } from '#lib/trade/rights.ts';
 import { firstNumber, isFlagOn } from '#lib/values.ts';
 import { type Call, oncePerKey, type Routes, withAccount } from '../core/call.ts';
 import type { Cloud } from '../core/cloud.ts';
@@ -6,10 +7,9 @@ import { pick, requireOneOf, requireText, textList } from '../core/input.ts';
 import { found, invalid, Refusal } from '../core/refusal.ts';
 import { save } from '../core/rows.ts';
 import type { Row } from '../core/tables.ts';
-import { actorAt, isOwnerOrManager } from '../members/access.ts';
+import { actorAt } from '../members/access.ts';
 import { ANY_MEMBER, atOutlet, entry, type WorkCall } from '../members/entries.ts';
 import { displayName } from '../members/members.ts';
-import { RUNNING_THE_OUTLET } from '../members/rights.ts';
 import { pushToMember } from './web-push.ts';
 
 type Message = Row<'messages'>;
@@ -77,10 +77,8 @@ export const messageRoutes: Routes = {
     return { messages: messages.map((message) => messageRecord(call.cloud, message)) };
   }),
 
-  'POST /messages': atOutletOfMessage(RUNNING_THE_OUTLET, (call) => {
-    const { cloud, body } = call;
-    const actor = actorAt(call, requireText(body, 'storeId'));
-    if (!isOwnerOrManager(actor)) throw new Refusal(403, 'Only an owner or a manager can send announcements.');
+  'POST /messages': atOutletOfMessage(RUNS_OUTLET, (call) => {
+    const { cloud, body, actor } = call;
     const staff = cloud.db
       .where('store_members', { store_id: actor.store.id, status: 'active', deleted_at: null })
       .filter(({ id }) => id !== actor.member.id);

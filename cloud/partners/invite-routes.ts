@@ -1,6 +1,8 @@
 // Invitation links, and what shoppers ask of an outlet.
+
 import { randomHex } from '#lib/ids.ts';
 import { DAY_MS, toIso } from '#lib/time.ts';
+import { RUNS_OUTLET } from '#lib/trade/rights.ts';
 import { firstText, isFlagOn } from '#lib/values.ts';
 import { oncePerKey, type Routes } from '../core/call.ts';
 import type { Cloud } from '../core/cloud.ts';
@@ -10,7 +12,6 @@ import { create, save } from '../core/rows.ts';
 import type { Row } from '../core/tables.ts';
 import { settleProfile } from '../customers/customers.ts';
 import { atOutlet, type WorkCall } from '../members/entries.ts';
-import { RUNNING_THE_OUTLET } from '../members/rights.ts';
 import { joinPartner, ofBusiness, requireWhole, type Store } from './partners.ts';
 
 type Request = Row<'shopper_requests'>;
@@ -94,19 +95,19 @@ export const partnerInviteRoutes: Routes = {
     return { data: { invite: inviteRecord(cloud, save(cloud, 'partner_invites', { id, is_disabled: true })) } };
   }),
 
-  'GET /stores/:storeId/partner-join-requests': atOutlet(RUNNING_THE_OUTLET, (call) => ({
+  'GET /stores/:storeId/partner-join-requests': atOutlet(RUNS_OUTLET, (call) => ({
     data: { requests: pendingRequests(call, true).map((request) => joinRequestRecord(call.cloud, request)) },
   })),
 
-  'POST /stores/:storeId/partner-join-requests/:requestId/:decision': atOutlet(RUNNING_THE_OUTLET, (call) => ({
+  'POST /stores/:storeId/partner-join-requests/:requestId/:decision': atOutlet(RUNS_OUTLET, (call) => ({
     data: { request: joinRequestRecord(call.cloud, decide(call, true)) },
   })),
 
-  'GET /stores/:storeId/store-access-requests': atOutlet(RUNNING_THE_OUTLET, (call) => ({
+  'GET /stores/:storeId/store-access-requests': atOutlet(RUNS_OUTLET, (call) => ({
     requests: pendingRequests(call, false),
   })),
 
-  'POST /stores/:storeId/store-access-requests/:requestId/:decision': atOutlet(RUNNING_THE_OUTLET, (call) => ({
+  'POST /stores/:storeId/store-access-requests/:requestId/:decision': atOutlet(RUNS_OUTLET, (call) => ({
     request: decide(call, false),
   })),
 };

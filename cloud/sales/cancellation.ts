@@ -3,6 +3,7 @@ import { seededUuid } from '#lib/seeded-ids.ts';
 import { CANCELLED, VOIDED } from '#lib/trade/called-off.ts';
 import { knownStage } from '#lib/trade/fulfillment-stage.ts';
 import { VOIDED_NOTE } from '#lib/trade/order-notes.ts';
+import { OWNER_OR_MANAGER } from '#lib/trade/rights.ts';
 import { shortRefundIdForSale } from '#lib/trade/short-supply.ts';
 import { asRecord } from '#lib/values.ts';
 import type { Cloud } from '../core/cloud.ts';
@@ -10,7 +11,7 @@ import { pick } from '../core/input.ts';
 import { conflict } from '../core/refusal.ts';
 import { save } from '../core/rows.ts';
 import { type LedgerRow, saveLedgerRow } from '../customers/ledger.ts';
-import { type Actor, isOwnerOrManager } from '../members/access.ts';
+import { type Actor, can } from '../members/access.ts';
 import { requireLocation } from '../stock/locations.ts';
 import { moveStock } from '../stock/movements.ts';
 import { moneyOf, type Sale } from './sale-state.ts';
@@ -117,7 +118,7 @@ export function cancelOrder(cloud: Cloud, actor: Actor, sale: Sale, reason: stri
   if (!stage || stage === 'delivered' || sale.buyer_payment_status.endsWith('refunded')) {
     throw conflict('These goods were handed over. Record a return instead.', 'DELIVERED_USE_RETURNS');
   }
-  if (stage !== 'placed' && !isOwnerOrManager(actor)) {
+  if (stage !== 'placed' && !can(actor, OWNER_OR_MANAGER)) {
     throw conflict(
       'Work on this order has started. Only the owner or a manager can cancel it.',
       'CANCEL_FULFILLMENT_STARTED',

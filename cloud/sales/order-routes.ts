@@ -1,13 +1,15 @@
 // The steps of one order that are asked for online.
+
 import { DAY_MS, parseTimeMs, toIso } from '#lib/time.ts';
 import { STAGE_ORDER } from '#lib/trade/fulfillment-stage.ts';
+import { OWNER_OR_MANAGER } from '#lib/trade/rights.ts';
 import { firstText, type JsonRecord } from '#lib/values.ts';
 import { type Routes, withAccount } from '../core/call.ts';
 import type { Cloud } from '../core/cloud.ts';
 import { pick, requireOneOf, requireText } from '../core/input.ts';
 import { conflict, found, invalid } from '../core/refusal.ts';
 import { save } from '../core/rows.ts';
-import { isOwnerOrManager } from '../members/access.ts';
+import { can } from '../members/access.ts';
 import { atOutlet, type WorkCall } from '../members/entries.ts';
 import { cancelOrder } from './cancellation.ts';
 import { FULFIL, updateFulfillment } from './fulfillment.ts';
@@ -59,7 +61,7 @@ function passDeliveryGate(call: WorkCall, sale: Sale): JsonRecord | undefined {
       "This cash-on-delivery order isn't fully paid yet. Collect the payment first.",
       'COD_UNPAID_DELIVERY',
     );
-  if (!isOwnerOrManager(actor))
+  if (!can(actor, OWNER_OR_MANAGER))
     throw conflict(
       'Only a manager or owner can mark an unpaid cash-on-delivery order as delivered.',
       'COD_OVERRIDE_NOT_ALLOWED',

@@ -1,8 +1,9 @@
+import { RUNS_OUTLET } from '#lib/trade/rights.ts';
 import { firstNumber, firstText } from '#lib/values.ts';
 import { ADDRESSED_TABLES } from '../core/audiences.ts';
 import type { Cloud } from '../core/cloud.ts';
 import { sentColumns } from '../core/wire.ts';
-import { type Actor, isOwnerOrManager } from '../members/access.ts';
+import { type Actor, can } from '../members/access.ts';
 import type { WorkCall } from '../members/entries.ts';
 import { STORE_PROTOCOL_VERSION } from '../stores/outlets.ts';
 import { authorToken } from './push/authors.ts';
@@ -40,7 +41,7 @@ function advice(actor: Actor, protocol: number, found: ReturnType<typeof drift> 
   if (found) return { action: 'update_app', reasons: [{ code: found.kind, message: found.upgrade_message }] };
   if (protocol >= STORE_PROTOCOL_VERSION) return { action: 'none', reasons: [] };
   const reasons = [{ code: 'store_protocol_outdated', message: 'This outlet has not been upgraded yet.' }];
-  return { action: isOwnerOrManager(actor) ? 'upgrade_outlet' : 'wait_for_owner', reasons };
+  return { action: can(actor, RUNS_OUTLET) ? 'upgrade_outlet' : 'wait_for_owner', reasons };
 }
 
 export function handshake(call: WorkCall) {

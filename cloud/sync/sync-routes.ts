@@ -1,3 +1,4 @@
+import { RUNS_OUTLET } from '#lib/trade/rights.ts';
 import { firstNumber } from '#lib/values.ts';
 import { type Routes, withAccount } from '../core/call.ts';
 import { omit, requireText } from '../core/input.ts';
@@ -5,9 +6,8 @@ import { conflict } from '../core/refusal.ts';
 import { save } from '../core/rows.ts';
 import { seeDevice } from '../devices/admission.ts';
 import { turnFocusMonth } from '../field/focus-products.ts';
-import { holdsAnyRight, isOwnerOrManager, missingRight } from '../members/access.ts';
+import { holdsAnyRight } from '../members/access.ts';
 import { ANY_MEMBER, atOutlet } from '../members/entries.ts';
-import { RUNNING_THE_OUTLET } from '../members/rights.ts';
 import { STORE_PROTOCOL_VERSION } from '../stores/outlets.ts';
 import { countsOf } from './counts.ts';
 import { cursorRefusal } from './feed.ts';
@@ -44,9 +44,8 @@ export const syncRoutes: Routes = {
     if (device) save(call.cloud, 'device_details', { id: device.id, health: omit(call.body, ['device_id']) });
   }),
 
-  'POST /stores/:storeId/protocol/upgrade': atOutlet(RUNNING_THE_OUTLET, (call) => {
+  'POST /stores/:storeId/protocol/upgrade': atOutlet(RUNS_OUTLET, (call) => {
     const { actor } = call;
-    if (!isOwnerOrManager(actor)) throw missingRight('settings:update');
     if ((firstNumber(call.body.max_store_protocol_version) ?? 0) < STORE_PROTOCOL_VERSION) {
       throw conflict('Update the app before you upgrade this outlet.');
     }

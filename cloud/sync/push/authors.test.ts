@@ -52,6 +52,7 @@ describe("a manager's row that a cashier sends", () => {
   test.each([
     { end: 'a new passcode', by: 'kwabena', request: ['PATCH', '/auth/change-passcode', passcodes] },
     { end: 'his suspension', by: 'abena', request: ['POST', `${staff}/suspend`, {}] },
+    { end: 'he got another job', by: 'abena', request: ['PATCH', `${staff}/role`, { role: 'storekeeper' }] },
     { end: 'his removal', by: 'abena', request: ['DELETE', staff] },
   ] as const)('is taken only if it was made before $end', async ({ by, request: [method, path, body] }) => {
     const token = await tokenOf(await signIn('kwabena'));
@@ -62,6 +63,20 @@ describe("a manager's row that a cashier sends", () => {
       'PERMISSION_DENIED',
     ]);
   });
+});
+
+test('what somebody did in an earlier job is taken from their own till, and nothing that they do afterwards', async () => {
+  const [cashier, owner] = [await signIn('akosua'), await signIn('abena', 'O4_WEB')];
+  const outbox_author_token = await tokenOf(cashier);
+  const made = { ...sale('made'), outbox_author_token, client_timestamp: toIso(Date.now()) };
+  const job = `/stores/${DEMO_OUTLETS.adum.id}/staff/${demoMemberId('akosua')}/role`;
+  await owner.succeed('PATCH', job, { role: 'storekeeper' });
+  const late = { ...sale('late'), outbox_author_token, client_timestamp: toIso(Date.now() + DAY_MS) };
+  expect(await cashier.push(made, late)).toMatchObject([{ success: true }, { code: 'PERMISSION_DENIED' }]);
+
+  // A token of today proves nothing of yesterday.
+  const backdated = { ...sale('backdated'), outbox_author_token: await tokenOf(cashier), client_timestamp: toIso(0) };
+  expect(await cashier.push(backdated)).toMatchObject([{ code: 'PERMISSION_DENIED' }]);
 });
 
 test("a suspended cashier's sales go up with the next colleague, also those of after her suspension", async () => {

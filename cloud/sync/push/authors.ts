@@ -6,7 +6,7 @@ import type { Cloud } from '../../core/cloud.ts';
 import { readToken, signToken } from '../../core/signing.ts';
 import { deviceKeyOf } from '../../devices/admission.ts';
 import { type Actor, membershipOf } from '../../members/access.ts';
-import { rightsOf } from '../../members/rights.ts';
+import { heldAt } from '../../members/past-rights.ts';
 import { type Operation, waitFor } from './operation.ts';
 
 /** Each handshake brings a new one, so only a till that stays offline for longer outlives it. */
@@ -19,16 +19,24 @@ export function authorToken(cloud: Cloud, { userId, store }: Actor, deviceId: st
   return signToken(cloud, 'author', claims, cloud.now() + TOKEN_LIFE_MS);
 }
 
+interface Author {
+  userId: string;
+  storeId: string;
+  /** When they wrote the row: never before they had the token, whatever the sender says. */
+  atMs: number;
+}
+
 /** Whoever is shown to have written the row, by a token that held at the time. It may have ended since. */
-function authorOf(cloud: Cloud, { authorToken, madeAt }: Operation): { userId: string; storeId: string } | null {
+function authorOf(cloud: Cloud, { authorToken, madeAt }: Operation): Author | null {
   const madeMs = parseTimeMs(madeAt) ?? cloud.now();
   const claims = readToken(cloud, 'author', authorToken, madeMs);
   const [userId, storeId] = [firstText(claims?.sub), firstText(claims?.store_id)];
   if (!userId || !storeId || claims?.device !== cloud.deviceKey) return null;
   // Whoever still signs in offline with the old passcode need not be its owner.
   const changedMs = parseTimeMs(cloud.db.get('user_passcodes', userId)?.last_rotated_at) ?? 0;
-  const hasEnded = changedMs > (firstNumber(claims.issued_ms) ?? 0) && madeMs > changedMs;
-  return hasEnded ? null : { userId, storeId };
+  const issuedMs = firstNumber(claims.issued_ms) ?? 0;
+  const hasEnded = changedMs > issuedMs && madeMs > changedMs;
+  return hasEnded ? null : { userId, storeId, atMs: Math.max(madeMs, issuedMs) };
 }
 
 function namedOutletId({ payload, entityId, entityType }: Operation): string | null {
@@ -38,17 +46,15 @@ function namedOutletId({ payload, entityId, entityType }: Operation): string | n
 }
 
 /**
- * Somebody with the rights that they held at an outlet when the row was made: it may come after their membership has
- * ended. Undefined without any, as for whoever only joined by the outlet's code.
+ * Somebody with the job and rights that they had at an outlet at that time: a row may come after they were given others,
+ * or have left. Undefined without any, as for whoever only joined by the outlet's code.
  */
-function actorAt(cloud: Cloud, storeId: string | null, userId: string, madeAt: string | null): Actor | undefined {
+function actorAt(cloud: Cloud, storeId: string | null, userId: string, atMs: number): Actor | undefined {
   const store = cloud.db.get('stores', storeId);
   const member = store && membershipOf(cloud, store.id, userId);
   if (!member) return undefined;
-  const endedAt = member.revoked_at ?? member.suspended_at ?? '';
-  const hadRights = member.status === 'active' || (madeAt !== null && madeAt <= endedAt);
-  const rights = hadRights ? rightsOf(cloud.db, member) : [];
-  return rights.length > 0 ? { userId, store, member, rights } : undefined;
+  const { role, rights } = heldAt(cloud, member, atMs);
+  return rights.length > 0 ? { userId, store, member: { ...member, role }, rights } : undefined;
 }
 
 /**
@@ -61,13 +67,13 @@ export function actorFor(cloud: Cloud, caller: Actor, operation: Operation, isSh
   const businessOf = (id: string) => cloud.db.get('stores', id)?.merchant_id;
   const isNear = (id: string) => id === storeId || (isShared && businessOf(id) === businessOf(storeId));
 
-  const findActor = (userId: string, storeIds: string[], madeAt: string | null) =>
+  const findActor = (userId: string, storeIds: string[], atMs: number) =>
     storeIds
       .filter(isNear)
-      .map((id) => actorAt(cloud, id, userId, madeAt))
+      .map((id) => actorAt(cloud, id, userId, atMs))
       .find((actor) => actor !== undefined);
-  const sender = findActor(caller.userId, [storeId, caller.store.id], null);
+  const sender = findActor(caller.userId, [storeId, caller.store.id], cloud.now());
   if (!sender)
     throw waitFor('store_session_mismatch', 'This change belongs to another outlet. Sign in there to send it.');
-  return (author && findActor(author.userId, [storeId, author.storeId], operation.madeAt)) ?? sender;
+  return (author && findActor(author.userId, [storeId, author.storeId], author.atMs)) ?? sender;
 }

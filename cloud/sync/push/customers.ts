@@ -1,3 +1,4 @@
+import { RUNS_OUTLET } from '#lib/trade/rights.ts';
 import { firstText, isFlagOn, type JsonRecord } from '#lib/values.ts';
 import { saveEdit } from '../../core/edits.ts';
 import { omit, pick, requireText } from '../../core/input.ts';
@@ -14,7 +15,6 @@ import {
   totalsOf,
 } from '../../customers/customers.ts';
 import { can, membershipOf } from '../../members/access.ts';
-import { RUNNING_THE_OUTLET } from '../../members/rights.ts';
 import { editOf } from './merging.ts';
 import { cameBackMerged, type EntityHandler, isRemoval, ownRow, rowIdOf, SALE_RIGHTS, type Work } from './operation.ts';
 
@@ -28,7 +28,7 @@ function typedFields(payload: JsonRecord): JsonRecord {
 
 /** What the row says of the business behind the customer. How much it may owe is for those who run the outlet to say. */
 const profileFields = ({ actor, payload }: Work): JsonRecord =>
-  can(actor, RUNNING_THE_OUTLET) ? payload : omit(payload, ['credit_limit_cents', 'payment_terms_days']);
+  can(actor, RUNS_OUTLET) ? payload : omit(payload, ['credit_limit_cents', 'payment_terms_days']);
 
 const customerEdit = (work: Work, customer: Customer) => editOf(work, 'customers', customer, typedFields(work.payload));
 

@@ -4,6 +4,7 @@ import {
   codShortSupplyCreditIdForSale,
   returnCreditTakenBackId,
 } from '#lib/trade/ledger-ids.ts';
+import { OWNER_OR_MANAGER } from '#lib/trade/rights.ts';
 import { isShortRefund } from '#lib/trade/short-supply.ts';
 import { asRecord, firstNumber, firstText, type JsonRecord, sumBy } from '#lib/values.ts';
 import { pick, requireNumber, requirePositive, requireText } from '../../core/input.ts';
@@ -11,7 +12,6 @@ import { Refusal } from '../../core/refusal.ts';
 import { save, survivorId } from '../../core/rows.ts';
 import { wire } from '../../core/wire.ts';
 import { chequeStatus, type LedgerRow, saveLedgerRow } from '../../customers/ledger.ts';
-import { RUNNING_THE_OUTLET } from '../../members/rights.ts';
 import { giveLateDebtBack } from '../../sales/cancellation.ts';
 import { allocationsOf, isCalledOff, moneyOf, refreshSale } from '../../sales/sale-state.ts';
 import { isCalledOffUnpacked, isShortPickOfChanged } from '../../sales/short-refund.ts';
@@ -80,7 +80,7 @@ function assertSameEntry({ payload, kind }: Work, known: LedgerRow): void {
 const TAKE_PAYMENTS: Ask = ['record payments', 'payments:process'];
 
 /** Ends a cheque for good, and with it the shares that it pays. */
-const CONFIRM_CHEQUES: Ask = ['clear or bounce cheques', RUNNING_THE_OUTLET];
+const CONFIRM_CHEQUES: Ask = ['clear or bounce cheques', OWNER_OR_MANAGER];
 
 const isFinal = (status: string): boolean => status === 'cleared' || status === 'bounced';
 

@@ -1,10 +1,10 @@
+import { RUNS_OUTLET } from '#lib/trade/rights.ts';
 import { firstNumber } from '#lib/values.ts';
 import { saveEdit } from '../../core/edits.ts';
 import { pick } from '../../core/input.ts';
 import { found } from '../../core/refusal.ts';
 import { enteredColumns } from '../../core/tables.ts';
 import { can } from '../../members/access.ts';
-import { RUNNING_THE_OUTLET } from '../../members/rights.ts';
 import { editOf } from './merging.ts';
 import { type EntityHandler, sentVersionOf } from './operation.ts';
 
@@ -19,7 +19,7 @@ const GUARDED_FIELDS = [
 ];
 
 export const store_settings: EntityHandler = {
-  right: () => ["change the outlet's settings", RUNNING_THE_OUTLET],
+  right: () => ["change the outlet's settings", RUNS_OUTLET],
   apply(work) {
     const { cloud, actor, payload } = work;
     const settings = found(cloud.db.get('store_settings', actor.store.id), 'Settings');

@@ -2,7 +2,7 @@ import { useState } from 'react';
 import { usePermission } from '#features/auth/use-permission.ts';
 import { refreshQueries, useCloudQuery } from '#features/shared/use-cloud-query.ts';
 import { phoneText } from '#lib/phone.ts';
-import { isOwnerLikeRole } from '#services/auth/permissions/roles.ts';
+import { RUNS_OUTLET } from '#lib/trade/rights.ts';
 import {
   type AccessRequest,
   type Decision,
@@ -39,7 +39,7 @@ export function ApprovalsScreen() {
   function content() {
     if (!store) return <EmptyState icon="storefront-outline" title="Select an outlet to manage approvals." />;
     if (loading) return <ListSkeleton />;
-    if (isOwnerLikeRole(role) || role === 'manager') return <Approvals storeId={store.id} />;
+    if (RUNS_OUTLET.includes(role)) return <Approvals storeId={store.id} />;
     return <EmptyState icon="lock-closed-outline" title="Only outlet owners and managers can approve requests." />;
   }
 

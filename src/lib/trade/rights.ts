@@ -109,5 +109,11 @@ export const RIGHTS_BY_MICRO_ROLE: Readonly<Record<string, Rights>> = {
   warehouse_builder: ['warehouse:create'],
 };
 
-/** Some decisions stay with those who run the outlet, whatever rights others are given. */
+/** Whose work is the whole business. */
+export const RUNS_BUSINESS = wordGroup('owner', 'merchant_admin', 'admin');
+
+/** Credit terms, announcements and who joins stay with those who run the outlet, whatever rights others are given. */
+export const RUNS_OUTLET = wordGroup(...RUNS_BUSINESS.words, 'manager');
+
+/** So do the last word on cheques, unpaid deliveries and products, which an admin does not have either. */
 export const OWNER_OR_MANAGER = wordGroup('owner', 'manager');

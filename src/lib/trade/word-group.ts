@@ -1,5 +1,7 @@
 import { statusWord } from '../values.ts';
 
+export type WordGroup = ReturnType<typeof wordGroup>;
+
 /** Words that mean the same to whoever asks, in code and in SQL alike. */
 export function wordGroup(...words: readonly string[]) {
   const list = `('${words.join("', '")}')`;

@@ -1,4 +1,5 @@
 // Prices that the cloud has corrected, because a product had two of them saved.
+import { RUNS_BUSINESS } from '#lib/trade/rights.ts';
 import type { PriceCorrection } from '../cloud/business/catalogs.ts';
 
 export const PRICE_UPDATE_MAX_PRODUCTS = 200;
@@ -14,8 +15,7 @@ export interface PriceCorrectionGroup {
   packOf: number | null;
 }
 
-export const canSeePriceReview = (role: string | null | undefined): boolean =>
-  ['owner', 'admin', 'merchant_admin'].includes(role?.toLowerCase() ?? '');
+export const canSeePriceReview = (role: string | null | undefined): boolean => RUNS_BUSINESS.includes(role);
 
 // By business, for the life of the page.
 const dismissed = new Set<string>();

@@ -3,13 +3,13 @@ import { isDbBusyError } from '#db/errors.ts';
 import { unbrickLocalSqlite } from '#db/unbrick.ts';
 import { sleep } from '#lib/async.ts';
 import { attempt } from '#lib/attempt.ts';
+import { RUNS_OUTLET } from '#lib/trade/rights.ts';
 import { errorMessage } from '#lib/values.ts';
 import { type ActionSheetButton, showAlert } from '#platform/alerts.ts';
 import { router } from '#platform/navigation.ts';
 import { isOnline } from '#platform/network.ts';
 import { secureStorage } from '#platform/secure-storage.ts';
 import { getOdStaffSession } from '#services/auth/console-session.ts';
-import { jobMayAutoFetchMerchantOrg } from '#services/auth/permissions/jobs.ts';
 import { listMyMerchants } from '#services/cloud/business/profile.ts';
 import { offerStorageFix } from '#services/cloud/quick-fix.ts';
 import { OUTLET_PICKER_HREF } from '#services/navigation/paths.ts';
@@ -81,7 +81,7 @@ async function loadOnce({ merchantId: asked, say, signal }: Visit): Promise<Merc
   if (destination.type === 'outlet-picker') return void router.replace(OUTLET_PICKER_HREF);
   if (destination.type === 'auto-enter') {
     const { id, role } = destination.store;
-    const cameOnPurpose = selectedStore?.id === id && (role === 'manager' || jobMayAutoFetchMerchantOrg(role));
+    const cameOnPurpose = selectedStore?.id === id && RUNS_OUTLET.includes(role);
     if (!cameOnPurpose) return void (await enter(destination.store, say));
   }
 

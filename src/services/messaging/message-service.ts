@@ -1,5 +1,6 @@
 // Staff messages live in the cloud only, so all of this needs a network.
 import * as v from 'valibot';
+import { RUNS_OUTLET } from '#lib/trade/rights.ts';
 import type { MaybeRole } from '#services/auth/permissions/role-table.ts';
 import { apiClient } from '#services/cloud/api-client.ts';
 import { apiPath } from '#services/cloud/api-request.ts';
@@ -52,8 +53,7 @@ interface InboxOptions {
   limit?: number;
 }
 
-export const canComposeMessages = (role: MaybeRole): boolean =>
-  ['owner', 'merchant_admin', 'admin', 'manager'].includes(role ?? '');
+export const canComposeMessages = (role: MaybeRole): boolean => RUNS_OUTLET.includes(role);
 
 const messagesAt = async (path: string, signal?: AbortSignal) =>
   (await checked(Messages, apiClient.get(path, undefined, { signal }))).messages;

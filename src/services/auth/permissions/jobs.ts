@@ -1,10 +1,9 @@
+import { RUNS_BUSINESS, RUNS_OUTLET } from '#lib/trade/rights.ts';
 import type { MaybeRole, RoleKey } from './role-table.ts';
 
 export const TEAM_MEMBER_ROLE_KEY = 'team_member';
 export const PROMOTABLE_JOB_KEYS: readonly RoleKey[] = ['manager', 'cashier', 'storekeeper', 'agent'];
 export const STORE_JOB_KEYS: readonly RoleKey[] = [TEAM_MEMBER_ROLE_KEY, ...PROMOTABLE_JOB_KEYS];
-/** The jobs whose screens may load organisation-wide data without being asked. */
-export const ORG_CHROME_JOBS: readonly RoleKey[] = ['owner', 'admin', 'merchant_admin'];
 
 export const JOB_LABELS: Readonly<Record<string, string>> = {
   owner: 'Owner',
@@ -42,10 +41,11 @@ export function jobWithPacksLabel(key: RoleKey, packs?: readonly { name?: string
   return names.length > 0 ? `${jobLabel(key)} · ${names.join(', ')}` : jobLabel(key);
 }
 
+/** Whose screens may load such data without being asked. */
 const AUTO_FETCH_JOBS = new Map<string, readonly RoleKey[]>([
-  ['merchant_org', ORG_CHROME_JOBS],
-  ['agent_bag', ['agent', 'manager', ...ORG_CHROME_JOBS]],
-  ['field_plan', ['manager', ...ORG_CHROME_JOBS]],
+  ['merchant_org', RUNS_BUSINESS.words],
+  ['agent_bag', ['agent', ...RUNS_OUTLET.words]],
+  ['field_plan', RUNS_OUTLET.words],
 ]);
 
 export const jobMayAutoFetch = (job: MaybeRole, kind: string): boolean =>

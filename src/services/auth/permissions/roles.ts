@@ -1,8 +1,7 @@
-import { countsAs, OWNER_OR_MANAGER } from '#lib/trade/rights.ts';
+import { countsAs, OWNER_OR_MANAGER, RUNS_BUSINESS, RUNS_OUTLET } from '#lib/trade/rights.ts';
 import type { MaybeRole, PermissionPair, RoleKey } from './role-table.ts';
 
-export const isOwnerLikeRole = (role: MaybeRole): boolean =>
-  role === 'owner' || role === 'admin' || role === 'merchant_admin';
+export const isOwnerLikeRole = (role: MaybeRole): boolean => RUNS_BUSINESS.includes(role);
 
 export const roleForCapabilityFallback = (role: MaybeRole): RoleKey | null => (role ? countsAs(role) : null);
 
@@ -51,7 +50,7 @@ export function canDeactivateFromProductsList(input: DeactivationInput): boolean
   const { membershipRole: role, userId } = input;
   if (input.salesRepReadOnly) return false;
   if (role && ['cashier', 'agent', 'storekeeper', 'team_member'].includes(role)) return false;
-  if (role === 'manager' || isOwnerLikeRole(role) || input.canUpdateOrDelete) return true;
+  if (RUNS_OUTLET.includes(role) || input.canUpdateOrDelete) return true;
   if (!role && userId && [input.storeOwnerUserId, input.merchantOwnerUserId].includes(userId)) return true;
   if (['admin', 'manager', 'super_admin'].includes(input.jwtRole?.toLowerCase() ?? '')) return true;
   return !isSettled(input);

@@ -4,7 +4,8 @@ import { getRow } from '#db/rows.ts';
 import type { LocalDb } from '#db/types.ts';
 import { attempt } from '#lib/attempt.ts';
 import { dollarsToCents } from '#lib/money.ts';
-import { asRecord, firstNumber, isFlagOn, statusWord } from '#lib/values.ts';
+import { RUNS_OUTLET } from '#lib/trade/rights.ts';
+import { asRecord, firstNumber, isFlagOn } from '#lib/values.ts';
 import { selectOutboxRows } from '#services/outbox/queries.ts';
 import { SQL_WAITING } from '#services/outbox/rules.ts';
 import type { Customer } from '../types.ts';
@@ -61,7 +62,7 @@ export async function businessCreditVerdict(
 }
 
 export const canManageBusinessCredit = (role: string | null | undefined, allowed: boolean): boolean =>
-  allowed && ['owner', 'admin', 'manager', 'merchant_admin'].includes(statusWord(role));
+  allowed && RUNS_OUTLET.includes(role);
 
 /** Typed in major units, returned in cents. Null is no limit. */
 export function parseCreditLimitInput(text: string): number | null {

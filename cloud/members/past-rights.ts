@@ -1,0 +1,42 @@
+// What members could do before their job, their packs or their membership changed: what they did with it may still be on
+// its way up.
+
+import { toIso } from '#lib/time.ts';
+import type { Cloud } from '../core/cloud.ts';
+import { textList } from '../core/input.ts';
+import { create } from '../core/rows.ts';
+import type { Row } from '../core/tables.ts';
+import { type HeldRight, rightsOf } from './rights.ts';
+
+type Member = Row<'store_members'>;
+
+interface Held {
+  role: string;
+  rights: readonly HeldRight[];
+}
+
+const heldNow = (cloud: Cloud, member: Member): Held => ({
+  role: member.role,
+  rights: member.status === 'active' ? rightsOf(cloud.db, member) : [],
+});
+
+export function heldAt(cloud: Cloud, member: Member, atMs: number): Held {
+  const sql = 'SELECT * FROM past_rights WHERE member_id = ? AND held_until > ? ORDER BY held_until, rowid LIMIT 1';
+  const past = cloud.db.first<Row<'past_rights'>>(sql, member.id, toIso(atMs));
+  return past ? { role: past.role, rights: textList(past.rights) as HeldRight[] } : heldNow(cloud, member);
+}
+
+/** Whatever changes the rights of members runs in here. */
+export function changingRights<Result>(cloud: Cloud, memberIds: string[], change: () => Result): Result {
+  const read = () =>
+    memberIds.flatMap((id) => {
+      const member = cloud.db.get('store_members', id);
+      return member ? { member_id: id, ...heldNow(cloud, member) } : [];
+    });
+  const before = read();
+  const result = change();
+  const after = new Set(read().map((held) => JSON.stringify(held)));
+  for (const held of before)
+    if (!after.has(JSON.stringify(held))) create(cloud, 'past_rights', { ...held, held_until: cloud.nowIso() });
+  return result;
+}
