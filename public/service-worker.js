@@ -16,8 +16,8 @@ const NETWORK_PATIENCE_MS = 2000;
 const FETCHES_AT_ONCE = 4;
 // Held by each page that a newer build has taken over from.
 const PREVIOUS_BUILD_LOCK = 'vuno-pos-previous-build';
-// An empty cache whose name says when: on a full disk nothing can be written into it. It goes with the next build that
-// takes over.
+// An empty cache whose name says when, and how much room was missed: on a full disk nothing can be written into it. It
+// goes with the next build that takes over.
 const FULL_DISK_NOTE = 'tavo-pos-disk-full-';
 const REST_AFTER_FULL_DISK_MS = 6 * 60 * 60 * 1000;
 const ROOM_FOR_SALES_BYTES = 16 * 1024 * 1024;
@@ -65,12 +65,13 @@ const fullDiskNotes = async () => (await caches.keys()).filter((name) => name.st
 
 async function noteFullDisk() {
   const earlier = await fullDiskNotes();
-  await caches.open(FULL_DISK_NOTE + Date.now());
+  await caches.open(`${FULL_DISK_NOTE}${Date.now()}-${BUILD_BYTES + ROOM_FOR_SALES_BYTES}`);
   await Promise.all(earlier.map((name) => caches.delete(name)));
 }
 
 async function wasDiskFullLately() {
-  const isRecent = (name) => Math.abs(Date.now() - Number(name.slice(FULL_DISK_NOTE.length))) < REST_AFTER_FULL_DISK_MS;
+  const timeOf = (name) => Number.parseInt(name.slice(FULL_DISK_NOTE.length), 10);
+  const isRecent = (name) => Math.abs(Date.now() - timeOf(name)) < REST_AFTER_FULL_DISK_MS;
   return (await fullDiskNotes()).some(isRecent);
 }
 

@@ -60,6 +60,12 @@
     const banner = document.getElementById('update-template').content.firstElementChild.cloneNode(true);
     banner.querySelector('#dismiss-btn').addEventListener('click', () => banner.remove());
     banner.querySelector('#update-btn').addEventListener('click', onUpdate);
+    // On a phone it would lie on the amount to pay.
+    const giveWayToSale = () => {
+      banner.hidden = Boolean(window.__POS_PENDING_SALE__);
+    };
+    giveWayToSale();
+    setInterval(giveWayToSale, SALE_CHECK_MS);
     document.body.append(banner);
   }
 
@@ -96,6 +102,7 @@
       if (controlled && !replaced) {
         replaced = true;
         window.__POS_NEW_VERSION_HELD__ = true;
+        dispatchEvent(new Event('new-version-held'));
         // The worker keeps this page's build for as long as the page lives.
         navigator.locks?.request('vuno-pos-previous-build', { mode: 'shared' }, () => new Promise(() => {}));
         reloadBetweenSales();

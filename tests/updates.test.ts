@@ -4,7 +4,7 @@ import type { Page } from 'playwright-core';
 import { afterAll, beforeEach, expect, test } from 'vitest';
 import { TEST_PAGES } from '#tests/build-pages.ts';
 import { DESKTOP_ORIGIN, startDesktop } from '#tests/desktop.ts';
-import { addToCart, finishSale, openPayment, payCash, press, sees, signIn, unlock } from '#tests/steps.ts';
+import { addToCart, openPayment, payCash, press, sees, signIn, unlock } from '#tests/steps.ts';
 import { fillDisk, roomIsKept } from '#tests/storage.ts';
 import { cacheBuild, goOffline, goOnline, useShop } from '#tests/till.ts';
 import { APP_CONFIG } from '../src/platform/app-config.ts';
@@ -53,6 +53,8 @@ const countSales = async () => (await shop.cloud.rows('sales')).length;
 const paused = (page: Page, count: number) => page.getByRole('button', { name: `Paused sales, ${count}` }).waitFor();
 const inCart = (page: Page, name: string) => page.getByRole('list', { name: 'Cart lines' }).getByText(name).waitFor();
 const gateOf = (page: Page) => page.getByRole('dialog', { name: 'Update to keep selling' });
+const lookForRelease = (page: Page) =>
+  page.evaluate(async () => void (await (await navigator.serviceWorker.getRegistration())?.update()));
 const isOnNewBuild = (page: Page) => page.evaluate(() => Boolean(document.querySelector('script[src*="/next/"]')));
 
 /** A parked sale, and a paid one that the cloud does not take. */
@@ -123,49 +125,51 @@ test('on a disk without room a release leaves the sales alone, and is not fetche
   await roomIsKept(page);
   const makeRoom = await fillDisk(page);
   deploy();
-  const lookForRelease = () => page.evaluate(async () => (await navigator.serviceWorker.getRegistration())?.update());
-  await lookForRelease();
+  await lookForRelease(page);
   const caches = () => page.evaluate(() => window.caches.keys());
-  await expect.poll(caches, SLOW).toContainEqual(expect.stringMatching(/^tavo-pos-disk-full-\d+$/));
+  await expect.poll(caches, SLOW).toContainEqual(expect.stringMatching(/^tavo-pos-disk-full-\d+-\d+$/));
   for (const _ of [1, 2, 3]) {
     await addToCart(page, RICE);
     await payCash(page);
   }
   await expect.poll(countSales, SLOW).toBe(before + 3);
 
+  await announce(page, { forceUpdate: true });
+  await press(page, 'Update');
+  await page.getByText(/needs \d+ MB of free storage/).waitFor(SLOW);
+  expect(await gateOf(page).count()).toBe(0);
   await makeRoom();
-  await lookForRelease();
+  await lookForRelease(page);
   await addToCart(page, RICE);
   await payCash(page);
   expect((await caches()).filter((name) => name.includes('next-'))).toEqual([]);
+  // Who asks for it has made room.
+  await reloadedBy(page, 'Update');
+  expect(await isOnNewBuild(page)).toBe(true);
 }, 300_000);
 
-test('a compulsory release lets a payment end, stops selling but not the upload, and keeps the cart', async () => {
+test('a compulsory release closes a till only once it is there, waits for a payment, and keeps the cart', async () => {
   const before = await countSales();
   const page = await shop.openAs('akosua');
   await cacheBuild(page);
   await leaveWork(page);
   await addToCart(page, RICE);
-  await openPayment(page);
   await announce(page, { forceUpdate: true });
-  await sees(page, `v${NEW} is ready to install`);
-  await page.getByRole('textbox', { name: 'Amount received' }).fill('50');
-  await press(page, 'Complete sale');
-  await finishSale(page);
+  await press(page, 'Update');
+  await sees(page, 'not ready for this device yet');
+  await openPayment(page);
+  deploy();
+  await lookForRelease(page);
+  await page.waitForFunction(() => globalThis.__POS_NEW_VERSION_HELD__, null, SLOW);
+  expect(await gateOf(page).count()).toBe(0);
+  await page.keyboard.press('Escape');
   await gateOf(page).waitFor();
   await page.keyboard.press('Escape');
+  expect(await gateOf(page).isVisible()).toBe(true);
   await shop.cloud.clearRules();
   await page.evaluate("dispatchEvent(new Event('online'))");
-  await expect.poll(countSales, SLOW).toBe(before + 2);
-  expect(await gateOf(page).isVisible()).toBe(true);
+  await expect.poll(countSales, SLOW).toBe(before + 1);
 
-  await shop.cloud.configure({ release: null });
-  await page.reload();
-  await unlock(page);
-  await addToCart(page, RICE);
-  await announce(page, { minSupportedVersion: NEW });
-  await gateOf(page).waitFor();
-  deploy();
   await reloadedBy(page, 'Update the app now');
   expect(await isOnNewBuild(page)).toBe(true);
   await signIn(page);
@@ -178,8 +182,8 @@ test('the desktop downloads a release, waits for the open sale, and restarts wit
   writeFileSync(join(FOLDER, 'version'), NEW);
   const desktop = await startDesktop({ cloud: shop.cloud, updateFeed: FOLDER });
   await desktop.page.goto(`${DESKTOP_ORIGIN}/auth/login`);
-  await signIn(desktop.page);
   await sees(desktop.page, 'Downloading update · 40%');
+  await signIn(desktop.page);
   await leaveWork(desktop.page);
   await addToCart(desktop.page, RICE);
   writeFileSync(join(FOLDER, 'installer'), '');

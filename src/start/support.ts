@@ -1,4 +1,5 @@
-import { secureStorage } from '#platform/secure-storage.ts';
+import { attempt } from '#lib/attempt.ts';
+import { getOrCreateDeviceId } from '#platform/device-identity.ts';
 import { apiRequestFailed } from '#services/cloud/signals.ts';
 import { printerFailed } from '#services/printing/diagnostics.ts';
 import { loggingService } from '#services/support/logging-service.ts';
@@ -15,9 +16,14 @@ import { useAuthStore } from '#stores/auth-store.ts';
 function wireErrorReports(): void {
   initObservability();
   syncBreadcrumbs.subscribe(addObservabilityBreadcrumb);
-  useAuthStore.subscribe(async ({ currentStoreId: storeId }, before) => {
-    if (storeId === before.currentStoreId) return;
-    setObservabilityUserContext({ storeId, deviceId: await secureStorage.getDeviceId() });
+  const tagReports = async () =>
+    setObservabilityUserContext({
+      storeId: useAuthStore.getState().currentStoreId,
+      deviceId: await getOrCreateDeviceId(),
+    });
+  void attempt('[Observability] Reports do not name this device', tagReports);
+  useAuthStore.subscribe(({ currentStoreId }, before) => {
+    if (currentStoreId !== before.currentStoreId) void tagReports();
   });
 }
 

@@ -115,8 +115,6 @@ export function NotificationsScreen() {
     await notificationHistoryService.clearAll().then(history.reload, (error) => showErrorToast(errorMessage(error)));
   });
   const buffer = copyBufferOf(history.data ?? []);
-  // The sync engine's own events are for support, in the raw log below.
-  const activity = { ...history, data: history.data?.filter(({ type }) => type !== 'sync_debug') };
 
   return (
     <Page title="Notifications" maxWidth={FORM_SCREEN_SETTINGS_MAX_WIDTH} onRefresh={history.reload}>
@@ -134,10 +132,10 @@ export function NotificationsScreen() {
         title="Recent Activity"
         icon="pulse-outline"
         iconTone="primary"
-        badge={activity.data?.length || undefined}
+        badge={history.data?.length || undefined}
         defaultExpanded
       >
-        <LoadState of={activity} empty={NO_ACTIVITY}>
+        <LoadState of={history} empty={NO_ACTIVITY}>
           {(entries) => (
             <Stack gap="sm">
               {entries.map((entry) => (

@@ -43,18 +43,24 @@ const SIGNED_IN = [
   overlay('PrinterSetupPromptHost', () => import('#features/printing/setup/prompt-host.tsx')),
 ];
 
-/** From the first sign-in on: an update signs out before it ends, and may still have something to say. */
+/** Signed in or not: where nobody can sign in, a newer version may be the mend. */
 const UPDATES = overlay('UpdateOverlays', () => import('#features/updates/update-overlays.tsx'));
+/** Until then the line belongs to the first screen. */
+const REST_AFTER_MS = 5000;
 
 export function AppOverlays() {
   const signedIn = useAuthStore((state) => state.user !== null);
-  const [hasSignedIn, setHasSignedIn] = useState(false);
-  if (signedIn && !hasSignedIn) setHasSignedIn(true);
+  const [isAtRest, setAtRest] = useState(false);
+  if (signedIn && !isAtRest) setAtRest(true);
+  useEffect(() => {
+    const timer = setTimeout(setAtRest, REST_AFTER_MS, true);
+    return () => clearTimeout(timer);
+  }, []);
   return (
     <>
       {ALWAYS}
       {signedIn && SIGNED_IN}
-      {hasSignedIn && UPDATES}
+      {isAtRest && UPDATES}
       {/* Not lazy: a locked till must not show for one frame. */}
       <SessionGate />
     </>

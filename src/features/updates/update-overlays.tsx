@@ -1,4 +1,4 @@
-import { useEffect } from 'react';
+import { useEffect, useState } from 'react';
 import { useWhenHandsAreFree } from '#features/till/use-when-hands-are-free.ts';
 import { getNativePlatform } from '#platform/native.ts';
 import { APP_VERSION } from '#platform/version.ts';
@@ -22,16 +22,19 @@ function useIsAtWork(): boolean {
 export function UpdateOverlays() {
   useEffect(() => getUpdateAdapter().startBackgroundChecks(), []);
   const { showUpdateModal, UpdateModal } = useNativeUpdate();
-  const { mustUpdate, isUpdating, applyUpdate, ...gate } = useForceUpdateGate();
+  const { mustUpdate, isHere, isUpdating, applyUpdate, ...gate } = useForceUpdateGate();
+  const [isPutOff, setPutOff] = useState(false);
   const isAtWork = useIsAtWork();
-  const isGateShown = useWhenHandsAreFree(mustUpdate && (isAtWork || isUpdating));
+  // A version that can't be had must not close the shop.
+  const isDue = mustUpdate && isHere && !isPutOff;
+  const isGateShown = useWhenHandsAreFree(isDue && (isAtWork || isUpdating));
   // The release policy knows nothing of such an update, and would answer the press with "Up to date".
   const isOverTheAir = getNativePlatform() !== null && gate.latestVersion === APP_VERSION;
   return (
     <>
       <UpdateBanner onUpdatePress={isOverTheAir ? undefined : showUpdateModal} />
-      {isGateShown && <UpdateRequiredGate {...gate} onUpdate={applyUpdate} />}
-      {!(mustUpdate && isAtWork) && UpdateModal()}
+      {isGateShown && <UpdateRequiredGate {...gate} onUpdate={applyUpdate} onPutOff={() => setPutOff(true)} />}
+      {!(isDue && isAtWork) && UpdateModal()}
     </>
   );
 }

@@ -16,11 +16,13 @@ interface UpdateRequiredGateProps {
   downloadPercent?: number | null;
   downloadPaused?: boolean;
   onUpdate(): Promise<unknown>;
+  /** Offered once the update has failed. */
+  onPutOff?(): void;
 }
 
 /** A dialog that nothing closes, so that the register's keys and the scanner rest too. */
 export function UpdateRequiredGate(props: UpdateRequiredGateProps) {
-  const { latestVersion, downloadPercent, downloadPaused = false, onUpdate } = props;
+  const { latestVersion, downloadPercent, downloadPaused = false, onUpdate, onPutOff } = props;
   const [error, setError] = useState('');
   const update = useAction(async () => {
     setError('');
@@ -68,6 +70,7 @@ export function UpdateRequiredGate(props: UpdateRequiredGateProps) {
             {error}
           </Text>
         )}
+        {error && onPutOff && <Button title="Keep selling for now" variant="ghost" onPress={onPutOff} />}
       </div>
     </Modal>
   );

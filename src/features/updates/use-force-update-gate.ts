@@ -45,6 +45,7 @@ export function useForceUpdateGate() {
   const hostPercent = info?.phase === 'downloading' ? info.downloadPercent : undefined;
   return {
     mustUpdate: info?.forceUpdate === true,
+    isHere: info?.isHere === true,
     latestVersion: info?.latestVersion,
     downloadPercent: ownPercent ?? (hostPercent === undefined ? null : Math.round(hostPercent)),
     downloadPaused,

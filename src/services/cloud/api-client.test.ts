@@ -1,6 +1,6 @@
 import { afterEach, describe, expect, onTestFinished, test, vi } from 'vitest';
 import { sleep } from '#lib/async.ts';
-import { setClock } from '#lib/time.ts';
+import { DAY_MS, setClock } from '#lib/time.ts';
 import { getOrCreateDeviceId } from '#platform/device-identity.ts';
 import { secureStorage } from '#platform/secure-storage.ts';
 import { type FakeCloud, resetDevice, type SentRequest } from '#tests/device.ts';
@@ -70,7 +70,8 @@ test('no id can change a route, and a query carries only what is given', () => {
 });
 
 test.each([
-  [text(200, '<html>'), 'Server returned non-JSON response (200). Check if the API endpoint exists.', undefined, true],
+  [text(200, 'OK'), 'Server returned non-JSON response (200). Check if the API endpoint exists.', undefined, true],
+  [text(200, '<html>'), 'This network may need you to log in first.', 'server_unreachable', true],
   [text(503, '<html>'), 'Our servers are temporarily unavailable.', 'server_unreachable', true],
   [text(500, '<html>'), 'Our servers are temporarily unavailable.', undefined, true],
   [text(504, ''), 'HTTP error 504', 'server_unreachable', true],
@@ -124,6 +125,11 @@ describe('cool-down', () => {
     await expect(apiClient.get('/a')).rejects.toThrow('API rate limit cooldown active (~300s). Skipping request.');
     await expect(apiClient.post('/auth/login?x=1')).rejects.toThrow('Too many failed attempts.');
     expect(requests.map(({ path }) => path)).toEqual(['/300', '/10', '/auth/login?x=1']);
+
+    setClock(() => NOW - DAY_MS);
+    expect(getApiRateLimitWaitMs()).toBe(900_000);
+    setClock(() => NOW - DAY_MS + 900_000);
+    expect(getApiRateLimitWaitMs()).toBe(0);
   });
 
   test.each(['/auth/change-passcode', '/stores/join', '/stores/osu/staff/me', '/auth/store/233/members'])(

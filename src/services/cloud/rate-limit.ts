@@ -10,7 +10,11 @@ const EPOCH_SECONDS_FROM = 1_000_000_000;
 
 let cooldownEndsAt = 0;
 
-export const getApiRateLimitWaitMs = (): number => Math.max(0, cooldownEndsAt - nowMs());
+export function getApiRateLimitWaitMs(): number {
+  // A clock that was set back must not make the wait longer.
+  cooldownEndsAt = Math.min(cooldownEndsAt, nowMs() + MAX_WAIT_MS);
+  return Math.max(0, cooldownEndsAt - nowMs());
+}
 
 export const isApiRateLimited = (): boolean => getApiRateLimitWaitMs() > 0;
 

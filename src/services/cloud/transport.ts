@@ -7,6 +7,7 @@ import {
   API_ERROR_REASON,
   ApiError,
   isGatewayStatus,
+  NETWORK_WANTS_LOG_IN_MESSAGE,
   SERVERS_UNAVAILABLE_MESSAGE,
   TIMED_OUT_MESSAGE,
   TOO_MANY_ATTEMPTS_MESSAGE,
@@ -82,7 +83,9 @@ function logRefusal({ path, options }: ApiRequest, { status, headers }: Response
   log(`${TAG} HTTP ${status}:`, API_BASE_URL + path, headers.get('content-type') ?? 'unknown', text.slice(0, 500));
 }
 
-function notJson(status: number): ApiError {
+function notJson(status: number, text: string): ApiError {
+  if (status < 300 && text.trimStart().startsWith('<'))
+    return failure(NETWORK_WANTS_LOG_IN_MESSAGE, SERVER_UNREACHABLE, status);
   if (status === 429) return new ApiError(TOO_MANY_ATTEMPTS_MESSAGE, status);
   if (isGatewayStatus(status)) return failure(SERVERS_UNAVAILABLE_MESSAGE, SERVER_UNREACHABLE, status);
   // The error page of a server that broke down. Users read this.
@@ -123,6 +126,6 @@ export async function exchange(request: ApiRequest): Promise<Answer> {
 
   logRefusal(request, response, text);
   if (response.status === 429 && obeysCooldown && !takesGuesses(request)) throw startCooldown(response.headers);
-  if (value === undefined) throw notJson(response.status);
+  if (value === undefined) throw notJson(response.status, text);
   return { refusal: refusal(response.status, value) };
 }

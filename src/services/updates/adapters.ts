@@ -8,9 +8,7 @@ import { desktopHostUpdateService } from './desktop-update-service.ts';
 import { followNativeUpdates, loadNativeUpdates } from './load-native.ts';
 import { pwaUpdateService } from './pwa-update-service.ts';
 import type { UpdateAdapter } from './types.ts';
-
-const OUT_OF_REACH =
-  'The update could not be downloaded, so this device keeps its version. Check your connection and try again.';
+import { assertFetched } from './web-release.ts';
 
 const backUp = () => backUpBeforeUpdate('[AppUpdate] Pending-upload backup failed; continuing with update:');
 
@@ -43,7 +41,7 @@ const browserAdapter: UpdateAdapter = {
       // A release can be announced before the site has it, and the till must still start offline afterwards.
       keepCachedApp: true,
       async beforeReload(release) {
-        if (release === 'out-of-reach') throw new Error(OUT_OF_REACH);
+        await assertFetched(release);
         // The download takes a while, and the next customer may be at the counter by now.
         assertMayReload();
         await signOutBeforeAppUpdate();

@@ -203,6 +203,7 @@ export class DesktopHostUpdateService {
         : (this.#version ?? policy?.latestVersion ?? currentVersion),
       updateAvailable: policy?.updateAvailable || ['available', 'downloading', 'downloaded'].includes(phase),
       forceUpdate: policy?.forceUpdate ?? false,
+      isHere: phase === 'downloaded',
       releaseNotes: policy?.releaseNotes ?? this.#releaseNotes,
       phase,
       downloadPercent: phase === 'downloading' ? this.#percent : undefined,

@@ -6,7 +6,7 @@ import { backUpBeforeUpdate } from './before-update.ts';
 import { FIRST_CHECK_AFTER_MS, isCheckDue, whenUserReturns } from './check-times.ts';
 import { fetchAppReleasePolicy } from './release-policy.ts';
 import { NO_UPDATE, type UpdateInfo } from './types.ts';
-import { dropCachedApp, fetchWebRelease, type WebRelease } from './web-release.ts';
+import { dropCachedApp, fetchWebRelease, isWebReleaseHere, type WebRelease } from './web-release.ts';
 
 const TAG = '[PWAUpdate]';
 
@@ -31,6 +31,10 @@ export class PwaUpdateService {
     const check = () => void this.checkForUpdate();
     whenUserReturns(check);
     setTimeout(check, FIRST_CHECK_AFTER_MS);
+    window.addEventListener('new-version-held', () => {
+      this.#known = { ...this.#known, isHere: true };
+      if (this.#known.updateAvailable) this.#found.emit(this.#known);
+    });
   }
 
   async checkForUpdate(force = false): Promise<UpdateInfo> {
@@ -43,7 +47,8 @@ export class PwaUpdateService {
       return this.#known;
     }
     const { updateAvailable, currentVersion, latestVersion, forceUpdate, releaseNotes } = policy;
-    this.#known = { updateAvailable, currentVersion, latestVersion, forceUpdate };
+    const isHere = forceUpdate && (await attempt(`${TAG} Could not look for the release:`, isWebReleaseHere));
+    this.#known = { updateAvailable, currentVersion, latestVersion, forceUpdate, isHere };
     const result = { ...this.#known, releaseNotes };
     console.info(`${TAG} Version check`, this.#known);
     if (updateAvailable) {

@@ -7,6 +7,8 @@ export interface UpdateInfo {
   currentVersion: string;
   latestVersion: string;
   forceUpdate: boolean;
+  /** It can be installed at once. Until then a compulsory one does not stop the till from selling. */
+  isHere?: boolean;
   releaseNotes?: string;
   /** On the desktop only. */
   phase?: UpdatePhase;

@@ -65,29 +65,33 @@ describe('in a browser', () => {
     expect([requests.length, heard.mock.calls.length]).toEqual([1, 1]);
   });
 
-  test.each([
-    ['dropped when the server answers', async () => new Response(), 1],
-    ['kept without a network', () => Promise.reject(new TypeError('Failed to fetch')), 0],
-    ['kept when the server fails', async () => new Response('', { status: 502 }), 0],
-  ])('the cached app is %s, and only then somebody signed out', async (_, fetch, dropped) => {
+  describe('the files on the site', () => {
     const [reload, drop] = [vi.fn(), vi.fn()];
-    vi.stubGlobal('fetch', fetch).stubGlobal('location', { reload });
-    vi.stubGlobal('caches', { keys: async () => ['app'], delete: drop });
-    await new PwaUpdateService().applyUpdate();
-    expect([drop.mock.calls.length, reload.mock.calls.length]).toEqual([dropped, 1]);
-    const outcome = await getUpdateAdapter().applyUpdate().catch(String);
-    expect(outcome).toEqual(dropped ? true : expect.stringContaining('keeps its version'));
-    expect(signOutBeforeAppUpdate).toHaveBeenCalledTimes(dropped);
-  });
+    const startPage = (script: string) => async () => new Response(`<script type="module" src="${script}">`);
+    const REFUSED = { server: 'Check your connection', sameFiles: 'not ready for this device yet' };
 
-  test('a release that the site does not have yet leaves the cached app alone', async () => {
-    const [reload, drop] = [vi.fn(), vi.fn()];
-    const registration = { active: {}, update: async () => {}, unregister: drop };
-    const serviceWorker = { getRegistration: async () => registration, getRegistrations: async () => [registration] };
-    vi.stubGlobal('fetch', async () => new Response()).stubGlobal('location', { reload });
-    vi.stubGlobal('navigator', { serviceWorker }).stubGlobal('caches', { keys: async () => ['app'], delete: drop });
-    await getUpdateAdapter().applyUpdate();
-    expect([drop.mock.calls.length, reload.mock.calls.length]).toEqual([0, 1]);
+    beforeEach(() => {
+      vi.stubGlobal('location', { reload }).stubGlobal('caches', { keys: async () => ['app'], delete: drop });
+      vi.stubGlobal('document', { querySelector: () => ({ getAttribute: () => '/running.js' }) });
+    });
+
+    test.each([
+      ['are the same', startPage('/running.js'), 1, REFUSED.sameFiles],
+      ['are out of reach', () => Promise.reject(new TypeError('Failed to fetch')), 0, REFUSED.server],
+      ['are not served', async () => new Response('', { status: 502 }), 0, REFUSED.server],
+    ])('%s: a repair reloads all the same, and an update signs nobody out', async (_, fetch, dropped, refusal) => {
+      vi.stubGlobal('fetch', fetch);
+      await new PwaUpdateService().applyUpdate();
+      expect([drop.mock.calls.length, reload.mock.calls.length]).toEqual([dropped, 1]);
+      await expect(getUpdateAdapter().applyUpdate()).rejects.toThrow(refusal);
+      expect(signOutBeforeAppUpdate).not.toHaveBeenCalled();
+    });
+
+    test('are newer, and the browser keeps no service worker: a reload takes them', async () => {
+      vi.stubGlobal('fetch', startPage('/next.js'));
+      expect(await getUpdateAdapter().applyUpdate()).toBe(true);
+      expect(signOutBeforeAppUpdate).toHaveBeenCalledBefore(reload);
+    });
   });
 
   test('an open sale refuses the update before anybody is signed out', async () => {

@@ -14,10 +14,15 @@ async function restartPhoneApp(): Promise<boolean> {
   return (await attempt(`${TAG} Native reload unavailable; continuing in-process`, restart)) ?? false;
 }
 
-/** Only a phone signs out. False when there was nothing to install, so that the page stays. */
+const browserUpdates = async () => (await import('#services/updates/pwa-update-service.ts')).pwaUpdateService;
+
+/**
+ * Only a phone signs out. False when there was nothing to install, so that the page stays. A browser reloads either way,
+ * with the files fetched afresh where the site has none that are newer.
+ */
 export async function loadNewestAppFiles(): Promise<boolean> {
   if (getNativePlatform()) return restartPhoneApp();
-  if (!isDesktopHost()) return (await import('#services/updates/pwa-update-service.ts')).pwaUpdateService.applyUpdate();
+  if (!isDesktopHost()) return (await browserUpdates()).applyUpdate();
   const { desktopHostUpdateService } = await import('#services/updates/desktop-update-service.ts');
   return desktopHostUpdateService.applyUpdate().catch((error) => {
     if (errorMessage(error) !== ACTIVE_SALE_BLOCKS_UPDATE) throw error;
@@ -27,7 +32,9 @@ export async function loadNewestAppFiles(): Promise<boolean> {
 
 export async function refreshWebAppFiles(): Promise<boolean> {
   await backUpBeforeUpdate(`${TAG} Pending-upload backup failed before forced update:`);
-  return loadNewestAppFiles();
+  if (getNativePlatform() || isDesktopHost()) return loadNewestAppFiles();
+  const { assertFetched } = await import('#services/updates/web-release.ts');
+  return (await browserUpdates()).applyUpdate({ keepCachedApp: true, beforeReload: assertFetched });
 }
 
 export async function updateAppAndWait(onProgress?: OnProgress): Promise<QuickFixResult> {

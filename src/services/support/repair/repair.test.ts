@@ -146,6 +146,7 @@ test('a sale made after the backup stops the repair', async () => {
 });
 
 test.each(['repair_device', 'manual'] as const)('"%s" only updates an app that is too old', async (kind) => {
+  vi.stubGlobal('__POS_NEW_VERSION_HELD__', true);
   await cloud.addRule({ when: HANDSHAKE, do: { merge: { client: { drift: { kind: 'client_schema_outdated' } } } } });
   expect(await runQuickFixAction(kind)).toMatchObject({ ok: true, reloading: true });
   expect([await wasWiped(), reload.mock.calls.length]).toEqual([false, 1]);

@@ -41,6 +41,8 @@ async function askAllSources(): Promise<UpdateInfo> {
     currentVersion: APP_VERSION,
     latestVersion: release?.latestVersion ?? APP_VERSION,
     forceUpdate: release?.forceUpdate ?? false,
+    // The phone's stores and installer fetch it when it is asked for.
+    isHere: true,
     releaseNotes: release?.releaseNotes,
   };
 }
