@@ -32,10 +32,10 @@ export interface Call extends OpenCall {
 /** Who may make a call: anybody, whoever has an account, or a member who meets one of the needs. Without any: each member. */
 export type RouteRight = 'anybody' | 'account' | readonly Need[];
 
-/** What `answer` returns is sent as JSON, unless it is a `Response`. */
+/** What `answer` returns is sent as JSON, unless it is a `Response`. `isOwnFree`: the right is for what is a colleague's. */
 export type Route =
   | { right: 'anybody'; open: (call: OpenCall) => unknown }
-  | { right: Exclude<RouteRight, 'anybody'>; answer: (call: Call) => unknown };
+  | { right: Exclude<RouteRight, 'anybody'>; isOwnFree?: boolean; answer: (call: Call) => unknown };
 
 /** By "METHOD /path". */
 export type Routes = Record<string, Route>;

@@ -8,6 +8,7 @@ import { wire } from '../core/wire.ts';
 import { type Actor, membershipOf } from '../members/access.ts';
 import { atOutlet, type WorkCall } from '../members/entries.ts';
 import { displayName } from '../members/members.ts';
+import { SALES_REPS } from '../members/rights.ts';
 import { type Customer, customerWithPhone, endOpenCovers, kindOf, removeCustomer } from './customers.ts';
 
 const MANAGE = 'agents:manage';
@@ -70,9 +71,8 @@ export const customerRoutes: Routes = {
     }
   }),
 
-  'POST /stores/:storeId/customers/:customerId/claim': atOutlet('visits:create', (call) => {
+  'POST /stores/:storeId/customers/:customerId/claim': atOutlet(SALES_REPS, (call) => {
     const { actor } = call;
-    if (actor.member.role !== 'agent') throw new Refusal(403, 'Only a Sales Rep can claim a customer.');
     const customer = customerOf(call, actor);
     if (customer.is_default) throw conflict('The walk-in customer cannot be claimed.');
     if (customer.primary_owner_id && customer.primary_owner_id !== actor.userId) {

@@ -10,6 +10,7 @@ import { remove, save } from '../core/rows.ts';
 import { signature } from '../core/signing.ts';
 import { type Actor, activeActor, actorAt, actorOf, actorsInBusiness, can, holdsAnyRight } from '../members/access.ts';
 import { ANY_MEMBER, atOutlet, entry, type WorkCall } from '../members/entries.ts';
+import { ANY_RIGHT } from '../members/rights.ts';
 import {
   blocksOf,
   businessIdOf,
@@ -50,8 +51,7 @@ const atDoor = entry(applicantOf);
 function backupKeyOf(call: WorkCall) {
   const { actor } = call;
   const deviceId = requireText(call.params, 'deviceId');
-  if (!holdsAnyRight(actor) || !isSameDevice(deviceId, call.caller.deviceId))
-    throw new Refusal(403, 'A backup belongs to its own device.');
+  if (!isSameDevice(deviceId, call.caller.deviceId)) throw new Refusal(403, 'A backup belongs to its own device.');
   return { store_id: actor.store.id, device_key: deviceKeyOf(deviceId) };
 }
 
@@ -193,13 +193,13 @@ export const deviceRoutes: Routes = {
     return { code, expires_at };
   }),
 
-  'PUT /stores/:storeId/devices/:deviceId/pending-upload-backup': atOutlet(ANY_MEMBER, (call) => {
+  'PUT /stores/:storeId/devices/:deviceId/pending-upload-backup': atOutlet(ANY_RIGHT, (call) => {
     const key = backupKeyOf(call);
     if (!isRecord(call.body.pack)) throw invalid('pack', 'The backup is missing.');
     save(call.cloud, 'device_backups', { ...pick(call.body, ['pack', 'checksum', 'app_version']), ...key });
   }),
 
-  'GET /stores/:storeId/devices/:deviceId/pending-upload-backup': atOutlet(ANY_MEMBER, (call) => ({
+  'GET /stores/:storeId/devices/:deviceId/pending-upload-backup': atOutlet(ANY_RIGHT, (call) => ({
     pack: asRecord(found(call.cloud.db.find('device_backups', backupKeyOf(call)), 'Backup').pack),
   })),
 

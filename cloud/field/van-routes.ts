@@ -2,7 +2,6 @@
 
 import { newSyncUuid } from '#lib/ids.ts';
 import { withoutDust } from '#lib/quantity.ts';
-import type { Right } from '#lib/trade/rights.ts';
 import { asRecords, firstText, sumBy } from '#lib/values.ts';
 import type { Call, Routes } from '../core/call.ts';
 import type { Cloud } from '../core/cloud.ts';
@@ -10,7 +9,7 @@ import { pick, requirePositive, requireText } from '../core/input.ts';
 import { conflict, found, invalid } from '../core/refusal.ts';
 import { remove, save } from '../core/rows.ts';
 import { type Actor, membershipOf } from '../members/access.ts';
-import { ANY_MEMBER, atOutlet, type WorkCall } from '../members/entries.ts';
+import { ANY_MEMBER, atOutlet, entry, type WorkCall } from '../members/entries.ts';
 import { holdsStock, settleFieldStock } from '../members/field-stock.ts';
 import { displayName } from '../members/members.ts';
 import { createVanInventory, type Location, requireLocation } from '../stock/locations.ts';
@@ -18,6 +17,8 @@ import { assertEnoughStock, moveStock } from '../stock/movements.ts';
 import { atFieldOutlet, fieldActorOf } from './visits.ts';
 
 const MANAGE = 'agents:manage';
+
+const ofRep = entry(fieldActorOf, ({ actor, params }) => actor.userId === params.userId);
 
 const vansOf = ({ store }: Actor) => ({ store_id: store.id, location_type: 'agent_bag', deleted_at: null });
 
@@ -38,9 +39,7 @@ const snapshotOf = (cloud: Cloud, van: Location | undefined) => ({
   },
 });
 
-function moveOwnStock(call: Call, way: 'loadout' | 'return') {
-  const { cloud, body } = call;
-  const actor = fieldActorOf(call, 'agents:loadout', MANAGE);
+function moveOwnStock({ cloud, body, actor }: WorkCall, way: 'loadout' | 'return') {
   const van = found(vanOfRep(cloud, actor), 'Van Inventory');
   const floor = requireLocation(cloud, actor.store, null);
   const [from, to] = way === 'loadout' ? [floor, van] : [van, floor];
@@ -89,15 +88,13 @@ function assertEmpty(cloud: Cloud, van: Location): void {
 }
 
 export const vanRoutes: Routes = {
-  'GET /stores/:storeId/agent-bags/me': atFieldOutlet(ANY_MEMBER, (call) =>
-    snapshotOf(call.cloud, vanOfRep(call.cloud, fieldActorOf(call))),
+  'GET /stores/:storeId/agent-bags/me': atFieldOutlet(ANY_MEMBER, ({ cloud, actor }) =>
+    snapshotOf(cloud, vanOfRep(cloud, actor)),
   ),
 
-  'GET /stores/:storeId/agent-bags/:userId': atFieldOutlet(ANY_MEMBER, (call) => {
-    const userId = requireText(call.params, 'userId');
-    const rights: Right[] = userId === call.caller.userId ? [] : [MANAGE, 'visits:read_all'];
-    return snapshotOf(call.cloud, vanOfRep(call.cloud, fieldActorOf(call, ...rights), userId));
-  }),
+  'GET /stores/:storeId/agent-bags/:userId': ofRep([MANAGE, 'visits:read_all'], ({ cloud, actor, params }) =>
+    snapshotOf(cloud, vanOfRep(cloud, actor, params.userId)),
+  ),
 
   'POST /stores/:storeId/agent-bags/me/loadout': atFieldOutlet(['agents:loadout', MANAGE], (call) =>
     moveOwnStock(call, 'loadout'),

@@ -6,14 +6,14 @@ import { save } from '../core/rows.ts';
 import { enteredColumns } from '../core/tables.ts';
 import { queryWire, wire } from '../core/wire.ts';
 import { requireRight } from '../members/access.ts';
-import { atFieldOutlet, FORCE_END_RIGHTS, fieldActorOf, lackedBy } from './visits.ts';
+import { atFieldOutlet, FORCE_END_RIGHTS, lackedBy } from './visits.ts';
 
 const END_FIELDS = ['end_latitude', 'end_longitude', ...enteredColumns('agent_visits')];
 
 export const visitRoutes: Routes = {
   // Everybody's, whoever asks: a device ends the visits that are missing here.
   'GET /stores/:storeId/agent-visits': atFieldOutlet(['visits:read', ...FORCE_END_RIGHTS], (call) => {
-    const { store } = fieldActorOf(call, 'visits:read', ...FORCE_END_RIGHTS);
+    const { store } = call.actor;
     const limit = clamp(Math.trunc(firstNumber(call.query.limit) ?? 200), 1, 500);
     const listed =
       'store_id = ? AND deleted_at IS NULL AND status = coalesce(?, status) ORDER BY started_at DESC LIMIT ?';
@@ -22,8 +22,7 @@ export const visitRoutes: Routes = {
 
   // May overtake the visit's create. It is then not found, and the outbox brings the end.
   'POST /stores/:storeId/agent-visits/:visitId/end': atFieldOutlet(['visits:create', ...FORCE_END_RIGHTS], (call) => {
-    const { cloud, body } = call;
-    const actor = fieldActorOf(call);
+    const { cloud, body, actor } = call;
     const id = requireText(call.params, 'visitId');
     const visit = found(cloud.db.find('agent_visits', { id, store_id: actor.store.id }), 'Visit');
     if (visit.agent_user_id !== actor.userId) requireRight(actor, ...FORCE_END_RIGHTS);

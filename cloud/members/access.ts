@@ -5,7 +5,7 @@ import type { Cloud } from '../core/cloud.ts';
 import { found, invalid, Refusal } from '../core/refusal.ts';
 import type { Row } from '../core/tables.ts';
 import { admitDevice, denialOf } from '../devices/admission.ts';
-import { ANY_RIGHT, type HeldRight, type Need, rightsOf } from './rights.ts';
+import { ANY_RIGHT, type HeldRight, type Need, rightsOf, SALES_REPS } from './rights.ts';
 
 /** Somebody at work in an outlet. */
 export interface Actor {
@@ -36,7 +36,7 @@ const permissionOf = (need?: Need): string | undefined =>
 
 export const missingRight = (need: Need): Refusal =>
   typeof need === 'object'
-    ? new Refusal(403, 'Only the owner or a manager can do this.')
+    ? new Refusal(403, `Only ${need === SALES_REPS ? 'a Sales Rep' : 'the owner or a manager'} can do this.`)
     : new Refusal(403, 'You are not allowed to do this.', { permission: permissionOf(need) });
 
 export const isOwner = (actor: Actor): boolean => actor.rights.includes(ALL_RIGHTS);

@@ -8,12 +8,22 @@ export interface WorkCall extends Call {
   actor: Actor;
 }
 
-/** `find` gives the caller at the outlet in question, or refuses. Of several needs any one will do. */
+/**
+ * `find` gives the caller at the outlet in question, or refuses. Of several needs any one will do, and none is asked for
+ * what `isOwn` says is the caller's.
+ */
 export const entry =
-  (find: (call: Call, ...needs: Need[]) => Actor) =>
+  (find: (call: Call, ...needs: Need[]) => Actor, isOwn?: (call: WorkCall) => boolean) =>
   (need: Need | readonly Need[], answer: (call: WorkCall) => unknown): Route => {
     const right = [need].flat();
-    return { right, answer: (call) => answer({ ...call, actor: find(call, ...right) }) };
+    return {
+      right,
+      isOwnFree: isOwn !== undefined,
+      answer(call) {
+        const own = isOwn && { ...call, actor: find(call) };
+        return answer(own && isOwn(own) ? own : { ...call, actor: find(call, ...right) });
+      },
+    };
   };
 
 /** At the outlet that the call names, else at the caller's current one. */

@@ -1,5 +1,5 @@
 import { ALL_RIGHTS, countsAs, RIGHTS_BY_MICRO_ROLE, type Right, rightsOfJob } from '#lib/trade/rights.ts';
-import type { WordGroup } from '#lib/trade/word-group.ts';
+import { type WordGroup, wordGroup } from '#lib/trade/word-group.ts';
 import type { Database } from '../core/database.ts';
 import { textList } from '../core/input.ts';
 import type { Row } from '../core/tables.ts';
@@ -9,6 +9,8 @@ export type HeldRight = Right | typeof ALL_RIGHTS;
 
 /** Whoever has a job, or was given a right without one. */
 export const ANY_RIGHT = 'any right';
+
+export const SALES_REPS = wordGroup('agent');
 
 /** What may be asked of somebody at work: a right, or one of some jobs. */
 export type Need = HeldRight | typeof ANY_RIGHT | WordGroup;

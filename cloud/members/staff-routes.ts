@@ -19,7 +19,7 @@ import {
   requireRight,
   requireToGrant,
 } from './access.ts';
-import { ANY_MEMBER, atOutlet, type WorkCall } from './entries.ts';
+import { ANY_MEMBER, atOutlet, entry, type WorkCall } from './entries.ts';
 import { listFieldStock, settleFieldStock } from './field-stock.ts';
 import {
   addMember,
@@ -45,15 +45,17 @@ const withPasscode = ({ cloud }: Call, reader: Actor, member: Member) => ({
   passcode: passcodeRecord(cloud, member, reader.member),
 });
 
-function colleagueOf(call: Call): { actor: Actor; member: Member } {
-  const actor = actorOf(call, 'staff:update');
+const ofMember = entry(actorOf, ({ actor, params }) => actor.member.id === params.memberId);
+
+function colleagueOf(call: WorkCall): { actor: Actor; member: Member } {
+  const { actor } = call;
   const member = call.cloud.db.get('store_members', call.params.memberId);
   const colleague = found(member?.store_id === actor.store.id && member, 'Member');
   if (rightsOf(call.cloud.db, colleague).includes(ALL_RIGHTS) && !isOwner(actor)) throw missingRight(ALL_RIGHTS);
   return { actor, member: colleague };
 }
 
-function employeeOf(call: Call): { actor: Actor; member: Member } {
+function employeeOf(call: WorkCall): { actor: Actor; member: Member } {
   const colleague = colleagueOf(call);
   if (colleague.member.role === 'owner') throw conflict('This cannot be done to the owner.');
   return colleague;
@@ -168,14 +170,13 @@ export const staffRoutes: Routes = {
     return { member: { ...memberRecord(cloud, changed), roleVersion, roleUpdatedAt }, roleVersion, roleUpdatedAt };
   }),
 
-  'PATCH /stores/:storeId/staff/:memberId/passcode': atOutlet(ANY_MEMBER, (call) => {
-    const self = call.actor;
-    // One's own needs no right over the staff, but the old one: the till may have been left open.
-    if (self.member.id === call.params.memberId) {
-      settleFirstPasscode(call);
-      return withPasscode(call, self, self.member);
-    }
+  'PATCH /stores/:storeId/staff/:memberId/passcode': ofMember('staff:update', (call) => {
     const { actor, member } = colleagueOf(call);
+    // One's own needs no right over the staff, but the old one: the till may have been left open.
+    if (member.id === actor.member.id) {
+      settleFirstPasscode(call);
+      return withPasscode(call, actor, member);
+    }
     assertManagesEverywhere(call, actor, member);
     const passcode = requirePasscode(call.body, 'passcode');
     setPasscode(call.cloud, member.user_id, passcode, call.caller, isFlagOn(call.body.requireRotation));

@@ -2,6 +2,7 @@ import { isB2BStoreTargetEnabled, normalizeStoreTargets } from '#lib/trade/store
 import type { Routes } from '../core/call.ts';
 import { type Actor, actorsInBusiness, can } from '../members/access.ts';
 import { ANY_MEMBER, atOutlet, inBusiness } from '../members/entries.ts';
+import { ANY_RIGHT } from '../members/rights.ts';
 import { READERS } from './readers.ts';
 
 type View = 'view_sales' | 'view_inventory' | 'view_financial' | 'view_staff';
@@ -112,7 +113,7 @@ export const reportCatalogRoutes: Routes = {
     version: 1,
   })),
 
-  'GET /merchants/:merchantId/reports/catalog': inBusiness(ANY_MEMBER, (call) => {
+  'GET /merchants/:merchantId/reports/catalog': inBusiness(ANY_RIGHT, (call) => {
     const actors = actorsInBusiness(call, call.params.merchantId);
     // The inbox has calls of its own.
     const offered = LIBRARY_REPORTS.filter(([id]) => id in READERS || id === 'fiscal_inbox');

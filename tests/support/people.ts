@@ -1,5 +1,5 @@
-import { DEMO_OUTLETS, demoMemberId, type TestCloud } from './cloud.ts';
-import { cloudCalls } from './cloud-calls.ts';
+import { DEMO_OUTLETS, DEMO_PEOPLE, demoMemberId, type TestCloud, type TestTill } from './cloud.ts';
+import { cloudCalls, newDeviceId } from './cloud-calls.ts';
 
 const { adum } = DEMO_OUTLETS;
 const PASSCODE = '135790';
@@ -41,4 +41,14 @@ export async function signInEverybody(cloud: TestCloud) {
     dismissed,
     stranger: await signUp('+233200000103'),
   };
+}
+
+/** The same person on another device. Whoever does not work there can't sign in anew, and tries the session they have. */
+export async function signInElsewhere(cloud: TestCloud, { login, storeId }: TestTill): Promise<TestTill> {
+  const { call, till } = cloudCalls(cloud.apiUrl, cloud.fetch);
+  const { id, phone } = login.user;
+  const passcode = Object.values(DEMO_PEOPLE).find((person) => person.id === id)?.passcode ?? PASSCODE;
+  const deviceId = newDeviceId();
+  const again = await call('POST', '/auth/login-passcode', { phone, passcode, storeId }, { 'X-Device-Id': deviceId });
+  return till(again.body.token ? again.body : login, storeId, deviceId);
 }

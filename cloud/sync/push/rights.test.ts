@@ -1,8 +1,8 @@
 import { beforeEach, expect, test } from 'vitest';
 import { type Right, rightsOfJob } from '#lib/trade/rights.ts';
-import { DEMO_PEOPLE, demoCustomerId, demoUnitId, useTestCloud } from '#tests/cloud.ts';
+import { DEMO_PEOPLE, demoCustomerId, demoMemberId, demoUnitId, type TestTill, useTestCloud } from '#tests/cloud.ts';
 import type { PushedOperation } from '#tests/cloud-calls.ts';
-import { signInEverybody } from '#tests/people.ts';
+import { signInElsewhere, signInEverybody } from '#tests/people.ts';
 import {
   allocation,
   ledgerRow,
@@ -162,10 +162,28 @@ test('every kind of row is tried', () => {
 
 test.each(['owner', 'manager', 'cashier', 'agent', 'storekeeper'] as const)('what is taken from a %s', async (job) => {
   const held = rightsOfJob(job);
-  const results = await people[job].push(...ROWS.map(([, , row]) => row));
-  const taken = ROWS.filter((_, index) => results[index].code !== 'PERMISSION_DENIED').map(([what]) => what);
-  const allowed = ROWS.filter(([, rights]) => held.includes('*') || rights.some((right) => held.includes(right)));
-  expect(taken).toEqual(allowed.map(([what]) => what));
+  const person = people[job];
+  const shared = await cloud.signIn('kwabena', 'adum', person.deviceId);
+  const ofManager = { outbox_author_token: (await shared.snapshot()).outbox_author_token };
+  const takenFrom = async (till: TestTill, proof = {}) => {
+    const results = await till.push(...ROWS.map(([, , row]) => ({ ...row, ...proof })));
+    return ROWS.filter((_, index) => results[index].code !== 'PERMISSION_DENIED').map(([what]) => what);
+  };
+  const isAllowed = (rights: Right[]) => held.includes('*') || rights.some((right) => held.includes(right));
+  const allowed = ROWS.filter(([, rights]) => isAllowed(rights)).map(([what]) => what);
+  expect(await takenFrom(person)).toEqual(allowed);
+  expect(await takenFrom(await signInElsewhere(cloud, person), ofManager)).toEqual(allowed);
+  expect(await takenFrom(person, ofManager)).toEqual(ROWS.map(([what]) => what));
+});
+
+test('an admin runs the outlet, and leaves the last word on cheques to owner and manager', async () => {
+  const job = `/stores/${people.owner.storeId}/staff/${demoMemberId('akosua')}/role`;
+  await people.owner.succeed('PATCH', job, { role: 'admin' });
+  const rows = ROWS.filter(([, rights]) => rights === RUNS_OUTLET).map(([, , row]) => row);
+  const results = await people.cashier.push(...rows);
+  expect(rows.filter((_, index) => results[index].success).map(({ entity_type }) => entity_type)).toEqual([
+    'store_settings',
+  ]);
 });
 
 test('of a row that somebody may send, only what they may change is taken', async () => {
@@ -243,8 +261,11 @@ test.each([{}, { fulfillmentStatus: 'delivered' }])(
   },
 );
 
-test('nothing is taken from somebody who does not work there', async () => {
-  const results = await people.withoutJob.push(...ROWS.map(([, , row]) => row));
+test("nothing is taken from somebody who does not work there, be it a manager's from the same till", async () => {
+  const shared = await cloud.signIn('kwabena', 'adum', people.withoutJob.deviceId);
+  const { outbox_author_token } = await shared.snapshot();
+  const rows = ROWS.flatMap(([, , row]) => [row, { ...row, outbox_author_token }]);
+  const results = await people.withoutJob.push(...rows);
   expect(new Set(results.map(({ reason }) => reason))).toEqual(new Set(['store_session_mismatch']));
   for (const [person, reason] of [
     [people.dismissed, 'revoked'],
