@@ -128,6 +128,12 @@ export const customerRoutes: Routes = {
     return { data: history.reverse().slice(0, clamp(firstNumber(call.query.limit) ?? 50, 1, 200)) };
   }),
 
+  'GET /stores/:storeId/customers/owner-history': atOutlet(MANAGE, ({ cloud, actor, query }) => {
+    const sql = `SELECT history.*, c.name AS customer_name FROM customer_owner_history history
+      JOIN customers c ON c.id = history.customer_id WHERE c.store_id = ? ORDER BY history.created_at DESC LIMIT ?`;
+    return { data: cloud.db.all(sql, actor.store.id, clamp(firstNumber(query.limit) ?? 50, 1, 500)) };
+  }),
+
   'GET /stores/:storeId/customers/outstanding': atOutlet('customers:read', (call) => {
     const { store, userId } = call.actor;
     const customers = call.cloud.db.all(

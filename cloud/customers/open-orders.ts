@@ -2,7 +2,7 @@
 import { readBalance } from '#lib/trade/account-balance.ts';
 import { EARLIER_CHARGE, type OpenOrder, openCents, openOrdersOf, owingSince } from '#lib/trade/open-orders.ts';
 import { PAID_LATER } from '#lib/trade/payment-methods.ts';
-import { sumBy } from '#lib/values.ts';
+import { asRecord, firstText, sumBy } from '#lib/values.ts';
 import type { Cloud } from '../core/cloud.ts';
 import { create } from '../core/rows.ts';
 import type { Row } from '../core/tables.ts';
@@ -16,7 +16,7 @@ const MAY_BE_OPEN = `SELECT * FROM sales WHERE customer_id = ?1 AND deleted_at I
     (SELECT transaction_id FROM credit_transactions WHERE customer_id = ?1 AND type IN ('debit', 'cheque')))`;
 
 const EARLIEST_CHARGE = `SELECT min(created_at) AS since FROM credit_transactions entry
-  WHERE customer_id = ? AND ${EARLIER_CHARGE}`;
+  WHERE customer_id = ? AND created_at < ? AND ${EARLIER_CHARGE}`;
 
 const dueOf = (cloud: Cloud, customerId: string): number => readBalance(balanceOf(cloud, customerId)).dueCents;
 
@@ -48,12 +48,47 @@ export interface PaidPart {
   cents: number;
 }
 
-export const customerOwingSince = (cloud: Cloud, customerId: string): string | null =>
-  owingSince(
-    openOrdersOfCustomer(cloud, customerId),
-    dueOf(cloud, customerId),
-    () => cloud.db.first<{ since: string | null }>(EARLIEST_CHARGE, customerId)?.since,
+/** The orders as they stood before `until`: without the money that came later, and not yet paid or called off. */
+function openOrdersBefore(cloud: Cloud, customer_id: string, until: string, dueCents: number): OpenOrder[] {
+  const ledger = cloud.db.where('credit_transactions', { customer_id, deleted_at: null });
+  const counted = new Set(
+    ledger
+      .filter((row) => (firstText(asRecord(row.cheque_details).cleared_at) ?? row.created_at) < until)
+      .map(({ id }) => id),
   );
+  const sales = cloud.db
+    .where('sales', { customer_id, deleted_at: null })
+    .filter(({ created_at }) => created_at < until);
+  const orders = sales.map((sale) => {
+    const { rows, shares, credits } = withAccount(cloud, sale).account;
+    return {
+      sale: { ...sale, lifecycle_status: 'open', buyer_payment_status: 'pending', store_funds_status: 'not_received' },
+      account: {
+        rows: rows.filter(({ id }) => counted.has(id)),
+        shares: shares.filter((share) => share.created_at < until && counted.has(share.credit_transaction_id)),
+        credits: credits.filter(({ created_at }) => created_at < until),
+      },
+    };
+  });
+  return openOrdersOf(orders, dueCents);
+}
+
+/** Since when they had owed what they owed at `until`. */
+export function customerOwingSince(
+  cloud: Cloud,
+  customerId: string,
+  { until, dueCents }: { until: string; dueCents: number },
+): string | null {
+  const isPast = until < cloud.nowIso();
+  const orders = isPast
+    ? openOrdersBefore(cloud, customerId, until, dueCents)
+    : openOrdersOfCustomer(cloud, customerId);
+  return owingSince(
+    orders,
+    dueCents,
+    () => cloud.db.first<{ since: string | null }>(EARLIEST_CHARGE, customerId, until)?.since,
+  );
+}
 
 /** The order that it was taken for, then the oldest debt. Ask before the payment is on the ledger. */
 export function partsPaidBy(cloud: Cloud, customerId: string, cents: number, forSaleId?: string | null): PaidPart[] {

@@ -4,7 +4,7 @@ import { newSyncUuid } from '#lib/ids.ts';
 import { wholeCents } from '#lib/money.ts';
 import { roundQuantity } from '#lib/quantity.ts';
 import { readBalance } from '#lib/trade/account-balance.ts';
-import { ADDED_TO_CREDIT_NOTE, joinNotes, storeCreditAppliedNote } from '#lib/trade/ledger-notes.ts';
+import { addedToCreditNote, paymentIdempotencyNote, storeCreditAppliedNote } from '#lib/trade/ledger-notes.ts';
 import { HELD_IN_ESCROW } from '#lib/trade/payment-methods.ts';
 import { asRecord, asRecords, clamp, firstNumber, firstText, type JsonRecord, sumBy } from '#lib/values.ts';
 import type { Cloud } from '../core/cloud.ts';
@@ -140,14 +140,8 @@ function payAccount(cloud: Cloud, charge: Charge, customer_id: string): void {
   const { id, amount_cents, sale_id } = charge;
   const parts = partsPaidBy(cloud, customer_id, amount_cents, sale_id);
   const notes = `Mobile money payment ${id}`;
-  const entry = { ...charge, customer_id };
-  const payment = writeLedger(
-    cloud,
-    entry,
-    'mobile_money',
-    -amount_cents,
-    parts.length > 0 ? notes : joinNotes(ADDED_TO_CREDIT_NOTE, notes),
-  );
+  const keyed = (parts.length > 0 ? paymentIdempotencyNote : addedToCreditNote)(id, notes);
+  const payment = writeLedger(cloud, { ...charge, customer_id }, 'mobile_money', -amount_cents, keyed);
   shareOut(cloud, payment, parts);
   for (const { saleId } of parts) refreshSale(cloud, saleId);
 }

@@ -4,39 +4,34 @@ import { DAY_MS, parseTimeMs } from '#lib/time.ts';
 import { leftBehindSql } from '#lib/trade/short-supply.ts';
 import { sumBy } from '#lib/values.ts';
 import { customerOwingSince } from '../customers/open-orders.ts';
-import { average, groupsOf, type ReportReader, type ReportScope, readOutlets } from './scope.ts';
-import { centsOf, labelOf, SALE_STANDS, SOLD_IN_PERIOD } from './tickets.ts';
-
-type Entry = { customer_id: string; customer_name: string; cents: number; type: string; created_at: string };
+import { average, type ReportReader, type ReportScope, readOutlets } from './scope.ts';
+import { labelOf, SALE_STANDS, SOLD_IN_PERIOD } from './tickets.ts';
 
 /** A cheque counts from the moment it cleared. */
-const LEDGER_SQL = `SELECT t.customer_id, c.name AS customer_name, t.amount_cents AS cents, t.type, t.created_at
+const OWED_SQL = `SELECT t.customer_id, c.name AS customer_name, sum(t.amount_cents) AS outstanding_cents, @to AS until
   FROM credit_transactions t JOIN customers c ON c.id = t.customer_id
   WHERE c.store_id = @store AND t.deleted_at IS NULL AND c.deleted_at IS NULL
     AND (t.type <> 'cheque' OR t.cheque_details ->> 'status' = 'cleared')
-    AND coalesce(t.cheque_details ->> 'cleared_at', t.created_at) < @to ORDER BY t.created_at DESC`;
+    AND coalesce(t.cheque_details ->> 'cleared_at', t.created_at) < @to
+  GROUP BY t.customer_id HAVING sum(t.amount_cents) > 0`;
 
 const untilNow = (scope: ReportScope): ReportScope => ({
   ...scope,
   outlets: scope.outlets.map((days) => ({ ...days, toIso: '9999' })),
 });
 
-/**
- * Payments settle the oldest sales first, so what is still owed belongs to the newest. 30 owed of sales for 50, 30 and
- * 20 dates from the second.
- */
+/** Who owed at the end of the period, and for how many days by then. */
 function debtsOf(scope: ReportScope) {
-  const debts = groupsOf(readOutlets<Entry>(scope, LEDGER_SQL), (entry) => entry.customer_id).flatMap((entries) => {
-    const outstanding_cents = centsOf(entries);
-    if (outstanding_cents <= 0) return [];
-    const { customer_id, customer_name, store_id, store_name } = entries[0];
-    let [unaged, since] = [outstanding_cents, ''];
-    for (const { type, cents, created_at } of entries) {
-      if (type === 'debit' && cents > 0 && unaged > 0) [unaged, since] = [Math.max(0, unaged - cents), created_at];
-    }
-    const end = Math.min(scope.cloud.now(), Date.parse(scope.outlets[0]?.toIso ?? ''));
-    const days = since ? Math.max(0, Math.floor((end - (parseTimeMs(since) ?? end)) / DAY_MS)) : null;
-    return { customer_id, customer_name, store_id, store_name, outstanding_cents, unaged, days };
+  const { cloud } = scope;
+  const debts = readOutlets<{ customer_id: string; customer_name: string; outstanding_cents: number; until: string }>(
+    scope,
+    OWED_SQL,
+  ).map(({ until, ...debt }) => {
+    const sinceMs = parseTimeMs(
+      customerOwingSince(cloud, debt.customer_id, { until, dueCents: debt.outstanding_cents }),
+    );
+    const end = Math.min(cloud.now(), parseTimeMs(until) ?? cloud.now());
+    return { ...debt, days: sinceMs === null ? null : Math.max(0, Math.floor((end - sinceMs) / DAY_MS)) };
   });
   return debts.sort((a, b) => b.outstanding_cents - a.outstanding_cents);
 }
@@ -65,22 +60,24 @@ const IS_HELD = "s.store_funds_status NOT IN ('received', 'not_received', 'rever
 
 export const MONEY_REPORTS: Record<string, ReportReader> = {
   debtors: (scope) => ({
-    rows: debtsOf(untilNow(scope)).map(({ days: _, unaged, ...debt }) => {
-      const sinceMs = parseTimeMs(customerOwingSince(scope.cloud, debt.customer_id));
-      const days = sinceMs === null ? null : Math.max(0, Math.floor((scope.cloud.now() - sinceMs) / DAY_MS));
-      return { ...debt, age_label: days === null ? 'Unaged' : counted(days, 'day') };
-    }),
+    rows: debtsOf(untilNow(scope)).map(({ days, ...debt }) => ({
+      ...debt,
+      age_label: days === null ? 'Unaged' : counted(days, 'day'),
+    })),
     isOfNow: true,
   }),
 
   credit_aging(scope) {
-    const method = { aging_method: 'fifo', aging_method_label: 'Oldest paid first' };
-    const rows = debtsOf(scope).map(({ days, ...debt }) => ({ ...debt, bucket: bucketOf(days), ...method }));
+    const method = { aging_method: 'oldest_open', aging_method_label: 'Oldest open order' };
+    const rows = debtsOf(scope).map(({ days, ...debt }) => {
+      const unaged = days === null ? debt.outstanding_cents : 0;
+      return { ...debt, unaged, bucket: bucketOf(days), ...method };
+    });
     return {
       rows,
       totals: { unaged: sumBy(rows, (row) => row.unaged) },
       kpis: { outstanding_cents: sumBy(rows, (row) => row.outstanding_cents) },
-      basis: 'Owed at the end of the period, aged by the oldest open sale',
+      basis: 'Owed at the end of the period, aged by the oldest open order',
     };
   },
 

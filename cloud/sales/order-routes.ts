@@ -2,6 +2,7 @@
 
 import { DAY_MS, parseTimeMs, toIso } from '#lib/time.ts';
 import { STAGE_ORDER } from '#lib/trade/fulfillment-stage.ts';
+import { openCents } from '#lib/trade/open-orders.ts';
 import { OWNER_OR_MANAGER } from '#lib/trade/rights.ts';
 import { firstText, type JsonRecord } from '#lib/values.ts';
 import { type Routes, withAccount } from '../core/call.ts';
@@ -9,12 +10,13 @@ import type { Cloud } from '../core/cloud.ts';
 import { pick, requireOneOf, requireText } from '../core/input.ts';
 import { conflict, found, invalid } from '../core/refusal.ts';
 import { save } from '../core/rows.ts';
+import { openOrder } from '../customers/open-orders.ts';
 import { can } from '../members/access.ts';
 import { atOutlet, type WorkCall } from '../members/entries.ts';
 import { cancelOrder } from './cancellation.ts';
 import { FULFIL, updateFulfillment } from './fulfillment.ts';
 import { RETURN_REASONS } from './returns.ts';
-import { isCalledOff, moneyOf, type Sale } from './sale-state.ts';
+import { isCalledOff, type Sale } from './sale-state.ts';
 import { hasShortPickDecision } from './short-pick.ts';
 import { laterStage } from './stages.ts';
 
@@ -52,9 +54,8 @@ function moveTo(cloud: Cloud, sale: Sale, stage: string, details: JsonRecord) {
 
 /** Refuses while cash on delivery is owed; answers the metadata of an override that lets it through. */
 function passDeliveryGate(call: WorkCall, sale: Sale): JsonRecord | undefined {
-  const owed = sale.total_cents - sale.short_supply_goods_cents - moneyOf(call.cloud, sale.id).received;
-  const isDue = sale.payment_method === 'cod' && sale.buyer_payment_status !== 'paid' && owed > 0;
-  if (!isDue || sale.fulfillment_status === 'delivered') return undefined;
+  const owed = sale.payment_method === 'cod' ? openCents(openOrder(call.cloud, sale)) : 0;
+  if (owed === 0 || sale.fulfillment_status === 'delivered') return undefined;
   const { actor } = call;
   if (call.body.cod_override_reason === undefined)
     throw conflict(

@@ -4,11 +4,16 @@ import { formatStoreDateTime } from '#lib/calendar/index.ts';
 import { formatCurrency } from '#lib/money.ts';
 import { parseTimeMs } from '#lib/time.ts';
 import { dotted, sumBy } from '#lib/values.ts';
-import { getCreditTypeLabel, LEGACY_PAYMENT_ORDER_TRACKING_LABEL } from '#services/customers/ledger/labels.ts';
+import {
+  getCreditTypeLabel,
+  isRecordedPaymentNote,
+  LEGACY_PAYMENT_ORDER_TRACKING_LABEL,
+} from '#services/customers/account/ledger-view.ts';
 import {
   type LegacySalePayment,
   listLegacySaleLinkedLedgerPayments,
   listSalePaymentApplications,
+  type SalePayment,
 } from '#services/sales/allocations/trail.ts';
 import { MetaTitle, Row, Spinner, Stack, StatusBadge, Text } from '#ui/index.ts';
 
@@ -31,7 +36,15 @@ function paymentTime(text: string): string {
   return at === null ? text.slice(0, 16) : formatStoreDateTime(at);
 }
 
-function Payment(props: { payment: LegacySalePayment; currency: string; kind: string; note?: string }) {
+function noteOf({ paymentType, notes }: LegacySalePayment, paidCents: number): string | undefined {
+  // A cheque that was taken with the sale names it by itself.
+  if (paymentType === 'cheque') return undefined;
+  if (paidCents === 0) return NOT_USED_LABEL;
+  // The shares of a payment that has just come in may still be on their way.
+  return isRecordedPaymentNote(notes) ? undefined : LEGACY_PAYMENT_ORDER_TRACKING_LABEL;
+}
+
+function Payment(props: { payment: SalePayment; currency: string; kind: string; note?: string }) {
   const { payment, currency, kind, note } = props;
   return (
     <Row>
@@ -76,14 +89,7 @@ export function OrderSalePaymentsSection(props: { saleId: string; currencyCode: 
           payment={payment}
           currency={currency}
           kind="legacy"
-          // A cheque that was taken with the sale names it by itself.
-          note={
-            payment.paymentType === 'cheque'
-              ? undefined
-              : paidCents > 0
-                ? LEGACY_PAYMENT_ORDER_TRACKING_LABEL
-                : NOT_USED_LABEL
-          }
+          note={noteOf(payment, paidCents)}
         />
       ))}
       {data.shares.length > 0 && (

@@ -21,6 +21,9 @@ export const keptChangeNote = (saleId: string): string => `${KEPT_CHANGE} from t
 export const isBeyondSale = (row: { notes?: unknown }): boolean =>
   [CLEARED_DEBT, KEPT_CHANGE].some((note) => statusWord(row.notes).startsWith(note.toLowerCase()));
 
+/** The ledger has no kind for a card. A `payment` with these notes went through the shop's terminal, not into the drawer. */
+export const CARD_PAYMENT_NOTES = 'Paid by card';
+
 export const PAYMENT_IDEMPOTENCY_NOTE_PREFIX = 'pay_key:';
 export const ADDED_TO_CREDIT_NOTE = 'added_to_credit';
 export const USE_CREDIT_NOTE_PREFIX = 'use_credit:';

@@ -1,10 +1,14 @@
-// Offered to callers to come: balances summed up for a list, and a customer file taken as it is.
+// Offered to callers to come: balances summed up for a list, a customer file taken as it is, and the transfers of some.
 
 import { nonNegativeCents, wholeCents } from '#lib/money.ts';
 import { holdsSearch } from '#lib/search.ts';
 import { readBalance } from '#lib/trade/account-balance.ts';
 import { normalizePaymentMethod } from '#lib/trade/payment-methods.ts';
-import { sumBy } from '#lib/values.ts';
+import { chunk, sumBy } from '#lib/values.ts';
+import { type AssignmentHistoryEntry, historyEntry } from './books/assignment.ts';
+import type { SalesRepOption } from './books/cover-reads.ts';
+import { listOwnerHistory } from './books/covers.ts';
+import type { BookRow } from './books/rows.ts';
 import type { ChequeBank } from './cheques/banks.ts';
 import { creditStartsOn } from './collecting/payment-rules.ts';
 import { selectCustomerImportRows } from './import/classify.ts';
@@ -58,3 +62,29 @@ export const isOnAccountMethod = (method: string | null | undefined): boolean =>
   normalizePaymentMethod(method) === 'on_account';
 
 export const useCreditDefaultOn = creditStartsOn;
+
+const newestFirst = (a: string | null, b: string | null): number => (b ?? '').localeCompare(a ?? '');
+
+/** For a cloud that keeps a history only for each customer: of those who changed last. */
+export async function listAssignmentHistory(
+  storeId: string,
+  customers: readonly Pick<BookRow, 'id' | 'name' | 'updatedAt'>[],
+  reps: readonly SalesRepOption[],
+  { maxCustomers = 15, limitPerCustomer = 8 } = {},
+): Promise<AssignmentHistoryEntry[]> {
+  const historyOf = async (customer: (typeof customers)[number]): Promise<AssignmentHistoryEntry[]> =>
+    (await listOwnerHistory(storeId, customer.id, limitPerCustomer)).map((entry) =>
+      historyEntry(entry, customer, reps),
+    );
+
+  const latest = customers.toSorted((a, b) => newestFirst(a.updatedAt, b.updatedAt)).slice(0, maxCustomers);
+  const answers: PromiseSettledResult<AssignmentHistoryEntry[]>[] = [];
+  for (const group of chunk(latest, 5)) answers.push(...(await Promise.allSettled(group.map(historyOf))));
+
+  // No answer at all must not read as "no transfers".
+  const [first] = answers;
+  if (first?.status === 'rejected' && answers.every(({ status }) => status === 'rejected')) throw first.reason;
+  return answers
+    .flatMap((answer) => (answer.status === 'fulfilled' ? answer.value : []))
+    .sort((a, b) => newestFirst(a.createdAt, b.createdAt));
+}

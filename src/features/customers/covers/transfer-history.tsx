@@ -1,7 +1,7 @@
 import { useCloudQuery } from '#features/shared/use-cloud-query.ts';
-import { type AssignmentHistoryEntry, HISTORY_CUSTOMERS } from '#services/customers/books/assignment.ts';
+import type { AssignmentHistoryEntry } from '#services/customers/books/assignment.ts';
 import { assignmentHistoryQuery } from '#services/customers/queries.ts';
-import { type Column, DataTable, EmptyState, ListRow, LoadState, Text, useResponsive } from '#ui/index.ts';
+import { type Column, DataTable, EmptyState, ListRow, LoadState, useResponsive } from '#ui/index.ts';
 import { BookListHeading, TwoLines } from '../book-list-parts.tsx';
 import {
   assignmentHistoryLine,
@@ -16,16 +16,11 @@ const COLUMNS: Column<AssignmentHistoryEntry>[] = [
   { key: 'date', label: 'Date', width: 110, align: 'right', render: (row) => formatAssignmentDate(row.createdAt) },
 ];
 
-const REACH = `Shown for the ${HISTORY_CUSTOMERS} customers whose records changed last.`;
-
 export function TransferHistory({ storeId }: { storeId: string }) {
   const history = useCloudQuery(assignmentHistoryQuery, { storeId });
   const { isMobile } = useResponsive();
   return (
-    <LoadState
-      of={history}
-      empty={<EmptyState icon="time-outline" title="No transfer history yet." description={REACH} />}
-    >
+    <LoadState of={history} empty={<EmptyState icon="time-outline" title="No transfer history yet." />}>
       {(rows) => (
         <>
           <BookListHeading
@@ -45,9 +40,6 @@ export function TransferHistory({ storeId }: { storeId: string }) {
               />
             )}
           />
-          <Text as="p" variant="sm" tone="muted">
-            {REACH}
-          </Text>
         </>
       )}
     </LoadState>

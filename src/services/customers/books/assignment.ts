@@ -1,7 +1,14 @@
 // Moving many customers between Sales Reps and the pool.
-import { chunk, errorMessage } from '#lib/values.ts';
+import { errorMessage } from '#lib/values.ts';
 import { listLeaveOwnerIds, listOpenCoversForStore, listSalesReps, type SalesRepOption } from './cover-reads.ts';
-import { createCover, listOwnerHistory, START_COVER_FAILED, TRANSFER_FAILED, transferOwnership } from './covers.ts';
+import {
+  createCover,
+  listOutletOwnerHistory,
+  type OwnerHistoryEntry,
+  START_COVER_FAILED,
+  TRANSFER_FAILED,
+  transferOwnership,
+} from './covers.ts';
 import { UNNAMED_REP } from './labels.ts';
 import { type BookRow, bookCondition, countBookRows, type OwnerFilter, readBookRows } from './rows.ts';
 
@@ -39,7 +46,6 @@ export interface AssignmentApplyResult {
 export const STORE_POOL_DEST: SalesRepOption = { userId: '', displayName: 'Store Pool' };
 
 export const ASSIGNMENT_LIST_LIMIT = 200;
-export const HISTORY_CUSTOMERS = 15;
 
 export const destDisplayName = (userId: string | null, reps: readonly SalesRepOption[]): string =>
   userId ? (reps.find((rep) => rep.userId === userId)?.displayName ?? UNNAMED_REP) : STORE_POOL_DEST.displayName;
@@ -79,38 +85,31 @@ export async function listAssignmentCovers(storeId: string): Promise<AssignmentC
   return (await readBookRows(where, { perCover: true })) as AssignmentCover[];
 }
 
-const newestFirst = (a: string | null, b: string | null): number => (b ?? '').localeCompare(a ?? '');
-
-/** The cloud keeps a history only for each customer, so this asks about those who changed last. */
-export async function listAssignmentHistory(
-  storeId: string,
-  customers: readonly Pick<BookRow, 'id' | 'name' | 'updatedAt'>[],
+export const historyEntry = (
+  entry: OwnerHistoryEntry,
+  customer: { id: string; name: string },
   reps: readonly SalesRepOption[],
-  { maxCustomers = HISTORY_CUSTOMERS, limitPerCustomer = 8 } = {},
-): Promise<AssignmentHistoryEntry[]> {
-  const historyOf = async (customer: (typeof customers)[number]): Promise<AssignmentHistoryEntry[]> =>
-    (await listOwnerHistory(storeId, customer.id, limitPerCustomer)).map((entry) => ({
-      id: entry.id,
-      customerId: customer.id,
-      customerName: customer.name,
-      fromOwnerId: entry.from_owner,
-      toOwnerId: entry.to_owner,
-      fromName: destDisplayName(entry.from_owner, reps),
-      toName: destDisplayName(entry.to_owner, reps),
-      reason: entry.reason,
-      createdAt: entry.created_at,
-    }));
+): AssignmentHistoryEntry => ({
+  id: entry.id,
+  customerId: customer.id,
+  customerName: customer.name,
+  fromOwnerId: entry.from_owner,
+  toOwnerId: entry.to_owner,
+  fromName: destDisplayName(entry.from_owner, reps),
+  toName: destDisplayName(entry.to_owner, reps),
+  reason: entry.reason,
+  createdAt: entry.created_at,
+});
 
-  const latest = customers.toSorted((a, b) => newestFirst(a.updatedAt, b.updatedAt)).slice(0, maxCustomers);
-  const answers: PromiseSettledResult<AssignmentHistoryEntry[]>[] = [];
-  for (const group of chunk(latest, 5)) answers.push(...(await Promise.allSettled(group.map(historyOf))));
-
-  // No answer at all must not read as "no transfers".
-  const [first] = answers;
-  if (first?.status === 'rejected' && answers.every(({ status }) => status === 'rejected')) throw first.reason;
-  return answers
-    .flatMap((answer) => (answer.status === 'fulfilled' ? answer.value : []))
-    .sort((a, b) => newestFirst(a.createdAt, b.createdAt));
+/** The latest first. */
+export async function listOutletTransfers(storeId: string): Promise<AssignmentHistoryEntry[]> {
+  const [entries, reps] = await Promise.all([
+    listOutletOwnerHistory(storeId, ASSIGNMENT_LIST_LIMIT),
+    listSalesReps(storeId),
+  ]);
+  return entries.map((entry) =>
+    historyEntry(entry, { id: entry.customer_id ?? '', name: entry.customer_name ?? 'Customer' }, reps),
+  );
 }
 
 interface Batch {

@@ -11,13 +11,14 @@ import {
   listCustomerDeleteRecommendations,
   recommendCustomerDelete,
 } from '../delete-recommendations.ts';
+import { listAssignmentHistory } from '../offered.ts';
 import {
   applyAssignmentCovers,
   applyAssignmentTransfers,
   listAssignmentCovers,
   listAssignmentCustomers,
-  listAssignmentHistory,
   listAssignmentReps,
+  listOutletTransfers,
 } from './assignment.ts';
 import { claimCustomer } from './claims.ts';
 import { canViewerOpenCustomer, listCoveringOwners } from './cover-reads.ts';
@@ -101,20 +102,23 @@ test('a batch goes on past a refusal; a rep whose whole book is covered is on le
     rows: [{ id: adwoa, ownerName: 'Store pool', isCovered: false }],
   });
 
-  const history = async () =>
+  const ofSome = async () =>
     listAssignmentHistory(
       storeId,
       await listAssignmentCustomers(storeId, { kind: 'all' }),
       await listAssignmentReps(storeId),
     );
-  expect((await history())[0]).toMatchObject({
+  const transfers = await listOutletTransfers(storeId);
+  expect(transfers).toEqual(await ofSome());
+  expect(transfers[0]).toMatchObject({
     customerId: adwoa,
     fromName: 'Yaw Darko',
     toName: 'Store Pool',
     reason: 'Moved',
   });
   device.setOnline(false);
-  await expect(history()).rejects.toThrow();
+  await expect(ofSome()).rejects.toThrow();
+  await expect(listOutletTransfers(storeId)).rejects.toThrow();
   await expect(transferOwnership(storeId, adwoa, yaw)).rejects.toThrow('Transfer ownership needs a connection.');
   expect(await getRow('customers', adwoa)).toMatchObject({ primary_owner_id: null });
 });

@@ -37,6 +37,7 @@ const CoverReply = v.nullish(v.looseObject({ data: v.nullish(CoverRecord) }), {}
 const OwnerHistoryEntry = v.looseObject({
   id: v.string(),
   customer_id: textOrNull,
+  customer_name: v.optional(textOrNull),
   from_owner: textOrNull,
   to_owner: textOrNull,
   reason: textOrNull,
@@ -150,10 +151,15 @@ export function transferOwnership(
   );
 }
 
-export function listOwnerHistory(storeId: string, customerId: string, limit = 20): Promise<OwnerHistoryEntry[]> {
-  const entries = apiClient
-    .get(withQuery(`${customerPath(storeId, customerId)}/owner-history`, { limit }))
-    .then((reply) => asRecord(reply).data)
-    .then((data) => (Array.isArray(data) ? data : []));
-  return checked(v.array(OwnerHistoryEntry), entries);
-}
+const readOwnerHistory = (path: string, limit: number) =>
+  checked(
+    v.array(OwnerHistoryEntry),
+    apiClient.get(withQuery(`${path}/owner-history`, { limit })).then((reply) => asRecord(reply).data ?? []),
+  );
+
+export const listOwnerHistory = (storeId: string, customerId: string, limit = 20) =>
+  readOwnerHistory(customerPath(storeId, customerId), limit);
+
+/** Of all the outlet's customers, the latest transfer first. */
+export const listOutletOwnerHistory = (storeId: string, limit: number) =>
+  readOwnerHistory(apiPath`/stores/${storeId}/customers`, limit);

@@ -4,10 +4,10 @@ import { jsonOrEmpty } from '#db/json-sql.ts';
 import { storeInstantMillis, storeLocalDayBounds } from '#lib/calendar/index.ts';
 import { nonNegativeCents } from '#lib/money.ts';
 import { CALLED_OFF } from '#lib/trade/called-off.ts';
+import { CARD_PAYMENT_NOTES } from '#lib/trade/ledger-notes.ts';
 import { ORDER_CHANGED_NOTE, REFUNDED_TWICE_NOTE, VOIDED_NOTE } from '#lib/trade/order-notes.ts';
 import { CLEARS_LATER, IN_CASH, PAID_LATER } from '#lib/trade/payment-methods.ts';
 import { sumBy } from '#lib/values.ts';
-import { CARD_PAYMENT_NOTES } from '#services/customers/ledger/labels.ts';
 import { IS_CALLED_OFF, IS_REFUSED_RETURN } from '#services/sales/transactions/returns-sql.ts';
 import { readByDay } from '../read-by-day.ts';
 

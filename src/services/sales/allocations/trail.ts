@@ -5,7 +5,7 @@ import { isBeyondSale } from '#lib/trade/ledger-notes.ts';
 import { PAYMENT_ENTRIES } from '#lib/trade/payment-methods.ts';
 import { EARLIER_BALANCE_LINE_ID } from './lines.ts';
 
-export interface LegacySalePayment {
+export interface SalePayment {
   creditTransactionId: string;
   amountCents: number;
   paymentCreatedAt: string;
@@ -13,7 +13,11 @@ export interface LegacySalePayment {
   recordedByLabel: string | null;
 }
 
-export interface SalePaymentApplication extends LegacySalePayment {
+export interface LegacySalePayment extends SalePayment {
+  notes: string | null;
+}
+
+export interface SalePaymentApplication extends SalePayment {
   allocationId: string;
   status: string;
 }
@@ -45,7 +49,7 @@ export const listSalePaymentApplications = (saleId: string): Promise<SalePayment
 
 /** Money that was booked on the sale without a share. What was given beyond its total paid something else. */
 export async function listLegacySaleLinkedLedgerPayments(saleId: string): Promise<LegacySalePayment[]> {
-  const rows = await all<LegacySalePayment & { notes: string | null }>(
+  const rows = await all<LegacySalePayment>(
     `SELECT abs(payment.amount_cents) AS amountCents, payment.notes, ${paymentColumns('payment.recorded_by')}
      FROM credit_transactions payment
      WHERE transaction_id = ?1 AND deleted_at IS NULL AND amount_cents < 0
@@ -54,7 +58,7 @@ export async function listLegacySaleLinkedLedgerPayments(saleId: string): Promis
      ORDER BY created_at`,
     [saleId],
   );
-  return rows.filter((row) => !isBeyondSale(row)).map(({ notes: _, ...payment }) => payment);
+  return rows.filter((row) => !isBeyondSale(row));
 }
 
 export const listCreditTransactionAllocations = (paymentId: string): Promise<PaymentShare[]> =>

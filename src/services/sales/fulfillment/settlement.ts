@@ -7,6 +7,7 @@ import { nowIso } from '#lib/time.ts';
 import { isSaleCalledOff } from '#lib/trade/called-off.ts';
 import { DELIVERED } from '#lib/trade/fulfillment-stage.ts';
 import { codCollectCreditIdForSale } from '#lib/trade/ledger-ids.ts';
+import { CARD_PAYMENT_NOTES } from '#lib/trade/ledger-notes.ts';
 import { isBookedAtTill, type OpenOrder, openCents } from '#lib/trade/open-orders.ts';
 import { IN_CASH, normalizePaymentMethod, PAID_LATER } from '#lib/trade/payment-methods.ts';
 import { firstText, statusWord } from '#lib/values.ts';
@@ -17,7 +18,6 @@ import {
   COD_CHEQUE_NOT_CLEARED_MESSAGE,
   COD_ON_ACCOUNT_NOT_AVAILABLE_MESSAGE,
 } from '#services/customers/collecting/cod-rules.ts';
-import { CARD_PAYMENT_NOTES } from '#services/customers/ledger/labels.ts';
 import { recordCreditTransaction } from '#services/customers/ledger/ledger.ts';
 import { recordCustomerPaymentWithAllocations } from '../allocations/customer-payments.ts';
 import { resolveDefaultAllocationLines } from '../allocations/debt-lines.ts';
