@@ -73,6 +73,13 @@ test('a wallet payment lowers the Due once, and a cheque lowers it when a manage
 
 test('a customer who has paid her whole account by phone is asked for it on no screen', async () => {
   const page = await shop.openAs('abena', '/payment-follow-up-report');
+  await page.getByText('Orders', { exact: true }).first().click();
+  await page.getByRole('searchbox').fill('Mama Adwoa');
+  // The figures are those of the orders shown, and only what is open on them.
+  await sees(page, /of ₵760\.00/);
+  await expect.poll(() => page.locator('body').innerText()).toMatch(/OUTSTANDING\s+₵260\.00/);
+  await page.getByRole('searchbox').fill('');
+  await page.getByText('Customers', { exact: true }).first().click();
   await page.getByRole('listitem').filter({ hasText: 'Mama Adwoa' }).click();
   await press(page, 'Record payment');
   await press(page, 'Full amount');

@@ -8,7 +8,7 @@ export async function listOutsideBook(
   repId: string,
 ): Promise<Set<string | null>> {
   const book = viewerBookSql({ ownerBook: 'book', viewerUserId: repId });
-  const sql = `SELECT c.id FROM customers c WHERE c.id IN ${SQL_LIST} AND c.is_default = 0 AND NOT ${book.sql}`;
+  const sql = `SELECT c.id FROM customers c WHERE c.id IN ${SQL_LIST} AND c.is_default = 0 AND (${book.sql}) IS NOT TRUE`;
   const rows = await withLocalDb((db) => db.all<{ id: string }>(sql, [listOf(new Set(customerIds)), ...book.params]));
   return new Set(rows.map(({ id }) => id));
 }

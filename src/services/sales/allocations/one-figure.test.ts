@@ -4,6 +4,7 @@ import { getRow } from '#db/rows.ts';
 import { newSyncUuid } from '#lib/ids.ts';
 import type { PaymentMethodId } from '#lib/trade/payment-methods.ts';
 import type { JsonRecord } from '#lib/values.ts';
+import { transferOwnership } from '#services/customers/books/covers.ts';
 import { updateChequeStatus } from '#services/customers/cheques/status.ts';
 import { listCustomerOutstandingRows } from '#services/customers/collecting/debtors.ts';
 import { readTickets } from '#services/reports/orders/tickets.ts';
@@ -229,6 +230,18 @@ async function expectListed(owed: Record<string, number>): Promise<void> {
   const listed = orders.filter((order) => order.customerId === customerId && isOwing(order));
   expect(Object.fromEntries(listed.map((order) => [order.id, order.dueCents]))).toEqual(owed);
 }
+
+test('a Sales Rep reads the debts of their own book alone, whoever made the sale', async () => {
+  const saleId = await sell('on_account');
+  await sync();
+  const repId = DEMO_PEOPLE.yaw.id;
+  const listedFor = async (owner: string | null) => {
+    await transferOwnership(storeId, customerId, owner);
+    const { orders } = await readTickets({ storeId, repId });
+    return orders.filter(isOwing).some(({ id }) => id === saleId);
+  };
+  expect([await listedFor(repId), await listedFor(null), await listedFor(cashierId)]).toEqual([true, false, false]);
+});
 
 async function payByPhone(amount_cents: number): Promise<void> {
   await cloud.configure({ wallet_outcomes: true });
