@@ -1,15 +1,19 @@
 import { autoUpdater } from 'electron-updater';
 import { beforeEach, expect, test, vi } from 'vitest';
-import { registerUpdateHandlers, setupAutoUpdater } from './updater.ts';
+import { checkForUpdatesAndTell, registerUpdateHandlers, setupAutoUpdater } from './updater.ts';
 
 const { handlers, statuses } = vi.hoisted(() => ({ handlers: new Map(), statuses: [] as unknown[] }));
-vi.mock('electron', () => ({ app: { isPackaged: true } }));
+const showMessageBox = vi.hoisted(() => vi.fn());
+vi.mock('electron', () => ({ app: { isPackaged: true, getVersion: () => '1.0.0' }, dialog: { showMessageBox } }));
 vi.mock('electron-updater', async () => {
   const { EventEmitter } = await import('node:events');
   return { autoUpdater: Object.assign(new EventEmitter(), { checkForUpdates: vi.fn() }) };
 });
 vi.mock('./bridge/requests.ts', () => ({ handleRequest: handlers.set.bind(handlers) }));
-vi.mock('./window/current.ts', () => ({ sendToPage: (_channel: string, status: unknown) => statuses.push(status) }));
+vi.mock('./window/current.ts', () => ({
+  getMainWindow: () => ({}),
+  sendToPage: (_channel: string, status: unknown) => statuses.push(status),
+}));
 
 const feed = vi.mocked(autoUpdater.checkForUpdates);
 const check = () => handlers.get('app:check-for-updates')();
@@ -40,4 +44,16 @@ test('a feed that hangs ends in an error, not in "checking"', async () => {
   const error = 'Update check timed out after 40s';
   expect(await reply).toEqual({ ok: false, error });
   expect(statuses).toEqual([{ status: 'error', error, source: 'desktop-host' }]);
+});
+
+test('the menu answers who asks, unless the till does', async () => {
+  feed
+    .mockResolvedValueOnce({ isUpdateAvailable: true } as any)
+    .mockResolvedValueOnce({ isUpdateAvailable: false } as any);
+  feed.mockRejectedValueOnce(new Error('Offline'));
+  for (const _ of ['found', 'newest', 'offline']) await checkForUpdatesAndTell();
+  expect(showMessageBox.mock.calls.map(([, { message }]) => message)).toEqual([
+    'You have the newest version.',
+    'The newest version could not be looked up.',
+  ]);
 });

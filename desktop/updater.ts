@@ -1,11 +1,11 @@
-import type { BrowserWindow } from 'electron';
+import { app, type BrowserWindow, dialog } from 'electron';
 import { autoUpdater, type UpdateCheckResult } from 'electron-updater';
 import { IPC_CHANNELS } from '#platform/bridge/channels.ts';
 import type { HostUpdateState, Outcome } from '#platform/bridge/payloads.ts';
 import { handleRequest } from './bridge/requests.ts';
 import { IS_DEVELOPMENT } from './environment.ts';
 import { messageOf } from './values.ts';
-import { sendToPage } from './window/current.ts';
+import { getMainWindow, sendToPage } from './window/current.ts';
 
 const CHECK_TIMEOUT_MS = 40_000;
 const FIRST_CHECK_DELAY_MS = 5000;
@@ -36,6 +36,22 @@ async function checkForUpdates(): Promise<Outcome<{ result: unknown }>> {
 
 export async function checkForUpdatesManual(): Promise<Outcome<{ result: unknown }>> {
   return IS_DEVELOPMENT ? { ok: false, error: 'auto-updater disabled in dev build' } : checkForUpdates();
+}
+
+/** For the menu. A release that is found announces itself on the till; anything else is answered here. */
+export async function checkForUpdatesAndTell(): Promise<void> {
+  const outcome = await checkForUpdatesManual();
+  const { ok } = outcome;
+  const isFound = ok && (outcome.result as UpdateCheckResult | null)?.isUpdateAvailable;
+  const window = getMainWindow();
+  if (!window || isFound) return;
+  await dialog.showMessageBox(window, {
+    type: ok ? 'info' : 'warning',
+    title: 'Check for Updates',
+    message: ok ? 'You have the newest version.' : 'The newest version could not be looked up.',
+    detail: ok ? `Tavo POS ${app.getVersion()}` : 'Check your connection and try again. This version works on.',
+    buttons: ['OK'],
+  });
 }
 
 /** Once for the process: the statuses go to whichever main window is open. */

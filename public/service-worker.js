@@ -75,6 +75,8 @@ async function wasDiskFullLately() {
   return (await fullDiskNotes()).some(isRecent);
 }
 
+const isBuildWhole = async () => (await missingOf([...STATIC_ASSETS, ...BUILD_FILES])).length === 0;
+
 async function fetchBuild() {
   // Each try would fill the disk anew, and no sale could be saved meanwhile.
   if (await wasDiskFullLately()) throw new Error('The disk was full a short while ago');
@@ -148,6 +150,7 @@ self.addEventListener('message', (event) => {
   const answerWith = (work) => event.waitUntil(work.then((answer) => event.ports[0]?.postMessage(answer)));
   if (event.data?.type === 'SKIP_WAITING') self.skipWaiting();
   if (event.data?.type === 'CACHE_BUILD') answerWith(cacheBuild());
+  if (event.data?.type === 'IS_BUILD_WHOLE') answerWith(isBuildWhole());
   // A sale needs it: a newer build must not take it at once.
   if (event.data?.type === 'MAKE_ROOM') answerWith(makeRoom().finally(() => noteFullDisk().catch(warnUncached)));
 });

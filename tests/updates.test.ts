@@ -217,6 +217,8 @@ test('the download page stands by itself, and the app never answers for it', asy
   await page.goto('/download?reinstall=true');
   await sees(page, 'Reinstall Required');
   await page.getByRole('img', { name: 'QR code' }).waitFor();
+  await page.getByRole('link', { name: 'Open Tavo POS' }).waitFor();
+  expect(await page.getByRole('link', { name: /installer|AppImage/ }).count()).toBe(0);
   await press(page, 'Preview / Beta');
   const link = page.getByRole('link', { name: `Download Preview v${NEW}` });
   const [download] = await Promise.all([page.waitForEvent('download'), link.click()]);

@@ -3,7 +3,7 @@ import { IPC_CHANNELS } from '#platform/bridge/channels.ts';
 import type { MenuAction } from '#platform/bridge/payloads.ts';
 import { getLogPath } from '../diagnostics/file-log.ts';
 import { IS_DEVELOPMENT } from '../environment.ts';
-import { checkForUpdatesManual } from '../updater.ts';
+import { checkForUpdatesAndTell } from '../updater.ts';
 import { sendToPage } from './current.ts';
 
 /** Fixed when the host is built. */
@@ -66,7 +66,7 @@ export function installAppMenu(): void {
     {
       label: 'Help',
       submenu: [
-        { label: 'Check for Updates…', enabled: !IS_DEVELOPMENT, click: () => void checkForUpdatesManual() },
+        { label: 'Check for Updates…', enabled: !IS_DEVELOPMENT, click: () => void checkForUpdatesAndTell() },
         { label: 'View Log File', click: revealLogFile },
         SEPARATOR,
         { label: 'Visit Support Site', click: () => void shell.openExternal(SUPPORT_URL) },

@@ -5,7 +5,13 @@ import { Spinner } from '#ui/controls/progress.tsx';
 import banner from './banner.png';
 import styles from './download-page.module.css';
 import logo from './logo.png';
-import { type Channel, fixedChannel, loadPublishedVersions, type PublishedVersions } from './published-versions.ts';
+import {
+  type Channel,
+  fixedChannel,
+  installerUrl,
+  loadPublishedVersions,
+  type PublishedVersions,
+} from './published-versions.ts';
 
 const NOTES_LENGTH = 100;
 const QR_SIZE = 80;
@@ -27,15 +33,31 @@ const PLACEHOLDER = `data:image/svg+xml,${encodeURIComponent(
 
 const VersionTag = ({ version }: { version: string }) => version && <span className={styles.tag}>v{version}</span>;
 
-function Downloads({ versionsData, desktopHostVersions }: PublishedVersions) {
+const WebApp = ({ isMain }: { isMain: boolean }) => (
+  <>
+    {!isMain && <h2>In your browser</h2>}
+    <a className={isMain ? styles.main : styles.link} href="/">
+      Open Tavo POS
+    </a>
+    <p className={styles.notes}>
+      To install it, choose “Install app” in the browser’s menu, or on a phone “Add to Home screen”. It works without a
+      network too.
+    </p>
+  </>
+);
+
+function Downloads({ versionsData, desktopHostVersions, missing }: PublishedVersions) {
   const fixed = fixedChannel(location);
   const [currentChannel, setChannel] = useState<Channel>(fixed ?? 'production');
   const { version, apkUrl, releaseNotes, requiresReinstall } = versionsData[currentChannel];
   const desktop = { ...desktopHostVersions, windows: desktopHostVersions.windows || version };
+  const hasPackage = !missing.includes(apkUrl);
+  const hasAnyPackage = Object.values(versionsData).some((release) => !missing.includes(release.apkUrl));
+  const installers = INSTALLERS.filter(({ os }) => !missing.includes(installerUrl(os)));
   const qr = attemptSync('[download] No QR code', () => qrDataUrl(location.origin + apkUrl, QR_SIZE));
   return (
     <div className={styles.downloads} data-channel={currentChannel}>
-      {!fixed && (
+      {!fixed && hasAnyPackage && (
         <div className={styles.channels}>
           {(['production', 'preview'] as const).map((channel) => (
             <button
@@ -49,12 +71,14 @@ function Downloads({ versionsData, desktopHostVersions }: PublishedVersions) {
           ))}
         </div>
       )}
-      <div className={styles.android}>
-        <a className={styles.main} href={apkUrl}>
-          {CHANNELS[currentChannel].label} <VersionTag version={version} />
-        </a>
-        {qr && <img className={styles.qr} src={qr} alt="QR code of the Android download" />}
-      </div>
+      {hasPackage && (
+        <div className={styles.android}>
+          <a className={styles.main} href={apkUrl}>
+            {CHANNELS[currentChannel].label} <VersionTag version={version} />
+          </a>
+          {qr && <img className={styles.qr} src={qr} alt="QR code of the Android download" />}
+        </div>
+      )}
       {requiresReinstall && <p className={styles.warning}>Reinstall Required</p>}
       {releaseNotes && (
         <p className={styles.notes}>
@@ -62,14 +86,19 @@ function Downloads({ versionsData, desktopHostVersions }: PublishedVersions) {
           {releaseNotes.length > NOTES_LENGTH && '...'}
         </p>
       )}
-      <h2>Tavo POS desktop app</h2>
-      <div className={styles.installers}>
-        {INSTALLERS.map(({ app, os, name }) => (
-          <a key={os} href={`./api/downloads/desktop-host?os=${os}`}>
-            {name} <VersionTag version={desktop[app]} />
-          </a>
-        ))}
-      </div>
+      {installers.length > 0 && (
+        <>
+          <h2>Tavo POS desktop app</h2>
+          <div className={styles.installers}>
+            {installers.map(({ app, os, name }) => (
+              <a key={os} href={installerUrl(os)}>
+                {name} <VersionTag version={desktop[app]} />
+              </a>
+            ))}
+          </div>
+        </>
+      )}
+      <WebApp isMain={!hasPackage} />
     </div>
   );
 }

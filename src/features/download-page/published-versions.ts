@@ -23,6 +23,18 @@ export interface ChannelRelease {
 export interface PublishedVersions {
   versionsData: Record<Channel, ChannelRelease>;
   desktopHostVersions: { windows: string; mac: string; linux: string };
+  /** The addresses of these packages that have nothing behind them. */
+  missing: string[];
+}
+
+export const installerUrl = (os: string): string => `/api/downloads/desktop-host?os=${os}`;
+
+const DESKTOP_SYSTEMS = ['win', 'mac', 'linux'];
+
+async function isMissing(url: string): Promise<boolean> {
+  const init = { method: 'HEAD', redirect: 'manual', signal: AbortSignal.timeout(PATIENCE_MS) } as const;
+  const answer = await attempt(`[download] No look at ${url}`, () => fetch(url, init));
+  return answer?.status === 404;
 }
 
 /** "v01.25.00" gives "1.25.0"; a placeholder or anything else that is no version gives "". */
@@ -78,6 +90,8 @@ export async function loadPublishedVersions(): Promise<PublishedVersions> {
   const preview = releaseOf(asRecord(manifest.preview), policy, firstListed(channels.staging));
   const desktop = firstListed(channels.staging, channels.production);
   const windows = displayVersion(appVersion(desktop, 'windows') || desktop.version);
+  const packages = [...new Set([production.apkUrl, preview.apkUrl, ...DESKTOP_SYSTEMS.map(installerUrl)])];
+  const areMissing = await Promise.all(packages.map(isMissing));
   return {
     versionsData: { production, preview },
     desktopHostVersions: {
@@ -85,6 +99,7 @@ export async function loadPublishedVersions(): Promise<PublishedVersions> {
       mac: displayVersion(appVersion(desktop, 'mac')),
       linux: displayVersion(appVersion(desktop, 'linux')),
     },
+    missing: packages.filter((_, index) => areMissing[index]),
   };
 }
 

@@ -126,8 +126,8 @@ export function DataUsageScreen() {
       <Stack gap="xs">
         <Text>What this device has sent to and fetched from the cloud.</Text>
         <Text variant="sm" tone="muted">
-          An estimate, before compression. Pictures, live events, app updates and an outlet's full download are not
-          counted, so your network's bill will differ.
+          An estimate, before compression. Pictures, live events and app updates are not counted, so your network's bill
+          will differ.
         </Text>
       </Stack>
       <Row wrap gap="sm">

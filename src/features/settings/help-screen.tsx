@@ -1,3 +1,5 @@
+import { SupportActionRow } from '#features/support/support-action-row.tsx';
+import { router } from '#platform/navigation.ts';
 import { Card, Icon, IconDisc, Page, Row, Stack, Text, toneColor } from '#ui/index.ts';
 import styles from './settings.module.css';
 
@@ -20,6 +22,15 @@ export function HelpScreen() {
         <Text as="h2" variant="xl" weight="bold" align="center">
           Help & Support
         </Text>
+        <Card padded={false}>
+          <SupportActionRow
+            icon="paper-plane-outline"
+            title="Send a report"
+            description="Support sees how this device stands, and you get a ticket."
+            onPress={() => router.push('/merchant/device-support')}
+            last
+          />
+        </Card>
         <Card>
           <Stack role="list" gap="lg">
             {KINDS_OF_HELP.map((kind) => (

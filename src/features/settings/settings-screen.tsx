@@ -37,6 +37,10 @@ const BUSINESS: Link[] = [
   ['Outlets', 'Tenders, taxes, delivery and storefront', 'storefront-outline', '/merchant/outlets'],
 ];
 
+const SUPPORT: Link[] = [
+  ['Device & support', 'Send a report to support, and get a ticket', 'paper-plane-outline', '/merchant/device-support'],
+];
+
 const ACCOUNT: Link[] = [
   ['My Profile', "Your details, passcode and this device's name", 'person-outline', '/profile'],
   ['Photo ID', 'Verify your identity', 'id-card-outline', '/settings/identity'],
@@ -90,7 +94,7 @@ export function SettingsScreen() {
               {storage && describeStoragePersistence(storage.state)}
             </Text>
           </Stack>
-          <Links title="This app" links={[]}>
+          <Links title="This app" links={SUPPORT}>
             <SupportActionRow
               icon="cloud-download-outline"
               title="Check for updates"

@@ -4,12 +4,24 @@ import { captureObservabilityException } from '#services/support/observability.t
 import { Button, EmptyState, Row } from '#ui/index.ts';
 import { CentredPage } from './waiting-page.tsx';
 
-export function ErrorPage({ onRetry = () => location.reload() }: { onRetry?: () => void }) {
+interface ErrorPageProps {
+  onRetry?(): void;
+  /** A part of the screen never reached this device. */
+  isMissing?: boolean;
+}
+
+export function ErrorPage({ onRetry = () => location.reload(), isMissing }: ErrorPageProps) {
   return (
     <CentredPage>
       <div role="alert">
-        <EmptyState icon="alert-circle-outline" title="This screen could not be shown">
-          <p className="muted">Your sales are safe on this device.</p>
+        <EmptyState
+          icon={isMissing ? 'cloud-offline-outline' : 'alert-circle-outline'}
+          title={isMissing ? 'This screen needs a connection the first time' : 'This screen could not be shown'}
+        >
+          <p className="muted">
+            {isMissing && 'It is not on this device yet. Connect to the internet, then try again. '}
+            Your sales are safe on this device.
+          </p>
           <Row gap="sm" justify="center" wrap>
             <Button title="Try again" onPress={onRetry} />
             <Button variant="outline" title="Back to start" onPress={() => location.assign('/')} />
@@ -50,7 +62,10 @@ export class ErrorBoundary extends Component<ErrorBoundaryProps> {
 
   override render() {
     const { failed, needsReload } = this.state;
-    const { children, fallback = <ErrorPage onRetry={needsReload ? undefined : this.retry} /> } = this.props;
+    const {
+      children,
+      fallback = <ErrorPage onRetry={needsReload ? undefined : this.retry} isMissing={needsReload} />,
+    } = this.props;
     return failed ? fallback : children;
   }
 }

@@ -2,6 +2,7 @@
 import { useLocalQuery } from '#features/shared/use-local-query.ts';
 import { ClearOfflineDataButton } from '#features/support/clear-offline-data-button.tsx';
 import { getOrCreateDeviceId } from '#platform/device-identity.ts';
+import { isWholeAppSaved } from '#platform/saved-app.ts';
 import { describeStoragePersistence, getStoragePersistenceSnapshot } from '#platform/storage-persistence.ts';
 import {
   formatBytes,
@@ -75,6 +76,7 @@ const readStorage = async () => ({
   snapshot: await getDeviceStorageSnapshot(),
   protection: describeStoragePersistence((await getStoragePersistenceSnapshot()).state),
   deviceId: await getOrCreateDeviceId(),
+  isAppSaved: await isWholeAppSaved(),
 });
 
 const clearHistory = () =>
@@ -111,10 +113,11 @@ export function DeviceStorageSection({ canManage }: { canManage: boolean }) {
     <Section title="This device">
       <Card>
         <LoadState of={storage}>
-          {({ snapshot, protection, deviceId }) => (
+          {({ snapshot, protection, deviceId, isAppSaved }) => (
             <Stack>
               <KeyValueList
                 items={[
+                  { label: 'Without a network', value: isAppSaved ? 'Ready' : 'Not ready: still fetching the app' },
                   { label: 'Offline data', value: formatBytes(snapshot.dbBytesApprox) },
                   { label: 'Products', value: snapshot.productCount },
                   { label: 'Sales', value: snapshot.saleCount },

@@ -1,6 +1,6 @@
 import type { MenuAction, MenuActionMessage } from '#platform/bridge/payloads.ts';
 import { getDesktopHostApi } from '#platform/runtime.ts';
-import { forceReconnectPrinter, printTestPage } from '#services/printing/triggers.ts';
+import { printTestPage, reconnectPrinterAndTell } from '#services/printing/triggers.ts';
 import { forceSync } from '#services/sync/engine/force-sync.ts';
 import { confirmClose } from './confirm-close.ts';
 
@@ -10,7 +10,7 @@ export const DESKTOP_HOST_MENU_EVENT = 'vuno:desktop-host-menu';
 const REACTIONS: Partial<Record<MenuAction, { name: string; run(): Promise<unknown> }>> = {
   'force-sync': { name: 'Force sync', run: forceSync },
   'print-test': { name: 'Print test', run: printTestPage },
-  'printer-reconnect': { name: 'Printer reconnect', run: forceReconnectPrinter },
+  'printer-reconnect': { name: 'Printer reconnect', run: reconnectPrinterAndTell },
 };
 
 export async function handleDesktopHostMenuAction(message: MenuActionMessage): Promise<void> {

@@ -2,6 +2,7 @@
 import { attempt } from '#lib/attempt.ts';
 import { asRecords, errorMessage } from '#lib/values.ts';
 import { durableStorage, restoreDurableStorage } from '#platform/durable-storage.ts';
+import { showErrorToast, showInfoToast, showSuccessToast } from '#platform/toast.ts';
 import { showPrintResultFeedback } from './feedback.ts';
 import { STORAGE_KEYS } from './settings.ts';
 
@@ -15,6 +16,13 @@ export async function printTestPage(): Promise<void> {
     .then((service) => service.printTestPage())
     .catch((error) => ({ success: false, error: errorMessage(error) }));
   showPrintResultFeedback(result);
+}
+
+/** For somebody who asked for it: tells them how it went. */
+export async function reconnectPrinterAndTell(): Promise<void> {
+  if (!hasPrinter()) return showInfoToast('No printer is set up on this device.');
+  if (await forceReconnectPrinter()) showSuccessToast('The printer is connected.');
+  else showErrorToast('The printer could not be reached. Check that it is on and has paper.');
 }
 
 /** True when the default printer is connected afterwards. */

@@ -2,7 +2,7 @@
 import { deleteFilesSetAside } from '#db/driver/pool-files.ts';
 import { keepRoomForSales } from '#db/room-for-sales.ts';
 import { attempt } from '#lib/attempt.ts';
-import { dropSpareFiles } from '#platform/spare-files.ts';
+import { dropSpareFiles } from '#platform/saved-app.ts';
 import { pauseLiveTill } from '#services/till/session/pause.ts';
 import { resumeParkedTill } from '#services/till/session/resume.ts';
 import { freeUpDeviceSpace } from './free-space.ts';

@@ -1,8 +1,10 @@
 // The server is asked first; where it cannot answer, the passcodes kept on this device do.
+import { attempt } from '#lib/attempt.ts';
 import { asRecord, asRecords, errorMessage, firstText } from '#lib/values.ts';
 import { acknowledge, confirm } from '#platform/alerts.ts';
 import { isOnline } from '#platform/network.ts';
 import { OfflinePasscodeError } from '#services/auth/passcodes/offline-passcode-error.ts';
+import { canSignInOffline } from '#services/auth/passcodes/verify.ts';
 import { rememberOutlet } from '#services/auth/session/outlet-state.ts';
 import { login, loginWithOfflinePasscode } from '#services/auth/sign-in/login.ts';
 import { clearPendingStoreLogin, rememberPendingStoreLogin } from '#services/auth/sign-in/pending-store-login.ts';
@@ -36,6 +38,8 @@ interface StoreChoice {
   logoUrl: string | null;
 }
 
+const OFFER_OFFLINE_AFTER_MS = 3500;
+
 const NEVER_SYNCED =
   'You appear to be offline and have not synced your login credentials yet. Please connect to the internet to sign in for the first time.';
 const NOT_READY =
@@ -56,23 +60,27 @@ function handOver(credentials: Credentials, choices: StoreChoice[], offline: boo
   return 'choose-outlet';
 }
 
-async function signInToBusiness({ phone, passcode }: Credentials, storeId: string): Promise<SignInOutcome> {
-  await login(phone, passcode, storeId);
+async function signInToBusiness(
+  { phone, passcode }: Credentials,
+  storeId: string,
+  signal?: AbortSignal,
+): Promise<SignInOutcome> {
+  await login(phone, passcode, storeId, { signal });
   const { user } = useAuthStore.getState();
   if (user) await rememberOutlet(user.id, null);
   setSelectedStore(null);
   return 'signed-in-to-business';
 }
 
-async function tryOnline(credentials: Credentials): Promise<SignInOutcome> {
+async function tryOnline(credentials: Credentials, signal?: AbortSignal): Promise<SignInOutcome> {
   try {
-    await login(credentials.phone, credentials.passcode);
+    await login(credentials.phone, credentials.passcode, null, { signal });
     return 'signed-in';
   } catch (error) {
     const choices = hasApiStatus(error, 409) ? toStoreChoices(asRecord(asRecord(error).payload).choices) : [];
     if (choices.length === 0) throw error;
     const own = choices.find((choice) => isMerchantHomeRole(choice.role));
-    return own ? signInToBusiness(credentials, own.storeId) : handOver(credentials, choices, false);
+    return own ? signInToBusiness(credentials, own.storeId, signal) : handOver(credentials, choices, false);
   }
 }
 
@@ -115,11 +123,45 @@ async function afterOnlineFailure(error: unknown, credentials: Credentials, refu
   return 'refused';
 }
 
+/** Gets the way out of a wait that may take long; nothing once the wait is over. */
+export type OfferOffline = (goOffline?: () => void) => void;
+
+/** A line that is up but carries nothing is found out late: who is known here need not wait for that. */
+async function tryOnlineOrLeave(credentials: Credentials, offerOffline: OfferOffline): Promise<SignInOutcome | 'left'> {
+  const wait = new AbortController();
+  let isOver = false;
+  const timer = setTimeout(async () => {
+    const isKnown = await attempt('[SignIn] Could not look who is known here', () =>
+      canSignInOffline(credentials.phone),
+    );
+    if (isKnown && !isOver) offerOffline(() => wait.abort());
+  }, OFFER_OFFLINE_AFTER_MS);
+  try {
+    return await tryOnline(credentials, wait.signal);
+  } catch (error) {
+    if (wait.signal.aborted) return 'left';
+    throw error;
+  } finally {
+    isOver = true;
+    clearTimeout(timer);
+    offerOffline();
+  }
+}
+
 /** Explains every refusal itself. */
-export async function attemptSignIn(credentials: Credentials, refuse: Refuse): Promise<SignInOutcome> {
+export async function attemptSignIn(
+  credentials: Credentials,
+  refuse: Refuse,
+  offerOffline: OfferOffline = () => {},
+): Promise<SignInOutcome> {
   clearPendingStoreLogin();
-  const outcome = (await isOnline())
-    ? await tryOnline(credentials).catch((error) => afterOnlineFailure(error, credentials, refuse))
-    : await tryOffline(credentials, refuse, NEVER_SYNCED);
+  let outcome: Awaited<ReturnType<typeof tryOffline | typeof tryOnlineOrLeave>> = 'left';
+  const isConnected = await isOnline();
+  if (isConnected) {
+    outcome = await tryOnlineOrLeave(credentials, offerOffline).catch((error) =>
+      afterOnlineFailure(error, credentials, refuse),
+    );
+  }
+  if (outcome === 'left') outcome = await tryOffline(credentials, refuse, isConnected ? NOT_READY : NEVER_SYNCED);
   return outcome === 'wrong-passcode' ? 'refused' : outcome;
 }

@@ -25,7 +25,7 @@ const StoreCards = lazy(async () => ({ default: (await import('./store-cards.tsx
 export function LoginScreen() {
   const [step, setStep] = useState<'phone' | 'passcode' | 'forgot' | 'new-passcode'>('phone');
   const [phone, setPhone] = useState(getDefaultPhoneValue);
-  const { progress, refusal, stores, signIn, enterStore } = useSignIn();
+  const { progress, refusal, stores, goOffline, signIn, enterStore } = useSignIn();
 
   function currentStep() {
     if (stores.length > 0) return <StoreCards stores={stores} progress={progress} onEnter={enterStore} />;
@@ -44,6 +44,7 @@ export function LoginScreen() {
         phone={phone}
         hint={step === 'new-passcode' ? 'Passcode changed. Sign in with the new one.' : undefined}
         progress={progress}
+        onGoOffline={goOffline}
         onSubmit={(passcode) => signIn({ phone: toE164(phone), passcode })}
         onChangePhone={() => setStep('phone')}
         onForgot={() => setStep('forgot')}
@@ -119,12 +120,15 @@ interface PasscodeStepProps {
   phone: PhoneValue;
   hint?: string;
   progress: string | null;
+  /** While the server keeps somebody waiting whom this device knows. */
+  onGoOffline?(): void;
   onSubmit(passcode: string): Promise<void>;
   onChangePhone(): void;
   onForgot(): void;
 }
 
-function PasscodeStep({ phone, hint, progress, onSubmit, onChangePhone, onForgot }: PasscodeStepProps) {
+function PasscodeStep(props: PasscodeStepProps) {
+  const { phone, hint, progress, onGoOffline, onSubmit, onChangePhone, onForgot } = props;
   const [passcode, setPasscode] = useState('');
   const [error, setError] = useState<string>();
   const busy = progress !== null;
@@ -160,9 +164,13 @@ function PasscodeStep({ phone, hint, progress, onSubmit, onChangePhone, onForgot
         onComplete={submit}
         onEnter={submit}
       />
-      <OtherWay disabled={busy} onPress={onForgot}>
-        Forgot passcode?
-      </OtherWay>
+      {onGoOffline ? (
+        <OtherWay onPress={onGoOffline}>Try Offline</OtherWay>
+      ) : (
+        <OtherWay disabled={busy} onPress={onForgot}>
+          Forgot passcode?
+        </OtherWay>
+      )}
     </>
   );
 }

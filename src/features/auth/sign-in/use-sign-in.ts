@@ -21,6 +21,7 @@ function openOutletPicker(): void {
 export function useSignIn() {
   const [progress, setProgress] = useState<string | null>(null);
   const [refusal, setRefusal] = useState<(Refusal & { close(): void }) | null>(null);
+  const [goOffline, setGoOffline] = useState<() => void>();
   const [listed, setListed] = useState<SignInStoreEntry[]>([]);
   const isAuthenticated = useAuthStore((state) => state.isAuthenticated);
   /** Offered when the outlet did not open by itself. */
@@ -43,7 +44,7 @@ export function useSignIn() {
 
   const signIn = (credentials: Credentials) =>
     run('Signing in…', async () => {
-      const outcome = await attemptSignIn(credentials, refuse);
+      const outcome = await attemptSignIn(credentials, refuse, (leave) => setGoOffline(() => leave));
       if (outcome === 'refused') return;
       if (outcome === 'choose-outlet') return openOutletPicker();
       if (!(await settlePasscodeRotation(credentials.passcode))) return;
@@ -57,5 +58,5 @@ export function useSignIn() {
       await (await loadWayIn()).handleEnterStore(store, setProgress);
     });
 
-  return { progress, refusal, stores, signIn, enterStore };
+  return { progress, refusal, stores, goOffline, signIn, enterStore };
 }

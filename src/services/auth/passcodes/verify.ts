@@ -1,4 +1,5 @@
 import { withLocalDb } from '#db/connection.ts';
+import { listOf, SQL_LIST } from '#db/json-sql.ts';
 import { withUnbrickRetryBudget } from '#db/unbrick.ts';
 import type { AuthUser } from '#stores/auth-store.ts';
 import {
@@ -8,6 +9,7 @@ import {
   passcodeLockMessage,
   recordPasscodeFailure,
 } from './lockout.ts';
+import { findLocalUserIdsByPhone } from './login-phones.ts';
 import { matchOfflinePasscode, type OfflinePasscodeMatch, type OfflinePasscodeQuery } from './match.ts';
 import { OfflinePasscodeError } from './offline-passcode-error.ts';
 
@@ -33,6 +35,13 @@ export async function verifyOfflinePasscode(query: OfflinePasscodeQuery): Promis
     throw error;
   }
 }
+
+/** Whether somebody with this number can sign in here without a network. */
+export const canSignInOffline = (phone: string): Promise<boolean> =>
+  withLocalDb(async (db) => {
+    const known = listOf(await findLocalUserIdsByPhone(db, phone));
+    return (await db.first(`SELECT 1 FROM user_passcodes WHERE user_id IN ${SQL_LIST}`, [known])) !== null;
+  });
 
 /**
  * Checks the signed-in user's passcode, and returns the refusal in place of throwing it: the passcode may have been

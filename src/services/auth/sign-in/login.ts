@@ -2,6 +2,7 @@ import { attempt } from '#lib/attempt.ts';
 import { asRecord, errorMessage, firstText, isFlagOn } from '#lib/values.ts';
 import { secureStorage } from '#platform/secure-storage.ts';
 import { hasApiStatus } from '#services/cloud/api-error.ts';
+import type { ApiRequestOptions } from '#services/cloud/api-request.ts';
 import { type AuthStoreState, type AuthUser, useAuthStore } from '#stores/auth-store.ts';
 import { useSessionLockStore } from '#stores/session-lock-store.ts';
 import { migrateLegacyOfflinePasscodes } from '../passcodes/legacy-migration.ts';
@@ -107,9 +108,14 @@ async function prepareOnlineSession(
 }
 
 /** Fails with a 409 when the passcode fits several outlets and `storeId` names none. */
-export function login(phone: string, passcode: string, storeId?: string | null): Promise<void> {
+export function login(
+  phone: string,
+  passcode: string,
+  storeId?: string | null,
+  options?: ApiRequestOptions,
+): Promise<void> {
   return trackedAction(async () => {
-    const reply = await requestLogin({ phone, passcode, storeId });
+    const reply = await requestLogin({ phone, passcode, storeId }, options);
     const session = await prepareOnlineSession(reply, passcode, { phone, storeId });
     // An outlet that is not on this device yet needs no sync: it is downloaded after the device check.
     const catchesUp = !session.requiresPasscodeRotation && (await isOutletDownloaded(session.currentStoreId));

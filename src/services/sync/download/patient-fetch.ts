@@ -3,6 +3,7 @@ import { combineAbortSignals, throwIfAborted } from '#lib/abort.ts';
 import { JsonReader } from '#lib/json-reader.ts';
 import { SECOND_MS } from '#lib/time.ts';
 import { API_BASE_URL } from '#platform/api-base-url.ts';
+import { httpExchanged } from '#services/cloud/signals.ts';
 import { apiFetch, failureBelowHttp } from '#services/cloud/transport.ts';
 
 export const MAX_SILENCE_MS = 45 * SECOND_MS;
@@ -76,5 +77,6 @@ export async function fetchPatiently(
     throw await failureBelowHttp(error, { method: 'GET', path }, silence.signal.aborted);
   } finally {
     clearTimeout(timer);
+    httpExchanged.emit({ path, sent: 0, received });
   }
 }

@@ -72,7 +72,7 @@ test('what the cloud says of the outlet is stored, even when it blocks sync', as
   useAuthStore.setState({ user: { id: 'ama' } as any });
   await db.run("INSERT INTO store_settings (store_id) VALUES ('osu')");
   const result = await shake({ ...OUTDATED, store_protocol_version: 2, outbox_author_token: 'proof' });
-  expect(result.upgradeMessage).toContain('Required schema: 2; this device: 1.');
+  expect(result.upgradeMessage).toContain('needs an update');
   expect(await getLocalStoreProtocolVersion('osu')).toBe(2);
   expect(await getOutboxAuthorToken('osu', 'ama')).toBe('proof');
 });

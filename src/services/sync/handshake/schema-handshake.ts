@@ -63,9 +63,7 @@ function refuseOutdatedApp(reply: HandshakeReply, drift: SchemaDrift): SchemaHan
     ok: false,
     blockSync: true,
     reason: drift.kind,
-    upgradeMessage:
-      drift.upgrade_message ||
-      `Please reload this page (PWA) or update the POS app. Required schema: ${drift.required}; this device: ${drift.actual}.`,
+    upgradeMessage: drift.upgrade_message || 'This app needs an update before it can sync again.',
     effectiveRecommendedAction: health.recommended_action,
   };
 }

@@ -47,7 +47,7 @@ const WORDING: Record<SyncQueueKind, { headline(summary: QueueCounts): string; d
   },
   device_update: {
     headline: () => 'This device needs a refresh to keep syncing.',
-    detail: 'Tap Fix device in advanced settings if this persists.',
+    detail: 'Tap Fix device if this persists.',
   },
   syncing: { headline: () => 'Syncing now…', detail: 'You can keep selling while this runs.' },
   review: {
