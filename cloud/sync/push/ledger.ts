@@ -4,6 +4,7 @@ import {
   codShortSupplyCreditIdForSale,
   returnCreditTakenBackId,
 } from '#lib/trade/ledger-ids.ts';
+import { REFUNDED_TWICE_NOTE } from '#lib/trade/order-notes.ts';
 import { OWNER_OR_MANAGER } from '#lib/trade/rights.ts';
 import { isShortRefund } from '#lib/trade/short-supply.ts';
 import { asRecord, firstNumber, firstText, type JsonRecord, sumBy } from '#lib/values.ts';
@@ -82,6 +83,9 @@ const TAKE_PAYMENTS: Ask = ['record payments', 'payments:process'];
 /** Ends a cheque for good, and with it the shares that it pays. */
 const CONFIRM_CHEQUES: Ask = ['clear or bounce cheques', OWNER_OR_MANAGER];
 
+/** Money that left the drawer again, or was never paid: the day close expects that much less. */
+const GIVE_BACK = ['sales:void', 'orders:refund'] as const;
+
 const isFinal = (status: string): boolean => status === 'cleared' || status === 'bounced';
 
 /** Whoever packs an order or takes its payment credits what was not there, and no more than that. */
@@ -104,10 +108,12 @@ export const credit_transactions: EntityHandler = {
     const status = chequeStatus(payload);
     if (type === 'cheque')
       return isFinal(status) && status !== chequeStatus(known ?? {}) ? CONFIRM_CHEQUES : TAKE_PAYMENTS;
-    if ((firstNumber(payload.amount_cents) ?? 0) > 0) return ['charge accounts', ...SALE_RIGHTS];
+    const isCharge = known || (type === 'debit' && payload.notes !== REFUNDED_TWICE_NOTE);
+    if ((firstNumber(payload.amount_cents) ?? 0) > 0)
+      return isCharge ? ['charge accounts', ...SALE_RIGHTS] : ['take payments back', ...GIVE_BACK];
     if (type === 'payment' || type === 'mobile_money') return TAKE_PAYMENTS;
     if (known || isForMissingGoods(work, id)) return ['credit missing goods', ...SALE_RIGHTS];
-    return ['credit accounts', 'sales:void', 'orders:refund'];
+    return ['credit accounts', ...GIVE_BACK];
   },
 
   apply(work) {

@@ -1,4 +1,5 @@
 import { beforeEach, expect, test } from 'vitest';
+import { REFUNDED_TWICE_NOTE } from '#lib/trade/order-notes.ts';
 import { type Right, rightsOfJob } from '#lib/trade/rights.ts';
 import { DEMO_PEOPLE, demoCustomerId, demoMemberId, demoUnitId, type TestTill, useTestCloud } from '#tests/cloud.ts';
 import type { PushedOperation } from '#tests/cloud-calls.ts';
@@ -72,6 +73,12 @@ const ROWS: [what: string, rights: Right[], row: PushedOperation][] = [
   ['a payment', ['payments:process'], ledgerRow('payment', -100)],
   ['a cheque', ['payments:process'], ledgerRow('cheque', -100, { cheque_details: { status: 'pending' } })],
   ['a debt cleared by hand', ['sales:void', 'orders:refund'], ledgerRow('adjustment', -228_000)],
+  ['a payment taken back', ['sales:void', 'orders:refund'], ledgerRow('payment', 50_000)],
+  [
+    'cash handed back without a refund',
+    ['sales:void', 'orders:refund'],
+    ledgerRow('debit', 50_000, { notes: REFUNDED_TWICE_NOTE }),
+  ],
   ['store credit from nowhere', ['sales:void', 'orders:refund'], ledgerRow('credit', -50_000)],
   [
     'a credit for goods that were not missing',

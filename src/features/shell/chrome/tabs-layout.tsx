@@ -17,6 +17,7 @@ import { cx, PageMenuContext, useResponsive } from '#ui/index.ts';
 import { useAnnounceWorkspace } from '../boot/page-ready.ts';
 import { Redirect, useRoute } from '../navigation.tsx';
 import { ProfileModal } from '../profile-modal.tsx';
+import { mayOpen } from '../routing/route-rights.ts';
 import { SessionNotice } from '../status/session-notice.tsx';
 import { SyncAnomalyBanner } from '../status/sync-anomaly-banner.tsx';
 import { SyncTroubleBanner } from '../status/sync-trouble-banner.tsx';
@@ -86,7 +87,10 @@ export function TabsLayout({ children }: { children?: ReactNode }) {
   const userId = useAuthStore((state) => state.user?.id);
   const storeId = useAuthStore((state) => state.selectedStore?.id);
   const hasSideNavigation = useHasSideNavigation();
-  const withoutTill = isBareTeamMemberRole(usePermission().role);
+  const { role, can, loading, unresolved } = usePermission();
+  const withoutTill = isBareTeamMemberRole(role);
+  // All ways into an outlet lead to the register, and not everybody sells.
+  const isAstray = route.pathname === '/store' && !loading && !unresolved && !mayOpen('/store', can);
   useWorkspaceOfJob(userId, storeId);
   useFulfilmentModeRouteGuard();
 
@@ -96,7 +100,8 @@ export function TabsLayout({ children }: { children?: ReactNode }) {
   // biome-ignore lint/correctness/useExhaustiveDependencies: whatever leads elsewhere closes the drawer
   useEffect(() => () => setOpen(null), [route]);
 
-  if (withoutTill && bareTeamMemberMustLeavePath(route.pathname)) return <Redirect href={TILL_HOME_HREF} />;
+  if (isAstray || (withoutTill && bareTeamMemberMustLeavePath(route.pathname)))
+    return <Redirect href={TILL_HOME_HREF} />;
   return (
     <DrawerProvider value={drawer}>
       <div className={cx(styles.frame, !hasSideNavigation && styles.withBar)}>
