@@ -170,6 +170,7 @@ function tillSections(context: MenuContext): DrawerSection[] {
   const daily = [
     mayOpen('/store', can) && link('store', 'Register', 'storefront-outline', '/store'),
     hasJob &&
+      mayOpen('/orders', can) &&
       link('orders', 'Orders', 'reader-outline', '/orders', {
         badgeCount: attention.newOrders,
         matchRoutes: ordersParentMatchRoutes(context.fulfilmentMode ?? defaultFulfilmentMode()),

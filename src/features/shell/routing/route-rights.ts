@@ -36,7 +36,8 @@ const SELL: Gate = { allows: (can) => can('sales', 'create') && can('payments', 
 /** A path covers all below it, and the first match holds. */
 const ROUTE_RIGHTS: [paths: string[], right: Gate][] = [
   [['/cart', '/checkout'], SELL],
-  [['/counter-mode'], needs('orders:read', 'see orders')],
+  [['/orders', '/serve', '/packing', '/counter-mode', '/counter-chit'], needs('orders:read', 'see orders')],
+  [['/packing-list-report', '/warehouse-list-report', '/delivery-schedule-report'], needs('orders:read', 'see orders')],
   [['/payment-follow-up-report', '/cheques-report'], needs('payments:process', 'collect payments')],
   [['/sales', '/order-history-report', '/line-items-report'], needs(['sales:read', 'sales:read_all'], 'see sales')],
   [
