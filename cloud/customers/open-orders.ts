@@ -20,7 +20,7 @@ const EARLIEST_CHARGE = `SELECT min(created_at) AS since FROM credit_transaction
 
 const dueOf = (cloud: Cloud, customerId: string): number => readBalance(balanceOf(cloud, customerId)).dueCents;
 
-const withAccount = (cloud: Cloud, sale: Sale) => ({
+export const withAccount = (cloud: Cloud, sale: Sale) => ({
   sale,
   account: {
     rows: cloud.db.where('credit_transactions', { transaction_id: sale.id, deleted_at: null }),

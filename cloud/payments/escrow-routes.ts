@@ -4,6 +4,7 @@
 import { newSyncUuid } from '#lib/ids.ts';
 import { parseTimeMs } from '#lib/time.ts';
 import { BY_PROVIDER } from '#lib/trade/payment-methods.ts';
+import { refundedCents } from '#lib/trade/refunds.ts';
 import { asRecord, asRecords, firstNumber, firstText, type JsonRecord, parseJson, sumBy } from '#lib/values.ts';
 import type { Routes } from '../core/call.ts';
 import type { Cloud } from '../core/cloud.ts';
@@ -38,15 +39,25 @@ const payoutsOf = (cloud: Cloud, store_id: string, id: string): Payout[] =>
 const walletPayments = (cloud: Cloud, store_id: string, sale_id: string | null) =>
   cloud.db.where('charges', { store_id, sale_id, method: 'mobile_money', status: 'success' });
 
-/** What went back the way it came. */
-export const refundsOf = (cloud: Cloud, of: { store_id: string; sale_id?: string }) =>
-  cloud.db
+const VOIDED_SALES = `SELECT * FROM transactions WHERE store_id = @store_id AND (@sale_id IS NULL OR id = @sale_id)
+  AND payment_status = 'cancelled' AND metadata ->> '$.void.refundedBy' IS NOT NULL`;
+
+/** What went back the way it came, with a return or a void. */
+export function refundsOf(cloud: Cloud, of: { store_id: string; sale_id?: string }) {
+  const returns = cloud.db
     .where('sale_returns', { ...of, status: 'completed' })
     .flatMap(({ id }) => cloud.db.get('transactions', id) ?? [])
-    .filter(({ payment_method }) => BY_PROVIDER.includes(payment_method))
-    .map((refund) => ({ ...refund, sale_id: returnedSaleId(refund), amount_cents: Math.abs(refund.total_cents) }));
+    .map((row) => ({ ...row, sale_id: returnedSaleId(row), amount_cents: refundedCents(row, BY_PROVIDER) }));
+  const voids = cloud.db.all<Row<'transactions'>>(VOIDED_SALES, { sale_id: null, ...of }).map((row) => ({
+    ...row,
+    created_at: firstText(asRecord(asRecord(row.metadata).void).at) ?? row.updated_at,
+    sale_id: row.id,
+    amount_cents: refundedCents({ metadata: asRecord(row.metadata).void }, BY_PROVIDER),
+  }));
+  return [...returns, ...voids].filter((refund) => refund.amount_cents > 0);
+}
 
-const refundedCents = (cloud: Cloud, store_id: string, sale_id: string): number =>
+const sentBackCents = (cloud: Cloud, store_id: string, sale_id: string): number =>
   sumBy(refundsOf(cloud, { store_id, sale_id }), (refund) => refund.amount_cents);
 
 function collectedCents(cloud: Cloud, store_id: string, type: unknown, id: string): number {
@@ -55,7 +66,7 @@ function collectedCents(cloud: Cloud, store_id: string, type: unknown, id: strin
   const sale = cloud.db.find('sales', { id, store_id });
   if (!sale || !['in_escrow', 'failed_payout'].includes(sale.store_funds_status)) return 0;
   const taken = sumBy(walletPayments(cloud, store_id, id), (each) => each.amount_cents) || sale.total_cents;
-  return taken - refundedCents(cloud, store_id, id);
+  return taken - sentBackCents(cloud, store_id, id);
 }
 
 function holdsOf(cloud: Cloud, { store }: Actor, chosen: unknown) {
@@ -88,7 +99,7 @@ function payoutStatusOfSale(cloud: Cloud, { store_id, status }: Payout, id: stri
   if (status === 'failed') return status;
   const live = livePayoutsOf(cloud, store_id, id);
   const taken = sumBy(walletPayments(cloud, store_id, id), (each) => each.amount_cents);
-  if (taken - refundedCents(cloud, store_id, id) > sentCents(live, id)) return 'held';
+  if (taken - sentBackCents(cloud, store_id, id) > sentCents(live, id)) return 'held';
   return live.find((each) => each.status !== 'paid')?.status ?? status;
 }
 

@@ -15,8 +15,8 @@ import type { Row } from '../core/tables.ts';
 import { saveLedgerRow } from '../customers/ledger.ts';
 import { type Actor, missingRight } from '../members/access.ts';
 import { atOutlet, type WorkCall } from '../members/entries.ts';
-import { coveredCents } from './cancellation.ts';
 import { saveLines } from './lines.ts';
+import { coveredCents } from './sale-money.ts';
 import { isCalledOff, refreshSale, type Sale } from './sale-state.ts';
 import { hasShortPickDecision } from './short-pick.ts';
 import { recountPurchases } from './transactions.ts';
@@ -152,7 +152,7 @@ export const bookingRoutes: Routes = {
     const total_cents = Math.max(0, sumBy(lines, (line) => line.subtotal_cents) + fixedCents);
     const taxedCents = Math.max(0, sumBy(lines, (line) => line.taxedCents) + Math.min(0, fixedCents));
     const { components, cents: tax_cents } = taxesIn(cloud, sale.store_id, taxedCents);
-    const totals = { subtotal_cents: total_cents - tax_cents - sale.shipping_cents, tax_cents, total_cents };
+    const totals = { subtotal_cents: total_cents - tax_cents, tax_cents, total_cents };
     const tax_breakdown = { pricing_mode: 'inclusive_flat', components };
 
     const moved = moveAccount(cloud, actor, sale, total_cents);

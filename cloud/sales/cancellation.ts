@@ -4,7 +4,6 @@ import { CANCELLED, VOIDED } from '#lib/trade/called-off.ts';
 import { knownStage } from '#lib/trade/fulfillment-stage.ts';
 import { VOIDED_NOTE } from '#lib/trade/order-notes.ts';
 import { OWNER_OR_MANAGER } from '#lib/trade/rights.ts';
-import { shortRefundIdForSale } from '#lib/trade/short-supply.ts';
 import { asRecord } from '#lib/values.ts';
 import type { Cloud } from '../core/cloud.ts';
 import { pick } from '../core/input.ts';
@@ -14,7 +13,8 @@ import { type LedgerRow, saveLedgerRow } from '../customers/ledger.ts';
 import { type Actor, can } from '../members/access.ts';
 import { requireLocation } from '../stock/locations.ts';
 import { moveStock } from '../stock/movements.ts';
-import { moneyOf, type Sale } from './sale-state.ts';
+import { coveredCents } from './sale-money.ts';
+import type { Sale } from './sale-state.ts';
 import { stageMetadata } from './stages.ts';
 import { recountPurchases } from './transactions.ts';
 
@@ -24,32 +24,10 @@ export const chargedCents = (cloud: Cloud, saleId: string): number =>
     saleId,
   );
 
-/**
- * What the customer has paid for the order or been charged for it, at most its total. 30 paid at the till and 70 put on
- * the account are 100.
- */
-export function coveredCents(cloud: Cloud, sale: Sale): number {
-  const { received } = moneyOf(cloud, sale.id);
-  const charged = chargedCents(cloud, sale.id);
-  const paidOrTotal = sale.buyer_payment_status === 'paid' ? sale.total_cents : received;
-  // What went on the account at the till is given back too, or it would stay owed for goods never delivered.
-  const atTill = (cloud.db.get('sale_tenders', sale.id)?.tender_cents ?? 0) + charged;
-  const byMethod: Record<string, number> = {
-    on_account: Math.max(paidOrTotal, charged),
-    cod: sale.amount_paid_cents + charged,
-  };
-  // What was packed short has been given back already.
-  const refund = cloud.db.find('sale_returns', { id: shortRefundIdForSale(sale.id), status: 'completed' });
-  return Math.min(
-    sale.total_cents - Math.max(sale.short_supply_goods_cents, refund?.total_refund_cents ?? 0),
-    byMethod[sale.payment_method] ?? Math.max(paidOrTotal, atTill),
-  );
-}
-
 const cancelCreditId = (saleId: string): string => seededUuid(`order-cancel:${saleId}`);
 
 function giveMoneyBack(cloud: Cloud, sale: Sale, reason: unknown, recorded_by?: string): void {
-  const covered = coveredCents(cloud, sale);
+  const covered = coveredCents(cloud, sale, [cancelCreditId(sale.id)]);
   if (covered <= 0) return;
   // Somebody unknown here is named all the same: their till still has them in Review.
   if (!sale.customer_id || cloud.db.get('customers', sale.customer_id)?.is_default) {

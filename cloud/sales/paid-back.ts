@@ -1,8 +1,9 @@
 // A void, and an order of which nothing is found, give the customer all their money back. A till that has not heard of
 // another's refund pays it again, and somebody there has to learn of that.
 import { NOTHING_SUPPLIED, VOIDED_NOTE, voidedNotes } from '#lib/trade/order-notes.ts';
+import { refundsOf } from '#lib/trade/refunds.ts';
 import { planShortSupply } from '#lib/trade/short-supply.ts';
-import { asRecord, firstNumber } from '#lib/values.ts';
+import { asRecord, firstNumber, sumBy } from '#lib/values.ts';
 import type { Cloud } from '../core/cloud.ts';
 import { save } from '../core/rows.ts';
 import type { Row } from '../core/tables.ts';
@@ -13,12 +14,12 @@ import { hasShortPickDecision } from './short-pick.ts';
 const wasPaidAtTill = (cloud: Cloud, saleId: string): boolean =>
   (cloud.db.get('sale_tenders', saleId)?.tender_cents ?? 0) > 0;
 
+/** To store credit a return gives nothing that a void could pay again. */
 const refundedCents = (cloud: Cloud, saleId: string): number =>
-  cloud.db.number(
-    `SELECT -sum(t.total_cents) FROM sale_returns r JOIN transactions t ON t.id = r.id
-     WHERE r.sale_id = ? AND r.status = 'completed' AND t.payment_method <> 'store_credit'`,
-    saleId,
-  );
+  sumBy(cloud.db.where('sale_returns', { sale_id: saleId, status: 'completed' }), ({ id }) => {
+    const { store_credit = 0, ...paid } = refundsOf(cloud.db.get('transactions', id) ?? {});
+    return sumBy(Object.values(paid), (cents) => cents ?? 0);
+  });
 
 const isPaidBack = (transaction: Row<'transactions'> | undefined): boolean =>
   transaction?.notes?.includes(VOIDED_NOTE) === true;

@@ -1,6 +1,7 @@
 import { CALLED_OFF, CANCELLED } from '#lib/trade/called-off.ts';
 import { returnCreditTakenBackId } from '#lib/trade/ledger-ids.ts';
 import { BY_PROVIDER } from '#lib/trade/payment-methods.ts';
+import { refundedCents, refundsOf } from '#lib/trade/refunds.ts';
 import { isShortRefund, shortRefundIdForSale } from '#lib/trade/short-supply.ts';
 import { asRecord, firstNumber, firstText, type JsonRecord } from '#lib/values.ts';
 import type { Cloud } from '../core/cloud.ts';
@@ -76,15 +77,17 @@ export function returnState(cloud: Cloud, saleId: string): 'refunded' | 'partial
 /** A void gives the whole sale back, and its till may not have heard of the store credit that a return gave already. */
 export function takeReturnCreditsBack(cloud: Cloud, saleId: string): void {
   for (const { id } of cloud.db.where('sale_returns', { sale_id: saleId, status: 'completed' })) {
-    const { payment_method, customer_id, store_id, total_cents = 0 } = cloud.db.get('transactions', id) ?? {};
-    if (payment_method !== 'store_credit' || !customer_id || total_cents === 0) continue;
+    const refund = cloud.db.get('transactions', id);
+    const cents = refund && refundsOf(refund).store_credit;
+    if (!refund?.customer_id || !cents) continue;
+    const { customer_id, store_id } = refund;
     if (cloud.db.get('credit_transactions', returnCreditTakenBackId(id))) continue;
     saveLedgerRow(cloud, {
       id: returnCreditTakenBackId(id),
       customer_id,
       store_id,
       transaction_id: id,
-      amount_cents: -total_cents,
+      amount_cents: cents,
       type: 'debit',
       notes: 'Void: Revert store credit of a return',
     });
@@ -123,8 +126,7 @@ export function assertReturnable(cloud: Cloud, storeId: string, transaction: Jso
       throw conflict('More would be returned than was sold.', 'OVER_RETURN');
     }
   }
-  const method = firstText(asRecord(transaction.metadata).refundMethod, transaction.payment_method) ?? '';
-  if (BY_PROVIDER.includes(method) && !cloud.settings.provider_refunds) {
+  if (refundedCents(transaction, BY_PROVIDER) > 0 && !cloud.settings.provider_refunds) {
     throw conflict('This payment cannot be refunded through its provider.', 'PROVIDER_REFUND_UNSUPPORTED');
   }
 }

@@ -2,9 +2,11 @@
 // ledger: the till sends those rows itself.
 
 import { HANDED_OVER } from '#lib/trade/fulfillment-stage.ts';
-import { CLEARS_LATER } from '#lib/trade/payment-methods.ts';
+import { tenderAtTill } from '#lib/trade/money-back.ts';
+import { HELD_IN_ESCROW, PAID_LATER } from '#lib/trade/payment-methods.ts';
+import { refundedCents } from '#lib/trade/refunds.ts';
 import { isShortRefund } from '#lib/trade/short-supply.ts';
-import { asRecord, clamp, firstNumber, firstText, isFlagOn, type JsonRecord } from '#lib/values.ts';
+import { asRecord, firstNumber, firstText, isFlagOn, type JsonRecord } from '#lib/values.ts';
 import type { Cloud } from '../core/cloud.ts';
 import { omit, pick } from '../core/input.ts';
 import { conflict } from '../core/refusal.ts';
@@ -13,6 +15,7 @@ import type { Row } from '../core/tables.ts';
 import { totalsOf } from '../customers/customers.ts';
 import { issueForTransaction } from '../fiscal/documents.ts';
 import { saveLines } from './lines.ts';
+import { isDecision, withRefund, withVoidRefund } from './provider-refunds.ts';
 import {
   assertReturnable,
   clearedDebtCents,
@@ -106,27 +109,19 @@ export function mergeMetadata(stored: unknown, sent: unknown): JsonRecord {
   };
 }
 
-function recordTender(cloud: Cloud, { id, total_cents, payment_method, payment_status, metadata }: Transaction): void {
+function recordTender(cloud: Cloud, transaction: Transaction): void {
+  const { id, payment_method, payment_status, metadata } = transaction;
   const details = asRecord(metadata);
-  const store_credit_cents = clamp(firstNumber(details.creditApplied) ?? 0, 0, total_cents);
-  const due = total_cents - store_credit_cents;
-  const clearsLater = CLEARS_LATER.includes(payment_method);
-  // A cheque counts once it clears; until then only the cash that came with it does.
-  const isPartial = isFlagOn(details.isPartial) || clearsLater;
-  const handedOver = isPartial
-    ? (firstNumber(details.splitCashReceivedCents, details.amountReceivedCents, details.amountReceived) ?? 0)
-    : due;
-  const isChequeAlone = clearsLater && handedOver >= due;
-  // A later state may overtake a sale on account. What has paid it since is no tender: it comes as rows of its own.
-  const isPaidSince = payment_method === 'on_account' && payment_status === 'completed' && !isPartial && due > 0;
-  const wasPending = payment_status === 'pending' || isPaidSince;
-  const tender_cents = wasPending || isChequeAlone ? 0 : clamp(handedOver, 0, due);
+  const { creditCents, moneyCents } = tenderAtTill(transaction);
+  // A later state may overtake a sale that is paid later. What has paid it since comes as rows of its own.
+  const isPaidSince =
+    PAID_LATER.includes(payment_method) && payment_status === 'completed' && creditCents < transaction.total_cents;
   save(cloud, 'sale_tenders', {
     id,
-    tender_cents,
-    store_credit_cents,
+    tender_cents: moneyCents,
+    store_credit_cents: creditCents,
     take_now: HANDED_OVER.includes(stageOf(details)) && !isForLater(details),
-    till_status: wasPending ? 'pending' : 'completed',
+    till_status: payment_status === 'pending' || isPaidSince ? 'pending' : 'completed',
     settled: isPaidSince,
   });
 }
@@ -227,27 +222,34 @@ function followSale(cloud: Cloud, before: Transaction | undefined, after: Transa
     save(cloud, 'sale_tenders', { id, settled: true });
   if (!isVoided(after)) refreshSale(cloud, id);
   else if (!before || !isVoided(before)) {
-    save(cloud, 'sales', { id, lifecycle_status: 'voided', ...(!before && { buyer_paid_at: null }) });
+    const isSentBack = refundedCents({ metadata: asRecord(after.metadata).void }, HELD_IN_ESCROW) > 0;
+    save(cloud, 'sales', {
+      id,
+      lifecycle_status: 'voided',
+      ...(!before && { buyer_paid_at: null }),
+      ...(isSentBack && { store_funds_status: 'reversed' }),
+    });
     takeReturnCreditsBack(cloud, id);
   }
 }
 
 export function saveTransaction(cloud: Cloud, store: Row<'stores'>, upload: Upload): void {
-  const { transaction: sent, lines } = upload;
-  const before = cloud.db.get('transactions', sent.id);
-  const isSale = !isReturn(before ?? sent);
-  const isVoid = isVoided(sent);
+  const { transaction: given, lines } = upload;
+  const before = cloud.db.get('transactions', given.id);
+  const isSale = !isReturn(before ?? given);
+  const isVoid = isVoided(given);
   if (!before && isSale && !store.is_active)
     throw conflict('The store is not accepting new orders right now.', 'STORE_NOT_SELLING');
-  if (!before && !isSale && !isVoid) assertReturnable(cloud, store.id, sent, lines);
+  if (!before && !isSale && !isVoid) assertReturnable(cloud, store.id, given, lines);
   // A return that was refused and then undone on its device has nothing left to tell.
   if (!before && !isSale && isVoid) return;
   // Two tills packed the order short. The first refund stands, and the second till is sent it.
-  if (before && !isVoid && isShortRefund(before)) {
+  if (before && !isVoid && isShortRefund(before) && !isDecision(before, given)) {
     save(cloud, 'transactions', { id: before.id }, { touch: true });
     return;
   }
 
+  const sent: Upload['transaction'] = { ...(isSale ? withVoidRefund : withRefund)(cloud, before, given), id: given.id };
   // Only an order can be edited. Goods that were handed over are corrected by a void or a return.
   const isHandedOver = cloud.db.get('sale_tenders', sent.id)?.take_now === 1;
   const metadata = mergeMetadata(before?.metadata, openDetails(cloud, before, sent.metadata));

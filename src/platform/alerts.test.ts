@@ -1,5 +1,12 @@
 import { afterEach, beforeEach, expect, test, vi } from 'vitest';
-import { type ActionSheetRequest, answerActionSheet, confirm, registerActionSheet, showInfo } from './alerts.ts';
+import {
+  type ActionSheetRequest,
+  answerActionSheet,
+  confirm,
+  registerActionSheet,
+  showInfo,
+  showUntilRead,
+} from './alerts.ts';
 
 let shown: ActionSheetRequest | null = null;
 let unregister: () => void;
@@ -26,4 +33,16 @@ test('an answer that was given stands, even when another alert follows at once',
   answerActionSheet(shown!.buttons[1]);
   showInfo('Printer offline');
   expect(await answer).toBe(true);
+});
+
+test('money to hand back is told again after another alert has taken its place', async () => {
+  showUntilRead('Refund', 'Hand back 13');
+  showInfo('Printer offline');
+  showUntilRead('Refund', 'Hand back 20');
+  for (const message of [undefined, 'Hand back 13', 'Hand back 20']) {
+    await vi.waitFor(() => expect(shown?.message || undefined).toBe(message));
+    answerActionSheet(shown!.buttons[0]);
+  }
+  await new Promise((resolve) => setTimeout(resolve, 300));
+  expect(shown).toBeNull();
 });

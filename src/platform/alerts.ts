@@ -20,9 +20,15 @@ let host: Host | null = null;
 /** Tells whoever waits for the question on screen that no answer will come. */
 let abandon: (() => void) | undefined;
 
+let shown: ActionSheetRequest | null = null;
+
+/** Notices of `showUntilRead` that nobody has answered yet. */
+let unread: ActionSheetRequest[] = [];
+
 function present(request: ActionSheetRequest | null, onAbandoned?: () => void): void {
   abandon?.();
   abandon = onAbandoned;
+  shown = request;
   if (host) {
     host(request);
   } else if (request) {
@@ -50,8 +56,20 @@ const HANDLER_DELAY_MS = 100;
 /** For the host. The handler runs once the sheet is gone and the focus is back, so it may open the next one. */
 export function answerActionSheet(button: ActionSheetButton | undefined): void {
   abandon = undefined;
+  unread = unread.filter((notice) => notice !== shown);
   present(null);
   if (button?.onPress) setTimeout(button.onPress, HANDLER_DELAY_MS);
+  if (unread.length > 0) setTimeout(showNextUnread, 2 * HANDLER_DELAY_MS);
+}
+
+function showNextUnread(): void {
+  if (unread[0] && !shown) present(unread[0]);
+}
+
+/** For what must not be missed, such as money to hand back: it comes again until somebody has answered it. */
+export function showUntilRead(title: string, message: string): void {
+  unread.push({ title, message, buttons: [{ text: 'OK' }] });
+  showNextUnread();
 }
 
 export const showAlert = showActionSheet;

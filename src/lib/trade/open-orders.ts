@@ -90,26 +90,33 @@ export function shortSupplyCredit(sale: OrderFacts, rows: OrderAccount['rows']) 
   return { targetCents, unbookedCents: targetCents + Number(booked?.amount_cents ?? 0), isBooked: Boolean(booked) };
 }
 
+const paidCents = ({ shares, credits }: Pick<OrderAccount, 'shares' | 'credits'>): number =>
+  centsWithStatus(shares, 'applied') + centsWithStatus(credits, 'applied');
+
+/** What the order has added to the customer's debt. Below 0, more was taken off it than it owed. */
+export function accountNetCents(sale: OrderFacts, account: OrderAccount): number {
+  const unbooked = sale.payment_method === 'cod' ? shortSupplyCredit(sale, account.rows).unbookedCents : 0;
+  const booked = linkedLedgerBalanceCentsFromRows(rowsWithoutShares(account)) - creditSpentAtTillCents(account.rows);
+  return booked - unbooked - paidCents(account);
+}
+
 /**
  * By the money that names the order, whatever its state says. Of 100 on account, with 40 paid and a cheque for 25, 35
  * may be asked for.
  */
 export function openByOwnMoney(sale: OrderFacts, account: OrderAccount): OpenAmounts & { isOnAccount: boolean } {
-  const [rows, { shares, credits }] = [rowsWithoutShares(account), account];
-  const paidCents = centsWithStatus(shares, 'applied') + centsWithStatus(credits, 'applied');
-  const spentCents = creditSpentAtTillCents(account.rows);
   const total = nonNegativeCents(sale.total_cents);
   if (!account.rows.some(isBookingDebit)) {
     const short = sale.short_supply_goods_cents + sale.short_supply_shipping_cents;
     // What is on account has its debit there, or is owed to nobody.
     const owed = sale.payment_method === 'on_account' ? 0 : total - short;
-    const received = Math.max(nonNegativeCents(sale.amount_paid_cents), paidCents);
-    return { pickableCents: Math.max(0, owed - spentCents - received), awaitingCents: 0, isOnAccount: false };
+    const received = Math.max(nonNegativeCents(sale.amount_paid_cents), paidCents(account));
+    const spent = creditSpentAtTillCents(account.rows);
+    return { pickableCents: Math.max(0, owed - spent - received), awaitingCents: 0, isOnAccount: false };
   }
-  const unbooked = sale.payment_method === 'cod' ? shortSupplyCredit(sale, account.rows).unbookedCents : 0;
-  const booked = linkedLedgerBalanceCentsFromRows(rows) - spentCents - unbooked;
-  const open = Math.min(total, Math.max(0, booked - paidCents));
-  const awaitingCents = Math.min(open, openChequeCents(rows) + centsWithStatus(shares, 'pending'));
+  const open = Math.min(total, Math.max(0, accountNetCents(sale, account)));
+  const awaiting = openChequeCents(rowsWithoutShares(account)) + centsWithStatus(account.shares, 'pending');
+  const awaitingCents = Math.min(open, awaiting);
   return { pickableCents: open - awaitingCents, awaitingCents, isOnAccount: true };
 }
 

@@ -19,6 +19,8 @@ import { type CustomerMapping, validateCustomerMapping } from './import/targets.
 import { validateCustomerImportRows, validationOf } from './import/validate.ts';
 import { customerBalancePillLabel } from './ledger/balance-words.ts';
 
+export { accountMoveForTotalChange, planCancelMoney, resolveCoveredCents } from './collecting/covered-amounts.ts';
+
 export const filterBanksByQuery = (banks: readonly ChequeBank[], query: string): ChequeBank[] =>
   banks.filter(({ code, name }) => holdsSearch(query, name, code));
 

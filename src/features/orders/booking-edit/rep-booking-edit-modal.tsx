@@ -8,14 +8,15 @@ import { useNetworkStatus } from '#platform/use-network-status.ts';
 import {
   bookingEditErrorMessage,
   bookingEditMoneyPreview,
+  bookingSavedMessage,
   computeRepBookingEditTotals,
 } from '#services/sales/booking-edit/booking-rules.ts';
 import {
-  loadBookingPayment,
   loadRepBookingEditContext,
   OFFLINE_BOOKING_EDIT_NOTE,
   saveRepBookingEdit,
 } from '#services/sales/booking-edit/booking-service.ts';
+import { readSaleMoney } from '#services/sales/money-back/read-sale-money.ts';
 import { loadOutletTax } from '#services/sales/outlet-tax.ts';
 import type { SalesRecord } from '#services/sales/records/types.ts';
 import { Banner, Button, Checkbox, confirmLeave, LoadState, Sheet, Stack, Total, useAction } from '#ui/index.ts';
@@ -36,7 +37,7 @@ async function loadBooking(storeId: string, orderId: string) {
   const context = await loadRepBookingEditContext(storeId, orderId).catch((cause) => {
     throw new Error(bookingEditErrorMessage(cause, 'Could not load this order.'), { cause });
   });
-  return { ...context, taxConfig: await loadOutletTax(storeId), payment: await loadBookingPayment(orderId) };
+  return { ...context, taxConfig: await loadOutletTax(storeId), money: await readSaleMoney(orderId) };
 }
 
 export function RepBookingEditModal({
@@ -53,7 +54,7 @@ export function RepBookingEditModal({
   const [failure, setFailure] = useState<string | null>(null);
   const formatMoney = (cents: number) => formatCurrency(cents, currency);
 
-  const { items = [], readOnly = true, taxConfig = null, payment = null, totals: booked } = booking.data ?? {};
+  const { items = [], readOnly = true, taxConfig = null, money = null, totals: booked } = booking.data ?? {};
   const lines = edit.value ?? [];
   const previousTotalCents = booked?.total_cents ?? 0;
   const totals = computeRepBookingEditTotals({
@@ -66,7 +67,7 @@ export function RepBookingEditModal({
     fixedCents: previousTotalCents - sumBy(items, (item) => item.subtotal_cents),
   });
   const move = bookingEditMoneyPreview({
-    payment,
+    money,
     previousTotalCents,
     nextTotalCents: totals.totalCents,
     customerName: order.customerName,
@@ -91,12 +92,7 @@ export function RepBookingEditModal({
         items: lines.map(toSavedItem),
         customerConfirmed: agreed,
       });
-      const { to_debt_cents: debt, to_store_credit_cents: credit } = saved;
-      if (debt > 0)
-        showSuccessToast(`Order updated. ${formatMoney(debt)} added to the customer's outstanding balance.`);
-      else if (credit > 0)
-        showSuccessToast(`Order updated. ${formatMoney(credit)} went to the customer's store credit.`);
-      else showSuccessToast('Order updated');
+      showSuccessToast(bookingSavedMessage(saved, money, formatMoney));
       onSaved?.();
       onClose();
     } catch (error) {

@@ -1,8 +1,9 @@
 import { useLocalQuery } from '#features/shared/use-local-query.ts';
-import type { CancelMoneyPlan } from '#services/customers/collecting/covered-amounts.ts';
 import { loadOrderCancelMoneyPreview } from '#services/sales/cancellation/cancel-order.ts';
 import {
+  type CancelMoney,
   cancelMoneyLines,
+  GIVE_CHEQUE_BACK,
   ORDER_CANCEL_REASON_MAX,
   validateCancelReason,
 } from '#services/sales/cancellation/cancel-words.ts';
@@ -16,7 +17,7 @@ interface CancelOrderSheetProps {
   busy: boolean;
   error: string | null;
   onClose(): void;
-  onConfirm(reason: string, plan: CancelMoneyPlan | null): void;
+  onConfirm(reason: string, plan: CancelMoney | null): void;
 }
 
 export function CancelOrderSheet({ saleId, busy, onClose, ...props }: CancelOrderSheetProps) {
@@ -50,6 +51,7 @@ export function CancelOrderSheet({ saleId, busy, onClose, ...props }: CancelOrde
         {headline && (
           <Banner title={headline} icon="wallet-outline">
             {detail && <p>{detail}</p>}
+            {plan && plan.chequeCents > 0 && <p>{GIVE_CHEQUE_BACK}</p>}
             <p>No cash is handed back. Items go back into stock.</p>
           </Banner>
         )}

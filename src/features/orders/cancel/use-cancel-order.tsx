@@ -3,9 +3,12 @@ import { formatCurrency } from '#lib/money.ts';
 import { orderNumber } from '#lib/trade/order-reference.ts';
 import { isOnline } from '#platform/network.ts';
 import { showSuccessToast } from '#platform/toast.ts';
-import type { CancelMoneyPlan } from '#services/customers/collecting/covered-amounts.ts';
 import { cancelUnpaidOrder } from '#services/sales/cancellation/cancel-order.ts';
-import { describeOrderCancelFailure, orderCancelledToastMessage } from '#services/sales/cancellation/cancel-words.ts';
+import {
+  type CancelMoney,
+  describeOrderCancelFailure,
+  orderCancelledToastMessage,
+} from '#services/sales/cancellation/cancel-words.ts';
 import type { SalesRecord } from '#services/sales/records/types.ts';
 import { useAction } from '#ui/index.ts';
 import { CancelOrderSheet } from './cancel-order-sheet.tsx';
@@ -18,18 +21,16 @@ export function useCancelOrder(currency: string) {
   const [error, setError] = useState<string | null>(null);
   const formatMoney = (cents: number) => formatCurrency(cents, currency);
 
-  const cancel = useAction(
-    async ({ id, storeId, saleChannel }: Order, reason: string, plan: CancelMoneyPlan | null) => {
-      try {
-        const marketplace = saleChannel !== 'pos';
-        const result = await cancelUnpaidOrder({ saleId: id, storeId, reason, marketplace, online: await isOnline() });
-        setOrder(null);
-        showSuccessToast(orderCancelledToastMessage(result, plan, formatMoney));
-      } catch (failure) {
-        setError(describeOrderCancelFailure(failure));
-      }
-    },
-  );
+  const cancel = useAction(async ({ id, storeId, saleChannel }: Order, reason: string, plan: CancelMoney | null) => {
+    try {
+      const marketplace = saleChannel !== 'pos';
+      const result = await cancelUnpaidOrder({ saleId: id, storeId, reason, marketplace, online: await isOnline() });
+      setOrder(null);
+      showSuccessToast(orderCancelledToastMessage(result, plan, formatMoney));
+    } catch (failure) {
+      setError(describeOrderCancelFailure(failure));
+    }
+  });
 
   return {
     start(chosen: Order): void {

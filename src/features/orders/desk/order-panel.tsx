@@ -40,8 +40,7 @@ import styles from './orders.module.css';
 const DOUBLE_PRESS_MS = 500;
 
 function ShortSupply({ order, currency }: { order: DeskOrder; currency: string }) {
-  const { shortSupplyGoodsCents: missing, shortRefundCents, shortRefundedCents: booked } = order;
-  const refund = shortRefundCents - booked;
+  const { shortSupplyGoodsCents: missing, shortUnrefundedCents: refund, shortRefundedCents: booked } = order;
   if (!missing) return null;
   return (
     <Banner tone={refund > 0 ? 'warning' : undefined}>

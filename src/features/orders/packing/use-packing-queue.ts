@@ -3,7 +3,6 @@ import { useLocalQuery } from '#features/shared/use-local-query.ts';
 import { useStoreTimezone } from '#features/shared/use-store-timezone.ts';
 import { useTillCurrency } from '#features/till/use-till-currency.ts';
 import { createStoreDatePresetRange, storeLocalDayBounds, toStoreFilterInstants } from '#lib/calendar/index.ts';
-import { formatCurrency } from '#lib/money.ts';
 import { HOUR_MS, toIso } from '#lib/time.ts';
 import { errorMessage } from '#lib/values.ts';
 import { showSuccessToast, showWarningToast } from '#platform/toast.ts';
@@ -31,6 +30,7 @@ import {
 } from '#services/sales/fulfillment/packing/pages.ts';
 import type { ShortPickLine } from '#services/sales/fulfillment/short-pick.ts';
 import { useAction } from '#ui/index.ts';
+import { tellShortRefunds } from '../short-refunds.ts';
 import { useSupplyDrafts } from '../supply-line.tsx';
 import { ORDER_DATA } from '../use-new-order-count.ts';
 import { useOrderViewer } from '../use-order-viewer.ts';
@@ -62,16 +62,13 @@ export function usePackingQueue() {
     return isWanted && page.orders.some((order) => matchesPackingQuery(order, search));
   });
 
-  const tellRefund = (cents: number) =>
-    cents > 0 && showWarningToast(`Refund ${formatCurrency(cents, place.currency)}`);
-
   const shortPick = useAction(async (order: PackingOrder, lines: readonly ShortPickLine[]) => {
     setShortPickingOrderId(order.id);
     try {
       const quote = await shortPickOrder(order, lines, packer);
       if (!quote) return showWarningToast('This order was already dealt with.');
       showSuccessToast(quote.anythingShips ? 'Short-pick saved' : 'Order cancelled: no items available');
-      tellRefund(quote.refundCents);
+      await tellShortRefunds(quote.refund ? [quote.refund] : [], place.currency);
       if (!quote.anythingShips) void closeFinishedBatches(storeId, [order]);
     } catch (error) {
       showWarningToast(errorMessage(error, 'Could not record fulfilled quantities.'));
@@ -86,7 +83,7 @@ export function usePackingQueue() {
     try {
       const expectedDeliveryAt = toIso(Date.parse(storeLocalDayBounds(day, timeZone).startIso) + 12 * HOUR_MS);
       const request = { ...packer, pageId: page.id, orders: eligible, expectedDeliveryAt, linesByOrderId };
-      const { packed, cancelled, refundCents } = await packOrders(request);
+      const { packed, cancelled, refunds } = await packOrders(request);
       void closeFinishedBatches(storeId, eligible);
       setTicks(checklistKeysOf(page), false);
       showSuccessToast(
@@ -94,7 +91,7 @@ export function usePackingQueue() {
           ? `Packed ${packed} order(s) with a proposed delivery date — lock on Delivery Schedule`
           : `${cancelled} order(s) cancelled: no items available`,
       );
-      tellRefund(refundCents);
+      await tellShortRefunds(refunds, place.currency);
       return { nextPageId: findNextIncompletePageId(pages, page.id) };
     } catch (error) {
       const isRefusal = error instanceof PackingRefusal || error instanceof OfflineReadOnlyError;

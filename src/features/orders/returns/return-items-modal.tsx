@@ -1,61 +1,54 @@
 import { useEffect, useState } from 'react';
 import { formatCurrency } from '#lib/money.ts';
-import { BY_PROVIDER } from '#lib/trade/payment-methods.ts';
-import { showInfo } from '#platform/alerts.ts';
+import type { SaleMoney } from '#lib/trade/money-back.ts';
+import { METHOD_NAMES } from '#lib/trade/payment-methods.ts';
+import { showUntilRead } from '#platform/alerts.ts';
 import { isNamedCustomerOf } from '#services/sales/fulfillment/cancel-eligibility.ts';
-import { quoteReturn, type ReturnCondition, type ReturnQuote } from '#services/sales/returns/quote.ts';
+import { moneyBackInWords } from '#services/sales/money-back/words.ts';
+import { quoteReturn, type ReturnCondition } from '#services/sales/returns/quote.ts';
 import { fetchReturnReasons, loadCachedReturnReasons } from '#services/sales/returns/reasons.ts';
 import { returnItems } from '#services/sales/returns/return-items.ts';
 import { quoteBasisOf, type ReturnableSale } from '#services/sales/returns/returned-so-far.ts';
 import { useAuthStore } from '#stores/auth-store.ts';
 import { Banner, Button, FormError, KeyValueList, Segmented, Sheet, Stack, Text, Total, useForm } from '#ui/index.ts';
-import { formatOrderDetailTitle, tenderLabel } from '../desk/order-words.ts';
+import { formatOrderDetailTitle } from '../desk/order-words.ts';
 import { ReturnLine } from './return-line.tsx';
 import { ReturnReasonPicker } from './return-reason-picker.tsx';
 
-function refundOptions(sale: ReturnableSale) {
-  const cash = { id: 'cash', label: 'Cash' };
-  const credit = isNamedCustomerOf(sale) ? [{ id: 'store_credit', label: 'Store credit' }] : [];
-  const replacement = { id: 'replacement', label: 'Replacement' };
-  if (BY_PROVIDER.includes(sale.paymentMethod)) return [{ id: 'original', label: tenderLabel(sale) }, replacement];
-  if (sale.paymentMethod === 'store_credit') return [...credit, replacement];
-  return sale.paymentMethod === 'on_account' ? [...credit, cash, replacement] : [cash, ...credit, replacement];
-}
+const WAY_NAMES = { ...METHOD_NAMES, store_credit: 'Store credit' };
 
-/** What the cashier must do about the money, or must not. */
-function refundInWords({ tender, totalRefundCents }: ReturnQuote, currency: string): string {
-  const amount = formatCurrency(totalRefundCents, currency);
-  if (tender.method === 'replacement') return 'Hand over the same goods again. No money goes back.';
-  if (totalRefundCents === 0) return 'No money goes back.';
-  if (tender.status === 'finance_review')
-    return `This payment was already paid out, so the refund of ${amount} goes to finance review. Hand back no cash.`;
-  if (tender.needsProvider) return `${amount} goes back through the payment provider. Hand back no cash.`;
-  return tender.method === 'store_credit'
-    ? `${amount} goes to the customer's store credit.`
-    : `Hand back ${amount} in cash.`;
+/** A customer may leave as store credit what came in cash. All else goes back as it came. */
+function refundOptions(sale: ReturnableSale, { paid }: SaleMoney) {
+  const [way, other] = new Set(paid.map((part) => part.way));
+  const asPaid = { id: 'original', label: way && !other ? WAY_NAMES[way] : 'As it was paid' };
+  const mayLeaveIt = isNamedCustomerOf(sale) && paid.some((part) => part.way === 'cash');
+  const credit = mayLeaveIt ? [{ id: 'store_credit', label: 'Store credit' }] : [];
+  const replacement = { id: 'replacement', label: 'Replacement' };
+  return sale.paymentMethod === 'on_account' ? [...credit, asPaid, replacement] : [asPaid, ...credit, replacement];
 }
 
 interface ReturnItemsModalProps {
   sale: ReturnableSale;
+  money: SaleMoney;
   currency: string;
   onClose(): void;
   onReturned?(): void;
 }
 
-export function ReturnItemsModal({ sale, currency, onClose, onReturned }: ReturnItemsModalProps) {
+export function ReturnItemsModal({ sale, money, currency, onClose, onReturned }: ReturnItemsModalProps) {
   const cashierId = useAuthStore((state) => state.user?.id ?? null);
   const [reasons, setReasons] = useState(loadCachedReturnReasons);
   const [failure, setFailure] = useState<string | null>(null);
   useEffect(() => void fetchReturnReasons().then(setReasons), []);
 
-  const refunds = refundOptions(sale);
+  const refunds = refundOptions(sale, money);
   const form = useForm({
     initial: {
       quantities: {} as Record<string, number>,
       conditions: {} as Record<string, ReturnCondition>,
       usualCondition: 'sellable' as ReturnCondition,
       reason: null as string | null,
-      refundMethod: refunds[0]?.id ?? 'cash',
+      refundMethod: refunds[0]?.id ?? 'original',
     },
     onError: setFailure,
     async onSubmit({ reason: code, refundMethod }) {
@@ -71,7 +64,7 @@ export function ReturnItemsModal({ sale, currency, onClose, onReturned }: Return
       });
       onClose();
       onReturned?.();
-      showInfo('Return recorded', refundInWords(recorded, currency));
+      showUntilRead('Return recorded', moneyBackInWords(recorded, currency));
     },
   });
   const { quantities, conditions, usualCondition, reason, refundMethod } = form.values;
@@ -85,8 +78,12 @@ export function ReturnItemsModal({ sale, currency, onClose, onReturned }: Return
       reasonCode: reason,
     }))
     .filter((item) => item.returnQuantity > 0);
-  const quote = quoteReturn({ ...quoteBasisOf(sale), requestedItems: items, requestedRefundMethod: refundMethod });
-  const money = (cents: number) => cents > 0 && formatCurrency(cents, currency);
+  const quote = quoteReturn({
+    ...quoteBasisOf(sale, money),
+    requestedItems: items,
+    requestedRefundMethod: refundMethod,
+  });
+  const amount = (cents: number) => cents > 0 && formatCurrency(cents, currency);
   const isReview = quote.tender.status === 'finance_review';
 
   return (
@@ -103,7 +100,7 @@ export function ReturnItemsModal({ sale, currency, onClose, onReturned }: Return
           {failure && <Banner tone="danger">{failure}</Banner>}
           {quote.ok && !failure && (
             <Text as="p" variant="sm" tone={isReview ? 'warning' : 'muted'} role="status">
-              {refundInWords(quote, currency)}
+              {moneyBackInWords(quote, currency)}
             </Text>
           )}
           <Total
@@ -139,24 +136,22 @@ export function ReturnItemsModal({ sale, currency, onClose, onReturned }: Return
             })
           }
         />
-        {!isReview && (
-          <Segmented
-            fullWidth
-            label="Refund by"
-            options={refunds}
-            value={refundMethod}
-            onChange={(id) => form.set({ refundMethod: id })}
-          />
-        )}
+        <Segmented
+          fullWidth
+          label="Refund by"
+          options={refunds}
+          value={refundMethod}
+          onChange={(id) => form.set({ refundMethod: id })}
+        />
         {quote.ok && (
           <KeyValueList
             items={[
-              { label: 'Goods', value: money(quote.merchandiseRefundCents + quote.allocatedDiscountCents) },
-              { label: 'Less their share of the coupon', value: money(quote.allocatedDiscountCents) },
-              { label: 'Tax included', value: money(quote.taxCreditCents) },
+              { label: 'Goods', value: amount(quote.merchandiseRefundCents + quote.allocatedDiscountCents) },
+              { label: 'Less their share of the coupon', value: amount(quote.allocatedDiscountCents) },
+              { label: 'Tax included', value: amount(quote.taxCreditCents) },
               refundMethod !== 'replacement' && {
                 label: 'No longer owed',
-                value: money(quote.outstandingReductionCents),
+                value: amount(quote.outstandingReductionCents),
               },
             ]}
           />

@@ -37,11 +37,9 @@ export function effectMessage(effect: TicketEffect, currency: string): string | 
       return `Recorded ${amount(effect.cents)}`;
     case 'credit_payment_recorded':
       return `${amount(effect.cents)} on account`;
-    case 'short_picked': {
-      const refund = effect.refundCents > 0 ? `Refund ${amount(effect.refundCents)}` : null;
-      if (!effect.anythingShips) return ['Order cancelled: no items available', refund].filter(Boolean).join('. ');
-      return effect.prepaid ? refund : `Remaining due ${amount(effect.remainingDueCents)}`;
-    }
+    case 'short_picked':
+      if (!effect.anythingShips) return 'Order cancelled: no items available';
+      return effect.prepaid ? null : `Remaining due ${amount(effect.remainingDueCents)}`;
     default:
       return null;
   }

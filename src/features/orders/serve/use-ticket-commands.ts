@@ -12,6 +12,7 @@ import type {
   TicketViewer,
 } from '#services/sales/fulfillment/tickets/types.ts';
 import { useAction } from '#ui/index.ts';
+import { tellShortRefunds } from '../short-refunds.ts';
 import { useOrderViewer } from '../use-order-viewer.ts';
 import { effectMessage, ticketFailureMessage } from './ticket-words.ts';
 
@@ -50,8 +51,11 @@ export function useTicketCommands(
       if (outcome.status === 'rejected') return refuse(outcome.reason.message);
       setFailure(null);
       if (outcome.status === 'noop') return showInfoToast('Already done');
-      for (const message of outcome.effects.flatMap((effect) => effectMessage(effect, currency) ?? []))
-        showSuccessToast(message);
+      // There is one toast at a time.
+      const messages = outcome.effects.flatMap((effect) => effectMessage(effect, currency) ?? []);
+      if (messages.length > 0) showSuccessToast(messages.join('. '));
+      const refunds = outcome.effects.flatMap((effect) => (effect.kind === 'short_picked' && effect.refund) || []);
+      await tellShortRefunds(refunds, currency);
     } catch (error) {
       console.error('[ServeScreen] Ticket command failed:', error);
       refuse(ticketFailureMessage(error));

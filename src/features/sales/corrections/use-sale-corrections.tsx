@@ -1,8 +1,9 @@
 import { useState } from 'react';
 import { usePermission } from '#features/auth/use-permission.ts';
 import { formatCurrency } from '#lib/money.ts';
-import { confirm, showInfo } from '#platform/alerts.ts';
-import { voidSaleWithAccount } from '#services/sales/cancellation/void-with-account.ts';
+import { confirm, showInfo, showUntilRead } from '#platform/alerts.ts';
+import { previewVoid, voidSaleWithAccount } from '#services/sales/cancellation/void-with-account.ts';
+import { moneyBackInWords } from '#services/sales/money-back/words.ts';
 import { type MenuAction, useAction } from '#ui/index.ts';
 import { CreditNoteSheet } from './credit-note-sheet.tsx';
 
@@ -24,13 +25,17 @@ export function useSaleCorrections({ currency, evatOn, onVoided, onCreditNote }:
   const [credited, setCredited] = useState<Sale | null>(null);
 
   const voiding = useAction(async ({ id }: Sale) => {
-    const question = 'Are you sure you want to void this transaction? This action cannot be undone.';
-    if (!(await confirm('Void Transaction', question, { confirmText: 'Void Transaction', destructive: true }))) return;
     try {
-      const refunded = await voidSaleWithAccount(id);
+      const money = await previewVoid(id);
+      const question = 'Are you sure you want to void this transaction? This action cannot be undone.';
+      const message = [question, money && moneyBackInWords(money, currency)].filter(Boolean).join(' ');
+      if (!(await confirm('Void Transaction', message, { confirmText: 'Void Transaction', destructive: true }))) return;
+      const voided = await voidSaleWithAccount(id);
       onVoided?.();
-      const rest = `. ${formatCurrency(refunded, currency)} was refunded before, so only the rest goes back.`;
-      showInfo('Success', `Transaction voided successfully${refunded > 0 ? rest : ''}`);
+      const { refundedCents } = voided;
+      const earlier = refundedCents > 0 && `${formatCurrency(refundedCents, currency)} was refunded before.`;
+      const said = ['Transaction voided successfully.', earlier, moneyBackInWords(voided, currency)];
+      showUntilRead('Success', said.filter(Boolean).join(' '));
     } catch (error) {
       console.error('Void error:', error);
       showInfo('Error', 'Failed to void transaction');

@@ -3,6 +3,7 @@ import { attempt } from '#lib/attempt.ts';
 import { storeInstantMillis } from '#lib/calendar/index.ts';
 import { DAY_MS, toIso } from '#lib/time.ts';
 import { BY_PROVIDER } from '#lib/trade/payment-methods.ts';
+import { refundedCents } from '#lib/trade/refunds.ts';
 import { sumBy } from '#lib/values.ts';
 import { isCancelledTicket, isReturnTicket, type OrderTicket, readTickets } from '#services/reports/orders/tickets.ts';
 import type { StoreFundsState } from '#services/sales/records/money-status.ts';
@@ -59,14 +60,15 @@ function amountsOf(sale: OrderTicket, refundedCents: number, takenCents = takenC
   return { marketplaceNetPayoutCents, totalCents, ...(isAllBack && { escrowStatus: 'refunded' }) };
 }
 
+const sentBackCents = ({ paymentMethod, totalCents, metadata }: OrderTicket): number =>
+  refundedCents({ payment_method: paymentMethod, total_cents: totalCents, metadata }, BY_PROVIDER);
+
 /** Money that a return sent back the way it came, by sale. Cash from the drawer leaves the hold as it is. */
 function refundsBySale(orders: readonly OrderTicket[]) {
   // Not `isCancelledTicket`: the return of a sale that was voided since has sent its money back all the same.
-  const refunds = orders.filter(
-    (row) => isReturnTicket(row) && row.paymentStatus !== 'cancelled' && BY_PROVIDER.includes(row.paymentMethod),
-  );
+  const refunds = orders.filter((row) => isReturnTicket(row) && row.paymentStatus !== 'cancelled');
   const bySale = Map.groupBy(refunds, ({ metadata }) => metadata?.originalTransactionId);
-  return (id: string): number => sumBy(bySale.get(id) ?? [], ({ totalCents }) => Math.abs(totalCents));
+  return (id: string): number => sumBy(bySale.get(id) ?? [], sentBackCents);
 }
 
 /** What the events moved, by sale. */

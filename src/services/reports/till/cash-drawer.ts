@@ -7,6 +7,7 @@ import { CALLED_OFF } from '#lib/trade/called-off.ts';
 import { CARD_PAYMENT_NOTES } from '#lib/trade/ledger-notes.ts';
 import { ORDER_CHANGED_NOTE, REFUNDED_TWICE_NOTE, VOIDED_NOTE } from '#lib/trade/order-notes.ts';
 import { CLEARS_LATER, IN_CASH, PAID_LATER } from '#lib/trade/payment-methods.ts';
+import { refundedSql } from '#lib/trade/refunds.ts';
 import { sumBy } from '#lib/values.ts';
 import { IS_CALLED_OFF, IS_REFUSED_RETURN } from '#services/sales/transactions/returns-sql.ts';
 import { readByDay } from '../read-by-day.ts';
@@ -74,8 +75,8 @@ const KEPT_OF_VOIDED = `SELECT t.visit_id AS visitId, max(0, -(SELECT total(amou
  * What the cloud refused afterwards had left the drawer all the same, besides whatever a void handed back. A sale for
  * 100 is voided at another till while 30 of it is refunded here: 130 has gone out, and the 30 counts here.
  */
-const REFUNDS = `SELECT t.visit_id AS visitId, -t.total_cents AS cents
-  FROM transactions t WHERE ${IN_DAY} AND t.total_cents < 0 AND ${IN_CASH.sql('t.payment_method')}
+const REFUNDS = `SELECT t.visit_id AS visitId, ${refundedSql('t', IN_CASH)} AS cents
+  FROM transactions t WHERE ${IN_DAY} AND t.total_cents < 0
     AND (${IS_REFUSED_RETURN} OR NOT ${IS_CALLED_OFF} AND NOT ${isVoided('t.payment_ref')})`;
 
 /**

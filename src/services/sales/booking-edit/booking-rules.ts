@@ -1,8 +1,8 @@
 // Who may change a booked order, and what a change comes to before it is saved.
 import { knownStage } from '#lib/trade/fulfillment-stage.ts';
+import { moneyBack, offAccountCents, type SaleMoney } from '#lib/trade/money-back.ts';
 import { asRecord, firstText, parseJson, sumBy } from '#lib/values.ts';
 import { isSalesRepJob } from '#services/auth/permissions/jobs.ts';
-import { accountMoveForTotalChange, resolveCoveredCents } from '#services/customers/collecting/covered-amounts.ts';
 import { readDeliveryFieldsFromSource } from '../delivery-fields.ts';
 import type { SalesRecord } from '../records/types.ts';
 import { calculateCartTax } from '../tax.ts';
@@ -42,27 +42,54 @@ export function computeRepBookingEditTotals(order: {
   return { subtotalCents: gross - taxCents, taxCents, totalCents: Math.max(0, gross + order.fixedCents) };
 }
 
-export type BookingPayment = Omit<Parameters<typeof resolveCoveredCents>[0], 'previousTotalCents'>;
+interface BookingMove {
+  kind: 'debt' | 'credit';
+  cents: number;
+  text: string;
+}
 
 export function bookingEditMoneyPreview(edit: {
-  payment: BookingPayment | null;
+  money: SaleMoney | null;
   previousTotalCents: number;
   nextTotalCents: number;
   customerName: Text;
   formatMoney(cents: number): string;
-}): { kind: 'debt' | 'credit'; cents: number; text: string } | null {
-  if (!edit.payment) return null;
-  const coveredCents = resolveCoveredCents({ ...edit.payment, previousTotalCents: edit.previousTotalCents });
-  const { toDebtCents: debt, toStoreCreditCents: credit } = accountMoveForTotalChange({ ...edit, coveredCents });
+}): BookingMove | null {
+  const { money, formatMoney } = edit;
+  const rise = edit.nextTotalCents - edit.previousTotalCents;
   const name = firstText(edit.customerName) ?? 'the customer';
-  if (debt > 0)
+  // An order on which nothing was paid or charged yet costs its new total.
+  if (!money || offAccountCents(money, moneyBack(money, 'edit')) === 0) return null;
+  if (rise > 0)
     return {
       kind: 'debt',
-      cents: debt,
-      text: `${edit.formatMoney(debt)} will be added to ${name}'s outstanding balance`,
+      cents: rise,
+      text: `${formatMoney(rise)} will be added to ${name}'s outstanding balance`,
     };
-  if (credit <= 0) return null;
-  return { kind: 'credit', cents: credit, text: `${edit.formatMoney(credit)} will go to ${name}'s store credit` };
+  const { owed, store_credit } = moneyBack(money, 'edit', -rise);
+  const texts = [
+    store_credit > 0 && `${formatMoney(store_credit)} will go to ${name}'s store credit`,
+    money.isOnAccount && owed > 0 && `${formatMoney(owed)} will come off ${name}'s outstanding balance`,
+  ].filter(Boolean);
+  return texts.length > 0 ? { kind: 'credit', cents: store_credit + owed, text: texts.join('. ') } : null;
+}
+
+interface SavedMove {
+  to_debt_cents: number;
+  /** All that came off the account, also where it was owed. */
+  to_store_credit_cents: number;
+}
+
+/** `money` is the order's before the change. */
+export function bookingSavedMessage(saved: SavedMove, money: SaleMoney | null, formatMoney: (cents: number) => string) {
+  const { to_debt_cents: debt, to_store_credit_cents: lowered } = saved;
+  const { owed, store_credit } = money ? moneyBack(money, 'edit', lowered) : { owed: 0, store_credit: lowered };
+  const moved = [
+    debt > 0 && `${formatMoney(debt)} added to the customer's outstanding balance.`,
+    store_credit > 0 && `${formatMoney(store_credit)} went to the customer's store credit.`,
+    owed > 0 && `${formatMoney(owed)} came off the customer's outstanding balance.`,
+  ].filter(Boolean);
+  return moved.length > 0 ? ['Order updated.', ...moved].join(' ') : 'Order updated';
 }
 
 /** The cloud refuses as "CODE: sentence", sometimes inside JSON. */

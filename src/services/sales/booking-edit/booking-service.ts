@@ -12,15 +12,11 @@ import { apiClient } from '#services/cloud/api-client.ts';
 import { API_ERROR_REASON, ApiError, hasApiStatus } from '#services/cloud/api-error.ts';
 import { apiPath } from '#services/cloud/api-request.ts';
 import { checked, flag, listOf, numeric, numericOrNull, textOrNull } from '#services/cloud/reply.ts';
-import { summarizeLinkedLedger } from '#services/customers/collecting/covered-amounts.ts';
 import { SALE_ENTITY_TYPES, saleMirrorEntityIds } from '#services/outbox/entity.ts';
 import { hasOpenOutbox } from '#services/outbox/queries.ts';
 import { requestSync } from '#services/outbox/triggers.ts';
-import { readSaleAccount } from '../allocations/linked-ledger.ts';
-import { loadSettlementSale } from '../allocations/settlement-sale.ts';
 import { salesService } from '../records/sales-service.ts';
 import { SALE_TABLES } from '../transactions/stored-sale.ts';
-import type { BookingPayment } from './booking-rules.ts';
 
 export const BOOKING_EDIT_SYNCING_MESSAGE = 'This order is still syncing. Try again in a moment.';
 const BOOKING_CHANGED_MESSAGE = 'Somebody else has changed this order meanwhile. Look through it again, then save.';
@@ -86,19 +82,6 @@ export async function loadRepBookingEditContext(storeId: string, orderId: string
     if (hasApiStatus(error, 404) || /booked order not found/i.test(errorMessage(error))) return localCopy(false);
     throw error;
   }
-}
-
-export async function loadBookingPayment(orderId: string): Promise<BookingPayment | null> {
-  const sale = await loadSettlementSale(orderId);
-  if (!sale) return null;
-  const { rows } = await readSaleAccount(orderId);
-  return {
-    paymentMethod: sale.payment_method,
-    paymentStatus: sale.payment_status,
-    buyerPaymentStatus: sale.buyer_payment_status,
-    amountPaidCents: sale.amount_paid_cents,
-    chargedLedgerCents: rows.length > 0 ? summarizeLinkedLedger(rows).chargedCents : null,
-  };
 }
 
 /** Versions stay as they are, so that the cloud's whole rows replace these with the next sync. */

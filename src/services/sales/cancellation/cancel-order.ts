@@ -5,16 +5,15 @@ import type { LocalDb } from '#db/types.ts';
 import { newSyncUuid } from '#lib/ids.ts';
 import { nowIso } from '#lib/time.ts';
 import { CANCELLED, VOIDED } from '#lib/trade/called-off.ts';
+import { moneyBack } from '#lib/trade/money-back.ts';
 import { asRecord, firstText } from '#lib/values.ts';
 import { showInfo } from '#platform/alerts.ts';
 import { assertCanMutateOffline } from '#services/auth/session/offline-read-only.ts';
 import { apiClient } from '#services/cloud/api-client.ts';
 import { ApiError } from '#services/cloud/api-error.ts';
 import { apiPath } from '#services/cloud/api-request.ts';
-import { type CancelMoneyPlan, planCancelMoney } from '#services/customers/collecting/covered-amounts.ts';
 import { enqueue } from '#services/outbox/enqueue.ts';
 import { requestSync } from '#services/outbox/triggers.ts';
-import { linkedLedgerOf, readSaleAccount } from '../allocations/linked-ledger.ts';
 import { evaluateOrderCancelEligibility } from '../fulfillment/cancel-eligibility.ts';
 import {
   detailsOf,
@@ -25,10 +24,15 @@ import {
   stageOf,
   writeOrderChange,
 } from '../fulfillment/order-rows.ts';
+import { readSaleMoney } from '../money-back/read-sale-money.ts';
 import type { SalesRecord } from '../records/types.ts';
-import { loadReturnedMoney } from '../returns/returned-so-far.ts';
 import { readOrderNumber } from '../transactions/stored-sale.ts';
-import { type CancelResult, orderCancelRefusalMessage, validateCancelReason } from './cancel-words.ts';
+import {
+  type CancelMoney,
+  type CancelResult,
+  orderCancelRefusalMessage,
+  validateCancelReason,
+} from './cancel-words.ts';
 
 export const ORDER_CANCEL_ENTITY_TYPE = 'order_cancellations';
 export const ORDER_CANCEL_PAYLOAD_TYPE = 'order_cancel';
@@ -164,20 +168,10 @@ export async function undoRefusedCancellation(saleId: string, code: string): Pro
 }
 
 /** Null when the cancellation gives nothing back. */
-export async function loadOrderCancelMoneyPreview(saleId: string): Promise<CancelMoneyPlan | null> {
-  const { sale, transaction } = await readOrderRows(saleId);
-  const total = sale?.total_cents ?? transaction?.total_amount_cents ?? transaction?.total_cents;
-  // What was packed short has been given back already.
-  const givenBack = Math.max(sale?.short_supply_goods_cents ?? 0, (await loadReturnedMoney(saleId)).shortRefundCents);
-  // A later payment is not booked on the order: only its share tells that it was paid.
-  const { rows, allocatedOutsideLedgerCents } = linkedLedgerOf(await readSaleAccount(saleId));
-  const plan = planCancelMoney({
-    paymentMethod: sale?.payment_method ?? transaction?.payment_method,
-    paymentStatus: transaction?.payment_status,
-    buyerPaymentStatus: sale?.buyer_payment_status,
-    amountPaidCents: sale?.amount_paid_cents,
-    totalCents: total && total - givenBack,
-    ledgerRows: [...rows, { type: 'payment', amount_cents: -allocatedOutsideLedgerCents }],
-  });
-  return plan.returnedCents > 0 ? plan : null;
+export async function loadOrderCancelMoneyPreview(saleId: string): Promise<CancelMoney | null> {
+  const money = await readSaleMoney(saleId);
+  const { owed, store_credit: storeCreditCents, cheque: chequeCents } = moneyBack(money, 'cancel');
+  const owedClearedCents = money.isOnAccount ? owed : 0;
+  const returnedCents = owedClearedCents + storeCreditCents;
+  return returnedCents > 0 ? { returnedCents, owedClearedCents, storeCreditCents, chequeCents } : null;
 }

@@ -1,7 +1,6 @@
 // What the cashier reads before and after a cancellation.
 import { asRecord, errorMessage, firstText } from '#lib/values.ts';
 import { ApiError } from '#services/cloud/api-error.ts';
-import type { CancelMoneyPlan } from '#services/customers/collecting/covered-amounts.ts';
 
 export const ORDER_CANCEL_REASON_MIN = 3;
 export const ORDER_CANCEL_REASON_MAX = 200;
@@ -10,6 +9,15 @@ export interface CancelResult {
   alreadyCancelled: boolean;
   queued: boolean;
   waitingForConnection: boolean;
+}
+
+export interface CancelMoney {
+  /** What the cancellation takes off the account: the next two together. */
+  returnedCents: number;
+  owedClearedCents: number;
+  storeCreditCents: number;
+  /** Not taken to the bank yet, so the customer gets it back. */
+  chequeCents: number;
 }
 
 type FormatMoney = (cents: number) => string;
@@ -42,7 +50,9 @@ export const describeOrderCancelFailure = (error: unknown): string =>
   orderCancelRefusalMessage(error instanceof ApiError && asRecord(error.payload).code) ??
   errorMessage(error, 'Could not cancel this order.');
 
-export function cancelMoneyLines(plan: CancelMoneyPlan | null, money: FormatMoney, customerName?: string | null) {
+export const GIVE_CHEQUE_BACK = 'Give the cheque back.';
+
+export function cancelMoneyLines(plan: CancelMoney | null, money: FormatMoney, customerName?: string | null) {
   if (!plan || plan.returnedCents <= 0) return { headline: null, detail: null };
   const name = firstText(customerName) ?? 'the customer';
   const cleared = money(plan.owedClearedCents);
@@ -54,14 +64,15 @@ export function cancelMoneyLines(plan: CancelMoneyPlan | null, money: FormatMone
   };
 }
 
-export function orderCancelledToastMessage(result: CancelResult, plan: CancelMoneyPlan | null, money: FormatMoney) {
+export function orderCancelledToastMessage(result: CancelResult, plan: CancelMoney | null, money: FormatMoney) {
   if (result.alreadyCancelled) return 'Order was already cancelled';
-  const { storeCreditCents = 0, owedClearedCents = 0 } = plan ?? {};
+  const { storeCreditCents = 0, owedClearedCents = 0, chequeCents = 0 } = plan ?? {};
   return [
     'Order cancelled.',
     storeCreditCents > 0 &&
       `${money(storeCreditCents)} ${result.waitingForConnection ? 'goes' : 'went'} to store credit.`,
     owedClearedCents > 0 && `${money(owedClearedCents)} owed for it is cleared.`,
+    chequeCents > 0 && GIVE_CHEQUE_BACK,
     result.waitingForConnection && 'It will sync when online.',
   ]
     .filter(Boolean)

@@ -377,7 +377,7 @@ describe('a packing page', () => {
     await dispatchOrder({ ...owner, saleId: first.id, expectedDeliveryAt: sentFor });
     const linesByOrderId = { ...supply(first, 1), ...supply(second, 0) };
     const result = await packOrders({ ...packer, orders: [first, second], linesByOrderId });
-    expect(result).toEqual({ packed: 1, cancelled: 1, refundCents: 10000 });
+    expect(result).toMatchObject({ packed: 1, cancelled: 1, refunds: [{ saleId: second.id, back: { cash: 10000 } }] });
     await expectBothToHold(first.id, { stage: 'shipped', taken: 10 });
     expect((await salesService.getSaleDetail(storeId, first.id))?.expectedDeliveryAt).toBe(sentFor);
     expect((await loadLiveCounterTickets(storeId)).map(({ id }) => id)).not.toContain(second.id);

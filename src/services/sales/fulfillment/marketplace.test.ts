@@ -1,7 +1,6 @@
 import { beforeEach, expect, test, vi } from 'vitest';
 import { getRow } from '#db/rows.ts';
 import { sumBy } from '#lib/values.ts';
-import * as alerts from '#platform/alerts.ts';
 import { triggerForegroundSync } from '#services/outbox/triggers.ts';
 import { DEMO_PEOPLE } from '#tests/cloud.ts';
 import { useSyncedDevice } from '#tests/synced-device.ts';
@@ -93,16 +92,16 @@ test.each([
   { atMost: 1, stage: 'packed', taken: 2 },
   { atMost: 0, stage: 'cancelled', taken: 0 },
 ])('packed with $atMost of each line, it keeps only the stock and the money of what ships', async (packed) => {
-  const told = vi.spyOn(alerts, 'showInfo');
-  const { refundCents } = await pack(packed);
-  expect(told).toHaveBeenLastCalledWith('Hand back no cash', expect.stringContaining('online'));
+  const { refunds } = await pack(packed);
+  expect(refunds).toMatchObject([{ back: { cash: 0, store_credit: 0 } }]);
+  const refundCents = refunds[0]?.back.mobile_money ?? 0;
   expect(refundCents).toBeGreaterThan(0);
   await expectAllToHold(packed.stage, packed.taken);
   // Of an order that is cancelled the cloud makes the refund, with no word from the till.
   expect(await refundsInCloud()).toEqual(packed.stage === 'packed' ? [[-refundCents, 'mobile_money']] : []);
   expect(await loadDeskOrder(storeId, saleId)).toMatchObject({
-    shortRefundCents: refundCents,
-    shortRefundedCents: refundCents,
+    shortRefundedCents: packed.stage === 'packed' ? refundCents : 0,
+    shortUnrefundedCents: 0,
   });
   const { total_cents } = await cloud.row('sales', saleId);
   const payout = { storeId, items: [{ type: 'goods' as const, id: saleId }] };

@@ -5,6 +5,7 @@ import { formatStoreDateTime } from '#lib/calendar/index.ts';
 import { buildCsv, spreadsheetText } from '#lib/csv.ts';
 import { centsToDollars } from '#lib/money.ts';
 import { CALLED_OFF } from '#lib/trade/called-off.ts';
+import { refundCents } from '#lib/trade/money-back.ts';
 import { orderNumber } from '#lib/trade/order-reference.ts';
 import { legacyLocalToSales } from '../projection/legacy-local-to-sales.ts';
 import {
@@ -15,9 +16,8 @@ import {
 import { orderMoneyFigures, type WithLinkedDue, withLinkedPaymentMoney } from '../records/linked-money.ts';
 import { salesService } from '../records/sales-service.ts';
 import type { SalesRecord, SalesRecordQuery } from '../records/types.ts';
-import { loadReturnedMoney } from '../returns/returned-so-far.ts';
+import { readShortRefund } from '../returns/short-refund.ts';
 import { shouldRunSalesHealers } from '../sync-capabilities.ts';
-import { shortSupplyRefundCents } from './short-pick.ts';
 import { fulfillmentStatusLabel } from './status-words.ts';
 
 export const isOrderCalledOff = (order: SalesRecord): boolean =>
@@ -51,14 +51,14 @@ export async function loadDeskOrder(storeId: string, saleId: string) {
   const detail = await salesService.getSaleDetail(storeId, saleId);
   const [order] = await withLinkedPaymentMoney(detail ? [detail] : []);
   if (!order) return null;
-  const missingCents = order.shortSupplyGoodsCents ?? 0;
-  const shortRefundCents = missingCents && (await shortSupplyRefundCents(order, missingCents));
-  const asksReturns = missingCents > 0 && order.paymentStatus !== 'refunded';
+  const isShort = (order.shortSupplyGoodsCents ?? 0) > 0 && !isOrderCalledOff(order);
+  const short = isShort ? await readShortRefund(saleId) : null;
   return {
     ...order,
     collectableCents: Math.max(0, orderOwing(order).owedCents - (order.awaitingCents ?? 0)),
-    shortRefundCents,
-    shortRefundedCents: asksReturns ? (await loadReturnedMoney(saleId)).shortRefundCents : shortRefundCents,
+    shortRefundedCents: short?.refundedCents ?? 0,
+    /** Paid for missing goods, with no word of a refund on this device. */
+    shortUnrefundedCents: short ? refundCents(short.back) : 0,
   };
 }
 

@@ -5,25 +5,22 @@ import type { LocalDb } from '#db/types.ts';
 import { seededUuid } from '#lib/seeded-ids.ts';
 import { nowIso } from '#lib/time.ts';
 import { codShortSupplyCreditIdForSale } from '#lib/trade/ledger-ids.ts';
-import { isDebit } from '#lib/trade/ledger-rows.ts';
+import { type MoneyBack, moneyBack, offAccountCents, refundCents } from '#lib/trade/money-back.ts';
 import { NOTHING_SUPPLIED, SHORT_SUPPLY_NOTE, voidedNotes } from '#lib/trade/order-notes.ts';
-import { BY_PROVIDER } from '#lib/trade/payment-methods.ts';
 import { planShortSupply } from '#lib/trade/short-supply.ts';
-import { sumBy } from '#lib/values.ts';
-import { showInfo } from '#platform/alerts.ts';
 import { assertCanMutateOffline } from '#services/auth/session/offline-read-only.ts';
 import { apiClient } from '#services/cloud/api-client.ts';
 import { apiPath } from '#services/cloud/api-request.ts';
 import { recordCreditTransaction } from '#services/customers/ledger/ledger.ts';
 import { recordInventoryAdjustment } from '#services/inventory/movements.ts';
-import { readSaleAccount } from '../allocations/linked-ledger.ts';
 import { reconcileCodShortSupplyCredit } from '../allocations/short-supply-credit.ts';
 import { readDeliveryFieldsFromSource } from '../delivery-fields.ts';
+import { readSaleMoney } from '../money-back/read-sale-money.ts';
 import { salesService } from '../records/sales-service.ts';
-import type { SalesDetail, SalesRecord } from '../records/types.ts';
+import type { SalesDetail } from '../records/types.ts';
 import type { RefundTender } from '../returns/refund-tender.ts';
-import { bookShortRefund } from '../returns/short-refund.ts';
-import { readOrderNumber, SALE_TABLES } from '../transactions/stored-sale.ts';
+import { bookShortRefund, handedBack, readShortRefund } from '../returns/short-refund.ts';
+import { SALE_TABLES } from '../transactions/stored-sale.ts';
 import { detailsOf, inBothStyles, ORDER_TABLES, readOrderRows, writeOrderChange } from './order-rows.ts';
 
 export interface ShortPickLine {
@@ -41,6 +38,13 @@ interface ShortPick {
   online: boolean;
 }
 
+/** How the money for what is missing goes back. */
+export interface ShortPickRefund {
+  saleId: string;
+  back: MoneyBack;
+  tender: RefundTender | null;
+}
+
 export interface ShortPickQuote {
   isMarketplace: boolean;
   isShort: boolean;
@@ -49,6 +53,8 @@ export interface ShortPickQuote {
   prepaid: boolean;
   refundCents: number;
   remainingDueCents: number;
+  /** Null where nothing was paid for the missing goods. */
+  refund: ShortPickRefund | null;
 }
 
 type Plan = ReturnType<typeof planShortSupply>;
@@ -67,24 +73,12 @@ async function readUndecided({ storeId, saleId }: ShortPick, db?: LocalDb): Prom
 }
 
 /** What went through the customer's account for goods that they will not get: debt, a cheque, or store credit. */
-async function creditAccount(db: LocalDb, sale: SalesDetail, { shortCents }: Plan, recordedBy: string | null) {
+async function creditAccount(db: LocalDb, sale: SalesDetail, cents: number, recordedBy: string | null) {
   if (sale.paymentMethod === 'cod') return reconcileCodShortSupplyCredit(sale.id, db);
   const id = codShortSupplyCreditIdForSale(sale.id);
-  const debits = (await readSaleAccount(sale.id, db)).rows.filter(isDebit);
-  const charged = sale.paymentMethod === 'on_account' ? sale.totalCents : sumBy(debits, (row) => row.amount_cents);
-  const cents = Math.min(shortCents, charged);
   if (!sale.customerId || cents === 0 || (await getRow('credit_transactions', id, db))) return;
   const entry = { id, transactionId: sale.id, notes: SHORT_SUPPLY_NOTE, recordedBy };
   return recordCreditTransaction(sale.customerId, sale.storeId, -cents, 'adjustment', entry, db);
-}
-
-const leftToPay = (sale: SalesRecord, shortCents: number): number =>
-  sale.totalCents - shortCents - (sale.buyerPaid ? sale.totalCents : (sale.amountReceivedCents ?? 0));
-
-/** What was paid for the missing goods, and has not gone back to the customer's account. */
-export async function shortSupplyRefundCents(sale: SalesRecord, shortCents: number, db?: LocalDb): Promise<number> {
-  const credit = await getRow('credit_transactions', codShortSupplyCreditIdForSale(sale.id), db);
-  return Math.max(0, Math.min(-leftToPay(sale, shortCents), shortCents + (credit?.amount_cents ?? 0)));
 }
 
 /** A batch may have taken the whole order's stock before anybody looked at the shelf. */
@@ -113,7 +107,7 @@ async function putBackMissingGoods(db: LocalDb, sale: SalesDetail, plan: Plan, a
   }
 }
 
-async function record(db: LocalDb, pick: ShortPick, sale: SalesDetail, plan: Plan): Promise<void> {
+async function record(db: LocalDb, pick: ShortPick, sale: SalesDetail, plan: Plan, accountCents: number) {
   const { saleId, actorId, isMarketplace } = pick;
   const at = nowIso();
   for (const line of plan.lines) {
@@ -125,7 +119,7 @@ async function record(db: LocalDb, pick: ShortPick, sale: SalesDetail, plan: Pla
   const change = { at, details, sale: short, order: isMarketplace ? short : undefined, upload: !isMarketplace };
   await writeOrderChange(db, await readOrderRows(saleId, db), change);
   if (!isMarketplace && plan.isShort) {
-    await creditAccount(db, sale, plan, actorId);
+    await creditAccount(db, sale, accountCents, actorId);
     await putBackMissingGoods(db, sale, plan, actorId);
   }
   if (plan.anythingShips) return;
@@ -150,15 +144,9 @@ export async function refundMarketplaceShortage(
   db: LocalDb,
   { saleId, storeId, actorId }: Pick<ShortPick, 'saleId' | 'storeId' | 'actorId'>,
 ): Promise<void> {
-  const sale = await salesService.getSaleDetail(storeId, saleId, db);
-  const cents = sale ? await shortSupplyRefundCents(sale, sale.shortSupplyGoodsCents ?? 0, db) : 0;
-  if (cents > 0) await bookShortRefund(db, { storeId, saleId, cashierId: actorId, cents });
-}
-
-/** Null where the refund comes out of the drawer. */
-function wayBack(tender: RefundTender | null): string | null {
-  if (!tender || tender.method === 'cash') return null;
-  return tender.needsProvider ? 'goes back through the payment provider' : 'goes to finance review';
+  const { refundedCents, back } = await readShortRefund(saleId, db);
+  if (refundedCents === 0 && refundCents(back) > 0)
+    await bookShortRefund(db, { storeId, saleId, cashierId: actorId, back });
 }
 
 export async function commitShortPick(pick: ShortPick): Promise<{ quote: ShortPickQuote }> {
@@ -168,30 +156,28 @@ export async function commitShortPick(pick: ShortPick): Promise<{ quote: ShortPi
   const asked = isMarketplace ? await readUndecided(pick) : null;
   if (asked) await apiClient.post(apiPath`/orders/${saleId}/short-pick`, { store_id: storeId, lines });
 
-  const decide = async (db: LocalDb) => {
+  const decide = async (db: LocalDb): Promise<ShortPickQuote> => {
     const sale = asked ?? (await readUndecided(pick, db));
     const plan = planShortSupply(sale.totalCents, sale.itemRows, lines);
-    await record(db, pick, sale, plan);
     const { isShort, anythingShips } = plan;
-    const cents = await shortSupplyRefundCents(sale, plan.shortCents, db);
+    const money = await readSaleMoney(saleId, db);
+    const back = moneyBack(money, 'shortPick', plan.shortCents);
+    await record(db, pick, sale, plan, offAccountCents(money, back));
+    const cents = refundCents(handedBack(back));
     // A cancelled order leaves the takings whole. A marketplace order is refunded once it is packed.
     const isToBook = cents > 0 && anythingShips && !isMarketplace;
-    const tender = isToBook ? await bookShortRefund(db, { storeId, saleId, cashierId: pick.actorId, cents }) : null;
-    const quote = {
+    const tender = isToBook ? await bookShortRefund(db, { storeId, saleId, cashierId: pick.actorId, back }) : null;
+    return {
       isMarketplace,
       isShort,
       anythingShips,
       prepaid: sale.buyerPaid,
       refundCents: isToBook && !tender ? 0 : cents,
-      remainingDueCents: Math.max(0, leftToPay(sale, plan.shortCents)),
+      remainingDueCents: money.owedCents - back.owed,
+      refund: refundCents(back) > 0 && !(isToBook && !tender) ? { saleId, back, tender } : null,
     };
-    const isHeldOnline = isMarketplace && cents > 0 && BY_PROVIDER.includes(sale.paymentMethod);
-    return { quote, way: isHeldOnline ? 'is made online' : wayBack(tender) };
   };
   const changed = [...ORDER_TABLES, ...SALE_TABLES, 'order_items'] as const;
   const label = `commitShortPick:${saleId}`;
-  const { quote, way } = await withDbTransaction(decide, { changed, reason: 'short-pick', label });
-  // Told only "Refund", the packer would pay it from the drawer as well.
-  if (way) showInfo('Hand back no cash', `The refund for order #${await readOrderNumber(saleId)} ${way}.`);
-  return { quote };
+  return { quote: await withDbTransaction(decide, { changed, reason: 'short-pick', label }) };
 }

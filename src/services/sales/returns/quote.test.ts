@@ -33,7 +33,6 @@ const partPaid = { total_cents: 10000, amount_paid_cents: 6000 };
 test.each<[object, Partial<QuoteRequest>, number, number]>([
   [{}, of('a', 2), 667, 0],
   [partPaid, {}, 1000, 4000],
-  [partPaid, { alreadyRefundedCents: 1000, alreadyClearedCents: 4000 }, 5000, 0],
   [{}, { alreadyRefundedCents: 11500 }, 0, 0],
   [{}, { requestedRefundMethod: 'replacement' }, 0, 0],
 ])('%j with %j refunds %i and clears %i', (sale, request, totalRefundCents, outstandingReductionCents) =>

@@ -1,10 +1,11 @@
 // What returned goods are worth and where they go. Nothing here writes or throws.
 import { nonNegativeCents, wholeCents } from '#lib/money.ts';
 import { roundQuantity } from '#lib/quantity.ts';
+import { moneyBack, refundCents, type SaleMoney, wayOfTender } from '#lib/trade/money-back.ts';
 import { firstNumber, sumBy } from '#lib/values.ts';
 import type { ReturnCode } from './codes.ts';
 import { type RefundRequest, resolveRefundTender } from './refund-tender.ts';
-import { evaluateReturnEligibility, normalizeSaleSnapshot, type SaleLine } from './snapshot.ts';
+import { evaluateReturnEligibility, normalizeSaleSnapshot, type SaleLine, type SaleSnapshot } from './snapshot.ts';
 
 export const QUANTITY_TOLERANCE = 1e-9;
 
@@ -24,8 +25,8 @@ export interface QuoteRequest extends RefundRequest {
   requestedItems?: readonly RequestedReturnItem[];
   priorReturnedByLine?: Readonly<Record<string, number>>;
   alreadyRefundedCents?: number;
-  /** What earlier returns took off the amount owed on this sale. */
-  alreadyClearedCents?: number;
+  /** What the sale has brought, by each way. Without it the sale's own tender brought all. */
+  money?: SaleMoney;
 }
 
 export const toBaseQuantity = (quantity: number, factor: number): number => quantity * (factor > 0 ? factor : 1);
@@ -73,23 +74,33 @@ export function quoteLine(line: SaleLine, returnQuantity: number, item: Requeste
 
 export type QuoteLine = ReturnType<typeof quoteLine>;
 
+function moneyOfSnapshot(sale: SaleSnapshot, refundedCents: number | undefined): SaleMoney {
+  const cents = Math.max(0, sale.amountPaidCents - nonNegativeCents(refundedCents));
+  return {
+    paid: [{ way: wayOfTender(sale.paymentMethod ?? 'cash'), isLater: false, cents }],
+    owedCents: Math.max(0, sale.totalCents - sale.amountPaidCents),
+    isOnAccount: true,
+    beyondCents: 0,
+    chequeCents: 0,
+  };
+}
+
 export function quoteReturn(request: QuoteRequest) {
   const sale = normalizeSaleSnapshot(request.sale);
   const eligibility = evaluateReturnEligibility(sale);
-  const tender = resolveRefundTender({ ...request, sale });
   const taken = new Map(sale.lines.map(({ id }) => [id, firstNumber(request.priorReturnedByLine?.[id]) ?? 0]));
   const remainingByItem = Object.fromEntries(
     sale.lines.map((line) => [line.id, remainingSelectedQty(line.selectedQuantity, taken.get(line.id))]),
   );
-  const remainingPaidCents = Math.max(0, sale.amountPaidCents - nonNegativeCents(request.alreadyRefundedCents));
-  const owedCents = Math.max(0, sale.totalCents - sale.amountPaidCents - nonNegativeCents(request.alreadyClearedCents));
+  const money = request.money ?? moneyOfSnapshot(sale, request.alreadyRefundedCents);
+  const road = request.requestedRefundMethod === 'store_credit' ? 'returnForCredit' : 'return';
 
   function answer(code: ReturnCode, message: string, lines: QuoteLine[] = []) {
     const merchandiseRefundCents = sumBy(lines, (line) => line.refundCents);
     // The goods first clear what is still owed on the sale; only the rest comes back as money. Goods for 40, with 30
     // owed, bring 10.
-    const outstandingReductionCents = Math.min(merchandiseRefundCents, owedCents);
-    const refundCents = Math.min(remainingPaidCents, merchandiseRefundCents - outstandingReductionCents);
+    const back = moneyBack(money, road, merchandiseRefundCents);
+    const tender = resolveRefundTender({ ...request, sale, back: request.money && back });
     const [first = 'current_outlet_floor', second] = new Set(lines.map((line) => line.destination));
     return {
       ok: code === 'eligible',
@@ -100,12 +111,13 @@ export function quoteReturn(request: QuoteRequest) {
       merchandiseRefundCents,
       taxCreditCents: sumBy(lines, (line) => line.taxCents),
       allocatedDiscountCents: sumBy(lines, (line) => line.allocatedDiscountCents),
-      outstandingReductionCents,
-      totalRefundCents: tender.method === 'replacement' ? 0 : refundCents,
-      remainingPaidCents,
+      outstandingReductionCents: back.owed,
+      totalRefundCents: tender.method === 'replacement' ? 0 : refundCents(back),
+      remainingPaidCents: sumBy(money.paid, (part) => part.cents),
       remainingByItem,
       destination: second ? 'split' : first,
       tender,
+      back,
     };
   }
 

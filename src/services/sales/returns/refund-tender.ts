@@ -1,5 +1,7 @@
 // By which tender the money of a return goes back.
+import { type MoneyBack, providerCents } from '#lib/trade/money-back.ts';
 import { BY_PROVIDER } from '#lib/trade/payment-methods.ts';
+import { type Refunds, UNDECIDED } from '#lib/trade/refunds.ts';
 import { statusWord } from '#lib/values.ts';
 import type { SaleSnapshot } from './snapshot.ts';
 
@@ -28,7 +30,23 @@ export function resolveEscrowRefundPath(sale: SaleSnapshot): 'standard' | 'escro
   return isPaidOut ? 'finance_review' : 'standard';
 }
 
-export function resolveRefundTender({ sale, ...options }: RefundRequest & { sale: SaleSnapshot }): RefundTender {
+/** The way that asks most of somebody. What came through a provider comes before cash, and cash before store credit. */
+const mainWayOf = (back: MoneyBack) =>
+  (['mobile_money', 'card', 'cash'] as const).find((way) => back[way] > 0) ?? 'store_credit';
+
+/** `back`: what goes back by which way, where more than the sale's own tender paid it. */
+export function resolveRefundTender({
+  sale,
+  back,
+  ...options
+}: RefundRequest & { sale: SaleSnapshot; back?: MoneyBack }): RefundTender {
+  if (back) {
+    const paymentMethod = mainWayOf(back);
+    // Only money that went through the platform has a payout, and new goods for old ones ask for none of it.
+    const isFromPlatform = BY_PROVIDER.includes(paymentMethod) && options.requestedRefundMethod !== 'replacement';
+    const payoutStatus = isFromPlatform ? sale.payoutStatus : null;
+    return resolveRefundTender({ ...options, sale: { ...sale, paymentMethod, payoutStatus } });
+  }
   const originalTender = statusWord(sale.paymentMethod, 'cash');
   const request = statusWord(options.requestedRefundMethod, 'original');
   const escrowPath = resolveEscrowRefundPath(sale);
@@ -46,4 +64,13 @@ export function resolveRefundTender({ sale, ...options }: RefundRequest & { sale
   }
   if (['store_credit', 'credit'].includes(originalTender)) return settled('store_credit');
   return settled(request === 'original' ? originalTender : request);
+}
+
+/** As the return is recorded. A provider that has paid the money out already can't send it back. */
+export function refundsBy({ method, status }: RefundTender, back: MoneyBack): Refunds {
+  if (method === 'replacement') return {};
+  const { cash, store_credit, card, mobile_money } = back;
+  const sent = status === 'finance_review' ? { [UNDECIDED]: providerCents(back) } : { card, mobile_money };
+  const refunds: Refunds = { ...sent, cash, store_credit };
+  return Object.fromEntries(Object.entries(refunds).filter(([, cents]) => cents));
 }

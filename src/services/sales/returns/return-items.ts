@@ -6,15 +6,18 @@ import { newSyncUuid } from '#lib/ids.ts';
 import { nowIso } from '#lib/time.ts';
 import { returnClearedDebtId } from '#lib/trade/ledger-ids.ts';
 import { RETURNED_GOODS_NOTE } from '#lib/trade/ledger-notes.ts';
-import type { JsonRecord } from '#lib/values.ts';
+import { refundsOf } from '#lib/trade/refunds.ts';
+import { type JsonRecord, sumBy } from '#lib/values.ts';
 import { assertCanMutateOffline } from '#services/auth/session/offline-read-only.ts';
 import { accountHolderId } from '#services/customers/account-holder.ts';
 import { recordCreditTransaction } from '#services/customers/ledger/ledger.ts';
 import { getIsolationLocationId } from '#services/inventory/locations.ts';
+import { readSaleMoney } from '../money-back/read-sale-money.ts';
 import { lineRow } from '../transactions/sale-rows.ts';
 import { assertLinesAreHere, SALE_TABLES, type TransactionWithItems } from '../transactions/stored-sale.ts';
 import { queueTransaction } from '../transactions/upload.ts';
 import { allocateCents, quoteReturn, type RequestedReturnItem, type ReturnQuote } from './quote.ts';
+import { refundsBy } from './refund-tender.ts';
 import { moveReturnStock } from './return-stock.ts';
 import {
   assertReturnWithinLimits,
@@ -35,13 +38,10 @@ export interface NewReturn {
   reason: string;
 }
 
-type Refund = Pick<
-  ReturnQuote,
-  'tender' | 'lines' | 'totalRefundCents' | 'merchandiseRefundCents' | 'taxCreditCents' | 'outstandingReductionCents'
->;
+type Refund = Pick<ReturnQuote, 'tender' | 'lines' | 'merchandiseRefundCents' | 'taxCreditCents' | 'back'>;
 
 /** New goods for old ones leave what is owed as it is. */
-const clearedCentsOf = (quote: Refund) => (quote.tender.method === 'replacement' ? 0 : quote.outstandingReductionCents);
+const clearedCentsOf = ({ tender, back }: Refund) => (tender.method === 'replacement' ? 0 : back.owed);
 
 export function returnRow(
   input: Pick<NewReturn, 'id' | 'cashierId' | 'reason'>,
@@ -50,15 +50,17 @@ export function returnRow(
   details: JsonRecord,
 ): TransactionWithItems {
   const [id, now] = [input.id ?? newSyncUuid(), nowIso()];
-  const { tender, lines, totalRefundCents, merchandiseRefundCents } = quote;
-  // Money that goes back "on account" is store credit.
-  const refundMethod = tender.method === 'on_account' ? 'store_credit' : tender.method;
+  const { tender, lines, merchandiseRefundCents } = quote;
+  const refundedBy = refundsBy(tender, quote.back);
+  const totalRefundCents = sumBy(Object.values(refundedBy), (cents) => cents ?? 0);
+  const refundMethod = tender.method;
   const taxCents = allocateCents(quote.taxCreditCents, totalRefundCents, merchandiseRefundCents);
   const metadata = {
     type: 'return',
     originalTransactionId: sale.id,
     returnedItems: lines.map((line) => ({ ...line, quantity: line.returnQuantity })),
     refundMethod,
+    ...(Object.keys(refundedBy).length > 1 && { refundedBy }),
     refundStatus: tender.status,
     escrowPath: tender.escrowPath,
     outstandingReductionCents: clearedCentsOf(quote),
@@ -113,7 +115,7 @@ export async function storeReturn(db: LocalDb, row: TransactionWithItems): Promi
 
 async function creditAccount(db: LocalDb, row: TransactionWithItems, saleId: string, clearedCents: number) {
   const holderId = await accountHolderId(row.customer_id, db);
-  const creditCents = row.payment_method === 'store_credit' ? -row.total_cents : 0;
+  const creditCents = refundsOf(row).store_credit ?? 0;
   if (!holderId) {
     if (creditCents > 0) throw new Error('Store credit needs a named customer. Choose another refund.');
     return;
@@ -152,8 +154,9 @@ export function returnItems(input: NewReturn): Promise<ReturnQuote> {
     if (!sale) throw new Error('Original sale not found');
     assertLinesAreHere(sale.items, sale.metadata);
     assertReturnWithinLimits(sale, input.items);
+    const money = await readSaleMoney(sale.id, db);
     const quote = quoteReturn({
-      ...quoteBasisOf(sale),
+      ...quoteBasisOf(sale, money),
       requestedItems: input.items,
       requestedRefundMethod: input.refundMethod,
     });
@@ -165,7 +168,7 @@ export function returnItems(input: NewReturn): Promise<ReturnQuote> {
     });
     await storeReturn(db, row);
     await moveReturnStock(db, row, 'record');
-    await creditAccount(db, row, sale.id, clearedCentsOf(quote));
+    await creditAccount(db, row, sale.id, money.isOnAccount ? clearedCentsOf(quote) : 0);
     await refreshOriginalReturnStatus(sale.id, db);
     return quote;
   };

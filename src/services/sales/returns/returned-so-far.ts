@@ -1,37 +1,24 @@
 // What has come back of a sale, and what still may.
 
 import { withLocalDb } from '#db/connection.ts';
-import { jsonOrEmpty, listOf, SQL_LIST } from '#db/json-sql.ts';
+import { listOf, SQL_LIST } from '#db/json-sql.ts';
 import { getRow, updateRow } from '#db/rows.ts';
 import type { Row } from '#db/schema/index.ts';
 import { withDbTransaction } from '#db/transaction.ts';
 import type { LocalDb } from '#db/types.ts';
-import { nonNegativeCents } from '#lib/money.ts';
 import { roundQuantity } from '#lib/quantity.ts';
 import { nowIso } from '#lib/time.ts';
 import { isSaleCalledOff } from '#lib/trade/called-off.ts';
+import type { SaleMoney } from '#lib/trade/money-back.ts';
+import { openCents } from '#lib/trade/open-orders.ts';
 import { HELD_IN_ESCROW } from '#lib/trade/payment-methods.ts';
 import { isShortRefund } from '#lib/trade/short-supply.ts';
 import { asRecord, firstNumber, firstText, sumBy } from '#lib/values.ts';
-import { creditAppliedCentsFromMetadata, saleBalanceDueCents, saleCoveredCents } from '../part-paid.ts';
+import { readOpenOrder } from '../allocations/open-orders.ts';
+import { standingReturnsOf } from '../money-back/standing-returns.ts';
 import { salesService } from '../records/sales-service.ts';
 import type { SalesDetail } from '../records/types.ts';
-import { IS_CALLED_OFF, IS_RETURN } from '../transactions/returns-sql.ts';
 import { allocateCents, QUANTITY_TOLERANCE, type QuoteRequest, remainingSelectedQty } from './quote.ts';
-
-/** Goods come back after they were sold; a week's room is for tills whose clocks are wrong. It lets the index serve. */
-const RETURNS_OF_SALE = `SELECT t.* FROM transactions sold JOIN transactions t ON t.store_id = sold.store_id
-    AND t.created_at >= date(sold.created_at, '-7 days')
-  WHERE sold.id = ?1 AND t.total_cents <= 0 AND (t.total_cents < 0 OR ${IS_RETURN})
-    AND ?1 IN (t.payment_ref, ${jsonOrEmpty('t.metadata')} ->> 'originalTransactionId')
-    AND t.deleted_at IS NULL AND NOT ${IS_CALLED_OFF}`;
-
-export const standingReturnsOf = (saleId: string, db?: LocalDb) =>
-  withLocalDb((db) => db.all<Row<'transactions'>>(RETURNS_OF_SALE, [saleId]), db);
-
-/** What the returns took off the customer's debt, and so paid back to nobody. */
-export const clearedDebtCents = (returns: readonly Row<'transactions'>[]): number =>
-  sumBy(returns, (row) => nonNegativeCents(asRecord(row.metadata).outstandingReductionCents));
 
 /** By the id of the sold line, or by "product:<id>" for a return that names none. In the unit that was sold. */
 export async function getLocalReturnedQuantities(
@@ -50,21 +37,6 @@ export async function getLocalReturnedQuantities(
   return returned;
 }
 
-export async function loadReturnedMoney(saleId: string, db?: LocalDb) {
-  const { short = [], returns = [] } = Object.groupBy(await standingReturnsOf(saleId, db), (row) =>
-    isShortRefund(row) ? 'short' : 'returns',
-  );
-  return {
-    shortRefundCents: sumBy(short, (row) => Math.abs(row.total_cents)),
-    refundedCents: sumBy(returns, (row) => Math.abs(row.total_cents)),
-    clearedCents: clearedDebtCents(returns),
-  };
-}
-
-/** A sale that store credit paid in full keeps the tender that the cashier chose, which brought no money. */
-const paidBy = ({ totalCents, metadata, paymentMethod }: SalesDetail): string =>
-  totalCents > 0 && creditAppliedCentsFromMetadata(metadata) >= totalCents ? 'store_credit' : paymentMethod;
-
 export async function loadReturnableSale(storeId: string, saleId: string, db?: LocalDb) {
   const sale = await salesService.getSaleDetail(storeId, saleId, db);
   if (!sale) return null;
@@ -75,16 +47,12 @@ export async function loadReturnableSale(storeId: string, saleId: string, db?: L
     const supplied = Math.abs(item.fulfilledSelectedQuantity ?? item.selectedQuantity);
     return { ...item, returnedQuantity, returnableQuantity: remainingSelectedQty(supplied, returnedQuantity) };
   });
-  return { ...sale, paymentMethod: paidBy(sale), items, returnedMoney: await loadReturnedMoney(saleId, db) };
+  return { ...sale, items };
 }
 
 export type ReturnableSale = NonNullable<Awaited<ReturnType<typeof loadReturnableSale>>>;
 
 export type ReturnableLine = ReturnableSale['items'][number];
-
-/** Cash in the drawer reads as "paid out" too, but only money that went through the platform has a payout. */
-const hadPayout = (sale: SalesDetail) =>
-  sale.saleChannel.startsWith('marketplace') || HELD_IN_ESCROW.includes(sale.paymentMethod);
 
 /**
  * A coupon comes off the total, not the lines. Each line bears its share, or the first goods back would fetch more than
@@ -106,26 +74,23 @@ function linesAsPaid({ items, totalCents }: ReturnableSale) {
   });
 }
 
+/** Cash and cards read as "paid out" too, but only money that went through the platform has a payout. */
+const hasPayout = (sale: SalesDetail, { paid }: SaleMoney): boolean =>
+  sale.saleChannel.startsWith('marketplace') || paid.some(({ way }) => HELD_IN_ESCROW.includes(way));
+
 /** All that a quote needs to know of the sale and its earlier returns. */
-export function quoteBasisOf(sale: ReturnableSale): QuoteRequest {
-  const received = sale.amountReceivedCents ?? sale.totalCents;
-  const unsupplied = (sale.shortSupplyGoodsCents ?? 0) + (sale.shortSupplyShippingCents ?? 0);
-  const totalCents = Math.max(0, sale.totalCents - unsupplied);
-  // The total is without the missing goods already. Their refund is larger only when two tills packed differently. 60
-  // refunded where 40 is missing: 20.
-  const overRefunded = Math.max(0, sale.returnedMoney.shortRefundCents - unsupplied);
+export function quoteBasisOf(sale: ReturnableSale, money: SaleMoney): QuoteRequest {
   return {
     sale: {
       ...sale,
       lines: linesAsPaid(sale),
-      totalCents,
-      amountPaidCents: saleCoveredCents(totalCents, received, creditAppliedCentsFromMetadata(sale.metadata)),
+      // A deposit on the account pays an order without a word on the order itself.
+      buyerPaid: sale.buyerPaid || money.owedCents === 0,
       storeFundsStatus: sale.storeFundsState,
-      payoutStatus: hadPayout(sale) ? sale.payoutStatus : null,
+      payoutStatus: hasPayout(sale, money) ? sale.payoutStatus : null,
     },
     priorReturnedByLine: Object.fromEntries(sale.items.map((item) => [item.id, item.returnedQuantity])),
-    alreadyRefundedCents: sale.returnedMoney.refundedCents + overRefunded,
-    alreadyClearedCents: sale.returnedMoney.clearedCents,
+    money,
   };
 }
 
@@ -140,9 +105,7 @@ export function assertReturnWithinLimits(
   }
 }
 
-function stateOf(sale: Row<'sales'>, { items }: ReturnableSale) {
-  const isPaid =
-    saleBalanceDueCents(sale.total_cents, sale.amount_paid_cents, creditAppliedCentsFromMetadata(sale.source)) === 0;
+function stateOf({ items }: ReturnableSale, isPaid: boolean) {
   const lifecycle_status = isPaid ? 'completed' : 'open';
   if (items.every((item) => item.returnedQuantity === 0))
     return { buyer_payment_status: isPaid ? 'paid' : 'partially_paid', lifecycle_status };
@@ -157,7 +120,8 @@ export function refreshOriginalReturnStatus(saleId: string, db?: LocalDb): Promi
     const row = await getRow('sales', saleId, db);
     const sale = row && !isSaleCalledOff(row) && (await loadReturnableSale(row.store_id, saleId, db));
     if (!sale) return;
-    const [state, updated_at] = [stateOf(row, sale), nowIso()];
+    const isPaid = openCents(await readOpenOrder(saleId, db)) === 0;
+    const [state, updated_at] = [stateOf(sale, isPaid), nowIso()];
     const payment_status = state.buyer_payment_status.endsWith('refunded') ? state.buyer_payment_status : 'completed';
     await updateRow('sales', saleId, { ...state, updated_at }, db);
     await updateRow('transactions', saleId, { payment_status, updated_at }, db);

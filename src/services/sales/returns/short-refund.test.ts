@@ -370,13 +370,11 @@ test.each<[PaymentMethodId, JsonRecord, number, { total_cents: number; payment_m
   ['cash', {}, 0, null],
   ['cash', {}, 5, null],
 ])('%s %j, with %i supplied, books %j', async (method, more, supplied, refund) => {
-  const told = vi.spyOn(alerts, 'showInfo').mockClear();
   const saleId = await book(method, more);
   await supply(saleId, supplied);
   await sync();
   const sql = 'SELECT total_cents, payment_method FROM transactions WHERE payment_ref = ? AND total_cents < 0';
   expect(await db.all(sql, [saleId])).toEqual(refund ? [refund] : []);
-  expect(told.mock.calls.map(([title]) => title)).toEqual(method === 'card' ? ['Hand back no cash'] : []);
 });
 
 test('a refund that cannot be booked leaves the order undecided', async () => {

@@ -2,9 +2,11 @@
 // but no goods come back: it moves no stock, and the order goes on as a paid one.
 import { getRow } from '#db/rows.ts';
 import type { LocalDb } from '#db/types.ts';
-import { BY_PROVIDER } from '#lib/trade/payment-methods.ts';
+import { codShortSupplyCreditIdForSale } from '#lib/trade/ledger-ids.ts';
+import { type MoneyBack, moneyBack } from '#lib/trade/money-back.ts';
 import { shortRefundIdForSale } from '#lib/trade/short-supply.ts';
 import { sumBy } from '#lib/values.ts';
+import { readSaleMoney } from '../money-back/read-sale-money.ts';
 import { quoteLine } from './quote.ts';
 import { type RefundTender, resolveRefundTender } from './refund-tender.ts';
 import { returnRow, storeReturn } from './return-items.ts';
@@ -15,33 +17,46 @@ interface ShortRefund {
   storeId: string;
   saleId: string;
   cashierId: string | null;
-  cents: number;
+  back: MoneyBack;
 }
 
+/** What leaves the shop. The rest is booked on the customer's account. */
+export const handedBack = (back: MoneyBack): MoneyBack => ({ ...back, owed: 0, store_credit: 0 });
+
 /** Called in the transaction that recorded the missing quantities. Null when another till has booked it already. */
-export async function bookShortRefund(db: LocalDb, { cents, ...refund }: ShortRefund): Promise<RefundTender | null> {
+export async function bookShortRefund(db: LocalDb, { back, ...refund }: ShortRefund): Promise<RefundTender | null> {
   const id = shortRefundIdForSale(refund.saleId);
   if (await getRow('transactions', id, db)) return null;
   const sale = await loadReturnableSale(refund.storeId, refund.saleId, db);
   if (!sale) throw new Error('Sale not found');
 
-  const snapshot = normalizeSaleSnapshot(quoteBasisOf(sale).sale);
+  const snapshot = normalizeSaleSnapshot(quoteBasisOf(sale, await readSaleMoney(sale.id, db)).sale);
   const lines = snapshot.lines.flatMap((line, index) => {
     const returnQuantity = sale.items[index]?.unavailableSelectedQuantity ?? 0;
     return returnQuantity > 0 ? [quoteLine(line, returnQuantity, { returnQuantity })] : [];
   });
-  // What went through the account has been credited there; the rest was money in the hand.
-  const requestedRefundMethod = BY_PROVIDER.includes(sale.paymentMethod) ? 'original' : 'cash';
-  const tender = resolveRefundTender({ sale: snapshot, requestedRefundMethod });
+  const tender = resolveRefundTender({ sale: snapshot, back: handedBack(back) });
   const quote = {
     tender,
     lines,
-    totalRefundCents: cents,
+    back: handedBack(back),
     merchandiseRefundCents: sumBy(lines, (line) => line.refundCents),
     taxCreditCents: sumBy(lines, (line) => line.taxCents),
-    outstandingReductionCents: 0,
   };
   const input = { id, cashierId: refund.cashierId, reason: 'Short supply' };
   await storeReturn(db, returnRow(input, sale, quote, { returnedItems: [] }));
   return tender;
+}
+
+/** What was paid for missing goods and is not given back yet. `refundedCents` is booked here as a refund. */
+export async function readShortRefund(saleId: string, db?: LocalDb) {
+  const [sale, refund, credit] = [
+    await getRow('sales', saleId, db),
+    await getRow('transactions', shortRefundIdForSale(saleId), db),
+    await getRow('credit_transactions', codShortSupplyCreditIdForSale(saleId), db),
+  ];
+  const refundedCents = Math.abs(refund?.total_cents ?? 0);
+  const settledCents = refundedCents + Math.abs(credit?.amount_cents ?? 0);
+  const leftCents = Math.max(0, (sale?.short_supply_goods_cents ?? 0) - settledCents);
+  return { refundedCents, back: handedBack(moneyBack(await readSaleMoney(saleId, db), 'shortPick', leftCents)) };
 }

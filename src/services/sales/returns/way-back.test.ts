@@ -312,7 +312,7 @@ test('a void after returns gives back only what is still out', async () => {
   const saleId = await sell();
   await takeBack(saleId, 1, 'cash');
   await takeBack(saleId, 2, 'replacement');
-  expect(await voidSaleWithAccount(saleId)).toBe(2000);
+  expect(await voidSaleWithAccount(saleId)).toMatchObject({ refundedCents: 2000, back: { cash: 8000 } });
   expect(await figures()).toEqual([0, 0]);
   await sync();
   expect(await figures()).toEqual([0, 0]);

@@ -4,21 +4,26 @@ import type { LocalDb } from '#db/types.ts';
 import { nowIso } from '#lib/time.ts';
 import { CALLED_OFF } from '#lib/trade/called-off.ts';
 import { voidedNotes } from '#lib/trade/order-notes.ts';
+import type { Refunds } from '#lib/trade/refunds.ts';
 import { asRecord } from '#lib/values.ts';
 import { assertCanMutateOffline } from '#services/auth/session/offline-read-only.ts';
 import { giveBackSaleStock } from './sale-stock.ts';
 import { assertLinesAreHere, getTransaction, SALE_TABLES } from './stored-sale.ts';
 import { queueTransaction } from './upload.ts';
 
-/**
- * Cancels a sale and puts its stock back. Its ledger rows are the caller's to reverse, on the same `db`.
- * `refundedCents`: what returns had paid back before, as far as this till knows.
- */
+interface VoidedMoney {
+  /** What returns had paid back before, as far as this till knows. */
+  refundedCents?: number;
+  /** How the rest goes back. */
+  refundedBy?: Refunds;
+}
+
+/** Cancels a sale and puts its stock back. Its ledger rows are the caller's to reverse, on the same `db`. */
 export function voidTransaction(
   id: string,
   reason = 'Customer cancelled',
   db?: LocalDb,
-  refundedCents = 0,
+  { refundedCents = 0, refundedBy }: VoidedMoney = {},
 ): Promise<void> {
   return withDbTransaction(
     async (db) => {
@@ -30,7 +35,7 @@ export function voidTransaction(
 
       const notes = voidedNotes(sale.notes, reason);
       const at = nowIso();
-      const metadata = JSON.stringify({ ...asRecord(sale.metadata), void: { at, refundedCents } });
+      const metadata = JSON.stringify({ ...asRecord(sale.metadata), void: { at, refundedCents, refundedBy } });
       const changes = { payment_status: 'cancelled', notes, metadata, updated_at: at };
       await updateRow('transactions', id, changes, db);
       await updateRow(

@@ -10,7 +10,7 @@ import { getFulfillmentBatch, markBatchPacked } from '../batches.ts';
 import { NO_FULFIL_PERMISSION_MESSAGE } from '../delivery.ts';
 import { isMarketplaceChannel } from '../handover.ts';
 import { isCalledOff, readOrderRows, stageOf } from '../order-rows.ts';
-import { buildFullSupplyLines, commitShortPick, type ShortPickLine } from '../short-pick.ts';
+import { buildFullSupplyLines, commitShortPick, type ShortPickLine, type ShortPickRefund } from '../short-pick.ts';
 import { writeSaleTransition } from '../transition.ts';
 import { orderHasFulfillmentDecision, type PackingOrder } from './pages.ts';
 
@@ -59,11 +59,11 @@ export async function packOrders({ pageId, orders, expectedDeliveryAt, linesByOr
   if (!packer.online && undecided.some((order) => isMarketplaceChannel(order.saleChannel)))
     throw new PackingRefusal('Connect to short-pick a marketplace order.');
 
-  const result = { packed: 0, cancelled: 0, refundCents: 0 };
+  const result = { packed: 0, cancelled: 0, refunds: [] as ShortPickRefund[] };
   for (const order of undecided) {
     const quote = await shortPickOrder(order, linesByOrderId?.[order.id] ?? buildFullSupplyLines(order.items), packer);
     if (quote?.anythingShips === false) result.cancelled++;
-    if (quote?.isShort) result.refundCents += quote.refundCents;
+    if (quote?.refund) result.refunds.push(quote.refund);
   }
 
   await withDbTransaction(

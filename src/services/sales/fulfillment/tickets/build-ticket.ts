@@ -121,7 +121,8 @@ export function buildTicket(
       subtotalCents: record.subtotalCents,
       taxCents: record.taxCents,
       shippingCents: localOrderRow?.shipping_cents ?? null,
-      totalCents: record.totalCents,
+      // Nobody pays for what was not there.
+      totalCents: record.totalCents - (record.shortSupplyGoodsCents ?? 0),
       remainingDueCents: input.order.pickableCents,
     },
   };

@@ -58,8 +58,9 @@ async function confirmGoods(ticket: FulfilmentTicket, request: CommandRequest, l
       isMarketplace: !step.isPos,
       online: request.viewer.online,
     });
-    const { anythingShips, prepaid, refundCents, remainingDueCents } = quote;
-    if (quote.isShort) effects.push({ kind: 'short_picked', anythingShips, prepaid, refundCents, remainingDueCents });
+    const { anythingShips, prepaid, refundCents, remainingDueCents, refund } = quote;
+    const short = { anythingShips, prepaid, refundCents, remainingDueCents, refund };
+    if (quote.isShort) effects.push({ kind: 'short_picked', ...short });
     if (!anythingShips) return effects;
   }
   const update = {

@@ -112,7 +112,7 @@ export type TicketEffect =
   | { kind: 'stage_unchanged'; stage: FulfillmentStage }
   | { kind: 'queued_for_sync' }
   | { kind: 'stock_captured' }
-  | ({ kind: 'short_picked' } & Pick<ShortPickQuote, 'anythingShips' | 'prepaid' | 'refundCents' | 'remainingDueCents'>)
+  | ({ kind: 'short_picked' } & Omit<ShortPickQuote, 'isMarketplace' | 'isShort'>)
   | { kind: 'payment_recorded' | 'credit_payment_recorded'; cents: number };
 
 export type TicketOutcome = { ticket: FulfilmentTicket | null; effects: TicketEffect[] } & (

@@ -1,0 +1,59 @@
+// Money that a till sends back through its provider. What that can't do waits until a person decides.
+import { BY_PROVIDER, HELD_IN_ESCROW } from '#lib/trade/payment-methods.ts';
+import { refundsOf, UNDECIDED } from '#lib/trade/refunds.ts';
+import { asRecord, firstText, type JsonRecord } from '#lib/values.ts';
+import type { Cloud } from '../core/cloud.ts';
+import { omit, pick } from '../core/input.ts';
+import type { Row } from '../core/tables.ts';
+import { returnedSaleId } from './returns.ts';
+
+const PAID_OUT = ['received', 'payout_queued'];
+
+const REFUND_KEYS = ['refundedBy', 'refundMethod', 'refundStatus', 'decidedAt'];
+
+/** The till may not have heard of the payout. */
+function isOutOfReach(cloud: Cloud, saleId: string | null, way: string): boolean {
+  if (!BY_PROVIDER.includes(way)) return false;
+  const isPaidOut = PAID_OUT.includes(cloud.db.get('sales', saleId)?.store_funds_status ?? '');
+  return !cloud.settings.provider_refunds || (HELD_IN_ESCROW.includes(way) && isPaidOut);
+}
+
+/** Null where the provider can do all that it is asked for. */
+function waitingRefunds(cloud: Cloud, saleId: string | null, refund: JsonRecord): Record<string, number> | null {
+  const refunds = Object.entries(refundsOf(refund)).map(([way, cents = 0]) => ({
+    way: isOutOfReach(cloud, saleId, way) ? UNDECIDED : way,
+    cents,
+  }));
+  if (!refunds.some(({ way, cents }) => way === UNDECIDED && cents > 0)) return null;
+  const sums: Record<string, number> = {};
+  for (const { way, cents } of refunds) sums[way] = (sums[way] ?? 0) + cents;
+  return sums;
+}
+
+const isWaiting = (refund: JsonRecord): boolean => (refundsOf(refund)[UNDECIDED] ?? 0) > 0;
+
+/** The first decision stands. */
+export const isDecision = (before: JsonRecord, sent: JsonRecord): boolean =>
+  isWaiting(before) && firstText(asRecord(sent.metadata).decidedAt, sent.decidedAt) !== null;
+
+/** What was sent, with its refund as it is to be recorded. */
+export function withRefund(cloud: Cloud, before: Row<'transactions'> | undefined, sent: JsonRecord): JsonRecord {
+  const metadata = asRecord(sent.metadata);
+  if (before && !isDecision(before, sent)) {
+    const kept = { ...omit(metadata, REFUND_KEYS), ...pick(asRecord(before.metadata), REFUND_KEYS) };
+    return { ...sent, payment_method: before.payment_method, metadata: kept };
+  }
+  const refundedBy = waitingRefunds(cloud, returnedSaleId(sent), sent);
+  if (!refundedBy) return sent;
+  const waiting = { refundedBy, refundMethod: UNDECIDED, refundStatus: UNDECIDED };
+  return { ...sent, payment_method: UNDECIDED, metadata: { ...metadata, ...waiting } };
+}
+
+/** Of a void, the money is in its metadata. */
+export function withVoidRefund(cloud: Cloud, before: Row<'transactions'> | undefined, sent: JsonRecord): JsonRecord {
+  const [known, given] = [asRecord(asRecord(before?.metadata).void), asRecord(asRecord(sent.metadata).void)];
+  if (!given.at) return sent;
+  const isFirst = !known.at || isDecision({ metadata: known }, given);
+  const refundedBy = waitingRefunds(cloud, firstText(sent.id), { metadata: given }) ?? given.refundedBy;
+  return { ...sent, metadata: { ...asRecord(sent.metadata), void: isFirst ? { ...given, refundedBy } : known } };
+}

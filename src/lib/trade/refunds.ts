@@ -1,0 +1,35 @@
+// How a return or a void says by which ways its money went back.
+import { nonNegativeCents } from '../money.ts';
+import { asRecord, firstNumber, isRecord, sumBy } from '../values.ts';
+import type { wordGroup } from './word-group.ts';
+
+/** Money that no provider sends back. It waits until a person decides how the customer is paid. */
+export const UNDECIDED = 'finance_review';
+
+/** Cents by tender. */
+export type Refunds = Partial<Record<string, number>>;
+
+interface Refund {
+  payment_method?: unknown;
+  total_cents?: unknown;
+  /** `refundedBy` where the money went several ways: of 27, 16 to a wallet and 11 to store credit. */
+  metadata?: unknown;
+}
+
+export function refundsOf({ payment_method, total_cents, metadata }: Refund): Refunds {
+  const { refundedBy } = asRecord(metadata);
+  return isRecord(refundedBy)
+    ? (refundedBy as Refunds)
+    : { [String(payment_method ?? 'cash')]: Math.abs(firstNumber(total_cents) ?? 0) };
+}
+
+type Ways = Pick<ReturnType<typeof wordGroup>, 'includes' | 'list'>;
+
+export const refundedCents = (refund: Refund, ways: Pick<Ways, 'includes'>): number =>
+  sumBy(Object.entries(refundsOf(refund)), ([way, cents]) => (ways.includes(way) ? nonNegativeCents(cents) : 0));
+
+/** SQL over a row of `transactions`, a return: the same. */
+export const refundedSql = (refund: string, ways: Ways): string => `iif(
+  iif(json_valid(${refund}.metadata), json_type(${refund}.metadata, '$.refundedBy'), NULL) = 'object',
+  (SELECT COALESCE(sum(value), 0) FROM json_each(${refund}.metadata, '$.refundedBy') WHERE key IN ${ways.list}),
+  iif(${refund}.payment_method IN ${ways.list}, abs(${refund}.total_cents), 0))`;

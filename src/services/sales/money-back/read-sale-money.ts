@@ -1,0 +1,48 @@
+// What a sale has brought and not given back, from the rows that this device has.
+import { withLocalDb } from '#db/connection.ts';
+import { listOf, SQL_LIST } from '#db/json-sql.ts';
+import { getRow } from '#db/rows.ts';
+import type { Row } from '#db/schema/index.ts';
+import type { LocalDb } from '#db/types.ts';
+import { changedCents, moneyOfSale, type SaleMoney, tenderAtTill } from '#lib/trade/money-back.ts';
+import { refundsOf } from '#lib/trade/refunds.ts';
+import { readSaleAccount } from '../allocations/linked-ledger.ts';
+import { readOpenOrder } from '../allocations/open-orders.ts';
+import { projectSale } from '../projection/projected-sale.ts';
+import { standingReturnsOf } from './standing-returns.ts';
+
+const NOTHING_SHORT = { short_supply_goods_cents: 0, short_supply_shipping_cents: 0 };
+
+/** A marketplace order may have no transaction, and an old sale no row of its own. */
+async function readSale(saleId: string, db: LocalDb) {
+  const [sale, transaction] = [await getRow('sales', saleId, db), await getRow('transactions', saleId, db)];
+  if (sale)
+    return { sale, rungUp: transaction ?? { ...sale, payment_status: sale.buyer_payment_status, metadata: null } };
+  if (!transaction) throw new Error('Sale not found');
+  return { sale: { ...NOTHING_SHORT, ...projectSale(transaction, undefined, '') }, rungUp: transaction };
+}
+
+/** `ignores`: refunds that are taken back together with the sale. */
+export function readSaleMoney(
+  saleId: string,
+  db?: LocalDb,
+  { ignores }: { ignores?: string } = {},
+): Promise<SaleMoney> {
+  return withLocalDb(async (db) => {
+    const { sale, rungUp } = await readSale(saleId, db);
+    const account = await readSaleAccount(saleId, db);
+    const payments = await db.all<Row<'credit_transactions'>>(
+      `SELECT * FROM credit_transactions WHERE id IN ${SQL_LIST}`,
+      [listOf(account.shares.map((share) => share.credit_transaction_id))],
+    );
+    const refunds = (await standingReturnsOf(saleId, db)).map(refundsOf);
+    return moneyOfSale({
+      sale,
+      tender: tenderAtTill({ ...rungUp, total_cents: rungUp.total_cents - changedCents(account) }),
+      account,
+      payments,
+      order: await readOpenOrder(saleId, db),
+      refunds: refunds.map((refund) => (ignores ? { ...refund, [ignores]: 0 } : refund)),
+    });
+  }, db);
+}
