@@ -1,10 +1,12 @@
+import { refundCents } from '#lib/trade/money-back.ts';
 import { showUntilRead } from '#platform/alerts.ts';
 import type { ShortPickRefund } from '#services/sales/fulfillment/short-pick.ts';
 import { moneyBackInWords } from '#services/sales/money-back/words.ts';
 import { readOrderNumbers } from '#services/sales/transactions/stored-sale.ts';
 
 /** Goods were missing from paid orders. Whoever packed them has to know what the customers get back. */
-export async function tellShortRefunds(refunds: readonly ShortPickRefund[], currency: string): Promise<void> {
+export async function tellShortRefunds(short: readonly ShortPickRefund[], currency: string): Promise<void> {
+  const refunds = short.filter(({ back }) => refundCents(back) > 0);
   if (refunds.length === 0) return;
   const numberOf = await readOrderNumbers(refunds.map(({ saleId }) => saleId));
   const sentences = refunds.map((refund) => `Order #${numberOf(refund.saleId)}: ${moneyBackInWords(refund, currency)}`);

@@ -53,7 +53,7 @@ export interface ShortPickQuote {
   prepaid: boolean;
   refundCents: number;
   remainingDueCents: number;
-  /** Null where nothing was paid for the missing goods. */
+  /** Null when all is there, or another till has given the money back. */
   refund: ShortPickRefund | null;
 }
 
@@ -174,7 +174,7 @@ export async function commitShortPick(pick: ShortPick): Promise<{ quote: ShortPi
       prepaid: sale.buyerPaid,
       refundCents: isToBook && !tender ? 0 : cents,
       remainingDueCents: money.owedCents - back.owed,
-      refund: refundCents(back) > 0 && !(isToBook && !tender) ? { saleId, back, tender } : null,
+      refund: isShort && !(isToBook && !tender) ? { saleId, back, tender } : null,
     };
   };
   const changed = [...ORDER_TABLES, ...SALE_TABLES, 'order_items'] as const;

@@ -1,0 +1,342 @@
+import { beforeEach, expect, test, vi } from 'vitest';
+import { getRow } from '#db/rows.ts';
+import { nowIso } from '#lib/time.ts';
+import { type MoneyBack, moneyBack } from '#lib/trade/money-back.ts';
+import { BY_PROVIDER } from '#lib/trade/payment-methods.ts';
+import { refundedCents } from '#lib/trade/refunds.ts';
+import { asRecord, type JsonRecord, sumBy } from '#lib/values.ts';
+import { updateChequeStatus } from '#services/customers/cheques/status.ts';
+import { createCustomer } from '#services/customers/customer-records.ts';
+import { recordCreditTransaction } from '#services/customers/ledger/ledger.ts';
+import { loadCashDrawer } from '#services/reports/till/cash-drawer.ts';
+import { DEMO_PEOPLE, demoProductId } from '#tests/cloud.ts';
+import { loosePayment } from '#tests/loose-payment.ts';
+import { useSyncedDevice } from '#tests/synced-device.ts';
+import { wireAllocations } from '../../../start/allocations.ts';
+import { wireReturns } from '../../../start/returns.ts';
+import { loadRepBookingEditContext, saveRepBookingEdit } from '../booking-edit/booking-service.ts';
+import { cancelUnpaidOrder, loadOrderCancelMoneyPreview } from '../cancellation/cancel-order.ts';
+import { previewVoid, voidSaleWithAccount } from '../cancellation/void-with-account.ts';
+import { settleOutstandingSalePayment } from '../fulfillment/settlement.ts';
+import { commitShortPick } from '../fulfillment/short-pick.ts';
+import { writeSaleTransition } from '../fulfillment/transition.ts';
+import { initiateDirectReceive, verifyMomoRegistration } from '../payments/direct-receive.ts';
+import { paymentService } from '../payments/payment-service.ts';
+import { salesService } from '../records/sales-service.ts';
+import { returnItems } from '../returns/return-items.ts';
+import { readSaleMoney } from './read-sale-money.ts';
+import { moneyBackInWords } from './words.ts';
+
+vi.setConfig({ testTimeout: 240_000 });
+
+const { db, cloud, storeId, sync } = useSyncedDevice();
+const RICE = demoProductId('NP-101');
+const cashierId = DEMO_PEOPLE.abena.id;
+const chequeDetails = { chequeNumber: '001', bankCode: 'GCB', chequeDate: '2026-03-05', dueDate: '2026-04-05' };
+
+beforeEach(async () => {
+  wireReturns();
+  wireAllocations();
+  await cloud.configure({ wallet_outcomes: true });
+});
+
+/** Five for 100, booked for delivery. */
+const LINE = { product_id: RICE, product_name: 'Rice', quantity: 5, unit_price_cents: 2000, subtotal_cents: 10000 };
+
+async function sell(customer_id: string, method: string, amount: number, more: JsonRecord = {}): Promise<string> {
+  const saleId = crypto.randomUUID();
+  const order = { store_id: storeId, cashier_id: cashierId, customer_id, fulfillmentMode: 'deliver_later' };
+  const metadata = { ...order, cartItems: [LINE], subtotal_cents: 10000, tax_cents: 0, total_cents: 10000, ...more };
+  const request = loosePayment({ saleId, method, amount, currency: 'GHS', metadata });
+  expect(await paymentService.processPayment(request)).toMatchObject({ success: true });
+  return saleId;
+}
+
+async function payByWallet(amountCents: number, about: { saleId?: string; customerId?: string; creditCents?: number }) {
+  await sync();
+  const items = about.saleId ? undefined : [LINE as never];
+  const wallet = { phone: '0244000001', channel: 'mtn', amountCents, storeId, ...about, items };
+  const { registrationProof } = await verifyMomoRegistration(wallet);
+  const saleTotalCents = amountCents + (about.creditCents ?? 0);
+  const terms = { subtotalCents: saleTotalCents, saleTotalCents, fulfillmentMode: 'deliver_later' };
+  const paid = await initiateDirectReceive({ ...wallet, ...terms, registrationProof });
+  expect(paid).toMatchObject({ status: 'completed' });
+  await sync();
+  return paid.transactionId ?? '';
+}
+
+const giveCredit = (customerId: string, cents: number) =>
+  recordCreditTransaction(customerId, storeId, -cents, 'payment');
+
+const CREDIT = { applyStoreCredit: true };
+
+interface Row {
+  pay(customerId: string): Promise<string>;
+  /** What goes back, by way. A road that is not named refuses. */
+  return?: string;
+  part?: string;
+  void: string;
+  cancel?: string;
+  short: string;
+  edit: string;
+}
+
+const ORDERS: Record<string, Row> = {
+  cash: {
+    pay: (id) => sell(id, 'cash', 10000),
+    return: 'cash 100',
+    part: 'cash 40',
+    void: 'cash 100',
+    cancel: 'store_credit 100',
+    short: 'cash 40',
+    edit: 'store_credit 40',
+  },
+  'cash, with change kept as credit': {
+    pay: (id) => sell(id, 'cash', 12000, { changeToCredit: true, newCredit: 2000 }),
+    return: 'cash 100',
+    part: 'cash 40',
+    void: 'cash 120',
+    cancel: 'store_credit 100',
+    short: 'cash 40',
+    edit: 'store_credit 40',
+  },
+  'part cash, part owed': {
+    pay: (id) => sell(id, 'cash', 7000),
+    return: 'owed 30, cash 70',
+    part: 'owed 30, cash 10',
+    void: 'owed 30, cash 70',
+    cancel: 'owed 30, store_credit 70',
+    short: 'owed 30, cash 10',
+    edit: 'owed 30, store_credit 10',
+  },
+  'store credit': {
+    async pay(id) {
+      await giveCredit(id, 10000);
+      return sell(id, 'cash', 0, { ...CREDIT, creditApplied: 10000 });
+    },
+    return: 'store_credit 100',
+    part: 'store_credit 40',
+    void: 'store_credit 100',
+    cancel: 'store_credit 100',
+    short: 'store_credit 40',
+    edit: 'store_credit 40',
+  },
+  'store credit and cash': {
+    async pay(id) {
+      await giveCredit(id, 3000);
+      return sell(id, 'cash', 7000, { ...CREDIT, creditApplied: 3000 });
+    },
+    return: 'store_credit 30, cash 70',
+    part: 'store_credit 30, cash 10',
+    void: 'store_credit 30, cash 70',
+    cancel: 'store_credit 100',
+    short: 'store_credit 30, cash 10',
+    edit: 'store_credit 40',
+  },
+  card: {
+    pay: (id) => sell(id, 'card', 10000, { recordTenderRemainder: true }),
+    return: 'card 100',
+    part: 'card 40',
+    void: 'card 100',
+    cancel: 'store_credit 100',
+    short: 'card 40',
+    edit: 'store_credit 40',
+  },
+  'store credit and card': {
+    async pay(id) {
+      await giveCredit(id, 3000);
+      return sell(id, 'card', 7000, { ...CREDIT, creditApplied: 3000, recordTenderRemainder: true });
+    },
+    return: 'store_credit 30, card 70',
+    part: 'store_credit 30, card 10',
+    void: 'store_credit 30, card 70',
+    cancel: 'store_credit 100',
+    short: 'store_credit 30, card 10',
+    edit: 'store_credit 40',
+  },
+  wallet: {
+    pay: (customerId) => payByWallet(10000, { customerId }),
+    return: 'mobile_money 100',
+    part: 'mobile_money 40',
+    void: 'mobile_money 100',
+    short: 'mobile_money 40',
+    edit: 'store_credit 40',
+  },
+  'store credit and wallet': {
+    async pay(customerId) {
+      await giveCredit(customerId, 3000);
+      return payByWallet(7000, { customerId, creditCents: 3000 });
+    },
+    return: 'store_credit 30, mobile_money 70',
+    part: 'store_credit 30, mobile_money 10',
+    void: 'store_credit 30, mobile_money 70',
+    short: 'store_credit 30, mobile_money 10',
+    edit: 'store_credit 40',
+  },
+  cheque: {
+    pay: (id) => sell(id, 'cheque', 10000, { chequeDetails }),
+    void: 'owed 100, cheque 100',
+    cancel: 'owed 100, cheque 100',
+    short: 'owed 40',
+    edit: 'owed 40',
+  },
+  'a cheque that has cleared': {
+    async pay(id) {
+      const saleId = await sell(id, 'cheque', 10000, { chequeDetails });
+      const sql = "SELECT id FROM credit_transactions WHERE transaction_id = ? AND type = 'cheque'";
+      const cheque = await db.first<{ id: string }>(sql, [saleId]);
+      for (const status of ['deposited', 'cleared'] as const) await updateChequeStatus(cheque?.id ?? '', status);
+      return saleId;
+    },
+    return: 'store_credit 100',
+    part: 'store_credit 40',
+    void: 'store_credit 100',
+    cancel: 'store_credit 100',
+    short: 'store_credit 40',
+    edit: 'store_credit 40',
+  },
+  'on account': {
+    pay: (id) => sell(id, 'on_account', 10000),
+    void: 'owed 100',
+    cancel: 'owed 100',
+    short: 'owed 40',
+    edit: 'owed 40',
+  },
+  'on account, paid since in cash': {
+    async pay(id) {
+      const saleId = await sell(id, 'on_account', 10000);
+      await settleOutstandingSalePayment({ saleId, storeId });
+      return saleId;
+    },
+    return: 'cash 100',
+    part: 'cash 40',
+    void: 'store_credit 100',
+    cancel: 'store_credit 100',
+    short: 'store_credit 40',
+    edit: 'store_credit 40',
+  },
+  'on account, covered by a deposit': {
+    async pay(id) {
+      const saleId = await sell(id, 'on_account', 10000);
+      await giveCredit(id, 10000);
+      return saleId;
+    },
+    return: 'store_credit 100',
+    part: 'store_credit 40',
+    void: 'store_credit 100',
+    cancel: 'store_credit 100',
+    short: 'store_credit 40',
+    edit: 'store_credit 40',
+  },
+  'on delivery': {
+    pay: (id) => sell(id, 'cod', 10000),
+    void: 'owed 100',
+    cancel: 'owed 100',
+    short: 'owed 40',
+    edit: 'owed 40',
+  },
+  'on delivery, paid by wallet': {
+    async pay(id) {
+      const saleId = await sell(id, 'cod', 10000);
+      await payByWallet(10000, { saleId });
+      return saleId;
+    },
+    return: 'mobile_money 100',
+    part: 'mobile_money 40',
+    void: 'mobile_money 100',
+    short: 'store_credit 40',
+    edit: 'store_credit 40',
+  },
+};
+
+const WAYS = ['owed', 'store_credit', 'cash', 'card', 'mobile_money', 'cheque'] as const;
+
+const listed = (back: MoneyBack): string =>
+  WAYS.flatMap((way) => (back[way] > 0 ? `${way} ${back[way] / 100}` : [])).join(', ');
+
+const lineOf = async (saleId: string) => (await salesService.getSaleDetail(storeId, saleId))?.items[0]?.id ?? '';
+
+async function takeBack(saleId: string, returnQuantity: number): Promise<MoneyBack> {
+  await writeSaleTransition({ saleId, storeId, actorId: cashierId, stage: 'delivered', push: { kind: 'outbox' } });
+  const items = [{ itemId: await lineOf(saleId), returnQuantity }];
+  return (await returnItems({ storeId, saleId, cashierId, items, refundMethod: 'original', reason: 'Other' })).back;
+}
+
+const ROADS = {
+  return: (saleId) => takeBack(saleId, 5),
+  part: (saleId) => takeBack(saleId, 2),
+  async void(saleId) {
+    const promised = await previewVoid(saleId);
+    const { back } = await voidSaleWithAccount(saleId);
+    expect(promised?.back).toEqual(back);
+    return back;
+  },
+  async cancel(saleId) {
+    const money = await loadOrderCancelMoneyPreview(saleId);
+    await cancelUnpaidOrder({ saleId, storeId, reason: 'Moved away', marketplace: false, online: true });
+    const { owedClearedCents: owed = 0, storeCreditCents: store_credit = 0, chequeCents: cheque = 0 } = money ?? {};
+    return { owed, store_credit, cheque, cash: 0, card: 0, mobile_money: 0 };
+  },
+  async short(saleId) {
+    const lines = [{ itemId: await lineOf(saleId), fulfilledSelectedQuantity: 3 }];
+    const pick = { saleId, storeId, actorId: cashierId, lines, isMarketplace: false, online: true };
+    return (await commitShortPick(pick)).quote.refund!.back;
+  },
+  async edit(saleId) {
+    const money = await readSaleMoney(saleId);
+    const { items } = await loadRepBookingEditContext(storeId, saleId);
+    const cut = { storeId, orderId: saleId, booked: items, items: [{ id: items[0]!.id, quantity: 3 }] };
+    const saved = await saveRepBookingEdit({ ...cut, customerConfirmed: true });
+    return moneyBack(money, 'edit', saved.to_store_credit_cents);
+  },
+} satisfies Record<string, (saleId: string) => Promise<MoneyBack>>;
+
+async function drawer(): Promise<number> {
+  const today = nowIso().slice(0, 10);
+  return (await loadCashDrawer(storeId, today, today, 'UTC')).totalCents;
+}
+
+/** What the cloud has sent back through the provider. */
+async function sentBack(saleId: string): Promise<number> {
+  const voided = asRecord(asRecord((await cloud.row('transactions', saleId)).metadata).void);
+  const refunds = [{ metadata: voided }, ...(await cloud.rows('transactions', { payment_ref: saleId }))];
+  return sumBy(refunds, (refund) => refundedCents(refund, BY_PROVIDER));
+}
+
+test.each(Object.keys(ROADS) as (keyof typeof ROADS)[])(
+  '%s: each tender gets back what it brought, on the till and in the cloud',
+  async (road) => {
+    const undone = ['part', 'short', 'edit'].includes(road) ? 4000 : 10000;
+    const orders = [];
+    for (const [name, row] of Object.entries(ORDERS)) {
+      const expected = row[road];
+      if (!expected) continue;
+      const customer = await createCustomer({ store_id: storeId, name, created_by: cashierId });
+      orders.push({ name, expected, customerId: customer.id, saleId: await row.pay(customer.id) });
+    }
+    await sync();
+    const named: Record<string, string> = {};
+    const moved: Record<string, number> = {};
+    for (const { name, customerId, saleId } of orders) {
+      const owedBefore = (await cloud.row('customers', customerId)).credit_balance_cents;
+      const drawerBefore = await drawer();
+      const back = await ROADS[road](saleId);
+      named[name] = listed(back);
+      await sync();
+      const account = (await cloud.row('customers', customerId)).credit_balance_cents;
+      expect((await getRow('customers', customerId))?.credit_balance_cents, `${name}: the till's account`).toBe(
+        account,
+      );
+      const cash = drawerBefore - (await drawer());
+      expect(cash, `${name}: cash`).toBe(back.cash);
+      expect(await sentBack(saleId), `${name}: provider`).toBe(back.card + back.mobile_money);
+      moved[name] = cash + (await sentBack(saleId)) + owedBefore - account;
+      if (back.cash > 0)
+        expect(moneyBackInWords({ back }, 'GHS')).toContain(`Hand back ₵${back.cash / 100}.00 in cash.`);
+      else if (back.card + back.mobile_money + back.store_credit > 0)
+        expect(moneyBackInWords({ back }, 'GHS')).toContain('Hand back no cash.');
+    }
+    expect(named).toEqual(Object.fromEntries(orders.map(({ name, expected }) => [name, expected])));
+    expect(moved).toEqual(Object.fromEntries(orders.map(({ name }) => [name, undone])));
+  },
+);
