@@ -9,7 +9,7 @@ import { returnedSaleId } from './returns.ts';
 
 const PAID_OUT = ['received', 'payout_queued'];
 
-const REFUND_KEYS = ['refundedBy', 'refundMethod', 'refundStatus', 'decidedAt'];
+const REFUND_KEYS = ['refundedBy', 'refundMethod', 'refundStatus', 'decidedRefund'];
 
 /** The till may not have heard of the payout. */
 function isOutOfReach(cloud: Cloud, saleId: string | null, way: string): boolean {
@@ -32,9 +32,18 @@ function waitingRefunds(cloud: Cloud, saleId: string | null, refund: JsonRecord)
 
 const isWaiting = (refund: JsonRecord): boolean => (refundsOf(refund)[UNDECIDED] ?? 0) > 0;
 
-/** The first decision stands. */
-export const isDecision = (before: JsonRecord, sent: JsonRecord): boolean =>
-  isWaiting(before) && firstText(asRecord(sent.metadata).decidedAt, sent.decidedAt) !== null;
+const decisionOf = (transaction: JsonRecord | undefined): JsonRecord =>
+  asRecord(asRecord(transaction?.metadata).decidedRefund);
+
+/** Somebody has decided how the customer gets money that waited here. */
+export const isDecision = (refund: JsonRecord, sent: JsonRecord): boolean =>
+  isWaiting(refund) && firstText(decisionOf(sent).at) !== null;
+
+/** Another till's decision stands, and this one has paid the customer too. */
+export const isDecidedTwice = (known: JsonRecord, sent: JsonRecord): boolean => {
+  const [first, second] = [decisionOf(known), decisionOf(sent)];
+  return Boolean(first.at && second.at && first.at !== second.at);
+};
 
 /** What was sent, with its refund as it is to be recorded. */
 export function withRefund(cloud: Cloud, before: Row<'transactions'> | undefined, sent: JsonRecord): JsonRecord {
@@ -51,9 +60,11 @@ export function withRefund(cloud: Cloud, before: Row<'transactions'> | undefined
 
 /** Of a void, the money is in its metadata. */
 export function withVoidRefund(cloud: Cloud, before: Row<'transactions'> | undefined, sent: JsonRecord): JsonRecord {
-  const [known, given] = [asRecord(asRecord(before?.metadata).void), asRecord(asRecord(sent.metadata).void)];
+  const [metadata, known] = [asRecord(sent.metadata), asRecord(asRecord(before?.metadata).void)];
+  const given = asRecord(metadata.void);
   if (!given.at) return sent;
-  const isFirst = !known.at || isDecision({ metadata: known }, given);
+  if (known.at && !isDecision({ metadata: known }, sent))
+    return { ...sent, metadata: { ...omit(metadata, ['decidedRefund']), void: known } };
   const refundedBy = waitingRefunds(cloud, firstText(sent.id), { metadata: given }) ?? given.refundedBy;
-  return { ...sent, metadata: { ...asRecord(sent.metadata), void: isFirst ? { ...given, refundedBy } : known } };
+  return { ...sent, metadata: { ...metadata, void: { ...given, refundedBy } } };
 }

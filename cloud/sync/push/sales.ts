@@ -15,6 +15,7 @@ import {
   isVoidPaidTwice,
   letRefundReplaceCancellation,
 } from '../../sales/paid-back.ts';
+import { isDecidedTwice } from '../../sales/provider-refunds.ts';
 import { isReturn, isVoided } from '../../sales/returns.ts';
 import { isCalledOff, type Sale } from '../../sales/sale-state.ts';
 import { hasShortPickDecision } from '../../sales/short-pick.ts';
@@ -79,7 +80,8 @@ export const transactions: EntityHandler = {
     const { id, sent, known } = readTransaction(work);
     if (work.kind === 'delete') return deleteSale(work, id);
     ownRow(work, 'customers', survivorId(cloud, firstText(sent.customer_id)));
-    const isPaidTwice = known && isVoided(sent) && isVoidPaidTwice(cloud, known, sent.metadata);
+    const isPaidTwice =
+      known && (isDecidedTwice(known, sent) || (isVoided(sent) && isVoidPaidTwice(cloud, known, sent.metadata)));
     saveTransaction(cloud, actor.store, {
       transaction: { ...ownPartOf(work, sent, known), id },
       lines: known && !mayDo(work, EDIT_ORDER) ? [] : asRecords(payload.items ?? sent.items),

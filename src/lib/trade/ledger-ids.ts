@@ -17,3 +17,6 @@ export const returnClearedDebtId = (returnId: string): string => seededUuid(`tav
 
 /** The row that takes a return's store credit back: the return was refused, or its sale was voided. */
 export const returnCreditTakenBackId = (returnId: string): string => seededUuid(`tavo:return-credit-back:${returnId}`);
+
+/** The store credit for money that no provider sent back, with a return or a void. */
+export const decidedRefundCreditId = (refundId: string): string => seededUuid(`tavo:decided-refund:${refundId}`);

@@ -30,7 +30,7 @@ import {
   TextField,
   useForm,
 } from '#ui/index.ts';
-import { DeclinedRefunds } from './declined-refunds.tsx';
+import { WaitingRefunds } from './waiting-refunds.tsx';
 
 const STATES = [
   { id: 'open', label: 'Open' },
@@ -87,7 +87,7 @@ export function PaymentIssuesScreen() {
 
   return (
     <Page title="Payment issues" maxWidth={720} onBack={useSafeBackHandler('/orders')} onRefresh={refresh}>
-      <DeclinedRefunds storeId={storeId} currency={currency} />
+      <WaitingRefunds storeId={storeId} currency={currency} />
       <Segmented label="Show" options={STATES} value={state} onChange={setState} />
       <LoadState
         of={issues}

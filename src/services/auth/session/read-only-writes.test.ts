@@ -32,7 +32,7 @@ import {
 } from '#services/sales/fulfillment/settlement.ts';
 import { commitShortPick } from '#services/sales/fulfillment/short-pick.ts';
 import { writeSaleTransition } from '#services/sales/fulfillment/transition.ts';
-import { payDeclinedRefundInCash } from '#services/sales/returns/declined-refunds.ts';
+import { decideWaitingRefund } from '#services/sales/money-back/waiting-refunds.ts';
 import { returnItems } from '#services/sales/returns/return-items.ts';
 import { assignTransaction } from '#services/sales/transactions/assign-sale.ts';
 import { recordLocalSale } from '#services/sales/transactions/record-sale.ts';
@@ -67,7 +67,7 @@ const WRITES: Record<string, () => Promise<unknown>> = {
     }),
   'a void': () => voidTransaction(saleId),
   'a return': () => returnItems({ storeId, saleId, cashierId: 'u', items: [], reason: 'Damaged' }),
-  'cash for a declined refund': () => payDeclinedRefundInCash(storeId, 'return'),
+  'cash for a declined refund': () => decideWaitingRefund(storeId, 'return', 'cash'),
   'a payment onto an account': () =>
     recordCustomerPaymentWithAllocations({ customerId: 'c', storeId, amountCents: 5, type: 'payment' }),
   'a payment for a sale': () => settleOutstandingSalePayment({ saleId, storeId }),

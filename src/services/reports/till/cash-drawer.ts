@@ -1,8 +1,10 @@
 // The notes and coins that came in and went out, by the day on which they moved. The day close's "Cash expected" is
 // no guide to that: it follows paid cash sales, and knows nothing of part payments, collections and refunds.
+import { withLocalDb } from '#db/connection.ts';
 import { jsonOrEmpty } from '#db/json-sql.ts';
 import { storeInstantMillis, storeLocalDayBounds } from '#lib/calendar/index.ts';
 import { nonNegativeCents } from '#lib/money.ts';
+import { toIso } from '#lib/time.ts';
 import { CALLED_OFF } from '#lib/trade/called-off.ts';
 import { CARD_PAYMENT_NOTES } from '#lib/trade/ledger-notes.ts';
 import { ORDER_CHANGED_NOTE, REFUNDED_TWICE_NOTE, VOIDED_NOTE } from '#lib/trade/order-notes.ts';
@@ -46,6 +48,8 @@ const IN_DAY = 't.store_id = ? AND t.created_at >= ? AND t.created_at < ? AND t.
 
 const noted = (key: string) => `${jsonOrEmpty('t.metadata')} ->> '${key}'`;
 
+const DECIDED_CENTS = `iif(${noted('$.decidedRefund.way')} = 'cash', ${noted('$.decidedRefund.cents')}, 0)`;
+
 /**
  * Below zero. What was paid for it went to the account, and its cash stayed. 100 paid and then cut to 60 is 60 and 40.
  */
@@ -75,7 +79,7 @@ const KEPT_OF_VOIDED = `SELECT t.visit_id AS visitId, max(0, -(SELECT total(amou
  * What the cloud refused afterwards had left the drawer all the same, besides whatever a void handed back. A sale for
  * 100 is voided at another till while 30 of it is refunded here: 130 has gone out, and the 30 counts here.
  */
-const REFUNDS = `SELECT t.visit_id AS visitId, ${refundedSql('t', IN_CASH)} AS cents
+const REFUNDS = `SELECT t.visit_id AS visitId, ${refundedSql('t', IN_CASH)} - ${DECIDED_CENTS} AS cents
   FROM transactions t WHERE ${IN_DAY} AND t.total_cents < 0
     AND (${IS_REFUSED_RETURN} OR NOT ${IS_CALLED_OFF} AND NOT ${isVoided('t.payment_ref')})`;
 
@@ -93,6 +97,11 @@ const COLLECTIONS = `SELECT t.visit_id AS visitId, -t.amount_cents AS cents
  */
 const EXCESS_REFUNDS = `SELECT t.visit_id AS visitId, t.amount_cents AS cents
   FROM credit_transactions t WHERE ${IN_DAY} AND t.notes = '${REFUNDED_TWICE_NOTE}'`;
+
+/** What no provider could send back was paid in cash when somebody decided so, which may be days after the return. */
+const DECIDED = `SELECT t.visit_id AS visitId, ${DECIDED_CENTS} AS cents FROM transactions t
+  WHERE t.store_id = ? AND t.deleted_at IS NULL AND (t.total_cents < 0 OR ${CALLED_OFF.sql('t.payment_status')})
+    AND ${noted('$.decidedRefund.at')} >= ? AND ${noted('$.decidedRefund.at')} < ?`;
 
 interface Movement {
   visitId: string | null;
@@ -130,6 +139,7 @@ export async function loadCashDrawer(
   const refunded = [
     ...(await readByDay<Movement>(REFUNDS, storeId, opening, closing)),
     ...(await readByDay<Movement>(EXCESS_REFUNDS, storeId, opening, closing)),
+    ...(await withLocalDb((db) => db.all<Movement>(DECIDED, [storeId, toIso(opening), toIso(closing)]))),
   ];
   return {
     salesCents: inShop(sales),

@@ -70,9 +70,12 @@ async function refusalNotice(saleId: string): Promise<Notice | null> {
   };
 }
 
-async function paidTwiceNotice(saleId: string): Promise<Notice> {
-  const order = `Order #${await readOrderNumber(saleId)}`;
-  if (isCalledOff(await readOrderRows(saleId))) {
+/** `id`: of the sale, or of a return. */
+async function paidTwiceNotice(id: string): Promise<Notice> {
+  const row = await getRow('transactions', id);
+  const returnedId = row && row.total_cents < 0 ? row.payment_ref : null;
+  const order = `Order #${await readOrderNumber(returnedId ?? id)}`;
+  if (returnedId || isCalledOff(await readOrderRows(id))) {
     return {
       title: `${order} was refunded at another till too`,
       message:

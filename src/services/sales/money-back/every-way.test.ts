@@ -5,6 +5,7 @@ import { type MoneyBack, moneyBack } from '#lib/trade/money-back.ts';
 import { BY_PROVIDER } from '#lib/trade/payment-methods.ts';
 import { refundedCents } from '#lib/trade/refunds.ts';
 import { asRecord, type JsonRecord, sumBy } from '#lib/values.ts';
+import * as alerts from '#platform/alerts.ts';
 import { updateChequeStatus } from '#services/customers/cheques/status.ts';
 import { createCustomer } from '#services/customers/customer-records.ts';
 import { recordCreditTransaction } from '#services/customers/ledger/ledger.ts';
@@ -21,15 +22,17 @@ import { settleOutstandingSalePayment } from '../fulfillment/settlement.ts';
 import { commitShortPick } from '../fulfillment/short-pick.ts';
 import { writeSaleTransition } from '../fulfillment/transition.ts';
 import { initiateDirectReceive, verifyMomoRegistration } from '../payments/direct-receive.ts';
+import { payoutPosEscrow, reconcileEscrowPayoutBatches } from '../payments/escrow.ts';
 import { paymentService } from '../payments/payment-service.ts';
 import { salesService } from '../records/sales-service.ts';
 import { returnItems } from '../returns/return-items.ts';
 import { readSaleMoney } from './read-sale-money.ts';
+import { decideWaitingRefund, listWaitingRefunds } from './waiting-refunds.ts';
 import { moneyBackInWords } from './words.ts';
 
 vi.setConfig({ testTimeout: 240_000 });
 
-const { db, cloud, storeId, sync } = useSyncedDevice();
+const { db, cloud, storeId, sync, newDevice, layAside } = useSyncedDevice();
 const RICE = demoProductId('NP-101');
 const cashierId = DEMO_PEOPLE.abena.id;
 const chequeDetails = { chequeNumber: '001', bankCode: 'GCB', chequeDate: '2026-03-05', dueDate: '2026-04-05' };
@@ -72,7 +75,7 @@ const CREDIT = { applyStoreCredit: true };
 
 interface Row {
   pay(customerId: string): Promise<string>;
-  /** What goes back, by way. A road that is not named refuses. */
+  /** What goes back, by way. Left out where the road is closed: unpaid goods are voided, a held payment is refunded. */
   return?: string;
   part?: string;
   void: string;
@@ -96,6 +99,18 @@ const ORDERS: Record<string, Row> = {
     return: 'cash 100',
     part: 'cash 40',
     void: 'cash 120',
+    cancel: 'store_credit 100',
+    short: 'cash 40',
+    edit: 'store_credit 40',
+  },
+  'cash, with an older debt cleared': {
+    async pay(id) {
+      await recordCreditTransaction(id, storeId, 30800, 'debit');
+      return sell(id, 'cash', 40800, { debtCleared: 30800 });
+    },
+    return: 'cash 100',
+    part: 'cash 40',
+    void: 'cash 408',
     cancel: 'store_credit 100',
     short: 'cash 40',
     edit: 'store_credit 40',
@@ -338,5 +353,34 @@ test.each(Object.keys(ROADS) as (keyof typeof ROADS)[])(
     }
     expect(named).toEqual(Object.fromEntries(orders.map(({ name, expected }) => [name, expected])));
     expect(moved).toEqual(Object.fromEntries(orders.map(({ name }) => [name, undone])));
+  },
+);
+
+test.each(['return', 'void'] as const)(
+  'a wallet payment that was paid out already is refunded in cash, once, after a %s',
+  async (road) => {
+    const told = vi.spyOn(alerts, 'showInfo').mockReset();
+    const customer = await createCustomer({ store_id: storeId, name: 'Kofi', created_by: cashierId });
+    const saleId = await payByWallet(10000, { customerId: customer.id });
+    await payoutPosEscrow(saleId, storeId);
+    for (const _ of ['processing', 'paid']) await reconcileEscrowPayoutBatches(storeId);
+    // This till has not heard of the payout.
+    const morning = await drawer();
+    expect(listed(await ROADS[road](saleId))).toBe('mobile_money 100');
+    await sync();
+    const [waiting] = await listWaitingRefunds(storeId);
+    expect(waiting).toMatchObject({ saleId, cents: 10000, customerName: 'Kofi', hasAccount: true });
+    expect(await sentBack(saleId)).toBe(0);
+
+    const takeUp = layAside();
+    await newDevice('kwabena');
+    await decideWaitingRefund(storeId, waiting!.id, 'cash');
+    await sync();
+    expect((await drawer()) - morning).toBe(-10000);
+    await takeUp();
+    await decideWaitingRefund(storeId, waiting!.id, 'store_credit');
+    await sync();
+    expect(await listWaitingRefunds(storeId)).toEqual([]);
+    expect(told.mock.calls.map(([title]) => title)).toEqual([expect.stringContaining('refunded at another till too')]);
   },
 );

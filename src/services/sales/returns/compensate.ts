@@ -9,31 +9,31 @@ import { nowIso } from '#lib/time.ts';
 import { CALLED_OFF } from '#lib/trade/called-off.ts';
 import { returnClearedDebtId, returnCreditTakenBackId } from '#lib/trade/ledger-ids.ts';
 import { IN_CASH } from '#lib/trade/payment-methods.ts';
+import { refundedCents, refundsOf } from '#lib/trade/refunds.ts';
 import { isShortRefund } from '#lib/trade/short-supply.ts';
 import { asRecord, firstNumber } from '#lib/values.ts';
 import { showInfo } from '#platform/alerts.ts';
 import { liftOfflineReadOnly } from '#services/auth/session/offline-read-only.ts';
+import { accountHolderId } from '#services/customers/account-holder.ts';
 import { recordCreditTransaction } from '#services/customers/ledger/ledger.ts';
 import { readOrderNumber, SALE_TABLES } from '../transactions/stored-sale.ts';
 import { moveReturnStock, returnedSaleIdOf } from './return-stock.ts';
 import { refreshOriginalReturnStatus } from './returned-so-far.ts';
 
-async function debitAgain(
-  db: LocalDb,
-  row: Row<'transactions'>,
-  creditId: string,
-  entry: { id?: string; notes: string },
-) {
-  const credit = await getRow('credit_transactions', creditId, db);
+async function oweAgain(db: LocalDb, row: Row<'transactions'>, notes: string) {
+  const credit = await getRow('credit_transactions', returnClearedDebtId(row.id), db);
   if (!credit) return;
-  const options = { ...entry, transactionId: credit.transaction_id ?? row.id, recordedBy: row.cashier_id };
+  const options = { notes, transactionId: credit.transaction_id ?? row.id, recordedBy: row.cashier_id };
   await recordCreditTransaction(credit.customer_id, row.store_id, Math.abs(credit.amount_cents), 'debit', options, db);
 }
 
 /** Once, however many tills and reasons there are for it. */
 export async function takeStoreCreditBack(db: LocalDb, row: Row<'transactions'>, notes: string): Promise<void> {
   const id = returnCreditTakenBackId(row.id);
-  if (!(await getRow('credit_transactions', id, db))) await debitAgain(db, row, row.id, { id, notes });
+  const [cents, holderId] = [refundsOf(row).store_credit ?? 0, await accountHolderId(row.customer_id, db)];
+  if (!holderId || cents === 0 || (await getRow('credit_transactions', id, db))) return;
+  const entry = { id, notes, transactionId: row.id, recordedBy: row.cashier_id };
+  await recordCreditTransaction(holderId, row.store_id, cents, 'debit', entry, db);
 }
 
 async function refreshSale(db: LocalDb, row: Row<'transactions'>): Promise<void> {
@@ -52,8 +52,9 @@ const CAUSES = new Map([
 
 /** Undoing the return brings no cash back into the drawer, so somebody must know. */
 async function tellOfPaidRefund(row: Row<'transactions'>, code: string, currency?: string): Promise<void> {
-  if (row.total_cents >= 0 || !IN_CASH.includes(row.payment_method)) return;
-  const amount = formatCurrency(Math.abs(row.total_cents), currency);
+  const cents = refundedCents(row, IN_CASH);
+  if (cents === 0) return;
+  const amount = formatCurrency(cents, currency);
   showInfo(
     `Return for order #${await readOrderNumber(returnedSaleIdOf(row))} was refused`,
     `${amount} was handed back in cash here, but ${CAUSES.get(code) ?? `the cloud refused the return (${code})`}. Tell a manager. If another till paid this customer too, one refund has to come back.`,
@@ -68,7 +69,7 @@ export async function compensateRejectedReturn(returnId: string, code = 'OVER_RE
     await moveReturnStock(db, row, 'undo');
     const why = `Compensate rejected return ${row.id}`;
     await takeStoreCreditBack(db, row, why);
-    await debitAgain(db, row, returnClearedDebtId(row.id), { notes: why });
+    await oweAgain(db, row, why);
     const notes = `${row.notes ?? ''} [rejected: ${code}]`;
     await updateRow('transactions', returnId, { payment_status: 'cancelled', notes, updated_at: nowIso() }, db);
     await attempt('[transactionService] Failed to refresh original status after compensate:', () =>
