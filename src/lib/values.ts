@@ -76,6 +76,14 @@ export function omit(source: object, fields: readonly string[]): JsonRecord {
   return Object.fromEntries(Object.entries(source).filter(([field]) => !fields.includes(field)));
 }
 
+/** What `after` says otherwise than `before`. An edit that names no more undoes nobody else's change. */
+export function changedFields<T extends object>(before: T, after: T): Partial<T> {
+  const stood = before as JsonRecord;
+  return Object.fromEntries(
+    Object.entries(after).filter(([field, value]) => !isEqual(value, stood[field])),
+  ) as Partial<T>;
+}
+
 export const clamp = (value: number, min: number, max: number): number => Math.min(max, Math.max(min, value));
 
 export const sumBy = <T>(items: readonly T[], pick: (item: T) => number): number =>

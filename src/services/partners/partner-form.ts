@@ -1,3 +1,4 @@
+import { changedFields, omit } from '#lib/values.ts';
 import { formatMajorUnitsFromCents, parseMajorUnitsToCents } from './partner-text.ts';
 import type { Partner, PartnerInput } from './partners-api.ts';
 
@@ -18,15 +19,15 @@ export function partnerFormToInput(
 ): PartnerInput {
   const minimum_order_cents = parseMajorUnitsToCents(form.minimumOrder);
   if (minimum_order_cents === null) throw new Error('Minimum order must be a non-negative whole number.');
+  const changed: Partial<typeof form> = loaded ? changedFields(loaded, form) : omit(form, ['isActive']);
   return {
-    name: form.name.trim(),
-    kind: form.kind,
-    notes: form.notes.trim() || null,
-    notices: form.notices.trim() || null,
+    ...(changed.name !== undefined && { name: changed.name.trim() }),
+    ...(changed.kind !== undefined && { kind: changed.kind }),
+    ...(changed.notes !== undefined && { notes: changed.notes.trim() || null }),
+    ...(changed.notices !== undefined && { notices: changed.notices.trim() || null }),
     // The field shows rounded cedis: sent back untouched, it would change the amount.
-    ...(form.minimumOrder !== loaded?.minimumOrder && { minimum_order_cents }),
-    // The price book's own page may have given them another meanwhile.
-    ...(canReadBooks && form.bookId !== loaded?.bookId && { price_book_id: form.bookId }),
-    ...(loaded && { is_active: form.isActive }),
+    ...(changed.minimumOrder !== undefined && { minimum_order_cents }),
+    ...(canReadBooks && changed.bookId !== undefined && { price_book_id: changed.bookId }),
+    ...(changed.isActive !== undefined && { is_active: changed.isActive }),
   };
 }

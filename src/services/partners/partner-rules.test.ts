@@ -37,7 +37,7 @@ test.each([
 test('an edit of the notes leaves a minimum with pesewas, and a book that the editor cannot see, alone', () => {
   const loaded = partnerFormFrom(partner({ minimum_order_cents: 150, price_book_id: 'book' }));
   const send = (changes: object) => partnerFormToInput({ ...loaded, ...changes }, { loaded, canReadBooks: false });
-  expect(Object.keys(send({ notes: 'Pays late' }))).toEqual(['name', 'kind', 'notes', 'notices', 'is_active']);
+  expect(Object.keys(send({ notes: 'Pays late' }))).toEqual(['notes']);
   expect(partnerFormToInput(loaded, { loaded, canReadBooks: true })).not.toHaveProperty('price_book_id');
   expect(send({ minimumOrder: '' }).minimum_order_cents).toBe(0);
   expect(() => send({ minimumOrder: '12.50' })).toThrow('Minimum order must be a non-negative whole number.');

@@ -53,7 +53,7 @@ export const getPriceBook = (storeId: string, bookId: string) => dataOf(PriceBoo
 export const createPriceBook = (storeId: string, input: PriceBookInput & { id: string }) =>
   dataOf(PriceBook, apiClient.post(base(storeId), input));
 
-export const updatePriceBook = (storeId: string, bookId: string, changes: PriceBookInput) =>
+export const updatePriceBook = (storeId: string, bookId: string, changes: Partial<PriceBookInput>) =>
   dataOf(PriceBook, apiClient.patch(one(storeId, bookId), changes));
 
 export const deletePriceBook = (storeId: string, bookId: string) =>

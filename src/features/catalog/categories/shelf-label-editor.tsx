@@ -1,4 +1,6 @@
+import { useState } from 'react';
 import { attempt } from '#lib/attempt.ts';
+import { changedFields } from '#lib/values.ts';
 import { categoryOnboardingService } from '#services/catalog/category-onboarding.ts';
 import { categoryService, type ShelfLabel } from '#services/catalog/category-service.ts';
 import { Button, FormError, Sheet, Stack, TextArea, TextField, useForm } from '#ui/index.ts';
@@ -11,13 +13,14 @@ interface ShelfLabelEditorProps {
 }
 
 export function ShelfLabelEditor({ label, storeId, onClose }: ShelfLabelEditorProps) {
+  const [opened] = useState({ name: label?.name ?? '', description: label?.description ?? '' });
   const form = useForm({
-    initial: { name: label?.name ?? '', description: label?.description ?? '' },
+    initial: opened,
     async onSubmit(fields) {
       if (!fields.name.trim()) throw new FormError({ name: 'Shelf label name is required' });
       if (!storeId) throw new Error('No store found');
       try {
-        if (label) await categoryService.update({ id: label.id, ...fields });
+        if (label) await categoryService.update({ id: label.id, ...changedFields(opened, fields) });
         else await categoryService.create({ storeId, ...fields });
       } catch (cause) {
         console.error('Error saving category:', cause);

@@ -4,6 +4,7 @@ import { useCloudWrite } from '#features/shared/use-cloud-write.ts';
 import { router } from '#features/shell/navigation.tsx';
 import { newSyncUuid } from '#lib/ids.ts';
 import { counted } from '#lib/quantity.ts';
+import { changedFields } from '#lib/values.ts';
 import { ApiError } from '#services/cloud/api-error.ts';
 import {
   emptyPriceBookForm,
@@ -151,14 +152,16 @@ function BookCard(props: { storeId: string; book: PriceBook; usedBy?: string[]; 
 }
 
 function BookForm({ storeId, id, book, onClose }: { storeId: string; id: string; book?: PriceBook; onClose(): void }) {
+  const [opened] = useState(() => (book ? priceBookFormFrom(book) : emptyPriceBookForm()));
   const form = useForm({
-    initial: book ? priceBookFormFrom(book) : emptyPriceBookForm(),
+    initial: opened,
     async onSubmit(values) {
       const errors = validatePriceBookForm(values);
       if (Object.keys(errors).length > 0) throw new FormError(errors);
       const input = priceBookFormToInput(values);
       try {
-        await (book ? updatePriceBook(storeId, id, input) : createPriceBook(storeId, { ...input, id }));
+        const changes = changedFields(priceBookFormToInput(opened), input);
+        await (book ? updatePriceBook(storeId, id, changes) : createPriceBook(storeId, { ...input, id }));
         await refreshQueries(priceBooksQuery, priceBookQuery);
         onClose();
       } catch (error) {

@@ -60,7 +60,7 @@ export const isOfflineMutationBlocked = async (now = nowMs(), db?: LocalDb): Pro
 
 export const isOfflineSalesBlocked = isOfflineMutationBlocked;
 
-/** The cloud has just taken changes of this device. After a day away that ends no block. */
+/** The cloud has just taken changes or a report of this device. After a day away that ends no block. */
 export async function noteAcceptedUpload(): Promise<void> {
   const storeId = await secureStorage.getCurrentStoreId();
   if (storeId && !(await isOfflineMutationBlocked()))

@@ -1,18 +1,21 @@
 // Whatever the cloud answers to a sync request, and however long: no sale is lost, doubled or sent to Review, and the
 // person at the till reads what is true.
-import { beforeEach, expect, onTestFinished, test } from 'vitest';
+import { beforeEach, expect, onTestFinished, test, vi } from 'vitest';
 import { getRow } from '#db/rows.ts';
 import { newSyncUuid } from '#lib/ids.ts';
-import { MINUTE_MS, nowIso, nowMs, setClock } from '#lib/time.ts';
+import { HOUR_MS, MINUTE_MS, nowIso, nowMs, setClock } from '#lib/time.ts';
+import { isOfflineMutationBlocked } from '#services/auth/session/offline-read-only.ts';
 import { setApiFetch } from '#services/cloud/transport.ts';
 import { listOpenQueueItems } from '#services/outbox/queries.ts';
 import { getSummary } from '#services/outbox/summary.ts';
 import { triggerForegroundSync } from '#services/outbox/triggers.ts';
 import { recordLocalSale } from '#services/sales/transactions/record-sale.ts';
+import { reportCycle } from '#services/support/cycle-reports.ts';
 import { useSyncAttentionStore } from '#stores/sync-attention-store.ts';
 import { demoProductId } from '#tests/cloud.ts';
 import { useSyncedDevice } from '#tests/synced-device.ts';
 import { describeTrouble } from '../health/trouble.ts';
+import { syncCycleEnded } from '../signals.ts';
 
 const { db, cloud, storeId } = useSyncedDevice();
 const rice = demoProductId('NP-101');
@@ -102,4 +105,20 @@ test.each(
   for (const id of sales) expect(await cloud.row('transactions', id)).toMatchObject({ payment_status: 'completed' });
   expect([await stockHere(), await stockThere()]).toEqual([before - 2, before - 2]);
   expect(await db.all('SELECT * FROM sync_dead_letters')).toEqual([]);
+});
+
+test('a till with nothing to send stays in touch by its reports while downloads fail for days', async () => {
+  onTestFinished(() => setClock());
+  const stop = syncCycleEnded.subscribe(reportCycle);
+  onTestFinished(stop);
+  setApiFetch((url, init) =>
+    url.endsWith('/sync/pull') ? Promise.resolve(new Response('{}', { status: 500 })) : fetch(url, init),
+  );
+  const start = nowMs();
+  for (const hours of [10, 20, 30, 40]) {
+    setClock(() => start + hours * HOUR_MS);
+    expect(await triggerForegroundSync()).toMatchObject({ pullSuccess: false, processed: 0 });
+    await vi.waitFor(async () => expect(await isOfflineMutationBlocked(start + (hours + 23) * HOUR_MS)).toBe(false));
+  }
+  await sellRice();
 });

@@ -2,6 +2,7 @@
 import { errorMessage } from '#lib/values.ts';
 import { getOrCreateDeviceId } from '#platform/device-identity.ts';
 import { secureStorage } from '#platform/secure-storage.ts';
+import { noteAcceptedUpload } from '#services/auth/session/offline-read-only.ts';
 import { apiClient } from '#services/cloud/api-client.ts';
 import type { SyncCycleResult } from '#services/outbox/cycle-result.ts';
 import { isLocalSchemaFaultStuck } from '#services/outbox/schema-faults.ts';
@@ -55,7 +56,10 @@ export async function reportSyncHealthHeartbeat(cycle: SyncCycleResult): Promise
   try {
     if (!(await secureStorage.getCurrentStoreId())) return;
     const heartbeat = await buildSyncHealthHeartbeat(cycle);
-    if (heartbeat) await apiClient.post('/sync/health/heartbeat', heartbeat);
+    if (!heartbeat) return;
+    await apiClient.post('/sync/health/heartbeat', heartbeat);
+    // A till without sales has nothing else to send.
+    await noteAcceptedUpload();
   } catch (error) {
     console.warn('[sync-health-heartbeat] Failed to report cycle heartbeat', errorMessage(error));
   }
