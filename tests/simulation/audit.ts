@@ -16,9 +16,9 @@ const LEFTOVERS = {
 /** Failures that a page survives by logging them, and that no bad line can excuse. */
 const OWN_FAULTS = /constraint|SQLITE|no such|stalled|is not a function|Cannot read|routing to DLQ|Failed to adopt/i;
 
-const byKey = (rows: Row[]) => new Map(rows.map(({ key, ...row }) => [String(key), row]));
+export const byKey = (rows: Row[]) => new Map(rows.map(({ key, ...row }) => [String(key), row]));
 
-function readCloud({ cloud }: Shop, storeId: string): Figures {
+export function readCloud({ cloud }: Shop, storeId: string): Figures {
   const read = (sql: string) => byKey(cloud.cloud.db.all<Row>(sql.replaceAll('?1', '@storeId'), { storeId }));
   const views = new Map([...VIEWS].map(([view, sql]) => [view, read(sql)]));
   return (view) => {
@@ -32,7 +32,7 @@ function readCloud({ cloud }: Shop, storeId: string): Figures {
 export const readOpening = (shop: Shop): Map<string, Figures> =>
   new Map(shop.tills.map(({ storeId }) => [storeId, readCloud(shop, storeId)]));
 
-function difference(here: Row | undefined, there: Row | undefined): string {
+export function difference(here: Row | undefined, there: Row | undefined): string {
   if (!here || !there) return here ? 'is not in the cloud' : 'is missing';
   const columns = Object.keys(here).filter((column) => here[column] !== there[column]);
   return columns.map((column) => `${column} is ${here[column]}, in the cloud ${there[column]}`).join('; ');

@@ -31,6 +31,7 @@ export { fetchMyAgentBag } from '#services/field/van/agent-bag.ts';
 export { recordInventoryAdjustment } from '#services/inventory/movements.ts';
 export { reviewPayout, sendPayout, unansweredPayout } from '#services/marketplace/payouts/pay-out.ts';
 export { listOpenQueueItems } from '#services/outbox/queries.ts';
+export { syncEvents } from '#services/outbox/sync-events.ts';
 export { triggerForegroundSync } from '#services/outbox/triggers.ts';
 export { recordCustomerSettlement } from '#services/sales/allocations/customer-payments.ts';
 export { resolveDefaultAllocationLines } from '#services/sales/allocations/debt-lines.ts';

@@ -6,6 +6,7 @@ import { errorMessage } from '#lib/values.ts';
 import { settleDueDocuments } from '../../cloud/fiscal/stamping.ts';
 import { type RunningCloud, startCloud } from '../../cloud/server.ts';
 import { Books } from './books.ts';
+import { Glances } from './glance.ts';
 import type { Deed } from './room.ts';
 import { DEEDS, isFairRefusal, ROOMS } from './rooms.ts';
 import { type Program, Till, type TillSetup } from './till.ts';
@@ -46,6 +47,9 @@ export class Shop {
       this.#hands.set(till, { done: Promise.resolve(), doing: null });
     }
     time.log.length = 0;
+    const glances = new Glances(this);
+    for (const till of this.tills)
+      till.onCycleEnd = () => glances.look(till).catch((error) => void this.problems.push(String(error.stack)));
   }
 
   async close(): Promise<void> {

@@ -77,6 +77,8 @@ export class Till {
   readonly complaints: string[] = [];
   readonly heals: boolean;
   isDamaged = false;
+  /** Runs before anything else on the till goes on. */
+  onCycleEnd?: () => Promise<void>;
   page!: Page;
   #life = { isAlive: false };
   #skewMs: number;
@@ -164,6 +166,9 @@ export class Till {
       fetch: this.line.fetchFor(() => life.isAlive),
     });
     this.page.setNetworkOnline(this.line.isUp);
+    this.page.syncEvents.subscribe((isSyncing) => {
+      if (!isSyncing && life.isAlive) void this.onCycleEnd?.();
+    });
     if (this.heals) this.page.wireHealers();
     if (!this.#setup.hearsEvents) return;
     this.page.initializeRealtimeSyncHandlers();
@@ -214,6 +219,17 @@ export class Till {
 
   setClockBack(ms: number): void {
     this.#skewMs -= ms;
+  }
+
+  /** Whether a transaction of the page is open, which a look into the file would end. */
+  async isWriting(): Promise<boolean> {
+    const probe = { op: 'first', sql: 'SELECT 1', params: [], inTransaction: true } as const;
+    return (await this.#connection?.send(probe).catch(() => null)) != null;
+  }
+
+  /** Looks into the file beside the page, in no time. */
+  async peek<T>(sql: string, ...params: SqlParams): Promise<T[]> {
+    return ((await this.#connection?.send({ op: 'all', sql, params })) ?? []) as T[];
   }
 
   /** Looks into the file while no page has it. */

@@ -4,6 +4,7 @@ import { withDbTransaction } from '#db/transaction.ts';
 import { nowIso } from '#lib/time.ts';
 import { updateChequeStatus } from '#services/customers/cheques/status.ts';
 import { writeStockAuthority } from '#services/inventory/floor-stock.ts';
+import { recordInventoryAdjustment } from '#services/inventory/movements.ts';
 import { writeBalances } from '#services/inventory/stock-rows.ts';
 import { useTestDatabase } from '#tests/database.ts';
 import { resetDevice } from '#tests/device.ts';
@@ -310,6 +311,15 @@ describe('stock', () => {
     await apply(stock(20, { version: 5 }));
     await apply(stock(99, { version: 4 }));
     expect(await figures()).toEqual([17, 17]);
+  });
+
+  test("takes in what others sold while this device's own sales wait", async () => {
+    await apply(stock(20, { version: 5 }));
+    for (const delta of [-2, -1]) await recordInventoryAdjustment({ storeId: STORE, productId: 'rice', delta });
+    await apply(stock(16, { version: 6, updated_at: '2020-01-01T00:00:00Z' }));
+    expect(await figures()).toEqual([13, 13]);
+    await apply(stock(99, { version: 5 }));
+    expect(await figures()).toEqual([13, 13]);
   });
 
   test('takes a newer version though a till with a fast clock made the last movement', async () => {

@@ -3,7 +3,7 @@
 import { listOf, SQL_LIST } from '#db/json-sql.ts';
 import type { LocalDb } from '#db/types.ts';
 import { withoutDust } from '#lib/quantity.ts';
-import { firstNumber, type JsonRecord } from '#lib/values.ts';
+import { firstNumber, type JsonRecord, sumBy } from '#lib/values.ts';
 import { floorLocationMatchSql, readStockAuthority } from '#services/inventory/floor-stock.ts';
 import { type Applier, type ApplyContext, deleteRows, keyFrom, markDeleted, mirror, nothingHeld } from '../applier.ts';
 import { confirmStock } from '../confirmed-stock.ts';
@@ -29,14 +29,12 @@ function sumByKey(movements: readonly UnsentMovement[], keyOf: (movement: Unsent
   return sums;
 }
 
+const onFloorOf = (movements: readonly UnsentMovement[], storeId: string, floors: Floors) =>
+  movements.filter((moved) => moved.storeId === storeId && [null, floors.get(storeId)].includes(moved.locationId));
+
 /** By product. */
-export function unsentOnFloor(movements: readonly UnsentMovement[], storeId: string, floors: Floors) {
-  const onFloor = ({ locationId }: UnsentMovement) => locationId === null || locationId === floors.get(storeId);
-  return sumByKey(
-    movements.filter((movement) => movement.storeId === storeId && onFloor(movement)),
-    (movement) => movement.productId,
-  );
-}
+export const unsentOnFloor = (movements: readonly UnsentMovement[], storeId: string, floors: Floors) =>
+  sumByKey(onFloorOf(movements, storeId, floors), (movement) => movement.productId);
 
 /** After a lost answer the cloud's figure already holds a movement that still counts as unsent here. */
 function hasUnsentMovement({ work }: ApplyContext) {
@@ -76,26 +74,31 @@ async function readLocalStock(db: LocalDb, storeId: string, floorId: string | un
 
 async function writeLegacyStock(storeId: string, rows: JsonRecord[], { db, now, work }: ApplyContext): Promise<void> {
   const floors = await readFloors(db);
-  const unsent = unsentOnFloor(work.movements, storeId, floors);
+  const unsent = Map.groupBy(onFloorOf(work.movements, storeId, floors), (movement) => movement.productId);
   const stored = await readLocalStock(db, storeId, floors.get(storeId), valuesOf(rows, 'product_id'));
   const current = rows.flatMap((row) => {
     const productId = textOf(row.product_id);
     const local = stored.get(productId);
     const quantity = firstNumber(row.quantity) ?? 0;
+    // Each unsent movement counts as a version of its own, and has set the time by this device's clock.
+    const moves = unsent.get(productId) ?? [];
     // Movements carry the clocks of the tills; one that runs fast must not hold off a figure known to be newer.
     const isNewer = (firstNumber(row.version) ?? 0) > (local?.version ?? Infinity);
     const decision = shouldApplyInventoryPullUpdate({
-      localVersion: local?.version,
-      localUpdatedAt: local?.updated_at,
+      localVersion: local?.version && local.version - moves.length,
+      localUpdatedAt: moves.length > 0 ? null : local?.updated_at,
       incomingVersion: row.version,
       incomingTimestamp: row.updated_at,
       incomingQuantity: quantity,
       latestLedgerQuantityAfter: isNewer ? null : local?.ledger_quantity,
       latestLedgerAt: local?.ledger_at,
-      hasPendingLocal: unsent.has(productId),
+      hasPendingLocal: moves.length > 0,
     });
-    if (decision.apply)
-      return [{ ...row, store_id: storeId, quantity: withoutDust(quantity + (unsent.get(productId) ?? 0)) }];
+    if (decision.apply) {
+      const version = row.version && (firstNumber(row.version) ?? 0) + moves.length;
+      const shown = withoutDust(quantity + sumBy(moves, ({ change }) => change));
+      return [{ ...row, version, store_id: storeId, quantity: shown }];
+    }
     console.info('[backgroundSync] Skipping stale inventory row', { productId, quantity, reason: decision.reason });
     return [];
   });

@@ -37,7 +37,7 @@ export async function replaceInventory(run: ImportRun, rows: Rows): Promise<void
   const figures = withStore([...rows, ...unlisted], storeId).map((row) => {
     const quantity = firstNumber(row.quantity) ?? 0;
     const change = unsent.get(textOf(row.product_id));
-    return { ...row, quantity: change ? Math.max(0, withoutDust(quantity + change)) : quantity };
+    return { ...row, quantity: change ? withoutDust(quantity + change) : quantity };
   });
   await db.run(`DELETE FROM inventory WHERE store_id = ? AND product_id NOT IN ${SQL_LIST}`, [
     storeId,
