@@ -46,7 +46,7 @@ const ANSWERS: [string, Answer, string][] = [
   ['an empty record', insteadOf('{}'), UNREADABLE],
   ['an error that is called a success', insteadOf('{"error":"internal_error"}'), UNREADABLE],
   ['lists that are none', insteadOf('{"results":{},"changes":"[]","cursor":"999999","hasMore":false}'), UNREADABLE],
-  ['a web page', insteadOf('<h1>Welcome</h1>'), UNREADABLE],
+  ['a web page', insteadOf('<h1>Welcome</h1>'), 'this network may need you to log in first'],
   ['half an answer', async (real) => new Response((await (await real()).text()).slice(0, -9)), UNREADABLE],
   [
     'an answer that is lost',
