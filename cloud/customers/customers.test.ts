@@ -83,6 +83,18 @@ test.each([
   expect(found.map(({ id, credit_balance_cents }) => [id, credit_balance_cents])).toEqual(live);
 });
 
+test('store credit that comes to a deleted customer brings them back; what they had before does not', async () => {
+  const till = await cloud.signIn('kwabena');
+  const cheque = ledgerRow('cheque', -5000, { cheque_details: { status: 'pending' } });
+  await till.push(ledgerRow('payment', -500), cheque);
+  await till.push(operation('customers', { id: akua }, 'delete'));
+  await till.push(operation('customers', { id: 'somebody', name: 'Esi' }));
+  expect(await cloud.row('customers', akua)).toMatchObject({ deleted_at: expect.any(String) });
+  const cleared = { ...cheque.payload, cheque_details: { status: 'cleared' } };
+  await till.push(operation('credit_transactions', cleared, 'update'));
+  expect(await cloud.row('customers', akua)).toMatchObject({ deleted_at: null, is_active: true });
+});
+
 test('a customer stays switched off, also when a till that knows it takes their payment, until they are added anew', async () => {
   const till = await cloud.signIn('kwabena');
   const seen = await cloud.row('customers', akua);

@@ -140,9 +140,14 @@ export function removeCustomer(cloud: Cloud, { id, is_default, credit_balance_ce
   save(cloud, 'customers', { id, is_active: false, deleted_at: cloud.nowIso() });
 }
 
-/** A debt may arrive after its customer was deleted elsewhere. They come back with it, or nobody could collect it. */
-export function restoreDebtors(cloud: Cloud): void {
-  const sql = 'SELECT * FROM customers WHERE deleted_at IS NOT NULL AND credit_balance_cents > 0';
+/**
+ * A debt may reach a customer who was deleted, and so may store credit, as from a cheque that clears or an order that is
+ * cancelled. They come back with it, or nobody could collect or spend it. Credit that they had before stays behind.
+ */
+export function restoreAccountHolders(cloud: Cloud): void {
+  const sql = `SELECT * FROM customers c WHERE deleted_at IS NOT NULL AND (credit_balance_cents > 0
+    OR credit_balance_cents < 0 AND EXISTS (SELECT 1 FROM credit_transactions
+      WHERE customer_id = c.id AND deleted_at IS NULL AND updated_at > c.deleted_at))`;
   for (const { id, store_id, phone, party_type } of cloud.db.all<Customer>(sql)) {
     const successor = customerWithPhone(cloud, store_id, phone, kindOf(party_type), id);
     if (successor) mergeCustomer(cloud, id, successor.id);

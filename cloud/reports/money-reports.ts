@@ -2,6 +2,7 @@
 import { counted } from '#lib/quantity.ts';
 import { DAY_MS, parseTimeMs } from '#lib/time.ts';
 import { leftBehindSql } from '#lib/trade/short-supply.ts';
+import { FUNDS_SETTLED } from '#lib/trade/store-funds.ts';
 import { sumBy } from '#lib/values.ts';
 import { customerOwingSince } from '../customers/open-orders.ts';
 import { average, type ReportReader, type ReportScope, readOutlets } from './scope.ts';
@@ -56,7 +57,7 @@ function fundsOf(scope: ReportScope, condition: string) {
     .map((row) => ({ ...row, status: labelOf(row.status), channel: labelOf(row.channel) }));
 }
 
-const IS_HELD = "s.store_funds_status NOT IN ('received', 'not_received', 'reversed')";
+const IS_HELD = `NOT ${FUNDS_SETTLED.sql('s.store_funds_status')}`;
 
 export const MONEY_REPORTS: Record<string, ReportReader> = {
   debtors: (scope) => ({

@@ -10,6 +10,7 @@ import type { Cloud } from '../core/cloud.ts';
 import { pick, requireOneOf, requireText } from '../core/input.ts';
 import { conflict, found, invalid } from '../core/refusal.ts';
 import { save } from '../core/rows.ts';
+import { restoreAccountHolders } from '../customers/customers.ts';
 import { openOrder } from '../customers/open-orders.ts';
 import { can } from '../members/access.ts';
 import { atOutlet, type WorkCall } from '../members/entries.ts';
@@ -101,7 +102,9 @@ export const orderRoutes: Routes = {
   'POST /orders/:saleId/cancel': atOutlet('orders:cancel', (call) => {
     const { actor } = call;
     const sale = found(call.cloud.db.find('sales', { id: call.params.saleId, store_id: actor.store.id }), 'Order');
-    return { success: true, ...cancelOrder(call.cloud, actor, sale, requireText(call.body, 'reason', 3, 200)) };
+    const cancelled = cancelOrder(call.cloud, actor, sale, requireText(call.body, 'reason', 3, 200));
+    restoreAccountHolders(call.cloud);
+    return { success: true, ...cancelled };
   }),
 
   'GET /returns/reasons/list': withAccount(() => RETURN_REASONS),

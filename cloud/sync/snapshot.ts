@@ -1,4 +1,5 @@
 import { DAY_MS, toIso } from '#lib/time.ts';
+import { FUNDS_SETTLED } from '#lib/trade/store-funds.ts';
 import { sumBy } from '#lib/values.ts';
 import { type AddressedTable, FEED_ONLY_TABLES, OF_OUTLET, outletParams, reachesOutletSql } from '../core/audiences.ts';
 import type { LogEntry } from '../core/change-log.ts';
@@ -21,7 +22,9 @@ const MOVEMENT_DAYS = 90;
 const SALE_DAYS = 180;
 const PIECE_LENGTH = 64 * 1024;
 
-const UNFINISHED_SALES = `SELECT id FROM sales WHERE store_id = @store AND placed_at < @salesSince AND lifecycle_status = 'open'`;
+/** A device that lacks a sale whose money is held could not pay it out. */
+const IS_UNFINISHED = `(lifecycle_status = 'open' OR NOT ${FUNDS_SETTLED.sql('store_funds_status')})`;
+const UNFINISHED_SALES = `SELECT id FROM sales WHERE store_id = @store AND placed_at < @salesSince AND ${IS_UNFINISHED}`;
 
 /** The lists of a snapshot: their key, their table, and what limits them beyond being live and the outlet's. */
 const LISTS: [key: string, table: AddressedTable, condition?: string][] = [
@@ -45,7 +48,7 @@ const LISTS: [key: string, table: AddressedTable, condition?: string][] = [
   ['payment_balance_allocations', 'payment_balance_allocations'],
   ['use_credit_allocations', 'use_credit_allocations'],
   ['transactions', 'transactions', `(t.created_at >= @salesSince OR t.id IN (${UNFINISHED_SALES}))`],
-  ['sales', 'sales', `(t.placed_at >= @salesSince OR t.lifecycle_status = 'open')`],
+  ['sales', 'sales', `(t.placed_at >= @salesSince OR ${IS_UNFINISHED})`],
   ['devices', 'store_devices'],
 ];
 

@@ -3,7 +3,7 @@ import type { Cloud } from '../../core/cloud.ts';
 import { invalid, Refusal } from '../../core/refusal.ts';
 import { save } from '../../core/rows.ts';
 import { digest } from '../../core/signing.ts';
-import { restoreDebtors } from '../../customers/customers.ts';
+import { restoreAccountHolders } from '../../customers/customers.ts';
 import { seeDevice } from '../../devices/admission.ts';
 import type { Actor } from '../../members/access.ts';
 import type { WorkCall } from '../../members/entries.ts';
@@ -113,6 +113,6 @@ export function push(call: WorkCall): JsonRecord {
   if (conflicts.length > 0) throw new Refusal(409, 'conflict', { conflicts });
   const results = operations.map((operation) => applyOperation(cloud, caller, operation));
   // Only now: the same request may bring a debt and its payment.
-  if (operations.some(({ entityType }) => entityType === 'credit_transactions')) restoreDebtors(cloud);
+  restoreAccountHolders(cloud);
   return { results };
 }

@@ -1,4 +1,6 @@
 // Adding, editing and removing a customer. All of it works offline.
+import { withLocalDb } from '#db/connection.ts';
+import { jsonOrEmpty } from '#db/json-sql.ts';
 import { getRow, insertRow, updateRow } from '#db/rows.ts';
 import { enteredRow } from '#db/schema/coerce.ts';
 import { type EnteredColumn, enteredColumns, type Row } from '#db/schema/index.ts';
@@ -8,6 +10,8 @@ import { attempt } from '#lib/attempt.ts';
 import { newSyncUuid } from '#lib/ids.ts';
 import { wholeCents } from '#lib/money.ts';
 import { nowIso } from '#lib/time.ts';
+import { UNDONE } from '#lib/trade/called-off.ts';
+import { OPEN_STAGES } from '#lib/trade/fulfillment-stage.ts';
 import { formatPhoneForStorage } from '#lib/trade/phone-keys.ts';
 import { pick } from '#lib/values.ts';
 import { assertCanMutateOffline } from '#services/auth/session/offline-read-only.ts';
@@ -160,6 +164,17 @@ export async function updateCustomer(id: string, changes: CustomerChanges): Prom
     requestSync(db);
     return requireCustomer(id, db);
   });
+}
+
+/** What may still bring a customer store credit, so that they would be missed: orders on their way, and open cheques. */
+export function countUnfinishedBusiness(customerId: string, db?: LocalDb) {
+  const sql = `SELECT
+    (SELECT count(*) FROM sales WHERE customer_id = ?1 AND deleted_at IS NULL AND fulfillment_status IN ${OPEN_STAGES.list}
+       AND NOT ${UNDONE.sql('lifecycle_status')}) AS orders,
+    (SELECT count(*) FROM credit_transactions WHERE customer_id = ?1 AND deleted_at IS NULL AND type = 'cheque'
+       AND COALESCE(${jsonOrEmpty('cheque_details')} ->> 'status', 'pending') IN ('pending', 'deposited')) AS cheques`;
+  const read = (db: LocalDb) => db.first<{ orders: number; cheques: number }>(sql, [customerId]);
+  return withLocalDb(async (db) => (await read(db)) ?? { orders: 0, cheques: 0 }, db);
 }
 
 export const customerOwedBalanceBlocksDelete = (balanceCents: unknown): boolean => wholeCents(balanceCents) > 0;

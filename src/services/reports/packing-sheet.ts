@@ -32,6 +32,7 @@ export function buildPackingSheet(
     (order) => html`<section>
       <h3>${fulfillmentStatusLabel(order.fulfillmentStatus)}</h3>
       <p>${formatStoreDate(order.expectedDeliveryAt, timeZone)} | ${formatCurrency(order.totalCents, currency)}</p>
+      <p>${order.deliveryAddress ?? ''}</p>
       <ul>${order.items.map((item) => html`<li>${item.productName} x${item.selectedQuantity} ${item.selectedUomName}</li>`)}</ul>
     </section>`,
   );

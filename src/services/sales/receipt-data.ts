@@ -33,6 +33,8 @@ export interface ReceiptCustomerInfo {
   name?: string | null;
   phone?: string | null;
   email?: string | null;
+  /** On the receipt that goes out with a delivery. */
+  deliveryAddress?: string | null;
   institutionName?: string | null;
   departmentName?: string | null;
   isWalkIn?: boolean;
@@ -62,6 +64,7 @@ export function buildReceiptCustomerInfo(sale: ReceiptSale): ReceiptCustomerInfo
     name: firstText(meta.customerName, meta.customer_name),
     phone: firstText(sale.customer_phone, meta.customerPhone, meta.customer_phone),
     email: firstText(sale.customer_email, meta.customerEmail, meta.customer_email),
+    deliveryAddress: firstText(meta.deliveryAddress),
     institutionName: firstText(
       meta.institutionName,
       meta.institution_name,

@@ -34,14 +34,24 @@ beforeEach(async () => {
 
 test('freeing space takes only old sales that are sent, paid and handed over', async () => {
   await sale('debt', { buyer_payment_status: 'partially_paid', amount_paid_cents: 100 });
+  await sale('held', { store_funds_status: 'in_escrow' });
+  await sale('payout failed, then voided', { lifecycle_status: 'voided', store_funds_status: 'failed_payout' });
   await sale('elsewhere', {}, { store_id: 'osu' });
   await sale('packed', { fulfillment_status: 'packed' });
   await sale('recent', {}, { created_at: ago(179 * DAY_MS) });
   await sale('unsent', {}, { synced: 0 });
   await sale('voided', { buyer_payment_status: 'unpaid', lifecycle_status: 'voided' });
   expect(await freeUpDeviceSpace()).toMatchObject({ trimmedTransactions: 2, trimmedSales: 2 });
-  expect(await salesLeft()).toEqual(['debt', 'elsewhere', 'packed', 'recent', 'unsent']);
-  expect(await db.all('SELECT id FROM sale_items')).toHaveLength(5);
+  expect(await salesLeft()).toEqual([
+    'debt',
+    'elsewhere',
+    'held',
+    'packed',
+    'payout failed, then voided',
+    'recent',
+    'unsent',
+  ]);
+  expect(await db.all('SELECT id FROM sale_items')).toHaveLength(7);
 });
 
 test.each([

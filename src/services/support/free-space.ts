@@ -7,6 +7,7 @@ import type { LocalDb } from '#db/types.ts';
 import { DAY_MS, nowIso, nowMs, parseTimeMs, toIso } from '#lib/time.ts';
 import { CALLED_OFF, UNDONE } from '#lib/trade/called-off.ts';
 import { HANDED_OVER } from '#lib/trade/fulfillment-stage.ts';
+import { FUNDS_SETTLED } from '#lib/trade/store-funds.ts';
 import { secureStorage } from '#platform/secure-storage.ts';
 import { purgeSynced } from '#services/outbox/purge.ts';
 import { countOutboxRows } from '#services/outbox/queries.ts';
@@ -19,11 +20,12 @@ export const SYNC_IN_PROGRESS = 'Sync is in progress. Wait for it to finish, the
 
 const KEEP_DAYS = 180;
 
-/** A debt or an open order would not be pulled again, so it stays however old it is. */
+/** A debt, an open order or money to pay out would not be pulled again, so it stays however old it is. */
 const OLD_SETTLED_SALES = `
   SELECT t.id FROM transactions t LEFT JOIN sales s ON s.id = t.id
   WHERE t.store_id = ? AND t.deleted_at IS NULL AND t.synced = 1
     AND ${sqliteOrderableTimestamp('t.created_at')} < ${sqliteOrderableTimestampSql('?')}
+    AND (s.id IS NULL OR ${FUNDS_SETTLED.sql('s.store_funds_status')})
     AND CASE
       WHEN s.id IS NULL THEN t.total_cents < 0 OR ${CALLED_OFF.sql('t.payment_status')}
         OR (t.payment_status <> 'pending' AND t.payment_method <> 'on_account')

@@ -1,4 +1,5 @@
 import { usePermission } from '#features/auth/use-permission.ts';
+import { counted } from '#lib/quantity.ts';
 import { errorMessage } from '#lib/values.ts';
 import { router } from '#platform/navigation.ts';
 import { canManageFieldActivities, canRunOwnVisits } from '#services/auth/permissions/field-grants.ts';
@@ -9,6 +10,7 @@ import { endCover } from '#services/customers/books/covers.ts';
 import { canManageBusinessCredit } from '#services/customers/collecting/credit-limit.ts';
 import {
   assertCustomerDeleteAllowedByBalance,
+  countUnfinishedBusiness,
   deleteCustomer,
   updateCustomer,
 } from '#services/customers/customer-records.ts';
@@ -80,8 +82,15 @@ export function useCustomerActions(profile: CustomerProfile, host: Host) {
   });
   const remove = useToastedAction('Failed to delete customer', async () => {
     assertCustomerDeleteAllowedByBalance(customer.credit_balance_cents);
-    const credit = customer.credit_balance_cents < 0 ? ' They still have store credit.' : '';
-    const question = `${name} leaves the customer list. Their past sales stay.${credit}`;
+    const { orders, cheques } = await countUnfinishedBusiness(id);
+    const question = [
+      `${name} leaves the customer list. Their past sales stay.`,
+      customer.credit_balance_cents < 0 && 'They still have store credit.',
+      orders > 0 && `They have ${counted(orders, 'open order')}.`,
+      cheques > 0 && `${counted(cheques, 'cheque')} of theirs may still clear.`,
+    ]
+      .filter(Boolean)
+      .join(' ');
     if (!(await confirm('Delete customer', question, { confirmText: 'Delete', destructive: true }))) return;
     await deleteCustomer(id);
     showSuccessToast('Customer deleted');

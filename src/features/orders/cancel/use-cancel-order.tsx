@@ -1,4 +1,5 @@
 import { useState } from 'react';
+import { directReceiveSubject } from '#features/sales/payments/direct-receive-prompt.tsx';
 import { formatCurrency } from '#lib/money.ts';
 import { orderNumber } from '#lib/trade/order-reference.ts';
 import { isOnline } from '#platform/network.ts';
@@ -9,6 +10,7 @@ import {
   describeOrderCancelFailure,
   orderCancelledToastMessage,
 } from '#services/sales/cancellation/cancel-words.ts';
+import { mayCancelOrder } from '#services/sales/payments/open-charges.ts';
 import type { SalesRecord } from '#services/sales/records/types.ts';
 import { useAction } from '#ui/index.ts';
 import { CancelOrderSheet } from './cancel-order-sheet.tsx';
@@ -33,7 +35,9 @@ export function useCancelOrder(currency: string) {
   });
 
   return {
-    start(chosen: Order): void {
+    async start(chosen: Order): Promise<void> {
+      const payer = { storeId: chosen.storeId, saleId: chosen.id };
+      if (!(await mayCancelOrder(directReceiveSubject(payer)))) return;
       setError(null);
       setOrder(chosen);
     },

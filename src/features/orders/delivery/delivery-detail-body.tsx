@@ -8,7 +8,12 @@ import { Button, DatePickerField, FilterChip, Row, Section, Stack, StatusBadge, 
 import { type TicketFacts, TicketHead, TicketQuantities } from '../ticket-parts.tsx';
 
 interface DeliveryDetailProps extends TicketFacts {
-  order: TicketFacts['order'] & { deliveryDateLocked: boolean; deliveryPaymentStatus: string; shippingCents: number };
+  order: TicketFacts['order'] & {
+    deliveryAddress: string | null;
+    deliveryDateLocked: boolean;
+    deliveryPaymentStatus: string;
+    shippingCents: number;
+  };
   canEdit: boolean;
   goodsTotalLabel: string;
   dateStatusLabel: string;
@@ -154,6 +159,11 @@ export function DeliveryDetailBody(props: DeliveryDetailProps) {
         closeLabel="Close delivery detail"
         backLabel="Back to delivery queue"
       />
+      {props.order.deliveryAddress && (
+        <Section title="Deliver to">
+          <Text as="p">{props.order.deliveryAddress}</Text>
+        </Section>
+      )}
       <DeliveryDate {...props} />
       <DeliveryFee {...props} />
       <Button

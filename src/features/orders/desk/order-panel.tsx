@@ -126,6 +126,7 @@ export function OrderPanel({ order, steps, corrections, busy, currency, timeZone
               <Text variant="sm" tone="muted" numeric>
                 {dotted(formatStoreDateTime(order.createdAt, timeZone), due || delivered, batch && `Batch ${batch}`)}
               </Text>
+              {order.deliveryAddress && <Text variant="sm">{order.deliveryAddress}</Text>}
             </Stack>
           </Row>
           {stage ? (

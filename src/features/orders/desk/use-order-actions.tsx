@@ -1,4 +1,5 @@
 import { type ReactNode, useState } from 'react';
+import { mayTakeOtherTender } from '#features/customers/payments/momo-prompt.tsx';
 import { formatCurrency } from '#lib/money.ts';
 import { errorMessage } from '#lib/values.ts';
 import { confirm, showInfo } from '#platform/alerts.ts';
@@ -151,6 +152,7 @@ export function useOrderActions({ viewer, currency, timeZone, clearSelection }: 
     takePayment: (order: DeskOrder) =>
       run(
         async () => {
+          if (!(await mayTakeOtherTender({ storeId, saleId: order.id }))) return;
           const amountCents = order.collectableCents;
           const amount = formatCurrency(amountCents, currency);
           if (

@@ -41,6 +41,7 @@ export function PackingOrderCard({ order, queue, isEligible, busy }: PackingOrde
             {formatStoreDate(order.expectedDeliveryAt, queue.timeZone)} · #{orderNumber(order.id, order.paymentRef)}
           </Text>
         </Row>
+        {order.deliveryAddress && <Text variant="sm">{order.deliveryAddress}</Text>}
         <div>
           {lines.map(({ item, ...line }) => (
             <SupplyLine

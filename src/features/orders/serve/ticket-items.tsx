@@ -68,7 +68,7 @@ export function TicketItems({
               key={line.id}
               {...{ name, ordered, supplied }}
               leading={isOpen ? tick : mark}
-              about={`Ordered ${ordered} × ${formatCurrency(line.unitPriceCents, currency)}`}
+              about={`Ordered ${[ordered, line.unitName].filter(Boolean).join(' ')} × ${formatCurrency(line.unitPriceCents, currency)}`}
               reason={isOpen ? drafts.of(ticket.id, line.id).reason : `${supplied} supplied`}
               outcome={formatCurrency(line.lineTotalCents, currency)}
               disabled={commands.busy}

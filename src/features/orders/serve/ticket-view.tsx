@@ -87,6 +87,7 @@ export function TicketView({ onBack, onOpen, ...props }: TicketViewProps) {
         onBack={onBack}
       />
       <TicketStatus ticket={ticket} />
+      {ticket.handover.kind === 'delivery' && ticket.deliveryAddress && <Text as="p">{ticket.deliveryAddress}</Text>}
     </>
   );
 

@@ -84,6 +84,9 @@ function Prompt(props: DirectReceivePromptProps) {
     if (!callersSubject) forgetCharge(subject);
   }
 
+  // The cart of such a sale would stand on the till for ever, with its goods gone.
+  const isSaleMade = phase === 'review' && callersSubject && state.charge?.saleId;
+
   const charge = phase === 'entry' ? null : state.charge;
   const network = momoNetworkTheme(charge?.request.channel ?? state.channel);
   const stage = {
@@ -101,7 +104,13 @@ function Prompt(props: DirectReceivePromptProps) {
       {phase === 'entry' ? (
         <MomoEntry {...stage} terms={terms} />
       ) : (
-        <MomoResult key={phase} {...stage} phase={phase} onContinue={finish} />
+        <MomoResult
+          key={phase}
+          {...stage}
+          phase={phase}
+          onContinue={finish}
+          onCancel={isSaleMade ? finish : onCancel}
+        />
       )}
     </div>
   );

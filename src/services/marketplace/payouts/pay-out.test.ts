@@ -1,9 +1,11 @@
 import { expect, test, vi } from 'vitest';
+import { DAY_MS, nowMs, toIso } from '#lib/time.ts';
 import { sumBy } from '#lib/values.ts';
 import { collectPaymentsToRecords } from '#services/reports/orders/account-collects.ts';
 import { buildEscrowPayoutCsv } from '#services/reports/orders/order-csv.ts';
 import { listCollectEscrow, reconcileEscrowPayoutBatches } from '#services/sales/payments/escrow.ts';
 import { returnItems } from '#services/sales/returns/return-items.ts';
+import { freeUpDeviceSpace } from '#services/support/free-space.ts';
 import { useSyncedDevice } from '#tests/synced-device.ts';
 import { save } from '../../../../cloud/core/rows.ts';
 import { DEMO_BUSINESS, demoCustomerId, demoId, demoProductId } from '../../../../cloud/demo/business.ts';
@@ -217,6 +219,31 @@ test('store credit, and the unpaid rest of a sale on account, are never held', a
   expect(await cloud.row('sales', demoId('transactions', 'boadi'))).toMatchObject({
     store_funds_status: 'not_received',
   });
+});
+
+test('a sale whose money has been held for 200 days is on a new device, and stays when space is freed', async () => {
+  const sql = `SELECT id FROM sales WHERE store_funds_status = 'in_escrow' AND channel = 'in_store'`;
+  const [sale] = cloud.cloud.db.all<{ id: string }>(sql);
+  const then = toIso(nowMs() - 200 * DAY_MS);
+  cloud.cloud.db.run('UPDATE sales SET placed_at = ?, created_at = ? WHERE id = ?', then, then, sale!.id);
+  cloud.cloud.db.run('UPDATE transactions SET created_at = ? WHERE id = ?', then, sale!.id);
+  const isHeld = async () => (await loadSaleHolds(storeId, {})).some((hold) => hold.id === sale!.id);
+  await newDevice();
+  await sync();
+  expect(await isHeld()).toBe(true);
+  await freeUpDeviceSpace();
+  expect(await isHeld()).toBe(true);
+});
+
+test.each([
+  ['failed_payout', 41_800],
+  ['reversed', 0],
+])('of a voided sale whose funds are %s, %d can be sent again', async (funds, cents) => {
+  const sql = `UPDATE sales SET lifecycle_status = 'voided', store_funds_status = ?
+    WHERE store_funds_status = 'in_escrow' AND channel = 'in_store'`;
+  await db.run(sql, [funds]);
+  const rows = buildPayoutLedgerRows(await loadSaleHolds(storeId, {}), []);
+  expect(buildPayoutCards({ rows, range: {}, activityRows: [] }).retryableFailed.cents).toBe(cents);
 });
 
 test('an old hold is counted however many sales came after it, and in any period', async () => {

@@ -5,7 +5,7 @@ import { DAY_MS, toIso } from '#lib/time.ts';
 import { BY_PROVIDER } from '#lib/trade/payment-methods.ts';
 import { refundedCents } from '#lib/trade/refunds.ts';
 import { sumBy } from '#lib/values.ts';
-import { isCancelledTicket, isReturnTicket, type OrderTicket, readTickets } from '#services/reports/orders/tickets.ts';
+import { isReturnTicket, type OrderTicket, readTickets } from '#services/reports/orders/tickets.ts';
 import type { StoreFundsState } from '#services/sales/records/money-status.ts';
 import { isAwaitedPayout, isPaidOutEvent } from './activity.ts';
 import {
@@ -38,7 +38,7 @@ function standingOf(sale: OrderTicket, cameIn: boolean) {
   if (funds === 'paid_out' || (funds === 'unpaid' && cameIn && sale.amountPaidCents)) return RELEASED;
   if (sale.payoutStatus !== 'not_ready') return undefined;
   // Reversed funds read "failed" too, but there is nothing to send again.
-  if (funds === 'failed' && (isCancelledTicket(sale) || sale.paymentStatus === 'refunded'))
+  if (sale.areFundsReversed || (funds === 'failed' && sale.paymentStatus === 'refunded'))
     return { escrowStatus: 'refunded' };
   return STANDING[funds];
 }

@@ -67,6 +67,7 @@ export function customerLines(customer: ReceiptData['customer']): string[] {
     labelled('Org: ', customer.institutionName),
     labelled('Dept: ', customer.departmentName),
     labelled('Tel: ', customer.phone),
+    labelled('To: ', customer.deliveryAddress),
     customer.email,
     labelled('ID: ', customer.id),
   ].flatMap((line) => line || []);

@@ -72,6 +72,7 @@ export function deliveryReceiptOf(order: OrderTicket) {
     ...sale.metadata,
     ...inBothStyles({ shippingCents, deliverySettlement, deliveryPaymentStatus }),
     receiptType: 'Delivery Receipt',
+    deliveryAddress: order.deliveryAddress,
     expectedDeliveryAt: order.expectedDeliveryAt,
     deliveryStatus: order.displayStatusLabel,
     goodsTotalCents: goods,

@@ -12,6 +12,7 @@ import { dispatchOrder, markOrderDelivered } from './delivery.ts';
 import { loadDeskOrder } from './order-desk.ts';
 import { packOrders } from './packing/pack-orders.ts';
 import { loadPackingOrders } from './packing/pages.ts';
+import { loadFulfilmentQueue } from './tickets/load-tickets.ts';
 
 vi.setConfig({ testTimeout: 60_000, hookTimeout: 60_000 });
 
@@ -58,6 +59,18 @@ async function expectAllToHold(stage: string, taken: number) {
   const movements = await cloud.rows('inventory_adjustments', { reference_id: saleId });
   expect(0 - sumBy(movements, (movement) => movement.quantity_change)).toBe(taken);
 }
+
+test('an online order waits with its address, and leaves the queue once delivered, though its money is still held', async () => {
+  const viewer = { userId: actorId, canFulfil: true, canTakePayment: true, deviceWritable: true, online: true };
+  const inQueue = async () => (await loadFulfilmentQueue({ storeId, viewer })).find(({ id }) => id === saleId);
+  expect(await inQueue()).toMatchObject({ handover: { kind: 'delivery' }, deliveryAddress: 'Old Tafo, Kumasi' });
+  await pack();
+  await dispatchOrder({ ...owner, saleId });
+  expect(await inQueue()).toMatchObject({ next: { command: { type: 'complete' } } });
+  await markOrderDelivered({ ...owner, saleId });
+  await sync();
+  expect([await inQueue(), (await getRow('sales', saleId))?.store_funds_status]).toEqual([undefined, 'in_escrow']);
+});
 
 test('an online order is packed, dispatched by the cloud only, and delivered offline', async () => {
   await pack();

@@ -76,7 +76,12 @@ export function resolveVerifyOutcome(answer: { status?: unknown; pending?: unkno
   return FAILED.includes(status) && answer.pending !== true ? 'failed' : 'pending';
 }
 
-const VerifyReply = v.looseObject({ status: textOrNull, pending: v.optional(v.unknown()), message: textOrNull });
+const VerifyReply = v.looseObject({
+  status: textOrNull,
+  pending: v.optional(v.unknown()),
+  message: textOrNull,
+  sale_id: textOrNull,
+});
 
 const VERIFICATION_FAILED = 'Payment verification failed';
 
@@ -90,7 +95,8 @@ export async function verifyPayment(reference: string): Promise<PaymentResult> {
   try {
     const data = await checked(VerifyReply, apiClient.get(apiPath`/payments/verify/${reference}`));
     const result = VERIFIED[resolveVerifyOutcome(data)];
-    return { ...result, reference, message: data.message || result.message, data };
+    const transactionId = data.sale_id ?? undefined;
+    return { ...result, reference, transactionId, message: data.message || result.message, data };
   } catch (error) {
     console.error('Payment verification error:', error);
     return { success: false, status: 'network_error', message: errorMessage(error, VERIFICATION_FAILED) };

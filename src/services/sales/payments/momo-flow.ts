@@ -59,7 +59,7 @@ export type MomoFlow = ReturnType<typeof createMomoFlow>;
 
 const WAITING = 'Ask the customer to approve the prompt on their phone.';
 const NO_ANSWER = 'No answer from the network yet. Still checking: do not charge again.';
-const REVIEW = 'The money was taken. Do not charge again; ask a manager to review this sale.';
+export const MOMO_REVIEW = 'The money was taken. Do not charge again; ask a manager to review this sale.';
 
 const attemptOf = ({ phone, channel, amountCents }: Pick<DirectReceiveRequest, 'phone' | 'channel' | 'amountCents'>) =>
   `${channel}:${phone.replace(/\D/g, '')}:${amountCents}`;
@@ -108,7 +108,7 @@ export function createMomoFlow(subject: string, initial: { phone?: string | null
     const { phone, channel, idempotencyKey } = charge.request;
     attempt = { of: attemptOf(charge.request), key: idempotencyKey };
     set({ phone, channel, charge });
-    if (charge.flagged) set({ phase: 'review', message: REVIEW });
+    if (charge.flagged) set({ phase: 'review', message: MOMO_REVIEW });
     else set(charge.paid ? { phase: 'paid', message: null } : { phase: 'waiting', message: WAITING });
   }
 
@@ -121,7 +121,7 @@ export function createMomoFlow(subject: string, initial: { phone?: string | null
     set({ charge });
     const flagged = result.status === 'double_payment_flagged';
     if (flagged || result.status === 'completed') {
-      set(flagged ? { phase: 'review', message: REVIEW } : { phase: 'paid', message: null });
+      set(flagged ? { phase: 'review', message: MOMO_REVIEW } : { phase: 'paid', message: null });
       requestSync();
     } else if (isDefinitiveMomoFailure(result.status)) {
       forgetCharge(subject);
@@ -247,10 +247,11 @@ export function createMomoFlow(subject: string, initial: { phone?: string | null
       if (phase === 'waiting') set({ phase: 'entry', message: 'The prompt that was sent can still be approved.' });
       if (phase === 'failed') set({ phase: 'entry', message: null, charge: null });
     },
-    /** The payment, the first time that it is asked for. */
+    /** The payment, the first time that it is asked for. One to be reviewed only where the cloud has made its sale. */
     handOver(): DirectReceivePaid | null {
       const { phase, charge } = state();
-      if (phase !== 'paid' || handedOver) return null;
+      const isTaken = phase === 'paid' || (phase === 'review' && charge?.saleId);
+      if (!isTaken || handedOver) return null;
       handedOver = true;
       return { saleId: charge?.saleId ?? '', paymentRef: charge?.reference ?? '' };
     },

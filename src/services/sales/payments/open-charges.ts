@@ -26,6 +26,8 @@ interface Charge {
   memo?: unknown;
   /** The cloud has said so once. That holds when the line goes down before the sale is finished. */
   paid?: boolean;
+  /** The sale that the cloud has made with the payment. */
+  saleId?: string;
   /** The subject that it had before the cashier gave it up. */
   givenUpFrom?: string;
 }
@@ -44,7 +46,6 @@ export interface WalletCharge extends Charge {
   sentAt?: number;
   /** Absent until the cloud's answer has arrived. */
   reference?: string;
-  saleId?: string;
   /** The money was taken, but the cloud holds it for a second payment of the sale. */
   flagged?: boolean;
 }
@@ -65,9 +66,9 @@ export function forgetCharge(subject: string): void {
   if (charge) durableStorage.setJson(STORAGE_KEY, others);
 }
 
-export function notePaid({ subject, reference }: OpenCharge): void {
+export function notePaid({ subject, reference }: OpenCharge, { transactionId }: PaymentResult): void {
   const kept = openChargeOf(subject);
-  if (kept && kept.reference === reference) noteCharge({ ...kept, paid: true });
+  if (kept && kept.reference === reference) noteCharge({ ...kept, saleId: transactionId ?? kept.saleId, paid: true });
 }
 
 /** Throws when the charge is not on disk: then the customer must not be asked to pay it. */
@@ -97,9 +98,9 @@ export async function askAboutCharge(charge: OpenCharge): Promise<PaymentResult[
   if (isFlagged(charge)) return 'double_payment_flagged';
   if (charge.paid) return 'completed';
   if (charge.method === 'card' || charge.reference) {
-    const { status } = await verifyPayment(charge.reference ?? '');
-    if (status === 'completed') notePaid(charge);
-    return status;
+    const result = await verifyPayment(charge.reference ?? '');
+    if (result.status === 'completed') notePaid(charge, result);
+    return result.status;
   }
   // With its proof expired, a repeat can only bring the first answer or a refusal.
   if (nowMs() < charge.proofExpiresAt + PROOF_MARGIN_MS) return 'pending';
@@ -109,33 +110,51 @@ export async function askAboutCharge(charge: OpenCharge): Promise<PaymentResult[
   return result.data ? result.status : 'network_error';
 }
 
-function mayChargeDespite(charge: OpenCharge, status: PaymentResult['status']): Promise<boolean> {
+/** What somebody is about to do while a charge is open. */
+interface Intent {
+  risk: string;
+  confirmText: string;
+}
+
+const TAKE_ANOTHER: Intent = {
+  risk: 'Another payment could charge them twice.',
+  confirmText: 'Take another payment',
+};
+
+const CANCEL_ORDER: Intent = {
+  risk: 'If the order is cancelled, that money stays on their account.',
+  confirmText: 'Cancel order',
+};
+
+function mayGoOnDespite(charge: OpenCharge, status: PaymentResult['status'], intent = TAKE_ANOTHER): Promise<boolean> {
   const standings: Partial<Record<typeof status, string>> = {
     completed: 'has gone through.',
     double_payment_flagged: 'was captured and needs review.',
   };
   const standing = standings[status] ?? 'may still go through. Make sure that the customer has cancelled it.';
-  const message = `A ${describeCharge(charge)} ${standing} Another payment could charge them twice.`;
+  const message = `A ${describeCharge(charge)} ${standing} ${intent.risk}`;
   const title = status === 'completed' ? 'An earlier payment went through' : 'Earlier payment still open';
-  return confirm(title, message, { confirmText: 'Take another payment' });
+  return confirm(title, message, { confirmText: intent.confirmText });
 }
 
 /** For an account or an order, which may be paid more than once: a paid charge must not bar the next for ever. */
-export async function mayPayAgain(subject: string): Promise<boolean> {
-  const way = await makeWayForPayment(subject);
+export async function mayPayAgain(subject: string, intent?: Intent): Promise<boolean> {
+  const way = await makeWayForPayment(subject, intent);
   const charge = openChargeOf(subject);
   if (way !== 'paid' || !charge) return way === 'clear';
   requestSync();
-  if (!(await mayChargeDespite(charge, 'completed'))) return false;
+  if (!(await mayGoOnDespite(charge, 'completed', intent))) return false;
   forgetCharge(subject);
   return true;
 }
+
+export const mayCancelOrder = (subject: string): Promise<boolean> => mayPayAgain(subject, CANCEL_ORDER);
 
 /** A cart that was cleared and rung up again is a new subject, but to the customer it is the same sale. */
 export async function mayRepeatCharge(isSame: (charge: OpenCharge) => boolean): Promise<boolean> {
   for (const charge of openCharges().filter((open) => !isGivenUp(open) && isSame(open))) {
     const status = await askAboutCharge(charge);
-    if (status !== 'failed') return mayChargeDespite(charge, status);
+    if (status !== 'failed') return mayGoOnDespite(charge, status);
   }
   return true;
 }
@@ -144,13 +163,13 @@ export async function mayRepeatCharge(isSame: (charge: OpenCharge) => boolean): 
  * To be asked before any other payment for the subject. A charge whose end is unknown is given up only on the
  * cashier's word, and is still watched afterwards.
  */
-export async function makeWayForPayment(subject: string): Promise<'clear' | 'paid' | 'kept'> {
+export async function makeWayForPayment(subject: string, intent?: Intent): Promise<'clear' | 'paid' | 'kept'> {
   const charge = openChargeOf(subject);
   if (!charge) return 'clear';
   const status = await askAboutCharge(charge);
   if (status === 'completed') return 'paid';
   if (status !== 'failed') {
-    if (!(await mayChargeDespite(charge, status))) return 'kept';
+    if (!(await mayGoOnDespite(charge, status, intent))) return 'kept';
     // The customer had their phone in hand all the while that the cashier was reading.
     if (status === 'pending' && (await askAboutCharge(charge)) === 'completed') return 'paid';
     noteCharge({ ...charge, subject: GIVEN_UP + newSyncUuid(), givenUpFrom: subject });

@@ -3,6 +3,7 @@ import { withLocalDb } from '#db/connection.ts';
 import type { LocalDb } from '#db/types.ts';
 import { roundQuantity } from '#lib/quantity.ts';
 import { stageWords } from '#lib/trade/fulfillment-stage.ts';
+import { deliveryAddressSql } from '../delivery-address.ts';
 import { IS_RETURN, RETURN_IS_UNDONE } from '../transactions/returns-sql.ts';
 import { type Filter, LEGACY, PROJECTED, type SaleSource, salesFilter, scopeFilter, sourceOf } from './sources.ts';
 import { type SaleListRow, toSaleItemRecord, toSalesRecord } from './to-record.ts';
@@ -24,7 +25,9 @@ const overLines = (source: SaleSource, figure: string): string =>
 
 function selectSales(db: LocalDb, source: SaleSource, { where, params }: Filter, limit = -1): Promise<SaleListRow[]> {
   return db.all<SaleListRow>(
-    `SELECT t.*, ${source.columns}, customer.name AS customer_name, customer.phone AS customer_phone,
+    `SELECT t.*, ${source.columns}, COALESCE(customer.name, o.customer_name) AS customer_name,
+       COALESCE(customer.phone, o.customer_phone) AS customer_phone,
+       ${deliveryAddressSql('o', 'customer')} AS delivery_address,
        COALESCE(NULLIF(trim(concat_ws(' ', trim(cashier.first_name), trim(cashier.last_name))), ''), cashier.username) AS cashier_name,
        ${overLines(source, 'round(total(quantity), 4)')} AS item_count, ${overLines(source, 'count(*)')} AS line_count
      FROM ${source.from}

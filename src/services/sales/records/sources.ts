@@ -27,7 +27,9 @@ export interface SaleSource {
   isCancelled: string;
   isPaid: string;
   isAwaitingPayment: string;
-  hasFunds: string;
+  /** The buyer has paid all, or has everything back. What a part return leaves owed stands on the account. */
+  isSettled: string;
+  isReturned: string;
 }
 
 const oneOf = (column: string, words: readonly string[]): string => `${column} IN ('${words.join("', '")}')`;
@@ -48,11 +50,15 @@ export const PROJECTED: SaleSource = {
   isCancelled: `(${CALLED_OFF.sql('t.lifecycle_status')} OR ${CALLED_OFF.sql('t.fulfillment_status')})`,
   isPaid: oneOf('t.buyer_payment_status', ['paid', 'partially_paid', 'refunded', 'partially_refunded']),
   isAwaitingPayment: oneOf('t.buyer_payment_status', ['pending', 'unpaid']),
-  hasFunds: "(t.store_funds_status = 'received' AND t.buyer_payment_status <> 'partially_paid')",
+  isSettled: `(${oneOf('t.buyer_payment_status', ['paid', 'refunded'])} OR t.buyer_payment_status = 'partially_refunded'
+    AND NOT EXISTS (SELECT 1 FROM credit_transactions WHERE transaction_id = t.id AND type = 'debit' AND deleted_at IS NULL))`,
+  isReturned: "t.buyer_payment_status = 'refunded'",
 };
 
 const METADATA = jsonOrEmpty('t.metadata');
 const STATUS = "lower(trim(COALESCE(t.payment_status, '')))";
+const IS_PAID = `(${oneOf(STATUS, [...WORDS.completed, ...WORDS.refunded, ...WORDS.partially_refunded])}
+  OR o.payment_confirmed_at IS NOT NULL OR o.revenue_recognized IS 1)`;
 const STAGE = `lower(COALESCE(${METADATA} ->> 'fulfillmentStatus', ${METADATA} ->> 'fulfillment_status', 'not_required'))`;
 
 export const LEGACY: SaleSource = {
@@ -66,11 +72,10 @@ export const LEGACY: SaleSource = {
   isSale: `t.deleted_at IS NULL AND NOT (${IS_RETURN})`,
   isOnline: 'o.id IS NOT NULL',
   isCancelled: `(${CALLED_OFF.sql(STATUS)} OR ${CALLED_OFF.sql(STAGE)})`,
-  isPaid: `(${oneOf(STATUS, [...WORDS.completed, ...WORDS.refunded, ...WORDS.partially_refunded])}
-    OR o.payment_confirmed_at IS NOT NULL OR o.revenue_recognized IS 1)`,
+  isPaid: IS_PAID,
   isAwaitingPayment: oneOf(STATUS, ['pending', 'processing']),
-  hasFunds: `(COALESCE(o.escrow_status, 'not_applicable') IN ('not_applicable', 'released')
-    OR o.payout_status IS 'paid' OR o.revenue_recognized IS 1)`,
+  isSettled: IS_PAID,
+  isReturned: oneOf(STATUS, WORDS.refunded),
 };
 
 export async function sourceOf(db: LocalDb, storeId: string): Promise<SaleSource> {
@@ -101,7 +106,8 @@ export function salesFilter(query: SalesRecordQuery, source: SaleSource): Filter
   const terms = [
     where,
     source.isSale,
-    query.excludeSettledClean && `NOT (${isDelivered(source)} AND ${source.isPaid} AND ${source.hasFunds})`,
+    // Where the money stands on its way to the outlet is for Payouts.
+    query.excludeSettledClean && `NOT (${isDelivered(source)} AND ${source.isSettled} OR ${source.isReturned})`,
     query.excludeCancelled && `NOT ${source.isCancelled}`,
     query.fulfilmentQueueOnly && isOrderSql(source),
   ];

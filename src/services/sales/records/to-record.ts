@@ -39,6 +39,7 @@ interface Joined extends Pick<Row<'transactions'>, 'metadata' | 'payment_ref'> {
   cashier_name: string | null;
   customer_name: string | null;
   customer_phone: string | null;
+  delivery_address: string | null;
   item_count: number;
   line_count: number;
 }
@@ -143,6 +144,7 @@ export function toSalesRecord(row: SaleListRow): SalesRecord {
     customerId: row.customer_id,
     customerName: row.customer_name,
     customerPhone: row.customer_phone,
+    deliveryAddress: row.delivery_address,
     subtotalCents: row.subtotal_cents,
     taxCents: row.tax_cents,
     changeDueCents: meta.changeDueCents,

@@ -28,6 +28,8 @@ export interface SalesRecord {
   customerId: string | null;
   customerName: string | null;
   customerPhone: string | null;
+  /** Where an order goes, as far as anybody has said. */
+  deliveryAddress: string | null;
   institutionName: string | null;
   subtotalCents: number;
   taxCents: number;

@@ -70,7 +70,7 @@ export async function finishCardSale(charge: CardCharge): Promise<TenderOutcome>
   const { reference, email, amountCents, currency } = charge;
   const payment = paymentOf(charge);
   const hasCredit = amountCents < chargeOf(payment);
-  const id = hasCredit ? charge.subject.slice(CART_SUBJECT.length) : reference;
+  const id = hasCredit ? charge.subject.slice(CART_SUBJECT.length) : (charge.saleId ?? reference);
   if (hasCredit) {
     const keys = { applyStoreCredit: true, recordTenderRemainder: true, payment_ref: reference } as const;
     const metadata = { ...checkoutMetadataOf(payment), ...keys, creditApplied: chargeOf(payment) - amountCents };
@@ -95,10 +95,11 @@ export async function verifyCard(): Promise<TenderOutcome> {
   const charge = chargeOfCart();
   if (charge?.method !== 'card') return refused(SALE_CHANGED_MESSAGE);
   if (charge.paid) return finishCardSale(charge);
-  const { status, message } = await paymentService.verifyPayment(charge.reference);
+  const result = await paymentService.verifyPayment(charge.reference);
+  const { status, message } = result;
   if (status === 'completed') {
-    notePaid(charge);
-    return finishCardSale(charge);
+    notePaid(charge, result);
+    return finishCardSale({ ...charge, saleId: result.transactionId });
   }
   if (status === 'failed') forgetCharge(charge.subject);
   return refused(message || 'Payment verification failed');
@@ -114,6 +115,7 @@ export async function finishMobileMoneySale({ saleId, paymentRef }: DirectReceiv
     customerPhone: payment.customer?.phone || phone,
     creditApplied: chargeOf(payment) - charge.amountCents,
     store_funds_status: 'in_escrow',
+    needsReview: charge.flagged,
   } as const;
   const record = recordOf(payment, { method: 'mobile_money', receipt }, saleId || paymentRef, paymentRef);
   return { kind: 'sold', record: { ...record, customer_phone: phone } };

@@ -111,7 +111,7 @@ describe('mobile money', () => {
     expect(flow.state().message).toEqual(message && expect.stringContaining(message));
     expect(await charges()).toHaveLength(count);
     const paid = flow.handOver();
-    expect([paid !== null, flow.handOver()]).toEqual([last === 'paid', null]);
+    expect([paid !== null, flow.handOver()]).toEqual([['paid', 'review'].includes(last), null]);
     if (paid)
       expect(await soldOnce(paid.saleId)).toMatchObject({
         buyer_payment_status: 'paid',
@@ -309,6 +309,14 @@ describe('card', () => {
     const [{ id }, ...others] = await charges();
     expect([await verifyCard(), others]).toMatchObject([{ record: { id, payment_reference: id } }, []]);
     expect(await soldOnce(id)).toMatchObject({ total_cents: 10000, buyer_payment_status: 'paid' });
+  });
+
+  test("the receipt is the sale's, whatever the gateway calls its payment", async () => {
+    await charge(await sale());
+    await customerDoes('pay');
+    await cloud.addRule({ when: { path: '/payments/verify/*' }, do: { merge: { sale_id: 'sale-9' } } });
+    const [{ id }] = await charges();
+    expect(await verifyCard()).toMatchObject({ record: { id: 'sale-9', payment_reference: id } });
   });
 
   test('a card that is paid while the cashier reads the warning stops the cash', async () => {

@@ -25,6 +25,8 @@ export type ReceiptKeys = Partial<
   customerEmail?: string;
   customerPhone?: string;
   store_funds_status?: 'in_escrow';
+  /** The money was taken, and a manager has to look at it. */
+  needsReview?: boolean;
 };
 
 /** A sale that has just been saved, as its receipt shows it. */

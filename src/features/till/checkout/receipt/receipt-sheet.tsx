@@ -5,6 +5,7 @@ import { EvatReceiptBlock } from '#features/sales/fiscal/evat-receipt-block.tsx'
 import { useFiscalPrintArtifact } from '#features/sales/fiscal/use-fiscal-print-artifact.ts';
 import { formatCurrency, nonNegativeCents } from '#lib/money.ts';
 import { digitalReceiptPrimaryLabel, digitalReceiptSecondaryLabel } from '#services/printing/capabilities.ts';
+import { MOMO_REVIEW } from '#services/sales/payments/momo-flow.ts';
 import {
   buildReceiptAccountNoteLines,
   buildReceiptCustomerInfo,
@@ -12,7 +13,7 @@ import {
 } from '#services/sales/receipt-data.ts';
 import { paymentTenderLabel } from '#services/till/checkout/tender-list.ts';
 import type { CompletedSaleRecord } from '#services/till/checkout/types.ts';
-import { AnchoredMenu, Button, Icon, IconButton, Modal, ModalTitle, Money } from '#ui/index.ts';
+import { AnchoredMenu, Banner, Button, Icon, IconButton, Modal, ModalTitle, Money } from '#ui/index.ts';
 import { chordOf } from '../../shortcuts/bindings.ts';
 import { chordFromKeyboardEvent } from '../../shortcuts/chords.ts';
 import { useShortcut, useShortcutLabel } from '../../shortcuts/use-shortcut.ts';
@@ -57,6 +58,7 @@ function Sums({ transaction: sale, currency }: Pick<ReceiptSheetProps, 'transact
     ['Total', sale.total_amount_cents],
     ['Tax included', sale.tax_cents],
     ['Cash received', nonNegativeCents(sale.metadata.amountReceived)],
+    ['Cheque, due until it clears', nonNegativeCents(sale.metadata.cheque_details?.amount_cents)],
   ] as const;
   return (
     <div className={styles.sums}>
@@ -130,6 +132,7 @@ export function ReceiptSheet(props: ReceiptSheetProps) {
         )}
       </header>
       <div className={styles.paper}>
+        {sale.metadata.needsReview && <Banner tone="warning">{MOMO_REVIEW}</Banner>}
         <SaleLines lines={sale.items} currency={currency} className={styles.lines} />
         <Sums transaction={sale} currency={currency} />
         <EvatReceiptBlock view={fiscal.view} />

@@ -70,6 +70,7 @@ export function buildTicket(
   const { record, detail, localOrderRow, viewer } = input;
   const { id, storeId, cashierId, visitId, saleChannel, metadata, fulfillmentStatus, customerPhone, customerId } =
     record;
+  const { deliveryAddress } = record;
   const authority: TicketAuthority = isMarketplaceChannel(saleChannel)
     ? { kind: 'marketplace', orderId: id, prepaid: record.buyerPaid }
     : { kind: 'local' };
@@ -80,6 +81,8 @@ export function buildTicket(
     ? ({ kind: 'captured', at: stock_captured_at } as const)
     : ({ kind: 'deferred' } as const);
   const money = parseTicketMoney({ ...input, authority });
+  // A buyer who fetches an online order gives no address, and pays no fee.
+  const isSent = authority.kind === 'marketplace' && Boolean(deliveryAddress || localOrderRow?.shipping_cents);
 
   const facts: TicketFacts = {
     id,
@@ -90,6 +93,7 @@ export function buildTicket(
     metadata,
     fulfillmentStatus,
     customerPhone,
+    deliveryAddress,
     customerId,
     code: orderNumber(id, record.paymentRef),
     placedAt: record.createdAt,
@@ -98,7 +102,7 @@ export function buildTicket(
     note: record.notes,
     authority,
     handover:
-      isDeliverLater || expectedAt
+      isDeliverLater || isSent || expectedAt
         ? { kind: 'delivery', expectedAt, dateLocked: isDeliveryDateLocked(metadata) }
         : { kind: 'pickup' },
     stage: stageOfStatus(fulfillmentStatus),

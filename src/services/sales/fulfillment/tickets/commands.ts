@@ -38,10 +38,10 @@ const stepOf = (ticket: FulfilmentTicket, request: CommandRequest) => ({
 });
 
 function effectsOf({ stage }: FulfilmentTicket, outcome: TransitionOutcome): TicketEffect[] {
+  // The cloud's event about an online step may be here before the till's own write, which then changes nothing.
+  const reached = outcome.applied ? outcome.to : outcome.stage;
   const effects: TicketEffect[] = [
-    outcome.applied
-      ? { kind: 'stage_advanced', from: stage, to: outcome.to }
-      : { kind: 'stage_unchanged', stage: outcome.stage },
+    reached === stage ? { kind: 'stage_unchanged', stage } : { kind: 'stage_advanced', from: stage, to: reached },
   ];
   if (outcome.enqueued) effects.push({ kind: 'queued_for_sync' });
   if (outcome.stockCaptured) effects.push({ kind: 'stock_captured' });

@@ -34,7 +34,8 @@ export async function loadFulfilmentQueue(query: {
   const { storeId, viewer, excludeSettled = true, includeUnassigned = true, limit = 80 } = query;
   const records = await salesService.getSalesRecords({
     storeId,
-    limit,
+    // It would drop the order that has waited longest.
+    limit: excludeSettled ? undefined : limit,
     fulfilmentQueueOnly: true,
     excludeSettledClean: excludeSettled,
     excludeCancelled: true,
@@ -42,11 +43,12 @@ export async function loadFulfilmentQueue(query: {
   });
   if (records.length === 0) return [];
   const details = await Promise.allSettled(records.map(({ id }) => salesService.getSaleDetail(storeId, id)));
-  return ticketsOf(
+  const tickets = await ticketsOf(
     records,
     details.map((detail) => (detail.status === 'fulfilled' ? detail.value : null)),
     viewer,
   );
+  return excludeSettled ? tickets.filter(({ next }) => next) : tickets;
 }
 
 /** Null for a sale that is not here, cancelled or voided. */

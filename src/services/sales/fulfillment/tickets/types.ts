@@ -76,6 +76,7 @@ type Copied =
   | 'metadata'
   | 'fulfillmentStatus'
   | 'customerPhone'
+  | 'deliveryAddress'
   | 'customerId';
 
 export interface TicketFacts extends Pick<SalesRecord, Copied> {
