@@ -5,7 +5,7 @@ import { dotted, errorMessage, firstText } from '#lib/values.ts';
 import { router } from '#platform/navigation.ts';
 import { showErrorToast, showSuccessToast } from '#platform/toast.ts';
 import { type ChequeBank, chequeBankName } from '#services/customers/cheques/banks.ts';
-import type { NextChequeStatus } from '#services/customers/cheques/details.ts';
+import { type NextChequeStatus, TO_GIVE_BACK } from '#services/customers/cheques/details.ts';
 import {
   type ChequeRow,
   chequeDueDate,
@@ -16,7 +16,7 @@ import {
 import { canConfirmCheque, canMarkChequeDeposited } from '#services/customers/collecting/collect-rules.ts';
 import { customerService } from '#services/customers/customer-service.ts';
 import { useAuthStore } from '#stores/auth-store.ts';
-import { Button, Card, confirm, LinkButton, Money, Row, Section, Stack, Text, useAction } from '#ui/index.ts';
+import { Banner, Button, Card, confirm, LinkButton, Money, Row, Section, Stack, Text, useAction } from '#ui/index.ts';
 import { chequeQueueStatusTone, formatChequeQueueDate } from './cheque-format.ts';
 import styles from './collections.module.css';
 
@@ -110,6 +110,9 @@ export function ChequeDetail(props: ChequeDetailProps) {
         </Stack>
       </Card>
       <Stack gap="sm">
+        {cheque.status === TO_GIVE_BACK && (
+          <Banner tone="warning">The sale of this cheque was called off. Give the cheque back to the customer.</Banner>
+        )}
         <ChequeActions key={cheque.id} {...props} />
       </Stack>
       <Section title="Status history">

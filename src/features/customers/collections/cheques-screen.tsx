@@ -68,7 +68,9 @@ function ChequeQueueRow(props: { cheque: ChequeRow; currencyCode: string; select
 }
 
 export function ChequesScreen({ storeId, currencyCode, countryCode }: ChequesScreenProps) {
-  const cheques = useLocalQuery(['credit_transactions', 'customers'], () => listStoreCheques(storeId), [storeId]);
+  const cheques = useLocalQuery(['credit_transactions', 'customers', 'sales'], () => listStoreCheques(storeId), [
+    storeId,
+  ]);
   const banks = useChequeBanks(countryCode);
   const isSplit = useMasterDetailSplit(PATTERN_B_SPLIT_MIN);
   const [filter, setFilter] = useState<ChequeFilter>('all');

@@ -46,11 +46,15 @@ export function serializeChequeDetails(value: ChequeDetails | string | null | un
 export const chequeBalanceDelta = (before: LedgerAmount | null, after: LedgerAmount | null): number =>
   creditRowBalanceAmount(after) - creditRowBalanceAmount(before);
 
+/** Never stored: nobody has taken it to the bank, and its sale was called off since. */
+export const TO_GIVE_BACK = 'to_give_back';
+
 const STEPS = new Map<string, { label: string; next: readonly NextChequeStatus[] }>([
   ['pending', { label: 'Received', next: ['deposited', 'bounced'] }],
   ['deposited', { label: 'Deposited', next: ['cleared', 'bounced'] }],
   ['cleared', { label: 'Cleared', next: [] }],
   ['bounced', { label: 'Bounced', next: [] }],
+  [TO_GIVE_BACK, { label: 'To give back', next: [] }],
 ]);
 
 type MaybeStatus = string | null | undefined;
@@ -66,7 +70,8 @@ export const canTransitionChequeStatus = (current: MaybeStatus, next: string): b
   allowedChequeTransitions(current).some((allowed) => allowed === next);
 
 function transitionRefusal(current: string, next: string): string {
-  if (next === 'pending' || !STEPS.has(next)) return 'Cheque status must be deposited, cleared, or bounced.';
+  if (next === 'pending' || next === TO_GIVE_BACK || !STEPS.has(next))
+    return 'Cheque status must be deposited, cleared, or bounced.';
   if (current === 'cleared' || current === 'bounced') return 'This cheque is already finished.';
   if (next === 'cleared' && current === 'pending') return 'Cheques must be marked deposited before clearing.';
   if (next === 'bounced') return 'Bounce is only allowed while the cheque is still open.';

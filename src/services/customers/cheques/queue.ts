@@ -3,6 +3,7 @@ import { withLocalDb } from '#db/connection.ts';
 import { jsonOrEmpty } from '#db/json-sql.ts';
 import type { Row } from '#db/schema/index.ts';
 import { DAY_MS, nowMs, parseTimeMs } from '#lib/time.ts';
+import { CALLED_OFF } from '#lib/trade/called-off.ts';
 import { chequeStatus } from '#lib/trade/ledger-rows.ts';
 import { firstText, statusWord } from '#lib/values.ts';
 import {
@@ -11,6 +12,7 @@ import {
   chequeLifecycleLabel,
   type NextChequeStatus,
   parseChequeDetails,
+  TO_GIVE_BACK,
 } from './details.ts';
 
 type MaybeStatus = string | null | undefined;
@@ -30,7 +32,11 @@ export interface ChequeRow {
   status: string | null;
 }
 
-type NamedCreditRow = Row<'credit_transactions'> & { customer_name?: string | null; recorder_name?: string | null };
+type NamedCreditRow = Row<'credit_transactions'> & {
+  customer_name?: string | null;
+  recorder_name?: string | null;
+  is_called_off?: number;
+};
 
 export const CHEQUE_FILTER_CHIPS = [
   { id: 'all', label: 'All' },
@@ -57,7 +63,7 @@ export const chequeRowFromCreditRow = (row: NamedCreditRow): ChequeRow => ({
   visitId: row.visit_id,
   createdAt: row.created_at,
   chequeDetails: parseChequeDetails(row.cheque_details),
-  status: chequeStatus(row.cheque_details),
+  status: row.is_called_off ? TO_GIVE_BACK : chequeStatus(row.cheque_details),
 });
 
 export const isChequeOpen = (status: MaybeStatus): boolean => OPEN_STATUSES.includes(statusWord(status));
@@ -68,11 +74,17 @@ export const countOpenCheques = (rows: readonly ChequeRow[]): number =>
 export const chequeDueDate = (details: ChequeDetails | null): string | null =>
   firstText(details?.due_date, details?.cheque_date);
 
+const STATUS = `lower(trim(COALESCE(${jsonOrEmpty('entry.cheque_details')} ->> 'status', '')))`;
+
+/** Over the ledger row `entry`. A cheque that is at the bank already becomes store credit once it clears. */
+export const IS_TO_GIVE_BACK = `(${STATUS} IN ('', 'pending') AND EXISTS (SELECT 1 FROM sales
+  WHERE id = entry.transaction_id AND ${CALLED_OFF.sql('lifecycle_status')}))`;
+
 const IS_STORE_CHEQUE = `entry.store_id = ? AND entry.type = 'cheque' AND entry.deleted_at IS NULL`;
 
 /** Newest first. */
 export async function listStoreCheques(storeId: string): Promise<ChequeRow[]> {
-  const sql = `SELECT entry.*, customer.name AS customer_name,
+  const sql = `SELECT entry.*, ${IS_TO_GIVE_BACK} AS is_called_off, customer.name AS customer_name,
       COALESCE(NULLIF(trim(concat_ws(' ', u.first_name, u.last_name)), ''), u.username) AS recorder_name
     FROM credit_transactions entry
     LEFT JOIN customers customer ON customer.id = entry.customer_id LEFT JOIN users u ON u.id = entry.recorded_by
@@ -82,7 +94,7 @@ export async function listStoreCheques(storeId: string): Promise<ChequeRow[]> {
 
 export async function countOpenChequesForStore(storeId: string): Promise<number> {
   const sql = `SELECT COUNT(*) AS count FROM credit_transactions entry WHERE ${IS_STORE_CHEQUE}
-    AND lower(trim(COALESCE(${jsonOrEmpty('cheque_details')} ->> 'status', ''))) IN (?, ?, ?)`;
+    AND ${STATUS} IN (?, ?, ?) AND NOT ${IS_TO_GIVE_BACK}`;
   return (await withLocalDb((db) => db.first<{ count: number }>(sql, [storeId, ...OPEN_STATUSES])))?.count ?? 0;
 }
 

@@ -17,6 +17,7 @@ import {
   parseChequeDetails,
   serializeChequeDetails,
 } from './details.ts';
+import { IS_TO_GIVE_BACK } from './queue.ts';
 
 async function applyChequeAllocationStatus(
   cheque: Row<'credit_transactions'>,
@@ -42,6 +43,9 @@ export function updateChequeStatus(
     await assertCanMutateOffline(db);
     const before = await getRow('credit_transactions', chequeId, db);
     if (before?.type !== 'cheque' || before.deleted_at) throw new Error('Cheque not found');
+    const sql = `SELECT 1 FROM credit_transactions entry WHERE id = ? AND ${IS_TO_GIVE_BACK}`;
+    if (await db.first(sql, [chequeId]))
+      throw new Error('The sale of this cheque was called off. Give the cheque back.');
 
     const now = nowIso();
     const details = applyChequeStatus(parseChequeDetails(before.cheque_details), next, now, actor);

@@ -6,6 +6,7 @@ import { BY_PROVIDER } from '#lib/trade/payment-methods.ts';
 import { refundedCents } from '#lib/trade/refunds.ts';
 import { asRecord, type JsonRecord, sumBy } from '#lib/values.ts';
 import * as alerts from '#platform/alerts.ts';
+import { listStoreCheques } from '#services/customers/cheques/queue.ts';
 import { updateChequeStatus } from '#services/customers/cheques/status.ts';
 import { createCustomer } from '#services/customers/customer-records.ts';
 import { recordCreditTransaction } from '#services/customers/ledger/ledger.ts';
@@ -384,3 +385,13 @@ test.each(['return', 'void'] as const)(
     expect(told.mock.calls.map(([title]) => title)).toEqual([expect.stringContaining('refunded at another till too')]);
   },
 );
+
+test('the cheque of a voided sale is to be given back, not taken to the bank', async () => {
+  const customer = await createCustomer({ store_id: storeId, name: 'Esi', created_by: cashierId });
+  const saleId = await sell(customer.id, 'cheque', 10000, { chequeDetails });
+  const { back } = await voidSaleWithAccount(saleId);
+  expect(moneyBackInWords({ back }, 'GHS')).toContain('Give the cheque for ₵100.00 back.');
+  const cheque = (await listStoreCheques(storeId)).find(({ transactionId }) => transactionId === saleId);
+  expect(cheque).toMatchObject({ status: 'to_give_back' });
+  await expect(updateChequeStatus(cheque!.id, 'deposited')).rejects.toThrow('Give the cheque back');
+});

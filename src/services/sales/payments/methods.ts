@@ -5,6 +5,7 @@ import {
   normalizePaymentMethod,
   type PaymentMethodId,
 } from '#lib/trade/payment-methods.ts';
+import { UNDECIDED } from '#lib/trade/refunds.ts';
 import { statusWord } from '#lib/values.ts';
 
 export const UNAVAILABLE_LINES_MESSAGE = 'Remove lines that are no longer sold here before taking payment.';
@@ -25,7 +26,10 @@ export function methodLabel(
   names: Readonly<Record<PaymentMethodId, string>> = METHOD_NAMES,
 ): string {
   const word = normalizePaymentMethod(method);
-  return isPaymentMethod(word) ? names[word] : statusWord(word).replaceAll('_', ' ') || '—';
+  if (isPaymentMethod(word)) return names[word];
+  if (word === UNDECIDED) return 'Not refunded yet';
+  const text = statusWord(word).replaceAll('_', ' ');
+  return text ? text.charAt(0).toUpperCase() + text.slice(1) : '—';
 }
 
 const tender = (id: PaymentMethodId, description: string, icon: string): PaymentMethod => ({
