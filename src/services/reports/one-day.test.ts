@@ -139,7 +139,7 @@ async function expectTheDaysFigures(): Promise<void> {
   const { ledgers, orders: all } = await readTickets({ storeId });
   const orders = all.filter(({ id }) => made.has(id));
   // Unlike the day close, the history counts what was paid in part.
-  expect(salesReceivedHeaderCents(orders, ledgers)).toBe(51_000 + 6000 + 3000);
+  expect(salesReceivedHeaderCents(orders, ledgers)).toBe(51_000 + 6000 + 3000 - 4000);
   expect(salesOutstandingHeaderCents(orders)).toBe(5000 + 2000 + 2000);
   const standing = orders.filter((order) => order.totalCents > 0 && order.displayStatusKey !== 'cancelled');
   expect(aggregateLineItemsByProduct(standing.flatMap((order) => order.items))).toMatchObject([

@@ -1,6 +1,9 @@
 // The Received and Outstanding of the sales history, and the tickets behind each.
 import { nonNegativeCents } from '#lib/money.ts';
 import { creditSpentAtTillCents } from '#lib/trade/ledger-rows.ts';
+import { BY_PROVIDER, IN_CASH } from '#lib/trade/payment-methods.ts';
+import { refundedCents } from '#lib/trade/refunds.ts';
+import { wordGroup } from '#lib/trade/word-group.ts';
 import { sumBy } from '#lib/values.ts';
 import type { LinkedLedgers } from '#services/sales/allocations/linked-ledger.ts';
 import { COVERED_BY_CREDIT_LABEL } from '#services/sales/records/linked-money.ts';
@@ -12,13 +15,23 @@ export type MoneyTicket = Pick<OrderTicket, 'id' | 'totalCents' | 'dueCents'> &
     Pick<
       OrderTicket,
       | ('amountPaidCents' | 'creditAppliedCents' | 'leftBehindCents' | 'storeFundsReceived')
-      | ('paymentStatus' | 'displayStatusKey' | 'orderStatus' | 'moneyStatusLabel')
+      | ('paymentMethod' | 'metadata' | 'paymentStatus' | 'displayStatusKey' | 'orderStatus' | 'moneyStatusLabel')
     >
   >;
+
+/** Store credit is no money, and what waits for a decision is still in the shop. */
+const HANDED_BACK = wordGroup(...IN_CASH.words, ...BY_PROVIDER.words);
+
+const asRefund = ({ paymentMethod, totalCents, metadata }: MoneyTicket) => ({
+  payment_method: paymentMethod,
+  total_cents: totalCents,
+  metadata,
+});
 
 export function salesTicketClearedReceivedCents(ticket: MoneyTicket, ledgers: LinkedLedgers): number {
   // Its rows still show what was paid or promised, but that has been given back.
   if (ticket.displayStatusKey === 'cancelled') return 0;
+  if (ticket.totalCents < 0) return 0 - refundedCents(asRefund(ticket), HANDED_BACK);
   const ledger = ledgers.get(ticket.id);
   // A paid sale shows its whole total as paid, also the part that store credit covered.
   const creditCents = Math.max(
