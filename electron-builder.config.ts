@@ -14,7 +14,7 @@ export default {
   icon: 'public/icon-512.png',
   directories: { output: 'release' },
   extraMetadata: { main: 'dist-host/main.cjs', author: { name: 'Tavo' } },
-  files: ['dist/**', 'dist-host/**', '!dist/service-worker.js'],
+  files: ['dist/**', 'dist-host/**', '!dist/service-worker.js', '!dist/**/*.br'],
   // The native packages come built, koffi for the machine that installed it: package each system on that system.
   npmRebuild: false,
   asarUnpack: ['**/*.node'],

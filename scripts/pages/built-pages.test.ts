@@ -4,6 +4,7 @@ import { createServer } from 'node:http';
 import type { AddressInfo } from 'node:net';
 import { tmpdir } from 'node:os';
 import { join } from 'node:path';
+import { brotliCompressSync } from 'node:zlib';
 import { expect, onTestFinished, test } from 'vitest';
 import { builtPages } from './built-pages.ts';
 
@@ -18,8 +19,12 @@ test('pages, scripts and the database engine travel compressed', async () => {
   });
   await once(server, 'listening');
 
+  const address = `http://127.0.0.1:${(server.address() as AddressInfo).port}`;
   for (const path of ['/orders', '/app.js', '/sqlite.wasm']) {
-    const response = await fetch(`http://127.0.0.1:${(server.address() as AddressInfo).port}${path}`);
+    const response = await fetch(address + path);
     expect([response.headers.get('Content-Encoding'), await response.text()], path).toEqual(['gzip', content]);
   }
+  writeFileSync(join(root, 'app.js.br'), brotliCompressSync(content));
+  const packed = await fetch(`${address}/app.js`, { headers: { 'Accept-Encoding': 'gzip, br' } });
+  expect([packed.headers.get('Content-Encoding'), await packed.text()]).toEqual(['br', content]);
 });

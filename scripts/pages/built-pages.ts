@@ -10,14 +10,14 @@ export const pageAt = (path: string): string => (path === '/download' ? '/downlo
 
 /** Serves a build. A path that names no file is a route of the app and gets the start page. */
 export function builtPages(root: string): RequestListener {
-  const startPage = serveStatic({ root, path: 'index.html' });
+  const startPage = serveStatic({ root, path: 'index.html', precompressed: true });
   const app = new Hono()
     .use(compress())
     .use((c, next) => {
       c.header('Cache-Control', c.req.path.startsWith('/assets/') ? 'max-age=31536000, immutable' : 'no-cache');
       return next();
     })
-    .use(serveStatic({ root, rewriteRequestPath: pageAt }))
+    .use(serveStatic({ root, rewriteRequestPath: pageAt, precompressed: true }))
     .get('*', (c, next) => (extname(c.req.path) ? next() : startPage(c, next)))
     .notFound((c) => c.text('Not found', 404, { 'Cache-Control': 'no-store' }));
   return getRequestListener(app.fetch);

@@ -1,19 +1,32 @@
 import { createHash } from 'node:crypto';
 import { readdirSync, readFileSync, statSync, writeFileSync } from 'node:fs';
 import { join, relative, sep } from 'node:path';
+import { promisify } from 'node:util';
+import { brotliCompress } from 'node:zlib';
 import type { Plugin } from 'vite';
 import { sumBy } from '../../src/lib/values.ts';
 import { configScript } from './config-script.ts';
 
 const WORKER = 'service-worker.js';
 const EXTRAS = /\.(woff2|png)$|zxing/;
+const SHRINKS = /\.(js|css|html|svg|json|wasm)$/;
+
+/** Beside each file, for the server to send in its place. Whoever deploys may still edit the configuration. */
+async function writeCompressed(dir: string, files: string[]): Promise<void> {
+  const shrinking = files.filter((file) => SHRINKS.test(file) && file !== 'config.js');
+  await Promise.all(
+    shrinking.map(async (file) =>
+      writeFileSync(join(dir, `${file}.br`), await promisify(brotliCompress)(readFileSync(join(dir, file)))),
+    ),
+  );
+}
 
 /** Writes `config.js` from the environment, and tells the service worker its version and the files of the build. */
 export function deliveryPlugin(): Plugin {
   return {
     name: 'delivery',
     apply: 'build',
-    writeBundle({ dir = 'dist' }) {
+    async writeBundle({ dir = 'dist' }) {
       writeFileSync(join(dir, 'config.js'), configScript(process.env));
 
       const files = readdirSync(dir, { recursive: true, withFileTypes: true })
@@ -31,6 +44,7 @@ export function deliveryPlugin(): Plugin {
         .replace('BUILD_FILES = []', () => `BUILD_FILES = ${JSON.stringify(paths)}`)
         .replace('BUILD_BYTES = 0', `BUILD_BYTES = ${sumBy(files, (file) => statSync(join(dir, file)).size)}`);
       writeFileSync(join(dir, WORKER), worker);
+      await writeCompressed(dir, files);
     },
   };
 }

@@ -1,6 +1,7 @@
 import { storageFailed } from '#db/storage-trouble.ts';
 import { singleFlight } from '#lib/async.ts';
 import { attempt } from '#lib/attempt.ts';
+import { SECOND_MS } from '#lib/time.ts';
 import { announceStorageTrouble } from '#services/cloud/quick-fix.ts';
 
 const ensureRoom = singleFlight(async () => {
@@ -10,8 +11,11 @@ const ensureRoom = singleFlight(async () => {
   if (hasRoom === false) announceStorageTrouble('full');
 });
 
+/** The first time it writes some 16 MB, for which whoever has just unlocked the till would wait. */
+const FIRST_SALES_MS = 30 * SECOND_MS;
+
 /** Nobody has to know where a repair is to be found. */
 export function wireStorage(): void {
   storageFailed.subscribe((trouble) => (trouble === 'full' ? ensureRoom() : announceStorageTrouble(trouble)));
-  globalThis.window?.addEventListener('workspace-up', () => void ensureRoom(), { once: true });
+  globalThis.window?.addEventListener('workspace-up', () => setTimeout(ensureRoom, FIRST_SALES_MS), { once: true });
 }
