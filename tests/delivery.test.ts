@@ -6,7 +6,7 @@ import { join } from 'node:path';
 import type { Browser, Page } from 'playwright-core';
 import { afterAll, beforeAll, expect, onTestFinished, test } from 'vitest';
 import { launchBrowser } from '#tests/browser.ts';
-import { TEST_PAGES } from '#tests/build-pages.ts';
+import { copyPages } from '#tests/build-pages.ts';
 import { signIn } from '#tests/steps.ts';
 import { cacheBuild, openPushLine, startShop } from '#tests/till.ts';
 import { builtPages } from '../scripts/pages/built-pages.ts';
@@ -20,7 +20,7 @@ afterAll(() => browser.close());
 /** A copy of the build on a line that the test can cut or stall. */
 async function openSite(host = 'pos.localhost') {
   const dir = mkdtempSync(join(tmpdir(), 'pages-'));
-  cpSync(TEST_PAGES, dir, { recursive: true });
+  copyPages(dir);
   const pages = builtPages(dir);
   const line = { state: 'up' };
   const server = createServer((request, response) => {

@@ -1,8 +1,8 @@
-import { cpSync, existsSync, mkdirSync, readdirSync, readFileSync, renameSync, rmSync, writeFileSync } from 'node:fs';
+import { existsSync, mkdirSync, readdirSync, readFileSync, renameSync, rmSync, writeFileSync } from 'node:fs';
 import { join, resolve } from 'node:path';
 import type { Page } from 'playwright-core';
 import { afterAll, beforeEach, expect, test } from 'vitest';
-import { TEST_PAGES } from '#tests/build-pages.ts';
+import { copyPages } from '#tests/build-pages.ts';
 import { DESKTOP_ORIGIN, startDesktop } from '#tests/desktop.ts';
 import { addToCart, openPayment, payCash, press, sees, signIn, unlock } from '#tests/steps.ts';
 import { fillDisk, roomIsKept } from '#tests/storage.ts';
@@ -19,7 +19,7 @@ const SLOW = { timeout: 90_000 };
 const clear = () => rmSync(FOLDER, { recursive: true, force: true });
 beforeEach(() => {
   clear();
-  cpSync(TEST_PAGES, SITE, { recursive: true });
+  copyPages(SITE);
 });
 afterAll(clear);
 const shop = useShop({ akosua: 'adum' }, SITE);

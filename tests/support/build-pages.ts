@@ -1,4 +1,5 @@
 import { execFileSync } from 'node:child_process';
+import { cpSync } from 'node:fs';
 import { resolve } from 'node:path';
 import { clearShelf } from './made-once.ts';
 
@@ -14,6 +15,10 @@ export function buildPagesInto(folder: string): void {
     env: { ...process.env, NODE_ENV: 'production', VITE_CONSOLE_ORIGINS: CONSOLE_ORIGIN },
   });
 }
+
+/** For a test that changes files: compressed copies of them would hide that. */
+export const copyPages = (folder: string): void =>
+  cpSync(TEST_PAGES, folder, { recursive: true, filter: (file) => !file.endsWith('.br') });
 
 /** Once before all browser tests. */
 export default function buildPages(): void {
