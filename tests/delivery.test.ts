@@ -111,13 +111,14 @@ test('a new version waits for the open sale and for whoever is typing, then relo
   await page.evaluate('window.__POS_PENDING_SALE__ = true; window.sameDocument = true');
 
   await release('next');
-  await page.getByText('Update Available').waitFor({ timeout: 60_000 });
-  await page.getByRole('button', { name: 'Later' }).click();
+  const notice = page.getByText('Update Available');
+  await notice.waitFor({ state: 'attached', timeout: 60_000 });
   await page.waitForFunction(async () => !(await navigator.serviceWorker.ready).waiting);
   await page.clock.runFor(45_000);
-  expect(await page.evaluate('window.sameDocument')).toBe(true);
+  expect([await page.evaluate('window.sameDocument'), await notice.isVisible()]).toEqual([true, false]);
   await page.evaluate("window.__POS_PENDING_SALE__ = false; dispatchEvent(new Event('input'))");
   await page.clock.runFor(45_000);
+  await page.getByRole('button', { name: 'Later' }).click();
   expect(await page.evaluate('window.sameDocument')).toBe(true);
 
   const reloaded = page.waitForEvent('load');
