@@ -32,9 +32,9 @@ test('a cashier finds a customer, and adds one, by keyboard alone', async () => 
   await page.keyboard.press('ArrowDown');
   await page.keyboard.type('Abena Owusu\n');
   await page.getByRole('button', { name: 'Save customer' }).waitFor();
-  await page.keyboard.type('02055\n');
+  await page.keyboard.type('02055\n', { delay: 100 });
   await page.getByText('Phone number is required (min 7 digits)').waitFor();
-  await page.keyboard.type('50199\n');
+  await page.keyboard.type('50199\n', { delay: 100 });
   await chosen(page).toBe('Abena Owusu');
 });
 

@@ -88,7 +88,7 @@ test('one of 20,000 products, and several outlets, are chosen by keyboard', asyn
 
 test('a passcode takes the keyboard, but not what is typed into a field', async () => {
   const page = await kit.open('only=fields');
-  await page.keyboard.type('1234567');
+  await page.keyboard.type('1234567', { delay: 100 });
   await page.keyboard.press('Backspace');
   await page.getByLabel('Customer').pressSequentially('8');
   await page.getByLabel('5 of 6 digits').waitFor();

@@ -16,7 +16,7 @@ test('a form leads to what is wrong, reads a date day first, and asks before it 
   await expect.poll(() => page.evaluate(FOCUSED)).toBe('Invoice amount');
   await page.keyboard.type('25\n');
   await expect.poll(() => page.evaluate(FOCUSED)).toBe('Due on');
-  await page.keyboard.type('310226\n');
+  await page.keyboard.type('310226\n', { delay: 100 });
   await form.getByText('Enter a date as DD/MM/YYYY').waitFor();
 
   await form.getByRole('button', { name: 'Go back' }).click();
@@ -24,7 +24,7 @@ test('a form leads to what is wrong, reads a date day first, and asks before it 
   await page.evaluate(() => history.back());
   await page.getByRole('button', { name: 'Stay' }).click();
   await form.getByLabel('Due on').fill('');
-  await form.getByLabel('Due on').pressSequentially('030426\n');
+  await form.getByLabel('Due on').pressSequentially('030426\n', { delay: 100 });
   await page.getByText('25.00 due on 2026-04-03').waitFor();
   expect(await form.getByLabel('Due on').inputValue()).toBe('03/04/2026');
   await form.locator('[type=date]').fill('2026-12-01');

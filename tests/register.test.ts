@@ -71,7 +71,7 @@ test('a code scanned into a field is neither a quantity nor an amount, and joins
   const quantity = page.getByRole('textbox', { name: 'Qty Bread flour 50 kg' });
   await quantity.fill('2');
   await scan(page, 'NP-101');
-  await page.getByText('That looks like a barcode, not a quantity.').waitFor();
+  await page.getByText('That looks like a barcode.').waitFor();
   await page.keyboard.press('Enter');
   await expectTotal(page, '1,240.00');
 
@@ -81,7 +81,7 @@ test('a code scanned into a field is neither a quantity nor an amount, and joins
   const amount = page.getByRole('textbox', { name: 'Amount received' });
   await amount.fill('1300');
   await scan(page, 'HU-110U');
-  await page.getByText('That looks like a barcode, not an amount.').waitFor();
+  await page.getByText('That looks like a barcode.').waitFor();
   await page.waitForTimeout(200);
   expect([await amount.inputValue(), await page.getByRole('dialog').count()]).toEqual(['1,300', 1]);
 });

@@ -90,7 +90,7 @@ test('by keyboard alone: scan, Enter, Enter, and the next scan starts the next s
   await scanAndOpen('NP-101', RICE);
   // Nor does an item that is scanned too late.
   await scan(page, code('NP-113'));
-  await payment(page).getByText('That looks like a barcode').waitFor();
+  await page.getByText('That looks like a barcode').waitFor();
   await page.keyboard.press('Enter');
   await receipt.waitFor();
 

@@ -9,6 +9,8 @@ export interface Address {
   search: string;
   /** How many steps Back can take inside the app. */
   depth: number;
+  /** What was typed on the page before is not wanted any more. */
+  gaveUp?: boolean;
 }
 
 const GROUP = /\/\([^/)]*\)/g;
@@ -56,29 +58,44 @@ const readAddress = (): Address => ({
 
 export const useAddress = create<Address>(readAddress);
 
+let givesUp = false;
+
+/** The page that is about to be left forgets what was typed on it, although it may stay mounted for the way back. */
+export function giveUpPage(): void {
+  givesUp = true;
+}
+
+function arrive(address: Address): void {
+  useAddress.setState({ ...address, gaveUp: givesUp });
+  givesUp = false;
+}
+
 function go(href: Href, steps: 0 | 1): void {
   const current = useAddress.getState();
   const { pathname, search } = parseHref(href);
   if (pathname === current.pathname && search === current.search) return;
   const depth = current.depth + steps;
   page?.history[steps ? 'pushState' : 'replaceState']({ depth }, '', pathname + search);
-  useAddress.setState({ pathname, search, depth });
+  arrive({ pathname, search, depth });
 }
 
 let guard: ((leave: () => void) => void) | undefined;
 
-/** Has `ask` decide on every link to another screen, until the returned function is called. */
-export function guardLinks(ask: NonNullable<typeof guard>): () => void {
+/** Has `ask` decide whenever somebody wants to leave the page. */
+export function guardPage(ask: typeof guard): void {
   guard = ask;
-  return () => {
-    if (guard === ask) guard = undefined;
-  };
+}
+
+/** For every way out that somebody chooses. What the app does by itself, such as a sign-out, asks nobody. */
+export function leavePage(leave: () => void): void {
+  if (guard) guard(leave);
+  else leave();
 }
 
 export const router = {
   push(href: Href): void {
-    if (guard && parseHref(href).pathname !== useAddress.getState().pathname) guard(() => go(href, 1));
-    else go(href, 1);
+    if (parseHref(href).pathname === useAddress.getState().pathname) go(href, 1);
+    else leavePage(() => go(href, 1));
   },
   replace: (href: Href): void => go(href, 0),
   /** Screens use `safeGoBack`, which also works where there is nothing to go back to. */
@@ -98,5 +115,5 @@ export function followHistory(): void {
     page.history.replaceState(page.history.state, '', parseHref(address.pathname).pathname + address.search);
   }
   useAddress.setState(readAddress());
-  page?.addEventListener('popstate', () => useAddress.setState(readAddress()));
+  page?.addEventListener('popstate', () => arrive(readAddress()));
 }

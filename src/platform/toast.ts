@@ -5,7 +5,8 @@ import { create } from 'zustand';
 export type ToastType = 'info' | 'success' | 'error' | 'warning';
 
 interface ToastOptions {
-  duration?: 'short' | 'long';
+  /** `lasting`: until it is pressed, or another one takes its place. */
+  duration?: 'short' | 'long' | 'lasting';
 }
 
 interface ToastState {
@@ -17,7 +18,7 @@ interface ToastState {
   hide(): void;
 }
 
-const DURATION_MS = { short: 3000, long: 5000 };
+const DURATION_MS = { short: 3000, long: 5000, lasting: Number.POSITIVE_INFINITY };
 
 let timer: ReturnType<typeof setTimeout> | undefined;
 
@@ -28,7 +29,7 @@ export const useToastStore = create<ToastState>((set, get) => ({
   duration: DURATION_MS.short,
   show(message, type = 'info', duration = DURATION_MS.short) {
     clearTimeout(timer);
-    timer = setTimeout(get().hide, duration);
+    if (Number.isFinite(duration)) timer = setTimeout(get().hide, duration);
     set({ visible: true, message, type, duration });
   },
   hide: () => set({ visible: false }),
@@ -38,6 +39,8 @@ const toastOf =
   (type: ToastType) =>
   (message: string, { duration = 'short' }: ToastOptions = {}): void =>
     useToastStore.getState().show(message, type, DURATION_MS[duration]);
+
+export const hideToast = (): void => useToastStore.getState().hide();
 
 export const showSuccessToast = toastOf('success');
 export const showErrorToast = toastOf('error');

@@ -97,6 +97,15 @@ export * from './overlays/sheet.tsx';
 export * from './overlays/toast.tsx';
 export * from './overlays/tooltip.tsx';
 export * from './overlays/use-modal-dismiss-controls.ts';
+export { SCAN_MAX_GAP_MS } from './scanner/scan-reader.ts';
+export {
+  isTextBox,
+  keysInRow,
+  type ScanReceiver,
+  scanTold,
+  useScans,
+  useUndoScan,
+} from './scanner/scans.ts';
 export * from './theme/breakpoints.ts';
 export * from './theme/fonts.ts';
 export * from './theme/status-tones.ts';

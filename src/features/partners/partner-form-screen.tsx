@@ -1,4 +1,4 @@
-import { useState } from 'react';
+import { useEffect, useEffectEvent, useState } from 'react';
 import { refreshQueries, useCloudQuery } from '#features/shared/use-cloud-query.ts';
 import { router, useRouteParams } from '#features/shell/navigation.tsx';
 import { newSyncUuid } from '#lib/ids.ts';
@@ -10,7 +10,6 @@ import { partnerQuery, partnersQuery, priceBooksQuery } from '#services/partners
 import {
   Banner,
   Button,
-  confirmLeave,
   FormGroup,
   FormScreenLayout,
   FormWide,
@@ -38,8 +37,7 @@ export function PartnerFormScreen({ mode }: { mode: keyof typeof TITLES }) {
   const allowed = loading || (mode === 'edit' ? canUpdate : canCreate);
   if (allowed && (mode === 'create' || named.data)) {
     const role = mode === 'edit' ? { partner: named.data } : { parent: named.data };
-    // An answer from the cache may be followed by a newer one, which the form must not write over.
-    return <PartnerForm key={JSON.stringify([id, partnerFormFrom(role.partner)])} title={title} {...role} />;
+    return <PartnerForm key={id} title={title} {...role} />;
   }
   return (
     <PartnersPage title={title}>
@@ -58,15 +56,15 @@ function PartnerForm({ title, partner, parent }: { title: string; partner?: Part
   const { isOnline } = useNetworkStatus();
   const [formId] = useState(newSyncUuid);
   const books = useCloudQuery(priceBooksQuery, canReadBooks ? { storeId } : null);
-  const [initial] = useState(() => ({ ...partnerFormFrom(partner), ...(parent?.kind && { kind: parent.kind }) }));
+  const stored = { ...partnerFormFrom(partner), ...(parent?.kind && { kind: parent.kind }) };
 
   const form = useForm({
-    initial,
+    initial: stored,
     failure: 'Could not save this partner.',
     onError: (message) => showInfo('Save partner', message),
     async onSubmit(values) {
       if (!values.name.trim()) return;
-      const input = partnerFormToInput(values, { loaded: partner && initial, canReadBooks });
+      const input = partnerFormToInput(values, { loaded: partner && stored, canReadBooks });
       const { id } = await (partner
         ? updatePartner(storeId, partner.id, input)
         : createPartner(storeId, { ...input, parent_partner_id: parent?.id }, formId));
@@ -74,6 +72,12 @@ function PartnerForm({ title, partner, parent }: { title: string; partner?: Part
       void refreshQueries(partnerQuery, partnersQuery);
     },
   });
+
+  // An answer from the cache may be followed by a newer one, which the form must not write over.
+  const follow = useEffectEvent(() => form.follow(stored));
+  const version = JSON.stringify(stored);
+  // biome-ignore lint/correctness/useExhaustiveDependencies: runs for each version of the partner
+  useEffect(() => follow(), [version]);
 
   const { bookId, name, isActive } = form.values;
   const parentName = parent?.name ?? partner?.parent_name;
@@ -85,7 +89,7 @@ function PartnerForm({ title, partner, parent }: { title: string; partner?: Part
     <FormScreenLayout
       title={title}
       subtitle={parentName ? `Under ${parentName}, whose terms apply where these are blank.` : undefined}
-      onBack={() => confirmLeave(form.dirty, goBack)}
+      onBack={goBack}
       onSubmit={form.submit}
       footer={<Button type="submit" title="Save partner" loading={form.busy} disabled={!isOnline || !name.trim()} />}
     >

@@ -89,7 +89,7 @@ function BookPrices({ bookId }: { bookId: string }) {
   const found = prices.data?.filter(({ name, sku }) => holdsSearch(search, `${name} ${sku ?? ''}`)) ?? [];
   return (
     <Section title="Member prices" hint="Everything else sells at this outlet's usual price.">
-      <SearchField placeholder="Search products" value={search} onChange={setSearch} />
+      <SearchField data-wants-codes placeholder="Search products" value={search} onChange={setSearch} />
       <LoadState
         of={prices}
         isEmpty={() => found.length === 0}

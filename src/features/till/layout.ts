@@ -1,4 +1,3 @@
-import { useAppSettingsStore } from '#stores/app-settings-store.ts';
 import { useMinWidth } from '#ui/index.ts';
 
 export const PATTERN_C_SPLIT_MIN = 768;
@@ -8,7 +7,4 @@ export const CART_ROUTE = '/cart';
 export const CHECKOUT_ROUTE = '/checkout';
 
 /** True where the cart stands beside the goods. The panel's widths are `--cart-panel`. */
-export function useTillSplit(): boolean {
-  const forceMobileMode = useAppSettingsStore((settings) => settings.forceMobileMode);
-  return useMinWidth(PATTERN_C_SPLIT_MIN) && !forceMobileMode;
-}
+export const useTillSplit = (): boolean => useMinWidth(PATTERN_C_SPLIT_MIN);

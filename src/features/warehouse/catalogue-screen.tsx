@@ -96,7 +96,7 @@ export function CatalogueScreen() {
       title="Product Catalogue"
       subtitle="Item Definitions"
       onBack={useSafeBackHandler('/warehouse')}
-      toolbar={<SearchField placeholder="Search catalogue..." value={search} onChange={setSearch} />}
+      toolbar={<SearchField data-wants-codes placeholder="Search catalogue..." value={search} onChange={setSearch} />}
       actions={
         <>
           <IconButton icon="download-outline" label="Export" disabled={shown.length === 0} onPress={download.run} />

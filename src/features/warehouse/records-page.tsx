@@ -55,7 +55,7 @@ export function RecordsPage<Item extends { id: string }>(props: RecordsPageProps
   const isUnknown = of.data === undefined && (of.needsNetwork || of.error !== null);
   const header = (
     <>
-      <SearchField washed autoCorrect="off" autoCapitalize="none" {...props.search} />
+      <SearchField data-wants-codes washed autoCorrect="off" autoCapitalize="none" {...props.search} />
       {!isUnknown && props.summary}
       {props.syncMessage && <SyncStatusBar message={props.syncMessage} onSynced={of.reload} />}
       {of.data !== undefined && (

@@ -1,5 +1,5 @@
 // A Back that never strands anybody: not on a blank page, not outside the workspace they are in.
-import { type Path, router, useAddress } from '#platform/navigation.ts';
+import { leavePage, type Path, router, useAddress } from '#platform/navigation.ts';
 import { useAuthStore } from '#stores/auth-store.ts';
 import { useWorkspaceModeStore, type WorkspaceMode } from '#stores/workspace-mode-store.ts';
 import { navigationHooks } from './hooks.ts';
@@ -55,7 +55,7 @@ export const pickBackFallback = (currentPath: string, fallback: Path | undefined
 
 let settleTimer: ReturnType<typeof setTimeout> | undefined;
 
-export function safeGoBack({ fallback }: { fallback?: Path } = {}): void {
+function stepBack(fallback: Path | undefined): void {
   const from = useAddress.getState();
   const destination = pickBackFallback(from.pathname, fallback, getContextualHomeHref());
   const fallBack = (): void => {
@@ -71,3 +71,5 @@ export function safeGoBack({ fallback }: { fallback?: Path } = {}): void {
     fallBack();
   }
 }
+
+export const safeGoBack = ({ fallback }: { fallback?: Path } = {}): void => leavePage(() => stepBack(fallback));

@@ -30,15 +30,19 @@ export interface PointChartProps extends CartesianProps {
 
 const labelOf = ({ label }: { label: string }) => label;
 
-function FullFigure({ text, x, y, layout }: { text: string; x: number; y: number; layout: ChartLayout }) {
+/** How far apart the figures over two bars must be to stand beside each other, or one above the other. */
+const FIGURE_GAP = 4;
+const FIGURE_HEIGHT = 14;
+
+/** Where the full figure stands: over its bar, but inside the chart. */
+function placeOfFigure(text: string, center: number, layout: ChartLayout) {
   const half = estimateLabelWidth(text, 12) / 2;
+  return { half, x: clamp(center, layout.paddingLeft + half, layout.width - half) };
+}
+
+function FullFigure({ text, x, y, layout }: { text: string; x: number; y: number; layout: ChartLayout }) {
   return (
-    <text
-      className={styles.figure}
-      x={clamp(x, layout.paddingLeft + half, layout.width - half)}
-      y={y - 8}
-      textAnchor="middle"
-    >
+    <text className={styles.figure} x={placeOfFigure(text, x, layout).x} y={y - 8} textAnchor="middle">
       {text}
     </text>
   );
@@ -59,22 +63,31 @@ export function BarChart({ points, ...chart }: PointChartProps) {
       y: yForValue({ value: point.value, maxValue, layout }),
     }));
     const named = bars[namedIndex];
+    const figure = named && placeOfFigure(fullValueOf(chart, named.value), named.center, layout);
+    const isCovered = ({ index, center, y }: (typeof bars)[number]) =>
+      named !== undefined &&
+      figure !== undefined &&
+      Math.abs(y - named.y) < FIGURE_HEIGHT &&
+      Math.abs(center - figure.x) < figure.half + estimateLabelWidth(short[index] ?? '', 10) / 2 + FIGURE_GAP;
     return (
       <>
-        {bars.map(({ index, value, color = 'var(--primary)', x, y, width, step, center }) => (
-          <g key={index}>
-            <path
-              d={roundedBarPath({ x, y, width, height: baselineOf(layout) - y, radius: 6 })}
-              fill={color}
-              {...(index === selectedIndex ? { stroke: color, strokeWidth: 2 } : { fillOpacity: 0.88 })}
-            />
-            {index !== namedIndex && value > 0 && widest <= step && (
-              <text x={center} y={y - 6} textAnchor="middle">
-                {short[index]}
-              </text>
-            )}
-          </g>
-        ))}
+        {bars.map((bar) => {
+          const { index, value, color = 'var(--primary)', x, y, width, step, center } = bar;
+          return (
+            <g key={index}>
+              <path
+                d={roundedBarPath({ x, y, width, height: baselineOf(layout) - y, radius: 6 })}
+                fill={color}
+                {...(index === selectedIndex ? { stroke: color, strokeWidth: 2 } : { fillOpacity: 0.88 })}
+              />
+              {index !== namedIndex && value > 0 && widest <= step && !isCovered(bar) && (
+                <text x={center} y={y - 6} textAnchor="middle">
+                  {short[index]}
+                </text>
+              )}
+            </g>
+          );
+        })}
         {named && <FullFigure text={fullValueOf(chart, named.value)} x={named.center} y={named.y} layout={layout} />}
       </>
     );

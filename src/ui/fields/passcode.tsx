@@ -1,7 +1,9 @@
-import { type MouseEvent, type ReactNode, useEffectEvent, useLayoutEffect, useRef, useState } from 'react';
+import { type MouseEvent, type ReactNode, useEffect, useEffectEvent, useLayoutEffect, useRef, useState } from 'react';
 import { Pressable } from '../controls/button.tsx';
 import { Icon } from '../controls/icon.tsx';
 import { cx } from '../cx.ts';
+import { SCAN_MAX_GAP_MS } from '../scanner/scan-reader.ts';
+import { keysInRow, useUndoScan } from '../scanner/scans.ts';
 import { playPasscodeKeyClick } from './key-click.ts';
 import styles from './passcode.module.css';
 
@@ -95,6 +97,21 @@ export function PasscodeField(props: PasscodeFieldProps) {
   const add = (digit: string) => value.length < maxLength && set(value + digit);
   const remove = () => onChange(value.slice(0, -1));
 
+  const lastDigit = useRef<ReturnType<typeof setTimeout>>(undefined);
+  const beforeScan = useUndoScan(value, (digits) => {
+    clearTimeout(lastDigit.current);
+    onChange(digits);
+  });
+  useEffect(() => () => clearTimeout(lastDigit.current), []);
+
+  /** The digit that makes a passcode whole waits until it is clear that no scanner types on. */
+  function type(digit: string) {
+    const inRow = keysInRow();
+    if (inRow > maxLength) return value !== beforeScan.current && onChange(beforeScan.current);
+    if (inRow === 1 || value.length !== maxLength - 1) return add(digit);
+    lastDigit.current = setTimeout(add, SCAN_MAX_GAP_MS, digit);
+  }
+
   const hears = (event: Event) =>
     !disabled &&
     !comesFrom(event, 'input, textarea, select') &&
@@ -108,8 +125,9 @@ export function PasscodeField(props: PasscodeFieldProps) {
     event.preventDefault();
     setActiveKey(deletes ? 'backspace' : event.key);
     playPasscodeKeyClick(deletes ? 'delete' : 'digit');
+    clearTimeout(lastDigit.current);
     if (deletes) remove();
-    else add(event.key);
+    else type(event.key);
   });
 
   const onPaste = useEffectEvent((event: ClipboardEvent) => {

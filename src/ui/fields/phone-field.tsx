@@ -5,6 +5,7 @@ import { Icon } from '../controls/icon.tsx';
 import { cx } from '../cx.ts';
 import field from './field.module.css';
 import { Field, type FieldProps, splitFieldProps } from './field.tsx';
+import { openByKey } from './open-by-key.ts';
 import styles from './phone-field.module.css';
 
 export interface PhoneFieldProps extends FieldProps, Omit<ComponentProps<'input'>, 'value' | 'onChange' | 'size'> {
@@ -46,6 +47,7 @@ export function PhoneField(props: PhoneFieldProps) {
               value={value.countryCode}
               disabled={input.disabled}
               onChange={(event) => onChange(updatePhoneValue(value, findCountryByCode(event.target.value) ?? {}))}
+              onKeyDown={openByKey}
             >
               <Countries />
             </select>

@@ -24,6 +24,10 @@ interface ListProps<Id extends string> extends FieldProps {
   /** Drawn before an option's words: an avatar, say. */
   leading?(option: Option<Id>): ReactNode;
   disabled?: boolean;
+  /** Where one goes on typing once it has closed; by default on the picker. */
+  nextField?(): HTMLElement | null | undefined;
+  /** The options are found by their barcodes too. */
+  wantsCodes?: boolean;
 }
 
 /** The lines of one paper offer the same catalogue. */
@@ -79,7 +83,12 @@ function Picker<Id extends string>(props: PickerProps<Id>) {
       <Field {...frame}>
         {(control) => (
           <>
-            <Combobox.Trigger {...control} className={cx(field.control, field.picker, !summary && field.placeholder)}>
+            <Combobox.Trigger
+              {...control}
+              className={cx(field.control, field.picker, !summary && field.placeholder)}
+              // It would choose the option that begins with the letter.
+              onKeyDown={(event) => /^\S$/.test(event.key) && event.preventBaseUIHandler()}
+            >
               {summary || placeholder}
             </Combobox.Trigger>
             <Icon name="chevron-down" size={16} className={field.chevron} />
@@ -91,11 +100,16 @@ function Picker<Id extends string>(props: PickerProps<Id>) {
           <Combobox.Popup
             aria-label={frame.label}
             className={cx(popup.popup, styles.popup)}
+            finalFocus={() => list.nextField?.() ?? true}
             onClick={(event) => event.stopPropagation()}
           >
             <div className={cx(search.search, search.washed, styles.search)}>
               <Icon name="search-outline" />
-              <Combobox.Input aria-label={searchPlaceholder} placeholder={searchPlaceholder} />
+              <Combobox.Input
+                data-wants-codes={list.wantsCodes || undefined}
+                aria-label={searchPlaceholder}
+                placeholder={searchPlaceholder}
+              />
             </div>
             <Combobox.Empty className={styles.note}>{emptyText}</Combobox.Empty>
             <Combobox.List aria-label={frame.label} className={styles.list}>

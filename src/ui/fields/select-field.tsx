@@ -3,6 +3,7 @@ import type { Option } from '../controls/option.ts';
 import { cx } from '../cx.ts';
 import styles from './field.module.css';
 import { Field, type FieldProps, splitFieldProps } from './field.tsx';
+import { openByKey } from './open-by-key.ts';
 
 export interface SelectFieldProps<Id extends string> extends FieldProps {
   options: readonly Option<Id>[];
@@ -26,6 +27,7 @@ export function SelectField<Id extends string>(props: SelectFieldProps<Id>) {
             disabled={disabled}
             value={chosen?.id ?? ''}
             onChange={(event) => onChange(event.target.value as Id)}
+            onKeyDown={openByKey}
           >
             {!chosen && (
               <option value="" disabled>

@@ -1,9 +1,9 @@
-import { useEffect } from 'react';
+import { useEffectEvent, useLayoutEffect } from 'react';
+import { sleep } from '#lib/async.ts';
 import { confirm } from '#platform/alerts.ts';
-import { guardLinks, router } from '#platform/navigation.ts';
+import { giveUpPage, guardPage, router } from '#platform/navigation.ts';
 import { holdPage } from '../overlays/layers.ts';
 
-let letPageGo: (() => void) | undefined;
 /** While a dialog closes that has asked already, so that its own `onClose` does not ask again. */
 let hasAgreed = false;
 /** By the id that marks a form's fields. */
@@ -12,14 +12,9 @@ const filledForms = new Set<string>();
 const agrees = (message = 'You have unsaved changes. Leave without saving?') =>
   confirm('Unsaved changes', message, { cancelText: 'Stay', confirmText: 'Leave', destructive: true });
 
-/** Calls `leave` at once when nothing is unsaved, and otherwise only after the user agrees. */
+/** For a dialog or a step of a page. Calls `leave` at once when nothing is unsaved, else after the user agrees. */
 export async function confirmLeave(dirty: boolean, leave: () => void, message?: string): Promise<void> {
-  if (dirty && !hasAgreed) {
-    if (!(await agrees(message))) return;
-    // The step back that may follow would be asked about once more.
-    letPageGo?.();
-  }
-  leave();
+  if (!dirty || hasAgreed || (await agrees(message))) leave();
 }
 
 /** Has the dialog around the form ask before it closes. */
@@ -41,16 +36,49 @@ export async function confirmClose(dialog: HTMLElement | null, close: () => void
   }
 }
 
-/** While a screen's work is unsaved, a link to another screen and the browser's Back ask first. */
-export function useConfirmLeave(dirty: boolean): void {
-  useEffect(() => {
+interface Unsaved {
+  /** In place of the usual question. */
+  message?: string;
+  /** Whether it would be missed at this moment; always, unless given. */
+  isMissed?(): boolean;
+}
+
+/** What is unsaved on the page in view. */
+const unsaved = new Set<Unsaved>();
+let releaseBack: (() => void) | undefined;
+
+function letPageGo(): void {
+  unsaved.clear();
+  guardPage(undefined);
+  releaseBack?.();
+  releaseBack = undefined;
+}
+
+const findMissed = () => [...unsaved].find(({ isMissed }) => isMissed?.() ?? true);
+
+async function askToLeave(leave: () => void): Promise<void> {
+  if (findMissed()) {
+    // A page that has just been saved or cleared may not have been drawn again.
+    await sleep(0);
+    const missed = findMissed();
+    if (missed && !(await agrees(missed.message))) return;
+    if (missed) giveUpPage();
+  }
+  letPageGo();
+  leave();
+}
+
+/** While a page's work is unsaved, every way out of it asks first: its own Back, a link and the browser's Back. */
+export function useConfirmLeave(dirty: boolean, { message, isMissed }: Unsaved = {}): void {
+  const isStillMissed = useEffectEvent(() => isMissed?.() ?? true);
+  useLayoutEffect(() => {
     if (!dirty) return;
-    const freeLinks = guardLinks((leave) => void confirmLeave(true, leave));
-    const freeBack = holdPage(() => void confirmLeave(true, router.back));
-    letPageGo = freeBack;
+    const entry = { message, isMissed: () => isStillMissed() };
+    unsaved.add(entry);
+    guardPage(askToLeave);
+    releaseBack ??= holdPage(() => void askToLeave(router.back));
     return () => {
-      freeLinks();
-      freeBack();
+      if (unsaved.delete(entry) && unsaved.size === 0) letPageGo();
     };
-  }, [dirty]);
+  }, [dirty, message]);
 }

@@ -132,3 +132,12 @@ test.each([
   await typeAndSend(typed);
   expect(save.mock.calls).toEqual([[saved]]);
 });
+
+test('a record that is changed elsewhere fills only what was not typed over', async () => {
+  await open(vi.fn());
+  await act(async () => shown.form.set({ name: 'Ama Owusu' }));
+  await act(async () => shown.form.follow({ name: 'Ama', email: 'ama@example.com' }));
+  expect([shown.form.values, shown.form.dirty]).toEqual([{ name: 'Ama Owusu', email: 'ama@example.com' }, true]);
+  await act(async () => shown.form.set({ name: 'Ama' }));
+  expect(shown.form.dirty).toBe(false);
+});

@@ -3,7 +3,8 @@ import { useEffect, useEffectEvent, useId, useRef, useState } from 'react';
 import type { BaseIssue, GenericSchema } from 'valibot';
 import { asRecord, errorMessage, firstText, isRecord } from '#lib/values.ts';
 import { showInfo } from '#platform/alerts.ts';
-import { noteFilledForm } from './confirm-leave.ts';
+import { hasOpenLayer } from '../overlays/layers.ts';
+import { noteFilledForm, useConfirmLeave } from './confirm-leave.ts';
 import { useAction } from './use-action.ts';
 
 /** A sentence for each field that is wrong. Inside a list the key is a path: `lines.0.quantity`. */
@@ -20,7 +21,7 @@ export class FormError extends Error {
 }
 
 interface FormOptions<Values, Output> {
-  /** Read once. Mount the form when its record has loaded, or call `reset(values)`. */
+  /** Read once. Mount the form when its record has loaded, or call `reset(values)`; `follow` a record that changes. */
   initial: Values;
   schema?: GenericSchema<NoInfer<Values>, Output> | GenericSchema<unknown, Output>;
   /** Gets what the schema made of the values. */
@@ -65,6 +66,7 @@ export function useForm<Values extends object, Output = Values>(options: FormOpt
   const latest = useRef(values);
   const untold = useRef<string>(undefined);
   const isShown = useRef(false);
+  const isSending = useRef(false);
 
   useEffect(() => {
     isShown.current = true;
@@ -98,6 +100,7 @@ export function useForm<Values extends object, Output = Values>(options: FormOpt
     const checked = schema?.['~run']({ value: sent }, {});
     if (checked?.issues) return refuse(errorsOfIssues(checked.issues), checked.issues[0].message);
     setErrors({});
+    isSending.current = true;
     try {
       await options.onSubmit((checked ? checked.value : sent) as Output);
       // Unless `onSubmit` has reset the form.
@@ -107,6 +110,8 @@ export function useForm<Values extends object, Output = Values>(options: FormOpt
       if (isShown.current) refuse(errorsOfFailure(error), message);
       // Whoever has gone on to another screen believes it saved.
       else showInfo('Not saved', message === failure ? failure : `${failure} ${message}`);
+    } finally {
+      isSending.current = false;
     }
   });
 
@@ -132,6 +137,15 @@ export function useForm<Values extends object, Output = Values>(options: FormOpt
     setErrors({});
   }
 
+  /** The record has been changed elsewhere: what was not typed over takes its new values. */
+  function follow(record: Values): void {
+    const before = new Map(Object.entries(saved.values));
+    const typed = Object.entries(latest.current).filter(([name, value]) => !isSame(value, before.get(name)));
+    latest.current = { ...record, ...Object.fromEntries(typed) };
+    setValues(latest.current);
+    setSaved({ values: record });
+  }
+
   /** Spread on a field that gets its value some other way, such as one inside a list. */
   const errorAt = (path: string) => ({ error: errors[path], 'data-form': id });
 
@@ -149,9 +163,16 @@ export function useForm<Values extends object, Output = Values>(options: FormOpt
   }
 
   const dirty = !isSame(values, saved.values);
+  // A dialog asks for itself. What is sent may lead on to the next page.
+  useConfirmLeave(dirty && !options.keepsText, {
+    isMissed() {
+      const field = document.querySelector(`[data-form="${id}"]`);
+      return !isSending.current && !(field ? field.closest('[role=dialog]') : hasOpenLayer());
+    },
+  });
   const isFilled = !options.keepsText && isMuch(values, saved.values);
   useEffect(() => (isFilled ? noteFilledForm(id) : undefined), [id, isFilled]);
-  return { values, errors, busy, dirty, field, errorAt, set, reset, submit };
+  return { values, errors, busy, dirty, field, errorAt, set, reset, follow, submit };
 }
 
 export type Form<Values extends object> = ReturnType<typeof useForm<Values>>;

@@ -4,10 +4,13 @@ import { Pressable } from '../controls/button.tsx';
 import { cx } from '../cx.ts';
 import styles from './action-sheet.module.css';
 import { Modal, ModalDescription, ModalTitle } from './modal.tsx';
+import { useOnlyAnswer } from './only-answer.ts';
 
 const LOOKS = { default: undefined, cancel: styles.alertAnswerCancel, destructive: styles.alertAnswerDestructive };
 
 function ActionSheet({ title, message, buttons }: ActionSheetRequest) {
+  const onlyAnswer = useOnlyAnswer();
+  const isNotice = buttons.length === 1;
   const cancel = buttons.find((button) => button.style === 'cancel');
   return (
     <Modal
@@ -15,6 +18,7 @@ function ActionSheet({ title, message, buttons }: ActionSheetRequest) {
       role="alertdialog"
       placement="sheet"
       className={styles.alert}
+      initialFocus={isNotice ? onlyAnswer.ref : undefined}
       onClose={() => answerActionSheet(cancel)}
     >
       <ModalTitle className={styles.alertTitle}>{title}</ModalTitle>
@@ -24,7 +28,8 @@ function ActionSheet({ title, message, buttons }: ActionSheetRequest) {
           // biome-ignore lint/suspicious/noArrayIndexKey: two answers may read the same, and their order is fixed
           key={position}
           // An answer is quiet beside another one only.
-          className={cx(styles.alertAnswer, buttons.length > 1 && LOOKS[button.style ?? 'default'])}
+          {...(isNotice && onlyAnswer)}
+          className={cx(styles.alertAnswer, !isNotice && LOOKS[button.style ?? 'default'])}
           onPress={() => answerActionSheet(button)}
         >
           {button.text}

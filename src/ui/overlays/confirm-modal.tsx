@@ -2,6 +2,7 @@ import { Button } from '../controls/button.tsx';
 import type { IconName } from '../controls/icon.tsx';
 import { IconDisc } from '../controls/icon-disc.tsx';
 import { Modal, ModalDescription, ModalTitle } from './modal.tsx';
+import { useOnlyAnswer } from './only-answer.ts';
 
 export interface ConfirmModalProps {
   visible: boolean;
@@ -29,6 +30,7 @@ export function ConfirmModal(props: ConfirmModalProps) {
     icon,
     busy,
   } = props;
+  const onlyAnswer = useOnlyAnswer();
   const destructive = props.confirmStyle === 'destructive';
   return (
     <Modal
@@ -38,13 +40,20 @@ export function ConfirmModal(props: ConfirmModalProps) {
       onClose={onCancel ?? onConfirm}
       closeOnBackdrop={false}
       role="alertdialog"
+      initialFocus={onCancel ? undefined : onlyAnswer.ref}
     >
       {icon && <IconDisc icon={icon} size={64} tone={destructive ? 'danger' : 'primary'} />}
       <ModalTitle>{title}</ModalTitle>
       <ModalDescription>{message}</ModalDescription>
       <footer>
         {onCancel && <Button variant="secondary" title={cancelText} disabled={busy} onPress={onCancel} />}
-        <Button variant={destructive ? 'danger' : 'primary'} title={confirmText} loading={busy} onPress={onConfirm} />
+        <Button
+          {...(!onCancel && onlyAnswer)}
+          variant={destructive ? 'danger' : 'primary'}
+          title={confirmText}
+          loading={busy}
+          onPress={onConfirm}
+        />
       </footer>
     </Modal>
   );

@@ -12,11 +12,16 @@ const LOOKS: Record<ToastType, { icon: IconName; className?: string }> = {
   warning: { icon: 'warning', className: styles.toastWarning },
 };
 
-/** How far a footer under the toast reaches up. Its button is what a failed save needs next. */
+/** The bars of a phone float a little above the window's edge. */
+const FLOATS_BY = 40;
+
+/** How far a footer or a bar under the toast reaches up. Its buttons are what one needs next. */
 function footHeight(): number {
   const feet = [...document.querySelectorAll('[data-foot]')].map((foot) => foot.getBoundingClientRect());
   const middle = innerWidth / 2;
-  const under = feet.filter(({ left, right, bottom }) => left < middle && right > middle && bottom >= innerHeight - 1);
+  const under = feet.filter(
+    ({ left, right, bottom }) => left < middle && right > middle && bottom >= innerHeight - FLOATS_BY,
+  );
   return Math.max(0, ...under.map(({ top }) => innerHeight - top));
 }
 

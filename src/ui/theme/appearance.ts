@@ -1,10 +1,13 @@
 import type { FontPresetId } from '#lib/font-presets.ts';
 import type { TextSizeOverrides, TextSizePresetId } from '#lib/text-size.ts';
+import { setPhoneLayout } from './breakpoints.ts';
 import { applyFontPreset } from './fonts.ts';
 import { applyTextSize } from './text-size.ts';
 import { followTheme } from './theme-store.ts';
 
 interface Appearance {
+  /** Laid out as on a phone, also in a wide window. */
+  forceMobileMode: boolean;
   fontPreset: FontPresetId;
   textSizePreset: TextSizePresetId;
   textSizeOverrides: TextSizeOverrides;
@@ -17,6 +20,7 @@ interface AppearanceSource {
 
 function apply(next: Appearance, before?: Appearance): void {
   applyTextSize(next.textSizePreset, next.textSizeOverrides);
+  if (next.forceMobileMode !== (before?.forceMobileMode ?? false)) setPhoneLayout(next.forceMobileMode);
   if (next.fontPreset === before?.fontPreset) return;
   applyFontPreset(next.fontPreset).catch((error) => console.warn('[Fonts] Could not load the typeface:', error));
 }

@@ -6,8 +6,18 @@ export const KIT_MASTER_PANE_WIDTH = 320;
 
 export type DeviceType = 'mobile' | 'tablet' | 'desktop';
 
-/** A window that is not laid out yet reports 0, and counts as a desktop. */
-export const getWindowWidth = (): number => (globalThis.innerWidth > 0 ? globalThis.innerWidth : MAX_CONTENT_WIDTH);
+const PHONE_WIDTH = 480;
+let widest = Number.POSITIVE_INFINITY;
+
+/** The width that counts for a layout. A window that is not laid out yet reports 0, and counts as a desktop. */
+export const getWindowWidth = (): number =>
+  Math.min(globalThis.innerWidth > 0 ? globalThis.innerWidth : MAX_CONTENT_WIDTH, widest);
+
+/** Lays the pages out as on a phone, however wide the window is. */
+export function setPhoneLayout(on: boolean): void {
+  widest = on ? PHONE_WIDTH : Number.POSITIVE_INFINITY;
+  dispatchEvent(new Event('resize'));
+}
 
 export function getDeviceType(width = getWindowWidth()): DeviceType {
   if (width < BREAKPOINTS.tablet) return 'mobile';

@@ -4,12 +4,19 @@ import { type ReactNode, useEffect, useRef, useState } from 'react';
 import { flushSync } from 'react-dom';
 import { ProductThumb } from '#features/shared/product-cells.tsx';
 import { router } from '#features/shell/navigation.tsx';
-import { shouldIgnoreScanTarget } from '#features/till/shortcuts/barcode-scanner.ts';
 import { useUSBBarcodeScanner } from '#features/till/shortcuts/use-barcode-scanner.ts';
 import { findByCode, looksLikeBarcode } from '#lib/barcode.ts';
 import { recordMeaningfulActivity } from '#services/auth/session/activity.ts';
 import { type BayloftProduct, byId } from '#services/bayloft/model.ts';
-import { Banner, type BannerProps, hasOpenLayer, IconButton, type Option, SearchableSelect } from '#ui/index.ts';
+import {
+  Banner,
+  type BannerProps,
+  hasOpenLayer,
+  IconButton,
+  isTextBox,
+  type Option,
+  SearchableSelect,
+} from '#ui/index.ts';
 import { useBayloft } from '../bayloft-provider.tsx';
 import { AddLineField } from './add-line-field.tsx';
 import { STOCK_LOADING } from './bayloft-screen.tsx';
@@ -67,7 +74,7 @@ export function LineSheet({ header, heading, columns, onAdd, busy, closed, child
 
   useEffect(() => {
     function onKeyDown(event: KeyboardEvent): void {
-      if (event.key !== '/' || hasOpenLayer() || shouldIgnoreScanTarget(event.target)) return;
+      if (event.key !== '/' || hasOpenLayer() || isTextBox(event.target)) return;
       event.preventDefault();
       search.current?.focus();
     }
@@ -123,13 +130,14 @@ interface GoodsLineProps {
 export function GoodsLine(props: GoodsLineProps) {
   const { lineKey, index, product, catalog, placeholder, onPickProduct, onRemove, quantity, figure, children } = props;
   const { products, hydrate } = useBayloft();
+  const row = useRef<HTMLLIElement>(null);
   const sku = product?.sku.trim();
   function thumbOf({ id }: Option) {
     const offered = byId(products, id);
     return offered && <ProductThumb product={offered} size={28} />;
   }
   return (
-    <li className={styles.line} data-line={lineKey}>
+    <li ref={row} className={styles.line} data-line={lineKey}>
       <div className={styles.product}>
         {product && <ProductThumb product={product} />}
         <SearchableSelect
@@ -138,6 +146,8 @@ export function GoodsLine(props: GoodsLineProps) {
           className={styles.picker}
           hint={product ? sku && `SKU: ${sku}` : 'Select product to begin'}
           placeholder={placeholder}
+          wantsCodes
+          nextField={() => row.current?.querySelector<HTMLElement>('[data-qty]')}
           searchPlaceholder="Name, SKU, or barcode"
           emptyText={hydrate === 'loading' ? STOCK_LOADING : undefined}
           options={catalog}

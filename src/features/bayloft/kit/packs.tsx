@@ -1,6 +1,7 @@
 // Entering a product's quantity in its packs: all side by side, the largest alone, or all in a dialog.
 import { use } from 'react';
 import { ProductThumb } from '#features/shared/product-cells.tsx';
+import { useUSBBarcodeScanner } from '#features/till/shortcuts/use-barcode-scanner.ts';
 import { type BayloftProduct, type BayloftUnit, productUoms } from '#services/bayloft/model.ts';
 import {
   emptyQtyByUom,
@@ -127,13 +128,14 @@ function costOf(unit: BayloftUnit): string {
 
 /** Every change counts at once; "Apply & close" only closes. */
 export function UomPackModal({ visible, product, showCatalogCost, onClose, onClear, ...rest }: UomPackModalProps) {
-  const sheetKeys = use(LineKeysContext);
-  if (!product) return null;
-  const packs = { ...rest, product };
+  const paper = use(LineKeysContext);
   function onScan(code: string): void {
     onClose();
-    sheetKeys?.onScan(code);
+    paper?.onScan(code);
   }
+  useUSBBarcodeScanner({ onScan, inDialog: true, enabled: visible && paper !== null });
+  if (!product) return null;
+  const packs = { ...rest, product };
   return (
     <Sheet
       visible={visible}

@@ -1,10 +1,9 @@
-import { createContext, type KeyboardEvent, use, useRef, useState } from 'react';
-import { createScanReader, SHORTEST_CODE_IN_FIELD } from '#features/till/shortcuts/barcode-scanner.ts';
+import { createContext, type KeyboardEvent, use, useState } from 'react';
 import { recordMeaningfulActivity } from '#services/auth/session/activity.ts';
 import { sanitizeQuantityInput } from '#services/till/typed-quantity.ts';
 import styles from './packs.module.css';
 
-/** Where the keyboard goes from a quantity: Enter to the next product, and a scan to that product's line. */
+/** Where one goes from a quantity: with Enter to the next product, and with a scan to that product's line. */
 export const LineKeysContext = createContext<{ onEnter(): void; onScan(code: string): void } | null>(null);
 
 interface QtyInputProps {
@@ -20,8 +19,6 @@ interface QtyInputProps {
 /** The count of one pack. */
 export function QtyInput({ value, onChange, accessibilityLabel, fractional, blankWhenZero, invalid }: QtyInputProps) {
   const keys = use(LineKeysContext);
-  const [reader] = useState(createScanReader);
-  const beforeScan = useRef(value);
   const [draft, setDraft] = useState<string | null>(null);
   const resting = blankWhenZero && value === 0 ? '' : String(value);
   const text = draft !== null && (Number(draft) || 0) === value ? draft : resting;
@@ -36,14 +33,9 @@ export function QtyInput({ value, onChange, accessibilityLabel, fractional, blan
   }
 
   function onKeyDown(event: KeyboardEvent): void {
-    if (!keys || event.repeat) return;
-    const { begins, code } = reader.read(event.key, event.timeStamp, { minLength: SHORTEST_CODE_IN_FIELD });
-    if (begins) beforeScan.current = value;
-    if (event.key !== 'Enter') return;
+    if (!keys || event.repeat || event.key !== 'Enter') return;
     event.preventDefault();
-    if (code === undefined) return void keys.onEnter();
-    onChange(beforeScan.current);
-    keys.onScan(code);
+    keys.onEnter();
   }
 
   return (

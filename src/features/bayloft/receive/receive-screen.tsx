@@ -138,6 +138,7 @@ function Delivery({ onSaved }: { onSaved(receipt: ReceiveReceipt): void }) {
               onChange={(supplierId) => change({ supplierId })}
             />
             <TextField
+              data-wants-codes
               label="Delivery Waybill"
               labelAt="inside"
               selectOnFocus

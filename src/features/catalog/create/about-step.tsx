@@ -102,16 +102,16 @@ export function AboutStep(props: AboutStepProps) {
       </Stack>
       <Grid align="start">
         <TextField
+          data-wants-codes
           label="Barcode"
           hint="Scan it, or leave it blank for a new one."
           error={heldBy(form.barcodeConflictName)}
           value={form.barcode}
           onChange={setBarcode}
-          // A scanner ends with Enter, which must not leave the step.
-          onEnter={() => setBarcode(form.barcode.trim())}
           suffix={<IconButton icon="barcode-outline" label="Scan barcode" onPress={() => setDialog('scanner')} />}
         />
         <TextField
+          data-wants-codes
           label="SKU"
           hint="Leave it blank for a new one."
           error={heldBy(form.skuConflictName)}

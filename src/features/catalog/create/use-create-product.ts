@@ -19,7 +19,7 @@ import { ownerWizardHref } from '#services/outlets/setup/wizard-steps.ts';
 import { assertCanAddPersonalProduct } from '#services/outlets/verification/identity.ts';
 import { persistUomConfiguratorPayload, readUnitSetup } from '#services/warehouse/unit-setup.ts';
 import { useAuthStore } from '#stores/auth-store.ts';
-import { confirm, confirmLeave, showAlert, showInfo, showSuccessToast, useAction } from '#ui/index.ts';
+import { confirm, confirmLeave, showAlert, showInfo, showSuccessToast, useAction, useConfirmLeave } from '#ui/index.ts';
 import { catalogProductsHref } from '../catalog-links.ts';
 import type { UnitsEditorHandle } from '../units/master-units-pricing-editor.tsx';
 import { EMPTY_PRODUCT_FORM, type ProductHome, type SetProductForm } from './product-form.ts';
@@ -54,7 +54,6 @@ export function useCreateProduct() {
   const set: SetProductForm = useCallback((changes) => setForm((now) => ({ ...now, ...changes })), []);
   const [progress] = useState(newSaveProgress);
   const editor = useRef<UnitsEditorHandle>(null);
-  // The page opens on the name, where a scan would become the product's name and go on to its price.
   useUSBBarcodeScanner({
     enabled: step === 'about' || step === 'pricing',
     isMisplaced: looksLikeBarcode,
@@ -175,6 +174,8 @@ export function useCreateProduct() {
     }
   });
 
+  // Once the product is saved, only the editor of its units can hold more.
+  useConfirmLeave(form.name.trim() !== '' && !progress.product && !next.busy);
   const unlessEditsAreKept = (go: () => void) => confirmLeave(editor.current?.hasUnsavedChanges ?? false, go);
   return {
     home,
@@ -185,7 +186,7 @@ export function useCreateProduct() {
     next,
     product: progress.product,
     goTo: (to: WizardStep) => unlessEditsAreKept(() => setStep(to)),
-    leave: () => (progress.product ? unlessEditsAreKept(goBack) : confirmLeave(form.name.trim() !== '', goBack)),
+    leave: goBack,
     /** The editor may have changed the base unit and its price, which Pricing would put back. */
     onUnitsSaved({ id, name, sellPrice, buyCost }: PackDraft) {
       set({ unit: { id, name, abbr: '' }, price: sellPrice, cost: buyCost });

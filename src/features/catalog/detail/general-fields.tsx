@@ -30,8 +30,8 @@ export function GeneralFields({ details, editor }: { details: ProductDetails; ed
   return (
     <Stack>
       <AnimatedInfield label="Name" readOnly={readOnly} {...field('name')} />
-      <AnimatedInfield label="SKU" readOnly={readOnly} {...field('sku')} />
-      <AnimatedInfield label="Barcode" readOnly={readOnly} {...field('barcode')} />
+      <AnimatedInfield data-wants-codes label="SKU" readOnly={readOnly} {...field('sku')} />
+      <AnimatedInfield data-wants-codes label="Barcode" readOnly={readOnly} {...field('barcode')} />
       {/* The number and its unit are set together: neither means anything beside a stored other. */}
       <Grid min={140}>
         <NumberField

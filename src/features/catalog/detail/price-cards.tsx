@@ -1,4 +1,3 @@
-import { flushSync } from 'react-dom';
 import { formatAmount, formatCurrency } from '#lib/money.ts';
 import { quantityText, unitNameFor } from '#lib/quantity.ts';
 import { firstText } from '#lib/values.ts';
@@ -6,17 +5,7 @@ import { router } from '#platform/navigation.ts';
 import type { ProductDetails, ProductUnit } from '#services/catalog/products/product-details.ts';
 import { priceLessPercent } from '#services/catalog/products/product-fields.ts';
 import { loadGlobalUnitCatalog } from '#services/catalog/units/unit-catalog.ts';
-import {
-  confirmLeave,
-  DateRangeField,
-  Grid,
-  Money,
-  MoneyField,
-  NumberField,
-  Stack,
-  StatusBadge,
-  Text,
-} from '#ui/index.ts';
+import { DateRangeField, Grid, Money, MoneyField, NumberField, Stack, StatusBadge, Text } from '#ui/index.ts';
 import { TaxBreakdownDisplay } from '../form/tax-breakdown-display.tsx';
 import { useStoreTaxPreview } from '../form/use-store-tax-preview.ts';
 import { ProductWorkspaceCard, SettingsRow, WorkspaceFooterButton } from '../form/workspace-card.tsx';
@@ -131,16 +120,12 @@ export function PriceAndUnitsCard({ details, currency, editor }: CardProps & { e
     <OutletPrice unit={details.units.find(({ uom_id }) => uom_id === uomId)} currency={currency} />
   );
 
-  function openUnits() {
-    // That page saves the units whole, so what is half done here would undo it. Once it is gone, the link is free.
-    flushSync(() => editor?.discard());
-    router.push({ pathname: '/product/[id]/units', params: { id: details.product.id } });
-  }
+  const openUnits = () => router.push({ pathname: '/product/[id]/units', params: { id: details.product.id } });
   const footer = editor && (
     <WorkspaceFooterButton
       icon="layers-outline"
       label="All unit settings"
-      onPress={editor.may.price ? () => confirmLeave(editor.dirty, openUnits) : refusePricing}
+      onPress={editor.may.price ? openUnits : refusePricing}
     />
   );
   return (

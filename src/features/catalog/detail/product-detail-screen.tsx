@@ -15,7 +15,6 @@ import { activeStoreId, useAuthStore } from '#stores/auth-store.ts';
 import { useWorkspaceModeStore } from '#stores/workspace-mode-store.ts';
 import {
   Button,
-  confirmLeave,
   EmptyState,
   hasOpenLayer,
   IconButton,
@@ -105,7 +104,7 @@ function Workspace({ details, currency, access, onBack, onDeleted }: WorkspacePr
     <WorkPage
       {...headerOf(details)}
       follow="after"
-      onBack={() => confirmLeave(editor.dirty, onBack)}
+      onBack={onBack}
       actions={
         <>
           {!details.isActive && <StatusBadge label="Inactive" />}

@@ -76,6 +76,7 @@ export function StoreProductsScreen() {
       onRefresh={refresh.run}
       toolbar={
         <SearchField
+          data-wants-codes
           ref={searchField}
           placeholder={STORE_PRODUCTS_SEARCH_PLACEHOLDER}
           keyHint={useShortcutLabel('focusSearch')}

@@ -17,13 +17,15 @@ import {
   unitsDraftProblem,
 } from '#services/catalog/units/units-draft.ts';
 import { loadUnitsDraft, persistProductPriceTiers } from '#services/warehouse/unit-setup.ts';
-import { Button, LoadState, Row, Stack, showInfo, Text, useAction } from '#ui/index.ts';
+import { Button, LoadState, Row, Stack, showInfo, Text, useAction, useConfirmLeave } from '#ui/index.ts';
 import { reportLoadFailure, reportSaveFailure } from './unit-alerts.ts';
 import styles from './units.module.css';
 import { UnitsForm } from './units-form.tsx';
 
 const TAG = '[MasterUnitsPricingEditor]';
 const DEMO_SAVE_MS = 300;
+
+export const UNSAVED_UNITS = 'You have unsaved unit or price edits. Leave without saving?';
 
 export interface UnitsEditorHandle {
   hasUnsavedChanges: boolean;
@@ -82,6 +84,7 @@ export function MasterUnitsPricingEditor(props: EditorProps) {
   );
   const edit = useStoredEdit(stored.data);
   const [dirty, setDirty] = useState(false);
+  useConfirmLeave(dirty && !demoMode, { message: UNSAVED_UNITS });
   const draft = edit.value;
   const isReadonly = mode === 'readonly-preview';
 

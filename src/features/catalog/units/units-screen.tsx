@@ -6,7 +6,7 @@ import { productService } from '#services/catalog/product-service.ts';
 import type { UomConfiguratorPayload } from '#services/catalog/units/unit-payload.ts';
 import { persistUomConfiguratorPayload } from '#services/warehouse/unit-setup.ts';
 import { Button, confirmLeave, EmptyState, FORM_SCREEN_WIDE_MAX_WIDTH, FormScreenLayout, showInfo } from '#ui/index.ts';
-import { MasterUnitsPricingEditor, type UnitsEditorHandle } from './master-units-pricing-editor.tsx';
+import { MasterUnitsPricingEditor, UNSAVED_UNITS, type UnitsEditorHandle } from './master-units-pricing-editor.tsx';
 import { UomConfiguratorWizard } from './uom-configurator-wizard.tsx';
 
 const CHANGE_PRODUCTS = needs('products:update', 'change products');
@@ -18,13 +18,7 @@ export function UnitsScreen() {
   const product = useLocalQuery(['products'], async () => (id ? productService.getById(id) : null), [id]);
   const goBack = useSafeBackHandler(id ? pathOf({ pathname: '/product/[id]', params: { id } }) : '/merchant/catalogs');
   const [guided, setGuided] = useState(false);
-  const leaveFor = (go: () => void) =>
-    confirmLeave(
-      editor.current?.hasUnsavedChanges ?? false,
-      go,
-      'You have unsaved unit or price edits. Leave without saving?',
-    );
-  const leave = () => leaveFor(goBack);
+  const guide = () => confirmLeave(editor.current?.hasUnsavedChanges ?? false, () => setGuided(true), UNSAVED_UNITS);
   const reportSaved = () => showInfo('Saved', 'Unit settings saved successfully.', goBack);
 
   const frame = (body: ReactNode, footer?: ReactNode) => (
@@ -32,12 +26,8 @@ export function UnitsScreen() {
       title="Units & Pricing"
       subtitle={product.data?.name}
       maxWidth={FORM_SCREEN_WIDE_MAX_WIDTH}
-      onBack={leave}
-      actions={
-        footer && (
-          <Button size="sm" variant="secondary" title="Guide me" onPress={() => leaveFor(() => setGuided(true))} />
-        )
-      }
+      onBack={goBack}
+      actions={footer && <Button size="sm" variant="secondary" title="Guide me" onPress={guide} />}
       footer={footer}
     >
       {body}
@@ -63,7 +53,7 @@ export function UnitsScreen() {
           mode="edit"
           productId={id}
           frame={frame}
-          onCancel={leave}
+          onCancel={goBack}
           onSave={save}
           onSaved={reportSaved}
         />

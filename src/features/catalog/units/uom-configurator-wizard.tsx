@@ -11,6 +11,7 @@ import {
   LoadState,
   showInfo,
   useAction,
+  useConfirmLeave,
 } from '#ui/index.ts';
 import { GuidedQuestions } from './guided-questions.tsx';
 import { reportLoadFailure, reportSaveFailure } from './unit-alerts.ts';
@@ -55,6 +56,7 @@ export function UomConfiguratorWizard(props: WizardProps) {
     }
   });
 
+  useConfirmLeave(edit.isEdited && !save.busy);
   const leave = () => confirmLeave(edit.isEdited, onCancel);
   return (
     <FormScreenLayout

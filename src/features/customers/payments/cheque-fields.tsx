@@ -1,4 +1,4 @@
-import { type Ref, useState } from 'react';
+import { useState } from 'react';
 import { attempt } from '#lib/attempt.ts';
 import type { ChequeBank } from '#services/customers/cheques/banks.ts';
 import { CHEQUE_NUMBER_PLACEHOLDER } from '#services/customers/collecting/collect-rules.ts';
@@ -26,11 +26,10 @@ interface ChequeFieldsProps {
   banks: readonly ChequeBank[];
   readOnly?: boolean;
   autoFocus?: boolean;
-  ref?: Ref<HTMLDivElement>;
 }
 
 /** What is written on a cheque, wherever one is taken. */
-export function ChequeFields({ form, banks, readOnly, autoFocus, ref }: ChequeFieldsProps) {
+export function ChequeFields({ form, banks, readOnly, autoFocus }: ChequeFieldsProps) {
   const { values } = form;
   const [photoError, setPhotoError] = useState<string | null>(null);
   useChequePhotoUpload(values.photoUrl, (photoUrl) => form.set({ photoUrl }));
@@ -54,7 +53,7 @@ export function ChequeFields({ form, banks, readOnly, autoFocus, ref }: ChequeFi
   }
 
   return (
-    <div ref={ref} className={styles.cheque}>
+    <div className={styles.cheque}>
       <TextField
         label="Cheque number"
         placeholder={CHEQUE_NUMBER_PLACEHOLDER}

@@ -7,7 +7,7 @@ import {
   type FeedbackOutcome,
 } from '#services/field/activities/payloads.ts';
 import { captureCoords } from '#services/field/agent-visit-service.ts';
-import { Button, MoneyField, Radio, Text, TextArea } from '#ui/index.ts';
+import { Button, confirmLeave, MoneyField, Radio, Text, TextArea, useConfirmLeave } from '#ui/index.ts';
 import { ActionView } from '../stop/action-view.tsx';
 import styles from './activities.module.css';
 import { type ActivityFormProps, useSaveActivity } from './activity-form.ts';
@@ -36,13 +36,15 @@ export function FeedbackForm(props: ActivityFormProps & { currencyCode: string }
         competitorPriceCents: priceCents && priceCents > 0 ? priceCents : null,
       }),
   });
+  const isTyped = notes.trim() !== '' || priceCents !== null;
+  useConfirmLeave(isTyped && !save.busy);
   const photoRule = outcome && PHOTO_RULES[outcome];
 
   return (
     <ActionView
       title="Feedback"
       hint="Pick why there was no sale. GPS is required. Customer closed also needs a photo."
-      onBack={props.onCancel}
+      onBack={() => confirmLeave(isTyped, props.onCancel)}
       next={{ title: 'Save feedback', disabled: photos.uploading, loading: save.busy, onPress: save.run }}
     >
       <div role="radiogroup" aria-label="Outcome" className={styles.options}>

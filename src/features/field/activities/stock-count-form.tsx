@@ -7,7 +7,18 @@ import {
   loadCountUomsForProducts,
 } from '#services/field/activities/count-units.ts';
 import { buildStockCountPayload } from '#services/field/activities/payloads.ts';
-import { Button, Card, NumberField, Row, Stack, showInfo, Text, useAction } from '#ui/index.ts';
+import {
+  Button,
+  Card,
+  confirmLeave,
+  NumberField,
+  Row,
+  Stack,
+  showInfo,
+  Text,
+  useAction,
+  useConfirmLeave,
+} from '#ui/index.ts';
 import { ActionView } from '../stop/action-view.tsx';
 import styles from './activities.module.css';
 import { type ActivityFormProps, useSaveActivity } from './activity-form.ts';
@@ -53,12 +64,15 @@ export function StockCountForm(props: ActivityFormProps) {
       }),
   });
 
+  const isCounted = Object.values(counts).some(({ qty }) => typeof qty === 'number');
+  useConfirmLeave(isCounted && !save.busy);
+
   if (!units) {
     return (
       <ActionView
         title="Stock Count"
         hint="Tick Van Inventory SKUs to count at this shop."
-        onBack={props.onCancel}
+        onBack={() => confirmLeave(isCounted, props.onCancel)}
         next={{ title: 'Next', disabled: ticks.van.loading, loading: next.busy, onPress: next.run }}
       >
         <VanBagTickList ticks={ticks} emptyLabel="Nothing in Van Inventory to count. Ask a manager to stock the bag." />

@@ -20,7 +20,12 @@ export function VanBagTickList({ ticks, emptyLabel }: { ticks: ReturnType<typeof
   const matches = filterVanBagItems(ticks.van.data ?? [], ticks.search);
   return (
     <>
-      <SearchField placeholder="Search Van Inventory" value={ticks.search} onChange={ticks.setSearch} />
+      <SearchField
+        data-wants-codes
+        placeholder="Search Van Inventory"
+        value={ticks.search}
+        onChange={ticks.setSearch}
+      />
       <LoadState of={ticks.van} empty={emptyLabel}>
         {() =>
           matches.length === 0 ? (

@@ -42,7 +42,7 @@ export function FieldPlanScreen() {
     <Page
       title="Field Activities"
       subtitle="What the Sales Reps aim for, and where they call."
-      onBack={() => unsaved.leave(goBack)}
+      onBack={goBack}
       onRefresh={() => refreshQueries(planTargetsQuery, focusProductsQuery, planRouteQuery, recruitingQuery)}
     >
       <HorizontalCarouselScrollView role="group" aria-label="Other field pages">

@@ -106,6 +106,7 @@ export function InventoryTabScreen() {
       onBack={useSafeBackHandler('/(tabs)/store')}
       toolbar={
         <SearchField
+          data-wants-codes
           ref={searchField}
           placeholder="Search product name, SKU, barcode, or shelf…"
           keyHint={useShortcutLabel('focusSearch')}
@@ -146,7 +147,9 @@ export function InventoryTabScreen() {
           </Banner>
         )}
         <Row justify="space-between" wrap gap="xs">
-          <OutletCatalogHeader />
+          <Stack grow>
+            <OutletCatalogHeader />
+          </Stack>
           {!isMobile && (
             <Row gap="xs" role="navigation" aria-label="More about stock">
               {links.map(({ key, label, icon, onPress }) => (

@@ -143,7 +143,14 @@ export function InventoryIsolationScreen() {
       subtitle={ISOLATION_DEPOT_SUBTITLE}
       onBack={useSafeBackHandler(INVENTORY_ROUTE)}
       onRefresh={depot.reload}
-      toolbar={<SearchField placeholder={ISOLATION_DEPOT_SEARCH_PLACEHOLDER} value={search} onChange={setSearch} />}
+      toolbar={
+        <SearchField
+          data-wants-codes
+          placeholder={ISOLATION_DEPOT_SEARCH_PLACEHOLDER}
+          value={search}
+          onChange={setSearch}
+        />
+      }
       actions={<PageHeaderActions actions={LINKS} />}
     >
       <LoadState

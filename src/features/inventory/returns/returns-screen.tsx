@@ -98,7 +98,7 @@ export function InventoryReturnsScreen() {
       title="Returns"
       subtitle={texts.subtitle}
       onBack={useSafeBackHandler(INVENTORY_ROUTE)}
-      toolbar={<SearchField placeholder={texts.placeholder} value={search} onChange={setSearch} />}
+      toolbar={<SearchField data-wants-codes placeholder={texts.placeholder} value={search} onChange={setSearch} />}
       actions={<PageHeaderActions actions={mayOpen(ISOLATION_DEPOT_ROUTE, can) ? [DEPOT, PROCESS] : [PROCESS]} />}
     >
       <Stack gap="sm">

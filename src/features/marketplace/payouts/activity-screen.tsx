@@ -115,7 +115,7 @@ function EscrowActivityScreen() {
         },
         ...chrome.headerActions,
       ]}
-      exportMenu={place.canExport && events ? exportMenu : undefined}
+      exportMenu={place.canExport ? { ...exportMenu, isLoading: exportMenu.isLoading || !events } : undefined}
     >
       <Stack gap="md">
         <Row wrap>

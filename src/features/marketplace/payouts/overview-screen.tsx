@@ -115,7 +115,7 @@ function EscrowPayoutOverviewScreen() {
         },
         ...chrome.headerActions,
       ]}
-      exportMenu={place.canExport && data ? exportMenu : undefined}
+      exportMenu={place.canExport ? { ...exportMenu, isLoading: exportMenu.isLoading || !data } : undefined}
       footer={payOut.bar}
     >
       {payOut.notice}

@@ -141,6 +141,7 @@ export function CampaignProducts({ storeId, campaign, hint, top }: CampaignProdu
         <Row wrap>
           <div className={styles.search}>
             <SearchField
+              data-wants-codes
               washed
               placeholder={PROMOTIONS_SEARCH_PLACEHOLDER}
               value={search}

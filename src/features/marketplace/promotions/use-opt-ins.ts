@@ -17,7 +17,7 @@ import {
   subscribeInBatches,
 } from '#services/marketplace/promotions/campaigns.ts';
 import { campaignProductsQuery } from '#services/marketplace/queries.ts';
-import { showErrorToast, showInfo, showSuccessToast, showWarningToast, useAction } from '#ui/index.ts';
+import { showErrorToast, showInfo, showSuccessToast, showWarningToast, useAction, useConfirmLeave } from '#ui/index.ts';
 
 /** What is typed and ticked for one campaign, and the calls that follow from it. */
 export function useOptIns(storeId: string, campaign: Campaign, products: readonly PromotionProductRow[]) {
@@ -30,6 +30,7 @@ export function useOptIns(storeId: string, campaign: Campaign, products: readonl
   // The ref stops a second tap that comes before the next render.
   const running = useRef(new Set<string>()).current;
   const [busyIds, setBusyIds] = useState<ReadonlySet<string>>(new Set());
+  useConfirmLeave(busyIds.size === 0 && Object.values(typed).some((text) => text !== undefined));
   const chosen = products.filter(({ id }) => selected.has(id));
 
   const type = (rows: readonly PromotionProductRow[], text?: string) =>

@@ -60,7 +60,7 @@ export function MerchantGradientButton(props: GradientButtonProps) {
   const glyph = icon && <Icon name={icon} size={compact ? 16 : 18} />;
   const fill =
     button.disabled || button.loading
-      ? { background: 'var(--primary-disabled)', opacity: 0.7 }
+      ? { background: 'var(--primary-disabled)', color: 'var(--primary-ink)', opacity: 0.7 }
       : { background: `linear-gradient(to right, ${merchantGradientColors(dark).join()}) border-box` };
   return (
     <Button {...button} size={compact ? 'chrome' : 'md'} style={{ ...fill, ...style }}>

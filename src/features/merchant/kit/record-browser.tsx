@@ -123,6 +123,7 @@ export function RecordBrowser<Item extends { id: string }>(props: RecordBrowserP
     <>
       {props.notice}
       <SearchField
+        data-wants-codes
         washed
         placeholder={props.searchPlaceholder}
         autoCorrect="off"

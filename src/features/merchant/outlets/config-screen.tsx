@@ -116,7 +116,7 @@ function OutletEditor({ outlet, query, loaded }: EditorProps) {
     <MerchantPage
       eyebrow={TITLE}
       title={loaded.form.displayName}
-      onBack={() => confirmLeave(draft.dirty, back)}
+      onBack={back}
       actions={
         <Button
           variant="secondary"

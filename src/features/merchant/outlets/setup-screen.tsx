@@ -14,7 +14,6 @@ import { OutletEntryError } from '#services/merchant/outlet-config/writes.ts';
 import { isGhanaOutletForm } from '#services/sales/fiscal/outlet-form.ts';
 import {
   Button,
-  confirmLeave,
   Grid,
   KeyValueList,
   LoadState,
@@ -157,7 +156,7 @@ function SetupEditor({
     <MerchantPage
       eyebrow={TITLE}
       title={loaded.form.displayName}
-      onBack={() => confirmLeave(isDirty, back)}
+      onBack={back}
       footer={
         tab !== 'tax' && (
           <Button

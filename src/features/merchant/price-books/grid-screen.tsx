@@ -21,7 +21,6 @@ import { bookPricesQuery, priceBookQuery, priceBooksQuery } from '#services/part
 import {
   Banner,
   Button,
-  confirmLeave,
   ListSkeleton,
   LoadState,
   Obstacle,
@@ -153,7 +152,7 @@ function BookGrid({ storeId, merchantId, bookId }: Record<'storeId' | 'merchantI
           title="Cancel"
           aria-label="Cancel book price edit"
           disabled={load.busy || save.busy}
-          onPress={() => confirmLeave(dirty > 0, leave)}
+          onPress={goBack}
         />
       }
     >

@@ -15,7 +15,6 @@ import { businessCatalogQuery } from '#services/catalog/queries.ts';
 import {
   Banner,
   Button,
-  confirmLeave,
   FORM_SCREEN_WIDE_MAX_WIDTH,
   showErrorToast,
   showSuccessToast,
@@ -75,12 +74,6 @@ function PriceUpdate({ merchantId, linked }: { merchantId: string; linked: strin
     setMode('pick');
   }
 
-  const cancel = () =>
-    confirmLeave(dirty > 0, () => {
-      startAfresh();
-      goBack();
-    });
-
   const steps = {
     pick: (
       <Button title={`Edit prices (${picked.size})`} disabled={!picked.size} loading={load.busy} onPress={load.run} />
@@ -111,7 +104,7 @@ function PriceUpdate({ merchantId, linked }: { merchantId: string; linked: strin
           title="Cancel"
           aria-label="Cancel price update"
           disabled={load.busy || save.busy}
-          onPress={cancel}
+          onPress={goBack}
         />
       }
     >

@@ -32,7 +32,7 @@ export function ProductPick({ merchantId, picked, onChange }: ProductPickProps) 
 
   return (
     <>
-      <SearchField placeholder="Search products" value={typed} onChange={setTyped} />
+      <SearchField data-wants-codes placeholder="Search products" value={typed} onChange={setTyped} />
       <LoadState
         of={page}
         isEmpty={({ products }) => products.length === 0}

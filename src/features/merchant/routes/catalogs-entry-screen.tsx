@@ -105,7 +105,7 @@ function Catalogs({ merchantId }: { merchantId: string }) {
                 setTicked([]);
               }}
             />
-            <SearchField placeholder="Search products…" value={typed} onChange={setTyped} />
+            <SearchField data-wants-codes placeholder="Search products…" value={typed} onChange={setTyped} />
             <LoadState
               of={products}
               isEmpty={(page) => page.products.length === 0}

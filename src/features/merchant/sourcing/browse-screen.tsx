@@ -33,7 +33,7 @@ export function SourcingBrowseScreen() {
       subtitle="Sample sellers and prices. An order here creates no stock and no warehouse receive."
       actions={<CartChip onPress={() => setCartOpen(true)} />}
     >
-      <SearchField placeholder="Search products or brands" value={search} onChange={setSearch} />
+      <SearchField data-wants-codes placeholder="Search products or brands" value={search} onChange={setSearch} />
       <Row wrap justify="space-between">
         <FilterChip
           icon="location-outline"

@@ -13,7 +13,6 @@ import { warehouseService } from '#services/warehouse/warehouse-service.ts';
 import {
   Banner,
   Button,
-  confirmLeave,
   EmptyState,
   FormError,
   FormGroup,
@@ -24,7 +23,6 @@ import {
   showSuccessToast,
   TextArea,
   TextField,
-  useConfirmLeave,
   useForm,
 } from '#ui/index.ts';
 import { MerchantPage } from '../kit/index.ts';
@@ -95,8 +93,6 @@ function SupplierForm(props: { merchantId: string | null; supplier?: MerchantSup
     },
   });
 
-  useConfirmLeave(form.dirty);
-
   const leave = useEffectEvent(goBack);
   useEffect(() => {
     if (!saved) return;
@@ -108,7 +104,7 @@ function SupplierForm(props: { merchantId: string | null; supplier?: MerchantSup
     <FormScreenLayout
       title={supplier ? 'Edit supplier' : 'New supplier'}
       subtitle="Shared by every outlet that it is assigned to."
-      onBack={() => confirmLeave(form.dirty, goBack)}
+      onBack={goBack}
       onSubmit={form.submit}
       footer={
         <Button

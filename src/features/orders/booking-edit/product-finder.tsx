@@ -30,7 +30,7 @@ export function ProductFinder({ products, onOrder, currency, onAdd }: ProductFin
 
   return (
     <Stack gap="xs">
-      <SearchField washed placeholder="Add a product" value={search} onChange={setSearch} />
+      <SearchField data-wants-codes washed placeholder="Add a product" value={search} onChange={setSearch} />
       {found.map((product) => {
         const isTaken = taken.has(keyOf(product));
         return (

@@ -64,6 +64,7 @@ export function OrderSearch(props: FilterProps) {
       <DrawerButton />
       <Stack grow>
         <SearchField
+          data-wants-codes
           ref={field}
           placeholder="Search orders"
           keyHint="/"

@@ -126,7 +126,12 @@ export function PackingListScreen() {
     <QueueFrame
       title="Packing lists"
       toolbar={
-        <SearchField placeholder="Search packing lists" value={search} onChange={(search) => setFilters({ search })} />
+        <SearchField
+          data-wants-codes
+          placeholder="Search packing lists"
+          value={search}
+          onChange={(search) => setFilters({ search })}
+        />
       }
       actions={<Filters />}
       top={<QuickFilters />}

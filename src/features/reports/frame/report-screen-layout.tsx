@@ -57,6 +57,7 @@ export function ReportScreenLayout(props: ReportScreenLayoutProps) {
     <Row>
       <Stack grow>
         <SearchField
+          data-wants-codes
           value={props.searchQuery ?? ''}
           onChange={props.onSearchChange}
           placeholder={props.searchPlaceholder}

@@ -1,4 +1,4 @@
-import { type CSSProperties, useMemo } from 'react';
+import { type CSSProperties, useMemo, useState } from 'react';
 import { usePermission } from '#features/auth/use-permission.ts';
 import { useLocalQuery } from '#features/shared/use-local-query.ts';
 import { router, useSafeBackHandler } from '#features/shell/navigation.tsx';
@@ -22,6 +22,7 @@ import {
   SearchField,
   Skeleton,
   Text,
+  useOnShownAgain,
   useThemeStore,
 } from '#ui/index.ts';
 import { PendingSyncBanner } from '../frame/report-controls.tsx';
@@ -44,11 +45,20 @@ function useHubEntries(storeId: string | undefined): TillHubEntry[] | undefined 
   return loading ? undefined : composeTillHubEntries((!fetched.loading && fetched.data) || saved, can);
 }
 
+/** Reports that the cloud names later stand at the end until the next visit: nothing moves under a finger. */
+function useSteadyOrder(entries: TillHubEntry[] | undefined): TillHubEntry[] | undefined {
+  const [order, setOrder] = useState<readonly string[]>([]);
+  useOnShownAgain(() => setOrder([]));
+  const added = entries?.filter(({ id }) => !order.includes(id)) ?? [];
+  if (added.length > 0) setOrder([...order, ...added.map(({ id }) => id)]);
+  return entries?.toSorted((a, b) => order.indexOf(a.id) - order.indexOf(b.id));
+}
+
 export function ReportsHubScreen() {
   const store = useAuthStore((state) => state.selectedStore);
   const goBack = useSafeBackHandler();
   const { search, ...find } = useReportSearch();
-  const entries = useHubEntries(store?.id);
+  const entries = useSteadyOrder(useHubEntries(store?.id));
   const pending = useLocalQuery(['sync_queue'], async () => (store ? countPendingSync(store.id) : 0), [store?.id]);
 
   const shown = entries?.filter(find.fits) ?? [];

@@ -101,6 +101,7 @@ export function OrderReportPage(props: OrderReportPageProps) {
       onRefresh={query.reload}
       toolbar={
         <SearchField
+          data-wants-codes
           placeholder="Search customer, product or order"
           value={report.search}
           onChange={report.setSearch}

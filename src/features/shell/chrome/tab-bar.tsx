@@ -1,7 +1,7 @@
 import { type PointerEvent, useRef } from 'react';
 import { usePermission } from '#features/auth/use-permission.ts';
 import { useSync } from '#features/sync/use-sync.ts';
-import type { Path } from '#platform/navigation.ts';
+import { leavePage, type Path } from '#platform/navigation.ts';
 import { useNetworkStatus } from '#platform/use-network-status.ts';
 import { navigationHooks } from '#services/navigation/hooks.ts';
 import { pullNow } from '#services/sync/engine/pull-now.ts';
@@ -50,7 +50,7 @@ function TabButton({ tab }: { tab: Tab }) {
 
   function open() {
     const stop = tab.leadsToStop && navigationHooks.activeStopHref();
-    if (stop) router.replace(stop);
+    if (stop) leavePage(() => router.replace(stop));
     else if (!focused) router.push(tab.path);
   }
 
@@ -102,6 +102,7 @@ export function CustomTabBar({ withoutTill }: { withoutTill: boolean }) {
   );
   return (
     <nav
+      data-foot
       aria-label="Main"
       className={cx(styles.bar, inField && styles.field, isSyncing && styles.syncing, !isOnline && styles.offline)}
       {...swipe}

@@ -10,7 +10,6 @@ import { canEnterFieldWorkspace } from '#services/auth/permissions/field-grants.
 import { isBareTeamMemberRole } from '#services/auth/permissions/jobs.ts';
 import { TILL_HOME_HREF } from '#services/navigation/paths.ts';
 import { tabsWorkspaceRestoreAction } from '#services/navigation/workspace-mode.ts';
-import { useAppSettingsStore } from '#stores/app-settings-store.ts';
 import { useAuthStore } from '#stores/auth-store.ts';
 import { useWorkspaceModeStore } from '#stores/workspace-mode-store.ts';
 import { cx, PageMenuContext, useResponsive } from '#ui/index.ts';
@@ -61,10 +60,7 @@ function RestingNavigation({ onOpenProfile }: { onOpenProfile(): void }) {
   return <OutletNavigation collapsed={!wide} onToggle={toggle} onOpenProfile={onOpenProfile} />;
 }
 
-function useHasSideNavigation(): boolean {
-  const forceMobileMode = useAppSettingsStore((settings) => settings.forceMobileMode);
-  return useResponsive().isDesktop && !forceMobileMode;
-}
+const useHasSideNavigation = (): boolean => useResponsive().isDesktop;
 
 /** For a screen outside the tabs that the rail leads to: where there is a rail, it stays. */
 export function BesideRail({ children }: { children?: ReactNode }) {

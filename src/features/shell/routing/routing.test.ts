@@ -8,7 +8,7 @@ type AnyHref = Parameters<typeof parseHref>[0];
 
 const FILES =
   `(auth)/index index +not-found (tabs)/_layout (tabs)/store (tabs)/orders (tabs)/bayloft/_layout (tabs)/bayloft/index
-  store/_layout store/team product/[id] product/create checkout merchant/index auth/login auth/welcome auth/signup
+  (tabs)/transfers/new store/_layout store/team product/[id] product/create checkout merchant/index auth/login auth/welcome auth/signup
   (auth)/waiting-room (auth)/store-selection (auth)/store-confirmation`.split(/\s+/);
 const match = createRouteTable(
   FILES.map((name): [string, RouteLoader] => [name, async () => ({ default: () => name })]),
@@ -74,6 +74,7 @@ describe('the screens kept mounted', () => {
   test('never include a form that was left, so that the next one starts empty', () => {
     expect(keptAfter(at('/store'), at('/checkout', 1), at('/store', 2))).toEqual(['/store']);
     expect(keptAfter(at('/merchant'), at('/product/7', 1), at('/merchant'))).toEqual(['/merchant']);
+    expect(keptAfter(at('/store'), at('/transfers/new', 1), at('/orders', 2))).toEqual(['/store', '/orders']);
     expect(keptAfter(at('/auth/login'), at('/merchant'))).toEqual(['/merchant']);
   });
 });

@@ -94,7 +94,8 @@ export function Screens() {
   // Screens remount for each user and outlet, so that half-typed input never carries over.
   if (kept.session !== session) setKept({ session, routes: kept.routes.slice(-1) });
   else if (ready && mayShow(route, auth) && kept.routes.at(-1) !== route) {
-    setKept({ session, routes: keepScreens(kept.routes, route) });
+    const routes = route.gaveUp ? kept.routes.slice(0, -1) : kept.routes;
+    setKept({ session, routes: keepScreens(routes, route) });
   }
 
   const routes = kept.routes.filter((candidate) => mayShow(candidate, auth));

@@ -18,7 +18,7 @@ export function StoreFloatingCartBar() {
   const count = cartItemCount(items);
   if (count <= 0) return null;
   return (
-    <aside aria-label="Cart" className={styles.bar} data-cart-bar>
+    <aside aria-label="Cart" className={styles.bar} data-cart-bar data-foot>
       <p className={styles.total} aria-live="polite">
         <FitText minScale={0.6}>{`Total: ${formatCurrency(cartTotalCents(items), currency)}`}</FitText>
         <small>{counted(count, 'item')}</small>

@@ -1,4 +1,4 @@
-import { useRef, useState } from 'react';
+import { useState } from 'react';
 import { showWarningToast } from '#platform/toast.ts';
 import { updateQuantity } from '#services/till/cart/quantities.ts';
 import {
@@ -9,7 +9,6 @@ import {
 import { parseCartQtyInput } from '#services/till/typed-quantity.ts';
 import type { CartItem } from '#stores/cart-types.ts';
 import { TextField } from '#ui/index.ts';
-import { useScanIntoField } from '../shortcuts/use-scan-into-field.ts';
 import styles from './cart-lines.module.css';
 
 interface LineQuantityFieldProps {
@@ -21,7 +20,6 @@ interface LineQuantityFieldProps {
 
 /** The cart follows the typing, except below the minimum: the "0" on the way to "0.5" must remove nothing. */
 export function LineQuantityField({ line, ceiling, onDone }: LineQuantityFieldProps) {
-  const field = useRef<HTMLInputElement>(null);
   /** Both hold only while the line has the quantity that they were made at. */
   const [draft, setDraft] = useState<{ at: number; text?: string; error?: string } | null>(null);
   if (draft && draft.at !== line.quantity) setDraft(null);
@@ -53,15 +51,9 @@ export function LineQuantityField({ line, ceiling, onDone }: LineQuantityFieldPr
     onDone?.();
   }
 
-  useScanIntoField(field, line.quantity, (before) => {
-    updateQuantity(line.id, before);
-    setDraft({ at: before, error: 'Not a quantity' });
-  });
-
   return (
     <div className={styles.field}>
       <TextField
-        ref={field}
         label="Qty"
         labelAt="hidden"
         aria-label={`Qty ${line.name}`}

@@ -1,5 +1,4 @@
 import { useRef, useState } from 'react';
-import { flushSync } from 'react-dom';
 import {
   formatSellQuantityValue,
   getMinSellQuantity,
@@ -15,7 +14,6 @@ import {
   WHOLE_UNIT_QUANTITY_MESSAGE,
 } from '#services/till/typed-quantity.ts';
 import { Button, Keypad, Sheet, Stack, TextField } from '#ui/index.ts';
-import { useScanIntoField } from '../shortcuts/use-scan-into-field.ts';
 
 export interface QuantityQuestion {
   name: string;
@@ -50,12 +48,6 @@ export function QuantitySheet({ question, onClose }: { question: QuantityQuestio
     setDraft(next);
     setError(next.rejectedWholeOnly ? WHOLE_UNIT_QUANTITY_MESSAGE : next.clampedToMax ? max : undefined);
   }
-
-  useScanIntoField(field, draft, (before) => {
-    flushSync(() => setDraft(before));
-    setError('That looks like a barcode, not a quantity.');
-    field.current?.select();
-  });
 
   function pressKey(key: string) {
     const replacesAll = field.current?.selectionStart === 0 && field.current.selectionEnd === draft.value.length;

@@ -25,6 +25,9 @@ const STEPS: Record<PaymentStep, ComponentType<StepProps>> = {
   confirm_account: ConfirmAccountStep,
 };
 
+/** They begin with the customer's own address or number. */
+const BY_CUSTOMER: PaymentStep[] = ['card', 'mobile'];
+
 /** Takes one sale to payment. Each opening starts afresh. */
 export const PaymentCheckout = ({ visible, ...input }: CheckoutInput & { visible: boolean }) =>
   visible ? <OpenCheckout {...input} /> : null;
@@ -63,7 +66,7 @@ function OpenCheckout(input: CheckoutInput) {
           <TenderList checkout={checkout} />
         </div>
         <div className={styles.step}>
-          <Step key={input.customer?.id} checkout={checkout} />
+          <Step key={BY_CUSTOMER.includes(step) ? input.customer?.id : undefined} checkout={checkout} />
         </div>
         <div ref={tools} className={styles.tools}>
           <PauseTillButton />

@@ -22,6 +22,7 @@ import type { CompletedSaleRecord } from '#services/till/checkout/types.ts';
 import { setTillPaymentCloser } from '#services/till/session/pause.ts';
 import { isTillPaymentProcessing, setTillPaymentProcessing, useCartStore } from '#stores/cart-store.ts';
 import { isFieldWorkspace } from '#stores/workspace-mode-store.ts';
+import { forNextCustomer, NO_CASH } from './steps/cash-entry.ts';
 import { usePartnerCoupon } from './use-partner-coupon.ts';
 import { useStoreCredit } from './use-store-credit.ts';
 
@@ -50,6 +51,7 @@ export function useCheckout(input: CheckoutInput) {
   const { customer, policy, tenderLocked, onClose } = input;
   const cart = useCartStore();
   const [chosen, setChosen] = useState(input.initialMethod ?? null);
+  const [cash, setCash] = useState(NO_CASH);
   const [split, setSplit] = useState<CashThenCheque | null>(null);
   const [error, setError] = useState<string | null>(null);
   /** `to_deliver`: a sale for later delivery needs a named customer. */
@@ -150,7 +152,9 @@ export function useCheckout(input: CheckoutInput) {
   }
 
   function choose(next: PaymentMethodId): void {
-    if (!tenderLocked && !isTillPaymentProcessing() && next !== tender) enter(next);
+    if (tenderLocked || isTillPaymentProcessing() || next === tender) return;
+    setCash(NO_CASH);
+    enter(next);
   }
 
   function back(): void {
@@ -175,6 +179,7 @@ export function useCheckout(input: CheckoutInput) {
   function changeCustomer(next: Customer): void {
     input.onCustomerChange(next);
     if (picking === 'to_deliver') setCheckout({ fulfillmentMode: 'deliver_later' });
+    setCash(forNextCustomer(cash));
     enter(split ? 'cash' : chosen);
   }
 
@@ -186,6 +191,8 @@ export function useCheckout(input: CheckoutInput) {
     tender,
     tenderLocked,
     modeLocked,
+    cash,
+    setCash,
     split,
     credit,
     coupon,

@@ -32,6 +32,7 @@ import { activeStoreId, useAuthStore } from '#stores/auth-store.ts';
 import { useCartStore } from '#stores/cart-store.ts';
 import { useSessionLockStore } from '#stores/session-lock-store.ts';
 import { isFieldWorkspace, useWorkspaceModeStore } from '#stores/workspace-mode-store.ts';
+import { useCurrentLineId } from '../cart/current-line.ts';
 import { useCartCustomer } from '../cart/use-cart-customer.ts';
 import { useOutletTax } from '../cart/use-outlet-tax.ts';
 import { REGISTER_ROUTE } from '../layout.ts';
@@ -122,6 +123,7 @@ export function useRegisterSale() {
   }
 
   function passes(refusal: Refusal | null): boolean {
+    if (refusal?.lineId) useCurrentLineId.setState(refusal.lineId, true);
     if (refusal?.needsCustomer) void acknowledge(refusal.title, refusal.message).then(() => setShowCustomerModal(true));
     else if (refusal) showAlert(refusal.title, refusal.message);
     return !refusal;

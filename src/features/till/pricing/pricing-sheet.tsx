@@ -1,8 +1,6 @@
-import { useRef } from 'react';
 import { useLocalQuery } from '#features/shared/use-local-query.ts';
 import { formatCurrency } from '#lib/money.ts';
 import { sumBy } from '#lib/values.ts';
-import { showWarningToast } from '#platform/toast.ts';
 import { loadUnitCosts } from '#services/till/agreed-prices.ts';
 import { applyAgreedPrices } from '#services/till/cart/prices.ts';
 import { withUnitPrice } from '#services/till/cart/pricing.ts';
@@ -15,8 +13,7 @@ import {
 } from '#services/till/price-arithmetic.ts';
 import { useCartStore } from '#stores/cart-store.ts';
 import type { AgreedPriceApproval, CartItem } from '#stores/cart-types.ts';
-import { Button, MoneyField, Sheet, Stack, Total } from '#ui/index.ts';
-import { useScanIntoField } from '../shortcuts/use-scan-into-field.ts';
+import { Button, MoneyField, Sheet, Stack, Total, useUndoScan } from '#ui/index.ts';
 import { useTillCurrency } from '../use-till-currency.ts';
 import { PriceLine, priorCentsOf } from './price-line.tsx';
 import styles from './pricing-sheet.module.css';
@@ -47,11 +44,7 @@ export function PricingSheet({ approval, bargain, onChange, onClose }: PricingSh
   const total = cartTotalCents(items.map((line) => withUnitPrice(line, centsOf(line))));
   const givenAway = sumBy(items, (line) => givenAwayCents(priorCentsOf(line), centsOf(line), line.quantity));
 
-  const fields = useRef<HTMLDivElement>(null);
-  useScanIntoField(fields, bargain, (before) => {
-    onChange(before);
-    showWarningToast('That looks like a barcode, not a price.');
-  });
+  useUndoScan(bargain, onChange);
 
   function apply() {
     const agreed = items
@@ -79,7 +72,7 @@ export function PricingSheet({ approval, bargain, onChange, onClose }: PricingSh
   );
   return (
     <Sheet visible title="Dynamic Pricing" width={900} footer={footer} onSubmit={apply} onClose={onClose}>
-      <div ref={fields} className={styles.columns}>
+      <div className={styles.columns}>
         <div>
           {items.map((line, index) => (
             <PriceLine

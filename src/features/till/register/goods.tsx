@@ -13,7 +13,6 @@ import { hasSeveralUnits } from '#services/till/register/stock.ts';
 import { useCartStore } from '#stores/cart-store.ts';
 import { Button, EmptyState, NoResults, Obstacle, ProgressBar, ScrollArea, Skeleton, VirtualGrid } from '#ui/index.ts';
 import { useCartActions } from '../cart/cart-actions.tsx';
-import { useScanIntoField } from '../shortcuts/use-scan-into-field.ts';
 import { useTillCurrency } from '../use-till-currency.ts';
 import { PausedSalesButton } from './paused-sales.tsx';
 import { addOne, useProductActions } from './product-actions.ts';
@@ -123,14 +122,6 @@ export function Goods() {
 
   const scan = useScanToCart(unitsOf ? () => setUnitsOf(null) : undefined);
 
-  // Strips a scanned code from the end of the search. Fast typing looks like a scan, so only a known code counts.
-  const top = useRef<HTMLDivElement>(null);
-  useScanIntoField(top, search, (before, code) => {
-    if (!findByCode(products ?? [], code)) return false;
-    changeSearch(before);
-    return scan(code);
-  });
-
   function pick(chooseUnit: boolean) {
     const byCode = query && pointer === 0 ? findByCode(products ?? [], query) : undefined;
     const product = byCode ?? shown?.[pointer];
@@ -155,7 +146,7 @@ export function Goods() {
       <h1 className="sr">Register</h1>
       <PrinterAttentionBanner />
       <OpenVisitBanner />
-      <div ref={top} className={styles.top}>
+      <div className={styles.top}>
         <DrawerButton />
         <ProductSearch
           value={search}

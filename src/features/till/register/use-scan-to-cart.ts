@@ -1,9 +1,8 @@
 import { attempt } from '#lib/attempt.ts';
-import { showWarningToast } from '#platform/toast.ts';
+import { hideToast, showWarningToast } from '#platform/toast.ts';
 import { findScannedProduct } from '#services/till/register/catalog.ts';
-import { hasOpenLayer } from '#ui/index.ts';
+import { addDefaultUnit } from '#services/till/register/quick-step.ts';
 import { useUSBBarcodeScanner } from '../shortcuts/use-barcode-scanner.ts';
-import { addOne } from './product-actions.ts';
 import { useCatalogScope } from './use-catalog.ts';
 
 /** Adds scanned products to the cart. `closeSheet`: closes an open sheet that holds no input when a scan arrives. */
@@ -11,17 +10,18 @@ export function useScanToCart(closeSheet?: () => void): (code: string) => Promis
   const scope = useCatalogScope();
 
   async function scan(code: string): Promise<void> {
+    hideToast();
     const product = scope && (await attempt('[POSScreen] Scan lookup failed', () => findScannedProduct(scope, code)));
-    if (product) addOne(product);
-    else showWarningToast(`No product found for the code ${code}.`);
+    const refusal = product ? addDefaultUnit(product) : `No product found for the code ${code}.`;
+    // With a queue one looks at the goods, and would let the item leave unpaid.
+    if (refusal) showWarningToast(refusal, { duration: 'lasting' });
   }
 
   useUSBBarcodeScanner({
-    inDialog: true,
+    inDialog: closeSheet !== undefined,
     onScan(code) {
       closeSheet?.();
-      if (hasOpenLayer() && !closeSheet) showWarningToast('Finish here first, then scan again.');
-      else void scan(code);
+      void scan(code);
     },
   });
   return scan;

@@ -2,13 +2,12 @@
 import { type RefObject, useEffect, useEffectEvent } from 'react';
 import { flushSync } from 'react-dom';
 import { useSessionLockStore } from '#stores/session-lock-store.ts';
-import { hasOpenLayer } from '#ui/index.ts';
-import { SCAN_MAX_GAP_MS, SCAN_MIN_LENGTH } from './barcode-scanner.ts';
+import { hasOpenLayer, SCAN_MAX_GAP_MS, scanTold } from '#ui/index.ts';
 import { isBoundChord } from './bindings.ts';
 import { chordFromKeyboardEvent } from './chords.ts';
 
 /** Letters this close together are a word. */
-export const WORD_MAX_GAP_MS = 350;
+export const WORD_MAX_GAP_MS = 1000;
 
 const TEXT_FIELDS =
   'input, textarea, select, [contenteditable=""], [contenteditable="true"], [data-pos-ignore-shortcuts="true"]';
@@ -48,15 +47,19 @@ export function useTypingGoesTo(field: RefObject<HTMLInputElement | null>, onTex
       clearTimeout(timer);
       const gap = timeStamp - (held.at(-1)?.timeStamp ?? -Infinity);
       const goesOn = gap <= (isShortcut() && isLetter(event) ? WORD_MAX_GAP_MS : SCAN_MAX_GAP_MS);
-      if (key === 'Enter' && goesOn && held.length >= SCAN_MIN_LENGTH) held = [];
-      else if ((key === 'Enter' || !goesOn) && release()) event.stopPropagation();
+      if ((key === 'Enter' || !goesOn) && release()) event.stopPropagation();
       else if (key !== 'Enter') {
         held.push(event);
         if (!isShortcut()) timer = setTimeout(release, SCAN_MAX_GAP_MS);
       }
     }
+    const forget = scanTold.subscribe(() => {
+      clearTimeout(timer);
+      held = [];
+    });
     window.addEventListener('keydown', onKeyDown, true);
     return () => {
+      forget();
       clearTimeout(timer);
       window.removeEventListener('keydown', onKeyDown, true);
     };

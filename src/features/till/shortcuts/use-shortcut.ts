@@ -1,8 +1,7 @@
 import { type RefObject, useEffect, useEffectEvent } from 'react';
 import { useSessionLockStore } from '#stores/session-lock-store.ts';
-import { hasOpenLayer } from '#ui/index.ts';
+import { hasOpenLayer, keysInRow, SCAN_MAX_GAP_MS, scanTold } from '#ui/index.ts';
 import { PAYMENT_DIGITS, type ShortcutId, worksInTextFields } from './actions.ts';
-import { SCAN_MAX_GAP_MS } from './barcode-scanner.ts';
 import { chordOf, useShortcutBindings } from './bindings.ts';
 import { chordFromKeyboardEvent, formatChordLabel } from './chords.ts';
 import { isIn, isInTextField, isLetter, WORD_MAX_GAP_MS } from './typing.ts';
@@ -38,18 +37,6 @@ function typesIntoField(event: KeyboardEvent): boolean {
   return !(isLetter(event) && isIn(target, '[inputmode=none]'));
 }
 
-let lastCharacterAt = -Infinity;
-let followsCharacter = false;
-globalThis.window?.addEventListener(
-  'keydown',
-  ({ key, timeStamp }) => {
-    if (key.length !== 1) return;
-    followsCharacter = timeStamp - lastCharacterAt <= SCAN_MAX_GAP_MS;
-    lastCharacterAt = timeStamp;
-  },
-  true,
-);
-
 // Letters that no field takes are a name typed in the wrong place; the amount field takes none.
 let strayLetters: number[] = [];
 let belongsToWord = false;
@@ -67,21 +54,35 @@ globalThis.window?.addEventListener(
 );
 globalThis.window?.addEventListener('pointerdown', () => (strayLetters = []), true);
 
-/** A character counts only when no other follows within `waitMs`, nor the Enter that ends a run of them. */
-function unlessFollowed(waitMs: number, run: () => void, removed: AbortSignal): void {
-  const standsAlone = !followsCharacter;
+/** A character counts unless it turns out to be the start of a scan or, for a letter, of a word. */
+function unlessFollowed(isLetterKey: boolean, run: () => void, removed: AbortSignal): void {
+  if (keysInRow() > 1) return;
   const waiting = new AbortController();
+  const { signal } = waiting;
   function settle(counts: boolean): void {
     clearTimeout(timer);
+    stopHearing();
     waiting.abort();
     if (counts && !removed.aborted) run();
   }
-  function onNextKey({ key }: KeyboardEvent): void {
-    if (key.length === 1) settle(false);
-    if (key === 'Enter') settle(standsAlone);
+  const settleIn = (waitMs: number, counts: boolean) => setTimeout(settle, waitMs, counts);
+  let timer = settleIn(isLetterKey ? WORD_MAX_GAP_MS : SCAN_MAX_GAP_MS, true);
+  let isOnItsOwn = true;
+  function onNextKey(event: KeyboardEvent): void {
+    if (event.key === 'Enter') settle(isOnItsOwn);
+    else if (event.key.length !== 1) return;
+    else if (isOnItsOwn && keysInRow() > 1) settle(false);
+    else if (isOnItsOwn && !isLetter(event)) settle(true);
+    else {
+      // A letter goes on the word, or begins the next customer's first code.
+      isOnItsOwn = false;
+      clearTimeout(timer);
+      timer = settleIn(SCAN_MAX_GAP_MS, false);
+    }
   }
-  const timer = setTimeout(settle, waitMs, true);
-  window.addEventListener('keydown', onNextKey, { capture: true, signal: waiting.signal });
+  const stopHearing = scanTold.subscribe(() => settle(true));
+  window.addEventListener('keydown', onNextKey, { capture: true, signal });
+  window.addEventListener('pointerdown', () => settle(true), { capture: true, signal });
 }
 
 /** Calls `handler` with the position of the action whose key was pressed. */
@@ -100,8 +101,7 @@ function useShortcuts(ids: readonly ShortcutId[], handler: (index: number) => vo
     // Ignore auto-repeat, or a held key would run through the payment steps or empty the cart.
     if (event.repeat && !event.key.startsWith('Arrow')) return;
     const mayBeScanned = event.key.length === 1 && !event.ctrlKey && !event.metaKey && options.waitForScan !== false;
-    const waitMs = isLetter(event) && !options.inDialog ? WORD_MAX_GAP_MS : SCAN_MAX_GAP_MS;
-    if (mayBeScanned) unlessFollowed(waitMs, () => run(index), signal);
+    if (mayBeScanned) unlessFollowed(isLetter(event) && !options.inDialog, () => run(index), signal);
     else run(index);
   });
   const { enabled = true } = options;

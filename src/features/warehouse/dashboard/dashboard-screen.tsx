@@ -40,6 +40,9 @@ import { StockHealthRing, WeeklyFlowBars } from './gauges.tsx';
 
 const MOST_ROWS = 6;
 
+/** Keeps the name's line, so that the buttons under it stay where they are. */
+const NAME_TO_COME = '\u00a0';
+
 const SECTIONS = [
   { title: 'Stock', icon: 'cube-outline', path: '/warehouse/inventory' },
   { title: 'Receive Stock', icon: 'download-outline', path: '/warehouse/stock-receive' },
@@ -52,7 +55,7 @@ export function WarehouseDashboardScreen() {
   const { can } = usePermission();
   const { warehouse, options, choose, isLoading } = useChosenWarehouse();
   return (
-    <Page title="Warehouse" subtitle={warehouse?.name}>
+    <Page title="Warehouse" subtitle={warehouse?.name ?? (isLoading ? NAME_TO_COME : undefined)}>
       <Row wrap>
         {SECTIONS.filter(({ path }) => mayOpen(path, can)).map(({ path, ...look }) => (
           <Button

@@ -27,6 +27,7 @@ function OpenPicker({ onClose, products, selectedProductId, onSelect }: FindItem
   return (
     <Sheet visible title="Find item" onClose={onClose} style={{ height: 'min(640px, 85dvh)' }}>
       <SearchField
+        data-wants-codes
         washed
         autoFocus
         placeholder="Type name, SKU, or barcode..."

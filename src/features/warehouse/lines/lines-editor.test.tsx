@@ -21,7 +21,7 @@ function Form() {
   const [waybill, setWaybill] = useState('');
   return (
     <>
-      <input name="waybill" value={waybill} onChange={(event) => setWaybill(event.target.value)} />
+      <input name="waybill" data-wants-codes value={waybill} onChange={(event) => setWaybill(event.target.value)} />
       <LinesEditor<ReceiveLine>
         {...{ lines, setLines, captions: [], widths: '', placeholder: '', disabled: false }}
         products={[RICE, MILK]}
@@ -52,6 +52,7 @@ async function scan(code: string, target: HTMLElement = document.body, at = 1000
     Object.defineProperty(press, 'timeStamp', { value: at });
     await act(async () => {
       if (!target.dispatchEvent(press) || key === 'Enter' || !(target instanceof HTMLInputElement)) return;
+      target.dispatchEvent(new Event('beforeinput', { bubbles: true }));
       setValue?.call(target, target.value + key);
       target.dispatchEvent(new Event('input', { bubbles: true }));
     });

@@ -23,7 +23,6 @@ import {
 import {
   Banner,
   Button,
-  confirmLeave,
   cx,
   DatePickerField,
   EmptyState,
@@ -37,6 +36,7 @@ import {
   TextField,
   Total,
   useAction,
+  useConfirmLeave,
 } from '#ui/index.ts';
 import { LineInput } from '../lines/line-input.tsx';
 import styles from '../lines/lines.module.css';
@@ -48,7 +48,7 @@ import { useOutletProducts } from '../use-outlet-products.ts';
 const LIST = '/warehouse/stock-receive';
 const BLANK = { product: null, qty: '', cost: '', uomId: '', uomList: [] };
 
-/** The screen stays mounted, so each delivery gets a form of its own. */
+/** Each delivery has a form of its own. */
 export function ConsignmentFormScreen() {
   const [paper, setPaper] = useState(0);
   const storeId = useScopeOutletId() ?? undefined;
@@ -84,6 +84,7 @@ function ConsignmentForm({ storeId, onDone }: { storeId?: string; onDone(): void
     router.replace(LIST);
   });
   const locked = save.busy || isSaved;
+  useConfirmLeave((lines.length > 0 || reference !== '') && !locked);
 
   function cells(line: ReceiveLine, change: (fields: Partial<ReceiveLine>) => void, row: number) {
     const { product, qty, cost, uomList } = line;
@@ -116,16 +117,11 @@ function ConsignmentForm({ storeId, onDone }: { storeId?: string; onDone(): void
     );
   }
 
-  function leave(): void {
-    onDone();
-    goBack();
-  }
-
   return (
     <PaperPage
       title="Receive Stock"
       subtitle="New entry"
-      onBack={() => void confirmLeave(lines.length > 0 && !isSaved, leave)}
+      onBack={goBack}
       reads={[suppliers, products]}
       failure="Failed to load suppliers or products"
       offlineText="Connect to receive stock."
@@ -162,7 +158,13 @@ function ConsignmentForm({ storeId, onDone }: { storeId?: string; onDone(): void
           onChange={setSupplierId}
         />
         <SearchableSelect label="Destination warehouse" options={options} value={destinationId} onChange={choose} />
-        <TextField label="Reference" placeholder="Waybill or order number" value={reference} onChange={setReference} />
+        <TextField
+          data-wants-codes
+          label="Reference"
+          placeholder="Waybill or order number"
+          value={reference}
+          onChange={setReference}
+        />
         <DatePickerField label="Expected delivery" value={expectedDate} onChange={setExpectedDate} />
       </Grid>
       <LinesEditor<ReceiveLine>

@@ -18,7 +18,6 @@ import { businessStoresQuery } from '#services/warehouse/queries.ts';
 import { useAuthStore } from '#stores/auth-store.ts';
 import {
   Button,
-  confirmLeave,
   Grid,
   Icon,
   Pressable,
@@ -27,6 +26,7 @@ import {
   Text,
   TextField,
   useAction,
+  useConfirmLeave,
 } from '#ui/index.ts';
 import { LineInput } from '../lines/line-input.tsx';
 import styles from '../lines/lines.module.css';
@@ -37,7 +37,7 @@ import { useOutletProducts } from '../use-outlet-products.ts';
 
 const BLANK = { product: null, qty: '', uomId: '', uomList: [] };
 
-/** The screen stays mounted, so each transfer gets a form of its own. */
+/** Each transfer has a form of its own. */
 export function NewTransferScreen() {
   const [formKey, setFormKey] = useState(newSyncUuid);
   const storeId = useScopeOutletId() ?? '';
@@ -105,16 +105,13 @@ function TransferForm({ storeId, formKey, onDone }: { storeId: string; formKey: 
     );
   }
 
-  function leave(): void {
-    onDone();
-    goBack();
-  }
+  useConfirmLeave((lines.length > 0 || notes !== '') && !create.busy);
 
   return (
     <PaperPage
       title="New transfer"
       subtitle="Warehouse to retail floor"
-      onBack={() => void confirmLeave(lines.length > 0, leave)}
+      onBack={goBack}
       reads={[stores, products]}
       failure="Failed to load initial data"
       offlineText="Connect to create a transfer."

@@ -11,7 +11,6 @@ import { getProductUomStack, saveProductUomStack } from '#services/warehouse/uni
 import {
   Banner,
   Button,
-  confirmLeave,
   FORM_SCREEN_WIDE_MAX_WIDTH,
   FormScreenLayout,
   Grid,
@@ -23,6 +22,7 @@ import {
   showInfo,
   TextField,
   useAction,
+  useConfirmLeave,
   useForm,
 } from '#ui/index.ts';
 import { showSaveFailure } from '../lines/paper-page.tsx';
@@ -89,10 +89,7 @@ function UnitSettings({ productId }: { productId: string }) {
     showInfo('Success', 'Unit settings saved successfully.');
   });
 
-  function leave(): void {
-    edit.clear();
-    goBack();
-  }
+  useConfirmLeave(edit.isEdited && !save.busy);
 
   const addable = shared.data?.filter(({ id }) => !rows.some((row) => row.uom_id === id)) ?? [];
   return (
@@ -100,7 +97,7 @@ function UnitSettings({ productId }: { productId: string }) {
       title="Unit settings"
       subtitle={stored.data?.name}
       maxWidth={FORM_SCREEN_WIDE_MAX_WIDTH}
-      onBack={() => void confirmLeave(edit.isEdited, leave)}
+      onBack={goBack}
       footer={stored.data && <Button size="lg" title="Save" loading={save.busy} onPress={save.run} />}
     >
       <LoadState of={stored}>

@@ -1,5 +1,4 @@
 import type { Customer } from '#services/customers/types.ts';
-import { UNAVAILABLE_LINES_MESSAGE } from '#services/sales/payments/methods.ts';
 import type { LiveSale } from '#stores/cart-types.ts';
 import { NO_LONGER_SOLD } from '../cart/pricing.ts';
 import { DELIVER_LATER_NEEDS_CUSTOMER_MESSAGE, isNamedCustomer } from './customer-rules.ts';
@@ -39,8 +38,11 @@ export function startRefusal(facts: StartFacts): Refusal | null {
     if (facts.fieldRuleNeedsCustomer) return needsCustomer(FIELD_NAMED_CUSTOMER_MESSAGE);
   }
   // The payment would refuse it too, but only once the money has been counted.
-  if (items.some((line) => line.unavailable_reason))
-    return { title: NO_LONGER_SOLD, message: UNAVAILABLE_LINES_MESSAGE };
+  const gone = items.filter((line) => line.unavailable_reason);
+  if (gone[0]) {
+    const names = gone.map(({ name }) => name).join(', ');
+    return { title: NO_LONGER_SOLD, message: `Remove before taking payment: ${names}.`, lineId: gone[0].id };
+  }
   if (!activeVisit && !facts.isFieldWorkspace) return null;
   // The van's stock is checked later, in the stock check.
   const gate = evaluateFieldSellGate({ assignedLocationId: activeVisit?.bagLocationId, unitCount: 1 });

@@ -57,4 +57,6 @@ export interface Refusal {
   message: string;
   /** Picking a customer would settle it. */
   needsCustomer?: boolean;
+  /** The cart's line that it is about. */
+  lineId?: string;
 }

@@ -2,9 +2,9 @@ import { useState } from 'react';
 import * as v from 'valibot';
 import { sleep } from '#lib/async.ts';
 import { formatCurrency } from '#lib/money.ts';
+import { leavePage } from '#platform/navigation.ts';
 import {
   Button,
-  confirmLeave,
   DatePickerField,
   FormError,
   FormGroup,
@@ -14,7 +14,6 @@ import {
   NumberField,
   showSuccessToast,
   TextField,
-  useConfirmLeave,
   useForm,
   WizardFrame,
 } from '../../index.ts';
@@ -37,11 +36,10 @@ function Invoice() {
       showSuccessToast(`${formatCurrency(invoice.amount_cents)} due on ${invoice.due_on}`);
     },
   });
-  useConfirmLeave(form.dirty);
   return (
     <FormScreenLayout
       title="Record an invoice"
-      onBack={() => confirmLeave(form.dirty, say('Left'))}
+      onBack={() => leavePage(say('Left'))}
       onSubmit={form.submit}
       footer={<Button type="submit" size="lg" title="Save invoice" loading={form.busy} />}
     >

@@ -72,6 +72,7 @@ export function ReviewStep({ catalogId, rows, review, leftOut, onChange, onToggl
             <LinkButton onPress={() => onToggle(row)}>{isOut ? 'Include this row' : 'Leave this row out'}</LinkButton>
           </Stack>
           <TextField
+            data-wants-codes
             label={`SKU for ${name}`}
             labelAt="hidden"
             placeholder="SKU"

@@ -122,7 +122,7 @@ function Listings({ merchantId }: { merchantId: string }) {
     <>
       <CatalogChips catalogs={catalogs.data} value={catalogId} onChange={setCatalogId} />
       <BulkAssignByCategoryPanel businessId={merchantId} stores={stores} onApplied={refresh} />
-      <SearchField placeholder="Search products" value={typed} onChange={setTyped} />
+      <SearchField data-wants-codes placeholder="Search products" value={typed} onChange={setTyped} />
       <LoadState of={page} isEmpty={({ products }) => products.length === 0} empty={empty}>
         {({ products, total }) => (
           <Stack gap="sm">

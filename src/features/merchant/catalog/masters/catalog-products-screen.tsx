@@ -66,7 +66,13 @@ function Masters({ merchantId }: { merchantId: string }) {
           onPress={() => router.push(addProductMasterHref(catalogId, merchantId))}
         />
       )}
-      <SearchField placeholder="Search masters" value={typed} onChange={setTyped} onEnter={page.reload} />
+      <SearchField
+        data-wants-codes
+        placeholder="Search masters"
+        value={typed}
+        onChange={setTyped}
+        onEnter={page.reload}
+      />
       <LoadState of={page} isEmpty={({ products }) => products.length === 0} empty={empty}>
         {({ products, total }) => (
           <>

@@ -12,7 +12,7 @@ import {
 } from '#services/merchant/add-outlet.ts';
 import { addOutletQuery } from '#services/merchant/outlet-config/queries.ts';
 import { chromeHintsQuery, userOutletsQuery } from '#services/merchant/queries.ts';
-import { confirmLeave, LoadState, showErrorToast, showSuccessToast, useAction, WizardFrame } from '#ui/index.ts';
+import { LoadState, showErrorToast, showSuccessToast, useAction, useConfirmLeave, WizardFrame } from '#ui/index.ts';
 import { MerchantPage } from '../../kit/index.ts';
 import { useActiveMerchantId } from '../../use-active-merchant.ts';
 import { ConnectionNotice } from '../outlet-frame.tsx';
@@ -102,6 +102,8 @@ function AddOutletForm({ merchantId, query, business, onLeave }: FormProps) {
     }
   });
 
+  useConfirmLeave(entry.name.trim() !== name && !create.busy);
+
   function next() {
     const problem = stepProblem(step, entry);
     setNameError(problem === OUTLET_NAME_TOO_SHORT ? problem : null);
@@ -116,7 +118,7 @@ function AddOutletForm({ merchantId, query, business, onLeave }: FormProps) {
   return (
     <WizardFrame
       title={TITLE}
-      onBack={() => confirmLeave(entry.name.trim() !== '', onLeave)}
+      onBack={onLeave}
       steps={STEPS}
       current={step}
       onStep={setStep}

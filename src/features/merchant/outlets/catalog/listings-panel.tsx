@@ -104,7 +104,13 @@ export function OutletCatalogListingsPanel({ outlet, previewCatalogId, currency 
 
   return (
     <Stack gap="md">
-      <SearchField label="Search products" placeholder="Search products" value={typed} onChange={setTyped} />
+      <SearchField
+        data-wants-codes
+        label="Search products"
+        placeholder="Search products"
+        value={typed}
+        onChange={setTyped}
+      />
       {previewCatalogId ? (
         <LoadState of={preview} {...nothing}>
           {({ products }) =>

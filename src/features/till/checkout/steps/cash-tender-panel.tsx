@@ -3,11 +3,19 @@ import { formatAmount, formatCurrency, formatMoneyInput, getCurrencySymbol } fro
 import { dotted } from '#lib/values.ts';
 import { looksLikeBarcode, type QuickAmount, quickAmountKey } from '#services/till/checkout/cash-tender.ts';
 import { payCash } from '#services/till/checkout/tender-actions.ts';
-import { applyKeypadKey, Choices, Keypad, MoneyField, Switch, TextField, useResponsive } from '#ui/index.ts';
-import { useScanIntoField } from '../../shortcuts/use-scan-into-field.ts';
+import {
+  applyKeypadKey,
+  Choices,
+  Keypad,
+  MoneyField,
+  Switch,
+  TextField,
+  useResponsive,
+  useUndoScan,
+} from '#ui/index.ts';
+import { type CashEntryState, cashEntryOf } from './cash-entry.ts';
 import { AmountDue, Figure, NextButton, StepError, type StepProps } from './step-parts.tsx';
 import styles from './steps.module.css';
-import { type CashEntryState, useCashEntry } from './use-cash-entry.ts';
 
 const KIND_COLOURS: Partial<Record<QuickAmount['kind'], string>> = { clear_debt: 'care', use_credit: 'good' };
 
@@ -86,17 +94,15 @@ export function CashTenderPanel({ checkout }: StepProps) {
   const { payment, credit, named, processing } = checkout;
   const { currency } = payment;
   const { isMobile } = useResponsive();
-  const cash = useCashEntry(checkout);
+  const cash = cashEntryOf(checkout);
   const { typed, quick, chosen, result } = cash;
   const field = useRef<HTMLInputElement>(null);
   const focusField = () => field.current?.focus({ preventScroll: true });
   useDigitsGoTo(field);
 
-  const entry = useRef<HTMLDivElement>(null);
-  useScanIntoField(entry, { cash, credit }, (before) => {
+  useUndoScan({ cash, credit }, (before) => {
     before.credit.restore();
     before.cash.restore();
-    checkout.setError(BARCODE_MESSAGE);
   });
 
   // A prefilled amount is selected, so that the first digit replaces it.
@@ -129,7 +135,7 @@ export function CashTenderPanel({ checkout }: StepProps) {
   return (
     <div className={styles.cash}>
       <AmountDue checkout={checkout} credit={result.creditApplied} />
-      <div ref={entry} className={styles.entry}>
+      <div className={styles.entry}>
         <TextField
           ref={field}
           label="Amount received"

@@ -1,4 +1,3 @@
-import { useRef } from 'react';
 import { ChequeFields, EMPTY_CHEQUE } from '#features/customers/payments/cheque-fields.tsx';
 import { useChequeBanks } from '#features/customers/payments/use-cheque-banks.ts';
 import { chequeProblems } from '#services/customers/collecting/collect-rules.ts';
@@ -6,7 +5,6 @@ import { planFor } from '#services/till/checkout/payment.ts';
 import { payByCheque } from '#services/till/checkout/tender-actions.ts';
 import { useAuthStore } from '#stores/auth-store.ts';
 import { Banner, FormError, useForm } from '#ui/index.ts';
-import { useScanIntoField } from '../../shortcuts/use-scan-into-field.ts';
 import { AmountDue, NextButton, PlainStep, type StepProps } from './step-parts.tsx';
 
 export function ChequeStep({ checkout }: StepProps) {
@@ -23,13 +21,6 @@ export function ChequeStep({ checkout }: StepProps) {
       if (!covered && Object.keys(problems).length > 0) throw new FormError(problems);
       return checkout.run((payment) => payByCheque(payment, { form: cheque, banksCount: banks.length, split }));
     },
-  });
-  const { values } = form;
-
-  const fields = useRef<HTMLDivElement>(null);
-  useScanIntoField(fields, values, (before) => {
-    form.set(before);
-    checkout.setError('That looks like a barcode. Close this to add more items.');
   });
 
   const next = (
@@ -53,7 +44,7 @@ export function ChequeStep({ checkout }: StepProps) {
       {covered ? (
         <Banner tone="success">Store credit covers this sale. No cheque is needed.</Banner>
       ) : (
-        <ChequeFields ref={fields} form={form} banks={banks} readOnly={processing} autoFocus />
+        <ChequeFields form={form} banks={banks} readOnly={processing} autoFocus />
       )}
     </PlainStep>
   );

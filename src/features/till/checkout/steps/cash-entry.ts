@@ -1,4 +1,3 @@
-import { useState } from 'react';
 import { parseCurrency } from '#lib/money.ts';
 import { type QuickAmount, quickAmounts, settleCash } from '#services/till/checkout/cash-tender.ts';
 import { chargeOf, planFor } from '#services/till/checkout/payment.ts';
@@ -6,11 +5,24 @@ import type { Checkout } from '../use-checkout.ts';
 
 const NO_OPTIONS = { clearDebt: false, changeToCredit: false, balanceByCheque: false };
 
+export interface CashDraft {
+  typed: string | null;
+  picked: QuickAmount | null;
+  options: typeof NO_OPTIONS;
+}
+
+export const NO_CASH: CashDraft = { typed: null, picked: null, options: NO_OPTIONS };
+
+/** The money is on the counter, whoever buys. What it pays off or leaves on an account was the other customer's. */
+export const forNextCustomer = ({ typed, picked }: CashDraft): CashDraft => ({
+  typed,
+  picked: picked?.kind === 'notes' ? picked : null,
+  options: NO_OPTIONS,
+});
+
 /** Until the cashier says otherwise, the customer has handed over exactly what is due. */
-export function useCashEntry({ payment, credit }: Checkout) {
-  const [typed, setTyped] = useState<string | null>(null);
-  const [picked, setPicked] = useState<QuickAmount | null>(null);
-  const [options, setOptions] = useState(NO_OPTIONS);
+export function cashEntryOf({ payment, credit, cash, setCash }: Checkout) {
+  const { typed, picked, options } = cash;
 
   const owedCents = planFor(payment, 'cash').owedCents;
   const sale = { chargeCents: chargeOf(payment), creditApplied: credit.cashCents, owedCents };
@@ -27,23 +39,19 @@ export function useCashEntry({ payment, credit }: Checkout) {
     quick,
     chosen: matching.find(({ kind }) => kind === picked?.kind) ?? matching[0],
     result: settleCash(sale, { ...options, amountReceived }),
-    setOption: (change: Partial<typeof NO_OPTIONS>) => setOptions({ ...options, ...change }),
+    setOption: (change: Partial<typeof NO_OPTIONS>) => setCash({ ...cash, options: { ...options, ...change } }),
     /** Keep this function and call it later to restore the amount of this render. */
-    restore() {
-      setTyped(typed);
-      setPicked(picked);
-    },
-    type(text: string) {
-      setTyped(text);
-      setPicked(null);
-    },
+    restore: () => setCash(cash),
+    type: (text: string) => setCash({ ...cash, typed: text, picked: null }),
     pick(option: QuickAmount) {
       if (option.kind === 'use_credit') credit.setApply(true);
-      setTyped(null);
-      setPicked(option.kind === 'notes' || option.kind === 'clear_debt' ? option : null);
-      setOptions({ ...NO_OPTIONS, clearDebt: option.kind === 'clear_debt' });
+      setCash({
+        typed: null,
+        picked: option.kind === 'notes' || option.kind === 'clear_debt' ? option : null,
+        options: { ...NO_OPTIONS, clearDebt: option.kind === 'clear_debt' },
+      });
     },
   };
 }
 
-export type CashEntryState = ReturnType<typeof useCashEntry>;
+export type CashEntryState = ReturnType<typeof cashEntryOf>;

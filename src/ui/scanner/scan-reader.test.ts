@@ -1,5 +1,5 @@
 import { expect, test } from 'vitest';
-import { createScanReader } from './barcode-scanner.ts';
+import { createScanReader } from './scan-reader.ts';
 
 /** "." is a pause of 81 ms; the keys follow each other by 10 ms, and Enter comes last. */
 function scan(keys: string, prefix?: string) {

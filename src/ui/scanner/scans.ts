@@ -1,0 +1,132 @@
+// Tells a scan from typing, for the whole page. A code goes to the field in focus if that wants codes, else to the
+// screen if that does. Everywhere else it leaves no trace: the characters are taken back and the Enter presses nothing.
+import { type RefObject, useEffect, useEffectEvent, useRef } from 'react';
+import { createSignal } from '#lib/signal.ts';
+import { showWarningToast } from '#platform/toast.ts';
+import { hasOpenLayer } from '../overlays/layers.ts';
+import { createScanReader, type ScanOptions } from './scan-reader.ts';
+
+export interface ScanReceiver extends ScanOptions {
+  onScan(code: string): void;
+  /** True also hands over what is scanned while a dialog is open. */
+  inDialog?: boolean;
+  /** Whether a code that was scanned into a field which wants codes is meant for `onScan` all the same. */
+  isMisplaced?(code: string): boolean;
+}
+
+type TextBox = HTMLInputElement | HTMLTextAreaElement;
+
+interface TextBefore {
+  text: string;
+  selection: [number | null, number | null];
+}
+
+/** Put on a field, it keeps a scanned code there. */
+const WANTS_CODES = '[data-wants-codes]';
+
+const NOT_FOR_TYPING = ['button', 'checkbox', 'color', 'file', 'hidden', 'image', 'radio', 'range', 'reset', 'submit'];
+
+const reader = createScanReader();
+const receivers: ScanReceiver[] = [];
+/** What the run of keys that is under way has been typed into. */
+const touched = new Map<TextBox, TextBefore>();
+
+const runBegan = createSignal('[Scans]');
+/** The last keys were a scanner's. Comes before anybody gets the code. */
+export const scanTold = createSignal('[Scans]');
+
+/** How many characters have come as fast as a scanner types, the last one among them. */
+export const keysInRow = (): number => reader.length;
+
+export const isTextBox = (target: EventTarget | null): target is TextBox =>
+  target instanceof HTMLTextAreaElement ||
+  (target instanceof HTMLInputElement && !NOT_FOR_TYPING.includes(target.type));
+
+/** React hears of a new value only through the event, and only if its own setter was passed by. */
+function retype(box: TextBox, text: string): void {
+  const { prototype } = box instanceof HTMLInputElement ? HTMLInputElement : HTMLTextAreaElement;
+  Object.getOwnPropertyDescriptor(prototype, 'value')?.set?.call(box, text);
+  box.dispatchEvent(new Event('input', { bubbles: true }));
+}
+
+function takeBack(): void {
+  for (const [box, { text, selection }] of touched) {
+    if (!box.isConnected || box.value === text) continue;
+    retype(box, text);
+    // Once React has drawn it. What was selected is replaced by the next key, as it would have been before.
+    queueMicrotask(() => {
+      if (document.activeElement === box && selection[0] !== null) box.setSelectionRange(...selection);
+    });
+  }
+}
+
+function refuse(): void {
+  const canGoOn = hasOpenLayer() && receivers.length > 0;
+  showWarningToast(`That looks like a barcode.${canGoOn ? ' Close this to add more items.' : ''}`);
+}
+
+function onKeyDown(event: KeyboardEvent): void {
+  const { key, target, timeStamp } = event;
+  if (event.ctrlKey || event.altKey || event.metaKey || event.repeat || event.isComposing) return;
+  const receiver = receivers.findLast(({ inDialog }) => inDialog || !hasOpenLayer());
+  // By the event's own time: a busy page gets keys late, and would split one scan in two.
+  const { swallow, code, isSureInField } = reader.read(key, timeStamp, receiver);
+  if (reader.length === 1 && key.length === 1) {
+    touched.clear();
+    runBegan.emit();
+  }
+  const box = isTextBox(target) ? target : null;
+  if (box ? code === undefined || !isSureInField : !swallow) return;
+
+  const keeper = code !== undefined && box?.matches(WANTS_CODES) && !receiver?.isMisplaced?.(code) ? box : null;
+  if (keeper && code && keeper.value !== code) retype(keeper, code);
+  // A search takes its Enter; a form would be sent half filled.
+  if (keeper?.matches('[type=search], [role=combobox]')) return;
+  event.preventDefault();
+  if (code === undefined) return;
+  event.stopImmediatePropagation();
+  if (keeper) return;
+  takeBack();
+  scanTold.emit();
+  if (receiver) receiver.onScan(code);
+  else refuse();
+}
+
+function onBeforeInput({ target }: Event): void {
+  if (!isTextBox(target) || touched.has(target) || reader.length === 0) return;
+  touched.set(target, { text: target.value, selection: [target.selectionStart, target.selectionEnd] });
+}
+
+// Ahead of every other listener, since this module is loaded before any screen.
+globalThis.window?.addEventListener('keydown', onKeyDown, true);
+globalThis.window?.addEventListener('beforeinput', onBeforeInput, true);
+
+/** Has `receiver` get what is scanned while this screen shows, wherever the focus is. */
+export function useScans(receiver: ScanReceiver, enabled = true): void {
+  const latest = useRef({ ...receiver });
+  useEffect(() => void Object.assign(latest.current, receiver));
+  useEffect(() => {
+    if (!enabled) return;
+    const entry = latest.current;
+    receivers.push(entry);
+    return () => void receivers.splice(receivers.indexOf(entry), 1);
+  }, [enabled]);
+}
+
+/** For what a field's text does not tell: `undo` gets the `value` from before a scan that was typed into it. */
+export function useUndoScan<Value>(value: Value, undo: (before: Value) => void): RefObject<Value> {
+  const before = useRef(value);
+  const begin = useEffectEvent(() => {
+    before.current = value;
+  });
+  const end = useEffectEvent(() => {
+    if (before.current !== value) undo(before.current);
+  });
+  useEffect(() => {
+    const subscriptions = [runBegan.subscribe(() => begin()), scanTold.subscribe(() => end())];
+    return () => {
+      for (const unsubscribe of subscriptions) unsubscribe();
+    };
+  }, []);
+  return before;
+}

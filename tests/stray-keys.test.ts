@@ -1,0 +1,113 @@
+// A till lives among fast keys, and a phone has a Back that a thumb meets.
+import type { Page } from 'playwright-core';
+import { expect, test } from 'vitest';
+import { watchActivity } from '#tests/activity.ts';
+import { ROUTES, withId } from '#tests/routes.ts';
+import { goTo, press, scan, sees, unlock } from '#tests/steps.ts';
+import { useShop } from '#tests/till.ts';
+
+const shop = useShop({ abena: 'adum', akosua: 'adum' });
+
+const COLA = '6030017001466';
+
+/** Lists and reports have no more to spoil than these, and most routes are such. */
+const VISITED = ROUTES.filter(({ path }) => !/report|sourcing|archive|_product|opus|unitkit/.test(path));
+
+/** What the focus may rest on, by its selector. */
+const PLACES = {
+  nothing: 'body',
+  'a field': 'input:is([type=text], [type=tel], [type=email], :not([type])):enabled, textarea',
+  'a picker': 'button[role=combobox], select',
+  'a button': 'button',
+};
+
+/** In the page: gives the focus to the first such control of the screen, and answers false where there is none. */
+function focusOn(selector: string): boolean {
+  const screen = [...document.querySelectorAll('[class*=_screen_]')].filter((part) => part.checkVisibility()).at(-1);
+  (document.activeElement as HTMLElement | null)?.blur();
+  if (selector === 'body') return true;
+  const control = [...(screen?.querySelectorAll<HTMLElement>(selector) ?? [])].find(
+    (element) => element.checkVisibility() && !element.matches('[data-wants-codes], [readonly]'),
+  );
+  control?.focus();
+  return control !== undefined && document.activeElement === control;
+}
+
+/** In the page: all that a stray key could have changed. */
+function whatStands(): string {
+  const seen = (selector: string) =>
+    [...document.querySelectorAll<HTMLInputElement>(selector)].filter((element) => element.checkVisibility());
+  return JSON.stringify([
+    location.pathname,
+    seen('[role=dialog], [role=alertdialog]').length,
+    seen('input, textarea, select').map(({ value, checked }) => `${value}${checked}`),
+    seen('button[role=combobox]').map(({ textContent }) => textContent),
+  ]);
+}
+
+/** The screens that take goods by their barcode. */
+const TAKES_GOODS =
+  /^\/(store|cart|checkout|product\/create|bayloft\/(receive|transfer|count)|warehouse\/.*\/(new|create))$/;
+/** What is typed there is still there on the way back, or is a filter. */
+const KEEPS_TEXT = /^\/(bayloft\/(count|returns)|(quick-)?serve|partners\/sales|product\/units-demo)$/;
+
+test('on every screen a scan changes nothing unless a code is wanted, and Back asks about what was typed', async () => {
+  const page = await shop.openAs('abena', '/home');
+  const comesToRest = watchActivity(page, 20_000);
+  const question = page.getByRole('alertdialog').getByText('Leave without saving?');
+  const faults: string[] = [];
+  for (const { path } of VISITED) {
+    await goTo(page, await withId(path, shop.cloud));
+    await comesToRest();
+    const { pathname } = new URL(page.url());
+    for (const [place, selector] of Object.entries(TAKES_GOODS.test(pathname) ? {} : PLACES)) {
+      if (!(await page.evaluate(focusOn, selector))) continue;
+      const before = await page.evaluate(whatStands);
+      await scan(page, COLA);
+      const after = await page.evaluate(whatStands);
+      if (after !== before) faults.push(`${path}, a scan with the focus on ${place}: ${before} -> ${after}`);
+    }
+    if (KEEPS_TEXT.test(pathname) || !(await page.evaluate(focusOn, PLACES['a field']))) continue;
+    await page.keyboard.type('12', { delay: 100 });
+    await page.evaluate(() => history.back());
+    const isAsked = await question.waitFor({ timeout: 3000 }).then(
+      () => true,
+      () => false,
+    );
+    if (!isAsked) faults.push(`${path}: Back does not ask`);
+    else {
+      await press(page, 'Leave');
+      await page.waitForURL((url) => url.pathname !== pathname);
+    }
+  }
+  expect(faults).toEqual([]);
+}, 900_000);
+
+const cart = (page: Page) => page.getByRole('list', { name: 'Cart lines' });
+
+test('a scan opens no form, answers no notice, is no passcode and moves no choice', async () => {
+  const customers = (await shop.cloud.rows('customers')).length;
+  const page = await shop.openRegister('akosua');
+  await scan(page, COLA);
+  await cart(page).getByText('Cola 350 ml').waitFor();
+  await press(page, 'Choose a customer');
+  const search = page.getByRole('dialog', { name: 'Select Customer' }).getByRole('searchbox');
+  await search.waitFor();
+  await scan(page, COLA);
+  await sees(page, 'That looks like a barcode. Close this to add more items.');
+  expect(await search.inputValue()).toBe('');
+  await page.keyboard.type('Nobody\n', { delay: 100 });
+  const phone = page.getByRole('textbox', { name: 'Phone' });
+  await phone.focus();
+  for (let scans = 0; scans < 2; scans++) await scan(page, COLA);
+  expect(await phone.inputValue()).toBe('');
+  await page.keyboard.press('Escape');
+  await page.keyboard.press('Escape');
+  await press(page, 'Leave').catch(() => {});
+
+  await page.keyboard.press('Control+Backquote');
+  for (let scans = 0; scans < 3; scans++) await scan(page, COLA);
+  await unlock(page);
+  await page.getByRole('button', { name: 'Qty Cola 350 ml' }).waitFor();
+  expect((await shop.cloud.rows('customers')).length).toBe(customers);
+});
