@@ -85,29 +85,33 @@ test('on every screen a scan changes nothing unless a code is wanted, and Back a
 
 const cart = (page: Page) => page.getByRole('list', { name: 'Cart lines' });
 
-test('a scan opens no form, answers no notice, is no passcode and moves no choice', async () => {
+test('a scan opens no form, answers no notice and is no passcode', async () => {
   const customers = (await shop.cloud.rows('customers')).length;
   const page = await shop.openRegister('akosua');
-  await scan(page, COLA);
+  const scansOver = async (times: number) => {
+    for (let scans = 0; scans < times; scans++) await scan(page, COLA);
+  };
+  await scansOver(1);
   await cart(page).getByText('Cola 350 ml').waitFor();
-  await press(page, 'Choose a customer');
-  const search = page.getByRole('dialog', { name: 'Select Customer' }).getByRole('searchbox');
+  await page.getByRole('button', { name: 'Choose a customer' }).click();
+  const search = page.getByRole('dialog').getByRole('searchbox');
   await search.waitFor();
-  await scan(page, COLA);
+  await scansOver(2);
   await sees(page, 'That looks like a barcode. Close this to add more items.');
-  expect(await search.inputValue()).toBe('');
+  expect([await search.inputValue(), await page.getByRole('dialog').count()]).toEqual(['', 1]);
   await page.keyboard.type('Nobody\n', { delay: 100 });
-  const phone = page.getByRole('textbox', { name: 'Phone' });
+  const phone = page.getByRole('textbox', { name: /phone/i });
   await phone.focus();
-  for (let scans = 0; scans < 2; scans++) await scan(page, COLA);
+  await scansOver(2);
   expect(await phone.inputValue()).toBe('');
   await page.keyboard.press('Escape');
+  await search.waitFor();
   await page.keyboard.press('Escape');
-  await press(page, 'Leave').catch(() => {});
+  await search.waitFor({ state: 'detached' });
 
   await page.keyboard.press('Control+Backquote');
-  for (let scans = 0; scans < 3; scans++) await scan(page, COLA);
+  await scansOver(3);
   await unlock(page);
-  await page.getByRole('button', { name: 'Qty Cola 350 ml' }).waitFor();
+  expect(await page.getByRole('button', { name: 'Qty Cola 350 ml' }).innerText()).toBe('1');
   expect((await shop.cloud.rows('customers')).length).toBe(customers);
 });
