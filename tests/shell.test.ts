@@ -1,7 +1,7 @@
 import { gzipSync } from 'node:zlib';
 import type { Page } from 'playwright-core';
 import { expect, test } from 'vitest';
-import { DEMO_PEOPLE, type DemoPersonKey } from '#tests/cloud.ts';
+import { DEMO_PEOPLE, type DemoPersonKey, demoMemberId } from '#tests/cloud.ts';
 import { leaveWelcome, openOutletFromHome, press, signIn, typePasscode } from '#tests/steps.ts';
 import { useShop } from '#tests/till.ts';
 
@@ -78,6 +78,17 @@ test('a sales rep gets the field workspace, also after a reload', async () => {
   await reopen(page, '/home', 'yaw');
   await tab(page, 'Van').waitFor();
   expect(await tab(page, 'Register').count()).toBe(0);
+});
+
+test('a storekeeper, who does not sell, starts at Home, also after a reload', async () => {
+  const owner = await shop.cloud.signIn('abena');
+  await owner.succeed('POST', `/stores/${owner.storeId}/staff/${demoMemberId('esi')}/unsuspend`, {});
+  const page = await tillOf('esi');
+  await expectAt(page, '/home');
+  for (const address of ['/', '/store']) {
+    await reopen(page, address, 'esi');
+    await expectAt(page, '/home');
+  }
 });
 
 test('the register keeps what was typed and where its list stood', async () => {

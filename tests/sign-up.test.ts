@@ -1,6 +1,6 @@
 import type { Locator, Page } from 'playwright-core';
 import { expect, test } from 'vitest';
-import { addToCart, payCash, press, sees, typePasscode } from '#tests/steps.ts';
+import { addToCart, goTo, payCash, press, sees, typePasscode } from '#tests/steps.ts';
 import { useShop } from '#tests/till.ts';
 
 const shop = useShop();
@@ -76,23 +76,11 @@ async function inviteCashier(): Promise<Page> {
   return page;
 }
 
-async function finishWizard(page: Page): Promise<void> {
-  await field(page, 'Last name').fill('M');
-  await press(page, 'Continue');
-  await sees(page, 'Last name must be at least 2 characters.');
-  await field(page, 'Last name').fill('Mensah');
-  await page.keyboard.press('Enter');
-
-  const photo = await page.screenshot();
-  await pick(page, page.getByRole('button', { name: 'Choose photo' }).first(), 'icon.png', 'image/png', photo);
-  await page.locator('img[alt="Store icon"][src^="http"]').waitFor();
-  await press(page, 'Save and continue');
-
-  await press(page, 'Add a product');
-  await press(page, 'Add to catalog');
-  await page.getByRole('textbox', { name: 'Product name' }).fill('Gari 1 kg');
+/** On the register or in the set-up, from the first field of a new product to its last. */
+async function describeProduct(page: Page, name: string, price: string): Promise<void> {
+  await page.getByRole('textbox', { name: 'Product name' }).fill(name);
   await press(page, 'Next: Price');
-  await page.getByRole('textbox', { name: 'Selling price' }).fill('12');
+  await page.getByRole('textbox', { name: 'Selling price' }).fill(price);
   await page.getByText('Choose a unit').waitFor({ state: 'detached' });
   await press(page, 'Next: Ways to sell');
   await page.getByRole('radio', { name: 'One size' }).click();
@@ -100,9 +88,9 @@ async function finishWizard(page: Page): Promise<void> {
   await page.getByRole('radio', { name: 'Add stock now' }).click();
   await page.getByRole('textbox', { name: 'Quantity in stock' }).fill('20');
   await press(page, 'Save');
-  await page.waitForURL('/product/first?fromWizard=1');
-  await press(page, 'Continue setup');
+}
 
+async function sendPapers(page: Page): Promise<void> {
   await field(page, 'TIN (optional)').waitFor();
   await reload(page);
   await field(page, 'TIN (optional)').fill('P0012345678');
@@ -110,15 +98,34 @@ async function finishWizard(page: Page): Promise<void> {
   await pick(page, upload, 'card.pdf', 'application/pdf', Buffer.alloc(2 * 1024 * 1024));
   await sees(page, 'This file is too large. Maximum allowed is 1MB.');
   expect(await field(page, 'TIN (optional)').inputValue()).toBe('P0012345678');
-  await pick(page, upload, 'card.png', 'image/png', photo);
+  await pick(page, upload, 'card.png', 'image/png', await page.screenshot());
   await sees(page, 'Your documents are being reviewed.');
   await press(page, 'Preview document');
   await expect
     .poll(() => page.getByAltText('card.png').evaluate((image: HTMLImageElement) => image.naturalWidth))
     .toBe(390);
   await press(page, 'Close preview');
-  await press(page, 'Continue');
+}
 
+async function chooseIcon(page: Page): Promise<void> {
+  const choosePhoto = page.getByRole('button', { name: 'Choose photo' }).first();
+  await pick(page, choosePhoto, 'icon.png', 'image/png', await page.screenshot());
+  await page.locator('img[alt="Store icon"][src^="http"]').waitFor();
+  await press(page, 'Save and continue');
+}
+
+/** What the sign-up has asked for already does not come again. */
+async function finishWizard(page: Page): Promise<void> {
+  await field(page, 'Last name').fill('M');
+  await press(page, 'Continue');
+  await sees(page, 'Last name must be at least 2 characters.');
+  await field(page, 'Last name').fill('Mensah');
+  await page.keyboard.press('Enter');
+  await press(page, 'Add a product');
+  await press(page, 'Add to catalog');
+  await describeProduct(page, 'Gari 1 kg', '12');
+  await page.waitForURL('/product/first?fromWizard=1');
+  await press(page, 'Continue setup');
   await press(page, 'Use my own number');
   await press(page, 'Continue');
   await press(page, 'Start selling');
@@ -159,10 +166,11 @@ test('from a phone number to the first sale, through reloads, Back and a lost an
   await page.goBack();
   await page.waitForURL('/merchant');
   await page.goForward();
+  await sendPapers(page);
   await press(page, 'Continue setup');
   await page.waitForURL('/store-branding');
   await reload(page);
-  await press(page, 'Skip for now');
+  await chooseIcon(page);
   await page.getByRole('radio').first().click();
   await press(page, 'Standalone');
   await press(page, 'Save and continue');
@@ -199,4 +207,75 @@ test('when the passcode cannot be set up for a new store, only that is tried aga
   await press(page, 'Try again');
   await page.waitForURL('/business-verification');
   expect(await shop.cloud.rows('stores', { name: 'Kofi Stores' })).toHaveLength(1);
+});
+
+test('a shop at no address that a map knows opens, and sells three goods of its own', {
+  timeout: 240_000,
+}, async () => {
+  await shop.cloud.reset({ seed: 'empty' });
+  const page = await shop.openTill('/', { viewport: PHONE_IN_ACCRA.viewport });
+  await choose(page, 'Get Started');
+  await page.getByLabel('Country').click();
+  await page.getByRole('option', { name: 'Ghana' }).click();
+  await press(page, 'Continue');
+  await field(page, 'Mobile number').pressSequentially('0244444440');
+  await press(page, 'Send code');
+  // The phone drops the page while its owner looks up the code.
+  await field(page, '6-digit code').waitFor();
+  await page.reload();
+  await field(page, '6-digit code').fill(await shop.cloud.lastCode('+233244444440'));
+  await field(page, 'First name').fill('Aimé');
+  await page.keyboard.press('Enter');
+  await choosePasscode(page);
+  await choose(page, 'Create a new store');
+  await choose(page, 'Business store');
+
+  const fill = async (name: string) => {
+    await field(page, 'Store name').fill(name);
+    await field(page, 'Address').fill('Container opposite Total, Old Market');
+    await field(page, 'Town/Area').fill('Tamale');
+    await press(page, 'Find coordinates from address');
+    await sees(page, 'so your store is placed in Tamale.');
+    await press(page, 'Create store');
+  };
+  await shop.cloud.addRule({ when: { method: 'POST', path: '/stores' }, times: 0, do: { drop: 'after' } });
+  await fill('Aime Venture');
+  await sees(page, 'Store Creation Failed');
+  await shop.cloud.clearRules();
+  await reload(page);
+  await fill('Aimé Ventures');
+  await page.waitForURL('/business-verification');
+  await press(page, 'Continue setup');
+  await press(page, 'Skip for now');
+  await page.getByRole('radio').first().click();
+  await press(page, 'Standalone');
+  await press(page, 'Save and continue');
+  await page.getByLabel('I will remember').check();
+  await press(page, 'Go to my business');
+
+  await choose(page, 'Open outlet Aimé Ventures');
+  await field(page, 'Last name').fill('Koné');
+  await page.keyboard.press('Enter');
+  await press(page, 'Skip for now');
+  await press(page, 'Start selling');
+  for (const [name, price] of [
+    ['Gari 1 kg', '12'],
+    ['Shito', '25'],
+    ['Sobolo', '8'],
+  ] as const) {
+    await goTo(page, '/store');
+    if (name === 'Gari 1 kg') await press(page, 'Add a product');
+    else await goTo(page, '/product/create');
+    await describeProduct(page, name, price);
+    await page.waitForURL((url) => url.pathname !== '/product/create');
+  }
+  await goTo(page, '/store');
+  for (const name of ['Gari 1 kg', 'Shito', 'Sobolo']) await addToCart(page, name);
+  await choose(page, 'Open cart');
+  await payCash(page);
+  await expect.poll(() => shop.cloud.rows('transactions'), { timeout: 60_000 }).toMatchObject([{ total_cents: 4500 }]);
+
+  await goTo(page, '/store-setup');
+  await sees(page, 'Add New Store');
+  expect(await shop.cloud.rows('stores')).toMatchObject([{ name: 'Aimé Ventures', city: 'Tamale' }]);
 });

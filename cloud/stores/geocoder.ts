@@ -27,10 +27,11 @@ export const geocoderRoutes: Routes = {
   }),
 
   'GET /geocoder/search': open(({ query }) => {
-    const words = query.q?.toLowerCase() ?? '';
-    const named = (part: string) =>
-      PLACES.find(({ address }) => address[part] && words.includes(address[part].toLowerCase()));
-    const place = named('suburb') ?? named('road') ?? named('city');
+    // As a real one does, it finds nothing where it does not know each part.
+    const parts = (query.q?.toLowerCase() ?? '').split(',').map((part) => part.trim());
+    const knows = (address: Record<string, string>) =>
+      parts.every((part) => Object.values(address).some((name) => part.includes(name.toLowerCase())));
+    const place = PLACES.find(({ address }) => knows(address));
     return place ? [{ lat: String(place.lat), lon: String(place.lon) }] : [];
   }),
 };

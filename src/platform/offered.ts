@@ -75,6 +75,7 @@ export function showToast(message: string, options?: Parameters<typeof showInfoT
   else showInfoToast(message, options);
 }
 
+export { forwardGeocodeAddress } from './capabilities/geocoding.ts';
 export { readDocumentPickerBytes } from './capabilities/pickers.ts';
 
 export { getCachedStoragePersistence } from './storage-persistence.ts';

@@ -1,5 +1,8 @@
 import { create } from 'zustand';
+import { attemptSync } from '#lib/attempt.ts';
+import { asRecord } from '#lib/values.ts';
 import { BUILD_SETTINGS } from '#platform/deployment.ts';
+import { tabStorage } from '#platform/storage.ts';
 import { useAuthStore } from './auth-store.ts';
 import {
   type AccountKind,
@@ -113,9 +116,27 @@ const atStart = () =>
     data: {},
   }) as const;
 
-/** The sign-up wizard. In memory only: its answers hold a passcode. */
+const KEPT_KEY = 'signup:number-and-country';
+
+/** A phone short of memory drops the page while its owner looks up the code. None of these is a secret. */
+const KEPT = [
+  'countryCode',
+  'countryName',
+  'currency',
+  'taxPercentage',
+  'phoneCountryCode',
+  'phoneDialCode',
+  'phoneNationalNumber',
+  'phoneNumber',
+] as const satisfies (keyof OnboardingData)[];
+
+const keptAnswers = (data: OnboardingData): OnboardingData =>
+  Object.fromEntries(KEPT.flatMap((name) => (data[name] === undefined ? [] : [[name, data[name]]])));
+
+/** The sign-up wizard. Its other answers, a passcode among them, stay in memory. */
 export const useOnboardingStore = create<OnboardingState>((set, get) => ({
   ...atStart(),
+  data: keptAnswers(asRecord(tabStorage.getJson(KEPT_KEY))),
   goToStep: (id) => set({ currentStep: getStep(id).id }),
   goToNext() {
     const { currentStep, completedSteps, data } = get();
@@ -130,6 +151,11 @@ export const useOnboardingStore = create<OnboardingState>((set, get) => ({
   exitDemoMode: () => set({ isDemoMode: false }),
   reset: () => set(atStart()),
 }));
+
+useOnboardingStore.subscribe(({ data }, before) => {
+  if (data === before.data) return;
+  attemptSync('[Onboarding] Could not keep the number', () => tabStorage.setJson(KEPT_KEY, keptAnswers(data)));
+});
 
 // Watched from here, so that the sign-in's script need not carry the wizard just to empty it.
 useAuthStore.subscribe(({ user }, before) => {

@@ -1,3 +1,6 @@
+import { useCloudQuery } from '#features/shared/use-cloud-query.ts';
+import type { Path } from '#platform/navigation.ts';
+import { myInvitationsQuery } from '#services/outlets/setup/queries.ts';
 import { useAuthStore } from '#stores/auth-store.ts';
 import { Button, Divider, Row, Sheet, Stack, Text } from '#ui/index.ts';
 import { router } from './navigation.tsx';
@@ -8,10 +11,12 @@ export function ProfileModal({ visible, onClose }: { visible: boolean; onClose()
   const user = useAuthStore((state) => state.user);
   const busy = useAuthStore((state) => state.isLoading);
 
-  function openProfile() {
+  const invitations = useCloudQuery(myInvitationsQuery, visible ? {} : null).data?.length ?? 0;
+
+  const open = (href: Path) => () => {
     onClose();
-    router.push('/(auth)/profile');
-  }
+    router.push(href);
+  };
 
   return (
     <Sheet visible={visible} onClose={onClose} title="Profile" placement="center" width={340}>
@@ -30,7 +35,20 @@ export function ProfileModal({ visible, onClose }: { visible: boolean; onClose()
           </div>
         </Row>
         <Divider />
-        <Button variant="secondary" icon="person-outline" title="My Profile" fullWidth onPress={openProfile} />
+        <Button
+          variant="secondary"
+          icon="person-outline"
+          title="My Profile"
+          fullWidth
+          onPress={open('/(auth)/profile')}
+        />
+        <Button
+          variant={invitations > 0 ? 'primary' : 'secondary'}
+          icon="mail-outline"
+          title={invitations > 0 ? `Invitations (${invitations})` : 'Invitations'}
+          fullWidth
+          onPress={open('/invitations')}
+        />
         <Button
           variant="ghost"
           icon="log-out-outline"

@@ -2,6 +2,7 @@ import { useCloudQuery } from '#features/shared/use-cloud-query.ts';
 import { SignupInfoCard, SignupPrimaryButton, SignupStepContainer } from '#features/signup/kit/index.ts';
 import { WithNewStore } from '#features/signup/store/with-new-store.tsx';
 import { outletBusinessQuery } from '#services/outlets/setup/queries.ts';
+import { noteAskedStep } from '#services/outlets/setup/wizard-steps.ts';
 import { useAuthStore } from '#stores/auth-store.ts';
 import { replaceOnboardingRoute } from '#stores/onboarding-steps.ts';
 import { useOnboardingStore } from '#stores/onboarding-store.ts';
@@ -18,7 +19,10 @@ const SAMPLE = {
   initialTin: 'C0012345678',
 } as const;
 
-const goOn = () => replaceOnboardingRoute('/(auth)/store-branding');
+function goOn(): void {
+  noteAskedStep('verification', useAuthStore.getState().selectedStore?.id);
+  replaceOnboardingRoute('/(auth)/store-branding');
+}
 
 function OutletVerification() {
   const store = useAuthStore((state) => state.selectedStore);
@@ -26,13 +30,7 @@ function OutletVerification() {
   if (business.data) {
     const { businessId } = business.data;
     return (
-      <BusinessVerificationForm
-        businessId={businessId}
-        {...startingFrom(business.data)}
-        onUpdated={business.reload}
-        showSkip
-        onSkip={goOn}
-      />
+      <BusinessVerificationForm businessId={businessId} {...startingFrom(business.data)} onUpdated={business.reload} />
     );
   }
   if (store && business.loading) {
@@ -63,7 +61,7 @@ export function BusinessVerificationScreen() {
         stepId="business-verification"
         footer={<SignupPrimaryButton label="Continue setup" onPress={goOn} />}
       >
-        {isDemo ? <BusinessVerificationForm {...SAMPLE} showSkip onSkip={goOn} /> : <OutletVerification />}
+        {isDemo ? <BusinessVerificationForm {...SAMPLE} /> : <OutletVerification />}
       </SignupStepContainer>
     </WithNewStore>
   );

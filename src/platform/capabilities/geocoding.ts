@@ -10,24 +10,27 @@ export type GeocodedPlace = Record<
   string | null
 >;
 
-/** An address is a convenience: any failure reads as no answer. */
-async function ask(direction: 'reverse' | 'forward', query: Record<string, string>): Promise<unknown> {
-  const path = direction === 'reverse' ? 'reverse' : 'search';
+async function request(path: 'reverse' | 'search', query: Record<string, string>): Promise<unknown> {
   const geocoder = getRuntimeConfig().GEOCODER_URL || BUILD_SETTINGS.geocoderUrl;
-  try {
-    const response = await fetch(`${geocoder}/${path}?${new URLSearchParams(query)}`, {
-      headers: { 'Accept-Language': 'en', 'User-Agent': 'vUno-POS-App/1.0' },
-      signal: AbortSignal.timeout(TIMEOUT_MS),
-    });
-    return response.ok ? await response.json() : null;
-  } catch (error) {
-    console.warn(`[store-location] Nominatim ${direction} geocode failed:`, error);
-    return null;
-  }
+  const response = await fetch(`${geocoder}/${path}?${new URLSearchParams(query)}`, {
+    headers: { 'Accept-Language': 'en', 'User-Agent': 'vUno-POS-App/1.0' },
+    signal: AbortSignal.timeout(TIMEOUT_MS),
+  });
+  if (!response.ok) throw new Error(`The geocoder answered ${response.status}`);
+  return response.json();
 }
 
+/** An address is a convenience: any failure reads as no answer. */
+const orNothing =
+  (direction: 'reverse' | 'forward') =>
+  (error: unknown): null => {
+    console.warn(`[store-location] Nominatim ${direction} geocode failed:`, error);
+    return null;
+  };
+
 export async function reverseGeocodeCoordinates(latitude: number, longitude: number): Promise<GeocodedPlace> {
-  const reply = await ask('reverse', { lat: String(latitude), lon: String(longitude), format: 'json' });
+  const place = { lat: String(latitude), lon: String(longitude), format: 'json' };
+  const reply = await request('reverse', place).catch(orNothing('reverse'));
   const address = asRecord(asRecord(reply).address);
   return {
     isoCountryCode: firstText(address.country_code)?.toUpperCase() ?? null,
@@ -41,12 +44,22 @@ export async function reverseGeocodeCoordinates(latitude: number, longitude: num
   };
 }
 
-export async function forwardGeocodeAddress(address: string, extra?: string | null): Promise<Coordinates | null> {
-  const q = [address.trim(), extra?.trim()].filter(Boolean).join(', ');
+async function search(...parts: (string | null | undefined)[]): Promise<Coordinates | null> {
+  const q = parts.flatMap((part) => part?.trim() || []).join(', ');
   if (q.length < SHORTEST_QUERY) return null;
-  const [first] = asRecords(await ask('forward', { q, format: 'json', limit: '1' }));
+  const [first] = asRecords(await request('search', { q, format: 'json', limit: '1' }));
   const latitude = firstNumber(first?.lat);
   const longitude = firstNumber(first?.lon);
   if (latitude === null || longitude === null) return null;
   return { latitude: roundCoordinate(latitude), longitude: roundCoordinate(longitude) };
+}
+
+export const forwardGeocodeAddress = (address: string, extra?: string | null): Promise<Coordinates | null> =>
+  search(address, extra).catch(orNothing('forward'));
+
+/** Most shops stand at no address that a map knows, but in a town that it does. Fails when the map can't be asked. */
+export async function locateShop(address: string, town: string, country?: string) {
+  const exact = await search(address, town, country);
+  const point = exact ?? (town.trim() && (await search(town, country)));
+  return point ? { ...point, isTownOnly: !exact } : null;
 }

@@ -7,6 +7,8 @@ import type { LocalDb } from '#db/types.ts';
 import { nowIso } from '#lib/time.ts';
 import { isCatalogListingMode, LEGACY_SELLABLE_SQL, SELLABLE_LISTING_SQL } from './listing-mode.ts';
 
+export const FIRST_PRODUCT_NEEDED = 'Add at least one product before your first sale.';
+
 type Settings = Row<'store_settings'>;
 
 const COUNTS_SQL = 'SELECT COUNT(*) AS total, COUNT(p.taxonomy_leaf_id) AS classified FROM';
@@ -82,8 +84,7 @@ export const categoryOnboardingService = {
 
   shouldPromptSetup: async (storeId: string) => (await getStatus(storeId)).shouldShowSetupPrompt,
 
-  getSetupRequiredMessage: async (storeId: string) =>
-    (await canStoreSell(storeId)) ? null : 'Add at least one product before your first sale.',
+  getSetupRequiredMessage: async (storeId: string) => ((await canStoreSell(storeId)) ? null : FIRST_PRODUCT_NEEDED),
 
   async autoDetectAndUpdateStatus(storeId: string) {
     const status = await getStatus(storeId);

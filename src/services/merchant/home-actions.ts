@@ -21,8 +21,10 @@ import {
 import { workspaceModeForMemberRole } from '#services/navigation/workspace-mode.ts';
 import { enterOutletAndNavigate } from '#services/outlets/entry/launch.ts';
 import { outletOpenFailure } from '#services/outlets/entry/open-failure.ts';
+import { readLocalStatus } from '#services/outlets/entry/saved-copy.ts';
 import { createAsMember } from '#services/outlets/selection/start-store-creation.ts';
 import { mayDropOpenSale } from '#services/outlets/selection/switch-check.ts';
+import { isSavedHere } from '#services/sync/download/local-status.ts';
 import { useAuthStore } from '#stores/auth-store.ts';
 import { dismissOutletLaunch } from '#stores/outlet-launch-store.ts';
 import { openQuickFixAssistant } from '#stores/quick-fix-store.ts';
@@ -32,6 +34,7 @@ import { hydrateHubOutlets, loadMembershipStores, type MerchantHomeData } from '
 const ATTEMPTS = 3;
 const BACKOFF_MS = 350;
 const DAMAGED_DATA = /finalizing statement|no such column|FOREIGN KEY|SQLITE|database|bootstrap/i;
+const NOT_SAVED_HERE = 'This outlet is not on this device yet. Connect to the internet to open it.';
 const OK: ActionSheetButton = { text: 'OK', style: 'cancel' };
 
 type Say = (message: string) => void;
@@ -117,6 +120,10 @@ export async function loadMerchantHome(visit: Visit): Promise<MerchantHome | und
 /** Resolves with what went wrong, which the user has been told; with null once the outlet is open, or left closed. */
 export async function openOutletFromHome(outlet: StoreMembershipSummary, say: Say): Promise<string | null> {
   if (!(await mayDropOpenSale(outlet.id))) return null;
+  if (!(await isOnline()) && !isSavedHere(await readLocalStatus(outlet.id))) {
+    showAlert('Could not open outlet', NOT_SAVED_HERE, [OK]);
+    return NOT_SAVED_HERE;
+  }
   try {
     await enter(outlet, say);
     return null;
@@ -125,10 +132,9 @@ export async function openOutletFromHome(outlet: StoreMembershipSummary, say: Sa
     if (error instanceof Error && error.name === 'AbortError') return null;
     console.warn('[MerchantHome] enter outlet failed', error);
     const { message, isBusy } = outletOpenFailure(error);
-    if (offerStorageFix(error)) {
-      dismissOutletLaunch();
-      return message;
-    }
+    // What follows says it once more.
+    dismissOutletLaunch();
+    if (offerStorageFix(error)) return message;
     if (isBusy)
       await attempt('[MerchantHome] enter-outlet unbrick failed', () => unbrickLocalSqlite('hub-enter-outlet'));
     if (isBusy || !DAMAGED_DATA.test(message)) {

@@ -38,6 +38,15 @@ export async function saveStoreProfile(
   await mirror(storeId, saved, saved);
 }
 
+/** For a store that is not on the device yet. */
+export async function correctNewStore(
+  storeId: string,
+  typed: { name: string; phone: string; address: string; town: string },
+): Promise<void> {
+  const { name, phone, address: address_line1, town: city } = typed;
+  await putProfile(storeId, { name, phone, address_line1, city }, 'Authentication required');
+}
+
 export async function saveShopperAudience(storeId: string): Promise<void> {
   await putProfile(storeId, { target: 'b2c' }, 'Authentication required to save store audience.');
   await mirror(storeId, { target: JSON.stringify(['b2c']) }, { target: ['b2c'] });

@@ -1,7 +1,8 @@
 import { lazy, type SubmitEvent, Suspense, useEffect, useRef, useState } from 'react';
 import { attempt } from '#lib/attempt.ts';
-import { formatPhoneForDisplay, getDefaultPhoneValue, type PhoneValue, parseE164, toE164 } from '#lib/phone.ts';
+import { formatPhoneForDisplay, type PhoneValue, parseE164, toE164 } from '#lib/phone.ts';
 import { router } from '#platform/navigation.ts';
+import { forgetNumber, numberPassedOn } from '#services/auth/sign-in/typed-number.ts';
 import {
   Button,
   ConfirmModal,
@@ -24,7 +25,8 @@ const StoreCards = lazy(async () => ({ default: (await import('./store-cards.tsx
 
 export function LoginScreen() {
   const [step, setStep] = useState<'phone' | 'passcode' | 'forgot' | 'new-passcode'>('phone');
-  const [phone, setPhone] = useState(getDefaultPhoneValue);
+  const [phone, setPhone] = useState(numberPassedOn);
+  useEffect(forgetNumber, []);
   const { progress, refusal, stores, goOffline, signIn, enterStore } = useSignIn();
 
   function currentStep() {
@@ -112,6 +114,7 @@ function PhoneStep({ phone, onChange, onContinue }: PhoneStepProps) {
         </Stack>
       </form>
       <OtherWay onPress={() => router.push('/(auth)/store-login')}>Use a store code</OtherWay>
+      <OtherWay onPress={() => router.push('/(auth)/country')}>Create an account</OtherWay>
     </>
   );
 }

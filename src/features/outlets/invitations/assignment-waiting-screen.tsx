@@ -1,5 +1,4 @@
 import { useState } from 'react';
-import { refreshQueries } from '#features/shared/use-cloud-query.ts';
 import { Redirect } from '#features/shell/navigation.tsx';
 import { signOut } from '#features/shell/sign-out.ts';
 import { SignupLinkButton, SignupPage, SignupPrimaryButton } from '#features/signup/kit/index.ts';
@@ -7,7 +6,6 @@ import { errorMessage } from '#lib/values.ts';
 import { SIGN_IN_ROUTE } from '#services/auth/hooks.ts';
 import { getUserStores } from '#services/auth/user-stores.ts';
 import { navigateAfterMemberships } from '#services/outlets/entry/after-memberships.ts';
-import { myInvitationsQuery } from '#services/outlets/setup/queries.ts';
 import { useAuthStore } from '#stores/auth-store.ts';
 import { Text, useAction } from '#ui/index.ts';
 import { useWaitingCheck } from '../use-waiting-check.ts';
@@ -20,7 +18,6 @@ function Waiting({ userId }: { userId: string }) {
       const stores = await getUserStores({ force: true });
       if (stores.length > 0) return await navigateAfterMemberships({ stores, userId, onProgress: setStatus });
       setStatus('No store yet. This page moves on by itself when you have one.');
-      await refreshQueries(myInvitationsQuery);
     } catch (error) {
       setStatus(errorMessage(error, 'Could not check. Try again in a moment.'));
     }

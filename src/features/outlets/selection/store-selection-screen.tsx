@@ -6,6 +6,7 @@ import { startStoreCreation } from '#services/outlets/selection/start-store-crea
 import type { SelectionVariant } from '#services/outlets/selection/store-choices.ts';
 import { useAuthStore } from '#stores/auth-store.ts';
 import { Banner, Button, EmptyState, Page, Row, Skeleton } from '#ui/index.ts';
+import { InvitationsPrompt } from '../invitations/invitations-prompt.tsx';
 import { NoticePanel, ProgressPanel } from './opening-panel.tsx';
 import { OutletCard } from './outlet-card.tsx';
 import styles from './store-selection.module.css';
@@ -32,6 +33,7 @@ function StoreSelection({ variant }: { variant: SelectionVariant }) {
     }
     return (
       <>
+        {isAuthenticated && <InvitationsPrompt />}
         {choices?.error && (
           <Banner tone="warning" action={<Button size="sm" variant="secondary" title="Try again" onPress={reload} />}>
             {choices.error}

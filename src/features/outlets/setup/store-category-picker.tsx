@@ -18,10 +18,17 @@ interface PickerProps {
   showStoreTypeScope?: boolean;
   initialCategoryId?: string | null;
   onSaved(choice: { platformChannelId: string }): void;
+  onFailed?(): void;
 }
 
 /** What an outlet sells, and where. */
-export function StoreCategoryPicker({ showStoreTypeScope, initialCategoryId, onSaved, ...props }: PickerProps) {
+export function StoreCategoryPicker({
+  showStoreTypeScope,
+  initialCategoryId,
+  onSaved,
+  onFailed,
+  ...props
+}: PickerProps) {
   const selected = useAuthStore((state) => state.selectedStore);
   const storeId = props.storeId || selected?.id;
   const local = useLocalQuery(['stores'], async () => (storeId ? getLocalStore(storeId) : null), [storeId]);
@@ -46,6 +53,7 @@ export function StoreCategoryPicker({ showStoreTypeScope, initialCategoryId, onS
       const place = showStoreTypeScope && storeTypeScopeBody(scope);
       await saveStoreProfile(storeId, { platform_channel_id: channelId, ...place });
     } catch (failure) {
+      onFailed?.();
       return setError(errorMessage(failure, 'Failed to save what you sell'));
     }
     onSaved({ platformChannelId: channelId });

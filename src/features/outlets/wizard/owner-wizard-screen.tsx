@@ -34,7 +34,7 @@ function Opening({ store }: StepProps) {
   const progress = useLocalQuery([], () => readWizardProgress(store), [store]);
   return (
     <SignupPage title="Set up your store" description={store.name}>
-      <LoadState of={progress}>{(done) => <Redirect href={ownerWizardHref(openingStep(done))} />}</LoadState>
+      <LoadState of={progress}>{(done) => <Redirect href={ownerWizardHref(openingStep(done, store.id))} />}</LoadState>
     </SignupPage>
   );
 }

@@ -50,15 +50,19 @@ export function ProfileStep({ store }: StepProps) {
   );
 }
 
-export const StoreDetailsStep = ({ store }: StepProps) => (
-  <StepPage step="store-details">
-    <StoreCategoryPicker
-      storeId={store.id}
-      initialCategoryId={resolvePlatformChannelId(store)}
-      onSaved={() => leaveStep('store-details', store.id)}
-    />
-  </StepPage>
-);
+export function StoreDetailsStep({ store }: StepProps) {
+  const [hasFailed, setHasFailed] = useState(false);
+  return (
+    <StepPage step="store-details" hasFailed={hasFailed}>
+      <StoreCategoryPicker
+        storeId={store.id}
+        initialCategoryId={resolvePlatformChannelId(store)}
+        onSaved={() => leaveStep('store-details', store.id)}
+        onFailed={() => setHasFailed(true)}
+      />
+    </StepPage>
+  );
+}
 
 export function AudienceStep({ store }: StepProps) {
   const [error, setError] = useState<string>();

@@ -3,13 +3,14 @@ import { router } from '#features/shell/navigation.tsx';
 import { SignupLinkButton, SignupPage } from '#features/signup/kit/index.ts';
 import { useNetworkStatus } from '#platform/use-network-status.ts';
 import { OUTLET_PICKER_HREF, REGISTER_HREF } from '#services/navigation/paths.ts';
+import { postponeSetup } from '#services/outlets/entry/post-entry.ts';
 import {
   advanceOwnerWizardToStep,
   OWNER_WIZARD_STEPS,
   type OwnerWizardStep,
   stepAfter,
 } from '#services/outlets/setup/wizard-steps.ts';
-import type { SelectedStore } from '#stores/auth-store.ts';
+import { type SelectedStore, useAuthStore } from '#stores/auth-store.ts';
 import { Banner, Button } from '#ui/index.ts';
 import styles from '../setup/setup.module.css';
 
@@ -36,12 +37,20 @@ interface StepPageProps {
   title?: string;
   /** A failure that belongs to no field. */
   error?: string;
+  /** The step could not be saved, and says so itself. */
+  hasFailed?: boolean;
   footer?: ReactNode;
   onSubmit?(): void;
   children: ReactNode;
 }
 
-export function StepPage({ step, title, error, children, ...card }: StepPageProps) {
+function sellNow(): void {
+  const { selectedStore } = useAuthStore.getState();
+  if (selectedStore) postponeSetup(selectedStore.id);
+  router.replace(REGISTER_HREF);
+}
+
+export function StepPage({ step, title, error, hasFailed, children, ...card }: StepPageProps) {
   const { isOnline } = useNetworkStatus();
   const place = OWNER_WIZARD_STEPS.indexOf(step);
   const before = OWNER_WIZARD_STEPS[place - 1];
@@ -61,15 +70,15 @@ export function StepPage({ step, title, error, children, ...card }: StepPageProp
         </div>
       }
     >
-      {!isOnline && (
+      {(!isOnline || error || hasFailed) && (
         <Banner
           tone="warning"
-          icon="cloud-offline-outline"
-          action={
-            <Button size="sm" variant="secondary" title="Sell now" onPress={() => router.replace(REGISTER_HREF)} />
-          }
+          icon={isOnline ? 'alert-circle-outline' : 'cloud-offline-outline'}
+          action={<Button size="sm" variant="secondary" title="Sell now" onPress={sellNow} />}
         >
-          Setup needs the internet. You can sell until it is back.
+          {isOnline
+            ? 'Setup could not be saved. You can sell now and finish it later.'
+            : 'Setup needs the internet. You can sell until it is back.'}
         </Banner>
       )}
       {children}

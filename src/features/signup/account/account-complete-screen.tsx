@@ -63,7 +63,7 @@ const CHOICES: Record<View, Choice[]> = {
     {
       icon: 'person-outline',
       title: 'Personal store',
-      description: 'Set up a personal shop or hobby store.',
+      description: 'Set up a personal shop or hobby store. It holds 10 products until you send a photo ID.',
       leadsTo: ['create-now', 'personal'],
     },
   ],

@@ -3,6 +3,7 @@ import { useCloudQuery } from '#features/shared/use-cloud-query.ts';
 import { useRouteParams } from '#features/shell/navigation.tsx';
 import { reverseGeocodeCoordinates } from '#platform/capabilities/geocoding.ts';
 import { captureCurrentCoordinates, locationDetectLabel } from '#platform/capabilities/location.ts';
+import { safeGoBack } from '#services/navigation/safe-back.ts';
 import { adoptCountry, findSupportedCountry } from '#services/outlets/signup/answers.ts';
 import { countriesQuery } from '#services/settings/queries.ts';
 import { replaceOnboardingRoute } from '#stores/onboarding-steps.ts';
@@ -11,8 +12,9 @@ import { LoadState, Row, Spinner, Stack, StatusBadge, Text, useAction } from '#u
 import { advance, FIRST_STORE_SETUP } from '../advance.ts';
 import { CountrySelect, locationFailure } from '../country-select.tsx';
 import { SignupPrimaryButton, SignupStepContainer } from '../kit/index.ts';
+import { OwnerDetour } from '../store/owner-detour.tsx';
 
-export function CountryScreen() {
+function Country() {
   const { firstStore } = useRouteParams();
   const data = useOnboardingStore((state) => state.data);
   const countries = useCloudQuery(countriesQuery, {});
@@ -58,6 +60,7 @@ export function CountryScreen() {
   return (
     <SignupStepContainer
       stepId="country"
+      onBack={() => safeGoBack()}
       footer={<SignupPrimaryButton label="Continue" disabled={!countries.data} onPress={proceed} />}
     >
       <LoadState of={countries} skeleton={loading}>
@@ -85,3 +88,9 @@ export function CountryScreen() {
     </SignupStepContainer>
   );
 }
+
+export const CountryScreen = () => (
+  <OwnerDetour>
+    <Country />
+  </OwnerDetour>
+);

@@ -2,7 +2,7 @@ import * as v from 'valibot';
 import { Redirect } from '#features/shell/navigation.tsx';
 import { errorMessage } from '#lib/values.ts';
 import { createAccount, PhoneUnverifiedError } from '#services/outlets/signup/account.ts';
-import { typedName } from '#services/outlets/signup/answers.ts';
+import { NAME_LETTERS, typedName } from '#services/outlets/signup/answers.ts';
 import { replaceOnboardingRoute } from '#stores/onboarding-steps.ts';
 import { useOnboardingStore } from '#stores/onboarding-store.ts';
 import { FormError, showErrorToast, useForm } from '#ui/index.ts';
@@ -14,7 +14,7 @@ const Name = v.object({
     typedName,
     v.nonEmpty('Please enter your first name'),
     v.minLength(2, 'Name must be at least 2 characters'),
-    v.regex(/^[A-Za-z\s'-]+$/, 'Name can only contain letters, spaces, hyphens, and apostrophes'),
+    v.regex(NAME_LETTERS, 'Name can only contain letters, spaces, hyphens, and apostrophes'),
   ),
 });
 

@@ -2,6 +2,8 @@ import { useEffect } from 'react';
 import { useRouteParams } from '#features/shell/navigation.tsx';
 import { findCountryByCode } from '#lib/dial-codes.ts';
 import { formatPhoneForDisplay, normalizePhoneDigits, type PhoneValue, parseE164, toE164 } from '#lib/phone.ts';
+import { isDevEnvironment } from '#platform/version.ts';
+import { passNumberOn } from '#services/auth/sign-in/typed-number.ts';
 import { beginPhoneVerification, looksLikeDemoNumber, phoneAnswers } from '#services/outlets/signup/account.ts';
 import { accountPhone, existingAccountAnswers } from '#services/outlets/signup/answers.ts';
 import { useAuthStore } from '#stores/auth-store.ts';
@@ -10,6 +12,7 @@ import { DEMO_CODE, type OnboardingData, useOnboardingStore } from '#stores/onbo
 import { confirm, FormError, PhoneField, showAlert, showInfo, useForm } from '#ui/index.ts';
 import { advance, FIRST_STORE_SETUP } from '../advance.ts';
 import { SignupLinkButton, SignupPrimaryButton, SignupSection, SignupStepContainer } from '../kit/index.ts';
+import { OwnerDetour } from '../store/owner-detour.tsx';
 
 const isE164 = (phone: PhoneValue) => /^\+[1-9]\d{6,14}$/.test(toE164(phone));
 
@@ -42,15 +45,22 @@ async function send({ phone }: { phone: PhoneValue }): Promise<void> {
     updateData({ ...existingAccountAnswers(user), ...phoneAnswers(phone), isAddingStoreForSelf: true });
     return replaceOnboardingRoute('/(auth)/store-setup');
   }
-  const isDemo = !isDemoMode && looksLikeDemoNumber(phone.nationalNumber) && (await wantsDemoAccount());
+  const mayBeDemo = isDevEnvironment() && !isDemoMode && looksLikeDemoNumber(phone.nationalNumber);
+  const isDemo = mayBeDemo && (await wantsDemoAccount());
   if (await beginPhoneVerification(phone, isDemo)) return advance('phone');
   showAlert('Account Exists', 'This phone number is already registered. Would you like to log in to add a new store?', [
     { text: 'Cancel', style: 'cancel' },
-    { text: 'Log In', onPress: toSignIn },
+    {
+      text: 'Log In',
+      onPress: () => {
+        passNumberOn(toE164(phone));
+        toSignIn();
+      },
+    },
   ]);
 }
 
-export function PhoneScreen() {
+function Phone() {
   const { firstStore } = useRouteParams();
   const data = useOnboardingStore((state) => state.data);
   const hasUser = useAuthStore((state) => state.user !== null);
@@ -91,3 +101,9 @@ export function PhoneScreen() {
     </SignupStepContainer>
   );
 }
+
+export const PhoneScreen = () => (
+  <OwnerDetour>
+    <Phone />
+  </OwnerDetour>
+);

@@ -64,7 +64,12 @@ export function SignupPage(props: SignupPageProps) {
   );
 }
 
-export function SignupStepContainer({ stepId, ...content }: CardContent & { stepId: OnboardingStepId }) {
+interface StepProps extends CardContent {
+  stepId: OnboardingStepId;
+  onBack?(): void;
+}
+
+export function SignupStepContainer({ stepId, ...content }: StepProps) {
   const { title, description } = getStep(stepId);
   useEffect(() => useOnboardingStore.getState().goToStep(stepId), [stepId]);
   const group = [ACCOUNT_CREATION_STEPS, STORE_CREATION_STEPS].find((steps) => steps.includes(stepId));

@@ -2,6 +2,7 @@
 
 import { safeGoBack } from '#services/navigation/safe-back.ts';
 import { accountPhone, existingAccountAnswers, profileUsername } from '#services/outlets/signup/answers.ts';
+import { forgetStoreTry } from '#services/outlets/signup/new-store.ts';
 import { useAuthStore } from '#stores/auth-store.ts';
 import { replaceOnboardingRoute } from '#stores/onboarding-steps.ts';
 import { useOnboardingStore } from '#stores/onboarding-store.ts';
@@ -84,6 +85,7 @@ export function StoreConfirmationScreen() {
   const name = user?.first_name || 'User';
 
   function proceed() {
+    forgetStoreTry();
     useOnboardingStore.getState().updateData({ ...existingAccountAnswers(user), isAddingStoreForSelf: true });
     replaceOnboardingRoute('/(auth)/country');
   }

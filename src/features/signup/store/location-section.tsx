@@ -1,5 +1,5 @@
 import { useRef, useState } from 'react';
-import { forwardGeocodeAddress, reverseGeocodeCoordinates } from '#platform/capabilities/geocoding.ts';
+import { locateShop, reverseGeocodeCoordinates } from '#platform/capabilities/geocoding.ts';
 import {
   type Coordinates,
   captureCurrentCoordinates,
@@ -9,7 +9,7 @@ import {
 import { addressOfPlace, adoptCountry, findSupportedCountry } from '#services/outlets/signup/answers.ts';
 import type { Country } from '#services/settings/settings-service.ts';
 import { useOnboardingStore } from '#stores/onboarding-store.ts';
-import { Banner, Button, type Form, showErrorToast, showSuccessToast, useAction } from '#ui/index.ts';
+import { Banner, Button, type Form, showErrorToast, useAction } from '#ui/index.ts';
 import { locationFailure } from '../country-select.tsx';
 import {
   SignupFormField,
@@ -19,6 +19,9 @@ import {
   useSignupLayout,
 } from '../kit/index.ts';
 import type { StoreValues } from './store-form.ts';
+
+const TOWN_NEEDED = 'That address was not found. Type the town as well.';
+const NOT_FOUND = 'Neither that address nor its town was found. Try the nearest larger town, or type the coordinates.';
 
 interface LocationSectionProps {
   form: Form<StoreValues>;
@@ -30,13 +33,16 @@ export function LocationSection(props: LocationSectionProps) {
   const { form } = props;
   const { canShowTwoColumns } = useSignupLayout();
   const [problem, setProblem] = useState<string>();
+  // A toast would cover the button that comes next on a phone.
+  const [success, setSuccess] = useState<string>();
   // The geocoder takes its time, and the user types on meanwhile.
   const latest = useRef(props);
   latest.current = props;
   const applied = useRef('');
 
-  async function apply({ latitude, longitude }: Coordinates, source: 'device' | 'address' | 'manual') {
+  async function apply({ latitude, longitude }: Coordinates, source: 'device' | 'address' | 'town' | 'manual') {
     setProblem(undefined);
+    setSuccess(undefined);
     applied.current = `${latitude},${longitude}`;
     form.set({ latitude: latitude.toFixed(6), longitude: longitude.toFixed(6) });
     const place = await reverseGeocodeCoordinates(latitude, longitude);
@@ -56,8 +62,8 @@ export function LocationSection(props: LocationSectionProps) {
     }
     const where = country?.name ?? place.country;
     if (code && countries && !country) showErrorToast(`${where ?? code} is not yet supported`);
-    else if (source === 'address') showSuccessToast(code ? 'Coordinates found from address' : 'Coordinates saved');
-    else showSuccessToast(where ? `Location captured · ${where}` : 'Location captured!');
+    else if (source === 'address') setSuccess(code ? 'Coordinates found from address' : 'Coordinates saved');
+    else setSuccess(where ? `Location captured · ${where}` : 'Location captured!');
   }
 
   const capture = useAction(() =>
@@ -71,9 +77,16 @@ export function LocationSection(props: LocationSectionProps) {
     const { address, town } = form.values;
     if (!address.trim()) return setProblem('Type the address first.');
     const { countryName } = useOnboardingStore.getState().data;
-    const point = await forwardGeocodeAddress(address, [town.trim(), countryName].filter(Boolean).join(', '));
-    if (point) await apply(point, 'address');
-    else setProblem('That address was not found. Use your location, or type the coordinates.');
+    try {
+      const point = await locateShop(address, town, countryName);
+      if (!point) return setProblem(town.trim() ? NOT_FOUND : TOWN_NEEDED);
+      await apply(point, point.isTownOnly ? 'town' : 'address');
+      if (point.isTownOnly)
+        setProblem(`The map does not know that address, so your store is placed in ${town.trim()}.`);
+    } catch (error) {
+      console.warn('[StoreSetup] The address could not be looked up', error);
+      setProblem('The map could not be reached. Check your connection and try again.');
+    }
   });
 
   function applyTyped() {
@@ -103,7 +116,7 @@ export function LocationSection(props: LocationSectionProps) {
         loading={find.busy}
         onPress={find.run}
       />
-      {problem && <Banner tone="warning">{problem}</Banner>}
+      {problem ? <Banner tone="warning">{problem}</Banner> : success && <Banner tone="success">{success}</Banner>}
       <SignupTwoColumnRow enabled>
         <SignupFormField label="Latitude" onBlur={applyTyped} {...form.field('latitude')} />
         <SignupFormField label="Longitude" onBlur={applyTyped} {...form.field('longitude')} />

@@ -3,6 +3,7 @@ import { StoreBrandingPicker } from '#features/outlets/setup/store-branding-pick
 import { StoreCategoryPicker } from '#features/outlets/setup/store-category-picker.tsx';
 import { useRouteParams, useSafeBackHandler } from '#features/shell/navigation.tsx';
 import { firstText } from '#lib/values.ts';
+import { noteAskedStep } from '#services/outlets/setup/wizard-steps.ts';
 import { useAuthStore } from '#stores/auth-store.ts';
 import { getStep, replaceOnboardingRoute } from '#stores/onboarding-steps.ts';
 import { useOnboardingStore } from '#stores/onboarding-store.ts';
@@ -19,7 +20,10 @@ export function StoreBrandingStep() {
           embedded
           initialLogoUrl={store?.logo_url ?? null}
           initialBannerUrl={firstText(store?.banner_image_url)}
-          onContinue={() => replaceOnboardingRoute('/(auth)/store-category')}
+          onContinue={() => {
+            noteAskedStep('branding', store?.id);
+            replaceOnboardingRoute('/(auth)/store-category');
+          }}
         />
       </SignupStepContainer>
     </WithNewStore>

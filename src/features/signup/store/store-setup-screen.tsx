@@ -4,11 +4,13 @@ import { type Path, Redirect, useRouteParams } from '#features/shell/navigation.
 import { parseE164 } from '#lib/phone.ts';
 import { errorMessage } from '#lib/values.ts';
 import { hasApiStatus } from '#services/cloud/api-error.ts';
+import { safeGoBack } from '#services/navigation/safe-back.ts';
 import { accountPhone, adoptCountry, findSupportedCountry } from '#services/outlets/signup/answers.ts';
 import {
   ensureSignedIn,
   isCurrentUserRoad,
   noteStoreDetails,
+  OwnsStoreError,
   SignInRefusedError,
   type StoreDetails,
   storeCreation,
@@ -16,6 +18,7 @@ import {
 import { countriesQuery } from '#services/settings/queries.ts';
 import { settingsService } from '#services/settings/settings-service.ts';
 import { useAuthStore } from '#stores/auth-store.ts';
+import { replaceOnboardingRoute } from '#stores/onboarding-steps.ts';
 import { useOnboardingStore } from '#stores/onboarding-store.ts';
 import {
   FormError,
@@ -40,6 +43,7 @@ import {
 } from '../kit/index.ts';
 import { CreatedStore } from './created-store.tsx';
 import { LocationSection } from './location-section.tsx';
+import { OwnerDetour } from './owner-detour.tsx';
 import { StoreSchema, type StoreValues } from './store-form.ts';
 
 /** Stands in the form where the cloud makes the code itself. It is never sent. */
@@ -95,6 +99,10 @@ function StoreSetup({ currentUserRoad }: { currentUserRoad: boolean }) {
   }, [country?.code]);
 
   function explain(error: unknown): void {
+    if (error instanceof OwnsStoreError) {
+      replaceOnboardingRoute('/(auth)/store-confirmation');
+      return;
+    }
     console.error('[StoreSetup] Store creation error:', error);
     const message = errorMessage(error, 'Failed to create store');
     if (hasApiStatus(error, 400) && /contact number|phone/.test(message)) throw new FormError({ phone: message });
@@ -123,6 +131,7 @@ function StoreSetup({ currentUserRoad }: { currentUserRoad: boolean }) {
   return (
     <SignupStepContainer
       stepId="store-setup"
+      onBack={() => safeGoBack()}
       onSubmit={form.submit}
       footer={
         <SignupPrimaryButton type="submit" label="Create store" loading={form.busy} disabled={countries.loading} />
@@ -183,5 +192,9 @@ export function StoreSetupScreen() {
   if (detour) return <Redirect href={detour} />;
   if (data.createdStoreId && !isDemoMode)
     return <CreatedStore storeId={data.createdStoreId} needsPasscode={!currentUserRoad} />;
-  return <StoreSetup currentUserRoad={currentUserRoad} />;
+  return (
+    <OwnerDetour>
+      <StoreSetup currentUserRoad={currentUserRoad} />
+    </OwnerDetour>
+  );
 }

@@ -1,11 +1,15 @@
 import { useCallback, useEffect, useLayoutEffect, useMemo, useRef, useState } from 'react';
+import { usePermission } from '#features/auth/use-permission.ts';
+import { STORE_TILL_CREATE_PRODUCT_HREF } from '#features/catalog/catalog-links.ts';
 import { OpenVisitBanner } from '#features/field/oversight/open-visit-banner.tsx';
 import { PrinterAttentionBanner } from '#features/printing/status/attention-banner.tsx';
 import { PrinterStatusIndicator } from '#features/printing/status/status-indicator.tsx';
 import { DrawerButton } from '#features/shell/chrome/drawer-context.tsx';
+import { router } from '#features/shell/navigation.tsx';
 import { looksLikeBarcode } from '#lib/barcode.ts';
 import { MINUTE_MS, nowMs } from '#lib/time.ts';
 import { clamp } from '#lib/values.ts';
+import { FIRST_PRODUCT_NEEDED } from '#services/catalog/category-onboarding.ts';
 import { FIELD_STOCK_EMPTY_CATALOG_TITLE, FIELD_STOCK_EMPTY_MESSAGE } from '#services/till/checkout/field-sell-gate.ts';
 import type { RegisterProduct } from '#services/till/register/product.ts';
 import { findByCode, searchCatalog, shelvesOf } from '#services/till/register/search.ts';
@@ -73,12 +77,21 @@ function NothingCalled({ query, onClear }: { query: string; onClear(): void }) {
 }
 
 function NoGoods({ failed, fromVan, reload }: ReturnType<typeof useCatalog>) {
+  const { can } = usePermission();
   if (failed)
     return (
       <EmptyState icon="alert-circle-outline" title="Products did not load" actionLabel="Try again" onAction={reload} />
     );
-  return fromVan ? (
-    <Obstacle icon="truck-outline" title={FIELD_STOCK_EMPTY_CATALOG_TITLE} reason={FIELD_STOCK_EMPTY_MESSAGE} />
+  if (fromVan)
+    return <Obstacle icon="truck-outline" title={FIELD_STOCK_EMPTY_CATALOG_TITLE} reason={FIELD_STOCK_EMPTY_MESSAGE} />;
+  return can('products', 'create') ? (
+    <Obstacle
+      icon="cube-outline"
+      title="No products yet"
+      reason={FIRST_PRODUCT_NEEDED}
+      actionLabel="Add a product"
+      onAction={() => router.push(STORE_TILL_CREATE_PRODUCT_HREF)}
+    />
   ) : (
     <EmptyState icon="cube-outline" title="No products yet" description="What this outlet sells will stand here." />
   );

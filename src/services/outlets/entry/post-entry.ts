@@ -17,9 +17,15 @@ const HYDRATE_WAIT_MS = 4 * SECOND_MS;
 export const deviceWallHref = (storeId: string, storeName?: string | null): Path =>
   `/(auth)/device-auth?storeId=${encodeURIComponent(storeId)}&storeName=${encodeURIComponent(storeName ?? '')}`;
 
+const postponed = new Set<string>();
+
+/** The owner sells first: until the page is loaded again, the outlet opens without its set-up. */
+export const postponeSetup = (storeId: string): void => void postponed.add(storeId);
+
 /** The wizard or the waiting room while the outlet lacks set-up. Never offline, where set-up can't be completed. */
 export async function resolveSetupRoute(storeId: string, { hydrate = true } = {}): Promise<Path | null> {
   const { user, authMode } = useAuthStore.getState();
+  if (postponed.has(storeId)) return null;
   if (!user || authMode === 'offline' || authMode === 'reauth_required' || !(await isOnline())) return null;
   if (hydrate) await withTimeoutOr(hydrateOwnerSetupFromServer(storeId), HYDRATE_WAIT_MS, null);
   await syncOwnerWizardCompletion(storeId);

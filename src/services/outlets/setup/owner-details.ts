@@ -4,7 +4,7 @@ import { isEmail } from '#lib/email.ts';
 import { normalizePhoneDigits, type PhoneValue, toE164 } from '#lib/phone.ts';
 import { updateProfile } from '#services/auth/account/profile.ts';
 import { setUser, useAuthStore } from '#stores/auth-store.ts';
-import { typedName } from '../signup/answers.ts';
+import { NAME_LETTERS, typedName } from '../signup/answers.ts';
 import { saveStoreProfile } from '../store-profile.ts';
 
 const trimmed = v.pipe(v.string(), v.trim());
@@ -14,7 +14,7 @@ export const OwnerProfile = v.object({
   last_name: v.pipe(
     typedName,
     v.minLength(2, 'Last name must be at least 2 characters.'),
-    v.regex(/^[A-Za-z\s'-]+$/, 'Last name can only contain letters, spaces, hyphens, and apostrophes.'),
+    v.regex(NAME_LETTERS, 'Last name can only contain letters, spaces, hyphens, and apostrophes.'),
   ),
   email: v.pipe(
     trimmed,

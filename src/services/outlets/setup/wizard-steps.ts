@@ -1,6 +1,8 @@
 // The steps of the owner's set-up: which are done, and which comes next.
 import { getRow } from '#db/rows.ts';
+import { attemptSync } from '#lib/attempt.ts';
 import { router } from '#platform/navigation.ts';
+import { tabStorage } from '#platform/storage.ts';
 import { categoryOnboardingService } from '#services/catalog/category-onboarding.ts';
 import type { SelectedStore } from '#stores/auth-store.ts';
 import { storeNeedsBranding } from '../branding.ts';
@@ -56,14 +58,30 @@ export const readWizardProgress = async (store: SelectedStore): Promise<WizardPr
   verification: await isVerificationDone(store),
 });
 
-export const openingStep = (done: WizardProgress): OwnerWizardStep =>
-  OPENING_ORDER.find((step) => !done[step]) ?? 'finish';
+type OptionalStep = 'branding' | 'verification';
+
+const skippedKey = (storeId: string) => `setup:skipped:${storeId}`;
+
+function skippedSteps(storeId: string): unknown[] {
+  const steps = tabStorage.getJson(skippedKey(storeId));
+  return Array.isArray(steps) ? steps : [];
+}
+
+/** The sign-up has just asked for it, and the set-up that follows must not ask again. */
+export function noteAskedStep(step: OptionalStep, storeId: string | undefined): void {
+  if (!storeId) return;
+  const steps = [...new Set([...skippedSteps(storeId), step])];
+  attemptSync('[OwnerWizard] Could not note a step', () => tabStorage.setJson(skippedKey(storeId), steps));
+}
+
+export const openingStep = (done: WizardProgress, storeId = ''): OwnerWizardStep =>
+  OPENING_ORDER.find((step) => !done[step] && !skippedSteps(storeId).includes(step)) ?? 'finish';
 
 /** Once `step` has been saved or skipped. */
 export async function stepAfter(step: keyof WizardProgress, storeId: string): Promise<OwnerWizardStep> {
   const done = await readRequiredProgress(storeId);
   const afterChannel = done.audience ? 'branding' : 'audience';
-  return (
+  const next = (
     {
       profile: done['store-details'] ? afterChannel : 'store-details',
       'store-details': afterChannel,
@@ -74,6 +92,7 @@ export async function stepAfter(step: keyof WizardProgress, storeId: string): Pr
       store: 'finish',
     } as const
   )[step];
+  return next !== 'finish' && skippedSteps(storeId).includes(next) ? stepAfter(next, storeId) : next;
 }
 
 export const ownerWizardHref = (step: OwnerWizardStep) => `/(auth)/owner-setup-wizard?step=${step}` as const;
@@ -86,10 +105,10 @@ const completeOwnerWizardProductsStep = (storeId: string) =>
 
 export async function finishOwnerWizardProductsAndAdvance(storeId?: string | null): Promise<void> {
   if (storeId) await completeOwnerWizardProductsStep(storeId);
-  advanceOwnerWizardToStep('verification');
+  advanceOwnerWizardToStep(storeId ? await stepAfter('products', storeId) : 'verification');
 }
 
 export async function skipOwnerWizardProducts(storeId: string): Promise<void> {
   await categoryOnboardingService.markSetupSkipped(storeId);
-  advanceOwnerWizardToStep('verification');
+  advanceOwnerWizardToStep(await stepAfter('products', storeId));
 }

@@ -1,7 +1,7 @@
 // From a mobile number to an account with a passcode. Each step saves its answers in the wizard.
 import * as v from 'valibot';
 import { randomFraction } from '#lib/ids.ts';
-import { normalizePhoneDigits, type PhoneValue, toE164 } from '#lib/phone.ts';
+import { normalizePhoneDigits, type PhoneValue, parseE164, toE164 } from '#lib/phone.ts';
 import { nowIso } from '#lib/time.ts';
 import { errorMessage } from '#lib/values.ts';
 import { showInfoToast } from '#platform/toast.ts';
@@ -38,6 +38,7 @@ const wizard = () => useOnboardingStore.getState();
 
 export const generateUsername = (firstName: string, phone: string): string =>
   firstName
+    .normalize('NFD')
     .toLowerCase()
     .replace(/[^a-z]/g, '')
     .slice(0, 12) + normalizePhoneDigits(phone).slice(-3);
@@ -133,7 +134,7 @@ export async function createAccount(firstName: string): Promise<void> {
       phone,
       username,
       password,
-      country_code: data.countryCode,
+      country_code: data.countryCode ?? parseE164(phone).countryCode,
       first_name: firstName,
       otp_verification_token: data.phoneVerificationToken,
       defer_profile_completion: true,

@@ -68,6 +68,9 @@ export const existingAccountAnswers = (user: AuthUser | null, phone = accountPho
 export const profileUsername = (displayName: string, phone: string | undefined): string =>
   `${displayName.trim().toLowerCase().replace(/\s+/g, '_')}_${normalizePhoneDigits(phone).slice(-4)}`;
 
+/** Aimé and Sena Ɔkyere have names too. */
+export const NAME_LETTERS = /^[\p{L}\p{M}\s'-]+$/u;
+
 /** A phone's keyboard types the apostrophe curled. */
 export const typedName = v.pipe(
   v.string(),

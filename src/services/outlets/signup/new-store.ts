@@ -1,11 +1,12 @@
 // The store that a sign-up creates, and finding it again after a lost answer or a reload.
 
 import * as v from 'valibot';
-import { attempt } from '#lib/attempt.ts';
+import { attempt, attemptSync } from '#lib/attempt.ts';
 import { newSyncUuid } from '#lib/ids.ts';
 import { nowIso } from '#lib/time.ts';
 import { asRecord, firstText } from '#lib/values.ts';
 import { secureStorage } from '#platform/secure-storage.ts';
+import { tabStorage } from '#platform/storage.ts';
 import { rememberOutlet } from '#services/auth/session/outlet-state.ts';
 import { requireToken } from '#services/auth/session/require-token.ts';
 import { requestLogin } from '#services/auth/sign-in/credentials.ts';
@@ -15,8 +16,9 @@ import { apiClient } from '#services/cloud/api-client.ts';
 import { oncePerForm } from '#services/cloud/once-per-form.ts';
 import { checked, listOf, numericOrNull, textOrNull } from '#services/cloud/reply.ts';
 import { type SelectedStore, setSelectedStore, useAuthStore } from '#stores/auth-store.ts';
-import { useOnboardingStore } from '#stores/onboarding-store.ts';
+import { type OnboardingData, useOnboardingStore } from '#stores/onboarding-store.ts';
 import { getStore } from '../directory.ts';
+import { correctNewStore } from '../store-profile.ts';
 import { accountPhone } from './answers.ts';
 
 export interface StoreDetails {
@@ -142,19 +144,35 @@ const fromEntry = (entry: UserStoreEntry): SelectedStore => ({
   platform_channel_id: entry.platformChannelId,
 });
 
+const TRY_KEY = 'signup:stores-before-try';
+
+const userId = () => useAuthStore.getState().user?.id ?? '';
+
+/** What the user owned when they first sent the form. A lost answer and a reload must not make a second store. */
+function storesBeforeTry(): string[] | undefined {
+  const noted = asRecord(tabStorage.getJson(TRY_KEY));
+  return noted.userId === userId() && Array.isArray(noted.ids) ? noted.ids : undefined;
+}
+
+const noteTry = (ids: string[]): void =>
+  attemptSync('[StoreSetup] Could not note the try', () => tabStorage.setJson(TRY_KEY, { userId: userId(), ids }));
+
+/** What is sent from now on is another store. */
+export const forgetStoreTry = (): void => tabStorage.removeItem(TRY_KEY);
+
 /** Selected and remembered, but not on the device yet: the download step brings it. */
 async function select(store: SelectedStore): Promise<void> {
+  forgetStoreTry();
   const { data, updateData } = wizard();
   const { user } = useAuthStore.getState();
-  const userId = user?.id ?? '';
-  await attempt('[StoreSetup] Could not remember the new store', () => rememberOutlet(userId, store.id));
+  await attempt('[StoreSetup] Could not remember the new store', () => rememberOutlet(userId(), store.id));
   updateData({ createdStoreId: store.id });
   setSelectedStore({
     ...store,
     currency_code: store.currency_code ?? data.currency,
     tax_rate: store.tax_rate ?? data.taxPercentage,
     country_code: data.countryCode ?? user?.country_code,
-    owner_id: userId,
+    owner_id: userId(),
     is_active: true,
     created_at: nowIso(),
     awaitsDownload: true,
@@ -169,19 +187,30 @@ interface Creation {
 /** Shared by all forms: signing in on the way mounts a new one, which can be sent again. */
 let underWay: Promise<Creation> | undefined;
 
+/** Somebody came back to the form, who has a store by now and did not ask for another. */
+export class OwnsStoreError extends Error {}
+
+/** An owner chose to add one, or is still making it. */
+export function isStoreWanted({ data, isDemoMode }: { data: OnboardingData; isDemoMode: boolean }): boolean {
+  const { isAddingStoreForSelf, tempAuthStoreId, createdStoreId } = data;
+  return Boolean(isDemoMode || isAddingStoreForSelf || tempAuthStoreId || createdStoreId || storesBeforeTry());
+}
+
+const ownStores = (stores: UserStoreEntry[]) => stores.filter(({ role }) => role === 'owner');
+
+export const ownsStore = async (): Promise<boolean> => ownStores(await getUserStores()).length > 0;
+
 /** One for each opened form. However often it is called, it makes one store. */
 export function storeCreation() {
   const formId = newSyncUuid();
-  let ownedBefore: Set<string> | undefined;
 
-  function madeEarlier(stores: UserStoreEntry[], name: string): UserStoreEntry | undefined {
-    const owned = stores.filter(({ role }) => role === 'owner');
-    ownedBefore ??= new Set(owned.map(({ id }) => id));
-    // A reload forgets the earlier try, so then the name tells. Only an owner who adds a store may mean a namesake.
-    const byName = !wizard().data.isAddingStoreForSelf;
-    return owned.find(
-      (store) => !ownedBefore?.has(store.id) || (byName && store.name.toLowerCase() === name.toLowerCase()),
-    );
+  /** The store of an earlier try whose answer was lost. */
+  function madeEarlier(stores: UserStoreEntry[]): UserStoreEntry | undefined {
+    const owned = ownStores(stores);
+    const before = storesBeforeTry();
+    if (before) return owned.find(({ id }) => !before.includes(id));
+    if (owned.length > 0 && !isStoreWanted(wizard())) throw new OwnsStoreError();
+    noteTry(owned.map(({ id }) => id));
   }
 
   async function create(details: StoreDetails, currentUserRoad: boolean): Promise<Creation> {
@@ -189,9 +218,11 @@ export function storeCreation() {
     const stores = await attempt('[StoreSetup] could not inherit channel from existing outlets', () =>
       getUserStores({ force: true }),
     );
-    const earlier = stores && madeEarlier(stores, details.name);
+    const earlier = stores && madeEarlier(stores);
     if (earlier) {
-      await select(fromEntry(earlier));
+      // It may have been corrected since.
+      await correctNewStore(earlier.id, details);
+      await select({ ...fromEntry(earlier), name: details.name });
       return { id: earlier.id, phoneSharedWith: [] };
     }
     const { path, body } = requestFor(details, currentUserRoad, stores);

@@ -18,7 +18,13 @@ import {
   verifyCode,
 } from './account.ts';
 import { adoptCountry, existingAccountAnswers } from './answers.ts';
-import { noteStoreDetails, provisionOwnerPasscode, resumeNewStore, storeCreation } from './new-store.ts';
+import {
+  noteStoreDetails,
+  OwnsStoreError,
+  provisionOwnerPasscode,
+  resumeNewStore,
+  storeCreation,
+} from './new-store.ts';
 
 const cloud = useTestCloud();
 useTestDatabase();
@@ -125,20 +131,29 @@ test('finishing an account again takes its passcode, and never replaces it', asy
 
 test.each([
   ['the same form', { name: 'Kofi Mart' }, false],
-  ['a reloaded form', { code: '333-444-GH' }, true],
-])('a store whose answer was lost is not made again by %s', async (_, changes, reloads) => {
+  ['a reloaded form', { name: 'Kofi Ventures', phone: '+233205550111', code: '333-444-GH' }, true],
+])('a store whose answer was lost is not made again, but corrected, by %s', async (_, changes, reloads) => {
   await signUp();
   const create = storeCreation();
   await loseAnswer('/stores');
   await expect(create(SHOP, false)).rejects.toThrow();
   const { id } = await (reloads ? storeCreation() : create)({ ...SHOP, ...changes }, false);
   await provisionOwnerPasscode(id);
-  expect(stores()).toMatchObject([{ id, tax_rate: 0.2, store_code: '111-222-GH' }]);
+  const { name, phone } = { ...SHOP, ...changes };
+  expect(stores()).toMatchObject([{ id, name, phone, tax_rate: 0.2, store_code: '111-222-GH' }]);
 
   await saveStoreBranding(id, null, BANNER);
   useAuthStore.setState({ selectedStore: null });
   expect(await resumeNewStore()).toBe(true);
   expect(useAuthStore.getState().selectedStore).toMatchObject({ id, banner_image_url: BANNER });
+});
+
+test('an owner who comes back to the form is asked whether they want another store', async () => {
+  await signUp();
+  await storeCreation()(SHOP, false);
+  wizard().reset();
+  await expect(storeCreation()({ ...SHOP, name: 'Kofi Mart' }, false)).rejects.toBeInstanceOf(OwnsStoreError);
+  expect(stores()).toMatchObject([{ name: 'Kofi Stores' }]);
 });
 
 test('two forms sent at once make one store', async () => {
