@@ -4,7 +4,7 @@ import { pick, pickTyped, requireOneOf, requireText } from '../core/input.ts';
 import { conflict, invalid } from '../core/refusal.ts';
 import { create, remove, save } from '../core/rows.ts';
 import { wire } from '../core/wire.ts';
-import { isPassword, setPassword, userByPhone, userWith } from './accounts.ts';
+import { isPassword, setPassword, userWith } from './accounts.ts';
 import { judgeTry } from './guesses.ts';
 import { isPasscode, passcodeStatus, requirePasscode, setPasscode, settleFirstPasscode } from './passcodes.ts';
 import { accessToken } from './sessions.ts';
@@ -84,10 +84,5 @@ export const profileRoutes: Routes = {
       file_key: requireText(body, 'file_key'),
     });
     return { document: pick(document, ['id', 'doc_type', 'status', 'original_filename']) };
-  }),
-
-  'POST /users/search-by-phone': withAccount(({ cloud, body }) => {
-    const user = userByPhone(cloud, requireText(body, 'phone'));
-    return { found: !!user, user: user ? { id: user.id, firstName: user.first_name, username: user.username } : null };
   }),
 };

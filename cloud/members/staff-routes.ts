@@ -11,6 +11,7 @@ import type { Row } from '../core/tables.ts';
 import {
   type Actor,
   actorOf,
+  actorsOf,
   can,
   isOwner,
   membershipOf,
@@ -32,7 +33,7 @@ import {
   visibleMembers,
 } from './members.ts';
 import { changingRights } from './past-rights.ts';
-import { MICRO_ROLE_NAMES, microRights, rightsOf } from './rights.ts';
+import { ANY_RIGHT, MICRO_ROLE_NAMES, microRights, rightsOf } from './rights.ts';
 
 type Member = Row<'store_members'>;
 
@@ -116,7 +117,21 @@ function assertManagesEverywhere({ cloud }: Call, actor: Actor, member: Member):
   }
 }
 
+/** At whichever of the caller's outlets. */
+const whereMet = entry((call, ...needs) => {
+  const actors = actorsOf(call);
+  const actor = actors.find((each) => needs.some((need) => can(each, need)));
+  if (!actor) throw missingRight(needs[0] ?? ANY_RIGHT);
+  return actor;
+});
+
 export const staffRoutes: Routes = {
+  // Only for those who hire: it tells who stands behind a number.
+  'POST /users/search-by-phone': whereMet('staff:create', ({ cloud, body }) => {
+    const user = userByPhone(cloud, requireText(body, 'phone'));
+    return { found: !!user, user: user ? { id: user.id, firstName: user.first_name, username: user.username } : null };
+  }),
+
   'GET /stores/:storeId/staff/me/permissions': atOutlet(ANY_MEMBER, (call) => {
     const { actor } = call;
     return { role: actor.member.role, full_access: isOwner(actor), permissions: actor.rights };
