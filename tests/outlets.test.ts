@@ -14,6 +14,7 @@ import {
   signIn,
   syncByKey,
   typePasscode,
+  unlockAs,
 } from '#tests/steps.ts';
 import { goOffline, useShop } from '#tests/till.ts';
 
@@ -95,6 +96,24 @@ test('the owner finds her way from signing in to a register, also where the outl
   await addToCart(page, 'Perfumed rice 1 kg');
   await payCash(page);
   await atRegister(page);
+});
+
+test('while the cloud cannot save the set-up, the owner sells first, and is asked again another time', async () => {
+  await (await shop.cloud.signIn('abena')).succeed('PUT', `/stores/${adum.id}/profile`, { target: [] });
+  const page = await shop.openTill('/auth/login');
+  await signIn(page, 'abena');
+  await openOutletFromHome(page, 'adum');
+  await page.waitForURL('/owner-setup-wizard?step=audience');
+  await shop.cloud.addRule({ when: { method: 'PUT', path: '/stores/*/profile' }, times: 0, do: { status: 500 } });
+  await press(page, 'Continue');
+  await press(page, 'Sell now');
+  await addToCart(page, 'Perfumed rice 1 kg');
+  await payCash(page);
+  await atRegister(page);
+  await shop.cloud.clearRules();
+  await page.reload();
+  await unlockAs(page, 'abena');
+  await page.waitForURL('/owner-setup-wizard?step=audience');
 });
 
 test('a first download shows how far it is, and outlasts the time limit on a slow line', async () => {
