@@ -1,8 +1,9 @@
 import { beforeEach } from 'vitest';
 import { getLocalDb, sharedDb } from '#db/connection.ts';
-import { setDatabaseDriver } from '#db/driver/index.ts';
+import { databaseDriver, setDatabaseDriver } from '#db/driver/index.ts';
 import type { DatabaseDriver } from '#db/driver/protocol.ts';
 import { closeConnection } from '#db/opening.ts';
+import { storageErrorOf } from '#db/storage-trouble.ts';
 import type { LocalDb } from '#db/types.ts';
 import { nodeDriver } from './node-driver.ts';
 
@@ -19,4 +20,29 @@ export function useTestDatabase(): LocalDb {
     await getLocalDb();
   });
   return sharedDb;
+}
+
+/** The rows of `table` can't be read any more, until a new file takes the place of this one. */
+export async function damageTable(table: string): Promise<void> {
+  const sound = databaseDriver();
+  const unreadable = new RegExp(`(FROM|JOIN|INTO|UPDATE) ${table}\\b|quick_check`);
+  let isDamaged = true;
+  await switchDatabase({
+    async open(onLost) {
+      const connection = await sound.open(onLost);
+      return {
+        ...connection,
+        async send(request) {
+          const sql = 'sql' in request && request.op !== 'exec' ? request.sql : '';
+          if (isDamaged && unreadable.test(sql)) throw storageErrorOf('database disk image is malformed');
+          return connection.send(request);
+        },
+      };
+    },
+    deleteFile: () => Promise.reject(new Error('A damaged file is kept')),
+    async setFileAside() {
+      isDamaged = false;
+      await sound.setFileAside();
+    },
+  });
 }

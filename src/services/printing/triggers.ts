@@ -2,7 +2,7 @@
 import { attempt } from '#lib/attempt.ts';
 import { asRecords, errorMessage } from '#lib/values.ts';
 import { durableStorage, restoreDurableStorage } from '#platform/durable-storage.ts';
-import { showErrorToast, showInfoToast, showSuccessToast } from '#platform/toast.ts';
+import { showSuccessToast, showWarningToast } from '#platform/toast.ts';
 import { showPrintResultFeedback } from './feedback.ts';
 import { STORAGE_KEYS } from './settings.ts';
 
@@ -18,11 +18,18 @@ export async function printTestPage(): Promise<void> {
   showPrintResultFeedback(result);
 }
 
-/** For somebody who asked for it: tells them how it went. */
+/** Prints what waited, and tells whoever asked how it went. */
 export async function reconnectPrinterAndTell(): Promise<void> {
-  if (!hasPrinter()) return showInfoToast('No printer is set up on this device.');
-  if (await forceReconnectPrinter()) showSuccessToast('The printer is connected.');
-  else showErrorToast('The printer could not be reached. Check that it is on and has paper.');
+  const warn = (message: string) => showWarningToast(message, { duration: 'long' });
+  if (!hasPrinter()) return warn('No printer is set up on this device.');
+  try {
+    if (!(await forceReconnectPrinter())) return warn('Could not connect. Check the printer is on, then try again.');
+    await (await loadPrinterService()).processQueue();
+    showSuccessToast('Printer connected — printing queued receipts…');
+  } catch (error) {
+    console.warn('[PrinterService] Reconnect failed:', error);
+    warn('Connection failed. Open Printer Settings for help.');
+  }
 }
 
 /** True when the default printer is connected afterwards. */

@@ -2,22 +2,10 @@ import { useState } from 'react';
 import { counted } from '#lib/quantity.ts';
 import { SECOND_MS } from '#lib/time.ts';
 import { router } from '#platform/navigation.ts';
-import { forceReconnectPrinter, loadPrinterService } from '#services/printing/triggers.ts';
-import { Button, Icon, IconButton, showSuccessToast, showWarningToast, Text, useAction } from '#ui/index.ts';
+import { reconnectPrinterAndTell } from '#services/printing/triggers.ts';
+import { Button, Icon, IconButton, Text, useAction } from '#ui/index.ts';
 import styles from './status.module.css';
 import { useDefaultPrinter } from './use-default-printer.ts';
-
-async function reconnect(): Promise<void> {
-  const warn = (message: string) => showWarningToast(message, { duration: 'long' });
-  try {
-    if (!(await forceReconnectPrinter())) return warn('Could not connect. Check the printer is on, then try again.');
-    await (await loadPrinterService()).processQueue();
-    showSuccessToast('Printer connected — printing queued receipts…');
-  } catch (error) {
-    console.warn('[PrinterAttentionBanner] reconnect failed:', error);
-    warn('Connection failed. Open Printer Settings for help.');
-  }
-}
 
 function adviceOf(queued: number, name: string): string {
   if (queued > 0) return `Turn on ${name || 'your printer'} or tap Reconnect — queued receipts print automatically.`;
@@ -32,7 +20,7 @@ export function PrinterAttentionBanner() {
     '[PrinterAttentionBanner] refresh failed:',
   );
   const [dismissed, setDismissed] = useState<string | null>(null);
-  const again = useAction(() => reconnect().then(refresh));
+  const again = useAction(() => reconnectPrinterAndTell().then(refresh));
   const situation = queued > 0 ? `queued:${queued}` : status === 'disconnected' && `offline:${name}`;
   // The same trouble on another day is news again.
   if (dismissed && !situation && status === 'connected') setDismissed(null);

@@ -18,6 +18,7 @@ import { useCartStore } from '#stores/cart-store.ts';
 import { Button, EmptyState, NoResults, Obstacle, ProgressBar, ScrollArea, Skeleton, VirtualGrid } from '#ui/index.ts';
 import { useCartActions } from '../cart/cart-actions.tsx';
 import { useTillCurrency } from '../use-till-currency.ts';
+import { OutletMissingBanner } from './outlet-missing-banner.tsx';
 import { PausedSalesButton } from './paused-sales.tsx';
 import { addOne, useProductActions } from './product-actions.ts';
 import { ProductCard } from './product-card.tsx';
@@ -157,6 +158,7 @@ export function Goods() {
   return (
     <div className={styles.goods}>
       <h1 className="sr">Register</h1>
+      <OutletMissingBanner />
       <PrinterAttentionBanner />
       <OpenVisitBanner />
       <div className={styles.top}>

@@ -1,5 +1,6 @@
 import { withLocalDb } from '#db/connection.ts';
 import { listOf, SQL_LIST } from '#db/json-sql.ts';
+import { StorageError } from '#db/storage-trouble.ts';
 import { withUnbrickRetryBudget } from '#db/unbrick.ts';
 import type { AuthUser } from '#stores/auth-store.ts';
 import {
@@ -45,16 +46,20 @@ export const canSignInOffline = (phone: string): Promise<boolean> =>
 
 /**
  * Checks the signed-in user's passcode, and returns the refusal in place of throwing it: the passcode may have been
- * changed elsewhere, so the cloud can overrule it. A lockout that is already running is thrown, and nothing overrules it.
+ * changed elsewhere, or its data be damaged, so the cloud can overrule it. A lockout that is already running is thrown,
+ * and nothing overrules it.
  */
-export async function findLocalRefusal(user: AuthUser, passcode: string): Promise<OfflinePasscodeError | null> {
+export async function findLocalRefusal(
+  user: AuthUser,
+  passcode: string,
+): Promise<OfflinePasscodeError | StorageError | null> {
   const query = { passcode, userId: user.id, phone: user.phone, username: user.username };
   refuseWhileLocked(getPasscodeLockRemainingMs(passcodeLockKey('sign-in', query)));
   try {
     await verifyOfflinePasscode(query);
     return null;
   } catch (error) {
-    if (error instanceof OfflinePasscodeError) return error;
+    if (error instanceof OfflinePasscodeError || error instanceof StorageError) return error;
     throw error;
   }
 }

@@ -2,6 +2,7 @@ import { withLocalDb } from '#db/connection.ts';
 import { createDbBusyError, isDbBusyError } from '#db/errors.ts';
 import { exclusiveHeldMs, forceReleaseExclusiveWriter, isExclusiveDbAccessActive } from '#db/exclusive.ts';
 import { getRow } from '#db/rows.ts';
+import { StorageError } from '#db/storage-trouble.ts';
 import { waitForDbTurnSlot, waitForLocalWriteIdle } from '#db/turns.ts';
 import { attempt } from '#lib/attempt.ts';
 import { isOnline } from '#platform/network.ts';
@@ -26,6 +27,9 @@ export const SESSION_UNLOCK_BUSY_HINT =
 
 export function sessionUnlockFailure(error: unknown): { message: string; countsAsWrongPin: boolean } {
   if (isDbBusyError(error)) return { message: SESSION_UNLOCK_BUSY_HINT, countsAsWrongPin: false };
+  if (error instanceof StorageError) {
+    return { message: `${error.message} Connect to the internet to unlock this till.`, countsAsWrongPin: false };
+  }
   return { message: error instanceof Error ? error.message : 'Incorrect passcode.', countsAsWrongPin: true };
 }
 
@@ -51,9 +55,9 @@ async function recoverSessionAfterVerifiedUnlock(): Promise<void> {
 async function askCloud(user: AuthUser, passcode: string): Promise<LoginResponse> {
   const storeId = activeStoreId();
   const sql = 'SELECT id FROM store_members WHERE user_id = ? AND store_id = ? AND id <> ? AND deleted_at IS NULL';
-  const member = storeId
-    ? await withLocalDb((db) => db.first<{ id: string }>(sql, [user.id, storeId, deviceMadeMemberId(storeId, user.id)]))
-    : null;
+  const findMember = () =>
+    withLocalDb((db) => db.first<{ id: string }>(sql, [user.id, storeId, deviceMadeMemberId(storeId ?? '', user.id)]));
+  const member = storeId && (await attempt('[SessionLock] Could not read the membership', findMember));
   const options = { timeoutMs: CLOUD_CHECK_TIMEOUT_MS };
   return member
     ? requestMemberLogin(member.id, passcode, options)

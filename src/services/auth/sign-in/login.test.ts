@@ -6,7 +6,7 @@ import { setUser, useAuthStore } from '#stores/auth-store.ts';
 import { useOnlineReconnectStore } from '#stores/online-reconnect-store.ts';
 import { useSessionLockStore } from '#stores/session-lock-store.ts';
 import { DEMO_OUTLETS, DEMO_PEOPLE, demoMemberId, useTestCloud } from '#tests/cloud.ts';
-import { useTestDatabase } from '#tests/database.ts';
+import { damageTable, useTestDatabase } from '#tests/database.ts';
 import { resetDevice } from '#tests/device.ts';
 import { pretendSignedIn, resetSession, signInAs } from '#tests/session.ts';
 import {
@@ -21,7 +21,7 @@ import { storePasscode } from '../passcodes/stored-passcode.ts';
 import { currentUserCan } from '../permissions/access.ts';
 import { checkAuth } from '../session/restore.ts';
 import { logout } from '../session/sign-out.ts';
-import { unlockSession } from '../session/unlock.ts';
+import { sessionUnlockFailure, unlockSession } from '../session/unlock.ts';
 import { staffService } from '../staff/staff-service.ts';
 import { getStoreMembers } from './credentials.ts';
 import { login, loginWithOfflinePasscode, storeLogin } from './login.ts';
@@ -52,6 +52,19 @@ async function asOwner(method: string, path: string, body?: object) {
     body,
   );
 }
+
+test('a lock whose passcode data is damaged asks the cloud, and without it counts no wrong passcode', async () => {
+  await login(akosua.phone, akosua.passcode);
+  useSessionLockStore.getState().lock();
+  await damageTable('user_passcodes');
+  setNetworkOnline(false);
+  const refusal = await unlockSession(akosua.passcode).catch(sessionUnlockFailure);
+  expect(refusal).toMatchObject({ message: expect.stringContaining('is damaged'), countsAsWrongPin: false });
+  setNetworkOnline(true);
+  await expect(unlockSession('111111')).rejects.toThrow('Incorrect passcode');
+  await unlockSession(akosua.passcode);
+  expect(useSessionLockStore.getState().isLocked).toBe(false);
+});
 
 test('one sign-in online is enough for the next without a network, and back online it syncs again', async () => {
   await login(akosua.phone, akosua.passcode);

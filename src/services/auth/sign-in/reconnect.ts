@@ -1,3 +1,4 @@
+import { StorageError } from '#db/storage-trouble.ts';
 import { attempt } from '#lib/attempt.ts';
 import { firstText, isFlagOn } from '#lib/values.ts';
 import { isOnline } from '#platform/network.ts';
@@ -12,7 +13,7 @@ import {
   useAuthStore,
 } from '#stores/auth-store.ts';
 import { useOnlineReconnectStore } from '#stores/online-reconnect-store.ts';
-import type { OfflinePasscodeError } from '../passcodes/offline-passcode-error.ts';
+import { OfflinePasscodeError } from '../passcodes/offline-passcode-error.ts';
 import { findLocalRefusal } from '../passcodes/verify.ts';
 import { membershipRefusalReason } from '../permissions/permission-notice.ts';
 import {
@@ -43,14 +44,15 @@ async function turnAway(userId: string, text: string): Promise<void> {
 export async function explainRefusal(
   error: unknown,
   userId: string,
-  localRefusal: OfflinePasscodeError | null,
+  localRefusal: OfflinePasscodeError | StorageError | null,
 ): Promise<never> {
   if (!(error instanceof ApiError)) throw error;
   if (membershipRefusalReason(error)) await turnAway(userId, error.message);
   // The device's own refusal carries the lockout's countdown.
-  else if (localRefusal && localRefusal.code !== 'not-found') throw localRefusal;
+  else if (localRefusal instanceof OfflinePasscodeError && localRefusal.code !== 'not-found') throw localRefusal;
   if (error.statusCode === 401) throw new Error('Incorrect passcode.');
   if (OUT_OF_REACH.includes(error.reason)) {
+    if (localRefusal instanceof StorageError) throw localRefusal;
     throw new Error('Could not reach Tavo yet. Keep selling and try again in a moment.');
   }
   throw new Error(error.message || 'Could not sync this till. Try again.');

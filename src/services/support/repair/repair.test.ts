@@ -1,8 +1,6 @@
 import { afterEach, beforeEach, expect, test, vi } from 'vitest';
 import { getAppState, setAppState } from '#db/app-state.ts';
-import { databaseDriver } from '#db/driver/index.ts';
 import { getRow } from '#db/rows.ts';
-import { storageErrorOf } from '#db/storage-trouble.ts';
 import { downloadTextFileInBrowser } from '#platform/download.ts';
 import { keyValueStorage } from '#platform/storage.ts';
 import { enqueueSecurityAuditEvent, flushSecurityAuditQueue } from '#services/auth/security-audit-queue.ts';
@@ -18,7 +16,7 @@ import { setPendingSaleGuard } from '#services/till/session/pending-sale.ts';
 import { openQuickFixAssistant, useQuickFixStore } from '#stores/quick-fix-store.ts';
 import { useSyncAttentionStore } from '#stores/sync-attention-store.ts';
 import { demoProductId } from '#tests/cloud.ts';
-import { switchDatabase } from '#tests/database.ts';
+import { damageTable } from '#tests/database.ts';
 import { useOpenTill } from '#tests/open-till.ts';
 import { flushDiagnosticOutbox } from '../diagnostic-outbox.ts';
 import { submitDiagnosticReport } from '../diagnostic-reports.ts';
@@ -79,37 +77,12 @@ test.each([
   expect(await wasWiped()).toBe(false);
 });
 
-/** The rows of `table` can't be read any more, until a new file takes the place of this one. */
-async function damage(table: string): Promise<void> {
-  const sound = databaseDriver();
-  const unreadable = new RegExp(`(FROM|JOIN|INTO|UPDATE) ${table}\\b|quick_check`);
-  let isDamaged = true;
-  await switchDatabase({
-    async open(onLost) {
-      const connection = await sound.open(onLost);
-      return {
-        ...connection,
-        async send(request) {
-          const sql = 'sql' in request && request.op !== 'exec' ? request.sql : '';
-          if (isDamaged && unreadable.test(sql)) throw storageErrorOf('database disk image is malformed');
-          return connection.send(request);
-        },
-      };
-    },
-    deleteFile: () => expect.unreachable('A damaged file is kept'),
-    async setFileAside() {
-      isDamaged = false;
-      await sound.setFileAside();
-    },
-  });
-}
-
 test.each(['products', 'sync_queue'])(
   'a damaged file is replaced, and a sale that waits is kept: %s',
   async (table) => {
     const sale = await till.sellRice();
     await backupPendingUploadsBeforeUpdate();
-    await damage(table);
+    await damageTable(table);
     expect(await fixDeviceAndWait()).toMatchObject({ ok: true });
     expect(await wasWiped()).toBe(true);
     expect(await getRow('transactions', sale)).toMatchObject({ synced: 0 });

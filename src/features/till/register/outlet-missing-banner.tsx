@@ -1,0 +1,38 @@
+import { useState } from 'react';
+import { useLocalQuery } from '#features/shared/use-local-query.ts';
+import { errorMessage } from '#lib/values.ts';
+import { downloadAndBootstrapStore } from '#services/sync/download/download-store.ts';
+import { getSyncRecoveryState, isOutletMissing } from '#services/sync/recovery/recovery-state.ts';
+import { useAuthStore } from '#stores/auth-store.ts';
+import { Banner, Button, showErrorToast, useAction } from '#ui/index.ts';
+
+/** After a repair whose download failed: the goods may stand here already, but packs, taxes and passcodes do not. */
+export function OutletMissingBanner() {
+  const storeId = useAuthStore((state) => state.selectedStore?.id);
+  const isMissing = useLocalQuery(
+    ['stores', 'store_settings'],
+    async () => storeId !== undefined && isOutletMissing(await getSyncRecoveryState(storeId)),
+    [storeId],
+  );
+  const [progress, setProgress] = useState('');
+  const download = useAction(async () => {
+    if (!storeId) return;
+    const onProgress = ({ message }: { message: string }) => setProgress(message);
+    await downloadAndBootstrapStore(storeId, { force: true, skipPreSync: true, onProgress }).catch((error) =>
+      showErrorToast(errorMessage(error)),
+    );
+    setProgress('');
+    isMissing.reload();
+  });
+  if (!isMissing.data) return null;
+  return (
+    <Banner
+      tone="warning"
+      action={
+        <Button size="sm" variant="secondary" title="Download now" loading={download.busy} onPress={download.run} />
+      }
+    >
+      {progress || 'This till can’t sell until its outlet has been downloaded. Sales that were not sent are safe.'}
+    </Banner>
+  );
+}
