@@ -1,6 +1,6 @@
 import type { Page } from 'playwright-core';
 import { expect, test } from 'vitest';
-import { addToCart, enterPhone, payCash, press, sees, typePasscode, unlock } from '#tests/steps.ts';
+import { addToCart, chooseOutlet, enterPhone, payCash, press, sees, typePasscode, unlock } from '#tests/steps.ts';
 import { damageDatabase, fillDisk, PAST_THE_NAME, roomIsKept } from '#tests/storage.ts';
 import { useShop } from '#tests/till.ts';
 import { DEMO_OUTLETS, DEMO_PEOPLE } from '../cloud/demo/business.ts';
@@ -51,18 +51,75 @@ test('a till whose file can’t be opened any more is repaired by its cashier, a
   await sellsAgain(page, before);
 });
 
-test('a till that can’t read its products any more is repaired by its cashier, and no sale is lost', async () => {
-  const before = await salesInCloud();
-  const page = await shop.openRegister('akosua');
+/** After an unsent sale. */
+async function loseProducts(page: Page): Promise<void> {
   await sellUnsent(page);
   await damageDatabase(page, 'Vegetable oil 1 L');
   await shop.cloud.clearRules();
   await page.goto('/');
   await unlock(page);
+}
+
+test('a till that can’t read its products any more is repaired by its cashier, and no sale is lost', async () => {
+  const before = await salesInCloud();
+  const page = await shop.openRegister('akosua');
+  await loseProducts(page);
+  await shop.cloud.addRule({ when: { path: '/stores/*/bootstrap' }, times: 0, do: { status: 503 } });
   await press(page, 'Repair this device');
-  await sees(page, 'Fixed');
+  await sees(page, 'can’t sell until its outlet has been downloaded');
+  await press(page, 'Close Quick Fix Assistant');
+  await press(page, 'Download now');
+  await page.getByText('Refused with 503.', { exact: true }).waitFor();
+  await shop.cloud.clearRules();
+  await press(page, 'Download now');
+  await page.getByRole('button', { name: 'Download now' }).waitFor({ state: 'detached' });
   await sellsAgain(page, before);
-});
+}, 120_000);
+
+/** Kills the page when its repair says this, with the database's worker at whatever it was doing. Opens the next. */
+async function cutRepairAt(page: Page, words: string): Promise<Page> {
+  const context = page.context();
+  const devtools = await context.newCDPSession(page);
+  const said = page.waitForEvent('console', (message) => message.text() === 'cut here');
+  await page.evaluate((words) => {
+    const look = () => {
+      if (!document.body.textContent?.includes(words)) return;
+      console.log('cut here');
+      for (;;);
+    };
+    new MutationObserver(look).observe(document.body, { childList: true, characterData: true, subtree: true });
+  }, words);
+  // Neither the press nor the crash is ever answered.
+  void press(page, 'Repair this device').catch(() => {});
+  await said;
+  void devtools.send('Page.crash').catch(() => {});
+  await page.waitForEvent('crash');
+  const next = await context.newPage();
+  await page.close();
+  await next.goto('/');
+  await unlock(next);
+  return next;
+}
+
+test.each(['Refreshing this device', 'Updating this device', 'Fetching store snapshot'])(
+  'a repair that is cut short at “%s” loses no sale, and the cashier gets the till going again',
+  async (words) => {
+    const before = await salesInCloud();
+    const damaged = await shop.openRegister('akosua');
+    await loseProducts(damaged);
+    const page = await cutRepairAt(damaged, words);
+    const repair = page.getByRole('button', { name: 'Repair this device' });
+    const outlet = page.getByRole('button', { name: `Open ${DEMO_OUTLETS.adum.name}` });
+    await repair.or(outlet).waitFor();
+    if (await outlet.isVisible()) await chooseOutlet(page, 'adum');
+    else {
+      await repair.click();
+      await sees(page, 'Fixed');
+    }
+    await sellsAgain(page, before);
+  },
+  120_000,
+);
 
 test('a till opens and sells on a disk that is full to the last byte, and what was unsent goes up', async () => {
   const before = await salesInCloud();

@@ -5,6 +5,7 @@ import { downloadAndBootstrapStore } from '#services/sync/download/download-stor
 import { getSyncRecoveryState, isOutletMissing } from '#services/sync/recovery/recovery-state.ts';
 import { useAuthStore } from '#stores/auth-store.ts';
 import { Banner, Button, showErrorToast, useAction } from '#ui/index.ts';
+import styles from './register.module.css';
 
 /** After a repair whose download failed: the goods may stand here already, but packs, taxes and passcodes do not. */
 export function OutletMissingBanner() {
@@ -28,6 +29,7 @@ export function OutletMissingBanner() {
   return (
     <Banner
       tone="warning"
+      className={styles.notice}
       action={
         <Button size="sm" variant="secondary" title="Download now" loading={download.busy} onPress={download.run} />
       }

@@ -1,4 +1,6 @@
 import { reinitializeLocalDbAfterWipe } from '#db/connection.ts';
+import { localDataEvents } from '#db/events.ts';
+import { TABLE_NAMES } from '#db/schema/index.ts';
 import type { LocalDb } from '#db/types.ts';
 import { sleep } from '#lib/async.ts';
 import { isOpenInOtherTabs } from '#platform/tabs/single-instance.ts';
@@ -46,4 +48,6 @@ export async function rebuildDatabase({ isDamaged, assertMayWipe, onWiped }: Reb
   await reinitializeLocalDbAfterWipe();
   const { ok, error } = await restorePendingUploadsBackupIfNeeded();
   if (!ok) console.warn(`${TAG} Silent restore after wipe failed`, error);
+  // No screen may go on showing what the old one held, or that it could not be read.
+  localDataEvents.emit({ tables: TABLE_NAMES, source: 'bootstrap', reason: 'new-database' });
 }
