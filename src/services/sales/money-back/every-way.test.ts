@@ -10,6 +10,8 @@ import { listStoreCheques } from '#services/customers/cheques/queue.ts';
 import { updateChequeStatus } from '#services/customers/cheques/status.ts';
 import { createCustomer } from '#services/customers/customer-records.ts';
 import { recordCreditTransaction } from '#services/customers/ledger/ledger.ts';
+import { canPayOutPosEscrowRow } from '#services/marketplace/payouts/hold-rules.ts';
+import { loadEscrowLog, loadSaleHolds } from '#services/marketplace/payouts/sale-holds.ts';
 import { loadCashDrawer } from '#services/reports/till/cash-drawer.ts';
 import { DEMO_PEOPLE, demoProductId } from '#tests/cloud.ts';
 import { loosePayment } from '#tests/loose-payment.ts';
@@ -19,11 +21,13 @@ import { wireReturns } from '../../../start/returns.ts';
 import { loadRepBookingEditContext, saveRepBookingEdit } from '../booking-edit/booking-service.ts';
 import { cancelUnpaidOrder, loadOrderCancelMoneyPreview } from '../cancellation/cancel-order.ts';
 import { previewVoid, voidSaleWithAccount } from '../cancellation/void-with-account.ts';
+import { loadDeskOrder } from '../fulfillment/order-desk.ts';
 import { settleOutstandingSalePayment } from '../fulfillment/settlement.ts';
 import { commitShortPick } from '../fulfillment/short-pick.ts';
+import { loadFulfilmentTicket } from '../fulfillment/tickets/load-tickets.ts';
 import { writeSaleTransition } from '../fulfillment/transition.ts';
 import { initiateDirectReceive, verifyMomoRegistration } from '../payments/direct-receive.ts';
-import { payoutPosEscrow, reconcileEscrowPayoutBatches } from '../payments/escrow.ts';
+import { payoutPosEscrow, previewPayoutPosEscrowBatch, reconcileEscrowPayoutBatches } from '../payments/escrow.ts';
 import { paymentService } from '../payments/payment-service.ts';
 import { salesService } from '../records/sales-service.ts';
 import { returnItems } from '../returns/return-items.ts';
@@ -394,4 +398,35 @@ test('the cheque of a voided sale is to be given back, not taken to the bank', a
   const cheque = (await listStoreCheques(storeId)).find(({ transactionId }) => transactionId === saleId);
   expect(cheque).toMatchObject({ status: 'to_give_back' });
   await expect(updateChequeStatus(cheque!.id, 'deposited')).rejects.toThrow('Give the cheque back');
+});
+
+test('what is still owed after a part return reads alike on the account, the order and its ticket, and can be paid', async () => {
+  const customer = await createCustomer({ store_id: storeId, name: 'Ama', created_by: cashierId });
+  const saleId = await sell(customer.id, 'cash', 3000);
+  await takeBack(saleId, 3);
+  await sync();
+  expect(await getRow('customers', customer.id)).toMatchObject({ credit_balance_cents: 1000 });
+  expect(await loadDeskOrder(storeId, saleId)).toMatchObject({ collectableCents: 1000 });
+  const viewer = { userId: cashierId, canFulfil: true, canTakePayment: true, deviceWritable: true, online: true };
+  const ticket = await loadFulfilmentTicket({ storeId, saleId, viewer });
+  expect(ticket?.money).toMatchObject({ kind: 'owing', outstandingCents: 1000 });
+  expect(ticket?.next?.command).toMatchObject({ type: 'settle' });
+  expect(await settleOutstandingSalePayment({ saleId, storeId })).toMatchObject({ amountCents: 1000 });
+  await sync();
+  expect(await cloud.row('customers', customer.id)).toMatchObject({ credit_balance_cents: 0 });
+});
+
+test('a voided wallet sale leaves nothing to pay out', async () => {
+  const customer = await createCustomer({ store_id: storeId, name: 'Yaa', created_by: cashierId });
+  const saleId = await payByWallet(10000, { customerId: customer.id });
+  const items = [{ type: 'goods' as const, id: saleId }];
+  const payable = async () => (await previewPayoutPosEscrowBatch({ storeId, items })).preview?.amount_cents;
+  const held = async () => {
+    const holds = await loadSaleHolds(storeId, {}, await loadEscrowLog(storeId, {}));
+    return holds.filter(canPayOutPosEscrowRow).map(({ id }) => id);
+  };
+  expect([await payable(), await held()]).toEqual([10000, expect.arrayContaining([saleId])]);
+  await voidSaleWithAccount(saleId);
+  await sync();
+  expect([await payable(), await held()]).toEqual([0, expect.not.arrayContaining([saleId])]);
 });
