@@ -18,12 +18,6 @@ import type { Sale } from './sale-state.ts';
 import { stageMetadata } from './stages.ts';
 import { recountPurchases } from './transactions.ts';
 
-export const chargedCents = (cloud: Cloud, saleId: string): number =>
-  cloud.db.number(
-    "SELECT sum(amount_cents) FROM credit_transactions WHERE transaction_id = ? AND type = 'debit' AND deleted_at IS NULL",
-    saleId,
-  );
-
 const cancelCreditId = (saleId: string): string => seededUuid(`order-cancel:${saleId}`);
 
 function giveMoneyBack(cloud: Cloud, sale: Sale, reason: unknown, recorded_by?: string): void {

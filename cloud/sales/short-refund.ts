@@ -4,6 +4,7 @@
 
 import { seededUuid } from '#lib/seeded-ids.ts';
 import { codShortSupplyCreditIdForSale } from '#lib/trade/ledger-ids.ts';
+import { moneyBack, offAccountCents } from '#lib/trade/money-back.ts';
 import { NOTHING_SUPPLIED, REFUNDED_TWICE_NOTE, SHORT_SUPPLY_NOTE, voidedNotes } from '#lib/trade/order-notes.ts';
 import { BY_PROVIDER, PAYMENT_ENTRIES } from '#lib/trade/payment-methods.ts';
 import { shortRefundIdForSale } from '#lib/trade/short-supply.ts';
@@ -13,9 +14,9 @@ import { omit } from '../core/input.ts';
 import { save } from '../core/rows.ts';
 import type { Patch, Row } from '../core/tables.ts';
 import { saveLedgerRow } from '../customers/ledger.ts';
-import { chargedCents } from './cancellation.ts';
 import { saveLines } from './lines.ts';
 import { isVoided } from './returns.ts';
+import { saleMoney } from './sale-money.ts';
 import { isCalledOff, refreshSale, type Sale } from './sale-state.ts';
 import { hasShortPickDecision } from './short-pick.ts';
 import { recountPurchases } from './transactions.ts';
@@ -56,11 +57,11 @@ function adjustAccount(cloud: Cloud, sale: Sale, entry: Patch<'credit_transactio
 
 const refundedTwiceId = (sale: Sale): string => seededUuid(`tavo:refunded-twice:${sale.id}`);
 
-/** As much as a till would have credited, had it known of the change: what of the missing goods was charged. */
+/** As much as a till would have credited, had it known of the change. */
 function creditMissingGoods(cloud: Cloud, sale: Sale): void {
   const id = codShortSupplyCreditIdForSale(sale.id);
-  const charged = sale.payment_method === 'on_account' ? sale.total_cents : chargedCents(cloud, sale.id);
-  const cents = Math.min(sale.short_supply_goods_cents, charged);
+  const money = saleMoney(cloud, sale, [id]);
+  const cents = offAccountCents(money, moneyBack(money, 'shortPick', sale.short_supply_goods_cents));
   if (cents > 0 || cloud.db.get('credit_transactions', id))
     adjustAccount(cloud, sale, { id, amount_cents: 0 - cents, notes: SHORT_SUPPLY_NOTE });
 }
