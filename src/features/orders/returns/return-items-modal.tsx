@@ -1,17 +1,22 @@
 import { useEffect, useState } from 'react';
+import { useLocalQuery } from '#features/shared/use-local-query.ts';
 import { formatCurrency } from '#lib/money.ts';
 import type { SaleMoney } from '#lib/trade/money-back.ts';
 import { METHOD_NAMES } from '#lib/trade/payment-methods.ts';
+import { sumBy } from '#lib/values.ts';
 import { showUntilRead } from '#platform/alerts.ts';
+import { STOCK_TABLES } from '#services/inventory/stock-rows.ts';
 import { isNamedCustomerOf } from '#services/sales/fulfillment/cancel-eligibility.ts';
 import { moneyBackInWords } from '#services/sales/money-back/words.ts';
 import { quoteReturn, type ReturnCondition } from '#services/sales/returns/quote.ts';
 import { fetchReturnReasons, loadCachedReturnReasons } from '#services/sales/returns/reasons.ts';
 import { returnItems } from '#services/sales/returns/return-items.ts';
+import { listMissingReplacements } from '#services/sales/returns/return-stock.ts';
 import { quoteBasisOf, type ReturnableSale } from '#services/sales/returns/returned-so-far.ts';
 import { useAuthStore } from '#stores/auth-store.ts';
 import { Banner, Button, FormError, KeyValueList, Segmented, Sheet, Stack, Text, Total, useForm } from '#ui/index.ts';
 import { formatOrderDetailTitle } from '../desk/order-words.ts';
+import { formatQuantityNumber } from '../line-quantity.ts';
 import { ReturnLine } from './return-line.tsx';
 import { ReturnReasonPicker } from './return-reason-picker.tsx';
 
@@ -84,6 +89,14 @@ export function ReturnItemsModal({ sale, money, currency, onClose, onReturned }:
     requestedRefundMethod: refundMethod,
   });
   const amount = (cents: number) => cents > 0 && formatCurrency(cents, currency);
+  const isExchange = refundMethod === 'replacement' && quote.ok;
+  const exchanged = JSON.stringify(isExchange && items);
+  const missing = useLocalQuery(
+    STOCK_TABLES,
+    () => listMissingReplacements(sale.storeId, isExchange ? quote.lines : []),
+    [exchanged],
+  );
+  const left = sumBy(sale.items, (line) => line.returnableQuantity - (quantities[line.id] ?? 0));
   const isReview = quote.tender.status === 'finance_review';
 
   return (
@@ -143,6 +156,14 @@ export function ReturnItemsModal({ sale, money, currency, onClose, onReturned }:
           value={refundMethod}
           onChange={(id) => form.set({ refundMethod: id })}
         />
+        {isExchange && missing.data && missing.data.length > 0 && (
+          <Banner tone="warning">{`Not enough on the shelf to replace: ${missing.data.join(', ')}.`}</Banner>
+        )}
+        {isExchange && (
+          <Text as="p" variant="sm" tone="muted">
+            {`Replaced items count as returned. After this, ${left > 0 ? formatQuantityNumber(left) : 'none'} of this sale may still come back.`}
+          </Text>
+        )}
         {quote.ok && (
           <KeyValueList
             items={[

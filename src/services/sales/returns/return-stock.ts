@@ -1,12 +1,15 @@
 // The movements of a return, forwards when it is recorded and backwards when the cloud refuses it.
+import { withLocalDb } from '#db/connection.ts';
+import { listOf } from '#db/json-sql.ts';
 import { getRow } from '#db/rows.ts';
 import type { Row } from '#db/schema/index.ts';
 import type { LocalDb } from '#db/types.ts';
 import { seededUuid } from '#lib/seeded-ids.ts';
 import { asRecord, asRecords, firstNumber, firstText, type JsonRecord } from '#lib/values.ts';
+import { CANONICAL_FLOOR_STOCK_EXPR, floorStockJoinsSql } from '#services/inventory/floor-stock.ts';
 import { getIsolationLocationId } from '#services/inventory/locations.ts';
 import { recordInventoryAdjustment, type StockMovementInput } from '#services/inventory/movements.ts';
-import { destinationOf } from './quote.ts';
+import { destinationOf, type QuoteLine } from './quote.ts';
 
 type Return = Row<'transactions'>;
 
@@ -58,4 +61,20 @@ export async function moveReturnStock(db: LocalDb, row: Return, way: 'record' | 
       metadata: { ...about, action: isUndo ? 'reversal_replacement_outbound' : 'replacement_outbound' },
     });
   }
+}
+
+/**
+ * Of goods that are to be exchanged, those that the floor can't replace. What comes back sellable may go straight out
+ * again.
+ */
+export async function listMissingReplacements(storeId: string, lines: readonly QuoteLine[]): Promise<string[]> {
+  const worn = lines.filter((line) => line.productId && line.condition !== 'sellable');
+  const sql = `SELECT p.id, ${CANONICAL_FLOOR_STOCK_EXPR} AS quantity FROM products p ${floorStockJoinsSql('?1')}
+    WHERE p.id IN (SELECT value FROM json_each(?2))`;
+  const params = [storeId, listOf(worn.flatMap(({ productId }) => productId ?? []))];
+  const shelf = await withLocalDb((db) => db.all<{ id: string; quantity: number }>(sql, params));
+  const left = new Map(shelf.map(({ id, quantity }) => [id, quantity]));
+  return worn
+    .filter((line) => (left.get(line.productId ?? '') ?? 0) < line.baseQuantity)
+    .map((line) => line.productName);
 }

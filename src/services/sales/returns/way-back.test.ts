@@ -31,8 +31,9 @@ import { paymentService } from '../payments/payment-service.ts';
 import { listStoreCommerceReconciliationIssues } from '../payments/reconciliation-issues.ts';
 import { salesService } from '../records/sales-service.ts';
 import { compensateRejectedReturn } from './compensate.ts';
-import type { ReturnCondition } from './quote.ts';
+import { quoteReturn, type ReturnCondition } from './quote.ts';
 import { returnItems } from './return-items.ts';
+import { listMissingReplacements } from './return-stock.ts';
 import { loadReturnableSale } from './returned-so-far.ts';
 
 vi.setConfig({ testTimeout: 60_000 });
@@ -486,4 +487,16 @@ test('payment issues are for those who may refund', async () => {
   expect(await listStoreCommerceReconciliationIssues(storeId)).toEqual([]);
   await newDevice('akosua');
   await expect(listStoreCommerceReconciliationIssues(storeId)).rejects.toMatchObject({ statusCode: 403 });
+});
+
+test.each([
+  ['damaged', 0, []],
+  ['damaged', 1, ['Rice']],
+  ['sellable', 1, []],
+] as const)('%s goods, %i more than the floor holds, lack %j to be exchanged', async (condition, more, missing) => {
+  const sale = await loadReturnableSale(storeId, await sell());
+  const requestedItems = [{ itemId: sale?.items[0]?.id, returnQuantity: 1, condition }];
+  const [line] = quoteReturn({ sale, requestedItems }).lines;
+  const baseQuantity = (await readOutletStock(db, storeId, RICE)) + more;
+  expect(await listMissingReplacements(storeId, [{ ...line!, baseQuantity }])).toEqual(missing);
 });
