@@ -1,7 +1,7 @@
 import type { Page } from 'playwright-core';
 import { expect, test } from 'vitest';
-import { DEMO_PEOPLE } from '#tests/cloud.ts';
-import { press, sees, typePasscode } from '#tests/steps.ts';
+import { DEMO_OUTLETS, DEMO_PEOPLE } from '#tests/cloud.ts';
+import { goTo, press, sees, typePasscode } from '#tests/steps.ts';
 import { goOffline, useShop } from '#tests/till.ts';
 import { setPassword } from '../cloud/auth/accounts.ts';
 
@@ -51,4 +51,20 @@ test('a cashier who has a passcode is told so before she types another', async (
   await sees(page, 'You have a passcode already');
   await press(page, 'Continue');
   await page.waitForURL('/store');
+});
+
+test('a cashier whom a second shop invites learns of it at her till', async () => {
+  const owner = await shop.cloud.signIn('abena', 'tafo');
+  const invited = { userId: akosua.id, role: 'cashier' };
+  await owner.succeed('POST', `/stores/${owner.storeId}/invitations`, invited);
+  const page = await shop.openAs('akosua', '/switch-store');
+  await sees(page, `${DEMO_OUTLETS.tafo.name} has invited you.`);
+  await goTo(page, '/store');
+  await page.getByRole('button', { name: /^Profile/ }).click();
+  await press(page, 'Invitations (1)');
+  await press(page, 'Accept');
+  await press(page, 'Join store');
+  await expect
+    .poll(() => shop.cloud.rows('store_members', { store_id: owner.storeId, user_id: akosua.id }))
+    .toMatchObject([{ role: 'cashier', status: 'active' }]);
 });
