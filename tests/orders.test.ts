@@ -40,7 +40,7 @@ test('one order is batched and sent out unpacked, another is paid at the door of
   await step('Take payment');
   await press(page, 'Cash received');
   await step('Mark delivered');
-  await press(page, 'OK');
+  await sees(page, 'Order marked as Delivered (will sync when online)');
   await press(page, 'Print receipt');
   await sees(page, 'Set up a printer');
   await page.keyboard.press('Escape');

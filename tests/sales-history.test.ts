@@ -15,11 +15,11 @@ test('a past sale is partly returned offline and has its slip; a debt and a deli
     page.getByRole('row').filter({ hasText: text }).first().getByRole('button').click();
   await press(page, 'Date range');
   await page.getByRole('menuitem', { name: 'All time' }).click();
-  await sees(page, /Paid out/);
+  await sees(page, /^Paid$/);
   await goOffline(page);
 
   await search.pressSequentially('walk-in');
-  await openFirst('CashPaid out');
+  await openFirst('CashPaid');
   await press(page, 'More for this ticket');
   await page.getByRole('menuitem', { name: 'Return items' }).click();
   await press(page, 'Yes, Return Items');

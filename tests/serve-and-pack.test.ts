@@ -22,7 +22,8 @@ test('offline, one order is served to its end and another is packed short; the c
   await expect.poll(() => page.url()).not.toContain('saleId');
   await goOffline(page);
   await button('Send it out').dblclick();
-  await button('Record').dblclick();
+  await button('Record').click();
+  await press(page, 'Cash received');
   await button('Confirm delivered').click();
   await sees(page, 'Ticket complete');
   await press(page, 'Back to process list');

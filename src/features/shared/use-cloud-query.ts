@@ -2,7 +2,8 @@
 import { QueryClient, useQuery } from '@tanstack/react-query';
 import { useEffect, useEffectEvent, useRef } from 'react';
 import { useNetworkStatus } from '#platform/use-network-status.ts';
-import { API_ERROR_REASON, ApiError } from '#services/cloud/api-error.ts';
+import { ApiError } from '#services/cloud/api-error.ts';
+import { isDeviceOffline } from '#services/cloud/api-failures.ts';
 import type { CloudQuery } from '#services/cloud/query.ts';
 import { type AuthStoreState, useAuthStore } from '#stores/auth-store.ts';
 import type { Loadable } from '#ui/index.ts';
@@ -73,6 +74,6 @@ export function useCloudQuery<Params, Data>(
   }, [isOnline]);
 
   const { data, error } = result;
-  const needsNetwork = !canRead || (error instanceof ApiError && error.reason === API_ERROR_REASON.DEVICE_OFFLINE);
+  const needsNetwork = !canRead || isDeviceOffline(error);
   return { data, error, needsNetwork, loading: data === undefined && !error && !needsNetwork, reload };
 }

@@ -7,6 +7,9 @@ const NO_ANSWER_REASONS: (string | undefined)[] = [
   API_ERROR_REASON.DEVICE_OFFLINE,
 ];
 
+export const isDeviceOffline = (error: unknown): boolean =>
+  error instanceof ApiError && error.reason === API_ERROR_REASON.DEVICE_OFFLINE;
+
 export function isServerUnreachableError(error: unknown): boolean {
   if (!(error instanceof ApiError)) return error instanceof TypeError && error.message === 'Failed to fetch';
   return (

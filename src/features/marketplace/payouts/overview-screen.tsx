@@ -40,7 +40,7 @@ function EscrowPayoutOverviewScreen() {
   const { storeId, currency, money } = place;
   const picker = usePayoutPeriod(place.timezone);
   const { period: range } = picker;
-  const [filter, setFilter] = useLinkedChoice('view', payoutOverviewFilterFromView);
+  const [chosen, setFilter] = useLinkedChoice('view', (view) => (view ? payoutOverviewFilterFromView(view) : null));
   const [typed, setTyped] = useState('');
   const search = useDeferredValue(typed);
   const [keys, setKeys] = useState<ReadonlySet<string>>(new Set());
@@ -48,15 +48,17 @@ function EscrowPayoutOverviewScreen() {
 
   const ledger = usePayoutLedger(storeId, range);
   const { data, activityRows } = ledger;
-  const { rows, cards, figures, marketplaceCents } = useMemo(() => {
-    const all = { rows: data ?? [], range, activityRows };
+  const all = useMemo(() => ({ rows: data ?? [], range, activityRows }), [data, range, activityRows]);
+  const cards = useMemo(() => buildPayoutCards(all), [all]);
+  // Money that can be sent now may have come in before the period.
+  const filter = chosen ?? (cards.held.cents + cards.retryableFailed.cents > 0 ? 'available' : 'all');
+  const { rows, figures, marketplaceCents } = useMemo(() => {
     return {
       rows: filterLedgerRows(all.rows, filter, range).filter((row) => payoutRowMatchesSearch(row, search)),
-      cards: buildPayoutCards(all),
       figures: payoutHeaderFigures({ ...all, search }),
       marketplaceCents: sumBy(all.rows, (row) => (row.state === 'held' && isMarketplaceHold(row) ? row.netCents : 0)),
     };
-  }, [data, range, activityRows, filter, search]);
+  }, [all, range, filter, search]);
 
   const { selection, ...payOut } = usePayOut({
     ...{ storeId, currency, keys },
@@ -67,9 +69,15 @@ function EscrowPayoutOverviewScreen() {
   const chrome = usePayoutReportChrome({
     ...{ reportId: 'escrow-payouts', storeId, columns },
     filtersSlot: (
-      <EscrowFilterPanel picker={picker} title="List" options={LIST_FILTERS} selectedId={filter} onSelect={setFilter} />
+      <EscrowFilterPanel
+        picker={picker}
+        title="List"
+        options={LIST_FILTERS}
+        selectedId={filter}
+        onSelect={(id) => setFilter(id)}
+      />
     ),
-    filterBadgeCount: Number(filter !== 'all') + Number(!picker.isDefault),
+    filterBadgeCount: Number(chosen !== null && filter !== 'all') + Number(!picker.isDefault),
   });
   const caption = payoutLedgerCaption(filter, range.label);
   const exportMenu = useEscrowExportMenu({

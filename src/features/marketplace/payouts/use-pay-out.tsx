@@ -3,6 +3,8 @@ import { usePermission } from '#features/auth/use-permission.ts';
 import { ignoreSecondClick } from '#features/orders/queue-frame.tsx';
 import { PAYOUT_NETWORKS } from '#features/shared/payout-networks.ts';
 import { refreshQueries } from '#features/shared/use-cloud-query.ts';
+import { useLocalQuery } from '#features/shared/use-local-query.ts';
+import { router } from '#features/shell/navigation.tsx';
 import { formatCurrency } from '#lib/money.ts';
 import { counted } from '#lib/quantity.ts';
 import { errorMessage, sumBy } from '#lib/values.ts';
@@ -15,7 +17,11 @@ import {
 } from '#services/marketplace/payouts/hold-rules.ts';
 import { netCentsOf } from '#services/marketplace/payouts/ledger.ts';
 import {
+  ESCROW_PAYOUT_KYC_MESSAGE,
+  ESCROW_PAYOUT_KYC_TITLE,
+  isVerificationMissing,
   type PayoutReview,
+  type PayoutSetup,
   reviewPayout,
   sendPayout,
   unansweredPayout,
@@ -26,6 +32,7 @@ import type { PayoutBatchRequest } from '#services/sales/payments/escrow.ts';
 import {
   Banner,
   Button,
+  confirm,
   KeyValueList,
   Row,
   Sheet,
@@ -46,6 +53,27 @@ interface PayOutSettings {
   onSelect(keys: ReadonlySet<string>): void;
 }
 
+const SETUPS: Record<PayoutSetup, { button: string; open(storeId: string): void }> = {
+  verification: { button: 'Verify the business', open: () => router.push('/merchant/profile') },
+  account: {
+    button: 'Add payout account',
+    open: (storeId) => router.push({ pathname: '/merchant/outlets/[storeId]', params: { storeId, tab: 'payments' } }),
+  },
+};
+
+interface Refusal {
+  title: string;
+  message: string;
+  missing?: PayoutSetup;
+}
+
+/** With the way to what is missing, where something can be set up. */
+async function tellRefusal(storeId: string, { title, message, missing }: Refusal): Promise<void> {
+  if (!missing) return showInfo(title, message);
+  const setup = SETUPS[missing];
+  if (await confirm(title, message, { confirmText: setup.button, cancelText: 'Not now' })) setup.open(storeId);
+}
+
 const refresh = () => refreshQueries(payoutSourcesQuery, escrowActivityQuery);
 
 /** From ticking holds to the cloud's answer. Without the right to pay out, every piece is empty. */
@@ -59,14 +87,14 @@ export function usePayOut({ storeId, currency, holds, keys, onSelect }: PayOutSe
   const start = useAction(async () => {
     const answer = await reviewPayout({ storeId, items: chosen.map(payoutItemOf) });
     if (answer.outcome === 'ready') return setReview(answer);
-    showInfo(answer.title, answer.message);
     await refresh();
+    await tellRefusal(storeId, answer);
   });
 
   const send = useAction(async (request: PayoutBatchRequest) => {
     try {
       const answer = await sendPayout(request);
-      if (answer.outcome === 'refused') showInfo(answer.title, answer.message);
+      if (answer.outcome === 'refused') await tellRefusal(storeId, answer);
       else onSelect(new Set());
       if (answer.outcome === 'sent')
         showSuccessToast(`Payout of ${formatCurrency(request.expectedAmountCents, currency)} submitted`);
@@ -79,7 +107,26 @@ export function usePayOut({ storeId, currency, holds, keys, onSelect }: PayOutSe
   });
 
   const unanswered = mayPay && !review ? unansweredPayout(storeId) : null;
-  const notice = unanswered && (
+  const { data: isUnverified } = useLocalQuery(['merchants', 'stores'], () => isVerificationMissing(storeId), [
+    storeId,
+  ]);
+  const unverified = mayPay && isUnverified && (
+    <Banner
+      tone="warning"
+      title={ESCROW_PAYOUT_KYC_TITLE}
+      action={
+        <Button
+          size="sm"
+          variant="secondary"
+          title={SETUPS.verification.button}
+          onPress={() => SETUPS.verification.open(storeId)}
+        />
+      }
+    >
+      {ESCROW_PAYOUT_KYC_MESSAGE}
+    </Banner>
+  );
+  const notice = unanswered ? (
     <Banner
       tone="warning"
       title={`No answer to the payout of ${formatCurrency(unanswered.expectedAmountCents, currency)}`}
@@ -96,6 +143,8 @@ export function usePayOut({ storeId, currency, holds, keys, onSelect }: PayOutSe
     >
       It may have gone through. Send it again to find out: it is paid only once.
     </Banner>
+  ) : (
+    unverified
   );
 
   const bar = mayPay && eligible.length > 0 && (

@@ -53,7 +53,9 @@ function DeliveryDate(props: DeliveryDetailProps) {
       <Stack gap="md">
         <Row gap="sm" wrap>
           <Text weight="semiBold">{props.dateStatusLabel}</Text>
-          {!locked && <StatusBadge label="Needs confirm" tone="warning" />}
+          {!locked && props.order.displayStatusKey !== 'delivered' && (
+            <StatusBadge label="Needs confirm" tone="warning" />
+          )}
         </Row>
         {editing && (
           <>

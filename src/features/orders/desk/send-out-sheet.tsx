@@ -1,11 +1,18 @@
 import { useState } from 'react';
 import * as v from 'valibot';
-import { businessDateInTimezone, storeLocalDayBounds } from '#lib/calendar/index.ts';
+import { businessDateInTimezone, formatStoreDate, storeLocalDayBounds } from '#lib/calendar/index.ts';
 import { HOUR_MS, nowMs, parseTimeMs, toIso } from '#lib/time.ts';
 import { showSuccessToast } from '#platform/toast.ts';
 import { dispatchOrder } from '#services/sales/fulfillment/delivery.ts';
+import {
+  confirmDeliveryDate,
+  parseDeliveryFeeText,
+  saveDeliveryFee,
+} from '#services/sales/fulfillment/delivery-edits.ts';
+import { showsTicketActions } from '#services/sales/fulfillment/mode.ts';
 import type { SalesRecord } from '#services/sales/records/types.ts';
-import { Banner, Button, DatePickerField, Sheet, Stack, useForm } from '#ui/index.ts';
+import { Banner, Button, DatePickerField, Sheet, Stack, TextField, useForm } from '#ui/index.ts';
+import { useFulfilmentMode } from '../use-fulfillment-mode.ts';
 import type { OrderViewer } from '../use-order-viewer.ts';
 import { formatOrderDetailTitle } from './order-words.ts';
 
@@ -19,16 +26,23 @@ interface SendOutSheetProps {
 export function SendOutSheet({ order, viewer, timeZone, onClose }: SendOutSheetProps) {
   const today = businessDateInTimezone(nowMs(), timeZone);
   const [failure, setFailure] = useState<string | null>(null);
+  // Without a delivery schedule this is where the date is agreed and the fee noted.
+  const isSolo = showsTicketActions(useFulfilmentMode().mode);
+  const proposed = Math.max(nowMs(), parseTimeMs(order.expectedDeliveryAt) ?? 0);
   const form = useForm({
-    initial: { day: businessDateInTimezone(Math.max(nowMs(), parseTimeMs(order.expectedDeliveryAt) ?? 0), timeZone) },
+    initial: { day: businessDateInTimezone(proposed, timeZone), fee: '' },
     schema: v.object({
       day: v.pipe(
         v.string(),
         v.check((day) => day >= today, 'Choose today or a later day'),
       ),
+      fee: v.pipe(
+        v.string(),
+        v.check((fee) => parseDeliveryFeeText(fee) !== null, 'Enter an amount, such as 15 or 12.50'),
+      ),
     }),
     onError: setFailure,
-    async onSubmit({ day }) {
+    async onSubmit({ day, fee }) {
       const isPos = order.saleChannel === 'pos';
       // Noon, so that it reads as the same day in any nearby time zone.
       const expectedDeliveryAt = toIso(Date.parse(storeLocalDayBounds(day, timeZone).startIso) + 12 * HOUR_MS);
@@ -39,9 +53,14 @@ export function SendOutSheet({ order, viewer, timeZone, onClose }: SendOutSheetP
         isPos,
         expectedDeliveryAt,
       });
-      showSuccessToast(
-        `${isPos ? 'Shipped' : 'Dispatched'} with a proposed delivery date — confirm on Delivery Schedule`,
-      );
+      const sent = isPos ? 'Shipped' : 'Dispatched';
+      if (isSolo) {
+        await confirmDeliveryDate(order.id, day, viewer.userId);
+        if (fee.trim()) await saveDeliveryFee(order.id, parseDeliveryFeeText(fee) ?? 0);
+        showSuccessToast(`${sent} for ${formatStoreDate(expectedDeliveryAt, timeZone)}`);
+      } else {
+        showSuccessToast(`${sent} with a proposed delivery date — confirm on Delivery Schedule`);
+      }
       onClose();
     },
   });
@@ -57,7 +76,21 @@ export function SendOutSheet({ order, viewer, timeZone, onClose }: SendOutSheetP
     >
       <Stack gap="md">
         {failure && <Banner tone="danger">{failure}</Banner>}
-        <DatePickerField autoFocus label="Proposed delivery date" min={today} {...form.field('day')} />
+        <DatePickerField
+          autoFocus
+          label={isSolo ? 'Delivery date' : 'Proposed delivery date'}
+          min={today}
+          {...form.field('day')}
+        />
+        {isSolo && (
+          <TextField
+            label="Delivery fee"
+            hint="If the outlet collects one. It never adds to the goods total."
+            inputMode="decimal"
+            placeholder="0.00"
+            {...form.field('fee')}
+          />
+        )}
       </Stack>
     </Sheet>
   );

@@ -3,9 +3,11 @@ import { mayTakeOtherTender } from '#features/customers/payments/momo-prompt.tsx
 import { formatCurrency } from '#lib/money.ts';
 import { errorMessage } from '#lib/values.ts';
 import { confirm, showInfo } from '#platform/alerts.ts';
-import { showSuccessToast } from '#platform/toast.ts';
+import { isOnline } from '#platform/network.ts';
+import { showSuccessToast, showWarningToast } from '#platform/toast.ts';
 import { handleApiError } from '#services/auth/handle-api-error.ts';
 import { OfflineReadOnlyError } from '#services/auth/session/offline-read-only.ts';
+import { isDeviceOffline } from '#services/cloud/api-failures.ts';
 import { markBatchPicked } from '#services/sales/fulfillment/batches.ts';
 import { uniqueBatchIds } from '#services/sales/fulfillment/bulk-actions.ts';
 import {
@@ -71,8 +73,8 @@ export function useOrderActions({ viewer, currency, timeZone, clearSelection }: 
       });
       if (result.status === 'delivered') {
         close();
-        if (result.queued) showInfo('Queued for Sync', 'Order marked as Delivered (will sync when online)');
-        else showInfo('Success', 'Order marked as Delivered');
+        const isWaiting = result.queued && !(await isOnline());
+        showSuccessToast(`Order marked as Delivered${isWaiting ? ' (will sync when online)' : ''}`);
       } else if (result.canOverride && codOverrideReason === undefined) {
         setDialog({ kind: 'override', order, owedCents: result.owedCents });
       } else {
@@ -134,10 +136,16 @@ export function useOrderActions({ viewer, currency, timeZone, clearSelection }: 
       }, cloudFailed('Batch & assign')),
 
     markPicked: (orders: readonly SalesRecord[]) =>
-      fulfil(async () => {
-        for (const batchId of uniqueBatchIds(orders)) await markBatchPicked(storeId, batchId);
-        clearSelection();
-      }, cloudFailed('Mark picked')),
+      fulfil(
+        async () => {
+          for (const batchId of uniqueBatchIds(orders)) await markBatchPicked(storeId, batchId);
+          clearSelection();
+        },
+        (error) => {
+          if (isDeviceOffline(error)) showWarningToast('Connect to mark this batch picked');
+          else cloudFailed('Mark picked')(error);
+        },
+      ),
 
     deliverAll: (orders: readonly SalesRecord[]) =>
       fulfil(async () => {

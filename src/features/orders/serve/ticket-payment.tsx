@@ -1,6 +1,7 @@
 import { useState } from 'react';
 import { DirectReceivePrompt } from '#features/sales/payments/direct-receive-prompt.tsx';
 import { formatCurrency } from '#lib/money.ts';
+import { confirm } from '#platform/alerts.ts';
 import { showSuccessToast } from '#platform/toast.ts';
 import { COD_CHEQUE_WAITING_PAYMENT_MESSAGE } from '#services/customers/collecting/cod-rules.ts';
 import { isWaitingOnCheque } from '#services/sales/fulfillment/tickets/steps.ts';
@@ -50,7 +51,11 @@ function Tender(props: PaymentProps & { tender: TenderId; onTender(tender: Tende
       title={title}
       variant={ticket.next?.command.type === 'settle' ? 'primary' : 'secondary'}
       disabled={Boolean(blocked) || commands.busy}
-      onPress={() => commands.run({ type: 'settle', method: 'cash' })}
+      onPress={async () => {
+        const question = `${formatCurrency(money.kind === 'owing' ? money.outstandingCents : 0, currency)} in cash from ${ticket.customerName}.`;
+        if (await confirm('Take payment', question, { confirmText: 'Cash received' }))
+          await commands.run({ type: 'settle', method: 'cash' });
+      }}
     />
   );
 

@@ -1,20 +1,25 @@
 import { isWaitingOnCheque } from '#services/sales/fulfillment/tickets/steps.ts';
 import type { FulfilmentTicket } from '#services/sales/fulfillment/tickets/types.ts';
 import { cx, Icon, Stack, Text } from '#ui/index.ts';
-import { countReadyFulfilLines, type QuantityOverrides } from './line-supply.ts';
 import styles from './ticket-progress.module.css';
 import { actionOf, moneyLabel } from './ticket-words.ts';
 
 /** Not done in their order: cash on delivery is sent out before it is paid. */
-function stepsOf(ticket: FulfilmentTicket, overrides: QuantityOverrides, currency: string) {
+function stepsOf(ticket: FulfilmentTicket, ticks: readonly string[], currency: string) {
   const goodsDone = !actionOf(ticket, 'confirm_goods');
   const isDelivery = ticket.handover.kind === 'delivery';
   const isHandedOver = ticket.stage === 'delivered';
-  const { ready, total } = countReadyFulfilLines(ticket.lines, overrides);
+  const total = ticket.lines.length;
+  const ticked = ticket.lines.filter(({ id }) => ticks.includes(id)).length;
   const money = isWaitingOnCheque(ticket) ? 'Cheque not cleared' : moneyLabel(ticket, currency);
   const send = { type: 'dispatch', label: 'Send it out', done: goodsDone && !actionOf(ticket, 'dispatch'), detail: '' };
   return [
-    { type: 'confirm_goods', label: 'Got the items', done: goodsDone, detail: `${goodsDone ? total : ready}/${total}` },
+    {
+      type: 'confirm_goods',
+      label: 'Got the items',
+      done: goodsDone,
+      detail: `${goodsDone ? total : ticked}/${total}`,
+    },
     { type: 'settle', label: 'Take payment', done: ticket.money.kind === 'settled', detail: money },
     ...(isDelivery ? [send] : []),
     {
@@ -26,9 +31,10 @@ function stepsOf(ticket: FulfilmentTicket, overrides: QuantityOverrides, currenc
   ];
 }
 
-export function TicketProgress(props: { ticket: FulfilmentTicket; overrides: QuantityOverrides; currency: string }) {
+/** `ticks` are the lines that somebody has in hand. */
+export function TicketProgress(props: { ticket: FulfilmentTicket; ticks: readonly string[]; currency: string }) {
   const { next } = props.ticket;
-  const steps = stepsOf(props.ticket, props.overrides, props.currency);
+  const steps = stepsOf(props.ticket, props.ticks, props.currency);
   const current = steps.find(({ type }) => type === next?.command.type) ?? steps.at(-1);
   return (
     <Stack gap="sm">

@@ -14,7 +14,7 @@ import { DetailHeading, StepFooter } from '../queue-frame.tsx';
 import { FulfillmentStatusMark } from '../status-mark.tsx';
 import type { SupplyDrafts } from '../supply-line.tsx';
 import { TicketCorrections } from './ticket-corrections.tsx';
-import { GoodsButtons, overridesOf, TicketItems } from './ticket-items.tsx';
+import { GoodsButtons, TicketItems } from './ticket-items.tsx';
 import { TicketPayment } from './ticket-payment.tsx';
 import { TicketProgress } from './ticket-progress.tsx';
 import { actionOf, formatProcessAge, handoverIcon } from './ticket-words.ts';
@@ -71,7 +71,7 @@ interface TicketViewProps {
 }
 
 export function TicketView({ onBack, onOpen, ...props }: TicketViewProps) {
-  const { ticket, queue, drafts, commands, currency } = props;
+  const { ticket, queue, commands, currency } = props;
   const { next, codDelivery } = ticket;
   const step = next?.command.type;
   const hint = commands.error ?? next?.blocked?.message;
@@ -125,7 +125,7 @@ export function TicketView({ onBack, onOpen, ...props }: TicketViewProps) {
           {ticket.customerName} · {formatCurrency(ticket.charges.totalCents, currency)}
         </Banner>
       )}
-      <TicketProgress ticket={ticket} overrides={overridesOf(ticket, drafts)} currency={currency} />
+      <TicketProgress ticket={ticket} ticks={queue.lineTicks(ticket.id)} currency={currency} />
       {step === 'settle' ? sections.toReversed() : sections}
       {mayOverride && <CodOverride owed={formatCurrency(codDelivery.owedCents, currency)} commands={commands} />}
       <TicketCorrections ticket={ticket} currency={currency} busy={commands.busy} />

@@ -29,7 +29,7 @@ import { useColumnChoice } from './use-column-choice.tsx';
 import { type Place, useOrderFilters, type ViewProps } from './use-order-report.ts';
 import { openInOrders } from './use-ticket-actions.tsx';
 
-const ESCROW_PAYOUT_DEFAULT_DATE_PRESET = 'today';
+const ESCROW_PAYOUT_DEFAULT_DATE_PRESET = 'all';
 const ESCROW_PAYOUT_STATUS_KEYS = ORDER_REPORT_STATUS_OPTIONS.map(({ key }) => key);
 const ESCROW_PAYOUT_DEFAULT_STATUSES = [
   'processing',

@@ -10,7 +10,7 @@ interface Standing {
   tone: Tone;
 }
 
-const SETTLED = ['paid out', 'store received', statusWord(COVERED_BY_CREDIT_LABEL)];
+const SETTLED = ['paid', 'paid out', 'store received', statusWord(COVERED_BY_CREDIT_LABEL)];
 const WAITING = ['unpaid', 'partial', 'in escrow', 'awaiting buyer', 'payout queued', 'buyer paid'];
 
 export function moneyTone(label: string): Tone {
@@ -28,7 +28,8 @@ export function salesPerspectivesTrailingMeta(row: OrderTicket): Standing {
 }
 
 export function deliveryStanding(row: OrderTicket): Standing {
-  if (!row.deliveryDateLocked) return { label: 'Needs confirm', tone: 'warning' };
+  if (!row.deliveryDateLocked && row.displayStatusKey !== 'delivered')
+    return { label: 'Needs confirm', tone: 'warning' };
   if (row.shippingCents <= 0 || row.deliverySettlement === 'unset') return { label: 'Fee unset', tone: 'warning' };
   if (feeToCollectCents(row) > 0) return { label: 'Fee unpaid', tone: 'warning' };
   return { label: row.displayStatusLabel, tone: 'neutral' };

@@ -83,7 +83,8 @@ async function withMoneyLabels(orders: readonly OrderRow[]) {
   return orders.map((order) => {
     const unpaid = order.paymentMethod === 'on_account' ? 'On account' : 'Unpaid';
     const own = MONEY_LABELS.get(statusWord(order.buyerPaymentStatus)) ?? unpaid;
-    return { ...order, moneyLabel: moneyLabelOf(own, openOf(order.id), order.totalCents) };
+    const sale = { moneyStatusLabel: own, paymentMethod: order.paymentMethod };
+    return { ...order, moneyLabel: moneyLabelOf(sale, openOf(order.id), order.totalCents) };
   });
 }
 

@@ -1,5 +1,6 @@
 // Paying out: the cloud says what the holds come to, the user agrees, and exactly that is sent, once.
 import * as v from 'valibot';
+import { withLocalDb } from '#db/connection.ts';
 import { asRecord, firstText, isRecord } from '#lib/values.ts';
 import { durableStorage } from '#platform/durable-storage.ts';
 import { ApiError, hasApiStatus } from '#services/cloud/api-error.ts';
@@ -19,13 +20,23 @@ export function escrowPayoutVerificationNotice(error: unknown): { title: string;
     : null;
 }
 
-const refused = ({ error, message }: { error?: unknown; message?: string }) => ({
-  outcome: 'refused' as const,
-  ...(escrowPayoutVerificationNotice(error) ?? {
-    title: 'Nothing was paid out',
-    message: message ?? 'The payout was refused.',
-  }),
-});
+/** What has to be set up before money can be sent. */
+export type PayoutSetup = 'verification' | 'account';
+
+function refused({ error, message, missing }: { error?: unknown; message?: string; missing?: PayoutSetup }) {
+  const verification = escrowPayoutVerificationNotice(error);
+  return {
+    outcome: 'refused' as const,
+    missing: verification ? ('verification' as const) : missing,
+    ...(verification ?? { title: 'Nothing was paid out', message: message ?? 'The payout was refused.' }),
+  };
+}
+
+export async function isVerificationMissing(storeId: string): Promise<boolean> {
+  const sql = `SELECT 1 FROM stores JOIN merchants ON merchants.id = stores.merchant_id
+    WHERE stores.id = ? AND merchants.kyc_status <> 'approved'`;
+  return Boolean(await withLocalDb((db) => db.first(sql, [storeId])));
+}
 
 export async function reviewPayout(selection: PayoutSelection) {
   // Only freshens the statuses: the preview refuses what is under way either way.
@@ -33,7 +44,8 @@ export async function reviewPayout(selection: PayoutSelection) {
   const { success, preview, ...failure } = await paymentService.previewPayoutPosEscrowBatch(selection);
   if (!success || !preview) return refused(failure);
   const { payout_profile: profile, amount_cents, currency } = preview;
-  if (!profile) return refused({ message: "Add a payout account in the outlet's payment settings first." });
+  if (!profile)
+    return refused({ missing: 'account', message: "Add a payout account in the outlet's payment settings first." });
   const leftOut = preview.items.filter(({ eligible }) => !eligible);
   const items = selection.items.filter(({ id }) => !leftOut.some((item) => item.id === id));
   if (items.length === 0 || amount_cents <= 0)

@@ -96,7 +96,8 @@ test('the fee and the dates of a discounted order, edited offline, reach a secon
 
   const order = await ticket(saleId);
   expect(order).toMatchObject({
-    ...{ totalCents: 9000, dueCents: 9000, shippingCents: 1500, deliveryPaymentStatus: 'collected' },
+    // The 1000 that were collected do not cover it any more.
+    ...{ totalCents: 9000, dueCents: 9000, shippingCents: 1500, deliveryPaymentStatus: 'unpaid' },
     ...{ displayStatusKey: 'out_for_delivery', deliveryDateLocked: true },
     expectedDeliveryAt: new Date(2027, 2, 9, 12).toISOString(),
   });

@@ -65,7 +65,7 @@ function toTicket(row: OrderReportRow, order: OpenOrder): OrderTicket {
     return { ...row, ...counts, items, moneyStatusLabel, displayStatusLabel: 'Return', ...nothing };
   }
   if (isCancelledTicket(row)) return { ...row, ...nothing, moneyStatusLabel: 'Cancelled' };
-  const moneyStatusLabel = moneyLabelOf(row.moneyStatusLabel, order, row.totalCents - (row.shortSupplyGoodsCents ?? 0));
+  const moneyStatusLabel = moneyLabelOf(row, order, row.totalCents - (row.shortSupplyGoodsCents ?? 0));
   return { ...row, dueCents: openCents(order), awaitingCents: order.awaitingCents, moneyStatusLabel };
 }
 

@@ -9,7 +9,8 @@ import { nowIso } from '#lib/time.ts';
 import { errorMessage, isEqual } from '#lib/values.ts';
 import { isOnline } from '#platform/network.ts';
 import { apiClient } from '#services/cloud/api-client.ts';
-import { API_ERROR_REASON, ApiError, hasApiStatus } from '#services/cloud/api-error.ts';
+import { hasApiStatus } from '#services/cloud/api-error.ts';
+import { isDeviceOffline } from '#services/cloud/api-failures.ts';
 import { apiPath } from '#services/cloud/api-request.ts';
 import { checked, flag, listOf, numeric, numericOrNull, textOrNull } from '#services/cloud/reply.ts';
 import { SALE_ENTITY_TYPES, saleMirrorEntityIds } from '#services/outbox/entity.ts';
@@ -78,7 +79,7 @@ export async function loadRepBookingEditContext(storeId: string, orderId: string
     const reply = apiClient.get(apiPath`/orders/${orderId}/booking-edit-context?store_id=${storeId}`);
     return { ...(await checked(Context, reply)), readOnly: false };
   } catch (error) {
-    if (error instanceof ApiError && error.reason === API_ERROR_REASON.DEVICE_OFFLINE) return localCopy(true);
+    if (isDeviceOffline(error)) return localCopy(true);
     if (hasApiStatus(error, 404) || /booked order not found/i.test(errorMessage(error))) return localCopy(false);
     throw error;
   }

@@ -96,7 +96,9 @@ export const saveDeliveryFee = (saleId: string, shippingCents: number): Promise<
   editOrder(saleId, 'deliveryCharge', (db, rows) => {
     const { settlement, status } = storedFee(rows);
     const deliverySettlement = settlement === 'unset' ? 'store_collect' : settlement;
-    const deliveryPaymentStatus = paymentStatusForSettlement(deliverySettlement, status);
+    // What was collected does not cover a fee that is raised since.
+    const isRaised = shippingCents > ((rows.sale ?? rows.order)?.shipping_cents ?? 0);
+    const deliveryPaymentStatus = paymentStatusForSettlement(deliverySettlement, isRaised ? null : status);
     return writeFee(db, rows, { shippingCents, deliverySettlement, deliveryPaymentStatus }, 'deliveryChargeUpdatedAt');
   });
 

@@ -106,9 +106,12 @@ export async function getStorePayoutProfile(storeId: string) {
   return (await checked(Reply, apiClient.get(apiPath`/stores/${storeId}/payout-profile`))).payout_profile;
 }
 
+/** Who pays out is told why it was refused by the screen. */
+const QUIET = { suppressPermissionDenied: true };
+
 export async function previewPayoutPosEscrowBatch({ storeId, items }: PayoutSelection) {
   try {
-    const sent = apiClient.post(`${BATCHES}/preview`, { store_id: storeId, items });
+    const sent = apiClient.post(`${BATCHES}/preview`, { store_id: storeId, items }, undefined, QUIET);
     const reply = await checked(verdictWith({ preview: v.nullish(Preview) }), sent);
     return { ...verdictOf(reply), preview: reply.preview, error: undefined };
   } catch (error) {
@@ -123,13 +126,14 @@ export async function previewPayoutPosEscrowBatch({ storeId, items }: PayoutSele
 
 export async function payoutPosEscrowBatch(request: PayoutBatchRequest) {
   try {
-    const sent = apiClient.post(BATCHES, {
+    const body = {
       store_id: request.storeId,
       idempotency_key: request.idempotencyKey,
       expected_payout_profile_id: request.expectedProfileId,
       expected_amount_cents: request.expectedAmountCents,
       items: request.items,
-    });
+    };
+    const sent = apiClient.post(BATCHES, body, undefined, QUIET);
     const reply = await checked(verdictWith({ batch: v.nullish(Batch) }), sent);
     return { ...verdictOf(reply), batch: reply.batch, error: undefined };
   } catch (error) {

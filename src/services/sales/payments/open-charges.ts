@@ -114,6 +114,7 @@ export async function askAboutCharge(charge: OpenCharge): Promise<PaymentResult[
 interface Intent {
   risk: string;
   confirmText: string;
+  cancelText?: string;
 }
 
 const TAKE_ANOTHER: Intent = {
@@ -124,6 +125,7 @@ const TAKE_ANOTHER: Intent = {
 const CANCEL_ORDER: Intent = {
   risk: 'If the order is cancelled, that money stays on their account.',
   confirmText: 'Cancel order',
+  cancelText: 'Keep order',
 };
 
 function mayGoOnDespite(charge: OpenCharge, status: PaymentResult['status'], intent = TAKE_ANOTHER): Promise<boolean> {
@@ -134,7 +136,7 @@ function mayGoOnDespite(charge: OpenCharge, status: PaymentResult['status'], int
   const standing = standings[status] ?? 'may still go through. Make sure that the customer has cancelled it.';
   const message = `A ${describeCharge(charge)} ${standing} ${intent.risk}`;
   const title = status === 'completed' ? 'An earlier payment went through' : 'Earlier payment still open';
-  return confirm(title, message, { confirmText: intent.confirmText });
+  return confirm(title, message, intent);
 }
 
 /** For an account or an order, which may be paid more than once: a paid charge must not bar the next for ever. */

@@ -49,6 +49,7 @@ interface Handling extends TenderRule {
 }
 
 const NEEDS_INTERNET = 'No internet connection. Card and Mobile Money payments require internet.';
+const COD_NEEDS_INTERNET = 'No internet connection. A cash-on-delivery order can be booked once there is one.';
 
 async function assertChequesAllowed(request: PaymentRequest): Promise<void> {
   const storeId = checkoutStoreId(request);
@@ -165,7 +166,7 @@ async function processPayment(request: PaymentRequest): Promise<PaymentResult> {
   if (settleWithStoreCredit === true) return take(request, storeCredit(method));
   if (recordTenderRemainder === true) return take(request, remainder(method));
   if (isPaymentMethod(method) && worksOffline(method)) return WAYS[method](request);
-  if (!(await online.hasInternetConnection())) return failed(NEEDS_INTERNET);
+  if (!(await online.hasInternetConnection())) return failed(method === 'cod' ? COD_NEEDS_INTERNET : NEEDS_INTERNET);
   return isPaymentMethod(method) ? WAYS[method](request) : failed(`Unsupported payment method: ${method}`);
 }
 

@@ -1,6 +1,7 @@
 // What is still owed on an order, with all that its customer has paid.
 import { nonNegativeCents } from '#lib/money.ts';
 import { type OpenOrder, openCents } from '#lib/trade/open-orders.ts';
+import { HELD_IN_ESCROW } from '#lib/trade/payment-methods.ts';
 import { readOpenOrders } from '../allocations/open-orders.ts';
 import { creditAppliedCentsFromMetadata, PART_PAID_MONEY_LABEL, saleBalanceDueCents } from '../part-paid.ts';
 import type { SalesRecord } from './types.ts';
@@ -12,8 +13,16 @@ const WAITING_ON_CHEQUE_LABEL = 'Waiting on cheque';
 /** What the sale's own state says. It knows of no payment on the account, and takes a cheque for money. */
 const OWN_LABELS = ['Unpaid', 'On account', 'Buyer paid', PART_PAID_MONEY_LABEL];
 
-export function moneyLabelOf(label: string, order: OpenOrder, suppliedCents: number): string {
+interface Labelled {
+  moneyStatusLabel: string;
+  paymentMethod: string | null;
+}
+
+export function moneyLabelOf(sale: Labelled, order: OpenOrder, suppliedCents: number): string {
   const open = openCents(order);
+  // Only what a provider has held is ever paid out; of cash it would read like a refund.
+  const isPaidAtTill = sale.moneyStatusLabel === 'Paid out' && !HELD_IN_ESCROW.includes(sale.paymentMethod);
+  const label = isPaidAtTill ? 'Paid' : sale.moneyStatusLabel;
   if (!OWN_LABELS.includes(label)) return label;
   if (open === 0) return order.coveredCents > 0 ? COVERED_BY_CREDIT_LABEL : label;
   if (order.pickableCents === 0) return WAITING_ON_CHEQUE_LABEL;
@@ -40,7 +49,7 @@ export async function withLinkedPaymentMoney<T extends SalesRecord>(
       ...record,
       linkedDueCents: openCents(order),
       awaitingCents: order.awaitingCents,
-      moneyStatusLabel: moneyLabelOf(record.moneyStatusLabel, order, suppliedCents(record)),
+      moneyStatusLabel: moneyLabelOf(record, order, suppliedCents(record)),
     };
   });
 }
