@@ -1,6 +1,16 @@
 import type { Page } from 'playwright-core';
 import { expect, test } from 'vitest';
-import { addToCart, chooseOutlet, enterPhone, payCash, press, sees, typePasscode, unlock } from '#tests/steps.ts';
+import {
+  addToCart,
+  chooseOutlet,
+  enterPhone,
+  openPayment,
+  payCash,
+  press,
+  sees,
+  typePasscode,
+  unlock,
+} from '#tests/steps.ts';
 import { damageDatabase, fillDisk, PAST_THE_NAME, roomIsKept } from '#tests/storage.ts';
 import { useShop } from '#tests/till.ts';
 import { DEMO_OUTLETS, DEMO_PEOPLE } from '../cloud/demo/business.ts';
@@ -120,6 +130,38 @@ test.each(['Refreshing this device', 'Updating this device', 'Fetching store sna
   },
   120_000,
 );
+
+test('a sale that finds no room is kept while the cashier makes some, and then goes through', async () => {
+  const before = await salesInCloud();
+  const page = await shop.openRegister('akosua');
+  const makeRoom = await fillDisk(page);
+  // The till warns ahead; she is busy.
+  const later = page.getByRole('button', { name: 'Close Quick Fix Assistant' });
+  await page.addLocatorHandler(later, () => later.click());
+  const refusal = page.getByRole('alertdialog', { name: 'Cannot complete sale' });
+  const done = page.getByRole('button', { name: 'Done' });
+  let sold = 0;
+  for (;;) {
+    await addToCart(page, RICE);
+    await openPayment(page);
+    await press(page, 'Complete sale');
+    await done.or(refusal).waitFor();
+    if (await refusal.isVisible()) break;
+    await done.click();
+    sold++;
+  }
+  await page.removeLocatorHandler(later);
+  await refusal.getByText('storage is full').waitFor();
+  await press(page, 'OK');
+  const free = page.getByRole('button', { name: 'Free up space' });
+  await free.click();
+  await sees(page, 'Delete photos, videos or other files');
+  await makeRoom();
+  await free.click();
+  await sees(page, 'Fixed');
+  await payCash(page);
+  await expect.poll(salesInCloud, { timeout: 60_000 }).toBe(before + sold + 1);
+}, 180_000);
 
 test('a till opens and sells on a disk that is full to the last byte, and what was unsent goes up', async () => {
   const before = await salesInCloud();

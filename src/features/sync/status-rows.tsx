@@ -71,7 +71,7 @@ export function OutboundUploadRow({ item, canManageQueue, ...handlers }: UploadR
           Retries: {item.retryCount}
         </Text>
       )}
-      <Failure message={item.lastError} />
+      <Failure message={item.lastError && item.detail?.includes(item.lastError) ? null : item.lastError} />
       {(retry || drop || discard) && (
         <Row wrap style={{ marginTop: 'var(--space-sm)' }}>
           {retry && (

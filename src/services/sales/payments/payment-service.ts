@@ -10,6 +10,7 @@ import { currentUserLacks } from '#services/auth/permissions/access.ts';
 import { describePermission } from '#services/auth/permissions/permission-wording.ts';
 import { recordMeaningfulActivity } from '#services/auth/session/activity.ts';
 import { getOfflineSalesBlockMessage, isOfflineSalesBlocked } from '#services/auth/session/offline-read-only.ts';
+import { offerStorageFix } from '#services/cloud/quick-fix.ts';
 import { useCartStore } from '#stores/cart-store.ts';
 import { checkoutStoreId } from './checkout-context.ts';
 import { initiateDirectReceive, settleSaleWithCash, verifyMomoRegistration } from './direct-receive.ts';
@@ -150,7 +151,10 @@ async function take(request: PaymentRequest, handling: Handling): Promise<Paymen
   } catch (error) {
     const [logLine, fallback] = handling.failure;
     console.error(logLine, error);
-    return failed(isStorageTrouble(error, 'full') ? NO_ROOM : errorMessage(error, fallback));
+    if (!isStorageTrouble(error, 'full')) return failed(errorMessage(error, fallback));
+    // It stands behind the refusal, and pauses the sale by itself.
+    offerStorageFix(error);
+    return failed(NO_ROOM);
   }
 }
 
