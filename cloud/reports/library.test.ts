@@ -1,4 +1,5 @@
 import { expect, test } from 'vitest';
+import { DAY_MS, toIso } from '#lib/time.ts';
 import { type JsonRecord, sumBy } from '#lib/values.ts';
 import { DEMO_OUTLETS, DEMO_PEOPLE, demoProductId, useTestCloud } from '#tests/cloud.ts';
 import { moveDemoStock } from '../demo/seed-stock.ts';
@@ -116,4 +117,24 @@ test('a delivery costs the same in the report as on its own paper', async () => 
   const { total_cost } = await till.succeed('GET', `/consignments/${id}`);
   const { rows } = await read('purchase_orders', ALWAYS);
   expect(rows.find((row: any) => row.consignment_id === id)?.total_cost_cents).toBe(total_cost);
+});
+
+test('how old the debts of a past day were stays the same, whatever is paid since', async () => {
+  const { till, read } = await library();
+  const yesterday = toIso(Date.now() - DAY_MS).slice(0, 10);
+  const past = async () => (await read('credit_aging', `from=2020-01-01&to=${yesterday}`)).rows;
+  const before = await past();
+  expect(before).toContainEqual(expect.objectContaining({ outstanding_cents: 26000, unaged: 0 }));
+
+  const { customer_id } = before.find((row: JsonRecord) => row.outstanding_cents === 26000);
+  const [sale] = await cloud.rows('sales', { customer_id, buyer_payment_status: 'partially_paid' });
+  const entry = { store_id: till.storeId, customer_id };
+  const payment = { ...entry, id: 'payment', type: 'payment', amount_cents: -26000 };
+  const share = { ...entry, id: 'share', credit_transaction_id: 'payment', sale_id: sale.id, amount_cents: 26000 };
+  await till.push(
+    { entity_type: 'credit_transactions', payload: payment },
+    { entity_type: 'payment_allocations', payload: share },
+  );
+  expect(await past()).toEqual(before);
+  expect((await read('credit_aging')).rows.map((row: JsonRecord) => row.customer_id)).not.toContain(customer_id);
 });

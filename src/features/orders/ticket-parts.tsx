@@ -1,7 +1,9 @@
 // What the delivery, the payment and the return of one order all show of it.
+import { useLocalQuery } from '#features/shared/use-local-query.ts';
 import { formatCurrency } from '#lib/money.ts';
 import { counted } from '#lib/quantity.ts';
 import { dotted, firstText } from '#lib/values.ts';
+import { loadReturnableSale } from '#services/sales/returns/returned-so-far.ts';
 import { IconButton, ListRow, MetaTitle, Row, Section, Stack, Text } from '#ui/index.ts';
 import { formatLineQuantityWithUnit, formatQuantityNumber, type LineQuantity } from './line-quantity.ts';
 import { FulfillmentStatusMark } from './status-mark.tsx';
@@ -16,6 +18,7 @@ type TicketItem = LineQuantity & {
 export interface TicketFacts {
   order: {
     id: string;
+    storeId: string;
     fulfillmentStatus: string | null;
     displayStatusKey: string;
     displayStatusLabel: string;
@@ -97,12 +100,21 @@ export const TicketQuantities = ({ items }: { items: readonly TicketItem[] }) =>
   </Section>
 );
 
-export function PurchasedItems({ items, currency }: { items: readonly TicketItem[]; currency: string }) {
+interface PurchasedItemsProps {
+  order: Pick<TicketFacts['order'], 'id' | 'storeId' | 'items'>;
+  currency: string;
+}
+
+/** With what has come back since. */
+export function PurchasedItems({ order: { id, storeId, items }, currency }: PurchasedItemsProps) {
+  const { data: sale } = useLocalQuery(['transactions', 'sales'], () => loadReturnableSale(storeId, id), [storeId, id]);
+  const returned = new Map(sale?.items.map((line) => [line.id, line.returnedQuantity]));
   const about = (item: TicketItem) =>
     dotted(
       `qty ${formatQuantityNumber(item.selectedQuantity || item.quantity || 0)}`,
       firstText(item.selectedUomAbbreviation, item.selectedUomName),
       `${formatCurrency(item.unitPriceCents, currency)} ea`,
+      Boolean(returned.get(item.id)) && `${formatQuantityNumber(returned.get(item.id) ?? 0)} returned`,
     );
   return (
     <Stack gap="sm">

@@ -45,7 +45,7 @@ export function OrderReturnsDetailBody(props: OrderReturnsDetailBodyProps) {
         </Stack>
       </Card>
       <Card>
-        <PurchasedItems items={props.order.items} currency={props.currency} />
+        <PurchasedItems order={props.order} currency={props.currency} />
       </Card>
       <Row wrap>
         <Button

@@ -90,7 +90,12 @@ export function OrderReportPage(props: OrderReportPageProps) {
   const pane = detail?.content && <DetailPane>{detail.content}</DetailPane>;
   if (isAlone) return <DetailScreen>{pane}</DetailScreen>;
 
-  const list = <LoadState of={query}>{() => (empty ? <EmptyState {...empty} /> : props.children)}</LoadState>;
+  // A receipt that somebody holds may be of any day.
+  const mayLookFurther = report.search.trim() && report.preset !== 'all' && report.setPreset;
+  const further = mayLookFurther && { actionLabel: 'Search all time', onAction: () => report.setPreset?.('all') };
+  const list = (
+    <LoadState of={query}>{() => (empty ? <EmptyState {...empty} {...further} /> : props.children)}</LoadState>
+  );
   const hasPanes = detail && isSplit;
   return (
     <Page

@@ -15,6 +15,7 @@ import { ORDER_REPORT_STATUS_OPTIONS } from '#services/reports/orders/statuses.t
 import { customerLabelOf, methodLabelOf, referenceOf } from '#services/reports/orders/ticket-words.ts';
 import { isCancelledTicket, type OrderTicket } from '#services/reports/orders/tickets.ts';
 import { isWithin } from '#services/reports/orders/view-rows.ts';
+import { RETURNED_LABELS } from '#services/sales/records/money-status.ts';
 import { Banner, Button, SalesStockStatStrip, VirtualList } from '#ui/index.ts';
 import styles from './order-report.module.css';
 import { OrderReportPage } from './order-report-page.tsx';
@@ -92,23 +93,27 @@ export function ReturnsView(props: ViewProps) {
       onDismiss={() => setOpenId(undefined)}
     />
   );
-  const renderRow = (ticket: OrderTicket) => (
-    <>
-      <TicketQueueRow
-        ticket={ticket}
-        currency={place.currency}
-        subtitle={orderReturnsListSubtitle({
-          institutionName: ticket.institutionName,
-          dateLabel: formatStoreDateTime(ticket.orderDate, place.timeZone),
-          methodLabel: methodLabelOf(ticket),
-        })}
-        standing={orderReturnsTrailingMeta(isCancelledTicket(ticket) ? { displayStatusLabel: 'Cancelled' } : ticket)}
-        selected={ticket === open}
-        onPress={() => setOpenId(ticket === open && !isSplit ? undefined : ticket.id)}
-      />
-      {ticket === open && !isSplit && <div className={styles.panel}>{detail}</div>}
-    </>
-  );
+  const renderRow = (ticket: OrderTicket) => {
+    // What came of the sale tells more than that it was one.
+    const isUndone = isCancelledTicket(ticket) || RETURNED_LABELS.has(ticket.paymentStatus);
+    return (
+      <>
+        <TicketQueueRow
+          ticket={ticket}
+          currency={place.currency}
+          subtitle={orderReturnsListSubtitle({
+            institutionName: ticket.institutionName,
+            dateLabel: formatStoreDateTime(ticket.orderDate, place.timeZone),
+            methodLabel: methodLabelOf(ticket),
+          })}
+          standing={orderReturnsTrailingMeta(isUndone ? { displayStatusLabel: ticket.moneyStatusLabel } : ticket)}
+          selected={ticket === open}
+          onPress={() => setOpenId(ticket === open && !isSplit ? undefined : ticket.id)}
+        />
+        {ticket === open && !isSplit && <div className={styles.panel}>{detail}</div>}
+      </>
+    );
+  };
 
   return (
     <>

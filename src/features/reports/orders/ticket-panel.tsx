@@ -31,7 +31,7 @@ export function TicketPanel({ ticket, currency, actions }: TicketPanelProps) {
   const overflow = offered.filter((action) => action !== false);
   return (
     <Stack className={styles.panel}>
-      <PurchasedItems items={ticket.items} currency={currency} />
+      <PurchasedItems order={ticket} currency={currency} />
       <Row wrap>
         {canCollect(ticket) && can('payments', 'process') && (
           <Button title={SETTLE_LABEL} icon="cash-outline" onPress={() => actions.collect(ticket)} />
