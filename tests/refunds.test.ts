@@ -4,7 +4,7 @@ import { useShop } from '#tests/till.ts';
 
 const shop = useShop({ abena: 'adum' });
 
-test('a wallet sale that was paid out comes back, and its customer is paid in cash; a void says what to hand back', async () => {
+test('a wallet sale that was paid out comes back, and its customer is paid in cash; a void and missing goods say what to hand back', async () => {
   const sales = await shop.cloud.rows('sales', { payment_method: 'mobile_money', store_funds_status: 'received' });
   const sale = sales.find(({ lifecycle_status }) => lifecycle_status === 'completed');
   const customer = await shop.cloud.row('customers', sale.customer_id);
@@ -51,4 +51,15 @@ test('a wallet sale that was paid out comes back, and its customer is paid in ca
   await sees(page, /cannot be undone\. Hand back ₵.* in cash\./);
   await press(page, 'Void Transaction');
   await sees(page, /^Transaction voided successfully\. Hand back ₵.* in cash\./);
+  await press(page, 'OK');
+
+  await goTo(page, '/serve');
+  await page.getByRole('button', { name: /^Record ₵/ }).click();
+  await sees(page, /^Recorded ₵/);
+  await page
+    .getByRole('button', { name: /^Decrease/ })
+    .first()
+    .click();
+  await press(page, "Can't supply some");
+  await sees(page, /goes to the customer's store credit\. Hand back no cash\./);
 }, 240_000);
