@@ -1,18 +1,10 @@
 import { useState } from 'react';
 import { usePermission } from '#features/auth/use-permission.ts';
-import type { SaleMoney } from '#lib/trade/money-back.ts';
 import { confirm, showInfo } from '#platform/alerts.ts';
-import { readSaleMoney } from '#services/sales/money-back/read-sale-money.ts';
 import type { SalesRecord } from '#services/sales/records/types.ts';
-import { loadReturnableSale, quoteBasisOf, type ReturnableSale } from '#services/sales/returns/returned-so-far.ts';
-import { evaluateReturnEligibility } from '#services/sales/returns/snapshot.ts';
+import { loadSaleToReturn, type SaleToReturn } from '#services/sales/returns/returned-so-far.ts';
 import { useAction } from '#ui/index.ts';
 import { ReturnItemsModal } from './return-items-modal.tsx';
-
-interface SaleToReturn {
-  sale: ReturnableSale;
-  money: SaleMoney;
-}
 
 function refuse(message: string, title = 'Cannot Return'): null {
   showInfo(title, message);
@@ -26,13 +18,9 @@ export function useReturn(currency: string) {
 
   /** Null once the user has read why not. */
   async function load({ storeId, id }: SalesRecord): Promise<SaleToReturn | null> {
-    const sale = await loadReturnableSale(storeId, id);
-    if (!sale) return refuse('Could not load order details.', 'Error');
-    const money = await readSaleMoney(id);
-    const { eligible, message } = evaluateReturnEligibility(quoteBasisOf(sale, money).sale);
-    if (!eligible) return refuse(message);
-    if (sale.items.some((item) => item.returnableQuantity > 0)) return { sale, money };
-    return refuse('All items from this order have already been returned.');
+    const toReturn = await loadSaleToReturn(storeId, id);
+    if (!toReturn) return refuse('Could not load order details.', 'Error');
+    return toReturn.refusal ? refuse(toReturn.refusal) : toReturn;
   }
 
   const { run: start, busy } = useAction(async (order: SalesRecord) => {

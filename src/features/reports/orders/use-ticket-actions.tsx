@@ -6,8 +6,7 @@ import { useLocalQuery } from '#features/shared/use-local-query.ts';
 import { nowMs } from '#lib/time.ts';
 import { router } from '#platform/navigation.ts';
 import { isReturnTicket, type OrderTicket } from '#services/reports/orders/tickets.ts';
-import { salesService } from '#services/sales/records/sales-service.ts';
-import { evaluateReturnEligibility } from '#services/sales/returns/snapshot.ts';
+import { loadSaleToReturn } from '#services/sales/returns/returned-so-far.ts';
 import { CollectPayment } from './collect-payment.tsx';
 import { ReceiptPreview } from './receipt-preview.tsx';
 import type { Place } from './use-order-report.ts';
@@ -38,14 +37,13 @@ export type TicketActions = ReturnType<typeof useTicketActions>;
 export function useTicketCorrections(ticket: OrderTicket, { corrections }: TicketActions) {
   const { can } = usePermission();
   const read = useLocalQuery(
-    ['transactions', 'sales', 'orders'],
-    async () => (isReturnTicket(ticket) ? null : salesService.getSaleDetail(ticket.storeId, ticket.id)),
+    ['transactions', 'sales', 'orders', 'credit_transactions'],
+    async () => (isReturnTicket(ticket) ? null : loadSaleToReturn(ticket.storeId, ticket.id)),
     [ticket.id],
   );
-  const record = read.loading ? null : read.data;
-  const isEligible = record && evaluateReturnEligibility(record, { requireLines: false }).eligible;
+  const { sale: record = null, refusal = null } = (read.loading ? null : read.data) ?? {};
   return {
-    canReturn: Boolean(isEligible) && can('orders', 'refund'),
+    canReturn: record !== null && refusal === null && can('orders', 'refund'),
     isLoadingReturn: corrections.returning.busy,
     onReturnItems: () => record && corrections.returning.start(record),
     /** Edit, cancel, credit note and void. */

@@ -15,10 +15,12 @@ import { HELD_IN_ESCROW } from '#lib/trade/payment-methods.ts';
 import { isShortRefund } from '#lib/trade/short-supply.ts';
 import { asRecord, firstNumber, firstText, sumBy } from '#lib/values.ts';
 import { readOpenOrder } from '../allocations/open-orders.ts';
+import { readSaleMoney } from '../money-back/read-sale-money.ts';
 import { standingReturnsOf } from '../money-back/standing-returns.ts';
 import { salesService } from '../records/sales-service.ts';
 import type { SalesDetail } from '../records/types.ts';
 import { allocateCents, QUANTITY_TOLERANCE, type QuoteRequest, remainingSelectedQty } from './quote.ts';
+import { evaluateReturnEligibility } from './snapshot.ts';
 
 /** By the id of the sold line, or by "product:<id>" for a return that names none. In the unit that was sold. */
 export async function getLocalReturnedQuantities(
@@ -93,6 +95,19 @@ export function quoteBasisOf(sale: ReturnableSale, money: SaleMoney): QuoteReque
     money,
   };
 }
+
+/** `refusal`: why none of it may come back. Null for a sale that is not here. */
+export async function loadSaleToReturn(storeId: string, saleId: string, db?: LocalDb) {
+  const sale = await loadReturnableSale(storeId, saleId, db);
+  if (!sale) return null;
+  const money = await readSaleMoney(saleId, db);
+  const { eligible, message } = evaluateReturnEligibility(quoteBasisOf(sale, money).sale);
+  const isAllBack = sale.items.every((item) => item.returnableQuantity === 0);
+  const refusal = isAllBack ? 'All items from this order have already been returned.' : null;
+  return { sale, money, refusal: eligible ? refusal : message };
+}
+
+export type SaleToReturn = NonNullable<Awaited<ReturnType<typeof loadSaleToReturn>>>;
 
 export function assertReturnWithinLimits(
   sale: ReturnableSale,
