@@ -46,7 +46,7 @@ test('a wallet sale that was paid out comes back, and its customer is paid in ca
 
   await goTo(page, '/sales');
   await page.getByPlaceholder('Search customer, product or order').fill('walk-in');
-  await openTicket('CashPaid out');
+  await openTicket(/CashPaid/);
   await choose('Void sale');
   await sees(page, /cannot be undone\. Hand back ₵.* in cash\./);
   await press(page, 'Void Transaction');
