@@ -55,6 +55,7 @@ test('a wallet sale that was paid out comes back, and its customer is paid in ca
 
   await goTo(page, '/serve');
   await page.getByRole('button', { name: /^Record ₵/ }).click();
+  await press(page, 'Cash received');
   await sees(page, /^Recorded ₵/);
   await page
     .getByRole('button', { name: /^Decrease/ })
