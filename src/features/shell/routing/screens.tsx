@@ -104,7 +104,7 @@ export function Screens() {
     <>
       <Branch {...{ routes, shown }} leaving={!ready} level={0} />
       {failed ? (
-        <ErrorPage />
+        <ErrorPage isMissing />
       ) : (
         !shown && <WaitingPage message={awaitsConsole() ? 'Waiting for Overdeck…' : undefined} />
       )}
