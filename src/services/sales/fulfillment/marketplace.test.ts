@@ -1,6 +1,7 @@
 import { beforeEach, expect, test, vi } from 'vitest';
 import { getRow } from '#db/rows.ts';
 import { sumBy } from '#lib/values.ts';
+import { apiClient } from '#services/cloud/api-client.ts';
 import { triggerForegroundSync } from '#services/outbox/triggers.ts';
 import { DEMO_PEOPLE } from '#tests/cloud.ts';
 import { useSyncedDevice } from '#tests/synced-device.ts';
@@ -12,6 +13,7 @@ import { dispatchOrder, markOrderDelivered } from './delivery.ts';
 import { loadDeskOrder } from './order-desk.ts';
 import { packOrders } from './packing/pack-orders.ts';
 import { loadPackingOrders } from './packing/pages.ts';
+import { applyTicketCommand } from './tickets/commands.ts';
 import { loadFulfilmentQueue } from './tickets/load-tickets.ts';
 
 vi.setConfig({ testTimeout: 60_000, hookTimeout: 60_000 });
@@ -70,6 +72,22 @@ test('an online order waits with its address, and leaves the queue once delivere
   await markOrderDelivered({ ...owner, saleId });
   await sync();
   expect([await inQueue(), (await getRow('sales', saleId))?.store_funds_status]).toEqual([undefined, 'in_escrow']);
+});
+
+test('a step counts as done when the cloud has told of it before the till has written it', async () => {
+  const viewer = { userId: actorId, canFulfil: true, canTakePayment: true, deviceWritable: true, online: true };
+  const { patch } = apiClient;
+  vi.spyOn(apiClient, 'patch').mockImplementationOnce(async (...call) => {
+    const reply = await patch(...call);
+    await sync();
+    return reply;
+  });
+  expect(
+    await applyTicketCommand({ ticketId: saleId, storeId, viewer, command: { type: 'confirm_goods' } }),
+  ).toMatchObject({
+    status: 'applied',
+    effects: expect.arrayContaining([{ kind: 'stage_advanced', from: 'placed', to: 'packed' }]),
+  });
 });
 
 test('an online order is packed, dispatched by the cloud only, and delivered offline', async () => {
