@@ -102,6 +102,8 @@ test('the fee and the dates of a discounted order, edited offline, reach a secon
     expectedDeliveryAt: new Date(2027, 2, 9, 12).toISOString(),
   });
   expect(await slipOf(deliveryReceiptOf(order))).toMatch(/DELIVERY RECEIPT.*Goods:.*90\.00.*PAY STORE:.*105\.00/s);
+  const sent = deliveryReceiptOf({ ...order, deliveryAddress: 'Old Tafo, Kumasi' });
+  expect(await slipOf(sent)).toContain('To: Old Tafo, Kumasi');
   expect(await slipOf(await loadHistoryReceipt(order))).toMatch(/ORDER RECEIPT.*Goods:.*90\.00.*PAY STORE:.*105\.00/s);
 });
 
