@@ -22,15 +22,40 @@ test('a seed plays the same day again', async () => {
 });
 
 /** Plays days with a fault planted in the program, until one of them fails. */
-async function problemsWith(sound: string, broken: string): Promise<string> {
+async function problemsWith(sound: string | RegExp, broken: string, themes?: string[]): Promise<string> {
   expect(script.split(sound).length - 1, `how often the program contains ${sound}`).toBe(1);
   const program = compileProgram(script.replace(sound, broken));
   let problems: string[] = [];
   for (let seed = 0; seed < 40 && problems.length === 0; seed++) {
-    ({ problems } = await play(program, drawSchedule(seed, STEPS)));
+    ({ problems } = await play(program, drawSchedule(seed, STEPS, themes)));
   }
   return problems.join('\n');
 }
+
+const STOCK = ['stock', 'stock', 'cash sale', 'delivery booked in the cloud'];
+const SALES = ['cash sale', 'cash sale', 'void', 'part payment', 'assign', 'offline or back'];
+const EDITS = ['edit customer', 'edit customer', 'edit customer', 'edit product', 'switch customer'];
+
+/** By evening all is well again: only a look at the till in between can tell. */
+test.each([
+  ['fetches after a lost answer', 'interruptedBy && !isDefiniteRefusal(interruptedBy)', 'false', STOCK, 'may be'],
+  [
+    'lets the feed overwrite unsent sales',
+    /return \(sale\) => here\.has\(textOf\S*\(sale\.id\)\)/,
+    'return () => false',
+    SALES,
+    'not sent yet',
+  ],
+  [
+    'drops what was typed when a colleague changes the record',
+    /edits\.size === 0 \? rows/,
+    'true ? rows',
+    EDITS,
+    'not sent yet',
+  ],
+])('an engine that %s is found out by noon', { timeout: 300_000 }, async (_, sound, broken, themes, words) => {
+  expect(await problemsWith(sound, broken, themes)).toMatch(new RegExp(`after a cycle: .*${words}`));
+});
 
 test.each([
   ['takes a lost answer for a yes', 'unanswered.push(row)', 'accepted.push({ row, result })'],

@@ -1,8 +1,10 @@
 // A look at a till after each of its cycles. What a person could read there then must be right already: as the cloud has
 // it, but for what has not gone up or come down yet, and what was typed there as it was typed.
-import { asRecord, firstNumber, isRecord, sumBy } from '#lib/values.ts';
+import { asRecord, firstNumber, firstText, isRecord, sumBy } from '#lib/values.ts';
 import { isEdit, replacedFields } from '#services/outbox/edit-payload.ts';
 import type { OutboxRow } from '#services/outbox/types.ts';
+import type { LogEntry } from '../../cloud/core/change-log.ts';
+import type { Cloud } from '../../cloud/core/cloud.ts';
 import { floorId } from '../../cloud/stock/locations.ts';
 import { entriesBetween } from '../../cloud/sync/feed.ts';
 import { byKey, difference, readCloud } from './audit.ts';
@@ -18,6 +20,23 @@ const OWNERS = ['sale', 'sale_id', 'transaction_id', 'payment', 'visit_id'];
 
 const STOCK_VIEWS = ['stock', 'floor', 'van'];
 
+/** Long lists that come with their sale. Closing time is soon enough for them. */
+const LEFT_FOR_CLOSING = ['sale line', 'order line', 'movement'];
+
+const GLANCED = [...VIEWS].filter(([view]) => !LEFT_FOR_CLOSING.includes(view));
+
+/** What the cloud has for a till that the till has not fetched. */
+interface Unseen {
+  cursor: number;
+  entries: LogEntry[];
+}
+
+/** All that the rows name. */
+const idsIn = (rows: readonly { entity_id: string; data?: string; payload?: string }[]) =>
+  new Set(
+    rows.flatMap(({ entity_id, data, payload }) => `${entity_id} ${data ?? payload}`.match(/[\da-f-]{36}/g) ?? []),
+  );
+
 export class Glances {
   readonly #shop: Shop;
   /** The outlets as the cloud had them at a position of its log. */
@@ -29,8 +48,12 @@ export class Glances {
     this.#shop = shop;
   }
 
-  #cloudOf(storeId: string): Figures {
-    const { head } = this.#shop.cloud.cloud.log;
+  get #cloud(): Cloud {
+    return this.#shop.cloud.cloud;
+  }
+
+  #outlet(storeId: string): Figures {
+    const { head } = this.#cloud.log;
     const known = this.#clouds.get(storeId);
     if (known?.head === head) return known.figures;
     const figures = readCloud(this.#shop, storeId);
@@ -38,30 +61,28 @@ export class Glances {
     return figures;
   }
 
-  /** What the cloud has for the till and the till has not fetched; null while it must download its outlet first. */
-  async #readUnseen(till: Till): Promise<string | null> {
-    const { cloud } = this.#shop.cloud;
+  /** Null while the till must download its outlet first. */
+  async #readUnseen(till: Till): Promise<Unseen | null> {
     const [place] = await till.peek<{ cursor: string }>(
       `SELECT feed.value AS cursor FROM app_state feed JOIN app_state saved ON saved.key = 'store_bootstrap_metadata:' || ?1
        WHERE feed.key = 'sync:oplog_cursor:' || ?1
          AND NOT EXISTS (SELECT 1 FROM app_state WHERE key = 'sync:recovery_state:' || ?1)`,
       till.storeId,
     );
-    const store = cloud.db.get('stores', till.storeId);
-    if (!place || !store || !till.line.deviceId || Number(place.cursor) < cloud.log.floor) return null;
-    const reader = { store, deviceId: till.line.deviceId };
-    const entries = entriesBetween(cloud, reader, Number(place.cursor), cloud.log.head);
-    return entries.map(({ entity_id, data }) => entity_id + data).join('\n');
+    const { deviceId } = till.line;
+    const [store, cursor] = [this.#cloud.db.get('stores', till.storeId), Number(place?.cursor)];
+    if (!place || !store || !deviceId || cursor < this.#cloud.log.floor) return null;
+    return { cursor, entries: entriesBetween(this.#cloud, { store, deviceId }, cursor, this.#cloud.log.head) };
   }
 
   /** Call when a cycle of the till has ended. */
   async look(till: Till): Promise<void> {
     if (await till.isWriting()) return;
     const open = await till.peek<OutboxRow>(OPEN);
-    const problems = await this.#findLost(till, open);
+    const problems = await findLost(till, open);
     const unseen = await this.#readUnseen(till);
-    const state = [this.#shop.cloud.cloud.log.head, unseen?.length, ...open.map(({ id }) => id)].join();
-    if (unseen !== null && !till.isDamaged && this.#seen.get(till) !== state) {
+    const state = [this.#cloud.log.head, unseen?.cursor, ...open.map(({ id }) => id)].join();
+    if (unseen && !till.isDamaged && this.#seen.get(till) !== state) {
       this.#seen.set(till, state);
       problems.push(...(await this.#compare(till, open, unseen)));
     }
@@ -71,73 +92,103 @@ export class Glances {
     }
   }
 
-  async #compare(till: Till, open: OutboxRow[], unseen: string): Promise<string[]> {
+  async #compare(till: Till, open: OutboxRow[], unseen: Unseen): Promise<string[]> {
     const parked = await till.peek<OutboxRow>(`SELECT '' AS entity_id, payload FROM sync_dead_letters`);
-    const inMotion = unseen + [...open, ...parked].map(({ entity_id, payload }) => entity_id + payload).join('\n');
-    const inCloud = this.#cloudOf(till.storeId);
-    const unsentOf = unsentStock(open, till.storeId);
+    const inMotion = idsIn([...unseen.entries, ...open, ...parked]);
+    const isMoving = (ids: string) => ids.split(' ').some((id) => inMotion.has(id));
+    const inCloud = this.#outlet(till.storeId);
+    const readingsOf = stockReadings(this.#cloud, open, till.storeId, unseen.cursor);
     const problems: string[] = [];
-    for (const [view, sql] of VIEWS) {
+    for (const [view, sql] of GLANCED) {
       const here = byKey(await till.peek<Row>(sql, till.storeId));
-      const isStock = STOCK_VIEWS.includes(view);
       for (const key of new Set([...here.keys(), ...inCloud(view).keys()])) {
         const [row, there] = [here.get(key), inCloud(view).get(key)];
-        const ids = [key, ...OWNERS.map((owner) => (row ?? there)?.[owner])].filter(Boolean);
-        const moving = isStock ? unseen : inMotion;
-        if (
-          ids.some((id) =>
-            String(id)
-              .split(' ')
-              .some((part) => moving.includes(part)),
-          )
-        )
-          continue;
-        const expected = isStock && there ? { ...there, quantity: Number(there.quantity) + unsentOf(key) } : there;
-        const found = difference(row, expected);
-        if (found) problems.push(`${view} ${key} ${found}`);
+        if (![key, ...OWNERS.map((owner) => String((row ?? there)?.[owner] ?? key))].some(isMoving)) {
+          const found = difference(row, there);
+          if (found) problems.push(`${view} ${key} ${found}`);
+        } else if (row && STOCK_VIEWS.includes(view)) {
+          const readings = readingsOf(view, key);
+          if (readings.length > 0 && !readings.includes(Number(row.quantity)))
+            problems.push(`${view} ${key} quantity is ${row.quantity}, and may be ${readings.join(' or ')}`);
+        }
       }
-    }
-    return problems;
-  }
-
-  /** What a person has typed stands on their till until it has gone up, whatever the cloud sends meanwhile. */
-  async #findLost(till: Till, open: OutboxRow[]): Promise<string[]> {
-    const typed = new Map<string, { table: string; id: string; column: string; value: unknown }>();
-    for (const { entity_type: table, payload } of open) {
-      const sent = asRecord(payload);
-      const { id } = sent;
-      if (typeof id !== 'string' || !isEdit(sent)) continue;
-      for (const column of replacedFields(sent))
-        typed.set(`${table} ${id} ${column}`, { table, id, column, value: sent[column] });
-    }
-    const problems: string[] = [];
-    for (const [what, { table, id, column, value }] of typed) {
-      const [stored] = await till.peek<Row>(`SELECT * FROM ${table} WHERE id = ?`, id);
-      const found = stored?.[column];
-      if (
-        stored &&
-        !isRecord(value) &&
-        String(found ?? null) !== String(typeof value === 'boolean' ? Number(value) : value)
-      )
-        problems.push(`${what} reads ${found}, though ${value} was typed and not sent yet`);
     }
     return problems;
   }
 }
 
-/** Answers what the cloud has still to hear of a product on the floor, or of "van product". */
-function unsentStock(open: OutboxRow[], storeId: string) {
+/** What a person has typed stands on their till until it has gone up, whatever the cloud sends meanwhile. */
+async function findLost(till: Till, open: OutboxRow[]): Promise<string[]> {
+  const typed = new Map<string, { table: string; id: string; column: string; value: unknown }>();
+  for (const { entity_type: table, payload } of open) {
+    const sent = asRecord(payload);
+    if (table === 'transactions') {
+      const { id, payment_status } = asRecord(sent.transaction);
+      // Payments settle a sale in other ways too, but no one takes back a void.
+      const [column, value] = ['payment_status', 'cancelled'];
+      if (payment_status === value) typed.set(`sale ${id}`, { table, id: String(id), column, value });
+    } else if (isEdit(sent) && typeof sent.id === 'string') {
+      const { id } = sent;
+      for (const column of replacedFields(sent))
+        typed.set(`${table} ${id} ${column}`, { table, id, column, value: sent[column] });
+    }
+  }
+  const problems: string[] = [];
+  for (const [what, { table, id, column, value }] of typed) {
+    const [stored] = await till.peek<Row>(`SELECT * FROM ${table} WHERE id = ?`, id);
+    const wanted = String(typeof value === 'boolean' ? Number(value) : value);
+    if (stored && !isRecord(value) && String(stored[column]) !== wanted)
+      problems.push(`${what} reads ${stored[column]}, though ${wanted} was typed and not sent yet`);
+  }
+  return problems;
+}
+
+/**
+ * Answers what a place may read for a product, by the keys of the views: the cloud's figure at any moment since the till
+ * last fetched, with what the cloud had not heard from the till by then. Nothing where the log no longer says.
+ */
+function stockReadings({ db }: Cloud, open: OutboxRow[], storeId: string, cursor: number) {
   const moves = open
     .filter(({ entity_type }) => entity_type === 'inventory')
-    .map(({ entity_id, payload }) => {
-      const { location_id, quantity_change } = asRecord(payload);
-      const productId = entity_id.split(':').at(-1);
-      const isOnFloor = !location_id || location_id === floorId(storeId);
-      return { key: isOnFloor ? productId : `${location_id} ${productId}`, change: firstNumber(quantity_change) ?? 0 };
+    .map(({ entity_id, payload, sync_status }) => {
+      const { adjustment_id, location_id, quantity_change } = asRecord(payload);
+      const id = firstText(adjustment_id);
+      const [heardAt] = db.column<number>(
+        `SELECT min(position) FROM change_log WHERE table_name = 'inventory_adjustments' AND entity_id = ?`,
+        id,
+      );
+      const place = `${location_id ?? floorId(storeId)} ${entity_id.split(':').at(-1)}`;
+      const isHeard = db.get('inventory_adjustments', id) !== undefined;
+      // The cloud took it, its answer was lost, and it refused the second try: the till can't know.
+      const isMisled = isHeard && sync_status === 'failed';
+      return {
+        place,
+        isMisled,
+        change: firstNumber(quantity_change) ?? 0,
+        heardAt: heardAt ?? (isHeard ? 0 : Infinity),
+      };
     });
-  return (key: string) =>
-    sumBy(
-      moves.filter((move) => move.key === key),
-      ({ change }) => change,
+
+  return (view: string, key: string): number[] => {
+    const [locationId = '', productId = ''] = view === 'van' ? key.split(' ') : [floorId(storeId), key];
+    const [table, column] =
+      view === 'stock' ? (['inventory', 'quantity'] as const) : (['inventory_balances', 'quantity_base'] as const);
+    const states = db.all<{ position: number; quantity: number }>(
+      `SELECT position, data ->> '$.${column}' AS quantity FROM change_log
+       WHERE table_name = ? AND instr(entity_id, ?) > 0 AND coalesce(data ->> '$.location_id', ?) = ?
+         AND coalesce(data ->> '$.store_id', ?) = ? ORDER BY position`,
+      ...[table, productId, locationId, locationId, storeId, storeId],
     );
+    const last = states.findLast(({ position }) => position <= cursor);
+    if (!last) return [];
+    const ofPlace = moves.filter(({ place }) => place === `${locationId} ${productId}`);
+    if (ofPlace.some(({ isMisled }) => isMisled)) return [];
+    const unheardAt = (position: number) =>
+      sumBy(
+        ofPlace.filter(({ heardAt }) => heardAt > position),
+        ({ change }) => change,
+      );
+    const since = [{ ...last, position: cursor }, ...states.filter(({ position }) => position > cursor)];
+    return [...new Set(since.map(({ position, quantity }) => quantity + unheardAt(position)))];
+  };
 }

@@ -10,6 +10,7 @@ export interface Run {
   /** Of each schedule. */
   steps: number;
   threads?: number;
+  themes?: readonly string[];
   /** Ends the run. */
   untilOneFails?: boolean;
   onPlayed?(seed: number, problems: string[]): void;
@@ -20,11 +21,11 @@ const DAYS_A_THREAD = 20;
 
 /** Answers the problems of the seeds that failed. */
 export async function playMany(script: string, run: Run): Promise<Map<number, string[]>> {
-  const { from, count, steps, threads = availableParallelism(), untilOneFails, onPlayed } = run;
+  const { from, count, steps, threads = availableParallelism(), themes, untilOneFails, onPlayed } = run;
   const failures = new Map<number, string[]>();
   let next = from;
   async function playOn(): Promise<void> {
-    const start = () => new Worker(new URL('./thread.ts', import.meta.url), { workerData: { script, steps } });
+    const start = () => new Worker(new URL('./thread.ts', import.meta.url), { workerData: { script, steps, themes } });
     let worker = start();
     for (let played = 1; next < from + count && !(untilOneFails && failures.size > 0); played++) {
       const seed = next++;

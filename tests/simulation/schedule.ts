@@ -30,7 +30,8 @@ const KINDS = [...DEEDS.keys(), ...HAPPENINGS.keys()];
 /** From within a statement or a request to a quiet few minutes. */
 const WAITS_MS = [20, 100, 300, 300, SECOND_MS, SECOND_MS, 3 * SECOND_MS, 20 * SECOND_MS, 2 * MINUTE_MS];
 
-export function drawSchedule(seed: number, length: number): Schedule {
+/** `themes` are the kinds of steps that the day is made of, beside faults of the line. */
+export function drawSchedule(seed: number, length: number, themes?: readonly string[]): Schedule {
   const dice = createDice(seed);
   const [outlet, other] = seed % 2 === 0 ? (['adum', 'tafo'] as const) : (['tafo', 'adum'] as const);
   const skew = () => dice.pick([0, 0, dice.between(-10, 10) * MINUTE_MS]);
@@ -42,8 +43,8 @@ export function drawSchedule(seed: number, length: number): Schedule {
     tills.push({ name: 'C', person: 'kwabena', outlet: dice.pick([outlet, outlet, other]), skewMs: skew() });
   // Each day has its own few themes, dense enough for them to run into each other.
   const kinds = [
-    ...KINDS.flatMap((kind) => Array<string>(dice.pick([0, 1, 1, 4])).fill(kind)),
-    ...Array(5).fill('fault'),
+    ...(themes ?? KINDS.flatMap((kind) => Array<string>(dice.pick([0, 1, 1, 4])).fill(kind))),
+    ...Array(themes ? 1 : 5).fill('fault'),
   ];
   const steps = Array.from({ length }, () => ({
     kind: dice.pick<string>(kinds),

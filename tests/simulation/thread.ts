@@ -5,6 +5,6 @@ import { compileProgram } from './till.ts';
 const program = compileProgram(workerData.script);
 
 parentPort?.on('message', async (seed: number) => {
-  const { problems } = await play(program, drawSchedule(seed, workerData.steps));
+  const { problems } = await play(program, drawSchedule(seed, workerData.steps, workerData.themes));
   parentPort?.postMessage(problems);
 });

@@ -44,16 +44,15 @@ function engineOf(file: DatabaseSync): Engine {
 
 /** Node's SQLite in the worker's place. Without a path it is in memory, and outlives a close as a file does. */
 export function nodeDriver(path?: string): DatabaseDriver {
-  let memory: DatabaseSync | null = null;
   const openFile = () => {
-    if (path) return new DatabaseSync(path);
-    memory ??= new DatabaseSync(':memory:');
-    return memory;
+    const file = new DatabaseSync(path ?? ':memory:');
+    return { file, engine: engineOf(file) };
   };
+  let memory: ReturnType<typeof openFile> | null = null;
   return {
     async open() {
-      const file = openFile();
-      const engine = engineOf(file);
+      if (!path) memory ??= openFile();
+      const { file, engine } = memory ?? openFile();
       let closed = false;
       return {
         async send(request) {

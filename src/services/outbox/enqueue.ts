@@ -26,14 +26,15 @@ const JOINED_NOTES: Partial<Record<string, string>> = {
 /** An update without a base version is the whole row, which replaces the one before. */
 const WHOLE_ROWS = ['products', 'customers'];
 
-/** Their steps have effects of their own, on stock and money, and go up one by one. */
-const STEP_BY_STEP = ['sales', 'transactions'];
+/** A payment, or what an order was packed short of, settles money when it arrives, and so goes up by itself. */
+const settlesMoney = (entityType: string, payload: unknown): boolean =>
+  entityType === 'transactions' || (entityType === 'sales' && Boolean(asRecord(asRecord(payload).metadata).shortPick));
 
 /** Whether the record's unsent steps go up as one. */
 const isJoined = ({ entityType, operation, payload }: OutboxEntry): boolean =>
   (operation === 'update' || operation === 'upsert') &&
   !isRemoval(payload) &&
-  (isEdit(payload) ? !STEP_BY_STEP.includes(entityType) : WHOLE_ROWS.includes(entityType));
+  (isEdit(payload) ? !settlesMoney(entityType, payload) : WHOLE_ROWS.includes(entityType));
 
 export const newOutboxRowId = (): string => `sync_${newSyncUuid()}`;
 
@@ -126,7 +127,8 @@ async function findStepToJoin(
   const open = `entity_type = ? AND entity_id = ? AND ${SQL_OPEN}`;
   const last = (await selectOutboxRows(open, [entityType, entityId], db)).at(-1);
   if (!last || last.created_by_user_id !== author || last.sync_status === 'processing') return null;
-  if (isInDoubt(last) || isRemoval(last.payload) || isListingRefused(last)) return null;
+  if (isInDoubt(last) || isRemoval(last.payload) || isListingRefused(last) || settlesMoney(entityType, last.payload))
+    return null;
   const isCreate = last.operation === 'create';
   return (isCreate ? isEdit(payload) : isEdit(last.payload) === isEdit(payload)) ? last : null;
 }

@@ -1,5 +1,5 @@
 // The outbox as the person at the till counts it. A sale is one change, though its goods and its debt go up as rows of
-// their own.
+// their own, and so is a product's new price.
 import { withLocalDb } from '#db/connection.ts';
 import { jsonOrEmpty } from '#db/json-sql.ts';
 import type { LocalDb } from '#db/types.ts';
@@ -19,6 +19,10 @@ export const SQL_SALE_ID = `CASE
     THEN ${PAYLOAD} ->> '$.reference_id'
   WHEN entity_type = 'credit_transactions' THEN ${PAYLOAD} ->> '$.transaction_id' END`;
 
+/** What a person made as one change: a sale, or an edit of a product, whose units and volume prices have rows too. */
+export const SQL_CHANGE_ID = `COALESCE(${SQL_SALE_ID}, CASE WHEN entity_type = 'products' THEN entity_id
+  WHEN entity_type IN ('product_uom_stacks', 'product_price_tiers') THEN ${PAYLOAD} ->> '$.product_id' END, id)`;
+
 /**
  * The goods and the debt of a sale, as against the sale itself. To give one up would put sold goods back into the
  * books, or forgive what the customer owes.
@@ -28,11 +32,13 @@ export const isPartOfSale = (entityType: string, saleId: string | null | undefin
 
 export const isWholeSale = (entityType: string): boolean => WHOLE_SALE.includes(entityType);
 
-/** One group for each change, with the sale itself before its goods. Groups stay in the order of their first rows. */
-export function groupBySale<T extends { id: string; entityType: string; saleId?: string | null }>(rows: T[]): T[][] {
-  const groups = Map.groupBy(rows, ({ id, saleId }) => saleId ?? id);
+const leads = (entityType: string): boolean => isWholeSale(entityType) || entityType === 'products';
+
+/** One group for each change, led by the sale or product itself. Groups stay in the order of their first rows. */
+export function groupByChange<T extends { entityType: string; changeId: string }>(rows: T[]): T[][] {
+  const groups = Map.groupBy(rows, ({ changeId }) => changeId);
   return [...groups.values()].map((group) =>
-    group.sort((a, b) => Number(isWholeSale(b.entityType)) - Number(isWholeSale(a.entityType))),
+    group.sort((a, b) => Number(leads(b.entityType)) - Number(leads(a.entityType))),
   );
 }
 
@@ -64,7 +70,7 @@ export function countChangesWaiting(decider?: Decider, db?: LocalDb): Promise<Ch
       `SELECT state, COUNT(*) AS count FROM (
          SELECT MAX(CASE WHEN ${SQL_NEEDS_REVIEW} THEN iif(${isTheirs}, 4, 3) WHEN sync_status = 'failed' THEN 2
            WHEN sync_status = 'processing' THEN 1 ELSE 0 END) AS state
-         FROM sync_queue WHERE ${SQL_OPEN} GROUP BY COALESCE(${SQL_SALE_ID}, id)) GROUP BY state`,
+         FROM sync_queue WHERE ${SQL_OPEN} GROUP BY ${SQL_CHANGE_ID}) GROUP BY state`,
       params,
     );
     const [pending, processing, retrying, needsManager, needsReview] = [0, 1, 2, 3, 4].map(

@@ -3,8 +3,8 @@ import { attempt } from '#lib/attempt.ts';
 import { confirm, showAlert } from '#platform/alerts.ts';
 import { isOnline } from '#platform/network.ts';
 import { countOpenQueueForStore } from '#services/outbox/queries.ts';
-import { getSummary } from '#services/outbox/summary.ts';
 import { triggerForegroundSync } from '#services/outbox/triggers.ts';
+import { countChangesWaiting } from '#services/outbox/whole-changes.ts';
 import { activeStoreId } from '#stores/auth-store.ts';
 import { liveTillHasWork, useCartStore } from '#stores/cart-store.ts';
 
@@ -31,7 +31,7 @@ async function checkOutbox(): Promise<boolean> {
   const storeId = activeStoreId();
   const own = await countOpenQueueForStore(storeId);
   if (own > 0) return sendChanges(storeId, own);
-  const { pending, processing } = await getSummary();
+  const { pending, processing } = await countChangesWaiting();
   const others = pending + processing;
   if (others === 0) return true;
   return confirm(

@@ -1,6 +1,7 @@
 import { isDatabaseDamaged } from '#db/damage.ts';
 import { attempt } from '#lib/attempt.ts';
 import { getSummary, openRowCount } from '#services/outbox/summary.ts';
+import { countChangesWaiting } from '#services/outbox/whole-changes.ts';
 import { exportAndShareRescuePack } from '#services/sync/rescue/rescue-file.ts';
 import { BACKUP_FAILED } from '#services/sync/rescue/wipe.ts';
 import { loadNewestAppFiles } from './app-files.ts';
@@ -16,11 +17,13 @@ export interface WebRecoveryImpact {
 
 type SaveResult = { ok: true; skipped: boolean } | { ok: false; skipped: false; error: string };
 
-const inspectOutbox = () => attempt(`${TAG} Failed to inspect sync queue before recovery`, getSummary);
+const COUNT_FAILED = `${TAG} Failed to inspect sync queue before recovery`;
+
+const inspectOutbox = () => attempt(COUNT_FAILED, getSummary);
 
 /** For the warning only: its zeros may mean that the outbox could not be read. */
 export async function getWebRecoveryImpact(): Promise<WebRecoveryImpact> {
-  const counts = (await inspectOutbox()) ?? { pending: 0, processing: 0, failed: 0 };
+  const counts = (await attempt(COUNT_FAILED, () => countChangesWaiting())) ?? { pending: 0, processing: 0, failed: 0 };
   return {
     pendingChanges: counts.pending,
     processingChanges: counts.processing,

@@ -171,6 +171,23 @@ describe('an unsent change', () => {
     expect(await letters()).toEqual([]);
   });
 
+  test('in Review keeps what was typed, while all else of the record follows the cloud', async () => {
+    await apply(['products', productRow('rice', { name: 'Rice', price_cents: 100 })]);
+    const typed = { name: 'Best rice', base_version: 1, local_before: { name: 'Rice' } };
+    await queueChange('products', 'rice', typed, { operation: 'update', sync_status: 'failed' });
+    await updateRow('products', 'rice', { name: 'Best rice' }, db);
+    const rice = () => column("SELECT name || ' ' || price_cents || ' ' || coalesce(deleted_at, 'sold') FROM products");
+
+    await apply(['products', productRow('rice', { version: 2, name: 'Plain rice', price_cents: 250 })]);
+    await replayDeadLettersIfOnline();
+    expect(await rice()).toEqual(['Best rice 250 sold']);
+
+    await markAllSent();
+    await replayDeadLettersIfOnline();
+    expect(await rice()).toEqual(['Plain rice 250 sold']);
+    expect(await letters()).toEqual([]);
+  });
+
   test.each([
     ['orders', 'update', true],
     ['customers', 'update', true],

@@ -13,7 +13,7 @@ import type { SyncChange } from './change.ts';
 import {
   dropLettersOf,
   type ParkedChange,
-  PROVISIONAL_STOCK,
+  PROVISIONAL,
   pendingLocalReason,
   quarantineUnknownSyncChange,
   recordDeferredChanges,
@@ -65,16 +65,31 @@ export function prepareChange(applier: Applier, change: SyncChange, now: string)
 const isOvertaken = ({ recordOf }: Applier, row: JsonRecord, { ownSaves }: ApplyContext): boolean =>
   (parseTimeMs(row.updated_at) ?? Infinity) < (ownSaves?.get(recordOf(row)) ?? 0);
 
+/** What was typed here and waits, perhaps in Review, stays; all else of the record follows the cloud. */
+export function withUnsentEdits({ table, keyOf }: Applier, rows: readonly JsonRecord[], { work }: ApplyContext) {
+  const edits = work.editsOf(table);
+  return edits.size === 0 ? rows : rows.map((row) => ({ ...row, ...edits.get(keyOf(row)) }));
+}
+
+/** Which of the rows are not the cloud's as a whole, and are written again once the unsent is sent. */
+export function findProvisional(applier: Applier, context: ApplyContext): (row: JsonRecord) => boolean {
+  const isProvisional = applier.findProvisional?.(context);
+  const edits = context.work.editsOf(applier.table);
+  return (row) => edits.has(applier.keyOf(row)) || Boolean(isProvisional?.(row));
+}
+
 /** Returns, for each of the changes, why it must wait; null when it need not. */
 export async function findWaits(applier: Applier, changes: readonly ReadyChange[], context: ApplyContext) {
   const { table, parent } = applier;
   const rows = changes.map((change) => change.data);
   const isHeld = await applier.findHeld(rows, context);
+  const edits = context.work.editsOf(table);
   const parents = parent && (await readStored(context.db, parent.table, valuesOf(rows, parent.column)));
   return ({ operation, data, entity_id }: ReadyChange): string | null => {
     const isRemoval = operation === 'delete';
     if (!(isRemoval && applier.removesRegardless)) {
-      if (isHeld(data)) return pendingLocalReason(table, entity_id);
+      const mayMerge = !data.deleted_at && edits.has(entity_id);
+      if (isHeld(data) && !mayMerge) return pendingLocalReason(table, entity_id);
       if (isOvertaken(applier, data, context)) return SAVED_SINCE;
     }
     const parentId = parent && !isRemoval ? textOf(data[parent.column]) : '';
@@ -89,7 +104,7 @@ export function writeChanges(applier: Applier, changes: readonly ReadyChange[], 
   const [removed, written] = [rowsOf(true), rowsOf(false)];
   return withSavepoint(context.db, async () => {
     if (removed.length > 0) await applier.remove(removed, context);
-    if (written.length > 0) await applier.write(written, context);
+    if (written.length > 0) await applier.write(withUnsentEdits(applier, written, context), context);
   });
 }
 
@@ -152,10 +167,10 @@ async function applyRound(applier: Applier, changes: ReadyChange[], context: App
   const unwritten = [...waiting, ...(await writeAllThatCanBe(applier, free, context))];
   const unwrittenKeys = unwritten.map(({ change }) => textOf(change.entity_id));
 
-  const isProvisional = applier.findProvisional?.(context);
+  const isProvisional = findProvisional(applier, context);
   const provisional = free
-    .filter((change) => isProvisional?.(change.data) && !unwrittenKeys.includes(change.entity_id))
-    .map((change) => ({ change, reason: PROVISIONAL_STOCK }));
+    .filter((change) => isProvisional(change.data) && !unwrittenKeys.includes(change.entity_id))
+    .map((change) => ({ change, reason: PROVISIONAL }));
   const keys = changes.map((change) => change.entity_id);
   await dropLettersOf(context.db, applier.table, keys);
   await recordDeferredChanges(context.db, [...unwritten, ...provisional]);

@@ -20,7 +20,7 @@ export interface ParkedChange {
 
 export const pendingLocalReason = (table: string, key: string): string => `DEFERRED_PENDING_LOCAL:${table}:${key}`;
 
-export const PROVISIONAL_STOCK = 'DEFERRED_UNSENT_STOCK';
+export const PROVISIONAL = 'DEFERRED_UNSENT';
 
 /** A newer state mostly follows. Where none does, this one is written once the cloud has sent all. */
 export const SAVED_SINCE = 'DEFERRED_SAVED_SINCE';

@@ -1,6 +1,8 @@
 // What this device has not sent yet. Read once for a page or a download, inside its transaction.
+import { listOf, SQL_LIST } from '#db/json-sql.ts';
 import type { LocalDb } from '#db/types.ts';
-import { asRecord, firstNumber, firstText, isFlagOn } from '#lib/values.ts';
+import { asRecord, firstNumber, firstText, isFlagOn, type JsonRecord, pick } from '#lib/values.ts';
+import { isEdit, replacedFields } from '#services/outbox/edit-payload.ts';
 import { SQL_OPEN, SQL_QUEUE_ORDER, sqlOutboxStillSending } from '#services/outbox/rules.ts';
 import { BRINGS_GOODS_BACK, IS_STANDING_RETURN } from '#services/sales/transactions/returns-sql.ts';
 
@@ -19,6 +21,8 @@ export interface LocalWork {
   idsOf(entityType: string): ReadonlySet<string>;
   /** Those of them that were deleted here, so that they may have no row. */
   removedIdsOf(entityType: string): ReadonlySet<string>;
+  /** Of records where nothing but edits is open: the fields that those have set. Orders are left out. */
+  editsOf(entityType: string): ReadonlyMap<string, JsonRecord>;
   /** Sales with anything unsent: the sale itself, a change of its order, its cancellation, a payment, a return. */
   saleIds: ReadonlySet<string>;
   /** By "outlet:product": whether the newest unsent change of the listing wants it sold; null if it doesn't say. */
@@ -37,6 +41,7 @@ interface OpenRow {
 const SALE_TYPES = ['transactions', 'sales', 'orders', 'order_cancellations'];
 
 const NONE: ReadonlySet<string> = new Set();
+const NO_EDITS: ReadonlyMap<string, JsonRecord> = new Map();
 
 const withoutOutlet = (entityId: string) => entityId.slice(entityId.indexOf(':') + 1);
 
@@ -65,11 +70,30 @@ function toListing({ entity_id, payload }: OpenRow): [string, boolean | null] {
   return [entity_id, is_active == null ? null : isFlagOn(is_active)];
 }
 
+/** Null when the record is new here, or another row of it goes up whole. */
+function fieldsSetBy(rows: readonly OpenRow[]): JsonRecord | null {
+  const edits = rows.map(({ payload }) => asRecord(payload));
+  if (!edits.every(isEdit)) return null;
+  return Object.assign({}, ...edits.map((edit) => pick(edit, replacedFields(edit))));
+}
+
+function toEdits(rows: readonly OpenRow[]): ReadonlyMap<string, JsonRecord> {
+  const byRecord = Map.groupBy(rows, (row) => row.entity_id);
+  return new Map(
+    [...byRecord].flatMap(([id, ofRecord]) => {
+      const fields = fieldsSetBy(ofRecord);
+      return fields ? [[id, fields] as const] : [];
+    }),
+  );
+}
+
 export async function readLocalWork(db: LocalDb): Promise<LocalWork> {
   const open = await db.all<OpenRow>(
     `SELECT entity_type, entity_id, operation, sync_status,
-       CASE WHEN entity_type IN ('inventory', 'store_products') THEN payload END AS payload
+       CASE WHEN entity_type IN ('inventory', 'store_products') THEN payload
+         WHEN entity_type NOT IN ${SQL_LIST} AND instr(payload, '"base_version"') > 0 THEN payload END AS payload
      FROM sync_queue WHERE ${SQL_OPEN} ORDER BY ${SQL_QUEUE_ORDER}`,
+    [listOf(SALE_TYPES)],
   );
   const changedHere = await db.all<{ id: string }>(
     `SELECT id FROM transactions WHERE synced = 0 AND upload_intent = 1
@@ -81,9 +105,11 @@ export async function readLocalWork(db: LocalDb): Promise<LocalWork> {
   const byType = Map.groupBy(open, (row) => row.entity_type);
   const rowsOf = (entityType: string) => byType.get(entityType) ?? [];
   const ids = new Map([...byType].map(([type, rows]) => [type, new Set(rows.map((row) => row.entity_id))]));
+  const edits = new Map([...byType].map(([type, rows]) => [type, toEdits(rows)]));
   const queuedSales = SALE_TYPES.flatMap(rowsOf).map((row) => withoutOutlet(row.entity_id));
   return {
     idsOf: (entityType) => ids.get(entityType) ?? NONE,
+    editsOf: (entityType) => edits.get(entityType) ?? NO_EDITS,
     removedIdsOf: (entityType) =>
       new Set(rowsOf(entityType).flatMap((row) => (row.operation === 'delete' ? row.entity_id : []))),
     saleIds: new Set([...queuedSales, ...changedHere.map((sale) => sale.id)]),

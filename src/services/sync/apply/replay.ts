@@ -9,6 +9,7 @@ import { asRecord, errorMessage, firstNumber, firstText } from '#lib/values.ts';
 import { isOnline } from '#platform/network.ts';
 import type { Applier, ApplyContext } from './applier.ts';
 import {
+  findProvisional,
   findWaits,
   openApplyContext,
   prepareChange,
@@ -78,8 +79,8 @@ async function findDue(letters: Letter[], context: ApplyContext): Promise<DueLet
     });
     const changes = opened.flatMap(({ change }) => change ?? []);
     const waitOf = await findWaits(applier, changes, context);
-    const isProvisional = applier.findProvisional?.(context);
-    const waits = (change: ReadyChange) => waitOf(change) || isProvisional?.(change.data);
+    const isProvisional = findProvisional(applier, context);
+    const waits = (change: ReadyChange) => waitOf(change) || isProvisional(change.data);
     due.push(...opened.filter(({ letter, change }) => isDeferredStock(letter) || !change || !waits(change)));
   }
   return due.slice(0, REPLAYS_PER_PASS);

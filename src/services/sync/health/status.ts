@@ -15,7 +15,7 @@ import {
 } from '#services/outbox/state-keys.ts';
 import { getSummary } from '#services/outbox/summary.ts';
 import type { OutboxRow } from '#services/outbox/types.ts';
-import { groupBySale, SQL_SALE_ID } from '#services/outbox/whole-changes.ts';
+import { groupByChange, SQL_CHANGE_ID, SQL_SALE_ID } from '#services/outbox/whole-changes.ts';
 import { countUnconfirmedLocalOrphans } from '#services/sales/transactions/outbox-sweep.ts';
 import { serverSnapshotOf } from '../review/review-list.ts';
 import { listRecentSyncActivity } from './audit.ts';
@@ -28,7 +28,7 @@ import {
   plainLanguagePushError,
 } from './stopped-uploads.ts';
 
-type OpenRow = OutboxRow & { sale_id: string | null; needs_review: number };
+type OpenRow = OutboxRow & { change_id: string; sale_id: string | null; needs_review: number };
 
 function toOutboundItem(row: OpenRow, facts?: QueuedFacts) {
   const payload = asRecord(row.payload);
@@ -52,6 +52,7 @@ function toOutboundItem(row: OpenRow, facts?: QueuedFacts) {
     ...described,
     id: row.id,
     entityId: row.entity_id,
+    changeId: row.change_id,
     /** The sale that it belongs to. */
     saleId: row.sale_id,
     /** It waits for a person, so it is listed with the questions and not with the uploads. */
@@ -74,7 +75,7 @@ export type OutboundStatusItem = ReturnType<typeof toOutboundItem>;
 export async function listOutboundStatusItems(
   limit = 100,
 ): Promise<{ items: OutboundStatusItem[]; truncated: boolean }> {
-  const sql = `SELECT *, ${SQL_SALE_ID} AS sale_id, ${SQL_NEEDS_REVIEW} AS needs_review FROM sync_queue WHERE ${SQL_OPEN}
+  const sql = `SELECT *, ${SQL_CHANGE_ID} AS change_id, ${SQL_SALE_ID} AS sale_id, ${SQL_NEEDS_REVIEW} AS needs_review FROM sync_queue WHERE ${SQL_OPEN}
     ORDER BY CASE sync_status WHEN 'failed' THEN 0 WHEN 'processing' THEN 1 ELSE 2 END, rowid LIMIT ?`;
   const rows = await withLocalDb((db) => db.all<OpenRow>(sql, [limit + 1]));
   const truncated = rows.splice(limit).length > 0;
@@ -82,9 +83,9 @@ export async function listOutboundStatusItems(
   return { items: rows.map((row, index) => toOutboundItem(row, facts[index])), truncated };
 }
 
-/** The uploads that need nobody, one for each sale. */
+/** The uploads that need nobody, one for each change. */
 export const uploadsUnderWay = (outbound: OutboundStatusItem[]): OutboundStatusItem[] =>
-  groupBySale(outbound).flatMap(([first, ...others]) =>
+  groupByChange(outbound).flatMap(([first, ...others]) =>
     first && ![first, ...others].some(({ needsReview }) => needsReview) ? first : [],
   );
 

@@ -5,6 +5,7 @@ import type { NeedsReviewItem } from './review-list.ts';
 const explain = (item: Partial<NeedsReviewItem>) =>
   explainSyncReviewItem({
     id: 'row',
+    changeId: 'row',
     entityType: 'customers',
     entityId: 'abcdef1234567890',
     operation: 'update',

@@ -39,6 +39,16 @@ test('a refused sale is one card and counts once, with its goods and its debt', 
   expect(await countChangesWaiting()).toMatchObject({ failed: 2, needsReview: 2 });
 });
 
+test('a new price is one change, on the product and on its unit', async () => {
+  const stop = { ...refused, operation: 'update' } as const;
+  await queueChange('product_uom_stacks', 'u1', { product_id: 'p1', sell_price_cents: 500 }, stop);
+  await queueChange('products', 'p1', { price_cents: 500 }, stop);
+  expect((await listReviewCards()).map(({ item, others }) => [item.entityType, others.length])).toEqual([
+    ['products', 1],
+  ]);
+  expect(await countChangesWaiting()).toMatchObject({ failed: 1, needsReview: 1 });
+});
+
 test('the goods of a sale that is online are told as that sale, and can’t be given up', async () => {
   await insertUnsentSale('t1', { total_cents: 1400, payment_method: 'cash' });
   const stock = await queueChange(

@@ -1,5 +1,5 @@
 // Review as a person goes through it: one card for each change, a sale with its goods and its debt being one.
-import { type Decider, groupBySale, isPartOfSale } from '#services/outbox/whole-changes.ts';
+import { type Decider, groupByChange, isPartOfSale } from '#services/outbox/whole-changes.ts';
 import { sendReviewedAgain } from './decisions.ts';
 import { explainSyncReviewItem, SYNC_REVIEW_INTRO, type SyncReviewExplanation } from './explain.ts';
 import { listNeedsReview, type NeedsReviewItem } from './review-list.ts';
@@ -28,7 +28,7 @@ function toCard([item, ...others]: NeedsReviewItem[]): ReviewCard[] {
 }
 
 export const listReviewCards = async (decider?: Decider): Promise<ReviewCard[]> =>
-  groupBySale(await listNeedsReview(SHOWN_ROWS, decider)).flatMap(toCard);
+  groupByChange(await listNeedsReview(SHOWN_ROWS, decider)).flatMap(toCard);
 
 export const countSendable = (cards: ReviewCard[]): number =>
   cards.filter(({ item, explanation }) => canBeSentAgain(item, explanation)).length;

@@ -4,7 +4,7 @@ import { isEdit } from '#services/outbox/edit-payload.ts';
 import { queueRecordId } from '#services/outbox/entity.ts';
 import { SQL_NEEDS_REVIEW } from '#services/outbox/rules.ts';
 import type { OutboxOperation, OutboxRow, RetryReason } from '#services/outbox/types.ts';
-import { type Decider, isPartOfSale, SQL_SALE_ID, sqlIsTheirs } from '#services/outbox/whole-changes.ts';
+import { type Decider, isPartOfSale, SQL_CHANGE_ID, SQL_SALE_ID, sqlIsTheirs } from '#services/outbox/whole-changes.ts';
 import { summarizeQueuedChange } from '../health/change-summary.ts';
 import { lookUpQueuedFacts, rowsById } from '../health/queued-facts.ts';
 import { isOrphanPaymentReviewItem } from './orphan-payment.ts';
@@ -22,6 +22,8 @@ export interface NeedsReviewItem {
   localPayload: JsonRecord | null;
   serverSnapshot: JsonRecord | null;
   entityLabel: string;
+  /** Shared by the rows of one change. */
+  changeId: string;
   /** The sale that it belongs to. */
   saleId?: string | null;
   /** The change as the list of waiting uploads names it. */
@@ -60,12 +62,14 @@ function customerIdOf(row: OutboxRow): string | null {
   return row.entity_type === 'agent_visits' ? firstText(asRecord(row.payload).customer_id) : null;
 }
 
+type ReviewRow = OutboxRow & { sale_id: string | null; change_id: string };
+
 interface Known {
   customer?: { name: string; phone: string | null };
   productName?: string | null;
 }
 
-async function toItem(row: OutboxRow, { customer, productName }: Known): Promise<NeedsReviewItem> {
+async function toItem(row: ReviewRow, { customer, productName }: Known): Promise<NeedsReviewItem> {
   const parsed = parseJson(row.payload);
   const server = serverSnapshotOf(row);
   // What an edit does not name is on this phone as it is online.
@@ -81,6 +85,7 @@ async function toItem(row: OutboxRow, { customer, productName }: Known): Promise
   );
   const item: NeedsReviewItem = {
     id: row.id,
+    changeId: row.change_id,
     entityType: row.entity_type,
     entityId: row.entity_id,
     operation: row.operation,
@@ -99,8 +104,6 @@ async function toItem(row: OutboxRow, { customer, productName }: Known): Promise
   return item;
 }
 
-type ReviewRow = OutboxRow & { sale_id: string | null };
-
 /** The goods and the debt of a sale are told as that sale. */
 const asToldRow = (row: ReviewRow): OutboxRow =>
   row.sale_id && isPartOfSale(row.entity_type, row.sale_id)
@@ -110,7 +113,7 @@ const asToldRow = (row: ReviewRow): OutboxRow =>
 /** The changes that wait for a person's choice, newest conflict first. */
 export async function listNeedsReview(limit = 20, decider?: Decider): Promise<NeedsReviewItem[]> {
   const [isTheirs, params] = sqlIsTheirs(decider);
-  const sql = `SELECT *, ${SQL_SALE_ID} AS sale_id FROM sync_queue WHERE ${SQL_NEEDS_REVIEW} AND ${isTheirs}
+  const sql = `SELECT *, ${SQL_SALE_ID} AS sale_id, ${SQL_CHANGE_ID} AS change_id FROM sync_queue WHERE ${SQL_NEEDS_REVIEW} AND ${isTheirs}
     ORDER BY COALESCE(last_conflict_at, client_timestamp) DESC LIMIT ?`;
   const rows = await withLocalDb((db) => db.all<ReviewRow>(sql, [...params, limit]));
   const customers = await rowsById('customers', rows.map(customerIdOf));

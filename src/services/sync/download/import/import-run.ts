@@ -5,6 +5,7 @@ import type { TableName } from '#db/schema/index.ts';
 import { withSavepoint } from '#db/transaction.ts';
 import { asRecords, chunk, errorMessage, firstNumber, type JsonRecord } from '#lib/values.ts';
 import type { ApplyContext } from '../../apply/applier.ts';
+import { withUnsentEdits } from '../../apply/apply-change.ts';
 import { dropLettersOf, pendingLocalReason, recordDeferredChanges } from '../../apply/dead-letters.ts';
 import { writeIsolatingFailures } from '../../apply/isolate-failures.ts';
 import { textOf } from '../../apply/stored-rows.ts';
@@ -95,8 +96,18 @@ export async function importRows(
   const applier = applierOf(table);
   const named = rows.filter(applier.keyOf);
   const isHeld = await applier.findHeld(named, run);
-  await parkRows(run, table, named.filter(isHeld));
-  let free = named.filter((row) => !isHeld(row));
+  const edits = run.work.editsOf(table);
+  const isMerged = (row: JsonRecord) => edits.has(applier.keyOf(row));
+  await parkRows(
+    run,
+    table,
+    named.filter((row) => isHeld(row) || isMerged(row)),
+  );
+  let free = withUnsentEdits(
+    applier,
+    named.filter((row) => !isHeld(row) || isMerged(row)),
+    run,
+  );
   if (LONG_HISTORIES.includes(table)) {
     const incomplete = free.filter((row) => !canBeStored(table, row));
     if (incomplete.length > 0) free = free.filter((row) => canBeStored(table, row));

@@ -2,7 +2,7 @@ import { listOf, SQL_LIST } from '#db/json-sql.ts';
 import { withoutDust } from '#lib/quantity.ts';
 import { firstNumber, type JsonRecord } from '#lib/values.ts';
 import { readStockAuthority } from '#services/inventory/floor-stock.ts';
-import { PROVISIONAL_STOCK } from '../../apply/dead-letters.ts';
+import { PROVISIONAL } from '../../apply/dead-letters.ts';
 import { textOf, valuesOf } from '../../apply/stored-rows.ts';
 import { readFloors, unsentOnFloor, writeBalances, writeInventory } from '../../apply/tables/stock.ts';
 import type { StoreBootstrapData } from '../snapshot.ts';
@@ -20,7 +20,7 @@ export function withoutArrivedMovements(run: ImportRun, adjustments: Rows): Impo
 export function parkProvisional(run: ImportRun, table: 'inventory' | 'inventory_balances', rows: Rows): Promise<void> {
   const moved = new Set<unknown>(run.work.movements.map((movement) => movement.productId));
   const ofMoved = rows.filter((row) => moved.has(row.product_id));
-  return parkRows(run, table, withStore(ofMoved, run.storeId), PROVISIONAL_STOCK);
+  return parkRows(run, table, withStore(ofMoved, run.storeId), PROVISIONAL);
 }
 
 export async function replaceInventory(run: ImportRun, rows: Rows): Promise<void> {
