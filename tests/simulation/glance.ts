@@ -129,7 +129,8 @@ async function findLost(till: Till, open: OutboxRow[]): Promise<string[]> {
       if (payment_status === value) typed.set(`sale ${id}`, { table, id: String(id), column, value });
     } else if (isEdit(sent) && typeof sent.id === 'string') {
       const { id } = sent;
-      for (const column of replacedFields(sent))
+      // A void that follows ends the order, and goes up by itself.
+      for (const column of replacedFields(sent).filter((name) => name !== 'lifecycle_status'))
         typed.set(`${table} ${id} ${column}`, { table, id, column, value: sent[column] });
     }
   }
@@ -150,7 +151,7 @@ async function findLost(till: Till, open: OutboxRow[]): Promise<string[]> {
 function stockReadings({ db }: Cloud, open: OutboxRow[], storeId: string, cursor: number) {
   const moves = open
     .filter(({ entity_type }) => entity_type === 'inventory')
-    .map(({ entity_id, payload, sync_status }) => {
+    .map(({ entity_id, payload, sync_status, conflict_resolution }) => {
       const { adjustment_id, location_id, quantity_change } = asRecord(payload);
       const id = firstText(adjustment_id);
       const [heardAt] = db.column<number>(
@@ -160,7 +161,7 @@ function stockReadings({ db }: Cloud, open: OutboxRow[], storeId: string, cursor
       const place = `${location_id ?? floorId(storeId)} ${entity_id.split(':').at(-1)}`;
       const isHeard = db.get('inventory_adjustments', id) !== undefined;
       // The cloud took it, its answer was lost, and it refused the second try: the till can't know.
-      const isMisled = isHeard && sync_status === 'failed';
+      const isMisled = isHeard && (sync_status === 'failed' || conflict_resolution !== null);
       return {
         place,
         isMisled,
