@@ -52,6 +52,7 @@ test('a wallet sale that was paid out comes back, and its customer is paid in ca
   await press(page, 'Void Transaction');
   await sees(page, /^Transaction voided successfully\. Hand back ₵.* in cash\./);
   await press(page, 'OK');
+  await sees(page, /^Given back: ₵.* · Cash$/);
 
   await goTo(page, '/serve');
   await page.getByRole('button', { name: /^Record ₵/ }).click();

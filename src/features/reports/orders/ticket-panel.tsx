@@ -1,9 +1,11 @@
 import { usePermission } from '#features/auth/use-permission.ts';
 import { PurchasedItems } from '#features/orders/ticket-parts.tsx';
+import { asRecord } from '#lib/values.ts';
 import { canCollect } from '#services/reports/orders/collect-payment.ts';
-import type { OrderTicket } from '#services/reports/orders/tickets.ts';
+import { isReturnTicket, type OrderTicket } from '#services/reports/orders/tickets.ts';
 import { isDelivery } from '#services/reports/orders/view-rows.ts';
-import { AnchoredMenu, Button, type MenuAction, Row, Stack } from '#ui/index.ts';
+import { refundInWords } from '#services/sales/money-back/words.ts';
+import { AnchoredMenu, Button, type MenuAction, Row, Stack, Text } from '#ui/index.ts';
 import styles from './order-report.module.css';
 import { openInOrders, SETTLE_LABEL, type TicketActions, useTicketCorrections } from './use-ticket-actions.tsx';
 
@@ -29,9 +31,14 @@ export function TicketPanel({ ticket, currency, actions }: TicketPanelProps) {
     ...others.filter(({ key }) => key !== 'edit'),
   ];
   const overflow = offered.filter((action) => action !== false);
+  const refund = isReturnTicket(ticket)
+    ? { payment_method: ticket.paymentMethod, total_cents: ticket.totalCents, metadata: ticket.metadata }
+    : { metadata: asRecord(ticket.metadata?.void) };
+  const givenBack = refundInWords(refund, currency);
   return (
     <Stack className={styles.panel}>
       <PurchasedItems order={ticket} currency={currency} />
+      {givenBack && <Text variant="sm">{givenBack}</Text>}
       <Row wrap>
         {canCollect(ticket) && can('payments', 'process') && (
           <Button title={SETTLE_LABEL} icon="cash-outline" onPress={() => actions.collect(ticket)} />

@@ -33,7 +33,7 @@ import { salesService } from '../records/sales-service.ts';
 import { returnItems } from '../returns/return-items.ts';
 import { readSaleMoney } from './read-sale-money.ts';
 import { decideWaitingRefund, listWaitingRefunds } from './waiting-refunds.ts';
-import { moneyBackInWords } from './words.ts';
+import { moneyBackInWords, refundInWords } from './words.ts';
 
 vi.setConfig({ testTimeout: 240_000 });
 
@@ -429,4 +429,6 @@ test('a voided wallet sale leaves nothing to pay out', async () => {
   await voidSaleWithAccount(saleId);
   await sync();
   expect([await payable(), await held()]).toEqual([0, expect.not.arrayContaining([saleId])]);
+  const { metadata } = (await getRow('transactions', saleId))!;
+  expect(refundInWords({ metadata: asRecord(metadata).void }, 'GHS')).toBe('Given back: ₵100.00 · Mobile Money');
 });

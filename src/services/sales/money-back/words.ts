@@ -1,6 +1,8 @@
 // The one sentence about the money, before something is undone and after it.
 import { formatCurrency } from '#lib/money.ts';
 import { type MoneyBack, providerCents, refundCents } from '#lib/trade/money-back.ts';
+import { refundsOf } from '#lib/trade/refunds.ts';
+import { methodLabel } from '../payments/methods.ts';
 import type { RefundTender } from '../returns/refund-tender.ts';
 
 interface Refunded {
@@ -27,4 +29,11 @@ export function moneyBackInWords({ back, tender }: Refunded, currency?: string |
     refundCents(back) > 0 && back.cash === 0 && 'Hand back no cash.',
   ];
   return sentences.filter(Boolean).join(' ');
+}
+
+/** By which ways a return or a void gave its money back, for whoever looks it up later. Null where there was none. */
+export function refundInWords(refund: Parameters<typeof refundsOf>[0], currency?: string | null): string | null {
+  const ways = Object.entries(refundsOf(refund)).filter(([, cents]) => cents);
+  const parts = ways.map(([way, cents]) => `${formatCurrency(cents, currency)} · ${methodLabel(way)}`);
+  return parts.length > 0 ? `Given back: ${parts.join(', ')}` : null;
 }
