@@ -126,7 +126,12 @@ function StoreSetup({ currentUserRoad }: { currentUserRoad: boolean }) {
     if (store?.phoneSharedWith.length) warnOfSharedPhone(store.phoneSharedWith);
   }
 
-  const form = useForm({ initial: savedValues(currentUserRoad), schema: StoreSchema, onSubmit: submit });
+  const form = useForm({
+    initial: savedValues(currentUserRoad),
+    schema: StoreSchema,
+    onSubmit: submit,
+    keepsText: true,
+  });
 
   return (
     <SignupStepContainer
