@@ -223,14 +223,16 @@ export class Diary {
     if (refundMethod === 'replacement') return;
     const share = totalOf(ticket) / (totalOf(ticket) + ticket.couponCents);
     const cents = Math.round((line.cents * quantity * share) / line.quantity);
-    this.ledger.returns.push({ saleId, date: this.date, cents });
     const clearedCents = Math.min(cents, leftToPay(ticket));
     ticket.clearedCents += clearedCents;
     ticket.accountCents -= clearedCents;
     this.#owes(ticket.to, -clearedCents);
     const refundCents = cents - clearedCents;
     // A card or a phone gets its own money back.
-    if (['card', 'mobile money'].includes(ticket.tender)) return;
+    const isByProvider = ['card', 'mobile money'].includes(ticket.tender);
+    const handedBackCents = isByProvider || refundMethod === 'cash' ? refundCents : 0;
+    this.ledger.returns.push({ saleId, date: this.date, cents, handedBackCents });
+    if (isByProvider) return;
     if (refundMethod === 'cash') return void this.ledger.cash.push({ date: this.date, cents: -refundCents, saleId });
     this.#owes(ticket.to, -refundCents);
     ticket.accountCents -= refundCents;

@@ -76,7 +76,7 @@ function taxOf(ticket: Ticket): Amounts {
 
 export class Ledger {
   readonly tickets = new Map<string, Ticket>();
-  readonly returns: { saleId: string; date: string; cents: number }[] = [];
+  readonly returns: { saleId: string; date: string; cents: number; handedBackCents: number }[] = [];
   readonly cash: CashMove[] = [];
   readonly stock: { place: Place; good: DemoGood; pieces: number }[] = [];
   readonly phoneMoney: Amounts = {};
@@ -112,13 +112,14 @@ export class Ledger {
       add(figures[figure], key, amount);
     };
     for (const ticket of this.tickets.values()) if (!ticket.isVoid) this.#postSale(post, ticket);
-    for (const { saleId, date, cents } of this.returns) {
+    for (const { saleId, date, cents, handedBackCents } of this.returns) {
       const sold = this.tickets.get(saleId);
       if (!sold || sold.isVoid) continue;
       post('returns', date, cents);
       post('net sales', date, -cents);
       post('net sales in all', 'in all', -cents);
       post('paid sales less returns', 'in all', -cents);
+      post('received', 'in all', -handedBackCents);
       // The report shares out the sale's own taxes; the return's are worked out anew.
       for (const [code, tax] of Object.entries(taxOf(sold)))
         post('tax due', `${sold.date} ${code}`, -Math.round((tax * cents) / totalOf(sold)));
