@@ -1,5 +1,6 @@
 import { useState } from 'react';
 import { refreshQueries, useCloudQuery } from '#features/shared/use-cloud-query.ts';
+import { useLocalQuery } from '#features/shared/use-local-query.ts';
 import { useOrderNumbers } from '#features/shared/use-order-numbers.ts';
 import { useStoreTimezone } from '#features/shared/use-store-timezone.ts';
 import { useSafeBackHandler } from '#features/shell/navigation.tsx';
@@ -9,6 +10,7 @@ import { newSyncUuid } from '#lib/ids.ts';
 import { formatCurrency } from '#lib/money.ts';
 import { dotted } from '#lib/values.ts';
 import { showSuccessToast } from '#platform/toast.ts';
+import { listWaitingRefunds } from '#services/sales/money-back/waiting-refunds.ts';
 import {
   type ReconciliationIssue,
   reconciliationIssuesQuery,
@@ -76,6 +78,8 @@ export function PaymentIssuesScreen() {
   const storeId = useAuthStore((state) => state.selectedStore?.id ?? '');
   const [currency, timeZone] = [useTillCurrency(), useStoreTimezone(storeId)];
   const [state, setState] = useState('open');
+  // They are on the device, so they show without a network too.
+  const waiting = useLocalQuery(['sync_queue', 'transactions'], () => listWaitingRefunds(storeId), [storeId]);
   const issues = useCloudQuery(reconciliationIssuesQuery, storeId ? { storeId, state } : null);
   const numberOf = useOrderNumbers(issues.data?.flatMap(({ sale_id }) => sale_id ?? []) ?? []);
   const about = ({ sale_id, payment_ref, created_at }: ReconciliationIssue) =>
@@ -87,14 +91,14 @@ export function PaymentIssuesScreen() {
 
   return (
     <Page title="Payment issues" maxWidth={720} onBack={useSafeBackHandler('/orders')} onRefresh={refresh}>
-      <WaitingRefunds storeId={storeId} currency={currency} />
+      <WaitingRefunds refunds={waiting.data ?? []} storeId={storeId} currency={currency} />
       <Segmented label="Show" options={STATES} value={state} onChange={setState} />
       <LoadState
         of={issues}
         empty={
           <EmptyState
             icon="checkmark-circle-outline"
-            title={`No ${state} issues`}
+            title={waiting.data?.length && state === 'open' ? 'No other open issues' : `No ${state} issues`}
             description="A payment that came twice, or without a sale, shows up here."
           />
         }

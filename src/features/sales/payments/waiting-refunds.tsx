@@ -1,19 +1,18 @@
-import { useLocalQuery } from '#features/shared/use-local-query.ts';
 import { useOrderNumbers } from '#features/shared/use-order-numbers.ts';
 import { formatCurrency } from '#lib/money.ts';
 import { dotted } from '#lib/values.ts';
 import { confirm, showUntilRead } from '#platform/alerts.ts';
-import {
-  decideWaitingRefund,
-  listWaitingRefunds,
-  type WaitingRefund,
-} from '#services/sales/money-back/waiting-refunds.ts';
+import { decideWaitingRefund, type WaitingRefund } from '#services/sales/money-back/waiting-refunds.ts';
 import { Banner, Button, Row, useAction } from '#ui/index.ts';
 
-/** They are on the device, so they show without a network too. */
-export function WaitingRefunds({ storeId, currency }: { storeId: string; currency: string }) {
-  const waiting = useLocalQuery(['sync_queue', 'transactions'], () => listWaitingRefunds(storeId), [storeId]);
-  const numberOf = useOrderNumbers(waiting.data?.map(({ saleId }) => saleId) ?? []);
+interface WaitingRefundsProps {
+  refunds: readonly WaitingRefund[];
+  storeId: string;
+  currency: string;
+}
+
+export function WaitingRefunds({ refunds, storeId, currency }: WaitingRefundsProps) {
+  const numberOf = useOrderNumbers(refunds.map(({ saleId }) => saleId));
   const money = (cents: number) => formatCurrency(cents, currency);
 
   const payInCash = useAction(async ({ id, cents }: WaitingRefund) => {
@@ -29,7 +28,7 @@ export function WaitingRefunds({ storeId, currency }: { storeId: string; currenc
   });
   const busy = payInCash.busy || giveCredit.busy;
 
-  return waiting.data?.map((refund) => (
+  return refunds.map((refund) => (
     <Banner
       key={refund.id}
       tone="warning"
