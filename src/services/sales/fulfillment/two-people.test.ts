@@ -2,6 +2,7 @@
 import { expect, test } from 'vitest';
 import { getRow } from '#db/rows.ts';
 import type { Row } from '#db/schema/index.ts';
+import { listOpenQueueItems } from '#services/outbox/queries.ts';
 import { DEMO_PEOPLE, demoProductId } from '#tests/cloud.ts';
 import { loosePayment } from '#tests/loose-payment.ts';
 import { useSyncedDevice } from '#tests/synced-device.ts';
@@ -29,19 +30,21 @@ const DEEDS: Record<string, [deed: () => Promise<unknown>, stands: Partial<Row<'
   'the cash': [() => settleOutstandingSalePayment({ saleId, storeId }), { buyer_payment_status: 'paid' }],
 };
 
+async function bookOrder(method: 'cod' | 'cash'): Promise<void> {
+  const line = { product_id: demoProductId('NP-101'), quantity: 2, unit_price_cents: 3200, subtotal_cents: 6400 };
+  const metadata = {
+    ...{ store_id: storeId, cashier_id: DEMO_PEOPLE.abena.id, customer_id: null, fulfillmentMode: 'deliver_later' },
+    ...{ subtotal_cents: 6400, tax_cents: 0, total_cents: 6400, cartItems: [line] },
+  };
+  await paymentService.processPayment(loosePayment({ saleId, method, amount: 6400, currency: 'GHS', metadata }));
+}
+
 const names = Object.keys(DEEDS);
 
 test.each(names.flatMap((first) => names.filter((second) => second !== first).map((second) => [first, second])))(
   '%s, then %s',
   async (first, second) => {
-    const line = { product_id: demoProductId('NP-101'), quantity: 2, unit_price_cents: 3200, subtotal_cents: 6400 };
-    const metadata = {
-      ...{ store_id: storeId, cashier_id: DEMO_PEOPLE.abena.id, customer_id: null, fulfillmentMode: 'deliver_later' },
-      ...{ subtotal_cents: 6400, tax_cents: 0, total_cents: 6400, cartItems: [line] },
-    };
-    await paymentService.processPayment(
-      loosePayment({ saleId, method: 'cod', amount: 6400, currency: 'GHS', metadata }),
-    );
+    await bookOrder('cod');
     await saveDeliveryFee(saleId, 1500);
     await sync();
     const takeUpFirst = layAside();
@@ -66,3 +69,17 @@ test.each(names.flatMap((first) => names.filter((second) => second !== first).ma
     expect(await getRow('sales', saleId)).toMatchObject(both);
   },
 );
+
+test('what one person did to an order without a network goes up as one change', async () => {
+  await bookOrder('cash');
+  await sync();
+  setOnline(false);
+  await saveDeliveryFee(saleId, 2500);
+  for (const stage of ['packed', 'shipped', 'delivered'] as const)
+    await writeSaleTransition({ saleId, storeId, actorId, stage, push: { kind: 'outbox' } });
+  const unsent = await listOpenQueueItems();
+  expect(unsent.map((row) => row.entity_type).sort()).toEqual(['inventory', 'sales']);
+  setOnline(true);
+  await sync();
+  expect(await cloud.row('sales', saleId)).toMatchObject({ shipping_cents: 2500, fulfillment_status: 'delivered' });
+});
