@@ -281,6 +281,7 @@ test('a healer on a slow line keeps no sale waiting, and heals even if the shop 
   const balanceAt = ({ page }: Till) =>
     shop.time.finish(page.db.first('SELECT credit_balance_cents FROM customers WHERE id = ?', [KOFI.id]));
   a.page.wireHealers();
+  a.isDamaged = true;
   await shop.time.finish(a.page.db.run('UPDATE customers SET credit_balance_cents = 77 WHERE id = ?', [KOFI.id]));
   a.line.snapshotsTakeMs = 40 * SECOND_MS;
   void a.page.triggerForegroundSync();
