@@ -1,6 +1,7 @@
 import { useEffect, useEffectEvent, useId, useRef, useState } from 'react';
 // Types only: a form without a schema, such as those of the sign-in, does not load the library.
 import type { BaseIssue, GenericSchema } from 'valibot';
+import { rebase } from '#lib/rebase.ts';
 import { asRecord, errorMessage, firstText, isRecord } from '#lib/values.ts';
 import { showInfo } from '#platform/alerts.ts';
 import { hasOpenLayer } from '../overlays/layers.ts';
@@ -142,9 +143,7 @@ export function useForm<Values extends object, Output = Values>(options: FormOpt
 
   /** The record has been changed elsewhere: what was not typed over takes its new values. */
   function follow(record: Values): void {
-    const before = new Map(Object.entries(saved.values));
-    const typed = Object.entries(latest.current).filter(([name, value]) => !isSame(value, before.get(name)));
-    latest.current = { ...record, ...Object.fromEntries(typed) };
+    latest.current = rebase(saved.values, latest.current, record);
     setValues(latest.current);
     setSaved({ values: record });
   }

@@ -51,6 +51,7 @@ export function UomConfiguratorWizard(props: WizardProps) {
     if (problem) return showInfo(problem.title, problem.message);
     try {
       await onSave(await resolveGuidedSetup(setup, stored.data.catalog));
+      edit.clear();
     } catch (error) {
       reportSaveFailure(TAG, error);
     }

@@ -148,7 +148,7 @@ export function UsersScreen() {
       onRefresh={refreshTeam}
       header={
         <>
-          {repNotice && <Banner tone="warning">{repNotice.copy}</Banner>}
+          {members.data && repNotice && <Banner tone="warning">{repNotice.copy}</Banner>}
           {!isOnline && <Banner icon="cloud-offline-outline">Staff management requires an internet connection.</Banner>}
           <SlimMetricsRibbon
             items={team.TEAM_KPI_CHIPS.map((chip) => ({
@@ -177,7 +177,7 @@ export function UsersScreen() {
           ))
         }
       </LoadState>
-      {status === 'all' && isOnline && (
+      {status === 'all' && isOnline && members.data && (
         <PendingInvitations of={invitations} onCancel={canInvite ? onCancelInvitation : undefined} />
       )}
     </ListPane>
