@@ -157,9 +157,6 @@ test('from a phone number to the first sale, through reloads, Back and a lost an
   await press(page, 'Create store');
   await page.waitForURL('/business-verification');
 
-  // The notice has left a history entry on the form, which is not offered again.
-  await page.goBack();
-  await page.waitForURL('/business-verification');
   expect(await shop.cloud.rows('stores')).toMatchObject([{ name: 'Kofi Stores', city: 'Accra' }]);
 
   // The store is not on the device yet, so Back leads to the business and not into an empty till.

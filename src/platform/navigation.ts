@@ -75,7 +75,8 @@ function go(href: Href, steps: 0 | 1): void {
   const { pathname, search } = parseHref(href);
   if (pathname === current.pathname && search === current.search) return;
   const depth = current.depth + steps;
-  page?.history[steps ? 'pushState' : 'replaceState']({ depth }, '', pathname + search);
+  if (steps) page?.history.pushState({ depth }, '', pathname + search);
+  else page?.history.replaceState({ ...page.history.state, depth }, '', pathname + search);
   arrive({ pathname, search, depth });
 }
 

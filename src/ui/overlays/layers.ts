@@ -2,7 +2,8 @@
 //
 // Back needs a history entry to use up. The whole pile shares one spare entry at the page's own address, with
 // the router's state copied into it. It cannot be taken away without a navigation that might overtake the
-// router's, so it stays for the next dialog, and a Back that finds nothing to close passes through it.
+// router's, so it stays for the next dialog, and a Back that finds nothing to close passes through it. A page that
+// replaces this one takes the place of the spare entry only, and the one under it is put right on the way back.
 import { createSignal } from '#lib/signal.ts';
 
 export interface Layer {
@@ -16,8 +17,9 @@ const SPARE_MARK = '__vunoModalDismiss';
 const GRACE_MS = 120;
 
 const pile: Array<Layer & { openedAt: number }> = [];
-/** The address of the spare entry while the history rests on it. */
+/** The address of the spare entry while the history rests on it, and of the one under it. */
 let spareAddress: string | null = null;
+let underSpare: string | null = null;
 /** The address that the last step through the history came from, where the browser tells. */
 let leftAddress: string | null = null;
 let topAtPress: Layer | undefined;
@@ -29,20 +31,29 @@ let listening = false;
 export const pageUncovered = createSignal<void>('[Layers]');
 
 const isOnSpareEntry = () => Boolean(history.state?.[SPARE_MARK]);
+
+function noteSpareEntry(): void {
+  spareAddress = isOnSpareEntry() ? location.href : null;
+  underSpare = spareAddress && history.state[SPARE_MARK];
+}
+
 const topForBack = () => pile.findLast((layer) => layer.closeOnBrowserBack) ?? heldPage;
 
 function keepSpareEntry(): void {
   if (!topForBack()) return;
-  if (!isOnSpareEntry()) history.pushState({ ...history.state, [SPARE_MARK]: true }, '');
-  spareAddress = location.href;
+  if (!isOnSpareEntry()) history.pushState({ ...history.state, [SPARE_MARK]: location.href }, '');
+  noteSpareEntry();
 }
 
 function onPopState(event: PopStateEvent): void {
   const usedUpSpare =
-    !isOnSpareEntry() && spareAddress === location.href && (leftAddress ?? spareAddress) === spareAddress;
-  spareAddress = isOnSpareEntry() ? location.href : null;
-  // The page did not change, so the router need not hear of it.
-  if (usedUpSpare) event.stopImmediatePropagation();
+    !isOnSpareEntry() && underSpare === location.href && (leftAddress ?? spareAddress) === spareAddress;
+  if (usedUpSpare) {
+    // The page did not change, so the router need not hear of it.
+    event.stopImmediatePropagation();
+    if (spareAddress !== underSpare) history.replaceState(history.state, '', spareAddress);
+  }
+  noteSpareEntry();
 
   const top = topForBack();
   if (top) {
@@ -79,6 +90,7 @@ function listen(): void {
   window.addEventListener('popstate', onPopState, true);
   window.navigation?.addEventListener('currententrychange', (event) => {
     leftAddress = event.from.url;
+    if (event.navigationType === 'replace') noteSpareEntry();
   });
 }
 
