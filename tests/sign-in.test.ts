@@ -219,8 +219,9 @@ test('three wrong passcodes bar even the right one for a minute, across reloads 
   await enterPhone(page, 'akosua');
   await isRefused(page, akosua.passcode, 'Too Many Attempts');
   await page.clock.setSystemTime(Date.now() + 61_000);
-  // No timer runs from here on, and one holds back the last digit of whoever types as fast as a scanner.
-  await typePasscode(page, akosua.passcode, { delay: 120 });
+  // Keys without time between them would be a scan.
+  await page.clock.resume();
+  await typePasscode(page, akosua.passcode);
   await page.waitForURL('/store');
 });
 

@@ -5,10 +5,10 @@ import { DEMO_OUTLETS, DEMO_PEOPLE, type DemoOutletKey, type DemoPersonKey } fro
 export const sees = (page: Page, text: string | RegExp): Promise<void> => page.getByText(text).first().waitFor();
 
 /** On whichever passcode pad is shown, once it takes keys. */
-export async function typePasscode(page: Page, passcode: string, pace?: { delay: number }): Promise<void> {
+export async function typePasscode(page: Page, passcode: string): Promise<void> {
   await page.getByRole('img', { name: '0 of 6 digits' }).waitFor();
   await page.getByRole('button', { name: '0', exact: true, disabled: false }).waitFor();
-  await page.keyboard.type(passcode, pace);
+  await page.keyboard.type(passcode);
 }
 
 /** The dialog that asks a signed-in person for their passcode. */

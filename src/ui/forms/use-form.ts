@@ -29,10 +29,7 @@ interface FormOptions<Values, Output> {
   onSubmit(output: Output): unknown;
   /** Said when a failure has no message of its own. */
   failure?: string;
-  /**
-   * What was typed outlives the dialog around the form, or is soon typed again: nobody is asked before it closes. Also
-   * for a page that the next one replaces, since the question needs a history entry, which would lead back to it.
-   */
+  /** What was typed outlives the dialog around the form, which then closes without a question. */
   keepsText?: boolean;
   /** Shows a failure that belongs to no field on screen. A notice titled "Error" by default. */
   onError?(message: string): void;

@@ -32,7 +32,7 @@ async function create({ firstName }: { firstName: string }): Promise<void> {
 
 export function FirstNameScreen() {
   const { firstName, isAddingStoreForSelf, existingUserId } = useOnboardingStore((state) => state.data);
-  const form = useForm({ initial: { firstName: firstName ?? '' }, schema: Name, onSubmit: create, keepsText: true });
+  const form = useForm({ initial: { firstName: firstName ?? '' }, schema: Name, onSubmit: create });
   if (isAddingStoreForSelf && existingUserId && firstName) return <Redirect href="/(auth)/store-setup" />;
   return (
     <SignupStepContainer

@@ -66,7 +66,6 @@ function Phone() {
   const hasUser = useAuthStore((state) => state.user !== null);
   const form = useForm({
     initial: { phone: savedPhone(data) },
-    keepsText: true,
     onSubmit: send,
     failure: 'We could not send your verification code right now. Please try again.',
     onError: (message) => showInfo('Unable to send code', message),

@@ -126,12 +126,7 @@ function StoreSetup({ currentUserRoad }: { currentUserRoad: boolean }) {
     if (store?.phoneSharedWith.length) warnOfSharedPhone(store.phoneSharedWith);
   }
 
-  const form = useForm({
-    initial: savedValues(currentUserRoad),
-    schema: StoreSchema,
-    onSubmit: submit,
-    keepsText: true,
-  });
+  const form = useForm({ initial: savedValues(currentUserRoad), schema: StoreSchema, onSubmit: submit });
 
   return (
     <SignupStepContainer
