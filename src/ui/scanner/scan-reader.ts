@@ -40,7 +40,8 @@ export function createScanReader() {
     },
     read(key: string, at: number, options: ScanOptions = {}): ScanStep {
       const { minLength = SHORTEST_SCAN, maxDelay = SCAN_MAX_GAP_MS, suffix = 'Enter', prefix = '' } = options;
-      if (at - lastKeyAt > maxDelay) buffer = '';
+      // Either way: a clock that was set back must not join this key to an old one.
+      if (Math.abs(at - lastKeyAt) > maxDelay) buffer = '';
       lastKeyAt = at;
       if (key !== suffix && key !== 'Enter') {
         if (key.length !== 1) return { swallow: false };
