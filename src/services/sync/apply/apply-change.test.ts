@@ -23,6 +23,7 @@ import {
 import { wireAllocations } from '../../../start/allocations.ts';
 import { applyChanges, openApplyContext } from './apply-change.ts';
 import { normalizeOplogChange } from './change.ts';
+import { recordDeferredChanges, SAVED_SINCE } from './dead-letters.ts';
 import { applyHooks } from './hooks.ts';
 import { replayDeadLettersIfOnline } from './replay.ts';
 
@@ -372,6 +373,20 @@ describe('stock', () => {
     await markAllSent();
     await replayDeadLettersIfOnline();
     expect(await figures()).toEqual([8, 8]);
+  });
+
+  test('of a van that was loaded comes in, however busily its product is sold at the counter', async () => {
+    await writeStockAuthority(db, STORE, 'balances_v1');
+    await apply(floor(20), ['inventory_locations', { id: 'van', store_id: STORE, location_type: 'agent_bag' }]);
+    const loaded = { store_id: STORE, product_id: 'rice', location_id: 'van', quantity_base: 400 };
+    const change = { table: 'inventory_balances', operation: 'update', entity_id: `rice:${STORE}:van`, data: loaded };
+    await recordDeferredChanges(db, [{ change: normalizeOplogChange(change), reason: SAVED_SINCE }]);
+    await queueMovement('rice', -1, { location_id: 'floor' });
+    await replayDeadLettersIfOnline();
+    expect(await column("SELECT quantity_base FROM inventory_balances WHERE location_id = 'van'")).toEqual([400]);
+    await markAllSent();
+    await replayDeadLettersIfOnline();
+    expect(await letters()).toEqual([]);
   });
 
   test('is deleted at the outlet that the change names only', async () => {

@@ -18,7 +18,7 @@ import {
   writeChanges,
 } from './apply-change.ts';
 import { normalizeOplogChange } from './change.ts';
-import { MAX_DEAD_LETTER_REPLAYS, pendingLocalReason } from './dead-letters.ts';
+import { MAX_DEAD_LETTER_REPLAYS, PROVISIONAL, pendingLocalReason, SAVED_SINCE } from './dead-letters.ts';
 import { applyHooks, type ExhaustedLetter } from './hooks.ts';
 import { APPLIERS } from './tables/index.ts';
 
@@ -30,6 +30,8 @@ interface DueLetter {
   letter: Letter;
   applier?: Applier;
   change?: ReadyChange | null;
+  /** Something unsent is laid over it, so it is written again once that is sent. */
+  isProvisional?: boolean;
 }
 
 export interface DeadLetterReplayResult {
@@ -80,8 +82,16 @@ async function findDue(letters: Letter[], context: ApplyContext): Promise<DueLet
     const changes = opened.flatMap(({ change }) => change ?? []);
     const waitOf = await findWaits(applier, changes, context);
     const isProvisional = findProvisional(applier, context);
-    const waits = (change: ReadyChange) => waitOf(change) || isProvisional(change.data);
-    due.push(...opened.filter(({ letter, change }) => isDeferredStock(letter) || !change || !waits(change)));
+    due.push(
+      ...opened.flatMap((entry): DueLetter[] => {
+        const { letter, change } = entry;
+        if (isDeferredStock(letter) || !change) return [entry];
+        if (waitOf(change)) return [];
+        if (!isProvisional(change.data)) return [entry];
+        // All others were written when they came.
+        return letter.error_message === SAVED_SINCE ? [{ ...entry, isProvisional: true }] : [];
+      }),
+    );
   }
   return due.slice(0, REPLAYS_PER_PASS);
 }
@@ -146,7 +156,12 @@ async function replayDeadLetters(
       exhausted.push(...(await recordFailure(db, entry.letter, errorMessage(error))));
       continue;
     }
-    await db.run('DELETE FROM sync_dead_letters WHERE id = ?', [entry.letter.id]);
+    await db.run(
+      entry.isProvisional
+        ? `UPDATE sync_dead_letters SET error_message = '${PROVISIONAL}' WHERE id = ?`
+        : 'DELETE FROM sync_dead_letters WHERE id = ?',
+      [entry.letter.id],
+    );
   }
   const counts = { attempted: due.length, replayed: due.length - failed, failed, exhausted: exhausted.length };
   return { ...NOTHING, ...counts, replayedTables: [...new Set(tables)] };
