@@ -93,7 +93,11 @@ export class Glances {
   }
 
   async #compare(till: Till, open: OutboxRow[], unseen: Unseen): Promise<string[]> {
-    const parked = await till.peek<OutboxRow>(`SELECT '' AS entity_id, payload FROM sync_dead_letters`);
+    const parked = await till.peek<{ entity_id: string; payload: string; isEarly: number }>(
+      `SELECT '' AS entity_id, payload, error_message = 'DEFERRED_SAVED_SINCE' AS isEarly FROM sync_dead_letters`,
+    );
+    // They are written once the till has fetched the rest.
+    const early = idsIn(parked.filter(({ isEarly }) => isEarly));
     const inMotion = idsIn([...unseen.entries, ...open, ...parked]);
     const isMoving = (ids: string) => ids.split(' ').some((id) => inMotion.has(id));
     const inCloud = this.#outlet(till.storeId);
@@ -106,7 +110,7 @@ export class Glances {
         if (![key, ...OWNERS.map((owner) => String((row ?? there)?.[owner] ?? key))].some(isMoving)) {
           const found = difference(row, there);
           if (found) problems.push(`${view} ${key} ${found}`);
-        } else if (row && STOCK_VIEWS.includes(view)) {
+        } else if (row && STOCK_VIEWS.includes(view) && !key.split(' ').every((id) => early.has(id))) {
           const readings = readingsOf(view, key);
           if (readings.length > 0 && !readings.includes(Number(row.quantity)))
             problems.push(`${view} ${key} quantity is ${row.quantity}, and may be ${readings.join(' or ')}`);
