@@ -2,6 +2,7 @@
 // it, but for what has not gone up or come down yet, and what was typed there as it was typed.
 import { asRecord, firstNumber, firstText, isRecord, sumBy } from '#lib/values.ts';
 import { isEdit, replacedFields } from '#services/outbox/edit-payload.ts';
+import { isInDoubt } from '#services/outbox/rules.ts';
 import type { OutboxRow } from '#services/outbox/types.ts';
 import type { LogEntry } from '../../cloud/core/change-log.ts';
 import type { Cloud } from '../../cloud/core/cloud.ts';
@@ -155,7 +156,7 @@ async function findLost(till: Till, open: OutboxRow[]): Promise<string[]> {
 function stockReadings({ db }: Cloud, open: OutboxRow[], storeId: string, cursor: number) {
   const moves = open
     .filter(({ entity_type }) => entity_type === 'inventory')
-    .map(({ entity_id, payload, sync_status, conflict_resolution }) => {
+    .map(({ entity_id, payload, sync_status, last_error, conflict_resolution }) => {
       const { adjustment_id, location_id, quantity_change } = asRecord(payload);
       const id = firstText(adjustment_id);
       const [heardAt] = db.column<number>(
@@ -164,8 +165,8 @@ function stockReadings({ db }: Cloud, open: OutboxRow[], storeId: string, cursor
       );
       const place = `${location_id ?? floorId(storeId)} ${entity_id.split(':').at(-1)}`;
       const isHeard = db.get('inventory_adjustments', id) !== undefined;
-      // The cloud took it, its answer was lost, and it refused the second try: the till can't know.
-      const isMisled = isHeard && (sync_status === 'failed' || conflict_resolution !== null);
+      // Another till has undone the same sale, or the cloud refused what it had taken before: this till can't know.
+      const isMisled = isHeard && (conflict_resolution !== null || !isInDoubt({ sync_status, last_error }));
       return {
         place,
         isMisled,
