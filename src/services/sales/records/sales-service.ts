@@ -142,7 +142,9 @@ function countNewFulfilmentQueueOrders(
   return read(
     { storeId, cashierId, includeUnassigned, excludeCancelled: true },
     async (db, source, { where, params }) => {
-      const sql = `SELECT count(*) AS count FROM ${source.from} WHERE ${where} AND ${source.stage} IN ${stageWords('placed').list}`;
+      // Where nearly all sales are delivered, SQLite takes any stage for a common one, and reads every sale.
+      const isNew = `unlikely(${source.stage} IN ${stageWords('placed').list})`;
+      const sql = `SELECT count(*) AS count FROM ${source.from} WHERE ${where} AND ${isNew}`;
       return (await db.first<{ count: number }>(sql, params))?.count ?? 0;
     },
   );
