@@ -3,7 +3,9 @@ import { act } from 'react';
 import { createRoot } from 'react-dom/client';
 import { expect, test } from 'vitest';
 import { localDataEvents } from '#db/events.ts';
+import { StorageError } from '#db/storage-trouble.ts';
 import { sleep } from '#lib/async.ts';
+import { useQuickFixStore } from '#stores/quick-fix-store.ts';
 import { type LocalQuery, useKeptQuery, useLocalQuery } from './use-local-query.ts';
 
 Object.assign(globalThis, { IS_REACT_ACT_ENVIRONMENT: true });
@@ -48,6 +50,16 @@ test('a query keeps its data while it reads, drops stale answers and reads once 
   await step(() => reads[4]!.resolve('Kojo'));
   expect(query).toMatchObject({ data: 'Kojo', error: null });
   await step(() => root.unmount());
+});
+
+test('who tries again on a damaged device is offered its repair, also after sending it away', async () => {
+  const root = createRoot(document.createElement('div'));
+  await act(async () => root.render(<Screen search="damaged" />));
+  await act(async () => reads.at(-1)!.reject(new StorageError('damaged', 'malformed')));
+  useQuickFixStore.getState().dismiss();
+  await act(async () => query!.tryAgain());
+  expect(useQuickFixStore.getState()).toMatchObject({ visible: true, kind: 'storage_failed' });
+  await act(async () => root.unmount());
 });
 
 const kept = new Map<string, string>();

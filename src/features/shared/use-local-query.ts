@@ -2,6 +2,7 @@ import { type DependencyList, useCallback, useEffect, useEffectEvent, useMemo, u
 import { localDataEvents } from '#db/events.ts';
 import type { TableName } from '#db/schema/index.ts';
 import { isEqual } from '#lib/values.ts';
+import { offerStorageFix } from '#services/cloud/quick-fix.ts';
 
 export interface LocalQuery<T> {
   /** The last answer: undefined before the first, kept while another is on its way and after a failure. */
@@ -10,6 +11,8 @@ export interface LocalQuery<T> {
   loading: boolean;
   error: Error | null;
   reload(): void;
+  /** For whoever has read the error: where the device's storage is at fault, it also offers the repair. */
+  tryAgain(): void;
 }
 
 interface Answer<T> {
@@ -99,7 +102,12 @@ export function useLocalQuery<T>(
 
   const reload = useCallback(() => reader.current?.request(), []);
   const loading = answer.question !== question;
-  return { data: answer.data, loading, error: loading ? null : answer.error, reload };
+  const error = loading ? null : answer.error;
+  function tryAgain(): void {
+    offerStorageFix(error);
+    reload();
+  }
+  return { data: answer.data, loading, error, reload, tryAgain };
 }
 
 /**

@@ -11,6 +11,8 @@ export interface Loadable<Data> {
   error: Error | null;
   needsNetwork?: boolean;
   reload(): unknown;
+  /** What "Try again" does, where that is more than a reload. */
+  tryAgain?(): unknown;
 }
 
 interface LoadStateProps<Data> {
@@ -29,7 +31,9 @@ const hasNoRows = (data: unknown) => Array.isArray(data) && data.length === 0;
 /** The four states of a read: loading, empty, failed, needs a network. Rows already shown stay, under a banner. */
 export function LoadState<Data>({ of, empty, isEmpty = hasNoRows, skeleton, children }: LoadStateProps<Data>) {
   const { data, error, needsNetwork } = of;
-  const tryAgain = <Button size="sm" variant="secondary" title="Try again" onPress={() => void of.reload()} />;
+  const tryAgain = (
+    <Button size="sm" variant="secondary" title="Try again" onPress={() => void (of.tryAgain ?? of.reload)()} />
+  );
 
   if (data === undefined) {
     if (needsNetwork) {
