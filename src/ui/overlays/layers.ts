@@ -90,7 +90,7 @@ function listen(): void {
   window.addEventListener('popstate', onPopState, true);
   window.navigation?.addEventListener('currententrychange', (event) => {
     leftAddress = event.from.url;
-    if (event.navigationType === 'replace') noteSpareEntry();
+    if (event.navigationType !== 'traverse') noteSpareEntry();
   });
 }
 
