@@ -1,9 +1,11 @@
 import { useState } from 'react';
 import { usePermission } from '#features/auth/use-permission.ts';
+import { directReceiveSubject } from '#features/sales/payments/direct-receive-prompt.tsx';
 import { formatCurrency } from '#lib/money.ts';
 import { confirm, showInfo, showUntilRead } from '#platform/alerts.ts';
 import { previewVoid, voidSaleWithAccount } from '#services/sales/cancellation/void-with-account.ts';
 import { moneyBackInWords } from '#services/sales/money-back/words.ts';
+import { mayVoidSale } from '#services/sales/payments/open-charges.ts';
 import { type MenuAction, useAction } from '#ui/index.ts';
 import { CreditNoteSheet } from './credit-note-sheet.tsx';
 
@@ -24,8 +26,9 @@ export function useSaleCorrections({ currency, evatOn, onVoided, onCreditNote }:
   const { can } = usePermission();
   const [credited, setCredited] = useState<Sale | null>(null);
 
-  const voiding = useAction(async ({ id }: Sale) => {
+  const voiding = useAction(async ({ id, storeId }: Sale) => {
     try {
+      if (!(await mayVoidSale(directReceiveSubject({ storeId, saleId: id })))) return;
       const money = await previewVoid(id);
       const question = 'Are you sure you want to void this transaction? This action cannot be undone.';
       const message = [question, money && moneyBackInWords(money, currency)].filter(Boolean).join(' ');

@@ -128,6 +128,12 @@ const CANCEL_ORDER: Intent = {
   cancelText: 'Keep order',
 };
 
+const VOID_SALE: Intent = {
+  risk: 'The void would not give that money back.',
+  confirmText: 'Void anyway',
+  cancelText: 'Keep sale',
+};
+
 function mayGoOnDespite(charge: OpenCharge, status: PaymentResult['status'], intent = TAKE_ANOTHER): Promise<boolean> {
   const standings: Partial<Record<typeof status, string>> = {
     completed: 'has gone through.',
@@ -151,6 +157,10 @@ export async function mayPayAgain(subject: string, intent?: Intent): Promise<boo
 }
 
 export const mayCancelOrder = (subject: string): Promise<boolean> => mayPayAgain(subject, CANCEL_ORDER);
+
+/** Money that has gone through already is no reason to ask: the void gives it back. */
+export const mayVoidSale = async (subject: string): Promise<boolean> =>
+  (await makeWayForPayment(subject, VOID_SALE)) !== 'kept';
 
 /** A cart that was cleared and rung up again is a new subject, but to the customer it is the same sale. */
 export async function mayRepeatCharge(isSame: (charge: OpenCharge) => boolean): Promise<boolean> {

@@ -29,7 +29,10 @@ export function cashEntryOf({ payment, credit, cash, setCash }: Checkout) {
   const due = sale.chargeCents - sale.creditApplied;
   const amountReceived = typed ? parseCurrency(typed) : (picked?.amount ?? due);
   const quick = quickAmounts(sale, credit.maxCents, payment.currency);
-  const matching = quick.filter(({ amount }) => amount === amountReceived);
+  // An amount alone clears no debt, even when it would be enough for it.
+  const matching = quick.filter(
+    ({ amount, kind }) => amount === amountReceived && (kind !== 'clear_debt' || options.clearDebt),
+  );
 
   return {
     sale,
