@@ -98,6 +98,7 @@ const freeSpace = () =>
     },
     async () => {
       const { trimmedTransactions, bytesFreed } = await freeUpDeviceSpace();
+      if (trimmedTransactions + bytesFreed === 0) return showInfoToast('There are no old sales to remove.');
       const won = bytesFreed > 0 ? ` ${formatBytes(bytesFreed)} are free again.` : '';
       showSuccessToast(`Old sales removed from this device: ${trimmedTransactions}.${won}`);
     },
