@@ -3,7 +3,7 @@ import { MerchantPage } from '#features/merchant/kit/index.ts';
 import { useLocalQuery } from '#features/shared/use-local-query.ts';
 import { router } from '#features/shell/navigation.tsx';
 import { useSyncQueueIndicator } from '#features/sync/use-sync-queue-indicator.ts';
-import { applyUpdate } from '#features/updates/use-app-update-status.ts';
+import { applyUpdateOrTell } from '#features/updates/use-app-update-status.ts';
 import { errorMessage } from '#lib/values.ts';
 import { shareText } from '#platform/share.ts';
 import { getVersionLabel } from '#platform/version.ts';
@@ -32,8 +32,7 @@ const showFailure = (error: unknown) => showErrorToast(errorMessage(error));
 async function checkForUpdate(): Promise<void> {
   const { status, title, message } = await checkAppUpdateStatus();
   if (status !== 'update_available') return showInfo(title, message);
-  if (await confirm(title, message, { confirmText: 'Update', cancelText: 'Later' }))
-    await applyUpdate().catch(showFailure);
+  if (await confirm(title, message, { confirmText: 'Update', cancelText: 'Later' })) await applyUpdateOrTell();
 }
 
 function DiagnosisSheet({ summary, onClose }: { summary: string; onClose(): void }) {

@@ -18,8 +18,9 @@ export async function applyUpdate(): Promise<void> {
   }
 }
 
+/** The reason comes after a download, when nobody may be looking any more. */
 export const applyUpdateOrTell = (): Promise<void> =>
-  applyUpdate().catch((error) => showErrorToast(errorMessage(error)));
+  applyUpdate().catch((error) => showErrorToast(errorMessage(error), { duration: 'long' }));
 
 /** Gives `listener` the answer of one check and every later report, until the returned function is called. */
 export function followUpdates(listener: (info: UpdateInfo) => void): () => void {
