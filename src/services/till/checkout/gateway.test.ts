@@ -6,7 +6,7 @@ import { answerActionSheet, registerActionSheet } from '#platform/alerts.ts';
 import { durableStorage } from '#platform/durable-storage.ts';
 import { getCustomerById } from '#services/customers/customer-list.ts';
 import { createMomoFlow, type MomoTerms } from '#services/sales/payments/momo-flow.ts';
-import { makeWayForPayment, mayPayAgain, openCharges } from '#services/sales/payments/open-charges.ts';
+import { makeWayForPayment, mayPayAgain, mayVoidSale, openCharges } from '#services/sales/payments/open-charges.ts';
 import { paymentService } from '#services/sales/payments/payment-service.ts';
 import { resolveStoreTaxConfig } from '#services/sales/tax-config.ts';
 import { downloadAndBootstrapStore } from '#services/sync/download/download-store.ts';
@@ -195,6 +195,16 @@ describe('mobile money', () => {
     expect(await mayPayAgain('cart:1')).toBe(false);
     answer = 'Take another payment';
     expect([await mayPayAgain('cart:1'), openCharges()]).toEqual([true, []]);
+  });
+
+  test('a void waits for a prompt that the customer may still approve, not for money that it gives back', async () => {
+    await open().charge();
+    expect([await mayVoidSale('cart:1'), dialogs]).toEqual([false, ['Earlier payment still open']]);
+    answer = 'Void anyway';
+    expect([await mayVoidSale('cart:1'), await mayVoidSale('cart:1')]).toEqual([true, true]);
+    expect(dialogs).toHaveLength(2);
+    await open('0244000001').charge();
+    expect([await mayVoidSale('cart:1'), dialogs.length]).toEqual([true, 2]);
   });
 
   test('a sale that the till objects to prompts nobody', async () => {
