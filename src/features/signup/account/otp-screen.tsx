@@ -1,6 +1,7 @@
 import { useEffect, useEffectEvent, useState } from 'react';
 import { phoneText } from '#lib/phone.ts';
 import { errorMessage } from '#lib/values.ts';
+import { ApiError } from '#services/cloud/api-error.ts';
 import { DEFAULT_RESEND_SECONDS, sendCode, verifyCode } from '#services/outlets/signup/account.ts';
 import { replaceOnboardingRoute } from '#stores/onboarding-steps.ts';
 import { DEMO_CODE, useOnboardingStore } from '#stores/onboarding-store.ts';
@@ -24,7 +25,11 @@ export function OtpScreen() {
   const verify = useAction(() =>
     verifyCode(code).then(
       () => advance('otp'),
-      (cause) => setError(errorMessage(cause, "That code doesn't match. Try again.")),
+      (cause) => {
+        setError(errorMessage(cause, "That code doesn't match. Try again."));
+        // The cloud may have taken the code although its answer was lost.
+        if (cause instanceof ApiError && cause.statusCode === undefined) setWait(0);
+      },
     ),
   );
   const verifyNow = useEffectEvent(() => void verify.run());

@@ -84,7 +84,9 @@ function StoreSetup({ currentUserRoad }: { currentUserRoad: boolean }) {
   const newCode = useAction(async () => {
     try {
       await ensureSignedIn();
-      form.set({ code: await settingsService.generateStoreCode(country?.code) });
+      const code = await settingsService.generateStoreCode(country?.code);
+      // Given, not typed: Back has nothing to ask about.
+      form.follow({ ...savedValues(currentUserRoad), code });
     } catch (error) {
       showErrorToast(errorMessage(error, 'Failed to generate store code'));
     }

@@ -34,6 +34,9 @@ const UNVERIFIED = {
   phoneVerifiedAt: undefined,
 };
 
+/** The texted code is used up and goes too, or the code step would send it again. Another can be asked for at once. */
+const NEEDS_NEW_CODE = { ...UNVERIFIED, otp: undefined, otpRetryAfterSeconds: 0 };
+
 const wizard = () => useOnboardingStore.getState();
 
 export const generateUsername = (firstName: string, phone: string): string =>
@@ -127,8 +130,10 @@ export async function createAccount(firstName: string): Promise<void> {
     return updateData({ firstName, username, password, existingUserId: DEMO_USER_ID });
   }
   updateData({ firstName });
-  if (!data.phoneVerificationToken)
+  if (!data.phoneVerificationToken) {
+    updateData(NEEDS_NEW_CODE);
     throw new PhoneUnverifiedError('Verify your phone number before creating your account.');
+  }
   try {
     const { user } = await register({
       phone,
@@ -150,8 +155,7 @@ export async function createAccount(firstName: string): Promise<void> {
       });
     }
     if (!hasApiStatus(cause, 403) && !errorMessage(cause, '').includes('verified')) throw cause;
-    // The used code goes too, or the code step would send it again by itself.
-    updateData({ ...UNVERIFIED, otp: undefined });
+    updateData(NEEDS_NEW_CODE);
     throw new PhoneUnverifiedError(
       errorMessage(cause, 'Your phone verification expired. Please verify your number again.'),
     );
