@@ -1,7 +1,6 @@
 import { useEffect, useEffectEvent, useState } from 'react';
 import { phoneText } from '#lib/phone.ts';
 import { errorMessage } from '#lib/values.ts';
-import { ApiError } from '#services/cloud/api-error.ts';
 import { DEFAULT_RESEND_SECONDS, sendCode, verifyCode } from '#services/outlets/signup/account.ts';
 import { replaceOnboardingRoute } from '#stores/onboarding-steps.ts';
 import { DEMO_CODE, useOnboardingStore } from '#stores/onboarding-store.ts';
@@ -27,8 +26,8 @@ export function OtpScreen() {
       () => advance('otp'),
       (cause) => {
         setError(errorMessage(cause, "That code doesn't match. Try again."));
-        // The cloud may have taken the code although its answer was lost.
-        if (cause instanceof ApiError && cause.statusCode === undefined) setWait(0);
+        // The answer to an earlier try may be lost, and the code used up. The cloud says when it is too soon for another.
+        setWait(0);
       },
     ),
   );
