@@ -23,6 +23,8 @@ export function compactDatabase(): Promise<number> {
       // In memory, a large shop would not fit.
       await db.exec('PRAGMA temp_store = FILE');
       await db.exec('VACUUM');
+      // Until the log's pages stand in the file, it keeps its length.
+      await db.exec('PRAGMA wal_checkpoint');
     } catch (error) {
       if (!isStorageTrouble(error, 'full')) throw error;
     } finally {

@@ -1,5 +1,11 @@
 import { errorMessage } from '#lib/values.ts';
-import { API_ERROR_REASON, ApiError, hasApiStatus, TOO_MANY_ATTEMPTS_MESSAGE } from './api-error.ts';
+import {
+  API_ERROR_REASON,
+  ApiError,
+  hasApiStatus,
+  NETWORK_WANTS_LOG_IN_MESSAGE,
+  TOO_MANY_ATTEMPTS_MESSAGE,
+} from './api-error.ts';
 import { isConnectivityFailure, isServerError, isServerUnreachableError, mentionsTimeout } from './api-failures.ts';
 import { apiHooks, type LoginDiagnosis } from './hooks.ts';
 import { type LoginSupportCode, withSupportCode } from './support-codes.ts';
@@ -35,6 +41,11 @@ const TOO_SLOW = diagnosis(
   'Connection Too Slow',
   'Sign-in is taking too long. Check your connection and try again.',
 );
+const NETWORK_WANTS_LOG_IN = diagnosis(
+  'CANT_REACH_VUNO',
+  "This Network Can't Reach Tavo",
+  NETWORK_WANTS_LOG_IN_MESSAGE,
+);
 const SERVICE_DOWN = diagnosis(
   'SERVICE_DOWN',
   'Sign-In Service Unavailable',
@@ -64,6 +75,8 @@ async function diagnose(error: unknown): Promise<LoginDiagnosis> {
   if (hasApiStatus(error, 401)) return BAD_PASSCODE;
   if (hasApiStatus(error, 403)) return NO_ACCESS;
   if (hasApiStatus(error, 429)) return tooManyTries(error);
+  // It answers a probe, too.
+  if (errorMessage(error) === NETWORK_WANTS_LOG_IN_MESSAGE) return NETWORK_WANTS_LOG_IN;
   const probed = isConnectivityFailure(error) ? await probeConnectivity() : null;
   if (probed) return probed;
   if (error instanceof ApiError && error.reason === API_ERROR_REASON.NETWORK_TIMEOUT) return TOO_SLOW;
