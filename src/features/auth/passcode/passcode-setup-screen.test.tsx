@@ -14,7 +14,8 @@ vi.stubGlobal('IS_REACT_ACT_ENVIRONMENT', true);
 
 const MEMBER = { id: 'm', store_id: 'store-1', user_id: 'user-1', role: 'cashier' };
 
-const settle = (change: () => unknown) => act(() => Promise.resolve(change()).then(() => sleep(50)));
+/** Slower than a scanner types. */
+const settle = (change: () => unknown) => act(() => Promise.resolve(change()).then(() => sleep(100)));
 
 async function type(keys: string[]): Promise<void> {
   for (const key of keys) await settle(() => window.dispatchEvent(new KeyboardEvent('keydown', { key })));
