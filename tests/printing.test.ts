@@ -75,7 +75,7 @@ test('the desktop sets a network printer up at the first receipt, and catches up
 
   await page.getByRole('button', { name: 'Print receipt' }).click();
   await page.getByRole('button', { name: /^Wi‑Fi/ }).click();
-  await page.getByLabel('IP address').pressSequentially('127.000.000.001');
+  await page.getByLabel('IP address').pressSequentially('127.000.000.001', { delay: 100 });
   await page.keyboard.press('Enter');
   await sees(page, 'No printer answers at 127.0.0.1:9100');
   await page.getByLabel('Port', { exact: true }).fill(String(printer.port));
