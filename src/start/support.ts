@@ -1,5 +1,6 @@
 import { attempt } from '#lib/attempt.ts';
 import { getOrCreateDeviceId } from '#platform/device-identity.ts';
+import { secureStorage } from '#platform/secure-storage.ts';
 import { apiRequestFailed } from '#services/cloud/signals.ts';
 import { printerFailed } from '#services/printing/diagnostics.ts';
 import { loggingService } from '#services/support/logging-service.ts';
@@ -21,7 +22,11 @@ function wireErrorReports(): void {
       storeId: useAuthStore.getState().currentStoreId,
       deviceId: await getOrCreateDeviceId(),
     });
-  void attempt('[Observability] Reports do not name this device', tagReports);
+  // A new device gets its id with the first sign-in. A browser brings what is stored to disk once a minute after the
+  // first time, so a session that came second would not outlive a power cut.
+  void attempt('[Observability] Reports do not name this device', async () => {
+    if (await secureStorage.getDeviceFingerprint()) await tagReports();
+  });
   useAuthStore.subscribe(({ currentStoreId }, before) => {
     if (currentStoreId !== before.currentStoreId) void tagReports();
   });
