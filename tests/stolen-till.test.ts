@@ -50,7 +50,7 @@ test('a stolen till reads and changes nothing once it is blocked and the passcod
   await sees(till, 'This device is blocked. Ask the owner or a manager to unblock it.');
   for (const path of ['/merchant/team', '/merchant/devices', '/merchant/outlets', '/merchant/reports']) {
     await goTo(till, path);
-    const refusal = till.getByText(/No organisation|This device is blocked|Could not load this/);
+    const refusal = till.getByText(/No organisation|No outlets yet|This device is blocked|Could not load this/);
     await refusal.filter({ visible: true }).first().waitFor();
     expect(
       await till

@@ -43,7 +43,6 @@ test('a booking is changed and then cancelled offline; another order is delivere
   await press(page, 'Cash received');
   await page.getByText(/ received$/).waitFor();
   await choose(page, 'Mark delivered');
-  await press(page, 'OK');
   await step('Return items');
   await press(page, 'Yes, Return Items');
   await step('Increase');

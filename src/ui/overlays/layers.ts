@@ -25,7 +25,6 @@ let leftAddress: string | null = null;
 let topAtPress: Layer | undefined;
 /** A page with unsaved work, which Back reaches once nothing floats over it. */
 let heldPage: (typeof pile)[number] | undefined;
-let listening = false;
 
 /** The last layer has gone. */
 export const pageUncovered = createSignal<void>('[Layers]');
@@ -82,22 +81,18 @@ export function dismissPressedLayer(): void {
   if (topAtPress === pile.at(-1)) topAtPress?.dismiss();
 }
 
-function listen(): void {
-  if (listening) return;
-  listening = true;
-  window.addEventListener('keydown', onKeyDown, true);
-  window.addEventListener('pointerdown', noteTopAtPress, true);
-  window.addEventListener('popstate', onPopState, true);
-  window.navigation?.addEventListener('currententrychange', (event) => {
-    leftAddress = event.from.url;
-    if (event.navigationType !== 'traverse') noteSpareEntry();
-  });
-}
+// Ahead of the router, which must not hear of a Back that is used up here.
+globalThis.window?.addEventListener('popstate', onPopState, true);
+globalThis.window?.addEventListener('keydown', onKeyDown, true);
+globalThis.window?.addEventListener('pointerdown', noteTopAtPress, true);
+globalThis.window?.navigation?.addEventListener('currententrychange', (event) => {
+  leftAddress = event.from.url;
+  if (event.navigationType !== 'traverse') noteSpareEntry();
+});
 
 /** Lays `layer` on top; the returned function takes it away. */
 export function openLayer(layer: Layer): () => void {
   const entry = { ...layer, openedAt: performance.now() };
-  listen();
   pile.push(entry);
   keepSpareEntry();
   return () => {
@@ -109,7 +104,6 @@ export function openLayer(layer: Layer): () => void {
 /** Has the browser's Back call `ask` instead of leaving the page, until the returned function is called. */
 export function holdPage(ask: () => void): () => void {
   const held = { dismiss: ask, closeOnEscape: false, closeOnBrowserBack: true, openedAt: 0 };
-  listen();
   heldPage = held;
   keepSpareEntry();
   return () => {
