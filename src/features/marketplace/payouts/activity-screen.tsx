@@ -115,7 +115,7 @@ function EscrowActivityScreen() {
         },
         ...chrome.headerActions,
       ]}
-      exportMenu={place.canExport ? { ...exportMenu, isLoading: exportMenu.isLoading || !events } : undefined}
+      exportMenu={place.canExport ? { ...exportMenu, isLoading: exportMenu.isLoading || query.loading } : undefined}
     >
       <Stack gap="md">
         <Row wrap>

@@ -123,7 +123,7 @@ function EscrowPayoutOverviewScreen() {
         },
         ...chrome.headerActions,
       ]}
-      exportMenu={place.canExport ? { ...exportMenu, isLoading: exportMenu.isLoading || !data } : undefined}
+      exportMenu={place.canExport ? { ...exportMenu, isLoading: exportMenu.isLoading || ledger.loading } : undefined}
       footer={payOut.bar}
     >
       {payOut.notice}
