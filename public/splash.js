@@ -58,14 +58,17 @@
   function showUpdateBanner(onUpdate) {
     if (document.getElementById('update-notification') || window.__POS_UPDATING__) return;
     const banner = document.getElementById('update-template').content.firstElementChild.cloneNode(true);
-    banner.querySelector('#dismiss-btn').addEventListener('click', () => banner.remove());
     banner.querySelector('#update-btn').addEventListener('click', onUpdate);
     // On a phone it would lie on the amount to pay.
     const giveWayToSale = () => {
       banner.hidden = Boolean(window.__POS_PENDING_SALE__);
     };
     giveWayToSale();
-    setInterval(giveWayToSale, SALE_CHECK_MS);
+    const timer = setInterval(giveWayToSale, SALE_CHECK_MS);
+    banner.querySelector('#dismiss-btn').addEventListener('click', () => {
+      clearInterval(timer);
+      banner.remove();
+    });
     document.body.append(banner);
   }
 
