@@ -8,6 +8,7 @@ import logo from './logo.png';
 import {
   type Channel,
   fixedChannel,
+  INSTALLERS,
   installerUrl,
   loadPublishedVersions,
   type PublishedVersions,
@@ -20,12 +21,6 @@ const CHANNELS = {
   production: { name: 'Stable', label: 'Download for Android' },
   preview: { name: 'Preview / Beta', label: 'Download Preview' },
 };
-
-const INSTALLERS = [
-  { app: 'windows', os: 'win', name: 'Windows installer' },
-  { app: 'mac', os: 'mac', name: 'macOS installer' },
-  { app: 'linux', os: 'linux', name: 'Linux AppImage' },
-] as const;
 
 const PLACEHOLDER = `data:image/svg+xml,${encodeURIComponent(
   '<svg xmlns="http://www.w3.org/2000/svg" width="400" height="300"><rect width="400" height="300" fill="#eef0f8"/><text x="200" y="155" text-anchor="middle" font-family="sans-serif" fill="#606778">Ald banner.png</text></svg>',

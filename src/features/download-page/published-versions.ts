@@ -29,7 +29,11 @@ export interface PublishedVersions {
 
 export const installerUrl = (os: string): string => `/api/downloads/desktop-host?os=${os}`;
 
-const DESKTOP_SYSTEMS = ['win', 'mac', 'linux'];
+export const INSTALLERS = [
+  { app: 'windows', os: 'win', name: 'Windows installer' },
+  { app: 'mac', os: 'mac', name: 'macOS installer' },
+  { app: 'linux', os: 'linux', name: 'Linux AppImage' },
+] as const;
 
 async function isMissing(url: string): Promise<boolean> {
   const init = { method: 'HEAD', redirect: 'manual', signal: AbortSignal.timeout(PATIENCE_MS) } as const;
@@ -90,7 +94,7 @@ export async function loadPublishedVersions(): Promise<PublishedVersions> {
   const preview = releaseOf(asRecord(manifest.preview), policy, firstListed(channels.staging));
   const desktop = firstListed(channels.staging, channels.production);
   const windows = displayVersion(appVersion(desktop, 'windows') || desktop.version);
-  const packages = [...new Set([production.apkUrl, preview.apkUrl, ...DESKTOP_SYSTEMS.map(installerUrl)])];
+  const packages = [...new Set([production.apkUrl, preview.apkUrl, ...INSTALLERS.map(({ os }) => installerUrl(os))])];
   const areMissing = await Promise.all(packages.map(isMissing));
   return {
     versionsData: { production, preview },
