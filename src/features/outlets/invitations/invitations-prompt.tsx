@@ -2,12 +2,12 @@ import { refreshQueries, useCloudQuery } from '#features/shared/use-cloud-query.
 import { router } from '#features/shell/navigation.tsx';
 import { myInvitationsQuery } from '#services/outlets/setup/queries.ts';
 import { Banner, Button } from '#ui/index.ts';
-import { useWaitingCheck } from '../use-waiting-check.ts';
+import { INVITATION_CHECK_EVERY_MS, useWaitingCheck } from '../use-waiting-check.ts';
 
 /** Leads to the user's invitations while there are some, or while they are `expected`. */
 export function InvitationsPrompt({ expected }: { expected?: boolean }) {
   const [first, ...others] = useCloudQuery(myInvitationsQuery, {}).data ?? [];
-  useWaitingCheck(() => expected && refreshQueries(myInvitationsQuery));
+  useWaitingCheck(() => expected && refreshQueries(myInvitationsQuery), INVITATION_CHECK_EVERY_MS);
   if (!first && !expected) return null;
   const senders = others.length > 0 ? `${others.length + 1} stores have` : `${first?.store_name} has`;
   return (

@@ -26,6 +26,7 @@ import {
   showSuccessToast,
   Text,
 } from '#ui/index.ts';
+import { INVITATION_CHECK_EVERY_MS, useWaitingCheck } from '../use-waiting-check.ts';
 import { AcceptSheet } from './accept-sheet.tsx';
 import styles from './invitations.module.css';
 import { EXPIRED, timeLeftLabel } from './time-left.ts';
@@ -98,6 +99,7 @@ async function goOnAfterJoining({ store_name }: Invitation): Promise<void> {
 export function InvitationsScreen() {
   const invitations = useCloudQuery(myInvitationsQuery, {});
   const [accepting, setAccepting] = useState<Invitation>();
+  useWaitingCheck(() => invitations.data?.length === 0 && invitations.reload(), INVITATION_CHECK_EVERY_MS);
   const hasOutlet = useAuthStore((state) => state.selectedStore !== null);
   return (
     <Page

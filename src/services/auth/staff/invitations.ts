@@ -71,6 +71,9 @@ export const invitations = {
     }
   },
 
+  /** Before a read by somebody who waits for one, and must not be shown a list from before it was made. */
+  forgetMyInvitations: (): void => mine.clear(),
+
   async acceptInvitation(invitationId: string, passcode: string, useDefaultPasscode = false) {
     await requireSignIn('accept invitations');
     const userId = await secureStorage.getUserId();

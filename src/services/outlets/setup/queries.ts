@@ -28,5 +28,8 @@ export const identitySummaryQuery = cloudQuery({
 
 export const myInvitationsQuery = cloudQuery({
   name: 'outlets/my-invitations',
-  fetch: (_: object) => staffService.listMyInvitations('pending'),
+  fetch(_: object) {
+    staffService.forgetMyInvitations();
+    return staffService.listMyInvitations('pending');
+  },
 });
