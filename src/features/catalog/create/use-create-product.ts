@@ -1,4 +1,4 @@
-import { useCallback, useRef, useState } from 'react';
+import { useCallback, useEffect, useRef, useState } from 'react';
 import { usePermission } from '#features/auth/use-permission.ts';
 import { useRouteParams, useSafeBackHandler } from '#features/shell/navigation.tsx';
 import { useUSBBarcodeScanner } from '#features/till/shortcuts/use-barcode-scanner.ts';
@@ -15,7 +15,7 @@ import {
 import type { Problem } from '#services/catalog/units/unit-payload.ts';
 import type { PackDraft } from '#services/catalog/units/units-draft.ts';
 import { recordInventoryAdjustment } from '#services/inventory/movements.ts';
-import { ownerWizardHref } from '#services/outlets/setup/wizard-steps.ts';
+import { finishOwnerWizardProductsAndAdvance, ownerWizardHref } from '#services/outlets/setup/wizard-steps.ts';
 import { assertCanAddPersonalProduct } from '#services/outlets/verification/identity.ts';
 import { persistUomConfiguratorPayload, readUnitSetup } from '#services/warehouse/unit-setup.ts';
 import { useAuthStore } from '#stores/auth-store.ts';
@@ -24,6 +24,7 @@ import { catalogProductsHref } from '../catalog-links.ts';
 import type { UnitsEditorHandle } from '../units/master-units-pricing-editor.tsx';
 import { EMPTY_PRODUCT_FORM, type ProductHome, type SetProductForm } from './product-form.ts';
 import { newSaveProgress, SAVE_FAILED, SaveRefused, saveProduct } from './save-product.ts';
+import { forgetUnfinished, noteUnfinished, readUnfinished } from './unfinished-product.ts';
 import {
   nextCreateWizardStep,
   productPersistsOnStep,
@@ -45,14 +46,16 @@ export function useCreateProduct() {
     storeId: store?.id ?? null,
     merchantId: params.merchantId || (store?.merchant_id ?? null),
   };
-  const [step, setStep] = useState<WizardStep>('about');
+  const [unfinished] = useState(() => readUnfinished(home.storeId));
+  const [step, setStep] = useState<WizardStep>(unfinished?.step ?? 'about');
   const [form, setForm] = useState({
     ...EMPTY_PRODUCT_FORM,
     catalogId: params.catalogId ?? '',
     barcode: params.barcode ?? '',
+    ...unfinished?.form,
   });
   const set: SetProductForm = useCallback((changes) => setForm((now) => ({ ...now, ...changes })), []);
-  const [progress] = useState(newSaveProgress);
+  const [progress] = useState(() => unfinished?.progress ?? newSaveProgress());
   const editor = useRef<UnitsEditorHandle>(null);
   useUSBBarcodeScanner({
     enabled: step === 'about' || step === 'pricing',
@@ -70,11 +73,20 @@ export function useCreateProduct() {
   const goBack = useSafeBackHandler(home.isMaster ? catalogProductsHref(form.catalogId) : origin);
   const advance = () => setStep(nextCreateWizardStep(step) ?? step);
 
-  function finish() {
+  const isSaved = progress.product !== undefined;
+  useEffect(() => {
+    if (isSaved && !isFinished.current) noteUnfinished({ step, form, progress });
+  }, [isSaved, step, form, progress]);
+  // Whoever leaves is done with it.
+  useEffect(() => forgetUnfinished, []);
+
+  async function finish() {
     // Leaving takes a moment, in which one more press would add the stock again.
     isFinished.current = true;
+    forgetUnfinished();
     showSuccessToast(`${form.name.trim()} added`);
-    goBack();
+    if (params.fromWizard === '1') await finishOwnerWizardProductsAndAdvance(home.storeId);
+    else goBack();
   }
 
   async function takeNewSku() {
@@ -157,7 +169,7 @@ export function useCreateProduct() {
       console.error(`${TAG} Failed to update stock:`, error);
       await acknowledge('Error', 'Stock adjustment failed. Product was created.');
     }
-    finish();
+    await finish();
   }
 
   const next = useAction(async () => {

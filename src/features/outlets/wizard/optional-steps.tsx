@@ -1,6 +1,6 @@
 import { useCloudQuery } from '#features/shared/use-cloud-query.ts';
 import { router } from '#features/shell/navigation.tsx';
-import { SignupPrimaryButton } from '#features/signup/kit/index.ts';
+import { SignupLinkButton, SignupPrimaryButton } from '#features/signup/kit/index.ts';
 import { BusinessVerificationForm, startingFrom } from '#features/verification/business-verification-form.tsx';
 import { outletBusinessQuery } from '#services/outlets/setup/queries.ts';
 import { isKycSubmitted } from '#services/outlets/verification/business-papers.ts';
@@ -31,7 +31,7 @@ export function ProductsStep({ store }: StepProps) {
           <SignupPrimaryButton label="Continue setup" loading={finish.busy} onPress={finish.run} />
         ) : (
           <>
-            <SignupPrimaryButton label="Add a product" onPress={() => router.push('/product/first?fromWizard=1')} />
+            <SignupPrimaryButton label="Add a product" onPress={() => router.push('/product/create?fromWizard=1')} />
             <SignupPrimaryButton variant="secondary" label="Skip for now" loading={skip.busy} onPress={skip.run} />
           </>
         ))
@@ -40,7 +40,12 @@ export function ProductsStep({ store }: StepProps) {
       {loading && <ListSkeleton />}
       {!loading && count > 0 && <ProductsReady count={count} />}
       {!loading && count === 0 && (
-        <Banner icon="cube-outline">{store.name} has nothing to sell yet. A name and a price are all it takes.</Banner>
+        <>
+          <Banner icon="cube-outline">
+            {store.name} has nothing to sell yet. A name and a price are all it takes.
+          </Banner>
+          <SignupLinkButton label="See an example" onPress={() => router.push('/product/first?fromWizard=1')} />
+        </>
       )}
     </StepPage>
   );
