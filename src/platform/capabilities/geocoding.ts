@@ -1,8 +1,12 @@
+import { withTimeoutOr } from '#lib/async.ts';
 import { asRecord, asRecords, firstNumber, firstText } from '#lib/values.ts';
 import { BUILD_SETTINGS, getRuntimeConfig } from '../deployment.ts';
 import { type Coordinates, roundCoordinate } from './location.ts';
+import { findTown, townsOf } from './towns.ts';
 
 const TIMEOUT_MS = 15_000;
+/** Where there is an answer without the map. */
+const PATIENCE_MS = 5000;
 const SHORTEST_QUERY = 5;
 
 export type GeocodedPlace = Record<
@@ -57,9 +61,20 @@ async function search(...parts: (string | null | undefined)[]): Promise<Coordina
 export const forwardGeocodeAddress = (address: string, extra?: string | null): Promise<Coordinates | null> =>
   search(address, extra).catch(orNothing('forward'));
 
-/** Most shops stand at no address that a map knows, but in a town that it does. Fails when the map can't be asked. */
-export async function locateShop(address: string, town: string, country?: string) {
+async function askMap(address: string, town: string, country?: string) {
   const exact = await search(address, town, country);
   const point = exact ?? (town.trim() && (await search(town, country)));
   return point ? { ...point, isTownOnly: !exact } : null;
+}
+
+/**
+ * Most shops stand at no address that a map knows, but in a town that it does. The larger towns are known without a map.
+ * Null when the town is not known either; fails when, moreover, the map can't be asked.
+ */
+export async function locateShop(address: string, town: string, country: { code?: string; name?: string }) {
+  const known = findTown(await townsOf(country.code), town);
+  const asked = askMap(address, town, country.name);
+  if (!known) return asked;
+  const found = await withTimeoutOr(asked.catch(orNothing('forward')), PATIENCE_MS, null);
+  return found ?? { latitude: known.latitude, longitude: known.longitude, isTownOnly: true };
 }

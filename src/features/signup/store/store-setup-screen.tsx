@@ -45,6 +45,7 @@ import { CreatedStore } from './created-store.tsx';
 import { LocationSection } from './location-section.tsx';
 import { OwnerDetour } from './owner-detour.tsx';
 import { StoreSchema, type StoreValues } from './store-form.ts';
+import { useShopLocation } from './use-shop-location.ts';
 
 /** Stands in the form where the cloud makes the code itself. It is never sent. */
 const CODE_FROM_CLOUD = 'pending';
@@ -129,14 +130,23 @@ function StoreSetup({ currentUserRoad }: { currentUserRoad: boolean }) {
   }
 
   const form = useForm({ initial: savedValues(currentUserRoad), schema: StoreSchema, onSubmit: submit });
+  const location = useShopLocation(form, countries.data);
+  const send = useAction(async () => {
+    if (await location.ensure()) form.submit();
+  });
 
   return (
     <SignupStepContainer
       stepId="store-setup"
       onBack={() => safeGoBack()}
-      onSubmit={form.submit}
+      onSubmit={send.run}
       footer={
-        <SignupPrimaryButton type="submit" label="Create store" loading={form.busy} disabled={countries.loading} />
+        <SignupPrimaryButton
+          type="submit"
+          label="Create store"
+          loading={send.busy || form.busy}
+          disabled={countries.loading}
+        />
       }
     >
       <Stack gap={16}>
@@ -172,7 +182,7 @@ function StoreSetup({ currentUserRoad }: { currentUserRoad: boolean }) {
           />
         )}
       </Stack>
-      <LocationSection form={form} countries={countries.data} />
+      <LocationSection form={form} location={location} />
     </SignupStepContainer>
   );
 }
