@@ -77,12 +77,15 @@ async function inviteCashier(): Promise<Page> {
 }
 
 /** On the register or in the set-up, from the first field of a new product to its last. */
-async function describeProduct(page: Page, name: string, price: string): Promise<void> {
+async function describeProduct(page: Page, name: string, price: string, losesPage = false): Promise<void> {
   await page.getByRole('textbox', { name: 'Product name' }).fill(name);
   await press(page, 'Next: Price');
   await page.getByRole('textbox', { name: 'Selling price' }).fill(price);
   await page.getByText('Choose a unit').waitFor({ state: 'detached' });
   await press(page, 'Next: Ways to sell');
+  await page.getByRole('radio', { name: 'One size' }).waitFor();
+  // The product is saved by now, and must not have to be typed again.
+  if (losesPage) await reload(page);
   await page.getByRole('radio', { name: 'One size' }).click();
   await press(page, 'Continue');
   await page.getByRole('radio', { name: 'Add stock now' }).click();
@@ -122,10 +125,7 @@ async function finishWizard(page: Page): Promise<void> {
   await field(page, 'Last name').fill('Mensah');
   await page.keyboard.press('Enter');
   await press(page, 'Add a product');
-  await press(page, 'Add to catalog');
   await describeProduct(page, 'Gari 1 kg', '12');
-  await page.waitForURL('/product/first?fromWizard=1');
-  await press(page, 'Continue setup');
   await press(page, 'Use my own number');
   await press(page, 'Continue');
   await press(page, 'Start selling');
@@ -225,6 +225,7 @@ test('a shop at no address that a map knows opens, and sells three goods of its 
   // Here the proof of the number is lost with the page, and the code is used up.
   await page.reload();
   await field(page, 'First name').fill('Aimé');
+  await field(page, 'Last name').fill('Koné');
   await page.keyboard.press('Enter');
   await press(page, "Didn't receive it? Resend code");
   await sees(page, /^Resend code in/);
@@ -235,20 +236,21 @@ test('a shop at no address that a map knows opens, and sells three goods of its 
   await choose(page, 'Create a new store');
   await choose(page, 'Business store');
 
-  const fill = async (name: string) => {
+  const fill = async (name: string, town: string) => {
     await field(page, 'Store name').fill(name);
     await field(page, 'Address').fill('Container opposite Total, Old Market');
-    await field(page, 'Town/Area').fill('Tamale');
-    await press(page, 'Find coordinates from address');
-    await sees(page, 'so your store is placed in Tamale.');
+    await field(page, 'Town/Area').fill(town);
     await press(page, 'Create store');
   };
   await shop.cloud.addRule({ when: { method: 'POST', path: '/stores' }, times: 0, do: { drop: 'after' } });
-  await fill('Aime Venture');
+  await fill('Aime Venture', 'Kasoa');
   await sees(page, 'Store Creation Failed');
   await shop.cloud.clearRules();
   await reload(page);
-  await fill('Aimé Ventures');
+  await fill('Aimé Ventures', 'Roman Junction');
+  await page.getByLabel('Nearest town').click();
+  await page.getByRole('option', { name: 'Kasoa' }).click();
+  await press(page, 'Create store');
   await page.waitForURL('/business-verification');
   await press(page, 'Continue setup');
   await press(page, 'Skip for now');
@@ -256,12 +258,6 @@ test('a shop at no address that a map knows opens, and sells three goods of its 
   await press(page, 'Standalone');
   await press(page, 'Save and continue');
   await page.getByLabel('I will remember').check();
-  await press(page, 'Go to my business');
-
-  await choose(page, 'Open outlet Aimé Ventures');
-  await field(page, 'Last name').fill('Koné');
-  await page.keyboard.press('Enter');
-  await press(page, 'Skip for now');
   await press(page, 'Start selling');
   for (const [name, price] of [
     ['Gari 1 kg', '12'],
@@ -271,7 +267,7 @@ test('a shop at no address that a map knows opens, and sells three goods of its 
     await goTo(page, '/store');
     if (name === 'Gari 1 kg') await press(page, 'Add a product');
     else await goTo(page, '/product/create');
-    await describeProduct(page, name, price);
+    await describeProduct(page, name, price, name === 'Shito');
     await page.waitForURL((url) => url.pathname !== '/product/create');
   }
   await goTo(page, '/store');
@@ -282,5 +278,7 @@ test('a shop at no address that a map knows opens, and sells three goods of its 
 
   await goTo(page, '/store-setup');
   await sees(page, 'Add New Store');
-  expect(await shop.cloud.rows('stores')).toMatchObject([{ name: 'Aimé Ventures', city: 'Tamale' }]);
+  expect(await shop.cloud.rows('stores')).toMatchObject([
+    { name: 'Aimé Ventures', city: 'Roman Junction', latitude: 5.53 },
+  ]);
 });

@@ -33,6 +33,7 @@ export interface OnboardingData {
   phoneVerificationExpiresAt?: string;
   phoneVerifiedAt?: string;
   firstName?: string;
+  lastName?: string;
   username?: string;
   password?: string;
   email?: string;

@@ -2,7 +2,7 @@ import * as v from 'valibot';
 import { Redirect } from '#features/shell/navigation.tsx';
 import { errorMessage } from '#lib/values.ts';
 import { createAccount, PhoneUnverifiedError } from '#services/outlets/signup/account.ts';
-import { NAME_LETTERS, typedName } from '#services/outlets/signup/answers.ts';
+import { LastName, NAME_LETTERS, typedName } from '#services/outlets/signup/answers.ts';
 import { replaceOnboardingRoute } from '#stores/onboarding-steps.ts';
 import { useOnboardingStore } from '#stores/onboarding-store.ts';
 import { FormError, showErrorToast, useForm } from '#ui/index.ts';
@@ -16,11 +16,12 @@ const Name = v.object({
     v.minLength(2, 'Name must be at least 2 characters'),
     v.regex(NAME_LETTERS, 'Name can only contain letters, spaces, hyphens, and apostrophes'),
   ),
+  lastName: v.union([v.pipe(v.string(), v.trim(), v.literal('')), LastName]),
 });
 
-async function create({ firstName }: { firstName: string }): Promise<void> {
+async function create({ firstName, lastName }: v.InferOutput<typeof Name>): Promise<void> {
   try {
-    await createAccount(firstName);
+    await createAccount(firstName, lastName);
     advance('first-name');
   } catch (error) {
     const message = errorMessage(error, 'Failed to create account. Please try again.');
@@ -31,8 +32,12 @@ async function create({ firstName }: { firstName: string }): Promise<void> {
 }
 
 export function FirstNameScreen() {
-  const { firstName, isAddingStoreForSelf, existingUserId } = useOnboardingStore((state) => state.data);
-  const form = useForm({ initial: { firstName: firstName ?? '' }, schema: Name, onSubmit: create });
+  const { firstName, lastName, isAddingStoreForSelf, existingUserId } = useOnboardingStore((state) => state.data);
+  const form = useForm({
+    initial: { firstName: firstName ?? '', lastName: lastName ?? '' },
+    schema: Name,
+    onSubmit: create,
+  });
   if (isAddingStoreForSelf && existingUserId && firstName) return <Redirect href="/(auth)/store-setup" />;
   return (
     <SignupStepContainer
@@ -49,6 +54,14 @@ export function FirstNameScreen() {
         autoCorrect="off"
         autoComplete="given-name"
         {...form.field('firstName')}
+      />
+      <SignupFormField
+        label="Last name"
+        helper="Your staff know you by it. You can add it later."
+        autoCapitalize="words"
+        autoCorrect="off"
+        autoComplete="family-name"
+        {...form.field('lastName')}
       />
     </SignupStepContainer>
   );

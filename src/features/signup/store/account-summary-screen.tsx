@@ -2,10 +2,11 @@ import { useState } from 'react';
 import { formatPhoneForDisplay, parseE164 } from '#lib/phone.ts';
 import { errorMessage } from '#lib/values.ts';
 import { shareText } from '#platform/share.ts';
+import { navigateAfterStoreEntry } from '#services/outlets/entry/post-entry.ts';
 import { accountPhone } from '#services/outlets/signup/answers.ts';
 import { useAuthStore } from '#stores/auth-store.ts';
 import { useOnboardingStore } from '#stores/onboarding-store.ts';
-import { Banner, Checkbox, IconButton, KeyValueList, Row, showErrorToast } from '#ui/index.ts';
+import { Banner, Checkbox, IconButton, KeyValueList, Row, showErrorToast, useAction } from '#ui/index.ts';
 import { advance } from '../advance.ts';
 import { SignupPrimaryButton, SignupStepContainer } from '../kit/index.ts';
 import styles from './store.module.css';
@@ -13,7 +14,7 @@ import { WithNewStore } from './with-new-store.tsx';
 
 function AccountSummary() {
   const { user, selectedStore } = useAuthStore();
-  const { data } = useOnboardingStore();
+  const { data, isDemoMode } = useOnboardingStore();
   const [shown, setShown] = useState(false);
   const [noted, setNoted] = useState(false);
   const storeName = selectedStore?.name ?? data.storeName;
@@ -25,12 +26,31 @@ function AccountSummary() {
       showErrorToast(errorMessage(error)),
     );
 
-  function finish() {
+  // Or the next store's set-up would start from this one's answers, and the passcode would stay in memory.
+  const forgetAnswers = () => !isDemoMode && useOnboardingStore.getState().reset();
+
+  function toBusiness() {
     advance('account-summary');
-    // Or the next store's set-up would start from this one's answers, and the passcode would stay in memory.
-    if (!useOnboardingStore.getState().isDemoMode) useOnboardingStore.getState().reset();
+    forgetAnswers();
   }
 
+  /** Not before the store is on this device, which its download may have been put off. */
+  const isReady = selectedStore && !selectedStore.awaitsDownload && !isDemoMode;
+  const sell = useAction(async () => {
+    try {
+      if (selectedStore) await navigateAfterStoreEntry(selectedStore.id, { hydrate: false });
+      forgetAnswers();
+    } catch (error) {
+      showErrorToast(errorMessage(error, 'Could not open the store'));
+    }
+  });
+
+  const shownCode = storeCode && (
+    <Row gap={4} justify="flex-end" className={styles.secret}>
+      {storeCode}
+      <IconButton icon="share-outline" label="Share the store code" onPress={share} />
+    </Row>
+  );
   const passcode = data.passcode ? (
     <Row gap={4} justify="flex-end" className={styles.secret}>
       {shown ? data.passcode : '••••••'}
@@ -49,13 +69,14 @@ function AccountSummary() {
       stepId="account-summary"
       footer={
         <>
-          <SignupPrimaryButton label="Go to my business" disabled={!noted} onPress={finish} />
+          {isReady && (
+            <SignupPrimaryButton label="Start selling" disabled={!noted} loading={sell.busy} onPress={sell.run} />
+          )}
           <SignupPrimaryButton
-            variant="secondary"
-            icon="share-outline"
-            label="Share the store code"
-            disabled={!storeCode}
-            onPress={share}
+            variant={isReady ? 'secondary' : 'primary'}
+            label="Go to my business"
+            disabled={!noted || sell.busy}
+            onPress={toBusiness}
           />
         </>
       }
@@ -63,7 +84,7 @@ function AccountSummary() {
       <KeyValueList
         items={[
           { label: 'Store', value: storeName },
-          { label: 'Store code', value: storeCode, mono: true },
+          { label: 'Store code', value: shownCode },
           { label: 'Owner', value: user?.first_name ?? data.firstName },
           { label: 'Sign-in number', value: phone && formatPhoneForDisplay(parseE164(phone)) },
           { label: 'Passcode', value: passcode },

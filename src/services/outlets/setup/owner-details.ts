@@ -4,18 +4,14 @@ import { isEmail } from '#lib/email.ts';
 import { normalizePhoneDigits, type PhoneValue, toE164 } from '#lib/phone.ts';
 import { updateProfile } from '#services/auth/account/profile.ts';
 import { setUser, useAuthStore } from '#stores/auth-store.ts';
-import { NAME_LETTERS, typedName } from '../signup/answers.ts';
+import { LastName } from '../signup/answers.ts';
 import { saveStoreProfile } from '../store-profile.ts';
 
 const trimmed = v.pipe(v.string(), v.trim());
 
 export const OwnerProfile = v.object({
   first_name: trimmed,
-  last_name: v.pipe(
-    typedName,
-    v.minLength(2, 'Last name must be at least 2 characters.'),
-    v.regex(NAME_LETTERS, 'Last name can only contain letters, spaces, hyphens, and apostrophes.'),
-  ),
+  last_name: LastName,
   email: v.pipe(
     trimmed,
     v.check((email) => !email || isEmail(email), 'Please enter a valid email address.'),

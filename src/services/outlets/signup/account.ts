@@ -1,11 +1,13 @@
 // From a mobile number to an account with a passcode. Each step saves its answers in the wizard.
 import * as v from 'valibot';
+import { attempt } from '#lib/attempt.ts';
 import { randomFraction } from '#lib/ids.ts';
 import { normalizePhoneDigits, type PhoneValue, parseE164, toE164 } from '#lib/phone.ts';
 import { nowIso } from '#lib/time.ts';
 import { errorMessage } from '#lib/values.ts';
 import { showInfoToast } from '#platform/toast.ts';
 import { completeOnboarding } from '#services/auth/account/passcode-change.ts';
+import { updateProfile } from '#services/auth/account/profile.ts';
 import { register } from '#services/auth/sign-in/login.ts';
 import { apiClient } from '#services/cloud/api-client.ts';
 import { hasApiStatus } from '#services/cloud/api-error.ts';
@@ -119,17 +121,23 @@ export async function verifyCode(code: string): Promise<void> {
 /** The account can't be made until the number is proven again. */
 export class PhoneUnverifiedError extends Error {}
 
+/** An owner's set-up asks for it where it is missing, so a failure holds nobody up. */
+async function saveLastName(last_name: string): Promise<void> {
+  const saved = await attempt('[SignUp] Could not save the last name', () => updateProfile({ last_name }));
+  if (saved) setUser({ ...useAuthStore.getState().user, ...saved.user });
+}
+
 /** Creates the account and signs it in. */
-export async function createAccount(firstName: string): Promise<void> {
+export async function createAccount(firstName: string, lastName = ''): Promise<void> {
   const { isDemoMode, data, updateData } = wizard();
   const phone = data.phoneNumber ?? (isDemoMode ? MOCK_DEMO_DATA.phoneNumber : '');
   const [username, password] = [generateUsername(firstName, phone), generatePassword()];
   if (isDemoMode) {
     // A developer who is signed in stays so: their session must not pass to a made-up owner.
     if (!useAuthStore.getState().user) signInDemoOwner({ username, first_name: firstName, phone });
-    return updateData({ firstName, username, password, existingUserId: DEMO_USER_ID });
+    return updateData({ firstName, lastName, username, password, existingUserId: DEMO_USER_ID });
   }
-  updateData({ firstName });
+  updateData({ firstName, lastName });
   if (!data.phoneVerificationToken) {
     updateData(NEEDS_NEW_CODE);
     throw new PhoneUnverifiedError('Verify your phone number before creating your account.');
@@ -145,10 +153,11 @@ export async function createAccount(firstName: string): Promise<void> {
       defer_profile_completion: true,
     });
     // All answers again: the wizard is emptied when this account takes over from another.
-    updateData({ ...data, firstName, username: user.username, password });
+    updateData({ ...data, firstName, lastName, username: user.username, password });
+    if (lastName) await saveLastName(lastName);
   } catch (cause) {
     console.error('Registration error:', errorMessage(cause));
-    updateData({ ...data, firstName });
+    updateData({ ...data, firstName, lastName });
     if (hasApiStatus(cause, 409)) {
       throw new Error(errorMessage(cause, 'This phone number is already registered. Please sign in instead.'), {
         cause,

@@ -77,3 +77,9 @@ export const typedName = v.pipe(
   v.trim(),
   v.transform((name) => name.replaceAll('’', "'")),
 );
+
+export const LastName = v.pipe(
+  typedName,
+  v.minLength(2, 'Last name must be at least 2 characters.'),
+  v.regex(NAME_LETTERS, 'Last name can only contain letters, spaces, hyphens, and apostrophes.'),
+);

@@ -13,6 +13,7 @@ import { requestLogin } from '#services/auth/sign-in/credentials.ts';
 import { adoptLogin, login } from '#services/auth/sign-in/login.ts';
 import { getUserStores, invalidateUserStoresCache, type UserStoreEntry } from '#services/auth/user-stores.ts';
 import { apiClient } from '#services/cloud/api-client.ts';
+import { updateBusinessProfile } from '#services/cloud/business/profile.ts';
 import { oncePerForm } from '#services/cloud/once-per-form.ts';
 import { checked, listOf, numericOrNull, textOrNull } from '#services/cloud/reply.ts';
 import { type SelectedStore, setSelectedStore, useAuthStore } from '#stores/auth-store.ts';
@@ -200,6 +201,12 @@ const ownStores = (stores: UserStoreEntry[]) => stores.filter(({ role }) => role
 
 export const ownsStore = async (): Promise<boolean> => ownStores(await getUserStores()).length > 0;
 
+/** The business that came with a first store is called after it. */
+async function renameBusiness({ merchantId, name: before }: UserStoreEntry, name: string): Promise<void> {
+  if (!merchantId || name === before || storesBeforeTry()?.length !== 0) return;
+  await attempt('[StoreSetup] Could not rename the business', () => updateBusinessProfile(merchantId, { name }));
+}
+
 /** One for each opened form. However often it is called, it makes one store. */
 export function storeCreation() {
   const formId = newSyncUuid();
@@ -222,6 +229,7 @@ export function storeCreation() {
     if (earlier) {
       // It may have been corrected since.
       await correctNewStore(earlier.id, details);
+      await renameBusiness(earlier, details.name);
       await select({ ...fromEntry(earlier), name: details.name });
       return { id: earlier.id, phoneSharedWith: [] };
     }

@@ -141,6 +141,7 @@ test.each([
   await provisionOwnerPasscode(id);
   const { name, phone } = { ...SHOP, ...changes };
   expect(stores()).toMatchObject([{ id, name, phone, tax_rate: 0.2, store_code: '111-222-GH' }]);
+  expect(cloud.cloud.db.get('merchants', stores()[0]!.merchant_id!)?.name).toBe(name);
 
   await saveStoreBranding(id, null, BANNER);
   useAuthStore.setState({ selectedStore: null });
