@@ -26,11 +26,8 @@ function reprice(cloud: Cloud, product: Product, change: JsonRecord): void {
   const [sell, cost] = [centsOf(change, 'sell_price_cents'), centsOf(change, 'buy_cost_cents')];
   save(cloud, 'product_uom_stacks', { id: unit.id, sell_price_cents: sell, buy_cost_cents: cost });
   if (unit.uom_id !== product.base_uom_id) return;
-  // Tills read the discount price alone, so one that came from a percentage follows the new price.
-  const percent = product.discount_percentage;
   changeProduct(cloud, product, {
     ...(sell !== undefined && { price_cents: sell }),
-    ...(sell !== undefined && percent ? { discount_price_cents: Math.round((sell * (100 - percent)) / 100) } : {}),
     ...(cost !== undefined && { cost_cents: cost }),
   });
 }

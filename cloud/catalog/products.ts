@@ -1,11 +1,11 @@
 import { seededUuid } from '#lib/seeded-ids.ts';
-import { baseUnitOf } from '#lib/trade/product-prices.ts';
+import { baseUnitOf, discountAfter, UNPRICED } from '#lib/trade/product-prices.ts';
 import { firstNumber, firstText, type JsonRecord } from '#lib/values.ts';
 import type { Cloud } from '../core/cloud.ts';
 import { saveEdit } from '../core/edits.ts';
 import { omit, pickTyped, requireText, textList } from '../core/input.ts';
 import { conflict } from '../core/refusal.ts';
-import { create, remove, save, survivorId } from '../core/rows.ts';
+import { create, remove, save, storedValues, survivorId } from '../core/rows.ts';
 import { enteredColumns, type Row } from '../core/tables.ts';
 import { requireLocation } from '../stock/locations.ts';
 import { isLegacyOutlet, moveStock } from '../stock/movements.ts';
@@ -77,13 +77,31 @@ function followInBaseUnit(cloud: Cloud, product: Product): Product {
   return product;
 }
 
+/** Outlets and price books have prices for the base unit. A new one takes them over, and volume prices too. */
+function passToNewBaseUnit(cloud: Cloud, { id: product_id, base_uom_id: from }: Product, uom_id: string | null): void {
+  if (!from || !uom_id || from === uom_id) return;
+  const inherit = { is_active: 1, marketplace_enabled: null, sell_price_cents: null };
+  for (const option of cloud.db.where('store_product_sell_options', { product_id, uom_id }))
+    save(cloud, 'store_product_sell_options', { ...option, ...inherit });
+  for (const option of cloud.db.where('store_product_sell_options', { product_id, uom_id: from })) {
+    save(cloud, 'store_product_sell_options', { ...option, uom_id });
+    save(cloud, 'store_product_sell_options', { ...option, ...inherit });
+  }
+  for (const table of ['price_book_sell_options', 'product_price_tiers'] as const) {
+    remove(cloud, table, { product_id, uom_id });
+    for (const { id } of cloud.db.where(table, { product_id, uom_id: from, deleted_at: null }))
+      save(cloud, table, { id, uom_id });
+  }
+}
+
 export function createProduct(cloud: Cloud, store: Row<'stores'>, id: string, sent: JsonRecord): Product {
   const { merchant_id } = store;
   assertCodesFree(cloud, merchant_id, id, sent);
   const catalog = cloud.db.find('catalogs', { id: firstText(sent.catalog_id), merchant_id });
   const home = { store_id: store.id, tenant_id: store.id, merchant_id, catalog_id: catalog?.id ?? store.catalog_id };
   const fields = { ...editableFields(cloud, id, sent), name: requireText(sent, 'name'), created_at: sent.created_at };
-  const product = save(cloud, 'products', { ...fields, ...home, id }, { above: firstNumber(sent.version) });
+  const priced = { ...fields, ...discountAfter(UNPRICED, storedValues('products', fields)) };
+  const product = save(cloud, 'products', { ...priced, ...home, id }, { above: firstNumber(sent.version) });
   followInBaseUnit(cloud, product);
 
   const listingAll = cloud.db.where('outlet_details', { catalog_listing_mode: 'auto_all' }).map((outlet) => outlet.id);
@@ -98,8 +116,11 @@ export function changeProduct(cloud: Cloud, product: Product, changes: JsonRecor
   assertCodesFree(cloud, product.merchant_id, product.id, changes);
   // A sample under a new name is the shop's own: clearing the samples must not take it and its sales.
   const isAdopted = product.is_demo && changes.name !== undefined && changes.name !== product.name;
-  const edit = isAdopted ? { ...changes, is_demo: 0 } : changes;
-  return followInBaseUnit(cloud, saveEdit(cloud, 'products', product, edit, above));
+  const discount = discountAfter(product, storedValues('products', changes));
+  const edit = { ...changes, ...discount, ...(isAdopted && { is_demo: 0 }) };
+  const changed = saveEdit(cloud, 'products', product, edit, above);
+  passToNewBaseUnit(cloud, product, changed.base_uom_id);
+  return followInBaseUnit(cloud, changed);
 }
 
 /** Takes the product out of the whole business. Its sales and movements stay. */

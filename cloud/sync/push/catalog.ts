@@ -158,8 +158,11 @@ export const store_products: EntityHandler = {
 export const store_product_sell_options: EntityHandler = {
   right: mayList,
   apply(work) {
-    const { named, isActive, store_id, product_id } = listingOf(work);
-    const uom_id = survivorId(work.cloud, requireText(named, 'uom_id'));
+    const { named, product, isActive, store_id, product_id } = listingOf(work);
+    const sold = { product_id, uom_id: survivorId(work.cloud, requireText(named, 'uom_id')), deleted_at: null };
+    // A unit that the product has no more was its base unit when the price was set.
+    const isGone = product?.base_uom_id && !work.cloud.db.find('product_uom_stacks', sold);
+    const uom_id = isGone ? product.base_uom_id : sold.uom_id;
     const option = {
       ...pick(named, ['sell_price_cents', 'marketplace_enabled']),
       store_id,

@@ -1,3 +1,4 @@
+import { listOf, SQL_LIST } from '#db/json-sql.ts';
 import { getRow, insertRow, updateRow } from '#db/rows.ts';
 import type { Row } from '#db/schema/index.ts';
 import type { LocalDb } from '#db/types.ts';
@@ -7,8 +8,6 @@ import { editPayload } from '#services/outbox/edit-payload.ts';
 import type { OutboxEntry } from '#services/outbox/types.ts';
 import { stackRowToSyncPayload } from './sync-payloads.ts';
 
-// These hand back their outbox entries: the caller queues them after its own, in the same transaction.
-
 interface MainPrice {
   productId: string;
   priceCents: number;
@@ -16,7 +15,10 @@ interface MainPrice {
   productRowWritten?: boolean;
 }
 
-/** Sets the main price and keeps the base unit's in step. The entry for the product itself is the caller's. */
+/**
+ * Sets the main price and keeps the base unit's in step. The entry for the product itself is the caller's, and those
+ * that are handed back follow it in the same transaction.
+ */
 export async function setUnitMainPriceLocal(db: LocalDb, price: MainPrice): Promise<OutboxEntry[]> {
   const { productId, priceCents, now } = price;
   if (!price.productRowWritten) {
@@ -46,4 +48,31 @@ export async function setUnitMainPriceLocal(db: LocalDb, price: MainPrice): Prom
   await insertRow('product_uom_stacks', { ...defaults, ...derived, ...ofBase, id, created_at: now }, db);
   const row = await getRow('product_uom_stacks', id, db);
   return [{ ...entry, operation: 'create', payload: stackRowToSyncPayload(row ?? {}) }];
+}
+
+/** The base unit repeats its product's price, whichever of the two rows was written last. */
+export async function followInBaseUnits(productIds: readonly string[], db: LocalDb): Promise<void> {
+  const behind = await db.all<{ id: string; price_cents: number }>(
+    `SELECT s.id, p.price_cents FROM product_uom_stacks s
+     JOIN products p ON p.id = s.product_id AND p.base_uom_id = s.uom_id
+     WHERE s.product_id IN ${SQL_LIST} AND s.deleted_at IS NULL
+       AND (s.sell_price_cents IS NOT p.price_cents OR s.conversion_factor <> 1)`,
+    [listOf(productIds)],
+  );
+  for (const { id, ...product } of behind) await updateRow('product_uom_stacks', id, baseUnitOf(product), db);
+}
+
+const PRICED_BY_UNIT = ['store_product_sell_options', 'price_book_sell_options', 'product_price_tiers'];
+
+/** A new base unit has the outlet prices, book prices and volume prices of the old one. The cloud sees to that too. */
+export async function passToNewBaseUnit(
+  { id, base_uom_id: from }: Pick<Row<'products'>, 'id' | 'base_uom_id'>,
+  to: string | null,
+  db: LocalDb,
+): Promise<void> {
+  if (!from || !to || from === to) return;
+  for (const table of PRICED_BY_UNIT) {
+    await db.run(`DELETE FROM ${table} WHERE product_id = ? AND uom_id = ?`, [id, to]);
+    await db.run(`UPDATE ${table} SET uom_id = ? WHERE product_id = ? AND uom_id = ?`, [to, id, from]);
+  }
 }

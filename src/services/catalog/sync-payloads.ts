@@ -49,5 +49,11 @@ export async function withdrawRefusedCreate(productId: string, db: LocalDb): Pro
   );
 }
 
+/** What a percentage comes to depends on the price, which somebody else may have changed by the time this arrives. */
+const withoutWorkedOutDiscount = (stored: Row<'products'>, changes: Partial<Row<'products'>>) =>
+  (changes.discount_percentage === undefined ? stored : changes).discount_percentage
+    ? omit(changes, ['discount_price_cents'])
+    : changes;
+
 export const queueProductEdit = (stored: Row<'products'>, changes: Partial<Row<'products'>>, db: LocalDb) =>
-  enqueueEdit('products', stored, withoutLocalPhoto(changes), db);
+  enqueueEdit('products', stored, withoutLocalPhoto(withoutWorkedOutDiscount(stored, changes)), db);

@@ -9,9 +9,9 @@ import type { LocalDb } from '#db/types.ts';
 import { attempt } from '#lib/attempt.ts';
 import { newSyncUuid } from '#lib/ids.ts';
 import { nowIso } from '#lib/time.ts';
-import { baseUnitOf } from '#lib/trade/product-prices.ts';
+import { baseUnitOf, discountAfter } from '#lib/trade/product-prices.ts';
 import { assertCanMutateOffline } from '../auth/session/offline-read-only.ts';
-import { priceLessPercent } from '../catalog/products/product-fields.ts';
+import { passToNewBaseUnit } from '../catalog/price-changes.ts';
 import { queueProductEdit, stackRowToSyncPayload } from '../catalog/sync-payloads.ts';
 import { apiClient } from '../cloud/api-client.ts';
 import { apiPath } from '../cloud/api-request.ts';
@@ -101,16 +101,6 @@ const columnsOf = (entry: UomStackEntry): Partial<Row<'product_uom_stacks'>> => 
   uom_id: entry.uom_id,
 });
 
-/** The main price follows the base unit's. A discount that is no longer below it goes, or it would return with the next rise. */
-function repriced(product: Row<'products'>, price_cents: number): Partial<Row<'products'>> {
-  const { discount_price_cents: discounted, discount_percentage: percent } = product;
-  if (price_cents === product.price_cents || !discounted) return { price_cents };
-  if (percent && discounted === priceLessPercent(product.price_cents, percent))
-    return { price_cents, discount_price_cents: priceLessPercent(price_cents, percent) };
-  if (discounted < price_cents) return { price_cents };
-  return { price_cents, discount_price_cents: null, discount_percentage: null };
-}
-
 async function writeStack(db: LocalDb, product_id: string, stack: UomStackEntry[], baseUomId?: string | null) {
   const now = nowIso();
   const live = await db.all<Row<'product_uom_stacks'>>(
@@ -123,8 +113,10 @@ async function writeStack(db: LocalDb, product_id: string, stack: UomStackEntry[
     if (!stored) throw new Error('The product is not on this device.');
     const base = stack.find(({ uom_id }) => uom_id === baseUomId);
     const costBefore = live.find(({ uom_id }) => uom_id === stored.base_uom_id)?.buy_cost_cents ?? null;
+    const price_cents = base?.sell_price_cents ?? stored.price_cents;
     const changes = {
-      ...repriced(stored, base?.sell_price_cents ?? stored.price_cents),
+      price_cents,
+      ...(price_cents !== stored.price_cents && discountAfter(stored, { price_cents })),
       // A delivery sets the unit's cost alone, so only one that was typed anew becomes the product's.
       cost_cents:
         base?.buy_cost_cents === undefined || base.buy_cost_cents === costBefore
@@ -135,6 +127,7 @@ async function writeStack(db: LocalDb, product_id: string, stack: UomStackEntry[
     };
     await updateRow('products', product_id, changes, db);
     await queueProductEdit(stored, changes, db);
+    await passToNewBaseUnit(stored, baseUomId, db);
     ofBase = baseUnitOf({ ...stored, ...changes });
   }
 
@@ -144,9 +137,12 @@ async function writeStack(db: LocalDb, product_id: string, stack: UomStackEntry[
   }
   for (const entry of stack) {
     const known = live.find(({ uom_id }) => uom_id === entry.uom_id);
-    const columns = { ...columnsOf(entry), ...(entry.uom_id === baseUomId && ofBase), updated_at: now };
+    const repeated = entry.uom_id === baseUomId ? ofBase : {};
+    const columns = { ...columnsOf(entry), ...repeated, updated_at: now };
     if (known) {
-      await editRow('product_uom_stacks', known, columns, db);
+      // What it repeats of its product goes up with that.
+      await updateRow('product_uom_stacks', known.id, repeated, db);
+      await editRow('product_uom_stacks', { ...known, ...repeated }, columns, db);
       continue;
     }
     const row = { ...columns, id: newSyncUuid(), product_id, created_at: now };

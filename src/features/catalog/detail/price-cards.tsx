@@ -1,9 +1,9 @@
 import { formatAmount, formatCurrency } from '#lib/money.ts';
 import { quantityText, unitNameFor } from '#lib/quantity.ts';
+import { priceLessPercent } from '#lib/trade/product-prices.ts';
 import { firstText } from '#lib/values.ts';
 import { router } from '#platform/navigation.ts';
 import type { ProductDetails, ProductUnit } from '#services/catalog/products/product-details.ts';
-import { priceLessPercent } from '#services/catalog/products/product-fields.ts';
 import { loadGlobalUnitCatalog } from '#services/catalog/units/unit-catalog.ts';
 import { DateRangeField, Grid, Money, MoneyField, NumberField, Stack, StatusBadge, Text } from '#ui/index.ts';
 import { TaxBreakdownDisplay } from '../form/tax-breakdown-display.tsx';

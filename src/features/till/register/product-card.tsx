@@ -1,9 +1,9 @@
 import { memo, useCallback, useState } from 'react';
 import { useShallow } from 'zustand/react/shallow';
 import { formatCurrency } from '#lib/money.ts';
+import { resolvePosUnitPriceCents } from '#lib/trade/product-prices.ts';
 import { showInfo } from '#platform/alerts.ts';
 import { pendingLocalImagePath } from '#platform/images/image-paths.ts';
-import { resolvePosUnitPriceCents } from '#services/till/cart/pricing.ts';
 import type { RegisterProduct } from '#services/till/register/product.ts';
 import { formatProductTillStockLabel, hasSeveralUnits, productCardState } from '#services/till/register/stock.ts';
 import { formatSellQuantityValue } from '#services/till/sell-quantity.ts';

@@ -1,4 +1,5 @@
 import { withLocalDb } from '#db/connection.ts';
+import { UNPRICED } from '#lib/trade/product-prices.ts';
 import type { JsonRecord } from '#lib/values.ts';
 import { createCatalogProductMaster } from '#services/cloud/business/catalogs.ts';
 import { productFieldsToSyncPayload } from '../sync-payloads.ts';
@@ -12,7 +13,7 @@ interface NewMaster extends ProductFields {
 /** Makes the product in a catalog of the business. `more` is what no column holds. */
 export async function createMaster(merchantId: string, catalogId: string, product: NewMaster, more: JsonRecord) {
   const { name, priceCents: price_cents, sku, barcode, subcategoryId: taxonomy_leaf_id } = product;
-  const columns = await withLocalDb((db) => productColumns(product, { store_id: null, price_cents }, db));
+  const columns = await withLocalDb((db) => productColumns(product, { ...UNPRICED, store_id: null }, db));
   const payload = productFieldsToSyncPayload({ ...columns, sku, barcode, taxonomy_leaf_id });
   return createCatalogProductMaster(merchantId, catalogId, { ...payload, ...more, name, price_cents });
 }

@@ -5,6 +5,7 @@ import { withDbTransaction } from '#db/transaction.ts';
 import type { LocalDb } from '#db/types.ts';
 import { newSyncUuid } from '#lib/ids.ts';
 import { nowIso } from '#lib/time.ts';
+import { UNPRICED } from '#lib/trade/product-prices.ts';
 import { DEFAULT_LOW_STOCK_THRESHOLD } from '#lib/trade/stock-status.ts';
 import { firstNumber, firstText, type JsonRecord } from '#lib/values.ts';
 import { assertCanMutateOffline } from '#services/auth/session/offline-read-only.ts';
@@ -58,7 +59,7 @@ async function writeProduct(db: LocalDb, input: NewProduct): Promise<Product> {
   // A pull may have brought the cloud's copy first.
   const stored = await getRow('products', id, db);
   const row = {
-    ...(await productColumns(input, { store_id, price_cents: input.priceCents }, db)),
+    ...(await productColumns(input, { ...UNPRICED, store_id }, db)),
     ...classificationOf(input.subcategoryId, now),
     ...codes,
     id,

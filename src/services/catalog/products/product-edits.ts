@@ -4,6 +4,7 @@ import { withDbTransaction } from '#db/transaction.ts';
 import { businessDateInTimezone, parseStoreInstant } from '#lib/calendar/index.ts';
 import { newSyncUuid } from '#lib/ids.ts';
 import { nowIso } from '#lib/time.ts';
+import { priceLessPercent } from '#lib/trade/product-prices.ts';
 import { DEFAULT_LOW_STOCK_THRESHOLD } from '#lib/trade/stock-status.ts';
 import { asRecord, firstText, type JsonRecord } from '#lib/values.ts';
 import { pickDefaultPackagingUnit, stackRowsToPackagingUnits, toBaseQuantity } from '#services/inventory/packaging.ts';
@@ -11,7 +12,7 @@ import { fetchSubcategorySchema } from '../taxonomy/platform-catalog.ts';
 import { type ProductTaxonomyValue, validateSpecForm } from '../taxonomy/spec-values.ts';
 import { type ExpiryKind, normalizeExpiresOn, normalizeExpiryKind } from './expiry.ts';
 import type { DetailedProduct, ProductDetails } from './product-details.ts';
-import { type ProductFields, priceLessPercent } from './product-fields.ts';
+import type { ProductFields } from './product-fields.ts';
 import { updateProduct } from './update-product.ts';
 
 /** Nothing was written; `title` and the message say why. */

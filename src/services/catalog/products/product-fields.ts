@@ -5,6 +5,7 @@ import type { LocalDb } from '#db/types.ts';
 import { parseStoreInstant, storeLocalDayBounds } from '#lib/calendar/index.ts';
 import type { DateInput } from '#lib/dates.ts';
 import { toIso } from '#lib/time.ts';
+import { discountAfter, type ProductPrices, priceLessPercent } from '#lib/trade/product-prices.ts';
 import type { JsonRecord } from '#lib/values.ts';
 import { normalizeExpiresOn, normalizeExpiryKind } from './expiry.ts';
 
@@ -51,14 +52,17 @@ function discountBound(value: DateInput | null, edge: 'start' | 'end', timeZone?
   return edge === 'start' ? startIso : toIso(Date.parse(endExclusiveIso) - 1);
 }
 
-/** Multiplies first: 1 − 0.3 is a hair under 0.7, which would round a half pesewa down. */
-export const priceLessPercent = (cents: number, percent: number): number => Math.round((cents * (100 - percent)) / 100);
-
-/** The till reads the discount price alone, so a mere percentage is worked out here. */
-const discountPriceOf = ({ discountPriceCents, discountPercentage }: ProductFields, priceCents: number) =>
-  discountPriceCents == null && discountPercentage
-    ? priceLessPercent(priceCents, discountPercentage)
-    : discountPriceCents;
+/** The discount as it is stored. A price that was typed beside a percentage is what the till charges. */
+function discountOf({ discountPriceCents, discountPercentage, priceCents }: ProductFields, stored: ProductPrices) {
+  const isTyped = discountPriceCents && discountPercentage;
+  const isOfPercentage =
+    discountPriceCents === priceLessPercent(priceCents ?? stored.price_cents, discountPercentage ?? 0);
+  return discountAfter(stored, {
+    price_cents: priceCents,
+    discount_price_cents: discountPriceCents,
+    discount_percentage: isTyped && !isOfPercentage ? null : discountPercentage,
+  });
+}
 
 export const classificationOf = (subcategoryId: string | null | undefined, now: string): Columns => ({
   taxonomy_leaf_id: subcategoryId || null,
@@ -75,10 +79,11 @@ type ReadElsewhere = 'sku' | 'barcode' | 'taxonomy_leaf_id' | 'is_active';
 /** All but the codes, the classification and whether it is on sale. */
 export async function productColumns(
   fields: ProductFields,
-  product: Pick<Row<'products'>, 'store_id' | 'price_cents'>,
+  product: Pick<Row<'products'>, 'store_id' | keyof ProductPrices>,
   db: LocalDb,
 ): Promise<Columns & Record<Exclude<EnteredColumn<'products'>, ReadElsewhere>, unknown>> {
   const timeZone = product.store_id && (await getRow('store_settings', product.store_id, db))?.timezone;
+  const { discount_price_cents, discount_percentage } = discountOf(fields, product);
   return {
     name: fields.name,
     description: fields.description,
@@ -92,8 +97,8 @@ export async function productColumns(
     tax_exempt: ifGiven(fields.taxExempt, Number),
     expires_on: ifGiven(fields.expiresOn, normalizeExpiresOn),
     expiry_kind: ifGiven(fields.expiryKind, normalizeExpiryKind),
-    discount_price_cents: discountPriceOf(fields, fields.priceCents ?? product.price_cents),
-    discount_percentage: fields.discountPercentage,
+    discount_price_cents,
+    discount_percentage,
     discount_start_date: ifGiven(fields.discountStartDate, (date) => discountBound(date, 'start', timeZone)),
     discount_end_date: ifGiven(fields.discountEndDate, (date) => discountBound(date, 'end', timeZone)),
     image_url: fields.imageUrl,

@@ -1,6 +1,6 @@
 import { nowMs } from '#lib/time.ts';
+import { priceLessPercent } from '#lib/trade/product-prices.ts';
 import { chunk, statusWord } from '#lib/values.ts';
-import { priceLessPercent } from '#services/catalog/products/product-fields.ts';
 import type { Campaign } from './campaign-api.ts';
 
 export const HOT_DEALS_CAMPAIGN_TYPE = 'hot_deals';

@@ -59,7 +59,7 @@ const KINDS: Kind[] = [
       expires_on: (round) => ({ expires_on: `2027-01-${10 + round}` }),
       expiry_kind: among('expiry_kind', 'best_before', 'use_by'),
       discount_percentage: null,
-      discount_price_cents: (round) => ({ discount_price_cents: 50 + round, discount_percentage: round }),
+      discount_price_cents: (round) => ({ discount_price_cents: 50 + round, discount_percentage: null }),
       discount_start_date: (round) => ({ discount_start_date: `2027-02-${10 + round}T00:00:00.000Z` }),
       discount_end_date: (round) => ({ discount_end_date: `2027-03-${10 + round}T00:00:00.000Z` }),
     },

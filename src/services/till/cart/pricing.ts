@@ -1,41 +1,15 @@
-import { nowMs } from '#lib/time.ts';
+import { type Discount, resolvePosUnitPriceCents } from '#lib/trade/product-prices.ts';
 import { bookPriceForLine } from '#services/catalog/price-book.ts';
 import type { SellOption } from '#services/catalog/sell-options.ts';
 import type { CartItem, PartnerPricing } from '#stores/cart-types.ts';
 
 export const NO_LONGER_SOLD = 'No longer sold here';
 
-interface Discount {
-  discount_price_cents?: number | null;
-  discount_start_date?: string | null;
-  discount_end_date?: string | null;
-}
-
 export interface PricedProduct extends Discount {
   id: string;
   price_cents: number;
   base_uom_id?: string | null;
   sell_options?: SellOption[];
-}
-
-/** A missing or unreadable bound is NaN, so every comparison with it is false. */
-function activeDiscountCents(discount: Discount | null | undefined, now: number): number | null {
-  const cents = discount?.discount_price_cents ?? 0;
-  const isOutside =
-    Date.parse(discount?.discount_start_date ?? '') > now || Date.parse(discount?.discount_end_date ?? '') < now;
-  return cents > 0 && !isOutside ? cents : null;
-}
-
-/** The public price of one sell unit, and the list price that a discount replaces. */
-export function resolvePosUnitPriceCents(product: PricedProduct, sellOption?: SellOption | null, now = nowMs()) {
-  const factor = sellOption?.conversion_factor ?? 1;
-  // A carton without a price of its own costs what its pieces do.
-  const listPriceCents = sellOption?.sell_price_cents ?? Math.round(product.price_cents * factor);
-  // The product's discount price is for one piece, and must not be applied to a carton.
-  const productDiscount = factor === 1 ? activeDiscountCents(product, now) : null;
-  const discountedCents = activeDiscountCents(sellOption, now) ?? productDiscount ?? listPriceCents;
-  // An outlet's own price may lie below the discount that the catalog gives on a higher one.
-  return { listPriceCents, unitPriceCents: Math.min(discountedCents, listPriceCents) };
 }
 
 export const withUnitPrice = (line: CartItem, cents: number): CartItem => ({

@@ -1,8 +1,12 @@
 import type { LocalDataSource } from '#db/events.ts';
 import { listOf, SQL_LIST } from '#db/json-sql.ts';
+import { enteredRow } from '#db/schema/coerce.ts';
+import type { Row } from '#db/schema/index.ts';
 import { withDbTransaction } from '#db/transaction.ts';
+import { discountAfter } from '#lib/trade/product-prices.ts';
 import type { JsonRecord } from '#lib/values.ts';
 import { setCatalogListingMode } from '#services/catalog/listing-mode.ts';
+import { followInBaseUnits } from '#services/catalog/price-changes.ts';
 import { retireProducts, writeRetiredCatalogProductLocal } from '#services/catalog/products/retire-product.ts';
 import { type Applier, type ApplyContext, deleteRows, keyFrom, mapped, mirror, nothingHeld } from '../applier.ts';
 import { applyMappedRows, type RowMapping } from '../mapped-row.ts';
@@ -21,16 +25,29 @@ export async function applyRetiredCatalogProductLocally(
 const either = (name: string, olderName: string) => (row: JsonRecord) =>
   row[name] === undefined ? row[olderName] : row[name];
 
+const writeProducts = mapped('products', {
+  from: {
+    shelf_label_id: either('shelf_label_id', 'category_id'),
+    taxonomy_leaf_id: either('taxonomy_leaf_id', 'subcategory_id'),
+  },
+  skipOnUpdate: ['stock_quantity'],
+  preserveIfNull: ['merchant_id', 'catalog_id'],
+});
+
+/** Where a price or a discount waits here, the two are settled as the cloud will do it. */
+const mergedDiscount = (row: JsonRecord, unsent: JsonRecord | undefined) =>
+  unsent && discountAfter(enteredRow('products', row) as Row<'products'>, enteredRow('products', unsent));
+
 const products = mirror('products', {
   touches: ['inventory', 'inventory_balances', 'store_products', 'store_product_sell_options', 'product_uom_stacks'],
-  write: mapped('products', {
-    from: {
-      shelf_label_id: either('shelf_label_id', 'category_id'),
-      taxonomy_leaf_id: either('taxonomy_leaf_id', 'subcategory_id'),
-    },
-    skipOnUpdate: ['stock_quantity'],
-    preserveIfNull: ['merchant_id', 'catalog_id'],
-  }),
+  async write(rows, context) {
+    const edits = context.work.editsOf('products');
+    await writeProducts(
+      rows.map((row) => ({ ...row, ...mergedDiscount(row, edits.get(textOf(row.id))) })),
+      context,
+    );
+    await followInBaseUnits(valuesOf(rows, 'id'), context.db);
+  },
   // A product that the business has withdrawn must stop selling, whatever was edited here.
   removesRegardless: true,
   remove: (rows, { db }) => retireProducts(db, rows),
@@ -76,6 +93,7 @@ const unitStacks = mirror('product_uom_stacks', {
     const replaced = stored.filter((stack) => (idByUnit.get(unitOf(stack)) ?? stack.id) !== stack.id);
     await runForEach(db, 'DELETE FROM product_uom_stacks WHERE id = ?', replaced, ['id']);
     await applyMappedRows(db, 'product_uom_stacks', newest, {}, now);
+    await followInBaseUnits(valuesOf(newest, 'product_id'), db);
   },
   remove: deleteRows('product_uom_stacks'),
 });
