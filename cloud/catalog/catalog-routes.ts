@@ -11,7 +11,15 @@ import { queryWire, wire, wireRows } from '../core/wire.ts';
 import { businessActorOf, holdsAnyRight } from '../members/access.ts';
 import { ANY_MEMBER, atOutlet, entry, inBusiness, type WorkCall } from '../members/entries.ts';
 import { SELLABLE_SQL, setListing } from './listings.ts';
-import { changeProduct, createProduct, editableFields, ensureUnit, type Product, saveUnitRow } from './products.ts';
+import {
+  changeProduct,
+  createProduct,
+  editableFields,
+  ensureUnit,
+  type Product,
+  removeUnitRow,
+  saveUnitRow,
+} from './products.ts';
 
 /** Units are everybody's, so a new name shows on the receipts of all who sell by one. */
 const USED_ELSEWHERE_SQL = `SELECT 1 FROM products p LEFT JOIN product_uom_stacks u ON u.product_id = p.id
@@ -126,7 +134,7 @@ export const catalogRoutes: Routes = {
     });
     const stored = cloud.db.where('product_uom_stacks', { product_id, deleted_at: null });
     for (const { id, uom_id } of stored) {
-      if (!stack.some((row) => row.uom_id === uom_id)) remove(cloud, 'product_uom_stacks', { id });
+      if (!stack.some((row) => row.uom_id === uom_id)) removeUnitRow(cloud, id);
     }
     for (const row of stack) {
       const id = stored.find(({ uom_id }) => uom_id === row.uom_id)?.id ?? newSyncUuid();

@@ -4,12 +4,11 @@ import { asRecords, firstNumber, isFlagOn, type JsonRecord } from '#lib/values.t
 import type { Call, Routes } from '../core/call.ts';
 import { pick, requireText } from '../core/input.ts';
 import { conflict, found } from '../core/refusal.ts';
-import { save } from '../core/rows.ts';
 import type { Row } from '../core/tables.ts';
 import { businessOutletActorOf } from '../members/access.ts';
 import { atBusinessOutlet, inBusiness, type WorkCall } from '../members/entries.ts';
 import { listingRecord, outletUnits } from './listing-records.ts';
-import { setListing, setOutletPrice } from './listings.ts';
+import { saveOutletUnit, setListing, setOutletPrice } from './listings.ts';
 import type { Product } from './products.ts';
 
 const RIGHT = 'products:update';
@@ -58,16 +57,12 @@ export const listingRoutes: Routes = {
     const known = outletUnits(call.cloud, product.id, store.id);
     for (const wanted of asRecords(call.body.items)) {
       const unit = known.find(({ uom_id }) => uom_id === wanted.uom_id);
-      save(call.cloud, 'store_product_sell_options', {
+      saveOutletUnit(call.cloud, product, {
         ...pick(wanted, ['is_active', 'marketplace_enabled', 'sell_price_cents']),
         store_id: store.id,
         product_id: product.id,
         uom_id: found(unit, 'Unit').uom_id,
       });
-      const listing = call.cloud.db.find('store_products', { store_id: store.id, product_id: product.id });
-      if (listing && wanted.uom_id === product.base_uom_id && wanted.sell_price_cents !== undefined) {
-        setOutletPrice(call.cloud, store.id, product, firstNumber(wanted.sell_price_cents));
-      }
     }
     return { units: outletUnits(call.cloud, product.id, store.id) };
   }),

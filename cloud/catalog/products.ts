@@ -77,23 +77,6 @@ function followInBaseUnit(cloud: Cloud, product: Product): Product {
   return product;
 }
 
-/** Outlets and price books have prices for the base unit. A new one takes them over, and volume prices too. */
-function passToNewBaseUnit(cloud: Cloud, { id: product_id, base_uom_id: from }: Product, uom_id: string | null): void {
-  if (!from || !uom_id || from === uom_id) return;
-  const inherit = { is_active: 1, marketplace_enabled: null, sell_price_cents: null };
-  for (const option of cloud.db.where('store_product_sell_options', { product_id, uom_id }))
-    save(cloud, 'store_product_sell_options', { ...option, ...inherit });
-  for (const option of cloud.db.where('store_product_sell_options', { product_id, uom_id: from })) {
-    save(cloud, 'store_product_sell_options', { ...option, uom_id });
-    save(cloud, 'store_product_sell_options', { ...option, ...inherit });
-  }
-  for (const table of ['price_book_sell_options', 'product_price_tiers'] as const) {
-    remove(cloud, table, { product_id, uom_id });
-    for (const { id } of cloud.db.where(table, { product_id, uom_id: from, deleted_at: null }))
-      save(cloud, table, { id, uom_id });
-  }
-}
-
 export function createProduct(cloud: Cloud, store: Row<'stores'>, id: string, sent: JsonRecord): Product {
   const { merchant_id } = store;
   assertCodesFree(cloud, merchant_id, id, sent);
@@ -118,9 +101,7 @@ export function changeProduct(cloud: Cloud, product: Product, changes: JsonRecor
   const isAdopted = product.is_demo && changes.name !== undefined && changes.name !== product.name;
   const discount = discountAfter(product, storedValues('products', changes));
   const edit = { ...changes, ...discount, ...(isAdopted && { is_demo: 0 }) };
-  const changed = saveEdit(cloud, 'products', product, edit, above);
-  passToNewBaseUnit(cloud, product, changed.base_uom_id);
-  return followInBaseUnit(cloud, changed);
+  return followInBaseUnit(cloud, saveEdit(cloud, 'products', product, edit, above));
 }
 
 /** Takes the product out of the whole business. Its sales and movements stay. */
@@ -146,6 +127,34 @@ export function ensureUnit(cloud: Cloud, sent: JsonRecord): Row<'global_units'> 
   const fields = pickTyped(sent, enteredColumns('global_units'));
   const unit = { ...fields, id: firstText(sent.id), name, type: fields.type ?? 'count' };
   return known ?? create(cloud, 'global_units', unit);
+}
+
+const INHERIT = { is_active: 1, marketplace_enabled: null, sell_price_cents: null };
+
+/** Outlet prices, book prices and volume prices of a base unit that was replaced are those of the new one. */
+function passToBaseUnit(cloud: Cloud, { id: product_id, base_uom_id: uom_id }: Product, from: string): void {
+  if (!uom_id) return;
+  for (const option of cloud.db.where('store_product_sell_options', { product_id, uom_id }))
+    save(cloud, 'store_product_sell_options', { ...option, ...INHERIT });
+  for (const option of cloud.db.where('store_product_sell_options', { product_id, uom_id: from })) {
+    save(cloud, 'store_product_sell_options', { ...option, uom_id });
+    save(cloud, 'store_product_sell_options', { ...option, ...INHERIT });
+  }
+  for (const table of ['price_book_sell_options', 'product_price_tiers'] as const) {
+    remove(cloud, table, { product_id, uom_id });
+    for (const { id } of cloud.db.where(table, { product_id, uom_id: from, deleted_at: null }))
+      save(cloud, table, { id, uom_id });
+  }
+}
+
+export function removeUnitRow(cloud: Cloud, id: string): void {
+  const unit = cloud.db.get('product_uom_stacks', id);
+  if (!unit || unit.deleted_at) return;
+  remove(cloud, 'product_uom_stacks', { id });
+  const product = cloud.db.get('products', unit.product_id);
+  // None but the base unit holds one of itself.
+  const wasBase = unit.conversion_factor === 1 && unit.uom_id !== product?.base_uom_id;
+  if (product && !product.deleted_at && wasBase) passToBaseUnit(cloud, product, unit.uom_id);
 }
 
 /** One live row for each product and unit. */

@@ -1,11 +1,12 @@
 import { firstNumber, firstText, isFlagOn, type JsonRecord } from '#lib/values.ts';
-import { setListing, setOutletPrice } from '../../catalog/listings.ts';
+import { saveOutletUnit, setListing, setOutletPrice } from '../../catalog/listings.ts';
 import {
   changeProduct,
   createProduct,
   editableFields,
   ensureUnit,
   type Product,
+  removeUnitRow,
   retireProduct,
   saveUnitRow,
 } from '../../catalog/products.ts';
@@ -101,7 +102,7 @@ export const product_uom_stacks: EntityHandler = {
     const { cloud } = work;
     const id = productRowId(work, 'product_uom_stacks');
     const known = cloud.db.get('product_uom_stacks', id);
-    if (isRemoval(work)) remove(cloud, 'product_uom_stacks', { id });
+    if (isRemoval(work)) removeUnitRow(cloud, id);
     else if (isRepeatedCreate(work, known)) return;
     else if (!known || !isEdit(work)) saveUnitRow(cloud, id, work.payload);
     else {
@@ -168,9 +169,9 @@ export const store_product_sell_options: EntityHandler = {
       store_id,
       product_id,
       uom_id,
-      is_active: isActive,
+      is_active: named.is_active === undefined ? undefined : isActive,
     };
-    save(work.cloud, 'store_product_sell_options', option, { above: firstNumber(named.version) });
+    saveOutletUnit(work.cloud, product, option, firstNumber(named.version));
   },
 };
 

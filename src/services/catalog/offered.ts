@@ -1,9 +1,7 @@
 // Offered to callers to come: prices and units of one product, its category, and texts of the catalog's screens.
-import type { LocalDb } from '#db/types.ts';
 import { attempt } from '#lib/attempt.ts';
 import { firstNumber } from '#lib/values.ts';
 import { isHttpUrl } from '#platform/images/image-paths.ts';
-import type { OutboxEntry } from '#services/outbox/types.ts';
 import { type BulkParseResult, parseBulkProductsWithMapping } from './bulk/parse.ts';
 import { readBulkFileText } from './bulk/read-file.ts';
 import { listVisibleImageUrls } from './images/visible-images.ts';
@@ -25,50 +23,6 @@ import {
 } from './taxonomy/taxonomy-index.ts';
 import type { UnitStackRow } from './unit-stack.ts';
 import { computeSavingsCents } from './units/unit-economics.ts';
-
-/** The outlet's own price for the base unit, which hides the product's main price there. */
-export function findOutletBasePriceOverride(
-  db: LocalDb,
-  { storeId, productId }: { storeId: string; productId: string },
-) {
-  return db.first<{ uom_id: string; is_active: number }>(
-    `SELECT spo.uom_id, spo.is_active
-     FROM store_product_sell_options spo JOIN products p ON p.id = spo.product_id AND p.base_uom_id = spo.uom_id
-     WHERE spo.store_id = ? AND spo.product_id = ? AND spo.sell_price_cents IS NOT NULL`,
-    [storeId, productId],
-  );
-}
-
-interface OutletUnitPrice {
-  storeId: string;
-  productId: string;
-  uomId: string;
-  priceCents: number | null;
-  isActive?: boolean;
-  now: string;
-}
-
-export async function setOutletUnitPriceLocal(db: LocalDb, price: OutletUnitPrice): Promise<OutboxEntry> {
-  const { storeId, productId, uomId, priceCents, isActive = true, now } = price;
-  await db.run(
-    `UPDATE store_product_sell_options SET sell_price_cents = ?, version = COALESCE(version, 0) + 1, updated_at = ?
-     WHERE store_id = ? AND product_id = ? AND uom_id = ?`,
-    [priceCents, now, storeId, productId, uomId],
-  );
-  return {
-    entityType: 'store_product_sell_options',
-    entityId: `${storeId}:${productId}:${uomId}`,
-    operation: 'update',
-    payload: {
-      store_id: storeId,
-      product_id: productId,
-      uom_id: uomId,
-      is_active: isActive,
-      sell_price_cents: priceCents,
-      updated_at: now,
-    },
-  };
-}
 
 interface PriceCandidates {
   priceBookUnitPriceCents?: unknown;

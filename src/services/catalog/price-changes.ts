@@ -3,8 +3,11 @@ import { getRow, insertRow, updateRow } from '#db/rows.ts';
 import type { Row } from '#db/schema/index.ts';
 import type { LocalDb } from '#db/types.ts';
 import { newSyncUuid } from '#lib/ids.ts';
+import { nowIso } from '#lib/time.ts';
 import { baseUnitOf } from '#lib/trade/product-prices.ts';
+import { asRecord, omit } from '#lib/values.ts';
 import { editPayload } from '#services/outbox/edit-payload.ts';
+import { enqueue } from '#services/outbox/enqueue.ts';
 import type { OutboxEntry } from '#services/outbox/types.ts';
 import { stackRowToSyncPayload } from './sync-payloads.ts';
 
@@ -64,15 +67,72 @@ export async function followInBaseUnits(productIds: readonly string[], db: Local
 
 const PRICED_BY_UNIT = ['store_product_sell_options', 'price_book_sell_options', 'product_price_tiers'];
 
-/** A new base unit has the outlet prices, book prices and volume prices of the old one. The cloud sees to that too. */
+/** Outlet prices, book prices and volume prices of a base unit that is replaced are those of the new one, online too. */
 export async function passToNewBaseUnit(
-  { id, base_uom_id: from }: Pick<Row<'products'>, 'id' | 'base_uom_id'>,
-  to: string | null,
   db: LocalDb,
+  { product_id: id, from, to }: { product_id: string; from: string; to: string },
 ): Promise<void> {
-  if (!from || !to || from === to) return;
   for (const table of PRICED_BY_UNIT) {
     await db.run(`DELETE FROM ${table} WHERE product_id = ? AND uom_id = ?`, [id, to]);
     await db.run(`UPDATE ${table} SET uom_id = ? WHERE product_id = ? AND uom_id = ?`, [to, id, from]);
   }
+}
+
+/** The outlet's own price for the base unit, which hides the product's main price there. */
+export function findOutletBasePriceOverride(
+  db: LocalDb,
+  { storeId, productId }: { storeId: string; productId: string },
+) {
+  return db.first<{ uom_id: string; is_active: number }>(
+    `SELECT spo.uom_id, spo.is_active
+     FROM store_product_sell_options spo JOIN products p ON p.id = spo.product_id AND p.base_uom_id = spo.uom_id
+     WHERE spo.store_id = ? AND spo.product_id = ? AND spo.sell_price_cents IS NOT NULL`,
+    [storeId, productId],
+  );
+}
+
+interface OutletUnitPrice {
+  storeId: string;
+  productId: string;
+  uomId: string;
+  priceCents: number | null;
+  isActive?: boolean;
+  now: string;
+}
+
+export async function setOutletUnitPriceLocal(db: LocalDb, price: OutletUnitPrice): Promise<OutboxEntry> {
+  const { storeId, productId, uomId, priceCents, isActive = true, now } = price;
+  await db.run(
+    `UPDATE store_product_sell_options SET sell_price_cents = ?, version = COALESCE(version, 0) + 1, updated_at = ?
+     WHERE store_id = ? AND product_id = ? AND uom_id = ?`,
+    [priceCents, now, storeId, productId, uomId],
+  );
+  return {
+    entityType: 'store_product_sell_options',
+    entityId: `${storeId}:${productId}:${uomId}`,
+    operation: 'update',
+    payload: {
+      store_id: storeId,
+      product_id: productId,
+      uom_id: uomId,
+      is_active: isActive,
+      sell_price_cents: priceCents,
+      updated_at: now,
+    },
+  };
+}
+
+/** Changes the outlet's own price for the base unit. False where it has none. */
+export async function changeOutletPrice(
+  db: LocalDb,
+  { storeId, productId, priceCents }: Pick<OutletUnitPrice, 'storeId' | 'productId' | 'priceCents'>,
+): Promise<boolean> {
+  const own = await findOutletBasePriceOverride(db, { storeId, productId });
+  if (!own) return false;
+  const isActive = own.is_active === 1;
+  const price = { storeId, productId, uomId: own.uom_id, priceCents, isActive, now: nowIso() };
+  const entry = await setOutletUnitPriceLocal(db, price);
+  // Somebody else may have switched the unit on or off by the time this arrives.
+  await enqueue({ ...entry, payload: omit(asRecord(entry.payload), ['is_active']) }, db);
+  return true;
 }

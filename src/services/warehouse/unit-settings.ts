@@ -1,6 +1,6 @@
 // A product's units as plain rows with all their switches.
 import { validateUomStackBeforeSave } from '../catalog/unit-stack.ts';
-import type { UomStackRow } from './unit-stacks.ts';
+import { isPricedByContents, type UomStackRow } from './unit-stacks.ts';
 
 export type UnitFlag =
   | `allow_${'buying' | 'selling'}`
@@ -30,5 +30,16 @@ export function toggleUnitFlag(rows: UnitRow[], uomId: string, flag: UnitFlag): 
 }
 
 /** Asked again with the base unit, whose size the save sets to 1: a carton would else come to hold one piece. */
-export const unitSettingsProblem = (rows: UnitRow[], nameOf: (uomId: string) => string, baseUomId: string | null) =>
-  validateUomStackBeforeSave(rows, nameOf) ?? validateUomStackBeforeSave(rows, nameOf, baseUomId);
+export function unitSettingsProblem(
+  rows: UnitRow[],
+  nameOf: (uomId: string) => string,
+  baseUomId: string | null,
+  stored: readonly UomStackRow[] = [],
+): string | null {
+  // Only a pack that costs what it holds already may be left without a price.
+  const isAutomatic = (row: UnitRow) =>
+    row.sell_price_cents == null &&
+    stored.some(({ uom_id, ...was }) => uom_id === row.uom_id && isPricedByContents(was));
+  const priced = rows.map((row) => (isAutomatic(row) ? { ...row, sell_price_cents: 0 } : row));
+  return validateUomStackBeforeSave(priced, nameOf) ?? validateUomStackBeforeSave(priced, nameOf, baseUomId);
+}

@@ -1,10 +1,12 @@
 import { expect, test, vi } from 'vitest';
 import { rebase } from '#lib/rebase.ts';
-import { demoProductId } from '#tests/cloud.ts';
+import { resolvePosUnitPriceCents } from '#lib/trade/product-prices.ts';
+import { DEMO_OUTLETS, demoProductId, demoUnitId } from '#tests/cloud.ts';
 import { useSyncedDevice } from '#tests/synced-device.ts';
 import { operation } from '../../../cloud/testing/operations.ts';
 import * as globalUnits from '../catalog/global-units.ts';
 import { productService } from '../catalog/product-service.ts';
+import { loadProductDetails } from '../catalog/products/product-details.ts';
 import { type GuidedSetup, resolveGuidedSetup } from '../catalog/units/guided-setup.ts';
 import { loadGlobalUnitCatalog, unitNamed } from '../catalog/units/unit-catalog.ts';
 import { packDraftOf, type UnitsDraft, unitsDraftProblem } from '../catalog/units/units-draft.ts';
@@ -48,7 +50,7 @@ test.each([true, false])(
     await newDevice('kwabena');
     expect(await load(id)).toMatchObject({
       base: { sellPrice: '2.50', buyCost: '1.80' },
-      packs: [{ name: 'Ɔlonka', qty: '12', sellPrice: '30.00', tiers: [{ minQuantity: 5, unitPriceCents: 2800 }] }],
+      packs: [{ name: 'Ɔlonka', qty: '12', sellPrice: '', tiers: [{ minQuantity: 5, unitPriceCents: 2800 }] }],
     });
     expect(await cloud.rows('global_units', { name: 'Ɔlonka' })).toHaveLength(1);
   },
@@ -91,6 +93,62 @@ test.each([
   await sync();
   const { discount_price_cents, price_cents } = await cloud.row('products', id);
   expect(discount_price_cents ?? price_cents).toBe(charged);
+});
+
+test('a pack without a price of its own costs what it holds, whichever editor changes the base price', async () => {
+  const { id } = await productService.create({ storeId, name: 'Gari', priceCents: 15_000 });
+  const pack = packDraftOf(unitNamed([], 'Bag'), { conversionFactor: 12 });
+  const draft = await load(id);
+  await save(id, { ...draft, packs: [pack] });
+  const charged = async () => {
+    const [product] = await productService.enrichLocalSellOptions(
+      storeId,
+      await productService.listLocalSellableProducts(storeId, [id]),
+    );
+    const option = product?.sell_options.find(({ conversion_factor }) => conversion_factor > 1);
+    return resolvePosUnitPriceCents(product!, option).unitPriceCents;
+  };
+  expect(await charged()).toBe(180_000);
+  await saveGuided(id, { basePrice: '155' });
+  expect(await charged()).toBe(186_000);
+  await productService.update({ id, priceCents: 16_000 });
+  expect(await charged()).toBe(192_000);
+  const [stored] = (await load(id)).packs;
+  await save(id, { ...(await load(id)), packs: [{ ...stored!, qty: '10' }] });
+  expect(await charged()).toBe(160_000);
+});
+
+test('a new base unit has the outlet, book and volume prices of the old one, here, online and at other outlets', async () => {
+  const id = demoProductId('NP-151');
+  const draft = await load(id);
+  const tiers = [buildVolumeTierDraft({ uomId: draft.base.id, minQuantity: 5, unitPrice: 8, displayOrder: 0 })];
+  await persistProductPriceTiers(id, tiers);
+  await sync();
+  const tables = ['store_product_sell_options', 'price_book_sell_options', 'product_price_tiers'];
+  const pricesOf = (uom_id: string) =>
+    Promise.all(
+      tables.map(async (table) =>
+        (await cloud.rows(table, { product_id: id, uom_id })).flatMap(
+          ({ deleted_at, sell_price_cents, unit_price_cents }) =>
+            deleted_at ? [] : (sell_price_cents ?? unit_price_cents ?? []),
+        ),
+      ),
+    );
+  const before = await pricesOf(draft.base.id);
+  expect(before.map((prices) => prices.length > 0)).toEqual([true, true, true]);
+
+  const current = await load(id);
+  await save(id, { ...current, base: { ...current.base, id: demoUnitId('Bottle'), name: 'Bottle' } });
+  const bookSql = 'SELECT sell_price_cents FROM price_book_sell_options WHERE product_id = ? AND uom_id = ?';
+  const here = () => db.all(bookSql, [id, demoUnitId('Bottle')]);
+  const atOnce = await here();
+  expect(atOnce).toEqual(before[1]!.map((sell_price_cents: number) => ({ sell_price_cents })));
+  await sync();
+  expect(await pricesOf(demoUnitId('Bottle'))).toEqual(before);
+  expect(await pricesOf(draft.base.id)).toEqual([[], [], []]);
+  expect(await here()).toEqual(atOnce);
+  await newDevice('kwabena', 'tafo');
+  expect((await loadProductDetails(id, DEMO_OUTLETS.tafo.id))?.outletPriceCents).toBe(before[0]![0]);
 });
 
 async function saveGuided(id: string, changes: Partial<GuidedSetup>) {

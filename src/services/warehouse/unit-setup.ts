@@ -10,7 +10,14 @@ import type { SellingUnit, UnitSettings, UomConfiguratorPayload } from '../catal
 import { draftFromPayload, resolveUnitsDraft, type UnitsDraft } from '../catalog/units/units-draft.ts';
 import { type PriceTierDraft, validateProductPriceTiers } from '../catalog/units/volume-tiers.ts';
 import { getProductPriceTiers, saveProductPriceTiers } from './price-tiers.ts';
-import { getProductUomStack, getProductUomStacksLocal, saveProductUomStack, type UomStackRow } from './unit-stacks.ts';
+import {
+  getProductUomStack,
+  getProductUomStacksLocal,
+  isPricedByContents,
+  saveProductUomStack,
+  type UomStackEntry,
+  type UomStackRow,
+} from './unit-stacks.ts';
 
 const settingsOf = (row: UomStackRow): Required<UnitSettings> => ({
   posEnabled: row.pos_enabled,
@@ -40,6 +47,7 @@ export function buildPayloadFromStack(rows: readonly UomStackRow[], baseUomId: s
         displayName: row.display_name ?? '',
         conversionFactor: row.conversion_factor,
         sellPriceCents: row.sell_price_cents ?? 0,
+        ...(isPricedByContents(row) && { isPriceAutomatic: true }),
         allowBuying: row.allow_buying,
         allowSelling: row.allow_selling,
         ...settingsOf(row),
@@ -118,11 +126,22 @@ export function buildStackFromPayload(payload: UomConfiguratorPayload, stored: r
 export async function persistUomConfiguratorPayload(productId: string, payload: UomConfiguratorPayload): Promise<void> {
   const stored = (await getProductUomStacksLocal([productId])).get(productId);
   const { stack, baseUomId } = buildStackFromPayload(payload, stored);
+  const priceBefore = stored?.find(({ uom_id }) => uom_id === baseUomId)?.sell_price_cents ?? 0;
+  const isAutomatic = ({ uom_id, sell_price_cents }: UomStackEntry) => {
+    const given = payload.sellingUnits.find(({ uomId }) => uomId === uom_id)?.isPriceAutomatic;
+    const was = stored?.find((row) => row.uom_id === uom_id);
+    const isAsShown = sell_price_cents === Math.round(priceBefore * (was?.conversion_factor ?? 0));
+    return uom_id !== baseUomId && (given ?? (was !== undefined && isPricedByContents(was) && isAsShown));
+  };
   const problem = validateUomStackBeforeSave(stack, undefined, baseUomId);
   if (problem) throw new Error(problem);
   if (new Set(stack.map((row) => row.uom_id)).size < stack.length)
     throw new Error('Two packs are the same unit. Remove one of them.');
-  await saveProductUomStack(productId, stack, baseUomId);
+  await saveProductUomStack(
+    productId,
+    stack.map((row) => (isAutomatic(row) ? { ...row, sell_price_cents: null } : row)),
+    baseUomId,
+  );
 }
 
 /** Replaces all of the product's volume prices. */
@@ -145,7 +164,12 @@ export async function readUnitSetup(productId: string) {
   const payload = buildPayloadFromStack(rows, product?.base_uom_id ?? null);
   payload.basePriceCents ||= product?.price_cents ?? 0;
   const buyCostCents = payload.baseAdvanced?.buyCostCents || product?.cost_cents;
-  return { rows, payload: { ...payload, baseAdvanced: { ...payload.baseAdvanced, buyCostCents } } };
+  const sellingUnits = payload.sellingUnits.map((unit) =>
+    unit.isPriceAutomatic
+      ? { ...unit, sellPriceCents: Math.round(payload.basePriceCents * unit.conversionFactor) }
+      : unit,
+  );
+  return { rows, payload: { ...payload, sellingUnits, baseAdvanced: { ...payload.baseAdvanced, buyCostCents } } };
 }
 
 /** The catalog may be slow to come, so it is asked only when a unit's name is not on the device. */

@@ -10,8 +10,10 @@ import { attempt } from '#lib/attempt.ts';
 import { newSyncUuid } from '#lib/ids.ts';
 import { nowIso } from '#lib/time.ts';
 import { baseUnitOf, discountAfter } from '#lib/trade/product-prices.ts';
+import { activeStoreId } from '#stores/auth-store.ts';
 import { assertCanMutateOffline } from '../auth/session/offline-read-only.ts';
 import { passToNewBaseUnit } from '../catalog/price-changes.ts';
+import { checkDiscountAtNewPrice } from '../catalog/products/discount-cap.ts';
 import { queueProductEdit, stackRowToSyncPayload } from '../catalog/sync-payloads.ts';
 import { apiClient } from '../cloud/api-client.ts';
 import { apiPath } from '../cloud/api-request.ts';
@@ -86,6 +88,10 @@ export async function getProductUomStacksLocal(productIds: readonly string[]): P
   return Map.groupBy(rows ?? [], (row) => row.product_id);
 }
 
+/** A pack without a price of its own. */
+export const isPricedByContents = (row: Pick<UomStackRow, 'allow_selling' | 'sell_price_cents'>): boolean =>
+  row.allow_selling && row.sell_price_cents === null;
+
 /** How a field is stored that an entry leaves out. */
 const LEFT_OUT: Pick<Row<'product_uom_stacks'>, EnteredColumn<'product_uom_stacks'>> = {
   ...{ conversion_factor: 1, display_name: null, display_order: 0 },
@@ -127,13 +133,15 @@ async function writeStack(db: LocalDb, product_id: string, stack: UomStackEntry[
     };
     await updateRow('products', product_id, changes, db);
     await queueProductEdit(stored, changes, db);
-    await passToNewBaseUnit(stored, baseUomId, db);
     ofBase = baseUnitOf({ ...stored, ...changes });
   }
 
   for (const known of live) {
     if (stack.some(({ uom_id }) => uom_id === known.uom_id)) continue;
     await editRow('product_uom_stacks', known, { deleted_at: now, updated_at: now }, db);
+    // None but the base unit holds one of itself.
+    if (baseUomId && known.conversion_factor === 1)
+      await passToNewBaseUnit(db, { product_id, from: known.uom_id, to: baseUomId });
   }
   for (const entry of stack) {
     const known = live.find(({ uom_id }) => uom_id === entry.uom_id);
@@ -163,6 +171,9 @@ export async function saveProductUomStack(
 ): Promise<v.InferOutput<typeof Saved>> {
   await assertCanMutateOffline();
   const base = baseUomId ? { base_uom_id: baseUomId } : {};
+  const product = await getRow('products', productId);
+  const price = stack.find(({ uom_id }) => uom_id === baseUomId)?.sell_price_cents;
+  if (product && price) await checkDiscountAtNewPrice(product, price, activeStoreId() ?? product.store_id);
   try {
     await withDbTransaction((db) => writeStack(db, productId, stack, baseUomId), {
       changed: ['products', 'product_uom_stacks'],

@@ -1,9 +1,10 @@
 import { formatAmount, formatCurrency } from '#lib/money.ts';
 import { quantityText, unitNameFor } from '#lib/quantity.ts';
-import { priceLessPercent } from '#lib/trade/product-prices.ts';
+import { percentOffAt } from '#lib/trade/product-prices.ts';
 import { firstText } from '#lib/values.ts';
 import { router } from '#platform/navigation.ts';
 import type { ProductDetails, ProductUnit } from '#services/catalog/products/product-details.ts';
+import { priceHere } from '#services/catalog/products/product-edits.ts';
 import { loadGlobalUnitCatalog } from '#services/catalog/units/unit-catalog.ts';
 import { DateRangeField, Grid, Money, MoneyField, NumberField, Stack, StatusBadge, Text } from '#ui/index.ts';
 import { TaxBreakdownDisplay } from '../form/tax-breakdown-display.tsx';
@@ -67,6 +68,25 @@ function UnitRow({ unit, details, currency }: CardProps & { unit?: ProductUnit }
 const lockOf = ({ may, save }: ProductEditor) =>
   ({ labelAt: 'inside', readOnly: !may.price || save.busy, onClick: may.price ? undefined : refusePricing }) as const;
 
+/** Whose price is typed here, before it is saved. */
+function PriceHolds({ details, currency, editor }: EditorProps) {
+  const { product, outletPriceCents } = details;
+  if (outletPriceCents !== null) {
+    return (
+      <Text as="p" variant="sm" tone="warning">
+        This outlet's own price. Other outlets sell it at {formatCurrency(product.price_cents, currency)}.
+      </Text>
+    );
+  }
+  return (
+    editor.priceCents !== product.price_cents && (
+      <Text as="p" variant="sm" tone="warning" role="status">
+        The new price holds at every outlet that has none of its own.
+      </Text>
+    )
+  );
+}
+
 /** What the goods cost the outlet is for those who set its prices. */
 function BasePrice({ details, currency, editor }: EditorProps) {
   const { product } = details;
@@ -92,7 +112,7 @@ function BasePrice({ details, currency, editor }: EditorProps) {
           label="Sell price"
           currency={currency}
           className={styles.sell}
-          placeholder={formatAmount(product.price_cents)}
+          placeholder={formatAmount(priceHere(details))}
           {...lockOf(editor)}
           {...editor.price.field('priceCents')}
         />
@@ -107,7 +127,7 @@ function BasePrice({ details, currency, editor }: EditorProps) {
           </span>
         )}
       </div>
-      <OutletPrice unit={base} currency={currency} />
+      <PriceHolds {...{ details, currency, editor }} />
     </>
   );
 }
@@ -153,7 +173,7 @@ export function DiscountCard({ details, currency, editor }: EditorProps) {
   const { product, discountCap } = details;
   const { values, set } = editor.price;
   const percent = Math.trunc(values.discountPercentage ?? 0);
-  const byPercent = percent && percent < 100 ? priceLessPercent(editor.priceCents, percent) : null;
+  const byPercent = percent && percent < 100 ? percentOffAt(editor.priceCents, percent, discountCap) : null;
   const discounted = values.discountPriceCents ?? byPercent;
   // Typing one figure empties the other, which would otherwise still decide the price.
   return (

@@ -10,6 +10,7 @@ import {
   PRODUCT_DETAIL_TABLES,
   type ProductDetails,
 } from '#services/catalog/products/product-details.ts';
+import { priceHere } from '#services/catalog/products/product-edits.ts';
 import { syncEvents } from '#services/outbox/sync-events.ts';
 import { activeStoreId, useAuthStore } from '#stores/auth-store.ts';
 import { useWorkspaceModeStore } from '#stores/workspace-mode-store.ts';
@@ -75,7 +76,8 @@ interface WorkspaceProps {
 }
 
 function Workspace({ details, currency, access, onBack, onDeleted }: WorkspaceProps) {
-  const { product, units } = details;
+  const { product } = details;
+  const storedCents = priceHere(details);
   const storeName = useAuthStore((state) => state.selectedStore?.name);
   const isManager = canDeleteProducts(access.role);
   const editor = useProductEditor(details, { price: isManager, masters: access.can('products', 'update') });
@@ -83,12 +85,12 @@ function Workspace({ details, currency, access, onBack, onDeleted }: WorkspacePr
   useSaveKey(editor.save.run);
   useConfirmLeave(editor.dirty);
 
-  const isRepriced = editor.priceCents !== product.price_cents;
+  const isRepriced = editor.priceCents !== storedCents;
   const footer = (
     <>
       <Total
         label={isRepriced ? 'New price' : 'Price'}
-        note={isRepriced && `was ${formatCurrency(product.price_cents, currency)}`}
+        note={isRepriced && `was ${formatCurrency(storedCents, currency)}`}
         cents={editor.priceCents}
         currency={currency}
       />
@@ -97,8 +99,6 @@ function Workspace({ details, currency, access, onBack, onDeleted }: WorkspacePr
       )}
     </>
   );
-  // A shelf label must say what the till charges here.
-  const outletPrice = units.find(({ uom_id }) => uom_id === product.base_uom_id)?.outlet_price_cents;
   const cards = { details, currency, editor };
   return (
     <WorkPage
@@ -130,7 +130,7 @@ function Workspace({ details, currency, access, onBack, onDeleted }: WorkspacePr
       <StatusCard details={details} role={access.role} onDeleted={onDeleted} />
       <PrintPriceLabelModal
         visible={printing}
-        products={[{ ...product, price_cents: outletPrice ?? product.price_cents }]}
+        products={[{ ...product, price_cents: storedCents }]}
         storeName={storeName}
         currencyCode={currency}
         onClose={() => setPrinting(false)}

@@ -1,13 +1,14 @@
 import { useState } from 'react';
 import { productService } from '#services/catalog/product-service.ts';
 import { allocateUniqueSku } from '#services/catalog/products/codes.ts';
+import { EditRefusal } from '#services/catalog/products/discount-cap.ts';
 import type { ProductDetails } from '#services/catalog/products/product-details.ts';
 import {
   checkDetailsEdit,
   checkPriceEdit,
   type DetailInputs,
-  EditRefusal,
   type PriceInputs,
+  priceHere,
   saveProductEdits,
   storedDetailInputs,
   storedPriceInputs,
@@ -53,13 +54,14 @@ export function useProductEditor(details: ProductDetails, may: { price: boolean;
   const price = useInputs<PriceInputs>(storedPriceInputs(details));
   const master = useInputs<DetailInputs>(storedDetailInputs(details));
   const edit = useUnitsEdit(product.id);
-  const priceCents = price.values.priceCents ?? product.price_cents;
+  const priceCents = price.values.priceCents ?? priceHere(details);
   const { costCents } = price.values;
 
-  /** The base unit's price and cost are typed as the product's. */
+  /** The base unit's price and cost are typed as the product's. An outlet's own price is no concern of the units. */
   function withBasePrice({ base, ...rest }: UnitsDraft): UnitsDraft {
     const buyCost = costCents !== null && costCents !== product.cost_cents ? moneyText(costCents) : base.buyCost;
-    return { ...rest, base: { ...base, sellPrice: moneyText(priceCents), buyCost } };
+    const sellPrice = details.outletPriceCents === null ? moneyText(priceCents) : base.sellPrice;
+    return { ...rest, base: { ...base, sellPrice, buyCost } };
   }
   const units = edit.draft && {
     draft: withBasePrice(edit.draft),

@@ -1,4 +1,5 @@
 import { errorMessage } from '#lib/values.ts';
+import { EditRefusal } from '#services/catalog/products/discount-cap.ts';
 import { showInfo } from '#ui/index.ts';
 
 const LOAD_FAILED = 'Failed to load unit settings.';
@@ -12,5 +13,6 @@ export function reportLoadFailure(logTag: string, cause: unknown): never {
 
 export function reportSaveFailure(logTag: string, error: unknown): void {
   console.error(`${logTag} save failed`, error);
-  showInfo('Could not save', errorMessage(error, 'Failed to save unit settings.'));
+  const title = error instanceof EditRefusal ? error.title : 'Could not save';
+  showInfo(title, errorMessage(error, 'Failed to save unit settings.'));
 }

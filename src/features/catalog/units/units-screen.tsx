@@ -1,15 +1,34 @@
 import { type ReactNode, useRef, useState } from 'react';
+import type { Row } from '#db/schema/index.ts';
 import { needs, PermissionGate } from '#features/shared/permission-gate.tsx';
 import { useLocalQuery } from '#features/shared/use-local-query.ts';
 import { pathOf, useRouteParams, useSafeBackHandler } from '#features/shell/navigation.tsx';
+import { formatCurrency } from '#lib/money.ts';
+import { resolvePosUnitPriceCents } from '#lib/trade/product-prices.ts';
 import { productService } from '#services/catalog/product-service.ts';
 import type { UomConfiguratorPayload } from '#services/catalog/units/unit-payload.ts';
 import { persistUomConfiguratorPayload } from '#services/warehouse/unit-setup.ts';
-import { Button, confirmLeave, EmptyState, FORM_SCREEN_WIDE_MAX_WIDTH, FormScreenLayout, showInfo } from '#ui/index.ts';
+import {
+  Banner,
+  Button,
+  confirmLeave,
+  EmptyState,
+  FORM_SCREEN_WIDE_MAX_WIDTH,
+  FormScreenLayout,
+  showInfo,
+} from '#ui/index.ts';
 import { MasterUnitsPricingEditor, UNSAVED_UNITS, type UnitsEditorHandle } from './master-units-pricing-editor.tsx';
 import { UomConfiguratorWizard } from './uom-configurator-wizard.tsx';
 
 const CHANGE_PRODUCTS = needs('products:update', 'change products');
+
+/** Prices are typed here and discounts on the product's page, so that one must know of the other. */
+function DiscountNote({ product }: { product: Row<'products'> }) {
+  const { unitPriceCents, listPriceCents } = resolvePosUnitPriceCents(product);
+  if (unitPriceCents === listPriceCents) return null;
+  const off = product.discount_percentage ? `${product.discount_percentage}% off` : formatCurrency(unitPriceCents);
+  return <Banner icon="pricetag-outline">A discount is on: {off} for one base unit.</Banner>;
+}
 
 export function UnitsScreen() {
   const params = useRouteParams();
@@ -52,7 +71,15 @@ export function UnitsScreen() {
           ref={editor}
           mode="edit"
           productId={id}
-          frame={frame}
+          frame={(form, footer) =>
+            frame(
+              <>
+                {product.data && <DiscountNote product={product.data} />}
+                {form}
+              </>,
+              footer,
+            )
+          }
           onCancel={goBack}
           onSave={save}
           onSaved={reportSaved}

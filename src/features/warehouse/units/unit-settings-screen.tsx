@@ -77,7 +77,7 @@ function UnitSettings({ productId }: { productId: string }) {
   }
 
   const save = useAction(async () => {
-    const problem = unitSettingsProblem(rows, nameOf, baseUomId);
+    const problem = unitSettingsProblem(rows, nameOf, baseUomId, stored.data?.rows);
     if (problem) return showInfo('Validation required', problem);
     try {
       const { success } = await saveProductUomStack(productId, rows, baseUomId);

@@ -8,6 +8,7 @@ import { CANONICAL_FLOOR_STOCK_EXPR, floorStockJoinsSql } from '#services/invent
 import { categoryService } from '../category-service.ts';
 import type { ProductImageRow } from '../images/image-rows.ts';
 import { isCatalogListingMode } from '../listing-mode.ts';
+import { readDiscountCap } from './discount-cap.ts';
 
 export type DetailedProduct = Row<'products'> & { shelf_label_name: string | null; current_stock: number };
 
@@ -133,16 +134,18 @@ export const loadProductDetails = (productId: string, openStoreId: string | null
        WHERE p.id = ?1`,
       [productId, storeId],
     )) as DetailedProduct;
-    const cap = (await getRow('store_settings', storeId, db))?.max_product_discount_percent ?? 0;
     const byListing = await isCatalogListingMode(db, openStoreId ?? homeId);
+    const units = await readUnits(db, product, storeId);
     return {
       product,
       storeId,
+      /** What this outlet charges in place of the product's price. Null where that holds. */
+      outletPriceCents: units.find(({ uom_id }) => uom_id === product.base_uom_id)?.outlet_price_cents ?? null,
       isActive: byListing ? listing?.is_active === 1 && product.is_active !== 0 : product.is_active === 1,
-      discountCap: cap > 0 ? cap : null,
+      discountCap: await readDiscountCap(storeId, db),
       /** In which the days of its discount begin and end. */
       timeZone: (await getRow('store_settings', homeId, db))?.timezone ?? null,
-      units: await readUnits(db, product, storeId),
+      units,
       photos: await db.all<ProductImageRow>(
         'SELECT * FROM product_images WHERE product_id = ? AND deleted_at IS NULL ORDER BY display_order, created_at DESC',
         [productId],

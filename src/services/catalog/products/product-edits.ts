@@ -6,24 +6,16 @@ import { newSyncUuid } from '#lib/ids.ts';
 import { nowIso } from '#lib/time.ts';
 import { priceLessPercent } from '#lib/trade/product-prices.ts';
 import { DEFAULT_LOW_STOCK_THRESHOLD } from '#lib/trade/stock-status.ts';
-import { asRecord, firstText, type JsonRecord } from '#lib/values.ts';
+import { asRecord, changedFields, firstText, type JsonRecord } from '#lib/values.ts';
 import { pickDefaultPackagingUnit, stackRowsToPackagingUnits, toBaseQuantity } from '#services/inventory/packaging.ts';
+import { changeOutletPrice } from '../price-changes.ts';
 import { fetchSubcategorySchema } from '../taxonomy/platform-catalog.ts';
 import { type ProductTaxonomyValue, validateSpecForm } from '../taxonomy/spec-values.ts';
+import { checkDiscount, EditRefusal } from './discount-cap.ts';
 import { type ExpiryKind, normalizeExpiresOn, normalizeExpiryKind } from './expiry.ts';
 import type { DetailedProduct, ProductDetails } from './product-details.ts';
 import type { ProductFields } from './product-fields.ts';
 import { updateProduct } from './update-product.ts';
-
-/** Nothing was written; `title` and the message say why. */
-export class EditRefusal extends Error {
-  readonly title: string;
-
-  constructor(title: string, message: string) {
-    super(message);
-    this.title = title;
-  }
-}
 
 export interface PriceInputs {
   /** Null keeps the stored price; so does the cost. */
@@ -50,21 +42,29 @@ export interface DetailInputs extends ProductTaxonomyValue {
 
 export interface ProductEdit {
   fields: ProductFields;
+  /** Where the outlet has a price of its own, that is what was changed. */
+  outletPrice?: { storeId: string; priceCents: number };
   reason: string;
   audit: JsonRecord;
 }
 
-export function storedPriceInputs({ product, timeZone }: ProductDetails): PriceInputs {
-  const { price_cents, discount_price_cents: discount, discount_percentage: percent } = product;
+/** The list price here: the outlet's own, else the one that all share. */
+export const priceHere = ({
+  product,
+  outletPriceCents,
+}: Pick<ProductDetails, 'product' | 'outletPriceCents'>): number => outletPriceCents ?? product.price_cents;
+
+export function storedPriceInputs(details: ProductDetails): PriceInputs {
+  const { product, timeZone } = details;
+  const { discount_price_cents: discount, discount_percentage: percent } = product;
   function dayOf(stored: string | null): string {
     const instant = stored?.includes('T') && parseStoreInstant(stored);
     return instant ? businessDateInTimezone(instant, timeZone) : (stored?.slice(0, 10) ?? '');
   }
   return {
-    priceCents: price_cents,
+    priceCents: priceHere(details),
     costCents: product.cost_cents,
-    // One that was worked out from the percentage is left out, so that it follows a new price.
-    discountPriceCents: percent && discount === priceLessPercent(price_cents, percent) ? null : discount || null,
+    discountPriceCents: percent ? null : discount || null,
     discountPercentage: percent || null,
     discountStartDate: dayOf(product.discount_start_date),
     discountEndDate: dayOf(product.discount_end_date),
@@ -102,47 +102,48 @@ export function storedDetailInputs({ product, units }: ProductDetails): DetailIn
   };
 }
 
-export function checkPriceEdit({ product, discountCap }: ProductDetails, inputs: PriceInputs): ProductEdit {
-  const discount = inputs.discountPriceCents;
-  const percent = inputs.discountPercentage && Math.trunc(inputs.discountPercentage);
+export function checkPriceEdit(details: ProductDetails, inputs: PriceInputs): ProductEdit {
+  const { product, discountCap, outletPriceCents, storeId } = details;
+  const stored = storedPriceInputs(details);
+  const discountPercentage = inputs.discountPercentage && Math.trunc(inputs.discountPercentage);
   const [start, end] = [inputs.discountStartDate || null, inputs.discountEndDate || null];
-  const priceCents = inputs.priceCents ?? product.price_cents;
+  const priceCents = inputs.priceCents ?? priceHere(details);
   const costCents = inputs.costCents ?? (product.cost_cents || null);
   if (!(priceCents > 0)) throw new EditRefusal('Invalid Price', 'Please enter a valid selling price greater than 0.');
   if (costCents !== null && !(costCents >= 0)) {
     throw new EditRefusal('Invalid Cost', 'Please enter a valid cost price (0 or greater).');
   }
-  if (discount !== null && !(discount > 0 && discount < priceCents)) {
-    const message = 'Discount price must be greater than 0 and less than selling price.';
-    throw new EditRefusal('Invalid Discount Price', message);
-  }
-  if (percent !== null && !(percent > 0 && percent < 100)) {
-    throw new EditRefusal('Invalid Discount Percentage', 'Discount percentage must be between 1 and 99.');
+  const { priceCents: _, ...others } = inputs;
+  const offer = { priceCents, discountPriceCents: inputs.discountPriceCents, discountPercentage };
+  if (Object.keys(changedFields<object>(stored, offer)).length > 0) {
+    checkDiscount(offer, discountCap);
+    if (outletPriceCents !== null && (offer.discountPriceCents ?? 0) >= product.price_cents) {
+      const message =
+        'Every outlet gets this discount price, and the others sell for no more already. Try a percentage.';
+      throw new EditRefusal('Invalid Discount Price', message);
+    }
   }
   if (start && end && end < start) throw new EditRefusal('Validation', 'The discount cannot end before it starts.');
-  // The till charges the discount price, so a modest percentage beside it must not get it past the cap.
-  const percentOff = Math.max(percent ?? 0, Math.round((100 * (priceCents - (discount ?? priceCents))) / priceCents));
-  if (discountCap !== null && percentOff > discountCap) {
-    throw new EditRefusal('Discount cap exceeded', `In-store discounts cannot exceed ${discountCap}% for this store.`);
-  }
   return {
     fields: {
-      ...inputs,
-      priceCents,
+      ...others,
+      ...(outletPriceCents === null && { priceCents }),
       costCents,
-      discountPercentage: percent,
+      discountPercentage,
       discountStartDate: start,
       discountEndDate: end,
     },
+    ...(outletPriceCents !== null && priceCents !== outletPriceCents && { outletPrice: { storeId, priceCents } }),
     reason: 'Price update from product detail screen',
     audit: {
       type: 'price_change',
-      previous_price_cents: product.price_cents,
+      previous_price_cents: priceHere(details),
       new_price_cents: priceCents,
       previous_cost_cents: product.cost_cents,
       new_cost_cents: costCents,
-      discount_price_cents: discount ?? (percent && priceLessPercent(priceCents, percent)),
-      discount_percentage: percent,
+      discount_price_cents:
+        inputs.discountPriceCents ?? (discountPercentage && priceLessPercent(priceCents, discountPercentage)),
+      discount_percentage: discountPercentage,
     },
   };
 }
@@ -211,7 +212,8 @@ export const saveProductEdits = ({ id, store_id }: DetailedProduct, edits: reado
       const fields = Object.assign({ id }, ...edits.map((edit) => edit.fields));
       if (!(await updateProduct(fields, db)))
         throw new EditRefusal('Error', 'Unable to update this product right now.');
-      for (const { reason, audit } of edits) {
+      for (const { reason, audit, outletPrice } of edits) {
+        if (outletPrice) await changeOutletPrice(db, { ...outletPrice, productId: id });
         const row = { product_id: id, store_id, reason, metadata: JSON.stringify(audit), created_at: nowIso() };
         await insertRow('inventory_audit', { id: newSyncUuid(), ...row }, db);
       }

@@ -6,7 +6,7 @@ import { nowIso } from '#lib/time.ts';
 import { assertCanMutateOffline } from '#services/auth/session/offline-read-only.ts';
 import { editRow, enqueue } from '#services/outbox/enqueue.ts';
 import { requestSync } from '#services/outbox/triggers.ts';
-import { passToNewBaseUnit, setUnitMainPriceLocal } from '../price-changes.ts';
+import { setUnitMainPriceLocal } from '../price-changes.ts';
 import { queueProductEdit } from '../sync-payloads.ts';
 import { resolveCode } from './code-lookups.ts';
 import { classificationOf, type ProductFields, productColumns } from './product-fields.ts';
@@ -59,7 +59,6 @@ export async function updateProduct(fields: ProductFields & { id: string }, db?:
       await updateRow('products', id, changes, db);
       await queueProductEdit(stored, changes, db);
       const product = (await getRow('products', id, db)) as Product;
-      await passToNewBaseUnit(stored, product.base_uom_id, db);
       if (priceCents !== undefined) {
         const price = { productId: id, priceCents, now, productRowWritten: true };
         // A unit that is there follows the product online as well, so that its price is taken or refused with it.

@@ -13,6 +13,8 @@ export interface SellingUnit extends UnitSettings {
   displayName: string;
   conversionFactor: number;
   sellPriceCents: number;
+  /** Costs what it holds, also once the base unit's price changes. Where this is left out it stays as it is stored. */
+  isPriceAutomatic?: boolean;
   allowBuying?: boolean;
   allowSelling?: boolean;
 }

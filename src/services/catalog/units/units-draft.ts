@@ -52,12 +52,12 @@ export function packDraftOf(
   { id, name }: Pick<CatalogUnit, 'id' | 'name'>,
   unit: Partial<SellingUnit> = {},
 ): PackDraft {
-  const { isFractional = false, allowSelling = true, minSellQuantity } = unit;
+  const { isFractional = false, allowSelling = true, isPriceAutomatic = false, minSellQuantity } = unit;
   return {
     id,
     name: name.trim(),
     qty: String(unit.conversionFactor ?? ''),
-    sellPrice: allowSelling ? moneyText(unit.sellPriceCents) : '',
+    sellPrice: allowSelling && !isPriceAutomatic ? moneyText(unit.sellPriceCents) : '',
     buyCost: moneyText(unit.buyCostCents),
     allowBuying: unit.allowBuying === true,
     allowSelling,
@@ -184,13 +184,14 @@ function payloadOf(base: PackDraft, packs: PackDraft[]): UomConfiguratorPayload 
   const sellingUnits = packs.map((pack) => {
     const { allowBuying, allowSelling } = pack;
     const conversionFactor = parsePositiveNumber(pack.qty) ?? 0;
-    const price = typedCents(pack.sellPrice) ?? Math.round(conversionFactor * basePriceCents);
-    const sellPriceCents = allowSelling ? price : 0;
+    const typed = typedCents(pack.sellPrice);
+    const sellPriceCents = allowSelling ? (typed ?? Math.round(conversionFactor * basePriceCents)) : 0;
     return {
       uomId: pack.id,
       displayName: pack.name.trim(),
       conversionFactor,
       sellPriceCents,
+      isPriceAutomatic: allowSelling && typed === null,
       allowBuying,
       allowSelling,
       ...settingsOf(pack),

@@ -27,7 +27,10 @@ interface Costs {
 /** What somebody does on a screen, and what it means. */
 const EDITS: Record<string, [(id: string) => Promise<unknown>, (before: Costs) => Costs]> = {
   'a price': [update({ priceCents: 2800 }), (before) => ({ ...before, price: 2800 })],
-  'a percentage': [update({ discountPercentage: 20, discountPriceCents: null }), ({ price }) => ({ price, percent: 20 })],
+  'a percentage': [
+    update({ discountPercentage: 20, discountPriceCents: null }),
+    ({ price }) => ({ price, percent: 20 }),
+  ],
   'an offer': [update({ discountPriceCents: 1100, discountPercentage: null }), ({ price }) => ({ price, offer: 1100 })],
   'no discount': [update({ discountPriceCents: null, discountPercentage: null }), ({ price }) => ({ price })],
   'a price on the units page': [
@@ -43,10 +46,7 @@ const PAIRS = NAMES.flatMap((one, i) => NAMES.slice(i).map((other) => [one, othe
 
 async function shownHere(id: string) {
   const [[sold], details] = [
-    await productService.enrichLocalSellOptions(
-      storeId,
-      await productService.listLocalSellableProducts(storeId, [id]),
-    ),
+    await productService.enrichLocalSellOptions(storeId, await productService.listLocalSellableProducts(storeId, [id])),
     await loadProductDetails(id, storeId),
   ];
   const till = resolvePosUnitPriceCents(sold!, sold?.default_sell_option);
@@ -63,46 +63,50 @@ async function shownHere(id: string) {
 test.each([
   ['one', [0, 1]],
   ['other', [1, 0]],
-])('whatever two people change of a product, it has one price; the %s comes back first', { timeout: 120_000 }, async (_, order) => {
-  const products = new Map<string, readonly [string, string]>();
-  for (const pair of PAIRS) {
-    const made = { storeId, name: pair.join(' and '), priceCents: price, discountPercentage: percent };
-    products.set((await productService.create(made)).id, pair);
-  }
-  await sync();
-  const resume = [layAside()];
-  await newDevice('kwabena');
-  resume.push(layAside());
-  async function at(device: number, work: () => Promise<void>): Promise<void> {
-    await resume[device]!();
-    await work();
-    resume[device] = layAside();
-  }
+])(
+  'whatever two people change of a product, it has one price; the %s comes back first',
+  { timeout: 120_000 },
+  async (_, order) => {
+    const products = new Map<string, readonly [string, string]>();
+    for (const pair of PAIRS) {
+      const made = { storeId, name: pair.join(' and '), priceCents: price, discountPercentage: percent };
+      products.set((await productService.create(made)).id, pair);
+    }
+    await sync();
+    const resume = [layAside()];
+    await newDevice('kwabena');
+    resume.push(layAside());
+    async function at(device: number, work: () => Promise<void>): Promise<void> {
+      await resume[device]!();
+      await work();
+      resume[device] = layAside();
+    }
 
-  for (const device of [0, 1]) {
-    await at(device, async () => {
-      setOnline(false);
-      for (const [id, pair] of products) await EDITS[pair[device]!]![0](id);
-    });
-  }
-  for (const device of order) await at(device, sync);
+    for (const device of [0, 1]) {
+      await at(device, async () => {
+        setOnline(false);
+        for (const [id, pair] of products) await EDITS[pair[device]!]![0](id);
+      });
+    }
+    for (const device of order) await at(device, sync);
 
-  const owner = await cloud.signIn('abena');
-  const { merchant_id } = await cloud.row('stores', storeId);
-  const grid = await owner.succeed('GET', `/merchants/${merchant_id}/price-grid?limit=500`);
-  const expected = [...products].map(([id, pair]) => {
-    const costs = order.reduce<Costs>((before, device) => EDITS[pair[device]!]![1](before), { price, percent });
-    const offer = costs.percent ? Math.round((costs.price * (100 - costs.percent)) / 100) : (costs.offer ?? null);
-    return [id, pair, { till: offer ?? costs.price, list: costs.price, page: costs.price, unit: costs.price, offer }];
-  });
-  for (const [id, , { list }] of expected as [string, unknown, { list: number }][])
-    expect(grid.rows.find((row: { product_id: string }) => row.product_id === id).sell_price_cents).toBe(list);
-  for (const device of [0, 1]) {
-    await at(device, async () => {
-      await sync();
-      const shown = [];
-      for (const [id, pair] of products) shown.push([id, pair, await shownHere(id)]);
-      expect(shown).toEqual(expected);
+    const owner = await cloud.signIn('abena');
+    const { merchant_id } = await cloud.row('stores', storeId);
+    const grid = await owner.succeed('GET', `/merchants/${merchant_id}/price-grid?limit=500`);
+    const expected = [...products].map(([id, pair]) => {
+      const costs = order.reduce<Costs>((before, device) => EDITS[pair[device]!]![1](before), { price, percent });
+      const offer = costs.percent ? Math.round((costs.price * (100 - costs.percent)) / 100) : (costs.offer ?? null);
+      return [id, pair, { till: offer ?? costs.price, list: costs.price, page: costs.price, unit: costs.price, offer }];
     });
-  }
-});
+    for (const [id, , { list }] of expected as [string, unknown, { list: number }][])
+      expect(grid.rows.find((row: { product_id: string }) => row.product_id === id).sell_price_cents).toBe(list);
+    for (const device of [0, 1]) {
+      await at(device, async () => {
+        await sync();
+        const shown = [];
+        for (const [id, pair] of products) shown.push([id, pair, await shownHere(id)]);
+        expect(shown).toEqual(expected);
+      });
+    }
+  },
+);

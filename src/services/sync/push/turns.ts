@@ -30,6 +30,15 @@ const IS_AHEAD_OF_ITS_CREATE = `(instr(payload, '"base_version"') > 0 AND ${earl
    AND older.entity_id = sync_queue.entity_id AND NOT ${sqlListingRefused('older')}`,
 )})`;
 
+/**
+ * Units and volume prices are saved together with their product, so they go up once that edit is taken. Otherwise the
+ * cloud could refuse a new base unit and take away the old one.
+ */
+const IS_AHEAD_OF_ITS_PRODUCT = `(entity_type IN ('product_uom_stacks', 'product_price_tiers') AND ${earlierRow(
+  `older.entity_type = 'products' AND older.entity_id = sync_queue.payload ->> '$.product_id'
+   AND instr(older.payload, '"base_version"') > 0`,
+)})`;
+
 /** What it waits for rests after a fault of the cloud, or is in Review. */
 const HAS_RESTING_PARENT = `(COALESCE(retry_policy_reason, '') = 'waiting_for_parent' AND ${earlierRow(
   `older.entity_type IN ('transactions', 'credit_transactions') AND NOT ${sqlSendable('older')}
@@ -37,7 +46,8 @@ const HAS_RESTING_PARENT = `(COALESCE(retry_policy_reason, '') = 'waiting_for_pa
 )})`;
 
 /** Rows for which it is too early are left for a later round, or a later push. */
-export const SQL_IS_ITS_TURN = `NOT ${IS_AHEAD_OF_ITS_ORDER} AND NOT ${IS_AHEAD_OF_ITS_CREATE} AND NOT ${HAS_RESTING_PARENT}`;
+export const SQL_IS_ITS_TURN = `NOT ${IS_AHEAD_OF_ITS_ORDER} AND NOT ${IS_AHEAD_OF_ITS_CREATE}
+  AND NOT ${IS_AHEAD_OF_ITS_PRODUCT} AND NOT ${HAS_RESTING_PARENT}`;
 
 /** Not in Review, nor waiting for what is there: those may stay for days, and no repair can wait that long. */
 export const SQL_ON_ITS_WAY = `${sqlOutboxStillSending()} AND ${SQL_IS_ITS_TURN}`;

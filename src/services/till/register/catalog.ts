@@ -5,6 +5,7 @@ import { attempt } from '#lib/attempt.ts';
 import { chunk, isEqual } from '#lib/values.ts';
 import { isCatalogListingMode } from '#services/catalog/listing-mode.ts';
 import { productService } from '#services/catalog/product-service.ts';
+import { readDiscountCap } from '#services/catalog/products/discount-cap.ts';
 import { enrichLocalSellOptions } from '#services/catalog/sell-options.ts';
 import { takeTouchedProductIds } from '#services/catalog/touched-products.ts';
 import { findFloorLocationId, readStockAuthority } from '#services/inventory/floor-stock.ts';
@@ -56,7 +57,7 @@ export const useRegisterCatalog = create<RegisterCatalog>(() => ({ scopeKey: nul
 const readRules = (storeId: string): Promise<string> =>
   withLocalDb(async (db) => {
     const reads = [isCatalogListingMode, readStockAuthority, findFloorLocationId].map((read) => read(db, storeId));
-    return (await Promise.all(reads)).join();
+    return (await Promise.all([...reads, readDiscountCap(storeId, db)])).join();
   });
 
 /** A van that can't be read is an empty van. */
