@@ -1,1 +1,1 @@
-export { CreateWarehouseScreen as default } from '#features/warehouse/create-warehouse-screen.tsx';
+export { FirstWarehouseScreen as default } from '#features/warehouse/create-warehouse-screen.tsx';

@@ -1,3 +1,1 @@
-import { Redirect } from '#features/shell/navigation.tsx';
-
-export default () => <Redirect href="/store/field-stock" />;
+export { VanInventoryScreen as default } from '#features/field/van/van-inventory-screen.tsx';

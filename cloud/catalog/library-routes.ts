@@ -1,6 +1,6 @@
 // The back office makes and archives catalogs, and adds shelf labels.
 
-import { isFlagOn } from '#lib/values.ts';
+import { isFlagOn, type JsonRecord } from '#lib/values.ts';
 import type { Call, Routes } from '../core/call.ts';
 import { pick, pickTyped, requireText } from '../core/input.ts';
 import { conflict, found } from '../core/refusal.ts';
@@ -10,7 +10,20 @@ import { businessOutletActorOf } from '../members/access.ts';
 import { inBusiness } from '../members/entries.ts';
 import { catalogRecord } from './business-catalog-routes.ts';
 
-function saveCatalog({ cloud, body }: Call, { id, merchant_id }: Row<'catalogs'>) {
+/** A new outlet sells from the default catalog unless told otherwise, so there is always one that is in use. */
+function assertKeepsDefault(body: JsonRecord, catalog: Row<'catalogs'>): void {
+  const next = { ...catalog, ...pickTyped(body, ['is_default', 'is_active']) };
+  if (catalog.is_default && !isFlagOn(next.is_default)) throw conflict('Make another catalog the default first.');
+  if (isFlagOn(next.is_default) && !isFlagOn(next.is_active)) {
+    throw conflict(
+      catalog.is_default ? 'Make another catalog the default first.' : 'An archived catalog can’t be the default.',
+    );
+  }
+}
+
+function saveCatalog({ cloud, body }: Call, catalog: Row<'catalogs'>) {
+  const { id, merchant_id } = catalog;
+  assertKeepsDefault(body, catalog);
   if (isFlagOn(body.is_default)) {
     for (const former of cloud.db.where('catalogs', { merchant_id, is_default: 1 })) {
       save(cloud, 'catalogs', { id: former.id, is_default: false });

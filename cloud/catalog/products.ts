@@ -88,7 +88,9 @@ export function createProduct(cloud: Cloud, store: Row<'stores'>, id: string, se
   followInBaseUnit(cloud, product);
 
   const listingAll = cloud.db.where('outlet_details', { catalog_listing_mode: 'auto_all' }).map((outlet) => outlet.id);
-  for (const storeId of new Set([store.id, ...textList(sent.also_list_at_store_ids), ...listingAll])) {
+  // Samples are for the outlet that asked for them.
+  const others = product.is_demo ? [] : [...textList(sent.also_list_at_store_ids), ...listingAll];
+  for (const storeId of new Set([store.id, ...others])) {
     if (cloud.db.get('stores', storeId)?.catalog_id === product.catalog_id) setListing(cloud, storeId, id, true);
   }
   openStock(cloud, store, id, firstNumber(sent.stock_quantity) ?? 0);

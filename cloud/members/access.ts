@@ -114,6 +114,18 @@ export function businessActorOf(call: Call, merchantId: string | null | undefine
   return requireRight(actors.find((each) => needs.some((need) => can(each, need))) ?? actors[0], ...needs);
 }
 
+/** The outlet that something of the business is made for: the one that the call names, else the only one there is. */
+export function outletMadeFor(call: Call, merchant_id: string | null, ...needs: Need[]): Row<'stores'> | undefined {
+  const outlets = call.cloud.db.where('stores', { merchant_id, deleted_at: null });
+  const named = firstText(call.body.store_id);
+  if (!named) return outlets.length === 1 ? outlets[0] : undefined;
+  const { id } = found(
+    outlets.find((outlet) => outlet.id === named),
+    'Outlet',
+  );
+  return actorAt(call, id, ...needs).store;
+}
+
 /**
  * The caller at one outlet of the business in the path: a right at one is none at its neighbour. Who does not work there
  * lacks the right. Told of a lost membership, they would be signed out where they do.

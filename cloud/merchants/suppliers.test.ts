@@ -7,7 +7,8 @@ const SUPPLIERS = `/merchants/${DEMO_BUSINESS.id}/suppliers`;
 test('a supplier is added, changed, paused and removed, and the outlet sees only the active ones', async () => {
   const owner = await cloud.signIn('abena');
   const idsAt = async (path: string) => (await owner.succeed('GET', path)).map(({ id }: { id: string }) => id);
-  const { id } = await owner.succeed('POST', SUPPLIERS, { name: 'Aveyime Mills', contact_name: 'Edem', address: 'Ho' });
+  const form = { store_id: owner.storeId, name: 'Aveyime Mills', contact_name: 'Edem', address: 'Ho' };
+  const { id } = await owner.succeed('POST', SUPPLIERS, form);
   expect(await idsAt('/warehouses/outlet-suppliers')).toContain(id);
 
   expect(await owner.succeed('PATCH', `${SUPPLIERS}/${id}`, { contact_name: null, is_active: false })).toMatchObject({

@@ -4,6 +4,7 @@ import { pick, pickTyped, requireText } from '../core/input.ts';
 import { found } from '../core/refusal.ts';
 import { create, remove, save } from '../core/rows.ts';
 import { enteredColumns, type Row } from '../core/tables.ts';
+import { outletMadeFor } from '../members/access.ts';
 import { inBusiness, type WorkCall } from '../members/entries.ts';
 
 const FIELDS = enteredColumns('suppliers');
@@ -35,12 +36,12 @@ export const supplierRoutes: Routes = {
 
   'POST /merchants/:merchantId/suppliers': inBusiness(EDIT, (call) => {
     const { cloud, body } = call;
-    const { store } = call.actor;
+    const { merchant_id } = call.actor.store;
+    const outlet = outletMadeFor(call, merchant_id, ...EDIT);
     const form = { ...pickTyped(body, FIELDS), name: requireText(body, 'name') };
     return oncePerKey(call, () => {
-      const supplier = create(cloud, 'suppliers', { ...form, merchant_id: store.merchant_id });
-      // Whoever adds a supplier while typing a delivery must find it in their outlet's list.
-      save(cloud, 'outlet_suppliers', { store_id: store.id, supplier_id: supplier.id });
+      const supplier = create(cloud, 'suppliers', { ...form, merchant_id });
+      if (outlet) save(cloud, 'outlet_suppliers', { store_id: outlet.id, supplier_id: supplier.id });
       return supplierRecord(cloud, supplier);
     });
   }),

@@ -5,7 +5,7 @@ import { pick, pickTyped, requireNumber, requireOneOf, requirePositive, requireT
 import { found } from '../core/refusal.ts';
 import { save } from '../core/rows.ts';
 import { wire } from '../core/wire.ts';
-import { type Actor, actorOf, businessActorOf, can, requireRight } from '../members/access.ts';
+import { type Actor, actorOf, businessActorOf, can, outletMadeFor, requireRight } from '../members/access.ts';
 import { ANY_MEMBER, atOutlet, entry, inBusiness } from '../members/entries.ts';
 import {
   createWarehouse,
@@ -86,10 +86,11 @@ export const stockRoutes: Routes = {
 
   'POST /warehouses': atHome('warehouse:create', (call) => {
     const { cloud, body } = call;
-    const { store } = call.actor;
+    const { merchant_id } = call.actor.store;
+    const outlet = outletMadeFor(call, merchant_id, 'warehouse:create');
     return oncePerKey(call, () => {
-      const warehouse = createWarehouse(cloud, store.merchant_id, { ...body, name: requireText(body, 'name') });
-      save(cloud, 'outlet_warehouses', { store_id: store.id, location_id: warehouse.id });
+      const warehouse = createWarehouse(cloud, merchant_id, { ...body, name: requireText(body, 'name') });
+      if (outlet) save(cloud, 'outlet_warehouses', { store_id: outlet.id, location_id: warehouse.id });
       return warehouseRecord(cloud, warehouse);
     });
   }),

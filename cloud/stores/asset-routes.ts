@@ -63,7 +63,7 @@ function assignCatalog({ cloud, body }: Call, store: Store): void {
     isFlagOn(body.list_all_catalog_products) || (moves && assetsOf(cloud, id).catalog_listing_mode === 'auto_all');
   if (listsAll && catalog_id) {
     for (const product of cloud.db.where('products', { catalog_id, deleted_at: null })) {
-      setListing(cloud, id, product.id, true);
+      if (!product.is_demo || product.store_id === id) setListing(cloud, id, product.id, true);
     }
   }
   if (moves || listsAll)

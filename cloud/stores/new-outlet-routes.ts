@@ -5,11 +5,11 @@ import { ALL_RIGHTS } from '#lib/trade/rights.ts';
 import { firstNumber, firstText, type JsonRecord } from '#lib/values.ts';
 import { type Call, oncePerKey, type Routes, withAccount } from '../core/call.ts';
 import { pickTyped, requirePhone, requireText, textList } from '../core/input.ts';
-import { conflict, found } from '../core/refusal.ts';
+import { conflict, found, invalid } from '../core/refusal.ts';
 import { create, save } from '../core/rows.ts';
 import { enteredColumns, type Row } from '../core/tables.ts';
 import { admitToBusiness } from '../devices/admission.ts';
-import { businessActorOf } from '../members/access.ts';
+import { actorsOf, businessActorOf, isOwner } from '../members/access.ts';
 import { createWarehouse } from '../stock/locations.ts';
 import { COUNTRIES } from './countries.ts';
 import { createBusiness, createOutlet, storeByCode, storeRecord, unusedStoreCode } from './outlets.ts';
@@ -22,20 +22,38 @@ const TAKEN_AS_SENT = [
   ...['address_line2', 'postal_code', 'latitude', 'longitude', 'timezone', 'store_type', 'store_category'],
 ];
 
+/** Only somebody's first outlet brings a business of its own, and only one business needs no name. */
 function businessFor(call: Call, form: JsonRecord, name: string): Row<'merchants'> {
   const { cloud, caller } = call;
+  const owned = cloud.db.where('merchants', { owner_user_id: caller.userId, deleted_at: null });
+  const [first] = owned;
+  const run = actorsOf(call).filter(isOwner);
+  const own = new Set([...owned.map(({ id }) => id), ...run.map(({ store }) => store.merchant_id)]);
   const named = firstText(form.merchant_id);
-  if (named)
-    return found(cloud.db.get('merchants', businessActorOf(call, named, ALL_RIGHTS).store.merchant_id), 'Business');
-  const owned = { owner_user_id: caller.userId };
-  const business = cloud.db.find('merchants', { ...owned, deleted_at: null });
-  if (business) admitToBusiness(cloud, business.id, caller.deviceId);
-  return business ?? createBusiness(cloud, { ...owned, name });
+  if (first && !named && own.size > 1) throw invalid('merchant_id', 'Choose the business that this outlet belongs to.');
+  if (!named && !first) return createBusiness(cloud, { owner_user_id: caller.userId, name });
+  const business = owned.find(({ id }) => id === (named ?? first?.id));
+  if (!business) {
+    const { store } = businessActorOf(call, named, ALL_RIGHTS);
+    return found(cloud.db.get('merchants', store.merchant_id), 'Business');
+  }
+  admitToBusiness(cloud, business.id, caller.deviceId);
+  return business;
 }
 
 function catalogFor({ cloud }: Call, form: JsonRecord, merchant_id: string, source: Store | undefined): string {
-  const main = cloud.db.find('catalogs', { merchant_id, is_default: 1 });
-  if (main && form.catalog_strategy !== 'new_catalog') return source?.catalog_id ?? main.id;
+  const active = cloud.db.where('catalogs', { merchant_id, is_active: 1 });
+  const main = active.find(({ is_default }) => is_default) ?? active[0];
+  if (form.catalog_strategy !== 'new_catalog') {
+    const named = firstText(form.catalog_id);
+    if (named)
+      return found(
+        active.find(({ id }) => id === named),
+        'Catalog',
+      ).id;
+    const shared = source?.catalog_id ?? main?.id;
+    if (shared) return shared;
+  }
   const name = firstText(form.new_catalog_name) ?? (main ? `${form.name} catalog` : 'Main catalog');
   return create(cloud, 'catalogs', { merchant_id, name, is_default: !main }).id;
 }
@@ -90,6 +108,7 @@ function openOutlet(call: Call, form: JsonRecord) {
   connectWarehouses(call, form, store);
   if (source?.catalog_id === store.catalog_id) {
     for (const { product_id, price_cents } of cloud.db.where('store_products', { store_id: source.id, is_active: 1 })) {
+      if (cloud.db.get('products', product_id)?.is_demo) continue;
       save(cloud, 'store_products', { store_id: store.id, product_id, price_cents, is_active: true });
     }
     for (const unit of cloud.db.where('store_product_sell_options', { store_id: source.id })) {

@@ -11,6 +11,8 @@ export interface Address {
   depth: number;
   /** What was typed on the page before is not wanted any more. */
   gaveUp?: boolean;
+  /** Reached by the browser's Back or Forward. */
+  isReturn?: boolean;
 }
 
 const GROUP = /\/\([^/)]*\)/g;
@@ -66,7 +68,7 @@ export function giveUpPage(): void {
 }
 
 function arrive(address: Address): void {
-  useAddress.setState({ ...address, gaveUp: givesUp });
+  useAddress.setState({ isReturn: false, ...address, gaveUp: givesUp });
   givesUp = false;
 }
 
@@ -116,5 +118,5 @@ export function followHistory(): void {
     page.history.replaceState(page.history.state, '', parseHref(address.pathname).pathname + address.search);
   }
   useAddress.setState(readAddress());
-  page?.addEventListener('popstate', () => arrive(readAddress()));
+  page?.addEventListener('popstate', () => arrive({ ...readAddress(), isReturn: true }));
 }

@@ -46,6 +46,8 @@ export interface OnboardingData {
   storeAddress?: string;
   storeTownArea?: string;
   storeCode?: string;
+  /** The business that the store is for. Without one the store gets a business of its own. */
+  merchantId?: string;
   /** The store that this sign-up has made. */
   createdStoreId?: string;
   storeLatitude?: number;

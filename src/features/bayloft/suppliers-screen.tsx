@@ -1,12 +1,12 @@
 import { useState } from 'react';
-import { router } from '#features/shell/navigation.tsx';
 import { mayOpen } from '#features/shell/routing/route-rights.ts';
+import { addSupplier, NEW_SUPPLIER_PATH } from '#features/warehouse/create-links.ts';
 import { holdsSearch } from '#lib/search.ts';
 import type { BayloftSupplier } from '#services/bayloft/model.ts';
 import { AvatarListRow, EmptyState, NoResults, VirtualGrid } from '#ui/index.ts';
 import { useBayloft } from './bayloft-provider.tsx';
 import { BayloftScreen } from './kit/bayloft-screen.tsx';
-import { NEW_SUPPLIER_HREF, useSuppliers } from './use-suppliers.ts';
+import { useSuppliers } from './use-suppliers.ts';
 
 const filterBayloftSuppliersBySearch = (suppliers: readonly BayloftSupplier[], query: string) =>
   suppliers.filter(({ name, area }) => holdsSearch(query, name, area));
@@ -36,8 +36,8 @@ export function SuppliersScreen() {
             <EmptyState
               icon="people-outline"
               title="No suppliers assigned to this outlet"
-              actionLabel={mayOpen(NEW_SUPPLIER_HREF, can) ? 'Add supplier' : undefined}
-              onAction={() => router.push(NEW_SUPPLIER_HREF)}
+              actionLabel={mayOpen(NEW_SUPPLIER_PATH, can) ? 'Add supplier' : undefined}
+              onAction={addSupplier}
             />
           ) : (
             <EmptyState icon="people-outline" title="No suppliers loaded. Connect to receive stock from a supplier." />

@@ -3,9 +3,6 @@ import type { BayloftSupplier } from '#services/bayloft/model.ts';
 import { outletSuppliersQuery } from '#services/warehouse/queries.ts';
 import { useBayloft } from './bayloft-provider.tsx';
 
-/** Whoever adds one gets it in the outlet's list. */
-export const NEW_SUPPLIER_HREF = '/merchant/suppliers/new';
-
 /** Only the cloud knows them. They are no part of the snapshot, which would wait for them after every sale. */
 export function useSuppliers(wanted = true) {
   const { storeId } = useBayloft();

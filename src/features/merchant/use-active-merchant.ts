@@ -1,11 +1,12 @@
 import { useEffect } from 'react';
 import { dropUnusedQueries, useCloudQuery } from '#features/shared/use-cloud-query.ts';
 import { useLocalQuery } from '#features/shared/use-local-query.ts';
-import { useRouteParams } from '#features/shell/navigation.tsx';
+import { useRoute, useRouteParams } from '#features/shell/navigation.tsx';
 import { attempt } from '#lib/attempt.ts';
 import { getOdStaffSession } from '#services/auth/console-session.ts';
 import {
   chooseActiveMerchantId,
+  isInControlCentre,
   loadRememberedMerchant,
   persistActiveMerchantId,
   useRememberedMerchant,
@@ -20,26 +21,34 @@ import { useAuthStore } from '#stores/auth-store.ts';
 
 useRememberedMerchant.subscribe((now, before) => before.id && now.id !== before.id && dropUnusedQueries());
 
+export const useIsInControlCentre = (): boolean => isInControlCentre(useRoute().pathname);
+
 /**
- * The business that the workspace works for: the argument, the route's `merchantId`, the remembered one while the
- * user still belongs to it, the open outlet's, the first outlet's. Null while `loading`: never a guess.
+ * The business that this screen works for. At a till and in the field it is the open outlet's. In the Control Centre it is
+ * the route's `merchantId`, the chosen one while the user still belongs to it, the open outlet's, the first outlet's.
+ * Null while `loading`: never a guess.
  */
 export function useActiveMerchantId(explicit?: string | null): { merchantId: string | null; loading: boolean } {
-  const params = useRouteParams();
-  const remembered = useRememberedMerchant((state) => state.id);
-  const ofSelectedStore = useAuthStore((state) => state.selectedStore?.merchant_id);
+  const asked = useRouteParams().merchantId;
+  const inControlCentre = useIsInControlCentre();
+  const chosen = useRememberedMerchant((state) => state.id);
+  const open = useAuthStore((state) => state.selectedStore);
   const outlets = useCloudQuery(userOutletsQuery, {});
+  const ofOpenOutlet = open?.merchant_id ?? outlets.data?.find(({ id }) => id === open?.id)?.merchantId;
 
-  const requested = explicit || params.merchantId || getOdStaffSession()?.merchantId;
-  const needsNoList = Boolean(ofSelectedStore) && (remembered ?? ofSelectedStore) === ofSelectedStore;
+  // Whoever works at an outlet works for its business, whatever was chosen elsewhere.
+  const remembered = open && !inControlCentre ? (ofOpenOutlet ?? null) : chosen;
+  const requested = explicit || asked || getOdStaffSession()?.merchantId;
+  const needsNoList = Boolean(ofOpenOutlet) && (remembered ?? ofOpenOutlet) === ofOpenOutlet;
   const loading = !requested && (remembered === undefined || (outlets.loading && !needsNoList));
-  const candidates = { remembered: remembered ?? null, ofSelectedStore, outlets: outlets.data ?? [] };
+  const candidates = { remembered: remembered ?? null, ofSelectedStore: ofOpenOutlet, outlets: outlets.data ?? [] };
   const merchantId = requested || (loading ? null : chooseActiveMerchantId(candidates));
 
   useEffect(() => {
-    if (merchantId) void attempt('[ActiveMerchant] Failed to remember', () => persistActiveMerchantId(merchantId));
+    if (asked && inControlCentre)
+      void attempt('[ActiveMerchant] Failed to remember', () => persistActiveMerchantId(asked));
     else void loadRememberedMerchant();
-  }, [merchantId]);
+  }, [asked, inControlCentre]);
 
   return { merchantId, loading };
 }

@@ -2,22 +2,26 @@ import { useState } from 'react';
 import { useCloudQuery } from '#features/shared/use-cloud-query.ts';
 import { userOutletsQuery } from '#services/merchant/queries.ts';
 import { useAuthStore } from '#stores/auth-store.ts';
-import { useActiveMerchantId } from './use-active-merchant.ts';
+import { useActiveMerchantId, useIsInControlCentre } from './use-active-merchant.ts';
 
-/** The active business's outlets, and the one that this screen manages: the chosen, the open, or the first. */
+/**
+ * The outlets that this screen can work at, and the one that it does. In the Control Centre they are the business's, and
+ * the chosen one, the open one or the first; at a till and in the field there is only the open one.
+ */
 export function useMerchantOutletPicker() {
   const merchant = useActiveMerchantId();
+  const inControlCentre = useIsInControlCentre();
   const listed = useCloudQuery(userOutletsQuery, {});
   const open = useAuthStore((state) => state.selectedStore);
   const [chosenId, setManagedStoreId] = useState<string>();
 
   const { merchantId } = merchant;
-  const loading = merchant.loading || listed.loading;
+  const isBound = open !== null && !inControlCentre;
+  const loading = !isBound && (merchant.loading || listed.loading);
   const openOnly = open ? [{ id: open.id, name: open.name, merchantId: open.merchant_id ?? merchantId }] : [];
   const known = listed.data?.length ? listed.data : openOnly;
-  const outlets = (merchant.loading ? [] : known)
-    .filter((outlet) => !merchantId || outlet.merchantId === merchantId)
-    .map(({ id, name }) => ({ id, name }));
+  const ofBusiness = () => known.filter((outlet) => !merchantId || outlet.merchantId === merchantId);
+  const outlets = (isBound ? openOnly : merchant.loading ? [] : ofBusiness()).map(({ id, name }) => ({ id, name }));
   const withId = (id?: string) => outlets.find((outlet) => outlet.id === id);
   const selectedOutlet = withId(chosenId) ?? withId(open?.id) ?? outlets[0] ?? null;
 

@@ -11,7 +11,6 @@ import {
 } from '#services/partners/invitations.ts';
 import { partnerErrorMessage } from '#services/partners/partner-text.ts';
 import { accessRequestsQuery, joinRequestsQuery } from '#services/partners/queries.ts';
-import { useAuthStore } from '#stores/auth-store.ts';
 import {
   Button,
   Card,
@@ -27,24 +26,22 @@ import {
   Text,
   useAction,
 } from '#ui/index.ts';
-import { PartnersPage } from './partners-frame.tsx';
+import { PartnersPage, useGatedScope } from './partners-frame.tsx';
 
 const reload = () => refreshQueries(joinRequestsQuery, accessRequestsQuery);
 
-/** For the open outlet, whichever outlet the other partner screens go through. */
 export function ApprovalsScreen() {
-  const store = useAuthStore((state) => state.selectedStore);
-  const { role, loading } = usePermission(store?.id);
+  const { storeId } = useGatedScope();
+  const { role, loading } = usePermission(storeId);
 
   function content() {
-    if (!store) return <EmptyState icon="storefront-outline" title="Select an outlet to manage approvals." />;
     if (loading) return <ListSkeleton />;
-    if (RUNS_OUTLET.includes(role)) return <Approvals storeId={store.id} />;
+    if (RUNS_OUTLET.includes(role)) return <Approvals storeId={storeId} />;
     return <EmptyState icon="lock-closed-outline" title="Only outlet owners and managers can approve requests." />;
   }
 
   return (
-    <PartnersPage title="Approvals" eyebrow={store?.name} onRefresh={reload}>
+    <PartnersPage title="Approvals" onRefresh={reload}>
       {content()}
     </PartnersPage>
   );

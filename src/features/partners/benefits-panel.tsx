@@ -29,7 +29,7 @@ import {
   TextField,
   useForm,
 } from '#ui/index.ts';
-import { failureDialog, useGatedScope } from './partners-frame.tsx';
+import { failureDialog, partnersHome, useGatedScope } from './partners-frame.tsx';
 import { useBookNames } from './partners-list-screen.tsx';
 
 export function PartnerBenefitsPanel({ partner }: { partner: Partner }) {
@@ -38,8 +38,8 @@ export function PartnerBenefitsPanel({ partner }: { partner: Partner }) {
   const benefits = useCloudQuery(partnerBenefitsQuery, { storeId, partnerId: id });
   const [creating, setCreating] = useState(false);
   const available = (canUpdate && benefits.data?.available_coupons) || [];
-  const changeBook = () => router.push({ pathname: '/partners/[id]/benefit-card', params: { id } });
-  const preview = () => router.push({ pathname: '/partners/till-preview', params: { partnerId: id } });
+  const changeBook = () => router.push({ pathname: `${partnersHome()}/[id]/benefit-card`, params: { id } });
+  const preview = () => router.push({ pathname: `${partnersHome()}/till-preview`, params: { partnerId: id } });
   return (
     <>
       <Section title="Price book">

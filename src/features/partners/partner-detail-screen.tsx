@@ -27,7 +27,7 @@ import {
 } from '#ui/index.ts';
 import { PartnerBenefitsPanel } from './benefits-panel.tsx';
 import { PartnerMembersPanel } from './members-panel.tsx';
-import { failureDialog, openPartner, PartnersPage, useGatedScope } from './partners-frame.tsx';
+import { failureDialog, openPartner, PartnersPage, partnersHome, useGatedScope } from './partners-frame.tsx';
 import { PartnerRows, useBookNames } from './partners-list-screen.tsx';
 
 export function PartnerDetailScreen() {
@@ -40,7 +40,7 @@ function PartnerDetail({ id, firstTab }: { id: string; firstTab: string }) {
   const [tab, setTab] = useState(firstTab);
   const read = useCloudQuery(partnerQuery, { storeId, partnerId: id });
   const { data } = read;
-  const edit = () => router.push({ pathname: '/partners/[id]/edit', params: { id } });
+  const edit = () => router.push({ pathname: `${partnersHome()}/[id]/edit`, params: { id } });
   return (
     <PartnersPage
       title={data?.name ?? 'Partner'}
@@ -88,7 +88,7 @@ function PartnerTerms({ partner }: { partner: Partner }) {
       return;
     try {
       await deletePartner(storeId, id);
-      router.replace('/partners');
+      router.replace(partnersHome());
       void refreshQueries(partnersQuery);
     } catch (error) {
       failureDialog('Delete partner', 'Could not delete this partner.')(error);
@@ -132,7 +132,7 @@ function PartnerTerms({ partner }: { partner: Partner }) {
 
 function SubPartners({ parentId }: { parentId: string }) {
   const { storeId, canCreate } = useGatedScope();
-  const add = () => router.push({ pathname: '/partners/[id]/sub-partner/create', params: { id: parentId } });
+  const add = () => router.push({ pathname: `${partnersHome()}/[id]/sub-partner/create`, params: { id: parentId } });
   return (
     <Section
       title="Sub-partners"

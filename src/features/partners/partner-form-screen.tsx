@@ -22,7 +22,7 @@ import {
   TextField,
   useForm,
 } from '#ui/index.ts';
-import { PartnersPage, useGatedScope, usePartnersBack } from './partners-frame.tsx';
+import { PartnersPage, partnersHome, useGatedScope, usePartnersBack } from './partners-frame.tsx';
 
 const TITLES = { create: 'New partner', edit: 'Edit partner', sub: 'Sub-partner' };
 const KINDS = PARTNER_KINDS.map((id) => ({ id, label: PARTNER_KIND_LABELS[id] ?? id }));
@@ -68,7 +68,7 @@ function PartnerForm({ title, partner, parent }: { title: string; partner?: Part
       const { id } = await (partner
         ? updatePartner(storeId, partner.id, input)
         : createPartner(storeId, { ...input, parent_partner_id: parent?.id }, formId));
-      router.replace({ pathname: '/partners/[id]', params: { id } });
+      router.replace({ pathname: `${partnersHome()}/[id]`, params: { id } });
       void refreshQueries(partnerQuery, partnersQuery);
     },
   });

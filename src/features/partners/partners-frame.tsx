@@ -1,8 +1,11 @@
 import { Activity, createContext, type ReactNode, use, useEffect } from 'react';
+import { useIsInControlCentre } from '#features/merchant/use-active-merchant.ts';
 import { BesideRail } from '#features/shell/chrome/tabs-layout.tsx';
 import { router, useRoute, useSafeBackHandler } from '#features/shell/navigation.tsx';
 import { GateContext, type GateProps } from '#features/shell/routing/route-gate.tsx';
-import { pathsMatch } from '#services/navigation/paths.ts';
+import { useAddress } from '#platform/navigation.ts';
+import { isInControlCentre } from '#services/merchant/active-merchant.ts';
+import { CONTROL_CENTRE_HOME_HREF, pathsMatch, TILL_HOME_HREF } from '#services/navigation/paths.ts';
 import { partnerErrorMessage } from '#services/partners/partner-text.ts';
 import { FORM_SCREEN_WIDE_MAX_WIDTH, ListSkeleton, Obstacle, Page, type PageProps, showInfo } from '#ui/index.ts';
 import { type PartnersScope, usePartnersScope } from './use-partners-scope.ts';
@@ -16,8 +19,17 @@ export function useGatedScope(): PartnersScope {
   return scope;
 }
 
-export const usePartnersBack = () =>
-  useSafeBackHandler(pathsMatch(useRoute().pathname, '/partners') ? '/(tabs)/home' : '/partners');
+const homeAt = (path: string) => (isInControlCentre(path) ? '/merchant/partners' : '/partners');
+
+/** The same pages stand at a till and in the Control Centre, and lead on to those beside them. */
+export const partnersHome = () => homeAt(useAddress.getState().pathname);
+
+export function usePartnersBack() {
+  const { pathname } = useRoute();
+  const home = homeAt(pathname);
+  const above = isInControlCentre(pathname) ? CONTROL_CENTRE_HOME_HREF : TILL_HOME_HREF;
+  return useSafeBackHandler(pathsMatch(pathname, home) ? above : home);
+}
 
 export function PartnersPage(props: PageProps) {
   return (
@@ -60,14 +72,13 @@ function PartnersAccessGate({ children }: GateProps) {
   );
 }
 
-export const PartnersLayout = ({ children }: { children?: ReactNode }) => (
-  <BesideRail>
-    <GateContext value={PartnersAccessGate}>{children}</GateContext>
-  </BesideRail>
-);
+export function PartnersLayout({ children }: { children?: ReactNode }) {
+  const gated = <GateContext value={PartnersAccessGate}>{children}</GateContext>;
+  return useIsInControlCentre() ? gated : <BesideRail>{gated}</BesideRail>;
+}
 
 export const openPartner = (id: string, tab?: 'benefits') =>
-  router.push({ pathname: '/partners/[id]', params: { id, ...(tab && { tab }) } });
+  router.push({ pathname: `${partnersHome()}/[id]`, params: { id, ...(tab && { tab }) } });
 
 /** An `onError` that tells of the failure in a dialog. */
 export const failureDialog = (title: string, fallback: string) => (error: unknown) =>

@@ -13,7 +13,7 @@ import {
 import type { Partner } from '#services/partners/partners-api.ts';
 import { partnersQuery, priceBooksQuery } from '#services/partners/queries.ts';
 import { AvatarListRow, Banner, Button, EmptyState, LoadState, Obstacle, SearchField, VirtualList } from '#ui/index.ts';
-import { openPartner, PartnersPage, useGatedScope, useLoadFailureDialog } from './partners-frame.tsx';
+import { openPartner, PartnersPage, partnersHome, useGatedScope, useLoadFailureDialog } from './partners-frame.tsx';
 
 /** Empty without the right or after a failed read: a book is then just "Price book". */
 export function useBookNames(): BookNames {
@@ -63,7 +63,12 @@ export function PartnersListScreen() {
       onRefresh={partners.reload}
       actions={
         canCreate && (
-          <Button size="chrome" icon="add" title="New partner" onPress={() => router.push('/partners/create')} />
+          <Button
+            size="chrome"
+            icon="add"
+            title="New partner"
+            onPress={() => router.push(`${partnersHome()}/create`)}
+          />
         )
       }
     >

@@ -4,15 +4,18 @@ import { usePermission } from '#features/auth/use-permission.ts';
 import { useSafeBackHandler } from '#features/shell/navigation.tsx';
 import { newSyncUuid } from '#lib/ids.ts';
 import { createWarehouse } from '#services/warehouse/warehouses.ts';
+import { useAuthStore } from '#stores/auth-store.ts';
 import { Banner, Button, FormScreenLayout, TextField, useForm } from '#ui/index.ts';
 
 interface CreateWarehouseProps {
-  /** For a business other than the open outlet's, with an outlet of it at which the right is asked. */
   merchantId?: string;
+  /** At which the right is asked. */
   storeId?: string | null;
+  /** The outlet that it is made for; without one it is the business's alone. */
+  outlet?: { id: string; name: string } | null;
 }
 
-export function CreateWarehouseScreen({ merchantId, storeId }: CreateWarehouseProps) {
+export function CreateWarehouseScreen({ merchantId, storeId, outlet }: CreateWarehouseProps) {
   const goBack = useSafeBackHandler();
   const [formId] = useState(newSyncUuid);
   const { can, loading } = usePermission(storeId);
@@ -25,7 +28,8 @@ export function CreateWarehouseScreen({ merchantId, storeId }: CreateWarehousePr
       phone: v.string(),
     }),
     async onSubmit({ name, address }) {
-      await createWarehouse({ name, address_line1: address.trim() || undefined, merchant_id: merchantId }, formId);
+      const warehouse = { name, address_line1: address.trim() || undefined, merchant_id: merchantId };
+      await createWarehouse({ ...warehouse, store_id: outlet?.id }, formId);
       goBack();
     },
   });
@@ -33,6 +37,7 @@ export function CreateWarehouseScreen({ merchantId, storeId }: CreateWarehousePr
   return (
     <FormScreenLayout
       title="New Warehouse"
+      eyebrow={outlet?.name}
       subtitle="Create a dedicated location for receiving and distributing stock."
       onBack={goBack}
       onSubmit={() => allowed && form.submit()}
@@ -74,3 +79,8 @@ export function CreateWarehouseScreen({ merchantId, storeId }: CreateWarehousePr
     </FormScreenLayout>
   );
 }
+
+/** The step of the open outlet's set-up. */
+export const FirstWarehouseScreen = () => (
+  <CreateWarehouseScreen outlet={useAuthStore((state) => state.selectedStore)} />
+);

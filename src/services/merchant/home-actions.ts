@@ -13,11 +13,7 @@ import { getOdStaffSession } from '#services/auth/console-session.ts';
 import { listMyMerchants } from '#services/cloud/business/profile.ts';
 import { offerStorageFix } from '#services/cloud/quick-fix.ts';
 import { OUTLET_PICKER_HREF } from '#services/navigation/paths.ts';
-import {
-  pickDefaultMerchantId,
-  resolvePostLoginDestination,
-  type StoreMembershipSummary,
-} from '#services/navigation/post-login.ts';
+import { resolvePostLoginDestination, type StoreMembershipSummary } from '#services/navigation/post-login.ts';
 import { workspaceModeForMemberRole } from '#services/navigation/workspace-mode.ts';
 import { enterOutletAndNavigate } from '#services/outlets/entry/launch.ts';
 import { outletOpenFailure } from '#services/outlets/entry/open-failure.ts';
@@ -28,7 +24,7 @@ import { isSavedHere } from '#services/sync/download/local-status.ts';
 import { useAuthStore } from '#stores/auth-store.ts';
 import { dismissOutletLaunch } from '#stores/outlet-launch-store.ts';
 import { openQuickFixAssistant } from '#stores/quick-fix-store.ts';
-import { persistActiveMerchantId, readPersistedActiveMerchantId } from './active-merchant.ts';
+import { chooseActiveMerchantId, persistActiveMerchantId, readPersistedActiveMerchantId } from './active-merchant.ts';
 import { hydrateHubOutlets, loadMembershipStores, type MerchantHomeData } from './home.ts';
 
 const ATTEMPTS = 3;
@@ -88,8 +84,12 @@ async function loadOnce({ merchantId: asked, say, signal }: Visit): Promise<Merc
     if (!cameOnPurpose) return void (await enter(destination.store, say));
   }
 
-  const merchantId = pickDefaultMerchantId(stores, asked ?? remembered ?? selectedStore?.merchant_id);
-  if (merchantId) await persistActiveMerchantId(merchantId);
+  const merchantId = chooseActiveMerchantId({
+    remembered: asked ?? remembered,
+    ofSelectedStore: selectedStore?.merchant_id,
+    outlets: stores.map((store) => ({ merchantId: store.merchantId ?? null })),
+  });
+  if (merchantId && merchantId === asked) await persistActiveMerchantId(merchantId);
   const data = await hydrateHubOutlets(stores, { merchantId });
   const last = await attempt('[MerchantHome] Failed to read the last outlet', () =>
     secureStorage.getCurrentStoreIdForUser(user?.id),
@@ -151,11 +151,12 @@ export async function openOutletFromHome(outlet: StoreMembershipSummary, say: Sa
   }
 }
 
-export async function startOutletCreation(): Promise<void> {
+/** For the business that the home shows. */
+export async function startOutletCreation(merchantId: string | null): Promise<void> {
   if (!(await isOnline())) return showAlert('Internet Required', 'Connect to the internet to create a new outlet.');
   const { user } = useAuthStore.getState();
   if (!user) return showAlert('Sign in required', 'Please sign in again to create an outlet.');
-  await createAsMember(user, { profileKnown: true }).catch((error) => {
+  await createAsMember(user, { profileKnown: true, merchantId }).catch((error) => {
     console.error('[MerchantHome] Failed to start create outlet', error);
     showAlert('Error', 'Could not start outlet setup. Please try again.');
   });

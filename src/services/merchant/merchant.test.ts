@@ -1,5 +1,12 @@
 import { expect, test } from 'vitest';
-import { chooseActiveMerchantId } from './active-merchant.ts';
+import { router, useAddress } from '#platform/navigation.ts';
+import { setSelectedStore } from '#stores/auth-store.ts';
+import {
+  chooseActiveMerchantId,
+  followOutletIntoControlCentre,
+  persistActiveMerchantId,
+  useRememberedMerchant,
+} from './active-merchant.ts';
 import { merchantIdentityLabel } from './identity.ts';
 
 test.each([
@@ -15,4 +22,19 @@ test.each([
 test('a placeholder is no name', () => {
   expect(merchantIdentityLabel({ name: ' My Business ', legal_name: ' Nyamekye Ltd ' })).toBe('Nyamekye Ltd');
   expect(merchantIdentityLabel({ name: 'merchant', legal_name: ' ' })).toBeNull();
+});
+
+test.each([
+  ['/store', () => router.push('/merchant/suppliers'), 'A'],
+  ['/store', () => router.push('/merchant'), 'B'],
+  ['/merchant', () => router.push('/merchant/suppliers'), 'B'],
+  ['/store', () => useAddress.setState({ pathname: '/merchant/suppliers', isReturn: true }), 'B'],
+] as const)('from %s of A, with B chosen before (%#)', async (from, go, business) => {
+  await persistActiveMerchantId('B');
+  setSelectedStore({ id: 'a', name: 'Adum', merchant_id: 'A' });
+  router.replace(from);
+  const stop = followOutletIntoControlCentre();
+  go();
+  stop();
+  expect(useRememberedMerchant.getState().id).toBe(business);
 });

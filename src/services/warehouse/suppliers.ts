@@ -15,6 +15,8 @@ export interface OutletSupplierRow {
 
 export interface NewSupplier {
   merchant_id?: string | null;
+  /** The outlet that gets it in its list at once. */
+  store_id?: string;
   vendor_name: string;
   contact_email?: string | null;
   contact_name?: string | null;

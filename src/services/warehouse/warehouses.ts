@@ -23,6 +23,8 @@ export type Warehouse = v.InferOutput<typeof Warehouse>;
 export interface WarehouseForm {
   name: string;
   merchant_id?: string;
+  /** The outlet that draws on it from the start. */
+  store_id?: string;
   code?: string | null;
   address_line1?: string | null;
   latitude?: number | null;

@@ -1,5 +1,5 @@
 import { useMemo, useState } from 'react';
-import { router } from '#features/shell/navigation.tsx';
+import { addSupplier } from '#features/warehouse/create-links.ts';
 import { dollarsToCents } from '#lib/money.ts';
 import { errorMessage } from '#lib/values.ts';
 import { useNetworkStatus } from '#platform/use-network-status.ts';
@@ -32,7 +32,7 @@ import { BayloftBanner, BayloftScreen } from '../kit/bayloft-screen.tsx';
 import { PrimaryButton } from '../kit/controls.tsx';
 import { LineSheet, RefusalNote } from '../kit/line-sheet.tsx';
 import { placeOptions, productOptions, supplierOptions } from '../kit/options.ts';
-import { NEW_SUPPLIER_HREF, useSuppliers } from '../use-suppliers.ts';
+import { useSuppliers } from '../use-suppliers.ts';
 import { ReceiveDateField } from './receive-date-field.tsx';
 import { ReceiveLineCard } from './receive-line-card.tsx';
 import { ReceiveReceiptView } from './receive-receipt-view.tsx';
@@ -118,7 +118,7 @@ function Delivery({ onSaved }: { onSaved(receipt: ReceiveReceipt): void }) {
           action={
             supplierList.error
               ? smallButton('Try again', supplierList.reload)
-              : smallButton('Add supplier', () => router.push(NEW_SUPPLIER_HREF))
+              : smallButton('Add supplier', addSupplier)
           }
         />
       )}

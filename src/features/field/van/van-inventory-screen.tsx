@@ -41,6 +41,13 @@ import { CreateVanSheet } from './van-sheets.tsx';
 
 const HEADING = { title: 'Van Inventory', subtitle: 'Sales Rep bags' };
 
+interface OutletVansProps {
+  storeId: string;
+  outletName: string;
+  outletChips: ReactNode;
+  onBack(): void;
+}
+
 const COLUMNS: Column<VanRow>[] = [
   { key: 'name', label: 'Name', flex: 1, render: (row) => row.card.title },
   { key: 'slug', label: 'Slug', width: 128, hideBelow: 680, render: (row) => row.card.slug },
@@ -60,7 +67,7 @@ const NOTHING_CHOSEN = (
 
 const refresh = () => refreshQueries(vanInventoriesQuery, vanItemsQuery);
 
-function OutletVans({ storeId, outletChips, onBack }: { storeId: string; outletChips: ReactNode; onBack(): void }) {
+function OutletVans({ storeId, outletName, outletChips, onBack }: OutletVansProps) {
   const vans = useCloudQuery(vanInventoriesQuery, { storeId });
   const params = useRouteParams();
   const isSplit = useMasterDetailSplit(PATTERN_B_SPLIT_MIN);
@@ -141,6 +148,7 @@ function OutletVans({ storeId, outletChips, onBack }: { storeId: string; outletC
   return (
     <Page
       {...HEADING}
+      eyebrow={outletName}
       onBack={onBack}
       scrollable={false}
       actions={
@@ -164,22 +172,28 @@ function OutletVans({ storeId, outletChips, onBack }: { storeId: string; outletC
 }
 
 export function VanInventoryScreen() {
-  const { outlets, storeId, setManagedStoreId, loading } = useMerchantOutletPicker();
+  const { outlets, storeId, selectedOutlet, setManagedStoreId, loading } = useMerchantOutletPicker();
   const onBack = useSafeBackHandler();
   const chips = (
     <MerchantOutletPickerChips scrolls outlets={outlets} selectedId={storeId} onSelect={setManagedStoreId} />
   );
   const frame = (state: ReactNode) => (
-    <Page {...HEADING} onBack={onBack}>
+    <Page {...HEADING} eyebrow={selectedOutlet?.name} onBack={onBack}>
       {chips}
       {state}
     </Page>
   );
-  if (!storeId)
+  if (!selectedOutlet)
     return frame(loading ? <ListSkeleton /> : <EmptyState icon="storefront-outline" title="No outlet yet" />);
   return (
     <PermissionGate right={MANAGE_VANS} storeId={storeId} frame={frame}>
-      <OutletVans key={storeId} storeId={storeId} outletChips={chips} onBack={onBack} />
+      <OutletVans
+        key={storeId}
+        storeId={selectedOutlet.id}
+        outletName={selectedOutlet.name}
+        outletChips={chips}
+        onBack={onBack}
+      />
     </PermissionGate>
   );
 }

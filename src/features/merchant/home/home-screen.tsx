@@ -63,7 +63,7 @@ export function MerchantHomeScreen() {
     setError(await openOutletFromHome(outlet, setMessage));
     setOpeningId(null);
   });
-  const create = useAction(startOutletCreation);
+  const create = useAction(() => startOutletCreation(home?.merchant?.id ?? null));
 
   const merchant = home?.merchant;
   const actions = home && (

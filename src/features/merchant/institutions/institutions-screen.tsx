@@ -169,7 +169,7 @@ function PartnerInvitesNotice() {
         <IconButton
           icon="arrow-forward"
           label="Open partner invitations"
-          onPress={() => router.push('/partners/invitations')}
+          onPress={() => router.push('/merchant/partners/invitations')}
         />
       }
     >

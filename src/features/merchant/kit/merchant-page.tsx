@@ -20,13 +20,14 @@ interface OutletPageProps extends Omit<PageProps, 'children'> {
 
 /** A page about one outlet at a time: chips to choose it, and the route's right checked again at the chosen one. */
 export function MerchantOutletPage({ children, ...page }: OutletPageProps) {
-  const { outlets, storeId, setManagedStoreId, loading } = useMerchantOutletPicker();
+  const { outlets, storeId, selectedOutlet, setManagedStoreId, needsPicker, loading } = useMerchantOutletPicker();
   const right = rightOfPath(useRoute().pathname);
   // No actions and no footer: they would work before the right is known.
-  const { subtitle, toolbar, actions, footer, onRefresh, ...heading } = page;
+  const named: PageProps = selectedOutlet && !needsPicker ? { eyebrow: selectedOutlet.name, ...page } : page;
+  const { subtitle, toolbar, actions, footer, onRefresh, ...heading } = named;
   const frame = (state: ReactNode) => <MerchantPage {...heading}>{state}</MerchantPage>;
   const content = (
-    <MerchantPage {...page}>
+    <MerchantPage {...named}>
       <MerchantOutletPickerChips scrolls outlets={outlets} selectedId={storeId} onSelect={setManagedStoreId} />
       {loading && !storeId ? <ListSkeleton /> : <Fragment key={storeId}>{children(storeId)}</Fragment>}
     </MerchantPage>

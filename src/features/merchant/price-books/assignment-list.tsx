@@ -59,7 +59,7 @@ function AssignmentRow(props: Lists & { partner: Partner; isOpen: boolean; onTog
       onPress={() => setPending(id)}
     />
   );
-  const preview = () => router.push({ pathname: '/partners/till-preview', params: { partnerId: partner.id } });
+  const preview = () => router.push({ pathname: '/merchant/partners/till-preview', params: { partnerId: partner.id } });
 
   return (
     <Card padded={false}>

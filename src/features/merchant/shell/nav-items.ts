@@ -50,6 +50,7 @@ export const MERCHANT_NAV_SECTIONS: { title?: string; items: Item[] }[] = [
     items: [
       item('team', '/merchant/team', 'Team', 'people-outline', 'Members and their jobs'),
       item('roles', '/merchant/roles', 'Role packs', 'key-outline', 'Extra rights for a job'),
+      item('partners', '/merchant/partners', 'Partners', 'ribbon-outline', 'Groups that buy on special terms'),
       item('institutions', '/merchant/institutions', 'Buyer institutions', 'school-outline', 'Who buys on account'),
       item('devices', '/merchant/devices', 'Devices', 'phone-portrait-outline', 'Phones and browsers that signed in'),
     ],

@@ -26,7 +26,7 @@ import {
   useForm,
 } from '#ui/index.ts';
 import { MerchantPage } from '../kit/index.ts';
-import { useActiveMerchantId } from '../use-active-merchant.ts';
+import { useMerchantOutletPicker } from '../use-outlet-picker.ts';
 
 const LEAVE_AFTER_MS = 1500;
 const TEXTS = ['name', 'contact_name', 'contact_phone', 'contact_email', 'address', 'description'] as const;
@@ -39,13 +39,13 @@ const valuesOf = (supplier?: MerchantSupplier) => ({
 });
 
 export function SupplierFormScreen() {
-  const { supplierId } = useRouteParams();
-  const { merchantId } = useActiveMerchantId();
-  const goBack = useSafeBackHandler(safeOutletWizardReturn(useRouteParams().returnTo) ?? '/merchant/suppliers');
+  const { supplierId, storeId, returnTo } = useRouteParams();
+  const { merchantId, outlets } = useMerchantOutletPicker();
+  const outlet = outlets.find(({ id }) => id === storeId);
+  const goBack = useSafeBackHandler(safeOutletWizardReturn(returnTo) ?? '/merchant/suppliers');
   const suppliers = useCloudQuery(suppliersQuery, supplierId && merchantId ? { merchantId } : null);
   const supplier = suppliers.data?.find(({ id }) => id === supplierId);
-  if (supplier || !supplierId)
-    return <SupplierForm key={supplierId} merchantId={merchantId} supplier={supplier} goBack={goBack} />;
+  if (supplier || !supplierId) return <SupplierForm key={supplierId} {...{ merchantId, outlet, supplier, goBack }} />;
   return (
     <MerchantPage title="Edit supplier" onBack={goBack}>
       <LoadState of={suppliers}>
@@ -55,8 +55,15 @@ export function SupplierFormScreen() {
   );
 }
 
-function SupplierForm(props: { merchantId: string | null; supplier?: MerchantSupplier; goBack(): void }) {
-  const { merchantId, supplier, goBack } = props;
+interface FormProps {
+  merchantId: string | null;
+  /** The outlet that gets a new supplier in its list. */
+  outlet?: { id: string; name: string };
+  supplier?: MerchantSupplier;
+  goBack(): void;
+}
+
+function SupplierForm({ merchantId, outlet, supplier, goBack }: FormProps) {
   const { isOnline } = useNetworkStatus();
   const [loaded] = useState(() => valuesOf(supplier));
   const [saved, setSaved] = useState(false);
@@ -85,7 +92,8 @@ function SupplierForm(props: { merchantId: string | null; supplier?: MerchantSup
         });
       } else {
         const { name, ...details } = texts;
-        await warehouseService.createSupplier({ merchant_id: merchantId, vendor_name: name, ...details }, formId);
+        const place = { merchant_id: merchantId, store_id: outlet?.id };
+        await warehouseService.createSupplier({ ...place, vendor_name: name, ...details }, formId);
       }
       setSaved(true);
       showSuccessToast('Supplier saved');
@@ -103,6 +111,7 @@ function SupplierForm(props: { merchantId: string | null; supplier?: MerchantSup
   return (
     <FormScreenLayout
       title={supplier ? 'Edit supplier' : 'New supplier'}
+      eyebrow={outlet?.name}
       subtitle="Shared by every outlet that it is assigned to."
       onBack={goBack}
       onSubmit={form.submit}

@@ -6,8 +6,7 @@ import { useMerchantOutletPicker } from '../use-outlet-picker.ts';
 export function CreateWarehouseRoute() {
   const picker = useMerchantOutletPicker();
   const params = useRouteParams();
-  const storeId = picker.outlets.find(({ id }) => id === params.storeId)?.id ?? picker.storeId;
-  return (
-    <WithMerchant>{(merchantId) => <CreateWarehouseScreen merchantId={merchantId} storeId={storeId} />}</WithMerchant>
-  );
+  const outlet = picker.outlets.find(({ id }) => id === params.storeId);
+  const storeId = outlet?.id ?? picker.storeId;
+  return <WithMerchant>{(merchantId) => <CreateWarehouseScreen {...{ merchantId, storeId, outlet }} />}</WithMerchant>;
 }

@@ -1,11 +1,9 @@
 import { useMemo, useState } from 'react';
 import { usePermission } from '#features/auth/use-permission.ts';
-import { useActiveMerchantId } from '#features/merchant/use-active-merchant.ts';
+import { useActiveMerchantId, useIsInControlCentre } from '#features/merchant/use-active-merchant.ts';
 import { useCloudQuery } from '#features/shared/use-cloud-query.ts';
-import { useRoute } from '#features/shell/navigation.tsx';
 import { formatCurrency } from '#lib/money.ts';
 import { errorMessage } from '#lib/values.ts';
-import { isWithin } from '#services/navigation/paths.ts';
 import { fetchMerchantReportCsv } from '#services/reports/library/api.ts';
 import { aggregateCcReportArtifacts, ccAvailabilityLabel } from '#services/reports/library/merchant-catalog.ts';
 import { merchantReportCatalogQuery, merchantReportQuery } from '#services/reports/library/queries.ts';
@@ -45,8 +43,8 @@ function useReportView(merchantId: string | null, reportId: string) {
 /** One report of the business: its view, its figures and its exports. Outside the workspace it is the open outlet's. */
 export function useMerchantCcReport(reportId: string) {
   const store = useAuthStore((state) => state.selectedStore);
-  const boundTo = isWithin(useRoute().pathname, '/merchant') ? null : store;
-  const merchant = useActiveMerchantId(boundTo?.merchant_id);
+  const boundTo = useIsInControlCentre() ? null : store;
+  const merchant = useActiveMerchantId();
   const { merchantId } = merchant;
   const { can } = usePermission();
   const { view: chosen, change, owner } = useReportView(merchantId, reportId);

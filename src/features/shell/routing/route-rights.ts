@@ -108,7 +108,7 @@ const ROUTE_RIGHTS: [paths: string[], right: Gate][] = [
     { ...FIELD_MANAGER, refusal: 'Delete recommendations are reviewed from Field Activities.' },
   ],
   [['/field-own-reports'], { allows: hasFieldReports, to: 'see field reports' }],
-  [['/partners'], needs('partners:read', 'see partners')],
+  [['/partners', '/merchant/partners'], needs('partners:read', 'see partners')],
   [['/promotions'], needs('promotions:read', 'see promotions')],
   [['/users', '/merchant/team'], needs('staff:read', 'see the team')],
   [['/merchant/profile', '/merchant/archive'], needs('store_profile:read', "see the business's settings")],

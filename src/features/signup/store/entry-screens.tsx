@@ -1,5 +1,10 @@
 // Where somebody who has an account already begins a store.
 
+import { useState } from 'react';
+import { MerchantOutletPickerChips } from '#features/merchant/kit/pieces.tsx';
+import { useCloudQuery } from '#features/shared/use-cloud-query.ts';
+import { countsAs } from '#lib/trade/rights.ts';
+import { myMerchantsQuery } from '#services/merchant/queries.ts';
 import { safeGoBack } from '#services/navigation/safe-back.ts';
 import { accountPhone, existingAccountAnswers, profileUsername } from '#services/outlets/signup/answers.ts';
 import { forgetStoreTry } from '#services/outlets/signup/new-store.ts';
@@ -12,6 +17,9 @@ import { SignupInfoCard, SignupPage, SignupPrimaryButton } from '../kit/index.ts
 import styles from './store.module.css';
 
 const goBack = () => safeGoBack();
+
+const mayAddOutlet = (business: { is_owner: boolean; member_role_key: string | null }) =>
+  business.is_owner || countsAs(business.member_role_key ?? '') === 'owner';
 
 const Footer = ({ label, onPress }: { label: string; onPress(): void }) => (
   <>
@@ -82,11 +90,21 @@ export function ProfileCompletionScreen() {
 
 export function StoreConfirmationScreen() {
   const user = useAuthStore((state) => state.user);
+  const { merchantId } = useOnboardingStore((state) => state.data);
+  const businesses = useCloudQuery(myMerchantsQuery, {}).data?.filter(mayAddOutlet) ?? [];
+  const [chosenId, choose] = useState(merchantId);
+  const business =
+    businesses.find(({ id }) => id === chosenId) ?? (businesses.length === 1 ? businesses[0] : undefined);
   const name = user?.first_name || 'User';
 
   function proceed() {
+    if (businesses.length > 1 && !business) return showInfo('Choose a business', 'Which business gets the new store?');
     forgetStoreTry();
-    useOnboardingStore.getState().updateData({ ...existingAccountAnswers(user), isAddingStoreForSelf: true });
+    useOnboardingStore.getState().updateData({
+      ...existingAccountAnswers(user),
+      isAddingStoreForSelf: true,
+      merchantId: business?.id ?? merchantId,
+    });
     replaceOnboardingRoute('/(auth)/country');
   }
 
@@ -98,7 +116,18 @@ export function StoreConfirmationScreen() {
       footer={<Footer label="Yes, Continue" onPress={proceed} />}
     >
       <Text as="p">You're creating a new store for:</Text>
-      <ListRow variant="card" leading={<Avatar name={name} />} title={name} subtitle={accountPhone(user) || 'N/A'} />
+      <ListRow
+        variant="card"
+        leading={<Avatar name={business?.name ?? name} />}
+        title={business?.name ?? name}
+        subtitle={business ? name : accountPhone(user) || 'N/A'}
+      />
+      <MerchantOutletPickerChips
+        label="Business"
+        outlets={businesses}
+        selectedId={business?.id ?? null}
+        onSelect={choose}
+      />
       <Text as="p">Your new store will be linked to this account. You can manage all your stores from one login.</Text>
       <Banner>You'll need to provide a phone number for customer receipts.</Banner>
     </SignupPage>

@@ -33,6 +33,7 @@ import {
   statusTone,
   Text,
 } from '#ui/index.ts';
+import { addWarehouse } from '../create-links.ts';
 import { useChosenWarehouse } from '../use-chosen-warehouse.ts';
 import { shipmentTone, transferStatusLabel } from '../wording.ts';
 import styles from './dashboard.module.css';
@@ -75,7 +76,7 @@ export function WarehouseDashboardScreen() {
             title="No warehouse yet"
             description="A warehouse holds stock until it is sent to an outlet's floor."
             actionLabel={can('warehouse', 'create') ? 'Create warehouse' : undefined}
-            onAction={() => router.push('/merchant/warehouses/create')}
+            onAction={addWarehouse}
           />
         </Card>
       )}

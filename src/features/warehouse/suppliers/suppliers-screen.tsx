@@ -3,7 +3,7 @@ import { usePermission } from '#features/auth/use-permission.ts';
 import { useScopeOutletId } from '#features/inventory/scope/use-location-scope.ts';
 import { Chips } from '#features/shared/chips.tsx';
 import { useCloudQuery } from '#features/shared/use-cloud-query.ts';
-import { Redirect, router } from '#features/shell/navigation.tsx';
+import { Redirect } from '#features/shell/navigation.tsx';
 import { mayOpen } from '#features/shell/routing/route-rights.ts';
 import { phoneText } from '#lib/phone.ts';
 import { outletSuppliersQuery } from '#services/warehouse/queries.ts';
@@ -18,6 +18,7 @@ import {
   Text,
   useMasterDetailSplit,
 } from '#ui/index.ts';
+import { addSupplier, NEW_SUPPLIER_PATH, newSupplierHref } from '../create-links.ts';
 import { RecordHeading, RecordsPage } from '../records-page.tsx';
 import { countLine } from '../wording.ts';
 import {
@@ -30,13 +31,12 @@ import {
   suppliersKpiChipLabel,
 } from './supplier-rows.ts';
 
-const SUPPLIERS_NEW_HREF = '/merchant/suppliers/new';
 const SUPPLIERS_SEARCH_PLACEHOLDER = 'Search suppliers...';
 const SUPPLIERS_EMPTY_COPY = 'No suppliers found.';
 const SUPPLIERS_SYNC_MESSAGE = 'Suppliers reflect local vendor records.';
 const SUPPLIERS_ROLODEX_HINT = 'Choosing a supplier here does not change stock.';
 
-export const CreateSupplierRedirect = () => <Redirect href={SUPPLIERS_NEW_HREF} />;
+export const CreateSupplierRedirect = () => <Redirect href={newSupplierHref()} />;
 
 export function WarehouseSuppliersScreen() {
   const suppliers = useCloudQuery(outletSuppliersQuery, { storeId: useScopeOutletId() ?? '' });
@@ -54,11 +54,7 @@ export function WarehouseSuppliersScreen() {
     <RecordsPage
       title="Suppliers"
       subtitle="Vendors"
-      actions={
-        mayOpen(SUPPLIERS_NEW_HREF, can) && (
-          <Button size="chrome" icon="add" title="New" onPress={() => router.push(SUPPLIERS_NEW_HREF)} />
-        )
-      }
+      actions={mayOpen(NEW_SUPPLIER_PATH, can) && <Button size="chrome" icon="add" title="New" onPress={addSupplier} />}
       of={suppliers}
       search={{ value: search, onChange: setSearch, placeholder: SUPPLIERS_SEARCH_PLACEHOLDER }}
       summary={

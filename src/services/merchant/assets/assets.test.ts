@@ -43,8 +43,8 @@ test('an edit clears what was emptied, and leaves alone what a colleague changed
   const trade = { name: 'Trade', code: 'TR', is_default: true };
   const catalog = await saveCatalog(merchantId, trade);
   expect((await named('Trade')).status).toBe('Active Main');
-  await saveCatalog(merchantId, { name: 'Trade' }, { id: catalog.id, initial: trade });
-  expect((await named('Trade')).editor).toMatchObject({ code: '', isDefault: false });
+  await saveCatalog(merchantId, { name: 'Trade', is_default: true }, { id: catalog.id, initial: trade });
+  expect((await named('Trade')).editor).toMatchObject({ code: '', isDefault: true });
 });
 
 test('a second press after a lost answer makes no second warehouse, and another name does', async () => {

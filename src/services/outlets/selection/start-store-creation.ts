@@ -16,6 +16,7 @@ function beginFirstStore(step: 'store-setup' | 'profile-completion', answers: On
   const phone = parseE164(answers.phoneNumber);
   useOnboardingStore.getState().updateData({
     ...answers,
+    merchantId: undefined,
     isCreatingFirstStore: true,
     skipPhoneVerification: true,
     skipPasscodeCreation: true,
@@ -25,11 +26,21 @@ function beginFirstStore(step: 'store-setup' | 'profile-completion', answers: On
   router.replace({ pathname: `/(auth)/${step}`, params: { firstStore: '1' } });
 }
 
-/** `profileKnown` skips the step that asks for the name and passcode. */
-export async function createAsMember(user: AuthUser, { profileKnown = false } = {}): Promise<void> {
+interface Beginning {
+  /** Skips the step that asks for the name and passcode. */
+  profileKnown?: boolean;
+  /** The business that gets the store; the open outlet's unless told otherwise. */
+  merchantId?: string | null;
+}
+
+export async function createAsMember(user: AuthUser, { profileKnown, merchantId }: Beginning = {}): Promise<void> {
   // The new store becomes the open one as soon as it exists.
   if (!(await mayDropOpenSale())) return;
-  if ((await getUserStores()).some(({ role }) => role === 'owner')) return router.replace('/(auth)/store-confirmation');
+  if ((await getUserStores()).some(({ role }) => role === 'owner')) {
+    const ofOpenOutlet = useAuthStore.getState().selectedStore?.merchant_id;
+    useOnboardingStore.getState().updateData({ merchantId: merchantId ?? ofOpenOutlet ?? undefined });
+    return router.replace('/(auth)/store-confirmation');
+  }
   const { firstName, passcode, countryCode } = useOnboardingStore.getState().data;
   const cameFromSignUp = firstName && passcode && countryCode;
   beginFirstStore(profileKnown || cameFromSignUp ? 'store-setup' : 'profile-completion', {

@@ -91,9 +91,13 @@ export async function ensureSignedIn(): Promise<void> {
 
 function requestFor(details: StoreDetails, currentUserRoad: boolean, stores: UserStoreEntry[] = []) {
   const { data } = wizard();
-  const selected = data.isAddingStoreForSelf ? useAuthStore.getState().selectedStore : null;
-  const ofSiblings = data.isAddingStoreForSelf ? stores.map((store) => store.platformChannelId) : [];
+  const { merchantId } = data;
+  const open = useAuthStore.getState().selectedStore;
+  const selected = data.isAddingStoreForSelf && (!merchantId || open?.merchant_id === merchantId) ? open : null;
+  const siblings = stores.filter((store) => !merchantId || store.merchantId === merchantId);
+  const ofSiblings = data.isAddingStoreForSelf ? siblings.map((store) => store.platformChannelId) : [];
   const common = {
+    merchant_id: merchantId,
     address: details.address,
     target: ['b2c'],
     platform_channel_id: firstText(

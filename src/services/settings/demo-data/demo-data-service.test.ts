@@ -106,7 +106,7 @@ test('an empty outlet that sells from listings gets samples that it can sell, an
   await emptyOutlet();
   expect(await demoDataService.sellsNothing(storeId)).toBe(true);
   await demoDataService.addSamples(storeId);
-  expect((await demoDataService.getDemoDataStatus(storeId)).demoProductCount).toBe(12);
+  expect((await demoDataService.getDemoDataStatus(storeId)).demoProductCount).toBe(7);
   expect(await demoDataService.sellsNothing(storeId)).toBe(false);
   await demoDataService.clearDemoData(storeId);
   expect(await demoDataService.sellsNothing(storeId)).toBe(true);
@@ -133,7 +133,7 @@ test('a sample that was given another name is the shop’s own, and keeps its sa
   await updateRow('products', id, { name: 'Shea butter' });
   await enqueue({ entityType: 'products', entityId: id, operation: 'update', payload: { id, name: 'Shea butter' } });
   await shop.sync();
-  expect(await demoDataService.clearDemoData(storeId)).toMatchObject({ productsDeleted: 11, transactionsDeleted: 0 });
+  expect(await demoDataService.clearDemoData(storeId)).toMatchObject({ productsDeleted: 6, transactionsDeleted: 0 });
   expect(await shop.cloud.row('products', id)).toMatchObject({ deleted_at: null });
   expect(await shop.cloud.row('transactions', sold)).toMatchObject({ deleted_at: null });
 });

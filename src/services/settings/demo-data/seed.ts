@@ -2,39 +2,10 @@ import { getRow, insertRow, updateRow } from '#db/rows.ts';
 import type { LocalDb } from '#db/types.ts';
 import { newSyncUuid } from '#lib/ids.ts';
 import { nowIso } from '#lib/time.ts';
+import { SAMPLE_SHELVES } from '#lib/trade/sample-goods.ts';
 import { DEFAULT_LOW_STOCK_THRESHOLD } from '#lib/trade/stock-status.ts';
 import { enqueue } from '#services/outbox/enqueue.ts';
 import { requestSync } from '#services/outbox/triggers.ts';
-
-type Sample = [name: string, priceCents: number, stock: number, sku: string];
-
-const SHELVES: [name: string, description: string, samples: Sample[]][] = [
-  [
-    'Beverages',
-    'Drinks and refreshments',
-    [
-      ['Bottled Water (500ml)', 500, 50, 'BEV-001'],
-      ['Orange Juice (1L)', 1500, 25, 'BEV-002'],
-      ['Soft Drink (350ml)', 350, 100, 'BEV-003'],
-    ],
-  ],
-  [
-    'Snacks',
-    'Quick bites and treats',
-    [
-      ['Plantain Chips', 800, 40, 'SNK-001'],
-      ['Ghana Chocolate Bar', 1200, 30, 'SNK-002'],
-    ],
-  ],
-  [
-    'Household',
-    'Home essentials and supplies',
-    [
-      ['Multi-Surface Cleaner (1L)', 2000, 15, 'HH-001'],
-      ['Laundry Detergent (2kg)', 3200, 20, 'HH-002'],
-    ],
-  ],
-];
 
 /** Only the customer goes up: the goods stay on this device. */
 export async function insertSamples(store_id: string, db: LocalDb): Promise<void> {
@@ -48,7 +19,7 @@ export async function insertSamples(store_id: string, db: LocalDb): Promise<void
   const payload = { ...customer, is_default: true, is_demo: true, is_active: true };
   await enqueue({ entityType: 'customers', entityId: customer.id, operation: 'create', payload }, db);
 
-  for (const [sort_order, [name, description, samples]] of SHELVES.entries()) {
+  for (const [sort_order, [name, description, samples]] of SAMPLE_SHELVES.entries()) {
     const shelf_label_id = `cat_${newSyncUuid()}`;
     await insertRow('product_categories', { ...sample, id: shelf_label_id, name, description, sort_order }, db);
     for (const [name, price_cents, quantity, sku] of samples) {

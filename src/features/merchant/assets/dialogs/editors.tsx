@@ -78,14 +78,19 @@ function EditorSheet(props: ReturnType<typeof useEditor>['frame'] & { hint: stri
 
 export function CreateCatalogModal(props: EditorProps<CatalogInput>) {
   const { form, frame, field } = useEditor('catalog', { name: '', code: '', is_default: false }, props);
+  const isDefault = props.initial?.is_default === true;
   return (
     <EditorSheet {...frame} hint="Product masters live on a catalog. Assign a catalog to an outlet under Outlets.">
       <TextField autoFocus label="Catalog name *" placeholder="e.g. Main retail catalog" {...field('name')} />
       <TextField label="Code (optional)" placeholder="e.g. RETAIL" autoCapitalize="characters" {...field('code')} />
       <Switch
         label="Set as default catalog"
-        hint="Used when an outlet has no catalog assigned. First catalog is default automatically."
-        disabled={form.busy}
+        hint={
+          isDefault
+            ? 'This is the default. To change that, set another catalog as default.'
+            : 'Used when an outlet has no catalog assigned. First catalog is default automatically.'
+        }
+        disabled={form.busy || isDefault}
         checked={form.values.is_default}
         onChange={(is_default) => form.set({ is_default })}
       />

@@ -1,0 +1,1 @@
+export { PartnerDetailScreen as default } from '#features/partners/partner-detail-screen.tsx';

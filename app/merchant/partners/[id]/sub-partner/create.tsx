@@ -1,0 +1,3 @@
+import { PartnerFormScreen } from '#features/partners/partner-form-screen.tsx';
+
+export default () => <PartnerFormScreen mode="sub" />;

@@ -1,0 +1,1 @@
+export { PartnersLayout as default } from '#features/partners/partners-frame.tsx';

@@ -1,0 +1,1 @@
+export { PartnersListScreen as default } from '#features/partners/partners-list-screen.tsx';

@@ -1,0 +1,1 @@
+export { PartnerSalesScreen as default } from '#features/partners/sales-screen.tsx';

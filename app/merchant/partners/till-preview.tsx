@@ -1,0 +1,1 @@
+export { TillPreviewScreen as default } from '#features/partners/till-preview-screen.tsx';

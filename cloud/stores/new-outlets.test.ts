@@ -1,0 +1,63 @@
+import { expect, test } from 'vitest';
+import { DEMO_BUSINESS, DEMO_OUTLETS, useTestCloud } from '#tests/cloud.ts';
+import { openSecondBusiness, SPICES } from '#tests/second-business.ts';
+
+const cloud = useTestCloud();
+const { adum, tafo } = DEMO_OUTLETS;
+const form = { storeName: 'Suame', countryCode: 'GH' };
+const catalogs = `/merchants/${DEMO_BUSINESS.id}/catalogs`;
+
+test('an owner of two businesses says which one gets the outlet, whichever is open', async () => {
+  const owner = await cloud.signIn('abena');
+  const open = (more = {}) => owner.call('POST', '/stores/add-for-current-user', { ...form, ...more });
+  expect((await open()).body.store.merchant_id).toBe(DEMO_BUSINESS.id);
+  openSecondBusiness(cloud);
+  expect((await open({ merchant_id: SPICES.id })).body.store.merchant_id).toBe(SPICES.id);
+  expect((await open()).status).toBe(400);
+  expect(await cloud.rows('stores', { name: 'Suame' })).toHaveLength(2);
+});
+
+test('a warehouse and a supplier are for the outlet that they name, and for none from the business’s own pages', async () => {
+  const owner = await cloud.signIn('abena');
+  const make = async (path: string, body: object) =>
+    (await owner.succeed('POST', path, { name: 'Depot', merchant_id: DEMO_BUSINESS.id, ...body })).id;
+  const suppliers = `/merchants/${DEMO_BUSINESS.id}/suppliers`;
+  const usersOf = async (table: string, where: Record<string, string>) =>
+    cloud.cloud.db.where(table as 'outlet_suppliers', where).map(({ store_id }) => store_id);
+
+  for (const [store_id, outlets] of [
+    [tafo.id, [tafo.id]],
+    [undefined, []],
+  ] as const) {
+    expect(await usersOf('outlet_warehouses', { location_id: await make('/warehouses', { store_id }) })).toEqual(
+      outlets,
+    );
+    expect(await usersOf('outlet_suppliers', { supplier_id: await make(suppliers, { store_id }) })).toEqual(outlets);
+  }
+});
+
+test('samples are sold only at the outlet that asked for them', async () => {
+  const owner = await cloud.signIn('abena');
+  const { store } = await owner.succeed('POST', '/stores/add-for-current-user', form);
+  await owner.succeed('PUT', `/merchants/${DEMO_BUSINESS.id}/outlets/${adum.id}/assets`, {
+    catalog_listing_mode: 'auto_all',
+  });
+  const { products } = await owner.succeed('POST', `/stores/${store.id}/seed-products`);
+  expect(products.map(({ name }: { name: string }) => name)).toContain('Ghana Chocolate Bar');
+  for (const { id } of products) {
+    expect((await cloud.rows('store_products', { product_id: id })).map((row) => row.store_id)).toEqual([store.id]);
+  }
+});
+
+test('the next outlet shares the catalog of the one it copies, and there is always a default in use', async () => {
+  const owner = await cloud.signIn('abena');
+  const main = `${catalogs}/${DEMO_BUSINESS.catalogId}`;
+  expect((await owner.call('PATCH', main, { is_default: false })).status).toBe(409);
+  const { id } = await owner.succeed('POST', catalogs, { name: 'Depot', is_default: true });
+  expect((await owner.call('PATCH', `${catalogs}/${id}`, { is_active: false })).status).toBe(409);
+
+  const copy = { ...form, copy_listings_from_store_id: adum.id };
+  const { store } = await owner.succeed('POST', '/stores/add-for-current-user', copy);
+  expect(store.catalog_id).toBe(DEMO_BUSINESS.catalogId);
+  expect(await cloud.rows('store_products', { store_id: store.id, is_active: 1 })).toHaveLength(61);
+});

@@ -1,0 +1,12 @@
+// What is added from an outlet's own pages is in that outlet's list at once.
+import { router } from '#features/shell/navigation.tsx';
+import { activeStoreId } from '#stores/auth-store.ts';
+
+export const NEW_SUPPLIER_PATH = '/merchant/suppliers/new';
+
+export const newSupplierHref = () => ({ pathname: NEW_SUPPLIER_PATH, params: { storeId: activeStoreId() } }) as const;
+
+export const addSupplier = (): void => router.push(newSupplierHref());
+
+export const addWarehouse = (): void =>
+  router.push({ pathname: '/merchant/warehouses/create', params: { storeId: activeStoreId() } });
