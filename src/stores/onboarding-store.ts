@@ -53,6 +53,8 @@ export interface OnboardingData {
   storeLatitude?: number;
   storeLongitude?: number;
   locationCapturedAt?: string;
+  storeTypeScope?: string;
+  openMarketId?: string;
   platformChannelId?: string;
   platformCategoryId?: string;
   existingUserId?: string;

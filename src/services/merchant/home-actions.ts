@@ -156,7 +156,7 @@ export async function startOutletCreation(merchantId: string | null): Promise<vo
   if (!(await isOnline())) return showAlert('Internet Required', 'Connect to the internet to create a new outlet.');
   const { user } = useAuthStore.getState();
   if (!user) return showAlert('Sign in required', 'Please sign in again to create an outlet.');
-  await createAsMember(user, { profileKnown: true, merchantId }).catch((error) => {
+  await createAsMember(user, { profileKnown: true, merchantId, canReturn: true }).catch((error) => {
     console.error('[MerchantHome] Failed to start create outlet', error);
     showAlert('Error', 'Could not start outlet setup. Please try again.');
   });

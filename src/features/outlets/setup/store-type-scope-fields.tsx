@@ -45,8 +45,14 @@ interface Scope {
   openMarketId: string | null;
 }
 
-export function StoreTypeScopeFields(props: Scope & { countryCode: string; onChange(scope: Scope): void }) {
-  const { storeTypeScope, openMarketId, countryCode, onChange } = props;
+interface ScopeFieldsProps extends Scope {
+  countryCode: string;
+  error?: string;
+  onChange(scope: Scope): void;
+}
+
+export function StoreTypeScopeFields(props: ScopeFieldsProps) {
+  const { storeTypeScope, openMarketId, countryCode, error, onChange } = props;
   return (
     <SignupSection
       title="Where do you operate?"
@@ -71,6 +77,7 @@ export function StoreTypeScopeFields(props: Scope & { countryCode: string; onCha
           onChange={(id) => onChange({ storeTypeScope, openMarketId: id })}
         />
       )}
+      {error && <Banner tone="danger">{error}</Banner>}
     </SignupSection>
   );
 }

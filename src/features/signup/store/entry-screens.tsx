@@ -90,7 +90,7 @@ export function ProfileCompletionScreen() {
 
 export function StoreConfirmationScreen() {
   const user = useAuthStore((state) => state.user);
-  const { merchantId } = useOnboardingStore((state) => state.data);
+  const { merchantId, countryCode } = useOnboardingStore((state) => state.data);
   const businesses = useCloudQuery(myMerchantsQuery, {}).data?.filter(mayAddOutlet) ?? [];
   const [chosenId, choose] = useState(merchantId);
   const business =
@@ -103,6 +103,7 @@ export function StoreConfirmationScreen() {
     useOnboardingStore.getState().updateData({
       ...existingAccountAnswers(user),
       isAddingStoreForSelf: true,
+      countryCode: countryCode ?? user?.country_code ?? undefined,
       merchantId: business?.id ?? merchantId,
     });
     replaceOnboardingRoute('/(auth)/country');

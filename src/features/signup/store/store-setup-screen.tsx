@@ -1,4 +1,5 @@
 import { useEffect, useEffectEvent, useState } from 'react';
+import { StoreTypeScopeFields } from '#features/outlets/setup/store-type-scope-fields.tsx';
 import { useCloudQuery } from '#features/shared/use-cloud-query.ts';
 import { type Path, Redirect, useRouteParams } from '#features/shell/navigation.tsx';
 import { parseE164 } from '#lib/phone.ts';
@@ -15,6 +16,7 @@ import {
   type StoreDetails,
   storeCreation,
 } from '#services/outlets/signup/new-store.ts';
+import { isStoreTypeScopeComplete } from '#services/outlets/store-type-scope.ts';
 import { countriesQuery } from '#services/settings/queries.ts';
 import { settingsService } from '#services/settings/settings-service.ts';
 import { useAuthStore } from '#stores/auth-store.ts';
@@ -71,11 +73,13 @@ const warnOfSharedPhone = (stores: string[]) =>
 
 function StoreSetup({ currentUserRoad }: { currentUserRoad: boolean }) {
   const { canShowTwoColumns } = useSignupLayout();
-  const { data, isDemoMode } = useOnboardingStore();
+  const { data, isDemoMode, updateData } = useOnboardingStore();
   const ownCountry = useAuthStore(({ user }) => user?.country_code);
   const countries = useCloudQuery(countriesQuery, {});
   const country = findSupportedCountry(countries.data, data.countryCode ?? ownCountry);
   const [create] = useState(storeCreation);
+  const { storeTypeScope = null, openMarketId = null, isAddingStoreForSelf } = data;
+  const [placeError, setPlaceError] = useState<string>();
 
   // After a reload, or without the country step, only the country's code is known.
   useEffect(() => {
@@ -123,6 +127,9 @@ function StoreSetup({ currentUserRoad }: { currentUserRoad: boolean }) {
         'Please capture your location to auto-detect country and tax rate, or go back to Country step.',
       );
     }
+    // Somebody's first store is asked for it with what it sells.
+    if (isAddingStoreForSelf && !isStoreTypeScopeComplete(storeTypeScope, openMarketId))
+      return setPlaceError(storeTypeScope ? 'Pick the open market of this outlet.' : 'Pick where this store operates.');
     noteStoreDetails(currentUserRoad ? { ...details, code: '' } : details);
     if (isDemoMode) return advance('store-setup');
     const store = await create(details, currentUserRoad).catch(explain);
@@ -183,6 +190,20 @@ function StoreSetup({ currentUserRoad }: { currentUserRoad: boolean }) {
         )}
       </Stack>
       <LocationSection form={form} location={location} />
+      {isAddingStoreForSelf && (
+        <StoreTypeScopeFields
+          {...{ storeTypeScope, openMarketId }}
+          countryCode={country?.code ?? ''}
+          error={placeError}
+          onChange={(place) => {
+            setPlaceError(undefined);
+            updateData({
+              storeTypeScope: place.storeTypeScope ?? undefined,
+              openMarketId: place.openMarketId ?? undefined,
+            });
+          }}
+        />
+      )}
     </SignupStepContainer>
   );
 }

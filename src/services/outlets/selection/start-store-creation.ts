@@ -31,15 +31,20 @@ interface Beginning {
   profileKnown?: boolean;
   /** The business that gets the store; the open outlet's unless told otherwise. */
   merchantId?: string | null;
+  /** Back returns to the page on which it was begun. */
+  canReturn?: boolean;
 }
 
-export async function createAsMember(user: AuthUser, { profileKnown, merchantId }: Beginning = {}): Promise<void> {
+export async function createAsMember(
+  user: AuthUser,
+  { profileKnown, merchantId, canReturn }: Beginning = {},
+): Promise<void> {
   // The new store becomes the open one as soon as it exists.
   if (!(await mayDropOpenSale())) return;
   if ((await getUserStores()).some(({ role }) => role === 'owner')) {
     const ofOpenOutlet = useAuthStore.getState().selectedStore?.merchant_id;
     useOnboardingStore.getState().updateData({ merchantId: merchantId ?? ofOpenOutlet ?? undefined });
-    return router.replace('/(auth)/store-confirmation');
+    return (canReturn ? router.push : router.replace)('/(auth)/store-confirmation');
   }
   const { firstName, passcode, countryCode } = useOnboardingStore.getState().data;
   const cameFromSignUp = firstName && passcode && countryCode;

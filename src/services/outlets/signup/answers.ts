@@ -50,6 +50,8 @@ const NO_STORE_DETAILS = {
   storeTownArea: undefined,
   storeLatitude: undefined,
   storeLongitude: undefined,
+  storeTypeScope: undefined,
+  openMarketId: undefined,
 } satisfies OnboardingData;
 
 /** Somebody with an account is asked for neither a code nor a passcode again. */

@@ -20,6 +20,7 @@ import { type SelectedStore, setSelectedStore, useAuthStore } from '#stores/auth
 import { type OnboardingData, useOnboardingStore } from '#stores/onboarding-store.ts';
 import { getStore } from '../directory.ts';
 import { correctNewStore } from '../store-profile.ts';
+import { storeTypeScopeBody } from '../store-type-scope.ts';
 import { accountPhone } from './answers.ts';
 
 export interface StoreDetails {
@@ -89,6 +90,9 @@ export async function ensureSignedIn(): Promise<void> {
   await requireToken('Authentication required');
 }
 
+const placeOf = ({ storeTypeScope, openMarketId }: OnboardingData) =>
+  storeTypeScopeBody({ storeTypeScope: storeTypeScope ?? null, openMarketId: openMarketId ?? null });
+
 function requestFor(details: StoreDetails, currentUserRoad: boolean, stores: UserStoreEntry[] = []) {
   const { data } = wizard();
   const { merchantId } = data;
@@ -98,6 +102,7 @@ function requestFor(details: StoreDetails, currentUserRoad: boolean, stores: Use
   const ofSiblings = data.isAddingStoreForSelf ? siblings.map((store) => store.platformChannelId) : [];
   const common = {
     merchant_id: merchantId,
+    ...placeOf(data),
     address: details.address,
     target: ['b2c'],
     platform_channel_id: firstText(
@@ -177,6 +182,7 @@ async function select(store: SelectedStore): Promise<void> {
     currency_code: store.currency_code ?? data.currency,
     tax_rate: store.tax_rate ?? data.taxPercentage,
     country_code: data.countryCode ?? user?.country_code,
+    ...placeOf(data),
     owner_id: userId(),
     is_active: true,
     created_at: nowIso(),
