@@ -1,5 +1,6 @@
 // The catalogs of a business, as its back office reads them.
 
+import { chosenLabelSql, shelfLabelSql } from '#lib/trade/shelf-labels.ts';
 import { clamp, firstNumber, firstText, isFlagOn } from '#lib/values.ts';
 import type { Routes } from '../core/call.ts';
 import type { Cloud } from '../core/cloud.ts';
@@ -11,6 +12,7 @@ import { wire } from '../core/wire.ts';
 import { inBusiness, type WorkCall } from '../members/entries.ts';
 import { listingRecord, outletNames, outletUnits, sellableUnits } from './listing-records.ts';
 import type { Product } from './products.ts';
+import { labelAt } from './shelf-labels.ts';
 
 type Store = Row<'stores'>;
 
@@ -21,11 +23,21 @@ const MAX_PAGE_SIZE = 500;
 const MATCHING_SQL = `t.merchant_id = @merchant AND t.deleted_at IS NULL
   AND (@catalog IS NULL OR t.catalog_id = @catalog)
   AND (@ids IS NULL OR t.id IN (SELECT value FROM json_each(@ids)))
-  AND (@label IS NULL OR t.shelf_label_id = @label)
+  AND (@label IS NULL OR ${shelfLabelSql(chosenLabelSql('@sortedAt', 't'), 't')} = @label)
   AND (@search IS NULL OR instr(lower(concat_ws(' ', t.name, t.sku, t.barcode)), lower(@search)))
   AND (@soldAt IS NULL OR EXISTS (SELECT 1 FROM store_products WHERE product_id = t.id AND store_id = @soldAt AND is_active))
   AND (@notSold IS NULL OR NOT EXISTS (SELECT 1 FROM store_products WHERE product_id = t.id AND is_active))
   AND (@unpriced IS NULL OR t.price_cents = 0)`;
+
+/** With as many products as the label's own outlet keeps under it. */
+const LABELS_SQL = `
+  WITH sorted AS (SELECT s.id AS store_id, ${shelfLabelSql('l.shelf_label_id')} AS label
+    FROM stores s JOIN products p ON p.catalog_id = s.catalog_id AND p.deleted_at IS NULL
+    LEFT JOIN store_products l ON l.store_id = s.id AND l.product_id = p.id WHERE s.merchant_id = ?1)
+  SELECT t.id, t.name, t.store_id, count(label) AS product_count
+  FROM product_categories t LEFT JOIN sorted ON label = t.id AND sorted.store_id = t.store_id
+  WHERE t.deleted_at IS NULL AND t.store_id IN (SELECT id FROM stores WHERE merchant_id = ?1)
+  GROUP BY t.id ORDER BY t.sort_order, t.name`;
 
 const outletsOf = ({ cloud, actor }: WorkCall): Store[] =>
   cloud.db.where('stores', { merchant_id: actor.store.merchant_id, deleted_at: null });
@@ -44,13 +56,15 @@ const catalogOf = (call: WorkCall): Row<'catalogs'> =>
 
 /** One page of `SELECT columns FROM from`, over the products that the query asks for. */
 function page<T>(call: WorkCall, catalog: string | null, columns = 't.*', from = 'products t', order = 't.id') {
-  const { cloud, query } = call;
+  const { cloud, query, params: path } = call;
+  const label = firstText(query.shelf_label_id, query.category_id);
   const params: Record<string, Stored> = {
     merchant: call.actor.store.merchant_id,
     catalog,
     search: firstText(query.search),
     ids: query.product_ids ? JSON.stringify(query.product_ids.split(',')) : null,
-    label: firstText(query.shelf_label_id, query.category_id),
+    label,
+    sortedAt: path.outletId ?? cloud.db.get('product_categories', label)?.store_id ?? null,
     soldAt: firstText(query.sold_at_store_id),
     notSold: isFlagOn(query.not_sold) ? 1 : null,
     unpriced: isFlagOn(query.placeholder_price) ? 1 : null,
@@ -137,12 +151,7 @@ export const businessCatalogRoutes: Routes = {
   }),
 
   'GET /merchants/:merchantId/shelf-labels': inBusiness('products:read', (call) => ({
-    shelf_labels: call.cloud.db.all(
-      `SELECT id, name, store_id, (SELECT count(*) FROM products WHERE shelf_label_id = t.id AND deleted_at IS NULL) AS product_count
-       FROM product_categories t WHERE deleted_at IS NULL AND store_id IN (SELECT id FROM stores WHERE merchant_id = ?)
-       ORDER BY sort_order, name`,
-      call.actor.store.merchant_id,
-    ),
+    shelf_labels: call.cloud.db.all(LABELS_SQL, call.actor.store.merchant_id),
   })),
 
   'GET /merchants/:merchantId/outlets/:outletId/catalog-listings': inBusiness('products:read', (call) => {
@@ -150,7 +159,9 @@ export const businessCatalogRoutes: Routes = {
     const { rows, total } = page<Product>(call, store.catalog_id ?? '');
     const products = rows.map((product) => {
       const { is_listed, price_cents } = listingRecord(call.cloud, product, store);
-      return { ...wire(call.cloud.db, 'products', product, store.id), is_listed, listing_price_cents: price_cents };
+      const shelf_label_id = labelAt(call.cloud, store.id, product);
+      const master = wire(call.cloud.db, 'products', product, store.id);
+      return { ...master, shelf_label_id, is_listed, listing_price_cents: price_cents };
     });
     return { products, total };
   }),

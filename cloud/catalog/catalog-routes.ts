@@ -8,7 +8,7 @@ import { conflict, found } from '../core/refusal.ts';
 import { create, remove, save } from '../core/rows.ts';
 import { enteredColumns } from '../core/tables.ts';
 import { queryWire, wire, wireRows } from '../core/wire.ts';
-import { businessActorOf, holdsAnyRight } from '../members/access.ts';
+import { actorAt, businessActorOf, holdsAnyRight } from '../members/access.ts';
 import { ANY_MEMBER, atOutlet, entry, inBusiness, type WorkCall } from '../members/entries.ts';
 import { SELLABLE_SQL, setListing } from './listings.ts';
 import {
@@ -20,6 +20,7 @@ import {
   removeUnitRow,
   saveUnitRow,
 } from './products.ts';
+import { labelAt, placeOnShelf } from './shelf-labels.ts';
 
 /** Units are everybody's, so a new name shows on the receipts of all who sell by one. */
 const USED_ELSEWHERE_SQL = `SELECT 1 FROM products p LEFT JOIN product_uom_stacks u ON u.product_id = p.id
@@ -61,10 +62,14 @@ export const catalogRoutes: Routes = {
       return { data: { listings, sell_options, complete: true, as_of: cloud.nowIso() } };
     }
     if (!holdsAnyRight(actor)) return [];
-    return queryWire(db, 'products', `${SELLABLE_SQL} ORDER BY t.name`, outletParams(store)).map((product) => ({
-      ...product,
-      shelf_label_name: db.get('product_categories', firstText(product.shelf_label_id))?.name ?? null,
-    }));
+    return queryWire(db, 'products', `${SELLABLE_SQL} ORDER BY t.name`, outletParams(store)).map((product) => {
+      const shelf_label_id = labelAt(cloud, store.id, product);
+      return {
+        ...product,
+        shelf_label_id,
+        shelf_label_name: db.get('product_categories', shelf_label_id)?.name ?? null,
+      };
+    });
   }),
 
   /** A master belongs to an outlet of its catalog: the caller's where that is one. A known id changes nothing. */
@@ -95,10 +100,20 @@ export const catalogRoutes: Routes = {
     return wire(call.cloud.db, 'products', productOf(call), call.actor.store.id);
   }),
 
+  /** A shelf label that is sent with an outlet is that outlet's choice. */
   'PUT /products/:productId': ofProduct('products:update', (call) => {
+    const { cloud, body, query } = call;
     const product = productOf(call);
-    changeProduct(call.cloud, product, editableFields(call.cloud, product.id, call.body));
-    return wire(call.cloud.db, 'products', product, call.actor.store.id);
+    const { shelf_label_id, ...shared } = editableFields(cloud, product.id, body);
+    const isPlaced = shelf_label_id !== undefined && firstText(query.store_id) !== null;
+    if (isPlaced) {
+      const { id, merchant_id } = actorAt(call, query.store_id ?? '', 'products:update').store;
+      found(merchant_id === product.merchant_id && product, 'Product');
+      placeOnShelf(cloud, id, product.id, firstText(shelf_label_id));
+    }
+    changeProduct(cloud, product, isPlaced ? shared : { ...shared, shelf_label_id });
+    const label = isPlaced ? { shelf_label_id: firstText(shelf_label_id) } : {};
+    return { ...wire(cloud.db, 'products', product, call.actor.store.id), ...label };
   }),
 
   'DELETE /products/:productId': atOutlet('products:delete', (call) => {

@@ -10,6 +10,7 @@ import { atBusinessOutlet, inBusiness, type WorkCall } from '../members/entries.
 import { listingRecord, outletUnits } from './listing-records.ts';
 import { saveOutletUnit, setListing, setOutletPrice } from './listings.ts';
 import type { Product } from './products.ts';
+import { labelAt } from './shelf-labels.ts';
 
 const RIGHT = 'products:update';
 
@@ -70,9 +71,10 @@ export const listingRoutes: Routes = {
   'POST /merchants/:merchantId/shelf-labels/bulk-assign': inBusiness(RIGHT, (call) => {
     const { cloud, body } = call;
     const { store } = businessOutletActorOf(call, body.store_id, RIGHT);
-    const shelf = { shelf_label_id: requireText(body, 'shelf_label_id'), catalog_id: store.catalog_id };
+    const label = requireText(body, 'shelf_label_id');
     const product_ids = cloud.db
-      .where('products', { ...shelf, merchant_id: store.merchant_id, deleted_at: null })
+      .where('products', { catalog_id: store.catalog_id, merchant_id: store.merchant_id, deleted_at: null })
+      .filter((product) => labelAt(cloud, store.id, product) === label)
       .map(({ id }) => id);
     for (const id of product_ids) setListing(cloud, store.id, id, isFlagOn(body.is_active));
     return { product_ids, product_count: product_ids.length };

@@ -10,6 +10,7 @@ import { enteredColumns, type Row } from '../core/tables.ts';
 import { requireLocation } from '../stock/locations.ts';
 import { isLegacyOutlet, moveStock } from '../stock/movements.ts';
 import { setListing } from './listings.ts';
+import { sendLabelAlong } from './shelf-labels.ts';
 
 export type Product = Row<'products'>;
 
@@ -86,6 +87,7 @@ export function createProduct(cloud: Cloud, store: Row<'stores'>, id: string, se
   const priced = { ...fields, ...discountAfter(UNPRICED, storedValues('products', fields)) };
   const product = save(cloud, 'products', { ...priced, ...home, id }, { above: firstNumber(sent.version) });
   followInBaseUnit(cloud, product);
+  sendLabelAlong(cloud, product);
 
   const listingAll = cloud.db.where('outlet_details', { catalog_listing_mode: 'auto_all' }).map((outlet) => outlet.id);
   // Samples are for the outlet that asked for them.
@@ -103,7 +105,9 @@ export function changeProduct(cloud: Cloud, product: Product, changes: JsonRecor
   const isAdopted = product.is_demo && changes.name !== undefined && changes.name !== product.name;
   const discount = discountAfter(product, storedValues('products', changes));
   const edit = { ...changes, ...discount, ...(isAdopted && { is_demo: 0 }) };
-  return followInBaseUnit(cloud, saveEdit(cloud, 'products', product, edit, above));
+  const changed = followInBaseUnit(cloud, saveEdit(cloud, 'products', product, edit, above));
+  if (changed.shelf_label_id !== product.shelf_label_id) sendLabelAlong(cloud, changed);
+  return changed;
 }
 
 /** Takes the product out of the whole business. Its sales and movements stay. */

@@ -73,6 +73,15 @@ const FEED_ONLY = {
 
 const AUDIENCE_SQL = { ...IN_SNAPSHOT, ...FEED_ONLY };
 
+/** An outlet gets the shelf labels of every product that it gets, whichever outlet made them. */
+const LABEL_AUDIENCES = `(SELECT json_group_array(audience) FROM (SELECT t.store_id AS audience
+  UNION SELECT catalog_id FROM products WHERE shelf_label_id = t.id
+  UNION SELECT store_id FROM store_products WHERE shelf_label_id = t.id))`;
+
+const LABEL_REACHES_OUTLET = `(t.store_id = @store
+  OR t.id IN (SELECT shelf_label_id FROM products WHERE catalog_id = @catalog)
+  OR t.id IN (SELECT shelf_label_id FROM store_products WHERE store_id = @store))`;
+
 export type AddressedTable = keyof typeof AUDIENCE_SQL;
 
 export const ADDRESSED_TABLES = Object.keys(AUDIENCE_SQL) as AddressedTable[];
@@ -82,10 +91,10 @@ export const FEED_ONLY_TABLES = Object.keys(FEED_ONLY) as AddressedTable[];
 export const isSentDown = (table: TableName): boolean => table === 'users' || Object.hasOwn(AUDIENCE_SQL, table);
 
 /** SQL for the JSON list of a row's audiences. A person is known at every outlet where they work. */
-export const audiencesSql = (table: TableName): string =>
-  table === 'users'
-    ? '(SELECT json_group_array(store_id) FROM store_members WHERE user_id = t.id)'
-    : `json_array(${AUDIENCE_SQL[table as AddressedTable]})`;
+export function audiencesSql(table: TableName): string {
+  if (table === 'users') return '(SELECT json_group_array(store_id) FROM store_members WHERE user_id = t.id)';
+  return table === 'product_categories' ? LABEL_AUDIENCES : `json_array(${AUDIENCE_SQL[table as AddressedTable]})`;
+}
 
 /** The named parameters of `OF_OUTLET`. */
 export const outletParams = (store: Row<'stores'>) => ({
@@ -96,7 +105,8 @@ export const outletParams = (store: Row<'stores'>) => ({
 
 export const OF_OUTLET = `(@store, @catalog, @merchant, '${EVERYBODY}')`;
 
-export const reachesOutletSql = (table: AddressedTable): string => `${AUDIENCE_SQL[table]} IN ${OF_OUTLET}`;
+export const reachesOutletSql = (table: AddressedTable): string =>
+  table === 'product_categories' ? LABEL_REACHES_OUTLET : `${AUDIENCE_SQL[table]} IN ${OF_OUTLET}`;
 
 export function audiencesOfOutlet(db: Database, storeId: string): (string | null | undefined)[] {
   const store = db.get('stores', storeId);

@@ -1,6 +1,7 @@
 // The sales and returns of a period, and their lines: what every sales report is summed from.
 import { NEVER_COUNTED } from '#lib/trade/called-off.ts';
 import { METHOD_NAMES } from '#lib/trade/payment-methods.ts';
+import { chosenLabelSql, shelfLabelSql } from '#lib/trade/shelf-labels.ts';
 import { leftBehindSql } from '#lib/trade/short-supply.ts';
 import { sumBy } from '#lib/values.ts';
 import { average, personSql, type ReportScope, readOutlets } from './scope.ts';
@@ -66,8 +67,9 @@ export const ticketsOf = (scope: ReportScope): Ticket[] =>
      ORDER BY at`,
   );
 
-/** SQL over the product `p`. */
-export const CATEGORY_SQL = `coalesce((SELECT nullif(name, '') FROM product_categories WHERE id = p.shelf_label_id), 'Uncategorized')`;
+/** SQL over the product `p`, as the outlet sorts it. */
+export const CATEGORY_SQL = `coalesce((SELECT nullif(name, '') FROM product_categories
+  WHERE id = ${shelfLabelSql(chosenLabelSql('@store'))}), 'Uncategorized')`;
 
 const lineSql = (table: string, parent: string, isReturn: 0 | 1) => `
   SELECT ticket.id AS ticket_id, l.product_id, coalesce(p.name, l.product_name, 'Product') AS product, p.sku,

@@ -107,9 +107,12 @@ function openOutlet(call: Call, form: JsonRecord) {
   });
   connectWarehouses(call, form, store);
   if (source?.catalog_id === store.catalog_id) {
-    for (const { product_id, price_cents } of cloud.db.where('store_products', { store_id: source.id, is_active: 1 })) {
+    for (const { product_id, price_cents, shelf_label_id } of cloud.db.where('store_products', {
+      store_id: source.id,
+      is_active: 1,
+    })) {
       if (cloud.db.get('products', product_id)?.is_demo) continue;
-      save(cloud, 'store_products', { store_id: store.id, product_id, price_cents, is_active: true });
+      save(cloud, 'store_products', { store_id: store.id, product_id, price_cents, shelf_label_id, is_active: true });
     }
     for (const unit of cloud.db.where('store_product_sell_options', { store_id: source.id })) {
       save(cloud, 'store_product_sell_options', { ...unit, store_id: store.id });

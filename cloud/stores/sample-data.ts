@@ -30,7 +30,10 @@ export function removeSampleData(cloud: Cloud, store_id: string): void {
     retireProduct(cloud, product);
   }
   for (const { id } of db.where('product_categories', samples)) {
-    if (!db.find('products', { shelf_label_id: id, deleted_at: null })) remove(cloud, 'product_categories', { id });
+    const isUsed =
+      db.find('products', { shelf_label_id: id, deleted_at: null }) ??
+      db.find('store_products', { shelf_label_id: id });
+    if (!isUsed) remove(cloud, 'product_categories', { id });
   }
   for (const customer of db.where('customers', { ...samples, is_default: 0 })) {
     const tables = ['transactions', 'credit_transactions', 'agent_visits'] as const;

@@ -10,6 +10,7 @@ import {
   retireProduct,
   saveUnitRow,
 } from '../../catalog/products.ts';
+import { placeOnShelf } from '../../catalog/shelf-labels.ts';
 import type { Cloud } from '../../core/cloud.ts';
 import { pick, requireText } from '../../core/input.ts';
 import { conflict } from '../../core/refusal.ts';
@@ -147,6 +148,12 @@ export const store_products: EntityHandler = {
   right: mayList,
   apply(work) {
     const { cloud, payload } = work;
+    const label = payload.shelf_label_id;
+    if (isEdit(work)) {
+      const product = ownProduct(work, firstText(payload.product_id));
+      if (product && label !== undefined) placeOnShelf(cloud, work.actor.store.id, product.id, firstText(label));
+      return;
+    }
     const { product, isActive, store_id, product_id } = listingOf(work);
     const listing = setListing(cloud, store_id, product_id, isActive);
     save(cloud, 'store_products', { ...pick(payload, ['marketplace_enabled']), store_id, product_id });

@@ -13,7 +13,7 @@ export const products = table({
   catalog_id: text.orNull, // sells only at outlets whose `stores.catalog_id` is the same
   name: text.entered,
   description: text.orNull.entered,
-  shelf_label_id: text.orNull.entered, // `product_categories.id`
+  shelf_label_id: text.orNull.entered, // `product_categories.id`, of the label that it came with; outlets may choose their own
   taxonomy_leaf_id: text.orNull.entered, // category of the platform
   spec_schema_version: integer.default(1),
   spec_values: json.default('{}').entered,
@@ -65,6 +65,7 @@ export const store_products = table({
   is_active: flag.default(1), // 0 = not sold here; a delete from the cloud sets it to 0 and keeps the row
   marketplace_enabled: flag.orNull, // null = not set
   price_cents: cents.orNull, // the till does not price from it
+  shelf_label_id: text.orNull.entered, // `product_categories.id`, '' for none; null = as in `products`
   version: integer.default(1),
   updated_at: time.default(NOW),
 });

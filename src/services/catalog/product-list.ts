@@ -2,6 +2,7 @@ import { withLocalDb } from '#db/connection.ts';
 import { listOf, SQL_LIST } from '#db/json-sql.ts';
 import type { Row } from '#db/schema/index.ts';
 import type { LocalDb } from '#db/types.ts';
+import { shelfLabelSql } from '#lib/trade/shelf-labels.ts';
 import { CANONICAL_FLOOR_STOCK_EXPR, floorStockJoinsSql } from '../inventory/floor-stock.ts';
 import { isCatalogListingMode, LEGACY_SELLABLE_SQL, SELLABLE_LISTING_SQL } from './listing-mode.ts';
 import { localBaseUnitPriceSql } from './unit-price.ts';
@@ -59,9 +60,16 @@ const LISTED = {
   from: 'store_products sp JOIN products p ON p.id = sp.product_id',
   where: SELLABLE_LISTING_SQL,
   storeId: 'sp.store_id',
+  shelfLabel: shelfLabelSql('sp.shelf_label_id'),
   marketplace: 'sp.marketplace_enabled',
 };
-const OWNED = { from: 'products p', where: LEGACY_SELLABLE_SQL, storeId: 'p.store_id', marketplace: 'NULL' };
+const OWNED = {
+  from: 'products p',
+  where: LEGACY_SELLABLE_SQL,
+  storeId: 'p.store_id',
+  shelfLabel: 'p.shelf_label_id',
+  marketplace: 'NULL',
+};
 
 /** What the outlet sells, by name. With `productIds`, only those of them. */
 export const listLocalSellableProducts = (
@@ -81,6 +89,7 @@ export function listSellableColumns<Column extends keyof ProductListRow>(
     const source = (await isCatalogListingMode(db, storeId)) ? LISTED : OWNED;
     const atOutlet: Record<string, string> = {
       store_id: source.storeId,
+      shelf_label_id: source.shelfLabel,
       shelf_label_name: 'pc.name',
       price_cents: localBaseUnitPriceSql({ storeIdExpr: source.storeId }),
       stock_quantity: CANONICAL_FLOOR_STOCK_EXPR,
@@ -89,7 +98,7 @@ export function listSellableColumns<Column extends keyof ProductListRow>(
     return db.all<Pick<ProductListRow, Column>>(
       `SELECT ${columns.map((column) => `${atOutlet[column] ?? `p.${column}`} AS ${column}`).join(', ')}
        FROM ${source.from}
-       LEFT JOIN product_categories pc ON pc.id = p.shelf_label_id
+       LEFT JOIN product_categories pc ON pc.id = ${source.shelfLabel}
        ${floorStockJoinsSql(source.storeId)}
        WHERE ${source.where} ${productIds ? `AND p.id IN ${SQL_LIST}` : ''}
        ORDER BY p.name`,

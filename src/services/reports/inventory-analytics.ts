@@ -1,9 +1,11 @@
 // How stock moved and what sold, between two instants of the device's clock.
+
 import { withLocalDb } from '#db/connection.ts';
 import { businessDateInTimezone, startOfMondayWeek } from '#lib/calendar/business-dates.ts';
 import { roundQuantity } from '#lib/quantity.ts';
 import { nowMs, toIso } from '#lib/time.ts';
 import { withOrderNumber } from '#lib/trade/order-reference.ts';
+import { chosenLabelSql, shelfLabelSql } from '#lib/trade/shelf-labels.ts';
 import { leftBehindSql } from '#lib/trade/short-supply.ts';
 import { sumBy } from '#lib/values.ts';
 import { loadStoreTimezone } from './store-timezone.ts';
@@ -88,7 +90,8 @@ export async function getInventoryMovements(query: MovementQuery): Promise<Inven
   }));
 }
 
-const LINE_COLUMNS = 't.id AS sale_id, line.product_id, line.product_name, line.quantity, line.subtotal_cents';
+const LINE_COLUMNS =
+  't.id AS sale_id, t.store_id, line.product_id, line.product_name, line.quantity, line.subtotal_cents';
 
 /** Each sale once: from `sales`, and from `transactions` where that has no row. Returns are not taken off. */
 const SOLD_LINES = `WITH sold AS (
@@ -124,7 +127,8 @@ export interface CategoryPerformance extends Performance {
 const performanceSql = (columns: string, groupBy: string) => `
   SELECT ${columns}, pc.name AS shelf_label_name, sum(sold.subtotal_cents) AS total_revenue_cents,
          round(total(sold.quantity), 4) AS total_quantity_sold, count(DISTINCT sale_id) AS total_transactions
-  FROM sold LEFT JOIN products p ON p.id = sold.product_id LEFT JOIN product_categories pc ON pc.id = p.shelf_label_id
+  FROM sold LEFT JOIN products p ON p.id = sold.product_id
+    LEFT JOIN product_categories pc ON pc.id = ${shelfLabelSql(chosenLabelSql('sold.store_id'))}
   GROUP BY ${groupBy} ORDER BY total_revenue_cents DESC`;
 
 export const getProductPerformance = (query: AnalyticsQuery) =>

@@ -1,9 +1,11 @@
 // All that the device knows of one product.
+
 import { withLocalDb } from '#db/connection.ts';
 import { getRow } from '#db/rows.ts';
 import type { Row } from '#db/schema/index.ts';
 import type { LocalDb } from '#db/types.ts';
 import { attempt } from '#lib/attempt.ts';
+import { chosenLabelSql, shelfLabelSql } from '#lib/trade/shelf-labels.ts';
 import { CANONICAL_FLOOR_STOCK_EXPR, floorStockJoinsSql } from '#services/inventory/floor-stock.ts';
 import { categoryService } from '../category-service.ts';
 import type { ProductImageRow } from '../images/image-rows.ts';
@@ -128,12 +130,17 @@ export const loadProductDetails = (productId: string, openStoreId: string | null
     );
     // A product made at another outlet shows this outlet's stock, as its row in the list does.
     const storeId = (listing && openStoreId) || homeId;
-    const product = (await db.first<DetailedProduct>(
-      `SELECT p.*, pc.name AS shelf_label_name, ${CANONICAL_FLOOR_STOCK_EXPR} AS current_stock
-       FROM products p LEFT JOIN product_categories pc ON pc.id = p.shelf_label_id ${floorStockJoinsSql('?2')}
+    const label = shelfLabelSql(chosenLabelSql('?2'));
+    const { label_here, ...row } = (await db.first<DetailedProduct & { label_here: string | null }>(
+      `SELECT p.*, ${label} AS label_here, pc.name AS shelf_label_name, ${CANONICAL_FLOOR_STOCK_EXPR} AS current_stock
+       FROM products p LEFT JOIN product_categories pc ON pc.id = ${label} ${floorStockJoinsSql('?2')}
        WHERE p.id = ?1`,
       [productId, storeId],
-    )) as DetailedProduct;
+    )) as DetailedProduct & { label_here: string | null };
+    const product = { ...row, shelf_label_id: label_here };
+    const labels = await categoryService.getAll(openStoreId ?? homeId);
+    const isOwn = !label_here || labels.some(({ id }) => id === label_here);
+    const current = isOwn ? null : await getRow('product_categories', label_here, db);
     const byListing = await isCatalogListingMode(db, openStoreId ?? homeId);
     const units = await readUnits(db, product, storeId);
     return {
@@ -150,7 +157,8 @@ export const loadProductDetails = (productId: string, openStoreId: string | null
         'SELECT * FROM product_images WHERE product_id = ? AND deleted_at IS NULL ORDER BY display_order, created_at DESC',
         [productId],
       ),
-      shelfLabels: await categoryService.getAll(homeId),
+      /** Those of this outlet, and the one that the product came with. */
+      shelfLabels: current && !current.deleted_at ? [...labels, current] : labels,
       hasStockHistory: await readHasStockHistory(db, productId, storeId),
       syncState: await readSyncState(db, productId),
     };

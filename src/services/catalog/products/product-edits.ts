@@ -15,6 +15,7 @@ import { checkDiscount, EditRefusal } from './discount-cap.ts';
 import { type ExpiryKind, normalizeExpiresOn, normalizeExpiryKind } from './expiry.ts';
 import type { DetailedProduct, ProductDetails } from './product-details.ts';
 import type { ProductFields } from './product-fields.ts';
+import { placeOnShelf, type ShelfPlace } from './shelf-place.ts';
 import { updateProduct } from './update-product.ts';
 
 export interface PriceInputs {
@@ -44,6 +45,7 @@ export interface ProductEdit {
   fields: ProductFields;
   /** Where the outlet has a price of its own, that is what was changed. */
   outletPrice?: { storeId: string; priceCents: number };
+  shelfPlace?: ShelfPlace;
   reason: string;
   audit: JsonRecord;
 }
@@ -162,7 +164,7 @@ async function checkedSpecVersion({ subcategoryId, specValues, specSchemaVersion
 
 /** Null when the inputs say what is stored already. */
 export async function checkDetailsEdit(details: ProductDetails, inputs: DetailInputs): Promise<ProductEdit | null> {
-  const { product, units } = details;
+  const { product, units, storeId } = details;
   const { subcategoryId, specValues, shelfLabelId, expiryKind, threshold } = inputs;
   const name = inputs.name.trim();
   if (!name) throw new EditRefusal('Validation', 'Product name is required.');
@@ -199,7 +201,8 @@ export async function checkDetailsEdit(details: ProductDetails, inputs: DetailIn
     specValues,
   };
   return {
-    fields: { name, ...texts, shelfLabelId, lowStockThreshold, expiresOn, expiryKind, ...category },
+    fields: { name, ...texts, lowStockThreshold, expiresOn, expiryKind, ...category },
+    ...(differs('shelf_label_id') && { shelfPlace: { storeId, shelfLabelId } }),
     reason: 'Product details update from product detail screen',
     audit: { type: 'product_details_update', changes: { before, after } },
   };
@@ -212,11 +215,12 @@ export const saveProductEdits = ({ id, store_id }: DetailedProduct, edits: reado
       const fields = Object.assign({ id }, ...edits.map((edit) => edit.fields));
       if (!(await updateProduct(fields, db)))
         throw new EditRefusal('Error', 'Unable to update this product right now.');
-      for (const { reason, audit, outletPrice } of edits) {
+      for (const { reason, audit, outletPrice, shelfPlace } of edits) {
+        if (shelfPlace) await placeOnShelf(db, { ...shelfPlace, productId: id });
         if (outletPrice) await changeOutletPrice(db, { ...outletPrice, productId: id });
         const row = { product_id: id, store_id, reason, metadata: JSON.stringify(audit), created_at: nowIso() };
         await insertRow('inventory_audit', { id: newSyncUuid(), ...row }, db);
       }
     },
-    { changed: ['inventory_audit'], reason: 'product:update' },
+    { changed: ['inventory_audit', 'store_products'], reason: 'product:update' },
   );

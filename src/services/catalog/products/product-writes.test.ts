@@ -104,5 +104,5 @@ test('samples come from the cloud for an empty outlet, and from the device other
   expect(await productService.seedSampleProducts(storeId)).toMatchObject({ count: 5 });
   const owner = await cloud.signIn('abena');
   const { id } = await owner.succeed('POST', '/settings/stores', { name: 'Bantama', country_code: 'GH' });
-  expect((await productService.seedSampleProducts(id)).products).toHaveLength(12);
+  expect((await productService.seedSampleProducts(id)).products).toHaveLength(7);
 });

@@ -1,7 +1,9 @@
 // The outlet's products with their stock: on the floor, or wherever a quantity plan says.
+
 import { withLocalDb } from '#db/connection.ts';
 import type { Row } from '#db/schema/index.ts';
 import type { LocalDb } from '#db/types.ts';
+import { chosenLabelSql, shelfLabelSql } from '#lib/trade/shelf-labels.ts';
 import { LOW_STOCK_THRESHOLD_SQL, type StockStatus } from '#lib/trade/stock-status.ts';
 import { FLOOR_QTY_PLAN, FLOOR_STOCK_EXPR, type InventoryQtyPlan, planJoinsAt } from '#services/inventory/qty-plan.ts';
 import { SQL_OPEN } from '#services/outbox/rules.ts';
@@ -72,7 +74,8 @@ interface Clause {
 
 /** What the till charges at the outlet, whose id is bound first: price labels are printed from these lists. */
 const PRICE = localBaseUnitPriceSql({ storeIdExpr: '?' });
-const SHELF_JOIN = 'LEFT JOIN product_categories pc ON pc.id = p.shelf_label_id';
+/** Binds the outlet id. */
+const SHELF_JOIN = `LEFT JOIN product_categories pc ON pc.id = ${shelfLabelSql(chosenLabelSql('?'))}`;
 const ACTIVITY = { active: 'p.is_active = 1', inactive: 'p.is_active != 1', all: '1 = 1' };
 
 /** Stock below 0 is neither low nor out; only "low_or_out" finds it. */
@@ -115,11 +118,11 @@ export function selectInventoryColumns<Column extends OwnColumn>(
 ) {
   const joins = planJoinsAt(plan, storeId);
   const sql = `
-    SELECT ${columns.map((column) => `p.${column}`).join(', ')}, ${PRICE} AS price_cents, pc.name AS shelf_label_name,
+    SELECT ${columns.map((column) => (column === 'shelf_label_id' ? 'pc.id AS shelf_label_id' : `p.${column}`)).join(', ')}, ${PRICE} AS price_cents, pc.name AS shelf_label_name,
            (${plan.qtySql}) AS stock_quantity,
            p.id IN (SELECT entity_id FROM sync_queue WHERE entity_type = 'products' AND ${SQL_OPEN}) AS has_pending_sync
     FROM products p ${SHELF_JOIN} ${joins.sql} WHERE ${where.clause} ORDER BY p.name, p.id LIMIT ?`;
-  const values = [storeId, ...joins.bindParams, ...where.bindParams, limit];
+  const values = [storeId, storeId, ...joins.bindParams, ...where.bindParams, limit];
   return withLocalDb((db) => db.all<Omit<InventoryProduct, Exclude<OwnColumn, Column>>>(sql, values), db);
 }
 
@@ -136,7 +139,7 @@ async function countMatching(plan: InventoryQtyPlan, params: InventoryListParams
   // Counting reads every product, so it is spared the stock where no filter asks for it.
   const joins = (params.stockFilter ?? 'all') === 'all' ? null : planJoinsAt(plan, params.storeId);
   const sql = `SELECT count(*) AS count FROM products p ${SHELF_JOIN} ${joins?.sql ?? ''} WHERE ${where.clause}`;
-  const values = [...(joins?.bindParams ?? []), ...where.bindParams];
+  const values = [params.storeId, ...(joins?.bindParams ?? []), ...where.bindParams];
   return (await withLocalDb((db) => db.first<{ count: number }>(sql, values)))?.count ?? 0;
 }
 

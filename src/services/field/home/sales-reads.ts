@@ -1,10 +1,12 @@
 // What a rep has sold and taken in, for the field home.
+
 import { listOf, SQL_LIST } from '#db/json-sql.ts';
 import type { LocalDb } from '#db/types.ts';
 import { storeLocalDayBounds, tillBusinessRange } from '#lib/calendar/index.ts';
 import { wholeCents } from '#lib/money.ts';
 import { holdsSearch } from '#lib/search.ts';
 import { COLLECTION_PRED, IS_OPEN_TICKET, IS_SETTLED_SALE, LIVE_SALE_PRED } from '#lib/trade/field/work-sql.ts';
+import { chosenLabelSql, shelfLabelSql } from '#lib/trade/shelf-labels.ts';
 import { firstNumber, firstText, sumBy } from '#lib/values.ts';
 import { optionalRows } from '../plan/plan-reads.ts';
 import { type FieldHomePreset, orderCountNote } from './copy.ts';
@@ -109,10 +111,11 @@ export function bucketMixSlices(rows: readonly MixRow[]): SalesMix {
 }
 
 export async function readSalesMix(db: LocalDb, scope: Scope, sinceIso: string): Promise<SalesMix> {
-  const sql = `SELECT p.shelf_label_id AS categoryId, TRIM(c.name) AS categoryName, TOTAL(i.subtotal_cents) AS amountCents
+  const label = shelfLabelSql(chosenLabelSql('?1'));
+  const sql = `SELECT ${label} AS categoryId, TRIM(c.name) AS categoryName, TOTAL(i.subtotal_cents) AS amountCents
     FROM sales s JOIN sale_items i ON i.sale_id = s.id AND i.deleted_at IS NULL
       LEFT JOIN products p ON p.id = i.product_id AND p.deleted_at IS NULL
-      LEFT JOIN product_categories c ON c.id = p.shelf_label_id AND c.deleted_at IS NULL
+      LEFT JOIN product_categories c ON c.id = ${label} AND c.deleted_at IS NULL
     WHERE ${REP_SALE} AND s.placed_at >= ?3 GROUP BY 1, 2`;
   return bucketMixSlices(await db.all<MixRow>(sql, [...scope, sinceIso]));
 }

@@ -1,4 +1,5 @@
 // Sales by customer, by category and by hour. Returns are not taken off.
+
 import { attempt } from '#lib/attempt.ts';
 import {
   paddedUtcWindow,
@@ -11,6 +12,7 @@ import { wholeCents } from '#lib/money.ts';
 import { roundQuantity } from '#lib/quantity.ts';
 import { wallClock } from '#lib/time-zone.ts';
 import { NEVER_COUNTED } from '#lib/trade/called-off.ts';
+import { chosenLabelSql, shelfLabelSql } from '#lib/trade/shelf-labels.ts';
 import { leftBehindSql } from '#lib/trade/short-supply.ts';
 import { firstNumber, isFlagOn, statusWord, sumBy } from '#lib/values.ts';
 import { IS_RETURN } from '#services/sales/transactions/returns-sql.ts';
@@ -135,7 +137,8 @@ const categorySql = (time: string, saleAndLines: string, counts: string) => `
   SELECT ${time} AS placedAt, COALESCE(NULLIF(pc.name, ''), '${UNCATEGORIZED}') AS category,
     total(line.quantity) AS qty, total(line.subtotal_cents) AS netCents
   FROM ${saleAndLines} AND line.deleted_at IS NULL
-  LEFT JOIN products p ON p.id = line.product_id LEFT JOIN product_categories pc ON pc.id = p.shelf_label_id
+  LEFT JOIN products p ON p.id = line.product_id LEFT JOIN product_categories pc
+    ON pc.id = ${shelfLabelSql(chosenLabelSql('t.store_id'))}
   WHERE ${counts} GROUP BY t.id, category`;
 
 const CATEGORY_QUERIES = [

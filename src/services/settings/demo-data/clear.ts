@@ -68,7 +68,8 @@ async function adoptSamplesInUse(db: LocalDb, storeId: string): Promise<void> {
   await db.run(`UPDATE customers SET is_demo = 0 WHERE store_id = ? AND is_demo = 1 AND (${usedBy})`, [storeId]);
   await db.run(
     `UPDATE product_categories SET is_demo = 0 WHERE store_id = ? AND is_demo = 1
-     AND EXISTS (SELECT 1 FROM products WHERE shelf_label_id = product_categories.id AND deleted_at IS NULL)`,
+     AND (EXISTS (SELECT 1 FROM products WHERE shelf_label_id = product_categories.id AND deleted_at IS NULL)
+       OR EXISTS (SELECT 1 FROM store_products WHERE shelf_label_id = product_categories.id))`,
     [storeId],
   );
 }

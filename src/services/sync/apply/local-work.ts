@@ -16,6 +16,11 @@ export interface UnsentMovement {
   isOnItsWay: boolean;
 }
 
+interface ListingChange {
+  is_active?: boolean;
+  shelf_label_id?: string;
+}
+
 export interface LocalWork {
   /** The entity ids of a type that have an open outbox row. */
   idsOf(entityType: string): ReadonlySet<string>;
@@ -25,8 +30,8 @@ export interface LocalWork {
   editsOf(entityType: string): ReadonlyMap<string, JsonRecord>;
   /** Sales with anything unsent: the sale itself, a change of its order, its cancellation, a payment, a return. */
   saleIds: ReadonlySet<string>;
-  /** By "outlet:product": whether the newest unsent change of the listing wants it sold; null if it doesn't say. */
-  listings: ReadonlyMap<string, boolean | null>;
+  /** By "outlet:product": what the unsent changes of the listing have set. */
+  listings: ReadonlyMap<string, ListingChange>;
   movements: readonly UnsentMovement[];
 }
 
@@ -65,9 +70,9 @@ function toMovement({ entity_id, sync_status, payload }: OpenRow): UnsentMovemen
   ];
 }
 
-function toListing({ entity_id, payload }: OpenRow): [string, boolean | null] {
-  const { is_active } = asRecord(payload);
-  return [entity_id, is_active == null ? null : isFlagOn(is_active)];
+function toListing(rows: readonly OpenRow[]): ListingChange {
+  const { is_active, shelf_label_id } = Object.assign({}, ...rows.map(({ payload }) => asRecord(payload)));
+  return { is_active: is_active == null ? undefined : isFlagOn(is_active), shelf_label_id };
 }
 
 /** Null when the record is new here, or another row of it goes up whole. */
@@ -113,7 +118,9 @@ export async function readLocalWork(db: LocalDb): Promise<LocalWork> {
     removedIdsOf: (entityType) =>
       new Set(rowsOf(entityType).flatMap((row) => (row.operation === 'delete' ? row.entity_id : []))),
     saleIds: new Set([...queuedSales, ...changedHere.map((sale) => sale.id)]),
-    listings: new Map(rowsOf('store_products').map(toListing)),
+    listings: new Map(
+      [...Map.groupBy(rowsOf('store_products'), (row) => row.entity_id)].map(([id, rows]) => [id, toListing(rows)]),
+    ),
     movements: rowsOf('inventory').flatMap(toMovement),
   };
 }

@@ -4,11 +4,13 @@ import { expect, test } from 'vitest';
 import { getRow, updateRow } from '#db/rows.ts';
 import type { ColumnSpec } from '#db/schema/declare.ts';
 import { type EnteredColumn, enteredColumns, type Row, type TableName, tableOf } from '#db/schema/index.ts';
+import { withDbTransaction } from '#db/transaction.ts';
 import { newSyncUuid } from '#lib/ids.ts';
 import { nowIso } from '#lib/time.ts';
 import { createCategory } from '#services/catalog/category-service.ts';
 import { createUnitOnDevice } from '#services/catalog/global-units.ts';
 import { productService } from '#services/catalog/product-service.ts';
+import { placeOnShelf } from '#services/catalog/products/shelf-place.ts';
 import { createCustomer, updateCustomer } from '#services/customers/customer-records.ts';
 import { startDutySession } from '#services/field/duty-session-service.ts';
 import { saveFieldPlanTargets } from '#services/field/plan/field-plan-api.ts';
@@ -101,6 +103,14 @@ const KINDS: Record<EnteredTable, (() => Promise<[key: string | object, typed: o
       await sync();
       await productService.update({ ...form, id });
       return [id, typed];
+    },
+  ],
+  store_products: [
+    async () => {
+      const [typed, key] = [filled('store_products'), { store_id: storeId, product_id: rice }];
+      const place = { storeId, productId: rice, shelfLabelId: typed.shelf_label_id };
+      await withDbTransaction((db) => placeOnShelf(db, place));
+      return [key, typed];
     },
   ],
   product_uom_stacks: [

@@ -103,8 +103,10 @@ const switchedOff = (rows: readonly JsonRecord[]) => rows.map((row) => ({ ...row
 const listingOf = keyFrom('store_id', 'product_id');
 
 async function writeListings(rows: readonly JsonRecord[], { db, now, work }: ApplyContext): Promise<void> {
-  const is_active = (listing: JsonRecord) => work.listings.get(listingOf(listing)) ?? listing.is_active;
-  await applyMappedRows(db, 'store_products', rows, { from: { is_active } }, now);
+  const unsentOver = (column: 'is_active' | 'shelf_label_id') => (listing: JsonRecord) =>
+    work.listings.get(listingOf(listing))?.[column] ?? listing[column];
+  const from = { is_active: unsentOver('is_active'), shelf_label_id: unsentOver('shelf_label_id') };
+  await applyMappedRows(db, 'store_products', rows, { from }, now);
   for (const storeId of valuesOf(rows, 'store_id')) await setCatalogListingMode(db, storeId);
 }
 

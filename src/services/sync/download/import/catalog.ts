@@ -87,7 +87,8 @@ async function replaceListings(run: ImportRun, data: StoreBootstrapData): Promis
 export async function replaceCatalog(run: ImportRun, data: StoreBootstrapData): Promise<void> {
   const { db, storeId, work } = run;
   await clearOutletRows(run, 'product_categories');
-  const categories = data.categories.map((category) => ({ ...category, store_id: storeId }));
+  // A shared product may stand under the label of the outlet that made it.
+  const categories = data.categories.map((label) => ({ ...label, store_id: label.store_id ?? storeId }));
   await importRows(run, 'product_categories', 'shelf labels', categories);
 
   const { products } = data;

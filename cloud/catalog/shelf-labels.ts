@@ -1,0 +1,33 @@
+import { firstText, type JsonRecord } from '#lib/values.ts';
+import type { Cloud } from '../core/cloud.ts';
+import { save } from '../core/rows.ts';
+import type { Product } from './products.ts';
+
+/** The label that the product stands under at the outlet. */
+export function labelAt(
+  { db }: Cloud,
+  store_id: string,
+  { id: product_id, shelf_label_id }: JsonRecord,
+): string | null {
+  const listing = db.find('store_products', { store_id, product_id: String(product_id) });
+  return firstText(listing?.shelf_label_id ?? shelf_label_id);
+}
+
+/** Sorts the product at one outlet; the others keep theirs. */
+export function placeOnShelf(cloud: Cloud, store_id: string, product_id: string, label: string | null): void {
+  const listing = cloud.db.find('store_products', { store_id, product_id });
+  save(cloud, 'store_products', {
+    store_id,
+    product_id,
+    shelf_label_id: label ?? '',
+    is_active: listing?.is_active ?? 0,
+  });
+}
+
+/** The other outlets of a catalog get a label with the first product that carries it. */
+export function sendLabelAlong(cloud: Cloud, { shelf_label_id: id, catalog_id }: Product): void {
+  if (!id || !cloud.db.get('product_categories', id)) return;
+  const carriers = 'SELECT id FROM products WHERE shelf_label_id = ? AND catalog_id IS ? LIMIT 2';
+  if (cloud.db.column(carriers, id, catalog_id).length === 1)
+    save(cloud, 'product_categories', { id }, { touch: true });
+}
