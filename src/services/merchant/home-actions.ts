@@ -122,7 +122,7 @@ export async function openOutletFromHome(outlet: StoreMembershipSummary, say: Sa
   if (!(await mayDropOpenSale(outlet.id))) return null;
   if (!(await isOnline()) && !isSavedHere(await readLocalStatus(outlet.id))) {
     showAlert('Could not open outlet', NOT_SAVED_HERE, [OK]);
-    return NOT_SAVED_HERE;
+    return null;
   }
   try {
     await enter(outlet, say);

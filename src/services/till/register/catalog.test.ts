@@ -3,6 +3,7 @@ import { insertRow, updateRow, upsertRow, upsertRows } from '#db/rows.ts';
 import { writeStockAuthority } from '#services/inventory/floor-stock.ts';
 import { recordLocalSale } from '#services/sales/transactions/record-sale.ts';
 import { useCartStore } from '#stores/cart-store.ts';
+import { resetDevice } from '#tests/device.ts';
 import { cartInWords, resetTill } from '#tests/sample-cart.ts';
 import { milkSale, useStockedOutlet } from '#tests/stocked-outlet.ts';
 import { addToCart } from '../cart/quantities.ts';
@@ -68,4 +69,12 @@ test('a rep sees their van and nothing else, also when the floor was asked for f
   expect(van).toEqual(['Milk 30']);
   expect(await load({ storeId: 'adum', vanUserId: 'no-van' })).toEqual([]);
   expect(await load()).toEqual(['Milk 100', 'Rice 0']);
+});
+
+test('a shop without a product opens offline, and sells its first one', async () => {
+  await db.exec('DELETE FROM products');
+  resetDevice().setOnline(false);
+  expect(await load()).toEqual([]);
+  await insertRow('products', { id: 'gari', name: 'Gari', store_id: 'adum' });
+  expect(await load()).toEqual(['Gari 0']);
 });

@@ -8,6 +8,7 @@ import { productService } from '#services/catalog/product-service.ts';
 import { readDiscountCap } from '#services/catalog/products/discount-cap.ts';
 import { enrichLocalSellOptions } from '#services/catalog/sell-options.ts';
 import { takeTouchedProductIds } from '#services/catalog/touched-products.ts';
+import { isServerUnreachableError } from '#services/cloud/api-failures.ts';
 import { findFloorLocationId, readStockAuthority } from '#services/inventory/floor-stock.ts';
 import { listLocalBagStock, overlayCatalogWithFieldStock } from '#services/inventory/van-stock.ts';
 import { useCartStore } from '#stores/cart-store.ts';
@@ -77,6 +78,15 @@ async function readFromVan(storeId: string, userId: string): Promise<RegisterPro
 
 type Show = (products: readonly RegisterProduct[], progress: number | null) => void;
 
+/** The device holds none, as in a shop that opened today: out of the cloud's reach, that is the answer. */
+async function readFromCloud(storeId: string): Promise<RegisterProduct[]> {
+  const listed = await productService.getProducts(storeId).catch((error) => {
+    if (isServerUnreachableError(error)) return [];
+    throw error;
+  });
+  return enrichLocalSellOptions(storeId, listed);
+}
+
 async function readAll(storeId: string, showSoFar?: Show): Promise<RegisterProduct[]> {
   let products: RegisterProduct[] = [];
   async function read(ids: string[], progress: number): Promise<void> {
@@ -93,7 +103,7 @@ async function readAll(storeId: string, showSoFar?: Show): Promise<RegisterProdu
   const otherIds = (await productIdsByName()).filter((id) => !known.has(id));
   const steps = chunk(otherIds, STEP);
   for (const [done, ids] of steps.entries()) await read(ids, (done + 1) / steps.length);
-  return products.length > 0 ? products : enrichLocalSellOptions(storeId, await productService.getProducts(storeId));
+  return products.length > 0 ? products : readFromCloud(storeId);
 }
 
 const byName = (a: RegisterProduct, b: RegisterProduct) => Number(a.name > b.name) - Number(a.name < b.name);
