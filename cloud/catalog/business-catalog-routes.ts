@@ -2,6 +2,7 @@
 
 import { chosenLabelSql, shelfLabelSql } from '#lib/trade/shelf-labels.ts';
 import { clamp, firstNumber, firstText, isFlagOn } from '#lib/values.ts';
+import { outletParams } from '../core/audiences.ts';
 import type { Routes } from '../core/call.ts';
 import type { Cloud } from '../core/cloud.ts';
 import type { Stored } from '../core/database.ts';
@@ -11,6 +12,7 @@ import type { Row } from '../core/tables.ts';
 import { wire } from '../core/wire.ts';
 import { inBusiness, type WorkCall } from '../members/entries.ts';
 import { listingRecord, outletNames, outletUnits, sellableUnits } from './listing-records.ts';
+import { SELLABLE_SQL } from './listings.ts';
 import type { Product } from './products.ts';
 import { labelAt } from './shelf-labels.ts';
 
@@ -102,9 +104,10 @@ export function catalogRecord({ db }: Cloud, catalog: Row<'catalogs'>) {
     'SELECT count(*) FROM products WHERE catalog_id = ? AND deleted_at IS NULL',
     catalog.id,
   );
-  const assigned_stores = db
-    .where('stores', { catalog_id: catalog.id, deleted_at: null })
-    .map(({ id, name }) => ({ id, name }));
+  const assigned_stores = db.where('stores', { catalog_id: catalog.id, deleted_at: null }).map((store) => ({
+    ...pick(store, ['id', 'name']),
+    listed_count: db.number(`SELECT count(*) FROM products t WHERE ${SELLABLE_SQL}`, outletParams(store)),
+  }));
   return {
     ...wire(db, 'catalogs', catalog),
     assigned_stores,

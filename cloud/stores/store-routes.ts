@@ -14,7 +14,9 @@ import { COUNTRIES } from './countries.ts';
 import { storeRecord, storeSign, taxConfiguration } from './outlets.ts';
 import { removeSampleData } from './sample-data.ts';
 
-const LISTED_FIELDS = ['id', 'name', 'store_code', 'logo_url', 'phone', 'merchant_id', 'platform_channel_id', 'target'];
+const LISTED_FIELDS = [
+  ...['id', 'name', 'store_code', 'logo_url', 'phone', 'merchant_id', 'currency_code', 'platform_channel_id', 'target'],
+];
 
 function readProfile(body: JsonRecord, store: Row<'stores'>): JsonRecord {
   const profile = pickTyped(body, enteredColumns('stores'));

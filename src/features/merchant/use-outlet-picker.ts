@@ -1,8 +1,18 @@
 import { useState } from 'react';
 import { useCloudQuery } from '#features/shared/use-cloud-query.ts';
+import { currencyOf } from '#services/merchant/outlets.ts';
 import { userOutletsQuery } from '#services/merchant/queries.ts';
 import { useAuthStore } from '#stores/auth-store.ts';
 import { useActiveMerchantId, useIsInControlCentre } from './use-active-merchant.ts';
+
+/** The money of the business that this screen works for. */
+export function useBusinessCurrency(): string {
+  const { merchantId } = useActiveMerchantId();
+  const open = useAuthStore((state) => state.selectedStore);
+  const outlets = useCloudQuery(userOutletsQuery, {}).data ?? [];
+  const isOpens = Boolean(open?.currency_code) && (open?.merchant_id ?? merchantId) === merchantId;
+  return (isOpens && open?.currency_code) || currencyOf(outlets, merchantId);
+}
 
 /**
  * The outlets that this screen can work at, and the one that it does. In the Control Centre they are the business's, and

@@ -20,6 +20,7 @@ export interface UserStoreEntry {
   phone: string | null;
   hasDuplicatePhone: boolean;
   merchantId: string | null;
+  currencyCode: string | null;
   platformChannelId: string | null;
   target: string[];
 }
@@ -40,6 +41,7 @@ const toEntry = (store: JsonRecord): UserStoreEntry => ({
   phone: firstText(store.phone),
   hasDuplicatePhone: Boolean(store.hasDuplicatePhone),
   merchantId: firstText(store.merchant_id),
+  currencyCode: firstText(store.currency_code),
   platformChannelId: firstText(store.platform_channel_id),
   target: normalizeStoreTargets(store.target),
 });

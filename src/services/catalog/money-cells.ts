@@ -1,5 +1,5 @@
 // Amounts typed into a grid. Commas are dropped and the number ends at a blank: "9,50" is 950 and "1 500" is 1.
-import { formatAmount } from '#lib/money.ts';
+import { formatAmount, getCurrencySymbol } from '#lib/money.ts';
 import { firstNumber } from '#lib/values.ts';
 import { typedCents } from './units/typed-amounts.ts';
 
@@ -15,8 +15,9 @@ export function formatCents(cents: number | string | null | undefined): string {
   return amount === null ? '' : (amount / 100).toFixed(2);
 }
 
-export const formatCedisPlain = (cents: number | null | undefined): string =>
-  formatCents(cents) ? `₵${formatCents(cents)}` : '—';
+/** In cedis unless the business reckons in something else. */
+export const formatCedisPlain = (cents: number | null | undefined, currency?: string): string =>
+  formatCents(cents) ? `${getCurrencySymbol(currency)}${formatCents(cents)}` : '—';
 
 /** A blank cell leaves the saved amount alone. */
 export function classifyMoneyCell(text: string, savedCents: number | null): MoneyCellState {

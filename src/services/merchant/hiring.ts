@@ -52,18 +52,17 @@ export interface MemberForm {
   confirmation: string;
 }
 
-export async function createTeamMember(storeId: string, form: MemberForm): Promise<boolean> {
-  const [firstName, lastName, { passcode }] = [form.firstName.trim(), form.lastName.trim(), form];
-  if (!firstName || !lastName || !passcode) return say(false, 'Missing fields', 'Please fill in all fields.');
-  if (!acceptsPasscode(passcode, form.confirmation)) return false;
+export interface FoundUser {
+  id: string;
+  firstName: string | null;
+  username: string;
+}
+
+type Hired = Parameters<typeof staffService.createMember>[1];
+
+async function hire(storeId: string, member: Omit<Hired, 'role'>, name: string): Promise<boolean> {
   try {
-    const made = await staffService.createMember(storeId, {
-      firstName,
-      lastName,
-      phone: toE164(form.phone),
-      passcode,
-      role,
-    });
+    const made = await staffService.createMember(storeId, { ...member, role });
     const news = made.reusedExistingUser
       ? 'Existing user added to this store successfully.'
       : 'Staff member created and added successfully.';
@@ -72,18 +71,22 @@ export async function createTeamMember(storeId: string, form: MemberForm): Promi
     console.error('[UsersScreen] Failed to create member', error);
     const former = formerMemberId(error);
     if (!former) return say(false, 'Failed', apiErrorMessage(error, 'Something went wrong.'));
-    return offerRestore(
-      storeId,
-      former,
-      `${firstName} ${lastName} has previous membership in this store. Restore access now?`,
-    );
+    return offerRestore(storeId, former, `${name} has previous membership in this store. Restore access now?`);
   }
 }
 
-export interface FoundUser {
-  id: string;
-  firstName: string | null;
-  username: string;
+export async function createTeamMember(storeId: string, form: MemberForm): Promise<boolean> {
+  const [firstName, lastName, { passcode }] = [form.firstName.trim(), form.lastName.trim(), form];
+  if (!firstName || !lastName || !passcode) return say(false, 'Missing fields', 'Please fill in all fields.');
+  if (!acceptsPasscode(passcode, form.confirmation)) return false;
+  const member = { firstName, lastName, phone: toE164(form.phone), passcode };
+  return hire(storeId, member, `${firstName} ${lastName}`);
+}
+
+/** Somebody who has an account keeps its name and passcode. */
+export function addAccountToTeam(storeId: string, user: FoundUser, phone: string): Promise<boolean> {
+  const firstName = user.firstName || user.username;
+  return hire(storeId, { firstName, phone }, firstName);
 }
 
 export async function inviteTeamMember(storeId: string, user: FoundUser): Promise<boolean> {

@@ -8,6 +8,7 @@ export interface UserOutlet {
   id: string;
   name: string;
   merchantId: string | null;
+  currencyCode: string | null;
 }
 
 let lastListed: { userId?: string; outlets: UserOutlet[] } | undefined;
@@ -22,7 +23,13 @@ export async function listUserOutlets(): Promise<UserOutlet[]> {
   const listed = (await isOnline()) && (await attempt('[MerchantShell] Failed to list the outlets', getUserStores));
   if (listed) lastListed = { userId, outlets: listed };
   const last = lastListed?.userId === userId && lastListed?.outlets;
-  return (last || (await listCachedStores())).map(({ id, name, merchantId }) => ({ id, name, merchantId }));
+  return (last || (await listCachedStores())).map(({ id, name, merchantId, currencyCode }) => ({
+    ...{ id, name, merchantId, currencyCode },
+  }));
 }
+
+/** In which a business reckons across its outlets. */
+export const currencyOf = (outlets: readonly UserOutlet[], merchantId: string | null): string =>
+  outlets.find((outlet) => outlet.merchantId === merchantId && outlet.currencyCode)?.currencyCode ?? 'GHS';
 
 export const loadMerchantChromeHints = async () => ({ outletCount: (await listUserOutlets()).length });

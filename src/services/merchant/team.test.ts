@@ -7,7 +7,7 @@ import { DEMO_BUSINESS, DEMO_OUTLETS, DEMO_PEOPLE, demoMemberId, useTestCloud } 
 import { useTestDatabase } from '#tests/database.ts';
 import { resetDevice } from '#tests/device.ts';
 import { resetSession, signInAs } from '#tests/session.ts';
-import { createTeamMember, emptyPhoneFor } from './hiring.ts';
+import { addAccountToTeam, createTeamMember, emptyPhoneFor } from './hiring.ts';
 import { loadJobChoices, MERCHANT_JOB_WORDS, saveJobChange } from './job-change.ts';
 import { listUserOutlets } from './outlets.ts';
 import { rolePackService, saveRolePack } from './role-packs.ts';
@@ -48,6 +48,15 @@ test.each([
 ])('a new member with the passcode "%s" and "%s": %s', async (passcode, confirmation, title) => {
   expect(await createTeamMember(storeId, { ...efua, passcode, confirmation })).toBe(title === 'Success');
   expect(told).toEqual([title]);
+});
+
+test('somebody with an account joins without a name or passcode being made up for them', async () => {
+  const { id, phone, passcode } = DEMO_PEOPLE.akosua;
+  expect(await addAccountToTeam(DEMO_OUTLETS.tafo.id, { id, firstName: 'Akosua', username: 'akosua' }, phone)).toBe(
+    true,
+  );
+  const login = { phone, passcode, storeId: DEMO_OUTLETS.tafo.id };
+  expect((await cloud.call('POST', '/auth/login-passcode', login)).status).toBe(200);
 });
 
 test("an empty phone has the dial code of the outlet's country", () => {
@@ -126,7 +135,7 @@ test("the business's team starts with the unassigned, then lists each outlet", a
 
 test('a lost cloud leaves the owner her outlets, downloaded or not, and gives them to nobody else', async () => {
   const listed = await listUserOutlets();
-  expect(listed).toContainEqual({ id: storeId, name: DEMO_OUTLETS.adum.name, merchantId });
+  expect(listed).toContainEqual({ id: storeId, name: DEMO_OUTLETS.adum.name, merchantId, currencyCode: 'GHS' });
   resetDevice('http://127.0.0.1:1');
   invalidateUserStoresCache();
   expect(await listUserOutlets()).toEqual(listed);

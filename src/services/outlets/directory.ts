@@ -19,6 +19,7 @@ export interface CachedStoreSummary {
   storeCode: string | null;
   logoUrl: string | null;
   merchantId: string | null;
+  currencyCode: string | null;
   platformChannelId: string | null;
   target: StoreTarget[];
   metadata: BootstrapMetadata | null;
@@ -60,6 +61,7 @@ async function readCachedStores(): Promise<CachedStoreSummary[]> {
         storeCode: store.store_code,
         logoUrl: firstText(store.logo_url),
         merchantId: store.merchant_id,
+        currencyCode: store.currency_code,
         platformChannelId: store.platform_channel_id,
         target: normalizeStoreTargets(store.target),
         metadata: await getBootstrapMetadata(store.id),

@@ -3,7 +3,7 @@ import { useCloudQuery } from '#features/shared/use-cloud-query.ts';
 import { router } from '#features/shell/navigation.tsx';
 import { nowMs } from '#lib/time.ts';
 import { dotted } from '#lib/values.ts';
-import { apiErrorMessage } from '#services/cloud/api-error.ts';
+import { apiErrorMessage, hasApiStatus } from '#services/cloud/api-error.ts';
 import { getDepartmentLabel } from '#services/customers/institutions.ts';
 import {
   type Department,
@@ -19,6 +19,7 @@ import {
   Card,
   confirm,
   FORM_SCREEN_WIDE_MAX_WIDTH,
+  FormError,
   IconButton,
   LoadState,
   Row,
@@ -67,14 +68,15 @@ function Institutions() {
         minimum_order_cents: 0,
         notices: null,
       };
-      setCreating(false);
       try {
         await rows.add(placeholder, institutionService.create({ name, slug, store_id: storeId }));
-        form.reset();
       } catch (error) {
-        setCreating(true);
-        reportFailure('Failed to create institution:', error, apiErrorMessage(error, 'Failed to create institution.'));
+        console.error('Failed to create institution:', error);
+        const message = apiErrorMessage(error, 'Failed to create institution.');
+        throw hasApiStatus(error, 409) ? new FormError({ name: message }) : new Error(message);
       }
+      setCreating(false);
+      form.reset();
     },
   });
 
@@ -97,14 +99,7 @@ function Institutions() {
       maxWidth={FORM_SCREEN_WIDE_MAX_WIDTH}
       onRefresh={list.reload}
       actions={
-        <MerchantGradientButton
-          compact
-          label="New"
-          icon="add"
-          iconPosition="start"
-          loading={form.busy}
-          onPress={() => setCreating(true)}
-        />
+        <MerchantGradientButton compact label="New" icon="add" iconPosition="start" onPress={() => setCreating(true)} />
       }
     >
       <PartnerInvitesNotice />
@@ -132,8 +127,9 @@ function Institutions() {
         visible={creating}
         title="New institution"
         onClose={() => setCreating(false)}
+        busy={form.busy}
         onSubmit={form.submit}
-        footer={<Button type="submit" fullWidth title="Create" />}
+        footer={<Button type="submit" fullWidth title="Create" loading={form.busy} />}
       >
         <Stack gap="md">
           <OfflineSaveNotice />

@@ -80,6 +80,7 @@ function OutletEditor({ outlet, query, loaded }: EditorProps) {
   // The wizard's own steps lead to other screens and back.
   useConfirmLeave(draft.dirty && !inWizard);
   const [refusals, setRefusals] = useState(0);
+  const [needsNumber, setNeedsNumber] = useState(false);
   const save = useSaveOutlet(outlet, draft, {
     canUpdate,
     isOwner,
@@ -88,17 +89,27 @@ function OutletEditor({ outlet, query, loaded }: EditorProps) {
       setTab('general');
       setRefusals(refusals + 1);
     },
+    onMissingNumber() {
+      setInWizard(false);
+      setTab('payments');
+      setNeedsNumber(true);
+    },
   });
 
   const sources = { failed: loaded.failed, reload: query.reload };
   const notice = <ConnectionNotice of={query} />;
   if (inWizard) {
     const leave = () => setInWizard(false);
+    const chooseProducts = () => {
+      leave();
+      setTab('catalog');
+    };
     return (
       <OutletSetupWizard
         {...{ outlet, draft, sources, notice }}
         saving={save.busy}
-        onFinish={() => save.run(leave)}
+        onFinish={(sellsNothing) => save.run(sellsNothing ? chooseProducts : leave)}
+        onChooseProducts={chooseProducts}
         onLeave={leave}
       />
     );
@@ -162,7 +173,7 @@ function OutletEditor({ outlet, query, loaded }: EditorProps) {
           onPress={() => router.push('/merchant/merchant-hub/assets')}
         />
       )}
-      {tab === 'payments' && <PaymentsSection draft={draft} sources={sources} canUpdate={canUpdate} />}
+      {tab === 'payments' && <PaymentsSection {...{ draft, sources, canUpdate, needsNumber }} />}
       <Stack style={{ maxWidth: FORM_SCREEN_SETTINGS_MAX_WIDTH }}>
         {tab === 'shipping' && <ShippingSection {...fields} />}
         {tab === 'tax' && <TaxSection {...fields} canUpdate={canUpdate} />}

@@ -135,11 +135,15 @@ function SetupEditor({
   const isDirty = edits.dirty || checkout.dirty;
   useConfirmLeave(isDirty);
 
+  const [needsNumber, setNeedsNumber] = useState(false);
   const save = useAction(async (section: SetupSection) => {
     try {
       await saveSetupSection(section, { storeId, form, payments, loaded, canUpdateSettings: canUpdate });
     } catch (error) {
-      if (error instanceof OutletEntryError) return showInfo(error.title, error.message);
+      if (error instanceof OutletEntryError) {
+        setNeedsNumber(error.field === 'payoutAccountNumber');
+        return error.field ? undefined : showInfo(error.title, error.message);
+      }
       showInfo('Save failed', apiErrorMessage(error, 'Could not save.'));
       return void query.reload();
     }
@@ -176,7 +180,7 @@ function SetupEditor({
         {tab === 'payments' && (
           <>
             <CheckoutCard sources={sources} options={payments} onChange={(next) => checkout.set({ payments: next })} />
-            <PayoutCard {...fields} canUpdate={canUpdate} />
+            <PayoutCard key={String(needsNumber)} {...{ ...fields, canUpdate, needsNumber }} />
           </>
         )}
         {tab === 'delivery' && (

@@ -7,6 +7,7 @@ import {
   outletIdentityProblem,
   saveOutletConfiguration,
 } from '#services/merchant/outlet-config/save.ts';
+import { OutletEntryError } from '#services/merchant/outlet-config/writes.ts';
 import { userOutletsQuery } from '#services/merchant/queries.ts';
 import { isGhanaOutletForm } from '#services/sales/fiscal/outlet-form.ts';
 import { confirm, showSuccessToast, showWarningToast, useAction } from '#ui/index.ts';
@@ -17,9 +18,15 @@ interface SaveOptions {
   isOwner: boolean;
   /** The general part lacks something, wherever the user pressed Save. */
   onIncomplete(): void;
+  /** The payout account has no number. */
+  onMissingNumber(): void;
 }
 
-export function useSaveOutlet(outlet: OutletKey, draft: OutletDraft, { onIncomplete, ...rights }: SaveOptions) {
+export function useSaveOutlet(
+  outlet: OutletKey,
+  draft: OutletDraft,
+  { onIncomplete, onMissingNumber, ...rights }: SaveOptions,
+) {
   const { form, loaded } = draft;
   const input = {
     ...outlet,
@@ -62,6 +69,7 @@ export function useSaveOutlet(outlet: OutletKey, draft: OutletDraft, { onIncompl
     try {
       if (!(await agreesToCatalog()) || !(await send())) return;
     } catch (error) {
+      if (error instanceof OutletEntryError && error.field) return onMissingNumber();
       showWarningToast(errorMessage(error, 'Save failed.'));
       // Earlier sections may have been saved, and the next save is compared with what the cloud holds now.
       return void refreshQueries(outletConfigQuery);

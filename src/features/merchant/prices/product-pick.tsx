@@ -6,11 +6,18 @@ import { PRICE_UPDATE_MAX_PRODUCTS as MOST } from '#services/catalog/price-revie
 import { businessCatalogQuery } from '#services/catalog/queries.ts';
 import type { CatalogProduct } from '#services/cloud/business/catalogs.ts';
 import { type Column, DataTable, LinkButton, LoadState, Row, SearchField, showInfoToast, Text } from '#ui/index.ts';
+import { useBusinessCurrency } from '../use-outlet-picker.ts';
 
-const COLUMNS: Column<CatalogProduct>[] = [
+const columnsIn = (currency: string): Column<CatalogProduct>[] => [
   { key: 'name', label: 'Product', flex: 2 },
   { key: 'sku', label: 'SKU', hideBelow: 520 },
-  { key: 'price', label: 'Price', width: 112, align: 'right', render: (row) => formatCedisPlain(row.base_price_cents) },
+  {
+    key: 'price',
+    label: 'Price',
+    width: 112,
+    align: 'right',
+    render: (row) => formatCedisPlain(row.base_price_cents, currency),
+  },
 ];
 
 interface ProductPickProps {
@@ -21,6 +28,7 @@ interface ProductPickProps {
 
 /** Ticks the products whose prices a grid is to hold. A search keeps the ticks that it hides. */
 export function ProductPick({ merchantId, picked, onChange }: ProductPickProps) {
+  const currency = useBusinessCurrency();
   const [typed, setTyped] = useState('');
   const search = useSettled(typed);
   const page = useCloudQuery(businessCatalogQuery, { merchantId, search, limit: MOST });
@@ -49,7 +57,7 @@ export function ProductPick({ merchantId, picked, onChange }: ProductPickProps) 
             </Row>
             <DataTable
               label="Products"
-              columns={COLUMNS}
+              columns={columnsIn(currency)}
               rows={products}
               selection={{ keys: picked, onChange: pick, nameOf: ({ name }) => name }}
               onRowPress={({ id }) => pick(picked.symmetricDifference(new Set([id])))}

@@ -5,10 +5,10 @@ import { useSettled } from '#features/shared/use-settled.ts';
 import { router } from '#features/shell/navigation.tsx';
 import { counted } from '#lib/quantity.ts';
 import { dotted, toggled } from '#lib/values.ts';
+import { formatCedisPlain } from '#services/catalog/money-cells.ts';
 import { pickDefaultCatalog } from '#services/catalog/outlet-catalog.ts';
 import { catalogProductsQuery, merchantCatalogsQuery } from '#services/catalog/queries.ts';
 import type { MerchantCatalog } from '#services/cloud/business/catalogs.ts';
-import { useAuthStore } from '#stores/auth-store.ts';
 import {
   Button,
   FORM_SCREEN_WIDE_MAX_WIDTH,
@@ -24,11 +24,9 @@ import {
   VirtualList,
 } from '#ui/index.ts';
 import { MerchantGradientButton, MerchantPage, WithMerchant } from '../kit/index.ts';
+import { useBusinessCurrency } from '../use-outlet-picker.ts';
 
 const PAGE_SIZE = 200;
-
-const money = (cents: number, currency?: string | null) =>
-  `${!currency || currency === 'GHS' ? '₵' : `${currency} `}${(cents / 100).toFixed(2)}`;
 
 const detailsOf = ({ is_default, assigned_stores }: MerchantCatalog) =>
   dotted(is_default && 'Default', assigned_stores.map(({ name }) => name).join(', ') || 'No outlet sells from it');
@@ -36,9 +34,7 @@ const detailsOf = ({ is_default, assigned_stores }: MerchantCatalog) =>
 export const CatalogsEntryScreen = () => <WithMerchant>{(id) => <Catalogs merchantId={id} />}</WithMerchant>;
 
 function Catalogs({ merchantId }: { merchantId: string }) {
-  const currency = useAuthStore(({ selectedStore: open }) =>
-    open?.merchant_id === merchantId ? open.currency_code : null,
-  );
+  const currency = useBusinessCurrency();
   const catalogs = useCloudQuery(merchantCatalogsQuery, { merchantId });
   const [chosenId, setChosenId] = useState<string | null>(null);
   const [typed, setTyped] = useState('');
@@ -126,7 +122,7 @@ function Catalogs({ merchantId }: { merchantId: string }) {
                         leading={<Icon name={ticked.includes(id) ? 'checkbox' : 'square-outline'} size={22} />}
                         title={name}
                         subtitle={sku ?? 'No SKU'}
-                        value={money(base_price_cents, currency)}
+                        value={formatCedisPlain(base_price_cents, currency)}
                         selected={ticked.includes(id)}
                         onPress={() => toggle(id)}
                       />

@@ -8,6 +8,7 @@ import type { StaffMember } from '#services/auth/staff/staff-member.ts';
 import { staffService } from '#services/auth/staff/staff-service.ts';
 import {
   acceptsPasscode,
+  addAccountToTeam,
   createTeamMember,
   emptyPhoneFor,
   type FoundUser,
@@ -56,7 +57,7 @@ export function AddMemberSheet({
 }: Closing & { store: { id: string; country_code?: string | null } }) {
   const { isOnline } = useNetworkStatus();
   // Holds for one number only: after a correction it must not invite the person found before.
-  const [lookup, setLookup] = useState<{ phone: string; user: FoundUser | null; hasAccount?: boolean }>();
+  const [lookup, setLookup] = useState<{ phone: string; user: FoundUser | null; isAddedAtOnce?: boolean }>();
   const form = useForm({
     initial: { phone: emptyPhoneFor(store.country_code), firstName: '', lastName: '', passcode: '', confirmation: '' },
     async onSubmit(values): Promise<void> {
@@ -66,13 +67,19 @@ export function AddMemberSheet({
         const { found, user } = await staffService.searchUserByPhone(phone);
         return setLookup({ phone, user: found ? user : null });
       }
-      if (await (lookup.user ? inviteTeamMember(store.id, lookup.user) : createTeamMember(store.id, values))) onDone();
+      const { user, isAddedAtOnce } = lookup;
+      const add = () => {
+        if (!user) return createTeamMember(store.id, values);
+        return isAddedAtOnce ? addAccountToTeam(store.id, user, phone) : inviteTeamMember(store.id, user);
+      };
+      if (await add()) onDone();
       // They may have been added all the same, and only the answer was lost.
       else await refreshTeam();
     },
   });
   const result = lookup?.phone === toE164(form.values.phone) ? lookup : undefined;
-  const next = !result ? 'Continue' : result.user ? 'Send invitation' : 'Create member';
+  const withAccount = result?.isAddedAtOnce ? 'Add to the team' : 'Send invitation';
+  const next = !result ? 'Continue' : result.user ? withAccount : 'Create member';
 
   return (
     <Sheet
@@ -101,22 +108,20 @@ export function AddMemberSheet({
             variant="card"
             avatarSeed={result.user.id}
             title={result.user.firstName || result.user.username}
-            subtitle="Already has an account"
+            subtitle={result.isAddedAtOnce ? 'Keeps their own name and passcode' : 'Already has an account'}
           />
         )}
-        {result?.user && (
+        {result?.user && !result.isAddedAtOnce && (
           <Button
             variant="ghost"
             title="Add without an invitation"
-            onPress={() => setLookup({ ...result, user: null, hasAccount: true })}
+            onPress={() => setLookup({ ...result, isAddedAtOnce: true })}
           />
         )}
         {result && !result.user && (
           <>
             <Text variant="sm" tone="muted">
-              {result.hasAccount
-                ? 'Their account keeps its own name and passcode.'
-                : 'Nobody has this number yet. Create their account.'}
+              Nobody has this number yet. Create their account.
             </Text>
             <Grid min={160} gap="md">
               <TextField label="First name" autoFocus {...form.field('firstName')} />

@@ -1,5 +1,6 @@
 import { useState } from 'react';
 import { MerchantOutletPage } from '#features/merchant/kit/merchant-page.tsx';
+import { useBusinessCurrency } from '#features/merchant/use-outlet-picker.ts';
 import { useLocalQuery } from '#features/shared/use-local-query.ts';
 import { useStoreTimezone } from '#features/shared/use-store-timezone.ts';
 import { storeLocalDayBounds } from '#lib/calendar/index.ts';
@@ -38,7 +39,7 @@ export function MerchantInsightsScreen() {
 
 function OutletInsights({ storeId, preset, tab }: { storeId: string; preset: QuickDateId; tab: InsightsTab }) {
   const open = useAuthStore((state) => state.selectedStore);
-  const currency = open?.currency_code || 'GHS';
+  const currency = useBusinessCurrency();
   const timezone = useStoreTimezone(storeId);
   const { start, end } = useTillDatePreset(timezone, preset);
   const startDate = storeLocalDayBounds(start, timezone).startIso;

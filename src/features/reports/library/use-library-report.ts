@@ -1,6 +1,7 @@
 import { useMemo, useState } from 'react';
 import { usePermission } from '#features/auth/use-permission.ts';
 import { useActiveMerchantId, useIsInControlCentre } from '#features/merchant/use-active-merchant.ts';
+import { useBusinessCurrency } from '#features/merchant/use-outlet-picker.ts';
 import { useCloudQuery } from '#features/shared/use-cloud-query.ts';
 import { formatCurrency } from '#lib/money.ts';
 import { errorMessage } from '#lib/values.ts';
@@ -94,7 +95,7 @@ export function useMerchantCcReport(reportId: string) {
           detail: entry?.availability === 'available_some' ? `Runs at ${ccAvailabilityLabel(entry)}` : undefined,
         }
       : undefined;
-  const currency = store?.currency_code || 'GHS';
+  const currency = useBusinessCurrency();
 
   return {
     ...view,

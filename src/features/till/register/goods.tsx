@@ -4,16 +4,20 @@ import { STORE_TILL_CREATE_PRODUCT_HREF } from '#features/catalog/catalog-links.
 import { OpenVisitBanner } from '#features/field/oversight/open-visit-banner.tsx';
 import { PrinterAttentionBanner } from '#features/printing/status/attention-banner.tsx';
 import { PrinterStatusIndicator } from '#features/printing/status/status-indicator.tsx';
+import { useLocalQuery } from '#features/shared/use-local-query.ts';
 import { DrawerButton } from '#features/shell/chrome/drawer-context.tsx';
 import { router } from '#features/shell/navigation.tsx';
+import { mayOpen } from '#features/shell/routing/route-rights.ts';
 import { looksLikeBarcode } from '#lib/barcode.ts';
 import { MINUTE_MS, nowMs } from '#lib/time.ts';
 import { clamp } from '#lib/values.ts';
 import { FIRST_PRODUCT_NEEDED } from '#services/catalog/category-onboarding.ts';
+import { hasCatalogProducts } from '#services/catalog/products/listing-status.ts';
 import { FIELD_STOCK_EMPTY_CATALOG_TITLE, FIELD_STOCK_EMPTY_MESSAGE } from '#services/till/checkout/field-sell-gate.ts';
 import type { RegisterProduct } from '#services/till/register/product.ts';
 import { findByCode, searchCatalog, shelvesOf } from '#services/till/register/search.ts';
 import { hasSeveralUnits } from '#services/till/register/stock.ts';
+import { activeStoreId, useAuthStore } from '#stores/auth-store.ts';
 import { useCartStore } from '#stores/cart-store.ts';
 import { Button, EmptyState, NoResults, Obstacle, ProgressBar, ScrollArea, Skeleton, VirtualGrid } from '#ui/index.ts';
 import { useCartActions } from '../cart/cart-actions.tsx';
@@ -79,12 +83,28 @@ function NothingCalled({ query, onClear }: { query: string; onClear(): void }) {
 
 function NoGoods({ failed, fromVan, reload }: ReturnType<typeof useCatalog>) {
   const { can } = usePermission();
+  const storeId = useAuthStore(activeStoreId) ?? '';
+  const mayList = mayOpen('/merchant/outlets', can) && can('products', 'update');
+  const unlisted = useLocalQuery(['products'], async () => mayList && hasCatalogProducts(storeId), [mayList, storeId]);
   if (failed)
     return (
       <EmptyState icon="alert-circle-outline" title="Products did not load" actionLabel="Try again" onAction={reload} />
     );
   if (fromVan)
     return <Obstacle icon="truck-outline" title={FIELD_STOCK_EMPTY_CATALOG_TITLE} reason={FIELD_STOCK_EMPTY_MESSAGE} />;
+  if (unlisted.data) {
+    return (
+      <Obstacle
+        icon="cube-outline"
+        title="No products yet"
+        reason="This outlet lists nothing from its catalog. Choose what it sells."
+        actionLabel="Choose products"
+        onAction={() =>
+          router.push({ pathname: '/merchant/merchant-hub/outlets', params: { storeId, tab: 'catalog' } })
+        }
+      />
+    );
+  }
   return can('products', 'create') ? (
     <Obstacle
       icon="cube-outline"

@@ -24,10 +24,11 @@ interface MemberInvite {
 
 interface NewMember {
   firstName: string;
-  lastName: string;
+  /** Like the passcode, only for somebody without an account. */
+  lastName?: string;
   /** E.164. */
   phone: string;
-  passcode: string;
+  passcode?: string;
   role: RoleKey;
 }
 

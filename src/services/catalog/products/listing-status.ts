@@ -1,4 +1,5 @@
 // Whether a product is on sale.
+import { withLocalDb } from '#db/connection.ts';
 import { getRow, updateRow } from '#db/rows.ts';
 import { withDbTransaction } from '#db/transaction.ts';
 import type { LocalDb } from '#db/types.ts';
@@ -57,6 +58,18 @@ export async function toggleActiveStatus(productId: string, isActive: boolean, s
     { changed: CHANGED, reason: 'product:status' },
   );
 }
+
+/** Whether the outlet's catalog has goods: an outlet that lists none of them has nothing to sell. */
+export const hasCatalogProducts = async (storeId: string): Promise<boolean> =>
+  Boolean(
+    await withLocalDb((db) =>
+      db.first(
+        `SELECT 1 FROM products p JOIN stores s ON s.catalog_id = p.catalog_id
+       WHERE s.id = ? AND p.deleted_at IS NULL AND p.is_active = 1 AND p.is_demo = 0 LIMIT 1`,
+        [storeId],
+      ),
+    ),
+  );
 
 async function unlistOnCloud(storeId: string, productId: string): Promise<boolean> {
   // An older change of the listing that still waits would undo this one.

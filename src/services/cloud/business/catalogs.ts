@@ -12,7 +12,8 @@ export interface MerchantCatalog {
   code: string | null;
   is_default: boolean;
   is_active: boolean;
-  assigned_stores: { id: string; name: string }[];
+  /** With how much of the catalog each sells. */
+  assigned_stores: { id: string; name: string; listed_count?: number }[];
   productCount?: number;
   productCountKnown?: boolean;
 }

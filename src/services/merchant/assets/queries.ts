@@ -8,7 +8,7 @@ import { listCachedStores } from '#services/outlets/directory.ts';
 import { getOutletClosure } from '../outlet-closure.ts';
 import { listOwnWarehouseRows } from '../outlet-config/hydrate.ts';
 import type { OutletKey } from '../outlet-config/queries.ts';
-import type { UserOutlet } from '../outlets.ts';
+import { currencyOf, listUserOutlets, type UserOutlet } from '../outlets.ts';
 import { type AssetType, catalogToAsset, productToAsset, supplierToAsset, warehouseToAsset } from './records.ts';
 
 const PRODUCT_LIMIT = 100;
@@ -33,9 +33,10 @@ export async function loadMerchantAssets(merchantId: string, { catalogId, search
     read('warehouse', () => listOwnWarehouseRows(merchantId)),
     read('product', () => getBusinessCatalog(merchantId, filter)),
   ]);
+  const currency = currencyOf(await listUserOutlets(), merchantId);
   const catalogNames = new Map(catalogs?.map(({ id, name }) => [id, name]));
   const assets = [
-    ...(page?.products ?? []).map((product) => productToAsset(product, catalogNames)),
+    ...(page?.products ?? []).map((product) => productToAsset(product, catalogNames, currency)),
     ...(catalogs ?? []).map(catalogToAsset),
     ...(warehouses ?? []).map(warehouseToAsset),
     ...(suppliers ?? []).map(supplierToAsset),

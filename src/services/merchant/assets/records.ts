@@ -1,4 +1,5 @@
 // What the business's outlets draw on, each as one row of the asset hub.
+import { getCurrencySymbol } from '#lib/money.ts';
 import { firstText } from '#lib/values.ts';
 import { type Path, pathOf } from '#platform/navigation.ts';
 import { formatCents } from '#services/catalog/money-cells.ts';
@@ -68,14 +69,18 @@ export const productListStatusAction = (isActive: boolean) => ({
   nextIsActive: !isActive,
 });
 
-export function productToAsset(product: CatalogProduct, catalogNames: ReadonlyMap<string, string>): MerchantAsset {
+export function productToAsset(
+  product: CatalogProduct,
+  catalogNames: ReadonlyMap<string, string>,
+  currency?: string,
+): MerchantAsset {
   const total = product.listings.length;
   const listed = product.listings.filter(({ is_listed }) => is_listed).length;
   const price = formatCents(product.base_price_cents);
   const catalogId = firstText(product.catalog_id);
   return {
     ...identity('product', product, product.sku, product.barcode),
-    param1: `Price: ${price ? `₵ ${price}` : '—'}`,
+    param1: `Price: ${price ? `${getCurrencySymbol(currency)} ${price}` : '—'}`,
     param2: `Listings: ${listed}/${total}`,
     store: total ? `${listed} of ${total} outlets` : 'Unlisted',
     status: activeWord(product),

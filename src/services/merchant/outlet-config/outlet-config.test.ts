@@ -101,6 +101,7 @@ test.each<[Partial<OutletForm>, Partial<OutletSaveInput>, string]>([
   [{ fiscalMode: 'sandbox' }, {}, 'Sandbox and live need a security key, TIN, and branch.'],
   [{ deliveryMode: 'free_over_threshold' }, {}, 'Enter a free-delivery threshold amount.'],
   [{}, { posPayments: [] }, 'Select at least one in-store POS payment method.'],
+  [{ payoutMasked: null, payoutAccountName: 'Efua' }, {}, 'Enter the number that payouts go to.'],
   [{ payoutAccountNumber: '0244000111' }, { canUpdateSettings: false }, 'to change the payout account.'],
 ])('%j %j is refused before anything is sent', async (changes, more, message) => {
   await expect(save({ email: 'adum@example.com', ...changes }, more)).rejects.toThrow(message);

@@ -12,6 +12,8 @@ interface Payout {
 
 export const PAYOUT_NEEDS_RIGHT = 'You need settings:update to change the payout account.';
 
+export const PAYOUT_NEEDS_NUMBER = 'Enter the number that payouts go to.';
+
 export const payoutNumberOnFile = (profile?: { account_number?: unknown; masked_account_number?: unknown } | null) =>
   firstText(profile?.account_number, profile?.masked_account_number);
 
@@ -19,6 +21,13 @@ export function shouldSavePayoutProfile(current: Payout, baseline: Omit<Payout, 
   if (current.accountNumber.trim()) return true;
   if (!baseline.masked) return false;
   return current.network !== baseline.network || current.accountName.trim() !== baseline.accountName.trim();
+}
+
+/** A name or a network is no account. */
+export function lacksPayoutNumber(form: OutletForm, baseline: OutletForm): boolean {
+  if (form.payoutMasked || form.payoutAccountNumber.trim()) return false;
+  const isNamed = form.payoutAccountName.trim() !== baseline.payoutAccountName;
+  return isNamed || form.payoutNetwork !== baseline.payoutNetwork;
 }
 
 /** Without a typed number, the one on file stays. */

@@ -47,11 +47,10 @@ export const outletCardsQuery = cloudQuery({
       const serves = (asset: { assigned_stores?: { id: string }[] }) =>
         asset.assigned_stores?.some(({ id }) => id === outlet.id);
       const catalog = assets[0].find(serves);
+      const listedCount = catalog?.assigned_stores.find(({ id }) => id === outlet.id)?.listed_count;
       const warehouseCount = assets[1].filter(serves).length;
-      return {
-        ...outlet,
-        gap: outletSetupGapLabel(outletSetupGaps({ ...catalog, catalogId: catalog?.id, warehouseCount })),
-      };
+      const gaps = outletSetupGaps({ ...catalog, catalogId: catalog?.id, listedCount, warehouseCount });
+      return { ...outlet, gap: outletSetupGapLabel(gaps) };
     });
   },
 });
@@ -70,7 +69,11 @@ export const catalogCountsQuery = cloudQuery({
 
 export const catalogPreviewQuery = cloudQuery({
   name: 'merchant/catalog-preview',
-  fetch: ({ merchantId, catalogId, ...page }: { merchantId: string; catalogId: string } & Page) =>
+  fetch: ({
+    merchantId,
+    catalogId,
+    ...page
+  }: { merchantId: string; catalogId: string; soldAtStoreId?: string | null } & Page) =>
     listCatalogDetailProducts(merchantId, catalogId, page),
 });
 

@@ -7,16 +7,25 @@ import { storeTypeScopeBody } from '#services/outlets/store-type-scope.ts';
 import { isSame, moneyToCents, type OutletForm } from './form.ts';
 import { mirrorShopSettings } from './mirror.ts';
 import { type PaymentOption, usableIds } from './payment-options.ts';
-import { isPayoutChanged, PAYOUT_NEEDS_RIGHT, putPayoutProfile } from './payout.ts';
+import {
+  isPayoutChanged,
+  lacksPayoutNumber,
+  PAYOUT_NEEDS_NUMBER,
+  PAYOUT_NEEDS_RIGHT,
+  putPayoutProfile,
+} from './payout.ts';
 import { type OutletSource, SOURCE_NAMES } from './sources.ts';
 
 /** An entry that cannot be saved as it stands. Nothing has been sent. */
 export class OutletEntryError extends Error {
   readonly title: string;
+  /** Where the answer is missing. */
+  readonly field?: keyof OutletForm;
 
-  constructor(message: string, title = 'Save failed') {
+  constructor(message: string, title = 'Save failed', field?: keyof OutletForm) {
     super(message);
     this.title = title;
+    this.field = field;
   }
 }
 
@@ -80,6 +89,9 @@ export function checkoutWrite({ storeId, form, payments, loaded }: Edited): Writ
 }
 
 export function payoutWrite({ storeId, form, loaded, canUpdateSettings }: Edited): Write | false {
+  if (lacksPayoutNumber(form, loaded.form)) {
+    throw new OutletEntryError(PAYOUT_NEEDS_NUMBER, undefined, 'payoutAccountNumber');
+  }
   if (!isPayoutChanged(form, loaded.form)) return false;
   if (!canUpdateSettings) throw new OutletEntryError(PAYOUT_NEEDS_RIGHT);
   return { source: 'payout', send: () => putPayoutProfile(storeId, form) };

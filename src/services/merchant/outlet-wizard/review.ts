@@ -88,12 +88,16 @@ export function wizardReviewRows(input: ReviewInput) {
   ];
 }
 
-function readinessLead(hasCatalog: boolean, hasWarehouse: boolean): string {
-  if (hasCatalog) {
-    return hasWarehouse
-      ? 'This shop can sell. Tap a row to change it, or continue.'
-      : 'Assign a warehouse to continue.';
+/** Without products a till opens, and has nothing to sell. */
+export const hasNothingToSell = (input: ReviewInput): boolean => input.productCountKnown && countOf(input) === 0;
+
+function readinessLead(hasCatalog: boolean, hasWarehouse: boolean, isEmpty: boolean): string {
+  if (hasCatalog && hasWarehouse) {
+    return isEmpty
+      ? 'This shop has nothing to sell yet. Choose its products, or continue and do that later.'
+      : 'This shop can sell. Tap a row to change it, or continue.';
   }
+  if (hasCatalog) return 'Assign a warehouse to continue.';
   return hasWarehouse ? 'Choose a catalog to continue.' : 'Choose a catalog first. A warehouse comes after that.';
 }
 
@@ -111,5 +115,5 @@ export function wizardReadiness(input: ReviewInput) {
     { ...row('operations', 'Shipping', shippingSummary(form)), ok: true },
     { ...row('operations', 'Fulfillment', fulfillmentSummary(form.fulfillFromWarehouse)), ok: true },
   ];
-  return { lead: readinessLead(hasCatalog, hasWarehouse), rows };
+  return { lead: readinessLead(hasCatalog, hasWarehouse, hasNothingToSell(input)), rows };
 }

@@ -42,18 +42,22 @@ interface GapInput {
   catalogId?: string | null;
   productCountKnown?: boolean;
   productCount?: number | null;
+  /** How many of them the outlet sells, if that is known. */
+  listedCount?: number;
   warehouseCount: number;
 }
 
-export function outletSetupGaps({ catalogId, productCountKnown = false, productCount, warehouseCount }: GapInput) {
+export function outletSetupGaps(input: GapInput) {
+  const { catalogId, productCountKnown = false, productCount, listedCount, warehouseCount } = input;
   const missingCatalog = !catalogId?.trim();
   const emptyCatalog = !missingCatalog && productCountKnown && !productCount;
-  return { missingCatalog, emptyCatalog, missingWarehouse: warehouseCount < 1 };
+  const nothingListed = !missingCatalog && !emptyCatalog && listedCount === 0;
+  return { missingCatalog, emptyCatalog, nothingListed, missingWarehouse: warehouseCount < 1 };
 }
 
 export function outletSetupGapLabel(gaps: ReturnType<typeof outletSetupGaps>): string | null {
   const catalog = gaps.missingCatalog ? 'No catalog' : gaps.emptyCatalog && 'Empty catalog';
-  return dotted(catalog, gaps.missingWarehouse && 'No warehouse') || null;
+  return dotted(catalog, gaps.nothingListed && 'Nothing listed', gaps.missingWarehouse && 'No warehouse') || null;
 }
 
 const OUTLETS_PAGE = '/merchant/merchant-hub/outlets?';

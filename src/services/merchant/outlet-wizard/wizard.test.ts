@@ -2,7 +2,13 @@ import { expect, test } from 'vitest';
 import { EMPTY_OUTLET_FORM } from '../outlet-config/form.ts';
 import { sharedBindingNote } from './options.ts';
 import { shippingSummary } from './review.ts';
-import { canOpenWizardStep, outletWizardReturnHref, safeOutletWizardReturn } from './steps.ts';
+import {
+  canOpenWizardStep,
+  outletSetupGapLabel,
+  outletSetupGaps,
+  outletWizardReturnHref,
+  safeOutletWizardReturn,
+} from './steps.ts';
 
 test.each([
   ['outlet', 'warehouse', 'c', true],
@@ -12,6 +18,16 @@ test.each([
 ])('from %s to %s with catalog "%s" and a warehouse that is gone: %s', (from, to, catalogId, allowed) => {
   const state = { catalogId, catalogs: [{ id: 'c' }], warehouseIds: ['gone'], warehouses: [{ id: 'w' }] };
   expect(canOpenWizardStep(from, to, state)).toBe(allowed);
+});
+
+test.each([
+  [{ productCount: 61, listedCount: 61 }, null],
+  [{ productCount: 61, listedCount: 0 }, 'Nothing listed'],
+  [{ productCount: 0, listedCount: 0 }, 'Empty catalog'],
+  [{ productCount: 61 }, null],
+])('an outlet with %j lacks: %s', (counts, gap) => {
+  const setup = { catalogId: 'c', productCountKnown: true, warehouseCount: 1, ...counts };
+  expect(outletSetupGapLabel(outletSetupGaps(setup))).toBe(gap);
 });
 
 const link = outletWizardReturnHref('s-1');

@@ -2,7 +2,8 @@ import { storeAudiencePlainLabel } from '#lib/trade/store-targets.ts';
 import { formatCents, moneyReading, parseMoneyToCents } from '#services/catalog/money-cells.ts';
 import { Row, StatusBadge, Text, TextField, type TextFieldProps } from '#ui/index.ts';
 
-export const inGhs = (cents: number | null): string => (cents === null ? '—' : `GHS ${formatCents(cents)}`);
+export const withCode = (cents: number | null, currency: string): string =>
+  cents === null ? '—' : `${currency} ${formatCents(cents)}`;
 
 export const BranchName = ({ branch }: { branch: { store_name: string | null; store_target: unknown } }) => (
   <Row wrap grow style={{ minWidth: 0 }}>

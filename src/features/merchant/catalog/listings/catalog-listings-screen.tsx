@@ -35,9 +35,10 @@ import {
 } from '#ui/index.ts';
 import { MerchantPage } from '../../kit/index.ts';
 import { useActiveMerchantId } from '../../use-active-merchant.ts';
+import { useBusinessCurrency } from '../../use-outlet-picker.ts';
 import { CatalogChips } from '../catalog-chips.tsx';
 import { OutletMarketplaceSwitch } from '../outlet-marketplace-switch.tsx';
-import { inGhs } from './branch-parts.tsx';
+import { withCode } from './branch-parts.tsx';
 import { BulkAssignByCategoryPanel } from './bulk-assign-by-category-panel.tsx';
 import styles from './listings.module.css';
 import { ProductStoreListingsEditor } from './product-store-listings-editor.tsx';
@@ -56,6 +57,7 @@ interface ProductRowProps {
 
 function ProductRow({ merchantId, product, open, onToggle }: ProductRowProps) {
   const { id, name, sku, listings, base_price_cents } = product;
+  const currency = useBusinessCurrency();
   const activeStoreIds = listings.filter(({ is_active }) => is_active).map(({ store_id }) => store_id);
   const save = useAction(async (rows: StoreListingRow[]) => {
     // A branch that is sent unchanged would lose the price that its manager has set meanwhile.
@@ -78,7 +80,7 @@ function ProductRow({ merchantId, product, open, onToggle }: ProductRowProps) {
           <Stack gap={2} grow style={{ minWidth: 0 }}>
             <Text weight="semiBold">{name}</Text>
             <Text variant="sm" tone="muted">
-              {dotted(`Base ${inGhs(base_price_cents)}`, sku, counted(activeStoreIds.length, 'outlet'))}
+              {dotted(`Base ${withCode(base_price_cents, currency)}`, sku, counted(activeStoreIds.length, 'outlet'))}
             </Text>
           </Stack>
           <Icon name={open ? 'chevron-up' : 'chevron-down'} size={18} />

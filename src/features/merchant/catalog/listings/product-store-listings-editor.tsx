@@ -3,7 +3,8 @@ import type { StoreListingRow } from '#services/catalog/masters.ts';
 import { formatCents } from '#services/catalog/money-cells.ts';
 import type { ProductListing } from '#services/cloud/business/listings.ts';
 import { Banner, Button, Grid, Row, Stack, Switch, Text } from '#ui/index.ts';
-import { BranchName, BranchPriceField, inGhs } from './branch-parts.tsx';
+import { useBusinessCurrency } from '../../use-outlet-picker.ts';
+import { BranchName, BranchPriceField, withCode } from './branch-parts.tsx';
 
 interface ListingsEditorProps {
   listings: readonly ProductListing[];
@@ -19,6 +20,7 @@ export function ProductStoreListingsEditor({ listings, basePriceCents, saving, o
     draft?.of === listings
       ? draft.rows
       : listings.map((each) => ({ ...each, price_ghs: formatCents(each.price_cents) }));
+  const currency = useBusinessCurrency();
   const change = (storeId: string, changes: Partial<StoreListingRow>) =>
     setDraft({ of: listings, rows: rows.map((row) => (row.store_id === storeId ? { ...row, ...changes } : row)) });
 
@@ -34,7 +36,7 @@ export function ProductStoreListingsEditor({ listings, basePriceCents, saving, o
     <Stack>
       <Text as="p" variant="sm" tone="muted">
         Products are listed by default. Turn a branch off to delist it from that shop. Leave price blank to use the
-        catalog price ({inGhs(basePriceCents)}).
+        catalog price ({withCode(basePriceCents, currency)}).
       </Text>
       {!rows.some(({ is_active }) => is_active) && (
         <Banner tone="warning">
@@ -54,8 +56,8 @@ export function ProductStoreListingsEditor({ listings, basePriceCents, saving, o
             </Row>
             {row.is_active && (
               <BranchPriceField
-                label="Branch price (GHS) — optional"
-                placeholder={`Same as catalog (${inGhs(basePriceCents)})`}
+                label={`Branch price (${currency}) — optional`}
+                placeholder={`Same as catalog (${withCode(basePriceCents, currency)})`}
                 value={row.price_ghs}
                 onChange={(price_ghs) => change(row.store_id, { price_ghs })}
               />

@@ -20,7 +20,8 @@ import {
   Text,
   useAction,
 } from '#ui/index.ts';
-import { BranchName, BranchPriceField, inGhs } from './branch-parts.tsx';
+import { useBusinessCurrency } from '../../use-outlet-picker.ts';
+import { BranchName, BranchPriceField, withCode } from './branch-parts.tsx';
 
 interface SectionProps {
   businessId: string;
@@ -33,6 +34,7 @@ type Unit = OutletSellOptions['units'][number] & { price_ghs: string };
 function BranchUnits({ businessId, productId, branch }: SectionProps & { branch: OutletSellOptions }) {
   const permission = usePermission(branch.store_id);
   const allowed = permission.can('products', 'update');
+  const currency = useBusinessCurrency();
   const [draft, setDraft] = useState<{ of: OutletSellOptions; units: Unit[] }>();
   const stored = branch.units.map((unit) => ({ ...unit, price_ghs: formatCents(unit.sell_price_cents) }));
   const units: Unit[] = draft?.of === branch ? draft.units : stored;
@@ -85,7 +87,7 @@ function BranchUnits({ businessId, productId, branch }: SectionProps & { branch:
               <BranchPriceField
                 label={`${unit.display_name} price`}
                 labelAt="hidden"
-                placeholder={`Catalog ${inGhs(unit.master_sell_price_cents)}`}
+                placeholder={`Catalog ${withCode(unit.master_sell_price_cents, currency)}`}
                 disabled={locked}
                 value={unit.price_ghs}
                 onChange={(price_ghs) => change(unit, { price_ghs })}

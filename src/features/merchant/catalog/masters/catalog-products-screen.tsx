@@ -21,13 +21,14 @@ import {
   VirtualList,
 } from '#ui/index.ts';
 import { MerchantPage, WithMerchant } from '../../kit/index.ts';
+import { useBusinessCurrency } from '../../use-outlet-picker.ts';
 import { useCatalogWrite } from './use-catalog-write.ts';
 
 const PAGE_SIZE = 100;
 
-const lineOf = ({ base_price_cents, sku, listings }: CatalogProduct) =>
+const lineOf = ({ base_price_cents, sku, listings }: CatalogProduct, currency: string) =>
   dotted(
-    formatCedisPlain(base_price_cents),
+    formatCedisPlain(base_price_cents, currency),
     sku,
     `${counted(masterListingCounts(listings).activeCount, 'outlet')} selling`,
   );
@@ -37,6 +38,7 @@ export const CatalogProductsScreen = () => <WithMerchant>{(id) => <Masters merch
 function Masters({ merchantId }: { merchantId: string }) {
   const catalogId = useRouteParams().catalogId ?? '';
   const { offersWriting } = useCatalogWrite();
+  const currency = useBusinessCurrency();
   const [typed, setTyped] = useState('');
   const search = useSettled(typed);
   const catalog = useCloudQuery(merchantCatalogsQuery, { merchantId }).data?.find(({ id }) => id === catalogId);
@@ -88,7 +90,7 @@ function Masters({ merchantId }: { merchantId: string }) {
                 <ListRow
                   showChevron
                   title={product.name}
-                  subtitle={lineOf(product)}
+                  subtitle={lineOf(product, currency)}
                   onPress={() => router.push(productMasterHref(product.id, catalogId, merchantId))}
                 />
               )}

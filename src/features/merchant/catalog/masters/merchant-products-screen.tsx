@@ -12,6 +12,7 @@ import type { CatalogProduct } from '#services/cloud/business/catalogs.ts';
 import { Button, showErrorToast, showSuccessToast, useAction } from '#ui/index.ts';
 import { ConfirmDeleteModal } from '../../assets/dialogs/confirmations.tsx';
 import { RecordBrowser, WithMerchant } from '../../kit/index.ts';
+import { useBusinessCurrency } from '../../use-outlet-picker.ts';
 import { CatalogChips } from '../catalog-chips.tsx';
 import { OutletMarketplaceSwitch } from '../outlet-marketplace-switch.tsx';
 import { ProductMasterDetailPane } from './product-master-detail-pane.tsx';
@@ -57,6 +58,7 @@ export const MerchantProductsScreen = () => <WithMerchant>{(id) => <Products mer
 
 function Products({ merchantId }: { merchantId: string }) {
   const { offersWriting, canDelete } = useCatalogWrite();
+  const currency = useBusinessCurrency();
   const [typed, setTyped] = useState('');
   const [catalogId, setCatalogId] = useState<string | null>(null);
   const [doomed, setDoomed] = useState<CatalogProduct>();
@@ -93,7 +95,7 @@ function Products({ merchantId }: { merchantId: string }) {
         rowOf={(product) => ({
           title: product.name,
           subtitle: dotted(product.sku, `${counted(sellingAt(product), 'outlet')} selling`),
-          trailingValue: formatCedisPlain(product.base_price_cents),
+          trailingValue: formatCedisPlain(product.base_price_cents, currency),
         })}
         detailTitle="Product"
         emptyDetail={{

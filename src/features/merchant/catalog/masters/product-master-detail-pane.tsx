@@ -3,6 +3,7 @@ import { formatCedisPlain } from '#services/catalog/money-cells.ts';
 import type { CatalogProduct } from '#services/cloud/business/catalogs.ts';
 import { Button, KeyValueList, LinkButton, Section, SlimMetricsRibbon, StatusBadge, Text } from '#ui/index.ts';
 import { MerchantGradientButton, RecordIdentity } from '../../kit/index.ts';
+import { useBusinessCurrency } from '../../use-outlet-picker.ts';
 
 interface DetailProps {
   item: CatalogProduct;
@@ -21,8 +22,9 @@ export function ProductMasterDetailPane({
   onManageListings,
   onDelete,
 }: DetailProps) {
+  const currency = useBusinessCurrency();
   const { outletCount, listedCount, activeCount } = masterListingCounts(item.listings);
-  const price = formatCedisPlain(item.base_price_cents);
+  const price = formatCedisPlain(item.base_price_cents, currency);
   return (
     <>
       <RecordIdentity id={item.id} name={item.name} line={price}>
@@ -52,7 +54,7 @@ export function ProductMasterDetailPane({
             items={item.listings.map((listing) => ({
               label: listing.store_name || listing.store_id,
               value: listing.is_active ? (
-                formatCedisPlain(listing.effective_price_cents)
+                formatCedisPlain(listing.effective_price_cents, currency)
               ) : (
                 <Text tone="muted">{listing.is_listed ? 'Delisted' : 'Not listed'}</Text>
               ),

@@ -1,6 +1,6 @@
 import { PAYOUT_NETWORKS } from '#features/shared/payout-networks.ts';
 import type { PaymentOption } from '#services/merchant/outlet-config/payment-options.ts';
-import { PAYOUT_NEEDS_RIGHT } from '#services/merchant/outlet-config/payout.ts';
+import { PAYOUT_NEEDS_NUMBER, PAYOUT_NEEDS_RIGHT } from '#services/merchant/outlet-config/payout.ts';
 import { Grid, Segmented, Stack, Switch, TextField } from '#ui/index.ts';
 import { Captioned, Hint, IfLoaded, SettingsCard, type Sources } from '../pieces.tsx';
 import { type FormProps, type OutletDraft, toggleOption } from '../use-outlet-draft.ts';
@@ -40,12 +40,14 @@ export const CheckoutCard = ({ sources, ...list }: OptionsProps & { sources: Sou
   </SettingsCard>
 );
 
-export function PayoutCard({
-  form,
-  onChange,
-  sources,
-  canUpdate,
-}: FormProps & { sources: Sources; canUpdate: boolean }) {
+interface PayoutProps extends FormProps {
+  sources: Sources;
+  canUpdate: boolean;
+  /** A save was refused for want of the number. */
+  needsNumber: boolean;
+}
+
+export function PayoutCard({ form, onChange, sources, canUpdate, needsNumber }: PayoutProps) {
   const { payoutMasked: masked, payoutStatus: status } = form;
   const onFile = masked
     ? `On file: ${masked}${status ? ` (${status})` : ''}`
@@ -74,6 +76,8 @@ export function PayoutCard({
           type="tel"
           autoComplete="off"
           placeholder={masked ?? 'Mobile money number'}
+          autoFocus={needsNumber}
+          error={needsNumber && !form.payoutAccountNumber.trim() ? PAYOUT_NEEDS_NUMBER : undefined}
           hint={masked && `Leave empty to keep ${masked}. Enter a new number only to replace it.`}
           disabled={!canUpdate}
           value={form.payoutAccountNumber}
@@ -85,8 +89,10 @@ export function PayoutCard({
   );
 }
 
-export function PaymentsSection(props: { draft: OutletDraft; sources: Sources; canUpdate: boolean }) {
-  const { draft, sources, canUpdate } = props;
+type PaymentsProps = Omit<PayoutProps, keyof FormProps> & { draft: OutletDraft };
+
+export function PaymentsSection({ draft, ...payout }: PaymentsProps) {
+  const { sources } = payout;
   const { lists, setLists } = draft;
   const accountSwitch = (name: 'ledgerCheque' | 'ledgerMomo', hint: string, lockedHint: string) => (
     <Switch
@@ -135,7 +141,7 @@ export function PaymentsSection(props: { draft: OutletDraft; sources: Sources; c
         </IfLoaded>
       </SettingsCard>
       <CheckoutCard sources={sources} options={lists.payments} onChange={(payments) => setLists({ payments })} />
-      <PayoutCard form={draft.form} onChange={draft.onChange} sources={sources} canUpdate={canUpdate} />
+      <PayoutCard key={String(payout.needsNumber)} form={draft.form} onChange={draft.onChange} {...payout} />
     </Grid>
   );
 }

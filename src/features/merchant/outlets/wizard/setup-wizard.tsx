@@ -2,7 +2,12 @@ import { type ReactNode, useState } from 'react';
 import { usePermission } from '#features/auth/use-permission.ts';
 import { useCloudQuery } from '#features/shared/use-cloud-query.ts';
 import { catalogPreviewQuery, type OutletKey } from '#services/merchant/outlet-config/queries.ts';
-import { type ReviewInput, wizardReadiness, wizardReviewRows } from '#services/merchant/outlet-wizard/review.ts';
+import {
+  hasNothingToSell,
+  type ReviewInput,
+  wizardReadiness,
+  wizardReviewRows,
+} from '#services/merchant/outlet-wizard/review.ts';
 import {
   canOpenWizardStep,
   OUTLET_WIZARD_STEPS,
@@ -60,18 +65,28 @@ interface WizardProps {
   sources: Sources;
   notice: ReactNode;
   saving: boolean;
-  onFinish(): void;
+  onFinish(sellsNothing: boolean): void;
+  /** To the settings, where the outlet's products are turned on. */
+  onChooseProducts(): void;
   onLeave(): void;
 }
 
-export function OutletSetupWizard({ outlet, draft, sources, notice, saving, onFinish, onLeave }: WizardProps) {
+export function OutletSetupWizard(props: WizardProps) {
+  const { outlet, draft, sources, notice, saving, onFinish, onChooseProducts, onLeave } = props;
   const { form, onChange, loaded, lists } = draft;
   const { can } = usePermission(outlet.storeId);
   const [step, setStep] = useState<WizardStep>('outlet');
   const catalog = loaded.catalogs.find(({ id }) => id === form.catalogId) ?? null;
+  // Another catalog is listed whole when it is saved.
+  const picksListings = form.catalogListingMode === 'pick_listings' && form.catalogId === loaded.form.catalogId;
   const samples = useCloudQuery(
     catalogPreviewQuery,
-    catalog && { merchantId: outlet.merchantId, catalogId: catalog.id, limit: SAMPLE_SIZE },
+    catalog && {
+      merchantId: outlet.merchantId,
+      catalogId: catalog.id,
+      soldAtStoreId: picksListings ? outlet.storeId : null,
+      limit: SAMPLE_SIZE,
+    },
   );
 
   const state = { ...loaded, catalogId: form.catalogId, warehouseIds: lists.warehouseIds };
@@ -104,7 +119,7 @@ export function OutletSetupWizard({ outlet, draft, sources, notice, saving, onFi
       steps={OUTLET_WIZARD_STEPS}
       current={step}
       onStep={setStep}
-      onNext={() => (next ? setStep(next) : onFinish())}
+      onNext={() => (next ? setStep(next) : onFinish(hasNothingToSell(setup)))}
       nextLabel={next ? 'Continue' : 'Save outlet'}
       nextDisabled={block !== null}
       busy={saving}
@@ -129,7 +144,7 @@ export function OutletSetupWizard({ outlet, draft, sources, notice, saving, onFi
         </>
       )}
       {step === 'catalog' && <CatalogStep {...shared} />}
-      {step === 'products' && catalog && <ProductsStep {...shared} catalog={catalog} samples={samples} />}
+      {step === 'products' && catalog && <ProductsStep {...shared} {...{ catalog, samples, onChooseProducts }} />}
       {step === 'warehouse' && <WarehouseStep {...shared} />}
       {step === 'operations' && <OperationsStep {...shared} />}
       {step === 'review' &&

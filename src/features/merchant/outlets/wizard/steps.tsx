@@ -146,10 +146,11 @@ export function CatalogStep({ outlet, draft: { form, loaded, onChange }, sources
   );
 }
 
-function productsLead(name: string, count: number | undefined): string {
+function productsLead({ name, productCount }: CatalogOption, count: number | undefined): string {
   if (count === undefined) {
     return `Checking products on ${name}. You can continue once you know what is there, or add products now.`;
   }
+  if (count === 0 && productCount > 0) return `This outlet sells nothing from ${name} yet. Choose what it sells.`;
   return count === 0
     ? `${name} has no products yet. Add one or import a file, or continue and add them later.`
     : `Products already on ${name}. Add more if this outlet still needs them.`;
@@ -162,12 +163,13 @@ export function ProductsStep({
   can,
   catalog,
   samples,
-}: StepProps & { catalog: CatalogOption; samples: Samples }) {
+  onChooseProducts,
+}: StepProps & { catalog: CatalogOption; samples: Samples; onChooseProducts(): void }) {
   const { data } = samples;
   const [canAdd, canImport] = [can('products', 'create'), can('products', 'import')];
   return (
     <>
-      <Text as="p">{productsLead(catalog.name, data?.total)}</Text>
+      <Text as="p">{productsLead(catalog, data?.total)}</Text>
       {samples.loading && (
         <Row>
           <Spinner />
@@ -194,11 +196,14 @@ export function ProductsStep({
             {data.products.map(({ id, name }) => (
               <Hint key={id}>{name}</Hint>
             ))}
-            {data.total === 0 && <Hint>Nothing to sell from this catalog until a product is added.</Hint>}
+            {data.total === 0 && catalog.productCount === 0 && (
+              <Hint>Nothing to sell from this catalog until a product is added.</Hint>
+            )}
           </Stack>
         </Card>
       )}
       <Row wrap>
+        {data?.total === 0 && catalog.productCount > 0 && <Button title="Choose products" onPress={onChooseProducts} />}
         {canAdd && (
           <Button
             variant="secondary"
