@@ -82,7 +82,7 @@ function go(href: Href, steps: 0 | 1): void {
   arrive({ pathname, search, depth });
 }
 
-let guard: ((leave: () => void) => void) | undefined;
+let guard: ((leave: () => unknown, mayStay?: boolean) => Promise<void>) | undefined;
 
 /** Has `ask` decide whenever somebody wants to leave the page. */
 export function guardPage(ask: typeof guard): void {
@@ -91,9 +91,12 @@ export function guardPage(ask: typeof guard): void {
 
 /** For every way out that somebody chooses. What the app does by itself, such as a sign-out, asks nobody. */
 export function leavePage(leave: () => void): void {
-  if (guard) guard(leave);
+  if (guard) void guard(leave);
   else leave();
 }
+
+/** The same for `work` that ends on another page unless it fails. */
+export const leavePageFor = (work: () => Promise<void>): Promise<void> => (guard ? guard(work, true) : work());
 
 export const router = {
   push(href: Href): void {

@@ -1,5 +1,5 @@
 import { errorMessage } from '#lib/values.ts';
-import { router } from '#platform/navigation.ts';
+import { leavePageFor, router } from '#platform/navigation.ts';
 import { showErrorToast } from '#platform/toast.ts';
 import { type SessionEndCause, SIGN_IN_ROUTE } from '#services/auth/hooks.ts';
 import { logout } from '#services/auth/session/sign-out.ts';
@@ -18,9 +18,10 @@ async function leave(cause: SessionEndCause, land: () => unknown = () => router.
   }
 }
 
-export async function signOutTo(land?: () => unknown): Promise<void> {
-  if (await mayDropSalesAtSignOut()) await leave('logout', land);
-}
+export const signOutTo = (land?: () => unknown): Promise<void> =>
+  leavePageFor(async () => {
+    if (await mayDropSalesAtSignOut()) await leave('logout', land);
+  });
 
 export const signOut = (): Promise<void> => signOutTo();
 

@@ -2,6 +2,7 @@ import { useEffect, useState } from 'react';
 import { attempt } from '#lib/attempt.ts';
 import { errorMessage } from '#lib/values.ts';
 import { showInfo } from '#platform/alerts.ts';
+import { leavePageFor } from '#platform/navigation.ts';
 import { showErrorToast } from '#platform/toast.ts';
 import { getUpdateAdapter } from '#services/updates/adapters.ts';
 import { ACTIVE_SALE_BLOCKS_UPDATE, FINISH_THE_SALE } from '#services/updates/before-update.ts';
@@ -20,7 +21,7 @@ export async function applyUpdate(): Promise<void> {
 
 /** The reason comes after a download, when nobody may be looking any more. */
 export const applyUpdateOrTell = (): Promise<void> =>
-  applyUpdate().catch((error) => showErrorToast(errorMessage(error), { duration: 'long' }));
+  leavePageFor(() => applyUpdate().catch((error) => showErrorToast(errorMessage(error), { duration: 'long' })));
 
 /** Gives `listener` the answer of one check and every later report, until the returned function is called. */
 export function followUpdates(listener: (info: UpdateInfo) => void): () => void {

@@ -60,3 +60,23 @@ test.each([
   await pressEscape();
   expect(closed).toHaveBeenCalledOnce();
 });
+
+function Paper() {
+  const form = useForm({ initial: { name: '', reason: '' }, onSubmit() {} });
+  shown.form = form;
+  return <TextField label="Name" {...form.field('name')} />;
+}
+
+test('the browser asks before a reload for as long as something on the page is unsaved', async () => {
+  const isAsked = () => !window.dispatchEvent(new Event('beforeunload', { cancelable: true }));
+  const root = createRoot(document.body.appendChild(document.createElement('div')));
+  await act(async () => root.render(<Paper />));
+  expect(isAsked()).toBe(false);
+  await act(async () => shown.form.set({ name: 'Ama' }));
+  expect(isAsked()).toBe(true);
+  await act(async () => shown.form.submit());
+  expect(isAsked()).toBe(false);
+  await act(async () => shown.form.set({ name: 'Esi' }));
+  await act(async () => root.unmount());
+  expect(isAsked()).toBe(false);
+});

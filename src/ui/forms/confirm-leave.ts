@@ -2,6 +2,7 @@ import { useEffectEvent, useLayoutEffect } from 'react';
 import { sleep } from '#lib/async.ts';
 import { confirm } from '#platform/alerts.ts';
 import { giveUpPage, guardPage, router } from '#platform/navigation.ts';
+import { isDesktopHost } from '#platform/runtime.ts';
 import { holdPage } from '../overlays/layers.ts';
 
 /** While a dialog closes that has asked already, so that its own `onClose` does not ask again. */
@@ -56,17 +57,22 @@ function letPageGo(): void {
 
 const findMissed = () => [...unsaved].find(({ isMissed }) => isMissed?.() ?? true);
 
-async function askToLeave(leave: () => void): Promise<void> {
+async function askToLeave(leave: () => unknown, mayStay = false): Promise<void> {
   if (findMissed()) {
     // A page that has just been saved or cleared may not have been drawn again.
     await sleep(0);
     const missed = findMissed();
     if (missed && !(await agrees(missed.message))) return;
-    if (missed) giveUpPage();
+    if (missed && !mayStay) giveUpPage();
   }
-  letPageGo();
-  leave();
+  if (!mayStay) letPageGo();
+  await leave();
 }
+
+// For a reload and a closed tab, where the browser asks in its own words. The desktop host would not ask, but stay.
+globalThis.window?.addEventListener('beforeunload', (event) => {
+  if (!isDesktopHost() && (filledForms.size > 0 || findMissed())) event.preventDefault();
+});
 
 /** While a page's work is unsaved, every way out of it asks first: its own Back, a link and the browser's Back. */
 export function useConfirmLeave(dirty: boolean, { message, isMissed }: Unsaved = {}): void {

@@ -153,7 +153,6 @@ export function useCheckout(input: CheckoutInput) {
 
   function choose(next: PaymentMethodId): void {
     if (tenderLocked || isTillPaymentProcessing() || next === tender) return;
-    setCash(NO_CASH);
     enter(next);
   }
 

@@ -18,6 +18,8 @@ export function decideCrossTabAuthAction({ key, oldValue, newValue }: StorageCha
 
 function reloadPage(): void {
   hidePermissionDenied();
+  // The page is another person's now, so what is half typed on it asks nobody.
+  window.addEventListener('beforeunload', (event) => event.stopImmediatePropagation(), true);
   window.location.reload();
 }
 
