@@ -47,7 +47,7 @@ export function firstNumber(...values: unknown[]): number | null {
 export const isFlagOn = (value: unknown): boolean => value === true || value === 1 || value === '1' || value === 'true';
 
 export function errorMessage(error: unknown, fallback = 'Unknown error'): string {
-  return firstText(isRecord(error) ? error.message : error) ?? fallback;
+  return (isRecord(error) ? firstText(error.told, error.message) : firstText(error)) ?? fallback;
 }
 
 const isPlain = (value: unknown): value is JsonRecord =>

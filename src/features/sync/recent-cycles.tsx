@@ -21,7 +21,7 @@ export function RecentCycles({ activity }: { activity: SyncActivityEntry[] }) {
       rows={worthTelling}
       empty={<EmptyState icon="time-outline" title="No sync yet" />}
       renderRow={(cycle) => (
-        <ListRow title={cycleText(cycle)} subtitle={cycle.errorMessage} note={shortTimeText(cycle.timestamp)} />
+        <ListRow title={cycleText(cycle)} subtitle={cycle.reason} note={shortTimeText(cycle.timestamp)} />
       )}
     />
   );

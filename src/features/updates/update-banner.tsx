@@ -51,7 +51,9 @@ function UpdateStrip({ onUpdatePress }: UpdateBannerProps) {
       <Icon name="download-outline" size={22} />
       <p className={styles.words}>
         <strong>Update Available</strong>
-        <span>v{info.latestVersion} is ready to install</span>
+        <span>
+          v{info.latestVersion} {info.isHere ? 'is ready to install' : 'is not ready for this device yet'}
+        </span>
       </p>
       <Button size="sm" title="Update" className={styles.update} loading={update.busy} onPress={update.run} />
       {!info.forceUpdate && (

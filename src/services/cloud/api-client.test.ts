@@ -1,6 +1,7 @@
 import { afterEach, describe, expect, onTestFinished, test, vi } from 'vitest';
 import { sleep } from '#lib/async.ts';
 import { DAY_MS, setClock } from '#lib/time.ts';
+import { errorMessage } from '#lib/values.ts';
 import { getOrCreateDeviceId } from '#platform/device-identity.ts';
 import { secureStorage } from '#platform/secure-storage.ts';
 import { type FakeCloud, resetDevice, type SentRequest } from '#tests/device.ts';
@@ -122,7 +123,9 @@ describe('cool-down', () => {
     const { requests } = await signedIn(({ path }) => json(429, {}, { 'Retry-After': path.slice(1) }));
     await Promise.allSettled([apiClient.get('/300'), apiClient.get('/10')]);
     expect(getApiRateLimitWaitMs()).toBe(300_000);
-    await expect(apiClient.get('/a')).rejects.toThrow('API rate limit cooldown active (~300s). Skipping request.');
+    const skipped = await failureOf(apiClient.get('/a'));
+    expect(skipped).toMatchObject({ message: 'API rate limit cooldown active (~300s). Skipping request.' });
+    expect(errorMessage(skipped)).toBe('Too many requests. Please wait about 300s and try again.');
     await expect(apiClient.post('/auth/login?x=1')).rejects.toThrow('Too many failed attempts.');
     expect(requests.map(({ path }) => path)).toEqual(['/300', '/10', '/auth/login?x=1']);
 

@@ -1,4 +1,4 @@
-import { asRecord, firstText } from '#lib/values.ts';
+import { asRecord, errorMessage, firstText } from '#lib/values.ts';
 
 export const API_ERROR_REASON = {
   DEVICE_OFFLINE: 'device_offline',
@@ -28,6 +28,8 @@ export class ApiError extends Error {
   /** One of `API_ERROR_REASON`, or the server's own. */
   readonly reason?: string;
   readonly retryAfterMs?: number;
+  /** What `errorMessage` gives, where the message itself is for the log. */
+  told?: string;
 
   constructor(
     message: string,
@@ -57,4 +59,4 @@ export const hasApiStatus = (error: unknown, ...statuses: number[]): boolean =>
 
 /** What to tell the user: the cloud's own message, or `fallback` for any other error. */
 export const apiErrorMessage = (error: unknown, fallback: string): string =>
-  error instanceof ApiError ? error.message : fallback;
+  error instanceof ApiError ? errorMessage(error) : fallback;

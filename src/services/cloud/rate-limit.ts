@@ -37,13 +37,18 @@ function rateLimitError(describe: (seconds: number) => string): ApiError {
   return new ApiError(message, 429, undefined, { retry_after_ms: waitMs }, API_ERROR_REASON.RATE_LIMITED, waitMs);
 }
 
+const askToWait = (seconds: number) => `Too many requests. Please wait about ${seconds}s and try again.`;
+
 /** Starts or extends the cool-down after a 429, and gives the error that announces it. */
 export function startCooldown(headers: Headers): ApiError {
   const asked = askedWaitMs(headers);
   const waitMs = asked > 0 ? clamp(asked, MIN_WAIT_MS, MAX_WAIT_MS) : DEFAULT_WAIT_MS;
   cooldownEndsAt = Math.max(cooldownEndsAt, nowMs() + waitMs);
-  return rateLimitError((seconds) => `Too many requests. Please wait about ${seconds}s and try again.`);
+  return rateLimitError(askToWait);
 }
 
-export const skippedDuringCooldown = (): ApiError =>
-  rateLimitError((seconds) => `API rate limit cooldown active (~${seconds}s). Skipping request.`);
+export function skippedDuringCooldown(): ApiError {
+  const error = rateLimitError((seconds) => `API rate limit cooldown active (~${seconds}s). Skipping request.`);
+  error.told = rateLimitError(askToWait).message;
+  return error;
+}

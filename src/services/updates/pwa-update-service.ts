@@ -47,7 +47,7 @@ export class PwaUpdateService {
       return this.#known;
     }
     const { updateAvailable, currentVersion, latestVersion, forceUpdate, releaseNotes } = policy;
-    const isHere = forceUpdate && (await attempt(`${TAG} Could not look for the release:`, isWebReleaseHere));
+    const isHere = updateAvailable && (await attempt(`${TAG} Could not look for the release:`, isWebReleaseHere));
     this.#known = { updateAvailable, currentVersion, latestVersion, forceUpdate, isHere };
     const result = { ...this.#known, releaseNotes };
     console.info(`${TAG} Version check`, this.#known);

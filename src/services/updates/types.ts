@@ -7,7 +7,7 @@ export interface UpdateInfo {
   currentVersion: string;
   latestVersion: string;
   forceUpdate: boolean;
-  /** It can be installed at once. Until then a compulsory one does not stop the till from selling. */
+  /** It can be installed at once: an announced version need not be on the site yet. Until then a compulsory one does not stop the till from selling. */
   isHere?: boolean;
   releaseNotes?: string;
   /** On the desktop only. */

@@ -1,4 +1,5 @@
 import type { ReactNode } from 'react';
+import { errorMessage } from '#lib/values.ts';
 import { Banner } from '../controls/banner.tsx';
 import { Button } from '../controls/button.tsx';
 import { ListSkeleton } from '../lists/list-placeholder.tsx';
@@ -48,7 +49,7 @@ export function LoadState<Data>({ of, empty, isEmpty = hasNoRows, skeleton, chil
     if (!error) return skeleton ?? <ListSkeleton />;
     return (
       <div role="alert">
-        <Obstacle icon="alert-circle-outline" title="Could not load this" reason={error.message}>
+        <Obstacle icon="alert-circle-outline" title="Could not load this" reason={errorMessage(error)}>
           {tryAgain}
         </Obstacle>
       </div>
@@ -61,7 +62,7 @@ export function LoadState<Data>({ of, empty, isEmpty = hasNoRows, skeleton, chil
       {needsNetwork && <Banner icon="cloud-offline-outline">You are offline. This may be out of date.</Banner>}
       {error && !needsNetwork && (
         <Banner tone="danger" action={tryAgain}>
-          {error.message}
+          {errorMessage(error)}
         </Banner>
       )}
       {nothing && isEmpty(data) ? nothing : children(data)}

@@ -2,7 +2,7 @@ import { useEffect, useState } from 'react';
 import { errorMessage } from '#lib/values.ts';
 import { isOnline } from '#platform/network.ts';
 import { requestPasscodeReset, resetPasscode, verifyPasscodeReset } from '#services/auth/account/passcode-change.ts';
-import { ApiError } from '#services/cloud/api-error.ts';
+import { apiErrorMessage } from '#services/cloud/api-error.ts';
 import { PasscodeField, useAction } from '#ui/index.ts';
 import { OtherWay, StepHeading } from '../frame/auth-page.tsx';
 import { StatusLine } from '../frame/status-line.tsx';
@@ -27,7 +27,7 @@ async function sendCode(phone: string): Promise<string | null> {
     await requestPasscodeReset(phone);
     return null;
   } catch (error) {
-    return error instanceof ApiError ? error.message : 'Could not send a reset code. Try again in a moment.';
+    return apiErrorMessage(error, 'Could not send a reset code. Try again in a moment.');
   }
 }
 

@@ -41,7 +41,7 @@ export function OutletMarketplaceSwitch({ compact = false }: { compact?: boolean
   const at = merchantId && store ? { merchantId, storeId: store.id } : null;
   const { data: record, loading, error } = useCloudQuery(outletMarketplaceQuery, at);
   useEffect(() => {
-    if (error) showErrorToast(error.message);
+    if (error) showErrorToast(errorMessage(error));
   }, [error]);
 
   const change = useAction(async (enabled: boolean) => {

@@ -3,6 +3,7 @@ import { usePermission } from '#features/auth/use-permission.ts';
 import { PermissionGate } from '#features/shared/permission-gate.tsx';
 import { router } from '#features/shell/navigation.tsx';
 import { OUTLET_SETTINGS } from '#features/shell/routing/route-rights.ts';
+import { errorMessage } from '#lib/values.ts';
 import { useNetworkStatus } from '#platform/use-network-status.ts';
 import type { OutletKey } from '#services/merchant/outlet-config/queries.ts';
 import { useAuthStore } from '#stores/auth-store.ts';
@@ -71,7 +72,7 @@ export function ConnectionNotice({ of }: { of: Loadable<unknown> }) {
       tone="danger"
       action={<Button size="sm" variant="secondary" title="Try again" onPress={() => void of.reload()} />}
     >
-      {of.error.message}
+      {errorMessage(of.error)}
     </Banner>
   );
 }

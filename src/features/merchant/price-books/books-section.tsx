@@ -5,7 +5,7 @@ import { router } from '#features/shell/navigation.tsx';
 import { newSyncUuid } from '#lib/ids.ts';
 import { counted } from '#lib/quantity.ts';
 import { changedFields } from '#lib/values.ts';
-import { ApiError } from '#services/cloud/api-error.ts';
+import { apiErrorMessage } from '#services/cloud/api-error.ts';
 import {
   emptyPriceBookForm,
   formatPriceBookValidity,
@@ -42,8 +42,7 @@ import {
 export const bookFacts = (book: PriceBook) =>
   `${formatPriceBookValidity(book)} · ${counted(book.row_count, 'price row')}`;
 
-const tell = (fallback: string) => (error: unknown) =>
-  showInfo('Price books', error instanceof ApiError ? error.message : fallback);
+const tell = (fallback: string) => (error: unknown) => showInfo('Price books', apiErrorMessage(error, fallback));
 
 interface BooksSectionProps {
   storeId: string;

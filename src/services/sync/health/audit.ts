@@ -10,6 +10,8 @@ import { newSyncUuid } from '#lib/ids.ts';
 import { asRecord, firstNumber, firstText } from '#lib/values.ts';
 import type { SyncCycleResult } from '#services/outbox/cycle-result.ts';
 import { SYNC_STATE_KEYS as KEYS } from '#services/outbox/state-keys.ts';
+import { plainLanguagePushError } from './stopped-uploads.ts';
+import { describeFault } from './trouble.ts';
 
 const KEPT_ROWS = 500;
 const NEWEST_FIRST = 'ORDER BY julianday(created_at) DESC, rowid DESC';
@@ -56,7 +58,8 @@ async function dropSameSkipBefore({ errorMessage }: SyncCycleResult, db: LocalDb
 export function logSyncAudit(result: SyncCycleResult, db?: LocalDb): Promise<void> {
   const { status, timestamp, cadence } = result;
   const write = async (db: LocalDb) => {
-    const new_values = JSON.stringify(auditRecordOf(result));
+    const told = result.fault && describeFault(result.fault);
+    const new_values = JSON.stringify({ ...auditRecordOf(result), told });
     if (status === 'skipped') await dropSameSkipBefore(result, db);
     await insertRow(
       'audit_logs',
@@ -95,6 +98,8 @@ function toActivity(row: Row<'audit_logs'>) {
     failed: firstNumber(values.failed),
     durationMs: firstNumber(values.durationMs),
     errorMessage: firstText(values.errorMessage),
+    /** In words for the person at the till. */
+    reason: firstText(values.told) ?? plainLanguagePushError(firstText(values.errorMessage)),
     queueDepthAfter: firstNumber(values.queueDepthAfter),
   };
 }

@@ -124,6 +124,14 @@ test('the audit keeps the newest 500 cycles, and a failure leaves the time of th
   expect(await getDiagnosticsSnapshot()).toMatchObject({ lastPushAt: toIso(500), lastFailureMessage: 'Sync failed' });
 });
 
+test('the list of cycles tells why one failed in words for the till', async () => {
+  const message = 'Pull failed: API rate limit cooldown active (~30s). Skipping request.';
+  const fault = { uploads: false, downloads: true, cause: 'it is busy and asks this till to wait' };
+  await logSyncAudit(skippedResult('manual', message, { status: 'partial', fault }));
+  const reason = 'Nothing new arrived from online: it is busy and asks this till to wait.';
+  expect(await listRecentSyncActivity()).toMatchObject([{ errorMessage: message, reason }]);
+});
+
 test('a day offline leaves the cycles before it in the audit', async () => {
   const log = (at: number, status: SyncStatus, message?: string) =>
     logSyncAudit(skippedResult('manual', message, { status, timestamp: toIso(at) }));

@@ -63,6 +63,12 @@ export function describeTrouble({ uploadsSince, downloadsSince, cause }: SyncTro
   return `Nothing has gone up since ${timeOf(uploadsSince ?? nowMs())}: ${cause}. Sales are safe on this till.`;
 }
 
+/** The same of one cycle, for the list of them. */
+export function describeFault({ uploads, downloads, cause }: CycleFault): string {
+  if (uploads && downloads) return `Online was not reached: ${cause}.`;
+  return `${downloads ? 'Nothing new arrived from online' : 'Nothing went up'}: ${cause}.`;
+}
+
 const CLOCK_IS_WRONG_FROM_MS = 5 * MINUTE_MS;
 
 function spanOf(ms: number): string {
