@@ -105,9 +105,12 @@ export async function ensurePrinterConnection(): Promise<boolean> {
   return attemptConnection();
 }
 
-export function forceReconnectPrinter(): Promise<boolean> {
+export async function forceReconnectPrinter(): Promise<boolean> {
   console.info(`${TAG} Force reconnect requested`);
   state.isConnected = false;
+  const printer = service.getDefaultPrinter();
+  // It drops an idle connection without a word: only a new one tells whether it is still there.
+  if (printer && transportOf(printer) === 'wifi') await service.disconnect(printer.id);
   return attemptConnection();
 }
 

@@ -329,8 +329,11 @@ describe('transports', () => {
     await service.connect(id);
     await host.onPowerMonitorEvent.mock.lastCall?.[0]('suspend');
     expect(service.isConnected(id)).toBe(false);
-    expect(await (await import('./triggers.ts')).forceReconnectPrinter()).toBe(true);
+    const { forceReconnectPrinter } = await import('./triggers.ts');
+    expect(await forceReconnectPrinter()).toBe(true);
     expect(host.tcpConnect).toHaveBeenCalledTimes(2);
+    host.tcpConnect.mockRejectedValueOnce(new Error('ECONNREFUSED'));
+    expect(await forceReconnectPrinter()).toBe(false);
   });
 
   test("keeps the receipt of an unplugged printer from another maker's port", async () => {
