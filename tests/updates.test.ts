@@ -83,7 +83,7 @@ test('a release waits for the open sale and until it is whole, then comes up wit
   const [script, aside] = [join(SITE, `assets/next/${name}`), join(FOLDER, 'aside')];
   renameSync(script, aside);
   await announce(page);
-  await sees(page, `v${NEW} is not ready for this device yet`);
+  await sees(page, `v${NEW} is not ready yet`);
   await press(page, 'Update');
   await sees(page, 'Finish the sale first');
   await press(page, 'OK');

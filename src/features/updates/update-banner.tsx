@@ -52,7 +52,7 @@ function UpdateStrip({ onUpdatePress }: UpdateBannerProps) {
       <p className={styles.words}>
         <strong>Update Available</strong>
         <span>
-          v{info.latestVersion} {info.isHere ? 'is ready to install' : 'is not ready for this device yet'}
+          v{info.latestVersion} {info.isHere ? 'is ready to install' : 'is not ready yet'}
         </span>
       </p>
       <Button size="sm" title="Update" className={styles.update} loading={update.busy} onPress={update.run} />
