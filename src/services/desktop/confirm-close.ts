@@ -1,4 +1,5 @@
 import { withTimeoutOr } from '#lib/async.ts';
+import { leavePageFor } from '#platform/navigation.ts';
 import { signOutOnAppQuit } from '#services/auth/session/shutdown.ts';
 import { countChangesWaiting } from '#services/outbox/whole-changes.ts';
 import { enableCustomerDisplay, isCustomerDisplayEnabled } from '#services/till/customer-display.ts';
@@ -43,9 +44,13 @@ async function mayQuit(): Promise<boolean> {
 
 /** The page's answer when the host wants to close the window. No failure may trap the user in it. */
 export async function confirmClose(): Promise<boolean> {
-  const quit = await mayQuit().catch((error) => {
+  let quit = false;
+  const ask = async () => {
+    quit = await mayQuit();
+  };
+  await (globalThis.__POS_UPDATING__ ? ask() : leavePageFor(ask)).catch((error) => {
     console.warn(`${TAG} confirmClose failed, allowing close:`, error);
-    return true;
+    quit = true;
   });
   if (quit) await signOutOnAppQuit().catch((error) => console.warn(`${TAG} Sign-out failed:`, error));
   // A quit has closed the customer's window before the till was asked.
