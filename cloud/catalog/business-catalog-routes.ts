@@ -174,7 +174,7 @@ export const businessCatalogRoutes: Routes = {
       call,
       call.query.store_id ? (outletOf(call, call.query.store_id).catalog_id ?? '') : null,
       `t.id AS product_id, t.name AS product_name, t.sku, t.barcode, s.uom_id, coalesce(s.display_name, u.name) AS unit_label,
-       s.is_default_sell, s.sell_price_cents,
+       s.is_default_sell, coalesce(s.sell_price_cents, round(t.price_cents * s.conversion_factor)) AS sell_price_cents,
        coalesce(s.buy_cost_cents, iif(s.uom_id = t.base_uom_id, t.cost_cents, NULL)) AS buy_cost_cents`,
       `products t JOIN product_uom_stacks s ON s.product_id = t.id AND s.deleted_at IS NULL
        LEFT JOIN global_units u ON u.id = s.uom_id`,

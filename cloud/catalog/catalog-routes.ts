@@ -6,11 +6,12 @@ import type { Cloud } from '../core/cloud.ts';
 import { omit, pick, pickTyped, requireText } from '../core/input.ts';
 import { conflict, found } from '../core/refusal.ts';
 import { create, remove, save } from '../core/rows.ts';
-import { enteredColumns } from '../core/tables.ts';
+import { enteredColumns, type Row } from '../core/tables.ts';
 import { queryWire, wire, wireRows } from '../core/wire.ts';
 import { actorAt, businessActorOf, holdsAnyRight } from '../members/access.ts';
 import { ANY_MEMBER, atOutlet, entry, inBusiness, type WorkCall } from '../members/entries.ts';
 import { SELLABLE_SQL, setListing } from './listings.ts';
+import { unitAtOutlet } from './outlet-prices.ts';
 import {
   changeProduct,
   createProduct,
@@ -129,7 +130,7 @@ export const catalogRoutes: Routes = {
     const sell_options = unitRowsOf(call.cloud, product.id).flatMap((row): JsonRecord[] => {
       const option = options.find(({ uom_id }) => uom_id === row.uom_id);
       if (!row.allow_selling || option?.is_active === 0) return [];
-      return [{ ...row, sell_price_cents: option?.sell_price_cents ?? row.sell_price_cents }];
+      return [unitAtOutlet(call.cloud, call.actor.store.id, product, row as unknown as Row<'product_uom_stacks'>)];
     });
     return { sell_options, default_sell_option: sell_options.find((option) => option.is_default_sell) ?? null };
   }),

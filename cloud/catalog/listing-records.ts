@@ -36,7 +36,8 @@ export function listingRecord(cloud: Cloud, product: Product, store: Store) {
 }
 
 export function outletUnits(cloud: Cloud, product_id: string, store_id: string) {
-  return sellableUnits(cloud, product_id).map(({ uom_id, display_name, marketplace_enabled, sell_price_cents }) => {
+  const { price_cents = 0 } = cloud.db.get('products', product_id) ?? {};
+  return sellableUnits(cloud, product_id).map(({ uom_id, display_name, marketplace_enabled, ...unit }) => {
     const option = cloud.db.find('store_product_sell_options', { store_id, product_id, uom_id });
     const marketplace_override = overrideOf(option?.marketplace_enabled);
     return {
@@ -46,7 +47,7 @@ export function outletUnits(cloud: Cloud, product_id: string, store_id: string) 
       marketplace_override,
       marketplace_enabled: marketplace_override ?? marketplace_enabled === 1,
       sell_price_cents: option?.sell_price_cents ?? null,
-      master_sell_price_cents: sell_price_cents,
+      master_sell_price_cents: unit.sell_price_cents ?? Math.round(price_cents * unit.conversion_factor),
     };
   });
 }

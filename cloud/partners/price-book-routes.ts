@@ -1,5 +1,6 @@
 import { asRecords, firstText, isFlagOn, type JsonRecord } from '#lib/values.ts';
 import { sellableUnits } from '../catalog/listing-records.ts';
+import { priceAtOutlet } from '../catalog/outlet-prices.ts';
 import type { Routes } from '../core/call.ts';
 import type { Cloud } from '../core/cloud.ts';
 import { pick, requireText } from '../core/input.ts';
@@ -31,23 +32,27 @@ const readBook = (source: JsonRecord) => ({
   ...readValidity(source),
 });
 
-/** Gives a product's rows of this book's grid. */
-function gridOf(cloud: Cloud, bookId: string) {
+/** Gives a product's rows of this book's grid. The book is the business's, the outlet's price the asking outlet's. */
+function gridOf(cloud: Cloud, bookId: string, storeId: string) {
   const saved = new Map(pricesOf(cloud, bookId).map((row) => [`${row.product_id}:${row.uom_id}`, row]));
-  return ({ id: product_id, name, sku, barcode, base_uom_id, price_cents, cost_cents }: Row<'products'>) =>
-    sellableUnits(cloud, product_id).map(({ uom_id, ...unit }) => {
+  return (product: Row<'products'>) => {
+    const { id: product_id, name, sku, barcode, price_cents, cost_cents } = product;
+    return sellableUnits(cloud, product_id).map((unit) => {
+      const { uom_id } = unit;
       const row = saved.get(`${product_id}:${uom_id}`);
       const costOfContents = cost_cents === null ? null : Math.round(cost_cents * unit.conversion_factor);
       return {
         ...{ product_id, name, sku, barcode, uom_id },
         unit_label: unit.display_name ?? cloud.db.get('global_units', uom_id)?.name ?? 'Unit',
         is_default_sell: Boolean(unit.is_default_sell),
-        public_price_cents: unit.sell_price_cents ?? (uom_id === base_uom_id ? price_cents : null),
+        public_price_cents: unit.sell_price_cents ?? Math.round(price_cents * unit.conversion_factor),
+        outlet_price_cents: priceAtOutlet(cloud, storeId, product, unit),
         cost_cents: unit.buy_cost_cents ?? costOfContents,
         book_price_cents: row?.sell_price_cents ?? null,
         book_row_id: row?.id ?? null,
       };
     });
+  };
 }
 
 export const priceBookRoutes: Routes = {
@@ -96,13 +101,13 @@ export const priceBookRoutes: Routes = {
     const products = [...new Set(asked ?? pricesOf(cloud, book.id).map((row) => row.product_id))]
       .flatMap((id) => cloud.db.where('products', { id, merchant_id: book.merchant_id, deleted_at: null }))
       .sort((a, b) => a.name.localeCompare(b.name));
-    return { data: { rows: products.flatMap(gridOf(cloud, book.id)) } };
+    return { data: { rows: products.flatMap(gridOf(cloud, book.id, call.actor.store.id)) } };
   }),
 
   'PATCH /stores/:storeId/price-books/:bookId/grid': atOutlet('price_books:update', (call) => {
     const { cloud, body } = call;
     const { store, book } = bookOf(call);
-    const rowsOf = gridOf(cloud, book.id);
+    const rowsOf = gridOf(cloud, book.id, store.id);
     const changes = new Map(asRecords(body.changes).map((each) => [`${each.product_id}:${each.uom_id}`, each]));
     const warnings = [...changes.values()].flatMap((change) => {
       const units = rowsOf(ofBusiness(cloud, store, 'products', change.product_id));

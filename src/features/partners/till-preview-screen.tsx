@@ -101,14 +101,19 @@ function BookPrices({ bookId }: { bookId: string }) {
             label="Member prices"
             rows={found}
             keyExtractor={(row) => bookPriceKey(row.product_id, row.uom_id)}
-            renderRow={(row) => (
-              <ListRow
-                title={row.name}
-                subtitle={row.unit_label}
-                value={formatPartnerMoney(row.book_price_cents)}
-                note={`Public ${formatPartnerMoney(row.public_price_cents)}`}
-              />
-            )}
+            renderRow={(row) => {
+              const publicCents = row.outlet_price_cents ?? row.public_price_cents;
+              const isDearer = publicCents !== null && (row.book_price_cents ?? 0) > publicCents;
+              return (
+                <ListRow
+                  title={row.name}
+                  subtitle={row.unit_label}
+                  value={formatPartnerMoney(row.book_price_cents)}
+                  note={`${isDearer ? 'Dearer than public' : 'Public'} ${formatPartnerMoney(publicCents)}`}
+                  noteTone={isDearer ? 'warning' : undefined}
+                />
+              );
+            }}
           />
         )}
       </LoadState>

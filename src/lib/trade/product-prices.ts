@@ -62,11 +62,26 @@ function activeDiscountCents(discount: Discount | null | undefined, now: number)
   return cents > 0 && !isOutside ? cents : null;
 }
 
-/** The discount of the base unit at an outlet: the percentage comes off what it charges, up to the outlet's cap. */
+/** A percentage comes off what the outlet charges, and stops at its cap. */
 export const percentOffAt = (listCents: number, percent: number, cap: number | null | undefined): number =>
   priceLessPercent(listCents, cap ? Math.min(percent, cap) : percent);
 
 type SoldUnit = Discount & { conversion_factor: number; sell_price_cents: Cents };
+
+export interface PercentOff {
+  price_cents: number;
+  discount_percentage: number | null;
+  discount_start_date: string | null;
+  discount_end_date: string | null;
+}
+
+/** The base unit with the product's percentage as a discount of its own. What it has itself goes first. */
+export function withPercentOff<Unit extends SoldUnit>(unit: Unit, product: PercentOff, cap: number | null): Unit {
+  const { price_cents, discount_percentage, discount_start_date, discount_end_date } = product;
+  if (!discount_percentage || unit.discount_price_cents) return unit;
+  const discount_price_cents = percentOffAt(unit.sell_price_cents ?? price_cents, discount_percentage, cap);
+  return { ...unit, discount_price_cents, discount_percentage, discount_start_date, discount_end_date };
+}
 
 /** The public price of one sell unit, and the list price that a discount replaces. */
 export function resolvePosUnitPriceCents(

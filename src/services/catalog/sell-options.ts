@@ -1,7 +1,9 @@
 import { withLocalDb } from '#db/connection.ts';
 import { listOf, SQL_LIST } from '#db/json-sql.ts';
+import type { Row } from '#db/schema/index.ts';
 import type { LocalDb } from '#db/types.ts';
-import { percentOffAt } from '#lib/trade/product-prices.ts';
+import { type PercentOff, withPercentOff } from '#lib/trade/product-prices.ts';
+import { readDiscountCap } from './products/discount-cap.ts';
 
 /** One unit in which a product is sold at an outlet. */
 export interface SellOption {
@@ -36,32 +38,18 @@ export interface SellOptions {
 
 type WithSellOptions<P> = P & SellOptions;
 
-/** A percentage off the product, given with its base unit. */
-interface PercentOff {
-  percent_off: number | null;
-  percent_from: string | null;
-  percent_until: string | null;
-  main_price_cents: number;
-  discount_cap: number | null;
-}
-
-type UnitRow = { product_id: string; is_sold_here: number } & PercentOff & {
-    [K in keyof SellOption]-?: NonNullable<SellOption[K]> extends boolean ? number | null : SellOption[K];
-  };
+type UnitRow = { product_id: string; is_sold_here: number } & {
+  [K in keyof SellOption]-?: NonNullable<SellOption[K]> extends boolean ? number | null : SellOption[K];
+};
 
 // The base unit counts also without a stack row. The unit's name is joined loosely: a pack made a moment ago
 // must sell before the unit catalog has caught up.
 const UNITS_SQL = `
-  WITH wanted AS (
-    SELECT p.id, p.base_uom_id, p.price_cents, p.discount_percentage, p.discount_start_date, p.discount_end_date
-    FROM products p WHERE p.id IN ${SQL_LIST}
-  ),
+  WITH wanted AS (SELECT p.id, p.base_uom_id FROM products p WHERE p.id IN ${SQL_LIST}),
   units AS (
-    SELECT id AS product_id, base_uom_id AS uom_id, price_cents AS main_price_cents, discount_percentage AS percent_off,
-           discount_start_date AS percent_from, discount_end_date AS percent_until
-    FROM wanted WHERE base_uom_id IS NOT NULL
+    SELECT id AS product_id, base_uom_id AS uom_id FROM wanted WHERE base_uom_id IS NOT NULL
     UNION ALL
-    SELECT s.product_id, s.uom_id, NULL, NULL, NULL, NULL FROM wanted JOIN product_uom_stacks s ON s.product_id = wanted.id
+    SELECT s.product_id, s.uom_id FROM wanted JOIN product_uom_stacks s ON s.product_id = wanted.id
     WHERE s.deleted_at IS NULL AND s.allow_selling = 1 AND s.uom_id IS NOT wanted.base_uom_id
   )
   SELECT u.product_id, u.uom_id, g.name AS uom_name, g.abbreviation AS uom_abbreviation, s.display_name,
@@ -72,34 +60,15 @@ const UNITS_SQL = `
          COALESCE(o.sell_price_cents, s.sell_price_cents) AS sell_price_cents,
          s.min_sell_quantity, s.max_sell_quantity,
          s.discount_price_cents, s.discount_percentage, s.discount_start_date, s.discount_end_date,
-         u.main_price_cents, u.percent_off, u.percent_from, u.percent_until,
-         (SELECT max_product_discount_percent FROM store_settings WHERE store_id = ?2) AS discount_cap,
          COALESCE(o.is_active, 1) AS is_sold_here
   FROM units u
   LEFT JOIN product_uom_stacks s ON s.product_id = u.product_id AND s.uom_id = u.uom_id AND s.deleted_at IS NULL
   LEFT JOIN global_units g ON g.id = u.uom_id
-  LEFT JOIN store_product_sell_options o ON o.store_id = ?2 AND o.product_id = u.product_id AND o.uom_id = u.uom_id`;
+  LEFT JOIN store_product_sell_options o ON o.store_id = ? AND o.product_id = u.product_id AND o.uom_id = u.uom_id`;
 
-/** A unit's own discount goes before the product's. The product's percentage comes off what this outlet charges. */
-const discountOf = (unit: SellOption, { percent_off, main_price_cents, ...product }: PercentOff) =>
-  percent_off &&
-  !unit.discount_price_cents && {
-    discount_price_cents: percentOffAt(unit.sell_price_cents ?? main_price_cents, percent_off, product.discount_cap),
-    discount_percentage: percent_off,
-    discount_start_date: product.percent_from,
-    discount_end_date: product.percent_until,
-  };
-
-function toSellOption(row: UnitRow): SellOption {
-  const { product_id, is_sold_here, main_price_cents, percent_off, percent_from, percent_until, ...others } = row;
-  const { discount_cap, ...columns } = others;
-  const unit = withFlags(columns, is_sold_here === 1);
-  return { ...unit, ...discountOf(unit, row) };
-}
-
-const withFlags = (row: Omit<UnitRow, keyof PercentOff | 'product_id' | 'is_sold_here'>, isSoldHere: boolean) => ({
+const toSellOption = ({ product_id: _, is_sold_here, ...row }: UnitRow): SellOption => ({
   ...row,
-  allow_selling: row.allow_selling !== 0 && isSoldHere,
+  allow_selling: row.allow_selling !== 0 && is_sold_here === 1,
   is_default_sell: row.is_default_sell === 1,
   is_default_pos: row.is_default_pos === 1,
   is_fractional: row.is_fractional === 1,
@@ -108,18 +77,31 @@ const withFlags = (row: Omit<UnitRow, keyof PercentOff | 'product_id' | 'is_sold
   marketplace_override: row.marketplace_override === null ? null : row.marketplace_override === 1,
 });
 
-function sellOptionsOf(rows: UnitRow[] = []): SellOptions {
+type Reduced = Pick<Row<'products'>, 'id' | 'base_uom_id' | keyof PercentOff>;
+
+/** Products that are on offer by a percentage, which each outlet takes off its own price. */
+async function readReduced(db: LocalDb, ids: string): Promise<Map<string, Reduced>> {
+  const reduced = await db.all<Reduced>(
+    `SELECT id, base_uom_id, price_cents, discount_percentage, discount_start_date, discount_end_date
+     FROM products WHERE id IN ${SQL_LIST} AND discount_percentage > 0`,
+    [ids],
+  );
+  return new Map(reduced.map((product) => [product.id, product]));
+}
+
+function sellOptionsOf(rows: UnitRow[] = [], reduced?: Reduced, cap: number | null = null): SellOptions {
   const soldHere = rows.filter((row) => row.is_sold_here === 1);
   // An empty list would mean a product without units, which the till sells as it is.
   const options = (soldHere.length > 0 ? soldHere : rows)
     .map(toSellOption)
+    .map((option) => (reduced?.base_uom_id === option.uom_id ? withPercentOff(option, reduced, cap) : option))
     .sort((a, b) => a.display_order - b.display_order || a.conversion_factor - b.conversion_factor);
   const atTill = options.filter((option) => option.allow_selling && option.pos_enabled);
   const preferred = atTill.find((option) => option.is_default_pos) ?? atTill.find((option) => option.is_default_sell);
   return { sell_options: options, default_sell_option: preferred ?? atTill[0] ?? null };
 }
 
-/** The products, in the same order, each with the units it is sold in at the outlet. One query for all. */
+/** The products, in the same order, each with the units it is sold in at the outlet. Two queries for all. */
 export async function enrichLocalSellOptions<P extends { id: string }>(
   storeId: string | null,
   products: readonly P[],
@@ -127,7 +109,13 @@ export async function enrichLocalSellOptions<P extends { id: string }>(
 ): Promise<WithSellOptions<P>[]> {
   if (products.length === 0) return [];
   const ids = listOf(products.map((product) => product.id));
-  const rows = await withLocalDb((db) => db.all<UnitRow>(UNITS_SQL, [ids, storeId]), db);
-  const byProduct = Map.groupBy(rows, (row) => row.product_id);
-  return products.map((product) => ({ ...product, ...sellOptionsOf(byProduct.get(product.id)) }));
+  return withLocalDb(async (db) => {
+    const byProduct = Map.groupBy(await db.all<UnitRow>(UNITS_SQL, [ids, storeId]), (row) => row.product_id);
+    const reduced = await readReduced(db, ids);
+    const cap = reduced.size > 0 ? await readDiscountCap(storeId, db) : null;
+    return products.map((product) => ({
+      ...product,
+      ...sellOptionsOf(byProduct.get(product.id), reduced.get(product.id), cap),
+    }));
+  }, db);
 }

@@ -27,6 +27,8 @@ const PriceBookGridRow = v.object({
   unit_label: v.string(),
   is_default_sell: flag,
   public_price_cents: numericOrNull,
+  /** What a walk-in pays at the outlet today. An older cloud doesn't say. */
+  outlet_price_cents: numericOrNull,
   cost_cents: numericOrNull,
   book_price_cents: numericOrNull,
   book_row_id: textOrNull,

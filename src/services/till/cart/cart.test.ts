@@ -91,6 +91,11 @@ describe('prices', () => {
     ['stands through a new catalog', () => applyCatalogPrices([milk({ price_cents: 600 })]), 300],
     ['stands for fewer', () => updateQuantity('milk:tin', 1), 300],
     ['ends for more than was agreed', () => add(), 500],
+    [
+      'ends at the price of the day',
+      () => [applyCatalogPrices([milk({}, [{ ...TIN, sell_price_cents: 600 }])]), add()],
+      600,
+    ],
     ['ends with another customer', () => setCheckout({ customerId: 'kojo' }), 500],
   ])('an agreed price %s', (_, change, cents) => {
     add(2);

@@ -18,12 +18,16 @@ export const withUnitPrice = (line: CartItem, cents: number): CartItem => ({
   selected_unit_price_cents: cents,
 });
 
-/** The partner's price where the book has one, else the public one. Agreed prices stand. */
+/** The partner's price where the book has one, else the public one. An agreed price stands, and knows what it replaces. */
 export function applyBookPrice(line: CartItem, publicCents: number, pricing: PartnerPricing | null): CartItem {
-  if (line.price_source === 'agreed') return line;
   const bookCents = bookPriceForLine(pricing, line.product_id, line.selected_uom_id);
   const cents = bookCents ?? publicCents;
   const source = bookCents === null ? 'public' : 'price_book';
+  if (line.price_source === 'agreed') {
+    const isCurrent = line.public_unit_price_cents === publicCents && line.prior_unit_price_cents === cents;
+    const replaced = { prior_unit_price_cents: cents, prior_price_source: source } as const;
+    return isCurrent ? line : { ...line, ...replaced, public_unit_price_cents: publicCents };
+  }
   if (line.price_cents === cents && line.public_unit_price_cents === publicCents && line.price_source === source) {
     return line;
   }
