@@ -1,6 +1,7 @@
 import { expect, test } from 'vitest';
 import { upsertRow } from '#db/rows.ts';
-import { demoProductId, demoUnitId } from '#tests/cloud.ts';
+import { loadUnitsDraft, readSharedUnits, saveUnitsDraft } from '#services/warehouse/unit-setup.ts';
+import { DEMO_OUTLETS, demoProductId, demoUnitId } from '#tests/cloud.ts';
 import { useSyncedDevice } from '#tests/synced-device.ts';
 import { categoryService } from '../category-service.ts';
 import { queryStoreProductsPage } from '../list/store-products.ts';
@@ -54,6 +55,42 @@ test('a percentage follows a new price, and its days come back as typed in any t
   await save({ priceCents: 2000 });
   expect((await load()).product.discount_price_cents).toBe(1800);
   expect(storedPriceInputs(await load())).toMatchObject(days);
+});
+
+test("an outlet's own price is what its product page shows and changes", async () => {
+  const soap = demoProductId('NP-151');
+  const { tafo } = DEMO_OUTLETS;
+  await newDevice('abena', 'tafo');
+  await upsertRow('store_settings', { store_id: tafo.id, max_product_discount_percent: 5 });
+  const details = (await loadProductDetails(soap, tafo.id))!;
+  expect(storedPriceInputs(details).priceCents).toBe(1000);
+  // Meanwhile the back office stops selling single bars there.
+  const place = { store_id: tafo.id, product_id: soap, uom_id: details.product.base_uom_id ?? '' };
+  await cloud.change('store_product_sell_options', 'update', { ...place, sell_price_cents: 1000, is_active: false });
+  const edit = checkPriceEdit(details, { ...storedPriceInputs(details), priceCents: 1100 });
+  await saveProductEdits(details.product, [edit]);
+  expect((await loadProductDetails(soap, tafo.id))!).toMatchObject({
+    outletPriceCents: 1100,
+    product: { price_cents: 900 },
+  });
+  await sync();
+  expect(await cloud.rows('store_product_sell_options', place)).toMatchObject([
+    { sell_price_cents: 1100, is_active: false },
+  ]);
+  expect(await cloud.rows('store_products', { store_id: tafo.id, product_id: soap })).toMatchObject([
+    { price_cents: 1100 },
+  ]);
+  expect(await cloud.row('products', soap)).toMatchObject({ price_cents: 900 });
+});
+
+test('a discount that nobody touched stops no other change, and a new price is held to the cap on every page', async () => {
+  await save({ priceCents: 10_000, discountPriceCents: 8000 });
+  await upsertRow('store_settings', { store_id: storeId, max_product_discount_percent: 10 });
+  await save({ costCents: 5000 });
+  const draft = await loadUnitsDraft(noodles, readSharedUnits);
+  const raise = saveUnitsDraft(noodles, { ...draft, base: { ...draft.base, sellPrice: '130' } });
+  await expect(raise).rejects.toMatchObject({ title: 'Discount cap exceeded' });
+  expect((await load()).product).toMatchObject({ price_cents: 10_000, cost_cents: 5000 });
 });
 
 test('price and details are saved together with their audit rows, or not at all', async () => {

@@ -4,7 +4,7 @@ import { resolvePosUnitPriceCents } from '#lib/trade/product-prices.ts';
 import { productService } from '#services/catalog/product-service.ts';
 import { loadProductDetails } from '#services/catalog/products/product-details.ts';
 import { loadUnitsDraft, readSharedUnits, saveUnitsDraft } from '#services/warehouse/unit-setup.ts';
-import { demoUnitId } from '#tests/cloud.ts';
+import { DEMO_OUTLETS, demoProductId, demoUnitId } from '#tests/cloud.ts';
 import { useSyncedDevice } from '#tests/synced-device.ts';
 
 const { cloud, storeId, sync, newDevice, layAside, setOnline } = useSyncedDevice();
@@ -44,11 +44,10 @@ const EDITS: Record<string, [(id: string) => Promise<unknown>, (before: Costs) =
 const NAMES = Object.keys(EDITS);
 const PAIRS = NAMES.flatMap((one, i) => NAMES.slice(i).map((other) => [one, other] as const));
 
-async function shownHere(id: string) {
-  const [[sold], details] = [
-    await productService.enrichLocalSellOptions(storeId, await productService.listLocalSellableProducts(storeId, [id])),
-    await loadProductDetails(id, storeId),
-  ];
+async function shownHere(id: string, outlet = storeId) {
+  const products = await productService.listLocalSellableProducts(outlet, [id]);
+  const [sold] = await productService.enrichLocalSellOptions(outlet, products);
+  const details = await loadProductDetails(id, outlet);
   const till = resolvePosUnitPriceCents(sold!, sold?.default_sell_option);
   const base = details?.units.find(({ uom_id }) => uom_id === details.product.base_uom_id);
   return {
@@ -110,3 +109,24 @@ test.each([
     }
   },
 );
+
+test('each outlet takes a percentage off its own price, up to its own cap, and the cloud knows what it charges', async () => {
+  const soap = demoProductId('NP-151');
+  const tafo = DEMO_OUTLETS.tafo.id;
+  const { uom_id, price_book_id } = (await cloud.rows('price_book_sell_options', { product_id: soap }))[0];
+  const owner = await cloud.signIn('abena', 'tafo');
+  async function chargedAtTafo(): Promise<number> {
+    await sync();
+    await newDevice('abena', 'tafo');
+    const grid = await owner.succeed('GET', `/stores/${tafo}/price-books/${price_book_id}/grid?product_ids=${soap}`);
+    const { till } = await shownHere(soap, tafo);
+    expect(grid.data.rows.find((row: { uom_id: string }) => row.uom_id === uom_id).outlet_price_cents).toBe(till);
+    return till;
+  }
+  await productService.update({ id: soap, discountPercentage: 10 });
+  expect(await chargedAtTafo()).toBe(900);
+  await productService.update({ id: soap, priceCents: 1600 });
+  expect(await chargedAtTafo()).toBe(900);
+  await owner.succeed('PUT', `/stores/${tafo}/product-discount-policy`, { max_product_discount_percent: 5 });
+  expect(await chargedAtTafo()).toBe(950);
+});
