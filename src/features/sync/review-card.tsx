@@ -1,6 +1,7 @@
 import type { ReactNode } from 'react';
 import { usePermission } from '#features/auth/use-permission.ts';
 import { dotted } from '#lib/values.ts';
+import { router } from '#platform/navigation.ts';
 import { countChanges } from '#services/sync/health/queue-kind.ts';
 import { entityTypeLabel } from '#services/sync/review/explain.ts';
 import { canDecideOrphanPayment, resolveOrphanPayment } from '#services/sync/review/orphan-payment.ts';
@@ -158,6 +159,16 @@ function ChangeCard({ card }: { card: ReviewCard }) {
       notAllowed="An owner or manager can stop this from being sent."
     >
       <p>{whatHappened}</p>
+      {explanation.kind === 'code_taken' && (
+        <Row>
+          <Button
+            size="sm"
+            variant="secondary"
+            title="Open the product"
+            onPress={() => router.push({ pathname: '/product/[id]', params: { id: item.entityId } })}
+          />
+        </Row>
+      )}
       {details && (
         <Text as="p" tone="neutral">
           {details}

@@ -48,7 +48,7 @@ export async function enqueue(entry: OutboxEntry, db?: LocalDb): Promise<string>
   const row = rowOf(entry, await authorOf(entry), now);
   return withOutboxWrite(async (db) => {
     const created_at = await queueTimeOf(entry, now, db);
-    const last = isJoined(entry) ? await findStepToJoin(entry, row.created_by_user_id, db) : null;
+    const last = isJoined(entry) ? await findStepToJoin(entry, row, db) : null;
     const payload = last ? await joinToStep(last, entry, db) : entry.payload;
     if (payload) await insertRow('sync_queue', { ...row, payload: JSON.stringify(payload), created_at }, db);
     return payload || !last ? row.id : last.id;
@@ -118,19 +118,47 @@ async function queueTimeOf(entry: OutboxEntry, now: string, db: LocalDb): Promis
   return toIso(Math.max(Date.parse(now), (parseTimeMs(last?.created_at) ?? 0) + 1));
 }
 
+type Author = Pick<OutboxRow, 'created_by_user_id' | 'outbox_author_token'>;
+
 /** The record's last step, if the same person made it, and the cloud has neither got it nor is being sent it. */
 async function findStepToJoin(
   { entityType, entityId, payload }: OutboxEntry,
-  author: string | null,
+  author: Author,
   db: LocalDb,
 ): Promise<OutboxRow | null> {
-  const open = `entity_type = ? AND entity_id = ? AND ${SQL_OPEN}`;
-  const last = (await selectOutboxRows(open, [entityType, entityId], db)).at(-1);
-  if (!last || last.created_by_user_id !== author || last.sync_status === 'processing') return null;
+  const open = await selectOutboxRows(`entity_type = ? AND entity_id = ? AND ${SQL_OPEN}`, [entityType, entityId], db);
+  const refused = open.find((row) => row.operation === 'create' && row.retry_policy_reason === 'non_retriable');
+  if (refused && isEdit(payload) && !isListingRefused(refused)) return gatherInCreate(refused, open, author, db);
+  const last = open.at(-1);
+  if (!last || last.created_by_user_id !== author.created_by_user_id || last.sync_status === 'processing') return null;
   if (isInDoubt(last) || isRemoval(last.payload) || isListingRefused(last) || settlesMoney(entityType, last.payload))
     return null;
   const isCreate = last.operation === 'create';
   return (isCreate ? isEdit(payload) : isEdit(last.payload) === isEdit(payload)) ? last : null;
+}
+
+/**
+ * Later steps wait for the create, so whoever mends what it was refused for frees them all by making them part of it.
+ * It then goes up as theirs.
+ */
+async function gatherInCreate(
+  create: OutboxRow,
+  open: readonly OutboxRow[],
+  { created_by_user_id, outbox_author_token }: Author,
+  db: LocalDb,
+): Promise<OutboxRow> {
+  const waiting = open.filter(
+    (row) => row !== create && isEdit(row.payload) && !isRemoval(row.payload) && !isInDoubt(row),
+  );
+  const payload = waiting.reduce((record, row) => withStep(record, asRecord(row.payload)), asRecord(create.payload));
+  await markSuperseded(
+    waiting.map(({ id }) => id),
+    JOINED_NOTES[create.entity_type] ?? 'Superseded by the create of this record',
+    db,
+  );
+  const gathered = { payload: JSON.stringify(payload), created_by_user_id, outbox_author_token };
+  await patchOutboxRows(create.id, gathered, db);
+  return { ...create, ...gathered };
 }
 
 /** The two steps as one, for a row of its own. Null when there is nothing more to send than what `last` holds now. */

@@ -113,13 +113,24 @@ async function adoptServerCopy(row: OutboxRow): Promise<void> {
   );
 }
 
-/** Online never hears of a record whose create is given up, so its later edits would wait for ever. */
-async function giveUpItsEdits({ operation, entity_type, entity_id }: OutboxRow, db: LocalDb): Promise<void> {
-  if (operation !== 'create') return;
-  const where = `entity_type = ? AND entity_id = ? AND ${SQL_WAITING}`;
-  const later = (await selectOutboxRows(where, [entity_type, entity_id], db)).filter((row) => isEdit(row.payload));
+const OF_PRODUCT = `entity_type IN ('product_uom_stacks', 'product_price_tiers') AND payload ->> '$.product_id' = ?`;
+
+/**
+ * Online never hears of a record whose create is given up, so its later edits would wait for ever. The units and volume
+ * prices that were saved with a product fall with it.
+ */
+async function giveUpWhatFollows({ operation, entity_type, entity_id }: OutboxRow, db: LocalDb): Promise<void> {
+  const edits = await selectOutboxRows(
+    `entity_type = ? AND entity_id = ? AND ${SQL_WAITING}`,
+    [entity_type, entity_id],
+    db,
+  );
+  const following = [
+    ...(operation === 'create' ? edits.filter((row) => isEdit(row.payload)) : []),
+    ...(entity_type === 'products' ? await selectOutboxRows(`${OF_PRODUCT} AND ${SQL_WAITING}`, [entity_id], db) : []),
+  ];
   await markServerWins(
-    later.map((row) => row.id),
+    following.map((row) => row.id),
     null,
     db,
   );
@@ -132,7 +143,7 @@ export async function resolveReviewKeepServer(id: string): Promise<void> {
     if (row && SALE_ENTITY_TYPES.includes(row.entity_type)) await giveUpSaleChange(row, db);
     else if (row) {
       await markServerWins(id, null, db);
-      await giveUpItsEdits(row, db);
+      await giveUpWhatFollows(row, db);
     }
     return row;
   });
@@ -151,7 +162,7 @@ export function discardOutboundUpload(id: string): Promise<boolean> {
   return withOutboxWrite(async (db) => {
     const [row] = await getOpenRows([id], db);
     if (!row || row.sync_status === 'processing' || row.sale_id) return false;
-    await giveUpItsEdits(row, db);
+    await giveUpWhatFollows(row, db);
     return deleteRow('sync_queue', id, db);
   });
 }

@@ -1,5 +1,5 @@
 // A change that waits for a choice, in words for a shop owner: what it is, what happened, what can be done.
-import { firstText } from '#lib/values.ts';
+import { firstText, omit } from '#lib/values.ts';
 import {
   CUSTOMER_MERGED_REVIEW_COPY,
   isCustomerMergedReview,
@@ -27,7 +27,16 @@ export interface SyncReviewChoice extends Omit<StoppedUploadAction, 'id'> {
 }
 
 export interface SyncReviewExplanation {
-  kind: 'generic' | 'conflict' | 'return_refused' | 'permission' | 'visit' | 'merged' | 'technical' | 'refused';
+  kind:
+    | 'generic'
+    | 'conflict'
+    | 'return_refused'
+    | 'permission'
+    | 'visit'
+    | 'merged'
+    | 'technical'
+    | 'refused'
+    | 'code_taken';
   title: string;
   subtitle: string | null;
   whatHappened: string;
@@ -52,6 +61,7 @@ export const entityTypeLabel = (entityType: string): string => LABELS[entityType
 
 const STOCK_TYPES = ['inventory', 'inventory_adjustments'];
 const GOODS = ['products', ...STOCK_TYPES];
+const CODE_TAKEN = /\b(sku|barcode)\b.*\balready\b/i;
 const RETURN_REFUSED = /already returned|over_return|return was rejected/i;
 const PERMISSION_REFUSED = /permission denied|not allowed to upload|cannot hard-delete|recommend delete/i;
 const OUTRANKS_COMPARISON =
@@ -110,6 +120,12 @@ function storyOf(item: NeedsReviewItem): Story {
   const error = item.lastError ?? '';
   const part = partOfSale(item);
   const story = (kind: Story['kind'], whatHappened: string) => ({ kind, whatHappened });
+  const takenCode = item.entityType === 'products' && CODE_TAKEN.exec(error)?.[1];
+  if (takenCode) {
+    const code = /sku/i.test(takenCode) ? 'SKU' : 'barcode';
+    const wayOut = `Give this one another ${code} and save it, and all of it goes online.`;
+    return story('code_taken', `This did not save online, as another product has its ${code}. ${wayOut}`);
+  }
   if (part) return story('refused', `The ${part} of this sale did not save online. It is safe on this device.`);
   if (RETURN_REFUSED.test(error)) {
     return story('return_refused', 'These items were already returned, so this return was not accepted.');
@@ -171,17 +187,22 @@ function choicesOf(
   ];
 }
 
+/** A product's stock goes up as movements of its own. */
+const changedOf = ({ entityType, localPayload }: NeedsReviewItem) =>
+  entityType === 'products' && localPayload ? omit(localPayload, ['stock_quantity']) : localPayload;
+
 export function explainSyncReviewItem(item: NeedsReviewItem): SyncReviewExplanation {
   const { local, saved } = sidesOf(item);
   const [title, story] = [titleOf(item), storyOf(item)];
   const customer = item.entityType === 'customers' ? compareCustomer(item.operation, local, saved) : null;
   const others = GOODS.includes(item.entityType)
-    ? compareGoods(item.localPayload, item.serverSnapshot)
+    ? compareGoods(changedOf(item), item.serverSnapshot)
     : compareDocuments(local, saved);
   const differences = partOfSale(item) ? [] : (customer?.differences ?? others);
   const comparisonLeads =
     !OUTRANKS_COMPARISON.test(story.whatHappened) && (customer?.isSpecific || story.kind === 'generic');
-  const cloudsReason = story.kind === 'refused' && firstText(item.lastError?.replace(/^Needs review:/i, ''));
+  const cloudsReason =
+    ['refused', 'code_taken'].includes(story.kind) && firstText(item.lastError?.replace(/^Needs review:/i, ''));
   return {
     kind: story.kind,
     title,
