@@ -25,4 +25,7 @@ export function launchOptions(): LaunchOptions {
   return { executablePath, args: ['--disable-gpu', '--disable-quic', `--disable-features=${DISABLED_FEATURES}`] };
 }
 
-export const launchBrowser = (): Promise<Browser> => chromium.launch(launchOptions());
+export function launchBrowser(...args: string[]): Promise<Browser> {
+  const options = launchOptions();
+  return chromium.launch({ ...options, args: [...options.args!, ...args] });
+}

@@ -96,7 +96,8 @@ export function useShop<Person extends DemoPersonKey = never>(
   }
 
   beforeAll(async () => {
-    browser = await launchBrowser();
+    // No till here lives long enough to win back what a second, faster translation of SQLite costs.
+    browser = await launchBrowser('--js-flags=--liftoff-only');
     if (people.length === 0) return;
     saved = await madeOnce(people.flat().join('-'), signAllIn);
     copies = mkdtempSync(join(tmpdir(), 'shop-'));
