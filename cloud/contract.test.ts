@@ -2,6 +2,8 @@
 
 import { afterAll, beforeAll, expect, test } from 'vitest';
 import { newSyncUuid } from '#lib/ids.ts';
+import { HOUR_MS, MINUTE_MS, nowMs, toIso } from '#lib/time.ts';
+import { sumBy } from '#lib/values.ts';
 import { OPENING_STOCK, openShop, SHITO } from '#tests/contract-shop.ts';
 
 let shop: Awaited<ReturnType<typeof openShop>>;
@@ -94,6 +96,138 @@ test('nobody returns more than was sold, also when two tills do it in the same m
     { success: false, code: 'SALE_FULLY_REFUNDED' },
   ]);
   expect(byId((await one.snapshot()).sales, saleId)).toMatchObject({ lifecycle_status: 'returned' });
+});
+
+const CLOCK_AHEAD_MS = 3 * HOUR_MS;
+
+/** What arrives, in this order: minutes ago, by how much the sender takes the stock to change, and what a count found. */
+type Arrival = [minutesAgo: number, change: number, found?: number, how?: 'by call' | 'on a fast clock'];
+
+test.each<[string, stock: number, arrivals: Arrival[], left: number]>([
+  [
+    'a sale that its count has seen arrives after it',
+    72,
+    [
+      [20, -3, 69],
+      [30, -3],
+    ],
+    69,
+  ],
+  [
+    'a sale arrives before the count that has seen it',
+    20,
+    [
+      [20, -2],
+      [10, -2, 18],
+    ],
+    18,
+  ],
+  [
+    'a sale of after the count arrives before it',
+    72,
+    [
+      [10, -3],
+      [20, -2, 70],
+    ],
+    67,
+  ],
+  [
+    'a sale of after the count arrives after it',
+    72,
+    [
+      [20, -2, 70],
+      [10, -3],
+    ],
+    67,
+  ],
+  [
+    'two people count the same goods',
+    18,
+    [
+      [20, 2, 20],
+      [10, 2, 20],
+    ],
+    20,
+  ],
+  [
+    'the older of two counts arrives last',
+    18,
+    [
+      [10, 2, 20],
+      [20, 7, 25],
+    ],
+    20,
+  ],
+  [
+    'a sale of between two counts arrives last',
+    18,
+    [
+      [30, 2, 20],
+      [10, -1, 19],
+      [20, -1],
+      [5, -4],
+    ],
+    15,
+  ],
+  [
+    'a van is counted by call while its rep is offline',
+    100,
+    [
+      [20, -20, 80, 'by call'],
+      [30, -20],
+      [10, -1],
+    ],
+    79,
+  ],
+  [
+    'the seller has a fast clock',
+    72,
+    [
+      [20, -3, 69],
+      [30, -3, undefined, 'on a fast clock'],
+      [10, -1],
+    ],
+    68,
+  ],
+  [
+    'whoever counts has a fast clock',
+    72,
+    [
+      [20, -3, 69, 'on a fast clock'],
+      [30, -3],
+      [10, -1],
+    ],
+    68,
+  ],
+])('a count says what lay there when somebody looked: %s', async (_, stock, arrivals, left) => {
+  const now = nowMs();
+  const ago = (minutes: number) => toIso(now - minutes * MINUTE_MS);
+  const product_id = await shop.stock(stock, ago(60));
+  const till = await shop.ownerTill(product_id);
+  for (const [minutes, quantity_change, counted_quantity, how] of arrivals) {
+    const clockAheadMs = how === 'on a fast clock' ? CLOCK_AHEAD_MS : 0;
+    const at = toIso(now - minutes * MINUTE_MS + clockAheadMs);
+    const metadata = counted_quantity === undefined ? null : { counted_quantity, counted_at: at };
+    if (how === 'by call') {
+      const count = { product_id, store_id: till.storeId, adjustment_type: 'recount', quantity_change, metadata };
+      await till.succeed('POST', '/inventory/adjust', count);
+      continue;
+    }
+    // A count is posted later than it was made.
+    const more = { metadata, timestamp: metadata ? toIso(now + clockAheadMs) : at };
+    const { operations } = till.pushBody([till.rows.movement(quantity_change, 'manual', null, more)]);
+    const { results } = await till.succeed('POST', '/sync/push', {
+      device: { id: till.deviceId, clockAheadMs },
+      operations,
+    });
+    expect(results).toMatchObject([{ success: true }]);
+  }
+  const { inventory, inventory_adjustments } = await till.snapshot();
+  const moved = inventory_adjustments.filter((row: any) => row.product_id === product_id);
+  expect([
+    inventory.find((row: any) => row.product_id === product_id).quantity,
+    sumBy(moved, (row: any) => row.quantity_change),
+  ]).toEqual([left, left]);
 });
 
 test('a cashier sells, and does nothing that her job does not allow, here or at another outlet', async () => {

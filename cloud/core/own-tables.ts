@@ -363,6 +363,9 @@ export const transfers = table({
   ...versioned,
 });
 
+/** The newest count of a product at a place. */
+export const stock_counts = table({ location_id: key, product_id: key, movement_id: text, quantity: real });
+
 /** A line of a consignment or of a transfer. */
 export const shipment_lines = table({
   id: key,

@@ -3,11 +3,13 @@
 import { newSyncUuid } from '#lib/ids.ts';
 import { withoutDust } from '#lib/quantity.ts';
 import { seededUuid } from '#lib/seeded-ids.ts';
+import { parseTimeMs, toIso } from '#lib/time.ts';
 import type { Cloud } from '../core/cloud.ts';
+import { pick } from '../core/input.ts';
 import { conflict } from '../core/refusal.ts';
 import { save } from '../core/rows.ts';
 import type { Patch, Row } from '../core/tables.ts';
-import { balanceStoreId, type Location } from './locations.ts';
+import { balanceStoreId, floorId, type Location } from './locations.ts';
 
 export type Movement = Row<'inventory_adjustments'>;
 
@@ -16,6 +18,8 @@ export interface NewMovement extends Patch<'inventory_adjustments'> {
   product_id: string;
   quantity_change: number;
   adjustment_type: string;
+  /** It is a count: what lay there at `created_at`. */
+  counted?: number;
 }
 
 export const isLegacyOutlet = (cloud: Cloud, storeId: string): boolean =>
@@ -41,11 +45,11 @@ function setStock(cloud: Cloud, location: Location, store_id: string, product_id
   save(cloud, 'inventory', { product_id, store_id, tenant_id: store_id, quantity });
 }
 
-/** Applies the change once: a movement whose id is known moves nothing and is returned as it was stored. */
-export function moveStock(cloud: Cloud, location: Location, movement: NewMovement): Movement {
-  const known = cloud.db.get('inventory_adjustments', movement.id);
-  if (known) return known;
-
+function applyMovement(
+  cloud: Cloud,
+  location: Location,
+  movement: Omit<NewMovement, 'counted'> & { id: string },
+): Movement {
   const { product_id, quantity_change, adjustment_type } = movement;
   const store_id = balanceStoreId(cloud, location);
   const quantity_before = stockAt(cloud, location.id, product_id);
@@ -56,10 +60,65 @@ export function moveStock(cloud: Cloud, location: Location, movement: NewMovemen
   return save(cloud, 'inventory_adjustments', {
     location_id: location.id,
     ...movement,
-    id: movement.id ?? newSyncUuid(),
     store_id,
     adjustment_type: adjustment_type === 'recount' ? 'correction' : adjustment_type,
     quantity_before,
     quantity_after,
   });
+}
+
+/** A device's time by the cloud's clock. Nothing has happened later than it arrives. */
+export function timeHere(cloud: Cloud, time: unknown, clockAheadMs = 0): string {
+  const ms = parseTimeMs(time);
+  return toIso(Math.min(ms === null ? Infinity : ms - clockAheadMs, cloud.now()));
+}
+
+interface Count extends Movement {
+  found: number;
+}
+
+function newestCount(cloud: Cloud, location_id: string, product_id: string): Count | undefined {
+  const count = cloud.db.find('stock_counts', { location_id, product_id });
+  const movement = cloud.db.get('inventory_adjustments', count?.movement_id);
+  return count && movement && { ...movement, found: count.quantity };
+}
+
+const MOVED_SINCE = `SELECT total(quantity_change) FROM inventory_adjustments
+  WHERE product_id = ? AND store_id = ? AND COALESCE(location_id, ?) = ? AND created_at > ?`;
+
+/** The correction belongs to the count and bears its time, so the next one has seen it too. */
+function holdToCount(cloud: Cloud, location: Location, count: Count): void {
+  const { product_id, created_at, found } = count;
+  if (cloud.db.get('products', product_id)?.deleted_at) return;
+  const store_id = balanceStoreId(cloud, location);
+  const since = cloud.db.number(MOVED_SINCE, product_id, store_id, floorId(store_id), location.id, created_at);
+  const quantity_change = withoutDust(found + since - stockAt(cloud, location.id, product_id));
+  if (quantity_change === 0) return;
+  const cause = pick(count, ['location_id', 'reason', 'adjusted_by', 'reference_type', 'reference_id', 'created_at']);
+  const correction = { id: newSyncUuid(), product_id, quantity_change, adjustment_type: 'correction' };
+  applyMovement(cloud, location, { ...cause, ...correction });
+}
+
+/**
+ * Applies the change once: a movement whose id is known moves nothing and is returned as it was stored.
+ *
+ * A place holds what its newest count found, and what has moved there since. Whoever counted has seen all that is older,
+ * however late it arrives.
+ */
+export function moveStock(cloud: Cloud, location: Location, { counted, ...movement }: NewMovement): Movement {
+  const known = cloud.db.get('inventory_adjustments', movement.id);
+  if (known) return known;
+
+  const { id = newSyncUuid(), reference_type, reference_id } = movement;
+  const cause =
+    counted === undefined ? {} : { reference_type: reference_type ?? 'count', reference_id: reference_id ?? id };
+  const moved = applyMovement(cloud, location, { ...movement, ...cause, id });
+  const { product_id, created_at } = moved;
+  let count = newestCount(cloud, location.id, product_id);
+  if (counted !== undefined && !(count && count.created_at > created_at)) {
+    save(cloud, 'stock_counts', { location_id: location.id, product_id, movement_id: id, quantity: counted });
+    count = { ...moved, found: counted };
+  }
+  if (count && created_at <= count.created_at) holdToCount(cloud, location, count);
+  return moved;
 }

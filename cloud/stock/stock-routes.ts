@@ -1,4 +1,5 @@
-import { firstText } from '#lib/values.ts';
+import { readStockCount } from '#lib/trade/stock-count.ts';
+import { asRecord, firstText } from '#lib/values.ts';
 import { type Call, oncePerKey, type Routes } from '../core/call.ts';
 import type { Cloud } from '../core/cloud.ts';
 import { pick, pickTyped, requireNumber, requireOneOf, requirePositive, requireText } from '../core/input.ts';
@@ -15,7 +16,7 @@ import {
   requireLocation,
   WAREHOUSE_DETAILS,
 } from './locations.ts';
-import { assertEnoughStock, moveStock, type NewMovement } from './movements.ts';
+import { assertEnoughStock, moveStock, type NewMovement, stockAt, timeHere } from './movements.ts';
 
 const warehouseRecord = (cloud: Cloud, { id }: Location) => ({
   ...wire(cloud.db, 'inventory_locations', { id }),
@@ -116,16 +117,26 @@ export const stockRoutes: Routes = {
     const location = requireLocation(cloud, actor.store, body.location_id);
     if (['floor', 'isolation'].includes(location.location_type)) requireRight(actor, 'inventory:adjust');
     return oncePerKey(call, () => {
+      const count = readStockCount(body.metadata);
+      const reference_id = firstText(asRecord(body.metadata).count_id);
       const movement = moveStock(cloud, location, {
+        counted: count?.quantity,
+        created_at: timeHere(cloud, count?.at),
         product_id: productIdOf(call, actor),
         adjustment_type: requireOneOf(body, 'adjustment_type', ['recount', 'damage', 'correction']),
         quantity_change: requireNumber(body, 'quantity_change'),
         reason: firstText(body.reason),
         adjusted_by: actor.userId,
+        reference_type: reference_id && 'count',
+        reference_id,
       });
       return {
         adjustment: wire(cloud.db, 'inventory_adjustments', movement),
-        location_balance: pick(movement, ['store_id', 'location_id', 'quantity_before', 'quantity_after']),
+        location_balance: {
+          ...pick(movement, ['store_id', 'location_id', 'quantity_before']),
+          quantity_after: stockAt(cloud, location.id, movement.product_id),
+          updated_at: cloud.nowIso(),
+        },
       };
     });
   }),

@@ -61,6 +61,7 @@ export function handshake(call: WorkCall) {
         );
   const { action, reasons } = advice(actor, store_protocol_version, clientDrift);
   return {
+    server_time: cloud.nowIso(),
     capability: { ok: true, missing: [] },
     sync_features: { oplog_changefeed: cloud.settings.oplog_changefeed, sales_native_oplog: true },
     commerce_sales_aggregate: { effective: 'native', configured: 'native' },

@@ -1,6 +1,7 @@
 import type { Room } from './room.ts';
 import { catalog } from './rooms/catalog.ts';
 import { collections } from './rooms/collections.ts';
+import { counts } from './rooms/counts.ts';
 import { customers } from './rooms/customers.ts';
 import { drift } from './rooms/drift.ts';
 import { field } from './rooms/field.ts';
@@ -21,6 +22,7 @@ export const ROOMS: Room[] = [
   stock,
   catalog, // products edited at several tills
   field, // duty days, visits, sales from the van
+  counts, // after the vans were made
   mishaps,
   drift, // for the healers to find
   repairs,

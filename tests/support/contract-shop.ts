@@ -30,7 +30,12 @@ async function reachCloud() {
 
 /** What a till sends of the shop's one product. */
 function rowsOf(store_id: string, product_id: string, cashier_id: string) {
-  const movement = (quantity_change: number, adjustment_type: string, reference_id: string | null = null) => ({
+  const movement = (
+    quantity_change: number,
+    adjustment_type: string,
+    reference_id: string | null = null,
+    more: JsonRecord = {},
+  ) => ({
     ...operation('inventory', {
       type: 'inventory_adjustment',
       adjustment_id: newSyncUuid(),
@@ -43,6 +48,7 @@ function rowsOf(store_id: string, product_id: string, cashier_id: string) {
       reference_type: reference_id && adjustment_type,
       reference_id,
       timestamp: nowIso(),
+      ...more,
     }),
     entity_id: `${store_id}:${product_id}`,
     operation: 'update',
@@ -107,7 +113,6 @@ function rowsOf(store_id: string, product_id: string, cashier_id: string) {
 export async function openShop() {
   const cloud = await reachCloud();
   const { call, succeed } = cloud;
-  const productId = newSyncUuid();
 
   async function signInOwner(storeId?: string): Promise<Answer['body']> {
     const { status, body } = await call('POST', '/auth/login-passcode', { ...OWNER, storeId });
@@ -126,16 +131,26 @@ export async function openShop() {
 
   const store = await openOutlet();
 
-  /** Another device, with what it may send. */
-  function till(login: Answer['body']) {
-    const device = cloud.till(login, store.id);
-    return { ...device, rows: rowsOf(store.id, productId, device.userId) };
-  }
-  const ownerTill = async () => till(await signInOwner(store.id));
+  const ownerDevice = async () => cloud.till(await signInOwner(store.id), store.id);
+  const owner = await ownerDevice();
 
-  const owner = await ownerTill();
-  const stocked = await owner.push(owner.rows.product(), owner.rows.movement(OPENING_STOCK, 'restock'));
-  if (!stocked.every(({ success }) => success)) throw new Error(`The shop has no goods: ${JSON.stringify(stocked)}`);
+  /** A new product, whose first goods came at that time. */
+  async function stock(quantity: number, timestamp = nowIso()): Promise<string> {
+    const id = newSyncUuid();
+    const rows = rowsOf(store.id, id, owner.userId);
+    const stocked = await owner.push(rows.product(), rows.movement(quantity, 'restock', null, { timestamp }));
+    if (!stocked.every(({ success }) => success)) throw new Error(`The shop has no goods: ${JSON.stringify(stocked)}`);
+    return id;
+  }
+
+  const productId = await stock(OPENING_STOCK);
+
+  /** Another device, with what it may send. */
+  function till(login: Answer['body'], product = productId) {
+    const device = cloud.till(login, store.id);
+    return { ...device, rows: rowsOf(store.id, product, device.userId) };
+  }
+  const ownerTill = async (product?: string) => till(await signInOwner(store.id), product);
 
   async function hireCashier() {
     const { member } = await owner.succeed('POST', `/stores/${store.id}/staff`, CASHIER);
@@ -144,5 +159,5 @@ export async function openShop() {
     return { memberId: member.id as string, signIn };
   }
 
-  return { ...cloud, storeCode: store.store_code, productId, openOutlet, till, ownerTill, hireCashier };
+  return { ...cloud, storeCode: store.store_code, productId, stock, openOutlet, till, ownerTill, hireCashier };
 }

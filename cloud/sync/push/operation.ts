@@ -17,6 +17,8 @@ export interface Operation {
   /** How often the device has had it refused. */
   retryCount: number;
   authorToken: unknown;
+  /** By how much the clock of its device runs ahead; below 0 where it is behind. */
+  clockAheadMs: number;
   /** The records that come in the same request. */
   sentIds: ReadonlySet<string>;
 }
@@ -49,7 +51,7 @@ export interface EntityHandler {
   apply(work: Work): JsonRecord | undefined;
 }
 
-function readOperation(sent: JsonRecord): Omit<Operation, 'sentIds'> {
+function readOperation(sent: JsonRecord): Omit<Operation, 'sentIds' | 'clockAheadMs'> {
   const id = firstText(sent.id);
   if (!id) throw invalid('operations', 'Every operation needs an id.');
   return {
@@ -65,10 +67,11 @@ function readOperation(sent: JsonRecord): Omit<Operation, 'sentIds'> {
   };
 }
 
-export function readOperations(sent: JsonRecord[]): Operation[] {
+export function readOperations(sent: JsonRecord[], device: JsonRecord = {}): Operation[] {
+  const clockAheadMs = firstNumber(device.clockAheadMs) ?? 0;
   const operations = sent.map(readOperation);
   const sentIds = new Set(operations.map(({ entityId }) => entityId.split(':').at(-1) ?? ''));
-  return operations.map((operation) => ({ ...operation, sentIds }));
+  return operations.map((operation) => ({ ...operation, clockAheadMs, sentIds }));
 }
 
 export function rowIdOf({ payload, entityId }: Operation): string {

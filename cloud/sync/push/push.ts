@@ -104,11 +104,12 @@ export function applyOperation(cloud: Cloud, caller: Actor, operation: Operation
 export function push(call: WorkCall): JsonRecord {
   const { cloud, body } = call;
   const caller = call.actor;
-  seeDevice(cloud, caller, call.caller.deviceId, asRecord(body.device));
+  const device = asRecord(body.device);
+  seeDevice(cloud, caller, call.caller.deviceId, device);
   if (!Array.isArray(body.operations) || !body.operations.every(isRecord)) {
     throw invalid('operations', 'The request holds no list of operations.');
   }
-  const operations = readOperations(body.operations);
+  const operations = readOperations(body.operations, device);
   const conflicts = operations.flatMap((operation) => conflictOf(cloud, caller, operation));
   if (conflicts.length > 0) throw new Refusal(409, 'conflict', { conflicts });
   const results = operations.map((operation) => applyOperation(cloud, caller, operation));

@@ -1,9 +1,10 @@
 import { withoutDust } from '#lib/quantity.ts';
+import { readStockCount } from '#lib/trade/stock-count.ts';
 import { asRecord, firstText } from '#lib/values.ts';
 import { pick, requireNumber, requireText } from '../../core/input.ts';
 import { evenOutCalledOffStock, evenOutChangedStock } from '../../sales/order-stock.ts';
 import { floorId, requireLocation } from '../../stock/locations.ts';
-import { isLegacyOutlet, moveStock, stockAt } from '../../stock/movements.ts';
+import { isLegacyOutlet, moveStock, stockAt, timeHere } from '../../stock/movements.ts';
 import {
   type Ask,
   type EntityHandler,
@@ -35,7 +36,8 @@ const isOwnVan = ({ cloud, actor, payload }: Work): boolean =>
 
 export const inventory: EntityHandler = {
   right(work) {
-    if (isOfSale(work)) return ['move the goods of sales', ...SALE_RIGHTS];
+    const isCount = readStockCount(work.payload.metadata) !== null;
+    if (isOfSale(work) && !isCount) return ['move the goods of sales', ...SALE_RIGHTS];
     if (isOwnVan(work)) return null;
     const isAhead = ['sale', 'return', 'void'].includes(String(work.payload.reference_type));
     if (isAhead && !mayDo(work, BY_HAND) && mayDo(work, ['', ...SALE_RIGHTS]))
@@ -58,6 +60,7 @@ export const inventory: EntityHandler = {
     const location = named ?? requireLocation(cloud, store, floorId(store.id));
     const isLegacyFloor = location.location_type === 'floor' && isLegacyOutlet(cloud, store.id);
 
+    const count = readStockCount(payload.metadata);
     const movement = moveStock(cloud, location, {
       ...pick(payload, ['reason', 'adjusted_by', 'reference_type', 'reference_id']),
       id: firstText(payload.adjustment_id) ?? id,
@@ -65,7 +68,8 @@ export const inventory: EntityHandler = {
       location_id: isLegacyFloor && !named ? null : location.id,
       quantity_change: requireNumber({ quantity_change: payload.delta, ...payload }, 'quantity_change'),
       adjustment_type: firstText(payload.adjustment_type) ?? 'manual',
-      created_at: payload.timestamp,
+      counted: count?.quantity,
+      created_at: timeHere(cloud, count?.at ?? payload.timestamp, work.clockAheadMs),
     });
     evenOutChangedStock(cloud, movement.reference_id);
     evenOutCalledOffStock(cloud, returnedSaleId ?? movement.reference_id, returnedSaleId !== null);

@@ -1,4 +1,5 @@
 import { createContext, type ReactNode, use, useState } from 'react';
+import { nowIso } from '#lib/time.ts';
 import { errorMessage } from '#lib/values.ts';
 import { recordMeaningfulActivity } from '#services/auth/session/activity.ts';
 import { dispatchLiveCommand, renameLocation, saveReturn } from '#services/bayloft/live-service.ts';
@@ -8,7 +9,6 @@ import type {
   BulkOpeningRow,
   CountDraft,
   OpeningInput,
-  PostedCount,
   ReceiveInput,
   ReturnInput,
   TransferInput,
@@ -16,10 +16,11 @@ import type {
 import { byId, type StockQtyFilter } from '#services/bayloft/model.ts';
 import { normalizeCountBaseQty, wholeQty } from '#services/bayloft/pack-quantities.ts';
 import { reconcileStockPlaceSelection } from '#services/bayloft/place-selection.ts';
-import { NotedMap, useKept } from './use-kept.ts';
+import { useKept } from './use-kept.ts';
 import { useSnapshot } from './use-snapshot.ts';
 
-type OpenCount = Omit<CountDraft, 'progress'> & { progress: [string, PostedCount][] };
+/** `begunAt` is missing in one of an earlier version. */
+type OpenCount = CountDraft & { begunAt?: string };
 
 const STILL_LOADING = { ok: false, reason: 'Store stock is still loading.' } as const;
 
@@ -52,16 +53,19 @@ function useBayloftValue() {
     }
   }
 
-  async function postCount(postedBy: string, countedBy = '', counted?: CountDraft['counted']) {
+  async function postCount(
+    postedBy: string,
+    countedBy = '',
+    counted?: CountDraft['counted'],
+    countedAt?: CountDraft['countedAt'],
+  ) {
     if (isLoading) return STILL_LOADING;
     if (!countDraft) return { ok: false, reason: 'Start a count first.' } as const;
     const draft = {
       ...countDraft,
       countedBy: countedBy.trim() || countDraft.countedBy,
       counted: counted ?? countDraft.counted,
-      progress: new NotedMap(countDraft.progress, (progress) =>
-        setCountDraft((draft) => draft && { ...draft, progress }),
-      ),
+      countedAt,
     };
     const result = await run({ kind: 'count', draft, postedBy });
     if (result.ok) setCountDraft(null);
@@ -98,7 +102,7 @@ function useBayloftValue() {
     setStockQtyFilter,
     countDraft,
     startCount: (placeId: string, countedBy = '') =>
-      setCountDraft({ placeId, countedBy: countedBy.trim() || context.actorName, counted: {}, progress: [] }),
+      setCountDraft({ placeId, countedBy: countedBy.trim() || context.actorName, counted: {}, begunAt: nowIso() }),
     setCountQty,
     removeCountProduct,
     clearCount: () => setCountDraft(null),

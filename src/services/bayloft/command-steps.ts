@@ -2,7 +2,7 @@
 import { withLocalDb } from '#db/connection.ts';
 import { withTimeoutOr } from '#lib/async.ts';
 import { attempt } from '#lib/attempt.ts';
-import { errorMessage } from '#lib/values.ts';
+import { errorMessage, type JsonRecord } from '#lib/values.ts';
 import { isOnline } from '#platform/network.ts';
 import {
   BALANCES_STOCK_AUTHORITY,
@@ -12,7 +12,7 @@ import {
 } from '../inventory/floor-stock.ts';
 import { recordInventoryAdjustment } from '../inventory/movements.ts';
 import { isSyncInProgress, requestSync, triggerThrottledSync } from '../outbox/triggers.ts';
-import { adjustStock } from '../warehouse/server-adjustments.ts';
+import { adjustStock, type StockAdjustment } from '../warehouse/server-adjustments.ts';
 import type { BayloftLiveContext, BayloftRefusal, CommandOutcome, InputLine } from './live-types.ts';
 import { type BayloftPlace, type BayloftSnapshot, baseUom, byId, qtyAt, uomById } from './model.ts';
 import { wholeQty } from './pack-quantities.ts';
@@ -116,12 +116,22 @@ interface Change {
 /** Never a transfer or a consignment: those are the cloud's to make. */
 export const postFloorMovement = (
   { storeId, actorUserId }: BayloftLiveContext,
-  movement: Change & { adjustmentType: 'restock' | 'manual'; referenceType: 'opening' | 'count'; referenceId: string },
+  movement: Change & {
+    adjustmentType: 'restock' | 'manual';
+    referenceType: 'opening' | 'count';
+    referenceId: string;
+    metadata?: JsonRecord;
+  },
 ) => recordInventoryAdjustment({ ...movement, storeId, adjustedBy: actorUserId });
 
 export async function postWarehouseAdjustment(
   { storeId }: BayloftLiveContext,
-  change: Change & { type: 'correction' | 'recount'; idempotencyKey: string },
+  change: Change & {
+    type: 'correction' | 'recount';
+    idempotencyKey?: string;
+    count?: StockAdjustment['count'];
+    countId?: string;
+  },
   where: Stop,
 ): Promise<void> {
   const stop = { ...where, stage: 'warehouse' } as const;
@@ -134,6 +144,8 @@ export async function postWarehouseAdjustment(
     adjustment_type: change.type,
     quantity_change: change.delta,
     reason: change.reason,
+    count: change.count,
+    countId: change.countId,
   };
   await step(() => adjustStock(request, change), 'Warehouse adjust failed.', stop);
 }

@@ -1,7 +1,7 @@
 // A shelf count as it is being typed: its lines, how far each is off, and what stops the posting.
 import { randomBase36 } from '#lib/ids.ts';
-import { isWholeQuantity, roundQuantity } from '#lib/quantity.ts';
-import { nowMs } from '#lib/time.ts';
+import { isWholeQuantity, quantityText, roundQuantity } from '#lib/quantity.ts';
+import { nowIso, nowMs } from '#lib/time.ts';
 import { sumBy } from '#lib/values.ts';
 import { WHOLE_UNIT_QUANTITY_MESSAGE } from '../till/typed-quantity.ts';
 import { type BayloftProduct, byId, formatGhs, MOCK_PRODUCTS, productUoms } from './model.ts';
@@ -12,12 +12,15 @@ import {
   qtyByUomFromBase,
   uomQtyToBase,
 } from './pack-quantities.ts';
+import type { MovedSince } from './since-count.ts';
 import { stockDetailLabel, stockHeadline } from './unit-words.ts';
 
 export interface CountLine {
   key: string;
   productId: string;
   qtyByUom: QtyByUom;
+  /** When it was last typed. Null while nobody has: then it shows the record, whatever that becomes. */
+  countedAt?: string | null;
 }
 
 type Lines = readonly CountLine[];
@@ -31,8 +34,15 @@ export const countProductOf = (line: CountLine, products = MOCK_PRODUCTS) => byI
 /** The line starts at the system's balance, so the counter corrects only what differs. */
 export const applyCountProduct = (line: CountLine, product: BayloftProduct | undefined, systemQty: number) => ({
   ...line,
+  countedAt: null,
   productId: product?.id ?? '',
   qtyByUom: product ? qtyByUomFromBase(product, systemQty) : {},
+});
+
+export const typeCount = (line: CountLine, qtyByUom: QtyByUom): CountLine => ({
+  ...line,
+  qtyByUom,
+  countedAt: nowIso(),
 });
 
 export const countLineBaseQty = (product: BayloftProduct | undefined, line: CountLine): number =>
@@ -72,6 +82,18 @@ export const countedMapFromLines = (lines: Lines, products = MOCK_PRODUCTS): Rec
       return product ? [[product.id, countLineBaseQty(product, line)]] : [];
     }),
   );
+
+/** When each was typed, as posting takes it. */
+export const countTimesFromLines = (lines: Lines) =>
+  Object.fromEntries(
+    lines.flatMap(({ productId, countedAt }) => (countedAt === undefined ? [] : [[productId, countedAt]])),
+  );
+
+export function movedSinceText({ change, isSold }: MovedSince, counted: number): string {
+  const [size, left] = [Math.abs(change), counted + change].map(quantityText);
+  const how = change > 0 ? 'came in' : isSold ? 'sold' : 'went out';
+  return `${size} ${how} since you counted: ${left}`;
+}
 
 export interface CountVariance {
   ready: boolean;

@@ -34,9 +34,13 @@ const run = async (command: BayloftLiveCommand, context = owner) =>
 const floorId = async () => (await loadSnapshot(owner)).floor?.id ?? '';
 const loseAnswer = (path: string, skip = 0) =>
   cloud.addRule({ when: { method: 'POST', path }, skip, do: { drop: 'after' } });
-const count = (placeId: string, counted: CountDraft['counted'], progress = new Map()): BayloftLiveCommand => ({
+const count = (
+  placeId: string,
+  counted: CountDraft['counted'],
+  countedAt?: CountDraft['countedAt'],
+): BayloftLiveCommand => ({
   kind: 'count',
-  draft: { placeId, countedBy: 'Abena', counted, progress },
+  draft: { placeId, countedBy: 'Abena', counted, countedAt },
   postedBy: 'Abena',
 });
 
@@ -153,10 +157,9 @@ test('a creation whose answer was lost leaves nothing behind that could be recei
 });
 
 test.each([3100, 3150])('a warehouse count that went unanswered ends at what is posted next: %i', async (second) => {
-  const progress = new Map();
   await loseAnswer('*/inventory/adjust');
-  expect(await run(count(warehouseId, { [noodles]: 3100 }, progress))).toMatchObject({ stage: 'warehouse' });
-  expect(await run(count(warehouseId, { [noodles]: second }, progress))).toMatchObject({ ok: true });
+  expect(await run(count(warehouseId, { [noodles]: 3100 }))).toMatchObject({ stage: 'warehouse' });
+  expect(await run(count(warehouseId, { [noodles]: second }))).toMatchObject({ ok: true });
   expect(await stock(noodles, warehouseId)).toBe(second);
 });
 

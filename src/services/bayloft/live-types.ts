@@ -83,15 +83,8 @@ export interface CountDraft {
   countedBy: string;
   /** Base units, by product. */
   counted: Record<string, number>;
-  /** By product, what earlier tries posted, or sent without hearing back. */
-  progress: Map<string, PostedCount>;
-}
-
-export interface PostedCount {
-  counted: number;
-  variance: number;
-  key: string;
-  posted?: boolean;
+  /** When each was typed: now, if it is missing. Null for what was left at the record, which it follows. */
+  countedAt?: Record<string, string | null>;
 }
 
 export type BayloftLiveCommand =

@@ -71,11 +71,18 @@ export function resolveCountPostQuantities(product: BayloftProduct, counted: num
 export const primaryReceiveUom = (product: BayloftProduct): BayloftUnit =>
   productUoms(product).reduce((largest, unit) => (unit.factor > largest.factor ? unit : largest));
 
+/** What lies there is typed in this: loose goods are weighed, others counted in their largest pack. */
+export const countUom = (product: BayloftProduct): BayloftUnit =>
+  productAllowsPartQuantities(product) ? baseUom(product) : primaryReceiveUom(product);
+
 const unitsWithCount = (product: BayloftProduct, qtyByUom: QtyByUom) =>
   productUoms(product).filter(({ id }) => (qtyByUom[id] ?? 0) > 0);
 
-export const secondaryPackCount = (product: BayloftProduct, qtyByUom: QtyByUom): number =>
-  unitsWithCount(product, qtyByUom).filter((unit) => unit !== primaryReceiveUom(product)).length;
+export const secondaryPackCount = (
+  product: BayloftProduct,
+  qtyByUom: QtyByUom,
+  primary = primaryReceiveUom(product),
+): number => unitsWithCount(product, qtyByUom).filter((unit) => unit !== primary).length;
 
 export const qtyBreakdownText = (product: BayloftProduct, qtyByUom: QtyByUom): string =>
   unitsWithCount(product, qtyByUom)

@@ -1,7 +1,8 @@
 import { newSyncUuid } from '#lib/ids.ts';
+import { nowIso } from '#lib/time.ts';
+import { countMetadata } from '#lib/trade/stock-count.ts';
 import {
   carryOut,
-  catchUp,
   postFloorMovement,
   postWarehouseAdjustment,
   readLivePlaceQty,
@@ -13,6 +14,7 @@ import {
 import type { BayloftLiveContext, CountDraft } from './live-types.ts';
 import { type BayloftPlace, type BayloftSnapshot, byId } from './model.ts';
 import { resolveCountPostQuantities } from './pack-quantities.ts';
+import { readMovedSince } from './since-count.ts';
 
 export const COUNT_OFFLINE_REASON = 'Connect to update warehouse stock.';
 
@@ -29,46 +31,31 @@ export function postCount(context: BayloftLiveContext, snapshot: BayloftSnapshot
     if (denied) refuse(denied);
     const products = Object.keys(draft.counted).flatMap((id) => byId(snapshot.products, id) ?? []);
     if (products.length === 0) refuse('Add at least one product to post.');
-    if (place.locationType !== 'floor') {
-      await requireNetwork(COUNT_OFFLINE_REASON, { stage: 'warehouse' });
-      // Only the difference is sent, and every outlet moves a warehouse's stock.
-      await catchUp();
-    }
+    const isFloor = place.locationType === 'floor';
+    if (!isFloor) await requireNetwork(COUNT_OFFLINE_REASON, { stage: 'warehouse' });
+    else if (!snapshot.floor) refuse('This outlet has no Floor location yet.');
     const id = newSyncUuid();
 
-    async function post(productId: string, { variance: delta, key }: { variance: number; key: string }) {
-      const change = { productId, locationId: place.id, delta, reason: 'Physical count' };
-      if (place.locationType !== 'floor') {
-        return postWarehouseAdjustment(context, { ...change, type: 'recount', idempotencyKey: key }, { id });
-      }
-      if (!snapshot.floor) refuse('This outlet has no Floor location yet.');
-      const adjustmentType = delta > 0 ? 'restock' : 'manual';
-      const movement = { ...change, adjustmentType, referenceType: 'count', referenceId: id } as const;
-      await step(() => postFloorMovement(context, movement), 'Could not post Floor count.', { id, stage: 'floor' });
-    }
-
+    // A count that is sent again, after an answer was lost or another line failed, says the same once more.
     for (const product of products) {
-      const counted = draft.counted[product.id] ?? 0;
-      const earlier = draft.progress.get(product.id);
-      // Until an unanswered request is settled, the device's balance may lack it. Its key makes it count once.
-      if (earlier && !earlier.posted) {
-        await post(product.id, earlier);
-        draft.progress.set(product.id, { ...earlier, posted: true });
-      }
-      if (earlier?.counted === counted) continue;
-
+      const [counted, countedAt] = [draft.counted[product.id] ?? 0, draft.countedAt?.[product.id]];
       const live = await readLivePlaceQty(snapshot, product.id, place);
-      const line = {
-        counted,
-        variance: resolveCountPostQuantities(product, counted, live).variance,
-        key: newSyncUuid(),
-      };
-      if (place.locationType !== 'floor') {
-        await requireNetwork(COUNT_OFFLINE_REASON, { id, stage: 'warehouse' });
-        draft.progress.set(product.id, line);
+      const at = countedAt ?? nowIso();
+      const since = await readMovedSince(snapshot.storeId, place, { [product.id]: at });
+      const now = countedAt === null ? live : counted + (since.get(product.id)?.change ?? 0);
+      const { countedBase, variance: delta } = resolveCountPostQuantities(product, now, live);
+      // What nobody touched says nothing of the shelf, unless the record cannot be right.
+      const isFollowed = countedAt === null && delta === 0;
+      const count = isFollowed ? undefined : { quantity: countedAt === null ? countedBase : counted, at };
+      const change = { productId: product.id, locationId: place.id, delta, reason: 'Physical count' };
+      if (!isFloor) {
+        await postWarehouseAdjustment(context, { ...change, type: 'recount', count, countId: id }, { id });
+        continue;
       }
-      await post(product.id, line);
-      draft.progress.set(product.id, { ...line, posted: true });
+      const adjustmentType = delta > 0 ? 'restock' : 'manual';
+      const metadata = count && countMetadata(count);
+      const movement = { ...change, adjustmentType, referenceType: 'count', referenceId: id, metadata } as const;
+      await step(() => postFloorMovement(context, movement), 'Could not post Floor count.', { id, stage: 'floor' });
     }
     return { id };
   });

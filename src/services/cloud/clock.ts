@@ -1,5 +1,5 @@
 // How far this device's clock is ahead of the cloud's, as the cloud's answers show it.
-import { nowMs, parseTimeMs } from '#lib/time.ts';
+import { nowMs, parseTimeMs, toIso } from '#lib/time.ts';
 import { useSyncAttentionStore } from '#stores/sync-attention-store.ts';
 
 /** `time` is the cloud's own, from between the question at `askedAtMs` and now. Of what is possible, the least counts. */
@@ -11,3 +11,7 @@ export function noteCloudTime(time: unknown, askedAtMs: number): void {
 }
 
 export const cloudNowMs = (): number => nowMs() - useSyncAttentionStore.getState().clockAheadMs;
+
+/** A time of this device by the cloud's clock, for a call that is answered at once. The outbox is corrected as it is sent. */
+export const toCloudTime = (time: string): string =>
+  toIso((parseTimeMs(time) ?? nowMs()) - useSyncAttentionStore.getState().clockAheadMs);

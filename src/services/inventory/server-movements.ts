@@ -2,7 +2,8 @@ import { listOf, SQL_LIST } from '#db/json-sql.ts';
 import { getRow, insertRow } from '#db/rows.ts';
 import { withDbTransaction } from '#db/transaction.ts';
 import type { LocalDb } from '#db/types.ts';
-import { nowIso } from '#lib/time.ts';
+import { nowIso, toIso } from '#lib/time.ts';
+import { cloudNowMs } from '../cloud/clock.ts';
 import { BALANCES_STOCK_AUTHORITY, findFloorLocationId, readStockAuthority } from './floor-stock.ts';
 import { type LocatedFigure, STOCK_TABLES, writeBalances, writeOutletStock } from './stock-rows.ts';
 import { withUnsentStock } from './unsent-stock.ts';
@@ -82,7 +83,7 @@ async function writeFigures(figures: readonly LocatedFigure[], db: LocalDb): Pro
 const figureOf = (movement: LocatedMovement): LocatedFigure => ({
   ...movement,
   quantity: movement.quantityAfter,
-  timestamp: movement.timestamp ?? nowIso(),
+  timestamp: movement.timestamp ?? toIso(cloudNowMs()),
 });
 
 /** The ledger takes the movements as the cloud made them; the balances are set, and also count what is still unsent. */

@@ -36,7 +36,6 @@ async function mirror(storeId: string, referenceType: string, adjustment: unknow
     ...readStockChange(row),
     adjustmentType: firstText(row.adjustment_type) ?? 'correction',
     adjustedBy: firstText(row.adjusted_by),
-    timestamp: firstText(row.created_at),
     referenceType,
     referenceId: id,
   });

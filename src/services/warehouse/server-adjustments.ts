@@ -3,9 +3,11 @@
 import * as v from 'valibot';
 import { getRow } from '#db/rows.ts';
 import { withDbTransaction } from '#db/transaction.ts';
+import { countMetadata } from '#lib/trade/stock-count.ts';
 import { asRecord, asRecords, firstNumber, firstText, type JsonRecord, statusWord } from '#lib/values.ts';
 import { useAuthStore } from '#stores/auth-store.ts';
 import { apiClient } from '../cloud/api-client.ts';
+import { toCloudTime } from '../cloud/clock.ts';
 import { checked, numericOrNull, orNull, textOrNull } from '../cloud/reply.ts';
 import {
   adoptServerLocationBalances,
@@ -43,6 +45,7 @@ export const readStockChange = (row: JsonRecord) => ({
   quantityAfter: firstNumber(row.quantity_after) ?? 0,
   quantityChange: firstNumber(row.quantity_change) ?? 0,
   reason: firstText(row.reason),
+  timestamp: firstText(row.created_at),
 });
 
 function readMovement(row: JsonRecord, adjustedBy: string | null): Movement | null {
@@ -106,6 +109,10 @@ export interface StockAdjustment {
   /** Signed, in base units. */
   quantity_change: number;
   reason?: string | null;
+  /** What somebody found there, if it is a count. */
+  count?: { quantity: number; at: string };
+  /** The same for all that was counted together. */
+  countId?: string;
 }
 
 const figure = v.fallback(numericOrNull, null);
@@ -113,14 +120,24 @@ const figure = v.fallback(numericOrNull, null);
 const Adjusted = v.fallback(
   v.looseObject({
     adjustment: orNull(v.looseObject({ id: textOrNull })),
-    location_balance: orNull(v.looseObject({ store_id: textOrNull, quantity_before: figure, quantity_after: figure })),
+    location_balance: orNull(
+      v.looseObject({
+        ...v.entriesFromList(['store_id', 'updated_at'], textOrNull),
+        ...v.entriesFromList(['quantity_before', 'quantity_after'], figure),
+      }),
+    ),
   }),
   { adjustment: null, location_balance: null },
 );
 
 /** Give a retry the `idempotencyKey` of the first attempt, and a lost answer cannot move the stock twice. */
-export async function adjustStock(request: StockAdjustment, { idempotencyKey }: { idempotencyKey?: string } = {}) {
-  const reply = await checked(Adjusted, postStockMove('/inventory/adjust', request, idempotencyKey));
+export async function adjustStock(
+  { count, countId, ...request }: StockAdjustment,
+  { idempotencyKey }: { idempotencyKey?: string } = {},
+) {
+  const found = count && countMetadata({ ...count, at: toCloudTime(count.at) });
+  const metadata = found || countId ? { ...found, count_id: countId } : null;
+  const reply = await checked(Adjusted, postStockMove('/inventory/adjust', { ...request, metadata }, idempotencyKey));
   const balance = reply.location_balance;
   if (request.store_id && request.location_id && balance?.quantity_after != null) {
     await mirrorServerMovement({
@@ -134,6 +151,9 @@ export async function adjustStock(request: StockAdjustment, { idempotencyKey }: 
       adjustmentType: request.adjustment_type,
       reason: request.reason ?? null,
       adjustedBy: useAuthStore.getState().user?.id ?? null,
+      referenceType: metadata && 'count',
+      referenceId: countId,
+      timestamp: balance.updated_at,
     });
   }
   return reply;

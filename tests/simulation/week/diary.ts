@@ -393,7 +393,7 @@ export class Diary {
     const productId = demoProductId(sku);
     const found = await this.wait(till.page.db.first<{ quantity_base: number }>(sql, [this.#places[place], productId]));
     const counted = { [productId]: (found?.quantity_base ?? 0) - missing };
-    const draft = { placeId: this.#places[place], countedBy: till.person, counted, progress: new Map() };
+    const draft = { placeId: this.#places[place], countedBy: till.person, counted };
     await this.#press(till, { kind: 'count', draft, postedBy: till.person });
     this.#moves(place, sku, -missing);
   }

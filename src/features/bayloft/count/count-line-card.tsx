@@ -2,13 +2,18 @@ import { useState } from 'react';
 import {
   type CountLine,
   type CountVariance,
+  countLineBaseQty,
   countLineVariance,
   countProductOf,
   countQtyError,
   countVarianceFeedback,
+  movedSinceText,
+  typeCount,
 } from '#services/bayloft/count-lines.ts';
-import { emptyQtyByUom, type QtyByUom } from '#services/bayloft/pack-quantities.ts';
-import { signedStockHeadline } from '#services/bayloft/unit-words.ts';
+import { productAllowsPartQuantities } from '#services/bayloft/model.ts';
+import { countUom, emptyQtyByUom, type QtyByUom } from '#services/bayloft/pack-quantities.ts';
+import type { MovedSince } from '#services/bayloft/since-count.ts';
+import { openingUnitsBadge, signedStockHeadline } from '#services/bayloft/unit-words.ts';
 import type { Option } from '#ui/index.ts';
 import { useBayloft } from '../bayloft-provider.tsx';
 import { GoodsLine } from '../kit/line-sheet.tsx';
@@ -31,18 +36,19 @@ interface CountLineCardProps {
   index: number;
   catalog: readonly Option[];
   systemQty: number;
+  since: MovedSince | undefined;
   onChange(line: CountLine): void;
   onRemove(): void;
   onPickProduct(productId: string): void;
 }
 
-export function CountLineCard({ line, systemQty, onChange, ...row }: CountLineCardProps) {
+export function CountLineCard({ line, systemQty, since, onChange, ...row }: CountLineCardProps) {
   const product = countProductOf(line, useBayloft().products);
   const [packsOpen, setPacksOpen] = useState(false);
   const packs = {
     qtyByUom: line.qtyByUom,
     error: product && countQtyError(product, line.qtyByUom),
-    onChange: (qtyByUom: QtyByUom) => onChange({ ...line, qtyByUom }),
+    onChange: (qtyByUom: QtyByUom) => onChange(typeCount(line, qtyByUom)),
   };
   return (
     <GoodsLine
@@ -56,6 +62,7 @@ export function CountLineCard({ line, systemQty, onChange, ...row }: CountLineCa
             <PrimaryPackQty
               {...packs}
               product={product}
+              unit={countUom(product)}
               accessibilityPrefix="Counted"
               onMore={() => setPacksOpen(true)}
             />
@@ -76,10 +83,12 @@ export function CountLineCard({ line, systemQty, onChange, ...row }: CountLineCa
             <span className="sr">System qty row {row.index + 1} </span>
             {product ? signedStockHeadline(product, systemQty) : '—'}
           </b>
+          {product && productAllowsPartQuantities(product) && <small>{openingUnitsBadge(product, systemQty)}</small>}
         </>
       }
     >
-      <CountVarianceBox {...countLineVariance(product, line, systemQty)} />
+      {since && <p className={styles.since}>{movedSinceText(since, countLineBaseQty(product, line))}</p>}
+      <CountVarianceBox {...countLineVariance(product, line, systemQty - (since?.change ?? 0))} />
     </GoodsLine>
   );
 }

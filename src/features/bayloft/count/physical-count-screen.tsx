@@ -1,4 +1,5 @@
 import { useMemo, useState } from 'react';
+import { formatDayAndTime } from '#lib/dates.ts';
 import { sumBy } from '#lib/values.ts';
 import { useNetworkStatus } from '#platform/use-network-status.ts';
 import {
@@ -6,6 +7,7 @@ import {
   countedMapFromLines,
   countLineBaseQty,
   countProductOf,
+  countTimesFromLines,
   firstCountError,
 } from '#services/bayloft/count-lines.ts';
 import { byId, formatGhs, qtyAt } from '#services/bayloft/model.ts';
@@ -42,7 +44,8 @@ export function PhysicalCountScreen() {
 
   const post = useAction(async () => {
     setRefusal(null);
-    const result = await postCount(actorName, countedBy, countedMapFromLines(lines.toReversed(), products));
+    const counted = countedMapFromLines(lines.toReversed(), products);
+    const result = await postCount(actorName, countedBy, counted, countTimesFromLines(lines));
     if (!result.ok) return setRefusal(result.reason);
     toastStockSaved(`count on ${place?.name}`);
     count.finish();
@@ -50,7 +53,9 @@ export function PhysicalCountScreen() {
 
   const varianceGhs = sumBy(lines, (line) => {
     const product = countProductOf(line, products);
-    return product ? (countLineBaseQty(product, line) - qtyAt(balances, product.id, placeId)) * product.unitCostGhs : 0;
+    if (!product) return 0;
+    const counted = countLineBaseQty(product, line) + (count.movedSince(line)?.change ?? 0);
+    return (counted - qtyAt(balances, product.id, placeId)) * product.unitCostGhs;
   });
 
   return (
@@ -81,6 +86,15 @@ export function PhysicalCountScreen() {
       {denied && <BayloftBanner message={denied} />}
       {!denied && !isOnline && place?.locationType !== 'floor' && (
         <Banner icon="cloud-offline-outline" title={COUNT_OFFLINE_REASON} />
+      )}
+      {count.staleSince && (
+        <Banner
+          tone="warning"
+          title={`This count was begun on ${formatDayAndTime(count.staleSince)}.`}
+          action={
+            <Button size="sm" variant="outline" title="Start over" onPress={() => void count.startOver(placeId)} />
+          }
+        />
       )}
       <SalesStockStatStrip
         items={[
@@ -121,6 +135,7 @@ export function PhysicalCountScreen() {
             key={line.key}
             {...{ line, index, catalog }}
             systemQty={qtyAt(balances, line.productId, placeId)}
+            since={count.movedSince(line)}
             onChange={count.change}
             onRemove={() => count.remove(line)}
             onPickProduct={(productId) => count.pick(line, productId)}

@@ -1,5 +1,7 @@
 import { useState } from 'react';
+import { useLocalQuery } from '#features/shared/use-local-query.ts';
 import { useRouteParams } from '#features/shell/navigation.tsx';
+import { localDateString } from '#lib/dates.ts';
 import {
   applyCountProduct,
   COUNT_DUPLICATE_MESSAGE,
@@ -7,10 +9,12 @@ import {
   countHasProduct,
   countLineBaseQty,
   countProductOf,
+  countTimesFromLines,
   emptyCountLine,
   nextCountLineKey,
 } from '#services/bayloft/count-lines.ts';
 import { type BayloftProduct, byId, qtyAt } from '#services/bayloft/model.ts';
+import { readMovedSince } from '#services/bayloft/since-count.ts';
 import { confirm, showWarningToast } from '#ui/index.ts';
 import { useBayloft } from '../bayloft-provider.tsx';
 import { useFollowedLink } from '../use-followed-link.ts';
@@ -21,13 +25,26 @@ const NO_LINES: readonly CountLine[] = [];
 /** The lines of the count, kept in step with the provider's draft. */
 export function useCount() {
   const bayloft = useBayloft();
-  const { products, locations, balances, countDraft } = bayloft;
-  const [lines, setLines] = useKept('count-lines', NO_LINES);
+  const { products, locations, balances, storeId, countDraft } = bayloft;
+  const [keptLines, setLines] = useKept('count-lines', NO_LINES);
   const [chosenPlaceId, setPlaceId] = useState<string>();
   const placeId = countDraft?.placeId ?? chosenPlaceId ?? locations[0]?.id ?? '';
 
   const withProduct = (line: CountLine, product: BayloftProduct | undefined, at = placeId) =>
     applyCountProduct(line, product, qtyAt(balances, product?.id ?? '', at));
+
+  const lines = keptLines.map((line) =>
+    line.countedAt === null ? withProduct(line, countProductOf(line, products)) : line,
+  );
+
+  const place = byId(locations, placeId);
+  const times = countTimesFromLines(lines);
+  const { data: moved } = useLocalQuery(
+    ['inventory_adjustments'],
+    async () => place && readMovedSince(storeId, place, times),
+    [storeId, place?.id, JSON.stringify(times)],
+  );
+  const movedSince = ({ productId, countedAt }: CountLine) => (countedAt ? moved?.get(productId) : undefined);
 
   function note(line: CountLine): void {
     if (line.productId) bayloft.setCountQty(line.productId, countLineBaseQty(countProductOf(line, products), line));
@@ -76,6 +93,10 @@ export function useCount() {
     begin(at, product && withProduct(emptyCountLine(nextCountLineKey()), product, at));
   }
 
+  /** The day before today on which this sheet was begun. */
+  const begunAt = lines.length > 0 && countDraft?.begunAt;
+  const staleSince = begunAt && localDateString(new Date(begunAt)) !== localDateString() ? begunAt : null;
+
   const params = useRouteParams();
   const link = `${params.placeId}:${params.productId}`;
   const [keptLink, keepLink] = useKept<string | null>('count-link', null);
@@ -97,5 +118,5 @@ export function useCount() {
     begin(placeId);
   }
 
-  return { placeId, lines, early, add, change, pick, remove, startOver, finish };
+  return { placeId, lines, movedSince, staleSince, early, add, change, pick, remove, startOver, finish };
 }

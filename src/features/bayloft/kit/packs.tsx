@@ -80,10 +80,16 @@ export function ProductUomQtyFields(packs: PacksProps) {
   );
 }
 
-export function PrimaryPackQty({ onMore, ...packs }: PacksProps & { onMore(): void }) {
+interface PrimaryPackProps extends PacksProps {
+  /** The one in the field; without it the largest. */
+  unit?: BayloftUnit;
+  onMore(): void;
+}
+
+export function PrimaryPackQty({ onMore, unit, ...packs }: PrimaryPackProps) {
   const { product, qtyByUom, accessibilityPrefix = '' } = packs;
-  const primary = primaryReceiveUom(product);
-  const others = secondaryPackCount(product, qtyByUom);
+  const primary = unit ?? primaryReceiveUom(product);
+  const others = secondaryPackCount(product, qtyByUom, primary);
   const total = uomQtyToBase(product, qtyByUom);
   return (
     <div className={styles.primary}>

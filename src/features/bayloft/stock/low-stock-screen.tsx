@@ -61,7 +61,9 @@ function LowStockDetail({ row }: { row: LowStockRow }) {
         ) : (
           <Button
             title="Transfer"
-            onPress={() => router.push({ pathname: '/bayloft/transfer', params: { toPlaceId: place.id } })}
+            onPress={() =>
+              router.push({ pathname: '/bayloft/transfer', params: { productId: product.id, toPlaceId: place.id } })
+            }
           />
         )}
         <Button

@@ -108,7 +108,11 @@ export function StockDetail({ row, stacked }: StockDetailProps) {
         <PackBreakdown row={row} stacked={stacked} />
       </Stack>
       <Grid min={stacked ? 400 : 130} gap="sm">
-        <Button variant="secondary" title="Count" onPress={open('count', { placeId: place?.id ?? FLOOR_ID })} />
+        <Button
+          variant="secondary"
+          title="Count"
+          onPress={open('count', { placeId: place?.id ?? FLOOR_ID, productId: product.id })}
+        />
         <Button title="Transfer" onPress={open('transfer', { productId: product.id })} />
         <Button variant="outline" title="Movements" onPress={open('movements', { productId: product.id })} />
       </Grid>

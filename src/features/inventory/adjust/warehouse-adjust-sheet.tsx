@@ -1,5 +1,6 @@
 import { Chips } from '#features/shared/chips.tsx';
 import { useLocalQuery } from '#features/shared/use-local-query.ts';
+import { nowIso } from '#lib/time.ts';
 import { useNetworkStatus } from '#platform/use-network-status.ts';
 import { getInventoryProductById } from '#services/catalog/stock/inventory-list.ts';
 import { getWarehouseStockByLocation } from '#services/inventory/location-stock.ts';
@@ -76,6 +77,7 @@ function OpenSheet(props: Omit<SheetProps, 'intent'> & WarehouseAdjustIntent & {
             store_id: storeId,
             location_id: locationId,
             location_type: 'warehouse',
+            count: mode === 'set' && counted !== null ? { quantity: counted, at: nowIso() } : undefined,
           },
           { idempotencyKey: keyOf(change) },
         );

@@ -1,6 +1,8 @@
 // A manager's correction of one product's floor stock. It works offline.
 import { withDbTransaction } from '#db/transaction.ts';
 import { roundQuantity } from '#lib/quantity.ts';
+import { nowIso } from '#lib/time.ts';
+import { countMetadata } from '#lib/trade/stock-count.ts';
 import { isOnline } from '#platform/network.ts';
 import { secureStorage } from '#platform/secure-storage.ts';
 import { getStoreId } from '#services/auth/store-context.ts';
@@ -66,7 +68,14 @@ export async function saveFloorAdjustment(entry: FloorAdjustment): Promise<void>
     const current = ((await getInventoryProductById(storeId, product.id, db)) ?? product).stock_quantity;
     const delta = checkedChange(entry, current);
     if (!movesToIsolation(entry)) {
-      const movement = { delta, adjustmentType: typeOf(delta, reason), reason: `${reason}${notes}` } as const;
+      const counted = entry.mode === 'set' && entry.total !== null ? { quantity: entry.total, at: nowIso() } : null;
+      const movement = {
+        delta,
+        adjustmentType: typeOf(delta, reason),
+        reason: `${reason}${notes}`,
+        referenceType: entry.intent === 'opening' ? 'opening' : null,
+        metadata: counted && countMetadata(counted),
+      } as const;
       await recordInventoryAdjustment({ ...common, ...movement }, { db });
       return;
     }

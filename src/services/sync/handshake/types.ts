@@ -16,6 +16,7 @@ export interface HealthReason {
 }
 
 export interface HandshakeReply {
+  server_time?: string;
   capability?: { ok?: boolean; missing?: unknown[] };
   sync_features?: { oplog_changefeed?: boolean; sales_native_oplog?: boolean };
   commerce_sales_aggregate?: { effective?: string; configured?: string };

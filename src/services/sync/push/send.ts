@@ -61,7 +61,13 @@ function isOutage({ results, unsent }: PushResponse): boolean {
 export async function pushOperations(rows: readonly OutboxRow[]): Promise<PushResponse> {
   if (!(await secureStorage.getAuthToken())) throw new ApiError(SESSION_EXPIRED_MESSAGE, 401);
   const metadata = getDeviceMetadata();
-  const device = { id: await getOrCreateDeviceId(), appVersion: APP_VERSION, platform: metadata.platform, metadata };
+  const device = {
+    id: await getOrCreateDeviceId(),
+    appVersion: APP_VERSION,
+    platform: metadata.platform,
+    metadata,
+    clockAheadMs: useSyncAttentionStore.getState().clockAheadMs,
+  };
   addDebugEvent('push:start', `count=${rows.length}`, {
     storeId: await secureStorage.getCurrentStoreId(),
     deviceId: device.id,

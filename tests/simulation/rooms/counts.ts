@@ -1,0 +1,99 @@
+// Somebody counts a busy shelf or a van. They see what lies there, whatever the devices and the cloud have heard by then.
+import { SECOND_MS } from '#lib/time.ts';
+import { asRecord, firstNumber, firstText, sumBy } from '#lib/values.ts';
+import { DEMO_BUSINESS, DEMO_PEOPLE } from '../../../cloud/demo/business.ts';
+import { floorId } from '../../../cloud/stock/locations.ts';
+import { stockAt } from '../../../cloud/stock/movements.ts';
+import { PRODUCTS, short } from '../picks.ts';
+import type { Room } from '../room.ts';
+import type { Shop } from '../shop.ts';
+import type { Till } from '../till.ts';
+
+/** A till knows its clock's error to the length of a slow request. Nobody sells so close to a count. */
+const STANDSTILL_MS = 16 * SECOND_MS;
+
+class Shelves {
+  /** What lay at each place before all movements, by place and product; less what has vanished. */
+  readonly beginnings = new Map<string, number>();
+}
+
+const MOVED = `SELECT total(quantity_change) FROM inventory_adjustments
+  WHERE store_id = ? AND coalesce(location_id, ?) = ? AND product_id = ? AND reference_type IS NOT 'count'`;
+
+/** All that has been moved there, by the cloud's ledger. */
+const movedIn = ({ cloud: { cloud } }: Shop, storeId: string, placeId: string, productId: string) =>
+  cloud.db.number(MOVED, storeId, floorId(storeId), placeId, productId);
+
+/** The movements that only the tills know of. */
+async function readUnheard({ cloud: { cloud }, tills }: Shop) {
+  const sql = `SELECT payload FROM sync_queue WHERE entity_type = 'inventory' AND sync_status <> 'synced'`;
+  const rows = await Promise.all(tills.map((till) => till.peek<{ payload: string }>(sql)));
+  const moves = rows.flat().map(({ payload }) => asRecord(payload));
+  const unheard = moves.filter(
+    ({ adjustment_id, reference_type }) =>
+      reference_type !== 'count' && !cloud.db.get('inventory_adjustments', firstText(adjustment_id)),
+  );
+  // Two tills that undo one sale make the same movement.
+  return [...new Map(unheard.map((move) => [move.adjustment_id, move])).values()];
+}
+
+async function count(shop: Shop, till: Till, placeId: string, productId: string, missing: number): Promise<void> {
+  const { time, books } = shop;
+  const { storeId, page, userId: actorUserId, person: actorName } = till;
+  await shop.everybodyDone();
+  await time.pass(STANDSTILL_MS);
+
+  const { beginnings } = books.section(Shelves);
+  const key = `${placeId} ${productId}`;
+  beginnings.set(key, (beginnings.get(key) ?? 0) - missing);
+  const unheard = (await readUnheard(shop)).filter(
+    (move) => move.product_id === productId && (move.location_id ?? floorId(String(move.store_id))) === placeId,
+  );
+  const found =
+    (beginnings.get(key) ?? 0) +
+    movedIn(shop, storeId, placeId, productId) +
+    sumBy(unheard, (move) => firstNumber(move.quantity_change) ?? 0);
+
+  time.note(till.name, `counts ${found} × ${short(productId)} at ${short(placeId)}`);
+  const context = { storeId, merchantId: DEMO_BUSINESS.id, actorUserId, actorName, can: () => true };
+  const snapshot = await time.finish(page.loadSnapshot(context));
+  const draft = { placeId, countedBy: actorName, counted: { [productId]: found } };
+  const { result } = await time.finish(
+    page.dispatchLiveCommand(context, snapshot, { kind: 'count', draft, postedBy: actorName }),
+  );
+  if (!result.ok) time.note(till.name, `the count is refused: ${result.reason}`);
+  if (missing > 0) {
+    if (result.ok) books.moveStock(storeId, productId, -missing);
+    else beginnings.set(key, (beginnings.get(key) ?? 0) + missing);
+  }
+  await time.pass(STANDSTILL_MS);
+}
+
+const mayCount = ({ userId }: Till) => userId !== DEMO_PEOPLE.akosua.id;
+
+export const counts: Room = {
+  prepare(shop) {
+    const { cloud } = shop.cloud;
+    const { beginnings } = shop.books.section(Shelves);
+    for (const place of cloud.db.where('inventory_locations', { deleted_at: null })) {
+      if (!place.store_id) continue;
+      for (const productId of PRODUCTS) {
+        const before = stockAt(cloud, place.id, productId) - movedIn(shop, place.store_id, place.id, productId);
+        beginnings.set(`${place.id} ${productId}`, before);
+      }
+    }
+  },
+  happenings: {
+    async 'shelf counted'(shop, till, dice) {
+      if (!mayCount(till)) return;
+      await count(shop, till, floorId(till.storeId), dice.pick(PRODUCTS), dice.pick([0, 0, 1]));
+    },
+    async 'van counted'(shop, till, dice) {
+      const vans = shop.cloud.cloud.db.where('inventory_locations', {
+        store_id: till.storeId,
+        location_type: 'agent_bag',
+      });
+      if (mayCount(till) && vans.length > 0) await count(shop, till, dice.pick(vans).id, dice.pick(PRODUCTS), 0);
+    },
+  },
+};
