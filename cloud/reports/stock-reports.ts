@@ -1,5 +1,6 @@
 // What stands on the outlets' floors, how it moved and what is on its way.
 import { roundQuantity } from '#lib/quantity.ts';
+import { CHANGE_TYPE_SQL, ONE_CHANGE_SQL } from '#lib/trade/stock-count.ts';
 import { classifyStockStatus, LOW_STOCK_THRESHOLD_SQL } from '#lib/trade/stock-status.ts';
 import { clamp, sumBy } from '#lib/values.ts';
 import { dayCount, groupsOf, type ReportReader, type ReportScope, readOutlets } from './scope.ts';
@@ -70,21 +71,23 @@ function coverOf(scope: ReportScope) {
 
 const newestFirst = <T extends { at: string }>(rows: T[]) => rows.sort((a, b) => b.at.localeCompare(a.at));
 
-const movementsOf = (scope: ReportScope, condition = 'TRUE') =>
+const movementsOf = (scope: ReportScope, condition = 'TRUE', having = 'TRUE') =>
   newestFirst(
     readOutlets<{ at: string; adjustment_type: string; quantity: number; estimated_cost_value_cents: number }>(
       scope,
-      `SELECT m.id AS movement_id, m.created_at AS at, coalesce(p.name, 'Product') AS product, m.adjustment_type,
-         l.name AS location, m.reason, m.quantity_change AS quantity,
-         round(m.quantity_change * coalesce(p.cost_cents, 0)) AS estimated_cost_value_cents
+      `SELECT min(m.id) AS movement_id, m.created_at AS at, coalesce(p.name, 'Product') AS product,
+         ${CHANGE_TYPE_SQL} AS adjustment_type,
+         l.name AS location, m.reason, sum(m.quantity_change) AS quantity,
+         round(sum(m.quantity_change) * coalesce(p.cost_cents, 0)) AS estimated_cost_value_cents
        FROM inventory_adjustments m LEFT JOIN products p ON p.id = m.product_id
        LEFT JOIN inventory_locations l ON l.id = m.location_id
-       WHERE m.store_id = @store AND m.created_at >= @from AND m.created_at < @to AND ${condition}`,
+       WHERE m.store_id = @store AND m.created_at >= @from AND m.created_at < @to AND ${condition}
+       GROUP BY ${ONE_CHANGE_SQL} HAVING ${having}`,
     ),
   ).map((row) => ({ ...row, adjustment_type: labelOf(row.adjustment_type) }));
 
 /** Goods that go from the floor to isolation may yet come back, and a sale that is called off loses none. */
-const IS_LOST = `m.quantity_change < 0 AND m.adjustment_type IN ('damage', 'loss', 'correction', 'manual')
+const IS_LOSS = `(m.reference_type = 'count' OR m.adjustment_type IN ('damage', 'loss', 'correction', 'manual'))
   AND m.reference_type IS NOT 'void' AND coalesce(m.reason, '') NOT LIKE 'Floor removal (%'`;
 
 const costSql = (line: string) => `(SELECT round(total(${line}))
@@ -137,7 +140,7 @@ export const STOCK_REPORTS: Record<string, ReportReader> = {
   stock_movements: (scope) => ({ rows: movementsOf(scope), basis: "Base units at today's cost" }),
 
   shrinkage: (scope) => ({
-    rows: movementsOf(scope, IS_LOST).map((row) => ({
+    rows: movementsOf(scope, IS_LOSS, 'quantity < 0').map((row) => ({
       ...row,
       quantity: -row.quantity,
       estimated_cost_value_cents: Math.abs(row.estimated_cost_value_cents),

@@ -17,3 +17,9 @@ export function readStockCount(metadata: unknown): StockCount | null {
   const quantity = firstNumber(counted_quantity);
   return quantity === null ? null : { quantity, at: firstText(counted_at) };
 }
+
+/** Groups the ledger's rows `m` by what people did: a count and its corrections are one change, any other row is its own. */
+export const ONE_CHANGE_SQL = `CASE WHEN m.reference_type = 'count'
+  THEN m.reference_id || m.product_id || coalesce(m.location_id, '') ELSE m.id END`;
+
+export const CHANGE_TYPE_SQL = `CASE WHEN m.reference_type = 'count' THEN 'correction' ELSE m.adjustment_type END`;

@@ -2,8 +2,9 @@
 import { withLocalDb } from '#db/connection.ts';
 import { listOf } from '#db/json-sql.ts';
 import type { Row } from '#db/schema/index.ts';
+import { withoutDust } from '#lib/quantity.ts';
 import { orderNumber } from '#lib/trade/order-reference.ts';
-import { firstNumber, firstText, statusWord } from '#lib/values.ts';
+import { firstNumber, firstText, statusWord, sumBy } from '#lib/values.ts';
 import type { BayloftLiveContext } from './live-types.ts';
 import { type BayloftDocType, type BayloftDocument, type BayloftSnapshot, qtyAt, type StockRecord } from './model.ts';
 
@@ -55,9 +56,23 @@ export function mapAdjustmentToDocType(
   return reference === 'void' || reason.includes('void') ? 'void' : null;
 }
 
+/** What the cloud corrected of a count afterwards belongs to its line. Rows come newest first. */
+const withCorrections = (rows: LedgerRow[]): LedgerRow[] =>
+  [...Map.groupBy(rows, (row) => `${row.product_id}:${row.location_id}`).values()].flatMap((own) =>
+    own
+      .slice(0, 1)
+      .map((last) => ({ ...last, quantity_change: withoutDust(sumBy(own, (row) => row.quantity_change)) })),
+  );
+
+const AS_SHOWN: { [type in BayloftDocType]?: (rows: LedgerRow[]) => LedgerRow[] } = {
+  transfer: collapseMirrorLedgerRows,
+  receive: collapseMirrorLedgerRows,
+  count: withCorrections,
+};
+
 function toDocument(group: LedgerRow[]): BayloftDocument[] {
   const type = group[0] && mapAdjustmentToDocType(group[0]);
-  const rows = type === 'transfer' || type === 'receive' ? collapseMirrorLedgerRows(group) : group;
+  const rows = (type && AS_SHOWN[type]?.(group)) ?? group;
   const [first] = rows;
   if (!first || !type) return [];
   const places = [...new Set(rows.flatMap(({ location_id }) => location_id ?? []))];
@@ -68,7 +83,7 @@ function toDocument(group: LedgerRow[]): BayloftDocument[] {
     placeId: row.location_id ?? undefined,
     placeName: row.depot_name ?? undefined,
     ...(type === 'count' && {
-      systemQty: row.quantity_before,
+      systemQty: withoutDust(row.quantity_after - row.quantity_change),
       countedQty: row.quantity_after,
       varianceQty: row.quantity_change,
       varianceValueGhs: (row.quantity_change * (row.cost_cents ?? 0)) / 100,

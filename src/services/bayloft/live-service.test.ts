@@ -1,11 +1,14 @@
 import { expect, test } from 'vitest';
 import { upsertRows } from '#db/rows.ts';
+import { sleep } from '#lib/async.ts';
 import { findByCode } from '#lib/barcode.ts';
+import { MINUTE_MS, nowIso, nowMs, toIso } from '#lib/time.ts';
 import type { RightPair } from '#lib/trade/rights.ts';
 import { DEMO_BUSINESS, DEMO_OUTLETS, DEMO_PEOPLE, demoProductId, demoUnitId } from '#tests/cloud.ts';
 import { useSyncedDevice } from '#tests/synced-device.ts';
 import { saveFloorAdjustment } from '../catalog/stock/floor-adjustment.ts';
 import { apiClient } from '../cloud/api-client.ts';
+import { recordInventoryAdjustment } from '../inventory/movements.ts';
 import { releaseIsolationStock } from '../warehouse/isolation.ts';
 import { getSuppliers } from '../warehouse/suppliers.ts';
 import { dispatchLiveCommand } from './live-service.ts';
@@ -16,6 +19,7 @@ import { documentEffects } from './movements.ts';
 import { primaryReceiveUom } from './pack-quantities.ts';
 import { receiveLineUnitCostGhs } from './receive-lines.ts';
 import { ALREADY_RECEIVED_REASON } from './save-receive.ts';
+import { readMovedSince } from './since-count.ts';
 import { loadFirstLook, loadSnapshot } from './snapshot.ts';
 
 const { db, cloud, storeId, sync, setOnline, newDevice } = useSyncedDevice();
@@ -175,6 +179,44 @@ test('the floor is counted offline, a perfect match too; a warehouse is not', as
   expect(lines.map(({ varianceQty }) => varianceQty).sort()).toEqual([-3, 0]);
   setOnline(true);
   expect(await stock(noodles, floor)).toBe(1197);
+});
+
+const MINUTES_AGO = toIso(nowMs() - 5 * MINUTE_MS);
+
+/** Of 1,000 on the shelf, another till has just sold 30, and this device has not heard of it. */
+test.each<[string, left: number, count: (floor: string) => Promise<unknown>]>([
+  ['Physical Count', 970, (floor) => run(count(floor, { [noodles]: 970 }))],
+  [
+    'Set count',
+    970,
+    () => {
+      const product = { id: noodles, stock_quantity: 0, base_uom_id: null };
+      const entry = { intent: 'adjust', mode: 'set', total: 970, reason: 'recount', notes: '' } as const;
+      return saveFloorAdjustment({ product, units: [], ...entry });
+    },
+  ],
+  ['a line that nobody touched', 970, (floor) => run(count(floor, { [noodles]: 1000 }, { [noodles]: null }))],
+  [
+    'a line that was typed before this till sold one more',
+    969,
+    async (floor) => {
+      const sheet = count(floor, { [noodles]: 970 }, { [noodles]: nowIso() });
+      await sleep(5);
+      await recordInventoryAdjustment({ storeId, productId: noodles, delta: -1 });
+      expect([
+        ...(await readMovedSince(storeId, { id: floor, locationType: 'floor' }, { [noodles]: MINUTES_AGO })),
+      ]).toEqual([[noodles, { productId: noodles, change: -1, isSold: 1 }]]);
+      await run(sheet);
+    },
+  ],
+])('the record ends at what was found, with %s', async (_, left, enter) => {
+  const floor = await floorId();
+  await run(count(floor, { [noodles]: 1000 }));
+  await sync();
+  const sale = { product_id: noodles, location_id: floor, adjustment_type: 'correction', quantity_change: -30 };
+  await apiClient.post('/inventory/adjust', sale);
+  await enter(floor);
+  expect(await stock(noodles, floor)).toBe(left);
 });
 
 test('opening stock is recorded once, and never again when its record has grown old', async () => {

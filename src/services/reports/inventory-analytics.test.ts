@@ -4,6 +4,7 @@ import { useTestDatabase } from '#tests/database.ts';
 import {
   getCategoryPerformance,
   getDailySalesSummary,
+  getInventoryMovements,
   getProductPerformance,
   getStockMovementSummary,
   inventoryReportPeriod,
@@ -35,6 +36,27 @@ test('the movements of last month, seen from January', async () => {
     total_sales: 4,
     net_change: -4,
   });
+});
+
+test("deliveries, one change a count, and no warehouse's goods", async () => {
+  await insertRow('inventory_locations', { id: 'depot', merchant_id: 'm', location_type: 'warehouse' });
+  const row = { store_id: 'adum', product_id: 'rice', created_at: at(9) };
+  const delivery = { ...row, adjustment_type: 'received', reference_type: 'consignment', quantity_change: 24 };
+  const count = { ...row, reference_type: 'count', reference_id: 'sheet' };
+  for (const each of [
+    { ...delivery, id: 'to-floor' },
+    { ...delivery, id: 'to-depot', location_id: 'depot' },
+    { ...count, id: 'counted', adjustment_type: 'manual', quantity_change: -3 },
+    { ...count, id: 'corrected', adjustment_type: 'correction', quantity_change: 2 },
+  ])
+    await insertRow('inventory_adjustments', each);
+  expect(await getStockMovementSummary(december)).toMatchObject({
+    total_consignments: 24,
+    total_additions: 24,
+    total_removals: 1,
+    net_change: 23,
+  });
+  expect((await getInventoryMovements(december)).map((move) => move.quantity_change).sort()).toEqual([-1, 24]);
 });
 
 test('a sale that stands in both tables counts once, a void not at all', async () => {

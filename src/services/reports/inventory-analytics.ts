@@ -7,6 +7,7 @@ import { nowMs, toIso } from '#lib/time.ts';
 import { withOrderNumber } from '#lib/trade/order-reference.ts';
 import { chosenLabelSql, shelfLabelSql } from '#lib/trade/shelf-labels.ts';
 import { leftBehindSql } from '#lib/trade/short-supply.ts';
+import { CHANGE_TYPE_SQL, ONE_CHANGE_SQL } from '#lib/trade/stock-count.ts';
 import { sumBy } from '#lib/values.ts';
 import { loadStoreTimezone } from './store-timezone.ts';
 import { LEGACY_TICKET_COUNTS, SALE_COUNTS } from './till/sales-breakdowns.ts';
@@ -34,7 +35,9 @@ export function inventoryReportPeriod(preset: string, now = new Date(nowMs())) {
   return period('this month', new Date(year, month));
 }
 
-const LEDGER_WHERE = 'm.store_id = ? AND m.created_at BETWEEN ? AND ? AND m.product_id = COALESCE(?, m.product_id)';
+/** A warehouse belongs to the business, though the cloud files its rows under one of the outlets. */
+const LEDGER_WHERE = `m.store_id = ? AND m.created_at BETWEEN ? AND ? AND m.product_id = COALESCE(?, m.product_id)
+  AND NOT EXISTS (SELECT 1 FROM inventory_locations place WHERE place.id = m.location_id AND place.store_id IS NULL)`;
 
 const ledgerParams = ({ storeId, startDate = '', endDate = '9999-12-31', productId }: MovementQuery) => [
   storeId,
@@ -55,9 +58,10 @@ export async function getStockMovementSummary(query: MovementQuery): Promise<Sto
       total(abs(quantity_change)) FILTER (WHERE adjustment_type = 'sale') AS total_sales,
       total(quantity_change) FILTER (WHERE adjustment_type = 'correction') AS total_corrections,
       total(quantity_change) FILTER (WHERE adjustment_type = 'transfer') AS total_transfers,
-      total(quantity_change) FILTER (WHERE adjustment_type = 'consignment') AS total_consignments,
+      total(quantity_change) FILTER (WHERE 'consignment' IN (adjustment_type, reference_type)) AS total_consignments,
       total(quantity_change) AS net_change
-    FROM inventory_adjustments m WHERE ${LEDGER_WHERE}`;
+    FROM (SELECT sum(m.quantity_change) AS quantity_change, ${CHANGE_TYPE_SQL} AS adjustment_type, m.reference_type
+          FROM inventory_adjustments m WHERE ${LEDGER_WHERE} GROUP BY ${ONE_CHANGE_SQL})`;
   return (await withLocalDb((db) => db.first<StockMovementSummary>(sql, ledgerParams(query)))) as StockMovementSummary;
 }
 
@@ -76,12 +80,12 @@ export interface InventoryMovement {
 /** Newest first. */
 export async function getInventoryMovements(query: MovementQuery): Promise<InventoryMovement[]> {
   const sql = `
-    SELECT m.id, m.product_id, COALESCE(p.name, 'Product') AS product_name, p.base_uom_id, l.name AS location_name,
-           m.adjustment_type, m.quantity_change, m.reason, m.created_at, m.reference_id, sale.payment_ref
+    SELECT min(m.id) AS id, m.product_id, COALESCE(p.name, 'Product') AS product_name, p.base_uom_id, l.name AS location_name,
+           ${CHANGE_TYPE_SQL} AS adjustment_type, sum(m.quantity_change) AS quantity_change, m.reason, m.created_at, m.reference_id, sale.payment_ref
     FROM inventory_adjustments m LEFT JOIN products p ON p.id = m.product_id
     LEFT JOIN transactions sale ON sale.id = m.reference_id
     LEFT JOIN inventory_locations l ON l.id = m.location_id
-    WHERE ${LEDGER_WHERE} ORDER BY m.created_at DESC LIMIT ?`;
+    WHERE ${LEDGER_WHERE} GROUP BY ${ONE_CHANGE_SQL} ORDER BY m.created_at DESC LIMIT ?`;
   type Stored = InventoryMovement & Record<'reference_id' | 'payment_ref', string | null>;
   const rows = await withLocalDb((db) => db.all<Stored>(sql, [...ledgerParams(query), query.limit ?? -1]));
   return rows.map(({ reference_id, payment_ref, reason, ...row }) => ({

@@ -1,3 +1,4 @@
+import { usePermission } from '#features/auth/use-permission.ts';
 import { quantityText } from '#lib/quantity.ts';
 import { classifyStockStatus, DEFAULT_LOW_STOCK_THRESHOLD } from '#lib/trade/stock-status.ts';
 import { router } from '#platform/navigation.ts';
@@ -14,6 +15,7 @@ import { ProductWorkspaceCard, WorkspaceFooterButton } from '../form/workspace-c
 import { productStockTrailingTone } from '../list/list-model.ts';
 
 export function StockCard({ details, readOnly }: { details: ProductDetails; readOnly?: boolean }) {
+  const { can } = usePermission();
   const { product, units, hasStockHistory } = details;
   const floorQty = product.current_stock;
   const status = classifyStockStatus(floorQty, product.low_stock_threshold ?? DEFAULT_LOW_STOCK_THRESHOLD);
@@ -35,10 +37,21 @@ export function StockCard({ details, readOnly }: { details: ProductDetails; read
           {floorQty < 0 ? quantityText(floorQty) : formatTillStockLabel(floorQty, packs, product.base_uom_id)}
         </Text>
         {!readOnly && (
-          <WorkspaceFooterButton
-            {...productStockCtaPresentation(action)}
-            onPress={() => router.push(productStockCtaPath(action, product.id))}
-          />
+          <Row>
+            {can('inventory', 'adjust') && (
+              <WorkspaceFooterButton
+                label="Adjust"
+                icon="create-outline"
+                onPress={() =>
+                  router.push({ pathname: '/(tabs)/inventory', params: { productId: product.id, action: 'adjust' } })
+                }
+              />
+            )}
+            <WorkspaceFooterButton
+              {...productStockCtaPresentation(action)}
+              onPress={() => router.push(productStockCtaPath(action, product.id))}
+            />
+          </Row>
         )}
       </Row>
     </ProductWorkspaceCard>

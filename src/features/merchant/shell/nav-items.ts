@@ -80,7 +80,7 @@ export const MERCHANT_NAV_LEGACY_ITEMS = [
 ];
 
 export const TILL_NAV_LEGACY_ITEMS = [
-  item('inventory-adjust', '/inventory-adjust', 'Adjust stock', 'create-outline', 'Correct a quantity'),
+  item('inventory-adjust', '/inventory', 'Adjust stock', 'create-outline', 'Pick a product, and correct its quantity'),
   item('inventory-low-stock', '/inventory-low-stock', 'Low stock', 'trending-down-outline', 'What is running out'),
   item('inventory-returns', '/inventory-returns', 'Returns', 'return-down-back-outline', 'Goods that came back'),
 ];
