@@ -25,14 +25,14 @@ export class LocationCaptureError extends Error {
 }
 
 const PERMISSION_DENIED = 1;
-const DESKTOP_HELP = 'The desktop app cannot detect its location. Type the address or the coordinates instead.';
+const DESKTOP_HELP = 'The desktop app cannot detect its location.';
 const BROWSER_HELP =
   'Allow location in your browser when prompted. On Windows or macOS, also enable Location in system settings if detection fails.';
 
 export const locationCaptureLabel = (): string => 'Use my location';
 export const locationDetectLabel = (): string => 'Detect from my location';
 
-/** The desktop host refuses geolocation; there the coordinates are typed. */
+/** The desktop host refuses geolocation. */
 const canCaptureLocation = (): boolean => !isDesktopHost() && Boolean(globalThis.navigator?.geolocation);
 
 export const locationPermissionHelpText = (): string => (isDesktopHost() ? DESKTOP_HELP : BROWSER_HELP);

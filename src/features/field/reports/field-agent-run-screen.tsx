@@ -4,6 +4,7 @@ import { ReportFrame } from '#features/reports/frame/report-frame.tsx';
 import { libraryFrame } from '#features/reports/library/library-frame.tsx';
 import { useMerchantCcReport } from '#features/reports/library/use-library-report.ts';
 import { Chips } from '#features/shared/chips.tsx';
+import { reveal } from '#features/shared/reveal.ts';
 import { router } from '#features/shell/navigation.tsx';
 import { wholeCents } from '#lib/money.ts';
 import { holdsSearch } from '#lib/search.ts';
@@ -28,7 +29,6 @@ import {
 import { useFieldIds } from '../gate/field-actor.ts';
 import { AgentMapView } from '../map/agent-map-view.tsx';
 import { StopBadge } from '../map/stop-badge.tsx';
-import { reveal } from '../reveal.ts';
 import styles from './run-map.module.css';
 
 const REPORT_ID = 'field_agent_run';

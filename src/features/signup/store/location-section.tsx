@@ -1,4 +1,5 @@
 import { useState } from 'react';
+import { reveal } from '#features/shared/reveal.ts';
 import { locationCaptureLabel } from '#platform/capabilities/location.ts';
 import { Banner, Button, type Form, SearchableSelect } from '#ui/index.ts';
 import {
@@ -22,6 +23,7 @@ export function LocationSection({ form, location }: LocationSectionProps) {
   const { problem, success, towns, capture, find } = location;
   const { canShowTwoColumns } = useSignupLayout();
   const [isExact, setExact] = useState(false);
+  const news = problem ?? success;
   return (
     <SignupSection title="Location" helper="Where customers and deliveries find you. Address and town are enough.">
       <SignupPrimaryButton
@@ -35,16 +37,22 @@ export function LocationSection({ form, location }: LocationSectionProps) {
         <SignupFormField label="Address" placeholder="Street, or a landmark near you" {...form.field('address')} />
         <SignupFormField label="Town/Area" placeholder="e.g. Adum, Kumasi" {...form.field('town')} />
       </SignupTwoColumnRow>
-      {problem ? <Banner tone="warning">{problem}</Banner> : success && <Banner tone="success">{success}</Banner>}
+      {news && (
+        <div key={news} ref={reveal}>
+          <Banner tone={problem ? 'warning' : 'success'}>{news}</Banner>
+        </div>
+      )}
       {towns && (
-        <SearchableSelect
-          label="Nearest town"
-          placeholder="Select a town"
-          searchPlaceholder="Search towns"
-          options={towns.map(({ name }) => ({ id: name, label: name }))}
-          value={towns.find(({ latitude }) => latitude.toFixed(6) === form.values.latitude)?.name ?? null}
-          onChange={location.chooseTown}
-        />
+        <div ref={reveal}>
+          <SearchableSelect
+            label="Nearest town"
+            placeholder="Select a town"
+            searchPlaceholder="Search towns"
+            options={towns.map(({ name }) => ({ id: name, label: name }))}
+            value={towns.find(({ latitude }) => latitude.toFixed(6) === form.values.latitude)?.name ?? null}
+            onChange={location.chooseTown}
+          />
+        </div>
       )}
       {isExact ? (
         <>
