@@ -46,8 +46,8 @@ test('a list is imported, repriced by keyboard and given a cropped picture', asy
   await press(page, 'Edit prices (2)');
   await page.getByRole('textbox', { name: /^Zomi oil .* cost$/ }).focus();
   await page.keyboard.press('ArrowRight');
-  await page.keyboard.type('9,50');
-  await sees(page, '= 950.00');
+  await page.keyboard.type('1 950,5');
+  await sees(page, '= 1,950.50');
   await page.keyboard.press('ArrowDown');
   await page.keyboard.type('5');
   await page.getByText('Suppliers', { exact: true }).click();

@@ -3,7 +3,7 @@ import { useKitPage } from '#tests/kit-page.ts';
 
 const kit = useKitPage();
 
-test('money is grouped while typed, keeps its caret and arrives in cents', async () => {
+test('money is grouped while typed, keeps its caret and its decimal comma, and arrives in cents', async () => {
   const page = await kit.open('only=fields');
   const field = page.getByLabel('Received');
   await field.click();
@@ -14,14 +14,24 @@ test('money is grouped while typed, keeps its caret and arrives in cents', async
   expect(await field.inputValue()).toBe('981,234.56');
   await page.getByText('98123456 cents').waitFor();
 
-  await field.fill('19.9');
   await field.blur();
-  expect(await field.inputValue()).toBe('19.90');
+  for (const [typed, shown, left] of [
+    ['9,50', '9,50', '9.50'],
+    ['1500,5', '1500,5', '1,500.50'],
+    ['1,500', '1,500', '1,500.00'],
+  ] as const) {
+    // Over the amount that stands there, whose own commas are none of what is typed.
+    await field.focus();
+    await page.keyboard.type(typed);
+    expect(await field.inputValue()).toBe(shown);
+    await field.blur();
+    expect(await field.inputValue()).toBe(left);
+  }
   await field.fill('');
   await page.getByText('No cents').waitFor();
 });
 
-test('a point typed into a whole number does not multiply it', async () => {
+test('a part of a whole number is refused with the reason', async () => {
   const page = await kit.open('only=fields');
   const [terms, rice] = [page.getByLabel('Payment terms'), page.getByLabel('Quantity of rice')];
   for (const field of [terms, rice]) {
@@ -29,8 +39,9 @@ test('a point typed into a whole number does not multiply it', async () => {
     await page.keyboard.type('1.25');
     await field.blur();
   }
-  expect(await rice.inputValue()).toBe('1');
-  const refusal = page.getByText('Enter a whole number');
+  await page.getByText('Enter a whole number. rice stays at 2.').waitFor();
+  expect(await rice.inputValue()).toBe('2');
+  const refusal = page.getByText('Enter a whole number', { exact: true });
   await refusal.waitFor();
   expect(await terms.inputValue()).toBe('1.25');
   await terms.fill('1,250');

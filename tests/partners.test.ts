@@ -17,8 +17,8 @@ test('a new partner gets a book, a member and a coupon, and the till charges by 
   await press(page, 'Edit prices (1)');
   const cell = page.getByRole('textbox', { name: /^Book price for/ }).first();
   await cell.pressSequentially('1 000');
-  await sees(page, '= 1.00');
-  await sees(page, 'Below cost');
+  await sees(page, '= 1,000.00');
+  await sees(page, 'Above public');
   await cell.fill('50');
   await press(page, 'Review changes');
   await sees(page, 'was public price');

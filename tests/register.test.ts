@@ -19,7 +19,7 @@ test('a sale is rung up, paused and resumed by keyboard alone, offline, and outl
   await goOffline(page);
   await addToCart(page, 'Gari, loose');
   await page.getByRole('button', { name: 'Qty Gari, loose' }).press('Space');
-  await page.getByRole('textbox', { name: 'Qty Gari, loose' }).fill('2.5');
+  await page.getByRole('textbox', { name: 'Qty Gari, loose' }).fill('2,5');
   await keyboard.press('Enter');
   await expectTotal(page, '35.00');
 

@@ -67,7 +67,7 @@ test('damage is isolated offline and partly released; a lost answer adjusts the 
   await holds(page, '40 ctn');
   await oilRow(page).getByRole('button').click();
   await field(page, 'Adjustment Amount').fill('five');
-  await sees(page, 'Please enter a non-zero number');
+  await sees(page, 'Enter a number');
   await field(page, 'Adjustment Amount').fill('-5');
   async function loseAnswer(route: Route): Promise<void> {
     // Only the browser knows names under .localhost.

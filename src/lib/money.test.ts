@@ -4,9 +4,9 @@ import {
   formatCurrencyCompact,
   formatCurrencyStatShorthand,
   formatMoneyInput,
-  parseCurrency,
   SUPPORTED_CURRENCIES,
 } from './money.ts';
+import { parseCurrency } from './offered.ts';
 
 test.each([
   [250075, 'GHS', '₵2,500.75'],

@@ -90,13 +90,3 @@ export function formatMoneyInput(typed: string, pad = false): string {
 }
 
 export const unformatMoney = (text: string): string => text.replaceAll(',', '');
-
-/** Major units of a shown or typed amount; 0 when there is none to read. */
-export function parseMoneyToNumber(text: string): number {
-  const bare = text.replace(/KSh|TSh|USh|FRw/gi, '').replace(/[₵₦$€£CFA,\s]|R(?=\s*-?\d)/gi, '');
-  const major = Number.parseFloat(bare);
-  return Number.isFinite(major) ? major : 0;
-}
-
-/** Cents of a shown or typed amount. */
-export const parseCurrency = (text: string): number => dollarsToCents(parseMoneyToNumber(text));

@@ -1,6 +1,7 @@
-// Offered to callers to come: a list under its days, and counting in weekdays and stages.
+// Offered to callers to come: a list under its days, counting in weekdays and stages, and amounts in pasted texts.
 import { compareDateGroupKeys, formatDateGroupLabel, localDateKey } from './calendar/date-groups.ts';
 import type { StoreTimestamp } from './calendar/store-instants.ts';
+import { dollarsToCents } from './money.ts';
 import { nowMs } from './time.ts';
 import { parseStage, stageRank } from './trade/fulfillment-stage.ts';
 import { sumBy } from './values.ts';
@@ -36,3 +37,13 @@ export function groupItemsByDate<Item>(
 export const shiftIsoWeekday = (weekday: number, days: number): number => ((((weekday - 1 + days) % 7) + 7) % 7) + 1;
 
 export const getFulfillmentStageRank = (status: string | null | undefined): number => stageRank(parseStage(status));
+
+/** Major units of a shown or pasted amount; 0 when there is none to read. */
+export function parseMoneyToNumber(text: string): number {
+  const bare = text.replace(/KSh|TSh|USh|FRw/gi, '').replace(/[₵₦$€£CFA,\s]|R(?=\s*-?\d)/gi, '');
+  const major = Number.parseFloat(bare);
+  return Number.isFinite(major) ? major : 0;
+}
+
+/** Cents of a shown or pasted amount. */
+export const parseCurrency = (text: string): number => dollarsToCents(parseMoneyToNumber(text));

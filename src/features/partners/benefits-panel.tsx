@@ -21,6 +21,7 @@ import {
   DatePickerField,
   Grid,
   LoadState,
+  NumberField,
   Row,
   Section,
   Sheet,
@@ -126,7 +127,7 @@ const dayOrNull = v.pipe(
 
 const CouponForm = v.object({
   code: v.pipe(v.string(), v.trim(), v.toUpperCase(), v.nonEmpty('Enter a code.')),
-  percent_off: v.pipe(v.string(), v.transform(Number), v.gtValue(0, PERCENT), v.maxValue(100, PERCENT)),
+  percent_off: v.pipe(v.nullable(v.number()), v.number(PERCENT), v.gtValue(0, PERCENT), v.maxValue(100, PERCENT)),
   valid_from: dayOrNull,
   valid_to: dayOrNull,
 });
@@ -135,7 +136,7 @@ function CouponSheet({ partnerId, onClose }: { partnerId: string; onClose(): voi
   const { storeId } = useGatedScope();
   const [formId] = useState(newSyncUuid);
   const form = useForm({
-    initial: { code: '', percent_off: '', valid_from: '', valid_to: '' },
+    initial: { code: '', percent_off: null as number | null, valid_from: '', valid_to: '' },
     schema: CouponForm,
     async onSubmit(coupon) {
       await createPartnerCoupon(storeId, partnerId, coupon, formId);
@@ -155,7 +156,7 @@ function CouponSheet({ partnerId, onClose }: { partnerId: string; onClose(): voi
     >
       <Grid min={150}>
         <TextField label="Code" autoFocus autoCapitalize="characters" {...form.field('code')} />
-        <TextField label="Percent off" inputMode="decimal" {...form.field('percent_off')} />
+        <NumberField label="Percent off" decimals={2} {...form.field('percent_off')} />
         <DatePickerField label="Valid from" hint="Optional" {...form.field('valid_from')} />
         <DatePickerField label="Valid to" hint="Optional" {...form.field('valid_to')} />
       </Grid>

@@ -5,13 +5,7 @@ import { nowIso, nowMs } from '#lib/time.ts';
 import { sumBy } from '#lib/values.ts';
 import { WHOLE_UNIT_QUANTITY_MESSAGE } from '../till/typed-quantity.ts';
 import { type BayloftProduct, byId, formatGhs, MOCK_PRODUCTS, productUoms } from './model.ts';
-import {
-  hasOversizedCount,
-  PACK_COUNT_TOO_LARGE,
-  type QtyByUom,
-  qtyByUomFromBase,
-  uomQtyToBase,
-} from './pack-quantities.ts';
+import { packCountError, type QtyByUom, qtyByUomFromBase, uomQtyToBase } from './pack-quantities.ts';
 import type { MovedSince } from './since-count.ts';
 import { stockDetailLabel, stockHeadline } from './unit-words.ts';
 
@@ -60,8 +54,7 @@ export function countQtyError(product: BayloftProduct, qtyByUom: QtyByUom): stri
   const splitsAPack = productUoms(product).some(
     (unit) => !unit.isFractional && !isWholeQuantity(qtyByUom[unit.id] ?? 0),
   );
-  if (splitsAPack) return WHOLE_UNIT_QUANTITY_MESSAGE;
-  return hasOversizedCount(qtyByUom) ? PACK_COUNT_TOO_LARGE : null;
+  return packCountError(qtyByUom) ?? (splitsAPack ? WHOLE_UNIT_QUANTITY_MESSAGE : null);
 }
 
 export function firstCountError(lines: Lines, products = MOCK_PRODUCTS): string | null {

@@ -236,6 +236,12 @@ test('opening stock is recorded once, and never again when its record has grown 
   expect(await run(opening)).toMatchObject({ reason: expect.stringContaining('Oforikrom Store already has stock') });
 });
 
+test('three measures of loose goods are booked with their half kilogram', async () => {
+  const nuts = demoProductId('NP-108');
+  await run({ kind: 'bulkOpening', input: [{ productId: nuts, qtyByPlace: { [warehouseId]: 7.5 } }] });
+  expect(await stock(nuts, warehouseId)).toBe(7.5);
+});
+
 test("a warehouse's count and both ends of its transfer are in the history of an outlet it is not filed under", async () => {
   await newDevice('abena', 'tafo');
   const tafo = { ...owner, storeId: DEMO_OUTLETS.tafo.id };

@@ -10,11 +10,12 @@ import {
   FLOOR_ID,
   MOCK_PLACES,
   type PlaceQty,
+  productUoms,
   qtyAt,
   type StockRecord,
   type Whereabouts,
 } from './model.ts';
-import { emptyQtyByUom, flattenProductQtyByUom, type QtyByUom, uomQtyToBase } from './pack-quantities.ts';
+import { emptyQtyByUom, type QtyByUom, toBaseQty, uomQtyToBase } from './pack-quantities.ts';
 
 type Places = readonly BayloftPlace[];
 type Documents = readonly StockRecord[];
@@ -90,7 +91,9 @@ export function mergeOpeningLinesToPlaceQty(product: BayloftProduct, lines: Line
 
 export const flattenOpeningLines = (product: BayloftProduct, lines: Lines) =>
   lines.flatMap(({ placeId, qtyByUom }) =>
-    flattenProductQtyByUom(product, qtyByUom).map(({ uomId, qty }) => ({ placeId, uomId, qty })),
+    productUoms(product)
+      .map(({ id }) => ({ placeId, uomId: id, qty: qtyByUom[id] ?? 0 }))
+      .filter(({ uomId, qty }) => toBaseQty(product, uomId, qty) > 0),
   );
 
 export const unusedOpeningPlaces = (places: Places, lines: Lines, currentPlaceId?: string) =>

@@ -11,21 +11,21 @@ import {
 } from './model.ts';
 import { breakdownStock } from './unit-words.ts';
 
-/** By unit id. Empty while nothing was entered. */
+/** By unit id. Empty while nothing was entered; NaN where a text is no number. */
 export type QtyByUom = Record<string, number>;
 
 /** More than this is a barcode that landed in a quantity field. */
 export const MAX_PACK_COUNT = 999_999;
-export const PACK_COUNT_TOO_LARGE = 'That quantity is too large.';
 
-export const hasOversizedCount = (qtyByUom: QtyByUom): boolean =>
-  Object.values(qtyByUom).some((count) => count > MAX_PACK_COUNT);
-
-/** Consignments, transfers and openings take whole packs, and would lose the rest without a word. */
-export function wholePacksError(qtyByUom: QtyByUom, verb: 'Receive' | 'Transfer' | 'Enter'): string | null {
-  if (hasOversizedCount(qtyByUom)) return PACK_COUNT_TOO_LARGE;
-  return Object.values(qtyByUom).every(isWholeQuantity) ? null : `${verb} whole packs only.`;
+export function packCountError(qtyByUom: QtyByUom): string | null {
+  const counts = Object.values(qtyByUom);
+  if (counts.some(Number.isNaN)) return 'Enter a number of 0 or more.';
+  return counts.some((count) => count > MAX_PACK_COUNT) ? 'That quantity is too large.' : null;
 }
+
+/** Consignments and transfers take whole packs, and would lose the rest without a word. */
+export const wholePacksError = (qtyByUom: QtyByUom, verb: 'Receive' | 'Transfer'): string | null =>
+  packCountError(qtyByUom) ?? (Object.values(qtyByUom).every(isWholeQuantity) ? null : `${verb} whole packs only.`);
 
 const atLeastZero = (quantity: unknown): number => Math.max(0, firstNumber(quantity) ?? 0);
 

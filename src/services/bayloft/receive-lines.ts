@@ -125,9 +125,11 @@ export const receiveQtyError = (qtyByUom: QtyByUom) => wholePacksError(qtyByUom,
 export function receiveLineError(line: ReceiveLine, products = MOCK_PRODUCTS, places = MOCK_PLACES): string | null {
   const product = receiveProductOf(line, products);
   if (!product) return Object.values(line.qtyByUom).some((count) => count > 0) ? 'Pick a product.' : null;
-  if (receiveLineBaseQty(product, line) <= 0) return null;
+  // First, as half a pack counts as none.
+  const refusal = receiveQtyError(line.qtyByUom);
+  if (refusal || receiveLineBaseQty(product, line) <= 0) return refusal;
   if (!line.supplierId) return 'Supplier is required.';
-  return byId(places, line.placeId) ? receiveQtyError(line.qtyByUom) : 'Pick Floor or a warehouse.';
+  return byId(places, line.placeId) ? null : 'Pick Floor or a warehouse.';
 }
 
 export function firstReceiveError(lines: Lines, products = MOCK_PRODUCTS, places = MOCK_PLACES, supplierId?: string) {

@@ -1,4 +1,5 @@
 import { newSyncUuid } from '#lib/ids.ts';
+import { roundQuantity } from '#lib/quantity.ts';
 import { nowIso } from '#lib/time.ts';
 import { sumBy } from '#lib/values.ts';
 import {
@@ -14,9 +15,9 @@ import {
   step,
 } from './command-steps.ts';
 import type { BayloftLiveContext, BulkOpeningRow, CommandOutcome, OpeningInput } from './live-types.ts';
-import { type BayloftPlace, type BayloftSnapshot, uomById } from './model.ts';
+import type { BayloftPlace, BayloftSnapshot } from './model.ts';
 import { isOpeningEligibleAtPlace, OPENING_OFFLINE_REASON } from './opening-rules.ts';
-import { wholeQty } from './pack-quantities.ts';
+import { toBaseQty } from './pack-quantities.ts';
 
 interface Line {
   productId: string;
@@ -63,7 +64,7 @@ function validateOpeningInput(snapshot: BayloftSnapshot, { productId, lines }: O
   const product = requireProduct(snapshot, productId);
   const filled = [...Map.groupBy(lines, ({ placeId }) => requirePlace(snapshot, placeId))]
     .map(([place, packs]) => {
-      const baseQty = sumBy(packs, ({ uomId, qty }) => wholeQty(qty) * (uomById(product, uomId)?.factor ?? 0));
+      const baseQty = roundQuantity(sumBy(packs, ({ uomId, qty }) => toBaseQty(product, uomId, qty)));
       return { productId, place, baseQty };
     })
     .filter(({ baseQty }) => baseQty > 0);
@@ -94,8 +95,8 @@ export function saveBulkOpening(
     const lines = rows.flatMap((row) => {
       const productId = requireProduct(snapshot, row.productId).id;
       return Object.entries(row.qtyByPlace)
-        .filter(([, qty]) => wholeQty(qty) > 0)
-        .map(([placeId, qty]) => ({ productId, place: requirePlace(snapshot, placeId), baseQty: wholeQty(qty) }));
+        .filter(([, qty]) => roundQuantity(qty) > 0)
+        .map(([placeId, qty]) => ({ productId, place: requirePlace(snapshot, placeId), baseQty: roundQuantity(qty) }));
     });
     if (lines.length === 0) refuse('Enter qty for at least one product.');
     return writeOpeningLines(context, snapshot, lines);

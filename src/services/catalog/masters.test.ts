@@ -33,8 +33,8 @@ test('a typed amount is shown as it was read', () => {
   expect(typed.map((text) => [classifyMoneyCell(text, 950), moneyReading(text)])).toEqual([
     ['unchanged', undefined],
     ['unchanged', '= 9.50'],
-    ['dirty', '= 950.00'],
-    ['dirty', '= 1.00'],
+    ['unchanged', '= 9.50'],
+    ['dirty', '= 1,500.00'],
     ['invalid', 'Not a price'],
     ['unchanged', undefined],
   ]);

@@ -1,6 +1,7 @@
 // The back office's changes to a product of the business. The cloud makes them; the device copies what it accepted.
 import { withDbTransaction } from '#db/transaction.ts';
 import { attempt } from '#lib/attempt.ts';
+import { UNREADABLE } from '#lib/typed-number.ts';
 import { deleteCatalogProductMaster } from '../cloud/business/catalogs.ts';
 import {
   bulkAssignCatalogByShelfLabel,
@@ -28,6 +29,12 @@ export const masterListingCounts = (listings: readonly { is_active: boolean; is_
   activeCount: listings.filter(({ is_active }) => is_active).length,
 });
 
+/** Null for the catalog's price. */
+function branchCents(text: string): number | null {
+  if (text === UNREADABLE) throw new Error('A branch price is no number.');
+  return parseGhsToCents(text);
+}
+
 export interface StoreListingRow {
   store_id: string;
   is_active: boolean;
@@ -42,7 +49,7 @@ export async function saveListings(merchantId: string, product_id: string, rows:
     rows.map(({ store_id, is_active, price_ghs }) => ({
       store_id,
       is_active,
-      price_cents: parseGhsToCents(price_ghs),
+      price_cents: branchCents(price_ghs),
     })),
   );
   await syncStoreProductsLocally(
@@ -78,7 +85,7 @@ export async function saveBranchUnits(
       uom_id,
       is_active,
       marketplace_enabled: marketplace_override,
-      sell_price_cents: parseGhsToCents(price_ghs),
+      sell_price_cents: branchCents(price_ghs),
     })),
   );
   await syncStoreProductSellOptionsLocally(

@@ -1,13 +1,11 @@
-// Amounts typed into a grid. Commas are dropped and the number ends at a blank: "9,50" is 950 and "1 500" is 1.
+// Amounts typed into a grid.
 import { formatAmount, getCurrencySymbol } from '#lib/money.ts';
+import { readMoney } from '#lib/typed-number.ts';
 import { firstNumber } from '#lib/values.ts';
-import { typedCents } from './units/typed-amounts.ts';
 
 export type MoneyCellState = 'unchanged' | 'invalid' | 'dirty';
 
-export const parseMoneyToCents = (text: string): number | null => typedCents(text);
-
-export const draftCents = (text: string): number | undefined => parseMoneyToCents(text) ?? undefined;
+export const draftCents = (text: string): number | undefined => readMoney(text).value ?? undefined;
 
 /** As it is typed: two decimals, no symbol, no grouping. */
 export function formatCents(cents: number | string | null | undefined): string {
@@ -22,7 +20,7 @@ export const formatCedisPlain = (cents: number | null | undefined, currency?: st
 /** A blank cell leaves the saved amount alone. */
 export function classifyMoneyCell(text: string, savedCents: number | null): MoneyCellState {
   if (text.trim() === '') return 'unchanged';
-  const cents = parseMoneyToCents(text);
+  const cents = readMoney(text).value;
   if (cents === null) return 'invalid';
   return cents === savedCents ? 'unchanged' : 'dirty';
 }
@@ -30,7 +28,7 @@ export function classifyMoneyCell(text: string, savedCents: number | null): Mone
 /** What to show under a typed amount; nothing where the text already says it. */
 export function moneyReading(text: string): string | undefined {
   if (text.trim() === '') return undefined;
-  const cents = parseMoneyToCents(text);
+  const cents = readMoney(text).value;
   if (cents === null) return 'Not a price';
   return text.trim() === formatCents(cents) ? undefined : `= ${formatAmount(cents)}`;
 }

@@ -22,6 +22,7 @@ import {
   type TaxonomyLeaf,
 } from './taxonomy/taxonomy-index.ts';
 import type { UnitStackRow } from './unit-stack.ts';
+import { typedCents } from './units/typed-amounts.ts';
 import { computeSavingsCents } from './units/unit-economics.ts';
 
 interface PriceCandidates {
@@ -157,3 +158,6 @@ export function orderImageUrlsForPrefetch(urls: readonly string[], visibleUrls =
     ...asked.filter((url) => !visible.includes(url)),
   ];
 }
+
+/** An amount in a pasted text or a file. Commas are dropped and the number ends at a blank: "9,50" is 950 and "1 500" is 1. */
+export const parseMoneyToCents = (text: string): number | null => typedCents(text);

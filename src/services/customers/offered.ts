@@ -1,6 +1,8 @@
-// Offered to callers to come: balances summed up for a list, a customer file taken as it is, and the transfers of some.
+// Offered to callers to come: balances summed up for a list, a customer file taken as it is, the transfers of some, and
+// amounts in pasted texts.
 
-import { nonNegativeCents, wholeCents } from '#lib/money.ts';
+import { dollarsToCents, nonNegativeCents, wholeCents } from '#lib/money.ts';
+import { parseCurrency } from '#lib/offered.ts';
 import { holdsSearch } from '#lib/search.ts';
 import { readBalance } from '#lib/trade/account-balance.ts';
 import { normalizePaymentMethod } from '#lib/trade/payment-methods.ts';
@@ -89,4 +91,20 @@ export async function listAssignmentHistory(
   return answers
     .flatMap((answer) => (answer.status === 'fulfilled' ? answer.value : []))
     .sort((a, b) => newestFirst(a.createdAt, b.createdAt));
+}
+
+export function parseCollectAmountCents(text: string): number | null {
+  const cents = parseCurrency(text);
+  return cents > 0 ? cents : null;
+}
+
+/** Typed in major units, returned in cents. Null is no limit. */
+export function parseCreditLimitInput(text: string): number | null {
+  const major = Number(text.replace(/[^\d.]/g, ''));
+  return text.trim() && Number.isFinite(major) ? dollarsToCents(major) : null;
+}
+
+export function parseTermsDaysInput(text: string): number | null {
+  const days = Number(text.replace(/\D/g, ''));
+  return text.trim() && Number.isFinite(days) ? days : null;
 }

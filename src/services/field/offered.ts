@@ -132,3 +132,11 @@ export const listFloorProductsForLoadout = (storeId: string, search = '') =>
       search.trim().toLowerCase(),
     ]),
   );
+
+/** Leaves the point for the parser to refuse: without it, 2.5 cartons would become 25. */
+export const maskIntegerGoalInput = (text: string): string => text.replace(/[^\d.]/g, '');
+
+export function maskMoneyGoalInput(text: string): string {
+  const [whole = '', ...rest] = text.split('.').map((piece) => piece.replace(/\D/g, ''));
+  return rest.length === 0 ? whole : `${whole || '0'}.${rest.join('').slice(0, 2)}`;
+}

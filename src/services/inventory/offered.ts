@@ -1,4 +1,5 @@
-// Offered to callers to come: where an outlet's stock may lie, and how a packed quantity is edited.
+// Offered to callers to come: where an outlet's stock may lie, how a packed quantity is edited, and quantities in pasted
+// texts.
 import { withLocalDb } from '#db/connection.ts';
 import type { Row } from '#db/schema/index.ts';
 import type { LocalDb } from '#db/types.ts';
@@ -33,3 +34,14 @@ export function fromBaseQuantityForEdit(
 
 export const setLocalStockAuthority = (storeId: string, authority: StockAuthority, db?: LocalDb): Promise<void> =>
   withLocalDb((db) => writeStockAuthority(db, storeId, authority), db);
+
+/** "1,200", "1 200.5". Not "0,500", which is half of something. */
+const GROUPED = /^[+-]?[1-9]\d{0,2}([,\s]\d{3})+(\.\d*)?$/;
+
+/** Drops the grouping of thousands only: without its point "1.5" would read 15, and without its sign "-3" would be 3. */
+export function sanitizeStockQtyInput(text: string): string {
+  const typed = text.trim();
+  return GROUPED.test(typed) ? typed.replace(/[,\s]/g, '') : typed;
+}
+
+export const parseIsolationQty = (text: string): number => Number(sanitizeStockQtyInput(text));

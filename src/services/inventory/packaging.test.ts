@@ -7,7 +7,6 @@ import {
   formatStockBaseSecondary,
   formatTillStockLabel,
 } from './packaging.ts';
-import { parseStockQty, stockQtyError } from './stock-entry.ts';
 
 const carton = { uomId: 'ctn', conversionFactor: 12, name: 'Carton', abbr: 'ctn' };
 const piece = { uomId: 'pc', conversionFactor: 1, name: 'Piece', abbr: 'pc' };
@@ -38,25 +37,11 @@ test('an edit field speaks in packs only where they come out even', () => {
 });
 
 test.each([
-  ['1,200', false, 1200],
-  ['1 200.5', true, 1200.5],
-  ['1.5', true, 1.5],
-  ['1.5', false, 'Enter a whole number'],
-  ['1,5', true, 'Enter a number of 0 or more'],
-  ['0,500', true, 'Enter a number of 0 or more'],
-  ['-3', true, 'Enter a number of 0 or more'],
-  ['6034000181142', true, 'This quantity is too large'],
-])('"%s" typed as a quantity, fractions %s: %s', (text, fractions, read) => {
-  expect(stockQtyError(text, fractions) ?? parseStockQty(text)).toBe(read);
-});
-
-test.each([
-  [{ mode: 'delta', amount: '-5', factor: 12 }, -60],
-  [{ mode: 'delta', amount: '-2.5', factor: 1 }, -3],
-  [{ mode: 'delta', amount: '1 000', factor: 1 }, 1000],
-  [{ mode: 'delta', amount: '9,50', factor: 1 }, 'non-zero number'],
-  [{ mode: 'delta', amount: '0.3', factor: 1 }, 'no stock change'],
-  [{ mode: 'delta', amount: 'x', factor: 1 }, 'non-zero number'],
+  [{ mode: 'delta', amount: -5, factor: 12, isFractional: false }, -60],
+  [{ mode: 'delta', amount: 0.5, factor: 1, isFractional: true }, 0.5],
+  [{ mode: 'delta', amount: 0.5, factor: 1, isFractional: false }, 'whole number'],
+  [{ mode: 'delta', amount: null, factor: 1, isFractional: true }, 'non-zero number'],
+  [{ mode: 'set', counted: 7.4, current: 7 }, 0.4],
   [{ mode: 'set', counted: 0, current: 10 }, -10],
   [{ mode: 'set', counted: null, current: 10 }, 'valid count'],
 ] as const)('at a warehouse, %j gives %s', (entry, change) => {

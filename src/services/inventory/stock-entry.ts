@@ -1,5 +1,6 @@
 // A quantity typed unit by unit: 2 cartons and 5 pieces.
 import { isWholeQuantity, roundQuantity, unitNameFor } from '#lib/quantity.ts';
+import { QUANTITY_DECIMALS, readNumber } from '#lib/typed-number.ts';
 import { firstText, sumBy } from '#lib/values.ts';
 
 /** Marks the single line of a product without packaging units. */
@@ -24,30 +25,15 @@ export interface StockCountUnit {
 
 type Units = readonly Pick<StockCountUnit, 'uomId' | 'conversionFactor'>[];
 
-/** "1,200", "1 200.5". Not "0,500", which is half of something. */
-const GROUPED = /^[+-]?[1-9]\d{0,2}([,\s]\d{3})+(\.\d*)?$/;
-
-/** Drops the grouping of thousands only: without its point "1.5" would read 15, and without its sign "-3" would be 3. */
-export function sanitizeStockQtyInput(text: string): string {
-  const typed = text.trim();
-  return GROUPED.test(typed) ? typed.replace(/[,\s]/g, '') : typed;
-}
-
-const QUANTITY = /^(\d+\.?\d*|\.\d+)$/;
-
 /** 0 for anything that is no quantity. */
-export function parseStockQty(value: string | number): number {
-  const text = sanitizeStockQtyInput(String(value));
-  return QUANTITY.test(text) ? Number(text) : 0;
-}
+export const parseStockQty = (value: string | number): number =>
+  readNumber(String(value), { decimals: QUANTITY_DECIMALS }).value ?? 0;
 
-/** What is wrong with a typed quantity. An empty field is not wrong. */
-export function stockQtyError(typed: string, allowsFractions: boolean): string | undefined {
-  const text = sanitizeStockQtyInput(typed);
-  if (!text) return undefined;
-  if (!QUANTITY.test(text)) return 'Enter a number of 0 or more';
-  if (Number(text) > MAX_STOCK_QUANTITY) return 'This quantity is too large';
-  return allowsFractions || isWholeQuantity(Number(text)) ? undefined : 'Enter a whole number';
+/** What is wrong with a quantity, or with a change. An empty field is not wrong. */
+export function stockQtyError(quantity: number | null, allowsFractions: boolean): string | undefined {
+  if (quantity === null || Number.isNaN(quantity)) return undefined;
+  if (Math.abs(quantity) > MAX_STOCK_QUANTITY) return 'This quantity is too large';
+  return allowsFractions || isWholeQuantity(quantity) ? undefined : 'Enter a whole number';
 }
 
 export const lineToBaseQuantity = (quantity: number, factor: number): number =>

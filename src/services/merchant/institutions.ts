@@ -1,5 +1,6 @@
 // Managing the business's buyer institutions. The tills get the changes with their next pull.
 import * as v from 'valibot';
+import { readNumber } from '#lib/typed-number.ts';
 import { BUILD_SETTINGS } from '#platform/deployment.ts';
 import { apiClient } from '#services/cloud/api-client.ts';
 import { apiPath, withQuery } from '#services/cloud/api-request.ts';
@@ -61,8 +62,8 @@ export const institutionSlug = (typed: string): string => typed.trim().toLowerCa
 
 /** Typed in whole cedis; null when it is no such number. */
 export function parseMinimumOrderCents(typed: string): number | null {
-  const cents = Number(typed) * 100;
-  return /^\d+$/.test(typed.trim()) && Number.isSafeInteger(cents) ? cents : null;
+  const cedis = readNumber(typed).value;
+  return cedis === null ? null : cedis * 100;
 }
 
 export const institutionSignupLink = ({ id, slug }: Institution, storeId: string): string =>

@@ -1,6 +1,7 @@
 // Invitation links, and the requests of shoppers that wait for a manager.
 import * as v from 'valibot';
 import { MONTHS } from '#lib/dates.ts';
+import { readNumber } from '#lib/typed-number.ts';
 import { asRecord, dotted } from '#lib/values.ts';
 import { apiClient } from '../cloud/api-client.ts';
 import { apiPath } from '../cloud/api-request.ts';
@@ -82,9 +83,9 @@ export const decideAccessRequest = (storeId: string, requestId: string, decision
 
 /** Null for a blank, which means no limit; undefined for a text that is refused. */
 export function parseOptionalWholeNumber(text: string, maximum: number): number | null | undefined {
-  const typed = text.trim();
-  if (!typed) return null;
-  return /^\d+$/.test(typed) && Number(typed) >= 1 && Number(typed) <= maximum ? Number(typed) : undefined;
+  const { value, refusal } = readNumber(text);
+  if (value === null) return refusal ? undefined : null;
+  return value >= 1 && value <= maximum ? value : undefined;
 }
 
 function expiryText({ expires_at, status }: PartnerInvite): string | null {

@@ -2,6 +2,7 @@
 import { formatCurrency } from '#lib/money.ts';
 import { counted } from '#lib/quantity.ts';
 import { holdsSearch } from '#lib/search.ts';
+import { readNumber } from '#lib/typed-number.ts';
 import { asRecord, dotted, firstNumber, firstText } from '#lib/values.ts';
 import type { Partner } from './partners-api.ts';
 
@@ -28,8 +29,8 @@ export function formatMajorUnitsFromCents(cents: number | null | undefined): str
 
 /** Whole cedis only; null for anything else. */
 export function parseMajorUnitsToCents(text: string): number | null {
-  const cedis = Number(text.trim().replace(/(?<=\d),(?=(?:\d{3},)*\d{3}$)/g, ''));
-  return Number.isInteger(cedis) && cedis >= 0 ? cedis * 100 : null;
+  const { value, refusal } = readNumber(text);
+  return refusal ? null : (value ?? 0) * 100;
 }
 
 export const partnerMemberCountLabel = (count: unknown): string => String(Math.max(0, firstNumber(count) ?? 0));

@@ -1,4 +1,5 @@
 import { expect, test } from 'vitest';
+import { nextSellQuantityDraft, parseCartQtyInput } from './offered.ts';
 import {
   getMaxQuantityFromStock,
   getMaxSellQuantity,
@@ -6,7 +7,6 @@ import {
   getPosSellOptionUnsupportedReason,
   stepSellQuantity,
 } from './sell-quantity.ts';
-import { nextSellQuantityDraft, parseCartQtyInput } from './typed-quantity.ts';
 
 const loose = { is_fractional: true };
 

@@ -1,7 +1,7 @@
 // What the lines of a receive entry and of a new transfer have in common.
 import { nowMs } from '#lib/time.ts';
 import type { ProductListRow } from '../catalog/product-list.ts';
-import { sanitizeStockQtyInput, stockQtyError } from '../inventory/stock-entry.ts';
+import { stockQtyError } from '../inventory/stock-entry.ts';
 import { getProductUomStack, type UomStackRow } from './unit-stacks.ts';
 
 export type FormProduct = Pick<
@@ -14,8 +14,8 @@ export type LineUnit = Pick<UomStackRow, 'uom_id' | 'conversion_factor'> & Parti
 export interface FormLine {
   id: string;
   product: FormProduct | null;
-  /** As typed, in the line's unit. */
-  qty: string;
+  /** In the line's unit. Null while none is typed, NaN for a text that is no number. */
+  qty: number | null;
   uomId: string;
   uomList: LineUnit[];
 }
@@ -49,11 +49,8 @@ export const factorOf = (unit?: LineUnit): number => unit?.conversion_factor || 
 
 export const unitLabel = (unit?: LineUnit): string => unit?.display_name || unit?.uom_name || unit?.uom_abbr || 'Unit';
 
-/** 0 for what is no number. */
-export const typedNumber = (text: string): number => Number(sanitizeStockQtyInput(text)) || 0;
-
-export const lineQtyError = (qty: string): string | undefined =>
-  stockQtyError(qty, true) ?? (typedNumber(qty) > 0 ? undefined : 'Enter more than 0');
+export const lineQtyError = (line: FormLine): string | undefined =>
+  line.qty ? stockQtyError(line.qty, unitOfLine(line)?.is_fractional ?? true) : 'Enter more than 0';
 
 /** The cloud does not know the unit that is made up for a product without one. */
 export const itemOfLine = (product: FormProduct, uomId: string) => ({

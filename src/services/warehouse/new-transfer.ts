@@ -14,7 +14,6 @@ import {
   lineQtyError,
   readLiveUnits,
   standByUnit,
-  typedNumber,
   unitLabel,
   unitOfLine,
 } from './form-lines.ts';
@@ -34,12 +33,12 @@ export async function transferLineOf(product: FormProduct) {
 export const nextUnitId = ({ uomList, uomId }: TransferLine): string =>
   uomList[(uomList.findIndex((unit) => unit.uom_id === uomId) + 1) % uomList.length]?.uom_id ?? uomId;
 
-const baseOf = (line: TransferLine) => toBaseQuantity(typedNumber(line.qty), factorOf(unitOfLine(line)));
+const baseOf = (line: TransferLine) => toBaseQuantity(line.qty ?? 0, factorOf(unitOfLine(line)));
 
-const amountOf = (line: TransferLine) => `${typedNumber(line.qty)} ${unitLabel(unitOfLine(line))}`;
+const amountOf = (line: TransferLine) => `${line.qty} ${unitLabel(unitOfLine(line))}`;
 
 export function transferHint(line: TransferLine, have: number): string | null {
-  if (!line.product || !line.uomId || typedNumber(line.qty) <= 0) return null;
+  if (!line.product || !line.uomId || !line.qty) return null;
   return `${amountOf(line)} → ${baseOf(line)} base units to floor${have < 0 ? '' : ` · warehouse has ${have} base`}`;
 }
 
@@ -61,7 +60,7 @@ export async function saveNewTransfer(
   if (!destinationStoreId) throw invalid('Please select a destination store');
   if (lines.length === 0) throw invalid('Please add items to transfer');
   const complete = lines.flatMap(({ product, ...line }) =>
-    product && line.uomId && !lineQtyError(line.qty) ? { ...line, product } : [],
+    product && line.uomId && !lineQtyError({ ...line, product }) ? { ...line, product } : [],
   );
   if (complete.length < lines.length) throw invalid('Please modify or remove incomplete rows (Product, UOM, Qty > 0)');
 
@@ -84,7 +83,7 @@ export async function saveNewTransfer(
     source_location_id: sourceId,
     destination_location_id: floorId,
     notes,
-    items: complete.map(({ product, uomId, qty }) => ({ ...itemOfLine(product, uomId), quantity: typedNumber(qty) })),
+    items: complete.map(({ product, uomId, qty }) => ({ ...itemOfLine(product, uomId), quantity: qty ?? 0 })),
   };
   return createTransfer(transfer, seededUuid(formKey + JSON.stringify(transfer)));
 }

@@ -1,9 +1,9 @@
 // A supplier's delivery, typed in buy units and posted to a warehouse.
 
-import { dollarsToCents } from '#lib/money.ts';
+import { wholeCents } from '#lib/money.ts';
 import { seededUuid } from '#lib/seeded-ids.ts';
 import { nowMs } from '#lib/time.ts';
-import { StockRefusal, stockQtyError } from '../inventory/stock-entry.ts';
+import { StockRefusal } from '../inventory/stock-entry.ts';
 import { createConsignment, receiveConsignment } from './consignments.ts';
 import {
   type FormLine,
@@ -14,15 +14,14 @@ import {
   lineQtyError,
   readLiveUnits,
   standByUnit,
-  typedNumber,
   unitLabel,
   unitOfLine,
 } from './form-lines.ts';
 import { requireMoved } from './server-adjustments.ts';
 
 export interface ReceiveLine extends FormLine {
-  /** As typed, in cedis for one buy unit. */
-  cost: string;
+  /** In cents, for one buy unit. Null while none is typed, NaN for a text that is no amount. */
+  cost: number | null;
 }
 
 /** Of the selling price, for a product whose cost nobody has entered. */
@@ -49,7 +48,7 @@ export function buyUnitCostCents(unit: LineUnit | undefined, units: readonly Lin
 
 export const inBuyUnit = (unit: LineUnit, units: readonly LineUnit[], product: FormProduct) => ({
   uomId: unit.uom_id,
-  cost: (buyUnitCostCents(unit, units, product) / 100).toFixed(2),
+  cost: buyUnitCostCents(unit, units, product),
 });
 
 /** What a line takes over from its product: the buy units, the usual one and its cost. */
@@ -66,14 +65,13 @@ export async function receiveLineOf(product: FormProduct) {
   return { product, uomList, ...inBuyUnit(unit, uomList, product) };
 }
 
-export const lineCostError = (cost: string): string | undefined =>
-  !cost.trim() || stockQtyError(cost, true) ? 'Enter a cost' : undefined;
+export const lineCostError = (cost: number | null): string | undefined =>
+  cost === null || Number.isNaN(cost) ? 'Enter a cost' : undefined;
 
-export const lineTotalCents = ({ qty, cost }: ReceiveLine): number =>
-  dollarsToCents(typedNumber(qty) * typedNumber(cost));
+export const lineTotalCents = ({ qty, cost }: ReceiveLine): number => wholeCents((qty ?? 0) * (cost ?? 0));
 
 export function receiveHint(line: ReceiveLine): string | null {
-  const [unit, quantity] = [unitOfLine(line), typedNumber(line.qty)];
+  const [unit, quantity] = [unitOfLine(line), line.qty || 0];
   const base = Number((quantity * factorOf(unit)).toFixed(3));
   if (!line.product || base <= 0 || factorOf(unit) <= 1) return null;
   return `${quantity} ${unitLabel(unit)} → ${base} base units into warehouse`;
@@ -100,7 +98,7 @@ function checkedEntry({ storeId, supplierId, destinationId, expectedDate, lines 
   if (!supplierId) throw refusal('Please select a supplier');
   if (!destinationId) throw refusal('Please select a destination warehouse');
   const filled = lines.flatMap(({ product, ...line }) => (product ? { ...line, product } : []));
-  const wrong = filled.filter(({ qty, cost }) => lineQtyError(qty) || lineCostError(cost));
+  const wrong = filled.filter((line) => lineQtyError(line) || lineCostError(line.cost));
   if (wrong.length === filled.length) throw refusal('Please add at least one valid item');
   if (wrong.length > 0) throw refusal('Please modify or remove incomplete rows (Qty > 0, Cost)');
   if (!storeId) throw refusal('No store selected');
@@ -112,8 +110,8 @@ function checkedEntry({ storeId, supplierId, destinationId, expectedDate, lines 
     destination_location_id: destinationId,
     items: filled.map(({ product, uomId, qty, cost }) => ({
       ...itemOfLine(product, uomId),
-      quantity_ordered: typedNumber(qty),
-      cost_per_unit: dollarsToCents(typedNumber(cost)),
+      quantity_ordered: qty ?? 0,
+      cost_per_unit: cost,
     })),
   };
 }

@@ -1,31 +1,24 @@
-// The signed change, in whole base units, that an entry in the warehouse's adjustment sheet asks for.
+// The signed change, in base units, that an entry in the warehouse's adjustment sheet asks for.
+import { roundQuantity } from '#lib/quantity.ts';
 import { toBaseQuantity } from '../inventory/packaging.ts';
-import { MAX_STOCK_QUANTITY, StockRefusal, sanitizeStockQtyInput } from '../inventory/stock-entry.ts';
+import { StockRefusal, stockQtyError } from '../inventory/stock-entry.ts';
 
 export type WarehouseEntry =
-  { mode: 'delta'; amount: string; factor: number } | { mode: 'set'; counted: number | null; current: number };
-
-/** Words may follow the number, but no further figures: "9,50" is not 9. */
-const AMOUNT = /^([+-]?(\d+\.?\d*|\.\d+))\D*$/;
-
-const amountOf = (typed: string): number => Number(AMOUNT.exec(sanitizeStockQtyInput(typed))?.[1]);
-
-export function warehouseAmountError(typed: string): string | null {
-  const amount = amountOf(typed);
-  if (!amount) return 'Please enter a non-zero number';
-  return Math.abs(amount) > MAX_STOCK_QUANTITY ? 'This quantity is too large' : null;
-}
+  | { mode: 'delta'; amount: number | null; factor: number; isFractional: boolean }
+  | { mode: 'set'; counted: number | null; current: number };
 
 function changeOf(entry: WarehouseEntry): number {
+  const invalid = (message: string) => new StockRefusal('Invalid Quantity', message);
   if (entry.mode === 'set') {
     // An empty count is no count of 0: one stray press would empty the line.
-    if (entry.counted === null) throw new StockRefusal('Invalid Quantity', 'Please enter a valid count of 0 or more');
-    return Math.round(entry.counted - entry.current);
+    if (entry.counted === null) throw invalid('Please enter a valid count of 0 or more');
+    return roundQuantity(entry.counted - entry.current);
   }
-  const refusal = warehouseAmountError(entry.amount);
-  if (refusal) throw new StockRefusal('Invalid Quantity', refusal);
-  const amount = amountOf(entry.amount);
-  return Math.sign(amount) * Math.round(toBaseQuantity(Math.abs(amount), entry.factor));
+  const { amount, factor, isFractional } = entry;
+  if (!amount) throw invalid('Please enter a non-zero number');
+  const refusal = stockQtyError(amount, isFractional);
+  if (refusal) throw invalid(refusal);
+  return Math.sign(amount) * toBaseQuantity(Math.abs(amount), factor);
 }
 
 export function warehouseChangeOf(entry: WarehouseEntry): number {

@@ -23,7 +23,7 @@ const rice = {
 const loseAnswers = (path: string) =>
   cloud.addRule({ when: { method: 'POST', path }, times: 0, do: { drop: 'after' } });
 
-async function delivery(...typed: [qty: string, cost: string][]) {
+async function delivery(...typed: [qty: number | null, cost: number | null][]) {
   const line = { ...(await receiveLineOf(rice)), id: '1', uomId: rice.base_uom_id };
   const lines = typed.map(([qty, cost]) => ({ ...line, qty, cost }));
   return {
@@ -36,7 +36,7 @@ async function delivery(...typed: [qty: string, cost: string][]) {
   };
 }
 
-async function transfer(...quantities: string[]) {
+async function transfer(...quantities: number[]) {
   const line = { ...(await transferLineOf(rice)), id: '1' };
   const lines = quantities.map((qty) => ({ ...line, qty }));
   return { storeId, sourceId: warehouseId, destinationStoreId: DEMO_OUTLETS.tafo.id, notes: '', lines };
@@ -45,7 +45,7 @@ async function transfer(...quantities: string[]) {
 test.each(['*/consignments', '*/consignments/*/receive'])(
   'a delivery arrives once when the answer to %s is lost',
   async (path) => {
-    const [form, before] = [await delivery(['2', '19.99']), (await getConsignments(storeId)).length];
+    const [form, before] = [await delivery([2, 1999]), (await getConsignments(storeId)).length];
     const progress: ReceiveProgress = { key: 'paper' };
     await loseAnswers(path);
     await expect(saveReceiveEntry(form, progress)).rejects.toThrow();
@@ -60,15 +60,15 @@ test.each(['*/consignments', '*/consignments/*/receive'])(
 );
 
 test.each([
-  ['', '5'],
-  ['0', '5'],
-  ['-5', '5'],
-  ['-', '5'],
-  ['1e9', '5'],
-  ['3', ''],
-  ['3', '1,5'],
-])('a line of "%s" at "%s" stops the whole delivery', async (qty, cost) => {
-  await expect(saveReceiveEntry(await delivery(['1', '5'], [qty, cost]), { key: 'paper' })).rejects.toThrow(
+  [null, 500],
+  [0, 500],
+  [Number.NaN, 500],
+  [1e9, 500],
+  [1.5, 500],
+  [3, null],
+  [3, Number.NaN],
+])('a line of %s at %s stops the whole delivery', async (qty, cost) => {
+  await expect(saveReceiveEntry(await delivery([1, 500], [qty, cost]), { key: 'paper' })).rejects.toThrow(
     'incomplete rows',
   );
 });
@@ -88,17 +88,17 @@ test("a unit's cost comes from itself, a sibling, the product's cost or its pric
 });
 
 test('the lines of one product are added up before they meet the stock', async () => {
-  await expect(saveNewTransfer(await transfer('20', '20'), 'paper')).rejects.toThrow(
+  await expect(saveNewTransfer(await transfer(20, 20), 'paper')).rejects.toThrow(
     'Not enough stock at warehouse for Rice. 20 Bale + 20 Bale = 800 base units; have 600.',
   );
 });
 
 test('a transfer to another outlet is made once after a lost answer', async () => {
-  const form = await transfer('1.5');
+  const form = await transfer(2);
   await loseAnswers('*/transfers');
   await expect(saveNewTransfer(form, 'paper')).rejects.toThrow();
   await cloud.clearRules();
-  expect((await saveNewTransfer(form, 'paper')).items).toMatchObject([{ quantity: 1.5, base_quantity: 30 }]);
+  expect((await saveNewTransfer(form, 'paper')).items).toMatchObject([{ quantity: 2, base_quantity: 40 }]);
   expect(await getTransfers(storeId, { status: 'pending' })).toHaveLength(1);
 });
 

@@ -1,11 +1,12 @@
 import { type ReactNode, useState } from 'react';
+import { readNumber } from '#lib/typed-number.ts';
 import { clamp } from '#lib/values.ts';
+import { showWarningToast } from '#platform/toast.ts';
 import { Pressable } from '../controls/button.tsx';
 import { Icon } from '../controls/icon.tsx';
 import { cx } from '../cx.ts';
 import { useModalDismissControls } from '../overlays/use-modal-dismiss-controls.ts';
 import styles from './quantity-stepper.module.css';
-import { cleanTypedNumber, roundTo, typedNumberValue } from './typed-number.ts';
 
 export interface QuantityStepperProps {
   /** What is counted: the controls are called "Increase <name>" and so on. */
@@ -34,7 +35,7 @@ export function QuantityStepper(props: QuantityStepperProps) {
 
   function set(wanted: number) {
     if (onRemove && wanted <= 0) return onRemove();
-    const next = clamp(roundTo(wanted, STEP_DECIMALS), min, max);
+    const next = clamp(Number(wanted.toFixed(STEP_DECIMALS)), min, max);
     if (next !== value) onChange(next);
   }
 
@@ -101,14 +102,18 @@ export function Stepper(props: StepperProps) {
   );
 }
 
-/** Counts only on Enter or on leaving, so that the "0" on the way to "0.5" removes nothing. */
+/**
+ * Counts only on Enter or on leaving, so that the "0" on the way to "0.5" removes nothing. What is no such number is
+ * taken back with the reason.
+ */
 function TypedQuantity({ name, value, onChange, step = 1, decimals = 0, disabled }: QuantityStepperProps) {
   const [draft, setDraft] = useState<string | null>(null);
   useModalDismissControls({ visible: draft !== null, onDismiss: () => setDraft(null), closeOnBrowserBack: false });
 
   function commit(change = 0) {
-    const typed = draft === null ? null : typedNumberValue(cleanTypedNumber(draft, decimals));
+    const { value: typed, refusal } = readNumber(draft ?? '', { decimals });
     setDraft(null);
+    if (refusal) showWarningToast(`${refusal}. ${name} stays at ${value}.`);
     if (typed !== null || change !== 0) onChange((typed ?? value) + change);
   }
 
@@ -121,8 +126,7 @@ function TypedQuantity({ name, value, onChange, step = 1, decimals = 0, disabled
       style={{ width: `${text.length + 1}ch` }}
       disabled={disabled}
       value={text}
-      // The point stays even where whole numbers are asked for: without it "2.5" would read 25.
-      onChange={(event) => setDraft(cleanTypedNumber(event.target.value, decimals || STEP_DECIMALS))}
+      onChange={(event) => setDraft(event.target.value)}
       onFocus={(event) => event.target.select()}
       onBlur={() => commit()}
       onKeyDown={(event) => {

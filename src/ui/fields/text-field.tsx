@@ -1,4 +1,4 @@
-import type { ComponentProps, ReactNode } from 'react';
+import type { ChangeEvent, ComponentProps, ReactNode } from 'react';
 import { Icon, type IconName } from '../controls/icon.tsx';
 import { cx } from '../cx.ts';
 import styles from './field.module.css';
@@ -6,7 +6,8 @@ import { ClearButton, Field, type FieldProps, splitFieldProps } from './field.ts
 
 export interface TextFieldProps extends FieldProps, Omit<ComponentProps<'input'>, 'onChange' | 'size' | 'prefix'> {
   value: string;
-  onChange(text: string): void;
+  /** The event is missing where the field was cleared by its button. */
+  onChange(text: string, event?: ChangeEvent<HTMLInputElement>): void;
   /** Enter was pressed. Not needed inside a form. */
   onEnter?(): void;
   clearable?: boolean;
@@ -33,7 +34,7 @@ export function TextField(props: TextFieldProps) {
             // The floating label tells an empty field by its placeholder.
             placeholder={input.placeholder || ' '}
             className={cx(styles.control, align === 'end' && styles.end)}
-            onChange={(event) => onChange(event.target.value)}
+            onChange={(event) => onChange(event.target.value, event)}
             onFocus={(event) => {
               if (selectOnFocus) event.target.select();
               input.onFocus?.(event);

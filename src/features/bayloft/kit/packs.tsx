@@ -5,9 +5,7 @@ import { useUSBBarcodeScanner } from '#features/till/shortcuts/use-barcode-scann
 import { type BayloftProduct, type BayloftUnit, productUoms } from '#services/bayloft/model.ts';
 import {
   emptyQtyByUom,
-  hasOversizedCount,
-  MAX_PACK_COUNT,
-  PACK_COUNT_TOO_LARGE,
+  packCountError,
   primaryReceiveUom,
   type QtyByUom,
   qtyBreakdownText,
@@ -41,13 +39,13 @@ function PackCount({ unit, ...packs }: PacksProps & { unit: BayloftUnit }) {
       accessibilityLabel={`${accessibilityPrefix} ${product.name} ${unit.label}`.trim()}
       fractional={unit.isFractional}
       blankWhenZero={blankWhenZero}
-      invalid={Boolean(error) || value > MAX_PACK_COUNT}
+      invalid={Boolean(error) || packCountError({ [unit.id]: value }) !== null}
     />
   );
 }
 
 export function PackError({ error, qtyByUom }: PacksProps) {
-  const text = error || (hasOversizedCount(qtyByUom) && PACK_COUNT_TOO_LARGE);
+  const text = error || packCountError(qtyByUom);
   return (
     text && (
       <p role="alert" className={styles.error}>

@@ -1,36 +1,31 @@
-import { createContext, type KeyboardEvent, use, useState } from 'react';
+import { createContext, type KeyboardEvent, use } from 'react';
+import { QUANTITY_DECIMALS, readNumber } from '#lib/typed-number.ts';
 import { recordMeaningfulActivity } from '#services/auth/session/activity.ts';
-import { sanitizeQuantityInput } from '#services/till/typed-quantity.ts';
+import { nanWhenRefused, useTypedNumber } from '#ui/index.ts';
 import styles from './packs.module.css';
 
 /** Where one goes from a quantity: with Enter to the next product, and with a scan to that product's line. */
 export const LineKeysContext = createContext<{ onEnter(): void; onScan(code: string): void } | null>(null);
 
 interface QtyInputProps {
+  /** NaN for a text that is no number. */
   value: number;
   onChange(count: number): void;
   accessibilityLabel: string;
-  /** Takes one decimal point. */
+  /** Sold in parts. */
   fractional?: boolean;
   blankWhenZero?: boolean;
   invalid?: boolean;
 }
 
-/** The count of one pack. */
+/** The count of one pack. A part of a pack that is not sold in parts is for the paper to refuse. */
 export function QtyInput({ value, onChange, accessibilityLabel, fractional, blankWhenZero, invalid }: QtyInputProps) {
   const keys = use(LineKeysContext);
-  const [draft, setDraft] = useState<string | null>(null);
-  const resting = blankWhenZero && value === 0 ? '' : String(value);
-  const text = draft !== null && (Number(draft) || 0) === value ? draft : resting;
-
-  function type(typed: string): void {
-    // A point that stands there already is kept: correcting 2.5 to 2.7 must not make 27.
-    const kept = sanitizeQuantityInput(fractional || text.includes('.') ? typed : typed.replaceAll('.', ''), true);
-    const next = kept.replace(/^0+(?=\d)/, '').slice(0, 15);
-    setDraft(next);
-    onChange(Number(next) || 0);
-    recordMeaningfulActivity();
-  }
+  const typing = useTypedNumber(
+    nanWhenRefused(value, (count) => onChange(count ?? 0)),
+    (text) => readNumber(text, { decimals: QUANTITY_DECIMALS }),
+  );
+  const resting = !value && (blankWhenZero || Number.isNaN(value)) ? '' : String(value);
 
   function onKeyDown(event: KeyboardEvent): void {
     if (!keys || event.repeat || event.key !== 'Enter') return;
@@ -47,11 +42,14 @@ export function QtyInput({ value, onChange, accessibilityLabel, fractional, blan
       inputMode={fractional ? 'decimal' : 'numeric'}
       autoComplete="off"
       placeholder="0"
-      value={text}
-      onChange={(event) => type(event.target.value)}
+      value={typing.text ?? resting}
+      onChange={(event) => {
+        typing.type(event.target.value);
+        recordMeaningfulActivity();
+      }}
       onKeyDown={onKeyDown}
       onFocus={(event) => event.target.select()}
-      onBlur={() => setDraft(null)}
+      onBlur={typing.onBlur}
     />
   );
 }

@@ -1,7 +1,8 @@
-import { useState } from 'react';
 import { ProductThumb } from '#features/shared/product-cells.tsx';
 import { newSyncUuid } from '#lib/ids.ts';
+import { QUANTITY_DECIMALS } from '#lib/typed-number.ts';
 import { dotted } from '#lib/values.ts';
+import { countQtyError } from '#services/bayloft/count-lines.ts';
 import {
   type BayloftPlace,
   type BayloftProduct,
@@ -16,10 +17,18 @@ import {
   openingLineBaseQty,
   unusedOpeningPlaces,
 } from '#services/bayloft/opening-rules.ts';
-import { wholePacksError } from '#services/bayloft/pack-quantities.ts';
 import { openingUnitsBadge } from '#services/bayloft/unit-words.ts';
-import { sanitizeQuantityInput } from '#services/till/typed-quantity.ts';
-import { AnimatedInfield, Button, Card, IconButton, Row, SearchableSelect, Stack, Text } from '#ui/index.ts';
+import {
+  Button,
+  Card,
+  IconButton,
+  NumberField,
+  nanWhenRefused,
+  Row,
+  SearchableSelect,
+  Stack,
+  Text,
+} from '#ui/index.ts';
 import { useBayloft } from '../bayloft-provider.tsx';
 import { placeOptions } from '../kit/options.ts';
 import styles from './opening-product.module.css';
@@ -40,26 +49,18 @@ interface QtyProps {
   onChange(count: number): void;
 }
 
-/** A loose unit keeps its point and is refused: 2.5 kg must not be saved as 25. */
-function OpeningQty({ product, unit, value, onChange }: QtyProps) {
-  const [draft, setDraft] = useState('');
-  function type(typed: string): void {
-    const text = sanitizeQuantityInput(unit.isFractional ? typed : typed.replace(/\D/g, ''), true).slice(0, 15);
-    setDraft(text.includes('.') ? text : '');
-    onChange(Number(text) || 0);
-  }
-  return (
-    <AnimatedInfield
-      label={unit.label}
-      aria-label={`Opening ${product.name} ${unit.label}`}
-      className={styles.unit}
-      inputMode="numeric"
-      value={draft && (Number(draft) || 0) === value ? draft : String(value || '')}
-      error={wholePacksError({ [unit.id]: value }, 'Enter')}
-      onChange={type}
-    />
-  );
-}
+const OpeningQty = ({ product, unit, value, onChange }: QtyProps) => (
+  <NumberField
+    label={unit.label}
+    labelAt="inside"
+    aria-label={`Opening ${product.name} ${unit.label}`}
+    className={styles.unit}
+    decimals={QUANTITY_DECIMALS}
+    inputMode={unit.isFractional ? 'decimal' : 'numeric'}
+    error={countQtyError(product, { [unit.id]: value }) ?? undefined}
+    {...nanWhenRefused(value || null, (count) => onChange(count ?? 0))}
+  />
+);
 
 interface LineProps {
   product: BayloftProduct;

@@ -3,6 +3,7 @@ import { router, useRouteParams } from '#features/shell/navigation.tsx';
 import { counted } from '#lib/quantity.ts';
 import { useNetworkStatus } from '#platform/use-network-status.ts';
 import { recordMeaningfulActivity } from '#services/auth/session/activity.ts';
+import { countQtyError } from '#services/bayloft/count-lines.ts';
 import { type BayloftProduct, byId } from '#services/bayloft/model.ts';
 import {
   eligibleOpeningPlaces,
@@ -15,7 +16,6 @@ import {
   openingLinesHaveQty,
   productMatchesOpeningQuery,
 } from '#services/bayloft/opening-rules.ts';
-import { wholePacksError } from '#services/bayloft/pack-quantities.ts';
 import { Banner, EmptyState, FORM_SCREEN_WIDE_MAX_WIDTH, useAction, VirtualList } from '#ui/index.ts';
 import { useBayloft } from '../bayloft-provider.tsx';
 import { BayloftScreen, toastStockSaved } from '../kit/bayloft-screen.tsx';
@@ -52,17 +52,13 @@ export function OpeningStockScreen() {
     return kept?.length ? kept : initialOpeningLines(product, productId ? eligible : eligible.slice(0, 1), product.id);
   }
 
-  const filled = offered
-    .filter(({ id }) => drafts[id])
-    .map((product) => ({ product, lines: linesOf(product) }))
-    .filter(({ product, lines }) => openingLinesHaveQty(product, lines));
+  const typed = offered.filter(({ id }) => drafts[id]).map((product) => ({ product, lines: linesOf(product) }));
+  const filled = typed.filter(({ product, lines }) => openingLinesHaveQty(product, lines));
 
   const save = useAction(async () => {
     const [first] = filled;
-    const [problem = null] = filled.flatMap(({ product, lines }) =>
-      lines
-        .flatMap(({ qtyByUom }) => wholePacksError(qtyByUom, 'Enter') ?? [])
-        .map((text) => `${product.name}: ${text}`),
+    const [problem = null] = typed.flatMap(({ product, lines }) =>
+      lines.flatMap(({ qtyByUom }) => countQtyError(product, qtyByUom) ?? []).map((text) => `${product.name}: ${text}`),
     );
     setRefusal(problem);
     if (problem) return;

@@ -5,7 +5,20 @@ import { dotted } from '#lib/values.ts';
 import { categoryService } from '#services/catalog/category-service.ts';
 import { listOutletsSharingCatalog } from '#services/catalog/outlet-catalog.ts';
 import { isProductRowActive, productService } from '#services/catalog/product-service.ts';
-import { Banner, Checkbox, FormGroup, Grid, IconButton, Stack, Switch, Text, TextArea, TextField } from '#ui/index.ts';
+import {
+  Banner,
+  Checkbox,
+  FormGroup,
+  Grid,
+  IconButton,
+  NumberField,
+  numberAsText,
+  Stack,
+  Switch,
+  Text,
+  TextArea,
+  TextField,
+} from '#ui/index.ts';
 import { ProductCategoryField } from '../form/product-category-field.tsx';
 import { ProductCategoryWizardModal } from '../form/product-category-wizard-modal.tsx';
 import { ProductExpiryFields } from '../form/product-expiry-fields.tsx';
@@ -140,13 +153,11 @@ export function AboutStep(props: AboutStepProps) {
         onKindChange={(expiryKind) => set({ expiryKind })}
         onExpiresOnChange={(expiresOn) => set({ expiresOn })}
       />
-      <TextField
+      <NumberField
         label="Low stock from"
         hint="You are warned when this many are left."
-        inputMode="numeric"
         placeholder={String(DEFAULT_LOW_STOCK_THRESHOLD)}
-        value={form.lowStockThreshold}
-        onChange={(lowStockThreshold) => set({ lowStockThreshold })}
+        {...numberAsText(form.lowStockThreshold, (lowStockThreshold) => set({ lowStockThreshold }))}
       />
       <Switch
         label="Tax exempt"

@@ -1,4 +1,5 @@
 import { getCurrencySymbol } from '#lib/money.ts';
+import { QUANTITY_DECIMALS } from '#lib/typed-number.ts';
 import { pluralUnitLabel } from '#services/catalog/units/unit-labels.ts';
 import { persistUomConfiguratorPayload } from '#services/warehouse/unit-setup.ts';
 import { useAuthStore } from '#stores/auth-store.ts';
@@ -101,7 +102,7 @@ export function CreateProductScreen() {
             <NumberField
               autoFocus
               size="big"
-              decimals={3}
+              decimals={QUANTITY_DECIMALS}
               label="Quantity in stock"
               suffix={pluralUnitLabel(form.unit?.name ?? '')}
               hint="Count single items, also those inside packs."

@@ -1,6 +1,5 @@
-import { type ComponentProps, type InputEvent, useEffect, useEffectEvent } from 'react';
+import { type ComponentProps, useEffect, useEffectEvent } from 'react';
 import { useLocalQuery } from '#features/shared/use-local-query.ts';
-import { formatMoneyInput } from '#lib/money.ts';
 import {
   parseMoneyAmount,
   parseOptionalCostCents,
@@ -8,7 +7,7 @@ import {
 } from '#services/catalog/units/typed-amounts.ts';
 import { type CatalogUnit, loadGlobalUnitCatalog, pickDefaultBaseUnit } from '#services/catalog/units/unit-catalog.ts';
 import { computeUnitMargin } from '#services/catalog/units/unit-economics.ts';
-import { Card, Grid, Row, regroupInPlace, Stack, StatusBadge, Text, TextField, useMinWidth } from '#ui/index.ts';
+import { Card, Grid, MoneyField, moneyAsText, Row, Stack, StatusBadge, Text, useMinWidth } from '#ui/index.ts';
 import { TaxBreakdownDisplay } from '../form/tax-breakdown-display.tsx';
 import { BaseUnitPicker } from '../units/unit-picker.tsx';
 import { CREATE_PRODUCT_PATTERN_SPLIT_MIN } from './wizard-rules.ts';
@@ -27,12 +26,6 @@ interface PricingStepProps {
   onPriceChange(text: string): void;
   onCostChange(text: string): void;
   onSelectedUnitChange(unit: CatalogUnit): void;
-}
-
-/** Groups the thousands and keeps the decimals. A text with two points stays as it is, to be corrected. */
-function groupTyped(typed: string): string {
-  const [whole = '', ...decimals] = typed.replace(/[^\d.]/g, '').split('.');
-  return decimals.length > 1 ? typed : [formatMoneyInput(whole), ...decimals].join('.');
 }
 
 function MarginBadge({ price, cost, selectedUnit, currencySymbol }: PricingStepProps) {
@@ -64,14 +57,10 @@ export function ProductSimplePricingStep(props: PricingStepProps) {
     ({
       label: `${name} (${currencySymbol})`,
       'aria-label': name,
-      inputMode: 'decimal',
-      placeholder: '0.00',
-      align: 'end',
+      prefix: undefined,
       size: 'big',
-      value,
       disabled,
-      onInput: ({ currentTarget }: InputEvent<HTMLInputElement>) => regroupInPlace(currentTarget, groupTyped),
-      onChange: (typed: string) => onChange(groupTyped(typed)),
+      ...moneyAsText(value, onChange),
     }) as const;
 
   return (
@@ -95,8 +84,8 @@ export function ProductSimplePricingStep(props: PricingStepProps) {
             onChange={onSelectedUnitChange}
           />
           <Pair {...(Pair === Grid && { min: 150 })}>
-            <TextField autoFocus {...moneyField('Selling price', props.price, props.onPriceChange)} />
-            <TextField {...moneyField('Cost price', props.cost, props.onCostChange)} />
+            <MoneyField autoFocus {...moneyField('Selling price', props.price, props.onPriceChange)} />
+            <MoneyField {...moneyField('Cost price', props.cost, props.onCostChange)} />
           </Pair>
           <Row>
             <MarginBadge {...props} currencySymbol={currencySymbol} />

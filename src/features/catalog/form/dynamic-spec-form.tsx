@@ -1,8 +1,9 @@
-import { useState } from 'react';
 import type { JsonRecord } from '#lib/values.ts';
-import { toggled } from '#lib/values.ts';
+import { firstNumber, toggled } from '#lib/values.ts';
 import type { SpecField } from '#services/catalog/taxonomy/platform-catalog.ts';
-import { DatePickerField, FilterChip, Row, Stack, Switch, Text, TextField } from '#ui/index.ts';
+import { DatePickerField, FilterChip, NumberField, Row, Stack, Switch, Text, TextField } from '#ui/index.ts';
+
+const MOST_DECIMALS = 6;
 
 interface ControlProps {
   field: SpecField;
@@ -11,30 +12,17 @@ interface ControlProps {
 }
 
 /** Text that is no number gives null, so that a required field is asked for again and not stored empty. */
-function readNumber(text: string, whole: boolean): number | null {
-  const number = whole ? Number.parseInt(text, 10) : Number(text);
-  return text.trim() !== '' && Number.isFinite(number) ? number : null;
-}
-
-/** Keeps what is being typed ("1.", "-") for as long as it means the value. */
-function SpecNumber({ field, value, onChange }: ControlProps) {
-  const whole = field.field_type === 'integer';
-  const [draft, setDraft] = useState<string | null>(null);
-  return (
-    <TextField
-      label={field.label}
-      labelAt="hidden"
-      inputMode={whole ? 'numeric' : 'decimal'}
-      placeholder={field.placeholder || field.label}
-      value={draft !== null && readNumber(draft, whole) === (value ?? null) ? draft : String(value ?? '')}
-      onBlur={() => setDraft(null)}
-      onChange={(text) => {
-        setDraft(text);
-        onChange(readNumber(text, whole));
-      }}
-    />
-  );
-}
+const SpecNumber = ({ field, value, onChange }: ControlProps) => (
+  <NumberField
+    signed
+    decimals={field.field_type === 'integer' ? 0 : MOST_DECIMALS}
+    label={field.label}
+    labelAt="hidden"
+    placeholder={field.placeholder || field.label}
+    value={firstNumber(value)}
+    onChange={(number) => onChange(number)}
+  />
+);
 
 function SpecChips({ field, value, onChange }: ControlProps) {
   const many = field.field_type === 'multiselect';

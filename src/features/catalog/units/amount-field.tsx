@@ -1,7 +1,7 @@
-import type { InputEvent, KeyboardEvent } from 'react';
-import { formatMoneyInput } from '#lib/money.ts';
-import { isMisgrouped, type StepOptions, stepNumericInputValue } from '#services/catalog/units/typed-amounts.ts';
-import { cx, regroupInPlace, TextField, type TextFieldProps } from '#ui/index.ts';
+import type { KeyboardEvent } from 'react';
+import { QUANTITY_DECIMALS } from '#lib/typed-number.ts';
+import { type StepOptions, stepNumericInputValue } from '#services/catalog/units/typed-amounts.ts';
+import { cx, MoneyField, moneyAsText, NumberField, numberAsText, type TextFieldProps } from '#ui/index.ts';
 import styles from './units.module.css';
 
 export const MONEY_STEPS: StepOptions = { min: 0, step: 1, integer: false };
@@ -22,23 +22,23 @@ export function numericArrowKeyProps(
   };
 }
 
-/** A number held as its text, which the arrow keys step. Money is grouped while it is typed, so that it shows as read. */
+/** A number held as its text, which the arrow keys step. */
 export function AmountField({ steps, onChange, className, ...field }: TextFieldProps & { steps?: StepOptions }) {
-  const isMoney = steps === MONEY_STEPS;
+  const look = {
+    labelAt: 'inside',
+    align: 'end',
+    prefix: undefined,
+    placeholder: undefined,
+    ...field,
+    ...numericArrowKeyProps(field.value, onChange, { ...steps, disabled: field.disabled }),
+    className: cx(styles.amount, className),
+  } as const;
+  if (steps === MONEY_STEPS) return <MoneyField {...look} {...moneyAsText(field.value, onChange)} />;
   return (
-    <TextField
-      labelAt="inside"
-      inputMode="decimal"
-      align="end"
-      selectOnFocus
-      error={!isMoney && isMisgrouped(field.value) ? 'Write decimals with a point' : undefined}
-      {...field}
-      {...numericArrowKeyProps(field.value, onChange, { ...steps, disabled: field.disabled })}
-      {...(isMoney && {
-        onInput: ({ currentTarget }: InputEvent<HTMLInputElement>) => regroupInPlace(currentTarget, formatMoneyInput),
-      })}
-      className={cx(styles.amount, className)}
-      onChange={(text) => onChange(isMoney ? formatMoneyInput(text) : text.replace(/[^\d.,]/g, ''))}
+    <NumberField
+      {...look}
+      decimals={steps?.integer === false ? QUANTITY_DECIMALS : 0}
+      {...numberAsText(field.value, onChange)}
     />
   );
 }

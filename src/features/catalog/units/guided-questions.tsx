@@ -1,3 +1,4 @@
+import { QUANTITY_DECIMALS } from '#lib/typed-number.ts';
 import {
   buysInPacks,
   centsOf,
@@ -15,6 +16,10 @@ import {
   FilterChip,
   Grid,
   IconButton,
+  MoneyField,
+  moneyAsText,
+  NumberField,
+  numberAsText,
   Row,
   Section,
   SelectField,
@@ -29,7 +34,6 @@ const SUGGESTIONS = {
   purchaseUnit: ['Carton', 'Bag', 'Crate', 'Box', 'Tray', 'Bale'],
 };
 const PRESET_OPTIONS = GH_FMCG_PRESETS.map(({ id, name }) => ({ id, label: name }));
-const MONEY = { prefix: 'GHS', inputMode: 'decimal', align: 'end' } as const;
 
 const baseLabelOf = ({ baseUnit }: GuidedSetup): string => baseUnit.trim() || 'Item';
 
@@ -68,19 +72,17 @@ function PackCards({ packs, baseUnitLabel, disabled, onChange }: PacksProps) {
         <Stack>
           <Grid min={150}>
             <TextField label="Name" disabled={disabled} value={pack.name} onChange={(name) => set({ name })} />
-            <TextField
+            <NumberField
               label={`${baseUnitLabel}s inside`}
-              inputMode="decimal"
+              decimals={QUANTITY_DECIMALS}
               disabled={disabled}
-              value={pack.qty}
-              onChange={(qty) => set({ qty })}
+              {...numberAsText(pack.qty, (qty) => set({ qty }))}
             />
-            <TextField
-              {...MONEY}
+            <MoneyField
               label="Sell price"
+              prefix="GHS"
               disabled={disabled}
-              value={pack.price}
-              onChange={(price) => set({ price })}
+              {...moneyAsText(pack.price, (price) => set({ price }))}
             />
           </Grid>
           <Row wrap justify="space-between">
@@ -136,11 +138,10 @@ export function GuidedQuestions({
 }) {
   const packs = setup.sellingUnits;
   const setPacks = (sellingUnits: GuidedPack[]) => onChange({ ...setup, sellingUnits });
-  const field = (key: Exclude<keyof GuidedSetup, 'sellingUnits'>) => ({
-    value: setup[key],
-    disabled,
-    onChange: (text: string) => onChange({ ...setup, [key]: text }),
-  });
+  type Answer = Exclude<keyof GuidedSetup, 'sellingUnits'>;
+  const write = (key: Answer) => (text: string) => onChange({ ...setup, [key]: text });
+  const field = (key: Answer) => ({ value: setup[key], disabled, onChange: write(key) });
+  const money = (key: Answer) => ({ prefix: 'GHS', disabled, ...moneyAsText(setup[key], write(key)) });
   const suggestions = (key: keyof typeof SUGGESTIONS) =>
     !disabled && (
       <Row wrap>
@@ -187,15 +188,20 @@ export function GuidedQuestions({
       <Section title="1. The smallest unit you sell">
         <Grid>
           <TextField label="Base unit" {...field('baseUnit')} />
-          <TextField label="Retail price" {...MONEY} {...field('basePrice')} />
+          <MoneyField label="Retail price" {...money('basePrice')} />
         </Grid>
         {suggestions('baseUnit')}
       </Section>
       <Section title="2. How you buy it" hint="Leave it empty if you buy singles.">
         <Grid min={150}>
           <TextField label="Purchase unit" {...field('purchaseUnit')} />
-          <TextField label={`${baseUnitLabel}s in one`} inputMode="decimal" {...field('purchaseQty')} />
-          <TextField label="Cost of one" {...MONEY} {...field('purchaseCost')} />
+          <NumberField
+            label={`${baseUnitLabel}s in one`}
+            decimals={QUANTITY_DECIMALS}
+            disabled={disabled}
+            {...numberAsText(setup.purchaseQty, write('purchaseQty'))}
+          />
+          <MoneyField label="Cost of one" {...money('purchaseCost')} />
         </Grid>
         {suggestions('purchaseUnit')}
         <MarginSummaryPanel

@@ -4,13 +4,7 @@ import { parsePositiveNumber } from '#services/catalog/units/typed-amounts.ts';
 import { type CatalogUnit, normalizeUnitKey, unitNamed } from '#services/catalog/units/unit-catalog.ts';
 import { autoPackAmount } from '#services/catalog/units/unit-economics.ts';
 import { buildQuickUnitPills } from '#services/catalog/units/unit-labels.ts';
-import {
-  minSellFor,
-  type PackDraft,
-  packDraftOf,
-  tidyMoneyText,
-  type UnitsDraft,
-} from '#services/catalog/units/units-draft.ts';
+import { minSellFor, type PackDraft, packDraftOf, type UnitsDraft } from '#services/catalog/units/units-draft.ts';
 import { BASE_UNIT_ID, closeTierRanges } from '#services/catalog/units/volume-tiers.ts';
 import { Button, FilterChip, IconButton, Row, Section } from '#ui/index.ts';
 import { PackList } from './pack-list.tsx';
@@ -56,7 +50,6 @@ export function unitCard(unit: PackDraft, { draft, isReadonly, onChange }: Units
     onChangeQty: (qty) => set({ qty }),
     onChangeCost: (buyCost) => set({ buyCost }),
     onChangeSellPrice: (sellPrice) => set({ sellPrice }),
-    onBlurMoney: () => set({ buyCost: tidyMoneyText(unit.buyCost), sellPrice: tidyMoneyText(unit.sellPrice) }, false),
     onToggleChannel: (channel) =>
       set(channel === 'pos' ? { posEnabled: !unit.posEnabled } : { marketplaceEnabled: !unit.marketplaceEnabled }),
     onChangeMoq: (minSell) => set({ minSell }),

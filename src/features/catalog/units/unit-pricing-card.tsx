@@ -46,7 +46,6 @@ export interface UnitPricingCardProps {
   onChangeQty(text: string): void;
   onChangeCost(text: string): void;
   onChangeSellPrice(text: string): void;
-  onBlurMoney(): void;
   onToggleChannel(channel: 'pos' | 'marketplace'): void;
   onChangeMoq(text: string): void;
   onChangeMaxSell(text: string): void;
@@ -68,7 +67,7 @@ export function UnitPricingCard(card: UnitPricingCardProps) {
   });
   // The size stands under the name already.
   const figures = collapsedPeekFigures(peek, { showSecond: !useNarrowUnits() && margin !== null });
-  const money = { prefix: CEDI, steps: MONEY_STEPS, onBlur: card.onBlurMoney };
+  const money = { prefix: CEDI, steps: MONEY_STEPS };
   const isAutoPrice = !card.sellPrice && sellAmount > 0;
 
   return (

@@ -35,8 +35,8 @@ const draftOf = ({ customer, business }: CustomerProfile): CustomerDraft & { isA
   institutionId: customer.institution_id ?? customer.employer_institution_id,
   departmentId: customer.department_id,
   pin: optionalCustomerCoordinates(customer.latitude, customer.longitude),
-  creditLimit: business?.limitCents == null ? '' : (business.limitCents / 100).toFixed(2),
-  termsDays: String(business?.termsDays ?? ''),
+  creditLimitCents: business?.limitCents ?? null,
+  termsDays: business?.termsDays ?? null,
   isActive: Boolean(customer.is_active),
 });
 

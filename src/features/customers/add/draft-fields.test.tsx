@@ -2,7 +2,6 @@
 import { act, useState } from 'react';
 import { createRoot } from 'react-dom/client';
 import { expect, test, vi } from 'vitest';
-import { parseCreditLimitInput } from '#services/customers/collecting/credit-limit.ts';
 import type { CustomerDraft } from '#services/customers/form/inputs.ts';
 import { CreditFields } from './draft-fields.tsx';
 
@@ -11,15 +10,15 @@ vi.stubGlobal('IS_REACT_ACT_ENVIRONMENT', true);
 let saved: number | null;
 
 function Credit() {
-  const [values, setValues] = useState({ creditLimit: '', termsDays: '' } as CustomerDraft);
-  saved = parseCreditLimitInput(values.creditLimit);
+  const [values, setValues] = useState({ creditLimitCents: null, termsDays: null } as CustomerDraft);
+  saved = values.creditLimitCents;
   const set = (changes: Partial<CustomerDraft>) => setValues({ ...values, ...changes });
   return <CreditFields form={{ values, set, errorAt: () => ({ error: undefined, 'data-form': '' }) }} />;
 }
 
 test.each([
-  ['500,00', '50,000', 5_000_000],
-  ['1 000', '1,000', 100_000],
+  ['500,00', '500,00', 50_000],
+  ['1 000', '1 000', 100_000],
   ['12.5', '12.5', 1250],
   ['', '', null],
 ])('a credit limit typed as "%s" reads %s, and that is saved', async (typed, shown, cents) => {

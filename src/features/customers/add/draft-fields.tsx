@@ -1,9 +1,7 @@
 // The fields that adding and editing a customer share.
-import { formatAmount } from '#lib/money.ts';
-import { parseCreditLimitInput } from '#services/customers/collecting/credit-limit.ts';
 import type { CustomerDraft, CustomerText } from '#services/customers/form/inputs.ts';
 import { useAuthStore } from '#stores/auth-store.ts';
-import { type Form, Grid, MoneyField, TextArea, TextField } from '#ui/index.ts';
+import { type Form, Grid, MoneyField, NumberField, TextArea, TextField } from '#ui/index.ts';
 
 export interface DraftForm extends Pick<Form<CustomerDraft>, 'values' | 'errorAt'> {
   set(changes: Partial<CustomerDraft>): void;
@@ -40,16 +38,18 @@ export function CreditFields({ form }: { form: DraftForm }) {
         label="Credit limit"
         placeholder="No limit"
         currency={currency}
-        value={parseCreditLimitInput(form.values.creditLimit)}
-        onChange={(cents) => form.set({ creditLimit: cents === null ? '' : formatAmount(cents) })}
+        {...form.errorAt('creditLimitCents')}
+        value={form.values.creditLimitCents}
+        onChange={(creditLimitCents) => form.set({ creditLimitCents })}
       />
-      <TextField
+      <NumberField
         label="Payment terms"
         placeholder="None"
-        inputMode="numeric"
         suffix="days"
+        maxLength={4}
+        {...form.errorAt('termsDays')}
         value={form.values.termsDays}
-        onChange={(termsDays) => /^\d{0,4}$/.test(termsDays) && form.set({ termsDays })}
+        onChange={(termsDays) => form.set({ termsDays })}
       />
     </Grid>
   );

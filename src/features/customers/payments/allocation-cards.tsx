@@ -1,5 +1,5 @@
 import { formatStoreDate } from '#lib/calendar/index.ts';
-import { formatCurrency, getCurrencySymbol } from '#lib/money.ts';
+import { formatCurrency } from '#lib/money.ts';
 import { parseTimeMs } from '#lib/time.ts';
 import { formatMajorFromCents } from '#services/customers/collecting/collect-rules.ts';
 import {
@@ -8,7 +8,7 @@ import {
   EARLIER_BALANCE_LINE_LABEL,
 } from '#services/sales/allocations/debt-lines.ts';
 import { isEarlierBalanceLineId } from '#services/sales/allocations/lines.ts';
-import { Checkbox, cx, Row, Text, TextField } from '#ui/index.ts';
+import { Checkbox, cx, MoneyField, moneyAsText, Row, Text } from '#ui/index.ts';
 import { saleReference } from '../account/allocation-lines.tsx';
 import styles from './payments.module.css';
 
@@ -56,15 +56,13 @@ export function AllocationCard(props: AllocationCardProps) {
         </Text>
       </Row>
       {isSelected && (
-        <TextField
+        <MoneyField
           label={`Amount for ${titleOf(line)}`}
           labelAt="hidden"
-          inputMode="decimal"
-          prefix={getCurrencySymbol(currencyCode)}
+          align="start"
+          currency={currencyCode}
           placeholder={`Up to ${formatMajorFromCents(line.remainingCents)}`}
-          selectOnFocus
-          value={props.amount}
-          onChange={props.onAmount}
+          {...moneyAsText(props.amount, props.onAmount)}
         />
       )}
       {isLocked && (

@@ -1,7 +1,6 @@
 import type { ComponentProps, ReactNode } from 'react';
-import { formatMoneyInput, getCurrencySymbol } from '#lib/money.ts';
 import { type CollectTender, MOMO_NETWORKS } from '#services/customers/collecting/collect-rules.ts';
-import { Grid, Icon, type IconName, Pressable, SelectField, TextField } from '#ui/index.ts';
+import { Grid, Icon, type IconName, MoneyField, Pressable, SelectField, TextField } from '#ui/index.ts';
 import styles from './payments.module.css';
 
 export const TENDERS: Record<CollectTender, { label: string; icon: IconName }> = {
@@ -12,8 +11,7 @@ export const TENDERS: Record<CollectTender, { label: string; icon: IconName }> =
 
 interface CollectFieldsProps {
   currencyCode: string;
-  amount: string;
-  onAmountChange(text: string): void;
+  amount: Pick<ComponentProps<typeof MoneyField>, 'value' | 'onChange' | 'error'>;
   /** At the end of the amount field. */
   amountAction?: ReactNode;
   tender: CollectTender;
@@ -29,25 +27,21 @@ interface CollectFieldsProps {
 }
 
 export function RecordSalePaymentCollectFields(props: CollectFieldsProps) {
-  const { amount, onAmountChange, tender, isProcessing, onEnter } = props;
+  const { tender, isProcessing, onEnter } = props;
   const offered = { cash: true, cheque: props.chequeEnabled, mobile_money: props.momoEnabled };
   const tenders = (Object.keys(TENDERS) as CollectTender[]).filter((id) => offered[id]);
   return (
     <>
       <div className={styles.amount} data-tender={tender}>
-        <TextField
+        <MoneyField
           label="Amount"
           aria-label="Payment amount"
-          inputMode="decimal"
-          placeholder="0.00"
-          prefix={getCurrencySymbol(props.currencyCode)}
+          align="start"
+          currency={props.currencyCode}
           suffix={props.amountAction}
           autoFocus
-          selectOnFocus
           readOnly={isProcessing}
-          value={amount}
-          onChange={(text) => onAmountChange(formatMoneyInput(text))}
-          onBlur={() => onAmountChange(formatMoneyInput(amount, true))}
+          {...props.amount}
           onEnter={onEnter}
         />
       </div>

@@ -5,8 +5,6 @@ import { showErrorToast, showWarningToast } from '#platform/toast.ts';
 import {
   type CollectInput,
   type CollectTender,
-  formatMajorFromCents,
-  parseCollectAmountCents,
   validateCollectInput,
 } from '#services/customers/collecting/collect-rules.ts';
 import {
@@ -69,7 +67,7 @@ export function CollectSheet(props: CollectSheetProps) {
   const form = useForm({
     initial: {
       ...EMPTY_CHEQUE,
-      amount: props.initialAmountCents ? formatMajorFromCents(props.initialAmountCents) : '',
+      amountCents: props.initialAmountCents || null,
       tender: props.initialTender ?? 'cash',
       notes: '',
       network: '',
@@ -77,7 +75,7 @@ export function CollectSheet(props: CollectSheetProps) {
     },
     onError: (message) => showErrorToast(message),
     async onSubmit(typed) {
-      const amountCents = parseCollectAmountCents(typed.amount) ?? 0;
+      const amountCents = typed.amountCents ?? 0;
       const momo = { momoEnabled, momoNetwork: typed.network, momoPhone: typed.phone };
       const input = {
         ...typed,
@@ -96,8 +94,8 @@ export function CollectSheet(props: CollectSheetProps) {
     },
   });
   const { values } = form;
+  const { amountCents } = values;
   const tender = offered(values.tender);
-  const amountCents = parseCollectAmountCents(values.amount);
 
   const prompt = useAction(async () => {
     if (amountCents && (await mayLeaveCredit(amountCents, tender))) setPromptCents(amountCents);
@@ -123,7 +121,7 @@ export function CollectSheet(props: CollectSheetProps) {
     </>
   );
   const fillDue = dueCents > 0 && !form.busy && (
-    <LinkButton onPress={() => form.set({ amount: formatMajorFromCents(dueCents) })}>Full amount</LinkButton>
+    <LinkButton onPress={() => form.set({ amountCents: dueCents })}>Full amount</LinkButton>
   );
 
   // A step of its own: it needs the sheet's whole height, and its amount must not change under it.
@@ -175,8 +173,7 @@ export function CollectSheet(props: CollectSheetProps) {
       {props.children}
       <RecordSalePaymentCollectFields
         currencyCode={currencyCode}
-        amount={values.amount}
-        onAmountChange={(amount) => form.set({ amount })}
+        amount={form.field('amountCents')}
         amountAction={fillDue}
         tender={tender}
         onTenderChange={(tender) => form.set({ tender })}

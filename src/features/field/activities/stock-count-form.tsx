@@ -1,4 +1,5 @@
 import { useState } from 'react';
+import { QUANTITY_DECIMALS } from '#lib/typed-number.ts';
 import { errorMessage } from '#lib/values.ts';
 import {
   type CountUom,
@@ -98,7 +99,7 @@ export function StockCountForm(props: ActivityFormProps) {
                 <NumberField
                   label={`Quantity of ${product_name}`}
                   labelAt="hidden"
-                  decimals={3}
+                  decimals={QUANTITY_DECIMALS}
                   placeholder="0"
                   className={styles.quantity}
                   value={counts[id]?.qty ?? null}

@@ -21,7 +21,6 @@ import {
   switchMetric,
 } from '#services/field/plan/focus-rows.ts';
 import { AMOUNT_HINT, COUNT_HINT } from '#services/field/plan/goal-form.ts';
-import { maskIntegerGoalInput, maskMoneyGoalInput } from '#services/field/plan/goal-input.ts';
 import { focusProductsQuery } from '#services/field/queries.ts';
 import {
   Banner,
@@ -31,6 +30,10 @@ import {
   Grid,
   IconButton,
   LoadState,
+  MoneyField,
+  moneyAsText,
+  NumberField,
+  numberAsText,
   Row,
   SearchableSelect,
   Segmented,
@@ -38,7 +41,6 @@ import {
   showErrorToast,
   showSuccessToast,
   Text,
-  TextField,
   type TextFieldProps,
   useAction,
   useForm,
@@ -86,6 +88,8 @@ function FocusCard({ row, stored, error, onChange, onRemove }: FocusCardProps) {
       onPress={() => onChange({ target_uom_id: cycleSellableUom(row.uom_list, unit.uom_id)?.uom_id ?? null })}
     />
   );
+  const target = { label: 'Target', 'aria-label': `${name} target`, ...error };
+  const type = (target: string) => onChange({ target });
   return (
     <Card>
       <Stack gap="md">
@@ -101,17 +105,22 @@ function FocusCard({ row, stored, error, onChange, onRemove }: FocusCardProps) {
           value={row.metric_type}
           onChange={(metric) => onChange(switchMetric(row, metric))}
         />
-        <TextField
-          label="Target"
-          aria-label={`${name} target`}
-          inputMode={isRevenue ? 'decimal' : 'numeric'}
-          autoComplete="off"
-          value={row.target}
-          onChange={(text) => onChange({ target: (isRevenue ? maskMoneyGoalInput : maskIntegerGoalInput)(text) })}
-          suffix={isRevenue ? currency : row.uom_list.length > 1 ? unitButton : unit.name}
-          hint={inBase ? `That is ${formatFocusQty(inBase, 1)}.` : undefined}
-          {...error}
-        />
+        {isRevenue ? (
+          <MoneyField
+            {...target}
+            prefix={undefined}
+            align="start"
+            suffix={currency}
+            {...moneyAsText(row.target, type)}
+          />
+        ) : (
+          <NumberField
+            {...target}
+            suffix={row.uom_list.length > 1 ? unitButton : unit.name}
+            hint={inBase ? `That is ${formatFocusQty(inBase, 1)}.` : undefined}
+            {...numberAsText(row.target, type)}
+          />
+        )}
         {actual !== null && (
           <Text as="p" variant="sm" tone="muted" numeric>
             The outlet so far:{' '}

@@ -3,9 +3,21 @@ import { refreshQueries, useCloudQuery } from '#features/shared/use-cloud-query.
 import { goalsAreEmpty } from '#lib/trade/field/goals.ts';
 import { type FieldPlanTargets, saveFieldPlanTargets } from '#services/field/plan/field-plan-api.ts';
 import { type FieldPlanGoalForm, GoalForm, goalsToForm, isGoalFormEmpty } from '#services/field/plan/goal-form.ts';
-import { maskIntegerGoalInput, maskMoneyGoalInput } from '#services/field/plan/goal-input.ts';
 import { planTargetsQuery } from '#services/field/queries.ts';
-import { Card, LoadState, Row, Stack, StatusBadge, showSuccessToast, Text, TextField, useForm } from '#ui/index.ts';
+import {
+  Card,
+  LoadState,
+  MoneyField,
+  moneyAsText,
+  NumberField,
+  numberAsText,
+  Row,
+  Stack,
+  StatusBadge,
+  showSuccessToast,
+  Text,
+  useForm,
+} from '#ui/index.ts';
 import styles from './plan.module.css';
 import {
   type EditorProps,
@@ -74,20 +86,17 @@ function TargetsForm(props: EditorProps & { month: string; targets: FieldPlanTar
           </Row>
           <div className={styles.goals}>
             {FIELDS.map(({ key, label, example, spoken }) => {
-              const mask = key === 'sales' ? maskMoneyGoalInput : maskIntegerGoalInput;
-              return (
-                <TextField
-                  key={key}
-                  label={label}
-                  aria-label={`${name} ${spoken} goal`}
-                  placeholder={`e.g. ${example}`}
-                  inputMode={key === 'sales' ? 'decimal' : 'numeric'}
-                  autoComplete="off"
-                  autoCorrect="off"
-                  value={goals[key]}
-                  onChange={(text) => form.set({ [id]: { ...goals, [key]: mask(text) } })}
-                  {...form.errorAt(`${id}.${key}`)}
-                />
+              const look = {
+                label,
+                'aria-label': `${name} ${spoken} goal`,
+                placeholder: `e.g. ${example}`,
+                ...form.errorAt(`${id}.${key}`),
+              };
+              const type = (text: string) => form.set({ [id]: { ...goals, [key]: text } });
+              return key === 'sales' ? (
+                <MoneyField key={key} prefix={undefined} align="start" {...look} {...moneyAsText(goals[key], type)} />
+              ) : (
+                <NumberField key={key} {...look} {...numberAsText(goals[key], type)} />
               );
             })}
           </div>

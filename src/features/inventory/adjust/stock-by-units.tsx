@@ -1,4 +1,5 @@
 import { useState } from 'react';
+import { QUANTITY_DECIMALS } from '#lib/typed-number.ts';
 import { recordMeaningfulActivity } from '#services/auth/session/activity.ts';
 import {
   buildStockLinesForUnits,
@@ -9,7 +10,7 @@ import {
   totalBaseFromStockLines,
   unitConversionHint,
 } from '#services/inventory/stock-entry.ts';
-import { Grid, Skeleton, Stack, Text, TextField } from '#ui/index.ts';
+import { Grid, NumberField, nanWhenRefused, Skeleton, Stack, Text } from '#ui/index.ts';
 import { usePackagingStacks } from '../use-packaging-stacks.ts';
 
 interface InitialStockByUnitsProps {
@@ -31,20 +32,28 @@ export function InitialStockByUnits({
   const stacks = usePackagingStacks([productId]);
   const units = stackToStockCountUnits(stacks.getStack(productId));
   const baseName = units.find((unit) => unit.isBase)?.name ?? '';
-  const [typed, setTyped] = useState<Record<string, string>>({});
+  /** NaN for a text that is no number. */
+  const [typed, setTyped] = useState<Record<string, number | null>>({});
 
-  function read(texts: typeof typed) {
+  function read(counts: typeof typed) {
     const lines = buildStockLinesForUnits(units).map((line, index) => {
-      const [unit, qty] = [units[index], texts[line.id] ?? ''];
-      return { ...line, qty, unit, error: stockQtyError(qty, unit?.isFractional ?? true) };
+      const [unit, count] = [units[index], counts[line.id] ?? null];
+      return {
+        ...line,
+        qty: String(count ?? ''),
+        count,
+        unit,
+        error: stockQtyError(count, unit?.isFractional ?? true),
+      };
     });
-    const isCount = lines.some((line) => line.qty.trim()) && !lines.some((line) => line.error);
-    return { lines, total: isCount ? totalBaseFromStockLines(lines, units) : null };
+    const isCount = lines.some(({ count }) => count !== null);
+    const isWrong = lines.some(({ count, error }) => error || Number.isNaN(count));
+    return { lines, total: isCount && !isWrong ? totalBaseFromStockLines(lines, units) : null };
   }
 
-  function type(id: string, text: string): void {
+  function type(id: string, count: number | null): void {
     recordMeaningfulActivity();
-    const next = { ...typed, [id]: text };
+    const next = { ...typed, [id]: count };
     setTyped(next);
     onBaseQuantityChange(read(next).total);
   }
@@ -54,17 +63,14 @@ export function InitialStockByUnits({
   return (
     <Stack gap="sm">
       <Grid min={130} gap="md" align="start">
-        {lines.map(({ id, qty, unit, error }, index) => (
-          <TextField
+        {lines.map(({ id, count, unit, error }, index) => (
+          <NumberField
             key={id}
             label={unit ? pluralizeUnitName(unit.name, 2) : 'Quantity'}
             hint={unit && units.length > 1 ? unitConversionHint(unit, baseName) : undefined}
-            inputMode="decimal"
-            autoComplete="off"
+            decimals={QUANTITY_DECIMALS}
             autoFocus={index === 0}
-            selectOnFocus
-            value={qty}
-            onChange={(text) => type(id, text)}
+            {...nanWhenRefused(count, (count) => type(id, count))}
             {...{ error, disabled }}
           />
         ))}

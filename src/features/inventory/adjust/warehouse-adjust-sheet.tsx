@@ -1,15 +1,16 @@
 import { Chips } from '#features/shared/chips.tsx';
 import { useLocalQuery } from '#features/shared/use-local-query.ts';
 import { nowIso } from '#lib/time.ts';
+import { QUANTITY_DECIMALS } from '#lib/typed-number.ts';
 import { useNetworkStatus } from '#platform/use-network-status.ts';
 import { getInventoryProductById } from '#services/catalog/stock/inventory-list.ts';
 import { getWarehouseStockByLocation } from '#services/inventory/location-stock.ts';
 import { pickPackagingUnitForStockAdjust } from '#services/inventory/packaging.ts';
-import { StockRefusal } from '#services/inventory/stock-entry.ts';
+import { StockRefusal, stockQtyError } from '#services/inventory/stock-entry.ts';
 import { adjustStock } from '#services/warehouse/server-adjustments.ts';
-import { warehouseAmountError, warehouseChangeOf } from '#services/warehouse/warehouse-change.ts';
+import { warehouseChangeOf } from '#services/warehouse/warehouse-change.ts';
 import { useAuthStore } from '#stores/auth-store.ts';
-import { Banner, Button, Segmented, Sheet, Stack, showInfo, Text, TextField, useForm } from '#ui/index.ts';
+import { Banner, Button, NumberField, Segmented, Sheet, Stack, showInfo, Text, TextField, useForm } from '#ui/index.ts';
 import type { WarehouseAdjustIntent } from '../inventory-links.ts';
 import { usePackagingStacks } from '../use-packaging-stacks.ts';
 import { useRequestKey } from '../use-request-key.ts';
@@ -22,11 +23,9 @@ const MODES = [
 
 const REASONS = ['recount', 'damage', 'correction'].map((id) => ({ id, label: id.toUpperCase() }));
 
-const BEGINS_A_NUMBER = /^\s*[+-]?0*\.?0*$/;
-
 const BLANK = {
   mode: 'delta' as 'delta' | 'set',
-  amount: '',
+  amount: null as number | null,
   uomId: null as string | null,
   counted: null as number | null,
   reason: 'correction',
@@ -61,13 +60,17 @@ function OpenSheet(props: Omit<SheetProps, 'intent'> & WarehouseAdjustIntent & {
     units.find((unit) => unit.uomId === uomId) ??
     pickPackagingUnitForStockAdjust(units, product?.base_uom_id, 'restock');
 
+  const isSoldInParts = (uomId: string | null) =>
+    stacks.getStack(productId).find((row) => row.uom_id === unitOf(uomId)?.uomId)?.is_fractional ?? true;
+
   const form = useForm({
     initial: BLANK,
     async onSubmit({ mode, amount, uomId, counted, reason, note }) {
       if (!locationId) return showInfo('Warehouse unavailable', 'Select or create a warehouse before adjusting stock.');
       try {
         const factor = unitOf(uomId)?.conversionFactor ?? 1;
-        const change = warehouseChangeOf({ mode, amount, factor, counted, current: await readStock() });
+        const isFractional = isSoldInParts(uomId);
+        const change = warehouseChangeOf({ mode, amount, factor, isFractional, counted, current: await readStock() });
         await adjustStock(
           {
             product_id: productId,
@@ -146,15 +149,15 @@ function OpenSheet(props: Omit<SheetProps, 'intent'> & WarehouseAdjustIntent & {
             onChange={(uomId) => form.set({ uomId })}
           />
         )}
-        {/* No number pad: a phone's has no minus. */}
         {mode === 'delta' && (
-          <TextField
+          <NumberField
+            signed
+            decimals={QUANTITY_DECIMALS}
             label="Adjustment Amount (+/-)"
             placeholder="-5 or 10"
-            autoComplete="off"
             autoFocus
             {...form.field('amount')}
-            error={BEGINS_A_NUMBER.test(amount) ? null : warehouseAmountError(amount)}
+            error={stockQtyError(amount, isSoldInParts(uomId))}
           />
         )}
         <Stack gap="xs">

@@ -1,8 +1,9 @@
 import { refreshQueries } from '#features/shared/use-cloud-query.ts';
+import { QUANTITY_DECIMALS } from '#lib/typed-number.ts';
 import { errorMessage } from '#lib/values.ts';
 import { type IsolationRow, releaseIsolationStock, writeOffIsolationStock } from '#services/warehouse/isolation.ts';
 import { isolationQuery } from '#services/warehouse/queries.ts';
-import { Button, Segmented, Sheet, Stack, showInfo, TextField, useForm } from '#ui/index.ts';
+import { Button, NumberField, Segmented, Sheet, Stack, showInfo, TextField, useForm } from '#ui/index.ts';
 import { useRequestKey } from '../use-request-key.ts';
 import {
   ISOLATION_WRITE_OFF_REASONS,
@@ -11,7 +12,6 @@ import {
   isolationConfirmLabel,
   isolationQtyError,
   isolationUnitsLabel,
-  parseIsolationQty,
 } from './isolation-model.ts';
 
 interface IsolationActionSheetProps {
@@ -24,9 +24,9 @@ interface IsolationActionSheetProps {
 export function IsolationActionSheet({ storeId, row, action, onClose }: IsolationActionSheetProps) {
   const keyOf = useRequestKey();
   const form = useForm({
-    initial: { quantity: String(row.quantity_base), reason: 'damage' as 'damage' | 'loss', notes: '' },
+    initial: { quantity: row.quantity_base as number | null, reason: 'damage' as 'damage' | 'loss', notes: '' },
     async onSubmit({ reason, notes, ...typed }) {
-      const quantity = parseIsolationQty(typed.quantity);
+      const quantity = typed.quantity ?? 0;
       const refusal = isolationQtyError(quantity, row.quantity_base);
       if (refusal) return showInfo(refusal.startsWith('Cannot') ? 'Quantity Exceeded' : 'Invalid Quantity', refusal);
 
@@ -70,14 +70,13 @@ export function IsolationActionSheet({ storeId, row, action, onClose }: Isolatio
       }
     >
       <Stack gap="md">
-        <TextField
+        <NumberField
           label="Quantity"
+          decimals={QUANTITY_DECIMALS}
           hint={`${isolationUnitsLabel(row.quantity_base)} in the depot`}
-          inputMode="decimal"
           autoFocus
-          selectOnFocus
           {...form.field('quantity')}
-          error={(quantity && isolationQtyError(parseIsolationQty(quantity), row.quantity_base)) || undefined}
+          error={quantity === null ? null : isolationQtyError(quantity, row.quantity_base)}
         />
         {action === 'write_off' && (
           <Segmented

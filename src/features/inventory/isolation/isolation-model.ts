@@ -1,7 +1,6 @@
 import { counted, roundQuantity } from '#lib/quantity.ts';
 import { holdsSearch } from '#lib/search.ts';
 import { dotted, sumBy } from '#lib/values.ts';
-import { sanitizeStockQtyInput } from '#services/inventory/stock-entry.ts';
 import type { IsolationRow } from '#services/warehouse/isolation.ts';
 
 export type IsolationAction = 'write_off' | 'release';
@@ -60,9 +59,7 @@ export const isolationDepotKpiChipLabel = (label: string, count: number): string
 export const isolationDepotMetaTitle = (skus: number, units: number): string =>
   `${counted(skus, 'SKU')} · ${counted(units, 'blocked unit')}`.toUpperCase();
 
-export const parseIsolationQty = (text: string): number => Number(sanitizeStockQtyInput(text));
-
 export function isolationQtyError(quantity: number, available: number): string | null {
-  if (!Number.isFinite(quantity) || quantity <= 0) return 'Please enter a valid positive quantity.';
+  if (quantity <= 0) return 'Please enter a valid positive quantity.';
   return quantity > available ? `Cannot process more than ${available} available unit(s).` : null;
 }

@@ -81,7 +81,7 @@ export function BookSheet({ rows, onType }: { rows: PriceBookDraftRow[]; onType(
 
 const bookPriceText = (cents: number | null | undefined) => (cents == null ? 'Public price' : formatAmount(cents));
 
-/** Each price as it was read, beside the one that it replaces: "1 000" must show as 1.00 before it is saved. */
+/** Each price as it was read, beside the one that it replaces. */
 export const BookChanges = ({ rows }: { rows: PriceBookDraftRow[] }) => (
   <VirtualList
     surface

@@ -82,7 +82,7 @@ const changesOf = (row: PriceUpdateRow) =>
     after: draftCents(row[draft]),
   }));
 
-/** A dropped comma makes a price a hundred times larger, a blank a thousand times smaller. */
+/** One digit too many makes a price ten times larger. */
 const SUSPECT_FACTOR = 5;
 
 type Change = ReturnType<typeof changesOf>[number];

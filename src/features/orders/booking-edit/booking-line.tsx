@@ -1,21 +1,25 @@
 import { formatCurrency } from '#lib/money.ts';
+import { QUANTITY_DECIMALS, readNumber } from '#lib/typed-number.ts';
 import { dotted, firstText } from '#lib/values.ts';
-import { formatSellQuantityValue, getMaxSellQuantity, stepSellQuantity } from '#services/till/sell-quantity.ts';
-import { sanitizeQuantityInput } from '#services/till/typed-quantity.ts';
-import { Row, Stack, Stepper, Text } from '#ui/index.ts';
+import { getMaxSellQuantity, stepSellQuantity } from '#services/till/sell-quantity.ts';
+import { Row, Stack, Stepper, Text, useTypedNumber } from '#ui/index.ts';
 import type { EditLine } from './edit-lines.ts';
 
 interface BookingLineProps {
   line: EditLine;
   currency: string;
   disabled: boolean;
-  onQuantity(text: string): void;
+  onQuantity(quantity: number | null): void;
   onRemove(): void;
 }
 
 export function BookingLine({ line, currency, disabled, onQuantity, onRemove }: BookingLineProps) {
   const name = line.product_name ?? 'Item';
-  const quantity = Number(line.quantity) || 0;
+  const quantity = line.quantity ?? 0;
+  const typing = useTypedNumber({ value: line.quantity, onChange: onQuantity }, (text) =>
+    readNumber(text, { decimals: QUANTITY_DECIMALS }),
+  );
+  const text = typing.text ?? String(line.quantity ?? '');
   const stepped = (direction: number) => stepSellQuantity(quantity, direction, line, getMaxSellQuantity(line));
   const removes = stepped(-1) === 0;
   const was =
@@ -25,7 +29,7 @@ export function BookingLine({ line, currency, disabled, onQuantity, onRemove }: 
   function step(direction: number) {
     const next = stepped(direction);
     if (next === 0) onRemove();
-    else if (next !== null) onQuantity(formatSellQuantityValue(next));
+    else if (next !== null) onQuantity(next);
   }
 
   return (
@@ -40,7 +44,7 @@ export function BookingLine({ line, currency, disabled, onQuantity, onRemove }: 
       </Stack>
       <Stepper
         name={name}
-        value={line.quantity}
+        value={text}
         disabled={disabled}
         bin={removes}
         decreaseLabel={removes ? `Remove ${name}` : undefined}
@@ -52,11 +56,13 @@ export function BookingLine({ line, currency, disabled, onQuantity, onRemove }: 
             aria-label={`Quantity for ${name}`}
             inputMode={line.is_fractional ? 'decimal' : 'numeric'}
             autoComplete="off"
-            style={{ width: `${line.quantity.length + 1}ch` }}
+            style={{ width: `${text.length + 1}ch` }}
             disabled={disabled}
-            value={line.quantity}
+            aria-invalid={typing.refusal !== undefined || undefined}
+            value={text}
             onFocus={(event) => event.target.select()}
-            onChange={(event) => onQuantity(sanitizeQuantityInput(event.target.value, line.is_fractional))}
+            onChange={(event) => typing.type(event.target.value)}
+            onBlur={typing.onBlur}
           />
         }
       />

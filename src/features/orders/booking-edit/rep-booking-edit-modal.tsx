@@ -59,7 +59,7 @@ export function RepBookingEditModal({
   const previousTotalCents = booked?.total_cents ?? 0;
   const totals = computeRepBookingEditTotals({
     lines: lines.map((line) => ({
-      quantity: Number(line.quantity),
+      quantity: line.quantity ?? 0,
       unitPriceCents: line.unit_price_cents,
       taxExempt: line.tax_exempt,
     })),
@@ -73,8 +73,7 @@ export function RepBookingEditModal({
     customerName: order.customerName,
     formatMoney,
   });
-  const isChanged =
-    lines.length !== items.length || lines.some((line) => Number(line.quantity) !== line.originalQuantity);
+  const isChanged = lines.length !== items.length || lines.some((line) => line.quantity !== line.originalQuantity);
 
   /** The customer agreed to what they saw, so every change asks again. */
   function change(next: EditLine[]) {

@@ -4,7 +4,18 @@ import {
   deliverySettlementLabel,
   deliverySettlementOption,
 } from '#services/sales/fulfillment/delivery-fee.ts';
-import { Button, DatePickerField, FilterChip, Row, Section, Stack, StatusBadge, Text, TextField } from '#ui/index.ts';
+import {
+  Button,
+  DatePickerField,
+  FilterChip,
+  MoneyField,
+  moneyAsText,
+  Row,
+  Section,
+  Stack,
+  StatusBadge,
+  Text,
+} from '#ui/index.ts';
 import { type TicketFacts, TicketHead, TicketQuantities } from '../ticket-parts.tsx';
 
 interface DeliveryDetailProps extends TicketFacts {
@@ -92,14 +103,12 @@ function DeliveryFee(props: DeliveryDetailProps) {
       <Stack gap="md">
         {isEditingCharge ? (
           <>
-            <TextField
+            <MoneyField
               label="Fee amount"
-              inputMode="decimal"
-              placeholder="0.00"
-              value={props.chargeInputValue}
-              onChange={props.onChangeChargeDraft}
+              prefix={undefined}
+              align="start"
+              {...moneyAsText(props.chargeInputValue, props.onChangeChargeDraft)}
               autoFocus
-              selectOnFocus
               onKeyDown={(event) => event.key === 'Enter' && props.onSaveCharge()}
             />
             <Row gap="sm" justify="end">

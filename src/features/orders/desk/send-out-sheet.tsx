@@ -4,14 +4,10 @@ import { businessDateInTimezone, formatStoreDate, storeLocalDayBounds } from '#l
 import { HOUR_MS, nowMs, parseTimeMs, toIso } from '#lib/time.ts';
 import { showSuccessToast } from '#platform/toast.ts';
 import { dispatchOrder } from '#services/sales/fulfillment/delivery.ts';
-import {
-  confirmDeliveryDate,
-  parseDeliveryFeeText,
-  saveDeliveryFee,
-} from '#services/sales/fulfillment/delivery-edits.ts';
+import { confirmDeliveryDate, saveDeliveryFee } from '#services/sales/fulfillment/delivery-edits.ts';
 import { showsTicketActions } from '#services/sales/fulfillment/mode.ts';
 import type { SalesRecord } from '#services/sales/records/types.ts';
-import { Banner, Button, DatePickerField, Sheet, Stack, TextField, useForm } from '#ui/index.ts';
+import { Banner, Button, DatePickerField, MoneyField, Sheet, Stack, useForm } from '#ui/index.ts';
 import { useFulfilmentMode } from '../use-fulfillment-mode.ts';
 import type { OrderViewer } from '../use-order-viewer.ts';
 import { formatOrderDetailTitle } from './order-words.ts';
@@ -30,19 +26,16 @@ export function SendOutSheet({ order, viewer, timeZone, onClose }: SendOutSheetP
   const isSolo = showsTicketActions(useFulfilmentMode().mode);
   const proposed = Math.max(nowMs(), parseTimeMs(order.expectedDeliveryAt) ?? 0);
   const form = useForm({
-    initial: { day: businessDateInTimezone(proposed, timeZone), fee: '' },
+    initial: { day: businessDateInTimezone(proposed, timeZone), feeCents: null as number | null },
     schema: v.object({
       day: v.pipe(
         v.string(),
         v.check((day) => day >= today, 'Choose today or a later day'),
       ),
-      fee: v.pipe(
-        v.string(),
-        v.check((fee) => parseDeliveryFeeText(fee) !== null, 'Enter an amount, such as 15 or 12.50'),
-      ),
+      feeCents: v.nullable(v.number()),
     }),
     onError: setFailure,
-    async onSubmit({ day, fee }) {
+    async onSubmit({ day, feeCents }) {
       const isPos = order.saleChannel === 'pos';
       // Noon, so that it reads as the same day in any nearby time zone.
       const expectedDeliveryAt = toIso(Date.parse(storeLocalDayBounds(day, timeZone).startIso) + 12 * HOUR_MS);
@@ -56,7 +49,7 @@ export function SendOutSheet({ order, viewer, timeZone, onClose }: SendOutSheetP
       const sent = isPos ? 'Shipped' : 'Dispatched';
       if (isSolo) {
         await confirmDeliveryDate(order.id, day, viewer.userId);
-        if (fee.trim()) await saveDeliveryFee(order.id, parseDeliveryFeeText(fee) ?? 0);
+        if (feeCents !== null) await saveDeliveryFee(order.id, feeCents);
         showSuccessToast(`${sent} for ${formatStoreDate(expectedDeliveryAt, timeZone)}`);
       } else {
         showSuccessToast(`${sent} with a proposed delivery date — confirm on Delivery Schedule`);
@@ -83,12 +76,11 @@ export function SendOutSheet({ order, viewer, timeZone, onClose }: SendOutSheetP
           {...form.field('day')}
         />
         {isSolo && (
-          <TextField
+          <MoneyField
             label="Delivery fee"
             hint="If the outlet collects one. It never adds to the goods total."
-            inputMode="decimal"
-            placeholder="0.00"
-            {...form.field('fee')}
+            align="start"
+            {...form.field('feeCents')}
           />
         )}
       </Stack>

@@ -6,7 +6,7 @@ import {
   getMinSellQuantity,
   isPosFractionalQuantitySupported,
 } from '#services/till/sell-quantity.ts';
-import { parseCartQtyInput } from '#services/till/typed-quantity.ts';
+import { readSellQuantity } from '#services/till/typed-quantity.ts';
 import type { CartItem } from '#stores/cart-types.ts';
 import { TextField } from '#ui/index.ts';
 import styles from './cart-lines.module.css';
@@ -26,10 +26,10 @@ export function LineQuantityField({ line, ceiling, onDone }: LineQuantityFieldPr
   const text = draft?.text ?? formatSellQuantityValue(line.quantity);
 
   function read(typed: string) {
-    const quantity = parseCartQtyInput(typed, line);
+    const { value: quantity, refusal } = readSellQuantity(typed, line);
     const isOver = quantity !== null && ceiling !== null && quantity > ceiling;
     const isUnder = quantity !== null && quantity < getMinSellQuantity(line);
-    return { quantity, isUnder, error: isOver ? `Max ${formatSellQuantityValue(ceiling)}` : undefined };
+    return { quantity, isUnder, error: isOver ? `Max ${formatSellQuantityValue(ceiling)}` : refusal };
   }
 
   function type(typed: string): void {

@@ -6,14 +6,8 @@ import {
   isPosFractionalQuantitySupported,
   type SellUnit,
 } from '#services/till/sell-quantity.ts';
-import {
-  nextSellQuantityDraft,
-  parseCartQtyInput,
-  quantityDraft,
-  sellQuantityErrorMessage,
-  WHOLE_UNIT_QUANTITY_MESSAGE,
-} from '#services/till/typed-quantity.ts';
-import { Button, Keypad, Sheet, Stack, TextField } from '#ui/index.ts';
+import { readSellQuantity } from '#services/till/typed-quantity.ts';
+import { Button, Keypad, Sheet, Stack, TextField, useTypedNumber } from '#ui/index.ts';
 
 export interface QuantityQuestion {
   name: string;
@@ -30,41 +24,40 @@ export interface QuantityQuestion {
 export function QuantitySheet({ question, onClose }: { question: QuantityQuestion; onClose(): void }) {
   const { name, unit, unitLabel, ceiling } = question;
   const field = useRef<HTMLInputElement>(null);
-  const [draft, setDraft] = useState(() =>
-    quantityDraft(question.quantity ? formatSellQuantityValue(question.quantity) : ''),
-  );
+  const [quantity, setQuantity] = useState(question.quantity || null);
+  const [lastValid, setLastValid] = useState(quantity);
   const [error, setError] = useState<string>();
   const min = getMinSellQuantity(unit);
   const max = `Max ${formatSellQuantityValue(ceiling ?? 0)}`;
-  const typed = parseCartQtyInput(draft.value.replace(/\.$/, ''), unit);
 
-  function type(text: string) {
-    const next = nextSellQuantityDraft({
-      source: unit,
-      text,
-      lastValidValue: draft.lastValidValue,
-      maxQuantity: ceiling,
-    });
-    setDraft(next);
-    setError(next.rejectedWholeOnly ? WHOLE_UNIT_QUANTITY_MESSAGE : next.clampedToMax ? max : undefined);
+  function take(typed: number | null) {
+    const isOver = typed !== null && ceiling !== null && typed > ceiling;
+    setQuantity(isOver ? ceiling : typed);
+    if (typed) setLastValid(isOver ? ceiling : typed);
+    setError(isOver ? max : undefined);
   }
+  const typing = useTypedNumber({ value: quantity, onChange: take }, (text) => readSellQuantity(text, unit));
+  const text = typing.text ?? (quantity === null ? '' : formatSellQuantityValue(quantity));
 
   function pressKey(key: string) {
-    const replacesAll = field.current?.selectionStart === 0 && field.current.selectionEnd === draft.value.length;
-    const kept = replacesAll ? '' : draft.value;
-    field.current?.setSelectionRange(draft.value.length, draft.value.length);
-    type(key === 'backspace' ? kept.slice(0, -1) : kept + key);
+    const replacesAll = field.current?.selectionStart === 0 && field.current.selectionEnd === text.length;
+    const kept = replacesAll ? '' : text;
+    field.current?.setSelectionRange(text.length, text.length);
+    typing.type(key === 'backspace' ? kept.slice(0, -1) : kept + key);
   }
 
   function submit() {
-    if (typed === null) return setError(sellQuantityErrorMessage('invalid'));
-    if (typed > 0 && typed < min) return setError(`Min ${formatSellQuantityValue(min)}`);
-    if (typed > (ceiling ?? typed)) return setError(max);
-    question.onAnswer(typed);
+    if (typing.refusal) {
+      setQuantity(lastValid);
+      return setError(typing.refusal);
+    }
+    if (quantity === null) return setError('Enter a valid quantity.');
+    if (quantity > 0 && quantity < min) return setError(`Min ${formatSellQuantityValue(min)}`);
+    question.onAnswer(quantity);
     onClose();
   }
 
-  const removes = typed === 0 && question.quantity > 0;
+  const removes = quantity === 0 && question.quantity > 0;
   return (
     <Sheet
       visible
@@ -95,9 +88,9 @@ export function QuantitySheet({ question, onClose }: { question: QuantityQuestio
           selectOnFocus
           suffix={unitLabel}
           hint={ceiling === null ? 'No limit' : `Up to ${formatSellQuantityValue(ceiling)}`}
-          error={error}
-          value={draft.value}
-          onChange={type}
+          error={typing.refusal ?? error}
+          value={text}
+          onChange={(text) => typing.type(text)}
         />
         <Keypad allowDecimal={isPosFractionalQuantitySupported(unit)} onKeyPress={pressKey} />
       </Stack>

@@ -1,26 +1,35 @@
-import { type KeyboardEvent, use } from 'react';
+import { type ComponentProps, type KeyboardEvent, use } from 'react';
 import { LineKeysContext } from '#features/bayloft/kit/qty-input.tsx';
-import { TextField, type TextFieldProps } from '#ui/index.ts';
+import { QUANTITY_DECIMALS } from '#lib/typed-number.ts';
+import { MoneyField, NumberField, nanWhenRefused } from '#ui/index.ts';
 
-/** A figure of a line, kept as typed. */
-export function LineInput(props: TextFieldProps) {
+function useLineKeys() {
   const keys = use(LineKeysContext);
+  return {
+    labelAt: 'hidden',
+    align: 'end',
+    onKeyDown(event: KeyboardEvent): void {
+      if (!keys || event.repeat || event.key !== 'Enter') return;
+      event.preventDefault();
+      keys.onEnter();
+    },
+  } as const;
+}
 
-  function onKeyDown(event: KeyboardEvent): void {
-    if (!keys || event.repeat || event.key !== 'Enter') return;
-    event.preventDefault();
-    keys.onEnter();
-  }
-
+/** Its value is NaN for a text that is no number. */
+export function LineQuantity({ value, onChange, ...field }: ComponentProps<typeof NumberField>) {
   return (
-    <TextField
-      labelAt="hidden"
-      inputMode="decimal"
-      autoComplete="off"
-      align="end"
-      selectOnFocus
-      onKeyDown={onKeyDown}
-      {...props}
+    <NumberField
+      placeholder="0"
+      decimals={QUANTITY_DECIMALS}
+      {...useLineKeys()}
+      {...field}
+      {...nanWhenRefused(value, onChange)}
     />
   );
+}
+
+/** Likewise. */
+export function LineCost({ value, onChange, ...field }: ComponentProps<typeof MoneyField>) {
+  return <MoneyField currency="GHS" {...useLineKeys()} {...field} {...nanWhenRefused(value, onChange)} />;
 }

@@ -11,7 +11,7 @@ vi.stubGlobal('IS_REACT_ACT_ENVIRONMENT', true);
 const RICE = { id: 'rice', name: 'Rice', barcode: '6001234567890' } as FormProduct;
 // A scanner may leave out the zero.
 const MILK = { id: 'milk', name: 'Milk', barcode: '0036000291452' } as FormProduct;
-const BLANK = { product: null, qty: '', cost: '', uomId: '', uomList: [] };
+const BLANK = { product: null, qty: null, cost: null, uomId: '', uomList: [] };
 
 const units = Promise.withResolvers<Partial<ReceiveLine>>();
 const shown = {} as { line: ReceiveLine; change(fields: Partial<ReceiveLine>): void };
@@ -64,9 +64,9 @@ test('a scanned line takes the keys at once, and keeps what was typed when its u
   await scan('6001234567890');
   expect(document.activeElement?.getAttribute('name')).toBe('count');
 
-  await act(async () => shown.change({ qty: '4', cost: '99.5' }));
-  await act(async () => units.resolve({ product: RICE, uomId: 'bag', cost: '80.00' }));
-  expect(shown.line).toMatchObject({ product: RICE, qty: '4', cost: '99.5', uomId: 'bag' });
+  await act(async () => shown.change({ qty: 4, cost: 9950 }));
+  await act(async () => units.resolve({ product: RICE, uomId: 'bag', cost: 8000 }));
+  expect(shown.line).toMatchObject({ product: RICE, qty: 4, cost: 9950, uomId: 'bag' });
 });
 
 test('goods scanned into the waybill become a line and leave it as it was; its own barcode is typed', async () => {

@@ -83,7 +83,7 @@ export function LinesEditor<Line extends FormLine>(props: LinesEditorProps<Line>
     const product = findByCode(products, code);
     if (!product) return void showInfo('Not Found', props.notFound(code));
     recordMeaningfulActivity();
-    const id = append({ product, qty: '1' });
+    const id = append({ product, qty: 1 });
     // The units may have to come from the cloud. A count typed meanwhile must not land in the line above.
     setFilled({ id });
     prepare(product, (fields) =>

@@ -38,7 +38,7 @@ import {
   useAction,
   useConfirmLeave,
 } from '#ui/index.ts';
-import { LineInput } from '../lines/line-input.tsx';
+import { LineCost, LineQuantity } from '../lines/line-input.tsx';
 import styles from '../lines/lines.module.css';
 import { LinesEditor } from '../lines/lines-editor.tsx';
 import { PaperPage, showSaveFailure } from '../lines/paper-page.tsx';
@@ -46,7 +46,7 @@ import { useChosenWarehouse } from '../use-chosen-warehouse.ts';
 import { useOutletProducts } from '../use-outlet-products.ts';
 
 const LIST = '/warehouse/stock-receive';
-const BLANK = { product: null, qty: '', cost: '', uomId: '', uomList: [] };
+const BLANK = { product: null, qty: null, cost: null, uomId: '', uomList: [] };
 
 /** Each delivery has a form of its own. */
 export function ConsignmentFormScreen() {
@@ -97,19 +97,16 @@ function ConsignmentForm({ storeId, onDone }: { storeId?: string; onDone(): void
           </span>
           {factorOf(unit) > 1 && <small>×{factorOf(unit)}</small>}
         </Pressable>
-        <LineInput
+        <LineQuantity
           label={`Quantity row ${row}`}
-          placeholder="0"
           value={qty}
-          error={product && (tried || qty) ? lineQtyError(qty) : null}
+          error={product && (tried || qty !== null) ? lineQtyError(line) : null}
           onChange={(qty) => change({ qty })}
         />
-        <LineInput
+        <LineCost
           label={`Cost row ${row}`}
-          prefix="₵"
-          placeholder="0.00"
           value={cost}
-          error={product && (tried || cost) ? lineCostError(cost) : null}
+          error={product && tried ? lineCostError(cost) : null}
           onChange={(cost) => change({ cost })}
         />
         <span className={cx(styles.cell, styles.figure)}>{formatAmount(lineTotalCents(line))}</span>

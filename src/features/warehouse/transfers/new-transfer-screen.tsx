@@ -28,14 +28,14 @@ import {
   useAction,
   useConfirmLeave,
 } from '#ui/index.ts';
-import { LineInput } from '../lines/line-input.tsx';
+import { LineQuantity } from '../lines/line-input.tsx';
 import styles from '../lines/lines.module.css';
 import { LinesEditor } from '../lines/lines-editor.tsx';
 import { PaperPage, showSaveFailure } from '../lines/paper-page.tsx';
 import { useChosenWarehouse } from '../use-chosen-warehouse.ts';
 import { useOutletProducts } from '../use-outlet-products.ts';
 
-const BLANK = { product: null, qty: '', uomId: '', uomList: [] };
+const BLANK = { product: null, qty: null, uomId: '', uomList: [] };
 
 /** Each transfer has a form of its own. */
 export function NewTransferScreen() {
@@ -94,11 +94,10 @@ function TransferForm({ storeId, formKey, onDone }: { storeId: string; formKey: 
             </Text>
           )}
         </Pressable>
-        <LineInput
+        <LineQuantity
           label={`Quantity row ${row}`}
-          placeholder="0"
           value={line.qty}
-          error={tried || line.qty ? lineQtyError(line.qty) : null}
+          error={tried || line.qty !== null ? lineQtyError(line) : null}
           onChange={(qty) => change({ qty })}
         />
       </>

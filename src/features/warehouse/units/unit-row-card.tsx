@@ -1,3 +1,4 @@
+import { QUANTITY_DECIMALS } from '#lib/typed-number.ts';
 import { isUnitFlagOn, type UnitFlag, type UnitRow } from '#services/warehouse/unit-settings.ts';
 import {
   Card,
@@ -55,7 +56,7 @@ export function UnitRowCard({ row, name, isBase, onChange, onToggle, onRemove }:
           <Grid min={125} align="start">
             <NumberField
               label="Base units in one"
-              decimals={4}
+              decimals={QUANTITY_DECIMALS}
               value={row.conversion_factor || null}
               onChange={(factor) => onChange({ conversion_factor: factor ?? 0 })}
             />
@@ -67,8 +68,8 @@ export function UnitRowCard({ row, name, isBase, onChange, onToggle, onRemove }:
               value={row.display_name ?? ''}
               onChange={(display_name) => onChange({ display_name })}
             />
-            <NumberField label="Least per sale" decimals={3} {...figure('min_sell_quantity')} />
-            <NumberField label="Most per sale" decimals={3} {...figure('max_sell_quantity')} />
+            <NumberField label="Least per sale" decimals={QUANTITY_DECIMALS} {...figure('min_sell_quantity')} />
+            <NumberField label="Most per sale" decimals={QUANTITY_DECIMALS} {...figure('max_sell_quantity')} />
           </Grid>
           <Grid min={190} gap="xs">
             {FLAGS.map(([flag, label]) => (

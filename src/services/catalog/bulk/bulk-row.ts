@@ -1,9 +1,8 @@
 // One product of an import. Every value is the text that the person sees and edits.
 import { randomBase36 } from '#lib/ids.ts';
-import { unformatMoney } from '#lib/money.ts';
 import { nowMs } from '#lib/time.ts';
 import { DEFAULT_LOW_STOCK_THRESHOLD } from '#lib/trade/stock-status.ts';
-import { parsePositiveNumber } from '../units/typed-amounts.ts';
+import { readMoney } from '#lib/typed-number.ts';
 
 export const DEFAULT_BULK_UOM = 'piece';
 export const BULK_TABLE_BREAK = 900;
@@ -52,12 +51,11 @@ export const bulkRowSeed = ({ origin, id }: BulkRow, catalogId: string): string 
 
 export const normalizeBulkUom = (text?: string | null): string => text?.trim() || DEFAULT_BULK_UOM;
 
-export const isBulkRowValid = (row: BulkRow): boolean =>
-  row.name.trim() !== '' && parsePositiveNumber(row.price) !== null;
+export const isBulkRowValid = (row: BulkRow): boolean => row.name.trim() !== '' && Boolean(readMoney(row.price).value);
 
 export const isBulkRowBlank = (row: BulkRow): boolean =>
   [row.name, row.sku, row.barcode, row.cost, row.price].every((text) => text.trim() === '') &&
-  ['', '0'].includes(unformatMoney(row.stockQty).trim()) &&
+  ['', '0'].includes(row.stockQty.trim()) &&
   !row.mediaAssetId;
 
 export const selectBulkRowsToPublish = (rows: readonly BulkRow[]): BulkRow[] =>
@@ -65,4 +63,4 @@ export const selectBulkRowsToPublish = (rows: readonly BulkRow[]): BulkRow[] =>
 
 /** It would sell below its cost. */
 export const bulkRowHasWarning = (row: BulkRow): boolean =>
-  (parsePositiveNumber(row.cost) ?? 0) > (parsePositiveNumber(row.price) ?? Infinity);
+  (readMoney(row.cost).value ?? 0) > (readMoney(row.price).value || Infinity);

@@ -4,9 +4,9 @@ import { withLocalDb } from '#db/connection.ts';
 import { getRow } from '#db/rows.ts';
 import type { Row } from '#db/schema/index.ts';
 import { attempt } from '#lib/attempt.ts';
-import { unformatMoney } from '#lib/money.ts';
 import { seededUuid } from '#lib/seeded-ids.ts';
 import { DEFAULT_LOW_STOCK_THRESHOLD } from '#lib/trade/stock-status.ts';
+import { readMoney } from '#lib/typed-number.ts';
 import { asRecord, asRecords, errorMessage, firstText } from '#lib/values.ts';
 import { API_ERROR_REASON, ApiError } from '#services/cloud/api-error.ts';
 import { recordInventoryAdjustment } from '#services/inventory/movements.ts';
@@ -16,7 +16,6 @@ import { attachMediaToProduct } from '../media-library.ts';
 import { readOutletCatalog } from '../outlet-catalog.ts';
 import { productService } from '../product-service.ts';
 import { createMaster } from '../products/create-master.ts';
-import { typedCents } from '../units/typed-amounts.ts';
 import { loadGlobalUnitCatalog, normalizeUnitKey, resolveCatalogUnitId, unitNamed } from '../units/unit-catalog.ts';
 import { type BulkRow, bulkRowSeed, isBulkRowValid, normalizeBulkUom, selectBulkRowsToPublish } from './bulk-row.ts';
 import { missingBulkCatalogMessage, parseBulkStockQty, resolveBulkCostCents } from './review.ts';
@@ -97,9 +96,9 @@ function unitResolver(): Run['unitIdOf'] {
 
 async function draftOf(row: BulkRow, run: Run) {
   if (!isBulkRowValid(row)) throw new Error('Name and unit price (> 0) are required.');
-  const priceCents = typedCents(row.price);
+  const priceCents = readMoney(row.price).value;
   if (!priceCents) throw new Error('Invalid unit price.');
-  const threshold = Number.parseInt(unformatMoney(row.lowStockThreshold), 10);
+  const threshold = parseBulkStockQty(row.lowStockThreshold, DEFAULT_LOW_STOCK_THRESHOLD);
   return {
     name: row.name.trim(),
     sku: firstText(row.sku),
@@ -107,7 +106,7 @@ async function draftOf(row: BulkRow, run: Run) {
     shelfLabelId: row.shelfLabelId,
     priceCents,
     costCents: resolveBulkCostCents(row.cost),
-    lowStockThreshold: threshold >= 0 ? threshold : DEFAULT_LOW_STOCK_THRESHOLD,
+    lowStockThreshold: Math.floor(threshold),
     stockQuantity: parseBulkStockQty(row.stockQty),
     baseUomId: await run.unitIdOf(normalizeBulkUom(row.uom)),
     merchantId: run.merchantId ?? null,

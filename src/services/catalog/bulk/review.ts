@@ -1,10 +1,9 @@
 // What is looked at before an import: rows that cannot go, and rows that look wrong.
 import { withLocalDb } from '#db/connection.ts';
-import { unformatMoney } from '#lib/money.ts';
 import { seededUuid } from '#lib/seeded-ids.ts';
+import { QUANTITY_DECIMALS, readMoney, readNumber } from '#lib/typed-number.ts';
 import type { PermissionCheck } from '#services/auth/permissions/role-table.ts';
 import { CANONICAL_FLOOR_STOCK_EXPR, floorStockJoinsSql } from '#services/inventory/floor-stock.ts';
-import { typedCents } from '../units/typed-amounts.ts';
 import { type BulkRow, bulkRowSeed, isBulkRowValid, selectBulkRowsToPublish } from './bulk-row.ts';
 
 const PLACEHOLDER_PRICE_CENTS = 100;
@@ -16,14 +15,12 @@ export const missingBulkCatalogMessage = (catalogId: string | null | undefined):
   catalogId?.trim() ? null : 'Choose a catalog before importing these products.';
 
 export function parseBulkStockQty(text: string, fallback = 0): number {
-  const bare = unformatMoney(text).trim();
-  const quantity = Number(bare);
-  return bare !== '' && Number.isFinite(quantity) && quantity >= 0 ? quantity : fallback;
+  return readNumber(text, { decimals: QUANTITY_DECIMALS }).value ?? fallback;
 }
 
-export const resolveBulkCostCents = (text: string): number | null => typedCents(text);
+export const resolveBulkCostCents = (text: string): number | null => readMoney(text).value;
 
-export const isPlaceholderCediPrice = (text: string): boolean => typedCents(text) === PLACEHOLDER_PRICE_CENTS;
+export const isPlaceholderCediPrice = (text: string): boolean => readMoney(text).value === PLACEHOLDER_PRICE_CENTS;
 
 const codeKey = (code: string | null) => code?.trim().toLowerCase() ?? '';
 

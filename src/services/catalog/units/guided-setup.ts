@@ -1,6 +1,7 @@
 // The answers of the guided unit set-up, as typed, and what they are saved as.
 
 import { newSyncUuid } from '#lib/ids.ts';
+import { QUANTITY_DECIMALS, readMoney, readNumber } from '#lib/typed-number.ts';
 import { type CatalogUnit, normalizeUnitKey, resolveCatalogUnitId, unitNamed } from './unit-catalog.ts';
 import { formatCents } from './unit-economics.ts';
 import type { Problem, SellingUnit, UomConfiguratorPayload } from './unit-payload.ts';
@@ -25,13 +26,9 @@ export interface GuidedSetup {
   sellingUnits: GuidedPack[];
 }
 
-/** Reads "GHS 12.50" too. */
-export function centsOf(text: string): number | null {
-  const digits = text.replace(/[^\d.]/g, '');
-  return digits && Number.isFinite(Number(digits)) ? Math.round(Number(digits) * 100) : null;
-}
+export const centsOf = (text: string): number | null => readMoney(text).value;
 
-export const sizeOf = (text: string): number => Number(text) || 0;
+export const sizeOf = (text: string): number => readNumber(text, { decimals: QUANTITY_DECIMALS }).value ?? 0;
 
 const textOf = (cents: number | null | undefined) => (cents == null ? '' : formatCents(cents));
 

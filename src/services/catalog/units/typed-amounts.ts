@@ -1,4 +1,5 @@
-// Prices and quantities as they are typed. Commas are thousands, and whatever follows the number is ignored.
+// Prices and quantities that a form or a pasted text holds as texts. Commas are thousands, and whatever follows the
+// number is ignored. What somebody types comes from `MoneyField` and `NumberField`, which write it like this.
 import { unformatMoney } from '#lib/money.ts';
 
 /** Negative numbers pass: the callers refuse them. */
@@ -11,10 +12,6 @@ export function parsePositiveNumber(text: string): number | null {
   const number = parseMoneyAmount(text);
   return number !== null && number > 0 ? number : null;
 }
-
-/** "2,5" is no thousands, and reading it as 25 would sell ten times as much. */
-export const isMisgrouped = (text: string): boolean =>
-  text.includes(',') && !/^\d{1,3}(,\d{3})+(\.\d*)?$/.test(text.trim());
 
 /** Null for an empty, unreadable or negative text. */
 export function typedCents(text: string): number | null {

@@ -1,8 +1,8 @@
 // A product's units while they are edited: every number is the text as typed.
 import { formatAmount } from '#lib/money.ts';
-import { isMisgrouped, parseMoneyAmount, parsePositiveNumber, typedCents } from './typed-amounts.ts';
+import { UNREADABLE } from '#lib/typed-number.ts';
+import { parseMoneyAmount, parsePositiveNumber, typedCents } from './typed-amounts.ts';
 import { type CatalogUnit, fallbackUnitId, normalizeUnitKey, resolveCatalogUnitId } from './unit-catalog.ts';
-import { formatMoneyAmount } from './unit-labels.ts';
 import type { Problem, SellingUnit, UnitSettings, UomConfiguratorPayload } from './unit-payload.ts';
 import { checkTierMinValidity, type PriceTierDraft, validateProductPriceTiers } from './volume-tiers.ts';
 
@@ -36,11 +36,6 @@ export interface UnitsDraft {
 }
 
 export const moneyText = (cents: number | null | undefined): string => (cents && cents > 0 ? formatAmount(cents) : '');
-
-export function tidyMoneyText(text: string): string {
-  const amount = parseMoneyAmount(text);
-  return amount === null ? '' : formatMoneyAmount(amount);
-}
 
 export function minSellFor(minSell: string, isFractional: boolean): string {
   const min = parseMoneyAmount(minSell);
@@ -133,9 +128,9 @@ function packProblem({ name, qty }: PackDraft, baseName: string, earlier: PackDr
   return { title: 'Unit size', message: `"${name}" must contain more than one base unit.` };
 }
 
-function quantityProblem({ name, qty, minSell, maxSell }: PackDraft): Problem | null {
-  const odd = [qty, minSell, maxSell].find(isMisgrouped);
-  if (odd) return { title: 'Check the number', message: `"${odd}" for "${name}" needs a point before its decimals.` };
+function quantityProblem({ name, qty, minSell, maxSell, sellPrice, buyCost }: PackDraft): Problem | null {
+  if ([qty, minSell, maxSell, sellPrice, buyCost].includes(UNREADABLE))
+    return { title: 'Check the number', message: `"${name}" has an amount that is no number.` };
   // No quantity could be ordered between such limits.
   const [min, max] = [parsePositiveNumber(minSell) ?? 1, parsePositiveNumber(maxSell)];
   if (max === null || max >= min) return null;

@@ -101,7 +101,7 @@ test.each([
   [[unit(' TIN')], /different name from the base/],
   [[unit('Box'), unit('box')], /listed twice/],
   [[unit('Box', { qty: '1' })], /"Box" must contain more than one/],
-  [[unit('Box', { qty: '2,5' })], /"2,5" for "Box" needs a point/],
+  [[unit('Box', { buyCost: '?' })], /"Box" has an amount that is no number/],
   [[unit('Box', { qty: '1,200' })], /^none$/],
   [[unit('Box', { volumeEnabled: true, minSell: '5', tiers: [tier(5)] })], /above its unit minimum/],
   [[unit('Box', { volumeEnabled: true, maxSell: '4', tiers: [tier(5)] })], /above its unit maximum/],

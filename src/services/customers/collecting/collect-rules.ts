@@ -1,7 +1,7 @@
 // What a form that takes money for a customer's account must have.
 
 import { localDateString } from '#lib/dates.ts';
-import { formatAmount, parseCurrency, wholeCents } from '#lib/money.ts';
+import { formatAmount, wholeCents } from '#lib/money.ts';
 import { nowIso } from '#lib/time.ts';
 import { readBalance } from '#lib/trade/account-balance.ts';
 import { joinNotes } from '#lib/trade/ledger-notes.ts';
@@ -74,11 +74,6 @@ function firstProblem(input: CollectInput): string | null {
 export function validateCollectInput(input: CollectInput): { ok: true } | { ok: false; message: string } {
   const message = firstProblem(input);
   return message ? { ok: false, message } : { ok: true };
-}
-
-export function parseCollectAmountCents(text: string): number | null {
-  const cents = parseCurrency(text);
-  return cents > 0 ? cents : null;
 }
 
 export const formatMajorFromCents = (cents: number): string => formatAmount(wholeCents(cents));

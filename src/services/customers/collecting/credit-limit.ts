@@ -3,7 +3,6 @@ import { withLocalDb } from '#db/connection.ts';
 import { getRow } from '#db/rows.ts';
 import type { LocalDb } from '#db/types.ts';
 import { attempt } from '#lib/attempt.ts';
-import { dollarsToCents } from '#lib/money.ts';
 import { RUNS_OUTLET } from '#lib/trade/rights.ts';
 import { asRecord, firstNumber, isFlagOn } from '#lib/values.ts';
 import { selectOutboxRows } from '#services/outbox/queries.ts';
@@ -63,14 +62,3 @@ export async function businessCreditVerdict(
 
 export const canManageBusinessCredit = (role: string | null | undefined, allowed: boolean): boolean =>
   allowed && RUNS_OUTLET.includes(role);
-
-/** Typed in major units, returned in cents. Null is no limit. */
-export function parseCreditLimitInput(text: string): number | null {
-  const major = Number(text.replace(/[^\d.]/g, ''));
-  return text.trim() && Number.isFinite(major) ? dollarsToCents(major) : null;
-}
-
-export function parseTermsDaysInput(text: string): number | null {
-  const days = Number(text.replace(/\D/g, ''));
-  return text.trim() && Number.isFinite(days) ? days : null;
-}

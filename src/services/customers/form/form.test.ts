@@ -14,7 +14,7 @@ beforeEach(() => void resetDevice());
 
 const draft = (fields: Partial<NewCustomerDraft> = {}): NewCustomerDraft => ({
   ...draftTexts({ town: 'Tafo' }),
-  ...{ name: 'Ama', creditLimit: '', termsDays: '' },
+  ...{ name: 'Ama', creditLimitCents: null, termsDays: null },
   ...{ institutionId: 'clinic', departmentId: 'kitchen', pin: null, owner: null, repId: null },
   ...{ phone: parseE164('+233244812717'), businessType: '', ownerText: '', cardKind: 'person', partyType: 'person' },
   ...fields,
@@ -44,7 +44,7 @@ test('a phone is taken here, known at another outlet, or an owner’s', async ()
 });
 
 test('a business takes no link of a person with it', () => {
-  const input = buildCreateCustomerInput(draft({ cardKind: 'business', creditLimit: '1,200.5' }), {
+  const input = buildCreateCustomerInput(draft({ cardKind: 'business', creditLimitCents: 120_050 }), {
     store_id: 's',
     profileId: 'ama',
   });

@@ -3,7 +3,6 @@ import { type EnteredColumn, enteredColumns } from '#db/schema/index.ts';
 import { normalizePhoneDigits, type PhoneValue, toE164 } from '#lib/phone.ts';
 import { firstText } from '#lib/values.ts';
 import type { Coordinates } from '#platform/capabilities/location.ts';
-import { parseCreditLimitInput, parseTermsDaysInput } from '../collecting/credit-limit.ts';
 import type { CustomerChanges, NewCustomer } from '../customer-records.ts';
 import type { BusinessTerms, CustomerKind, PartyType } from '../types.ts';
 
@@ -29,8 +28,8 @@ export interface CustomerDraft extends Record<CustomerText, string> {
   institutionId: string | null;
   departmentId: string | null;
   pin: Coordinates | null;
-  creditLimit: string;
-  termsDays: string;
+  creditLimitCents: number | null;
+  termsDays: number | null;
 }
 
 export interface NewCustomerDraft extends CustomerDraft {
@@ -70,8 +69,8 @@ export const institutionRequiredForCreate = (partyType: string, institutionId: s
   partyType === 'institution' && !institutionId;
 
 const creditTermsOf = (draft: CustomerDraft): BusinessTerms => ({
-  credit_limit_cents: parseCreditLimitInput(draft.creditLimit),
-  payment_terms_days: parseTermsDaysInput(draft.termsDays),
+  credit_limit_cents: draft.creditLimitCents,
+  payment_terms_days: draft.termsDays,
 });
 
 function partyFields(draft: NewCustomerDraft, profileId?: string): Partial<NewCustomer> {

@@ -7,7 +7,7 @@ import {
   fieldworkRates,
   resolveTargetGoals,
 } from '#lib/trade/field/goals.ts';
-import { selectFieldRepOutstandingOrders } from '../offered.ts';
+import { maskMoneyGoalInput, selectFieldRepOutstandingOrders } from '../offered.ts';
 import * as input from '../plan/goal-input.ts';
 import { storeFieldReportScope } from '../reports/access.ts';
 import { rankNextStop, shopDirectionsUrl } from './next-stop.ts';
@@ -153,7 +153,7 @@ test.each([
     ['7', '0730', '25:99', '930', '1:5', '12:'],
     ['07', '07:30', '23:59', '23:0', '01:5', '12:'],
   ],
-  [input.maskMoneyGoalInput, ['1,234.567', '.', '1.2.3', ''], ['1234.56', '0.', '1.23', '']],
+  [maskMoneyGoalInput, ['1,234.567', '.', '1.2.3', ''], ['1234.56', '0.', '1.23', '']],
   [input.parseMoneyGoalInput, ['12.', '1.234', '19.99', ''], [1200, 'invalid', 1999, null]],
   [input.parsePctGoalInput, ['101', '100', '-1', ' '], ['invalid', 100, 'invalid', null]],
   [input.parsePlannedTimeInput, ['23:59', '24:00', '7:30'], ['23:59', 'invalid', 'invalid']],

@@ -9,7 +9,7 @@ import { DEMO_PEOPLE, demoCustomerId } from '../../../../cloud/demo/business.ts'
 import * as plan from './field-plan-api.ts';
 import { loadFocusRows, rowToSaveRow, switchMetric, targetToRow } from './focus-rows.ts';
 import { GoalForm, goalsToForm } from './goal-form.ts';
-import { maskIntegerGoalInput, parseGoalInput } from './goal-input.ts';
+import { parseGoalInput } from './goal-input.ts';
 import { loadRouteChoices } from './route-choices.ts';
 
 const { storeId, sync } = useSyncedDevice('abena');
@@ -22,7 +22,7 @@ test.each([
     { sales_cents: 1200, visits: 1200, attendance_pct: 100 },
   ],
   [{ sales: '12.345', visits: '5' }, null],
-  [{ visits: '12.0' }, null],
+  [{ visits: '12.5' }, null],
   [{ sales: '5', attendancePct: '101' }, null],
 ])('the goals %j are taken whole or not at all', (typed, goals) => {
   const result = v.safeParse(GoalForm, { ...goalsToForm(), ...typed });
@@ -32,12 +32,12 @@ test.each([
 
 test.each([
   ['2.5', 'invalid'],
-  ['12.0', 'invalid'],
+  ['2,5', 'invalid'],
   ['1 200', 1200],
   ['1,200', 1200],
   [' ', null],
 ])('a whole number typed as "%s" is never read as another', (text, goal) => {
-  expect(parseGoalInput(maskIntegerGoalInput(text))).toBe(goal);
+  expect(parseGoalInput(text)).toBe(goal);
 });
 
 const CARTON = { uom_id: 'carton', conversion_factor: 12, name: 'Carton' };

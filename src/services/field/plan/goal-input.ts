@@ -1,20 +1,10 @@
-// What is typed into the field plan: a mask runs at every key, a parser when it is saved.
-import { dollarsToCents } from '#lib/money.ts';
+// What is typed into the field plan.
+import { readMoney, readNumber, type TypedNumber } from '#lib/typed-number.ts';
 
 /** Null is an empty field. */
 type Parsed<Value> = Value | null | 'invalid';
 
 const digitsOf = (text: string) => text.replace(/\D/g, '');
-
-const bare = (text: string) => text.replaceAll(',', '').trim();
-
-/** Leaves the point for the parser to refuse: without it, 2.5 cartons would become 25. */
-export const maskIntegerGoalInput = (text: string): string => text.replace(/[^\d.]/g, '');
-
-export function maskMoneyGoalInput(text: string): string {
-  const [whole = '', ...rest] = text.split('.').map(digitsOf);
-  return rest.length === 0 ? whole : `${whole || '0'}.${rest.join('').slice(0, 2)}`;
-}
 
 export function maskPlannedTimeInput(text: string): string {
   const [before = '', ...after] = text.split(':').map(digitsOf);
@@ -27,10 +17,9 @@ export function maskPlannedTimeInput(text: string): string {
   return minutes || hasColon ? `${hours}:${minutes}` : hours;
 }
 
-export function parseGoalInput(text: string): Parsed<number> {
-  if (!bare(text)) return null;
-  return /^\d+$/.test(bare(text)) ? Number(bare(text)) : 'invalid';
-}
+const parsed = ({ value, refusal }: TypedNumber): Parsed<number> => (refusal ? 'invalid' : value);
+
+export const parseGoalInput = (text: string): Parsed<number> => parsed(readNumber(text));
 
 export function parsePctGoalInput(text: string): Parsed<number> {
   const goal = parseGoalInput(text);
@@ -38,15 +27,12 @@ export function parsePctGoalInput(text: string): Parsed<number> {
 }
 
 /** In cents. */
-export function parseMoneyGoalInput(text: string): Parsed<number> {
-  const amount = bare(text).replace(/\.$/, '');
-  if (!amount) return null;
-  return /^\d+(\.\d{1,2})?$/.test(amount) ? dollarsToCents(Number(amount)) : 'invalid';
-}
+export const parseMoneyGoalInput = (text: string): Parsed<number> => parsed(readMoney(text));
 
 export function parsePlannedTimeInput(text: string): Parsed<string> {
-  if (!bare(text)) return null;
-  return /^([01]\d|2[0-3]):[0-5]\d$/.test(bare(text)) ? bare(text) : 'invalid';
+  const time = text.trim();
+  if (!time) return null;
+  return /^([01]\d|2[0-3]):[0-5]\d$/.test(time) ? time : 'invalid';
 }
 
 export const centsToMajorInput = (cents: number | null | undefined): string =>

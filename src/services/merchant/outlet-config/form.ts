@@ -1,6 +1,6 @@
 // One outlet's configuration as it is edited. Amounts are the text that was typed.
-import { dollarsToCents } from '#lib/money.ts';
 import type { StoreTarget } from '#lib/trade/store-targets.ts';
+import { readMoney } from '#lib/typed-number.ts';
 import type { OutletAssets } from '#services/cloud/business/outlet-assets.ts';
 import type { FiscalMode } from '#services/sales/fiscal/outlet-mode.ts';
 import { DEFAULT_DELIVERY_PRICING_POLICY } from '#services/sales/fulfillment/delivery-fee.ts';
@@ -65,8 +65,7 @@ export function normalizeOutletDisplayName(value: unknown): { ok: true; name: st
 }
 
 export function moneyToCents(text: string): number {
-  const amount = Number(text.replaceAll(',', ''));
-  return Number.isFinite(amount) && amount > 0 ? dollarsToCents(amount) : 0;
+  return readMoney(text).value ?? 0;
 }
 
 export const amountText = (cents: number): string => (Math.max(0, cents) / 100).toFixed(2);

@@ -71,7 +71,7 @@ test.each([
   ['', 0],
   ['1.234', null],
   ['-5', null],
-  ['1,5', null],
+  ['1,5', 150],
 ])('the fee %j is %j', (text, cents) => expect(parseDeliveryFeeText(text)).toBe(cents));
 
 test('the fee and the dates of a discounted order, edited offline, reach a second till and leave its total alone', async () => {

@@ -3,8 +3,8 @@ import { getRow, updateRow } from '#db/rows.ts';
 import { withDbTransaction } from '#db/transaction.ts';
 import type { LocalDb } from '#db/types.ts';
 import { dateFromCalendarYmd } from '#lib/calendar/index.ts';
-import { parseCurrency } from '#lib/money.ts';
 import { nowIso } from '#lib/time.ts';
+import { readMoney } from '#lib/typed-number.ts';
 import { firstText, type JsonRecord } from '#lib/values.ts';
 import { assertCanMutateOffline } from '#services/auth/session/offline-read-only.ts';
 import { parseTransactionMetadata } from '../records/sale-metadata.ts';
@@ -30,8 +30,10 @@ import {
 import { writeSaleTransition } from './transition.ts';
 
 /** Null for what is no amount with up to two decimals. An empty field removes the fee. */
-export const parseDeliveryFeeText = (text: string): number | null =>
-  /^(\d{1,9}(\.\d{0,2})?|\.\d{1,2})?$/.test(text.trim()) ? parseCurrency(text.trim()) : null;
+export function parseDeliveryFeeText(text: string): number | null {
+  const { value, refusal } = readMoney(text);
+  return refusal ? null : (value ?? 0);
+}
 
 export async function loadSuggestedDeliveryFee(storeId: string, goodsCents: number): Promise<number> {
   const settings = await getRow('store_settings', storeId);

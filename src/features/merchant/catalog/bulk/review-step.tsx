@@ -1,9 +1,22 @@
 import { useState } from 'react';
 import { useLocalQuery } from '#features/shared/use-local-query.ts';
+import { readMoney } from '#lib/typed-number.ts';
 import { type BulkRow, bulkRowHasWarning } from '#services/catalog/bulk/bulk-row.ts';
 import { type BulkImportReview, parseBulkStockQty, readNamesakes } from '#services/catalog/bulk/review.ts';
-import { moneyReading, parseMoneyToCents } from '#services/catalog/money-cells.ts';
-import { Card, Grid, LinkButton, ListRow, PageStats, Section, Stack, Text, TextField, VirtualList } from '#ui/index.ts';
+import {
+  Card,
+  Grid,
+  LinkButton,
+  ListRow,
+  MoneyField,
+  moneyAsText,
+  PageStats,
+  Section,
+  Stack,
+  Text,
+  TextField,
+  VirtualList,
+} from '#ui/index.ts';
 
 type Problem = { message: string; tone: 'danger' | 'warning' };
 
@@ -14,7 +27,7 @@ function doubtAbout(row: BulkRow, isNamesake?: (row: BulkRow) => boolean): strin
     return `The spreadsheet shortened its barcode to "${row.barcode}": it will not scan.`;
   if (row.stockQty.trim() && parseBulkStockQty(row.stockQty, -1) < 0)
     return `Stock "${row.stockQty}" is no quantity: none will be recorded.`;
-  if (row.cost.trim() && parseMoneyToCents(row.cost) === null)
+  if (row.cost.trim() && readMoney(row.cost).value === null)
     return `Cost "${row.cost}" is no amount: none will be saved.`;
   return bulkRowHasWarning(row) ? 'It would sell below its cost.' : undefined;
 }
@@ -79,14 +92,13 @@ export function ReviewStep({ catalogId, rows, review, leftOut, onChange, onToggl
             value={row.sku}
             onChange={(sku) => onChange({ ...row, sku })}
           />
-          <TextField
+          <MoneyField
             label={`Price for ${name}`}
             labelAt="hidden"
             placeholder="Price"
-            inputMode="decimal"
-            hint={moneyReading(row.price)}
-            value={row.price}
-            onChange={(price) => onChange({ ...row, price })}
+            prefix={undefined}
+            align="start"
+            {...moneyAsText(row.price, (price) => onChange({ ...row, price }))}
           />
         </Grid>
       </Card>

@@ -1,8 +1,9 @@
 import { useState } from 'react';
 import { ProductMediaPickerModal } from '#features/catalog/media/product-media-picker-modal.tsx';
+import { readMoney } from '#lib/typed-number.ts';
 import { BULK_TABLE_BREAK, type BulkRow, bulkRowHasWarning, isBulkRowBlank } from '#services/catalog/bulk/bulk-row.ts';
 import { parseBulkStockQty } from '#services/catalog/bulk/review.ts';
-import { moneyReading, parseMoneyToCents } from '#services/catalog/money-cells.ts';
+import { moneyReading } from '#services/catalog/money-cells.ts';
 import {
   Grid,
   type GridCell,
@@ -35,10 +36,10 @@ function lookOf(row: BulkRow, key: Field['key']): Pick<GridCell, 'state' | 'read
   const text = row[key].trim();
   const flagged = (isWrong: boolean) => (isWrong && !isBulkRowBlank(row) ? 'invalid' : undefined);
   if (key === 'name') return { state: flagged(text === '') };
-  if (key === 'price') return { state: flagged(!parseMoneyToCents(text)), reading: moneyReading(text) };
+  if (key === 'price') return { state: flagged(!readMoney(text).value), reading: moneyReading(text) };
   if (key === 'cost') {
     const reading = moneyReading(text) ?? (bulkRowHasWarning(row) ? 'Over price' : undefined);
-    return { state: flagged(text !== '' && parseMoneyToCents(text) === null), reading };
+    return { state: flagged(text !== '' && readMoney(text).value === null), reading };
   }
   if (key !== 'stockQty' || text === '' || text === String(parseBulkStockQty(text))) return {};
   return { state: flagged(parseBulkStockQty(text, -1) < 0), reading: `= ${parseBulkStockQty(text)}` };

@@ -1,6 +1,6 @@
 import { storeAudiencePlainLabel } from '#lib/trade/store-targets.ts';
-import { formatCents, moneyReading, parseMoneyToCents } from '#services/catalog/money-cells.ts';
-import { Row, StatusBadge, Text, TextField, type TextFieldProps } from '#ui/index.ts';
+import { formatCents } from '#services/catalog/money-cells.ts';
+import { MoneyField, moneyAsText, Row, StatusBadge, Text, type TextFieldProps } from '#ui/index.ts';
 
 export const withCode = (cents: number | null, currency: string): string =>
   cents === null ? '—' : `${currency} ${formatCents(cents)}`;
@@ -12,11 +12,6 @@ export const BranchName = ({ branch }: { branch: { store_name: string | null; st
   </Row>
 );
 
-/** Says how the text was read, since what is no price saves as the catalog's. */
-export function BranchPriceField(props: TextFieldProps) {
-  const reading = moneyReading(props.value);
-  const isUnread = reading && parseMoneyToCents(props.value) === null;
-  return (
-    <TextField inputMode="decimal" hint={isUnread ? `${reading}: the catalog price will apply` : reading} {...props} />
-  );
-}
+export const BranchPriceField = ({ value, onChange, ...field }: TextFieldProps) => (
+  <MoneyField prefix={undefined} align="start" {...field} {...moneyAsText(value, onChange)} />
+);

@@ -1,5 +1,4 @@
-import { formatMoneyInput, getCurrencySymbol } from '#lib/money.ts';
-import { FilterChip, Row, TextField } from '#ui/index.ts';
+import { FilterChip, MoneyField, moneyAsText, NumberField, numberAsText, Row } from '#ui/index.ts';
 import { Captioned, IfLoaded, SettingsCard, type Sources } from '../pieces.tsx';
 import type { FormProps } from '../use-outlet-draft.ts';
 
@@ -11,12 +10,11 @@ const DELIVERY_MODES = [
 
 export function DeliveryFields({ form, onChange }: FormProps) {
   const amount = (label: string, name: 'deliveryFlatFee' | 'freeDeliveryThreshold') => (
-    <TextField
-      label={`${label} (${getCurrencySymbol(form.currencyCode).trim()})`}
-      inputMode="decimal"
-      selectOnFocus
-      value={form[name]}
-      onChange={(text) => onChange({ [name]: formatMoneyInput(text) })}
+    <MoneyField
+      label={label}
+      currency={form.currencyCode}
+      align="start"
+      {...moneyAsText(form[name], (text) => onChange({ [name]: text }))}
     />
   );
   return (
@@ -43,13 +41,11 @@ export const ShippingSection = ({ form, onChange, sources }: FormProps & { sourc
   <SettingsCard title="Shipping" hint="Delivery pricing and max in-store discount.">
     <IfLoaded sources={sources} needs={['shop']}>
       <DeliveryFields form={form} onChange={onChange} />
-      <TextField
+      <NumberField
         label="Max in-store discount %"
-        inputMode="numeric"
         placeholder="No limit"
-        value={form.maxDiscountPercent}
-        // Text that is no number would lift the cap.
-        onChange={(text) => /^(\d{1,3}(\.\d*)?)?$/.test(text) && onChange({ maxDiscountPercent: text })}
+        decimals={2}
+        {...numberAsText(form.maxDiscountPercent, (text) => onChange({ maxDiscountPercent: text }))}
       />
     </IfLoaded>
   </SettingsCard>

@@ -1,4 +1,4 @@
-import { parseCurrency } from '#lib/money.ts';
+import { readMoney } from '#lib/typed-number.ts';
 import { type QuickAmount, quickAmounts, settleCash } from '#services/till/checkout/cash-tender.ts';
 import { chargeOf, planFor } from '#services/till/checkout/payment.ts';
 import type { Checkout } from '../use-checkout.ts';
@@ -27,7 +27,7 @@ export function cashEntryOf({ payment, credit, cash, setCash }: Checkout) {
   const owedCents = planFor(payment, 'cash').owedCents;
   const sale = { chargeCents: chargeOf(payment), creditApplied: credit.cashCents, owedCents };
   const due = sale.chargeCents - sale.creditApplied;
-  const amountReceived = typed ? parseCurrency(typed) : (picked?.amount ?? due);
+  const amountReceived = typed ? (readMoney(typed).value ?? 0) : (picked?.amount ?? due);
   const quick = quickAmounts(sale, credit.maxCents, payment.currency);
   // An amount alone clears no debt, even when it would be enough for it.
   const matching = quick.filter(

@@ -1,15 +1,18 @@
 import { type CSSProperties, type KeyboardEvent, type RefObject, useEffect, useLayoutEffect, useRef } from 'react';
-import { formatAmount, formatCurrency, formatMoneyInput, getCurrencySymbol } from '#lib/money.ts';
+import { formatAmount, formatCurrency, getCurrencySymbol } from '#lib/money.ts';
 import { dotted } from '#lib/values.ts';
 import { looksLikeBarcode, type QuickAmount, quickAmountKey } from '#services/till/checkout/cash-tender.ts';
 import { payCash } from '#services/till/checkout/tender-actions.ts';
 import {
+  amountOr,
   applyKeypadKey,
   Choices,
+  groupTyped,
   Keypad,
   MoneyField,
   Switch,
   TextField,
+  typedMoney,
   useResponsive,
   useUndoScan,
 } from '#ui/index.ts';
@@ -83,7 +86,7 @@ function useDigitsGoTo(field: RefObject<HTMLInputElement | null>): void {
     const sheet = field.current?.closest<HTMLElement>('[role=dialog]');
     function onKeyDown({ key, altKey, target }: globalThis.KeyboardEvent) {
       const isTyping = target instanceof HTMLInputElement && target.type === 'text';
-      if (/^[\d.]$/.test(key) && !altKey && !isTyping) field.current?.focus();
+      if (/^[\d.,]$/.test(key) && !altKey && !isTyping) field.current?.focus();
     }
     sheet?.addEventListener('keydown', onKeyDown);
     return () => sheet?.removeEventListener('keydown', onKeyDown);
@@ -107,7 +110,7 @@ export function CashTenderPanel({ checkout }: StepProps) {
 
   // A prefilled amount is selected, so that the first digit replaces it.
   const suggested = typed === null ? formatAmount(result.amountReceived) : null;
-  const shown = suggested ?? formatMoneyInput(typed ?? '');
+  const shown = suggested ?? groupTyped(typed ?? '');
   useLayoutEffect(() => {
     if (suggested && document.activeElement === field.current) field.current?.select();
   }, [suggested]);
@@ -152,7 +155,7 @@ export function CashTenderPanel({ checkout }: StepProps) {
           readOnly={processing}
           placeholder={formatAmount(cash.due)}
           value={shown}
-          onChange={(text) => cash.type(applyKeypadKey(text, ''))}
+          onChange={(_, change) => change && cash.type(amountOr(typed ?? '', typedMoney(change, typed ?? '')))}
           onKeyDown={stepThroughQuickAmounts}
         />
         <Choices
