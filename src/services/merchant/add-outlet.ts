@@ -16,6 +16,8 @@ export interface NewOutlet {
   openMarketId: string | null;
   catalogStrategy: 'new_catalog' | 'share_pick';
   newCatalogName: string;
+  /** To share, where no listings are copied; those bring their own. */
+  catalogId: string | null;
   copyListings: boolean;
   sourceOutletId: string | null;
   warehouseChoice: 'link' | 'create' | 'none';
@@ -45,13 +47,20 @@ export async function newOutletDefaults(outlets: Outlets) {
 
 export const OUTLET_NAME_TOO_SHORT = 'Outlet name must be at least 3 characters';
 
-/** What is wrong with the first step, or null. */
-export function newOutletProblem({ name, phone, storeTypeScope, openMarketId }: NewOutlet): string | null {
-  if (name.trim().length < 3) return OUTLET_NAME_TOO_SHORT;
-  if (!phone.nationalNumber.trim() || !toE164(phone)) return 'Enter a contact phone number for this outlet';
+/** What is wrong with the first step, and where; or null. */
+export function newOutletFault({ name, phone, storeTypeScope, openMarketId }: NewOutlet) {
+  const at = (field: 'name' | 'phone' | 'place', message: string) => ({ field, message });
+  if (name.trim().length < 3) return at('name', OUTLET_NAME_TOO_SHORT);
+  if (!phone.nationalNumber.trim() || !toE164(phone))
+    return at('phone', 'Enter a contact phone number for this outlet');
   if (isStoreTypeScopeComplete(storeTypeScope, openMarketId)) return null;
-  return storeTypeScope ? 'Select an open market for this outlet' : 'Select an operating environment for this outlet';
+  return at(
+    'place',
+    storeTypeScope ? 'Select an open market for this outlet' : 'Select an operating environment for this outlet',
+  );
 }
+
+export type NewOutletFault = NonNullable<ReturnType<typeof newOutletFault>>;
 
 interface Setting {
   merchantId: string | null;
@@ -87,6 +96,7 @@ export async function addOutlet(entry: NewOutlet, { merchantId, outlets, default
     platform_channel_id: channel,
     inherit_channel_from_store_id: firstText(source?.id, selected?.id, outlets[0]?.id),
     catalog_strategy: entry.catalogStrategy,
+    catalog_id: (entry.catalogStrategy === 'share_pick' && !copies && entry.catalogId) || undefined,
     new_catalog_name: entry.catalogStrategy === 'new_catalog' ? entry.newCatalogName.trim() : '',
     copy_listings_from_store_id: (copies && source?.id) || null,
     ...storeTypeScopeBody(entry),

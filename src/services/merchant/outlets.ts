@@ -9,6 +9,7 @@ export interface UserOutlet {
   name: string;
   merchantId: string | null;
   currencyCode: string | null;
+  role: string;
 }
 
 let lastListed: { userId?: string; outlets: UserOutlet[] } | undefined;
@@ -23,9 +24,9 @@ export async function listUserOutlets(): Promise<UserOutlet[]> {
   const listed = (await isOnline()) && (await attempt('[MerchantShell] Failed to list the outlets', getUserStores));
   if (listed) lastListed = { userId, outlets: listed };
   const last = lastListed?.userId === userId && lastListed?.outlets;
-  return (last || (await listCachedStores())).map(({ id, name, merchantId, currencyCode }) => ({
-    ...{ id, name, merchantId, currencyCode },
-  }));
+  return (last || (await listCachedStores())).map(({ id, name, merchantId, currencyCode, role }) => {
+    return { id, name, merchantId, currencyCode, role };
+  });
 }
 
 /** In which a business reckons across its outlets. */

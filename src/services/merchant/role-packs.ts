@@ -10,6 +10,15 @@ import { checked, listOf, numeric, textOrNull } from '#services/cloud/reply.ts';
 const grantable = v.optional(v.boolean(), true);
 export const BEYOND_OWN_RIGHTS = 'You can only give rights that you hold yourself.';
 
+/** What a capability lets somebody do, by its key. */
+export const CAPABILITIES: Partial<Record<string, string>> = {
+  settings_editor: 'Changes outlet settings: tenders, taxes, delivery, storefront, and the account that payouts go to.',
+  payout_officer: 'Pays out the money that is held for the business.',
+  report_reader: 'Reads and exports the reports on sales, stock and money.',
+  stock_counter: 'Counts and corrects stock.',
+  warehouse_builder: 'Adds warehouses.',
+};
+
 const MerchantRole = v.looseObject({
   id: v.string(),
   role_key: v.string(),

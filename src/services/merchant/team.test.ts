@@ -135,7 +135,8 @@ test("the business's team starts with the unassigned, then lists each outlet", a
 
 test('a lost cloud leaves the owner her outlets, downloaded or not, and gives them to nobody else', async () => {
   const listed = await listUserOutlets();
-  expect(listed).toContainEqual({ id: storeId, name: DEMO_OUTLETS.adum.name, merchantId, currencyCode: 'GHS' });
+  const adum = { id: storeId, name: DEMO_OUTLETS.adum.name, merchantId, currencyCode: 'GHS', role: 'owner' };
+  expect(listed).toContainEqual(adum);
   resetDevice('http://127.0.0.1:1');
   invalidateUserStoresCache();
   expect(await listUserOutlets()).toEqual(listed);

@@ -1,3 +1,4 @@
+import { countsAs } from '#lib/trade/rights.ts';
 import type { Path } from '#platform/navigation.ts';
 
 export const REGISTER_HREF = '/(tabs)/store';
@@ -9,7 +10,7 @@ export const SWITCH_STORE_HREF = '/switch-store';
 export const MERCHANT_HOME_ROLES: readonly string[] = ['owner', 'admin'];
 type Role = string | null | undefined;
 
-export const isMerchantHomeRole = (role: Role): boolean => MERCHANT_HOME_ROLES.includes(role ?? '');
+export const isMerchantHomeRole = (role: Role): boolean => MERCHANT_HOME_ROLES.includes(countsAs(role ?? ''));
 export const resolveNoOutletLanding = (role: Role): Path =>
   !role || isMerchantHomeRole(role) ? CONTROL_CENTRE_HOME_HREF : OUTLET_PICKER_HREF;
 

@@ -1,4 +1,5 @@
 import { useState } from 'react';
+import { productMasterHref } from '#features/catalog/catalog-links.ts';
 import { Chips } from '#features/shared/chips.tsx';
 import { useCloudQuery } from '#features/shared/use-cloud-query.ts';
 import { useSettled } from '#features/shared/use-settled.ts';
@@ -47,11 +48,13 @@ export function AssetList({ merchantId, can }: { merchantId: string; can: Permis
   const failed = FILTERS.filter(({ id }) => id !== 'all' && isShown(id) && list.data?.failed.includes(id));
 
   const opens = (dialog: NonNullable<typeof open>['dialog']) => (asset: MerchantAsset) => setOpen({ dialog, asset });
+  const openProduct = ({ entityId, catalogId: home }: MerchantAsset) =>
+    router.push(productMasterHref(entityId, home ?? '', merchantId));
   function handlersOf({ type, editor }: MerchantAsset): RowHandlers {
     const mayChange = can(type === 'product' || type === 'catalog' ? 'products' : 'warehouse', 'update');
     const onEdit = mayChange ? opens('edit') : undefined;
     return {
-      onView: editor ? onEdit : follow,
+      onView: editor ? onEdit : type === 'product' ? openProduct : follow,
       onOpenCatalog: follow,
       onDelete: mayChange || type === 'product' ? opens('remove') : undefined,
       onRetire: can('products', 'delete') ? opens('retire') : undefined,

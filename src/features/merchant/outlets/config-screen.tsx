@@ -19,6 +19,7 @@ import { MerchantOutletPickerChips, MerchantPage } from '../kit/index.ts';
 import { useMerchantOutletPicker } from '../use-outlet-picker.ts';
 import { CatalogSection } from './catalog/catalog-section.tsx';
 import { ChosenOutlet, ConnectionNotice } from './outlet-frame.tsx';
+import { ReadOnly } from './pieces.tsx';
 import { SuppliersSection, WarehousesSection } from './sections/assignments.tsx';
 import { GeneralSection } from './sections/general.tsx';
 import { PaymentsSection } from './sections/payments.tsx';
@@ -72,7 +73,7 @@ function OutletEditor({ outlet, query, loaded }: EditorProps) {
   const params = useRouteParams();
   const back = useSafeBackHandler('/merchant/outlets');
   const { outlets } = useMerchantOutletPicker();
-  const { can, role } = usePermission(outlet.storeId);
+  const { can, role, loading } = usePermission(outlet.storeId);
   const [canUpdate, isOwner] = [can('settings', 'update'), role === 'owner'];
   const draft = useOutletDraft(loaded);
   const [tab, setTab] = useState(OUTLET_TABS.find(({ id }) => id === params.tab)?.id ?? 'general');
@@ -129,15 +130,17 @@ function OutletEditor({ outlet, query, loaded }: EditorProps) {
       title={loaded.form.displayName}
       onBack={back}
       actions={
-        <Button
-          variant="secondary"
-          size="chrome"
-          icon="sparkles-outline"
-          aria-label="Guided setup"
-          onPress={() => setInWizard(true)}
-        >
-          <span className="wide-only">Guided setup</span>
-        </Button>
+        canUpdate && (
+          <Button
+            variant="secondary"
+            size="chrome"
+            icon="sparkles-outline"
+            aria-label="Guided setup"
+            onPress={() => setInWizard(true)}
+          >
+            <span className="wide-only">Guided setup</span>
+          </Button>
+        )
       }
       footer={
         draft.dirty && (
@@ -150,35 +153,33 @@ function OutletEditor({ outlet, query, loaded }: EditorProps) {
     >
       <MerchantOutletPickerChips scrolls outlets={outlets} selectedId={outlet.storeId} onSelect={switchTo} />
       {notice}
+      {!loading && !canUpdate && <Banner>You can look at these settings. Only the owner can change them.</Banner>}
       {params.createdStoreId && (
         <Banner tone="success">Your new outlet is ready. Check its payments and taxes before the first sale.</Banner>
       )}
       <Tabs label={TITLE} options={OUTLET_TABS} value={tab} onChange={(id) => setTab(id)} />
-      {tab === 'general' && (
-        <GeneralSection
-          key={refusals}
-          {...fields}
-          wasRefused={refusals > 0}
-          warehouseLine={knowsWarehouses ? `Linked warehouses: ${linked.join(', ') || 'none yet'}.` : undefined}
-        />
+      <ReadOnly when={!canUpdate}>
+        {tab === 'general' && (
+          <GeneralSection
+            key={refusals}
+            {...fields}
+            savedAudience={loaded.form.audience}
+            wasRefused={refusals > 0}
+            warehouseLine={knowsWarehouses ? `Linked warehouses: ${linked.join(', ') || 'none yet'}.` : undefined}
+          />
+        )}
+        {tab === 'warehouses' && <WarehousesSection draft={draft} sources={sources} />}
+        {tab === 'suppliers' && <SuppliersSection draft={draft} sources={sources} />}
+        {tab === 'payments' && <PaymentsSection {...{ draft, sources, canUpdate, needsNumber }} />}
+        <Stack style={{ maxWidth: FORM_SCREEN_SETTINGS_MAX_WIDTH }}>
+          {tab === 'shipping' && <ShippingSection {...fields} />}
+          {tab === 'tax' && <TaxSection {...fields} canUpdate={canUpdate} />}
+          {tab === 'storefront' && <StorefrontSection {...fields} storeId={outlet.storeId} isOwner={isOwner} />}
+        </Stack>
+      </ReadOnly>
+      {tab === 'catalog' && (
+        <CatalogSection {...{ outlet, draft, sources, canUpdate }} canReset={canResetOutletProducts(role)} />
       )}
-      {tab === 'catalog' && <CatalogSection {...{ outlet, draft, sources }} canReset={canResetOutletProducts(role)} />}
-      {tab === 'warehouses' && <WarehousesSection draft={draft} sources={sources} />}
-      {tab === 'suppliers' && <SuppliersSection draft={draft} sources={sources} />}
-      {['catalog', 'warehouses', 'suppliers'].includes(tab) && (
-        <Button
-          variant="ghost"
-          title="Open Setup"
-          style={{ alignSelf: 'start' }}
-          onPress={() => router.push('/merchant/merchant-hub/assets')}
-        />
-      )}
-      {tab === 'payments' && <PaymentsSection {...{ draft, sources, canUpdate, needsNumber }} />}
-      <Stack style={{ maxWidth: FORM_SCREEN_SETTINGS_MAX_WIDTH }}>
-        {tab === 'shipping' && <ShippingSection {...fields} />}
-        {tab === 'tax' && <TaxSection {...fields} canUpdate={canUpdate} />}
-        {tab === 'storefront' && <StorefrontSection {...fields} storeId={outlet.storeId} isOwner={isOwner} />}
-      </Stack>
     </MerchantPage>
   );
 }

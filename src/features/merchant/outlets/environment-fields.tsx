@@ -1,6 +1,6 @@
 import { OpenMarketPicker } from '#features/outlets/setup/store-type-scope-fields.tsx';
 import { STORE_TYPE_SCOPES } from '#services/outlets/store-type-scope.ts';
-import { FilterChip, Row } from '#ui/index.ts';
+import { Banner, FilterChip, Row } from '#ui/index.ts';
 import { Captioned } from './pieces.tsx';
 
 interface Environment {
@@ -13,11 +13,12 @@ interface EnvironmentProps {
   countryCode: string;
   onChange(changes: Partial<Environment>): void;
   autoFocus?: boolean;
+  error?: string;
 }
 
 const LABEL = 'Operating Environment (store type scope)';
 
-export function EnvironmentFields({ value, countryCode, onChange, autoFocus }: EnvironmentProps) {
+export function EnvironmentFields({ value, countryCode, onChange, autoFocus, error }: EnvironmentProps) {
   return (
     <>
       <Captioned label={LABEL}>
@@ -40,6 +41,7 @@ export function EnvironmentFields({ value, countryCode, onChange, autoFocus }: E
           onChange={(openMarketId) => onChange({ openMarketId })}
         />
       )}
+      {error && <Banner tone="danger">{error}</Banner>}
     </>
   );
 }

@@ -1,7 +1,8 @@
 import { type ReactNode, useState } from 'react';
+import { router } from '#features/shell/navigation.tsx';
 import { type OutletSource, SOURCE_NAMES } from '#services/merchant/outlet-config/sources.ts';
 import { summarizeAssignedStores } from '#services/merchant/outlet-wizard/options.ts';
-import { Banner, Button, Card, Icon, Pressable, Stack, Text, useAction } from '#ui/index.ts';
+import { Banner, Button, Card, Icon, LinkButton, Pressable, Stack, Text, useAction } from '#ui/index.ts';
 import styles from './outlets.module.css';
 
 export const Hint = ({ children }: { children: ReactNode }) => (
@@ -10,7 +11,12 @@ export const Hint = ({ children }: { children: ReactNode }) => (
   </Text>
 );
 
-export function SettingsCard({ title, hint, children }: { title: string; hint?: string; children: ReactNode }) {
+/** Where the business's catalogs, warehouses and suppliers are made. The menu's short form leaves it out. */
+export const SetupLink = () => (
+  <LinkButton onPress={() => router.push('/merchant/merchant-hub/assets')}>Setup</LinkButton>
+);
+
+export function SettingsCard({ title, hint, children }: { title: string; hint?: ReactNode; children: ReactNode }) {
   return (
     <Card>
       <Stack gap="lg">
@@ -25,6 +31,13 @@ export function SettingsCard({ title, hint, children }: { title: string; hint?: 
     </Card>
   );
 }
+
+/** Shows settings to those who may not change them. */
+export const ReadOnly = ({ when, children }: { when: boolean; children: ReactNode }) => (
+  <fieldset disabled={when} className={styles.settings}>
+    {children}
+  </fieldset>
+);
 
 /** A caption over a control that draws none of its own. */
 export const Captioned = ({ label, children }: { label: string; children: ReactNode }) => (

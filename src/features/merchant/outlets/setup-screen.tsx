@@ -175,7 +175,7 @@ function SetupEditor({
     >
       <ConnectionNotice of={query} />
       <Tabs label={TITLE} options={TABS} value={tab} onChange={(id) => setTab(id)} />
-      {tab === 'general' && <GeneralSection {...fields} nameIsFixed />}
+      {tab === 'general' && <GeneralSection {...fields} savedAudience={loaded.form.audience} nameIsFixed />}
       <Grid gap="lg" min={380} align="start">
         {tab === 'payments' && (
           <>

@@ -60,6 +60,13 @@ export function BookSheet({ rows, onType }: { rows: PriceBookDraftRow[]; onType(
     { key: 'name', label: 'Product', flex: 2, render: nameOf },
     { key: 'sku', label: 'SKU', width: 104, hideBelow: 760, render: (row) => firsts.has(row) && (row.sku || '—') },
     { key: 'unit', label: 'Unit', render: unitOf },
+    {
+      key: 'public',
+      label: 'Public price',
+      width: 112,
+      align: 'right',
+      render: (row) => formatCents(row.public_price_cents) || '—',
+    },
     { key: 'cost', label: 'Cost', width: 96, align: 'right', render: (row) => formatCents(row.cost_cents) || '—' },
     price,
     { key: 'warnings', label: 'Warnings', width: 136, render: warningsOf },
@@ -69,7 +76,7 @@ export function BookSheet({ rows, onType }: { rows: PriceBookDraftRow[]; onType(
     <Stack gap={2} style={{ paddingBlock: 6, whiteSpace: 'normal' }}>
       {nameOf(row)}
       <Text variant="sm" tone="muted">
-        {unitOf(row)} · cost {formatCents(row.cost_cents) || '—'}
+        {unitOf(row)} · public {formatCents(row.public_price_cents) || '—'} · cost {formatCents(row.cost_cents) || '—'}
       </Text>
       {warningsOf(row)}
     </Stack>

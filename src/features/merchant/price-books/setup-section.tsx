@@ -1,9 +1,10 @@
 import { useLoadFailureDialog } from '#features/partners/partners-frame.tsx';
 import { type PartnersScope, usePartnersScope } from '#features/partners/use-partners-scope.ts';
 import { useCloudQuery } from '#features/shared/use-cloud-query.ts';
+import { router } from '#features/shell/navigation.tsx';
 import { partnerNamesByBook, sortPartnersForList } from '#services/partners/partner-text.ts';
 import { partnersQuery, priceBooksQuery } from '#services/partners/queries.ts';
-import { ListSkeleton, LoadState, Obstacle, Section } from '#ui/index.ts';
+import { Button, ListSkeleton, LoadState, Obstacle, Section } from '#ui/index.ts';
 import { AssignmentList } from './assignment-list.tsx';
 import { PriceBookBooksSection } from './books-section.tsx';
 
@@ -47,6 +48,14 @@ function Setup({ scope, partnerId }: { scope: PartnersScope; partnerId?: string 
             <Section
               title="Which partner uses which book"
               hint="Each partner's members get that book at the till. To create a partner, use Partners."
+              action={
+                <Button
+                  size="sm"
+                  variant="secondary"
+                  title="Partners"
+                  onPress={() => router.push('/merchant/partners')}
+                />
+              }
             >
               <LoadState of={partners} empty="No partners yet. Create one in Partners, then give it a book.">
                 {(rows) => (

@@ -3,7 +3,13 @@ import { refreshQueries, useCloudQuery } from '#features/shared/use-cloud-query.
 import { newSyncUuid } from '#lib/ids.ts';
 import { apiErrorMessage } from '#services/cloud/api-error.ts';
 import { merchantRolesQuery, rolePacksQuery } from '#services/merchant/queries.ts';
-import { BEYOND_OWN_RIGHTS, type RolePack, rolePackService, saveRolePack } from '#services/merchant/role-packs.ts';
+import {
+  BEYOND_OWN_RIGHTS,
+  CAPABILITIES,
+  type RolePack,
+  rolePackService,
+  saveRolePack,
+} from '#services/merchant/role-packs.ts';
 import {
   Button,
   Card,
@@ -16,7 +22,6 @@ import {
   Sheet,
   SlimMetricsRibbon,
   Stack,
-  StatusBadge,
   showAlert,
   Text,
   TextField,
@@ -105,12 +110,17 @@ function PackDetailPanel({ pack, onEdit, onDelete }: { pack: RolePack; onEdit():
       )}
       <Section title="Capabilities in pack">
         <Card>
-          <Row wrap>
+          <Stack gap="md">
             {items.length === 0 && <Text tone="muted">No roles stacked in this pack.</Text>}
             {items.map(({ role_id, role_key, display_name }) => (
-              <StatusBadge key={role_id} tone="primary" label={display_name ?? role_key ?? ''} />
+              <Stack key={role_id} gap={2}>
+                <Text weight="semiBold">{display_name ?? role_key}</Text>
+                <Text variant="sm" tone="muted">
+                  {CAPABILITIES[role_key ?? '']}
+                </Text>
+              </Stack>
             ))}
-          </Row>
+          </Stack>
         </Card>
       </Section>
       <Row>
@@ -169,7 +179,7 @@ function PackEditor({ merchantId, pack, onClose }: { merchantId: string; pack?: 
                     <Checkbox
                       key={id}
                       label={display_name ?? role_key}
-                      hint={locked ? BEYOND_OWN_RIGHTS : undefined}
+                      hint={locked ? BEYOND_OWN_RIGHTS : CAPABILITIES[role_key]}
                       checked={roleIds.includes(id)}
                       onChange={(on) => tick(id, on)}
                       disabled={locked}

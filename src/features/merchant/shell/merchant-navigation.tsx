@@ -5,8 +5,8 @@ import { NavigationHeader, NavigationPerson } from '#features/shell/chrome/navig
 import { SideNavigation } from '#features/shell/chrome/side-navigation.tsx';
 import { router, useRoute } from '#features/shell/navigation.tsx';
 import { getVersionLabel } from '#platform/version.ts';
-import { chromeHintsQuery } from '#services/merchant/queries.ts';
-import { OUTLET_PICKER_HREF, REGISTER_HREF } from '#services/navigation/paths.ts';
+import { chromeHintsQuery, userOutletsQuery } from '#services/merchant/queries.ts';
+import { isMerchantHomeRole, OUTLET_PICKER_HREF, REGISTER_HREF } from '#services/navigation/paths.ts';
 import { useAuthStore } from '#stores/auth-store.ts';
 import { Row, Text, ThemeToggle } from '#ui/index.ts';
 import { useMerchantIdentity } from '../use-active-merchant.ts';
@@ -45,13 +45,16 @@ export function MerchantNavigation({ collapsed = false, onToggle, onOpenProfile,
   const { can, role } = usePermission(storeId);
   const name = useMerchantIdentity(merchantId) ?? 'Control Centre';
   const openOutlet = useAuthStore((state) => state.selectedStore);
+  const memberships = useCloudQuery(userOutletsQuery, {}).data ?? [];
+  // The home sends everybody else to the outlets where they work.
+  const hasHome = memberships.length === 0 || memberships.some((outlet) => isMerchantHomeRole(outlet.role));
   const outletCount = useCloudQuery(chromeHintsQuery, {}).data?.outletCount ?? 0;
   const { menuModePreference, setMenuModePreference } = useMerchantShellStore();
   const full = resolveMerchantChromeMode({ outletCount, preference: menuModePreference }).effectiveMode === 'full';
 
   const activeKey = matchMerchantNavKey(pathname);
   const offered = filterMerchantNavItemsByPermission(MERCHANT_NAV_ITEMS, can).filter(
-    (item) => full || isInSimpleMenu(item) || item.key === activeKey,
+    (item) => (item.key !== 'home' || hasHome) && (full || isInSimpleMenu(item) || item.key === activeKey),
   );
   const sections = groupMerchantNavItems(offered).map(({ title, items }) => ({
     title,

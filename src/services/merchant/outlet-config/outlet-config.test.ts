@@ -152,6 +152,7 @@ test('a second press after a lost answer makes no second outlet', async () => {
     openMarketId: null,
     catalogStrategy: 'share_pick',
     newCatalogName: '',
+    catalogId: null,
     copyListings: true,
     sourceOutletId: storeId,
     warehouseChoice: 'create',

@@ -98,10 +98,11 @@ export const addOutletQuery = cloudQuery({
   name: 'merchant/add-outlet',
   async fetch({ merchantId }: { merchantId: string | null }) {
     const outlets = (await getUserStores()).filter((outlet) => !merchantId || outlet.merchantId === merchantId);
-    const [defaults, warehouses] = await Promise.all([
+    const [defaults, warehouses, catalogs] = await Promise.all([
       newOutletDefaults(outlets),
       merchantId ? listOwnWarehouses(merchantId) : [],
+      merchantId && outlets.length > 0 ? listMerchantCatalogs(merchantId) : [],
     ]);
-    return { outlets, warehouses, defaults };
+    return { outlets, warehouses, catalogs: catalogs.filter(({ is_active }) => is_active !== false), defaults };
   },
 });

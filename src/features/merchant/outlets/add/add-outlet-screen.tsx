@@ -3,11 +3,12 @@ import { type CloudResult, refreshQueries, useCloudQuery } from '#features/share
 import { router, useRouteParams, useSafeBackHandler } from '#features/shell/navigation.tsx';
 import { newSyncUuid } from '#lib/ids.ts';
 import { parseE164 } from '#lib/phone.ts';
+import { pickDefaultCatalog } from '#services/catalog/outlet-catalog.ts';
 import {
   addOutlet,
   type NewOutlet,
-  newOutletProblem,
-  OUTLET_NAME_TOO_SHORT,
+  type NewOutletFault,
+  newOutletFault,
   outletCreateFailureMessage,
 } from '#services/merchant/add-outlet.ts';
 import { addOutletQuery } from '#services/merchant/outlet-config/queries.ts';
@@ -29,13 +30,14 @@ const STEPS = [
 
 type Step = (typeof STEPS)[number]['key'];
 
-const blankEntry = ({ outlets, warehouses }: Business): NewOutlet => ({
+const blankEntry = ({ outlets, warehouses, catalogs }: Business): NewOutlet => ({
   name: '',
   phone: { ...parseE164(outlets[0]?.phone), nationalNumber: '' },
   storeTypeScope: '',
   openMarketId: null,
   catalogStrategy: outlets.length > 0 ? 'share_pick' : 'new_catalog',
   newCatalogName: '',
+  catalogId: pickDefaultCatalog(catalogs)?.id ?? null,
   copyListings: true,
   sourceOutletId: outlets[0]?.id ?? null,
   warehouseChoice: warehouses.length > 0 ? 'link' : 'none',
@@ -49,7 +51,7 @@ function stepProblem(step: Step, entry: NewOutlet): string | null {
       ? 'Enter a name for the new catalog'
       : null;
   }
-  if (step !== 'warehouses') return newOutletProblem(entry);
+  if (step !== 'warehouses') return newOutletFault(entry)?.message ?? null;
   if (entry.warehouseChoice === 'link' && entry.warehouseIds.length === 0) return 'Select a warehouse to link';
   return entry.warehouseChoice === 'create' && !entry.newWarehouseName.trim()
     ? 'Enter a name for the new warehouse'
@@ -82,7 +84,7 @@ function AddOutletForm({ merchantId, query, business, onLeave }: FormProps) {
   const { name = '' } = useRouteParams();
   const [entry, setEntry] = useState(() => ({ ...blankEntry(business), name }));
   const [step, setStep] = useState<Step>('shop');
-  const [nameError, setNameError] = useState<string | null>(null);
+  const [refused, setRefused] = useState<NewOutletFault | null>(null);
   const nameField = useRef<HTMLInputElement>(null);
   const [idempotencyKey] = useState(newSyncUuid);
 
@@ -106,8 +108,9 @@ function AddOutletForm({ merchantId, query, business, onLeave }: FormProps) {
 
   function next() {
     const problem = stepProblem(step, entry);
-    setNameError(problem === OUTLET_NAME_TOO_SHORT ? problem : null);
-    if (problem === OUTLET_NAME_TOO_SHORT) return nameField.current?.focus();
+    const fault = newOutletFault(entry);
+    setRefused(fault);
+    if (fault && problem === fault.message) return fault.field === 'name' ? nameField.current?.focus() : undefined;
     if (problem) return showErrorToast(problem);
     const following = STEPS[STEPS.findIndex(({ key }) => key === step) + 1];
     if (following) setStep(following.key);
@@ -130,8 +133,8 @@ function AddOutletForm({ merchantId, query, business, onLeave }: FormProps) {
       {step === 'shop' && (
         <ShopStep
           {...shared}
-          nameError={newOutletProblem(entry) === nameError ? nameError : null}
           nameField={nameField}
+          fault={newOutletFault(entry)?.message === refused?.message ? refused : null}
         />
       )}
       {step === 'products' && <ProductsStep {...shared} />}

@@ -1,10 +1,10 @@
 import { type Ref, useState } from 'react';
 import { formatPhoneForDisplay, parseE164 } from '#lib/phone.ts';
-import type { NewOutlet } from '#services/merchant/add-outlet.ts';
+import type { NewOutlet, NewOutletFault } from '#services/merchant/add-outlet.ts';
 import { OUTLET_DISPLAY_NAME_MAX } from '#services/merchant/outlet-config/form.ts';
 import type { addOutletQuery } from '#services/merchant/outlet-config/queries.ts';
 import { STORE_TYPE_SCOPES } from '#services/outlets/store-type-scope.ts';
-import { Button, Choices, PhoneField, Row, Text, TextField } from '#ui/index.ts';
+import { Button, Choices, PhoneField, Row, SelectField, Text, TextField } from '#ui/index.ts';
 import { EnvironmentFields } from '../environment-fields.tsx';
 import { Captioned, Hint } from '../pieces.tsx';
 import { OutletSelector, WarehouseSelector } from './selectors.tsx';
@@ -22,10 +22,11 @@ export function ShopStep({
   business: { outlets, defaults },
   entry,
   set,
-  nameError,
+  fault,
   nameField,
-}: StepProps & { nameError: string | null; nameField: Ref<HTMLInputElement> }) {
+}: StepProps & { fault: NewOutletFault | null; nameField: Ref<HTMLInputElement> }) {
   const [lenderId, setLenderId] = useState(outlets[0]?.id ?? null);
+  const errorAt = (field: NewOutletFault['field']) => (fault?.field === field ? fault.message : undefined);
   const lent = outlets.find(({ id }) => id === lenderId)?.phone?.trim();
   return (
     <>
@@ -35,11 +36,16 @@ export function ShopStep({
         label="Outlet name"
         maxLength={OUTLET_DISPLAY_NAME_MAX}
         autoCapitalize="words"
-        error={nameError}
+        error={errorAt('name')}
         value={entry.name}
         onChange={(name) => set({ name })}
       />
-      <PhoneField label="Contact phone" value={entry.phone} onChange={(phone) => set({ phone })} />
+      <PhoneField
+        label="Contact phone"
+        error={errorAt('phone')}
+        value={entry.phone}
+        onChange={(phone) => set({ phone })}
+      />
       {outlets.length > 0 && (
         <Captioned label="Copy number from another outlet">
           <Row>
@@ -60,7 +66,7 @@ export function ShopStep({
           </Row>
         </Captioned>
       )}
-      <EnvironmentFields value={entry} countryCode={defaults.countryCode} onChange={set} />
+      <EnvironmentFields value={entry} countryCode={defaults.countryCode} error={errorAt('place')} onChange={set} />
       <StoreAudiencePicker compact />
     </>
   );
@@ -86,7 +92,7 @@ const LISTINGS = [
   { id: 'none', label: 'Start with nothing listed, and pick products later' },
 ] as const;
 
-export function ProductsStep({ business: { outlets }, entry, set }: StepProps) {
+export function ProductsStep({ business: { outlets, catalogs }, entry, set }: StepProps) {
   return (
     <>
       <Choices
@@ -110,6 +116,15 @@ export function ProductsStep({ business: { outlets }, entry, set }: StepProps) {
             value={entry.copyListings ? 'copy' : 'none'}
             onChange={(id) => set({ copyListings: id === 'copy' })}
           />
+          {!entry.copyListings && catalogs.length > 1 && (
+            <SelectField
+              label="Catalog"
+              hint="What this outlet picks its products from."
+              options={catalogs.map(({ id, name }) => ({ id, label: name }))}
+              value={entry.catalogId ?? ''}
+              onChange={(catalogId) => set({ catalogId })}
+            />
+          )}
           {entry.copyListings && (
             <Captioned label="Copy from">
               <OutletSelector

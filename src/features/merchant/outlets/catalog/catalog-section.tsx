@@ -6,7 +6,7 @@ import {
 import type { OutletKey } from '#services/merchant/outlet-config/queries.ts';
 import { namesOtherThanOutlet } from '#services/merchant/outlet-wizard/options.ts';
 import { Banner, Choices, Stack, StatusBadge, Switch } from '#ui/index.ts';
-import { Hint, IfLoaded, SettingsCard, type Sources } from '../pieces.tsx';
+import { Hint, IfLoaded, SettingsCard, SetupLink, type Sources } from '../pieces.tsx';
 import type { OutletDraft } from '../use-outlet-draft.ts';
 import { OutletCategoriesSection } from './categories.tsx';
 import { OutletCatalogListingsPanel } from './listings-panel.tsx';
@@ -17,10 +17,12 @@ interface CatalogSectionProps {
   outlet: OutletKey;
   draft: OutletDraft;
   sources: Sources;
+  /** Without it the catalog is fixed, while products and categories may still be changed. */
+  canUpdate: boolean;
   canReset: boolean;
 }
 
-export function CatalogSection({ outlet, draft, sources, canReset }: CatalogSectionProps) {
+export function CatalogSection({ outlet, draft, sources, canUpdate, canReset }: CatalogSectionProps) {
   const { form, onChange, loaded } = draft;
   const countLabel = useCatalogCounts(outlet.merchantId, loaded.catalogs);
   const savedId = loaded.form.catalogId;
@@ -29,11 +31,23 @@ export function CatalogSection({ outlet, draft, sources, canReset }: CatalogSect
   const listsAll = form.catalogListingMode === 'auto_all';
   return (
     <Stack gap="lg">
-      <SettingsCard title="1. Catalog" hint="The catalog this outlet sells from. Create or edit catalogs in Setup.">
+      <SettingsCard
+        title="1. Catalog"
+        hint={
+          <>
+            The catalog this outlet sells from. Create or edit catalogs in <SetupLink />.
+          </>
+        }
+      >
         <IfLoaded sources={sources} needs={['catalogs', 'assignments']}>
-          {loaded.catalogs.length === 0 && <Hint>No catalogs yet. Create one in Setup, then assign it here.</Hint>}
+          {loaded.catalogs.length === 0 && (
+            <Hint>
+              No catalogs yet. Create one in <SetupLink />, then assign it here.
+            </Hint>
+          )}
           <Choices
             label="Catalog"
+            disabled={!canUpdate}
             options={loaded.catalogs.map(({ id, name, currency, isDefault, isActive }) => ({
               id,
               label: isActive ? name : `${name} (archived)`,
@@ -71,6 +85,7 @@ export function CatalogSection({ outlet, draft, sources, canReset }: CatalogSect
                 ? 'New products added to this catalog are turned on here. Turn one off below to stop selling it.'
                 : 'New catalog products stay off here until you turn them on below.'
             }
+            disabled={!canUpdate}
             checked={listsAll}
             onChange={(on) => onChange({ catalogListingMode: on ? 'auto_all' : 'pick_listings' })}
           />

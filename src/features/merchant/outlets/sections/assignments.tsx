@@ -1,6 +1,6 @@
 import { toggled } from '#lib/values.ts';
 import { Card, Grid, ListRow, Row, StatusBadge, Text } from '#ui/index.ts';
-import { Hint, IfLoaded, SettingsCard, type Sources } from '../pieces.tsx';
+import { Hint, IfLoaded, SettingsCard, SetupLink, type Sources } from '../pieces.tsx';
 import type { OutletDraft } from '../use-outlet-draft.ts';
 
 interface AssignmentProps {
@@ -12,10 +12,18 @@ export function WarehousesSection({ draft: { loaded, lists, setLists }, sources 
   return (
     <SettingsCard
       title="Fulfillment Warehouses"
-      hint="Tap to assign or unassign warehouses for this outlet. Create or edit warehouses in Setup."
+      hint={
+        <>
+          Tap to assign or unassign warehouses for this outlet. Create or edit warehouses in <SetupLink />.
+        </>
+      }
     >
       <IfLoaded sources={sources} needs={['warehouses', 'assignments']}>
-        {loaded.warehouses.length === 0 && <Hint>No warehouses yet. Create one in Setup, then assign it here.</Hint>}
+        {loaded.warehouses.length === 0 && (
+          <Hint>
+            No warehouses yet. Create one in <SetupLink />, then assign it here.
+          </Hint>
+        )}
         <Grid gap="md" min={260}>
           {loaded.warehouses.map(({ id, name, role, location, detail }) => {
             const isOn = lists.warehouseIds.includes(id);
@@ -44,10 +52,18 @@ export function SuppliersSection({ draft: { loaded, lists, setLists }, sources }
   return (
     <SettingsCard
       title="Authorized Vendors"
-      hint="Tap a row to assign or unassign this outlet. Create or edit suppliers in Setup."
+      hint={
+        <>
+          Tap a row to assign or unassign this outlet. Create or edit suppliers in <SetupLink />.
+        </>
+      }
     >
       <IfLoaded sources={sources} needs={['suppliers', 'assignments']}>
-        {loaded.suppliers.length === 0 && <Hint>No suppliers yet. Create one in Setup, then assign it here.</Hint>}
+        {loaded.suppliers.length === 0 && (
+          <Hint>
+            No suppliers yet. Create one in <SetupLink />, then assign it here.
+          </Hint>
+        )}
         <div>
           {loaded.suppliers.map(({ id, name, contact }) => {
             const isOn = lists.supplierIds.includes(id);

@@ -1,3 +1,4 @@
+import type { OutletForm } from '#services/merchant/outlet-config/form.ts';
 import { OUTLET_DISPLAY_NAME_MAX } from '#services/merchant/outlet-config/form.ts';
 import { isStoreTypeScopeComplete } from '#services/outlets/store-type-scope.ts';
 import { FilterChip, Grid, Row, Stack, Switch, showInfoToast, TextArea, TextField } from '#ui/index.ts';
@@ -39,12 +40,15 @@ export function IdentityFields({ form, onChange, nameIsFixed }: FormProps & { na
 interface GeneralProps extends FormProps {
   nameIsFixed?: boolean;
   warehouseLine?: string;
+  /** Which a press on the other one must not lose. */
+  savedAudience: OutletForm['audience'];
   /** For want of something here, a save was refused. */
   wasRefused?: boolean;
 }
 
 export function GeneralSection(props: GeneralProps) {
-  const { form, onChange, warehouseLine, wasRefused } = props;
+  const { form, onChange, warehouseLine, savedAudience, wasRefused } = props;
+  const isTrade = savedAudience === 'b2b';
   return (
     <div className={styles.columns}>
       <Stack gap="lg">
@@ -64,10 +68,10 @@ export function GeneralSection(props: GeneralProps) {
               />
               <FilterChip
                 label="Wholesale (B2B)"
-                icon="lock-closed-outline"
-                aria-label={`Wholesale (B2B), locked. ${WHOLESALE_LOCK}`}
+                icon={isTrade ? undefined : 'lock-closed-outline'}
+                aria-label={isTrade ? undefined : `Wholesale (B2B), locked. ${WHOLESALE_LOCK}`}
                 selected={form.audience === 'b2b'}
-                onPress={() => showInfoToast(WHOLESALE_LOCK)}
+                onPress={() => (isTrade ? onChange({ audience: 'b2b' }) : showInfoToast(WHOLESALE_LOCK))}
               />
             </Row>
             <Hint>{form.audience === 'b2b' ? 'This outlet is a trade (B2B) outlet.' : WHOLESALE_LOCK}</Hint>
