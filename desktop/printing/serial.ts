@@ -7,6 +7,8 @@ import { messageOf } from '../values.ts';
 /** Slow USB printers have small buffers, and lose what doesn't fit. */
 const CHUNK_BYTES = 512;
 const CHUNK_PAUSE_MS = 5;
+/** A printer without paper stops reading, and the write would wait for ever. */
+const STALL_MS = 10_000;
 const RECEIPT_PRINTER_SIGNS = /xprinter|ch340|qinheng|1a86|0416/i;
 
 const openPorts = new Map<string, SerialPort>();
@@ -52,13 +54,30 @@ export async function openSerialPort(path: string, baudRate: number): Promise<Ok
   return { ok: true, path, baudRate };
 }
 
+type Step = (port: SerialPort, done: (error?: Error | null) => void) => void;
+
+/** What the printer has not read yet must not come out later: the page prints the whole job again. */
+async function abandon(path: string, port: SerialPort): Promise<void> {
+  if (openPorts.get(path) === port) openPorts.delete(path);
+  await new Promise<void>((resolve) => port.flush(() => resolve()));
+  port.close((error) => error && console.warn(`[Serial] ${path} did not close cleanly:`, error));
+}
+
 export async function writeSerialPort(path: string, bytes: Buffer): Promise<true> {
   // Asked before every step: the library keeps a write to a closed port waiting until it opens again.
   const port = openPorts.get(path);
-  const step = (run: (port: SerialPort, done: (error?: Error | null) => void) => void) =>
+  const step = (run: Step) =>
     new Promise<void>((resolve, reject) => {
-      if (port?.isOpen) run(port, (error) => (error ? reject(error) : resolve()));
-      else reject(new Error(`Serial port not open: ${path}`));
+      if (!port?.isOpen) return reject(new Error(`Serial port not open: ${path}`));
+      const timer = setTimeout(() => {
+        reject(new Error('The printer takes no more data'));
+        void abandon(path, port);
+      }, STALL_MS);
+      run(port, (error) => {
+        clearTimeout(timer);
+        if (error) reject(error);
+        else resolve();
+      });
     });
 
   for (let offset = 0; offset < bytes.length; offset += CHUNK_BYTES) {

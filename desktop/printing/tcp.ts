@@ -2,16 +2,35 @@ import { connect, type Socket } from 'node:net';
 
 /** Also for an open connection: many printers serve one till at a time. */
 const IDLE_TIMEOUT_MS = 8000;
+/** Asks for the status byte. All control characters: a printer that does not know the question prints nothing. */
+const STATUS_REQUEST = Buffer.from([16, 4, 1]);
+const ANSWER_MS = 500;
 
 const sockets = new Map<string, Socket>();
+/** By address, whether the printer answers. One that does must confirm each job: the network takes them either way. */
+const answers = new Map<string, boolean>();
 let lastIdTime = 0;
+
+const addressOf = ({ remoteAddress, remotePort }: Socket) => `${remoteAddress}:${remotePort}`;
+
+async function learnWhetherItAnswers(socket: Socket): Promise<void> {
+  const address = addressOf(socket);
+  if (answers.has(address)) return;
+  socket.once('data', () => answers.set(address, true));
+  await new Promise((resolve) => {
+    setTimeout(resolve, ANSWER_MS);
+    socket.once('data', resolve).write(STATUS_REQUEST);
+  });
+  if (!answers.has(address)) answers.set(address, false);
+}
 
 export function connectTcp(host: string, port: number): Promise<string> {
   lastIdTime = Math.max(Date.now(), lastIdTime + 1);
   const id = `tcp_${host}_${port}_${lastIdTime}`;
   return new Promise((resolve, reject) => {
-    const socket = connect({ host, port, timeout: IDLE_TIMEOUT_MS }, () => {
+    const socket = connect({ host, port, timeout: IDLE_TIMEOUT_MS }, async () => {
       sockets.set(id, socket);
+      await learnWhetherItAnswers(socket);
       resolve(id);
     });
     socket.on('timeout', () => socket.destroy(new Error('TCP connection timeout')));
@@ -22,16 +41,34 @@ export function connectTcp(host: string, port: number): Promise<string> {
   });
 }
 
-export function writeTcp(id: string, bytes: Buffer): Promise<true> {
-  return new Promise((resolve, reject) => {
-    const socket = sockets.get(id);
-    if (!socket?.writable) return reject(new Error('TCP socket not connected'));
-    socket.write(bytes, (error) => {
-      // Node reports a write that was cut off by a destroy as done.
-      if (error || socket.destroyed) reject(error ?? socket.errored ?? new Error('TCP socket not connected'));
-      else resolve(true);
+export async function writeTcp(id: string, bytes: Buffer): Promise<true> {
+  const socket = sockets.get(id);
+  if (!socket?.writable) throw new Error('TCP socket not connected');
+  const mustConfirm = answers.get(addressOf(socket));
+  let problem = 'The TCP connection broke in the middle of the job';
+  function giveUp(): void {
+    problem = 'The printer takes no more data';
+    if (socket) answers.delete(addressOf(socket));
+    // What it has not read yet must not come out later: the page prints the whole job again.
+    socket?.resetAndDestroy();
+  }
+  const ended = Promise.withResolvers<never>();
+  const end = () => ended.reject(socket.errored ?? new Error(problem));
+  socket.prependListener('timeout', giveUp).once('close', end);
+  try {
+    const taken = new Promise<unknown>((resolve, reject) => {
+      socket.write(mustConfirm ? Buffer.concat([bytes, STATUS_REQUEST]) : bytes, (error) => {
+        if (error) reject(error);
+        else if (mustConfirm) socket.once('data', resolve);
+        // Node reports a write that was cut off by a destroy as done.
+        else if (!socket.destroyed) resolve(true);
+      });
     });
-  });
+    await Promise.race([taken, ended.promise]);
+    return true;
+  } finally {
+    socket.off('timeout', giveUp).off('close', end);
+  }
 }
 
 export function closeTcp(id: string): true {

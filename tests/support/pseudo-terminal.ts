@@ -2,8 +2,19 @@ import { closeSync, constants, openSync, readSync } from 'node:fs';
 
 const { O_RDWR, O_NOCTTY, O_NONBLOCK } = constants;
 
-/** A serial printer without a cable. Fails on Windows, and where the optional native packages are missing. */
-export async function openPseudoTerminal(): Promise<{ path: string; received: number[]; unplug(): void }> {
+interface PseudoTerminal {
+  path: string;
+  received: number[];
+  /** While it is on, the printer reads nothing, as without paper. */
+  stall(on: boolean): void;
+  unplug(): void;
+}
+
+/**
+ * A serial printer without a cable. Fails on Windows, and where the optional native packages are missing. `onData` is
+ * called after each read.
+ */
+export async function openPseudoTerminal(onData?: () => void): Promise<PseudoTerminal> {
   const [koffi] = await Promise.all([import('koffi'), import('serialport')]);
   const printer = openSync('/dev/ptmx', O_RDWR | O_NOCTTY | O_NONBLOCK);
   const libc = koffi.load(null);
@@ -11,13 +22,17 @@ export async function openPseudoTerminal(): Promise<{ path: string; received: nu
   const path: string = libc.func('const char *ptsname(int fd)')(printer);
 
   const received: number[] = [];
+  let isStalled = false;
   const buffer = Buffer.alloc(4096);
   const reading = setInterval(() => {
+    if (isStalled) return;
     try {
       received.push(...buffer.subarray(0, readSync(printer, buffer)));
     } catch {
       // Nothing has come, or nobody has the port open.
+      return;
     }
+    onData?.();
   }, 5);
 
   let isPlugged = true;
@@ -26,5 +41,8 @@ export async function openPseudoTerminal(): Promise<{ path: string; received: nu
     if (isPlugged) closeSync(printer);
     isPlugged = false;
   }
-  return { path, received, unplug };
+  function stall(on: boolean): void {
+    isStalled = on;
+  }
+  return { path, received, stall, unplug };
 }

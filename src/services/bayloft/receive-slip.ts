@@ -1,11 +1,11 @@
 // The goods received slip.
 import { escapeHtml } from '#lib/html.ts';
 import { ESCPOS, LF } from '../printing/escpos/commands.ts';
-import { PAPER_CONFIG, paperOf } from '../printing/escpos/paper.ts';
+import { PAPER_CONFIG, type PaperSize, paperOf } from '../printing/escpos/paper.ts';
 import { printable } from '../printing/escpos/text.ts';
 import { prepareStorePrinter } from '../printing/setup-prompt.ts';
 import { loadPrinterService } from '../printing/triggers.ts';
-import type { PrintResult } from '../printing/types.ts';
+import type { Printer, PrintResult } from '../printing/types.ts';
 import type { ReceiveReceipt } from './receive-receipt.ts';
 
 interface SlipInput {
@@ -50,16 +50,17 @@ export function buildReceiveStockEscpos(input: SlipInput): string {
 /** Without a printer it goes to the print dialog. */
 export async function printReceiveStockReceipt(input: Omit<SlipInput, 'width'>): Promise<PrintResult> {
   const { printer } = await prepareStorePrinter();
-  const slip = { ...input, width: PAPER_CONFIG[(printer && paperOf(printer)) || '80mm'].charactersPerLine };
+  const slipFor = (paper: PaperSize) => ({ ...input, width: PAPER_CONFIG[paper].charactersPerLine });
   if (!printer) {
     const { printReceiptViaWindow } = await import('../printing/html/print-window.ts');
     const style = 'font-family: ui-monospace, monospace; font-size: 13px; white-space: pre-wrap;';
-    const page = `<pre style="${style}">${escapeHtml(buildReceiveStockPlain(slip))}</pre>`;
+    const page = `<pre style="${style}">${escapeHtml(buildReceiveStockPlain(slipFor('80mm')))}</pre>`;
     await printReceiptViaWindow(page, 'Goods received');
     return { success: true, jobId: 'web:print-dialog', viaDialog: true };
   }
   const service = await loadPrinterService();
-  const result = await service.print(buildReceiveStockEscpos(slip), { printerId: printer.id, cutPaper: true });
+  const write = (target: Printer) => buildReceiveStockEscpos(slipFor(paperOf(target)));
+  const result = await service.print(write, { printerId: printer.id, cutPaper: true });
   if (!result.success) throw new Error(result.error || 'Failed to print receipt');
   return result;
 }

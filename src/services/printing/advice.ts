@@ -3,6 +3,10 @@ import { errorMessage } from '#lib/values.ts';
 
 const ADVICE: [sign: RegExp, advice: string][] = [
   [
+    /takes no more data/,
+    'The printer has stopped. Check that it has paper and that its cover is closed, then try again.',
+  ],
+  [
     /NotAllowedError|SecurityError/,
     'The browser refused access to the printer. Allow USB and Bluetooth devices in the site settings, beside the address bar, then try again.',
   ],

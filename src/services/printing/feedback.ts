@@ -15,6 +15,11 @@ const FAILED = 'Could not print. Check that the printer is turned on and connect
 export function describePrintResult(result: PrintResult): PrintFeedback {
   if (!result.success) return { title: 'Print Failed', message: result.error || FAILED, tone: 'error' };
   if (result.queued) return { title: 'Saved to Print Queue', message: QUEUED, tone: 'info' };
+  if (result.standIn) {
+    const drawer = result.drawerStayedShut ? ' Open the cash drawer with its key.' : '';
+    const message = `The usual printer does not answer. The receipt came out of “${result.standIn}”.${drawer}`;
+    return { title: 'Printed', message, tone: 'info' };
+  }
   return { title: 'Printed', message: 'Receipt sent to the printer.', tone: 'success' };
 }
 

@@ -6,6 +6,7 @@ import { loadReturnableSale } from '#services/sales/returns/returned-so-far.ts';
 import { getTransaction } from '#services/sales/transactions/stored-sale.ts';
 import { asSupplied } from './as-supplied.ts';
 import { prefersDigitalReceiptDelivery } from './capabilities.ts';
+import { showPrintResultFeedback } from './feedback.ts';
 import { printSaleReceiptByDialog, sendSaleReceipt } from './sale-receipt.ts';
 import { runPrintOrOfferSetup } from './setup-prompt.ts';
 import { hasPrinter } from './triggers.ts';
@@ -40,8 +41,10 @@ function tellFailure(error: unknown): void {
   else showInfo('Print Error', 'Failed to print receipt. Please try again.');
 }
 
-function tellResult({ success, queued }: PrintResult): void {
-  if (!success)
+function tellResult(result: PrintResult): void {
+  const { success, queued, standIn } = result;
+  if (standIn) showPrintResultFeedback(result);
+  else if (!success)
     showInfo('Print Failed', 'Could not print receipt. Please check your printer connection and try again.');
   else if (queued) showInfoToast('Receipt queued (printer offline)', { duration: 'long' });
   else showSuccessToast('Receipt printed successfully!');

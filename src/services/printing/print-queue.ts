@@ -7,6 +7,7 @@ import { errorMessage, isRecord } from '#lib/values.ts';
 import { durableStorage } from '#platform/durable-storage.ts';
 import { keyValueStorage } from '#platform/storage.ts';
 import { oneTabAtATime } from '#platform/tabs/one-tab-at-a-time.ts';
+import type { PaperSize } from './escpos/paper.ts';
 import { printerEvents } from './events.ts';
 import { STORAGE_KEYS } from './settings.ts';
 import type { PrintOptions, PrintPriority } from './types.ts';
@@ -14,7 +15,10 @@ import type { PrintOptions, PrintPriority } from './types.ts';
 interface JobOptions {
   printerId?: string;
   priority?: PrintPriority;
-  metadata: Pick<PrintOptions, 'copies' | 'openCashDrawer' | 'cutPaper'>;
+  metadata: Pick<PrintOptions, 'copies' | 'openCashDrawer' | 'cutPaper'> & {
+    /** That it was written for. */
+    paperSize?: PaperSize;
+  };
 }
 
 export interface PrintJob extends JobOptions {

@@ -2,6 +2,7 @@ import { afterEach, beforeEach, describe, expect, test, vi } from 'vitest';
 import { sleep } from '#lib/async.ts';
 import type { DurableCopy } from '#platform/durable-storage.ts';
 import { cashReceipt, DRAWER_KICK } from '#tests/sample-receipts.ts';
+import { describePrintResult } from './feedback.ts';
 import type { PrinterFields } from './printer-list.ts';
 // Compiled here, or the first test would spend its time on that.
 import { enhancedPrinterService } from './printer-service.ts';
@@ -151,9 +152,42 @@ describe('printing', () => {
     const spare = add('spare');
     await service.connect(spare.id);
     void sleep(100).then(() => jammed.add('till'));
-    const result = await within(2000, service.print('job|', { copies: 3, openCashDrawer: true }));
+    const result = await within(
+      2000,
+      service.print(() => 'job|', { copies: 3, openCashDrawer: true }),
+    );
     expect(result.printerId).toBe(spare.id);
     expect(paper).toEqual({ till: `${DRAWER_KICK}job|`, spare: 'job|job|' });
+  });
+
+  test('a receipt that comes out of another printer is written for its paper, and nothing else goes there', async () => {
+    add('till');
+    const spare = add('spare', { paperSize: '58mm' });
+    for (const { id } of service.getPrinters()) await service.connect(id);
+    jammed.add('till');
+    await expect(service.openCashDrawer()).rejects.toThrow('write EPIPE');
+    await service.connect();
+    expect(await service.print('label')).toMatchObject({ queued: true });
+    expect(paper).toEqual({});
+    await service.connect();
+    const result = await service.printReceipt(cashReceipt(), { openCashDrawer: true });
+    expect(result).toMatchObject({ printerId: spare.id, standIn: 'spare', drawerStayedShut: true });
+    expect(paper.spare?.match(/=+/)?.[0]).toHaveLength(32);
+    expect(paper.spare).not.toContain(DRAWER_KICK);
+    expect(describePrintResult(result).message).toContain('“spare”');
+  });
+
+  test('a waiting job does not go to the next printer when that has other paper', async () => {
+    const { id } = add('till');
+    switchedOff.add('till');
+    await service.print('wide');
+    add('narrow', { paperSize: '58mm' });
+    await service.removePrinter(id);
+    await service.processQueue();
+    expect(paper).toEqual({});
+    add('new', { isDefault: true });
+    await service.processQueue();
+    expect(paper).toEqual({ new: 'wide' });
   });
 
   test('dials again when the printer has hung up on a quiet line', async () => {

@@ -98,9 +98,17 @@ async function reachForQueue(printer: Printer): Promise<boolean> {
   return reached;
 }
 
+/** Where the job's own printer is gone, the default one takes over, if it has the paper that the job was written for. */
+function printerOf({ printerId, metadata: { paperSize } }: PrintJob): Printer | null {
+  const successor = findPrinter();
+  const fits = successor && (!paperSize || paperSize === paperOf(successor));
+  return findPrinter(printerId) ?? (fits ? successor : null);
+}
+
 /** A late job never opens the drawer: by now nobody may be standing at it. */
-async function executeJob({ id, payload, printerId, metadata }: PrintJob): Promise<boolean> {
-  const printer = findPrinter(printerId) ?? findPrinter();
+async function executeJob(job: PrintJob): Promise<boolean> {
+  const { id, payload, metadata } = job;
+  const printer = printerOf(job);
   if (!printer || (await isMissingSystemPrinter(printer)) || !(await reachForQueue(printer))) return false;
   await sendCopies(printer, payload, { copies: metadata.copies }, (copies) => {
     if (copies > 0) printQueue.updateJob(id, { metadata: { ...metadata, copies } });
@@ -122,16 +130,30 @@ async function processQueue(): Promise<void> {
 async function queueOrFail(payload: string, options: PrintOptions, failure: unknown): Promise<PrintResult> {
   if (options.queueIfOffline === false) throw failure;
   const { printerId, priority, copies, openCashDrawer, cutPaper } = options;
-  const job = await printQueue.addJob(payload, { printerId, priority, metadata: { copies, openCashDrawer, cutPaper } });
+  const printer = printerId && findPrinter(printerId);
+  const paperSize = printer ? paperOf(printer) : undefined;
+  const metadata = { copies, openCashDrawer, cutPaper, paperSize };
+  const job = await printQueue.addJob(payload, { printerId, priority, metadata });
   retryQueueLater();
   return { success: true, queued: true, jobId: job.id };
 }
 
-/** On the chosen printer; when sending fails, on another that is connected; else into the queue. */
-async function print(payload: string, options: PrintOptions = {}): Promise<PrintResult> {
+/** A job for one printer's paper, or how to write it for any. */
+type Draft = string | ((printer: Printer) => string);
+
+/**
+ * On the chosen printer; when sending fails, on another that is connected, if the job can be written anew for its paper;
+ * else into the queue. Another printer's drawer stays shut: the money is not in it.
+ */
+async function print(draft: Draft, options: PrintOptions = {}): Promise<PrintResult> {
   initialize();
   const printer = findPrinter(options.printerId);
-  if (!printer) return queueOrFail(payload, options, new Error('No printer available'));
+  if (!printer) {
+    const failure = new Error('No printer available');
+    if (typeof draft !== 'string') throw failure;
+    return queueOrFail(draft, options, failure);
+  }
+  const payload = typeof draft === 'string' ? draft : draft(printer);
   let rest = { ...options, printerId: printer.id };
   if (!(await reach(printer, options.mayAsk)))
     return queueOrFail(payload, rest, new Error('Cannot connect to printer'));
@@ -141,10 +163,11 @@ async function print(payload: string, options: PrintOptions = {}): Promise<Print
     });
   } catch (error) {
     const other = getPrinters().find(({ id, enabled }) => id !== printer.id && enabled && connections.isConnected(id));
-    // A test page from another printer would say that this one works.
-    if (!other || options.onlyThisPrinter) return queueOrFail(payload, rest, error);
+    if (!other || typeof draft === 'string') return queueOrFail(payload, rest, error);
     console.warn(`${TAG} Trying fallback printer:`, other.name);
-    return print(payload, { ...rest, printerId: other.id });
+    const result = await print(draft, { ...rest, printerId: other.id, openCashDrawer: false });
+    if (result.queued) return result;
+    return { standIn: other.name, ...result, drawerStayedShut: rest.openCashDrawer || result.drawerStayedShut };
   }
 }
 
@@ -155,9 +178,11 @@ async function printReceipt(receipt: ReceiptData, options: PrintOptions = {}): P
     ensure(options.queueIfOffline !== false, NO_PRINTER);
     return printToPDF(receipt, options);
   }
-  const { id: printerId, profileId, scaleFactor } = printer;
-  const { escpos } = formatReceipt(receipt, paperOf(printer), { ...options, profileId, scaleFactor });
-  return print(escpos, { ...options, printerId });
+  const write = (target: Printer) => {
+    const { profileId, scaleFactor } = target;
+    return formatReceipt(receipt, paperOf(target), { ...options, profileId, scaleFactor }).escpos;
+  };
+  return print(write, { ...options, printerId: printer.id });
 }
 
 async function printTestPage(printerId?: string): Promise<PrintResult> {
@@ -166,7 +191,7 @@ async function printTestPage(printerId?: string): Promise<PrintResult> {
   const { id, name, profileId } = printer;
   const paperSize = paperOf(printer);
   const page = profileId ? generateTestPayload(profileId, paperSize) : formatTestReceipt(paperSize, name);
-  return print(page, { printerId: id, queueIfOffline: false, onlyThisPrinter: true });
+  return print(page, { printerId: id, queueIfOffline: false });
 }
 
 async function openCashDrawer(printerId?: string): Promise<PrintResult> {

@@ -2,13 +2,14 @@ import { paperOf } from './escpos/paper.ts';
 import { generateLineReceiptPayload } from './escpos/sample-pages.ts';
 import { prepareStorePrinter } from './setup-prompt.ts';
 import { loadPrinterService } from './triggers.ts';
-import type { PrintResult } from './types.ts';
+import type { Printer, PrintResult } from './types.ts';
 
 /** Plain lines on the receipt printer. They are never queued: figures that come out hours later would mislead. */
 export async function printTextSlip(text: string): Promise<PrintResult> {
   const { printer } = await prepareStorePrinter();
   if (!printer) throw new Error('No printer configured');
   const lines = text.split('\n').map((left) => ({ left }));
-  const payload = generateLineReceiptPayload(printer.profileId ?? 'escpos_standard', { lines }, paperOf(printer));
-  return (await loadPrinterService()).print(payload, { printerId: printer.id, queueIfOffline: false });
+  const write = (target: Printer) =>
+    generateLineReceiptPayload(target.profileId ?? 'escpos_standard', { lines }, paperOf(target));
+  return (await loadPrinterService()).print(write, { printerId: printer.id, queueIfOffline: false });
 }

@@ -93,8 +93,6 @@ export interface PrintOptions extends ReceiptOptions {
   queueIfOffline?: boolean;
   /** False: a printer that only the browser's device chooser could connect counts as out of reach. */
   mayAsk?: boolean;
-  /** No other printer stands in when this one fails. */
-  onlyThisPrinter?: boolean;
   priority?: PrintPriority;
   copies?: number;
   openCashDrawer?: boolean;
@@ -111,5 +109,9 @@ export interface PrintResult {
   queued?: boolean;
   /** Handed to the print dialog, which tells the user the rest. */
   viaDialog?: boolean;
+  /** The name of the printer that it came out of, where its own failed. */
+  standIn?: string;
+  /** It should have opened the drawer, but that belongs to the printer that failed. */
+  drawerStayedShut?: boolean;
   error?: string;
 }

@@ -1,5 +1,5 @@
 // The one Bluetooth Low Energy printer that the page holds at a time.
-import { createChain, singleFlight, sleep } from '#lib/async.ts';
+import { createChain, singleFlight, sleep, withTimeoutOr } from '#lib/async.ts';
 import { attempt } from '#lib/attempt.ts';
 import { createSignal } from '#lib/signal.ts';
 import { SECOND_MS } from '#lib/time.ts';
@@ -49,6 +49,8 @@ const PRINTER_NAME_PATTERNS = 'Printer POS TM- Star RPP MTP PT- Thermal Receipt 
 
 const CHUNK_BYTES = 20;
 const CHUNK_PAUSE_MS = 50;
+/** A printer without paper stops answering, and the write would wait for ever. */
+const WRITE_TIMEOUT_MS = 10 * SECOND_MS;
 const RECONNECT_DELAYS_MS = [1000, 2000, 4000];
 const KEEP_ALIVE_MS = 25 * SECOND_MS;
 const STATUS_REQUEST = [16, 4, 1];
@@ -83,9 +85,13 @@ async function findWriteCharacteristic(gatt: GattServer): Promise<Characteristic
   }
 }
 
-function writePiece(target: Characteristic, piece: number[], withResponse: boolean): Promise<void> {
+async function writePiece(target: Characteristic, piece: number[], withResponse: boolean): Promise<void> {
   const bytes = Uint8Array.from(piece);
-  return withResponse ? target.writeValueWithResponse(bytes) : target.writeValueWithoutResponse(bytes);
+  const writing = withResponse ? target.writeValueWithResponse(bytes) : target.writeValueWithoutResponse(bytes);
+  if ((await withTimeoutOr(writing, WRITE_TIMEOUT_MS, 'stalled')) !== 'stalled') return;
+  // The browser takes no other write while this one hangs. The drop starts the reconnection.
+  device?.gatt.disconnect();
+  throw new Error('The printer takes no more data');
 }
 
 async function askForStatus(): Promise<void> {

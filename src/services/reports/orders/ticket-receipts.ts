@@ -4,6 +4,7 @@ import { showInfo } from '#platform/alerts.ts';
 import { showInfoToast, showSuccessToast, showWarningToast } from '#platform/toast.ts';
 import { asSupplied } from '#services/printing/as-supplied.ts';
 import { prefersDigitalReceiptDelivery } from '#services/printing/capabilities.ts';
+import { showPrintResultFeedback } from '#services/printing/feedback.ts';
 import { printSaleReceiptByDialog, sendSaleReceipt } from '#services/printing/sale-receipt.ts';
 import { requestPrinterSetup } from '#services/printing/setup-prompt.ts';
 import { hasPrinter } from '#services/printing/triggers.ts';
@@ -90,8 +91,10 @@ export async function printTicketReceipt(sale: TicketReceipt): Promise<void> {
     const { ensurePrinterConnection } = await import('#services/printing/auto-connect.ts');
     if (!(await ensurePrinterConnection()))
       return void showWarningToast('No printer connected. Configure a printer before printing this receipt.');
-    const { success, queued } = await sendSaleReceipt(sale, { openCashDrawer: false, cutPaper: true });
-    if (!success) showInfo('Print Failed', 'Could not print receipt. Check your printer connection.');
+    const result = await sendSaleReceipt(sale, { openCashDrawer: false, cutPaper: true });
+    const { success, queued, standIn } = result;
+    if (standIn) showPrintResultFeedback(result);
+    else if (!success) showInfo('Print Failed', 'Could not print receipt. Check your printer connection.');
     else if (queued) showInfoToast('Receipt queued. It will print when the printer becomes available.');
     else showSuccessToast('Receipt opened for printing');
   } catch (error) {
