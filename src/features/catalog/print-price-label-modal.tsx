@@ -4,7 +4,7 @@ import { formatCurrency } from '#lib/money.ts';
 import { counted } from '#lib/quantity.ts';
 import { errorMessage } from '#lib/values.ts';
 import { prefersDigitalReceiptDelivery } from '#services/printing/capabilities.ts';
-import { printLabelsByDialog, printPriceLabels } from '#services/printing/label-print-service.ts';
+import { labelPrinterChoice, printLabelsByDialog, printPriceLabels } from '#services/printing/label-print-service.ts';
 import { requestPrinterSetup } from '#services/printing/setup-prompt.ts';
 import {
   Banner,
@@ -12,6 +12,7 @@ import {
   KeyValueList,
   NumberField,
   Row,
+  SelectField,
   Sheet,
   Stack,
   showInfoToast,
@@ -38,6 +39,8 @@ function LabelSheet({ products, storeName, currencyCode, onClose, onPrinted }: P
   const [failure, setFailure] = useState<string | null>(null);
   const isCountable = copies !== null && copies >= 1 && copies <= MOST_COPIES;
   const hasOnlyDialog = prefersDigitalReceiptDelivery();
+  const printers = labelPrinterChoice();
+  const [printerId, setPrinterId] = useState<string>();
 
   const print = useAction(async (send: typeof printPriceLabels): Promise<void> => {
     if (!isCountable) return;
@@ -46,7 +49,7 @@ function LabelSheet({ products, storeName, currencyCode, onClose, onPrinted }: P
     });
     setFailure(null);
     try {
-      const result = await send(labels, { copies });
+      const result = await send(labels, { copies, printerId });
       if (result.needsPrinterSetup) return requestPrinterSetup(onPrinter, () => print.run(printLabelsByDialog));
       if (!result.success && !result.queued) throw new Error(result.error);
       if (result.queued) showInfoToast('The labels will print when the printer is back.');
@@ -77,9 +80,18 @@ function LabelSheet({ products, storeName, currencyCode, onClose, onPrinted }: P
           </Text>
         ) : (
           <>
-            <Row>
-              <PrinterStatusBadge />
-            </Row>
+            {printers.options.length > 1 ? (
+              <SelectField
+                label="Printer"
+                options={printers.options}
+                value={printerId ?? printers.printerId}
+                onChange={setPrinterId}
+              />
+            ) : (
+              <Row>
+                <PrinterStatusBadge />
+              </Row>
+            )}
             <NumberField
               label="Copies of each"
               error={isCountable ? null : `Enter 1 to ${MOST_COPIES}`}

@@ -1,10 +1,12 @@
 // A batch of shelf labels: one job a product on a thermal printer, else all at once through the print dialog.
 import { sleep } from '#lib/async.ts';
-import { clamp } from '#lib/values.ts';
+import { asRecords, clamp } from '#lib/values.ts';
+import { durableStorage } from '#platform/durable-storage.ts';
 import { prefersDigitalReceiptDelivery } from './capabilities.ts';
 import { paperOf } from './escpos/paper.ts';
 import { printLabelViaWindow } from './html/print-window.ts';
 import { labelFormatter, type PriceLabel } from './label-formatter.ts';
+import { STORAGE_KEYS } from './settings.ts';
 import { loadPrinterService } from './triggers.ts';
 import type { PrintOptions, PrintResult } from './types.ts';
 
@@ -37,6 +39,15 @@ export async function printLabelsByDialog(
   return { success: true, mode, printedCount: labels.length };
 }
 
+/** The printers to choose from, and the one that was last chosen for labels; else the default one. */
+export function labelPrinterChoice() {
+  const printers = asRecords(durableStorage.getJson(STORAGE_KEYS.PRINTERS));
+  const options = printers.map(({ id, name }) => ({ id: String(id), label: String(name) }));
+  const last = durableStorage.getItem(STORAGE_KEYS.LABEL_PRINTER);
+  const isThere = options.some(({ id }) => id === last);
+  return { options, printerId: isThere ? last : durableStorage.getItem(STORAGE_KEYS.DEFAULT_PRINTER) };
+}
+
 export async function printPriceLabels(
   labels: readonly PriceLabel[],
   { productGapMs = 400, ...options }: LabelPrintOptions = {},
@@ -47,8 +58,10 @@ export async function printPriceLabels(
 
   const service = await loadPrinterService();
   service.initialize();
-  const printer = service.getPrinters().find(({ id }) => id === options.printerId) ?? service.getDefaultPrinter();
+  const wantedId = options.printerId ?? labelPrinterChoice().printerId;
+  const printer = service.getPrinters().find(({ id }) => id === wantedId) ?? service.getDefaultPrinter();
   if (!printer) return { success: false, mode, needsPrinterSetup: true };
+  if (options.printerId) durableStorage.setItem(STORAGE_KEYS.LABEL_PRINTER, printer.id);
 
   const copies = clamp(Math.floor(options.copies || 1), 1, 99);
   const queueIfOffline = options.queueIfOffline !== false;

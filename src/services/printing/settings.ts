@@ -3,6 +3,7 @@ import { DAY_MS, SECOND_MS } from '#lib/time.ts';
 export const STORAGE_KEYS = {
   PRINTERS: 'printing:printers',
   DEFAULT_PRINTER: 'printing:default_printer',
+  LABEL_PRINTER: 'printing:label_printer',
   PRINT_QUEUE: 'printing:queue',
   DISCOVERY_CACHE: 'printing:discovery_cache',
 } as const;

@@ -34,6 +34,8 @@ export interface Printer {
   address: string;
   port?: number;
   paperSize: PaperSize;
+  /** By hand, so that the printer's name no longer decides. */
+  paperChosen?: boolean;
   characterSet?: string;
   profileId?: string;
   /** Only an enabled printer stands in for one that fails. */

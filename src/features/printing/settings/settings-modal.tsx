@@ -1,29 +1,33 @@
 import { useState } from 'react';
 import { clamp } from '#lib/values.ts';
+import { paperOf } from '#services/printing/escpos/paper.ts';
 import type { Printer } from '#services/printing/types.ts';
-import { Button, Row, Sheet, Stack, Stepper, Text } from '#ui/index.ts';
+import { Button, Row, Segmented, Sheet, Stack, Stepper, Text } from '#ui/index.ts';
+import { PAPER_OPTIONS } from '../printer-parts.tsx';
 
 interface PrinterSettingsModalProps {
   visible: boolean;
   printer: Printer | null;
   onClose(): void;
-  onSave(printerId: string, changes: Pick<Printer, 'scaleFactor'>): unknown;
+  onSave(printerId: string, changes: Pick<Printer, 'scaleFactor' | 'paperSize' | 'paperChosen'>): unknown;
 }
 
 const LEAST = 0.5;
 const MOST = 2;
 
 export const PrinterSettingsModal = ({ visible, printer, ...rest }: PrinterSettingsModalProps) =>
-  visible && printer ? <ScalingSheet key={printer.id} printer={printer} {...rest} /> : null;
+  visible && printer ? <SettingsSheet key={printer.id} printer={printer} {...rest} /> : null;
 
-function ScalingSheet({
+function SettingsSheet({
   printer,
   onClose,
   onSave,
 }: Pick<PrinterSettingsModalProps, 'onClose' | 'onSave'> & { printer: Printer }) {
   const [scaleFactor, setScaleFactor] = useState(printer.scaleFactor ?? 1);
+  const [paperSize, setPaperSize] = useState(paperOf(printer));
   function save(): void {
-    onSave(printer.id, { scaleFactor });
+    const paperChosen = printer.paperChosen || paperSize !== paperOf(printer);
+    onSave(printer.id, { scaleFactor, paperSize, paperChosen });
     onClose();
   }
   return (
@@ -35,6 +39,7 @@ function ScalingSheet({
       footer={<Button fullWidth title="Save Settings" onPress={save} />}
     >
       <Stack gap="sm">
+        <Segmented label="Paper width" options={PAPER_OPTIONS} value={paperSize} onChange={(id) => setPaperSize(id)} />
         <Text as="h3" weight="bold" tone="strong">
           Print Scaling
         </Text>

@@ -7,6 +7,8 @@ export interface Pairing {
   pair(connect: () => Promise<Printer | null>): Promise<void>;
   busy: boolean;
   notice: ReactNode;
+  /** The browser's list was closed: perhaps the printer was not on it. */
+  noneChosen: boolean;
   onBack(): void;
   onClose(): void;
 }

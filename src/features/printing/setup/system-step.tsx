@@ -5,13 +5,13 @@ import type { Pairing } from './pairing.ts';
 
 /** The printers that are installed on this computer. */
 export function SystemStep({ pair, notice, onBack, onClose }: Pairing) {
-  const { discoveredPrinters, isDiscovering, startDiscovery, stopDiscovery, addPrinter, updatePrinter } = usePrinter();
+  const { discoveredPrinters, isDiscovering, startDiscovery, stopDiscovery, addPrinter } = usePrinter();
   useOnShown(() => {
     void startDiscovery();
     return stopDiscovery;
   });
   const queues = discoveredPrinters.filter(({ source }) => source.startsWith('desktop_host'));
-  const add = (found: FoundPrinter) => updatePrinter(addPrinter(found, { paperSize: '80mm' }).id, { isDefault: true });
+  const add = async (found: FoundPrinter) => addPrinter(found, { paperSize: '80mm' });
   const footer = (
     <>
       <Button variant="secondary" title="Back" onPress={onBack} />

@@ -1,6 +1,11 @@
 import { useRef, useState } from 'react';
 import { printerAdvice } from '#services/printing/advice.ts';
-import { RAW_TEST_CONFIGS, USB_AUTO_CONFIGS, type UsbConfig } from '#services/printing/pairing/usb-configs.ts';
+import {
+  namesPaper,
+  RAW_TEST_CONFIGS,
+  USB_AUTO_CONFIGS,
+  type UsbConfig,
+} from '#services/printing/pairing/usb-configs.ts';
 import { enhancedPrinterService as service } from '#services/printing/printer-service.ts';
 import type { Printer } from '#services/printing/types.ts';
 import { Banner, Button, SelectField, Sheet, Stack, Text, useAction, useOnShown } from '#ui/index.ts';
@@ -29,7 +34,9 @@ export function TestStep({ printer, printsAtOnce, onClose, onDone }: TestStepPro
       const config = next === undefined ? undefined : configs[next];
       if (config) {
         setAt(configs.indexOf(config));
-        await service.applyUsbAutoConfig(printer.id, config);
+        // Only some settings are about the paper. The others keep the width that the printer had.
+        const paperSize = namesPaper(config) ? config.paperSize : printer.paperSize;
+        await service.applyUsbAutoConfig(printer.id, { ...config, paperSize });
       }
       await service.printTestPage(printer.id);
       setOutcome({});

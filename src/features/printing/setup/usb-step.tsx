@@ -6,7 +6,7 @@ import styles from '../printing.module.css';
 import { PrinterSupportCopyButton } from '../support-copy-button.tsx';
 import type { Pairing } from './pairing.ts';
 
-export function UsbStep({ pair, busy, notice, onBack, onClose }: Pairing) {
+export function UsbStep({ pair, busy, notice, noneChosen, onBack, onClose }: Pairing) {
   const search = useLocalQuery([], discoverUsbCandidates, []);
   const footer = (
     <>
@@ -27,6 +27,14 @@ export function UsbStep({ pair, busy, notice, onBack, onClose }: Pairing) {
         {({ statusLine, candidates, selectableQueues, helpSteps, status }) => (
           <Stack gap="sm">
             {notice}
+            {noneChosen && (
+              <Button
+                variant="secondary"
+                title="Show all ports"
+                disabled={busy}
+                onPress={() => pair(() => connectUsbPrinter(undefined, { usbOnly: false }))}
+              />
+            )}
             <Row justify="space-between">
               <Text role="status" weight="semiBold">
                 {busy ? 'Connecting…' : statusLine}

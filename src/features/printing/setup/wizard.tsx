@@ -1,6 +1,7 @@
 import { useState } from 'react';
 import { printerAdvice } from '#services/printing/advice.ts';
 import { getPlatformPrintCapabilities, methodDescription, methodLabel } from '#services/printing/capabilities.ts';
+import { NoPrinterChosenError } from '#services/printing/pairing/connect-step.ts';
 import { enhancedPrinterService as service } from '#services/printing/printer-service.ts';
 import type { Printer } from '#services/printing/types.ts';
 import { Banner, Button, Icon, ListRow, Sheet, Stack, Text, useAction } from '#ui/index.ts';
@@ -30,6 +31,9 @@ const METHODS = [
 
 type Method = (typeof METHODS)[number][0];
 
+/** One in the network, or an office printer, may be there for labels: the receipts stay where they are. */
+const TAKES_OVER: readonly Method[] = ['usb_serial', 'bluetooth_ble', 'bluetooth_spp'];
+
 export const PrinterSetupWizard = (props: PrinterSetupWizardProps) =>
   props.visible ? <OpenWizard {...props} /> : null;
 
@@ -37,27 +41,33 @@ function OpenWizard({ printer: known, onCancel, onComplete, onUseDialog }: Print
   const [method, setMethod] = useState<Method | null>(null);
   const [printer, setPrinter] = useState(known ?? null);
   const [problem, setProblem] = useState<string | null>(null);
+  const [noneChosen, setNoneChosen] = useState(false);
 
   const { run: pair, busy } = useAction(async (connect: () => Promise<Printer | null>) => {
     setProblem(null);
+    setNoneChosen(false);
     try {
       service.initialize();
       const paired = await connect();
       if (paired) setPrinter(paired);
       else setProblem('No printer was selected. Turn the printer on, then choose it from the list.');
     } catch (error) {
+      setNoneChosen(error instanceof NoPrinterChosenError);
       setProblem(printerAdvice(error));
     }
   });
 
   function choose(next: Method | null): void {
     setProblem(null);
-    if (next === 'bluetooth_ble') void pair(service.pairBluetoothPrinter);
-    else if (next === 'bluetooth_spp') void pair(() => service.pairUsbSerialPrinter({ usbOnly: false }));
-    else setMethod(next);
+    setMethod(next);
+    if (next === 'bluetooth_ble') void pair(() => service.pairBluetoothPrinter({ isDefault: false }));
+    else if (next === 'bluetooth_spp')
+      void pair(() => service.pairUsbSerialPrinter({ usbOnly: false, isDefault: false }));
   }
 
   function complete(): void {
+    // Only now: a set-up that is given up must not take the receipts away from a printer that works.
+    if (printer && method && TAKES_OVER.includes(method)) service.setDefaultPrinter(printer.id);
     void service.processQueue();
     onComplete();
   }
@@ -65,7 +75,7 @@ function OpenWizard({ printer: known, onCancel, onComplete, onUseDialog }: Print
   if (printer) return <TestStep printer={printer} printsAtOnce={!known} onClose={onCancel} onDone={complete} />;
 
   const notice = problem && <Banner tone="danger">{problem}</Banner>;
-  const pairing: Pairing = { pair, busy, notice, onBack: () => choose(null), onClose: onCancel };
+  const pairing: Pairing = { pair, busy, notice, noneChosen, onBack: () => choose(null), onClose: onCancel };
   if (method === 'usb_serial') return <UsbStep {...pairing} />;
   if (method === 'wifi_tcp') return <NetworkStep {...pairing} />;
   if (method === 'desktop_host_system') return <SystemStep {...pairing} />;

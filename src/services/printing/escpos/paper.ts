@@ -11,6 +11,13 @@ export const getPrintableWidth = (columns: number): number =>
 
 const NARROW_PRINTER = /wari|58|pt-210|mtp|goojprt|bluetooth/i;
 
+interface PaperFacts {
+  name: string;
+  paperSize: PaperSize;
+  /** Somebody chose it in the printer's settings. */
+  paperChosen?: boolean;
+}
+
 /** The paper for text and pictures alike. Narrow printers are often stored as 80 mm; their names give them away. */
-export const paperOf = ({ name, paperSize }: { name: string; paperSize: PaperSize }): PaperSize =>
-  NARROW_PRINTER.test(name) ? '58mm' : paperSize;
+export const paperOf = ({ name, paperSize, paperChosen }: PaperFacts): PaperSize =>
+  !paperChosen && NARROW_PRINTER.test(name) ? '58mm' : paperSize;

@@ -1,4 +1,4 @@
-// From what the user picked or typed in the set-up to a connected default printer.
+// From what the user picked or typed in the set-up to a connected printer. It becomes the default when the set-up ends.
 import { errorMessage } from '#lib/values.ts';
 import { recordPrinterDiag } from '../diagnostics.ts';
 import type { PaperSize } from '../escpos/paper.ts';
@@ -8,30 +8,34 @@ import type { Printer } from '../types.ts';
 import type { UsbCandidate } from './usb-candidates.ts';
 import { getUsbTestConfigs } from './usb-configs.ts';
 
-async function pairCandidate(candidate?: UsbCandidate): Promise<Printer | null> {
+async function pairCandidate(candidate: UsbCandidate | undefined, usbOnly: boolean): Promise<Printer | null> {
   const { profileId, paperSize, baudRate } = getUsbTestConfigs(candidate?.source ?? 'web_serial_paired')[0];
-  const choose = () => service.pairUsbSerialPrinter({ usbOnly: true, paperSize, profileId });
+  const isDefault = false;
+  const choose = () => service.pairUsbSerialPrinter({ usbOnly, paperSize, profileId, isDefault });
   if (!candidate) return choose();
   const { source, path, systemName, vendorId, productId } = candidate;
   const name = candidate.label.replace(/\s*—\s*(recommended|already allowed)$/i, '').trim();
-  const options = { name, profileId, paperSize, baudRate, vendorId, productId };
+  const options = { name, profileId, paperSize, baudRate, vendorId, productId, isDefault };
   if (source === 'desktop_host_raw' && systemName) return service.pairDesktopHostRawPrinter({ ...options, systemName });
   if (source === 'desktop_host' && path) return service.pairDesktopHostSerialPrinter({ ...options, path });
   return (await service.pairAuthorizedWebSerialPrinter(options)) ?? choose();
 }
 
+/** Nothing was picked in the browser's list, which may lack the printer. */
+export class NoPrinterChosenError extends Error {}
+
 /** Without a candidate the browser's chooser opens. Throws what the user should read. */
-export async function connectUsbPrinter(candidate?: UsbCandidate): Promise<Printer> {
+export async function connectUsbPrinter(candidate?: UsbCandidate, { usbOnly = true } = {}): Promise<Printer> {
   const { source, path, systemName, rawKind, vendorId, productId, recommended } = candidate ?? {};
   const chosen = { source, path, systemName, rawKind, vendorId, productId, recommended };
   recordPrinterDiag('info', 'usb.connect.start', 'Connecting to USB printer', chosen);
-  const printer = await pairCandidate(candidate).catch((error) => {
+  const printer = await pairCandidate(candidate, usbOnly).catch((error) => {
     recordPrinterDiag('error', 'usb.connect.error', errorMessage(error));
     throw error;
   });
   if (!printer) {
     recordPrinterDiag('warn', 'usb.connect.no_selection', 'No USB printer selected from list');
-    throw new Error('No printer was selected. Tap “Choose from list” or check the cable.');
+    throw new NoPrinterChosenError('No printer was selected. Tap “Choose from list” or check the cable.');
   }
   const { id: printerId, name, address, metadata = {} } = printer;
   const { transport, baudRate, kind } = metadata;
@@ -57,7 +61,7 @@ export async function connectNetworkPrinter(fields: NetworkPrinter): Promise<Pri
     await service.testWiFiPrinter(address, port),
     `No printer answers at ${address}:${port}. Check that it is on and on this network. To print its address, hold its feed button while you switch it on.`,
   );
-  const settings = { ...fields, profileId: `xprinter_${paperSize}`, isDefault: true };
+  const settings = { ...fields, profileId: `xprinter_${paperSize}` };
   const updated = known && (await service.updatePrinter(known.id, settings));
   return updated ?? service.addPrinterManual({ ...settings, type: 'wifi', enabled: true });
 }

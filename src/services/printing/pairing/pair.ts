@@ -86,7 +86,7 @@ export async function pairUsbSerialPrinter({ usbOnly = true, ...options }: PairO
     webSerialPrinter.isSupported(),
     'USB/serial printing is not supported in this browser. Use Chrome, Edge, or the desktop app.',
   );
-  const port = await webSerialPrinter.requestPrinter(usbOnly, { allowUnfilteredFallback: usbOnly });
+  const port = await webSerialPrinter.requestPrinter(usbOnly);
   if (!port) return null;
   const usual = XPRINTER_VENDORS.includes(port.getInfo().usbVendorId ?? 0) ? 'xprinter_80mm' : 'escpos_standard';
   const refused = 'Could not open the serial port. Check the cable and try again.';
@@ -134,13 +134,13 @@ export async function pairDesktopHostRawPrinter(options: PairOptions & { systemN
 }
 
 /** Through the browser's chooser; null when the user picks nothing. */
-export async function pairBluetoothPrinter(): Promise<Printer | null> {
+export async function pairBluetoothPrinter(options: Pick<PairOptions, 'isDefault'> = {}): Promise<Printer | null> {
   const device = await webBluetoothPrinter.requestPrinter();
   if (!device) return null;
   ensure(await webBluetoothPrinter.connect(device), 'Failed to establish Bluetooth connection');
   const known = getPrinters().find(({ type, address }) => type === 'bluetooth' && address === device.id);
   const route: Route = { name: device.name || 'Bluetooth Printer', type: 'bluetooth', address: device.id };
-  const printer = await keep(known, route, { profileId: known?.profileId ?? 'xprinter_58mm' });
+  const printer = await keep(known, route, { ...options, profileId: known?.profileId ?? 'xprinter_58mm' });
   await connections.connect(printer);
   return printer;
 }

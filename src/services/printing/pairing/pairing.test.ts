@@ -83,8 +83,8 @@ test('pairing again updates the one record, and a new speed reaches the port', a
   for (const candidate of [queue, port, queue]) await connectUsbPrinter(candidate);
   const { id } = await connectUsbPrinter(port);
   expect(service.getPrinters().map(({ name, isDefault }) => [name, isDefault])).toEqual([
-    ['XP-80C', false],
-    ['USB printer', true],
+    ['XP-80C', true],
+    ['USB printer', false],
   ]);
   expect(host.rawPrintWrite).not.toHaveBeenCalled();
 

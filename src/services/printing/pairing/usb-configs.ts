@@ -23,6 +23,9 @@ export function paperOfProfile(profileId: string): PaperSize {
   return profileId.includes('58') ? '58mm' : '80mm';
 }
 
+/** The other settings fit any width. */
+export const namesPaper = ({ profileId }: UsbConfig): boolean => /\d\dmm/.test(profileId);
+
 const WIDE = 'XPrinter / Chinese — wide paper (most common)';
 const NARROW = 'XPrinter — narrow paper (58mm)';
 const CHINESE = 'Generic Chinese thermal printer';

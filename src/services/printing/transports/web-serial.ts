@@ -24,6 +24,8 @@ interface Serial {
 const TAG = '[WebSerial]';
 /** Makers of receipt printers, and of the USB chips inside them. */
 export const PRINTER_USB_VENDORS = [0x1a86, 0x0416, 0x0483, 0x1504, 0x067b, 0x10c4, 0x0403, 0x4348, 0x28e9];
+/** Epson and Star, whose printers need no chip of another maker. */
+const PRINTER_MAKERS = [0x04b8, 0x0519];
 const CHUNK_BYTES = 512;
 const CHUNK_PAUSE_MS = 5;
 /** A printer without paper stops reading, and the write would wait for ever. */
@@ -37,13 +39,15 @@ const getPairedPrinters = async (): Promise<SerialPort[]> => (await serial()?.ge
 
 const isConnected = (port: SerialPort): boolean => port.connected !== false && Boolean(port.writable);
 
-/** Opens the browser's chooser; null when the user closes it. */
-async function requestPrinter(usbOnly = false, { allowUnfilteredFallback = false } = {}): Promise<SerialPort | null> {
+/**
+ * Opens the browser's chooser; null when the user closes it. A second chooser needs a press of its own: by the time the
+ * first is closed, the browser takes the old one for too old.
+ */
+async function requestPrinter(usbOnly = false): Promise<SerialPort | null> {
   const api = serial();
   ensure(api, 'Web Serial API is not supported in this browser');
-  const filters = PRINTER_USB_VENDORS.map((usbVendorId) => ({ usbVendorId }));
-  const port = await unlessChooserClosed(api.requestPort(usbOnly ? { filters } : {}));
-  return port ?? (usbOnly && allowUnfilteredFallback ? requestPrinter() : null);
+  const filters = [...PRINTER_USB_VENDORS, ...PRINTER_MAKERS].map((usbVendorId) => ({ usbVendorId }));
+  return unlessChooserClosed(api.requestPort(usbOnly ? { filters } : {}));
 }
 
 async function disconnect(port: SerialPort): Promise<void> {
