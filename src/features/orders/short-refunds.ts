@@ -1,5 +1,6 @@
 import { refundCents } from '#lib/trade/money-back.ts';
 import { showUntilRead } from '#platform/alerts.ts';
+import { openDrawerForCash } from '#services/printing/triggers.ts';
 import type { ShortPickRefund } from '#services/sales/fulfillment/short-pick.ts';
 import { moneyBackInWords } from '#services/sales/money-back/words.ts';
 import { readOrderNumbers } from '#services/sales/transactions/stored-sale.ts';
@@ -11,4 +12,5 @@ export async function tellShortRefunds(short: readonly ShortPickRefund[], curren
   const numberOf = await readOrderNumbers(refunds.map(({ saleId }) => saleId));
   const sentences = refunds.map((refund) => `Order #${numberOf(refund.saleId)}: ${moneyBackInWords(refund, currency)}`);
   showUntilRead('Refund for missing items', sentences.join(' '));
+  if (refunds.some(({ back }) => back.cash > 0)) void openDrawerForCash();
 }

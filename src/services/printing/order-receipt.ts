@@ -1,3 +1,4 @@
+import { asRecord } from '#lib/values.ts';
 import { showInfo } from '#platform/alerts.ts';
 import { showInfoToast, showSuccessToast } from '#platform/toast.ts';
 import { isPartPaidMoneyLabel } from '#services/sales/part-paid.ts';
@@ -56,6 +57,8 @@ export async function orderReceiptOf(order: SalesDetail) {
   if (!sale) return null;
   const returnable = await loadReturnableSale(order.storeId, order.id);
   const returned = new Map(returnable?.items.map((line) => [line.id, line.returnedQuantity]));
+  // A return keeps the id of its sale there.
+  const isReturn = asRecord(sale.metadata).type === 'return';
   const receipt = {
     ...sale,
     transaction_date: sale.created_at,
@@ -64,7 +67,7 @@ export async function orderReceiptOf(order: SalesDetail) {
     total_amount_cents: sale.total_amount_cents ?? sale.total_cents,
     tax_breakdown: order.metadata?.tax_breakdown,
     payment_method: order.paymentMethod,
-    payment_reference: sale.payment_ref,
+    payment_reference: isReturn ? null : sale.payment_ref,
     status: order.paymentStatus,
     part_paid: isPartPaidMoneyLabel(order.moneyStatusLabel),
     fulfillment_status: order.fulfillmentStatus,
@@ -87,12 +90,12 @@ export async function orderReceiptOf(order: SalesDetail) {
 export async function reprintOrderReceipt(order: SalesDetail): Promise<void> {
   const receipt = await orderReceiptOf(order);
   if (!receipt) return showInfo('Error', 'No receipt data available for printing.');
-  const byDialog = () => printSaleReceiptByDialog(receipt);
+  const byDialog = () => printSaleReceiptByDialog(receipt, { again: true });
   if (prefersDigitalReceiptDelivery()) return void (await byDialog());
   const print = async (): Promise<void> => {
     // The printer service would quietly fall back on the print dialog.
     if (!hasPrinter()) throw new Error('No printer configured');
-    tellResult(await sendSaleReceipt(receipt, { openCashDrawer: false, cutPaper: true }));
+    tellResult(await sendSaleReceipt(receipt, { openCashDrawer: false, cutPaper: true, again: true }));
   };
   await runPrintOrOfferSetup(print, tellFailure, byDialog);
 }

@@ -14,6 +14,7 @@ import { printToPDF } from './html/dialog.ts';
 import { printReceiptViaWindow } from './html/print-window.ts';
 import * as pairing from './pairing/pair.ts';
 import { type PrintJob, printQueue } from './print-queue.ts';
+import { noteSlipPrinted, wasSlipPrinted } from './printed-slips.ts';
 import {
   addPrinter,
   addPrinterManual,
@@ -29,7 +30,7 @@ import { formatReceipt } from './receipt/formatter.ts';
 import type { ReceiptData, ReceiptOptions } from './receipt/types.ts';
 import { isMissingSystemPrinter } from './transports/desktop-links.ts';
 import { ensure } from './transports/link.ts';
-import { needsChooser } from './transports/open-link.ts';
+import { needsChooser, transportOf } from './transports/open-link.ts';
 import type { Printer, PrintOptions, PrintResult } from './types.ts';
 
 const TAG = '[PrinterService]';
@@ -178,11 +179,14 @@ async function printReceipt(receipt: ReceiptData, options: PrintOptions = {}): P
     ensure(options.queueIfOffline !== false, NO_PRINTER);
     return printToPDF(receipt, options);
   }
+  const slip = { ...receipt, isCopy: receipt.isCopy || wasSlipPrinted(receipt, options) };
   const write = (target: Printer) => {
     const { profileId, scaleFactor } = target;
-    return formatReceipt(receipt, paperOf(target), { ...options, profileId, scaleFactor }).escpos;
+    return formatReceipt(slip, paperOf(target), { ...options, profileId, scaleFactor }).escpos;
   };
-  return print(write, { ...options, printerId: printer.id });
+  const result = await print(write, { ...options, printerId: printer.id });
+  noteSlipPrinted(receipt, options);
+  return result;
 }
 
 async function printTestPage(printerId?: string): Promise<PrintResult> {
@@ -194,12 +198,16 @@ async function printTestPage(printerId?: string): Promise<PrintResult> {
   return print(page, { printerId: id, queueIfOffline: false });
 }
 
-async function openCashDrawer(printerId?: string): Promise<PrintResult> {
+/** An office printer gets pages, not commands. */
+const hasCashDrawer = (printer: Printer): boolean =>
+  Boolean(getProfileById(printer.profileId).commands.openDrawer) && transportOf(printer) !== 'desktop-host-system';
+
+async function openCashDrawer(printerId?: string, options: Pick<PrintOptions, 'mayAsk'> = {}): Promise<PrintResult> {
   const printer = findPrinter(printerId);
   ensure(printer, NO_PRINTER);
   const kick = buildCashDrawerKickPayload(getProfileById(printer.profileId).commands);
   ensure(kick, 'This printer profile does not support a cash drawer');
-  return print(kick, { printerId: printer.id, queueIfOffline: false });
+  return print(kick, { ...options, printerId: printer.id, queueIfOffline: false });
 }
 
 export const enhancedPrinterService = {
@@ -231,6 +239,7 @@ export const enhancedPrinterService = {
   print,
   printReceipt,
   printTestPage,
+  hasCashDrawer,
   openCashDrawer,
   printHtmlFallback: printReceiptViaWindow,
   async generatePDF(receipt: ReceiptData, options?: ReceiptOptions): Promise<string> {

@@ -1,10 +1,19 @@
 // What a screen calls to print a sale. It stays light: the printer service loads with the first receipt.
 import { getRow } from '#db/rows.ts';
+import { orderNumber } from '#lib/trade/order-reference.ts';
 import { asRecord, errorMessage, firstText } from '#lib/values.ts';
 import { showInfo } from '#platform/alerts.ts';
 import { showErrorToast } from '#platform/toast.ts';
 import { readSaleAccount } from '#services/sales/allocations/linked-ledger.ts';
-import { loadReceiptFiscalOptions, noteStampPrinted } from '#services/sales/fiscal/receipt-stamp.ts';
+import { resolveEvatReceiptView } from '#services/sales/fiscal/evat-view.ts';
+import { oweSlip, settleSlip } from '#services/sales/fiscal/owed-slips.ts';
+import {
+  documentIdOf,
+  isStampOnItsWay,
+  loadReceiptFiscalOptions,
+  noteStampPrinted,
+  waitForNewStamp,
+} from '#services/sales/fiscal/receipt-stamp.ts';
 import {
   buildReceiptAppInfo,
   buildReceiptCustomerInfo,
@@ -13,12 +22,13 @@ import {
   type ReceiptSale,
   resolveReceiptPhone,
 } from '#services/sales/receipt-data.ts';
+import { buildTaxBreakdownSnapshot, proportionalReturnTax } from '#services/sales/tax.ts';
 import { prefersDigitalReceiptDelivery } from './capabilities.ts';
 import { showPrintResultFeedback } from './feedback.ts';
-import { isChequeSale } from './receipt/payment-labels.ts';
+import { isChequeSale, resolveCashChequeSplit } from './receipt/payment-labels.ts';
 import type { ReceiptData, ReceiptItem, ReceiptOptions, ReceiptTransaction } from './receipt/types.ts';
 import { requestPrinterSetup } from './setup-prompt.ts';
-import { hasPrinter, loadPrinterService } from './triggers.ts';
+import { hasPrinter, loadPrinterService, openDrawerForCash } from './triggers.ts';
 import type { PrintOptions, PrintResult } from './types.ts';
 
 type PrintableSale = ReceiptTransaction & ReceiptSale & { store_id: string; items: readonly ReceiptItem[] };
@@ -31,7 +41,29 @@ async function withChequeStatus(sale: PrintableSale): Promise<PrintableSale> {
   return { ...sale, metadata: { ...asRecord(sale.metadata), cheque_details: cheque.cheque_details } };
 }
 
-export async function receiptOf(sale: PrintableSale): Promise<{ receipt: ReceiptData; timezone?: string | null }> {
+/** A return belongs to a sale, and gives back its taxes in the shares that the customer was charged. */
+async function withOriginal(sale: PrintableSale) {
+  const { type, originalTransactionId } = asRecord(sale.metadata);
+  const originalId = type === 'return' && firstText(originalTransactionId);
+  if (!originalId) return { sale };
+  const [original, projected] = [await getRow('transactions', originalId), await getRow('sales', originalId)];
+  const charged = asRecord(projected?.tax_breakdown ?? asRecord(original?.metadata).tax_breakdown).components;
+  const { components } = proportionalReturnTax(charged, Math.abs(sale.tax_cents ?? 0), 1, 1);
+  const givenBack = components.map((tax) => ({ ...tax, cents: -tax.cents }));
+  return {
+    sale: { ...sale, tax_breakdown: buildTaxBreakdownSnapshot(givenBack) },
+    originalNumber: orderNumber(originalId, original?.payment_ref),
+  };
+}
+
+/** The slip of a cancelled sale must not pass for a proof of purchase. */
+function titleOf(sale: PrintableSale): string {
+  if (sale.status !== 'cancelled') return buildReceiptType(sale);
+  return asRecord(sale.metadata).type === 'return' ? 'Cancelled Return' : 'Cancelled Sale';
+}
+
+export async function receiptOf(given: PrintableSale): Promise<{ receipt: ReceiptData; timezone?: string | null }> {
+  const { sale, originalNumber } = await withOriginal(given);
   const [{ generateStoreInfo }, store, settings] = await Promise.all([
     import('./receipt/formatter.ts'),
     getRow('stores', sale.store_id),
@@ -43,8 +75,8 @@ export async function receiptOf(sale: PrintableSale): Promise<{ receipt: Receipt
     transaction: { ...printed, status: buildReceiptStatus(printed) },
     items: sale.items,
     customer: buildReceiptCustomerInfo(sale),
-    // The slip of a cancelled sale must not pass for a proof of purchase.
-    receiptType: sale.status === 'cancelled' ? 'Cancelled Sale' : buildReceiptType(sale),
+    receiptType: titleOf(sale),
+    originalNumber,
     app: buildReceiptAppInfo(),
   };
   return { receipt, timezone: settings?.timezone };
@@ -66,19 +98,35 @@ export async function previewSaleReceipt(sale: PrintableSale): Promise<string> {
 
 type Print = (receipt: ReceiptData, options: PrintOptions) => Promise<PrintResult>;
 
-async function send(sale: PrintableSale, options: PrintOptions, print: Print): Promise<PrintResult> {
+interface SendOptions extends PrintOptions {
+  /** The sale has a slip already: each prints by itself when it is made. An order may have left without one. */
+  again?: boolean;
+}
+
+async function send(
+  sale: PrintableSale,
+  { again = false, ...options }: SendOptions,
+  print: Print,
+): Promise<PrintResult> {
   const { receipt, timezone } = await receiptOf(sale);
-  // A receipt that prints by itself follows its sale at once: there is no stamp to ask for yet.
-  const stamp = await loadReceiptFiscalOptions(documentOf(sale), { askCloud: options.mayAsk !== false });
+  const slip = documentOf(sale);
+  // One that prints by itself has waited for its stamp.
+  const stamp = await loadReceiptFiscalOptions(slip, { askCloud: options.mayAsk !== false });
   const printOptions = { timezone, ...stamp, ...options };
-  const result = await print(receipt, printOptions);
-  if (result.success && !result.queued) void noteStampPrinted(printOptions.fiscal);
+  const isCopy = again && receipt.receiptType === 'Sales Receipt';
+  const result = await print({ ...receipt, isCopy }, printOptions);
+  if (!result.success) return result;
+  const { fiscal, evatEnabled = false, fiscalMode: outletMode } = printOptions;
+  if (resolveEvatReceiptView(fiscal, evatEnabled, { outletMode }).kind === 'pending') oweSlip(documentIdOf(slip));
+  // The print queue keeps it until it is out.
+  else if (result.queued) settleSlip(documentIdOf(slip));
+  else if (fiscal && !result.viaDialog) void noteStampPrinted(fiscal);
   return result;
 }
 
 async function deliver(
   sale: PrintableSale,
-  options: PrintOptions,
+  options: SendOptions,
   print: Print,
   complain = (message: string) => showInfo('Print Error', message),
 ): Promise<boolean> {
@@ -100,12 +148,18 @@ const toPrinter = async (receipt: ReceiptData, options: PrintOptions) =>
   (await loadPrinterService()).printReceipt(receipt, options);
 
 /** For a caller that has its own words for how it went. */
-export const sendSaleReceipt = (sale: PrintableSale, options: PrintOptions): Promise<PrintResult> =>
+export const sendSaleReceipt = (sale: PrintableSale, options: SendOptions): Promise<PrintResult> =>
   send(sale, options, toPrinter);
 
 /** Through the system's print dialog, which also saves and shares a PDF. */
-export const printSaleReceiptByDialog = (sale: PrintableSale, options: ReceiptOptions = {}): Promise<boolean> =>
+export const printSaleReceiptByDialog = (sale: PrintableSale, options: SendOptions = {}): Promise<boolean> =>
   deliver(sale, options, toDialog);
+
+async function waitForSlipsStamp(slip: ReturnType<typeof documentOf>): Promise<void> {
+  // Should the page close meanwhile, the list of slips to reprint knows of it.
+  oweSlip(documentIdOf(slip));
+  await waitForNewStamp(slip);
+}
 
 interface SaleReceiptOptions extends ReceiptOptions {
   /** The drawer stays shut. */
@@ -128,7 +182,16 @@ export async function printSaleReceipt(
     if (!automatic) requestPrinterSetup(() => printSaleReceipt(sale, { ...options, reprint }), byDialog);
     return false;
   }
-  const openCashDrawer = sale.payment_method === 'cash' && !reprint;
+  let openCashDrawer = sale.payment_method === 'cash' && !reprint;
+  if (automatic) {
+    const comesLater = await isStampOnItsWay(sale.store_id);
+    // The change does not wait for the stamp, and cash that came with a cheque has to go somewhere too.
+    if (openCashDrawer ? comesLater : resolveCashChequeSplit(sale)) {
+      openCashDrawer = false;
+      void openDrawerForCash();
+    }
+    if (comesLater) await waitForSlipsStamp(documentOf(sale));
+  }
   const printOptions = { ...options, openCashDrawer, cutPaper: true, mayAsk: !automatic };
   return deliver(sale, printOptions, toPrinter, automatic ? showErrorToast : undefined);
 }

@@ -1,51 +1,52 @@
-// Slips that left the till before their stamp came, printed again from the device's own tables.
-import { withLocalDb } from '#db/connection.ts';
-import { getRow } from '#db/rows.ts';
-import type { Row } from '#db/schema/index.ts';
-import { loadReprintNeededEvents } from '#services/sales/fiscal/events.ts';
-import { markFiscalReprintDone } from '#services/sales/fiscal/fiscal-service.ts';
+// Slips that are owed to the customer with the stamp that came late, each saying what happened.
+import { type FiscalEvent, loadReprintNeededEvents } from '#services/sales/fiscal/events.ts';
+import { noteStampPrinted } from '#services/sales/fiscal/receipt-stamp.ts';
+import { salesService } from '#services/sales/records/sales-service.ts';
+import { readOrderNumber } from '#services/sales/transactions/stored-sale.ts';
+import { orderReceiptOf } from './order-receipt.ts';
+import type { ReceiptData } from './receipt/types.ts';
 import { receiptOf } from './sale-receipt.ts';
-import { loadPrinterService } from './triggers.ts';
+import { hasPrinter, loadPrinterService } from './triggers.ts';
+import type { PrintOptions } from './types.ts';
 
-const LINES_SQL = 'SELECT * FROM sale_items WHERE sale_id = ? AND deleted_at IS NULL ORDER BY rowid';
-
-async function storedReceipt(saleId: string) {
-  const sale = await getRow('sales', saleId);
-  if (!sale || sale.deleted_at) return null;
-  const lines = await withLocalDb((db) => db.all<Row<'sale_items'>>(LINES_SQL, [saleId]));
-  const cashier = sale.cashier_id ? await getRow('users', sale.cashier_id) : null;
-  return receiptOf({
-    id: sale.id,
-    store_id: sale.store_id,
-    cashier_name: [cashier?.first_name, cashier?.last_name].filter(Boolean).join(' ') || null,
-    transaction_date: sale.placed_at,
-    tax_cents: sale.tax_cents,
-    total_amount_cents: sale.total_cents,
-    payment_method: sale.payment_method,
-    status: 'completed',
-    metadata: { tax_breakdown: sale.tax_breakdown, coupon_discount_cents: sale.discount_cents },
-    items: lines.map((line) => ({ ...line, product_name: line.product_name || 'Item' })),
-  });
+interface StampedSlip {
+  fiscal: FiscalEvent;
+  receipt: ReceiptData;
+  options: PrintOptions;
 }
 
-/** With `mark`, each slip that reached paper leaves the list. One that only went to the print queue has not. */
-export async function reprintStampedSlips(storeId: string, { mark }: { mark: boolean }) {
+async function slipOf(fiscal: FiscalEvent): Promise<StampedSlip | null> {
+  const documentId = fiscal.return_id ?? fiscal.sale_id;
+  const record = documentId && (await salesService.getSaleDetail(fiscal.store_id, documentId));
+  const stored = record && (await orderReceiptOf(record));
+  if (!stored) return null;
+  const { receipt, timezone } = await receiptOf(stored);
+  const options: PrintOptions = { timezone, evatEnabled: true, fiscal };
+  if (!fiscal.credit_note_id) return { fiscal, receipt, options };
+  const creditNote = { ...receipt, receiptType: 'Credit Note', originalNumber: await readOrderNumber(record.id) };
+  return { fiscal, receipt: creditNote, options: { ...options, template: 'creditNote' } };
+}
+
+/**
+ * Each slip that reached paper leaves the list; one that only went to the print queue has not. Without a printer all of
+ * them open in one preview, and whoever sees it has to say whether they were printed.
+ */
+export async function reprintStampedSlips(storeId: string) {
   const events = await loadReprintNeededEvents(storeId);
-  if (events.length === 0) return { waiting: 0, printed: 0 };
-  const printers = await loadPrinterService();
-  await printers.initialize();
+  const slips = [];
+  for (const event of events) slips.push((await slipOf(event)) ?? []);
+  const found = slips.flat();
+  if (found.length > 0 && !hasPrinter()) {
+    const { success } = await (await import('./html/dialog.ts')).printSlipsByDialog(found, 'EVAT slips');
+    return { waiting: events.length, printed: 0, previewed: success ? found.map(({ fiscal }) => fiscal) : [] };
+  }
+  const service = await loadPrinterService();
   let printed = 0;
-  for (const fiscal of events) {
-    const stored = fiscal.sale_id && (await storedReceipt(fiscal.sale_id));
-    if (!stored) continue;
-    const result = await printers.printReceipt(stored.receipt, {
-      timezone: stored.timezone,
-      evatEnabled: true,
-      fiscal,
-    });
+  for (const { receipt, options, fiscal } of found) {
+    const result = await service.printReceipt(receipt, options);
     if (!result.success || result.queued) continue;
     printed += 1;
-    if (mark) await markFiscalReprintDone(storeId, fiscal.id);
+    await noteStampPrinted(fiscal);
   }
-  return { waiting: events.length, printed };
+  return { waiting: events.length, printed, previewed: [] };
 }

@@ -18,6 +18,22 @@ export async function printTestPage(): Promise<void> {
   showPrintResultFeedback(result);
 }
 
+/**
+ * For cash that is taken or handed back without a receipt that would open the drawer. It does nothing where the default
+ * printer has none.
+ */
+export async function openDrawerForCash(): Promise<void> {
+  if (!hasPrinter()) return;
+  try {
+    const service = await loadPrinterService();
+    const printer = service.getDefaultPrinter();
+    if (printer && service.hasCashDrawer(printer)) await service.openCashDrawer(printer.id, { mayAsk: false });
+  } catch (error) {
+    console.warn('[PrinterService] The drawer stayed shut:', error);
+    showWarningToast('The cash drawer did not open, because its printer does not answer.', { duration: 'long' });
+  }
+}
+
 /** Prints what waited, and tells whoever asked how it went. */
 export async function reconnectPrinterAndTell(): Promise<void> {
   const warn = (message: string) => showWarningToast(message, { duration: 'long' });

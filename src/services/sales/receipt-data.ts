@@ -96,6 +96,7 @@ const ORDER_KEYS = [
 export function buildReceiptType(sale: ReceiptSale, isProforma = false): string {
   if (isProforma) return 'Pro-forma Invoice';
   const meta = asRecord(sale.metadata);
+  if (meta.type === 'return') return 'Return Receipt';
   const stage = firstText(meta.fulfillmentStatus, meta.fulfillment_status) ?? 'not_required';
   // The till marks a walk-in's sale as delivered; that alone does not make it an order.
   const isCounterSale = stage === 'not_required' || (stage === 'delivered' && buildReceiptCustomerInfo(sale).isWalkIn);

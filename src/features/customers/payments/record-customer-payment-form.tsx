@@ -15,6 +15,7 @@ import {
 import { creditStartsOn, recordPaymentConfirmSentence } from '#services/customers/collecting/payment-rules.ts';
 import { getCustomerById } from '#services/customers/customer-list.ts';
 import type { CreditTransaction } from '#services/customers/types.ts';
+import { openDrawerForCash } from '#services/printing/triggers.ts';
 import { recordCustomerSettlement } from '#services/sales/allocations/customer-payments.ts';
 import { listCustomerDebtLines } from '#services/sales/allocations/debt-lines.ts';
 import {
@@ -133,6 +134,7 @@ function OpenForm(props: RecordCustomerPaymentFormProps) {
       userNotes: write.notes,
       money: { amountCents, type: write.type, chequeDetails: write.chequeDetails, lines: moneyLines },
     });
+    if (write.type === 'payment' && amountCents > 0) void openDrawerForCash();
     onRecorded({ type: write.type, amountCents, print, creditTx: moneyTx });
   }
 

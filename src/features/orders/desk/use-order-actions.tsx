@@ -8,6 +8,7 @@ import { showSuccessToast, showWarningToast } from '#platform/toast.ts';
 import { handleApiError } from '#services/auth/handle-api-error.ts';
 import { OfflineReadOnlyError } from '#services/auth/session/offline-read-only.ts';
 import { isDeviceOffline } from '#services/cloud/api-failures.ts';
+import { openDrawerForCash } from '#services/printing/triggers.ts';
 import { markBatchPicked } from '#services/sales/fulfillment/batches.ts';
 import { uniqueBatchIds } from '#services/sales/fulfillment/bulk-actions.ts';
 import {
@@ -172,6 +173,7 @@ export function useOrderActions({ viewer, currency, timeZone, clearSelection }: 
           if (order.saleChannel !== 'pos') await confirmMarketplaceCodPayment(order.id, storeId);
           else await settleOutstandingSalePayment({ saleId: order.id, storeId, amountCents, recordedBy: actorId });
           showSuccessToast(`${amount} received`);
+          void openDrawerForCash();
         },
         (error) => showInfo('Payment not recorded', errorMessage(error)),
       ),

@@ -6,6 +6,7 @@ import { METHOD_NAMES } from '#lib/trade/payment-methods.ts';
 import { sumBy } from '#lib/values.ts';
 import { showUntilRead } from '#platform/alerts.ts';
 import { STOCK_TABLES } from '#services/inventory/stock-rows.ts';
+import { openDrawerForCash } from '#services/printing/triggers.ts';
 import { isNamedCustomerOf } from '#services/sales/fulfillment/cancel-eligibility.ts';
 import { moneyBackInWords } from '#services/sales/money-back/words.ts';
 import { quoteReturn, type ReturnCondition } from '#services/sales/returns/quote.ts';
@@ -70,6 +71,7 @@ export function ReturnItemsModal({ sale, money, currency, onClose, onReturned }:
       onClose();
       onReturned?.();
       showUntilRead('Return recorded', moneyBackInWords(recorded, currency));
+      if (recorded.tender.method !== 'replacement' && recorded.back.cash > 0) void openDrawerForCash();
     },
   });
   const { quantities, conditions, usualCondition, reason, refundMethod } = form.values;

@@ -5,6 +5,7 @@ import { SECOND_MS } from '#lib/time.ts';
 import { showInfoToast, showSuccessToast, showWarningToast } from '#platform/toast.ts';
 import { useNetworkStatus } from '#platform/use-network-status.ts';
 import { isOfflineMutationBlocked } from '#services/auth/session/offline-read-only.ts';
+import { openDrawerForCash } from '#services/printing/triggers.ts';
 import type {
   FulfilmentTicket,
   TicketCommand,
@@ -54,6 +55,7 @@ export function useTicketCommands(
       // There is one toast at a time.
       const messages = outcome.effects.flatMap((effect) => effectMessage(effect, currency) ?? []);
       if (messages.length > 0) showSuccessToast(messages.join('. '));
+      if (command.type === 'settle' && command.method === 'cash') void openDrawerForCash();
       const refunds = outcome.effects.flatMap((effect) => (effect.kind === 'short_picked' && effect.refund) || []);
       await tellShortRefunds(refunds, currency);
     } catch (error) {

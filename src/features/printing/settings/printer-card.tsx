@@ -1,8 +1,8 @@
 import { useOpenCashDrawerAction } from '#features/till/shortcuts/use-cash-drawer.ts';
 import { printerAdvice } from '#services/printing/advice.ts';
 import { paperOf } from '#services/printing/escpos/paper.ts';
-import { getProfileById } from '#services/printing/escpos/profiles.ts';
 import { setDefaultPrinter } from '#services/printing/printer-list.ts';
+import { enhancedPrinterService } from '#services/printing/printer-service.ts';
 import { transportOf } from '#services/printing/transports/open-link.ts';
 import type { Printer } from '#services/printing/types.ts';
 import {
@@ -40,15 +40,13 @@ export function PrinterCard({ printer, onSetup, onSettings }: PrinterCardProps) 
   const drawer = useOpenCashDrawerAction();
   const connected = Boolean(status?.isOnline);
   const builtIn = printer.type === 'device';
-  const hasDrawer =
-    Boolean(getProfileById(printer.profileId).commands.openDrawer) && transportOf(printer) !== 'desktop-host-system';
 
   const actions: (OverflowAction | false)[] = [
     { id: 'setup', label: 'Setup', icon: 'construct-outline', onPress: onSetup },
     { id: 'settings', label: 'Settings', icon: 'options-outline', onPress: onSettings },
     { id: 'test', label: 'Test', icon: 'receipt-outline', busy: test.busy, onPress: test.run },
     drawer.canOpen &&
-      hasDrawer && {
+      enhancedPrinterService.hasCashDrawer(printer) && {
         id: 'drawer',
         label: 'Drawer',
         icon: 'cash-outline',

@@ -13,6 +13,7 @@ import { isOnline } from '#platform/network.ts';
 import { showSuccessToast, showWarningToast } from '#platform/toast.ts';
 import { getCustomerById } from '#services/customers/customer-list.ts';
 import type { CreditTransaction } from '#services/customers/types.ts';
+import { openDrawerForCash } from '#services/printing/triggers.ts';
 import { accountDueCents, collectableCents, collectTicketPayment } from '#services/reports/orders/collect-payment.ts';
 import { referenceOf } from '#services/reports/orders/ticket-words.ts';
 import type { OrderTicket } from '#services/reports/orders/tickets.ts';
@@ -50,6 +51,7 @@ export function CollectPayment(props: { ticket: OrderTicket; currency: string; o
     const done = await collectTicketPayment(ticket, { ...input, allocationLines, recordedBy }, currency);
     onClose();
     showSuccessToast(done.message);
+    if (input.tender === 'cash') void openDrawerForCash();
     if (input.print && done.creditTransaction) await printReceiptOf(done.creditTransaction);
   }
 

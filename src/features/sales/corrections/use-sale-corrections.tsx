@@ -3,6 +3,7 @@ import { usePermission } from '#features/auth/use-permission.ts';
 import { directReceiveSubject } from '#features/sales/payments/direct-receive-prompt.tsx';
 import { formatCurrency } from '#lib/money.ts';
 import { confirm, showInfo, showUntilRead } from '#platform/alerts.ts';
+import { openDrawerForCash } from '#services/printing/triggers.ts';
 import { previewVoid, voidSaleWithAccount } from '#services/sales/cancellation/void-with-account.ts';
 import { moneyBackInWords } from '#services/sales/money-back/words.ts';
 import { mayVoidSale } from '#services/sales/payments/open-charges.ts';
@@ -39,6 +40,7 @@ export function useSaleCorrections({ currency, evatOn, onVoided, onCreditNote }:
       const earlier = refundedCents > 0 && `${formatCurrency(refundedCents, currency)} was refunded before.`;
       const said = ['Transaction voided successfully.', earlier, moneyBackInWords(voided, currency)];
       showUntilRead('Success', said.filter(Boolean).join(' '));
+      if (voided.back.cash > 0) void openDrawerForCash();
     } catch (error) {
       console.error('Void error:', error);
       showInfo('Error', 'Failed to void transaction');

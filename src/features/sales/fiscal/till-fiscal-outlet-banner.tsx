@@ -1,23 +1,31 @@
 import { useEffect, useEffectEvent } from 'react';
-import { usePermission } from '#features/auth/use-permission.ts';
 import { useLocalQuery } from '#features/shared/use-local-query.ts';
 import { attempt } from '#lib/attempt.ts';
 import { counted } from '#lib/quantity.ts';
 import { showInfoToast, showSuccessToast, showWarningToast } from '#platform/toast.ts';
 import { useNetworkStatus } from '#platform/use-network-status.ts';
+import { hasPrinter } from '#services/printing/triggers.ts';
 import { catchUpFiscalEvents } from '#services/sales/fiscal/catch-up.ts';
-import { loadTillFiscalBadge } from '#services/sales/fiscal/events.ts';
-import { FISCAL_ACTION_PERMISSION } from '#services/sales/fiscal/receipt-stamp.ts';
+import { type FiscalEvent, loadTillFiscalBadge } from '#services/sales/fiscal/events.ts';
+import { noteStampPrinted } from '#services/sales/fiscal/receipt-stamp.ts';
 import { useAuthStore } from '#stores/auth-store.ts';
-import { Banner, Button, Stack, useAction } from '#ui/index.ts';
+import { Banner, Button, confirm, Stack, useAction } from '#ui/index.ts';
 
-async function reprint(storeId: string, mark: boolean): Promise<void> {
+/** A preview is not yet paper. */
+async function askWhetherPrinted(slips: readonly FiscalEvent[]): Promise<void> {
+  const question = `${counted(slips.length, 'slip')} opened for printing. Slips that are on paper leave this list.`;
+  if (!(await confirm('Did they all print?', question, { confirmText: 'Yes, all of them', cancelText: 'No' }))) return;
+  for (const slip of slips) await noteStampPrinted(slip);
+}
+
+async function reprint(storeId: string): Promise<void> {
   try {
     const { reprintStampedSlips } = await import('#services/printing/stamped-slips.ts');
-    const { waiting, printed } = await reprintStampedSlips(storeId, { mark });
+    const { waiting, printed, previewed } = await reprintStampedSlips(storeId);
     if (waiting === 0) showInfoToast('No stamped slips waiting to reprint.');
-    else if (printed === 0) showWarningToast('Could not reprint stamped slips. Check the printer.');
-    else showSuccessToast(`Reprinted ${counted(printed, 'EVAT slip')}`);
+    else if (previewed.length > 0) await askWhetherPrinted(previewed);
+    else if (printed > 0) showSuccessToast(`Reprinted ${counted(printed, 'EVAT slip')}`);
+    else if (hasPrinter()) showWarningToast('Could not reprint stamped slips. Check the printer.');
   } catch (error) {
     console.error('[Fiscal] Reprint failed:', error);
     showWarningToast('Could not reprint stamped EVAT slips.');
@@ -27,7 +35,6 @@ async function reprint(storeId: string, mark: boolean): Promise<void> {
 /** The open outlet's stamping trouble as this device knows it. Draws nothing while there is none. */
 export function TillFiscalOutletBanner() {
   const storeId = useAuthStore((state) => state.selectedStore?.id);
-  const { can } = usePermission();
   const badge = useLocalQuery(['fiscal_events'], async () => (storeId ? loadTillFiscalBadge(storeId) : null), [
     storeId,
   ]);
@@ -38,7 +45,7 @@ export function TillFiscalOutletBanner() {
       void attempt('[Fiscal] Could not catch up:', () => catchUpFiscalEvents(storeId)).then(() => recount());
   }, [storeId, isOnline]);
   const { run, busy } = useAction(async () => {
-    if (storeId) await reprint(storeId, can(...FISCAL_ACTION_PERMISSION));
+    if (storeId) await reprint(storeId);
     badge.reload();
   });
   if (!badge.data || badge.loading || badge.error) return null;

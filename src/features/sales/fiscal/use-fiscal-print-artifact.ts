@@ -45,6 +45,9 @@ export function useFiscalPrintArtifact(
     view: resolveEvatReceiptView(event, evatOn, { outletMode, previewSeed: saleId ?? event?.id, sale }),
     loading: local.loading || fetched.loading,
     reload,
-    notePrinted: () => noteStampPrinted(event).then(reload),
+    notePrinted: async () => {
+      if (event) await noteStampPrinted(event);
+      reload();
+    },
   };
 }

@@ -2,6 +2,7 @@ import { useOrderNumbers } from '#features/shared/use-order-numbers.ts';
 import { formatCurrency } from '#lib/money.ts';
 import { dotted } from '#lib/values.ts';
 import { confirm, showUntilRead } from '#platform/alerts.ts';
+import { openDrawerForCash } from '#services/printing/triggers.ts';
 import { decideWaitingRefund, type WaitingRefund } from '#services/sales/money-back/waiting-refunds.ts';
 import { Banner, Button, Row, useAction } from '#ui/index.ts';
 
@@ -20,6 +21,7 @@ export function WaitingRefunds({ refunds, storeId, currency }: WaitingRefundsPro
     if (!(await confirm('Refund in cash?', question, { confirmText: 'Refund in cash' }))) return;
     await decideWaitingRefund(storeId, id, 'cash');
     showUntilRead('Refund recorded', `Hand back ${money(cents)} in cash.`);
+    void openDrawerForCash();
   });
   const giveCredit = useAction(async ({ id, cents, customerName }: WaitingRefund) => {
     const question = `${money(cents)} goes to the store credit of ${customerName ?? 'the customer'}. Hand back no cash.`;

@@ -43,9 +43,15 @@ export const BASIC_COMMANDS: PrinterCommands = {
 
 // Without it "é" and "·" come out as line drawings, or pair up into Chinese characters.
 const WESTERN_LETTERS = `${ESC}t\x10`;
+/** Otherwise only plain letters come out right on every printer. */
+export const hasWesternLetters = ({ init }: PrinterCommands): boolean => init.includes(WESTERN_LETTERS);
 const SINGLE_BYTE_MODE = `${FS}.`;
 
-const STANDARD = { ...BASIC_COMMANDS, init: ESCPOS.INIT + WESTERN_LETTERS, openDrawer: `${ESC}p\x00\x19\xfa` };
+const STANDARD = {
+  ...BASIC_COMMANDS,
+  init: ESCPOS.INIT + WESTERN_LETTERS,
+  openDrawer: `${ESC}p\x00\x19\xfa`,
+};
 const CHINESE = { ...STANDARD, init: ESCPOS.INIT + SINGLE_BYTE_MODE + WESTERN_LETTERS };
 const XPRINTER = { ...CHINESE, beep: `${ESC}B\x02\x02` };
 

@@ -1,7 +1,7 @@
 import { ESCPOS } from './commands.ts';
 import { getPrintableWidth, PAPER_CONFIG, type PaperSize } from './paper.ts';
-import type { PrinterCommands } from './profiles.ts';
-import { columnsOf, spread, wrap } from './text.ts';
+import { hasWesternLetters, type PrinterCommands } from './profiles.ts';
+import { columnsOf, plainLetters, spread, wrap } from './text.ts';
 
 type MaybeText = string | false | null | undefined;
 
@@ -31,7 +31,8 @@ export class Slip {
   }
 
   #write(text: MaybeText, columns: number): this {
-    if (text) for (const line of wrap(text, columns)) this.#add(line).blank();
+    const written = text && !hasWesternLetters(this.#commands) ? plainLetters(text) : text;
+    if (written) for (const line of wrap(written, columns)) this.#add(line).blank();
     return this;
   }
 

@@ -50,7 +50,9 @@ const LOOKALIKES = {
   g: 'ɣ',
   V: 'Ʋ',
   v: 'ʋ',
-  '-': '‐‑‒–—―−',
+  L: '£',
+  x: '×',
+  '-': '·‐‑‒–—―−',
   "'": '‘’‚′',
   '"': '“”„″',
   '*': '•',
@@ -64,6 +66,9 @@ function standIn(character: string): string {
   const base = character.normalize('NFKD').charAt(0);
   return STAND_INS.get(character) ?? (base >= ' ' && base <= '~' ? base : '?');
 }
+
+/** For a printer whose upper half of the character table is unknown. What lies beyond it gets its stand-in anyway. */
+export const plainLetters = (text: string): string => text.normalize().replace(/[\u{80}-\u{ff}]/gu, standIn);
 
 /** Codes up to FF go out as they are, since commands and images are made of them; others get a plain stand-in. */
 export function toBytes(job: string): number[] {

@@ -22,6 +22,9 @@ const SHARED_STYLES = `
   @media screen { html body { background: #eceef1; } }
   @media print { .toolbar { display: none; } }`;
 
+/** Between two slips in one window. */
+export const NEXT_PAGE = '<hr class="next-page">';
+
 const RECEIPT_WINDOW: WindowKind = {
   features: 'width=300,height=600',
   whenBlocked: 'Please allow popups to print receipts',
@@ -42,6 +45,7 @@ const RECEIPT_WINDOW: WindowKind = {
     .text-center { text-align: center; }
     .text-right { text-align: right; }
     .text-bold { font-weight: 700; }
+    .next-page { break-after: page; margin: 24px 0; border: 0; }
     .divider { margin: 8px 0; border-top: 1px dashed; }`,
 };
 

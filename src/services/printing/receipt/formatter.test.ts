@@ -86,6 +86,27 @@ describe('the bytes of a cash sale', () => {
   });
 });
 
+test('an older printer gets plain letters, since its character table is unknown', () => {
+  const receipt = { ...cashReceipt(), customer: { name: 'Café Ɔdɔ — £5' } };
+  const job = formatReceipt(receipt, '80mm', { profileId: 'escpos_legacy' }).escpos;
+  expect(toBytes(job).filter((code) => code > 126)).toEqual([]);
+  expect(String.fromCharCode(...toBytes(job))).toMatch(/Tavo POS - Web\n.*Cafe Odo - L5\n/s);
+});
+
+test.each([['58mm', ['INTERNAL DATA:', '  E28F-D5A6-0B3C-', '  XXXX']]] as const)(
+  'the stamp stands in columns on %s paper, and its long numbers break after a hyphen',
+  (paper, lines) => {
+    const fiscal = {
+      status: 'stamped',
+      mode: 'live',
+      sdc_id: 'E123',
+      internal_data: 'E28F-D5A6-0B3C-1A2B-3C4D-5E6F-7A8B',
+    };
+    const { plainText } = formatReceipt(cashReceipt(), paper, { fiscal });
+    expect(plainText).toContain(lines.join('\n'));
+  },
+);
+
 test.each(TEMPLATES)('lets no text on a %s receipt become a command', (template) => {
   const commandsWith = (text: string) => {
     const receipt = cashReceipt({

@@ -34,12 +34,14 @@ export function formatReceipt(
 ): FormattedReceipt {
   const timeZone = resolveStoreTimezone(options.timezone);
   const template = options.template && Object.hasOwn(TEMPLATES, options.template) ? options.template : 'standard';
-  const commands = template === 'standard' ? getProfileById(options.profileId).commands : BASIC_COMMANDS;
+  const isMadeToMeasure = template === 'standard' || template === 'creditNote';
+  const commands = isMadeToMeasure ? getProfileById(options.profileId).commands : BASIC_COMMANDS;
   const escpos = TEMPLATES[template](new Slip(commands, paperSize, options.scaleFactor), {
     ...data,
     store: { ...data.store, location: formatReceiptAddress(data.store.location) },
     date: formatDate(data.transaction.transaction_date, timeZone),
     time: formatTime(data.transaction.transaction_date, timeZone),
+    fiscal: options.fiscal ?? data.fiscal,
     evat: resolveEvat(data, options),
     customFooter: options.customFooter,
     money: moneyWriter(data.store.currency_code),

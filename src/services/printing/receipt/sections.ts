@@ -1,7 +1,7 @@
 // The blocks that several templates share.
 import { wholeCents } from '#lib/money.ts';
 import { asRecord, asRecords, firstNumber, firstText, sumBy } from '#lib/values.ts';
-import { type EvatReceiptView, evatPrintedLines } from '#services/sales/fiscal/evat-view.ts';
+import { EVAT_LABEL_COLUMNS, type EvatReceiptView, evatPrintedBanners } from '#services/sales/fiscal/evat-view.ts';
 import { buildReceiptAccountNoteLines, pickReceiptPhone } from '#services/sales/receipt-data.ts';
 import type { Slip } from '../escpos/slip.ts';
 import { columnsOf, truncate } from '../escpos/text.ts';
@@ -58,9 +58,17 @@ export function writeAppInfo(slip: Slip, { app }: Receipt, rule: '-' | '=' = '='
   if (line) slip.align('center').lines(line).rule(rule);
 }
 
-export function writeCustomerAndType(slip: Slip, { customer, receiptType }: Receipt): void {
-  slip.lines('CUSTOMER', ...customerLines(customer)).rule('=');
-  if (receiptType) slip.lines(receiptType.toUpperCase()).rule('=');
+export function writeCustomerAndType(slip: Slip, receipt: Receipt): void {
+  slip.lines('CUSTOMER', ...customerLines(receipt.customer)).rule('=');
+  if (writeType(slip, receipt)) slip.rule('=');
+}
+
+/** What the slip is about. Answers whether there was anything to write. */
+export function writeType(slip: Slip, { receiptType, originalNumber, isCopy }: Receipt): boolean {
+  const what = /return/i.test(receiptType ?? '') ? 'Return of' : 'For';
+  slip.lines(receiptType?.toUpperCase(), labelled(`${what} TXN# `, originalNumber));
+  if (isCopy) slip.bold('COPY');
+  return Boolean(receiptType || originalNumber || isCopy);
 }
 
 export function writeItemsTable(slip: Slip, { items, money }: Receipt): void {
@@ -108,7 +116,8 @@ export function writeDeliveryAndTotal(slip: Slip, { transaction, money }: Receip
   // A fee that was agreed after the sale stands in the order alone.
   const due = transaction.total_amount_cents + (collectsFee ? fee : 0);
   const total = money(Math.max(0, wholeCents(meta.customerPaysStoreCents)) || due);
-  const label = collectsFee ? 'PAY STORE:' : 'GOODS TOTAL:';
+  const usual = meta.accountReceipt ? 'AMOUNT RECEIVED:' : 'GOODS TOTAL:';
+  const label = collectsFee ? 'PAY STORE:' : usual;
   slip.rule('=').bold(slip.row(label, total)).rule('=');
 }
 
@@ -131,9 +140,27 @@ export function writePaymentInfo(slip: Slip, receipt: Receipt): void {
   slip.total('Reference:', sale.payment_reference).total('Status:', sale.status.toUpperCase());
 }
 
+/** A long number breaks after a hyphen, so that it can still be read out. */
+const brokenAtHyphens = (code: string, columns: number): string[] =>
+  code.match(new RegExp(`.{1,${columns}}$|.{1,${columns - 1}}-|.{1,${columns}}`, 'g')) ?? [];
+
+function writeStampField(slip: Slip, line: string): void {
+  if (columnsOf(line) <= slip.columns) return void slip.lines(line);
+  const value = line.slice(EVAT_LABEL_COLUMNS);
+  const indent = '  ';
+  slip.lines(line.slice(0, EVAT_LABEL_COLUMNS).trimEnd());
+  slip.lines(...brokenAtHyphens(value, slip.columns - indent.length).map((piece) => indent + piece));
+}
+
 /** Written while the slip is centred, and leaves it so. */
 export function writeEvat(slip: Slip, { evat }: Receipt): void {
-  const lines = evatPrintedLines(evat);
-  if (lines.length > 0) slip.blank().lines(...lines);
+  const [title, ...fields] = evat.blockLines;
+  const headings = [...evatPrintedBanners(evat), ...(title ? [title] : [])];
+  if (headings.length > 0) slip.blank().lines(...headings);
+  if (fields.length > 0) {
+    slip.align('left');
+    for (const field of fields) writeStampField(slip, field);
+    slip.align('center');
+  }
   if (evat.qrPayload) slip.qr(evat.qrPayload);
 }

@@ -20,6 +20,7 @@ import {
   writeItemsTable,
   writePaymentInfo,
   writeTaxLines,
+  writeType,
 } from './sections.ts';
 import type { ReceiptTemplate } from './types.ts';
 import {
@@ -57,7 +58,9 @@ function compact(slip: Slip, receipt: Receipt): string {
   const { transaction: sale, money } = receipt;
   writeAppInfo(slip, receipt, '-');
   slip.align('center').bold(receipt.store.name).lines(receipt.date).align('left');
-  slip.lines(getCompactCustomerLine(receipt.customer), receipt.receiptType?.toUpperCase()).rule();
+  slip.lines(getCompactCustomerLine(receipt.customer));
+  writeType(slip, receipt);
+  slip.rule();
   for (const item of receipt.items) {
     slip.lines(truncate(item.product_name, slip.columns - 14));
     slip.total(`  ${getDisplayQuantity(item)}x${money(item.unit_price_cents)}`, money(item.subtotal_cents));
@@ -149,4 +152,23 @@ function merchant(slip: Slip, receipt: Receipt): string {
   return slip.cut(6);
 }
 
-export const TEMPLATES: Record<ReceiptTemplate, typeof standard> = { standard, compact, detailed, kitchen, merchant };
+/** The device knows neither the lines nor the amount of a credit note: both are behind its code. */
+function creditNote(slip: Slip, receipt: Receipt): string {
+  const { store, fiscal } = receipt;
+  writeAppInfo(slip, receipt);
+  slip.align('center').heading(store.name).lines(store.location, phoneLine(receipt), store.email);
+  slip.align('left').rule('=');
+  writeCustomerAndType(slip, receipt);
+  slip.lines(labelled('Invoice: ', fiscal?.invoice_number), labelled('Corrects: ', fiscal?.original_invoice_number));
+  writeEvat(slip.align('center'), receipt);
+  return slip.cut(6);
+}
+
+export const TEMPLATES: Record<ReceiptTemplate, typeof standard> = {
+  standard,
+  compact,
+  detailed,
+  kitchen,
+  merchant,
+  creditNote,
+};

@@ -47,11 +47,15 @@ export interface ReceiptData {
   items: readonly ReceiptItem[];
   customer?: ReceiptCustomerInfo | null;
   receiptType?: Text;
+  /** The sale that a return or a credit note belongs to, by the number on its receipt. */
+  originalNumber?: Text;
+  /** The customer has this slip already. */
+  isCopy?: boolean;
   app?: { name?: string; platform?: string; channel?: string };
   fiscal?: FiscalEventFields | null;
 }
 
-export type ReceiptTemplate = 'standard' | 'compact' | 'detailed' | 'kitchen' | 'merchant';
+export type ReceiptTemplate = 'standard' | 'compact' | 'detailed' | 'kitchen' | 'merchant' | 'creditNote';
 
 export interface ReceiptOptions {
   template?: ReceiptTemplate;

@@ -3,6 +3,7 @@ import { centsToDollars, formatAmount } from '#lib/money.ts';
 import { quantityText } from '#lib/quantity.ts';
 import { parseTimeMs } from '#lib/time.ts';
 import { dotted, firstText } from '#lib/values.ts';
+import { formatCustomerDirectoryId } from '#services/customers/account/history-csv.ts';
 import { WALK_IN_RECEIPT_NAME } from '#services/sales/receipt-data.ts';
 import type { ReceiptData, ReceiptItem } from './types.ts';
 
@@ -69,6 +70,6 @@ export function customerLines(customer: ReceiptData['customer']): string[] {
     labelled('Tel: ', customer.phone),
     labelled('To: ', customer.deliveryAddress),
     customer.email,
-    labelled('ID: ', customer.id),
+    labelled('ID: ', customer.id && formatCustomerDirectoryId(customer.id)),
   ].flatMap((line) => line || []);
 }

@@ -51,7 +51,6 @@ function receiptSaleOf(row: OrderTicket, returned: ReadonlyMap<string, number> =
       coupon_discount_cents: discountOf(row),
       ...(customerName && { customerId, customerName }),
       ...{ institutionName, departmentName },
-      ...(isReturnTicket(row) && { receiptType: 'Return Receipt' }),
     },
   };
 }
@@ -84,14 +83,14 @@ export function deliveryReceiptOf(order: OrderTicket) {
 
 /** With the drawer shut. Tells the user how it went, and never throws. */
 export async function printTicketReceipt(sale: TicketReceipt): Promise<void> {
-  const byDialog = () => printSaleReceiptByDialog(sale);
+  const byDialog = () => printSaleReceiptByDialog(sale, { again: true });
   try {
     if (prefersDigitalReceiptDelivery()) return void (await byDialog());
     if (!hasPrinter()) return requestPrinterSetup(() => printTicketReceipt(sale), byDialog);
     const { ensurePrinterConnection } = await import('#services/printing/auto-connect.ts');
     if (!(await ensurePrinterConnection()))
       return void showWarningToast('No printer connected. Configure a printer before printing this receipt.');
-    const result = await sendSaleReceipt(sale, { openCashDrawer: false, cutPaper: true });
+    const result = await sendSaleReceipt(sale, { openCashDrawer: false, cutPaper: true, again: true });
     const { success, queued, standIn } = result;
     if (standIn) showPrintResultFeedback(result);
     else if (!success) showInfo('Print Failed', 'Could not print receipt. Check your printer connection.');

@@ -7,6 +7,8 @@ import { asRecord, asRecords, firstNumber, firstText, isFlagOn, statusWord } fro
 export const EVAT_PENDING_BANNER = 'EVAT STAMP PENDING — GRA QR not ready';
 export const EVAT_SIMULATOR_BANNER = 'SIMULATOR — not a GRA invoice';
 export const EVAT_BLOCK_TITLE = 'EVAT RECEIPT INFORMATION';
+/** Where the values of the block's lines begin. */
+export const EVAT_LABEL_COLUMNS = 18;
 export const EVAT_PREVIEW_PENDING_HINT = 'Tap to preview QR';
 export const EVAT_PREVIEW_QR_HINT = 'Tap to preview pending';
 
@@ -115,7 +117,10 @@ function blockLinesOf(stamp: FiscalEventFields): string[] {
     'DATE & TIME:': formatEvatStampDate(stamp.stamped_at ?? nowIso()),
     'LINE-ITEM COUNT:': stamp.line_item_count ?? 0,
   };
-  return [EVAT_BLOCK_TITLE, ...Object.entries(values).map(([label, value]) => label.padEnd(18) + (value ?? ''))];
+  return [
+    EVAT_BLOCK_TITLE,
+    ...Object.entries(values).map(([label, value]) => label.padEnd(EVAT_LABEL_COLUMNS) + (value ?? '')),
+  ];
 }
 
 export function resolveEvatReceiptView(
@@ -152,7 +157,5 @@ export const nextSimulatorPreviewDisplay = (shown: SimulatorPreviewDisplay): Sim
   shown === 'qr' ? 'pending' : 'qr';
 
 /** Paper has no toggle: a preview prints as stamped. */
-export const evatPrintedLines = (view: EvatReceiptView): string[] =>
-  [view.simulatorBanner, view.previewToggle ? null : view.pendingBanner, ...view.blockLines].filter(
-    (line) => line !== null,
-  );
+export const evatPrintedBanners = (view: EvatReceiptView): string[] =>
+  [view.simulatorBanner, view.previewToggle ? null : view.pendingBanner].filter((line) => line !== null);

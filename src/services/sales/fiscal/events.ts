@@ -1,11 +1,13 @@
 // The device's copy of the fiscal documents. The cloud makes and stamps them; nothing here moves a status.
 import * as v from 'valibot';
 import { withLocalDb } from '#db/connection.ts';
+import { listOf, SQL_LIST } from '#db/json-sql.ts';
 import { upsertRow, upsertRows } from '#db/rows.ts';
 import type { SqlParams } from '#db/types.ts';
 import { nowIso } from '#lib/time.ts';
 import { firstNumber, firstText } from '#lib/values.ts';
 import { flag } from '#services/cloud/reply.ts';
+import { owedSlips } from './owed-slips.ts';
 
 const read = <T>(reader: (value: unknown) => T) => v.pipe(v.optional(v.unknown(), null), v.transform(reader));
 const textOr = (fallback: string) => read((value) => firstText(value) ?? fallback);
@@ -59,6 +61,9 @@ async function loadEvents(sql: string, params: SqlParams): Promise<FiscalEvent[]
   return v.parse(v.array(fiscalEventSchema), await withLocalDb((db) => db.all(sql, params)));
 }
 
+/** The cloud asks for some slips again; the others left this device without their stamp. */
+const IS_OWED = `(reprint_needed = 1 OR
+  status = 'stamped' AND credit_note_id IS NULL AND COALESCE(return_id, sale_id) IN ${SQL_LIST})`;
 const OF_OUTLET = 'FROM fiscal_events WHERE store_id = ? AND deleted_at IS NULL';
 const NEWEST_FIRST = 'ORDER BY updated_at DESC, rowid DESC';
 
@@ -66,7 +71,10 @@ export const loadLocalFiscalEventsForSale = (storeId: string, saleId: string): P
   loadEvents(`SELECT * ${OF_OUTLET} AND sale_id = ? ${NEWEST_FIRST}`, [storeId, saleId]);
 
 export const loadReprintNeededEvents = (storeId: string): Promise<FiscalEvent[]> =>
-  loadEvents(`SELECT * ${OF_OUTLET} AND reprint_needed = 1 AND status = 'stamped' ${NEWEST_FIRST} LIMIT 40`, [storeId]);
+  loadEvents(`SELECT * ${OF_OUTLET} AND ${IS_OWED} AND status = 'stamped' ${NEWEST_FIRST} LIMIT 40`, [
+    storeId,
+    listOf(owedSlips()),
+  ]);
 
 export const loadOpenFiscalEvents = (storeId: string): Promise<FiscalEvent[]> =>
   loadEvents(`SELECT * ${OF_OUTLET} AND (reprint_needed = 1 OR status <> 'stamped') ${NEWEST_FIRST}`, [storeId]);
@@ -79,12 +87,12 @@ export interface TillFiscalBadge {
 }
 
 const BADGE_SQL = `
-  SELECT COUNT(*) FILTER (WHERE reprint_needed = 1) AS reprintNeeded,
+  SELECT COUNT(*) FILTER (WHERE ${IS_OWED}) AS reprintNeeded,
          COUNT(*) FILTER (WHERE status IN ('queued', 'sent')) AS pending,
          COUNT(*) FILTER (WHERE status IN ('failed', 'callback_needed')) AS failed
   ${OF_OUTLET}`;
 
 export async function loadTillFiscalBadge(storeId: string): Promise<TillFiscalBadge> {
-  const badge = await withLocalDb((db) => db.first<TillFiscalBadge>(BADGE_SQL, [storeId]));
+  const badge = await withLocalDb((db) => db.first<TillFiscalBadge>(BADGE_SQL, [listOf(owedSlips()), storeId]));
   return badge ?? { reprintNeeded: 0, pending: 0, failed: 0 };
 }

@@ -1,11 +1,14 @@
 // Which of a sale's fiscal documents a receipt carries.
+import { sleep } from '#lib/async.ts';
 import { attempt } from '#lib/attempt.ts';
 import { isFlagOn, statusWord } from '#lib/values.ts';
+import { isOnline } from '#platform/network.ts';
 import { currentUserCan } from '#services/auth/permissions/access.ts';
 import { type FiscalEventFields, isFiscalStamped } from './evat-view.ts';
 import { type FiscalEvent, loadLocalFiscalEventsForSale } from './events.ts';
 import { markFiscalReprintDone, refreshFiscalEventsForSale } from './fiscal-service.ts';
 import { type FiscalMode, getOutletFiscalMode, isGhanaEvatOn, normalizeFiscalMode } from './outlet-mode.ts';
+import { settleSlip } from './owed-slips.ts';
 
 export interface ReceiptKind {
   receiptType?: string | null;
@@ -83,6 +86,25 @@ async function waitForStamp(receipt: ReceiptOfSale): Promise<void> {
   clearTimeout(timer);
 }
 
+const NEW_STAMP_CHECK_MS = 500;
+const NEW_STAMP_CHECKS = 12;
+
+/** The authority stamps a sale within seconds once the cloud has it. The simulator's stamp is made up here. */
+export async function isStampOnItsWay(storeId: string): Promise<boolean> {
+  const mode = await getOutletFiscalMode(storeId);
+  return (mode === 'sandbox' || mode === 'live') && (await isGhanaEvatOn(storeId)) && (await isOnline());
+}
+
+/** For a sale that was made just now. Its upload is on its way; where the socket is down, the cloud has to be asked. */
+export async function waitForNewStamp(receipt: ReceiptOfSale): Promise<void> {
+  const { storeId, saleId } = receipt;
+  for (let check = 1; check <= NEW_STAMP_CHECKS; check++) {
+    if (isFiscalStamped(await loadLocalFiscalEventForSale(storeId, saleId, receipt))) return;
+    await sleep(NEW_STAMP_CHECK_MS);
+    if (check % 4 === 0) await waitForStamp(receipt);
+  }
+}
+
 /** What a receipt's print options say about E-VAT. */
 export async function loadReceiptFiscalOptions(receipt: ReceiptOfSale, { askCloud = true } = {}) {
   const { storeId, saleId } = receipt;
@@ -94,10 +116,15 @@ export async function loadReceiptFiscalOptions(receipt: ReceiptOfSale, { askClou
 
 export const FISCAL_ACTION_PERMISSION = ['settings', 'update'] as const;
 
+/** Of the sale or return that a slip is about. */
+export const documentIdOf = ({ saleId, returnId }: ReceiptOfSale): string => returnId ?? saleId;
+
 /** A stamped slip is on paper: takes it off the reprint list, where the user may. Never fails. */
-export async function noteStampPrinted(event: FiscalEventFields | null | undefined): Promise<void> {
-  const { id, store_id, reprint_needed } = event ?? {};
-  if (!id || !store_id || !isFiscalStamped(event) || !isFlagOn(reprint_needed)) return;
+export async function noteStampPrinted(event: FiscalEventFields): Promise<void> {
+  const { id, store_id, reprint_needed } = event;
+  const documentId = event.return_id ?? event.sale_id;
+  if (documentId && !event.credit_note_id) settleSlip(documentId);
+  if (!id || !store_id || !isFlagOn(reprint_needed)) return;
   await attempt('[Fiscal] Could not mark the reprint:', async () => {
     if (await currentUserCan(...FISCAL_ACTION_PERMISSION, store_id)) await markFiscalReprintDone(store_id, id);
   });

@@ -1,0 +1,28 @@
+// Which slips this device has put on paper, so that the next one of them says that it is a copy.
+import { parseJson } from '#lib/values.ts';
+import { keyValueStorage } from '#platform/storage.ts';
+import { isFiscalStamped } from '#services/sales/fiscal/evat-view.ts';
+import type { ReceiptData, ReceiptOptions } from './receipt/types.ts';
+
+const KEY = 'printing:printed_slips';
+const MOST = 500;
+
+/** A slip with its stamp, or of a sale that has been cancelled since, is not the one that the customer has. */
+const nameOf = ({ transaction, receiptType, fiscal }: ReceiptData, options: ReceiptOptions): string =>
+  [transaction.id, receiptType, isFiscalStamped(options.fiscal ?? fiscal) && (options.fiscal ?? fiscal)?.id]
+    .filter(Boolean)
+    .join(':');
+
+function printed(): unknown[] {
+  const stored = parseJson(keyValueStorage.getItem(KEY));
+  return Array.isArray(stored) ? stored : [];
+}
+
+export const wasSlipPrinted = (receipt: ReceiptData, options: ReceiptOptions): boolean =>
+  printed().includes(nameOf(receipt, options));
+
+export function noteSlipPrinted(receipt: ReceiptData, options: ReceiptOptions): void {
+  const name = nameOf(receipt, options);
+  const others = printed().filter((other) => other !== name);
+  keyValueStorage.setItem(KEY, JSON.stringify([...others, name].slice(-MOST)));
+}
