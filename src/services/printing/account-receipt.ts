@@ -1,4 +1,5 @@
 // The slip for money received on a customer's account.
+import { getRow } from '#db/rows.ts';
 import { formatCurrency, wholeCents } from '#lib/money.ts';
 import { nowMs, parseTimeMs } from '#lib/time.ts';
 import { isPaymentMethod } from '#lib/trade/payment-methods.ts';
@@ -78,9 +79,16 @@ export function buildCustomerAccountReceiptData(input: AccountReceiptInput) {
 export async function printCustomerAccountReceipt(input: AccountReceiptInput) {
   const { receiptData, customFooter } = buildCustomerAccountReceiptData(input);
   receiptData.store.phone = (await resolveReceiptPhone(input.selectedStore)) ?? '';
+  const { recorded_by: cashierId } = input.creditTx;
+  const cashier = cashierId ? await getRow('users', cashierId) : null;
+  const names = [cashier?.first_name, cashier?.last_name].filter(Boolean).join(' ');
+  const cashier_name = firstText(names, cashier?.username);
   const { printer } = await prepareStorePrinter();
   const service = await loadPrinterService();
-  const result = await service.printReceipt(receiptData, { customFooter, printerId: printer?.id, cutPaper: true });
+  const result = await service.printReceipt(
+    { ...receiptData, transaction: { ...receiptData.transaction, cashier_name } },
+    { customFooter, printerId: printer?.id, cutPaper: true },
+  );
   if (!result.success) throw new Error(result.error || 'Failed to print receipt');
   return result;
 }

@@ -3,6 +3,7 @@ import { getRow } from '#db/rows.ts';
 import { orderNumber } from '#lib/trade/order-reference.ts';
 import { asRecord, errorMessage, firstText } from '#lib/values.ts';
 import { showInfo } from '#platform/alerts.ts';
+import { canShareFile, shareFile } from '#platform/share.ts';
 import { showErrorToast } from '#platform/toast.ts';
 import { readSaleAccount } from '#services/sales/allocations/linked-ledger.ts';
 import { resolveEvatReceiptView } from '#services/sales/fiscal/evat-view.ts';
@@ -144,6 +145,21 @@ async function deliver(
 const toDialog = async (receipt: ReceiptData, options: PrintOptions) =>
   (await import('./html/dialog.ts')).printToPDF(receipt, options);
 
+/** Where the device shares no files, through the print dialog. */
+const toShareSheet = async (receipt: ReceiptData, options: PrintOptions) => {
+  const [{ formatReceipt }, { slipToPdf }] = await Promise.all([
+    import('./receipt/formatter.ts'),
+    import('./slip-pdf.ts'),
+  ]);
+  const pdf = slipToPdf(formatReceipt(receipt, '80mm', options).escpos);
+  const { id, payment_reference } = receipt.transaction;
+  const title = `${receipt.receiptType ?? 'Receipt'} ${orderNumber(id, payment_reference)}`;
+  const file = new File([pdf], `${title}.pdf`, { type: 'application/pdf' });
+  if (!canShareFile(file)) return toDialog(receipt, options);
+  await shareFile(file, title);
+  return { success: true, viaDialog: true };
+};
+
 const toPrinter = async (receipt: ReceiptData, options: PrintOptions) =>
   (await loadPrinterService()).printReceipt(receipt, options);
 
@@ -160,6 +176,9 @@ async function waitForSlipsStamp(slip: ReturnType<typeof documentOf>): Promise<v
   oweSlip(documentIdOf(slip));
   await waitForNewStamp(slip);
 }
+
+/** As a PDF file, to whoever the phone can send it to. */
+export const shareSaleReceipt = (sale: PrintableSale): Promise<boolean> => deliver(sale, {}, toShareSheet);
 
 interface SaleReceiptOptions extends ReceiptOptions {
   /** The drawer stays shut. */

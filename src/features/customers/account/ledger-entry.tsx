@@ -90,7 +90,11 @@ function actingUser() {
   return { userId: user?.id, displayName: firstText(name, user?.username, user?.phone) };
 }
 
-type ActionsProps = EntryProps & { customer: Customer; onChanged(): void };
+interface ActionsProps extends EntryProps {
+  row: CreditTransaction & { balanceAfterCents: number };
+  customer: Customer;
+  onChanged(): void;
+}
 
 function ChequeButtons({ row, currencyCode, customer, onChanged }: ActionsProps) {
   const { can, role } = usePermission();
@@ -129,7 +133,7 @@ function ChequeButtons({ row, currencyCode, customer, onChanged }: ActionsProps)
 export function EntryActions(props: ActionsProps) {
   const { row, customer } = props;
   const orderId = resolveCreditOrderId(row);
-  const print = useAction(() => printAccountReceipt(customer, row));
+  const print = useAction(() => printAccountReceipt(customer, row, row.balanceAfterCents));
   const ghost = { size: 'sm', variant: 'ghost', className: styles.ghost } as const;
   return (
     <div className={styles.buttons}>

@@ -93,19 +93,12 @@ test('an older printer gets plain letters, since its character table is unknown'
   expect(String.fromCharCode(...toBytes(job))).toMatch(/Tavo POS - Web\n.*Cafe Odo - L5\n/s);
 });
 
-test.each([['58mm', ['INTERNAL DATA:', '  E28F-D5A6-0B3C-', '  XXXX']]] as const)(
-  'the stamp stands in columns on %s paper, and its long numbers break after a hyphen',
-  (paper, lines) => {
-    const fiscal = {
-      status: 'stamped',
-      mode: 'live',
-      sdc_id: 'E123',
-      internal_data: 'E28F-D5A6-0B3C-1A2B-3C4D-5E6F-7A8B',
-    };
-    const { plainText } = formatReceipt(cashReceipt(), paper, { fiscal });
-    expect(plainText).toContain(lines.join('\n'));
-  },
-);
+test('a long number of the stamp breaks after a hyphen', () => {
+  const internal_data = 'E28F-D5A6-0B3C-1A2B-3C4D-5E6F-7A8B';
+  const fiscal = { status: 'stamped', mode: 'live', sdc_id: 'E123', internal_data };
+  const { plainText } = formatReceipt(cashReceipt(), '58mm', { fiscal });
+  expect(plainText).toMatch(/\nSDC ID: {11}E123\n.*\nINTERNAL DATA:\n {2}E28F-D5A6-0B3C-1A2B-3C4D-5E6F-\n {2}7A8B\n/s);
+});
 
 test.each(TEMPLATES)('lets no text on a %s receipt become a command', (template) => {
   const commandsWith = (text: string) => {

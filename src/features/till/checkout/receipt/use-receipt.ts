@@ -28,6 +28,10 @@ export function useReceipt() {
     if (sale) void print(sale, (printing) => printing.printSaleReceiptByDialog(sale));
   }
 
+  function share(): void {
+    if (sale) void print(sale, (printing) => printing.shareSaleReceipt(sale));
+  }
+
   function handlePrintReceipt(): void {
     if (!sale || printingId === sale.id) return;
     if (prefersDigitalReceiptDelivery()) printByDialog();
@@ -44,7 +48,7 @@ export function useReceipt() {
     },
     handleCloseReceipt: () => setSale(null),
     handlePrintReceipt,
-    handleShareReceiptPdf: printByDialog,
+    handleShareReceiptPdf: share,
     handleAirPrintReceipt: printByDialog,
   };
 }
