@@ -1,8 +1,8 @@
 import { encode } from 'uqr';
 
 /** The modules of a QR symbol row by row, true for dark, without a quiet zone. Throws when the text is too long. */
-export const toQR = (text: string): boolean[] =>
-  encode([...new TextEncoder().encode(text)], { ecc: 'M', border: 0 }).data.flat();
+export const toQR = (text: string, ecc: 'L' | 'M' = 'M'): boolean[] =>
+  encode([...new TextEncoder().encode(text)], { ecc, border: 0 }).data.flat();
 
 /** An SVG of the symbol, `size` pixels square. Whoever shows it leaves white space around it. */
 export function qrDataUrl(text: string, size = 180): string {

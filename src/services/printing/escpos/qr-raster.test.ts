@@ -7,20 +7,20 @@ import { ESCPOS } from './commands.ts';
 import { rasterizeEscposQr } from './qr-raster.ts';
 
 test.each([
-  ['58mm', 384, 76],
-  ['80mm', 576, 172],
+  ['58mm', 384, 134],
+  ['80mm', 576, 230],
 ] as const)('draws the symbol in the middle of %s paper', (paper, width, left) => {
   const job = rasterizeEscposQr(`A${ESCPOS.QR_CODE('OK')}B`, paper);
-  expect(rasterImageSizeDots(job, 1)).toEqual({ width, height: 232 });
-  expect(job.slice(9 + (232 * width) / 8)).toBe('\nB');
+  expect(rasterImageSizeDots(job, 1)).toEqual({ width, height: 116 });
+  expect(job.slice(9 + (116 * width) / 8)).toBe('\nB');
 
   const dot = (x: number, y: number) => (job.charCodeAt(9 + (y * width) / 8 + (x >> 3)) & (0x80 >> (x % 8))) > 0;
-  const modules = toQR('OK');
+  const modules = toQR('OK', 'L');
   const corners = (inset: number) =>
-    modules.map((_, at) => dot(left + 32 + (at % 21) * 8 + inset, 32 + Math.floor(at / 21) * 8 + inset));
-  expect([corners(0), corners(7)]).toEqual([modules, modules]);
-  const black = Array.from({ length: width * 232 }, (_, at) => dot(at % width, Math.floor(at / width)));
-  expect(black.filter(Boolean)).toHaveLength(modules.filter(Boolean).length * 64);
+    modules.map((_, at) => dot(left + 16 + (at % 21) * 4 + inset, 16 + Math.floor(at / 21) * 4 + inset));
+  expect([corners(0), corners(3)]).toEqual([modules, modules]);
+  const black = Array.from({ length: width * 116 }, (_, at) => dot(at % width, Math.floor(at / width)));
+  expect(black.filter(Boolean)).toHaveLength(modules.filter(Boolean).length * 16);
 });
 
 test.each(['58mm', '80mm'] as const)('a scanner reads the stamp of a tax receipt off %s paper', async (paper) => {

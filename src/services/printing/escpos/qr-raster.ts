@@ -9,16 +9,18 @@ export const TARGET_QR_DOTS = 240;
 const MAX_SHARE_OF_LINE = 0.62;
 const QUIET_MODULES = 4;
 const MIN_MODULE_DOTS = 3;
+/** Half a millimetre, which phones read easily. Larger ones cost seconds on a slow line, as does more correction. */
+const ENOUGH_MODULE_DOTS = 4;
 export const RASTER = `${GS}v0`;
 
 function moduleDots(modulesAcross: number, lineDots: number): number {
   const target = Math.min(TARGET_QR_DOTS, lineDots * MAX_SHARE_OF_LINE);
   const least = modulesAcross * MIN_MODULE_DOTS <= lineDots ? MIN_MODULE_DOTS : 1;
-  return Math.max(least, Math.floor(target / modulesAcross));
+  return Math.max(least, Math.min(ENOUGH_MODULE_DOTS, Math.floor(target / modulesAcross)));
 }
 
 function rasterImage(text: string, lineDots: number): string {
-  const modules = text ? attemptSync('[PrinterService] QR code left out:', () => toQR(text)) : undefined;
+  const modules = text ? attemptSync('[PrinterService] QR code left out:', () => toQR(text, 'L')) : undefined;
   if (!modules) return '';
   const side = Math.sqrt(modules.length);
   const across = side + 2 * QUIET_MODULES;
