@@ -117,6 +117,10 @@ export function catalogRecord({ db }: Cloud, catalog: Row<'catalogs'>) {
   };
 }
 
+const OWN_PRICES_SQL = `SELECT s.name AS store_name, o.sell_price_cents
+  FROM store_product_sell_options o JOIN stores s ON s.id = o.store_id AND s.deleted_at IS NULL
+  WHERE o.product_id = ? AND o.uom_id = ? AND o.sell_price_cents IS NOT NULL ORDER BY s.name`;
+
 export const businessCatalogRoutes: Routes = {
   'GET /merchants/:merchantId/catalog': inBusiness('products:read', (call) => ({
     ...catalogProducts(call, firstText(call.query.catalog_id)),
@@ -170,7 +174,7 @@ export const businessCatalogRoutes: Routes = {
   }),
 
   'GET /merchants/:merchantId/price-grid': inBusiness('products:read', (call) => {
-    const { rows, total } = page<{ is_default_sell: number }>(
+    const { rows, total } = page<{ product_id: string; uom_id: string; is_default_sell: number }>(
       call,
       call.query.store_id ? (outletOf(call, call.query.store_id).catalog_id ?? '') : null,
       `t.id AS product_id, t.name AS product_name, t.sku, t.barcode, s.uom_id, coalesce(s.display_name, u.name) AS unit_label,
@@ -180,6 +184,15 @@ export const businessCatalogRoutes: Routes = {
        LEFT JOIN global_units u ON u.id = s.uom_id`,
       't.id, s.display_order, s.id',
     );
-    return { rows: rows.map((row) => ({ ...row, is_default_sell: row.is_default_sell === 1 })), total };
+    const outlet_prices = ({ product_id, uom_id }: { product_id: string; uom_id: string }) =>
+      call.cloud.db.all(OWN_PRICES_SQL, product_id, uom_id);
+    return {
+      rows: rows.map((row) => ({
+        ...row,
+        is_default_sell: row.is_default_sell === 1,
+        outlet_prices: outlet_prices(row),
+      })),
+      total,
+    };
   }),
 };

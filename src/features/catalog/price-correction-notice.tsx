@@ -1,5 +1,4 @@
 import { useEffect, useState } from 'react';
-import { usePermission } from '#features/auth/use-permission.ts';
 import { attempt } from '#lib/attempt.ts';
 import { formatCurrency } from '#lib/money.ts';
 import { counted } from '#lib/quantity.ts';
@@ -17,7 +16,7 @@ import {
 } from '#services/catalog/price-review.ts';
 import { acknowledgeMerchantPriceCorrections, getMerchantPriceCorrections } from '#services/cloud/business/catalogs.ts';
 import { useSessionLockStore } from '#stores/session-lock-store.ts';
-import { Button, Card, Sheet, Stack, showInfo, Text, useAction } from '#ui/index.ts';
+import { Banner, Button, Card, Sheet, Stack, showInfo, Text, useAction } from '#ui/index.ts';
 import { priceUpdateHref } from './catalog-links.ts';
 
 const price = (cents: number | null) => (cents === null ? '—' : formatCurrency(cents));
@@ -47,13 +46,20 @@ const Correction = ({ productName, unitName, unitPriceCents, oldPrices, packOf }
   </Card>
 );
 
+interface NoticeProps {
+  merchantId: string | null | undefined;
+  role: string | null | undefined;
+  /** Waits in a banner until it is asked for, where the page was opened for something else. */
+  quiet?: boolean;
+}
+
 /** Tells an owner, once, of the prices that the cloud has corrected. */
-export function PriceCorrectionNotice({ merchantId }: { merchantId: string | null | undefined }) {
-  const { role, loading } = usePermission();
+export function PriceCorrectionNotice({ merchantId, role, quiet = false }: NoticeProps) {
+  const [isOpen, setOpen] = useState(!quiet);
   const [groups, setGroups] = useState<PriceCorrectionGroup[]>([]);
   // A sheet that opens by itself would come to lie over the lock.
   const isLocked = useSessionLockStore((state) => state.isLocked);
-  const maySee = !loading && canSeePriceReview(role);
+  const maySee = canSeePriceReview(role);
 
   useEffect(() => {
     if (!merchantId || !maySee || isPriceReviewDismissed(merchantId)) return;
@@ -87,6 +93,17 @@ export function PriceCorrectionNotice({ merchantId }: { merchantId: string | nul
     if (thenUpdate) router.push(priceUpdateHref(groups.map(({ productId }) => productId)));
   });
 
+  if (groups.length > 0 && !isOpen) {
+    return (
+      <Banner
+        icon="pricetags-outline"
+        title="We corrected some prices"
+        action={<Button size="sm" variant="secondary" title="See them" onPress={() => setOpen(true)} />}
+      >
+        {counted(groups.length, 'product')} had two different prices saved.
+      </Banner>
+    );
+  }
   return (
     <Sheet
       visible={groups.length > 0 && !isLocked}

@@ -18,6 +18,8 @@ const GridRow = v.looseObject({
   is_default_sell: flag,
   sell_price_cents: numericOrNull,
   buy_cost_cents: numericOrNull,
+  /** Outlets whose own price goes before this one. */
+  outlet_prices: listOf(v.object({ store_name: v.string(), sell_price_cents: numeric })),
 });
 type GridRow = v.InferOutput<typeof GridRow>;
 

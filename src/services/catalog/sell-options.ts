@@ -36,7 +36,7 @@ export interface SellOptions {
   default_sell_option: SellOption | null;
 }
 
-type WithSellOptions<P> = P & SellOptions;
+export type WithSellOptions<P> = P & SellOptions;
 
 type UnitRow = { product_id: string; is_sold_here: number } & {
   [K in keyof SellOption]-?: NonNullable<SellOption[K]> extends boolean ? number | null : SellOption[K];

@@ -46,7 +46,8 @@ export function StoreProductsScreen() {
   const store = useAuthStore((state) => state.selectedStore);
   const isBehind = useSyncAttentionStore((state) => state.hasPendingPull);
   const { list, refresh, stockFilter, activityFilter, filterCount, ...view } = useStoreProducts();
-  const mayAdd = usePermission().can('products', 'create');
+  const access = usePermission();
+  const mayAdd = access.can('products', 'create');
   const [filtersOpen, setFiltersOpen] = useState(false);
   const searchField = useRef<HTMLInputElement>(null);
   useShortcut('focusSearch', () => searchField.current?.select());
@@ -162,7 +163,7 @@ export function StoreProductsScreen() {
           )}
         </LoadState>
       </Stack>
-      <PriceCorrectionNotice merchantId={store?.merchant_id} />
+      <PriceCorrectionNotice merchantId={store?.merchant_id} role={access.loading ? null : access.role} />
     </Page>
   );
 }

@@ -1,6 +1,6 @@
 import { type ReactNode, useCallback, useMemo, useState } from 'react';
 import { CodeCell, MoneyCell, ProductThumb } from '#features/shared/product-cells.tsx';
-import { formatCurrency } from '#lib/money.ts';
+import { formatAmount, formatCurrency } from '#lib/money.ts';
 import { dotted } from '#lib/values.ts';
 import { router } from '#platform/navigation.ts';
 import type { StoreProductRow } from '#services/catalog/list/store-products.ts';
@@ -28,6 +28,8 @@ import {
 const EXPIRY_TONES = { none: 'muted', expired: 'danger', soon: 'warning', ok: 'strong' } as const;
 
 const open = ({ id }: StoreProductRow) => router.push(productDetailHref(id));
+
+const isOnOffer = (row: StoreProductRow) => row.baseSellPriceCents < row.baseListPriceCents;
 
 const nameCell = (row: StoreProductRow) => (
   <Row gap="md">
@@ -65,7 +67,12 @@ function ProductCard({ row, currency }: { row: StoreProductRow; currency: string
       trailingValue={formatCurrency(row.baseSellPriceCents, currency)}
       trailingLabel={formatStockStatusLabel(row.stockStatus)}
       trailingTone={productStockTrailingTone(row.stockStatus)}
-      trailingMeta={codes && row.expiresOn ? expiry : undefined}
+      trailingMeta={
+        dotted(
+          isOnOffer(row) && `was ${formatCurrency(row.baseListPriceCents, currency)}`,
+          codes && row.expiresOn && expiry,
+        ) || undefined
+      }
       avatarSeed={row.id}
       avatarBorderRadius={10}
       avatarImageUrl={row.imageUrl}
@@ -99,6 +106,11 @@ export function StoreProductsTable({ currency, ...table }: StoreProductsTablePro
             >
               more…
             </LinkButton>
+          </Text>
+        )}
+        {isOnOffer(row) && (
+          <Text variant="sm" tone="muted" numeric>
+            <s>{formatAmount(row.baseListPriceCents)}</s>
           </Text>
         )}
         <MoneyCell weight="bold" cents={row.baseSellPriceCents} currency={currency} fitsBelowCents={100_000} />

@@ -1,7 +1,9 @@
 import { useCallback, useEffect, useRef, useState } from 'react';
+import { PriceCorrectionNotice } from '#features/catalog/price-correction-notice.tsx';
 import { InvitationsPrompt } from '#features/outlets/invitations/invitations-prompt.tsx';
 import { router, useRouteParams } from '#features/shell/navigation.tsx';
 import { errorMessage } from '#lib/values.ts';
+import { canSeePriceReview } from '#services/catalog/price-review.ts';
 import type { HomeOutlet } from '#services/merchant/home.ts';
 import {
   loadMerchantHome,
@@ -119,6 +121,12 @@ export function MerchantHomeScreen() {
           />
           <InvitationsPrompt expected={focus === 'invitations'} />
           <MerchantStoreChannelPrompt outlets={home.outlets} />
+          <PriceCorrectionNotice
+            quiet
+            key={merchant?.id}
+            merchantId={merchant?.id}
+            role={home.outlets.find(({ role }) => canSeePriceReview(role))?.role}
+          />
           {home.outlets.length === 0 ? (
             <EmptyState
               title="No outlets yet"

@@ -1,5 +1,6 @@
-import { formatAmount } from '#lib/money.ts';
+import { formatAmount, formatCurrency } from '#lib/money.ts';
 import { counted } from '#lib/quantity.ts';
+import { dotted } from '#lib/values.ts';
 import { draftCents, moneyReading } from '#services/catalog/money-cells.ts';
 import { cellStatesOf, type PriceUpdateRow, summarizePriceUpdate } from '#services/catalog/price-update.ts';
 import {
@@ -19,6 +20,28 @@ const SIDES = [
 ] as const;
 
 const unitOf = (row: PriceUpdateRow) => row.unit_label + (row.is_default_sell ? ' · default' : '');
+
+const MOST_OUTLETS = 3;
+
+/** Which outlets go on charging their own price, whatever is typed here. */
+function keptPrices({ outlet_prices: kept }: PriceUpdateRow): string | null {
+  const named = kept
+    .slice(0, MOST_OUTLETS)
+    .map((own) => `${own.store_name} keeps ${formatCurrency(own.sell_price_cents)}`);
+  const others = kept.length - named.length;
+  return dotted(...named, others > 0 && `${counted(others, 'other outlet')} too`) || null;
+}
+
+const UnitCell = ({ row }: { row: PriceUpdateRow }) => (
+  <Stack gap={0}>
+    <span>{unitOf(row)}</span>
+    {row.outlet_prices.length > 0 && (
+      <Text variant="xs" tone="warning">
+        {keptPrices(row)}
+      </Text>
+    )}
+  </Stack>
+);
 
 const BY_PRODUCT: Groups<PriceUpdateRow> = {
   keyOf: (row) => row.product_id,
@@ -68,7 +91,7 @@ export function PriceSheet({ rows, onChange }: { rows: PriceUpdateRow[]; onChang
       rows={rows}
       keyExtractor={(row) => row.key}
       groups={BY_PRODUCT}
-      columns={[{ key: 'unit', label: 'Unit', render: unitOf }, ...typed]}
+      columns={[{ key: 'unit', label: 'Unit', render: (row) => <UnitCell row={row} /> }, ...typed]}
     />
   );
 }
@@ -80,6 +103,7 @@ const changesOf = (row: PriceUpdateRow) =>
     what: `${row.unit_label} · ${label}`,
     before: row[saved],
     after: draftCents(row[draft]),
+    kept: side === 'sell' ? keptPrices(row) : null,
   }));
 
 /** One digit too many makes a price ten times larger. */
@@ -97,12 +121,17 @@ const CHANGE_COLUMNS: Column<Change>[] = [
     key: 'name',
     label: 'Product',
     flex: 1.4,
-    render: ({ name, what }) => (
+    render: ({ name, what, kept }) => (
       <Stack gap={0}>
         <Text lines={2}>{name}</Text>
         <Text variant="sm" tone="muted">
           {what}
         </Text>
+        {kept && (
+          <Text variant="sm" tone="warning">
+            {kept}
+          </Text>
+        )}
       </Stack>
     ),
   },
@@ -130,7 +159,7 @@ const CHANGE_COLUMNS: Column<Change>[] = [
 const changeRow = (change: Change) => (
   <ListRow
     title={change.name}
-    subtitle={change.what}
+    subtitle={dotted(change.what, change.kept)}
     detail={`Now ${priceNow(change)}`}
     value={change.after === undefined ? undefined : formatAmount(change.after)}
     note={change.after === undefined ? 'Not a price' : isSuspect(change) && 'Big change'}

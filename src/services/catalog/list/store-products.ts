@@ -3,6 +3,7 @@ import { withLocalDb } from '#db/connection.ts';
 import { listOf, SQL_LIST } from '#db/json-sql.ts';
 import type { LocalDb } from '#db/types.ts';
 import { shortestSpelling } from '#lib/barcode.ts';
+import { type PercentOff, resolvePosUnitPriceCents } from '#lib/trade/product-prices.ts';
 import { classifyStockStatus, LOW_STOCK_THRESHOLD_SQL, type StockStatus } from '#lib/trade/stock-status.ts';
 import { CANONICAL_FLOOR_STOCK_EXPR, floorStockJoinsSql } from '#services/inventory/floor-stock.ts';
 import {
@@ -19,6 +20,8 @@ import {
   normalizeExpiresOn,
   normalizeExpiryKind,
 } from '../products/expiry.ts';
+import { enrichLocalSellOptions, type WithSellOptions } from '../sell-options.ts';
+import { localBaseUnitPriceSql } from '../unit-price.ts';
 
 export const STORE_PRODUCTS_PAGE_SIZE = 200;
 
@@ -29,6 +32,8 @@ export interface StoreProductSellPrice {
   uomId: string;
   unitLabel: string;
   priceCents: number;
+  /** Above the price while the unit is on offer. */
+  listPriceCents: number;
   isDefaultSell: boolean;
 }
 
@@ -53,6 +58,7 @@ export interface StoreProductRow extends StoredRow {
   expiryKind: ExpiryKind | null;
   expiryTone: ExpiryTone;
   baseSellPriceCents: number;
+  baseListPriceCents: number;
   extraSellPrices: StoreProductSellPrice[];
 }
 
@@ -109,24 +115,36 @@ async function sourceOf(db: LocalDb, storeId: string) {
   };
 }
 
-/** By product, the default unit first. A pack without a price of its own costs what it holds. */
+interface Priced extends PercentOff {
+  id: string;
+  base_uom_id: string | null;
+  discount_price_cents: number | null;
+}
+
+/** What the till charges for each unit here today, by product, the default unit first. */
 async function loadStoreProductSellPrices(db: LocalDb, storeId: string, productIds: string[]) {
-  const rows = await db.all<Omit<StoreProductSellPrice, 'isDefaultSell'> & { productId: string; isDefault: number }>(
-    `SELECT pus.product_id AS productId, pus.uom_id AS uomId, pus.is_default_sell AS isDefault,
-            COALESCE(NULLIF(gu.abbreviation, ''), NULLIF(pus.display_name, ''), 'unit') AS unitLabel,
-            COALESCE(spso.sell_price_cents, pus.sell_price_cents, ROUND(p.price_cents * pus.conversion_factor)) AS priceCents
-     FROM product_uom_stacks pus JOIN products p ON p.id = pus.product_id
-     LEFT JOIN global_units gu ON gu.id = pus.uom_id
-     LEFT JOIN store_product_sell_options spso
-       ON spso.store_id = ? AND spso.product_id = pus.product_id AND spso.uom_id = pus.uom_id
-     WHERE pus.product_id IN ${SQL_LIST} AND COALESCE(pus.deleted_at, '') = '' AND pus.allow_selling = 1
-     ORDER BY pus.is_default_sell DESC, pus.display_order`,
+  const products = await db.all<Priced>(
+    `SELECT p.id, p.base_uom_id, ${localBaseUnitPriceSql({ storeIdExpr: '?' })} AS price_cents,
+            p.discount_price_cents, p.discount_percentage, p.discount_start_date, p.discount_end_date
+     FROM products p WHERE p.id IN ${SQL_LIST}`,
     [storeId, listOf(productIds)],
   );
-  return Map.groupBy(
-    rows.map(({ isDefault, ...price }) => ({ ...price, isDefaultSell: isDefault === 1 })),
-    ({ productId }) => productId,
-  );
+  const pricesOf = (product: WithSellOptions<Priced>): StoreProductSellPrice[] =>
+    product.sell_options
+      .filter((option) => option.allow_selling)
+      .sort((a, b) => Number(b.is_default_sell) - Number(a.is_default_sell))
+      .map((option) => {
+        const { unitPriceCents, listPriceCents } = resolvePosUnitPriceCents(product, option);
+        return {
+          uomId: option.uom_id,
+          unitLabel: option.uom_abbreviation || option.display_name || 'unit',
+          priceCents: unitPriceCents,
+          listPriceCents,
+          isDefaultSell: option.is_default_sell,
+        };
+      });
+  const priced = await enrichLocalSellOptions(storeId, products, db);
+  return new Map(priced.map((product) => [product.id, pricesOf(product)]));
 }
 
 type PageRow = StoredRow & { isActive: number | null; expiryKind: string | null };
@@ -139,6 +157,7 @@ const toListRow = (row: PageRow, [base, ...extraSellPrices]: StoreProductSellPri
   expiryKind: normalizeExpiryKind(row.expiryKind),
   expiryTone: expiryTone(row.expiresOn),
   baseSellPriceCents: base?.priceCents ?? row.priceCents,
+  baseListPriceCents: base?.listPriceCents ?? row.priceCents,
   extraSellPrices,
 });
 
