@@ -74,7 +74,7 @@ function PriceHolds({ details, currency, editor }: EditorProps) {
   if (outletPriceCents !== null) {
     return (
       <Text as="p" variant="sm" tone="warning">
-        This outlet's own price. Other outlets sell it at {formatCurrency(product.price_cents, currency)}.
+        This outlet's own price. The catalog price is {formatCurrency(product.price_cents, currency)}.
       </Text>
     );
   }

@@ -36,7 +36,7 @@ const UnitCell = ({ row }: { row: PriceUpdateRow }) => (
   <Stack gap={0}>
     <span>{unitOf(row)}</span>
     {row.outlet_prices.length > 0 && (
-      <Text variant="xs" tone="warning">
+      <Text variant="xs" tone="muted">
         {keptPrices(row)}
       </Text>
     )}
