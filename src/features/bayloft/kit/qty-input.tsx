@@ -25,7 +25,7 @@ export function QtyInput({ value, onChange, accessibilityLabel, fractional, blan
     nanWhenRefused(value, (count) => onChange(count ?? 0)),
     (text) => readNumber(text, { decimals: QUANTITY_DECIMALS }),
   );
-  const resting = !value && (blankWhenZero || Number.isNaN(value)) ? '' : String(value);
+  const resting = blankWhenZero && value === 0 ? '' : String(value);
 
   function onKeyDown(event: KeyboardEvent): void {
     if (!keys || event.repeat || event.key !== 'Enter') return;

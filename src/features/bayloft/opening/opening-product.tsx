@@ -58,7 +58,7 @@ const OpeningQty = ({ product, unit, value, onChange }: QtyProps) => (
     decimals={QUANTITY_DECIMALS}
     inputMode={unit.isFractional ? 'decimal' : 'numeric'}
     error={countQtyError(product, { [unit.id]: value }) ?? undefined}
-    {...nanWhenRefused(value || null, (count) => onChange(count ?? 0))}
+    {...nanWhenRefused(value === 0 ? null : value, (count) => onChange(count ?? 0))}
   />
 );
 

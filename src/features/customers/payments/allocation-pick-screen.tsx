@@ -1,6 +1,7 @@
 import { useState } from 'react';
 import { useLocalQuery } from '#features/shared/use-local-query.ts';
 import { formatCurrency } from '#lib/money.ts';
+import { UNREADABLE } from '#lib/typed-number.ts';
 import { errorMessage } from '#lib/values.ts';
 import { showErrorToast, showWarningToast } from '#platform/toast.ts';
 import { listUnpaidCustomerOrders } from '#services/sales/allocations/debt-lines.ts';
@@ -68,6 +69,8 @@ export function PaymentAllocationPickScreen(props: PickScreenProps) {
   }
 
   const confirm = useAction(async () => {
+    if (orders.some(({ saleId }) => selected[saleId] && amounts[saleId] === UNREADABLE))
+      return showWarningToast('Enter how much each order is paid.');
     const check = validateAllocationLines({ paymentCents: available, lines, remainingBySaleId });
     if (!check.ok) return showWarningToast(check.message);
     try {

@@ -1,7 +1,7 @@
 // The answers of the guided unit set-up, as typed, and what they are saved as.
 
 import { newSyncUuid } from '#lib/ids.ts';
-import { QUANTITY_DECIMALS, readMoney, readNumber } from '#lib/typed-number.ts';
+import { QUANTITY_DECIMALS, readMoney, readNumber, UNREADABLE } from '#lib/typed-number.ts';
 import { type CatalogUnit, normalizeUnitKey, resolveCatalogUnitId, unitNamed } from './unit-catalog.ts';
 import { formatCents } from './unit-economics.ts';
 import type { Problem, SellingUnit, UomConfiguratorPayload } from './unit-payload.ts';
@@ -96,6 +96,8 @@ export function guidedSetupProblem(setup: GuidedSetup): Problem | null {
   }
   if (buysInPacks(setup) && centsOf(setup.purchaseCost) === null)
     return { title: 'Purchase cost', message: `Enter the cost of one ${purchase}.` };
+
+  if (setup.purchaseCost === UNREADABLE) return { title: 'Purchase cost', message: 'This cost is no number.' };
 
   const earlier: string[] = [];
   for (const { name, qty, price } of setup.sellingUnits) {

@@ -1,5 +1,6 @@
 // The requests of a save. Each is planned only for what differs from the loaded outlet.
 import { attempt } from '#lib/attempt.ts';
+import { UNREADABLE } from '#lib/typed-number.ts';
 import { clamp, firstNumber, firstText, type JsonRecord } from '#lib/values.ts';
 import { apiClient } from '#services/cloud/api-client.ts';
 import { apiPath } from '#services/cloud/api-request.ts';
@@ -115,6 +116,9 @@ export function shopWrites({ storeId, form, loaded }: Edited): (Write | false)[]
     source: 'shop',
     send: () => putSetting(storeId, setting, body).then(() => mirrorShopSettings(storeId, columns)),
   });
+  // Read as none, the fee would be waived and the cap lifted.
+  if ([form.deliveryFlatFee, form.freeDeliveryThreshold, form.maxDiscountPercent].includes(UNREADABLE))
+    throw new OutletEntryError('The delivery prices or the largest discount are no number.', 'Check the number');
   const policy = deliveryPolicy(form);
   if (policy.free_delivery_threshold_cents === 0) {
     throw new OutletEntryError('Enter a free-delivery threshold amount.', 'Threshold required');
