@@ -12,7 +12,7 @@ import type { Row } from '../core/tables.ts';
 import { wire } from '../core/wire.ts';
 import { inBusiness, type WorkCall } from '../members/entries.ts';
 import { listingRecord, outletNames, outletUnits, sellableUnits } from './listing-records.ts';
-import { SELLABLE_SQL } from './listings.ts';
+import { listingModeOf, SELLABLE_SQL } from './listings.ts';
 import type { Product } from './products.ts';
 import { labelAt } from './shelf-labels.ts';
 
@@ -99,7 +99,8 @@ function catalogProducts(call: WorkCall, catalogId: string | null) {
   return { products, total };
 }
 
-export function catalogRecord({ db }: Cloud, catalog: Row<'catalogs'>) {
+export function catalogRecord(cloud: Cloud, catalog: Row<'catalogs'>) {
+  const { db } = cloud;
   const productCount = db.number(
     'SELECT count(*) FROM products WHERE catalog_id = ? AND deleted_at IS NULL',
     catalog.id,
@@ -107,6 +108,7 @@ export function catalogRecord({ db }: Cloud, catalog: Row<'catalogs'>) {
   const assigned_stores = db.where('stores', { catalog_id: catalog.id, deleted_at: null }).map((store) => ({
     ...pick(store, ['id', 'name']),
     listed_count: db.number(`SELECT count(*) FROM products t WHERE ${SELLABLE_SQL}`, outletParams(store)),
+    catalog_listing_mode: listingModeOf(cloud, store.id),
   }));
   return {
     ...wire(db, 'catalogs', catalog),

@@ -3,7 +3,7 @@ import { DEMO_BUSINESS, DEMO_OUTLETS, demoUnitId, useTestCloud } from '#tests/cl
 import { operation, RICE } from '../testing/operations.ts';
 
 const cloud = useTestCloud();
-const { tafo } = DEMO_OUTLETS;
+const { adum, tafo } = DEMO_OUTLETS;
 const business = `/merchants/${DEMO_BUSINESS.id}`;
 
 test('an outlet reads what it sells, at its own prices, until it takes a product off its list', async () => {
@@ -15,6 +15,18 @@ test('an outlet reads what it sells, at its own prices, until it takes a product
   await till.succeed('DELETE', `/products/${RICE}?store_id=${tafo.id}`);
   expect(await till.succeed('GET', '/products')).toHaveLength(13);
   expect(await (await cloud.signIn()).succeed('GET', '/products')).toHaveLength(61);
+});
+
+test('a new product is sold at every outlet of its catalog, unless the outlet picks its products', async () => {
+  const owner = await cloud.signIn('abena');
+  const outletsOf = async (name: string) => {
+    const path = `${business}/catalogs/${DEMO_BUSINESS.catalogId}/products`;
+    const { id } = await owner.succeed('POST', path, { name, price_cents: 500 });
+    return (await cloud.rows('store_products', { product_id: id, is_active: true })).map(({ store_id }) => store_id);
+  };
+  expect((await outletsOf('Kenkey')).sort()).toEqual([adum.id, tafo.id].sort());
+  await owner.succeed('PUT', `${business}/outlets/${tafo.id}/assets`, { catalog_listing_mode: 'pick_listings' });
+  expect(await outletsOf('Banku')).toEqual([adum.id]);
 });
 
 test('a new stack of units replaces the old one, and its base unit counts 1', async () => {

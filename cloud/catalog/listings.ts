@@ -6,6 +6,9 @@ import type { Patch, Row } from '../core/tables.ts';
 export const SELLABLE_SQL = `t.deleted_at IS NULL AND coalesce(t.is_active, 1) AND t.catalog_id = @catalog
   AND EXISTS (SELECT 1 FROM store_products WHERE store_id = @store AND product_id = t.id AND is_active)`;
 
+export const listingModeOf = ({ db }: Cloud, storeId: string): string =>
+  db.get('outlet_details', storeId)?.catalog_listing_mode ?? 'auto_all';
+
 export const setListing = (
   cloud: Cloud,
   store_id: string,

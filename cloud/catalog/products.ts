@@ -9,7 +9,7 @@ import { create, remove, save, storedValues, survivorId } from '../core/rows.ts'
 import { enteredColumns, type Row } from '../core/tables.ts';
 import { requireLocation } from '../stock/locations.ts';
 import { isLegacyOutlet, moveStock } from '../stock/movements.ts';
-import { setListing } from './listings.ts';
+import { listingModeOf, setListing } from './listings.ts';
 import { sendLabelAlong } from './shelf-labels.ts';
 
 export type Product = Row<'products'>;
@@ -89,11 +89,12 @@ export function createProduct(cloud: Cloud, store: Row<'stores'>, id: string, se
   followInBaseUnit(cloud, product);
   sendLabelAlong(cloud, product);
 
-  const listingAll = cloud.db.where('outlet_details', { catalog_listing_mode: 'auto_all' }).map((outlet) => outlet.id);
-  // Samples are for the outlet that asked for them.
-  const others = product.is_demo ? [] : [...textList(sent.also_list_at_store_ids), ...listingAll];
-  for (const storeId of new Set([store.id, ...others])) {
-    if (cloud.db.get('stores', storeId)?.catalog_id === product.catalog_id) setListing(cloud, storeId, id, true);
+  const chosen = textList(sent.also_list_at_store_ids);
+  for (const outlet of cloud.db.where('stores', { catalog_id: product.catalog_id, deleted_at: null })) {
+    // Samples are for the outlet that asked for them.
+    const isOffered =
+      !product.is_demo && (chosen.includes(outlet.id) || listingModeOf(cloud, outlet.id) === 'auto_all');
+    if (outlet.id === store.id || isOffered) setListing(cloud, outlet.id, id, true);
   }
   openStock(cloud, store, id, firstNumber(sent.stock_quantity) ?? 0);
   return product;

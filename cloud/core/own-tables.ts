@@ -316,7 +316,7 @@ export const warehouse_details = table({
 /** How an outlet lists products and shows itself to shoppers. The id is the outlet's. */
 export const outlet_details = table({
   id: key,
-  catalog_listing_mode: text.default('pick_listings'),
+  catalog_listing_mode: text.default('auto_all'), // or pick_listings
   marketplace_visibility: text.default('public'),
   closure: json.orNull,
 });

@@ -1,7 +1,7 @@
 // What an outlet draws on: its catalog, warehouses and suppliers.
 
 import { firstText, isFlagOn } from '#lib/values.ts';
-import { SELLABLE_SQL, setListing } from '../catalog/listings.ts';
+import { listingModeOf, SELLABLE_SQL, setListing } from '../catalog/listings.ts';
 import type { Call, Routes } from '../core/call.ts';
 import type { Cloud } from '../core/cloud.ts';
 import { requireOneOf, requireText, textList } from '../core/input.ts';
@@ -30,17 +30,17 @@ function editedOutlet(call: Call): Store {
   return actorAt(call, id, 'settings:update').store;
 }
 
-const assetsOf = ({ db }: Cloud, store_id: string) => ({
-  catalog_id: db.get('stores', store_id)?.catalog_id ?? null,
-  catalog_listing_mode: db.get('outlet_details', store_id)?.catalog_listing_mode ?? 'pick_listings',
-  warehouse_ids: db
+const assetsOf = (cloud: Cloud, store_id: string) => ({
+  catalog_id: cloud.db.get('stores', store_id)?.catalog_id ?? null,
+  catalog_listing_mode: listingModeOf(cloud, store_id),
+  warehouse_ids: cloud.db
     .where('outlet_warehouses', { store_id })
     .map(({ location_id }) => location_id)
-    .filter((id) => db.find('inventory_locations', { id, deleted_at: null })),
-  supplier_ids: db
+    .filter((id) => cloud.db.find('inventory_locations', { id, deleted_at: null })),
+  supplier_ids: cloud.db
     .where('outlet_suppliers', { store_id })
     .map(({ supplier_id }) => supplier_id)
-    .filter((id) => db.find('suppliers', { id, deleted_at: null })),
+    .filter((id) => cloud.db.find('suppliers', { id, deleted_at: null })),
 });
 
 function assignCatalog({ cloud, body }: Call, store: Store): void {
@@ -59,8 +59,7 @@ function assignCatalog({ cloud, body }: Call, store: Store): void {
     }
     save(cloud, 'stores', { id, catalog_id });
   }
-  const listsAll =
-    isFlagOn(body.list_all_catalog_products) || (moves && assetsOf(cloud, id).catalog_listing_mode === 'auto_all');
+  const listsAll = isFlagOn(body.list_all_catalog_products) || (moves && listingModeOf(cloud, id) === 'auto_all');
   if (listsAll && catalog_id) {
     for (const product of cloud.db.where('products', { catalog_id, deleted_at: null })) {
       if (!product.is_demo || product.store_id === id) setListing(cloud, id, product.id, true);

@@ -118,9 +118,6 @@ function openOutlet(call: Call, form: JsonRecord) {
       save(cloud, 'store_product_sell_options', { ...unit, store_id: store.id });
     }
   }
-  if (form.catalog_strategy === 'new_catalog') {
-    save(cloud, 'outlet_details', { id: store.id, catalog_listing_mode: 'auto_all' });
-  }
 
   const stores = siblings
     .filter((other) => customerPhonesMatch(other.phone, phone))

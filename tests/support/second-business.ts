@@ -1,5 +1,5 @@
 import { seededUuid } from '#lib/seeded-ids.ts';
-import { create, save } from '../../cloud/core/rows.ts';
+import { create } from '../../cloud/core/rows.ts';
 import { addMember } from '../../cloud/members/members.ts';
 import { createBusiness, createOutlet } from '../../cloud/stores/outlets.ts';
 import { DEMO_PEOPLE, type TestCloud } from './cloud.ts';
@@ -24,7 +24,6 @@ export function openSecondBusiness({ cloud }: TestCloud): void {
   for (const [index, { id, name }] of Object.values(SPICES.outlets).entries()) {
     const place = { merchant_id, catalog_id: SPICES.catalogId, currency_code: 'NGN', store_type_scope: 'standalone' };
     createOutlet(cloud, { ...place, id, name, owner_id, store_code: `233-20${index}-GH`, target: ['b2c', 'b2b'] });
-    save(cloud, 'outlet_details', { id, catalog_listing_mode: 'auto_all' });
     addMember(cloud, { store_id: id, user_id: DEMO_PEOPLE.kwabena.id, role: 'manager' });
   }
 }

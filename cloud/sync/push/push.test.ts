@@ -275,7 +275,7 @@ describe('catalog', () => {
       ...movements.map((quantity) => movement(quantity, { ...at, product_id: 'kenkey' })),
     );
     expect(await floorStock(till.storeId, 'kenkey')).toBe(12);
-    expect(await cloud.rows('store_products', { product_id: 'kenkey' })).toMatchObject([{ ...at, is_active: true }]);
+    expect(await cloud.rows('store_products', { ...at, product_id: 'kenkey' })).toMatchObject([{ is_active: true }]);
   });
 
   test('a SKU is taken in any letter case, until its product is deleted with all its stock', async () => {

@@ -4,7 +4,7 @@ import { withLocalDb } from '#db/connection.ts';
 import { getRow } from '#db/rows.ts';
 import { attempt } from '#lib/attempt.ts';
 import { firstText } from '#lib/values.ts';
-import { listMerchantCatalogs, type MerchantCatalog } from '../cloud/business/catalogs.ts';
+import { type CatalogOutlet, listMerchantCatalogs, type MerchantCatalog } from '../cloud/business/catalogs.ts';
 
 type Text = string | null | undefined;
 
@@ -55,9 +55,19 @@ export async function readOutletCatalog(storeId: string) {
   return { catalogId: firstText(store?.catalog_id) ?? '', merchantId: firstText(store?.merchant_id) };
 }
 
-/** The other outlets on this device that can list a product of the catalog, by default the outlet's own. */
-export function listOutletsSharingCatalog(storeId: string | null, catalogId: string | null) {
-  const sql = `SELECT id, name FROM stores WHERE id IS NOT ?1 AND deleted_at IS NULL
-    AND catalog_id = COALESCE(?2, (SELECT catalog_id FROM stores WHERE id = ?1)) ORDER BY name`;
-  return withLocalDb((db) => db.all<{ id: string; name: string }>(sql, [storeId, catalogId]));
+interface Choice {
+  merchantId: string | null;
+  storeId: string | null;
+  /** By default the outlet's own. */
+  catalogId: string | null;
+}
+
+/** The other outlets that can list a product of the catalog. Without a network those that the device knows. */
+export async function listOutletsSharingCatalog({ merchantId, storeId, catalogId }: Choice): Promise<CatalogOutlet[]> {
+  const wanted = catalogId ?? (storeId && (await readOutletCatalog(storeId)).catalogId);
+  if (!wanted) return [];
+  const catalog = (await catalogsOrNone(merchantId)).find(({ id }) => id === wanted);
+  const sql = 'SELECT id, name FROM stores WHERE catalog_id = ? AND deleted_at IS NULL ORDER BY name';
+  const outlets = catalog?.assigned_stores ?? (await withLocalDb((db) => db.all<CatalogOutlet>(sql, [wanted])));
+  return outlets.filter(({ id }) => id !== storeId);
 }

@@ -3,10 +3,17 @@ import { getBusinessShelfLabels, getProductStoreSellOptions } from '../cloud/bus
 import { getOutletMarketplaceAvailability } from '../cloud/business/outlet-assets.ts';
 import { cloudQuery } from '../cloud/query.ts';
 import { listBusinessMedia, type MediaFilter } from './media-library.ts';
+import { listOutletsSharingCatalog } from './outlet-catalog.ts';
 
 export const merchantCatalogsQuery = cloudQuery({
   name: 'catalog/catalogs',
   fetch: ({ merchantId }: { merchantId: string }) => listMerchantCatalogs(merchantId),
+});
+
+export const catalogOutletsQuery = cloudQuery({
+  name: 'catalog/outlets',
+  fetch: listOutletsSharingCatalog,
+  offline: listOutletsSharingCatalog,
 });
 
 export const businessMediaQuery = cloudQuery({

@@ -1,10 +1,11 @@
 import { useState } from 'react';
+import { useCloudQuery } from '#features/shared/use-cloud-query.ts';
 import { useLocalQuery } from '#features/shared/use-local-query.ts';
 import { DEFAULT_LOW_STOCK_THRESHOLD } from '#lib/trade/stock-status.ts';
 import { dotted } from '#lib/values.ts';
 import { categoryService } from '#services/catalog/category-service.ts';
-import { listOutletsSharingCatalog } from '#services/catalog/outlet-catalog.ts';
 import { isProductRowActive, productService } from '#services/catalog/product-service.ts';
+import { catalogOutletsQuery } from '#services/catalog/queries.ts';
 import {
   Banner,
   Checkbox,
@@ -59,25 +60,28 @@ function SimilarProducts({ form, home, savedId }: AboutStepProps) {
 }
 
 function OtherOutlets({ form, set, home, savedId }: AboutStepProps) {
-  const { isMaster, storeId } = home;
-  const catalogId = isMaster ? form.catalogId : null;
-  const outlets = useLocalQuery(['stores'], () => listOutletsSharingCatalog(storeId, catalogId), [
-    storeId,
-    catalogId,
-  ]).data;
+  const { isMaster, storeId, merchantId } = home;
+  const catalogId = isMaster ? form.catalogId || null : null;
+  const outlets = useCloudQuery(catalogOutletsQuery, { merchantId, storeId, catalogId }).data;
   const chosen = form.alsoListAtStoreIds;
   if (!outlets?.length) return null;
   return (
     <FormGroup title="Also sell it at">
-      {outlets.map(({ id, name }) => (
-        <Checkbox
-          key={id}
-          label={name}
-          checked={chosen.includes(id)}
-          disabled={Boolean(savedId)}
-          onChange={(on) => set({ alsoListAtStoreIds: on ? [...chosen, id] : chosen.filter((other) => other !== id) })}
-        />
-      ))}
+      {outlets.map(({ id, name, catalog_listing_mode: mode }) => {
+        const sellsAll = mode === 'auto_all';
+        return (
+          <Checkbox
+            key={id}
+            label={name}
+            hint={sellsAll ? 'Sells every new product' : undefined}
+            checked={sellsAll || chosen.includes(id)}
+            disabled={sellsAll || Boolean(savedId)}
+            onChange={(on) =>
+              set({ alsoListAtStoreIds: on ? [...chosen, id] : chosen.filter((other) => other !== id) })
+            }
+          />
+        );
+      })}
     </FormGroup>
   );
 }

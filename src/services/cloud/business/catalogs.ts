@@ -4,7 +4,16 @@ import { apiClient } from '../api-client.ts';
 import { apiPath, withQuery } from '../api-request.ts';
 import { checked, flag, listOf, numeric, numericOrNull, textOrNull } from '../reply.ts';
 import { audience, ProductListing } from './listings.ts';
+import type { OutletAssets } from './outlet-assets.ts';
 import { type PageOptions, pageQuery } from './page-query.ts';
+
+export interface CatalogOutlet {
+  id: string;
+  name: string;
+  /** How much of the catalog it sells. */
+  listed_count?: number;
+  catalog_listing_mode?: OutletAssets['catalog_listing_mode'];
+}
 
 export interface MerchantCatalog {
   id: string;
@@ -12,8 +21,7 @@ export interface MerchantCatalog {
   code: string | null;
   is_default: boolean;
   is_active: boolean;
-  /** With how much of the catalog each sells. */
-  assigned_stores: { id: string; name: string; listed_count?: number }[];
+  assigned_stores: CatalogOutlet[];
   productCount?: number;
   productCountKnown?: boolean;
 }

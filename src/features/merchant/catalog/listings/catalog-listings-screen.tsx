@@ -112,6 +112,12 @@ function Listings({ merchantId }: { merchantId: string }) {
   const [stores, setStores] = useState<BusinessCatalogPage['stores']>([]);
   if (page.data && page.data.stores !== stores) setStores(page.data.stores);
 
+  const picking = (catalogs.data ?? [])
+    .filter(({ id }) => !catalogId || id === catalogId)
+    .flatMap(({ assigned_stores }) => assigned_stores)
+    .filter((outlet) => outlet.catalog_listing_mode === 'pick_listings')
+    .map(({ name }) => name);
+
   const empty = search ? (
     <NoResults onClear={() => setTyped('')} />
   ) : (
@@ -122,6 +128,9 @@ function Listings({ merchantId }: { merchantId: string }) {
   );
   return (
     <>
+      {picking.length > 0 && (
+        <Banner>Only what is turned on here is sold at {picking.join(', ')}: new products stay off there.</Banner>
+      )}
       <CatalogChips catalogs={catalogs.data} value={catalogId} onChange={setCatalogId} />
       <BulkAssignByCategoryPanel businessId={merchantId} stores={stores} onApplied={refresh} />
       <SearchField data-wants-codes placeholder="Search products" value={typed} onChange={setTyped} />
