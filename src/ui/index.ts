@@ -91,7 +91,7 @@ export { VirtualGrid, VirtualList } from './lists/virtual-list.tsx';
 export * from './overlays/action-sheet.tsx';
 export * from './overlays/anchored-menu.tsx';
 export * from './overlays/confirm-modal.tsx';
-export { hasOpenLayer, pageUncovered } from './overlays/layers.ts';
+export { hasOpenLayer, isPageHeld, pageUncovered } from './overlays/layers.ts';
 export * from './overlays/modal.tsx';
 export * from './overlays/popover.tsx';
 export * from './overlays/sheet.tsx';

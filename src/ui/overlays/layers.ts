@@ -26,7 +26,7 @@ let topAtPress: Layer | undefined;
 /** A page with unsaved work, which Back reaches once nothing floats over it. */
 let heldPage: (typeof pile)[number] | undefined;
 
-/** The last layer has gone. */
+/** The last layer has gone, or the page's work is saved or given up. */
 export const pageUncovered = createSignal<void>('[Layers]');
 
 const isOnSpareEntry = () => Boolean(history.state?.[SPARE_MARK]);
@@ -107,9 +107,14 @@ export function holdPage(ask: () => void): () => void {
   heldPage = held;
   keepSpareEntry();
   return () => {
-    if (heldPage === held) heldPage = undefined;
+    if (heldPage !== held) return;
+    heldPage = undefined;
+    if (pile.length === 0) pageUncovered.emit();
   };
 }
+
+/** For what would open by itself over a half-filled page. */
+export const isPageHeld = (): boolean => heldPage !== undefined;
 
 /** For a screen's own shortcuts and scanners, which must rest while something lies over it. */
 export const hasOpenLayer = (): boolean => pile.length > 0;
