@@ -64,6 +64,12 @@ test.each([
   expect(await problemsWith(sound, broken)).toMatch(/the books say|still holds|in the cloud/);
 });
 
+test('a till that sends a count as a mere difference is found out', { timeout: 300_000 }, async () => {
+  const themes = ['shelf counted', 'cash sale', 'cash sale', 'offline or back'];
+  const problems = await problemsWith('counted_quantity: quantity', 'counted: quantity', themes);
+  expect(problems).toMatch(/the cloud has stock of .*the books say/);
+});
+
 /** The first line of the outbox's `enqueue`. Its name would not do: the bundler gives that to any namesake. */
 const ENQUEUE = 'if (entry.assertPolicy !== false)';
 

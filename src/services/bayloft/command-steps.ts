@@ -70,7 +70,7 @@ export async function catchUp(): Promise<void> {
   await withTimeoutOr(pull(), CATCH_UP_PATIENCE_MS, undefined);
 }
 
-/** An outlet that is not on balances learns its new floor stock only from a pull; a count before it would add the goods again. */
+/** An outlet that is not on balances learns its new floor stock only from a pull. Until then it would show the old one. */
 export async function settleFloor({ storeId, floor }: BayloftSnapshot, placeIds: readonly string[]): Promise<void> {
   const authority = await attempt('[Bayloft] stock authority unknown', () =>
     withLocalDb((db) => readStockAuthority(db, storeId)),
