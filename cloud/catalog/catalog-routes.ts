@@ -1,10 +1,10 @@
 import { newSyncUuid } from '#lib/ids.ts';
-import { asRecords, firstText, isFlagOn, type JsonRecord } from '#lib/values.ts';
+import { asRecords, firstNumber, firstText, isFlagOn, type JsonRecord } from '#lib/values.ts';
 import { outletParams } from '../core/audiences.ts';
 import { type Routes, withAccount } from '../core/call.ts';
 import type { Cloud } from '../core/cloud.ts';
-import { omit, pick, pickTyped, requireText } from '../core/input.ts';
-import { conflict, found } from '../core/refusal.ts';
+import { omit, pick, pickTyped, requireText, textList } from '../core/input.ts';
+import { conflict, found, invalid } from '../core/refusal.ts';
 import { create, remove, save } from '../core/rows.ts';
 import { enteredColumns, type Row } from '../core/tables.ts';
 import { queryWire, wire, wireRows } from '../core/wire.ts';
@@ -81,9 +81,19 @@ export const catalogRoutes: Routes = {
     const id = firstText(body.id) ?? newSyncUuid();
     if (!cloud.db.get('products', id)) {
       const outlets = cloud.db.where('stores', { catalog_id, deleted_at: null });
-      const home = outlets.find((store) => store.id === body.origin_store_id) ?? outlets[0] ?? actor.store;
+      const origin = outlets.find((store) => store.id === body.origin_store_id);
+      const home = origin ?? outlets[0] ?? actor.store;
+      if (!origin && outlets.length > 1 && (firstNumber(body.stock_quantity) ?? 0) > 0)
+        throw invalid('origin_store_id', 'Choose the outlet where this stock lies.');
+      // What is made for no outlet in particular is for all of them.
+      const sellers = origin ? textList(body.also_list_at_store_ids) : outlets.map((store) => store.id);
       const uom_id = firstText(body.base_uom_id) ?? ensureUnit(cloud, { name: 'Piece', abbreviation: 'pcs' }).id;
-      const { price_cents } = createProduct(cloud, home, id, { ...body, catalog_id, base_uom_id: uom_id });
+      const { price_cents } = createProduct(cloud, home, id, {
+        ...body,
+        catalog_id,
+        also_list_at_store_ids: sellers,
+        base_uom_id: uom_id,
+      });
       saveUnitRow(cloud, newSyncUuid(), {
         product_id: id,
         uom_id,

@@ -9,9 +9,10 @@ export const STORE_TILL_CREATE_PRODUCT_HREF = '/product/create';
 export const catalogProductsHref = (catalogId?: Id): Path =>
   catalogId ? pathOf({ pathname: '/merchant/catalogs/[catalogId]', params: { catalogId } }) : '/merchant/catalogs';
 
-export const addProductMasterHref = (catalogId: string, merchantId: string): Href => ({
+/** `storeId` names the outlet that it is for, where that need not be the open one. */
+export const addProductMasterHref = (catalogId: string, merchantId: string, storeId?: string): Href => ({
   pathname: STORE_TILL_CREATE_PRODUCT_HREF,
-  params: { mode: 'master', catalogId, merchantId, from: 'merchant-catalog' },
+  params: { mode: 'master', catalogId, merchantId, storeId, from: 'merchant-catalog' },
 });
 
 export const productMasterHref = (id: string, catalogId: string, merchantId: string): Href => ({

@@ -40,6 +40,7 @@ async function remove({ id, name }: ShelfLabel): Promise<void> {
 
 export function CategoriesScreen() {
   const openStoreId = useAuthStore(activeStoreId);
+  const outletName = useAuthStore((state) => state.selectedStore?.name);
   const shelves = useLocalQuery(['product_categories'], () => loadLabels(openStoreId), [openStoreId]);
   const [editing, setEditing] = useState<{ label?: ShelfLabel } | null>(null);
 
@@ -65,6 +66,7 @@ export function CategoriesScreen() {
 
   return (
     <Page
+      eyebrow={outletName}
       title="Shelf Labels"
       maxWidth={720}
       onBack={useSafeBackHandler('/(tabs)/products')}

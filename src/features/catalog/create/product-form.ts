@@ -42,5 +42,7 @@ export type SetProductForm = (changes: Partial<ProductForm>) => void;
 export interface ProductHome {
   isMaster: boolean;
   storeId: string | null;
+  /** The outlet that a master is made for, where that is not the open one. */
+  originStoreId?: string;
   merchantId: string | null;
 }

@@ -86,11 +86,11 @@ type Draft = ReturnType<typeof fieldsOf> & {
   alsoListAtStoreIds: string[];
 };
 
-async function makeMaster(merchantId: string, draft: Draft, { storeId, progress }: SaveContext) {
+async function makeMaster(merchantId: string, draft: Draft, { storeId, originStoreId, progress }: SaveContext) {
   const made = await createMaster(merchantId, draft.catalogId, draft, {
     id: progress.masterId,
     also_list_at_store_ids: draft.alsoListAtStoreIds,
-    origin_store_id: storeId,
+    origin_store_id: originStoreId ?? storeId,
   });
   return { id: String(made.id), storeId: firstText(made.store_id), uomStacks: asRecords(made.uom_stacks) };
 }

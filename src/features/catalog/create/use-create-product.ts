@@ -44,6 +44,7 @@ export function useCreateProduct() {
   const home: ProductHome = {
     isMaster: params.mode === 'master',
     storeId: store?.id ?? null,
+    originStoreId: params.storeId,
     merchantId: params.merchantId || (store?.merchant_id ?? null),
   };
   const [unfinished] = useState(() => readUnfinished(home.storeId));

@@ -4,6 +4,7 @@ import { useSafeBackHandler } from '#features/shell/navigation.tsx';
 import { monthKeyOf } from '#lib/trade/field/calendar.ts';
 import { useNetworkStatus } from '#platform/use-network-status.ts';
 import { focusProductsQuery, planRouteQuery, planTargetsQuery, recruitingQuery } from '#services/field/queries.ts';
+import { useAuthStore } from '#stores/auth-store.ts';
 import { Banner, FilterChip, HorizontalCarouselScrollView, Page, Stack, Tabs } from '#ui/index.ts';
 import { useFieldIds } from '../gate/field-actor.ts';
 import { useOversightLinks } from '../oversight/oversight-links.tsx';
@@ -35,11 +36,13 @@ export function FieldPlanScreen() {
   const [tab, setTab] = useState<Tab>('targets');
   const [month, setMonth] = useState(() => monthKeyOf());
   const recruiting = useCloudQuery(recruitingQuery, { storeId, month });
+  const outletName = useAuthStore((state) => state.selectedStore?.name);
   const editor = { storeId, unsaved };
   const monthly = { ...editor, month, onMonth: (next: string) => unsaved.leave(() => setMonth(next)) };
 
   return (
     <Page
+      eyebrow={outletName}
       title="Field Activities"
       subtitle="What the Sales Reps aim for, and where they call."
       onBack={goBack}

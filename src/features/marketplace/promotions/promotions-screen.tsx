@@ -46,6 +46,7 @@ const LOADING = (
 
 export function PromotionsScreen() {
   const storeId = useAuthStore((auth) => auth.selectedStore?.id);
+  const outletName = useAuthStore((auth) => auth.selectedStore?.name);
   const query = useCloudQuery(campaignsQuery, storeId ? { storeId } : null);
   const isSplit = useQueueSplit();
   const [chosenId, setChosenId] = useState<string | null>(null);
@@ -86,7 +87,7 @@ export function PromotionsScreen() {
   if (!isSplit && products) return <DetailScreen>{products}</DetailScreen>;
 
   return (
-    <Page title={PROMOTIONS_TITLE} subtitle={PROMOTIONS_SUBTITLE} scrollable={false}>
+    <Page eyebrow={outletName} title={PROMOTIONS_TITLE} subtitle={PROMOTIONS_SUBTITLE} scrollable={false}>
       {offline}
       <LoadState
         of={withoutOfflineBanner(query)}

@@ -153,7 +153,13 @@ function OutletEditor({ outlet, query, loaded }: EditorProps) {
     >
       <MerchantOutletPickerChips scrolls outlets={outlets} selectedId={outlet.storeId} onSelect={switchTo} />
       {notice}
-      {!loading && !canUpdate && <Banner>You can look at these settings. Only the owner can change them.</Banner>}
+      {!loading && !canUpdate && (
+        <Banner>
+          {tab === 'catalog'
+            ? 'Only the owner can change which catalog this outlet sells from.'
+            : 'You can look at these settings. Only the owner can change them.'}
+        </Banner>
+      )}
       {params.createdStoreId && (
         <Banner tone="success">Your new outlet is ready. Check its payments and taxes before the first sale.</Banner>
       )}
@@ -168,8 +174,6 @@ function OutletEditor({ outlet, query, loaded }: EditorProps) {
             warehouseLine={knowsWarehouses ? `Linked warehouses: ${linked.join(', ') || 'none yet'}.` : undefined}
           />
         )}
-        {tab === 'warehouses' && <WarehousesSection draft={draft} sources={sources} />}
-        {tab === 'suppliers' && <SuppliersSection draft={draft} sources={sources} />}
         {tab === 'payments' && <PaymentsSection {...{ draft, sources, canUpdate, needsNumber }} />}
         <Stack style={{ maxWidth: FORM_SCREEN_SETTINGS_MAX_WIDTH }}>
           {tab === 'shipping' && <ShippingSection {...fields} />}
@@ -177,6 +181,8 @@ function OutletEditor({ outlet, query, loaded }: EditorProps) {
           {tab === 'storefront' && <StorefrontSection {...fields} storeId={outlet.storeId} isOwner={isOwner} />}
         </Stack>
       </ReadOnly>
+      {tab === 'warehouses' && <WarehousesSection {...{ draft, sources, canUpdate }} />}
+      {tab === 'suppliers' && <SuppliersSection {...{ draft, sources, canUpdate }} />}
       {tab === 'catalog' && (
         <CatalogSection {...{ outlet, draft, sources, canUpdate }} canReset={canResetOutletProducts(role)} />
       )}

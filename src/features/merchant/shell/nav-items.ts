@@ -67,9 +67,8 @@ export const MERCHANT_NAV_SECTIONS: { title?: string; items: Item[] }[] = [
 
 export const MERCHANT_NAV_ITEMS = MERCHANT_NAV_SECTIONS.flatMap((section) => section.items);
 
-const SIMPLE_KEYS = 'home outlets reports catalogs price-update suppliers warehouses team institutions devices'.split(
-  ' ',
-);
+const SIMPLE_KEYS =
+  'home outlets reports catalogs price-update suppliers warehouses team partners institutions devices'.split(' ');
 
 export const isInSimpleMenu = ({ key }: Item): boolean => SIMPLE_KEYS.includes(key);
 

@@ -54,7 +54,7 @@ export function AddMemberSheet({
   store,
   onClose,
   onDone,
-}: Closing & { store: { id: string; country_code?: string | null } }) {
+}: Closing & { store: { id: string; name: string; country_code?: string | null } }) {
   const { isOnline } = useNetworkStatus();
   // Holds for one number only: after a correction it must not invite the person found before.
   const [lookup, setLookup] = useState<{ phone: string; user: FoundUser | null; isAddedAtOnce?: boolean }>();
@@ -85,7 +85,7 @@ export function AddMemberSheet({
     <Sheet
       visible
       title="Add member"
-      subtitle="They start without a till job. Give them one under Change role."
+      subtitle={`${store.name}. They start without a till job. Give them one under Change role.`}
       onClose={() => confirmLeave(form.dirty, onClose)}
       closeOnBackdrop={false}
       busy={form.busy}
@@ -136,9 +136,9 @@ export function AddMemberSheet({
 }
 
 /** For an outlet that this device may not hold: its country, and so the dial code, comes from the cloud. */
-export function AddOutletMemberSheet({ storeId, ...closing }: Closing & { storeId: string }) {
-  const country = useCloudQuery(outletCountryQuery, { storeId });
-  if (country.data) return <AddMemberSheet store={{ id: storeId, ...country.data }} {...closing} />;
+export function AddOutletMemberSheet({ outlet, ...closing }: Closing & { outlet: { id: string; name: string } }) {
+  const country = useCloudQuery(outletCountryQuery, { storeId: outlet.id });
+  if (country.data) return <AddMemberSheet store={{ ...outlet, ...country.data }} {...closing} />;
   return (
     <Sheet visible title="Add member" onClose={closing.onClose}>
       <LoadState of={country}>{() => null}</LoadState>

@@ -32,7 +32,7 @@ function Team({ merchantId }: { merchantId: string }) {
   const groups = useCloudQuery(merchantTeamQuery, { merchantId });
   const { isOnline } = useNetworkStatus();
   const [editing, setEditing] = useState<StaffMember>();
-  const [addingAt, setAddingAt] = useState<string>();
+  const [addingAt, setAddingAt] = useState<TeamGroup['outlet']>();
   const edit = (member: StaffMember) =>
     isOnline ? setEditing(member) : showAlert('Offline', 'Connect to change a job.');
   return (
@@ -53,7 +53,7 @@ function Team({ merchantId }: { merchantId: string }) {
                 key={group.outlet.id}
                 group={group}
                 onEdit={edit}
-                onAdd={() => setAddingAt(group.outlet.id)}
+                onAdd={() => setAddingAt(group.outlet)}
                 onRetry={groups.reload}
               />
             ))
@@ -61,7 +61,7 @@ function Team({ merchantId }: { merchantId: string }) {
       </LoadState>
       {addingAt && (
         <AddOutletMemberSheet
-          storeId={addingAt}
+          outlet={addingAt}
           onClose={() => setAddingAt(undefined)}
           onDone={() => {
             setAddingAt(undefined);

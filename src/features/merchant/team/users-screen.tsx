@@ -185,6 +185,7 @@ export function UsersScreen() {
 
   return (
     <Page
+      eyebrow={store.name}
       title={team.TEAM_TITLE}
       subtitle={team.TEAM_SUBTITLE}
       scrollable={false}

@@ -31,6 +31,8 @@ export interface BulkProgress {
 interface PublishInput {
   rows: readonly BulkRow[];
   storeId?: string | null;
+  /** The outlet that the products are for, where that is not the open one. */
+  originStoreId?: string | null;
   userId?: string | null;
   merchantId?: string | null;
   catalogId: string | null;
@@ -123,7 +125,7 @@ async function makeMaster(id: string, draft: Draft, run: Run) {
     return await createMaster(run.merchantId, run.catalogId, draft, {
       id,
       stock_quantity: draft.stockQuantity,
-      origin_store_id: run.storeId,
+      origin_store_id: run.originStoreId ?? run.storeId,
     });
   } catch (error) {
     if (isNonRetryableCatalogCreateError(error)) throw new Error(conflictMessage(error as ApiError), { cause: error });

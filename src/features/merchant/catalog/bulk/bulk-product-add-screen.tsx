@@ -13,6 +13,7 @@ import { safeOutletWizardReturn } from '#services/merchant/outlet-wizard/steps.t
 import { useAuthStore } from '#stores/auth-store.ts';
 import { Banner, Button, LoadState, Steps, useConfirmLeave } from '#ui/index.ts';
 import { MerchantPage, WithMerchant } from '../../kit/index.ts';
+import { useMerchantOutletPicker } from '../../use-outlet-picker.ts';
 import { BulkCatalogSelect } from './bulk-catalog-select.tsx';
 import { ColumnsStep } from './columns-step.tsx';
 import { FileStep } from './file-step.tsx';
@@ -35,17 +36,23 @@ type Step = (typeof STEPS)[number]['key'];
 export const BulkProductAddScreen = () => <WithMerchant>{(id) => <BulkAdd merchantId={id} />}</WithMerchant>;
 
 function BulkAdd({ merchantId }: { merchantId: string }) {
-  const returnTo = safeOutletWizardReturn(useRouteParams().returnTo);
+  const params = useRouteParams();
+  const returnTo = safeOutletWizardReturn(params.returnTo);
   // Back to the wizard that is open: a new one would lack what was typed there.
   const goBack = useSafeBackHandler(returnTo ?? undefined);
-  const storeId = useAuthStore(({ selectedStore: open }) =>
+  const openId = useAuthStore(({ selectedStore: open }) =>
     open && (open.merchant_id ?? merchantId) === merchantId ? open.id : null,
   );
+  // The guided set-up sends somebody here for an outlet that need not be the open one.
+  const setUp = useMerchantOutletPicker().outlets.find(({ id }) => id === params.storeId);
+  const originStoreId = setUp?.id ?? openId;
+  const storeId = originStoreId === openId ? openId : null;
   const catalogs = useCloudQuery(merchantCatalogsQuery, { merchantId });
   const outlet = useLocalQuery(['stores'], async () => (storeId ? readOutletCatalog(storeId) : null), [storeId]);
   const [chosenId, setChosenId] = useState<string>();
   const usable = catalogs.data?.filter(({ is_active }) => is_active !== false) ?? [];
-  const catalogId = chosenId || outlet.data?.catalogId || pickDefaultCatalog(usable)?.id || null;
+  const ofOutlet = usable.find(({ assigned_stores }) => assigned_stores.some(({ id }) => id === originStoreId));
+  const catalogId = chosenId || outlet.data?.catalogId || ofOutlet?.id || pickDefaultCatalog(usable)?.id || null;
 
   const [chosenStep, setStep] = useState<Step>('file');
   const [shelfLabelId, setShelfLabelId] = useState<string | null>(null);
@@ -53,7 +60,7 @@ function BulkAdd({ merchantId }: { merchantId: string }) {
   const { file, mapping, rows, leftOut, errors } = list;
   const [summary, setSummary] = useState<BulkPublishSummary>();
 
-  const publish = useBulkPublish({ merchantId, storeId, catalogId }, (result) => {
+  const publish = useBulkPublish({ merchantId, storeId, originStoreId, catalogId }, (result) => {
     list.keepFailed(result);
     setSummary(result);
     setStep('import');
@@ -138,6 +145,7 @@ function BulkAdd({ merchantId }: { merchantId: string }) {
   return (
     <MerchantPage
       key={step}
+      {...(setUp && { eyebrow: setUp.name })}
       maxWidth={step === 'rows' ? undefined : 1040}
       onBack={returnTo ? goBack : undefined}
       footer={footers[step]}

@@ -27,13 +27,16 @@ async function mayRecordStock(rows: readonly BulkRow[], storeId: string): Promis
 
 interface Target {
   merchantId: string;
+  /** The open outlet, where stock can be recorded. */
   storeId: string | null;
+  /** The outlet that the products are for. */
+  originStoreId: string | null;
   catalogId: string | null;
 }
 
 export function useBulkPublish(target: Target, onDone: (summary: BulkPublishSummary) => void) {
   const { storeId, catalogId } = target;
-  const permission = usePermission(storeId);
+  const permission = usePermission(target.originStoreId);
   const userId = useAuthStore((state) => state.user?.id);
   const [progress, setProgress] = useState<BulkProgress>();
   const isInView = useRef(false);

@@ -208,7 +208,7 @@ export function ProductsStep({
           <Button
             variant="secondary"
             title="Add product"
-            onPress={() => router.push(addProductMasterHref(catalog.id, outlet.merchantId))}
+            onPress={() => router.push(addProductMasterHref(catalog.id, outlet.merchantId, outlet.storeId))}
           />
         )}
         {canImport && <Detour to="/merchant/bulk" title="Import products" outlet={outlet} />}

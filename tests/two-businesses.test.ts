@@ -1,0 +1,101 @@
+import type { Page } from 'playwright-core';
+import { expect, test, vi } from 'vitest';
+import { DEMO_BUSINESS, DEMO_OUTLETS } from '#tests/cloud.ts';
+import { openSecondBusiness, SPICES } from '#tests/second-business.ts';
+import { goTo, press, sees } from '#tests/steps.ts';
+import { useShop } from '#tests/till.ts';
+
+vi.setConfig({ testTimeout: 150_000 });
+
+const shop = useShop({ abena: 'adum' });
+const { adum, tafo } = DEMO_OUTLETS;
+const fill = (page: Page, name: string, text: string) => page.getByRole('textbox', { name, exact: true }).fill(text);
+const choose = (page: Page, text: string | RegExp) => page.getByText(text).filter({ visible: true }).first().click();
+
+/** What is made under a name on each page, and there alone. */
+const WRITES = {
+  async suppliers(page: Page, name: string, path = '/merchant/suppliers/new') {
+    await goTo(page, path);
+    await fill(page, 'Name', name);
+    await press(page, 'Save supplier');
+    await sees(page, 'Supplier saved');
+  },
+  async inventory_locations(page: Page, name: string) {
+    await goTo(page, '/merchant/warehouses/create');
+    await fill(page, 'Warehouse Name', name);
+    await press(page, 'Create Warehouse');
+    await page.waitForURL((url) => !url.pathname.endsWith('/create'));
+  },
+  async institutions(page: Page, name: string) {
+    await goTo(page, '/merchant/institutions');
+    await press(page, 'New');
+    await fill(page, 'Name', name);
+    await fill(page, 'Slug', name);
+    await press(page, 'Create');
+    await page.getByRole('dialog').waitFor({ state: 'hidden' });
+  },
+  async price_books(page: Page, name: string) {
+    await goTo(page, '/merchant/price-books');
+    await press(page, 'New price book');
+    await fill(page, 'Name', name);
+    await press(page, 'Save');
+    await press(page, `Open prices for ${name}`);
+  },
+  async partners(page: Page, name: string, path = '/merchant/partners/create') {
+    await goTo(page, path);
+    await fill(page, 'Name', name);
+    await press(page, 'Save partner');
+    await page.getByRole('tab', { name: 'Members' }).waitFor();
+  },
+};
+
+async function businessesOf(name: string): Promise<Record<string, string>> {
+  const tables = Object.keys(WRITES);
+  const rows = await Promise.all(tables.map((table) => shop.cloud.rows(table, { name })));
+  return Object.fromEntries(rows.flatMap((found, at) => found.map((row) => [tables[at], row.merchant_id])));
+}
+
+const everywhere = (merchantId: string) => Object.fromEntries(Object.keys(WRITES).map((table) => [table, merchantId]));
+
+test('with two businesses of two outlets each, everything lands where its owner stands', async () => {
+  openSecondBusiness(shop.cloud);
+  const page = await shop.openAs('abena', '/merchant');
+  for (const { id, name } of [SPICES, DEMO_BUSINESS]) {
+    await goTo(page, '/merchant');
+    await page.getByRole('group', { name: 'Business' }).getByRole('button', { name }).click();
+    for (const write of Object.values(WRITES)) await write(page, `From ${name}`);
+    expect(await businessesOf(`From ${name}`)).toEqual(everywhere(id));
+  }
+
+  // The Control Centre stays with the other business, and the till with its own.
+  await goTo(page, '/merchant');
+  await page.getByRole('group', { name: 'Business' }).getByRole('button', { name: SPICES.name }).click();
+  await choose(page, 'Back to the till');
+  await WRITES.partners(page, 'Adum Hotel', '/partners/create');
+  await goTo(page, '/store/field-stock');
+  await page.getByRole('button', { name: 'Create Van Inventory' }).first().click();
+  await fill(page, 'Name', 'Adum van 4');
+  await press(page, 'Create');
+  await page.getByRole('dialog').waitFor({ state: 'hidden' });
+  expect(await shop.cloud.rows('partners', { name: 'Adum Hotel' })).toMatchObject([{ merchant_id: DEMO_BUSINESS.id }]);
+  expect(await shop.cloud.rows('inventory_locations', { name: 'Adum van 4' })).toMatchObject([{ store_id: adum.id }]);
+  await goTo(page, '/merchant');
+  await page.getByRole('heading', { name: SPICES.name }).waitFor();
+
+  // What is opened from the till is about its business, and the guided set-up about the outlet that it sets up.
+  await choose(page, 'Back to the till');
+  await press(page, 'More');
+  await choose(page, 'Partners');
+  await choose(page, 'Price books');
+  await page.getByRole('button', { name: `Open prices for From ${DEMO_BUSINESS.name}` }).waitFor();
+  await goTo(page, `/merchant/merchant-hub/outlets?storeId=${tafo.id}&wizard=1`);
+  await page.getByRole('button', { name: /^Warehouse\./ }).click();
+  await press(page, 'Create warehouse');
+  await fill(page, 'Warehouse Name', 'Tafo depot');
+  await press(page, 'Create Warehouse');
+  await page.getByRole('button', { name: /^Warehouse\. .*Tafo depot/ }).waitFor();
+  const [depot] = await shop.cloud.rows('inventory_locations', { name: 'Tafo depot' });
+  expect(shop.cloud.cloud.db.where('outlet_warehouses', { location_id: depot.id })).toMatchObject([
+    { store_id: tafo.id },
+  ]);
+});
