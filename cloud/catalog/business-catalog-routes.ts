@@ -86,7 +86,7 @@ function catalogProducts(call: WorkCall, catalogId: string | null) {
   const outlets = outletsOf(call);
   const { rows, total } = page<Product>(call, catalogId);
   const products = rows.map((product) => ({
-    ...pick(product, ['id', 'name', 'sku', 'barcode', 'catalog_id', 'shelf_label_id']),
+    ...pick(product, ['id', 'name', 'sku', 'barcode', 'catalog_id', 'shelf_label_id', 'base_uom_id']),
     base_price_cents: product.price_cents,
     is_active: product.is_active !== 0,
     sellable_unit_count: sellableUnits(cloud, product.id).length,

@@ -4,8 +4,9 @@ import { useSyncedDevice } from '#tests/synced-device.ts';
 import { parseBulkProductsCsv } from '../offered.ts';
 import { productService } from '../product-service.ts';
 import { deleteProductPermanently } from '../products/delete-product.ts';
+import { findKnownRows, planImport, readKnownProducts, repriceKnownRows } from './known-products.ts';
 import { publishBulkProducts } from './publish.ts';
-import { readNamesakes, readOutletStockByCode } from './review.ts';
+import { readOutletStockByCode } from './review.ts';
 
 const { cloud, storeId, sync, setOnline, newDevice } = useSyncedDevice();
 
@@ -59,13 +60,33 @@ test('a file whose bad lines were corrected brings only those, and equal lines s
   expect(await cloud.rows('products', { name: 'Sponge' })).toHaveLength(1);
 });
 
-test('a row named as a product that was made by hand is told apart from one that was imported before', async () => {
+test('a row of a product that is there already is told apart from one that was imported before', async () => {
   await publish(`${FILE}\nComb,2\nComb,2`);
   const product = { name: 'Gari 1 kg', storeId, merchantId: DEMO_BUSINESS.id, catalogId: DEMO_BUSINESS.catalogId };
   await productService.create({ ...product, priceCents: 1200 });
-  const isNamesake = await readNamesakes(DEMO_BUSINESS.catalogId);
+  await sync();
+  const products = await readKnownProducts({ merchantId: DEMO_BUSINESS.id, catalogId: DEMO_BUSINESS.catalogId });
   const { rows } = parseBulkProductsCsv(`${FILE}\nComb,2\nComb,2\nComb,3\ngari 1 kg,12\nKenkey,5`);
-  expect(rows.map(isNamesake)).toEqual([false, false, false, true, true, false]);
+  const known = findKnownRows(rows, products, DEMO_BUSINESS.catalogId);
+  expect(rows.map(({ id }) => known.has(id))).toEqual([false, false, false, true, true, false]);
+});
+
+test('a price list that comes again with other prices changes them, and makes no second product', async () => {
+  await publish(`${FILE}\nComb,2,,5,\nSalt,3,,5,kg`);
+  await sync();
+  const { rows } = parseBulkProductsCsv(
+    'name,price,barcode,qty,unit\nJar of shito,21,5551234,12,jar\nComb,2.50,,5,\nSalt,4,,5,bag',
+  );
+  const catalog = { merchantId: DEMO_BUSINESS.id, catalogId: DEMO_BUSINESS.catalogId };
+  const known = findKnownRows(rows, await readKnownProducts(catalog), catalog.catalogId);
+  expect(planImport(rows, known, 'leave')).toEqual({ toAdd: [], toReprice: [] });
+  const { toAdd, toReprice } = planImport(rows, known, 'reprice');
+  expect([toAdd, toReprice.map(({ name }) => name)]).toEqual([[], ['Jar of shito', 'Comb']]);
+  expect(await repriceKnownRows(catalog.merchantId, toReprice, known)).toMatchObject([{ ok: true }, { ok: true }]);
+  const prices = await cloud.cloud.db.column(
+    "SELECT price_cents FROM products WHERE name IN ('Shito jar', 'Comb', 'Salt') ORDER BY name",
+  );
+  expect(prices).toEqual([250, 300, 2100]);
 });
 
 test('a picture that cannot be attached is a note: the product and its stock are there', async () => {

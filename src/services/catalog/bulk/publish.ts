@@ -47,6 +47,8 @@ export interface BulkPublishRowResult {
   error?: string;
   /** The product is there, but not quite as the row has it. */
   note?: string;
+  /** The product was there, and took its price from the file. */
+  isRepriced?: boolean;
 }
 
 export interface BulkPublishSummary {

@@ -1,10 +1,9 @@
 // What is looked at before an import: rows that cannot go, and rows that look wrong.
 import { withLocalDb } from '#db/connection.ts';
-import { seededUuid } from '#lib/seeded-ids.ts';
 import { QUANTITY_DECIMALS, readMoney, readNumber } from '#lib/typed-number.ts';
 import type { PermissionCheck } from '#services/auth/permissions/role-table.ts';
 import { CANONICAL_FLOOR_STOCK_EXPR, floorStockJoinsSql } from '#services/inventory/floor-stock.ts';
-import { type BulkRow, bulkRowSeed, isBulkRowValid, selectBulkRowsToPublish } from './bulk-row.ts';
+import { type BulkRow, isBulkRowValid, selectBulkRowsToPublish } from './bulk-row.ts';
 
 const PLACEHOLDER_PRICE_CENTS = 100;
 
@@ -49,17 +48,6 @@ export function reviewBulkImport(all: readonly BulkRow[], parseErrors: readonly 
 }
 
 export type BulkImportReview = ReturnType<typeof reviewBulkImport>;
-
-/** Tells whether a row would stand beside a product of its name. One that was imported before makes no second. */
-export async function readNamesakes(catalogId: string): Promise<(row: BulkRow) => boolean> {
-  const sql = 'SELECT id, name FROM products WHERE catalog_id = ? AND deleted_at IS NULL';
-  const saved = await withLocalDb((db) => db.all<{ id: string; name: string }>(sql, [catalogId]));
-  const idsByName = Map.groupBy(saved, ({ name }) => codeKey(name));
-  return (row) => {
-    const same = idsByName.get(codeKey(row.name));
-    return same !== undefined && !same.some(({ id }) => id === seededUuid(bulkRowSeed(row, catalogId)));
-  };
-}
 
 interface SavedProduct {
   sku: string | null;

@@ -39,6 +39,7 @@ const CatalogProduct = v.looseObject({
   stock_quantity: v.nullish(numeric),
   uom_name: textOrNull,
   shelf_label_id: textOrNull,
+  base_uom_id: textOrNull,
 });
 
 export type CatalogProduct = v.InferOutput<typeof CatalogProduct>;

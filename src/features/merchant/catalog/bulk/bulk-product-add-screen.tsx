@@ -4,6 +4,14 @@ import { useCloudQuery } from '#features/shared/use-cloud-query.ts';
 import { useLocalQuery } from '#features/shared/use-local-query.ts';
 import { router, useRouteParams, useSafeBackHandler } from '#features/shell/navigation.tsx';
 import { counted } from '#lib/quantity.ts';
+import { dotted } from '#lib/values.ts';
+import {
+  findKnownRows,
+  type KnownProduct,
+  type KnownRowsChoice,
+  planImport,
+  readKnownProducts,
+} from '#services/catalog/bulk/known-products.ts';
 import { bulkMappingIssues } from '#services/catalog/bulk/layout.ts';
 import type { BulkPublishSummary } from '#services/catalog/bulk/publish.ts';
 import { reviewBulkImport } from '#services/catalog/bulk/review.ts';
@@ -11,7 +19,7 @@ import { pickDefaultCatalog, readOutletCatalog } from '#services/catalog/outlet-
 import { merchantCatalogsQuery } from '#services/catalog/queries.ts';
 import { safeOutletWizardReturn } from '#services/merchant/outlet-wizard/steps.ts';
 import { useAuthStore } from '#stores/auth-store.ts';
-import { Banner, Button, LoadState, Steps, useConfirmLeave } from '#ui/index.ts';
+import { Banner, Button, LoadState, Steps, useAction, useConfirmLeave } from '#ui/index.ts';
 import { MerchantPage, WithMerchant } from '../../kit/index.ts';
 import { useMerchantOutletPicker } from '../../use-outlet-picker.ts';
 import { BulkCatalogSelect } from './bulk-catalog-select.tsx';
@@ -65,6 +73,13 @@ function BulkAdd({ merchantId }: { merchantId: string }) {
     setSummary(result);
     setStep('import');
   });
+  const [products, setProducts] = useState<readonly KnownProduct[]>([]);
+  const [choice, setChoice] = useState<KnownRowsChoice>('leave');
+  const openReview = useAction(async () => {
+    setProducts(catalogId ? await readKnownProducts({ merchantId, catalogId }) : []);
+    setChoice('leave');
+    setStep('review');
+  });
   const step = publish.progress ? 'import' : chosenStep;
   useConfirmLeave(rows.length > 0);
   const review = useMemo(
@@ -77,6 +92,11 @@ function BulkAdd({ merchantId }: { merchantId: string }) {
         : null,
     [chosenStep, rows, leftOut, errors],
   );
+  const known = useMemo(
+    () => findKnownRows(review?.ready ?? [], products, catalogId ?? ''),
+    [review, products, catalogId],
+  );
+  const { toAdd, toReprice } = planImport(review?.ready ?? [], known, choice);
 
   function addRow() {
     list.add();
@@ -110,16 +130,19 @@ function BulkAdd({ merchantId }: { merchantId: string }) {
       <>
         {back(file ? 'columns' : 'file')}
         <Button variant="secondary" title="Add row" onPress={addRow} />
-        <Button title="Review" onPress={() => setStep('review')} />
+        <Button title="Review" loading={openReview.busy} onPress={openReview.run} />
       </>
     ),
     review: review && (
       <>
         {back('rows')}
         <Button
-          title={`Import ${counted(review.ready.length, 'product')}`}
+          title={dotted(
+            (toAdd.length > 0 || toReprice.length === 0) && `Import ${counted(toAdd.length, 'product')}`,
+            toReprice.length > 0 && `Change ${counted(toReprice.length, 'price')}`,
+          )}
           loading={publish.busy}
-          onPress={() => publish.run(review.ready.map((row) => ({ ...row, shelfLabelId })))}
+          onPress={() => publish.run({ toAdd: toAdd.map((row) => ({ ...row, shelfLabelId })), toReprice, known })}
         />
       </>
     ),
@@ -189,7 +212,12 @@ function BulkAdd({ merchantId }: { merchantId: string }) {
         <RowsStep {...{ merchantId, rows }} addedAt={list.addedAt} onChange={list.change} onRemove={list.remove} />
       )}
       {step === 'review' && review && (
-        <ReviewStep {...{ catalogId, rows, review, leftOut }} onChange={list.change} onToggle={list.toggle} />
+        <ReviewStep
+          {...{ rows, review, leftOut, known, choice }}
+          onChoice={setChoice}
+          onChange={list.change}
+          onToggle={list.toggle}
+        />
       )}
       {publish.progress ? (
         <ImportProgress {...publish.progress} />

@@ -17,12 +17,14 @@ export const ImportProgress = ({ current, total, lastName }: BulkProgress) => (
 );
 
 export function ImportResults({ succeeded, failed, results }: BulkPublishSummary) {
+  const repriced = results.filter(({ ok, isRepriced }) => ok && isRepriced).length;
   const rank = ({ ok, note }: (typeof results)[number]) => (ok ? (note ? 1 : 2) : 0);
   return (
     <>
       <PageStats
         items={[
-          { label: 'Imported', value: String(succeeded) },
+          { label: 'Imported', value: String(succeeded - repriced) },
+          ...(repriced > 0 ? [{ label: 'Prices changed', value: String(repriced) }] : []),
           { label: 'Failed', value: String(failed), tone: failed ? 'danger' : undefined },
         ]}
       />
@@ -31,12 +33,15 @@ export function ImportResults({ succeeded, failed, results }: BulkPublishSummary
         label="Results"
         rows={results.toSorted((a, b) => rank(a) - rank(b))}
         keyExtractor={({ rowId }) => rowId}
-        renderRow={({ name, ok, error, note }) => (
+        renderRow={({ name, ok, error, note, isRepriced }) => (
           <ListRow
             title={name || 'Unnamed row'}
             detail={error ?? note}
             trailing={
-              <StatusBadge label={ok ? 'Imported' : 'Failed'} tone={ok ? (note ? 'warning' : 'neutral') : 'danger'} />
+              <StatusBadge
+                label={ok ? (isRepriced ? 'Price changed' : 'Imported') : 'Failed'}
+                tone={ok ? (note ? 'warning' : 'neutral') : 'danger'}
+              />
             }
           />
         )}

@@ -1,10 +1,13 @@
 import { useState } from 'react';
-import { useLocalQuery } from '#features/shared/use-local-query.ts';
+import { counted } from '#lib/quantity.ts';
 import { readMoney } from '#lib/typed-number.ts';
 import { type BulkRow, bulkRowHasWarning } from '#services/catalog/bulk/bulk-row.ts';
-import { type BulkImportReview, parseBulkStockQty, readNamesakes } from '#services/catalog/bulk/review.ts';
+import { type KnownRow, type KnownRowsChoice, planImport } from '#services/catalog/bulk/known-products.ts';
+import { type BulkImportReview, parseBulkStockQty } from '#services/catalog/bulk/review.ts';
+import { formatCents } from '#services/catalog/money-cells.ts';
 import {
   Card,
+  Choices,
   Grid,
   LinkButton,
   ListRow,
@@ -21,8 +24,9 @@ import {
 type Problem = { message: string; tone: 'danger' | 'warning' };
 
 /** What only looks wrong does not hold a row back. */
-function doubtAbout(row: BulkRow, isNamesake?: (row: BulkRow) => boolean): string | undefined {
-  if (isNamesake?.(row)) return 'You already have a product of this name: this would be a second one.';
+function doubtAbout(row: BulkRow, known?: KnownRow): string | undefined {
+  if (known?.priceCents) return `You have it at ${formatCents(known.product?.priceCents)}.`;
+  if (known) return 'You already have a product of this name: this would be a second one.';
   if (/^\d([.,]\d+)?E\+\d+$/i.test(row.barcode.trim()))
     return `The spreadsheet shortened its barcode to "${row.barcode}": it will not scan.`;
   if (row.stockQty.trim() && parseBulkStockQty(row.stockQty, -1) < 0)
@@ -35,12 +39,12 @@ function doubtAbout(row: BulkRow, isNamesake?: (row: BulkRow) => boolean): strin
 /** By row id; of several, the gravest. */
 function problemsOf(
   { ready, placeholderPrices, duplicateSkus, rowErrors }: BulkImportReview,
-  isNamesake?: (row: BulkRow) => boolean,
+  known: ReadonlyMap<string, KnownRow>,
 ) {
   const problems = new Map<string, Problem>();
   const note = (row: BulkRow, tone: Problem['tone'], message?: string) =>
     message && problems.set(row.id, { message, tone });
-  for (const row of ready) note(row, 'warning', doubtAbout(row, isNamesake));
+  for (const row of ready) note(row, 'warning', doubtAbout(row, known.get(row.id)));
   for (const row of placeholderPrices) note(row, 'warning', 'A price of 1.00 looks like a placeholder.');
   for (const { sku, rows } of duplicateSkus) {
     for (const row of rows) note(row, 'danger', `SKU ${sku} appears on ${rows.length} rows.`);
@@ -50,23 +54,42 @@ function problemsOf(
 }
 
 interface ReviewStepProps {
-  catalogId: string | null;
   rows: readonly BulkRow[];
   /** Of the rows that are not left out. */
   review: BulkImportReview;
   leftOut: ReadonlySet<string>;
+  known: ReadonlyMap<string, KnownRow>;
+  choice: KnownRowsChoice;
+  onChoice(choice: KnownRowsChoice): void;
   onChange(row: BulkRow): void;
   onToggle(row: BulkRow): void;
 }
 
-export function ReviewStep({ catalogId, rows, review, leftOut, onChange, onToggle }: ReviewStepProps) {
-  const namesakes = useLocalQuery(['products'], async () => catalogId && readNamesakes(catalogId), [catalogId]);
-  const problems = problemsOf(review, namesakes.data || undefined);
+export function ReviewStep(props: ReviewStepProps) {
+  const { rows, review, leftOut, known, choice, onChoice, onChange, onToggle } = props;
+  const problems = problemsOf(review, known);
   // A row stays in the list once it has been there: the first digit of its price must not take it away.
   const [listed, setListed] = useState<ReadonlySet<string>>(leftOut);
   if (!listed.isSupersetOf(problems)) setListed(listed.union(problems));
   const shown = rows.filter(({ id }) => listed.has(id));
-  const heldBack = [...problems.values()].filter(({ tone }) => tone === 'danger').length;
+  const { toAdd, toReprice } = planImport(review.ready, known, choice);
+  const faulty = [...problems.values()].filter(({ tone }) => tone === 'danger').length;
+  const heldBack = faulty + review.ready.length - toAdd.length - toReprice.length;
+
+  const repriced = planImport(review.ready, known, 'reprice').toReprice.length;
+  const options = [
+    { id: 'leave' as const, label: 'Leave them as they are' },
+    ...(repriced > 0
+      ? [
+          {
+            id: 'reprice' as const,
+            label: `Take their prices from the file (${repriced} changed)`,
+            meta: 'Their stock stays. An outlet with a price of its own keeps it.',
+          },
+        ]
+      : []),
+    { id: 'add' as const, label: 'Add them as new products', meta: 'Each would then be there a second time.' },
+  ];
 
   function renderRow(row: BulkRow) {
     const isOut = leftOut.has(row.id);
@@ -109,11 +132,16 @@ export function ReviewStep({ catalogId, rows, review, leftOut, onChange, onToggl
     <>
       <PageStats
         items={[
-          { label: 'Ready', value: String(review.ready.length) },
-          { label: 'Held back', value: String(heldBack), tone: heldBack ? 'danger' : undefined },
+          { label: 'Ready', value: String(toAdd.length + toReprice.length) },
+          { label: 'Held back', value: String(heldBack), tone: faulty ? 'danger' : undefined },
           { label: 'Left out', value: String(leftOut.size) },
         ]}
       />
+      {known.size > 0 && (
+        <Section title={`${counted(known.size, 'product')} that you already have`}>
+          <Choices label="Products that you already have" options={options} value={choice} onChange={onChoice} />
+        </Section>
+      )}
       {review.parseErrors.length > 0 && (
         <Section title="Not read from the file">
           <VirtualList surface rows={review.parseErrors} renderRow={(message) => <ListRow dense title={message} />} />

@@ -4,6 +4,7 @@ import { refreshQueries } from '#features/shared/use-cloud-query.ts';
 import { attempt } from '#lib/attempt.ts';
 import { shouldDenyCatalogWrite } from '#services/auth/permissions/roles.ts';
 import type { BulkRow } from '#services/catalog/bulk/bulk-row.ts';
+import { type KnownRow, type planImport, repriceKnownRows } from '#services/catalog/bulk/known-products.ts';
 import { type BulkProgress, type BulkPublishSummary, publishBulkProducts } from '#services/catalog/bulk/publish.ts';
 import {
   canBulkImportWrite,
@@ -12,7 +13,9 @@ import {
   parseBulkStockQty,
   readOutletStockByCode,
 } from '#services/catalog/bulk/review.ts';
+import { categoryOnboardingService } from '#services/catalog/category-onboarding.ts';
 import { merchantCatalogsQuery } from '#services/catalog/queries.ts';
+import { assertCanAddPersonalProduct } from '#services/outlets/verification/identity.ts';
 import { useAuthStore } from '#stores/auth-store.ts';
 import { confirm, showInfo, showInfoToast, useAction } from '#ui/index.ts';
 
@@ -23,6 +26,10 @@ async function mayRecordStock(rows: readonly BulkRow[], storeId: string): Promis
   const count = findBulkStockDuplicateRows(rows, saved ?? []).length;
   const question = `${count} uploaded product(s) have the same stock quantities already saved. Continuing will record that stock again.`;
   return count === 0 || confirm('Stock already on record', question, { confirmText: 'Confirm' });
+}
+
+interface ImportPlan extends ReturnType<typeof planImport> {
+  known: ReadonlyMap<string, KnownRow>;
 }
 
 interface Target {
@@ -47,14 +54,21 @@ export function useBulkPublish(target: Target, onDone: (summary: BulkPublishSumm
     };
   }, []);
 
-  const { run, busy } = useAction(async (rows: readonly BulkRow[]) => {
+  const { run, busy } = useAction(async ({ toAdd: rows, toReprice, known }: ImportPlan) => {
     const canWrite = canBulkImportWrite(permission.can);
     if (shouldDenyCatalogWrite({ ...permission, canWrite, membershipRole: permission.role })) {
       return showInfo('Read-only access', 'You do not have permission to import products.');
     }
     const missing = missingBulkCatalogMessage(catalogId);
     if (missing) return showInfo('Choose a catalog', missing);
-    if (rows.length === 0) return showInfo('Nothing to import', 'Go back and fix the rows you want to import.');
+    if (rows.length + toReprice.length === 0)
+      return showInfo('Nothing to import', 'Go back and fix the rows you want to import.');
+    // The limit is the account's, so it binds an owner and not the staff of somebody else's shop.
+    if (storeId && rows.length > 0 && permission.role === 'owner') {
+      const { total } = await categoryOnboardingService.getProductCounts(storeId);
+      const verdict = await assertCanAddPersonalProduct(total + rows.length - 1);
+      if (!verdict.ok) return showInfo('Photo ID needed', verdict.message);
+    }
     if (rows.some(({ stockQty }) => parseBulkStockQty(stockQty) > 0)) {
       if (!storeId) {
         const advice = 'Opening stock needs an outlet session. Clear the quantity or open an outlet, then import.';
@@ -62,7 +76,11 @@ export function useBulkPublish(target: Target, onDone: (summary: BulkPublishSumm
       }
       if (!(await mayRecordStock(rows, storeId))) return;
     }
-    const summary = await publishBulkProducts({ ...target, rows, userId, onProgress: setProgress });
+    const repriced = await repriceKnownRows(target.merchantId, toReprice, known);
+    const added = await publishBulkProducts({ ...target, rows, userId, onProgress: setProgress });
+    const results = [...repriced, ...added.results];
+    const succeeded = results.filter(({ ok }) => ok).length;
+    const summary = { succeeded, failed: results.length - succeeded, results };
     // An import goes on when its screen is left, and its failures must not pass unseen.
     if (!isInView.current) {
       const outcome = `${summary.succeeded} imported, ${summary.failed} failed.`;
