@@ -10,7 +10,6 @@ import {
 } from '../cloud/business/listings.ts';
 import { updateOutletMarketplaceAvailability } from '../cloud/business/outlet-assets.ts';
 import { requestSync } from '../outbox/triggers.ts';
-import { dropUploads } from './images/upload-items.ts';
 import {
   applyOutletMarketplaceAvailabilityLocally,
   syncStoreProductSellOptionsLocally,
@@ -115,13 +114,10 @@ export async function deleteMaster(merchantId: string, productId: string, typedN
   await deleteCatalogProductMaster(merchantId, productId, { confirm_name: typedName });
   // It is gone whatever happens here: a sync brings what the device failed to copy.
   await attempt('[Catalog] Local retire apply failed', () =>
-    withDbTransaction(
-      async (db) => {
-        await writeRetiredCatalogProductLocal(db, productId);
-        await dropUploads((upload) => upload.productId === productId, db);
-      },
-      { changed: ['products', 'store_products', 'store_product_sell_options'], reason: 'product-deleted' },
-    ),
+    withDbTransaction((db) => writeRetiredCatalogProductLocal(db, productId), {
+      changed: ['products', 'store_products', 'store_product_sell_options'],
+      reason: 'product-deleted',
+    }),
   );
   requestSync();
 }

@@ -10,7 +10,7 @@ import {
   makePhotoPrimary,
   removeAllPhotos,
   removePhoto,
-  setProductPicture,
+  removePrimaryPhoto,
   uploadImageForProduct,
 } from '#services/catalog/images/product-photos.ts';
 import { describeQueuedUpload, describeUploadFailure } from '#services/catalog/images/upload-words.ts';
@@ -97,7 +97,7 @@ export function usePhotoActions(product: DetailedProduct) {
       }, 'Failed to delete image.'),
     handleDeletePrimaryImage: () =>
       run(async () => {
-        await setProductPicture(product.id);
+        await removePrimaryPhoto(product);
         showInfo('Success', 'Primary image deleted. You can upload a new one now.');
       }, 'Failed to delete primary image.'),
     handleWipeAllImages: () =>

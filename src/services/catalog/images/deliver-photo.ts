@@ -55,7 +55,11 @@ async function register(item: ImageUploadItem, upload: ImageUploadResult): Promi
   const { order: display_order, isPrimary: make_primary } = await placeOf(item);
   const { image_path, imagekit_file_id, image_url, image_thumbnail_url } = uploadedColumns(upload, nowIso());
   const file = { image_path, imagekit_file_id, image_url, thumbnail_url: image_thumbnail_url };
-  const sent = apiClient.post(apiPath`/products/${item.productId}/images`, { ...file, display_order, make_primary });
+  const body = { ...file, display_order, make_primary };
+  // Whoever is signed in by now may not be the one who added it, and need not hear of it.
+  const sent = apiClient.post(apiPath`/products/${item.productId}/images`, body, undefined, {
+    suppressPermissionDenied: true,
+  });
   return (await checked(Registered, sent))?.image.id ?? item.imageId ?? upload.fileId;
 }
 

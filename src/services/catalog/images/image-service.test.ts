@@ -2,7 +2,8 @@ import { afterEach, expect, test, vi } from 'vitest';
 import { listAppState } from '#db/app-state.ts';
 import { KEPT_PHOTO_PREFIX } from '#platform/images/image-paths.ts';
 import { useAuthStore } from '#stores/auth-store.ts';
-import { demoProductId, demoUnitId } from '#tests/cloud.ts';
+import { DEMO_BUSINESS, demoProductId, demoUnitId } from '#tests/cloud.ts';
+import { signInAs } from '#tests/session.ts';
 import { useSyncedDevice } from '#tests/synced-device.ts';
 import { productService } from '../product-service.ts';
 import { uploadProductImage } from './cdn-upload.ts';
@@ -95,6 +96,34 @@ test('a photo that somebody may not add fails at once, and leaves nothing when i
   expect(waiting()).toMatchObject([{ status: 'failed', errorCode: 'FORBIDDEN', retryCount: 0 }]);
   await queue.removeFromQueue(waiting()[0]!.id);
   expect([await images.getAll(gari), await mainUrl(), await listAppState(KEPT_PHOTO_PREFIX)]).toEqual([[], null, []]);
+});
+
+test('a photo that a cashier may not send goes up once a manager is signed in', async () => {
+  setOnline(false);
+  await add();
+  setOnline(true);
+  await signInAs('akosua', 'adum');
+  await queue.resume();
+  await queue.resume();
+  expect(waiting()).toMatchObject([{ status: 'failed', errorCode: 'FORBIDDEN' }]);
+  expect(await cloud.requests('/products/*/images')).toHaveLength(1);
+  await signInAs('kwabena', 'adum');
+  await queue.resume();
+  expect([waiting(), (await onCloud()).length]).toEqual([[], 1]);
+});
+
+test('a waiting photo stays in the lists when the product changes elsewhere, and goes with a deleted product', async () => {
+  setOnline(false);
+  const { image_path } = await add();
+  setOnline(true);
+  await cloud.addRule({ when: { path: '/media/*' }, do: { status: 503 } });
+  const owner = await cloud.signIn('abena');
+  await owner.succeed('PUT', `/products/${gari}`, { name: 'Gari, fine' });
+  await sync();
+  expect(await productService.getById(gari)).toMatchObject({ name: 'Gari, fine', image_path });
+  await owner.succeed('DELETE', `/merchants/${DEMO_BUSINESS.id}/products/${gari}`, { confirm_name: 'Gari, fine' });
+  await sync();
+  expect([waiting(), await listAppState(KEPT_PHOTO_PREFIX)]).toEqual([[], []]);
 });
 
 test('the product follows its primary photo through adding, reordering and deleting', async () => {

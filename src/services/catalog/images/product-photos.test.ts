@@ -4,7 +4,7 @@ import { useSyncedDevice } from '#tests/synced-device.ts';
 import { createBusinessMedia } from '../media-library.ts';
 import { productService } from '../product-service.ts';
 import { getProductImages } from './image-rows.ts';
-import { addGalleryPhoto, makePhotoPrimary, removePhoto } from './product-photos.ts';
+import { addGalleryPhoto, makePhotoPrimary, removePhoto, removePrimaryPhoto } from './product-photos.ts';
 import { describeUploadFailure } from './upload-words.ts';
 
 const { storeId, sync, newDevice } = useSyncedDevice();
@@ -30,7 +30,9 @@ test('the product keeps a picture until its last photo is removed', async () => 
   await sync();
   await newDevice();
   expect((await product()).image_url).toBe(a!.image_url);
-  for (const photo of [a, b]) await removePhoto(photo!);
+  await removePrimaryPhoto(await product());
+  expect([(await product()).image_url, (await getProductImages(gari)).length]).toEqual([b!.image_url, 1]);
+  await removePhoto(b!);
   expect([(await product()).image_url, await removePhoto(a!)]).toEqual([null, false]);
 });
 

@@ -66,7 +66,7 @@ export async function addGalleryPhoto(productId: string, asset: MediaAsset, conf
 }
 
 /** Without a photo the product is left with no picture; its photos stay. */
-export async function setProductPicture(id: string, photo?: ProductImageRow): Promise<void> {
+async function setProductPicture(id: string, photo?: ProductImageRow): Promise<void> {
   const updated = await updateProduct({
     id,
     imageUrl: photo?.image_url ?? null,
@@ -93,6 +93,13 @@ export async function removePhoto(photo: ProductImageRow): Promise<boolean> {
     await setProductPicture(product.id, (await getProductImages(product.id))[0]);
   }
   return true;
+}
+
+/** The next photo follows. A picture without a photo of its own is just taken off. */
+export async function removePrimaryPhoto(product: Product): Promise<void> {
+  const primary = (await getProductImages(product.id)).find((photo) => isPrimaryPhoto(product, photo));
+  if (primary) await removePhoto(primary);
+  else await setProductPicture(product.id);
 }
 
 /** Returns how many there were. */

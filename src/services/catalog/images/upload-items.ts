@@ -1,5 +1,7 @@
 // The upload queue's list. It stands in the database, so that a photo, its row and its entry are saved together.
 import { getAppState, setAppState } from '#db/app-state.ts';
+import { getRow } from '#db/rows.ts';
+import type { Row } from '#db/schema/index.ts';
 import { afterCommit, withDbTransaction } from '#db/transaction.ts';
 import type { LocalDb } from '#db/types.ts';
 import { attempt } from '#lib/attempt.ts';
@@ -25,6 +27,8 @@ export interface ImageUploadItem {
   error?: string;
   errorCode?: string;
   errorStatusCode?: number;
+  /** Whose session, at which outlet, may not add photos. Anybody else's may. */
+  refusedTo?: string;
   /** The last attempt lacked a line or a session, so a sync that succeeds is a reason to try again. */
   isStranded?: boolean;
   /** The row that shows the photo meanwhile, if it has one. */
@@ -68,4 +72,20 @@ export async function patchUpload(id: string, changes: Partial<ImageUploadItem>)
 export async function dropUploads(matches: (item: ImageUploadItem) => boolean, db: LocalDb): Promise<void> {
   for (const { localUri } of (await readUploads(db)).filter(matches)) await forgetKeptPhoto(localUri, db);
   await editUploads((items) => items.filter((item) => !matches(item)), db);
+}
+
+/** By product, what it shows of a primary photo that the cloud does not have yet. */
+export async function readWaitingPictures(db: LocalDb): Promise<Map<string, Partial<Row<'products'>>>> {
+  const pictures = new Map<string, Partial<Row<'products'>>>();
+  for (const { status, imageId, productId } of await readUploads(db)) {
+    const photo = status !== 'completed' && imageId ? await getRow('product_images', imageId, db) : null;
+    if (photo?.display_order !== 0) continue;
+    const { image_path, image_url, image_thumbnail_url, imagekit_file_id } = photo;
+    // Until the file is up, the product keeps the address of its last picture too.
+    pictures.set(
+      productId,
+      image_url ? { image_path, image_url, image_thumbnail_url, imagekit_file_id } : { image_path },
+    );
+  }
+  return pictures;
 }

@@ -7,6 +7,7 @@ import { createSignal } from '#lib/signal.ts';
 import { nowIso, nowMs, SECOND_MS } from '#lib/time.ts';
 import { errorMessage, firstNumber, firstText, isRecord } from '#lib/values.ts';
 import { getCachedNetworkStatus, subscribeToNetworkStatus } from '#platform/network.ts';
+import { secureStorage } from '#platform/secure-storage.ts';
 import { oneTabAtATime } from '#platform/tabs/one-tab-at-a-time.ts';
 import { isGatewayStatus } from '#services/cloud/api-error.ts';
 import { countOutboxRows } from '#services/outbox/queries.ts';
@@ -63,20 +64,23 @@ export const isProductUnsent = async (productId: string): Promise<boolean> =>
     productId,
   ])) > 0;
 
+const readSession = async () => [await secureStorage.getUserId(), await secureStorage.getCurrentStoreId()].join('@');
+
 /** A refusal is left to a person: sending the file again after every sync would only use up their data. */
 function lackedLineOrSession(thrown: unknown, status?: number): boolean {
   if (!(thrown instanceof ImageUploadError)) return !status || isGatewayStatus(status);
   return thrown.code === 'AUTH_REQUIRED' || thrown.cause !== undefined || isGatewayStatus(status);
 }
 
-function recordFailure({ id, retryCount: failures }: ImageUploadItem, thrown: unknown): Promise<void> {
+async function recordFailure({ id, retryCount: failures }: ImageUploadItem, thrown: unknown): Promise<void> {
   const { code, statusCode } = isRecord(thrown) ? thrown : {};
   const error = errorMessage(thrown, 'Upload failed');
   const errorStatusCode = firstNumber(statusCode) ?? undefined;
   const isStranded = lackedLineOrSession(thrown, errorStatusCode);
   const failure = { error, errorCode: firstText(code) ?? undefined, errorStatusCode, isStranded };
   console.warn(`${TAG} Upload failed:`, error);
-  if (statusCode === 403 || /Forbidden|\b403\b/.test(error)) return setStatus(id, { status: 'failed', ...FORBIDDEN });
+  if (statusCode === 403 || /Forbidden|\b403\b/.test(error))
+    return setStatus(id, { status: 'failed', ...FORBIDDEN, refusedTo: await readSession() });
   if (statusCode === 401 || code === 'AUTH_REQUIRED') return setStatus(id, { status: 'failed', ...failure });
 
   const retryCount = failures + 1;
@@ -197,11 +201,14 @@ async function retry(id: string): Promise<void> {
 
 /**
  * For after a sync. A browser on a router without internet says that it is online, so a photo uses up its attempts
- * there; now that the cloud has answered it gets new ones.
+ * there; now that the cloud has answered it gets new ones. So does one that a colleague's session was refused.
  */
 async function resume(): Promise<void> {
   await processQueue();
-  const stranded = knownUploads().filter((item) => item.status === 'failed' && item.isStranded);
+  const session = await readSession();
+  const mayPassNow = (item: ImageUploadItem) =>
+    item.isStranded || (item.errorStatusCode === FORBIDDEN.errorStatusCode && item.refusedTo !== session);
+  const stranded = knownUploads().filter((item) => item.status === 'failed' && mayPassNow(item));
   for (const { id } of stranded) await revive(id);
   if (stranded.length > 0) await processQueue();
 }

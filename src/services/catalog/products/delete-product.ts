@@ -10,7 +10,6 @@ import { assertCanMutateOffline } from '#services/auth/session/offline-read-only
 import { CANONICAL_FLOOR_STOCK_EXPR, floorStockJoinsSql } from '#services/inventory/floor-stock.ts';
 import { enqueue } from '#services/outbox/enqueue.ts';
 import { requestSync } from '#services/outbox/triggers.ts';
-import { dropUploads } from '../images/upload-items.ts';
 import { withdrawRefusedCreate } from '../sync-payloads.ts';
 import { writeRetiredCatalogProductLocal } from './retire-product.ts';
 
@@ -64,8 +63,6 @@ export async function deleteProductPermanently({ productId: id, storeId, role }:
       await writeRetiredCatalogProductLocal(db, id, payload.deleted_at);
       await withdrawRefusedCreate(id, db);
       await enqueue({ entityType: 'products', entityId: id, operation: 'delete', payload }, db);
-      // The cloud would refuse a photo that still waits, and no screen would be left to remove it from.
-      await dropUploads((upload) => upload.productId === id, db);
       requestSync(db);
     },
     {

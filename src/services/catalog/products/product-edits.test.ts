@@ -151,3 +151,13 @@ test('a shelf label reaches the cloud as it was left, and is not changed where t
   await newDevice('akosua');
   expect((await categoryService.getAll(storeId)).map(({ name }) => name)).not.toContain('Aisle 9');
 });
+
+test('a product whose category lacks its specifications can be renamed; a new category names what is missing', async () => {
+  const fields = [{ key: 'size', label: 'Size', field_type: 'text', is_required: true }];
+  const path = '/platform-catalog/subcategories/*/schema';
+  await cloud.addRule({ when: { path }, do: { status: 200, body: { schema_version: 3, fields } } });
+  await productService.update({ id: noodles, subcategoryId: 'leaf-1' });
+  await save({}, { name: 'Noodles, big' });
+  expect((await load()).product.name).toBe('Noodles, big');
+  await expect(save({}, { subcategoryId: 'leaf-2' })).rejects.toThrow('Size is required');
+});

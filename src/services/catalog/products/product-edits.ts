@@ -156,8 +156,10 @@ async function checkedSpecVersion({ subcategoryId, specValues, specSchemaVersion
   const schema = await fetchSubcategorySchema(subcategoryId).catch((error) => {
     console.warn('[ProductDetail] Failed to validate spec schema', error);
   });
-  if (schema && Object.keys(validateSpecForm(schema.fields, specValues)).length > 0) {
-    throw new EditRefusal('Validation', 'Fill in all required product specifications.');
+  const missing = schema ? Object.values(validateSpecForm(schema.fields, specValues)) : [];
+  if (missing.length > 0) {
+    const message = `Fill in all required product specifications. Under Category: ${missing.join(', ')}.`;
+    throw new EditRefusal('Validation', message);
   }
   return schema?.schema_version || specSchemaVersion;
 }
@@ -173,7 +175,6 @@ export async function checkDetailsEdit(details: ProductDetails, inputs: DetailIn
   }
   const factor = units.find(({ uom_id }) => uom_id === inputs.thresholdUomId)?.conversion_factor ?? 1;
   const lowStockThreshold = Math.round(toBaseQuantity(threshold, factor));
-  const specSchemaVersion = await checkedSpecVersion(inputs);
 
   const texts = {
     description: firstText(inputs.description),
@@ -195,9 +196,10 @@ export async function checkDetailsEdit(details: ProductDetails, inputs: DetailIn
     expiresOn !== normalizeExpiresOn(product.expires_on) || expiryKind !== normalizeExpiryKind(product.expiry_kind);
   if (!hasNewExpiry && !Object.keys(after).some(differs)) return null;
 
+  // A product may have got its category from a list, without the specifications: a new name must not wait for them.
   const category = ['taxonomy_leaf_id', 'spec_values'].some(differs) && {
     subcategoryId,
-    specSchemaVersion,
+    specSchemaVersion: await checkedSpecVersion(inputs),
     specValues,
   };
   return {

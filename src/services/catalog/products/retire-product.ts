@@ -1,6 +1,7 @@
 import type { LocalDb, SqlParams } from '#db/types.ts';
 import { nowIso } from '#lib/time.ts';
 import type { JsonRecord } from '#lib/values.ts';
+import { dropUploads } from '../images/upload-items.ts';
 
 const UNLIST = 'is_active = 0, marketplace_enabled = 0, version = version + 1, updated_at = ?1 WHERE product_id = ?2';
 
@@ -18,6 +19,9 @@ export async function retireProducts(db: LocalDb, products: readonly JsonRecord[
   if (products.length === 0) return;
   const values = products.map(({ deleted_at, id }) => [deleted_at, id] as SqlParams);
   for (const sql of RETIREMENT) await db.runMany(sql, values);
+  // The cloud would refuse a photo that still waits, and no screen would be left to remove it from.
+  const ids = new Set(products.map(({ id }) => id));
+  await dropUploads(({ productId }) => ids.has(productId), db);
 }
 
 export const writeRetiredCatalogProductLocal = (db: LocalDb, productId: string, at = nowIso()): Promise<void> =>

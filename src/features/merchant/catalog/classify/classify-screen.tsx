@@ -81,9 +81,17 @@ function Classify({ storeId }: { storeId: string }) {
             <Text weight="semiBold" lines={2}>
               {name}
             </Text>
-            {customOf(id) && <StatusBadge label="Custom" tone="primary" />}
+            {picks[id] && ![suggestion?.leafId, defaultId].includes(picks[id]) && (
+              <StatusBadge label="Custom" tone="primary" />
+            )}
           </Row>
-          {suggestion && (
+          {suggestion && suggestion.leafId === choiceOf(id) && (
+            <Text variant="sm" tone="muted">
+              Suggested: {sureness}
+              {suggested}
+            </Text>
+          )}
+          {suggestion && suggestion.leafId !== choiceOf(id) && (
             <FilterChip
               icon="sparkles-outline"
               style={{ alignSelf: 'start', maxWidth: '100%' }}

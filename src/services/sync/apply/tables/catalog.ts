@@ -5,6 +5,7 @@ import type { Row } from '#db/schema/index.ts';
 import { withDbTransaction } from '#db/transaction.ts';
 import { discountAfter } from '#lib/trade/product-prices.ts';
 import type { JsonRecord } from '#lib/values.ts';
+import { readWaitingPictures } from '#services/catalog/images/upload-items.ts';
 import { setCatalogListingMode } from '#services/catalog/listing-mode.ts';
 import { followInBaseUnits } from '#services/catalog/price-changes.ts';
 import { retireProducts, writeRetiredCatalogProductLocal } from '#services/catalog/products/retire-product.ts';
@@ -42,8 +43,12 @@ const products = mirror('products', {
   touches: ['inventory', 'inventory_balances', 'store_products', 'store_product_sell_options', 'product_uom_stacks'],
   async write(rows, context) {
     const edits = context.work.editsOf('products');
+    const pictures = await readWaitingPictures(context.db);
     await writeProducts(
-      rows.map((row) => ({ ...row, ...mergedDiscount(row, edits.get(textOf(row.id))) })),
+      rows.map((row) => {
+        const id = textOf(row.id);
+        return { ...row, ...mergedDiscount(row, edits.get(id)), ...pictures.get(id) };
+      }),
       context,
     );
     await followInBaseUnits(valuesOf(rows, 'id'), context.db);
