@@ -91,8 +91,12 @@ export const useCartStore = create<CartState>()(
 export const effectiveCartCustomerId = (sale: LiveSale = useCartStore.getState()): string | null =>
   sale.checkout.customerId || sale.activeVisit?.customerId || sale.pendingOrder?.customerId || null;
 
+/** A rep's open visit alone is no sale: there is nothing to pause, and nothing to lose. */
+export const liveTillHasSale = (sale: LiveSale = useCartStore.getState()): boolean =>
+  sale.items.length > 0 || sale.pendingOrder !== null;
+
 export const liveTillHasWork = (sale: LiveSale = useCartStore.getState()): boolean =>
-  sale.items.length > 0 || sale.pendingOrder !== null || sale.activeVisit !== null;
+  liveTillHasSale(sale) || sale.activeVisit !== null;
 
 /** A rep who takes an order sells what is not in the van yet. */
 export const ignoresStock = (sale: LiveSale = useCartStore.getState()): boolean =>
@@ -106,7 +110,8 @@ export const clearLiveSale = (): void => replaceLiveTill(NO_SALE);
 /** Gives up the sale, customer and all. A visit goes on, with its customer. */
 export function clearCart(): void {
   const { activeVisit, checkout } = useCartStore.getState();
-  replaceLiveTill(activeVisit ? { ...NO_SALE, activeVisit, checkout } : NO_SALE);
+  const customerId = activeVisit?.customerId ?? null;
+  replaceLiveTill(activeVisit ? { ...NO_SALE, activeVisit, checkout: { ...checkout, customerId } } : NO_SALE);
 }
 
 export const startActiveVisit = (activeVisit: CartActiveVisit): void => void useCartStore.setState({ activeVisit });

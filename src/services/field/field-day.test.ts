@@ -7,8 +7,12 @@ import { isFieldStockConfirmError, listFieldStock } from '#services/inventory/fi
 import { getLocalAgentBagLocationId, listLocalBagStock } from '#services/inventory/van-stock.ts';
 import { listOpenQueueItems } from '#services/outbox/queries.ts';
 import { paymentService } from '#services/sales/payments/payment-service.ts';
+import { addToCart } from '#services/till/cart/quantities.ts';
 import { stepUnit } from '#services/till/register/quick-step.ts';
-import { useCartStore } from '#stores/cart-store.ts';
+import { pauseLiveTill, tillContext } from '#services/till/session/pause.ts';
+import { resumeParkedTill } from '#services/till/session/resume.ts';
+import { clearCart, effectiveCartCustomerId, useCartStore } from '#stores/cart-store.ts';
+import { sessionsFor } from '#stores/parked-till-store.ts';
 import { loosePayment } from '#tests/loose-payment.ts';
 import { milk, resetTill, TIN } from '#tests/sample-cart.ts';
 import { useSyncedDevice } from '#tests/synced-device.ts';
@@ -19,7 +23,7 @@ import * as duty from './duty-session-service.ts';
 import { listFloorProductsForLoadout, listVisitActivities } from './offered.ts';
 import { fetchMyAgentBag } from './van/agent-bag.ts';
 import * as vans from './van/field-stock-api.ts';
-import { followOpenVisit } from './visits/cart-visit.ts';
+import { followOpenVisit, sellAtVisit } from './visits/cart-visit.ts';
 
 const { db, cloud, storeId, sync, setOnline, newDevice } = useSyncedDevice('yaw');
 
@@ -83,6 +87,51 @@ test('a day worked offline reaches the cloud whole', async () => {
   expect(await visits.listVisits({ storeId, currentUserId: YAW, limit: 0 })).toMatchObject([
     { agent_name: 'Yaw Darko', customer_name: 'Mama Adwoa Provisions', sale_count: 1, sale_total_cents: 3500 },
   ]);
+});
+
+test('each shop pays for what was rung up for it, also after a pause and a visit elsewhere', async () => {
+  onTestFinished(resetTill);
+  setOnline(false);
+  const ring = (quantityToAdd: number) =>
+    addToCart({ product: { ...milk(), id: PASTE, name: 'Paste', base_uom_id: null }, sellOption: null, quantityToAdd });
+  const pause = () => pauseLiveTill() as { session: { id: string } };
+  const till = () => {
+    const { items, activeVisit } = useCartStore.getState();
+    return [effectiveCartCustomerId(), activeVisit?.visitId, ...items.map((line) => line.quantity)];
+  };
+  const paused = () => sessionsFor(tillContext()).map(({ label }) => label);
+  const [adwoa, efua] = [demoCustomerId('adwoa'), demoCustomerId('efua')];
+
+  const first = await onVisit('adwoa');
+  await sellAtVisit((await visits.getActiveVisit(storeId, YAW)) as visits.AgentVisit, 'van', 'van_sale');
+  ring(2);
+  const forAdwoa = pause().session.id;
+  expect(till()).toEqual([adwoa, first.visitId]);
+  expect([pauseLiveTill(), paused()]).toEqual([{ ok: false, reason: 'empty' }, ['Mama Adwoa Provisions · 2 items']]);
+
+  await visits.endVisit(first);
+  const next = await visits.beginVisit(at('efua'));
+  await followOpenVisit(storeId, YAW);
+  ring(3);
+  const forEfua = pause().session.id;
+  expect(await resumeParkedTill(forAdwoa)).toEqual({ ok: false, reason: 'other-customer' });
+  expect([till(), paused().length]).toEqual([[efua, next.id], 2]);
+  await resumeParkedTill(forEfua);
+  expect(till()).toEqual([efua, next.id, 3]);
+  clearCart();
+
+  await visits.endThenBeginVisit(at('adwoa'));
+  await followOpenVisit(storeId, YAW);
+  await resumeParkedTill(forAdwoa);
+  expect([till().toSpliced(1, 1), paused()]).toEqual([[adwoa, 2], []]);
+
+  // Without a visit they stay whose they are, and a visit elsewhere lays them aside.
+  useCartStore.setState({ activeVisit: null });
+  await visits.endThenBeginVisit(at('efua'));
+  await followOpenVisit(storeId, YAW);
+  expect([till().toSpliced(1, 1), paused()]).toEqual([[efua], ['Mama Adwoa Provisions · 2 items']]);
+  await resumeParkedTill(sessionsFor(tillContext())[0]?.id ?? '', null, async () => true);
+  expect([till().toSpliced(1, 1), paused()]).toEqual([[efua, 2], []]);
 });
 
 describe('a visit', () => {

@@ -89,7 +89,7 @@ export async function beginCustomerVisit(customerId: string, options: BeginOptio
 
     const visit = await resumeOrBegin(actor, customer);
     if (!visit) return;
-    carryVisit(visit, gate.locationId, customer.name);
+    await carryVisit(visit, gate.locationId, customer.name);
     router.replace(fieldActionHubHref(options.action));
   } catch (error) {
     showBeginFailure(error);

@@ -55,7 +55,7 @@ async function beginWith(actor: FieldActor, options: EnsureOptions): Promise<voi
   if (!customerId) return router.push(fieldActionBeginHref({ action: options.action }));
   try {
     const visit = await beginVisit({ ...actor, customerId, captureGps: true });
-    carryVisit(visit, await getLocalAgentBagLocationId(actor.storeId, actor.agentUserId), options.customerName);
+    await carryVisit(visit, await getLocalAgentBagLocationId(actor.storeId, actor.agentUserId), options.customerName);
   } catch (error) {
     if (!isGpsRequired(error)) showBeginFailure(error);
     throw error;

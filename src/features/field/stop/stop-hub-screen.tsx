@@ -90,7 +90,7 @@ function Stop({ visit, gate }: { visit: AgentVisit; gate: FieldSellGate }) {
     const current = await visitForAction(visit, action);
     if (!current) return;
     if (action !== 'van_sale' && action !== 'take_order') return setView(action);
-    sellAtVisit(current, gate.locationId, action);
+    await sellAtVisit(current, gate.locationId, action);
     router.push(REGISTER_HREF);
   });
 

@@ -7,6 +7,7 @@ import { showErrorToast, showInfoToast } from '#platform/toast.ts';
 import { cartTotalCents } from '#services/till/cart/totals.ts';
 import { resumeParkedTill } from '#services/till/session/resume.ts';
 import { useCartStore } from '#stores/cart-store.ts';
+import type { CartActiveVisit } from '#stores/cart-types.ts';
 import { clearParkedTill, type ParkedTillSession, sessionsFor, useParkedTillStore } from '#stores/parked-till-store.ts';
 import { cx, EmptyState, Icon, IconButton, KeyHint, ListRow, Pressable, Sheet } from '#ui/index.ts';
 import { useCartCustomer } from '../cart/use-cart-customer.ts';
@@ -25,6 +26,14 @@ async function askToClear({ id, label }: ParkedTillSession): Promise<void> {
   if (await confirm('Clear this paused sale?', `${label} will be gone for good.`, options)) clearParkedTill(id);
 }
 
+function askToSellHere({ label }: ParkedTillSession, { customerName = 'this customer' }: CartActiveVisit) {
+  return confirm(
+    `Sell this to ${customerName}?`,
+    `“${label}” was paused for another customer. You are at ${customerName} now.`,
+    { confirmText: `Sell to ${customerName}`, cancelText: 'Keep it paused' },
+  );
+}
+
 function PausedSalesSheet({ sessions, onClose }: { sessions: ParkedTillSession[]; onClose(): void }) {
   const currency = useTillCurrency();
   const { customer } = useCartCustomer();
@@ -33,8 +42,8 @@ function PausedSalesSheet({ sessions, onClose }: { sessions: ParkedTillSession[]
   async function resume(session: ParkedTillSession | undefined) {
     if (!session) return;
     onClose();
-    const result = await resumeParkedTill(session.id, customer?.name);
-    if (!result.ok) return showErrorToast('This sale could not be resumed.');
+    const result = await resumeParkedTill(session.id, customer?.name, (visit) => askToSellHere(session, visit));
+    if (!result.ok) return result.reason !== 'other-customer' && showErrorToast('This sale could not be resumed.');
     if (result.swapped) showInfoToast('The sale that was open is now paused.');
     if (result.clampedNames.length > 0) {
       showInfo('Stock has changed', `Lowered to what is in stock, or taken out: ${result.clampedNames.join(', ')}.`);

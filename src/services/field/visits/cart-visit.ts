@@ -2,15 +2,50 @@
 import { getRow } from '#db/rows.ts';
 import { showInfo } from '#platform/alerts.ts';
 import { showInfoToast } from '#platform/toast.ts';
+import { getCustomerById } from '#services/customers/customer-list.ts';
 import { getLocalAgentBagLocationId } from '#services/inventory/van-stock.ts';
 import { setCheckout } from '#services/till/cart/prices.ts';
-import { clearActiveVisit, clearLiveSale, startActiveVisit, useCartStore } from '#stores/cart-store.ts';
+import { snapshotLiveTill, tillContext } from '#services/till/session/pause.ts';
+import {
+  clearActiveVisit,
+  clearCart,
+  clearLiveSale,
+  effectiveCartCustomerId,
+  startActiveVisit,
+  useCartStore,
+} from '#stores/cart-store.ts';
 import type { CartActiveVisit } from '#stores/cart-types.ts';
+import { addSession } from '#stores/parked-till-store.ts';
 import { resetStillAtStopAsk } from '../stop/still-at-stop.ts';
 import { getActiveVisit } from './active-visit.ts';
 import { type AgentVisit, wasEndedForRep } from './visit.ts';
 
-export function carryVisit(visit: AgentVisit, bagLocationId: string | null, name?: string | null): void {
+/** What was rung up for another customer waits among the paused sales. A payment under way goes on. */
+async function setAsideSaleOfOthers(customerId: string): Promise<void> {
+  const customerOfOthers = () => {
+    const cart = useCartStore.getState();
+    const owner = effectiveCartCustomerId(cart);
+    return cart.items.length > 0 && !cart.paymentProcessing && owner !== customerId ? { id: owner } : null;
+  };
+  const other = customerOfOthers();
+  if (!other) return;
+  const customer = other.id ? await getCustomerById(other.id) : null;
+  const till = tillContext();
+  if (!till || customerOfOthers()?.id !== other.id) return;
+  addSession(snapshotLiveTill(till, customer?.name ?? 'Walk-in'));
+  clearCart();
+  showInfoToast('The sale that was open is now paused.');
+}
+
+/** The outlet or the person may change during a read. */
+function isTillOf(storeId: string, userId: string): boolean {
+  const cart = useCartStore.getState();
+  return (cart.storeId ?? storeId) === storeId && (cart.userId ?? userId) === userId;
+}
+
+export async function carryVisit(visit: AgentVisit, bagLocationId: string | null, name?: string | null): Promise<void> {
+  if (!useCartStore.getState().activeVisit) await setAsideSaleOfOthers(visit.customer_id);
+  if (!isTillOf(visit.store_id, visit.agent_user_id)) return;
   const { activeVisit: held } = useCartStore.getState();
   const isHeld = held?.visitId === visit.id;
   if (held && !isHeld) dropVisit();
@@ -45,10 +80,9 @@ async function tellOfEnd({ visitId, customerName }: CartActiveVisit, lostCart: b
 export async function followOpenVisit(storeId: string, userId: string, bagLocationId?: string | null) {
   const van = bagLocationId === undefined ? await getLocalAgentBagLocationId(storeId, userId) : bagLocationId;
   const visit = await getActiveVisit(storeId, userId);
-  // The outlet or the person may have changed during the read.
+  if (!isTillOf(storeId, userId)) return visit;
   const cart = useCartStore.getState();
-  if ((cart.storeId ?? storeId) !== storeId || (cart.userId ?? userId) !== userId) return visit;
-  if (visit) carryVisit(visit, van);
+  if (visit) await carryVisit(visit, van);
   else dropVisit();
   const { activeVisit: held, items } = cart;
   if (held && held.visitId !== visit?.id)
@@ -57,12 +91,13 @@ export async function followOpenVisit(storeId: string, userId: string, bagLocati
 }
 
 /** Sets the register up for a sale from the van, or for an order that is delivered later. */
-export function sellAtVisit(
+export async function sellAtVisit(
   visit: AgentVisit,
   bagLocationId: string | null,
   hubAction: 'van_sale' | 'take_order',
-): void {
-  carryVisit(visit, bagLocationId);
+): Promise<void> {
+  await carryVisit(visit, bagLocationId);
+  await setAsideSaleOfOthers(visit.customer_id);
   useCartStore.setState(({ activeVisit }) => ({ activeVisit: activeVisit && { ...activeVisit, hubAction } }));
   setCheckout({
     customerId: visit.customer_id,

@@ -6,7 +6,7 @@ import { countOpenQueueForStore } from '#services/outbox/queries.ts';
 import { triggerForegroundSync } from '#services/outbox/triggers.ts';
 import { countChangesWaiting } from '#services/outbox/whole-changes.ts';
 import { activeStoreId } from '#stores/auth-store.ts';
-import { liveTillHasWork, useCartStore } from '#stores/cart-store.ts';
+import { liveTillHasSale, useCartStore } from '#stores/cart-store.ts';
 
 async function sendChanges(storeId: string | null, count: number): Promise<boolean> {
   if (!(await isOnline())) {
@@ -47,7 +47,7 @@ export const mayLeaveCurrentStore = async (): Promise<boolean> =>
 
 /** Ask before every switch that a user makes: opening another outlet empties the till. */
 export const mayDropOpenSale = async (nextStoreId?: string): Promise<boolean> =>
-  !liveTillHasWork() ||
+  !liveTillHasSale() ||
   useCartStore.getState().storeId === nextStoreId ||
   confirm('Sale in progress', 'Switching stores clears the sale on the till. To keep it, go back and pause it first.', {
     confirmText: 'Clear and switch',

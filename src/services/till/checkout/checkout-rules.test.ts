@@ -44,7 +44,7 @@ test.each<[Partial<StartFacts>, string | undefined]>([
   [{ cart: cart({ checkout: later }), customer: ama }, undefined],
   [{ fieldRuleNeedsCustomer: true }, 'Named customer required'],
   [{ cart: cart({ items: [{ ...line(1, 9), unavailable_reason: 'gone' }] }) }, 'No longer sold here'],
-  [{ isFieldWorkspace: true, customer: ama }, 'No Van Inventory'],
+  [{ isFieldWorkspace: true, customer: ama }, 'Begin visit first'],
   [{ cart: cart({ activeVisit: { ...visit, bagLocationId: null } }), customer: ama }, 'No Van Inventory'],
   [{ cart: cart({ activeVisit: visit }), customer: ama }, undefined],
 ])('start check %#', (facts, title) => {

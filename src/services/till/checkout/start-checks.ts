@@ -23,6 +23,11 @@ const needsCustomer = (message: string): Refusal => ({
   needsCustomer: true,
 });
 
+const BEGIN_VISIT_FIRST: Refusal = {
+  title: 'Begin visit first',
+  message: 'No visit is open. Pause this sale, begin a visit at the shop, and resume it there.',
+};
+
 /** The first thing that keeps this sale from going to payment. */
 export function startRefusal(facts: StartFacts): Refusal | null {
   const { items, checkout, activeVisit } = facts.cart;
@@ -43,8 +48,8 @@ export function startRefusal(facts: StartFacts): Refusal | null {
     const names = gone.map(({ name }) => name).join(', ');
     return { title: NO_LONGER_SOLD, message: `Remove before taking payment: ${names}.`, lineId: gone[0].id };
   }
-  if (!activeVisit && !facts.isFieldWorkspace) return null;
+  if (!activeVisit) return facts.isFieldWorkspace ? BEGIN_VISIT_FIRST : null;
   // The van's stock is checked later, in the stock check.
-  const gate = evaluateFieldSellGate({ assignedLocationId: activeVisit?.bagLocationId, unitCount: 1 });
+  const gate = evaluateFieldSellGate({ assignedLocationId: activeVisit.bagLocationId, unitCount: 1 });
   return gate.canSell ? null : { title: 'No Van Inventory', message: gate.message };
 }

@@ -3,7 +3,7 @@ import { counted, roundQuantity } from '#lib/quantity.ts';
 import { nowIso } from '#lib/time.ts';
 import { firstText, sumBy } from '#lib/values.ts';
 import { useAuthStore } from '#stores/auth-store.ts';
-import { clearLiveSale, liveSaleOf, liveTillHasWork, useCartStore } from '#stores/cart-store.ts';
+import { clearCart, liveSaleOf, liveTillHasSale, useCartStore } from '#stores/cart-store.ts';
 import {
   addSession,
   PARKED_TILL_CAP,
@@ -51,7 +51,7 @@ export function snapshotLiveTill(owner: TillOwner, customerName?: string | null)
 
 function ownerOrRefusal(): TillOwner | PauseRefusal {
   if (useCartStore.getState().paymentProcessing) return 'processing';
-  if (!liveTillHasWork()) return 'empty';
+  if (!liveTillHasSale()) return 'empty';
   const owner = tillContext();
   if (!owner) return 'no-context';
   return sessionsFor(owner).length >= PARKED_TILL_CAP ? 'cap' : owner;
@@ -59,12 +59,13 @@ function ownerOrRefusal(): TillOwner | PauseRefusal {
 
 export const canPauseTill = (): boolean => typeof ownerOrRefusal() !== 'string';
 
+/** A rep's visit stays on the till, for the next sale there. */
 export function pauseLiveTill({ customerName }: { customerName?: string | null } = {}): PauseResult {
   const owner = ownerOrRefusal();
   if (typeof owner === 'string') return { ok: false, reason: owner };
   const session = snapshotLiveTill(owner, customerName);
   addSession(session);
-  clearLiveSale();
+  clearCart();
   closePaymentSheet?.();
   return { ok: true, session };
 }

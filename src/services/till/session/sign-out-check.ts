@@ -1,7 +1,7 @@
 import { counted } from '#lib/quantity.ts';
 import { confirm } from '#platform/alerts.ts';
 import { useAuthStore } from '#stores/auth-store.ts';
-import { liveTillHasWork } from '#stores/cart-store.ts';
+import { liveTillHasSale } from '#stores/cart-store.ts';
 import { useParkedTillStore } from '#stores/parked-till-store.ts';
 
 /** Signing out clears the cashier's sales at every outlet, so they are asked when they have any. */
@@ -9,7 +9,7 @@ export async function mayDropSalesAtSignOut(): Promise<boolean> {
   const { user } = useAuthStore.getState();
   const { sessions, interrupted } = useParkedTillStore.getState();
   const paused = [...sessions, ...interrupted].filter((till) => till.userId === user?.id).length;
-  const lost = [liveTillHasWork() && 'the sale on the till', paused > 0 && counted(paused, 'paused sale')].filter(
+  const lost = [liveTillHasSale() && 'the sale on the till', paused > 0 && counted(paused, 'paused sale')].filter(
     Boolean,
   );
   if (!user || lost.length === 0) return true;
