@@ -1,4 +1,4 @@
-import { sessionEnded, storeSwitched } from '#services/auth/hooks.ts';
+import { sessionEnded, outletEntered } from '#services/auth/hooks.ts';
 import { salesRepsOutletRefused } from '#services/cloud/signals.ts';
 import { FIELD_SELL_HUB_HREF } from '#services/field/field-links.ts';
 import {
@@ -14,6 +14,6 @@ export function wireField(): void {
     activeStopHref: () => (isNamedStop(useCartStore.getState().activeVisit ?? {}) ? FIELD_SELL_HUB_HREF : null),
   });
   salesRepsOutletRefused.subscribe(flagSalesRepsOutletUnavailableFromApi);
-  storeSwitched.subscribe(resetSalesRepsOutletUnavailableFromApi);
+  outletEntered.subscribe(resetSalesRepsOutletUnavailableFromApi);
   sessionEnded.subscribe(resetSalesRepsOutletUnavailableFromApi);
 }

@@ -27,6 +27,8 @@ interface EndVisitModalProps {
   forceClose?: { agentName?: string | null; customerName?: string | null } | null;
   /** The visit has no work, and will be discarded. */
   blank?: boolean;
+  /** Offered to a rep who began the visit by mistake. */
+  onDiscard?(): void;
   onCancel(): void;
   onConfirm(reason: UnproductiveReason | null): void;
 }
@@ -47,6 +49,7 @@ function OpenEndVisitModal(props: Omit<EndVisitModalProps, 'visible'>) {
     ending = false,
     forceClose,
     blank = false,
+    onDiscard,
     onCancel,
     onConfirm,
   } = props;
@@ -116,6 +119,14 @@ function OpenEndVisitModal(props: Omit<EndVisitModalProps, 'visible'>) {
               <div ref={reveal}>
                 <Banner tone="danger">{block}</Banner>
               </div>
+            )}
+            {onDiscard && (
+              <Button
+                title="Begun by mistake? Discard this visit"
+                variant="ghost"
+                disabled={ending}
+                onPress={onDiscard}
+              />
             )}
           </>
         )}

@@ -32,7 +32,7 @@ export const authHooks = createHooks({
 /** For what a module remembers of one session. What depends on the user alone follows the auth store. */
 export const sessionEnded = createSignal<SessionEnd>('[SessionCleanup]');
 
-/** Carries the new outlet's id. */
-export const storeSwitched = createSignal<string>('[SessionCleanup]');
+/** Carries the id of the outlet, which may be the one that was open. */
+export const outletEntered = createSignal<string>('[SessionCleanup]');
 
 export const SIGN_IN_ROUTE = '/auth/login';

@@ -175,6 +175,27 @@ describe('a visit', () => {
     await expect(visits.discardBlankVisit({ ...rep, visitId: id })).rejects.toMatchObject({ code: 'VISIT_NOT_BLANK' });
   });
 
+  test('that is discarded takes back the pin that it set, and no other', async () => {
+    const [adwoa, efua] = [demoCustomerId('adwoa'), demoCustomerId('efua')];
+    const pinOf = async (id: string) => (await getRow('customers', id))?.latitude;
+    const known = await pinOf(efua);
+    await updateRow('customers', adwoa, { latitude: null, longitude: null });
+    const mistaken = await onVisit('adwoa');
+    await sync();
+    await visits.discardBlankVisit(mistaken);
+    expect(await pinOf(adwoa)).toBeNull();
+    await sync();
+    expect(await cloud.row('customers', adwoa)).toMatchObject({ latitude: null, longitude: null });
+
+    const real = await visits.beginVisit(at('adwoa'));
+    await visits.endVisit({ ...rep, visitId: real.id, unproductiveReason: 'store_closed' });
+    for (const customer of ['adwoa', 'efua']) {
+      const { id } = await visits.beginVisit(at(customer));
+      await visits.discardBlankVisit({ ...rep, visitId: id });
+    }
+    expect([await pinOf(adwoa), await pinOf(efua)]).toEqual([HERE.latitude, known]);
+  });
+
   test("follows a manager's end in the cloud, but not an answer without a list", async () => {
     const { visitId } = await onVisit();
     await sync();

@@ -1,4 +1,6 @@
 // From a tap on a shop to its open visit: a named customer, a van, no other visit, an open day, a position.
+import { withTimeoutOr } from '#lib/async.ts';
+import { SECOND_MS } from '#lib/time.ts';
 import { confirm, showInfo } from '#platform/alerts.ts';
 import { router } from '#platform/navigation.ts';
 import { getCustomerById } from '#services/customers/customer-list.ts';
@@ -18,11 +20,13 @@ import { agreesToLoseCart } from './agrees-to-lose-cart.ts';
 import { ensureFieldActionReady, GPS_REQUIRED_COPY, showBeginFailure } from './ensure-ready.ts';
 import { currentFieldActor, type FieldActor } from './field-actor.ts';
 
+const VAN_PATIENCE_MS = 5 * SECOND_MS;
+
 interface BeginOptions {
   /** Opened at the stop, once the visit has begun. */
   action?: FieldHubAction | null;
-  /** What the cloud has said of the van, where the caller has asked. */
-  remoteVan?: RemoteVan;
+  /** What the cloud has just said of the van; "ask" where what the caller knows may be old. */
+  remoteVan?: RemoteVan | 'ask';
 }
 
 interface Shop {
@@ -37,12 +41,14 @@ const askToReplace = async (at: string | null, shop: Shop) =>
     { confirmText: 'End & start this visit' },
   )) && agreesToLoseCart();
 
-/** The cloud is waited for only by a rep who seems to have no van. */
-async function loadSellGate({ storeId, agentUserId }: FieldActor, remoteVan: RemoteVan) {
-  const { gate } = await readMyVan(storeId, agentUserId, remoteVan);
-  if (gate.assigned) return gate;
-  const fresh = await askForMyVan(storeId, { suppressPermissionDenied: true });
-  return (await readMyVan(storeId, agentUserId, fresh === undefined ? remoteVan : fresh)).gate;
+/** Without an answer the device's copy decides, and a slow network counts as none. */
+async function loadSellGate({ storeId, agentUserId }: FieldActor, remoteVan: BeginOptions['remoteVan']) {
+  if (remoteVan !== 'ask') {
+    const { gate } = await readMyVan(storeId, agentUserId, remoteVan);
+    if (gate.assigned) return gate;
+  }
+  const ask = askForMyVan(storeId, { suppressPermissionDenied: true });
+  return (await readMyVan(storeId, agentUserId, await withTimeoutOr(ask, VAN_PATIENCE_MS, undefined))).gate;
 }
 
 /** Null when the rep gives up. */

@@ -4,10 +4,12 @@ import { DAY_MS, MINUTE_MS, nowIso, nowMs, setClock, toIso } from '#lib/time.ts'
 import { registerActionSheet } from '#platform/alerts.ts';
 import * as location from '#platform/capabilities/location.ts';
 import { router } from '#platform/navigation.ts';
+import { apiClient } from '#services/cloud/api-client.ts';
+import { ApiError } from '#services/cloud/api-error.ts';
 import { type AgentVisit, endVisit, getActiveVisit } from '#services/field/agent-visit-service.ts';
 import { type AgentDutySession, findOpenDutySession } from '#services/field/duty-session-service.ts';
 import { consumeStillAtStopAsk, requestStillAtStopAsk } from '#services/field/stop/still-at-stop.ts';
-import { readMyVan } from '#services/field/van/my-van.ts';
+import { type RemoteVan, readMyVan } from '#services/field/van/my-van.ts';
 import { clearLiveSale, useCartStore } from '#stores/cart-store.ts';
 import type { CartItem } from '#stores/cart-types.ts';
 import { useSyncedDevice } from '#tests/synced-device.ts';
@@ -138,15 +140,21 @@ test('on the morning after a forgotten day, an action starts the new one first',
   expect(asked).toEqual(['Start day first', 'Begin visit first']);
 });
 
-test.each([
-  [
-    'the device has none',
-    async (id: string) => void (await updateRow('inventory_locations', id, { deleted_at: nowIso() })),
-  ],
-  ['the cloud knows none', async () => null],
-])('no visit begins without a van: %s', async (_, loseVan) => {
-  const remoteVan = await loseVan((await readMyVan(storeId, YAW)).gate.locationId as string);
+test.each<[string, RemoteVan | 'ask', string[]]>([
+  ['the cloud, as the screen knows it', null, ['No Van Inventory']],
+  ['the cloud, when asked', 'ask', ['No Van Inventory']],
+  ['nobody: an old answer holds no longer than the network', null, ['Start day first']],
+])('whether a rep has a van says %s', async (who, remoteVan, notices) => {
+  setOnline(!who.startsWith('nobody'));
+  vi.spyOn(apiClient, 'get').mockRejectedValue(new ApiError('No van', 404));
   await beginCustomerVisit(ADWOA, { remoteVan });
+  expect(asked).toEqual(notices);
+});
+
+test('no visit begins without a van on the device', async () => {
+  const van = (await readMyVan(storeId, YAW)).gate.locationId as string;
+  await updateRow('inventory_locations', van, { deleted_at: nowIso() });
+  await beginCustomerVisit(ADWOA);
   expect(asked).toEqual(['No Van Inventory']);
 });
 
@@ -154,6 +162,18 @@ test('an action without a customer leads to the customers, and does not run', as
   expect(await ensureFieldActionReady({ action: 'collect' })).toBe(false);
   expect(asked).toEqual(['Start day first', 'Begin visit first']);
   expect(router.push).toHaveBeenCalledWith('/customers?action=collect');
+});
+
+test('a visit ends before the phone knows where it is', async () => {
+  await beginCustomerVisit(ADWOA);
+  const { id = '', start_latitude } = (await getActiveVisit(storeId, YAW)) ?? {};
+  loseFix();
+  const { promise: position, resolve: find } = Promise.withResolvers<location.CapturedCoordinates>();
+  vi.mocked(location.captureCurrentCoordinates).mockReturnValue(position);
+  expect(await endVisit({ visitId: id, storeId, agentUserId: YAW })).toMatchObject({ status: 'ended' });
+  find({ latitude: 6.8, longitude: -1.6, accuracy: 10 });
+  await expect.poll(async () => (await getRow('agent_visits', id))?.end_latitude).toBe(6.8);
+  expect(await getRow('agent_visits', id)).toMatchObject({ start_latitude, status: 'ended' });
 });
 
 test('a begin that fails says so', async () => {

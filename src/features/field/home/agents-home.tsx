@@ -7,7 +7,7 @@ import { router, useRouteParams } from '#features/shell/navigation.tsx';
 import { signOut } from '#features/shell/sign-out.ts';
 import type { Coordinates } from '#platform/capabilities/location.ts';
 import { canReadAllVisits, canRunOwnVisits } from '#services/auth/permissions/field-grants.ts';
-import { FIELD_SELL_HUB_HREF, type FieldHubAction, parseFieldHubAction } from '#services/field/field-links.ts';
+import { FIELD_SELL_HUB_HREF, parseFieldHubAction } from '#services/field/field-links.ts';
 import { captureFieldHomeFix } from '#services/field/home/next-stop.ts';
 import { loadRepDay } from '#services/field/rep-day.ts';
 import { OUTLET_PICKER_HREF } from '#services/navigation/paths.ts';
@@ -46,15 +46,14 @@ function RepHome() {
   const locate = () => void captureFieldHomeFix().then(setFix);
   useOnShown(locate);
 
-  const begin = useAction((customerId: string, action?: FieldHubAction | null) =>
-    beginCustomerVisit(customerId, { action, remoteVan: van.remoteVan }),
-  );
+  const begin = useAction(beginCustomerVisit);
   // A link's request is taken once: it leaves the address, or coming back would begin another visit.
   const params = useRouteParams();
   const asked = params.startSale === '1' && params.customerId;
   const followLink = useEffectEvent((customerId: string) => {
     router.replace('/(tabs)/agents');
-    if (mayVisit) void begin.run(customerId, parseFieldHubAction(params.action));
+    // The van's last answer is from when this screen was last shown.
+    if (mayVisit) void begin.run(customerId, { action: parseFieldHubAction(params.action), remoteVan: 'ask' });
   });
   useEffect(() => {
     if (asked && !loading) followLink(asked);
@@ -73,7 +72,7 @@ function RepHome() {
       }
       canBegin={mayVisit}
       beginning={begin.busy}
-      onBeginVisit={(customerId) => void begin.run(customerId)}
+      onBeginVisit={(customerId) => void begin.run(customerId, { remoteVan: van.remoteVan })}
       onResumeVisit={() => router.push(FIELD_SELL_HUB_HREF)}
       onRefresh={() => {
         day.reload();

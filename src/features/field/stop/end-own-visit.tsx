@@ -1,3 +1,4 @@
+import { useState } from 'react';
 import { useLocalQuery } from '#features/shared/use-local-query.ts';
 import { errorMessage } from '#lib/values.ts';
 import {
@@ -26,19 +27,20 @@ interface EndOwnVisitProps {
   onEnded(): void;
 }
 
-/** Ends the visit, or throws it away when nothing was done there. */
+/** Ends the visit. One at which nothing was done ends with a reason, or is discarded as begun by mistake. */
 export function EndOwnVisit({ visit, currency, onCancel, onEnded }: EndOwnVisitProps) {
   const work = useLocalQuery(VISIT_TABLES, () => Promise.all([getVisitBreakdown(visit.id), visitHasWork(visit.id)]), [
     visit.id,
   ]);
   const [breakdown, hasWork] = work.data ?? [];
   const blank = isBlankVisitBreakdown(breakdown) && !hasWork;
+  const [discarding, setDiscarding] = useState(false);
 
   const end = useAction(async (unproductiveReason: UnproductiveReason | null) => {
     if (!(await agreesToLoseCart())) return;
     const own = { visitId: visit.id, storeId: visit.store_id, agentUserId: visit.agent_user_id };
     try {
-      await (blank ? discardBlankVisit(own) : endVisit({ ...own, unproductiveReason }));
+      await (discarding ? discardBlankVisit(own) : endVisit({ ...own, unproductiveReason }));
       dropVisit();
       onEnded();
     } catch (error) {
@@ -52,7 +54,8 @@ export function EndOwnVisit({ visit, currency, onCancel, onEnded }: EndOwnVisitP
       durationLabel={formatVisitDuration(visit.started_at)}
       breakdown={breakdown}
       currencyCode={currency}
-      blank={blank}
+      blank={discarding}
+      onDiscard={blank ? () => setDiscarding(true) : undefined}
       ending={end.busy}
       onCancel={onCancel}
       onConfirm={end.run}

@@ -6,7 +6,7 @@ import { useAuthStore } from '#stores/auth-store.ts';
 import { useCartStore } from '#stores/cart-store.ts';
 import { useOnlineReconnectStore } from '#stores/online-reconnect-store.ts';
 import { useSessionLockStore } from '#stores/session-lock-store.ts';
-import { authHooks, type SessionEnd, type SessionEndCause, sessionEnded, storeSwitched } from '../hooks.ts';
+import { authHooks, outletEntered, type SessionEnd, type SessionEndCause, sessionEnded } from '../hooks.ts';
 import { hidePermissionDenied } from '../permissions/permission-notice.ts';
 import { getStoreId } from '../store-context.ts';
 import { invalidateUserStoresCache } from '../user-stores.ts';
@@ -79,11 +79,12 @@ export function clearSessionStateForUserSwitch(previousUserId: string, nextUserI
 }
 
 export async function clearSessionStateOnStoreSwitch(storeId: string): Promise<void> {
-  if (useCartStore.getState().storeId === storeId) return;
-  console.info('[SessionCleanup] Store switch', storeId);
-  await withSyncPaused(async () => {
-    await authHooks.bindTillToStore(storeId);
-    removeEphemeralKeys();
-    storeSwitched.emit(storeId);
-  });
+  if (useCartStore.getState().storeId !== storeId) {
+    console.info('[SessionCleanup] Store switch', storeId);
+    await withSyncPaused(async () => {
+      await authHooks.bindTillToStore(storeId);
+      removeEphemeralKeys();
+    });
+  }
+  outletEntered.emit(storeId);
 }

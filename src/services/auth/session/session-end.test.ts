@@ -1,4 +1,4 @@
-import { afterEach, beforeEach, expect, test, vi } from 'vitest';
+import { afterEach, beforeEach, expect, onTestFinished, test, vi } from 'vitest';
 import { upsertRows } from '#db/rows.ts';
 import { DAY_MS, HOUR_MS, setClock } from '#lib/time.ts';
 import { setNetworkOnline } from '#platform/network.ts';
@@ -15,7 +15,7 @@ import { useTestDatabase } from '#tests/database.ts';
 import { resetDevice } from '#tests/device.ts';
 import { resetSession, sessionToken, signInAs } from '#tests/session.ts';
 import { handleApiError } from '../handle-api-error.ts';
-import { authHooks } from '../hooks.ts';
+import { authHooks, outletEntered } from '../hooks.ts';
 import { loginWithOfflinePasscode } from '../sign-in/login.ts';
 import { recordMeaningfulActivity } from './activity.ts';
 import { enforceIdleLogoutIfDue, getIdleLogoutReason } from './idle-logout.ts';
@@ -168,11 +168,14 @@ test("a lost membership freezes all of that person's work at that outlet, and no
   await expect(loginWithOfflinePasscode(akosua)).rejects.toMatchObject({ code: 'not-found' });
 });
 
-test('only a change of outlet takes the cart to it', async () => {
+test('only a change of outlet takes the cart to it; what was known of an outlet is forgotten at each entry', async () => {
+  const entered = vi.fn();
+  onTestFinished(outletEntered.subscribe(entered));
   const bindTillToStore = vi.fn(async () => {});
   useCartStore.setState({ storeId: adum.id });
   authHooks.hang({ bindTillToStore });
   await clearSessionStateOnStoreSwitch(adum.id);
   await clearSessionStateOnStoreSwitch(tafo.id);
   expect([bindTillToStore.mock.calls, seen.ends]).toEqual([[[tafo.id]], []]);
+  expect(entered.mock.calls).toEqual([[adum.id], [tafo.id]]);
 });

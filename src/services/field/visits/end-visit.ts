@@ -9,7 +9,8 @@ import { assertCanMutateOffline } from '#services/auth/session/offline-read-only
 import { apiClient } from '#services/cloud/api-client.ts';
 import { apiPath } from '#services/cloud/api-request.ts';
 import { readActiveVisit } from '#services/customers/active-visit.ts';
-import { enqueue } from '#services/outbox/enqueue.ts';
+import { getCustomerById } from '#services/customers/customer-list.ts';
+import { editRow, enqueue } from '#services/outbox/enqueue.ts';
 import { cancelPending } from '#services/outbox/marks.ts';
 import { wasNeverSent } from '#services/outbox/queries.ts';
 import { requestSync } from '#services/outbox/triggers.ts';
@@ -81,11 +82,29 @@ async function postVisitEndToServer(visit: AgentVisit): Promise<void> {
   );
 }
 
-/** Needs no fix: without one the visit ends where it began. Inside a transaction, give `coords`. */
+/** The end does not wait for a position, which indoors takes long or never comes. Without one it is where the visit began. */
+async function addEndPosition({ store_id, id }: AgentVisit): Promise<void> {
+  const fix = await chooseFix(store_id, {});
+  await withDbTransaction(
+    async (db) => {
+      const visit = await requireVisit(store_id, id, db);
+      if (visit.end_latitude !== null) return;
+      const position = {
+        end_latitude: fix?.latitude ?? visit.start_latitude,
+        end_longitude: fix?.longitude ?? visit.start_longitude,
+      };
+      await queueVisitUpdate(await saveEnd(visit, position, db), db);
+    },
+    { changed: ['agent_visits'], reason: 'endVisitPosition' },
+  );
+}
+
+/** Inside a transaction, give `coords`. */
 export async function endVisit(input: EndVisitInput, db?: LocalDb): Promise<AgentVisit> {
   const { visitId, storeId, agentUserId, allowManage, coords, captureGps } = input;
   await assertCanMutateOffline(db);
-  const fix = await chooseFix(storeId, { coords, captureGps });
+  const locates = coords === undefined && captureGps !== false;
+  const fix = locates ? null : await chooseFix(storeId, { coords, captureGps });
   return withDbTransaction(
     async (db) => {
       let visit = await requireVisit(storeId, visitId, db);
@@ -93,8 +112,8 @@ export async function endVisit(input: EndVisitInput, db?: LocalDb): Promise<Agen
       if (visit.status === 'active') {
         const end = {
           ended_at: nowIso(),
-          end_latitude: fix?.latitude ?? visit.start_latitude,
-          end_longitude: fix?.longitude ?? visit.start_longitude,
+          end_latitude: locates ? null : (fix?.latitude ?? visit.start_latitude),
+          end_longitude: locates ? null : (fix?.longitude ?? visit.start_longitude),
           notes: input.notes || (visit.agent_user_id === agentUserId ? visit.notes : FORCE_END_VISIT_NOTE),
           unproductive_reason: input.unproductiveReason ?? visit.unproductive_reason,
         };
@@ -102,6 +121,7 @@ export async function endVisit(input: EndVisitInput, db?: LocalDb): Promise<Agen
       }
       await queueVisitUpdate(visit, db);
       afterCommit(db, () => void postVisitEndToServer(visit));
+      if (locates) afterCommit(db, () => void attempt('[agent-visits] No end position', () => addEndPosition(visit)));
       return visit;
     },
     { db, changed: ['agent_visits'], reason: 'endVisit' },
@@ -144,6 +164,19 @@ export async function autoEndForgottenVisits(
   );
 }
 
+/** A begin at the wrong place would otherwise mark the shop there for good. Where it was changed since, it stays. */
+async function takeBackPin({ id, customer_id, start_latitude, start_longitude }: AgentVisit, db: LocalDb) {
+  const customer = await getCustomerById(customer_id, db);
+  if (customer?.latitude !== start_latitude || customer.longitude !== start_longitude) return;
+  const setByAnother = await db.first(
+    `SELECT 1 FROM agent_visits
+     WHERE customer_id = ? AND id <> ? AND start_latitude = ? AND start_longitude = ? AND deleted_at IS NULL`,
+    [customer_id, id, start_latitude, start_longitude],
+  );
+  if (setByAnother) return;
+  await editRow('customers', customer, { latitude: null, longitude: null, updated_at: nowIso() }, db);
+}
+
 /** Throws a visit away for good. What the screen knew may be stale, so the visit is judged again here. */
 export async function discardBlankVisit({ visitId, storeId, agentUserId }: VisitAction): Promise<{ discarded: true }> {
   await assertCanMutateOffline();
@@ -159,6 +192,7 @@ export async function discardBlankVisit({ visitId, storeId, agentUserId }: Visit
         );
       }
 
+      await takeBackPin(visit, db);
       const isUnknownToCloud = await wasNeverSent('agent_visits', visitId, db);
       await cancelPending('agent_visits', visitId, db);
       await deleteRow('agent_visits', visitId, db);
@@ -167,7 +201,7 @@ export async function discardBlankVisit({ visitId, storeId, agentUserId }: Visit
       await enqueue({ entityType: 'agent_visits', entityId: visitId, operation: 'delete', payload }, db);
       requestSync(db);
     },
-    { changed: ['agent_visits'], reason: 'discardBlankVisit' },
+    { changed: ['agent_visits', 'customers'], reason: 'discardBlankVisit' },
   );
   return { discarded: true };
 }

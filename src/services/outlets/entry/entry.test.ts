@@ -4,7 +4,7 @@ import { getRow } from '#db/rows.ts';
 import { getOrCreateDeviceId } from '#platform/device-identity.ts';
 import { useAddress } from '#platform/navigation.ts';
 import { secureStorage } from '#platform/secure-storage.ts';
-import { storeSwitched } from '#services/auth/hooks.ts';
+import { outletEntered } from '#services/auth/hooks.ts';
 import { loadCachedPermissions, saveCachedPermissions } from '#services/auth/permissions/grants.ts';
 import * as downloadMark from '#services/cloud/bootstrap-metadata.ts';
 import { resolveWorkspaceLanding } from '#services/navigation/workspace-landing.ts';
@@ -167,7 +167,7 @@ describe('a switch', () => {
     // As in the app, where the till follows the selected store by itself.
     onTestFinished(useAuthStore.subscribe(({ currentStoreId }) => useCartStore.setState({ storeId: currentStoreId })));
     const switched = vi.fn();
-    storeSwitched.subscribe(switched);
+    outletEntered.subscribe(switched);
     await enterOutlet({ storeId: tafo, userId });
 
     expect(switched.mock.calls).toEqual([[tafo]]);

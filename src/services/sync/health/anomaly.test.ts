@@ -1,6 +1,6 @@
 import { beforeEach, expect, test } from 'vitest';
 import { nowMs } from '#lib/time.ts';
-import { storeSwitched } from '#services/auth/hooks.ts';
+import { outletEntered } from '#services/auth/hooks.ts';
 import { skippedResult } from '#services/outbox/cycle-result.ts';
 import { useAttentionStore } from '#stores/attention-store.ts';
 import { useTestDatabase } from '#tests/database.ts';
@@ -26,7 +26,7 @@ function showsAt(time: number, details: object = stock) {
 
 beforeEach(() => {
   resetDevice();
-  storeSwitched.emit('s');
+  outletEntered.emit('s');
 });
 
 test('the banner waits out the grace, which starts again with other kinds; until then the glyph tells', () => {
@@ -43,7 +43,7 @@ test('a dismissal outlives a change of outlet or cashier, for four hours', async
   showsAt(now);
   state().hideResolutionSheet();
   await expect.poll(() => readAnomalySnooze('s')).not.toBeNull();
-  storeSwitched.emit('s');
+  outletEntered.emit('s');
   showsAt(now);
   await expect.poll(() => state().snoozedUntilMs).not.toBeNull();
   expect([showsAt(now + GRACE), showsAt(now + 5 * 3_600_000)]).toEqual([false, true]);
