@@ -1,4 +1,4 @@
-import { sessionEnded, outletEntered } from '#services/auth/hooks.ts';
+import { outletEntered, sessionEnded } from '#services/auth/hooks.ts';
 import { salesRepsOutletRefused } from '#services/cloud/signals.ts';
 import { FIELD_SELL_HUB_HREF } from '#services/field/field-links.ts';
 import {

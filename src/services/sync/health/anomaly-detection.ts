@@ -3,7 +3,7 @@ import { sharedDb } from '#db/connection.ts';
 import { DAY_MS, MINUTE_MS, nowMs } from '#lib/time.ts';
 import { firstText } from '#lib/values.ts';
 import { isOnline } from '#platform/network.ts';
-import { sessionEnded, outletEntered } from '#services/auth/hooks.ts';
+import { outletEntered, sessionEnded } from '#services/auth/hooks.ts';
 import { isBalancesCanonical } from '#services/inventory/stock-authority.ts';
 import { getSummary, openRowCount } from '#services/outbox/summary.ts';
 import { detectServerCatalogDrift } from '../healers/catalog-drift.ts';
