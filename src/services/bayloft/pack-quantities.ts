@@ -17,8 +17,14 @@ export type QtyByUom = Record<string, number>;
 /** More than this is a barcode that landed in a quantity field. */
 export const MAX_PACK_COUNT = 999_999;
 
+/** The count of one pack. A paper that is kept over a reload has null for NaN. */
+export function packCount(qtyByUom: QtyByUom, unitId: string): number {
+  const { [unitId]: count = 0 } = qtyByUom;
+  return count ?? Number.NaN;
+}
+
 export function packCountError(qtyByUom: QtyByUom): string | null {
-  const counts = Object.values(qtyByUom);
+  const counts = Object.keys(qtyByUom).map((id) => packCount(qtyByUom, id));
   if (counts.some(Number.isNaN)) return 'Enter a number of 0 or more.';
   return counts.some((count) => count > MAX_PACK_COUNT) ? 'That quantity is too large.' : null;
 }

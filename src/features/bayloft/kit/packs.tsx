@@ -5,6 +5,7 @@ import { useUSBBarcodeScanner } from '#features/till/shortcuts/use-barcode-scann
 import { type BayloftProduct, type BayloftUnit, productUoms } from '#services/bayloft/model.ts';
 import {
   emptyQtyByUom,
+  packCount,
   packCountError,
   primaryReceiveUom,
   type QtyByUom,
@@ -31,7 +32,7 @@ interface PacksProps {
 
 function PackCount({ unit, ...packs }: PacksProps & { unit: BayloftUnit }) {
   const { product, qtyByUom, onChange, accessibilityPrefix = '', blankWhenZero, error } = packs;
-  const value = qtyByUom[unit.id] ?? 0;
+  const value = packCount(qtyByUom, unit.id);
   return (
     <QtyInput
       value={value}

@@ -17,6 +17,7 @@ import {
   openingLineBaseQty,
   unusedOpeningPlaces,
 } from '#services/bayloft/opening-rules.ts';
+import { packCount } from '#services/bayloft/pack-quantities.ts';
 import { openingUnitsBadge } from '#services/bayloft/unit-words.ts';
 import {
   Button,
@@ -89,7 +90,7 @@ function OpeningLineRow({ product, line, choices, onChange, onRemove }: LineProp
         <OpeningQty
           key={unit.id}
           {...{ product, unit }}
-          value={line.qtyByUom[unit.id] ?? 0}
+          value={packCount(line.qtyByUom, unit.id)}
           onChange={(count) => onChange({ ...line, qtyByUom: { ...line.qtyByUom, [unit.id]: count } })}
         />
       ))}

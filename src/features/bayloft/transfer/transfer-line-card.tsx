@@ -2,7 +2,7 @@ import { useRef, useState } from 'react';
 import { flushSync } from 'react-dom';
 import { counted } from '#lib/quantity.ts';
 import { type BayloftProduct, byId, productUoms, uomById } from '#services/bayloft/model.ts';
-import { emptyQtyByUom, primaryReceiveUom, type QtyByUom } from '#services/bayloft/pack-quantities.ts';
+import { emptyQtyByUom, packCount, primaryReceiveUom, type QtyByUom } from '#services/bayloft/pack-quantities.ts';
 import {
   applyTransferProduct,
   type BayloftTransferLine,
@@ -59,7 +59,7 @@ function TransferQuantity({ row, ...quantity }: QuantityProps) {
           blankWhenZero
           fractional={unit.isFractional}
           invalid={Boolean(packs.error)}
-          value={qtyByUom[unit.id] ?? 0}
+          value={packCount(qtyByUom, unit.id)}
           onChange={(count) => onChange({ ...qtyByUom, [unit.id]: count })}
         />
         <Pressable
