@@ -25,11 +25,11 @@ function withDecimalPoint(text: string): string {
   const [comma, point] = [text.lastIndexOf(','), text.lastIndexOf('.')];
   if (comma < 0) return text;
   if (point >= 0) return comma > point ? text.replaceAll('.', '').replace(',', '.') : text.replaceAll(',', '');
-  const isThousands = text.length - comma === 4 || text.indexOf(',') !== comma;
+  const isThousands = (text.length - comma === 4 && !/^-?0,/.test(text)) || text.indexOf(',') !== comma;
   return isThousands ? text.replaceAll(',', '') : text.replace(',', '.');
 }
 
-export function readMoney(cell: string | undefined): number | null {
+export function amountInCell(cell: string | undefined): number | null {
   const bare = cleanCell(cell).replace(/GH[S¢₵]|USD|cedis?|[₵¢$€£¥\s]/gi, '');
   const isNegative = /^\(.*\)$/.test(bare);
   const digits = (isNegative ? bare.slice(1, -1) : bare).replaceAll("'", '');
@@ -40,9 +40,9 @@ export function readMoney(cell: string | undefined): number | null {
 }
 
 /** "24 pcs" is 24. What is no quantity stays as typed, for the person to see. */
-export function readQuantity(cell: string | undefined): string {
+export function quantityInCell(cell: string | undefined): string {
   const text = cleanCell(cell);
-  const quantity = readMoney(text.replace(/(?<=\d)\s*[a-z]+\.?$/i, ''));
+  const quantity = amountInCell(text.replace(/(?<=\d)\s*[a-z]+\.?$/i, ''));
   return quantity !== null && quantity >= 0 ? String(quantity) : text;
 }
 

@@ -1,5 +1,5 @@
 // Which line of a file is its header, and which column holds what.
-import { cleanCell, readMoney, splitCells } from './cells.ts';
+import { amountInCell, cleanCell, splitCells } from './cells.ts';
 
 /** In the order of a file without a header, which is also the template's. Aliases are written as headers are compared. */
 export const BULK_IMPORT_FIELDS = [
@@ -96,7 +96,7 @@ function mappingOf(cells: readonly string[]): BulkMapping {
 }
 
 const looksLikeData = ([name, price]: readonly string[]) =>
-  /\p{L}/u.test(name ?? '') && readMoney(name) === null && readMoney(price) !== null;
+  /\p{L}/u.test(name ?? '') && amountInCell(name) === null && amountInCell(price) !== null;
 
 const columnName = (index: number) => `Column ${index + 1}`;
 

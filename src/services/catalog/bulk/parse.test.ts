@@ -1,7 +1,7 @@
 import { expect, test } from 'vitest';
 import { parseBulkProductsCsv, parseBulkProductsFile } from '../offered.ts';
 import { bulkRowHasWarning, createEmptyBulkRow, isBulkRowBlank } from './bulk-row.ts';
-import { cleanCell, readMoney } from './cells.ts';
+import { amountInCell, cleanCell } from './cells.ts';
 import { bulkMappingIssues, detectBulkLayout } from './layout.ts';
 import {
   getBulkImportTemplate,
@@ -19,6 +19,7 @@ test.each([
   ['1,50', 1.5],
   ['1,5000', 1.5],
   ['1,500', 1500],
+  ['0,500', 0.5],
   ['3,000,000', 3e6],
   ['1.234,56', 1234.56],
   ["1'000", 1000],
@@ -26,7 +27,7 @@ test.each([
   ['(12.50)', -12.5],
   ['12abc', null],
   ['₵', null],
-])('the money cell %s reads as %s', (cell, amount) => expect(readMoney(cell)).toBe(amount));
+])('the money cell %s reads as %s', (cell, amount) => expect(amountInCell(cell)).toBe(amount));
 
 test("a spreadsheet's wrappers come off a cell, and a real formula stays", () => {
   const cells = ['="00123"', "'00123", '=ABC-1', '=SUM(A1:A3)'];

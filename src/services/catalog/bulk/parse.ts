@@ -1,7 +1,7 @@
 // A product list as rows to edit. A bad line is reported and left out; it never stops the others.
 import { csvCell } from '#lib/csv.ts';
 import { type BulkRow, createEmptyBulkRow, normalizeBulkUom } from './bulk-row.ts';
-import { cleanCell, cleanCode, readMoney, readQuantity, splitCells } from './cells.ts';
+import { amountInCell, cleanCell, cleanCode, quantityInCell, splitCells } from './cells.ts';
 import { BULK_CSV_HEADERS, type BulkField, type BulkMapping, detectBulkLayout, isContentLine } from './layout.ts';
 import { splitBulkLines } from './read-file.ts';
 
@@ -46,7 +46,7 @@ const isNoProduct = (name: string, sku: string) =>
   (sku === '' && /^((grand|sub) ?)?totals?:?$/i.test(name)) || (/^(product )?name$/i.test(name) && /^sku$/i.test(sku));
 
 function amountText(cell: string): string | null {
-  const amount = readMoney(cell);
+  const amount = amountInCell(cell);
   return amount !== null && amount >= 0 ? amount.toFixed(2) : null;
 }
 
@@ -87,11 +87,11 @@ export function parseBulkProductsWithMapping(text: string, chosen?: BulkMapping)
     const identity = JSON.stringify([name, sku, barcode, price, uom]).toLowerCase();
     timesSeen.set(identity, (timesSeen.get(identity) ?? 0) + 1);
     rows.push({
-      ...createEmptyBulkRow({ lowStockThreshold: readQuantity(cell('low')) || undefined }),
+      ...createEmptyBulkRow({ lowStockThreshold: quantityInCell(cell('low')) || undefined }),
       ...{ name, sku, barcode, price, uom },
       origin: `${identity}:${timesSeen.get(identity)}`,
       cost: amountText(cost) ?? cost,
-      stockQty: readQuantity(cell('qty')) || '0',
+      stockQty: quantityInCell(cell('qty')) || '0',
     });
   }
   return { rows, errors: [...errors, ...repeatedSkus(rows)] };
