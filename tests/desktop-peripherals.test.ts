@@ -30,8 +30,10 @@ test('a receipt reaches a slow, talkative network printer whole; sleep ends the 
   await write(id, data.slice(0, 1000));
   await write(id, data.slice(1000));
   await page.evaluate((id) => desktopHostAPI!.tcpClose(id), id);
-  await expect.poll(() => Buffer.concat(received).length).toBe(data.length);
-  expect(Buffer.concat(received).equals(Buffer.from(data))).toBe(true);
+  // The first connection also asks whether this printer can confirm its jobs.
+  const whole = Buffer.from([16, 4, 1, ...data]);
+  await expect.poll(() => Buffer.concat(received).length).toBe(whole.length);
+  expect(Buffer.concat(received).equals(whole)).toBe(true);
 
   const next = await connect();
   await machine.power('suspend');

@@ -1,9 +1,12 @@
+import { once } from 'node:events';
 import { connect, type Socket } from 'node:net';
+import { setTimeout as pause } from 'node:timers/promises';
 
 /** Also for an open connection: many printers serve one till at a time. */
 const IDLE_TIMEOUT_MS = 8000;
 /** Asks for the status byte. All control characters: a printer that does not know the question prints nothing. */
 const STATUS_REQUEST = Buffer.from([16, 4, 1]);
+const GREETING_MS = 200;
 const ANSWER_MS = 500;
 
 const sockets = new Map<string, Socket>();
@@ -16,12 +19,16 @@ const addressOf = ({ remoteAddress, remotePort }: Socket) => `${remoteAddress}:$
 async function learnWhetherItAnswers(socket: Socket): Promise<void> {
   const address = addressOf(socket);
   if (answers.has(address)) return;
-  socket.once('data', () => answers.set(address, true));
-  await new Promise((resolve) => {
-    setTimeout(resolve, ANSWER_MS);
-    socket.once('data', resolve).write(STATUS_REQUEST);
-  });
-  if (!answers.has(address)) answers.set(address, false);
+  // Some greet whoever connects, and answer nothing.
+  await pause(GREETING_MS);
+  if (!socket.writable) return;
+  // A line that breaks gives no answer either.
+  const answered = once(socket, 'data').then(
+    () => true,
+    () => false,
+  );
+  socket.write(STATUS_REQUEST);
+  answers.set(address, await Promise.race([answered, pause(ANSWER_MS, false)]));
 }
 
 export function connectTcp(host: string, port: number): Promise<string> {
