@@ -39,7 +39,16 @@ function SettingsSheet({
       footer={<Button fullWidth title="Save Settings" onPress={save} />}
     >
       <Stack gap="sm">
-        <Segmented label="Paper width" options={PAPER_OPTIONS} value={paperSize} onChange={(id) => setPaperSize(id)} />
+        <Text as="h3" weight="bold" tone="strong">
+          Paper width
+        </Text>
+        <Segmented
+          fullWidth
+          label="Paper width"
+          options={PAPER_OPTIONS}
+          value={paperSize}
+          onChange={(id) => setPaperSize(id)}
+        />
         <Text as="h3" weight="bold" tone="strong">
           Print Scaling
         </Text>
