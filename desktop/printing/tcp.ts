@@ -4,6 +4,8 @@ import { setTimeout as pause } from 'node:timers/promises';
 
 /** Also for an open connection: many printers serve one till at a time. */
 const IDLE_TIMEOUT_MS = 8000;
+/** A long slip takes a slow printer a while, and it answers only when it has read all of it. */
+const CONFIRM_MS = 15_000;
 /** Asks for the status byte. All control characters: a printer that does not know the question prints nothing. */
 const STATUS_REQUEST = Buffer.from([16, 4, 1]);
 const GREETING_MS = 200;
@@ -62,6 +64,7 @@ export async function writeTcp(id: string, bytes: Buffer): Promise<true> {
   const ended = Promise.withResolvers<never>();
   const end = () => ended.reject(socket.errored ?? new Error(problem));
   socket.prependListener('timeout', giveUp).once('close', end);
+  if (mustConfirm) socket.setTimeout(CONFIRM_MS);
   try {
     const taken = new Promise<unknown>((resolve, reject) => {
       socket.write(mustConfirm ? Buffer.concat([bytes, STATUS_REQUEST]) : bytes, (error) => {
@@ -74,7 +77,7 @@ export async function writeTcp(id: string, bytes: Buffer): Promise<true> {
     await Promise.race([taken, ended.promise]);
     return true;
   } finally {
-    socket.off('timeout', giveUp).off('close', end);
+    socket.off('timeout', giveUp).off('close', end).setTimeout(IDLE_TIMEOUT_MS);
   }
 }
 

@@ -7,7 +7,7 @@ import { canShareFile, shareFile } from '#platform/share.ts';
 import { showErrorToast } from '#platform/toast.ts';
 import { readSaleAccount } from '#services/sales/allocations/linked-ledger.ts';
 import { resolveEvatReceiptView } from '#services/sales/fiscal/evat-view.ts';
-import { oweSlip, settleSlip } from '#services/sales/fiscal/owed-slips.ts';
+import { owedSlips, oweSlip, settleSlip } from '#services/sales/fiscal/owed-slips.ts';
 import {
   documentIdOf,
   isStampOnItsWay,
@@ -114,7 +114,8 @@ async function send(
   // One that prints by itself has waited for its stamp.
   const stamp = await loadReceiptFiscalOptions(slip, { askCloud: options.mayAsk !== false });
   const printOptions = { timezone, ...stamp, ...options };
-  const isCopy = again && receipt.receiptType === 'Sales Receipt';
+  // What the customer has without its stamp is no invoice yet.
+  const isCopy = again && receipt.receiptType === 'Sales Receipt' && !owedSlips().includes(documentIdOf(slip));
   const result = await print({ ...receipt, isCopy }, printOptions);
   if (!result.success) return result;
   const { fiscal, evatEnabled = false, fiscalMode: outletMode } = printOptions;
