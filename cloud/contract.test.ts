@@ -244,11 +244,10 @@ test('a cashier sells, and does nothing that her job does not allow, here or at 
     code: 'PERMISSION_DENIED',
     error: expect.stringMatching(/not allowed|permission denied/i),
   };
-  expect(await cashier.push(rows.newPrice(1), rows.sale(saleId, 1), rows.returnOf(saleId, 1))).toMatchObject([
-    denied,
-    { success: true },
-    denied,
-  ]);
+  const countAsSale = rows.movement(-1, 'sale', saleId, { metadata: { counted_quantity: 0 } });
+  expect(
+    await cashier.push(rows.newPrice(1), rows.sale(saleId, 1), rows.returnOf(saleId, 1), countAsSale),
+  ).toMatchObject([denied, { success: true }, denied, denied]);
   expect(await cashier.call('PUT', `/stores/${storeId}/profile`, { name: 'Mine' })).toMatchObject({
     status: 403,
     body: { permission: 'settings:update' },

@@ -37,9 +37,9 @@ const isOwnVan = ({ cloud, actor, payload }: Work): boolean =>
 export const inventory: EntityHandler = {
   right(work) {
     const isCount = readStockCount(work.payload.metadata) !== null;
-    if (isOfSale(work) && !isCount) return ['move the goods of sales', ...SALE_RIGHTS];
+    if (!isCount && isOfSale(work)) return ['move the goods of sales', ...SALE_RIGHTS];
     if (isOwnVan(work)) return null;
-    const isAhead = ['sale', 'return', 'void'].includes(String(work.payload.reference_type));
+    const isAhead = !isCount && ['sale', 'return', 'void'].includes(String(work.payload.reference_type));
     if (isAhead && !mayDo(work, BY_HAND) && mayDo(work, ['', ...SALE_RIGHTS]))
       throw waitFor('sale_missing', 'Waiting for the sale to sync.');
     return BY_HAND;

@@ -33,9 +33,10 @@ export function useCount() {
   const withProduct = (line: CountLine, product: BayloftProduct | undefined, at = placeId) =>
     applyCountProduct(line, product, qtyAt(balances, product?.id ?? '', at));
 
-  const lines = keptLines.map((line) =>
-    line.countedAt === null ? withProduct(line, countProductOf(line, products)) : line,
-  );
+  const lines = keptLines.map((line) => {
+    const product = countProductOf(line, products);
+    return product && line.countedAt === null ? withProduct(line, product) : line;
+  });
 
   const place = byId(locations, placeId);
   const times = countTimesFromLines(lines);
