@@ -3,12 +3,13 @@ import { newSyncUuid } from '#lib/ids.ts';
 import { isWholeQuantity, roundQuantity } from '#lib/quantity.ts';
 import { knownStage } from '#lib/trade/fulfillment-stage.ts';
 import { ORDER_CHANGED_NOTE } from '#lib/trade/order-notes.ts';
+import { resolvePosUnitPriceCents, type SoldUnit, withPercentOff } from '#lib/trade/product-prices.ts';
 import { shortRefundIdForSale } from '#lib/trade/short-supply.ts';
 import { asRecord, asRecords, firstNumber, firstText, isFlagOn, type JsonRecord, sumBy } from '#lib/values.ts';
 import { SELLABLE_SQL } from '../catalog/listings.ts';
 import type { Routes } from '../core/call.ts';
 import type { Cloud } from '../core/cloud.ts';
-import { pick, requirePositive, requireText } from '../core/input.ts';
+import { omit, pick, requirePositive, requireText } from '../core/input.ts';
 import { conflict, found } from '../core/refusal.ts';
 import { save } from '../core/rows.ts';
 import type { Row } from '../core/tables.ts';
@@ -26,17 +27,42 @@ const RIGHT = 'orders:update';
 const refuse = (code: string, sentence: string) => conflict(`${code}: ${sentence}`, code);
 
 const SELL_UNITS = `SELECT t.id AS product_id, t.name AS product_name, t.tax_exempt, stack.conversion_factor,
-    COALESCE(own.sell_price_cents, stack.sell_price_cents, round(t.price_cents * stack.conversion_factor)) AS unit_price_cents,
+    COALESCE(own.sell_price_cents, stack.sell_price_cents) AS sell_price_cents, stack.discount_price_cents,
+    stack.discount_start_date, stack.discount_end_date, t.base_uom_id,
+    json_object('price_cents', COALESCE(base.sell_price_cents, t.price_cents),
+      'discount_price_cents', t.discount_price_cents, 'discount_percentage', t.discount_percentage,
+      'discount_start_date', t.discount_start_date, 'discount_end_date', t.discount_end_date) AS product,
     stack.min_sell_quantity, stack.max_sell_quantity, stack.is_fractional, stack.uom_id AS selected_uom_id,
     COALESCE(stack.display_name, unit.name) AS selected_uom_name, unit.abbreviation AS selected_uom_abbreviation
   FROM products t JOIN product_uom_stacks stack ON stack.product_id = t.id AND stack.deleted_at IS NULL
   LEFT JOIN global_units unit ON unit.id = stack.uom_id
   LEFT JOIN store_product_sell_options own ON own.store_id = @store AND own.product_id = t.id AND own.uom_id = stack.uom_id
+  LEFT JOIN store_product_sell_options base
+    ON base.store_id = @store AND base.product_id = t.id AND base.uom_id = t.base_uom_id
   WHERE ${SELLABLE_SQL} AND stack.allow_selling AND stack.pos_enabled AND COALESCE(own.is_active, 1)
   ORDER BY t.name, stack.conversion_factor`;
 
-const sellUnitsOf = (cloud: Cloud, store: Row<'stores'>) =>
-  cloud.db.all<JsonRecord>(SELL_UNITS, { store: store.id, catalog: store.catalog_id });
+type SellUnit = SoldUnit & { selected_uom_id: string; base_uom_id: string | null; product: string };
+
+/** What the outlet sells, at the prices that its tills charge today. */
+function sellUnitsOf(cloud: Cloud, store: Row<'stores'>): JsonRecord[] {
+  const cap = cloud.db.get('store_settings', store.id)?.max_product_discount_percent ?? null;
+  return cloud.db.all<SellUnit>(SELL_UNITS, { store: store.id, catalog: store.catalog_id }).map((unit) => {
+    const product = JSON.parse(unit.product);
+    const sold = unit.selected_uom_id === unit.base_uom_id ? withPercentOff(unit, product, cap) : unit;
+    const { unitPriceCents } = resolvePosUnitPriceCents(product, sold, cloud.now());
+    return { ...omit(unit, PRICED_BY), unit_price_cents: unitPriceCents };
+  });
+}
+
+const PRICED_BY = [
+  'sell_price_cents',
+  'discount_price_cents',
+  'discount_start_date',
+  'discount_end_date',
+  'base_uom_id',
+  'product',
+];
 
 /** Without a unit: the product's smallest. */
 const unitOf = (units: JsonRecord[], line: JsonRecord) =>

@@ -66,7 +66,7 @@ function activeDiscountCents(discount: Discount | null | undefined, now: number)
 export const percentOffAt = (listCents: number, percent: number, cap: number | null | undefined): number =>
   priceLessPercent(listCents, cap ? Math.min(percent, cap) : percent);
 
-type SoldUnit = Discount & { conversion_factor: number; sell_price_cents: Cents };
+export type SoldUnit = Discount & { conversion_factor: number; sell_price_cents: Cents };
 
 export interface PercentOff {
   price_cents: number;
