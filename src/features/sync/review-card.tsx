@@ -159,8 +159,13 @@ function ChangeCard({ card }: { card: ReviewCard }) {
       notAllowed="An owner or manager can stop this from being sent."
     >
       <p>{whatHappened}</p>
+      {details && (
+        <Text as="p" tone="neutral">
+          {details}
+        </Text>
+      )}
       {explanation.kind === 'code_taken' && (
-        <Row>
+        <Row style={{ marginTop: 12 }}>
           <Button
             size="sm"
             variant="secondary"
@@ -168,11 +173,6 @@ function ChangeCard({ card }: { card: ReviewCard }) {
             onPress={() => router.push({ pathname: '/product/[id]', params: { id: item.entityId } })}
           />
         </Row>
-      )}
-      {details && (
-        <Text as="p" tone="neutral">
-          {details}
-        </Text>
       )}
     </Decision>
   );

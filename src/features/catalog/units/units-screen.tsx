@@ -26,8 +26,13 @@ const CHANGE_PRODUCTS = needs('products:update', 'change products');
 function DiscountNote({ product }: { product: Row<'products'> }) {
   const { unitPriceCents, listPriceCents } = resolvePosUnitPriceCents(product);
   if (unitPriceCents === listPriceCents) return null;
-  const off = product.discount_percentage ? `${product.discount_percentage}% off` : formatCurrency(unitPriceCents);
-  return <Banner icon="pricetag-outline">A discount is on: {off} for one base unit.</Banner>;
+  return (
+    <Banner icon="pricetag-outline">
+      {product.discount_percentage
+        ? `On offer: ${product.discount_percentage}% off the sell price.`
+        : `On offer: ${formatCurrency(unitPriceCents)} in place of the sell price.`}
+    </Banner>
+  );
 }
 
 export function UnitsScreen() {

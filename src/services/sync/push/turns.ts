@@ -36,7 +36,7 @@ const IS_AHEAD_OF_ITS_CREATE = `(instr(payload, '"base_version"') > 0 AND ${earl
  */
 const IS_AHEAD_OF_ITS_PRODUCT = `(entity_type IN ('product_uom_stacks', 'product_price_tiers') AND ${earlierRow(
   `older.entity_type = 'products' AND older.entity_id = sync_queue.payload ->> '$.product_id'
-   AND instr(older.payload, '"base_version"') > 0`,
+   AND instr(older.payload, '"base_version"') > 0 AND NOT ${sqlListingRefused('older')}`,
 )})`;
 
 /** What it waits for rests after a fault of the cloud, or is in Review. */

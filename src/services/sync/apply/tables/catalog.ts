@@ -44,13 +44,11 @@ const products = mirror('products', {
   async write(rows, context) {
     const edits = context.work.editsOf('products');
     const pictures = await readWaitingPictures(context.db);
-    await writeProducts(
-      rows.map((row) => {
-        const id = textOf(row.id);
-        return { ...row, ...mergedDiscount(row, edits.get(id)), ...pictures.get(id) };
-      }),
-      context,
-    );
+    const merged = (row: JsonRecord) => {
+      const id = textOf(row.id);
+      return { ...row, ...mergedDiscount(row, edits.get(id)), ...pictures.get(id) };
+    };
+    await writeProducts(edits.size + pictures.size > 0 ? rows.map(merged) : rows, context);
     await followInBaseUnits(valuesOf(rows, 'id'), context.db);
   },
   // A product that the business has withdrawn must stop selling, whatever was edited here.
