@@ -34,10 +34,15 @@ export const auditRecordOf = (result: SyncCycleResult) => ({
   overrideReason: result.cadence?.overrideReason ?? null,
 });
 
-function outcomeValues({ status, timestamp, durationMs, errorMessage }: SyncCycleResult) {
+const toldOf = ({ fault }: SyncCycleResult) => (fault ? describeFault(fault) : null);
+
+function outcomeValues(result: SyncCycleResult) {
+  const { status, timestamp, durationMs, errorMessage } = result;
   if (status === 'skipped') return {};
-  if (status === 'failed')
-    return { [KEYS.LAST_FAILURE_REASON]: errorMessage || 'Sync failed', [KEYS.LAST_FAILURE_AT]: timestamp };
+  if (status === 'failed') {
+    const reason = toldOf(result) || errorMessage || 'Sync failed';
+    return { [KEYS.LAST_FAILURE_REASON]: reason, [KEYS.LAST_FAILURE_AT]: timestamp };
+  }
   return {
     [KEYS.LAST_PUSH_AT]: timestamp,
     [KEYS.LAST_PUSH_DURATION_MS]: durationMs,
@@ -58,8 +63,7 @@ async function dropSameSkipBefore({ errorMessage }: SyncCycleResult, db: LocalDb
 export function logSyncAudit(result: SyncCycleResult, db?: LocalDb): Promise<void> {
   const { status, timestamp, cadence } = result;
   const write = async (db: LocalDb) => {
-    const told = result.fault && describeFault(result.fault);
-    const new_values = JSON.stringify({ ...auditRecordOf(result), told });
+    const new_values = JSON.stringify({ ...auditRecordOf(result), told: toldOf(result) });
     if (status === 'skipped') await dropSameSkipBefore(result, db);
     await insertRow(
       'audit_logs',
