@@ -15,6 +15,7 @@ interface ControlProps {
 const SpecNumber = ({ field, value, onChange }: ControlProps) => (
   <NumberField
     signed
+    inputMode="decimal"
     decimals={field.field_type === 'integer' ? 0 : MOST_DECIMALS}
     label={field.label}
     labelAt="hidden"
