@@ -1,11 +1,13 @@
 // The field plan: the month's goals, each rep's rounds, and the focus products.
+import { addCalendarDay, businessDateInTimezone } from '#lib/calendar/index.ts';
+import { withPastStops } from '#lib/trade/field/goals.ts';
 import { asRecords, firstNumber, firstText, isRecord, type JsonRecord } from '#lib/values.ts';
 import type { Routes } from '../core/call.ts';
 import type { Cloud } from '../core/cloud.ts';
 import { pick, requireText } from '../core/input.ts';
 import { found, invalid } from '../core/refusal.ts';
 import { create, remove, survivorId } from '../core/rows.ts';
-import { enteredColumns } from '../core/tables.ts';
+import { enteredColumns, type Row } from '../core/tables.ts';
 import { membershipOf } from '../members/access.ts';
 import { atOutlet, type WorkCall } from '../members/entries.ts';
 import { displayName } from '../members/members.ts';
@@ -58,6 +60,13 @@ function routeOf(cloud: Cloud, key: ReturnType<typeof routeKeyOf>) {
   return { data: { ...pick(route, ['id', 'agent_user_id', 'weekday', 'route_date', 'zone_name']), stops } };
 }
 
+/** With the round as it is before this save, which yesterday was still planned by. */
+function pastStopsOf({ cloud, actor }: WorkCall, route: Row<'agent_routes'> | undefined) {
+  const today = businessDateInTimezone(cloud.now(), actor.store.timezone);
+  const stops = route ? cloud.db.where('agent_route_stops', { route_id: route.id, deleted_at: null }).length : 0;
+  return withPastStops(route?.past_stops, { until: addCalendarDay(today, -1), stops });
+}
+
 export const planRoutes: Routes = {
   'GET /stores/:storeId/field-plan/targets': atOutlet('agents:manage', (call) =>
     targetsOf(call.cloud, outletOf(call), monthStartOf(call.cloud, call.query.month)),
@@ -88,7 +97,11 @@ export const planRoutes: Routes = {
     const { cloud, body } = call;
     const key = routeKeyOf(call, body);
     const known = cloud.db.find('agent_routes', key);
-    const route = create(cloud, 'agent_routes', { ...key, id: known?.id, zone_name: firstText(body.zone_name) });
+    const past_stops = key.weekday === null ? undefined : pastStopsOf(call, known);
+    const route = create(cloud, 'agent_routes', {
+      ...{ ...key, id: known?.id, zone_name: firstText(body.zone_name) },
+      ...(past_stops && { past_stops }),
+    });
     remove(cloud, 'agent_route_stops', { route_id: route.id });
     asRecords(body.stops).forEach((stop, index) => {
       const id = survivorId(cloud, requireText(stop, 'customer_id'));

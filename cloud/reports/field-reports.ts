@@ -2,6 +2,7 @@
 
 import { parseTimeMs } from '#lib/time.ts';
 import { wallClock } from '#lib/time-zone.ts';
+import { COUNTED_WHEN, RETURNS_STAY_IN } from '#lib/trade/field/figure-notes.ts';
 import {
   countPlannedRouteStops,
   fieldworkRates,
@@ -10,7 +11,13 @@ import {
   resolveTargetGoals,
 } from '#lib/trade/field/goals.ts';
 import { UNPRODUCTIVE_REASON_LABELS } from '#lib/trade/field/reasons.ts';
-import { VISIT_FIGURE_SQL as FIGURE, PLANNED_ROUTES_SQL, PRODUCTIVE_VISIT_PRED } from '#lib/trade/field/work-sql.ts';
+import {
+  VISIT_FIGURE_SQL as FIGURE,
+  IS_SETTLED_SALE,
+  LIVE_SALE_PRED,
+  PLANNED_ROUTES_SQL,
+  PRODUCTIVE_VISIT_PRED,
+} from '#lib/trade/field/work-sql.ts';
 import { PAYMENT_ENTRIES } from '#lib/trade/payment-methods.ts';
 import { asRecord, asRecords, firstNumber, firstText, sumBy } from '#lib/values.ts';
 import {
@@ -25,7 +32,7 @@ import {
   readOutlets,
 } from './scope.ts';
 
-const MONEY = ['van_sale_cents', 'collected_cents', 'booked_cents'] as const;
+const MONEY = ['van_sale_cents', 'returned_cents', 'collected_cents', 'booked_cents'] as const;
 const TENDERS: Record<string, string> = { payment: 'cash', cheque: 'cheque', mobile_money: 'momo' };
 
 interface AtVisit {
@@ -55,6 +62,12 @@ type Visit = Record<(typeof MONEY)[number] | 'productive', number> &
   Record<'dwell_seconds' | 'latitude' | 'longitude', number | null> &
   Record<'ended_at' | 'reason', string | null>;
 
+/** Of what a visit `v` sold, whenever it came back. An exchange brings nothing back. */
+const RETURNED_SQL = `(SELECT coalesce(sum(r.total_refund_cents), 0)
+  FROM sales s JOIN sale_returns r ON r.sale_id = s.id JOIN transactions t ON t.id = r.id
+  WHERE s.visit_id = v.id AND ${LIVE_SALE_PRED} AND ${IS_SETTLED_SALE} AND r.status = 'completed'
+    AND t.deleted_at IS NULL AND t.payment_method IS NOT 'replacement')`;
+
 const visitsOf = (scope: ReportScope, at = 'v.started_at') =>
   readAtVisits<Visit>(
     scope,
@@ -62,6 +75,7 @@ const visitsOf = (scope: ReportScope, at = 'v.started_at') =>
     `v.ended_at, unixepoch(v.ended_at) - unixepoch(v.started_at) AS dwell_seconds, v.unproductive_reason AS reason,
      coalesce(v.start_latitude, c.latitude) AS latitude, coalesce(v.start_longitude, c.longitude) AS longitude,
      ${PRODUCTIVE_VISIT_PRED} AS productive, ${FIGURE.vanSaleCents} AS van_sale_cents,
+     ${RETURNED_SQL} AS returned_cents,
      ${FIGURE.collectedCents} AS collected_cents, ${FIGURE.bookedCents} AS booked_cents`,
     undefined,
     `v.status <> 'cancelled'`,
@@ -157,7 +171,10 @@ export const FIELD_REPORTS: Record<string, ReportReader> = {
       const [{ agent_id, agent_name, date, store_id }] = day;
       return { agent_id, agent_name, date, store_id, ...figuresOf(day) };
     });
-    return { rows, totals: figuresOf(visits), kpis: figuresOf(visits) };
+    return {
+      ...{ rows, totals: figuresOf(visits), kpis: figuresOf(visits) },
+      basis: `${RETURNS_STAY_IN} “Returned” is what came back of them. ${COUNTED_WHEN}`,
+    };
   },
 
   field_agent_run: (scope) => ({
@@ -183,7 +200,10 @@ export const FIELD_REPORTS: Record<string, ReportReader> = {
     return { rows: rows.sort((a, b) => b.visit_count - a.visit_count) };
   },
 
-  field_target_attainment: (scope) => ({ rows: scope.outlets.flatMap((days) => attainmentAt(scope, days)) }),
+  field_target_attainment: (scope) => ({
+    rows: scope.outlets.flatMap((days) => attainmentAt(scope, days)),
+    basis: 'Visits % is of the planned stops; without a route, of the goal up to today.',
+  }),
 
   field_merchandising: (scope) => ({
     rows: activitiesOf(scope, 'merchandising').map(({ row, payload }) => {

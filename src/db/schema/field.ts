@@ -79,6 +79,7 @@ export const agent_routes = table({
   weekday: integer.orNull, // 1 Monday to 7 Sunday; null for a dated round
   route_date: text.orNull, // YYYY-MM-DD; null for a weekly round
   zone_name: text.orNull,
+  past_stops: json.default('[]'), // of a weekly round: how many stops it had until which day, [{until, stops}]
   ...versioned,
 }).with(
   unique(

@@ -2,6 +2,7 @@
 
 import { useState } from 'react';
 import { useStoreTimezone } from '#features/shared/use-store-timezone.ts';
+import { RETURNS_STAY_IN } from '#lib/trade/field/figure-notes.ts';
 import { dotted } from '#lib/values.ts';
 import {
   FIELD_HOME_PRESETS,
@@ -92,6 +93,7 @@ export function CustomerSections(props: CustomerSectionsProps) {
       </Section>
       <Section
         title={topAccountsSectionEyebrow(preset)}
+        hint={RETURNS_STAY_IN}
         action={
           <IntervalSelect
             selectedId={preset}

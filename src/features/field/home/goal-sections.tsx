@@ -1,5 +1,6 @@
 // The month's targets and focus products, and what the week's sales were made of.
 import { formatCurrency } from '#lib/money.ts';
+import { RETURNS_STAY_IN } from '#lib/trade/field/figure-notes.ts';
 import type { FieldHomeSnapshot } from '#services/field/home/snapshot.ts';
 import { clampProgress, overallProgress, paceLabel, starsFromProgress } from '#services/field/home/targets.ts';
 import { Card, Grid, Icon, ProgressBar, Row, Section, Stack, Text } from '#ui/index.ts';
@@ -12,11 +13,12 @@ interface GaugeProps {
   actual: string;
   goal?: string;
   remaining?: string;
+  note?: string;
   progress: number;
   color?: string;
 }
 
-function Gauge({ label, actual, goal, remaining, progress, color }: GaugeProps) {
+function Gauge({ label, actual, goal, remaining, note, progress, color }: GaugeProps) {
   return (
     <Stack gap={4}>
       <Text variant="sm" weight="semiBold" lines={1}>
@@ -34,6 +36,11 @@ function Gauge({ label, actual, goal, remaining, progress, color }: GaugeProps) 
       {remaining && (
         <Text variant="xs" tone={progress >= 1 ? 'success' : 'muted'} numeric>
           {remaining}
+        </Text>
+      )}
+      {note && (
+        <Text variant="xs" tone="muted">
+          {note}
         </Text>
       )}
     </Stack>
@@ -73,7 +80,11 @@ export function GoalSections({ home, currency }: { home: FieldHomeSnapshot; curr
   return (
     <>
       {targets.monthLabel && (
-        <Section title="Targets" hint={targets.monthLabel} action={<Pace progress={overallProgress(targets.items)} />}>
+        <Section
+          title="Targets"
+          hint={`${targets.monthLabel}. ${RETURNS_STAY_IN}`}
+          action={<Pace progress={overallProgress(targets.items)} />}
+        >
           <Gauges
             min={140}
             gauges={targets.items.map((target) => ({

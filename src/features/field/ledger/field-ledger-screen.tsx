@@ -6,6 +6,7 @@ import { router, useRouteParams, useSafeBackHandler } from '#features/shell/navi
 import { useTillCurrency } from '#features/till/use-till-currency.ts';
 import { addCalendarDay, businessDateInTimezone } from '#lib/calendar/business-dates.ts';
 import { nowMs } from '#lib/time.ts';
+import { RETURNS_STAY_IN } from '#lib/trade/field/figure-notes.ts';
 import { dotted } from '#lib/values.ts';
 import { VISIT_TABLES } from '#services/field/agent-visit-service.ts';
 import {
@@ -60,15 +61,17 @@ const EMPTY = {
   hint: 'Only visit-stamped work appears here. Till walk-ins stay on Sales and Orders.',
 } as const;
 
-function openRow({ kind, saleId, customerId }: FieldLedgerRow): void {
-  if (kind === 'van_sale') router.push('/(tabs)/sales');
+function openRow({ kind, saleId, customerId }: FieldLedgerRow, day: string): void {
+  if (kind === 'van_sale') router.push({ pathname: '/(tabs)/sales', params: { day } });
   else if (saleId) router.push({ pathname: '/(tabs)/orders', params: { openOrderId: saleId, openedAt: nowMs() } });
   else if (customerId) router.push(buildCustomerDetailHref(customerId));
 }
 
+const detailOf = (row: FieldLedgerRow) => dotted(row.isDelivered && 'Delivered', fieldLedgerLineSummary(row));
+
 const columnsIn = (currency: string): Column<FieldLedgerRow>[] => [
   { key: 'time', label: 'Time', width: 104, render: (row) => fieldLedgerClockLabel(row.occurredAt) },
-  { key: 'kind', label: 'Kind', width: 150, render: (row) => <StatusBadge {...KINDS[row.kind]} /> },
+  { key: 'kind', label: 'Kind', width: 170, render: (row) => <StatusBadge {...KINDS[row.kind]} /> },
   { key: 'customer', label: 'Customer', flex: 1.4, render: fieldLedgerCustomerName },
   { key: 'rep', label: 'Sales Rep', flex: 1, render: fieldLedgerAgentName },
   {
@@ -76,9 +79,7 @@ const columnsIn = (currency: string): Column<FieldLedgerRow>[] => [
     label: 'Detail',
     flex: 1.8,
     hideBelow: 860,
-    render: (row) => (
-      <Text tone={fieldLedgerTrailingTone(row)}>{fieldLedgerLineSummary(row) || fieldLedgerStatusLabel(row)}</Text>
-    ),
+    render: (row) => <Text tone={fieldLedgerTrailingTone(row)}>{detailOf(row) || fieldLedgerStatusLabel(row)}</Text>,
   },
   {
     key: 'amount',
@@ -89,7 +90,7 @@ const columnsIn = (currency: string): Column<FieldLedgerRow>[] => [
   },
 ];
 
-function LedgerCard({ row, currency }: { row: FieldLedgerRow; currency: string }) {
+function LedgerCard({ row, currency, onPress }: { row: FieldLedgerRow; currency: string; onPress(): void }) {
   const { label, tone, icon } = KINDS[row.kind];
   const customer = fieldLedgerCustomerName(row);
   return (
@@ -98,11 +99,11 @@ function LedgerCard({ row, currency }: { row: FieldLedgerRow; currency: string }
       leading={<Icon name={icon} />}
       title={customer}
       subtitle={dotted(fieldLedgerClockLabel(row.occurredAt), row.agentName)}
-      detail={fieldLedgerLineSummary(row) || (fieldLedgerStatusLabel(row) !== label && fieldLedgerStatusLabel(row))}
+      detail={detailOf(row) || (fieldLedgerStatusLabel(row) !== label && fieldLedgerStatusLabel(row))}
       {...(row.amountCents > 0 && moneyFigure(row.amountCents, currency))}
       note={label}
       noteTone={tone}
-      onPress={() => openRow(row)}
+      onPress={onPress}
     />
   );
 }
@@ -131,26 +132,31 @@ function StoreFieldLedgerPanel({ drill }: { drill: FieldLedgerDrill }) {
       searchPlaceholder="Search customer or Sales Rep…"
       metaTitle={(count) => countOf(count, 'FIELD ROW')}
       columns={columnsIn(currency)}
-      renderCard={(row) => <LedgerCard row={row} currency={currency} />}
-      onRowPress={openRow}
+      renderCard={(row) => <LedgerCard row={row} currency={currency} onPress={() => openRow(row, day)} />}
+      onRowPress={(row) => openRow(row, day)}
       empty={EMPTY}
       phoneHint="Tap a row for Sales, Orders, or customer"
       lead={
-        <Row gap="sm" wrap>
-          <IconButton icon="chevron-back" label="Previous day" onPress={() => setDay(addCalendarDay(day, -1))} />
-          <Text as="h2" variant="md" weight="bold" numeric>
-            {fieldLedgerDateHeading(day, today)}
+        <>
+          <Row gap="sm" wrap>
+            <IconButton icon="chevron-back" label="Previous day" onPress={() => setDay(addCalendarDay(day, -1))} />
+            <Text as="h2" variant="md" weight="bold" numeric>
+              {fieldLedgerDateHeading(day, today)}
+            </Text>
+            <IconButton
+              icon="chevron-forward"
+              label="Next day"
+              disabled={day >= today}
+              onPress={() => setDay(addCalendarDay(day, 1))}
+            />
+            {(drill.visitId || drill.agentUserId) && (
+              <Button size="sm" variant="secondary" title="See all field rows" onPress={seeAll} />
+            )}
+          </Row>
+          <Text as="p" variant="sm" tone="muted">
+            {RETURNS_STAY_IN}
           </Text>
-          <IconButton
-            icon="chevron-forward"
-            label="Next day"
-            disabled={day >= today}
-            onPress={() => setDay(addCalendarDay(day, 1))}
-          />
-          {(drill.visitId || drill.agentUserId) && (
-            <Button size="sm" variant="secondary" title="See all field rows" onPress={seeAll} />
-          )}
-        </Row>
+        </>
       }
     />
   );

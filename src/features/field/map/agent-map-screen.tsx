@@ -4,6 +4,7 @@ import { useStoreTimezone } from '#features/shared/use-store-timezone.ts';
 import { router, useSafeBackHandler } from '#features/shell/navigation.tsx';
 import { useTillCurrency } from '#features/till/use-till-currency.ts';
 import { formatCurrency } from '#lib/money.ts';
+import { RETURNS_STAY_IN } from '#lib/trade/field/figure-notes.ts';
 import { formatDwellSeconds } from '#lib/trade/field/visit-map.ts';
 import { sumBy, toggled } from '#lib/values.ts';
 import { VISIT_TABLES } from '#services/field/agent-visit-service.ts';
@@ -139,7 +140,9 @@ export function AgentMapScreen() {
               <Button className={styles.open} icon="list" title="Stops" onPress={() => setListOpen(true)} />
             )}
             <Text variant="xs" tone="muted" className={styles.caption}>
-              {stops.length > 0 ? 'Lines join the stops; they are not the roads taken' : 'No visits in this period'}
+              {stops.length > 0
+                ? `Lines join the stops; they are not the roads taken. ${RETURNS_STAY_IN}`
+                : 'No visits in this period'}
             </Text>
             {day.data && <KeyFigures stops={inFocus} currency={currency} />}
           </div>

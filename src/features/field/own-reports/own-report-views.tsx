@@ -1,8 +1,10 @@
 // The four sides of a rep's own report.
 
 import { ReportDataTable } from '#features/reports/frame/report-data-table.tsx';
-import { formatBusinessMinute } from '#lib/calendar/index.ts';
+import { formatBusinessDate, formatBusinessMinute } from '#lib/calendar/index.ts';
 import { roundQuantity } from '#lib/quantity.ts';
+import { isoDateOf } from '#lib/trade/field/calendar.ts';
+import { COUNTED_WHEN, RETURNS_STAY_IN } from '#lib/trade/field/figure-notes.ts';
 import { sumBy } from '#lib/values.ts';
 import {
   FIELD_ACTIVITY_REPORT_COPY as COPY,
@@ -18,13 +20,20 @@ import { OwnFieldworkSummaryCard } from './summary-card.tsx';
 import { ownFieldworkScoreCells } from './summary-cells.ts';
 
 export function FieldworkView({ report, money }: { report: FieldOwnReport; money(cents: number): string }) {
-  const takings = report.vanSaleCents + report.collectedCents;
+  const takings = report.takingsCents;
+  const lastDay = report.toDate === isoDateOf() ? 'today' : formatBusinessDate(report.toDate);
   const hasWork = [report.stops, report.startDayCount, takings, report.bookedCents].some(Boolean);
   const scores = ownFieldworkScoreCells(report).map(({ label, value }) => ({ label, value }));
   return (
     <>
       <PageStats items={[...scores, { label: 'Van + collected', value: money(takings) }]} />
       <OwnFieldworkSummaryCard report={hasWork ? report : null} money={money} />
+      {hasWork && (
+        <Text as="p" variant="sm" tone="muted">
+          {RETURNS_STAY_IN} {COUNTED_WHEN}
+          {report.visitsPct !== null && !report.hasRoute && ` Visits % is of the goal up to ${lastDay}.`}
+        </Text>
+      )}
       {hasWork && (
         <Section title="How it is counted">
           <Card>

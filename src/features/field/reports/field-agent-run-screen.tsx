@@ -8,6 +8,7 @@ import { reveal } from '#features/shared/reveal.ts';
 import { router } from '#features/shell/navigation.tsx';
 import { wholeCents } from '#lib/money.ts';
 import { holdsSearch } from '#lib/search.ts';
+import { RETURNS_STAY_IN } from '#lib/trade/field/figure-notes.ts';
 import { fieldAgentColor, formatClockRange, formatDwellSeconds, mapPoint } from '#lib/trade/field/visit-map.ts';
 import { dotted, firstNumber, firstText, type JsonRecord } from '#lib/values.ts';
 import { canDrillToFieldLedger } from '#services/auth/permissions/field-grants.ts';
@@ -176,7 +177,7 @@ export function FieldAgentRunScreen({ onBack }: { onBack?(): void }) {
       chart={stops.length > 0 ? map : undefined}
       chartTitle="Map"
       tableTitle="Stops"
-      tableHint="Pick a stop for what was sold, collected and booked there."
+      tableHint={`Pick a stop for what was sold, collected and booked there. ${RETURNS_STAY_IN}`}
       rows={stops.filter((stop) => holdsSearch(search, stop.customer))}
       keyExtractor={(stop) => stop.id}
       onRowPress={(stop) => pick(stop.id)}

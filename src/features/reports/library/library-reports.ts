@@ -274,8 +274,9 @@ export const CC_ARTIFACT_META: Record<string, AboutReport> = {
     title: 'Sales Rep scoreboard',
     description: 'Visits, strike rate and money, day by day',
     icon: 'trophy-outline',
-    columns: 'agent_name date visit_count strike_rate avg_dwell_seconds van_sale_cents collected_cents booked_cents',
-    figures: 'van_sale_cents collected_cents booked_cents visit_count',
+    columns:
+      'agent_name date visit_count strike_rate avg_dwell_seconds van_sale_cents returned_cents collected_cents booked_cents',
+    figures: 'van_sale_cents returned_cents collected_cents booked_cents visit_count',
     opens: 'field ledger',
   },
   field_agent_run: {

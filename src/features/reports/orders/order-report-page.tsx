@@ -2,12 +2,12 @@
 import { type ReactNode, useState } from 'react';
 import { usePermission } from '#features/auth/use-permission.ts';
 import { DetailScreen, useQueueSplit } from '#features/orders/queue-frame.tsx';
-import { businessDateInTimezone } from '#lib/calendar/index.ts';
+import { businessDateInTimezone, formatBusinessDate } from '#lib/calendar/index.ts';
 import { nowMs } from '#lib/time.ts';
 import { errorMessage } from '#lib/values.ts';
 import { showErrorToast, showSuccessToast } from '#platform/toast.ts';
 import { ROW_CAP_NOTICE } from '#services/reports/limits.ts';
-import { ORDER_DATE_PRESETS } from '#services/reports/orders/date-presets.ts';
+import { isSingleDay, ORDER_DATE_PRESETS, type OrderPeriod } from '#services/reports/orders/date-presets.ts';
 import { reportExportService } from '#services/reports/report-export.ts';
 import { withCapNotice } from '#services/reports/till/till-csv.ts';
 import {
@@ -116,7 +116,12 @@ export function OrderReportPage(props: OrderReportPageProps) {
     >
       <Row wrap>
         {report.preset && (
-          <IntervalSelect selectedId={report.preset} options={DATE_OPTIONS} onSelect={(id) => report.setPreset?.(id)} />
+          <IntervalSelect<OrderPeriod>
+            selectedId={report.preset}
+            displayLabel={isSingleDay(report.preset) ? formatBusinessDate(report.preset) : undefined}
+            options={DATE_OPTIONS}
+            onSelect={(id) => report.setPreset?.(id)}
+          />
         )}
         {props.dates}
         <FilterChip

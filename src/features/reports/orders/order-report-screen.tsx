@@ -22,10 +22,11 @@ const VIEWS = {
 interface OrderReportScreenProps {
   reportType: keyof typeof VIEWS;
   focusSaleId?: string;
+  day?: string;
   enableSalesPerspectives?: boolean;
 }
 
-function OrderReportScreen({ reportType, focusSaleId, enableSalesPerspectives }: OrderReportScreenProps) {
+function OrderReportScreen({ reportType, focusSaleId, day, enableSalesPerspectives }: OrderReportScreenProps) {
   const storeId = useAuthStore((auth) => auth.selectedStore?.id);
   const userId = useAuthStore((auth) => auth.user?.id);
   const { can, role } = usePermission();
@@ -37,10 +38,12 @@ function OrderReportScreen({ reportType, focusSaleId, enableSalesPerspectives }:
     cashierId: can('sales', 'read_all') ? null : userId,
     repId: isSalesRepJob(role) ? userId : null,
   };
-  return <View key={`${storeId}:${userId}:${focusSaleId}`} scope={scope} focusSaleId={focusSaleId} />;
+  return <View key={`${storeId}:${userId}:${focusSaleId}:${day}`} {...{ scope, focusSaleId, day }} />;
 }
 
-export const SalesRoute = () => <OrderReportScreen reportType="history" enableSalesPerspectives />;
+export const SalesRoute = () => (
+  <OrderReportScreen reportType="history" enableSalesPerspectives day={useRouteParams().day} />
+);
 
 export const OrderHistoryRoute = () => <OrderReportScreen reportType="history" focusSaleId={useRouteParams().saleId} />;
 

@@ -4,7 +4,7 @@ import { useLocalQuery } from '#features/shared/use-local-query.ts';
 import { useStoreTimezone } from '#features/shared/use-store-timezone.ts';
 import { useTillCurrency } from '#features/till/use-till-currency.ts';
 import { showWarningToast } from '#platform/toast.ts';
-import type { OrderDatePreset } from '#services/reports/orders/date-presets.ts';
+import { isSingleDay, type OrderDatePreset, type OrderPeriod } from '#services/reports/orders/date-presets.ts';
 import { matchesOrderFilters } from '#services/reports/orders/order-reports-service.ts';
 import type { OrderReportStatusKey } from '#services/reports/orders/statuses.ts';
 import { searchTextOf } from '#services/reports/orders/ticket-words.ts';
@@ -23,6 +23,8 @@ export interface ViewProps {
   scope: TicketScope;
   /** Listed and opened, whatever the dates. */
   focusSaleId?: string;
+  /** Shown first, in place of the view's own period. */
+  day?: string;
 }
 
 export interface Place {
@@ -45,8 +47,8 @@ interface ViewRules {
 }
 
 /** The tickets of one view, and its filters. `rules` must be a constant. */
-export function useOrderReport({ scope, focusSaleId }: ViewProps, rules: ViewRules) {
-  const [preset, setPreset] = useState(rules.defaultPreset);
+export function useOrderReport({ scope, focusSaleId, day }: ViewProps, rules: ViewRules) {
+  const [preset, setPreset] = useState<OrderPeriod>(isSingleDay(day) ? day : rules.defaultPreset);
   const focusId = normalizeSaleIdForMatch(focusSaleId);
   const { allToDeliver, owingOnly } = rules;
   const wanted = { focusSaleId: focusId, allToDeliver, owingOnly };

@@ -1,5 +1,5 @@
 // A month's goals, and the rates that are held against them.
-import { firstNumber, sumBy } from '../../values.ts';
+import { asRecords, firstNumber, parseJson, sumBy } from '../../values.ts';
 import { daysInMonthKey, eachDateKey, isoWeekdayOf, localDateKeyFromIso } from './calendar.ts';
 
 const GOAL_COLUMNS = {
@@ -19,8 +19,29 @@ export type TargetGoals = Record<GoalName, number | null>;
 /** The same as the plan stores them. */
 export type StoredGoals = Partial<Record<(typeof GOAL_COLUMNS)[GoalName], number | null>>;
 
+/** A weekly round as it was before a change; `until` is the last day on which it held. */
+export interface PastStops {
+  until: string;
+  stops: number;
+}
+
+const readPastStops = (stored: unknown): PastStops[] =>
+  asRecords(typeof stored === 'string' ? parseJson(stored) : stored).flatMap(({ until, stops }) =>
+    typeof until === 'string' ? { until, stops: firstNumber(stops) ?? 0 } : [],
+  );
+
+/** Days that are over keep the plan that they had. Of several changes on one day, only the first touches the day before. */
+export function withPastStops(stored: unknown, before: PastStops): PastStops[] {
+  const past = readPastStops(stored);
+  const last = past.at(-1);
+  if (last && last.until >= before.until) return past;
+  return last?.stops === before.stops ? [...past.slice(0, -1), before] : [...past, before];
+}
+
 export interface PlannedStopCounts {
   weekdayStopCounts: Record<number, number>;
+  /** The earliest first. */
+  pastStopCounts?: Record<number, PastStops[]>;
   /** A dated route takes the place of its weekday's, also with no stops. */
   dateOverrideStopCounts: Record<string, number>;
 }
@@ -67,20 +88,31 @@ export const countDutyDays = (checkIns: readonly string[], from: string, to: str
   new Set(checkIns.map(localDateKeyFromIso).filter((day) => day && day >= from && day <= to)).size;
 
 export function plannedStopCounts(
-  routes: readonly { route_date: string | null; weekday: number | null; stops: number }[],
+  routes: readonly { route_date: string | null; weekday: number | null; stops: number; past_stops?: unknown }[],
 ) {
-  const counts: PlannedStopCounts = { weekdayStopCounts: {}, dateOverrideStopCounts: {} };
-  for (const { route_date, weekday, stops } of routes) {
+  const counts = {
+    weekdayStopCounts: {},
+    pastStopCounts: {},
+    dateOverrideStopCounts: {},
+  } as Required<PlannedStopCounts>;
+  for (const { route_date, weekday, stops, past_stops } of routes) {
     if (route_date) counts.dateOverrideStopCounts[route_date.slice(0, 10)] = stops;
-    else if (weekday) counts.weekdayStopCounts[weekday] = stops;
+    else if (weekday) {
+      counts.weekdayStopCounts[weekday] = stops;
+      counts.pastStopCounts[weekday] = readPastStops(past_stops);
+    }
   }
   return counts;
 }
 
+function plannedStopsOn(day: string, { weekdayStopCounts, pastStopCounts, dateOverrideStopCounts }: PlannedStopCounts) {
+  const weekday = isoWeekdayOf(day);
+  const past = pastStopCounts?.[weekday]?.find(({ until }) => day <= until);
+  return Math.max(0, (dateOverrideStopCounts[day] ?? past?.stops ?? weekdayStopCounts[weekday]) || 0);
+}
+
 export const countPlannedRouteStops = (from: string, to: string, counts: PlannedStopCounts): number =>
-  sumBy(eachDateKey(from, to), (day) =>
-    Math.max(0, (counts.dateOverrideStopCounts[day] ?? counts.weekdayStopCounts[isoWeekdayOf(day)]) || 0),
-  );
+  sumBy(eachDateKey(from, to), (day) => plannedStopsOn(day, counts));
 
 /** With one decimal, and not capped: working on Sundays gives more than 100. */
 export const ratioToPct = (part: number, whole: number): number =>
@@ -115,6 +147,8 @@ export function fieldworkRates(
     workdayCount,
     attendancePct: ratioToPct(startDayCount, workdayCount),
     visitsPct: visitsPct(ended.length, work.plannedStops, work.visitCountTarget),
+    /** Else the share of visits is one of the goal. */
+    hasRoute: work.plannedStops > 0,
     productivePct: ratioToPct(productiveStops, ended.length),
   };
 }

@@ -15,6 +15,15 @@ export const IS_SETTLED_SALE = `s.fulfillment_status IN ${HANDED_OVER.list}`;
 export const COLLECTION_PRED = `(ct.deleted_at IS NULL AND ct.type IN ${PAYMENT_ENTRIES.list}
   AND (ct.type NOT IN ${CLEARS_LATER.list} OR iif(json_valid(ct.cheque_details), ct.cheque_details ->> 'status', NULL) IS 'cleared'))`;
 
+/** The shares `share` of collections `ct` that pay a sale `s` which is counted as sold itself. */
+export const PAID_FOR_SOLD = `FROM credit_transactions ct
+    JOIN payment_allocations share ON share.credit_transaction_id = ct.id JOIN sales s ON s.id = share.sale_id
+  WHERE ${COLLECTION_PRED} AND share.deleted_at IS NULL AND share.status = 'applied' AND ${LIVE_SALE_PRED} AND ${IS_SETTLED_SALE}`;
+
+/** To take off a sum of sales and collections. `where` says which `s` and which `ct` that sum holds. */
+export const countedTwiceSql = (where: string): string =>
+  `(SELECT COALESCE(SUM(share.amount_cents), 0) ${PAID_FOR_SOLD} AND ${where})`;
+
 const salesOfVisit = (select: string, where = 'TRUE') =>
   `(SELECT ${select} FROM sales s WHERE s.visit_id = v.id AND ${LIVE_SALE_PRED} AND ${where})`;
 const ledgerOfVisit = (select: string, where: string) =>
@@ -51,6 +60,6 @@ export const AGENT_NAME_SQL = `TRIM(COALESCE(u.first_name, '') || ' ' || COALESC
 
 /** For an outlet and a rep: their routes, the latest last, each with its number of stops. */
 export const PLANNED_ROUTES_SQL = `
-  SELECT r.route_date, r.weekday,
+  SELECT r.route_date, r.weekday, r.past_stops,
     (SELECT COUNT(*) FROM agent_route_stops WHERE route_id = r.id AND deleted_at IS NULL) AS stops
   FROM agent_routes r WHERE r.store_id = ? AND r.agent_user_id = ? AND r.deleted_at IS NULL ORDER BY r.updated_at, r.id`;

@@ -5,7 +5,13 @@ import type { LocalDb } from '#db/types.ts';
 import { storeLocalDayBounds, tillBusinessRange } from '#lib/calendar/index.ts';
 import { wholeCents } from '#lib/money.ts';
 import { holdsSearch } from '#lib/search.ts';
-import { COLLECTION_PRED, IS_OPEN_TICKET, IS_SETTLED_SALE, LIVE_SALE_PRED } from '#lib/trade/field/work-sql.ts';
+import {
+  COLLECTION_PRED,
+  IS_OPEN_TICKET,
+  IS_SETTLED_SALE,
+  LIVE_SALE_PRED,
+  PAID_FOR_SOLD,
+} from '#lib/trade/field/work-sql.ts';
 import { chosenLabelSql, shelfLabelSql } from '#lib/trade/shelf-labels.ts';
 import { firstNumber, firstText, sumBy } from '#lib/values.ts';
 import { optionalRows } from '../plan/plan-reads.ts';
@@ -36,10 +42,12 @@ const SETTLED = IS_SETTLED_SALE;
 
 export const readTakings = (db: LocalDb, scope: Scope, sinceIso: string): Promise<Taking[]> =>
   db.all<Taking>(
-    `SELECT s.placed_at AS atIso, s.total_cents AS cents FROM sales s
+    `SELECT s.placed_at AS atIso, s.total_cents AS cents, NULL AS soldAtIso FROM sales s
      WHERE ${REP_SALE} AND ${SETTLED} AND s.placed_at >= ?3
-     UNION ALL SELECT ct.created_at, ABS(ct.amount_cents) FROM credit_transactions ct
-     WHERE ct.store_id = ?1 AND ${COLLECTION_PRED} AND ct.created_at >= ?3 AND ct.visit_id IN ${VISITS}`,
+     UNION ALL SELECT ct.created_at, ABS(ct.amount_cents), NULL FROM credit_transactions ct
+     WHERE ct.store_id = ?1 AND ${COLLECTION_PRED} AND ct.created_at >= ?3 AND ct.visit_id IN ${VISITS}
+     UNION ALL SELECT ct.created_at, 0 - share.amount_cents, s.placed_at ${PAID_FOR_SOLD}
+       AND ct.store_id = ?1 AND ct.created_at >= ?3 AND ct.visit_id IN ${VISITS} AND ${REP_SALE} AND s.placed_at >= ?3`,
     [...scope, sinceIso],
   );
 

@@ -43,6 +43,7 @@ export const FIELD_HOME_TABLES: TableName[] = [
   'sales',
   'sale_items',
   'credit_transactions',
+  'payment_allocations',
   'customers',
   'customer_service_covers',
   'products',
@@ -120,6 +121,7 @@ async function readTargets(db: LocalDb, scope: Scope, repId: string, windows: Fi
     monthlyAttendancePct: month.attendancePct,
     weeklyVisitsPct: week.visitsPct,
     monthlyVisitsPct: month.visitsPct,
+    hasRoute: { week: week.hasRoute, month: month.hasRoute },
     weeklyProductivePct: week.productivePct,
     monthlyProductivePct: month.productivePct,
   });

@@ -13,6 +13,8 @@ export interface TargetActuals {
   monthlyAttendancePct: number;
   weeklyVisitsPct: number | null;
   monthlyVisitsPct: number | null;
+  /** Without a route, the share of visits is one of the goal. */
+  hasRoute?: { week: boolean; month: boolean };
   weeklyProductivePct: number;
   monthlyProductivePct: number;
 }
@@ -23,6 +25,8 @@ export interface TargetItem {
   unit: 'cents' | 'count' | 'percent';
   actual: number;
   goal: number;
+  /** What the share is of. */
+  note?: string;
 }
 
 export interface ProductTarget {
@@ -53,6 +57,10 @@ export function deriveTargets(windows: FieldHomeWindows, goals: TargetGoals, act
   const attendance = derivePercentGoal(goals.attendancePct);
   const visits = derivePercentGoal(goals.visitsPct);
   const productive = derivePercentGoal(goals.productivePct);
+  const notes: Record<string, string | undefined> = {
+    weekly_visits_pct: actuals.hasRoute?.week === false ? 'of the week’s goal' : undefined,
+    monthly_visits_pct: actuals.hasRoute?.month === false ? 'of the month’s goal' : undefined,
+  };
   const lines: [id: string, label: string, unit: TargetItem['unit'], actual: number | null, goal: number | null][] = [
     ['weekly_sales', 'Weekly Sales', 'cents', actuals.weeklySalesCents, weeklySales],
     ['monthly_sales', 'Monthly Sales', 'cents', actuals.monthlySalesCents, goals.salesCents],
@@ -68,7 +76,7 @@ export function deriveTargets(windows: FieldHomeWindows, goals: TargetGoals, act
   return ofTheMonth<TargetItem>(
     windows,
     lines.flatMap(([id, label, unit, actual, goal]) =>
-      actual === null || goal === null ? [] : { id, label, unit, actual, goal },
+      actual === null || goal === null ? [] : { id, label, unit, actual, goal, note: notes[id] },
     ),
   );
 }

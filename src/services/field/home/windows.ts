@@ -38,6 +38,8 @@ export type FieldHomeWindows = ReturnType<typeof fieldHomeWindows>;
 export interface Taking {
   atIso: string;
   cents: number;
+  /** Money below zero, for a payment of a sale: it comes off wherever that sale is counted too, so this says when that was. */
+  soldAtIso?: string | null;
 }
 
 export interface FieldSparkline {
@@ -51,7 +53,8 @@ const total = (takings: readonly Taking[]) => sumBy(takings, ({ cents }) => (Num
 
 export function sumTakingsSince(takings: readonly Taking[], startIso: string): number {
   const start = parseTimeMs(startIso) ?? Number.NaN;
-  return total(takings.filter(({ atIso }) => (parseTimeMs(atIso) ?? Number.NaN) >= start));
+  const isSince = (iso: string) => (parseTimeMs(iso) ?? Number.NaN) >= start;
+  return total(takings.filter(({ atIso, soldAtIso }) => isSince(atIso) && isSince(soldAtIso ?? atIso)));
 }
 
 export function buildSparkline(
@@ -59,7 +62,11 @@ export function buildSparkline(
   { dayIndex, weekStartDate }: FieldHomeWindows,
   hasPriorWeekHistory: boolean,
 ): FieldSparkline {
-  const byDay = Map.groupBy(takings, ({ atIso }) => localDateKeyFromIso(atIso));
+  const dayOf = ({ atIso, soldAtIso }: Taking) => {
+    const day = localDateKeyFromIso(atIso);
+    return soldAtIso && localDateKeyFromIso(soldAtIso) !== day ? null : day;
+  };
+  const byDay = Map.groupBy(takings, dayOf);
   const week = (offset: number) =>
     WEEKDAY_LABELS.slice(0, dayIndex + 1).map((label, day) => ({
       label,

@@ -3,7 +3,7 @@ import { withLocalDb } from '#db/connection.ts';
 import { storeLocalDayBounds } from '#lib/calendar/business-dates.ts';
 import { parseTimeMs } from '#lib/time.ts';
 import { AGENT_NAME_SQL, LIVE_SALE_PRED, PRODUCTIVE_VISIT_PRED } from '#lib/trade/field/work-sql.ts';
-import { OPEN_STAGES } from '#lib/trade/fulfillment-stage.ts';
+import { HANDED_OVER, OPEN_STAGES } from '#lib/trade/fulfillment-stage.ts';
 import { chequeStatus } from '#lib/trade/ledger-rows.ts';
 import { asRecord, firstText, statusWord } from '#lib/values.ts';
 import { loadStoreTimezone } from '#services/reports/store-timezone.ts';
@@ -32,6 +32,8 @@ export interface FieldLedgerRow extends Stamped {
   noSale?: boolean;
   unproductiveReason?: string | null;
   stopStatus?: string;
+  /** Of a booked order: it counts as a van sale by now. */
+  isDelivered?: boolean;
   lines?: { productName: string | null; quantity: number; uom: string | null }[];
 }
 
@@ -91,7 +93,8 @@ export async function loadFieldLedger(storeId: string, dateYmd: string): Promise
     ...sales.map(({ source, fulfillmentStatus, lines, ...row }): FieldLedgerRow => {
       const fulfillmentMode = readDeliveryFieldsFromSource(asRecord(source)).fulfillment_mode;
       const kind = fieldLedgerSaleKind({ fulfillmentMode, fulfillmentStatus });
-      return { ...row, kind, saleId: row.id, lines: JSON.parse(lines) };
+      const isDelivered = kind === 'booked_order' && HANDED_OVER.includes(fulfillmentStatus);
+      return { ...row, kind, isDelivered, saleId: row.id, lines: JSON.parse(lines) };
     }),
     ...collections.map(
       ({ isCheque, details, ...row }): FieldLedgerRow => ({

@@ -1,7 +1,8 @@
 import * as v from 'valibot';
 import { expect, test, vi } from 'vitest';
 import { withLocalDb } from '#db/connection.ts';
-import { monthKeyOf } from '#lib/trade/field/calendar.ts';
+import { isoDateOf, isoWeekdayOf, monthKeyOf, shiftIsoDate } from '#lib/trade/field/calendar.ts';
+import { countPlannedRouteStops } from '#lib/trade/field/goals.ts';
 import { apiClient } from '#services/cloud/api-client.ts';
 import { ApiError } from '#services/cloud/api-error.ts';
 import { useSyncedDevice } from '#tests/synced-device.ts';
@@ -10,6 +11,7 @@ import * as plan from './field-plan-api.ts';
 import { loadFocusRows, rowToSaveRow, switchMetric, targetToRow } from './focus-rows.ts';
 import { GoalForm, goalsToForm } from './goal-form.ts';
 import { parseGoalInput } from './goal-input.ts';
+import { readPlannedStopCounts } from './plan-reads.ts';
 import { loadRouteChoices } from './route-choices.ts';
 
 const { storeId, sync } = useSyncedDevice('abena');
@@ -84,8 +86,10 @@ test('the cloud takes back what it gave, in the units that the device knows, and
   expect(await withLocalDb((db) => db.all(sql))).toEqual([{ target_value: 0 }, { target_value: null }]);
 });
 
-test('a saved round comes back in its order, and replaces the one on the device', async () => {
+test('a saved round comes back in its order, and replaces the one on the device, but not for days that are over', async () => {
   await sync();
+  const before = (await loadRouteChoices(storeId, YAW)).stopCounts[1];
+  expect(before).toBeGreaterThan(0);
   const stops = ['suame', 'adwoa'].map((key, index) => ({
     customer_id: demoCustomerId(key),
     sequence: index + 1,
@@ -98,6 +102,22 @@ test('a saved round comes back in its order, and replaces the one on the device'
   await sync();
   const { customers, stopCounts } = await loadRouteChoices(storeId, YAW);
   expect([stopCounts[1], customers[0]?.isOwn]).toEqual([2, 1]);
+
+  // Saved again on the same day: what is over keeps the four stops that it had.
+  await plan.saveFieldPlanRoute(storeId, {
+    ...{ agent_user_id: YAW, weekday: 1, route_date: null, zone_name: null },
+    stops: [],
+  });
+  await sync();
+  const planned = await withLocalDb((db) => readPlannedStopCounts(db, storeId, YAW));
+  const [monday] = [1, 2, 3, 4, 5, 6, 7]
+    .map((days) => shiftIsoDate(isoDateOf(), days))
+    .filter((d) => isoWeekdayOf(d) === 1);
+  const mondayStops = (weeks: number) => {
+    const day = shiftIsoDate(monday as string, weeks * 7);
+    return countPlannedRouteStops(day, day, planned);
+  };
+  expect([mondayStops(-9), mondayStops(-2), mondayStops(0)]).toEqual([before, before, 0]);
 });
 
 test('a cloud without focus products gives an empty plan; a failing one does not', async () => {

@@ -3,7 +3,13 @@ import { withLocalDb } from '#db/connection.ts';
 import type { TableName } from '#db/schema/index.ts';
 import { eachDateKey } from '#lib/trade/field/calendar.ts';
 import { countPlannedRouteStops, derivePercentGoal, fieldworkRates, goalForDays } from '#lib/trade/field/goals.ts';
-import { COLLECTION_PRED, IS_OPEN_TICKET, IS_SETTLED_SALE, LIVE_SALE_PRED } from '#lib/trade/field/work-sql.ts';
+import {
+  COLLECTION_PRED,
+  countedTwiceSql,
+  IS_OPEN_TICKET,
+  IS_SETTLED_SALE,
+  LIVE_SALE_PRED,
+} from '#lib/trade/field/work-sql.ts';
 import {
   optionalRows,
   readCheckIns,
@@ -29,7 +35,11 @@ export const formatOwnFieldworkGoal = (goal: number | null): string | null => (g
 
 type OwnReportInput = Parameters<typeof fieldworkRates>[0] &
   Record<'attendanceGoalPct' | 'visitsGoalPct' | 'productiveGoalPct', number | null> &
-  Record<'vanSaleCents' | 'bookedCents' | 'collectedCents', number> & { agentUserId: string };
+  Record<'vanSaleCents' | 'bookedCents' | 'collectedCents', number> & {
+    agentUserId: string;
+    /** Collections that pay one of these van sales. */
+    countedTwiceCents?: number;
+  };
 
 const line = (id: string, label: string, actualLabel: string, goal: number | null, hint: string) => ({
   id,
@@ -44,6 +54,7 @@ export function assembleFieldOwnReport(input: OwnReportInput) {
   const report = {
     agentUserId: requireOwnReportAgent(input.agentUserId),
     ...{ fromDate, toDate, vanSaleCents, bookedCents, collectedCents },
+    takingsCents: vanSaleCents + collectedCents - (input.countedTwiceCents ?? 0),
     ...fieldworkRates(input),
     attendanceGoalPct: derivePercentGoal(input.attendanceGoalPct),
     visitsGoalPct: derivePercentGoal(input.visitsGoalPct),
@@ -87,17 +98,19 @@ export type FieldOwnReport = ReturnType<typeof assembleFieldOwnReport>;
 
 const OWN_VISITS = '(SELECT id FROM agent_visits WHERE store_id = ?1 AND agent_user_id = ?2 AND deleted_at IS NULL)';
 
+const IS_SOLD = `s.store_id = ?1 AND s.visit_id IN ${OWN_VISITS} AND s.placed_at >= ?3 AND s.placed_at < ?4`;
+
 /** A sale is either handed over or still booked, and counts once. */
 const SALES_SQL = `
   SELECT TOTAL(s.total_cents) FILTER (WHERE ${IS_SETTLED_SALE}) AS van,
     TOTAL(s.total_cents) FILTER (WHERE ${IS_OPEN_TICKET}) AS booked
-  FROM sales s
-  WHERE s.store_id = ?1 AND ${LIVE_SALE_PRED} AND s.visit_id IN ${OWN_VISITS} AND s.placed_at >= ?3 AND s.placed_at < ?4`;
+  FROM sales s WHERE ${LIVE_SALE_PRED} AND ${IS_SOLD}`;
+
+const IS_COLLECTED = `ct.store_id = ?1 AND ct.visit_id IN ${OWN_VISITS} AND ct.created_at >= ?3 AND ct.created_at < ?4`;
 
 const COLLECTED_SQL = `
-  SELECT TOTAL(ABS(ct.amount_cents)) AS cents FROM credit_transactions ct
-  WHERE ct.store_id = ?1 AND ${COLLECTION_PRED} AND ct.visit_id IN ${OWN_VISITS}
-    AND ct.created_at >= ?3 AND ct.created_at < ?4`;
+  SELECT TOTAL(ABS(ct.amount_cents)) AS cents, ${countedTwiceSql(`${IS_COLLECTED} AND ${IS_SOLD}`)} AS countedTwice
+  FROM credit_transactions ct WHERE ${COLLECTION_PRED} AND ${IS_COLLECTED}`;
 
 /** The goals are those of the month in which the range begins. */
 export async function loadFieldOwnReport(range: OwnReportRange): Promise<FieldOwnReport> {
@@ -109,7 +122,7 @@ export async function loadFieldOwnReport(range: OwnReportRange): Promise<FieldOw
     const params = [storeId, agentUserId, from, until];
     const goals = await readTargetGoals(db, storeId, agentUserId, monthKey);
     const sold = await db.first<{ van: number; booked: number }>(SALES_SQL, params);
-    const [collected] = await optionalRows<{ cents: number }>(db, COLLECTED_SQL, params);
+    const [collected] = await optionalRows<{ cents: number; countedTwice: number }>(db, COLLECTED_SQL, params);
     return assembleFieldOwnReport({
       ...{ agentUserId, fromDate, toDate },
       startDayDateKeys: await readCheckIns(db, storeId, agentUserId, from),
@@ -122,6 +135,7 @@ export async function loadFieldOwnReport(range: OwnReportRange): Promise<FieldOw
       vanSaleCents: sold?.van ?? 0,
       bookedCents: sold?.booked ?? 0,
       collectedCents: collected?.cents ?? 0,
+      countedTwiceCents: collected?.countedTwice ?? 0,
     });
   });
 }

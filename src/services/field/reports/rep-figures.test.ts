@@ -2,6 +2,7 @@ import { expect, test, vi } from 'vitest';
 import { insertRow, updateRow } from '#db/rows.ts';
 import { businessDateInTimezone, storeLocalDayBounds } from '#lib/calendar/index.ts';
 import { HOUR_MS, nowIso, nowMs, toIso } from '#lib/time.ts';
+import type { JsonRecord } from '#lib/values.ts';
 import { apiClient } from '#services/cloud/api-client.ts';
 import { recordCustomerPaymentWithAllocations } from '#services/sales/allocations/customer-payments.ts';
 import { paymentService } from '#services/sales/payments/payment-service.ts';
@@ -27,7 +28,7 @@ async function atStop() {
   setOnline(false);
   await startDutySession(rep);
   const { id: visitId } = await beginVisit({ ...rep, customerId: SHOP });
-  async function sell(cents: number, more = {}) {
+  async function sell(cents: number, { method = 'cash', ...more }: JsonRecord = {}) {
     const saleId = crypto.randomUUID();
     const sums = { subtotal_cents: cents, tax_cents: 0, total_cents: cents };
     const cartItems = [{ ...sums, product_id: PASTE, quantity: 2, unit_price_cents: cents / 2 }];
@@ -41,11 +42,11 @@ async function atStop() {
       cartItems,
     };
     await paymentService.processPayment(
-      loosePayment({ saleId, method: 'cash', amount: cents, currency: 'GHS', metadata }),
+      loosePayment({ saleId, method: String(method), amount: cents, currency: 'GHS', metadata }),
     );
     return saleId;
   }
-  const collect = (amountCents: number) =>
+  const collect = (amountCents: number, allocationLines: { saleId: string; amountCents: number }[] = []) =>
     recordCustomerPaymentWithAllocations({
       customerId: SHOP,
       storeId,
@@ -53,7 +54,7 @@ async function atStop() {
       type: 'payment',
       recordedBy: YAW,
       visitId,
-      allocationLines: [],
+      allocationLines,
     });
   return { visitId, sell, collect };
 }
@@ -106,6 +107,21 @@ test("the home, the rep's own report and the manager's count each sale of a visi
     { attendance_pct: own.attendancePct, visits_pct: own.visitsPct, productive_pct: 100, visits_goal_pct: 80 },
   ]);
   await expect(apiClient.get(path('agent_visits'))).rejects.toMatchObject({ statusCode: 403 });
+});
+
+test('money that pays a sale of the same day counts once', async () => {
+  const { sell, collect } = await atStop();
+  await sell(1000);
+  const onAccount = await sell(2000, { method: 'on_account' });
+  expect((await buildFieldHome(rep)).today.moneyCents).toBe(3000);
+  await collect(1500, [{ saleId: onAccount, amountCents: 1500 }]);
+  await collect(300);
+  const home = await buildFieldHome(rep);
+  expect(home.today.moneyCents).toBe(3300);
+  expect(home.sparkline.bars.at(-1)?.valueCents).toBe(3300);
+  expect(await loadFieldOwnReport(ownDay())).toMatchObject({
+    ...{ vanSaleCents: 3000, collectedCents: 1800, takingsCents: 3300 },
+  });
 });
 
 test("yesterday evening's sale is not among today's top accounts", async () => {

@@ -4,6 +4,7 @@ import type { LocalDb } from '#db/types.ts';
 import { nowMs, toIso } from '#lib/time.ts';
 import {
   AGENT_NAME_SQL,
+  countedTwiceSql,
   VISIT_FIGURE_SQL as FIGURE,
   PRODUCTIVE_VISIT_PRED,
   VISIT_HAS_WORK_SQL,
@@ -18,6 +19,7 @@ export const VISIT_TABLES: TableName[] = [
   'agent_visit_activities',
   'sales',
   'credit_transactions',
+  'payment_allocations',
   'customers',
 ];
 
@@ -32,7 +34,7 @@ export interface VisitMetrics {
   visitsToday: number;
   productiveCount: number;
   strikeRate: number;
-  /** Van sales and collections. */
+  /** Van sales and collections, but no collection that pays one of these sales. */
   moneyCents: number;
   bookedCents: number;
   avgDurationMinutes: number | null;
@@ -65,12 +67,17 @@ export async function listActiveStoreVisits(storeId: string): Promise<AgentVisit
   return rows.map(toAgentVisit);
 }
 
+const COUNTED = `${VISIBLE} AND v.status <> 'cancelled' AND v.started_at >= ?3`;
+const COUNTED_IDS = `(SELECT v.id FROM agent_visits v WHERE ${COUNTED})`;
+
 const METRICS_SQL = `
   SELECT COUNT(*) AS visitsToday, TOTAL(${PRODUCTIVE_VISIT_PRED}) AS productiveCount,
-    TOTAL(${FIGURE.vanSaleCents} + ${FIGURE.collectedCents}) AS moneyCents, TOTAL(${FIGURE.bookedCents}) AS bookedCents,
+    TOTAL(${FIGURE.vanSaleCents} + ${FIGURE.collectedCents})
+      - ${countedTwiceSql(`ct.visit_id IN ${COUNTED_IDS} AND s.visit_id IN ${COUNTED_IDS}`)} AS moneyCents,
+    TOTAL(${FIGURE.bookedCents}) AS bookedCents,
     AVG(unixepoch(v.ended_at) - unixepoch(v.started_at)) AS avgSeconds,
     (SELECT COUNT(*) FROM agent_visits v WHERE ${VISIBLE} AND v.status = 'active') AS activeCount
-  FROM agent_visits v WHERE ${VISIBLE} AND v.status <> 'cancelled' AND v.started_at >= ?3`;
+  FROM agent_visits v WHERE ${COUNTED}`;
 
 /** Since the device's midnight. */
 export async function getVisitMetrics({ storeId, currentUserId, readAll }: Viewer): Promise<VisitMetrics> {

@@ -9,7 +9,7 @@ import { readOpenOrders } from '#services/sales/allocations/open-orders.ts';
 import { moneyLabelOf } from '#services/sales/records/linked-money.ts';
 import { normalizeSaleLine } from '#services/sales/returns/snapshot.ts';
 import { loadStoreTimezone } from '../store-timezone.ts';
-import { createPresetRange, type OrderDatePreset } from './date-presets.ts';
+import { createPresetRange, type OrderPeriod } from './date-presets.ts';
 import { type OrderReportQuery, orderReportsService } from './order-reports-service.ts';
 import type { OrderReportRow } from './order-row.ts';
 import { listSaleIdsToDeliver, type OrderReportItem } from './stored-rows.ts';
@@ -94,7 +94,7 @@ interface Wanted extends Pick<OrderReportQuery, 'owingOnly'> {
 
 export async function loadOrderReport(
   scope: TicketScope,
-  preset: OrderDatePreset,
+  preset: OrderPeriod,
   { focusSaleId, allToDeliver, owingOnly }: Wanted = {},
 ) {
   const { startDate, endDate } = createPresetRange(preset);
