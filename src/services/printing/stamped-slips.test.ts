@@ -1,10 +1,10 @@
 import { afterEach, beforeEach, expect, test, vi } from 'vitest';
 import { updateRow } from '#db/rows.ts';
+import { voidSaleWithAccount } from '#services/sales/cancellation/void-with-account.ts';
 import { loadTillFiscalBadge, upsertLocalFiscalEvent } from '#services/sales/fiscal/events.ts';
 import { salesService } from '#services/sales/records/sales-service.ts';
 import { returnItems } from '#services/sales/returns/return-items.ts';
 import { recordLocalSale } from '#services/sales/transactions/record-sale.ts';
-import { voidTransaction } from '#services/sales/transactions/void-sale.ts';
 import { resetDevice, type TestDevice } from '#tests/device.ts';
 import { DRAWER_KICK } from '#tests/sample-receipts.ts';
 import { pretendSignedIn } from '#tests/session.ts';
@@ -94,7 +94,7 @@ test('the slips of a refund, a void and a credit note say what happened, and so 
   const id = '22222222-5be0-4c11-9d2e-0a1b2c3d4e5f';
   await returnItems({ id, storeId: 'adum', saleId: SALE, cashierId: 'kofi', ...returned });
   await recordLocalSale(milkSale({ transactionId: 'wrong' }));
-  await voidTransaction('wrong');
+  await voidSaleWithAccount('wrong');
   await stamp('refund', { doc_type: 'refund', return_id: id, reprint_needed: true });
   await stamp('void', { sale_id: 'wrong', reprint_needed: true });
   await stamp('note', { doc_type: 'credit_note', credit_note_id: 'n', invoice_number: 'CRN-1', reprint_needed: true });
@@ -105,11 +105,16 @@ test('the slips of a refund, a void and a credit note say what happened, and so 
     expect(await reprintStampedSlips('adum')).toMatchObject({ waiting: 3, printed: 3 });
     expect(slipOf('refund')).toEqual([
       expect.stringMatching(
-        new RegExp(`RETURN RECEIPT\nReturn of TXN# 11111111\n${marker}.*VAT: -GHS6.25\nNHIL: -GHS2.0`, 's'),
+        new RegExp(
+          `RETURN RECEIPT\nReturn of TXN# 11111111\n${marker}.*VAT: -GHS6.25\nNHIL: -GHS2.0.*Given back:\\n Cash GHS50.00`,
+          's',
+        ),
       ),
     ]);
     expect(slipOf('void')).toEqual([
-      expect.stringMatching(new RegExp(`CANCELLED SALE\n${marker}.*Status: CANCELLED`, 's')),
+      expect.stringMatching(
+        new RegExp(`CANCELLED SALE\n${marker}.*Given back:\\n Cash GHS100.00\\nStatus: CANCELLED`, 's'),
+      ),
     ]);
     expect(slipOf('note')).toEqual([
       expect.stringMatching(new RegExp(`CREDIT NOTE\nFor TXN# 11111111\n${marker}.*Invoice: CRN-1`, 's')),

@@ -1,8 +1,7 @@
 import { usePermission } from '#features/auth/use-permission.ts';
 import { PurchasedItems } from '#features/orders/ticket-parts.tsx';
-import { asRecord } from '#lib/values.ts';
 import { canCollect } from '#services/reports/orders/collect-payment.ts';
-import { isReturnTicket, type OrderTicket } from '#services/reports/orders/tickets.ts';
+import type { OrderTicket } from '#services/reports/orders/tickets.ts';
 import { isDelivery } from '#services/reports/orders/view-rows.ts';
 import { refundInWords } from '#services/sales/money-back/words.ts';
 import { AnchoredMenu, Button, type MenuAction, Row, Stack, Text } from '#ui/index.ts';
@@ -31,10 +30,8 @@ export function TicketPanel({ ticket, currency, actions }: TicketPanelProps) {
     ...others.filter(({ key }) => key !== 'edit'),
   ];
   const overflow = offered.filter((action) => action !== false);
-  const refund = isReturnTicket(ticket)
-    ? { payment_method: ticket.paymentMethod, total_cents: ticket.totalCents, metadata: ticket.metadata }
-    : { metadata: asRecord(ticket.metadata?.void) };
-  const givenBack = refundInWords(refund, currency);
+  const { paymentMethod: payment_method, totalCents: total_cents, metadata } = ticket;
+  const givenBack = refundInWords({ payment_method, total_cents, metadata }, currency);
   return (
     <Stack className={styles.panel}>
       <PurchasedItems order={ticket} currency={currency} />

@@ -2,6 +2,7 @@
 import { wholeCents } from '#lib/money.ts';
 import { asRecord, asRecords, firstNumber, firstText, sumBy } from '#lib/values.ts';
 import { EVAT_LABEL_COLUMNS, type EvatReceiptView, evatPrintedBanners } from '#services/sales/fiscal/evat-view.ts';
+import { givenBackBy } from '#services/sales/money-back/words.ts';
 import { buildReceiptAccountNoteLines, pickReceiptPhone } from '#services/sales/receipt-data.ts';
 import type { Slip } from '../escpos/slip.ts';
 import { columnsOf, truncate } from '../escpos/text.ts';
@@ -121,8 +122,22 @@ export function writeDeliveryAndTotal(slip: Slip, { transaction, money }: Receip
   slip.rule('=').bold(slip.row(label, total)).rule('=');
 }
 
+/** What went back after a return or a void. Answers whether anything did. */
+function writeMoneyBack(slip: Slip, { transaction: sale, money }: Receipt): boolean {
+  const { outstandingReductionCents } = asRecord(sale.metadata);
+  const givenBack = givenBackBy({ ...sale, total_cents: sale.total_amount_cents });
+  slip.lines(givenBack.length > 0 && 'Given back:');
+  for (const { way, cents } of givenBack) slip.total(`  ${way}`, money(Math.abs(cents)));
+  const clearedCents = wholeCents(outstandingReductionCents);
+  if (clearedCents > 0) slip.total('No longer owed:', money(clearedCents));
+  return givenBack.length > 0 || clearedCents > 0;
+}
+
 export function writePaymentInfo(slip: Slip, receipt: Receipt): void {
   const { transaction: sale, money } = receipt;
+  const isReturn = asRecord(sale.metadata).type === 'return';
+  if (isReturn && writeMoneyBack(slip, receipt)) return void slip.total('Status:', sale.status.toUpperCase());
+
   const method = isChequeSale(sale) ? formatSalePaymentMethodLabel('cheque', sale.metadata) : sale.payment_method;
   slip.total('Payment Method:', method.toUpperCase());
 
@@ -137,6 +152,7 @@ export function writePaymentInfo(slip: Slip, receipt: Receipt): void {
     if (change) slip.bold(slip.row('Change:', change));
   }
   slip.lines(...accountNotes(receipt));
+  writeMoneyBack(slip, receipt);
   slip.total('Reference:', sale.payment_reference).total('Status:', sale.status.toUpperCase());
 }
 

@@ -430,5 +430,5 @@ test('a voided wallet sale leaves nothing to pay out', async () => {
   await sync();
   expect([await payable(), await held()]).toEqual([0, expect.not.arrayContaining([saleId])]);
   const { metadata } = (await getRow('transactions', saleId))!;
-  expect(refundInWords({ metadata: asRecord(metadata).void }, 'GHS')).toBe('Given back: ₵100.00 · Mobile Money');
+  expect(refundInWords({ metadata }, 'GHS')).toBe('Given back: ₵100.00 · Mobile Money');
 });

@@ -2,6 +2,7 @@
 import { formatCurrency } from '#lib/money.ts';
 import { type MoneyBack, providerCents, refundCents } from '#lib/trade/money-back.ts';
 import { refundsOf } from '#lib/trade/refunds.ts';
+import { asRecord } from '#lib/values.ts';
 import { methodLabel } from '../payments/methods.ts';
 import type { RefundTender } from '../returns/refund-tender.ts';
 
@@ -31,9 +32,17 @@ export function moneyBackInWords({ back, tender }: Refunded, currency?: string |
   return sentences.filter(Boolean).join(' ');
 }
 
-/** By which ways a return or a void gave its money back, for whoever looks it up later. Null where there was none. */
-export function refundInWords(refund: Parameters<typeof refundsOf>[0], currency?: string | null): string | null {
-  const ways = Object.entries(refundsOf(refund)).filter(([, cents]) => cents);
-  const parts = ways.map(([way, cents]) => `${formatCurrency(cents, currency)} · ${methodLabel(way)}`);
+type Refund = Parameters<typeof refundsOf>[0];
+
+/** By which ways a return or a void gave its money back. `sale` is either, as it is stored. */
+export function givenBackBy(sale: Refund): { way: string; cents: number }[] {
+  const { type, void: voided } = asRecord(sale.metadata);
+  const refunds = refundsOf(type === 'return' ? sale : { metadata: voided });
+  return Object.entries(refunds).flatMap(([way, cents = 0]) => (cents ? { way: methodLabel(way), cents } : []));
+}
+
+/** For whoever looks it up later. Null where there was none. */
+export function refundInWords(sale: Refund, currency?: string | null): string | null {
+  const parts = givenBackBy(sale).map(({ way, cents }) => `${formatCurrency(cents, currency)} · ${way}`);
   return parts.length > 0 ? `Given back: ${parts.join(', ')}` : null;
 }
