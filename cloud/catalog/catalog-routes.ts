@@ -100,6 +100,7 @@ export const catalogRoutes: Routes = {
         sell_price_cents: price_cents,
         is_default_sell: 1,
         is_default_pos: 1,
+        is_fractional: isFlagOn(body.is_fractional) ? 1 : 0,
       });
     }
     // A deleted one is answered too: the caller sees its `deleted_at`, and takes another id.

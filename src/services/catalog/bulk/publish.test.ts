@@ -89,6 +89,18 @@ test('a price list that comes again with other prices changes them, and makes no
   expect(prices).toEqual([250, 300, 2100]);
 });
 
+test.each([true, false])('what is weighed or poured sells in parts (online: %s)', async (online) => {
+  setOnline(online);
+  await publish('name,price,unit\nSalt,3,kg\nPalm oil,9,Litre\nComb,2,piece');
+  setOnline(true);
+  await sync();
+  const names = await cloud.cloud.db.column(
+    `SELECT p.name FROM product_uom_stacks s JOIN products p ON p.id = s.product_id
+     WHERE s.is_fractional AND p.name IN ('Salt', 'Palm oil', 'Comb') ORDER BY p.name`,
+  );
+  expect(names).toEqual(['Palm oil', 'Salt']);
+});
+
 test('a picture that cannot be attached is a note: the product and its stock are there', async () => {
   const { results } = await publish(FILE, { mediaAssetId: 'gone' });
   expect(results).toMatchObject([{ ok: true, note: expect.stringContaining('picture') }]);

@@ -1,13 +1,14 @@
 // Makes one product for each row. A row always comes to the same product and the same opening stock, however often
 // it is published.
-import { withLocalDb } from '#db/connection.ts';
 import { getRow } from '#db/rows.ts';
 import type { Row } from '#db/schema/index.ts';
+import { withDbTransaction, withSavepoint } from '#db/transaction.ts';
+import type { LocalDb } from '#db/types.ts';
 import { attempt } from '#lib/attempt.ts';
 import { seededUuid } from '#lib/seeded-ids.ts';
 import { DEFAULT_LOW_STOCK_THRESHOLD } from '#lib/trade/stock-status.ts';
 import { readMoney } from '#lib/typed-number.ts';
-import { asRecord, asRecords, errorMessage, firstText } from '#lib/values.ts';
+import { asRecord, asRecords, chunk, errorMessage, firstText } from '#lib/values.ts';
 import { API_ERROR_REASON, ApiError } from '#services/cloud/api-error.ts';
 import { recordInventoryAdjustment } from '#services/inventory/movements.ts';
 import { isBalancesCanonical } from '#services/inventory/stock-authority.ts';
@@ -16,11 +17,19 @@ import { attachMediaToProduct } from '../media-library.ts';
 import { readOutletCatalog } from '../outlet-catalog.ts';
 import { productService } from '../product-service.ts';
 import { createMaster } from '../products/create-master.ts';
-import { loadGlobalUnitCatalog, normalizeUnitKey, resolveCatalogUnitId, unitNamed } from '../units/unit-catalog.ts';
+import {
+  isMeasure,
+  loadGlobalUnitCatalog,
+  normalizeUnitKey,
+  resolveCatalogUnitId,
+  unitNamed,
+} from '../units/unit-catalog.ts';
 import { type BulkRow, bulkRowSeed, isBulkRowValid, normalizeBulkUom, selectBulkRowsToPublish } from './bulk-row.ts';
 import { missingBulkCatalogMessage, parseBulkStockQty, resolveBulkCostCents } from './review.ts';
 
 const TAG = '[bulk-products]';
+/** A cashier on the same device does not notice so many. */
+const ROWS_AT_ONCE = 10;
 
 export interface BulkProgress {
   current: number;
@@ -85,14 +94,14 @@ function conflictMessage(error: ApiError): string {
 }
 
 function unitResolver(): Run['unitIdOf'] {
-  const ids = new Map<string, string>();
+  const ids = new Map<string, Promise<string>>();
   let catalog: ReturnType<typeof loadGlobalUnitCatalog> | undefined;
   return async (name) => {
     catalog ??= loadGlobalUnitCatalog(TAG);
     const [units, key] = [await catalog, normalizeUnitKey(name)];
     const named = unitNamed(units, name);
     const unit = (named.isFallback && units.find(({ abbr }) => normalizeUnitKey(abbr) === key)) || named;
-    const id = ids.get(key) ?? (await resolveCatalogUnitId(unit));
+    const id = ids.get(key) ?? resolveCatalogUnitId(unit);
     ids.set(key, id);
     return id;
   };
@@ -113,6 +122,7 @@ async function draftOf(row: BulkRow, run: Run) {
     lowStockThreshold: Math.floor(threshold),
     stockQuantity: parseBulkStockQty(row.stockQty),
     baseUomId: await run.unitIdOf(normalizeBulkUom(row.uom)),
+    isFractional: isMeasure(row.uom),
     merchantId: run.merchantId ?? null,
     catalogId: run.catalogId,
   };
@@ -127,6 +137,7 @@ async function makeMaster(id: string, draft: Draft, run: Run) {
     return await createMaster(run.merchantId, run.catalogId, draft, {
       id,
       stock_quantity: draft.stockQuantity,
+      is_fractional: draft.isFractional,
       origin_store_id: run.originStoreId ?? run.storeId,
     });
   } catch (error) {
@@ -141,29 +152,40 @@ async function makeMaster(id: string, draft: Draft, run: Run) {
   }
 }
 
-interface Made {
-  product: Row<'products'>;
-  how: 'catalog' | 'device' | 'before';
+interface Prepared {
+  row: BulkRow;
+  draft: Draft;
+  id: string;
+  /** As an earlier import has left it. */
+  stored: Row<'products'> | null;
+  master: Awaited<ReturnType<typeof makeMaster>>;
 }
 
-async function makeProduct(seed: string, draft: Draft, run: Run): Promise<Made> {
-  const id = seededUuid(seed);
-  // A product that was imported and then deleted keeps its id, so its successor takes the next.
-  const successor = () => makeProduct(`${seed}+`, draft, run);
-  const stored = await getRow('products', id);
-  if (stored) return stored.deleted_at ? successor() : { product: stored, how: 'before' };
-  const master = await makeMaster(id, draft, run);
-  if (master?.deleted_at) return successor();
+/** All that needs the network. */
+async function prepare(row: BulkRow, run: Run): Promise<Prepared> {
+  const missing = missingBulkCatalogMessage(run.catalogId);
+  if (missing) throw new Error(missing);
+  const draft = await draftOf(row, run);
+  for (let seed = bulkRowSeed(row, run.catalogId); ; seed += '+') {
+    const id = seededUuid(seed);
+    const stored = await getRow('products', id);
+    const master = stored ? null : await makeMaster(id, draft, run);
+    // A product that was imported and then deleted keeps its id, so its successor takes the next.
+    if (!(stored ?? master)?.deleted_at) return { row, draft, id, stored, master };
+  }
+}
 
+async function writeProduct(db: LocalDb, { draft, id, master }: Prepared, run: Run): Promise<Row<'products'>> {
   const storeId = firstText(master?.store_id, run.storeId);
   if (!storeId) throw new Error('Open an outlet session, or assign this catalog to an outlet, then try again.');
-  const opensByMovement = master !== null && (await isBalancesCanonical(storeId));
-  const product = await productService.create({
+  const opensByMovement = master !== null && (await isBalancesCanonical(storeId, db));
+  const product = {
     ...draft,
     id,
     storeId,
     stockQuantity: run.listAtStore && !opensByMovement ? draft.stockQuantity : 0,
     listAtStore: run.listAtStore,
+    uomStacks: [{ uom_id: draft.baseUomId, is_fractional: draft.isFractional }],
     ...(master && {
       id: master.id,
       skipSyncEnqueue: true,
@@ -171,22 +193,23 @@ async function makeProduct(seed: string, draft: Draft, run: Run): Promise<Made> 
       baseUomId: firstText(master.base_uom_id) ?? draft.baseUomId,
       uomStacks: asRecords(master.uom_stacks),
     }),
-  });
-  return { product, how: master ? 'catalog' : 'device' };
+  };
+  return productService.create(product, db);
 }
 
 /** Also for a product of an earlier attempt, which may have ended just before this. */
-async function openStock({ product, how }: Made, stockQty: number, run: Run): Promise<void> {
+async function openStock(db: LocalDb, product: Row<'products'>, { draft, stored, master }: Prepared, run: Run) {
+  const { stockQuantity: stockQty } = draft;
   const storeId = firstText(product.store_id, run.storeId);
   if (!storeId || stockQty === 0) return;
-  const balancesCanonical = await isBalancesCanonical(storeId);
-  const facts = { stockQty, hasStoreId: true, createdViaCatalog: how !== 'device', balancesCanonical };
+  const balancesCanonical = await isBalancesCanonical(storeId, db);
+  const facts = { stockQty, hasStoreId: true, createdViaCatalog: Boolean(stored ?? master), balancesCanonical };
   if (!shouldApplyBulkOpeningStockAdjustment(facts)) return;
   // The device may no longer hold an old product's first movements, but it holds its balance.
   const sql = `SELECT 1 FROM inventory_adjustments WHERE product_id = ?1
     UNION ALL SELECT 1 FROM inventory_balances WHERE product_id = ?1 AND quantity_base <> 0`;
-  if (how === 'before' && (await withLocalDb((db) => db.first(sql, [product.id])))) return;
-  await recordInventoryAdjustment({
+  if (stored && (await db.first(sql, [product.id]))) return;
+  const movement = {
     adjustmentId: seededUuid(`bulk-opening:${product.id}`),
     storeId,
     productId: product.id,
@@ -194,30 +217,61 @@ async function openStock({ product, how }: Made, stockQty: number, run: Run): Pr
     reason: 'Initial Stock (bulk add)',
     adjustmentType: 'restock',
     adjustedBy: run.userId ?? null,
-  });
+  } as const;
+  await recordInventoryAdjustment(movement, { db });
 }
 
-async function publishRow(row: BulkRow, run: Run): Promise<Pick<BulkPublishRowResult, 'productId' | 'note'>> {
-  const missing = missingBulkCatalogMessage(run.catalogId);
-  if (missing) throw new Error(missing);
-  const draft = await draftOf(row, run);
-  const made = await makeProduct(bulkRowSeed(row, run.catalogId), draft, run);
-  await openStock(made, draft.stockQuantity, run);
+async function write(db: LocalDb, prepared: Prepared, run: Run): Promise<string> {
+  const product = prepared.stored ?? (await writeProduct(db, prepared, run));
+  await openStock(db, product, prepared, run);
+  return product.id;
+}
 
+async function notesOn({ row, draft, stored }: Prepared, productId: string, run: Run): Promise<string | undefined> {
   const notes: string[] = [];
-  if (made.how === 'before') notes.push('Imported before, and left as it is.');
+  if (stored) notes.push('Imported before, and left as it is.');
   else if (draft.stockQuantity > 0 && !run.listAtStore) {
     notes.push('The open outlet does not sell from this catalog: check the opening stock.');
   }
   if (row.mediaAssetId) {
-    await attachMediaToProduct(made.product.id, row.mediaAssetId, { confirmReuse: true, makePrimary: true }).catch(
-      (error) => notes.push(`The picture was not attached: ${errorMessage(error)}`),
+    await attachMediaToProduct(productId, row.mediaAssetId, { confirmReuse: true, makePrimary: true }).catch((error) =>
+      notes.push(`The picture was not attached: ${errorMessage(error)}`),
     );
   }
-  return { productId: made.product.id, note: notes.join(' ') || undefined };
+  return notes.join(' ') || undefined;
 }
 
-/** Row after row. One that fails is a result like the others. */
+/** The cloud is asked for all rows at once, and the device writes them in one go. Each may still fail by itself. */
+async function publishTogether(rows: readonly BulkRow[], run: Run): Promise<BulkPublishRowResult[]> {
+  const asked = await Promise.allSettled(rows.map((row) => prepare(row, run)));
+  const written = await withDbTransaction(
+    async (db) => {
+      const ids: PromiseSettledResult<string>[] = [];
+      for (const each of asked) {
+        const [id] = await Promise.allSettled([
+          each.status === 'rejected'
+            ? Promise.reject(each.reason)
+            : withSavepoint(db, (part) => write(part, each.value, run)),
+        ]);
+        ids.push(id);
+      }
+      return ids;
+    },
+    { reason: 'product:import' },
+  );
+  return Promise.all(
+    rows.map(async (row, at): Promise<BulkPublishRowResult> => {
+      const about = { rowId: row.id, name: row.name.trim() };
+      const [prepared, saved] = [asked[at], written[at]];
+      if (prepared?.status !== 'fulfilled' || saved?.status !== 'fulfilled') {
+        const reason = saved?.status === 'rejected' ? saved.reason : undefined;
+        return { ...about, ok: false, error: errorMessage(reason, 'Failed to create product.') };
+      }
+      return { ...about, ok: true, productId: saved.value, note: await notesOn(prepared.value, saved.value, run) };
+    }),
+  );
+}
+
 export async function publishBulkProducts(input: PublishInput): Promise<BulkPublishSummary> {
   const { storeId } = input;
   const catalogId = input.catalogId ?? '';
@@ -225,14 +279,12 @@ export async function publishBulkProducts(input: PublishInput): Promise<BulkPubl
   const run: Run = { ...input, catalogId, listAtStore: outlet?.catalogId === catalogId, unitIdOf: unitResolver() };
   const rows = selectBulkRowsToPublish(input.rows);
   const results: BulkPublishRowResult[] = [];
-  for (const [index, row] of rows.entries()) {
-    const about = { rowId: row.id, name: row.name.trim() };
-    input.onProgress?.({ current: index + 1, total: rows.length, lastName: about.name || `Row ${index + 1}` });
-    try {
-      results.push({ ...about, ok: true, ...(await publishRow(row, run)) });
-    } catch (error) {
-      results.push({ ...about, ok: false, error: errorMessage(error, 'Failed to create product.') });
+  for (const together of chunk(rows, ROWS_AT_ONCE)) {
+    for (const [at, { name }] of together.entries()) {
+      const current = results.length + at + 1;
+      input.onProgress?.({ current, total: rows.length, lastName: name.trim() || `Row ${current}` });
     }
+    results.push(...(await publishTogether(together, run)));
   }
   const succeeded = results.filter(({ ok }) => ok).length;
   // The outlets' listings of the new masters come with the next pull.

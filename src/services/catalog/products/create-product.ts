@@ -125,8 +125,8 @@ async function openStock(db: LocalDb, input: NewProduct, productId: string): Pro
 }
 
 /** The product with its units, listings, stock and outbox rows, all or none. It sells at once, also offline. */
-export async function createProduct(input: NewProduct): Promise<Product> {
-  await assertCanMutateOffline();
+export async function createProduct(input: NewProduct, db?: LocalDb): Promise<Product> {
+  await assertCanMutateOffline(db);
   const { storeId, alsoListAtStoreIds = [] } = input;
   const baseUomId = input.baseUomId || (await resolvePieceUnitId());
   const further = alsoListAtStoreIds.filter((id) => id && id !== storeId);
@@ -145,6 +145,6 @@ export async function createProduct(input: NewProduct): Promise<Product> {
       await openStock(db, input, product.id);
       return product;
     },
-    { changed: ['products', 'inventory', 'store_products', 'product_uom_stacks'], reason: 'product:create' },
+    { db, changed: ['products', 'inventory', 'store_products', 'product_uom_stacks'], reason: 'product:create' },
   );
 }

@@ -23,6 +23,10 @@ export const FALLBACK_BASE_UNIT_NAMES = ['Unit', 'Piece', 'Bottle', 'Can', 'Sach
 
 export const normalizeUnitKey = (name: string): string => name.trim().toLowerCase();
 
+/** Weighed or poured, so sold in parts too. */
+export const isMeasure = (name: string): boolean =>
+  /^(kgs?|kilos?|kilogram(me)?s?|g|gram(me)?s?|l|lt|ltr|lit(er|re)s?)$/.test(normalizeUnitKey(name));
+
 export const fallbackUnitId = (name: string): string => FALLBACK_PREFIX + normalizeUnitKey(name);
 
 export const isPersistedCatalogUnitId = (id: string): boolean => id !== '' && !id.startsWith(FALLBACK_PREFIX);

@@ -24,7 +24,7 @@ const FIELDS = [
   { key: 'price', label: 'Price', align: 'right', flex: 1.15 },
   { key: 'cost', label: 'Cost', align: 'right', flex: 1.15 },
   { key: 'sku', label: 'SKU', flex: 1.1 },
-  { key: 'barcode', label: 'Barcode', flex: 1.5 },
+  { key: 'barcode', label: 'Barcode', width: 156 },
   { key: 'stockQty', label: 'Stock', align: 'right', width: 88 },
   { key: 'lowStockThreshold', label: 'Low at', align: 'right', width: 80 },
   { key: 'uom', label: 'Unit', width: 92 },
