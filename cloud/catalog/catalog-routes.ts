@@ -3,7 +3,7 @@ import { asRecords, firstNumber, firstText, isFlagOn, type JsonRecord } from '#l
 import { outletParams } from '../core/audiences.ts';
 import { type Routes, withAccount } from '../core/call.ts';
 import type { Cloud } from '../core/cloud.ts';
-import { omit, pick, pickTyped, requireText, textList } from '../core/input.ts';
+import { omit, pick, pickTyped, requireText } from '../core/input.ts';
 import { conflict, found, invalid } from '../core/refusal.ts';
 import { create, remove, save } from '../core/rows.ts';
 import { enteredColumns, type Row } from '../core/tables.ts';
@@ -85,15 +85,8 @@ export const catalogRoutes: Routes = {
       const home = origin ?? outlets[0] ?? actor.store;
       if (!origin && outlets.length > 1 && (firstNumber(body.stock_quantity) ?? 0) > 0)
         throw invalid('origin_store_id', 'Choose the outlet where this stock lies.');
-      // What is made for no outlet in particular is for all of them.
-      const sellers = origin ? textList(body.also_list_at_store_ids) : outlets.map((store) => store.id);
       const uom_id = firstText(body.base_uom_id) ?? ensureUnit(cloud, { name: 'Piece', abbreviation: 'pcs' }).id;
-      const { price_cents } = createProduct(cloud, home, id, {
-        ...body,
-        catalog_id,
-        also_list_at_store_ids: sellers,
-        base_uom_id: uom_id,
-      });
+      const { price_cents } = createProduct(cloud, home, id, { ...body, catalog_id, base_uom_id: uom_id });
       saveUnitRow(cloud, newSyncUuid(), {
         product_id: id,
         uom_id,
