@@ -40,8 +40,8 @@
     if (window.__POS_PENDING_SALE__) forgetTyping();
     // An update that the app is applying ends in its own reload, after the backup and the sign-out.
     if (window.__POS_PENDING_SALE__ || window.__POS_UPDATING__) return true;
-    // A half-filled form would be lost with the page. Some say so, as they would to somebody who reloads.
-    const isMissed = !dispatchEvent(new Event('beforeunload', { cancelable: true }));
+    // A half-filled form would be lost with the page. Some object by themselves.
+    const isMissed = !dispatchEvent(new Event('may-reload', { cancelable: true }));
     return isMissed || performance.now() - typedAt < TYPING_PAUSE_MS;
   }
 

@@ -98,6 +98,16 @@ export function leavePage(leave: () => void): void {
 /** The same for `work` that ends on another page unless it fails. */
 export const leavePageFor = (work: () => Promise<void>): Promise<void> => (guard ? guard(work, true) : work());
 
+let isReloading = false;
+
+export const isReloadingByItself = (): boolean => isReloading;
+
+/** For a page that must not go on as it is, whatever is half typed on it. */
+export function reloadAtOnce(): void {
+  isReloading = true;
+  location.reload();
+}
+
 export const router = {
   push(href: Href): void {
     if (parseHref(href).pathname === useAddress.getState().pathname) go(href, 1);

@@ -2,6 +2,7 @@
 import { attempt } from '#lib/attempt.ts';
 import { createSignal } from '#lib/signal.ts';
 import { nowMs } from '#lib/time.ts';
+import { reloadAtOnce } from '#platform/navigation.ts';
 import { backUpBeforeUpdate } from './before-update.ts';
 import { FIRST_CHECK_AFTER_MS, isCheckDue, whenUserReturns } from './check-times.ts';
 import { fetchAppReleasePolicy } from './release-policy.ts';
@@ -67,7 +68,7 @@ export class PwaUpdateService {
       if (release === 'unchanged' && !keepCachedApp) {
         await attempt(`${TAG} Reloading with the files that are here:`, dropCachedApp);
       }
-      location.reload();
+      reloadAtOnce();
       return true;
     } finally {
       globalThis.__POS_UPDATING__ = false;

@@ -1,7 +1,7 @@
 import { useEffectEvent, useLayoutEffect } from 'react';
 import { sleep } from '#lib/async.ts';
 import { confirm } from '#platform/alerts.ts';
-import { giveUpPage, guardPage, router } from '#platform/navigation.ts';
+import { giveUpPage, guardPage, isReloadingByItself, router } from '#platform/navigation.ts';
 import { isDesktopHost } from '#platform/runtime.ts';
 import { holdPage } from '../overlays/layers.ts';
 
@@ -69,10 +69,13 @@ async function askToLeave(leave: () => unknown, mayStay = false): Promise<void> 
   await leave();
 }
 
+function keepUnsaved(event: Event): void {
+  if (!isDesktopHost() && !isReloadingByItself() && (filledForms.size > 0 || findMissed())) event.preventDefault();
+}
 // For a reload and a closed tab, where the browser asks in its own words. The desktop host would not ask, but stay.
-globalThis.window?.addEventListener('beforeunload', (event) => {
-  if (!isDesktopHost() && (filledForms.size > 0 || findMissed())) event.preventDefault();
-});
+globalThis.window?.addEventListener('beforeunload', keepUnsaved);
+// From the splash script, which takes a new version up when nothing is lost by it.
+globalThis.window?.addEventListener('may-reload', keepUnsaved);
 
 /** While a page's work is unsaved, every way out of it asks first: its own Back, a link and the browser's Back. */
 export function useConfirmLeave(dirty: boolean, { message, isMissed }: Unsaved = {}): void {

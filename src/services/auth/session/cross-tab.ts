@@ -1,4 +1,5 @@
 // Tabs share one storage, so a sign-out or a change of user in one must reach the others.
+import { reloadAtOnce } from '#platform/navigation.ts';
 import { STORAGE_KEYS, toStoredKey } from '#platform/secure-storage.ts';
 import { hidePermissionDenied } from '../permissions/permission-notice.ts';
 
@@ -18,9 +19,7 @@ export function decideCrossTabAuthAction({ key, oldValue, newValue }: StorageCha
 
 function reloadPage(): void {
   hidePermissionDenied();
-  // The page is another person's now, so what is half typed on it asks nobody.
-  window.addEventListener('beforeunload', (event) => event.stopImmediatePropagation(), true);
-  window.location.reload();
+  reloadAtOnce();
 }
 
 export function subscribeCrossTabAuthReload({ reload = reloadPage } = {}): () => void {

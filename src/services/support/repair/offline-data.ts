@@ -1,5 +1,6 @@
 import { isDatabaseDamaged } from '#db/damage.ts';
 import { attempt } from '#lib/attempt.ts';
+import { reloadAtOnce } from '#platform/navigation.ts';
 import { getSummary, openRowCount } from '#services/outbox/summary.ts';
 import { countChangesWaiting } from '#services/outbox/whole-changes.ts';
 import { exportAndShareRescuePack } from '#services/sync/rescue/rescue-file.ts';
@@ -61,7 +62,7 @@ export function clearOfflineDataAndReload(): Promise<void> {
       if (isWiped) globalThis.history?.replaceState(null, '', '/');
       // The screens still show the old data, so the page goes even when there is no update to take it away.
       const isLeaving = isWiped && (await attempt(`${TAG} No update after clearing`, loadNewestAppFiles));
-      if (isWiped && !isLeaving) location.reload();
+      if (isWiped && !isLeaving) reloadAtOnce();
     }
   });
 }
