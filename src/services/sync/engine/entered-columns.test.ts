@@ -56,6 +56,7 @@ const formOf = (columns: object): any =>
 function filledProduct(code: string) {
   const typed = filled('products', {
     ...{ sku: code, barcode: code, price_cents: 5000, is_active: 1, base_uom_id: demoUnitId('Bag') },
+    ...{ discount_percentage: 12, discount_price_cents: 4400 },
     ...{ discount_start_date: '2026-01-02T00:00:00.000Z', discount_end_date: '2026-01-09T00:00:00.000Z' },
     ...{ expires_on: '2026-12-31', expiry_kind: 'best_before' },
   });
