@@ -1,6 +1,6 @@
 // Somebody counts a busy shelf or a van. They see what lies there, whatever the devices and the cloud have heard by then.
 import { SECOND_MS } from '#lib/time.ts';
-import { asRecord, firstNumber, firstText, sumBy } from '#lib/values.ts';
+import { asRecord, errorMessage, firstNumber, firstText, sumBy } from '#lib/values.ts';
 import { DEMO_BUSINESS, DEMO_PEOPLE } from '../../../cloud/demo/business.ts';
 import { floorId } from '../../../cloud/stock/locations.ts';
 import { stockAt } from '../../../cloud/stock/movements.ts';
@@ -24,10 +24,14 @@ const MOVED = `SELECT total(quantity_change) FROM inventory_adjustments
 const movedIn = ({ cloud: { cloud } }: Shop, storeId: string, placeId: string, productId: string) =>
   cloud.db.number(MOVED, storeId, floorId(storeId), placeId, productId);
 
-/** The movements that only the tills know of. */
+/** The movements that only the tills know of. Null while one of them has closed its file, as for a repair. */
 async function readUnheard({ cloud: { cloud }, tills }: Shop) {
   const sql = `SELECT payload FROM sync_queue WHERE entity_type = 'inventory' AND sync_status <> 'synced'`;
-  const rows = await Promise.all(tills.map((till) => till.peek<{ payload: string }>(sql)));
+  const rows = await Promise.all(tills.map((till) => till.peek<{ payload: string }>(sql))).catch((error) => {
+    if (/connection was closed/.test(errorMessage(error))) return null;
+    throw error;
+  });
+  if (!rows) return null;
   const moves = rows.flat().map(({ payload }) => asRecord(payload));
   const unheard = moves.filter(
     ({ adjustment_id, reference_type }) =>
@@ -43,10 +47,12 @@ async function count(shop: Shop, till: Till, placeId: string, productId: string,
   await shop.everybodyDone();
   await time.pass(STANDSTILL_MS);
 
+  const moves = await readUnheard(shop);
+  if (!moves) return;
   const { beginnings } = books.section(Shelves);
   const key = `${placeId} ${productId}`;
   beginnings.set(key, (beginnings.get(key) ?? 0) - missing);
-  const unheard = (await readUnheard(shop)).filter(
+  const unheard = moves.filter(
     (move) => move.product_id === productId && (move.location_id ?? floorId(String(move.store_id))) === placeId,
   );
   const found =
