@@ -1,4 +1,5 @@
 import { usePermission } from '#features/auth/use-permission.ts';
+import { CustomerShelfPhotos } from '#features/field/photos/recent-photos.tsx';
 import { useLocalQuery } from '#features/shared/use-local-query.ts';
 import { formatCurrency } from '#lib/money.ts';
 import { phoneText } from '#lib/phone.ts';
@@ -118,6 +119,7 @@ export function DetailsTab({ profile, currencyCode, onEdit }: DetailsTabProps) {
           />
         </Card>
       </Section>
+      {showsMoney && <CustomerShelfPhotos customerId={customer.id} onlyIfAny />}
       {customer.notes && (
         <Section title="Notes">
           <Card>

@@ -14,7 +14,7 @@ import {
   deleteCustomer,
   updateCustomer,
 } from '#services/customers/customer-records.ts';
-import { fieldActionBeginHref } from '#services/field/field-links.ts';
+import { fieldActionBeginHref, resolveFieldCustomerRowHref } from '#services/field/field-links.ts';
 import { REGISTER_HREF } from '#services/navigation/paths.ts';
 import { customerChangeBlockReason, setCheckout } from '#services/till/cart/prices.ts';
 import { effectiveCartCustomerId, useCartStore } from '#stores/cart-store.ts';
@@ -48,6 +48,11 @@ const useToastedAction = (failure: string, work: () => Promise<unknown>) =>
 
 async function startOrder(profile: CustomerProfile): Promise<void> {
   const { id, name } = profile.customer;
+  if (isFieldWorkspace()) {
+    const { visitId, customerId } = useCartStore.getState().activeVisit ?? {};
+    const tap = { pressedCustomerId: id, visitId, visitCustomerId: customerId, action: 'take_order' } as const;
+    return router.push(resolveFieldCustomerRowHref(tap) ?? REGISTER_HREF);
+  }
   if (!(await passOpenStopGuard(profile))) return;
   const { items, pendingOrder, paymentProcessing, checkout } = useCartStore.getState();
   const refusal = customerChangeBlockReason(paymentProcessing, checkout.customerId, id);
@@ -126,7 +131,12 @@ export function useCustomerActions(profile: CustomerProfile, host: Host) {
         icon: 'navigate-outline',
         onPress: () => router.push(fieldActionBeginHref({ customerId: id })),
       },
-    mayOrder && { key: 'order', label: 'Order', icon: 'bag-add-outline', onPress: order.run },
+    mayOrder && {
+      key: 'order',
+      label: isFieldWorkspace() ? 'Take order' : 'Order',
+      icon: 'bag-add-outline',
+      onPress: order.run,
+    },
     mayAssign && {
       key: 'cover',
       label: 'Cover',

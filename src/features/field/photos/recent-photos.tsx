@@ -21,10 +21,11 @@ function useRecentPhotos(days: number, customerId?: string) {
   return { scope: viewer.scope, tiles: (!photos.loading && photos.data) || [] };
 }
 
-export function CustomerShelfPhotos({ customerId }: { customerId: string }) {
+/** `onlyIfAny` is for a page that is also that of customers whom no rep visits. */
+export function CustomerShelfPhotos({ customerId, onlyIfAny }: { customerId: string; onlyIfAny?: boolean }) {
   const { scope, tiles } = useRecentPhotos(90, customerId);
   const [open, setOpen] = useState<ShelfPhotoTile | null>(null);
-  if (scope === 'none') return null;
+  if (scope === 'none' || (onlyIfAny && tiles.length === 0)) return null;
   const seeAll = tiles.length > 0 && (
     <Button
       size="sm"

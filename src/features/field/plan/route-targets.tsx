@@ -75,10 +75,10 @@ function RouteForm({ storeId, unsaved, day, route, customers }: RouteFormProps) 
     },
   });
   const { stops } = form.values;
-  const nameOf = (stop: { customer_id: string }) =>
-    customers.find(({ id }) => id === stop.customer_id)?.name ?? 'Customer';
+  const customerOf = (stop: { customer_id: string }) => customers.find(({ id }) => id === stop.customer_id);
+  const nameOf = (stop: { customer_id: string }) => customerOf(stop)?.name ?? 'Customer';
   const offered = customers
-    .filter(({ id }) => !stops.some((stop) => stop.customer_id === id))
+    .filter(({ id, isActive }) => isActive && !stops.some((stop) => stop.customer_id === id))
     .map(({ id, name, town, isOwn }) => ({
       id,
       label: name,
@@ -104,6 +104,11 @@ function RouteForm({ storeId, unsaved, day, route, customers }: RouteFormProps) 
             <Row gap="sm" grow>
               <Text weight="semiBold" lines={2} className={styles.name}>
                 {index + 1}. {nameOf(stop)}
+                {customerOf(stop)?.isActive === 0 && (
+                  <Text as="div" variant="sm" tone="warning">
+                    Switched off
+                  </Text>
+                )}
               </Text>
               <TextField
                 className={styles.time}

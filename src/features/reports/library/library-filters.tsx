@@ -38,13 +38,21 @@ const COMPARISONS = [
   { id: 'prior', label: 'Compare prior' },
 ];
 
+export interface Rep {
+  id: string;
+  label: string;
+}
+
 /** A section without its handler is left out. */
 export interface LibraryFiltersProps {
   audiences: readonly string[];
   audience: ReportView['audience'];
   onAudience(audience: ReportView['audience']): void;
   channel: ReportView['channel'];
-  onChannel(channel: ReportView['channel']): void;
+  onChannel?(channel: ReportView['channel']): void;
+  reps?: readonly Rep[];
+  agentId?: string | null;
+  onAgent?(id: string | null): void;
   outlets?: readonly OutletOption[];
   outletId?: string | null;
   onOutlet?(id: string | null): void;
@@ -60,7 +68,17 @@ export interface LibraryFiltersProps {
 }
 
 export function CcReportFilters(props: LibraryFiltersProps) {
-  const { outlets = [], onOutlets, onOutlet, onCompare, onCustomRange, onSaveView } = props;
+  const {
+    outlets = [],
+    reps = [],
+    onChannel,
+    onAgent,
+    onOutlets,
+    onOutlet,
+    onCompare,
+    onCustomRange,
+    onSaveView,
+  } = props;
   return (
     <Stack gap="group">
       {outlets.length > 1 &&
@@ -77,12 +95,22 @@ export function CcReportFilters(props: LibraryFiltersProps) {
           onChange={(id) => props.onAudience(audienceOf(id))}
         />
       )}
-      <Chips
-        title="Sales channel"
-        options={CHANNEL_OPTIONS}
-        value={props.channel}
-        onChange={(id) => props.onChannel(id === 'all' ? null : id)}
-      />
+      {onAgent && reps.length > 0 && (
+        <Chips
+          title="Sales Rep"
+          options={[{ id: 'all', label: 'All Sales Reps' }, ...reps]}
+          value={props.agentId ?? null}
+          onChange={(id) => onAgent(id === 'all' ? null : id)}
+        />
+      )}
+      {onChannel && (
+        <Chips
+          title="Sales channel"
+          options={CHANNEL_OPTIONS}
+          value={props.channel}
+          onChange={(id) => onChannel(id === 'all' ? null : id)}
+        />
+      )}
       {onCompare && (
         <Chips
           title="Comparison"

@@ -5,7 +5,7 @@ import { SECOND_MS } from '#lib/time.ts';
 import { Banner, FilterChip, Icon, type PageHeaderExportMenu, Row } from '#ui/index.ts';
 import { OutletScopeChip } from '../frame/report-controls.tsx';
 import { AUDIENCE_LABELS, CcReportFilters, CHANNEL_OPTIONS } from './library-filters.tsx';
-import { aboutReport } from './library-reports.ts';
+import { aboutReport, isFieldReport } from './library-reports.ts';
 import type { LibraryReportState } from './use-library-report.ts';
 
 const SLOW_MS = 3 * SECOND_MS;
@@ -30,13 +30,14 @@ function SlowNotice() {
 
 /** What narrows the figures stands above them, or they would pass for the whole. */
 function Lead({ report }: { report: LibraryReportState }) {
-  const { from, to, channel, audience, outletScope } = report;
+  const { from, to, channel, audience, agentId, outletScope } = report;
   const filters = [
     {
       label: from && to && `${formatBusinessDate(from)} – ${formatBusinessDate(to)}`,
       clear: () => report.setPreset(report.preset),
     },
     { label: CHANNEL_OPTIONS.find(({ id }) => id === channel)?.label, clear: () => report.setChannel(null) },
+    { label: report.reps.find(({ id }) => id === agentId)?.label, clear: () => report.setAgentId(null) },
     { label: audience && AUDIENCE_LABELS[audience], clear: () => report.setAudience(null) },
   ].flatMap(({ label, clear }) => (label ? { label, clear } : []));
   return (
@@ -91,7 +92,8 @@ export const libraryFrame = (report: LibraryReportState) => ({
     <CcReportFilters
       {...report}
       onAudience={report.setAudience}
-      onChannel={report.setChannel}
+      onChannel={isFieldReport(report.reportId) ? undefined : report.setChannel}
+      onAgent={report.setAgentId}
       onOutlets={report.setOutletIds}
       onCustomRange={report.setCustomRange}
       onCompare={aboutReport(report.reportId).compares ? report.setCompare : undefined}

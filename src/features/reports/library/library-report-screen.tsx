@@ -36,6 +36,12 @@ function figureOf(field: string, row: JsonRecord, { currency, money }: LibraryRe
   return cents === null ? { value: cellText(field, row, money) } : moneyFigure(cents, currency);
 }
 
+function againstGoal(field: string, row: JsonRecord, { reportId, money }: LibraryReportState): string {
+  const goal = field.replace(/_pct$/, '_goal_pct');
+  const reached = `${labelOf(field, reportId)} ${cellText(field, row, money)}`;
+  return row[goal] == null ? reached : `${reached} (goal ${cellText(goal, row, money)})`;
+}
+
 function kpisOf(report: LibraryReportState, data: ReportData): KpiItem[] {
   const { rows, totals, comparison } = data;
   const prior = comparison?.kpis;
@@ -60,7 +66,7 @@ export function P1ArtifactScreen({ reportId, onBack }: LibraryReportProps) {
   const { data, money } = report;
   const { rows } = data ?? NOTHING_YET;
   const keys = useMemo(() => libraryRowKeys(reportId, rows), [reportId, rows]);
-  const { title = report.title, description, chart, opens } = aboutReport(reportId);
+  const { title = report.title, description, chart, opens, phoneFigures } = aboutReport(reportId);
   const { fields, figures } = useMemo(() => libraryLayout(reportId, data ?? NOTHING_YET), [reportId, data]);
   const note = data?.comparison?.note ?? undefined;
 
@@ -110,7 +116,14 @@ export function P1ArtifactScreen({ reportId, onBack }: LibraryReportProps) {
           <ListRow
             title={lines.title || cellText(fields[0] ?? '', row, money)}
             subtitle={lines.meta}
-            {...(figures[0] && figureOf(figures[0], row, report))}
+            {...(phoneFigures
+              ? {
+                  detail: phoneFigures
+                    .split(' ')
+                    .map((field) => againstGoal(field, row, report))
+                    .join(' · '),
+                }
+              : figures[0] && figureOf(figures[0], row, report))}
             onPress={onRowPress && (() => onRowPress(row))}
           />
         );

@@ -15,6 +15,8 @@ interface AboutReport {
   /** Column titles that differ from those of other reports. */
   labels?: Record<string, string>;
   chart?: ChartOfRows;
+  /** Fields that a phone's row shows by name, each with its goal, in place of the first figure. */
+  phoneFigures?: string;
   /** With the period before. */
   compares?: true;
   pdf?(data: ReportData | undefined, money: (cents: number) => string): string;
@@ -303,6 +305,7 @@ export const CC_ARTIFACT_META: Record<string, AboutReport> = {
     columns:
       'agent_name attendance_pct attendance_goal_pct visits_pct visits_goal_pct productive_pct productive_goal_pct',
     figures: 'attendance_pct',
+    phoneFigures: 'attendance_pct visits_pct productive_pct',
   },
   field_merchandising: {
     title: 'Merchandising',
@@ -330,6 +333,9 @@ export const CC_ARTIFACT_META: Record<string, AboutReport> = {
     icon: 'cash-outline',
   },
 };
+
+/** Of the Sales Reps' work: it has no sales channel, and can be of one rep. */
+export const isFieldReport = (reportId: string): boolean => /^(agent|field)_/.test(reportId);
 
 export const aboutReport = (reportId: string): Partial<AboutReport> =>
   (Object.hasOwn(CC_ARTIFACT_META, reportId) && CC_ARTIFACT_META[reportId]) || {};

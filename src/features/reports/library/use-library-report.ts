@@ -4,7 +4,7 @@ import { useActiveMerchantId, useIsInControlCentre } from '#features/merchant/us
 import { useBusinessCurrency } from '#features/merchant/use-outlet-picker.ts';
 import { useCloudQuery } from '#features/shared/use-cloud-query.ts';
 import { formatCurrency } from '#lib/money.ts';
-import { errorMessage } from '#lib/values.ts';
+import { errorMessage, firstText, type JsonRecord } from '#lib/values.ts';
 import { fetchMerchantReportCsv } from '#services/reports/library/api.ts';
 import { aggregateCcReportArtifacts, ccAvailabilityLabel } from '#services/reports/library/merchant-catalog.ts';
 import { merchantReportCatalogQuery, merchantReportQuery } from '#services/reports/library/queries.ts';
@@ -20,6 +20,8 @@ import { reportExportService } from '#services/reports/report-export.ts';
 import { useAuthStore } from '#stores/auth-store.ts';
 import { showSuccessToast, showWarningToast, useAction } from '#ui/index.ts';
 import type { OutletScope } from '../frame/outlet-scope.ts';
+import type { Rep } from './library-filters.tsx';
+import { isFieldReport } from './library-reports.ts';
 
 export type LibraryReportState = ReturnType<typeof useMerchantCcReport>;
 
@@ -40,6 +42,11 @@ function useReportView(merchantId: string | null, reportId: string) {
     setEdited((state) => ({ restored, view: { ...viewOf(state), savedViewAt: null, ...patch } }));
   return { view: viewOf(edited), change, owner };
 }
+
+const repsIn = (rows: readonly JsonRecord[]): Rep[] =>
+  [...new Map(rows.map((row) => [firstText(row.agent_id), firstText(row.agent_name)]))]
+    .flatMap(([id, label]) => (id && label ? { id, label } : []))
+    .sort((a, b) => a.label.localeCompare(b.label));
 
 /** One report of the business: its view, its figures and its exports. Outside the workspace it is the open outlet's. */
 export function useMerchantCcReport(reportId: string) {
@@ -64,10 +71,17 @@ export function useMerchantCcReport(reportId: string) {
 
   // A saved view may name an outlet that the user has left since, which the cloud would refuse.
   const stillOffered = chosen.outletIds?.filter((id) => !entry || entry.included_store_ids.includes(id));
-  const view = { ...chosen, outletIds: boundTo ? [boundTo.id] : stillOffered?.length ? stillOffered : null };
+  const channel = isFieldReport(reportId) ? null : chosen.channel;
+  const view = { ...chosen, channel, outletIds: boundTo ? [boundTo.id] : stillOffered?.length ? stillOffered : null };
   const runsAt = entry?.availability === 'available_some' ? entry.included_store_ids : null;
   const query = reportQueryOf(reportId, { ...view, outletIds: view.outletIds ?? runsAt });
   const read = useCloudQuery(merchantReportQuery, owner && { merchantId: owner.merchantId, reportId, query });
+  // Of one rep the answer names no others, so those to choose from are in that of all, which has mostly been read before.
+  const ofAll = useCloudQuery(
+    merchantReportQuery,
+    owner && view.agentId ? { merchantId: owner.merchantId, reportId, query: { ...query, agent_id: undefined } } : null,
+  );
+  const reps = isFieldReport(reportId) ? repsIn((view.agentId ? ofAll : read).data?.rows ?? []) : [];
   const failure = read.error ?? (merchantId || merchant.loading ? null : new Error('Choose a business first.'));
 
   const save = useAction(async (write: () => Promise<void>) => {
@@ -110,6 +124,7 @@ export function useMerchantCcReport(reportId: string) {
     /** For `LoadState`. */
     read: { ...read, error: failure },
     outlets,
+    reps,
     outletScope,
     audiences: boundTo ? [] : [...new Set(catalog?.outlets.flatMap(({ audiences }) => audiences))],
     change,
