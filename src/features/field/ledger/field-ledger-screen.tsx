@@ -153,9 +153,11 @@ function StoreFieldLedgerPanel({ drill }: { drill: FieldLedgerDrill }) {
               <Button size="sm" variant="secondary" title="See all field rows" onPress={seeAll} />
             )}
           </Row>
-          <Text as="p" variant="sm" tone="muted">
-            {RETURNS_STAY_IN}
-          </Text>
+          {Boolean(rows?.length) && (
+            <Text as="p" variant="sm" tone="muted">
+              {RETURNS_STAY_IN}
+            </Text>
+          )}
         </>
       }
     />

@@ -9,7 +9,7 @@ import { scoreboardLedgerHref } from '#services/field/ledger/ledger-drill.ts';
 import { galleryTilesFromApiRows } from '#services/field/reports/activity-rows.ts';
 import type { ReportData } from '#services/reports/library/api.ts';
 import { chartColorAt } from '#ui/charts/index.ts';
-import { ListRow, moneyFigure, useResponsive, useThemeStore } from '#ui/index.ts';
+import { ListRow, moneyFigure, Text, useResponsive, useThemeStore } from '#ui/index.ts';
 import type { KpiItem } from '../frame/kpi-row.tsx';
 import { ReportFrame } from '../frame/report-frame.tsx';
 import { cellCents, cellText, libraryRowKeys, phoneLines, textOf } from './library-cells.ts';
@@ -118,10 +118,11 @@ export function P1ArtifactScreen({ reportId, onBack }: LibraryReportProps) {
             subtitle={lines.meta}
             {...(phoneFigures
               ? {
-                  detail: phoneFigures
-                    .split(' ')
-                    .map((field) => againstGoal(field, row, report))
-                    .join(' · '),
+                  detail: phoneFigures.split(' ').map((field) => (
+                    <Text key={field} variant="sm" lines={1} style={{ display: 'block' }}>
+                      {againstGoal(field, row, report)}
+                    </Text>
+                  )),
                 }
               : figures[0] && figureOf(figures[0], row, report))}
             onPress={onRowPress && (() => onRowPress(row))}

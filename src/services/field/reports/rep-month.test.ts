@@ -1,0 +1,220 @@
+import { afterEach, beforeEach, expect, test, vi } from 'vitest';
+import { HOUR_MS, setClock } from '#lib/time.ts';
+import { daysInMonthKey, isoDateOf, isoWeekdayOf, shiftIsoDate, shiftMonthKey } from '#lib/trade/field/calendar.ts';
+import { type JsonRecord, sumBy } from '#lib/values.ts';
+import { updateChequeStatus } from '#services/customers/cheques/status.ts';
+import { recordCustomerPaymentWithAllocations } from '#services/sales/allocations/customer-payments.ts';
+import { writeSaleTransition } from '#services/sales/fulfillment/transition.ts';
+import { paymentService } from '#services/sales/payments/payment-service.ts';
+import { salesService } from '#services/sales/records/sales-service.ts';
+import { returnItems } from '#services/sales/returns/return-items.ts';
+import { addToCart } from '#services/till/cart/quantities.ts';
+import { pauseLiveTill } from '#services/till/session/pause.ts';
+import { resumeParkedTill } from '#services/till/session/resume.ts';
+import { effectiveCartCustomerId, useCartStore } from '#stores/cart-store.ts';
+import { loosePayment } from '#tests/loose-payment.ts';
+import { milk, resetTill } from '#tests/sample-cart.ts';
+import { useSyncedDevice } from '#tests/synced-device.ts';
+import {
+  DEMO_BUSINESS,
+  DEMO_PEOPLE,
+  type DemoPersonKey,
+  demoCustomerId,
+  demoMemberId,
+  demoProductId,
+} from '../../../../cloud/demo/business.ts';
+import { wireAllocations } from '../../../start/allocations.ts';
+import { wireReturns } from '../../../start/returns.ts';
+import { beginVisit, endVisit, getActiveVisit } from '../agent-visit-service.ts';
+import { startDutySession } from '../duty-session-service.ts';
+import { followOpenVisit } from '../visits/cart-visit.ts';
+import { loadFieldOwnReport } from './own-report.ts';
+
+vi.setConfig({ testTimeout: 240_000 });
+
+const MONTH = shiftMonthKey(isoDateOf().slice(0, 7), 2);
+const day = (number: number) => `${MONTH}-${String(number).padStart(2, '0')}`;
+const LAST = day(daysInMonthKey(MONTH));
+const goTo = (date: string, hour = 9) => {
+  const start = Date.parse(`${date}T00:00:00Z`) + hour * HOUR_MS - Date.now();
+  setClock(() => Date.now() + start);
+};
+const eve = shiftIsoDate(day(1), -1);
+// Before the device signs in, so that its session and the demo's past lie before the month.
+beforeEach(() => goTo(eve));
+afterEach(() => {
+  setClock();
+  resetTill();
+});
+
+const { cloud, storeId, sync, newDevice, layAside } = useSyncedDevice('abena');
+const PASTE = demoProductId('NP-117');
+const REPS = ['yaw', 'akosua', 'kwabena'] as const satisfies DemoPersonKey[];
+
+/** The demo has one rep. */
+async function makeRep(person: DemoPersonKey): Promise<void> {
+  const id = demoMemberId(person);
+  await cloud.change('store_members', 'update', { ...(await cloud.row('store_members', id)), role: 'agent' });
+  const assigned_user_id = DEMO_PEOPLE[person].id;
+  const owner = await cloud.signIn('abena');
+  const { data } = await owner.succeed('POST', `/stores/${storeId}/field-stock`, { name: person, assigned_user_id });
+  const goods = { store_id: storeId, location_id: data.id, product_id: PASTE, quantity_base: 100 };
+  await cloud.change('inventory_balances', 'create', goods);
+}
+
+/** What each rep does in the month; `size` tells their amounts apart. */
+function repOf(person: (typeof REPS)[number], size: number) {
+  const userId = DEMO_PEOPLE[person].id;
+  const who = { storeId, agentUserId: userId, coords: { latitude: 6.7, longitude: -1.62 } };
+  const cents = (units: number) => units * size * 350;
+
+  async function sell(units: number, method: string, mode = 'take_now') {
+    const { activeVisit } = useCartStore.getState();
+    const [saleId, total] = [crypto.randomUUID(), cents(units)];
+    const sums = { subtotal_cents: total, tax_cents: 0, total_cents: total };
+    const line = { product_id: PASTE, product_name: 'Paste', quantity: units * size, unit_price_cents: 350 };
+    const metadata: JsonRecord = {
+      ...{ ...sums, store_id: storeId, cashier_id: userId, fulfillment_mode: mode },
+      ...{ customer_id: effectiveCartCustomerId(), visit_id: activeVisit?.visitId, cartItems: [{ ...line, ...sums }] },
+    };
+    const request = loosePayment({ saleId, method, amount: total, currency: 'GHS', metadata });
+    expect(await paymentService.processPayment(request)).toMatchObject({ success: true });
+    return saleId;
+  }
+
+  async function collect(units: number, saleId: string, type: 'payment' | 'cheque') {
+    const open = await getActiveVisit(storeId, userId);
+    const cheque = { cheque_number: '1', bank_code: 'GCB', cheque_date: isoDateOf(), due_date: isoDateOf() };
+    const { id } = await recordCustomerPaymentWithAllocations({
+      ...{ storeId, type, customerId: open?.customer_id ?? '', amountCents: cents(units), recordedBy: userId },
+      ...{ visitId: open?.id, allocationLines: [{ saleId, amountCents: cents(units) }] },
+      ...(type === 'cheque' && { chequeDetails: cheque }),
+    });
+    return id;
+  }
+
+  async function at(customer: string, work: () => Promise<void>) {
+    await startDutySession(who).catch(() => {});
+    const { id: visitId } = await beginVisit({ ...who, customerId: demoCustomerId(customer) });
+    await followOpenVisit(storeId, userId);
+    await work();
+    await endVisit({ ...who, visitId });
+    await followOpenVisit(storeId, userId);
+    await sync();
+  }
+
+  const report = () => loadFieldOwnReport({ storeId, userId, fromDate: day(1), toDate: LAST });
+  return { userId, cents, sell, collect, at, report };
+}
+
+test('the phones, the manager and a plain sum agree on a month of three reps', async () => {
+  const reps = REPS.map((person, index) => ({ person, ...repOf(person, index + 1) }));
+  const weekday = isoWeekdayOf(day(2));
+  for (const person of REPS.slice(1)) await makeRep(person);
+  const manager = async () => cloud.signIn('abena');
+  async function plan(stops: number, weekdays: number[]) {
+    const till = await manager();
+    for (const { userId: agent_user_id } of reps)
+      for (const each of weekdays)
+        await till.succeed('PUT', `/stores/${storeId}/field-plan/routes`, {
+          ...{ agent_user_id, weekday: each },
+          stops: ['adwoa', 'suame', 'efua', 'bantama']
+            .slice(0, stops)
+            .map((key) => ({ customer_id: demoCustomerId(key) })),
+        });
+  }
+  await plan(0, [1, 2, 3, 4, 5, 6, 7]);
+
+  const phones = new Map<string, () => Promise<void>>();
+  const kept: Record<string, { cheque: string; bad: string; order: string }> = {};
+  async function onPhoneOf(person: DemoPersonKey, work: () => Promise<void>) {
+    const takeUp = phones.get(person);
+    await (takeUp ? takeUp() : newDevice(person));
+    wireAllocations();
+    wireReturns();
+    await sync();
+    await work();
+    await sync();
+    resetTill();
+    phones.set(person, layAside());
+  }
+  async function onEachPhone(work: (rep: (typeof reps)[number]) => Promise<void>) {
+    for (const rep of reps) await onPhoneOf(rep.person, () => work(rep));
+  }
+
+  goTo(day(1));
+  await plan(2, [weekday]);
+  goTo(day(2));
+  await onEachPhone((rep) =>
+    rep.at('adwoa', async () => {
+      await rep.sell(2, 'cash');
+      // Paid the same day: one sale, not two.
+      await rep.collect(4, await rep.sell(4, 'on_account'), 'payment');
+    }),
+  );
+  goTo(day(9));
+  await onEachPhone((rep) =>
+    rep.at('suame', async () => {
+      const cheque = await rep.collect(3, await rep.sell(6, 'on_account'), 'cheque');
+      kept[rep.person] = { cheque, bad: '', order: '' };
+    }),
+  );
+  goTo(day(15));
+  await plan(4, [weekday]);
+  goTo(day(16));
+  await onEachPhone((rep) =>
+    rep.at('efua', async () => {
+      const product = { ...milk(), id: PASTE, base_uom_id: null };
+      addToCart({ product, sellOption: null, quantityToAdd: 1 });
+      const paused = pauseLiveTill();
+      expect(paused.ok && (await resumeParkedTill(paused.session.id))).toMatchObject({ ok: true });
+      Object.assign(kept[rep.person]!, { bad: await rep.sell(5, 'cash') });
+    }),
+  );
+  goTo(day(23));
+  await onPhoneOf('abena', async () => {
+    for (const { cheque, bad: saleId } of Object.values(kept)) {
+      for (const step of ['deposited', 'cleared'] as const) await updateChequeStatus(cheque, step);
+      const [line] = (await salesService.getSaleDetail(storeId, saleId))?.items ?? [];
+      const items = [{ itemId: line?.id ?? '', returnQuantity: line?.quantity ?? 0 }];
+      const how = { cashierId: DEMO_PEOPLE.abena.id, refundMethod: 'original', reason: 'Other' } as const;
+      await returnItems({ storeId, saleId, items, ...how });
+    }
+  });
+  goTo(LAST);
+  await onEachPhone((rep) =>
+    rep.at('adwoa', async () => {
+      Object.assign(kept[rep.person]!, { order: await rep.sell(7, 'cash', 'deliver_later') });
+    }),
+  );
+
+  /** In units, by hand. */
+  async function agreeOn(sums: { van: number; booked: number; collected: number; takings: number; returned: number }) {
+    const till = await manager();
+    const path = `/merchants/${DEMO_BUSINESS.id}/reports`;
+    const ask = (id: string) => till.succeed('GET', `${path}/${id}/data?from=${day(1)}&to=${LAST}`);
+    const [scoreboard, targets] = [await ask('agent_visits'), await ask('field_target_attainment')];
+    await onEachPhone(async ({ userId, cents, report }) => {
+      const phone = await report();
+      const ofRep = scoreboard.rows.filter((row: JsonRecord) => row.agent_id === userId);
+      const sumOf = (field: string) => sumBy(ofRep, (row: JsonRecord) => Number(row[field]));
+      const byHand = { van: cents(sums.van), booked: cents(sums.booked), collected: cents(sums.collected) };
+      expect([phone.vanSaleCents, phone.bookedCents, phone.collectedCents]).toEqual(Object.values(byHand));
+      expect(['van_sale_cents', 'booked_cents', 'collected_cents'].map(sumOf)).toEqual(Object.values(byHand));
+      expect([phone.takingsCents, sumOf('returned_cents')]).toEqual([cents(sums.takings), cents(sums.returned)]);
+      // Two stops on the first two of these weekdays, four on the others: the later plan changes no past day.
+      const planned = 2 * 2 + 4 * (LAST < day(30) ? 2 : 3);
+      const target = targets.rows.find((row: JsonRecord) => row.agent_id === userId);
+      expect([phone.visitsPct, target.visits_pct]).toEqual(Array(2).fill(Math.round((4 / planned) * 1000) / 10));
+    });
+  }
+  await agreeOn({ van: 17, booked: 7, collected: 7, takings: 17, returned: 5 });
+
+  // Delivered in the next month, it stands where it was booked.
+  goTo(shiftIsoDate(LAST, 2));
+  await onEachPhone(async ({ person, userId: actorId }) => {
+    const saleId = kept[person]!.order;
+    await writeSaleTransition({ saleId, storeId, actorId, stage: 'delivered', push: { kind: 'outbox' } });
+  });
+  await agreeOn({ van: 24, booked: 0, collected: 7, takings: 24, returned: 5 });
+});
