@@ -29,7 +29,7 @@ type NewMediaAsset = Record<'name' | 'slug' | 'image_path' | 'imagekit_file_id' 
 export const MEDIA_PAGE_SIZE = 60;
 
 /** "all" sends no filter. */
-export type MediaStatus = 'all' | 'active' | 'archived';
+type MediaStatus = 'all' | 'active' | 'archived';
 
 export interface MediaFilter {
   q?: string;

@@ -1,6 +1,7 @@
 import { getBusinessCatalog, listCatalogProducts, listMerchantCatalogs } from '../cloud/business/catalogs.ts';
 import { getBusinessShelfLabels, getProductStoreSellOptions } from '../cloud/business/listings.ts';
 import { getOutletMarketplaceAvailability } from '../cloud/business/outlet-assets.ts';
+import { readProducts } from '../cloud/business/page-query.ts';
 import { cloudQuery } from '../cloud/query.ts';
 import { listBusinessMedia, type MediaFilter } from './media-library.ts';
 import { listOutletsSharingCatalog } from './outlet-catalog.ts';
@@ -26,13 +27,14 @@ export const businessCatalogQuery = cloudQuery({
   name: 'catalog/business-products',
   fetch: ({
     merchantId,
+    limit,
     ...filter
   }: {
     merchantId: string;
     search: string;
     limit: number;
     catalogId?: string | null;
-  }) => getBusinessCatalog(merchantId, filter),
+  }) => readProducts(limit, (page) => getBusinessCatalog(merchantId, { ...filter, ...page })),
   failure: 'Failed to load catalog',
 });
 
@@ -41,13 +43,14 @@ export const catalogProductsQuery = cloudQuery({
   fetch: ({
     merchantId,
     catalogId,
-    ...page
+    search,
+    limit,
   }: {
     merchantId: string;
     catalogId: string;
     search: string;
     limit: number;
-  }) => listCatalogProducts(merchantId, catalogId, page),
+  }) => readProducts(limit, (page) => listCatalogProducts(merchantId, catalogId, { search, ...page })),
   failure: 'Failed to load products',
 });
 

@@ -12,6 +12,8 @@ interface ShelfLabelEditorProps {
   onClose(): void;
 }
 
+const keyOf = (name: string) => name.trim().toLowerCase();
+
 export function ShelfLabelEditor({ label, storeId, onClose }: ShelfLabelEditorProps) {
   const [opened] = useState({ name: label?.name ?? '', description: label?.description ?? '' });
   const form = useForm({
@@ -19,6 +21,10 @@ export function ShelfLabelEditor({ label, storeId, onClose }: ShelfLabelEditorPr
     async onSubmit(fields) {
       if (!fields.name.trim()) throw new FormError({ name: 'Shelf label name is required' });
       if (!storeId) throw new Error('No store found');
+      // Nothing would tell the two apart where a label is chosen.
+      const others = (await categoryService.getAll(storeId)).filter(({ id }) => id !== label?.id);
+      const namesake = others.find(({ name }) => keyOf(name) === keyOf(fields.name));
+      if (namesake) throw new FormError({ name: `There is a shelf label “${namesake.name}” already.` });
       try {
         if (label) await categoryService.update({ id: label.id, ...changedFields(opened, fields) });
         else await categoryService.create({ storeId, ...fields });

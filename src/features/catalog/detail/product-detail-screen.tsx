@@ -1,7 +1,7 @@
 import { useEffect, useEffectEvent, useState } from 'react';
 import { type PermissionHandle, usePermission } from '#features/auth/use-permission.ts';
 import { useLocalQuery } from '#features/shared/use-local-query.ts';
-import { useSafeBackHandler } from '#features/shell/navigation.tsx';
+import { router, useSafeBackHandler } from '#features/shell/navigation.tsx';
 import { formatCurrency } from '#lib/money.ts';
 import { acknowledge } from '#platform/alerts.ts';
 import { canDeleteProducts } from '#services/catalog/products/delete-product.ts';
@@ -11,6 +11,7 @@ import {
   type ProductDetails,
 } from '#services/catalog/products/product-details.ts';
 import { priceHere } from '#services/catalog/products/product-edits.ts';
+import { OUTLET_PICKER_HREF } from '#services/navigation/paths.ts';
 import { syncEvents } from '#services/outbox/sync-events.ts';
 import { activeStoreId, useAuthStore } from '#stores/auth-store.ts';
 import { useWorkspaceModeStore } from '#stores/workspace-mode-store.ts';
@@ -21,6 +22,7 @@ import {
   IconButton,
   ListSkeleton,
   LoadState,
+  Obstacle,
   Page,
   Panel,
   ProductListThumb,
@@ -167,11 +169,17 @@ export function ProductDetailScreen({ productId }: { productId: string }) {
           of={query}
           isEmpty={() => isGone}
           empty={
-            <EmptyState
-              icon="cube-outline"
-              title="Product not found"
-              description="It was deleted, or is not on this device."
-            />
+            details ? (
+              <EmptyState icon="cube-outline" title="This product was deleted" />
+            ) : (
+              <Obstacle
+                icon="cube-outline"
+                title="This product is not on this device"
+                reason="Open an outlet that sells it, and change it there."
+                actionLabel="Choose an outlet"
+                onAction={() => router.push(OUTLET_PICKER_HREF)}
+              />
+            )
           }
         >
           {() => <ListSkeleton />}

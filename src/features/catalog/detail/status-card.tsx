@@ -1,7 +1,7 @@
 import { useState } from 'react';
 import { useLocalQuery } from '#features/shared/use-local-query.ts';
 import { counted, quantityText } from '#lib/quantity.ts';
-import { errorMessage } from '#lib/values.ts';
+import { dotted, errorMessage } from '#lib/values.ts';
 import { productService } from '#services/catalog/product-service.ts';
 import {
   canDeleteProducts,
@@ -12,6 +12,7 @@ import {
 import type { ProductDetails, ProductSyncState } from '#services/catalog/products/product-details.ts';
 import { activeStoreId } from '#stores/auth-store.ts';
 import { Button, KeyValueList, LoadState, Sheet, Stack, showInfo, Text, TextField, useAction } from '#ui/index.ts';
+import { useImageUploadQueue } from '../form/use-image-upload-queue.ts';
 import { ProductWorkspaceCard, SettingsRow, WorkspaceFooterButton } from '../form/workspace-card.tsx';
 
 /** Without I and O, which read as digits. */
@@ -135,6 +136,12 @@ export function StatusCard(props: StatusCardProps) {
   const { details, role } = props;
   const [asking, setAsking] = useState<'status' | 'delete' | null>(null);
   const close = () => setAsking(null);
+  const photos = useImageUploadQueue({ productId: details.product.id }).queuedUploads.length;
+  const { syncState } = details;
+  const changes = dotted(
+    (syncState.status !== 'synced' || photos === 0) && syncText(syncState),
+    photos > 0 && `${counted(photos, 'photo')} waiting to go up`,
+  );
   const isManager = canDeleteProducts(role);
   const askStatus = () =>
     isManager
@@ -154,7 +161,7 @@ export function StatusCard(props: StatusCardProps) {
         {details.isActive ? 'Active' : <Text tone="warning">Inactive</Text>}
       </SettingsRow>
       <SettingsRow label="Changes">
-        <Text tone={details.syncState.status === 'failed' ? 'danger' : undefined}>{syncText(details.syncState)}</Text>
+        <Text tone={syncState.status === 'failed' ? 'danger' : undefined}>{changes}</Text>
       </SettingsRow>
       {asking === 'status' && <StatusSheet details={details} onClose={close} />}
       {asking === 'delete' && <DeleteSheet {...props} onClose={close} />}

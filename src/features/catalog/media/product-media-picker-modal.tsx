@@ -2,16 +2,10 @@ import { useState } from 'react';
 import { useCloudQuery } from '#features/shared/use-cloud-query.ts';
 import { useSettled } from '#features/shared/use-settled.ts';
 import { loadGalleryColumns } from '#services/catalog/gallery-columns.ts';
-import {
-  MEDIA_PAGE_SIZE,
-  type MediaAsset,
-  type MediaFilter,
-  type MediaStatus,
-} from '#services/catalog/media-library.ts';
+import { MEDIA_PAGE_SIZE, type MediaAsset, type MediaFilter } from '#services/catalog/media-library.ts';
 import { businessMediaQuery } from '#services/catalog/queries.ts';
 import { Button, LoadState, SearchField, Sheet, Stack, useResponsive } from '#ui/index.ts';
 import { MediaGrid, MediaTile } from './media-grid.tsx';
-import { MediaStatusChips } from './status-chips.tsx';
 
 interface MediaPickerProps {
   merchantId: string;
@@ -52,7 +46,6 @@ function Pages({ filter, columns, onSelect }: PagesProps) {
 
 export function ProductMediaPickerModal({ merchantId, storeId, onSelect, onClose }: MediaPickerProps) {
   const [search, setSearch] = useState('');
-  const [status, setStatus] = useState<MediaStatus>('all');
   const q = useSettled(search);
   const wide = !useResponsive().isMobile;
   const columns = loadGalleryColumns(wide);
@@ -63,13 +56,7 @@ export function ProductMediaPickerModal({ merchantId, storeId, onSelect, onClose
     <Sheet visible title="Image Gallery" width={1040} style={{ height }} onClose={onClose}>
       <Stack>
         <SearchField washed placeholder="Search pictures" value={search} onChange={setSearch} />
-        <MediaStatusChips value={status} onChange={setStatus} />
-        <Pages
-          key={q + status}
-          filter={{ merchantId, storeId, q, status, limit }}
-          columns={columns}
-          onSelect={onSelect}
-        />
+        <Pages key={q} filter={{ merchantId, storeId, q, limit }} columns={columns} onSelect={onSelect} />
       </Stack>
     </Sheet>
   );

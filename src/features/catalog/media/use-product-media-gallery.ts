@@ -18,7 +18,6 @@ import {
   deleteBusinessMedia,
   MEDIA_PAGE_SIZE,
   type MediaAsset,
-  type MediaStatus,
   slugifyMediaName,
   updateBusinessMedia,
 } from '#services/catalog/media-library.ts';
@@ -69,13 +68,12 @@ function useColumns() {
 export function useProductMediaGallery(merchantId: string, storeId: string | null) {
   const { can } = usePermission(storeId);
   const [search, setSearch] = useState('');
-  const [status, setStatus] = useState<MediaStatus>('all');
   const q = useSettled(search);
   // The cursors of the pages turned so far. They hold for one filter only.
   const [turned, setTurned] = useState({ of: '', cursors: [] as string[] });
-  const cursors = turned.of === `${status}:${q}` ? turned.cursors : [];
-  const turnTo = (next: string[]) => setTurned({ of: `${status}:${q}`, cursors: next });
-  const filter = { merchantId, storeId, q, status, limit: MEDIA_PAGE_SIZE, cursor: cursors.at(-1) };
+  const cursors = turned.of === q ? turned.cursors : [];
+  const turnTo = (next: string[]) => setTurned({ of: q, cursors: next });
+  const filter = { merchantId, storeId, q, limit: MEDIA_PAGE_SIZE, cursor: cursors.at(-1) };
   const media = useCloudQuery(businessMediaQuery, filter);
   const nextCursor = media.data?.next_cursor;
 
@@ -112,7 +110,6 @@ export function useProductMediaGallery(merchantId: string, storeId: string | nul
     await addPictureToLibrary(merchantId, { ...names, uri: captureDraft.uri }, storeId);
     // The newest picture stands first on the first page.
     setSearch('');
-    setStatus('all');
     turnTo([]);
     hold(null);
     showInfo('Saved', 'Image added to your gallery.');
@@ -138,8 +135,8 @@ export function useProductMediaGallery(merchantId: string, storeId: string | nul
   });
 
   return {
-    ...{ media, search, setSearch, status, setStatus, capture },
-    isFiltered: q !== '' || status !== 'all',
+    ...{ media, search, setSearch, capture },
+    isFiltered: q !== '',
     columns: useColumns(),
     canCreate: can('product_media', 'create'),
     openMenu: setMenuAsset,

@@ -1,6 +1,5 @@
 import { MediaGrid, MediaTile } from '#features/catalog/media/media-grid.tsx';
 import { ProductMediaGalleryModals } from '#features/catalog/media/product-media-gallery-modals.tsx';
-import { MediaStatusChips } from '#features/catalog/media/status-chips.tsx';
 import { useProductMediaGallery } from '#features/catalog/media/use-product-media-gallery.ts';
 import { Button, EmptyState, IconButton, LoadState, NoResults, Row, SearchField, Text } from '#ui/index.ts';
 import { MerchantPage, WithMerchant } from '../kit/index.ts';
@@ -63,12 +62,7 @@ function useGalleryParts(merchantId: string) {
   );
 
   const empty = gallery.isFiltered ? (
-    <NoResults
-      onClear={() => {
-        gallery.setSearch('');
-        gallery.setStatus('all');
-      }}
-    />
+    <NoResults onClear={() => gallery.setSearch('')} />
   ) : (
     <EmptyState
       icon="images-outline"
@@ -84,8 +78,7 @@ function useGalleryParts(merchantId: string) {
   const body = (
     <>
       <SearchField placeholder="Search pictures" value={gallery.search} onChange={gallery.setSearch} />
-      <Row wrap justify="space-between">
-        <MediaStatusChips value={gallery.status} onChange={gallery.setStatus} />
+      <Row justify="flex-end">
         <Row role="group" aria-label="Columns">
           <IconButton
             icon="remove"

@@ -83,6 +83,8 @@ export function DetailHeading({ title, onDismiss }: { title: string; onDismiss?(
 interface RecordBrowserProps<Item> {
   page: PageProps;
   of: Loadable<Item[]>;
+  /** The time to load more. */
+  onEndReached?(): void;
   /** Above the search field. */
   notice?: ReactNode;
   /** For a screen that always has one record in hand. A wide window shows it unasked, also while it is filtered out. */
@@ -160,6 +162,7 @@ export function RecordBrowser<Item extends { id: string }>(props: RecordBrowserP
                 <VirtualList
                   label={props.page.title}
                   rows={found}
+                  onEndReached={props.onEndReached}
                   renderRow={(item) => (
                     <AvatarListRow
                       variant="inset"

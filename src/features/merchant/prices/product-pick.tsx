@@ -1,11 +1,21 @@
 import { useState } from 'react';
-import { useCloudQuery } from '#features/shared/use-cloud-query.ts';
 import { useSettled } from '#features/shared/use-settled.ts';
 import { formatCedisPlain } from '#services/catalog/money-cells.ts';
 import { PRICE_UPDATE_MAX_PRODUCTS as MOST } from '#services/catalog/price-review.ts';
 import { businessCatalogQuery } from '#services/catalog/queries.ts';
 import type { CatalogProduct } from '#services/cloud/business/catalogs.ts';
-import { type Column, DataTable, LinkButton, LoadState, Row, SearchField, showInfoToast, Text } from '#ui/index.ts';
+import {
+  Button,
+  type Column,
+  DataTable,
+  LinkButton,
+  LoadState,
+  Row,
+  SearchField,
+  showInfoToast,
+  Text,
+} from '#ui/index.ts';
+import { useProductPages } from '../catalog/use-product-pages.ts';
 import { useBusinessCurrency } from '../use-outlet-picker.ts';
 
 const columnsIn = (currency: string): Column<CatalogProduct>[] => [
@@ -31,7 +41,7 @@ export function ProductPick({ merchantId, picked, onChange }: ProductPickProps) 
   const currency = useBusinessCurrency();
   const [typed, setTyped] = useState('');
   const search = useSettled(typed);
-  const page = useCloudQuery(businessCatalogQuery, { merchantId, search, limit: MOST });
+  const page = useProductPages(businessCatalogQuery, { merchantId, search });
 
   function pick(ids: Set<string>) {
     if (ids.size > MOST) showInfoToast(`At most ${MOST} products at a time`);
@@ -51,7 +61,7 @@ export function ProductPick({ merchantId, picked, onChange }: ProductPickProps) 
             <Row justify="space-between" style={{ minHeight: 44 }}>
               <Text variant="sm" tone="muted">
                 {picked.size} picked
-                {total > products.length && ` · showing ${products.length} of ${total}; search to find the others`}
+                {total > products.length && ` · showing ${products.length} of ${total}`}
               </Text>
               {picked.size > 0 && <LinkButton onPress={() => onChange(new Set())}>Clear</LinkButton>}
             </Row>
@@ -62,6 +72,9 @@ export function ProductPick({ merchantId, picked, onChange }: ProductPickProps) 
               selection={{ keys: picked, onChange: pick, nameOf: ({ name }) => name }}
               onRowPress={({ id }) => pick(picked.symmetricDifference(new Set([id])))}
             />
+            {total > products.length && (
+              <Button variant="secondary" title="Show more" loading={page.loadingMore} onPress={page.showMore} />
+            )}
           </>
         )}
       </LoadState>

@@ -34,6 +34,13 @@ export const MERCHANT_NAV_SECTIONS: { title?: string; items: Item[] }[] = [
     title: 'Goods',
     items: [
       item('catalogs', '/merchant/catalogs', 'Catalogs', 'albums-outline', 'What the business sells'),
+      item(
+        'catalog-listings',
+        '/merchant/catalog-listings',
+        'Catalog listings',
+        'list-outline',
+        'What each outlet sells',
+      ),
       item('price-update', '/merchant/price-update', 'Update prices', 'pricetag-outline', 'Many prices at once'),
       item('price-books', '/merchant/price-books', 'Price books', 'book-outline', 'Prices for partners'),
       item('bulk', '/merchant/bulk', 'Bulk upload', 'cloud-upload-outline', 'Products from a file'),
@@ -68,13 +75,14 @@ export const MERCHANT_NAV_SECTIONS: { title?: string; items: Item[] }[] = [
 export const MERCHANT_NAV_ITEMS = MERCHANT_NAV_SECTIONS.flatMap((section) => section.items);
 
 const SIMPLE_KEYS =
-  'home outlets reports catalogs price-update suppliers warehouses team partners institutions devices'.split(' ');
+  'home outlets reports catalogs catalog-listings price-update suppliers warehouses team partners institutions devices'.split(
+    ' ',
+  );
 
 export const isInSimpleMenu = ({ key }: Item): boolean => SIMPLE_KEYS.includes(key);
 
 export const MERCHANT_NAV_LEGACY_ITEMS = [
   item('products', '/merchant/products', 'Products', 'grid-outline', 'All products in one list'),
-  item('catalog-listings', '/merchant/catalog-listings', 'Catalog listings', 'list-outline', 'What each outlet lists'),
   item('outlet-assets', '/merchant/outlet-assets', 'Outlet assets', 'link-outline', 'What each outlet draws on'),
 ];
 

@@ -5,13 +5,12 @@ import { seededUuid } from '#lib/seeded-ids.ts';
 import { readMoney } from '#lib/typed-number.ts';
 import { errorMessage } from '#lib/values.ts';
 import { type CatalogProduct, listCatalogProducts } from '#services/cloud/business/catalogs.ts';
+import { readProducts } from '#services/cloud/business/page-query.ts';
 import { PRICE_UPDATE_MAX_PRODUCTS } from '../price-review.ts';
 import { type PriceUpdatePatch, savePriceUpdate } from '../price-update.ts';
 import { loadGlobalUnitCatalog, normalizeUnitKey } from '../units/unit-catalog.ts';
 import { type BulkRow, bulkRowSeed, DEFAULT_BULK_UOM } from './bulk-row.ts';
 import type { BulkPublishRowResult } from './publish.ts';
-
-const PAGE = 500;
 
 export interface KnownProduct {
   id: string;
@@ -32,25 +31,18 @@ export interface KnownRow {
 
 type Held = Pick<CatalogProduct, 'id' | 'name' | 'sku' | 'barcode' | 'base_price_cents' | 'base_uom_id'>;
 
-async function readCloudProducts(merchantId: string, catalogId: string): Promise<Held[]> {
-  const products: Held[] = [];
-  for (;;) {
-    const page = await listCatalogProducts(merchantId, catalogId, { limit: PAGE, offset: products.length });
-    products.push(...page.products);
-    if (page.products.length === 0 || products.length >= page.total) return products;
-  }
-}
-
 /** The whole catalog's: a device holds only what its own outlets sell. */
 export async function readKnownProducts(catalog: { merchantId: string; catalogId: string }): Promise<KnownProduct[]> {
   const { merchantId, catalogId } = catalog;
   const sql = `SELECT id, name, sku, barcode, price_cents AS base_price_cents, base_uom_id FROM products
     WHERE catalog_id = ? AND deleted_at IS NULL`;
   const [held, units] = await Promise.all([
-    attempt('[bulk-products] The cloud did not list the catalog', () => readCloudProducts(merchantId, catalogId)),
+    attempt('[bulk-products] The cloud did not list the catalog', () =>
+      readProducts(Infinity, (page) => listCatalogProducts(merchantId, catalogId, page)),
+    ),
     loadGlobalUnitCatalog(),
   ]);
-  const products = held ?? (await withLocalDb((db) => db.all<Held>(sql, [catalogId])));
+  const products: readonly Held[] = held?.products ?? (await withLocalDb((db) => db.all<Held>(sql, [catalogId])));
   return products.map(({ base_price_cents: priceCents, base_uom_id: baseUnitId, ...product }) => {
     const unit = units.find(({ id }) => id === baseUnitId);
     const unitKeys = unit ? [unit.name, unit.abbr].map(normalizeUnitKey) : [];

@@ -1,7 +1,7 @@
 import { useState } from 'react';
 import { refreshQueries, useCloudQuery } from '#features/shared/use-cloud-query.ts';
 import { useSettled } from '#features/shared/use-settled.ts';
-import { useSafeBackHandler } from '#features/shell/navigation.tsx';
+import { useRouteParams, useSafeBackHandler } from '#features/shell/navigation.tsx';
 import { counted } from '#lib/quantity.ts';
 import { dotted, errorMessage } from '#lib/values.ts';
 import { type StoreListingRow, saveListings } from '#services/catalog/masters.ts';
@@ -15,6 +15,7 @@ import {
 import type { BusinessCatalogPage, CatalogProduct } from '#services/cloud/business/catalogs.ts';
 import {
   Banner,
+  Button,
   Card,
   EmptyState,
   FORM_SCREEN_WIDE_MAX_WIDTH,
@@ -38,13 +39,12 @@ import { useActiveMerchantId } from '../../use-active-merchant.ts';
 import { useBusinessCurrency } from '../../use-outlet-picker.ts';
 import { CatalogChips } from '../catalog-chips.tsx';
 import { OutletMarketplaceSwitch } from '../outlet-marketplace-switch.tsx';
+import { useProductPages } from '../use-product-pages.ts';
 import { withCode } from './branch-parts.tsx';
 import { BulkAssignByCategoryPanel } from './bulk-assign-by-category-panel.tsx';
 import styles from './listings.module.css';
 import { ProductStoreListingsEditor } from './product-store-listings-editor.tsx';
 import { StoreProductSellOptionsSection } from './store-product-sell-options-section.tsx';
-
-const PAGE_SIZE = 100;
 
 const refresh = () => refreshQueries(businessCatalogQuery, branchUnitsQuery, outletMarketplaceQuery);
 
@@ -102,12 +102,13 @@ function ProductRow({ merchantId, product, open, onToggle }: ProductRowProps) {
 }
 
 function Listings({ merchantId }: { merchantId: string }) {
-  const [typed, setTyped] = useState('');
+  const linked = useRouteParams();
+  const [typed, setTyped] = useState(linked.search ?? '');
   const [catalogId, setCatalogId] = useState<string | null>(null);
-  const [openId, setOpenId] = useState<string | null>(null);
+  const [openId, setOpenId] = useState(linked.product ?? null);
   const search = useSettled(typed);
   const catalogs = useCloudQuery(merchantCatalogsQuery, { merchantId });
-  const page = useCloudQuery(businessCatalogQuery, { merchantId, search, catalogId, limit: PAGE_SIZE });
+  const page = useProductPages(businessCatalogQuery, { merchantId, search, catalogId });
   // Kept between searches, or the panel above the field would come and go under the typing hand.
   const [stores, setStores] = useState<BusinessCatalogPage['stores']>([]);
   if (page.data && page.data.stores !== stores) setStores(page.data.stores);
@@ -137,10 +138,7 @@ function Listings({ merchantId }: { merchantId: string }) {
       <LoadState of={page} isEmpty={({ products }) => products.length === 0} empty={empty}>
         {({ products, total }) => (
           <Stack gap="sm">
-            <MetaTitle>
-              {counted(total, 'product')}
-              {total > products.length && ` · the first ${products.length} are shown`}
-            </MetaTitle>
+            <MetaTitle>{counted(total, 'product')}</MetaTitle>
             <Card padded={false}>
               {products.map((product) => (
                 <ProductRow
@@ -152,6 +150,14 @@ function Listings({ merchantId }: { merchantId: string }) {
                 />
               ))}
             </Card>
+            {total > products.length && (
+              <Button
+                variant="secondary"
+                title={`Show more (${total - products.length})`}
+                loading={page.loadingMore}
+                onPress={page.showMore}
+              />
+            )}
           </Stack>
         )}
       </LoadState>

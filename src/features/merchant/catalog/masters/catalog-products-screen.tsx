@@ -22,9 +22,8 @@ import {
 } from '#ui/index.ts';
 import { MerchantPage, WithMerchant } from '../../kit/index.ts';
 import { useBusinessCurrency } from '../../use-outlet-picker.ts';
+import { useProductPages } from '../use-product-pages.ts';
 import { useCatalogWrite } from './use-catalog-write.ts';
-
-const PAGE_SIZE = 100;
 
 const lineOf = ({ base_price_cents, sku, listings }: CatalogProduct, currency: string) =>
   dotted(
@@ -42,7 +41,7 @@ function Masters({ merchantId }: { merchantId: string }) {
   const [typed, setTyped] = useState('');
   const search = useSettled(typed);
   const catalog = useCloudQuery(merchantCatalogsQuery, { merchantId }).data?.find(({ id }) => id === catalogId);
-  const page = useCloudQuery(catalogProductsQuery, { merchantId, catalogId, search, limit: PAGE_SIZE });
+  const page = useProductPages(catalogProductsQuery, { merchantId, catalogId, search });
 
   const advice = offersWriting
     ? 'Tap Add product master above. New masters list at every outlet on this catalog.'
@@ -78,14 +77,12 @@ function Masters({ merchantId }: { merchantId: string }) {
       <LoadState of={page} isEmpty={({ products }) => products.length === 0} empty={empty}>
         {({ products, total }) => (
           <>
-            <MetaTitle>
-              {counted(total, 'product')}
-              {total > products.length && ` · the first ${products.length} are shown`}
-            </MetaTitle>
+            <MetaTitle>{counted(total, 'product')}</MetaTitle>
             <VirtualList
               surface
               label="Product masters"
               rows={products}
+              onEndReached={page.showMore}
               renderRow={(product) => (
                 <ListRow
                   showChevron

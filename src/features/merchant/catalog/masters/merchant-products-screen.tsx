@@ -15,10 +15,9 @@ import { RecordBrowser, WithMerchant } from '../../kit/index.ts';
 import { useBusinessCurrency } from '../../use-outlet-picker.ts';
 import { CatalogChips } from '../catalog-chips.tsx';
 import { OutletMarketplaceSwitch } from '../outlet-marketplace-switch.tsx';
+import { useProductPages } from '../use-product-pages.ts';
 import { ProductMasterDetailPane } from './product-master-detail-pane.tsx';
 import { useCatalogWrite } from './use-catalog-write.ts';
-
-const PAGE_SIZE = 200;
 
 const sellingAt = (product: CatalogProduct) => masterListingCounts(product.listings).activeCount;
 
@@ -64,7 +63,7 @@ function Products({ merchantId }: { merchantId: string }) {
   const [doomed, setDoomed] = useState<CatalogProduct>();
   const search = useSettled(typed);
   const catalogs = useCloudQuery(merchantCatalogsQuery, { merchantId }).data;
-  const page = useCloudQuery(businessCatalogQuery, { merchantId, search, catalogId, limit: PAGE_SIZE });
+  const page = useProductPages(businessCatalogQuery, { merchantId, search, catalogId });
   const total = page.data?.total ?? 0;
 
   return (
@@ -77,6 +76,7 @@ function Products({ merchantId }: { merchantId: string }) {
           ),
         }}
         of={{ ...page, data: page.data?.products }}
+        onEndReached={page.showMore}
         notice={
           <>
             <OutletMarketplaceSwitch compact />
@@ -115,7 +115,10 @@ function Products({ merchantId }: { merchantId: string }) {
               catalogName={catalogs?.find(({ id }) => id === product.catalog_id)?.name}
               canDelete={canDelete}
               onEdit={go(productMasterHref(product.id, product.catalog_id ?? '', merchantId))}
-              onManageListings={go('/merchant/catalog-listings')}
+              onManageListings={go({
+                pathname: '/merchant/catalog-listings',
+                params: { product: product.id, search: product.name },
+              })}
               onDelete={() => setDoomed(product)}
             />
           );
