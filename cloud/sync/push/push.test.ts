@@ -299,6 +299,24 @@ describe('catalog', () => {
     ).toMatchObject([{ id: 'row' }]);
   });
 
+  test.each([
+    ['follows the price', { price_cents: 2000 }, 10, 1800],
+    [
+      'follows it also where an older till has worked it out',
+      { price_cents: 2000, discount_price_cents: 1800 },
+      10,
+      1800,
+    ],
+    ['gives way to a discount price', { discount_price_cents: 700 }, null, 700],
+    ['ends with the discount', { discount_percentage: null }, null, null],
+  ])('a percentage %s', async (_, changes, discount_percentage, discount_price_cents) => {
+    const till = await cloud.signIn('kwabena');
+    const made = operation('products', { name: 'Kenkey', price_cents: 1000, discount_percentage: 10 });
+    const { id } = made.payload as { id: string };
+    await till.push(made, operation('products', { id, ...changes, base_version: 1 }, 'update'));
+    expect(await cloud.row('products', id)).toMatchObject({ discount_percentage, discount_price_cents });
+  });
+
   test("a listing's price becomes the outlet price of the base unit", async () => {
     await (await cloud.signIn('kwabena')).push(
       operation('store_products', { product_id: RICE, price_cents: 3100 }, 'update'),

@@ -52,7 +52,8 @@ export function ProductUnitsSummary({
     >
       <div>
         {shown.map((item) => {
-          const cents = item.sell_price_cents ?? (isBase(item) ? productPriceCents : null);
+          const isPriced = productPriceCents != null && (isBase(item) || isFlagOn(item.allow_selling));
+          const cents = item.sell_price_cents ?? (isPriced ? Math.round(productPriceCents * factorOf(item)) : null);
           return (
             <ListRow
               key={item.id}
