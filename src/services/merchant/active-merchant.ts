@@ -3,7 +3,7 @@
 import { create } from 'zustand';
 import { attempt } from '#lib/attempt.ts';
 import { firstText } from '#lib/values.ts';
-import { useAddress } from '#platform/navigation.ts';
+import { type Address, useAddress } from '#platform/navigation.ts';
 import { secureStorage } from '#platform/secure-storage.ts';
 import { CONTROL_CENTRE_HOME_HREF, isAuthOnboardingScreen, isWithin, pathsMatch } from '#services/navigation/paths.ts';
 import { pickDefaultMerchantId } from '#services/navigation/post-login.ts';
@@ -31,7 +31,11 @@ export async function loadRememberedMerchant(): Promise<void> {
 
 export const isInControlCentre = (path: string): boolean => isWithin(path, CONTROL_CENTRE_HOME_HREF);
 
-const isAtOutlet = (path: string) => !isInControlCentre(path) && !isAuthOnboardingScreen(path.split('/')[1]);
+/** The page of a product has its address at the till, and names the business when the Control Centre opens it. */
+const isAtOutlet = ({ pathname, search }: Address) =>
+  !isInControlCentre(pathname) &&
+  !isAuthOnboardingScreen(pathname.split('/')[1]) &&
+  !new URLSearchParams(search).has('merchantId');
 
 /**
  * Somebody who opens price books or the suppliers at a till means those of that outlet's business, so the Control Centre
@@ -41,7 +45,7 @@ export const followOutletIntoControlCentre = (): (() => void) =>
   useAddress.subscribe(({ pathname, isReturn }, before) => {
     if (isReturn || !isInControlCentre(pathname) || pathsMatch(pathname, CONTROL_CENTRE_HOME_HREF)) return;
     const id = useAuthStore.getState().selectedStore?.merchant_id;
-    if (id && isAtOutlet(before.pathname))
+    if (id && isAtOutlet(before))
       void attempt('[ActiveMerchant] Failed to remember', () => persistActiveMerchantId(id));
   });
 

@@ -27,6 +27,7 @@ test('a placeholder is no name', () => {
 test.each([
   ['/store', () => router.push('/merchant/suppliers'), 'A'],
   ['/store', () => router.push('/merchant'), 'B'],
+  ['/product/create?mode=master&merchantId=B', () => router.push('/merchant/suppliers'), 'B'],
   ['/merchant', () => router.push('/merchant/suppliers'), 'B'],
   ['/store', () => useAddress.setState({ pathname: '/merchant/suppliers', isReturn: true }), 'B'],
 ] as const)('from %s of A, with B chosen before (%#)', async (from, go, business) => {
