@@ -3,14 +3,14 @@ import { asRecords, firstNumber, firstText, isFlagOn, type JsonRecord } from '#l
 import { outletParams } from '../core/audiences.ts';
 import { type Routes, withAccount } from '../core/call.ts';
 import type { Cloud } from '../core/cloud.ts';
-import { omit, pick, pickTyped, requireText } from '../core/input.ts';
+import { omit, pick, pickTyped, requireText, textList } from '../core/input.ts';
 import { conflict, found, invalid } from '../core/refusal.ts';
 import { create, remove, save } from '../core/rows.ts';
 import { enteredColumns, type Row } from '../core/tables.ts';
 import { queryWire, wire, wireRows } from '../core/wire.ts';
 import { actorAt, businessActorOf, holdsAnyRight } from '../members/access.ts';
 import { ANY_MEMBER, atOutlet, entry, inBusiness, type WorkCall } from '../members/entries.ts';
-import { SELLABLE_SQL, setListing } from './listings.ts';
+import { listingModeOf, SELLABLE_SQL, setListing } from './listings.ts';
 import { unitAtOutlet } from './outlet-prices.ts';
 import {
   changeProduct,
@@ -82,11 +82,18 @@ export const catalogRoutes: Routes = {
     if (!cloud.db.get('products', id)) {
       const outlets = cloud.db.where('stores', { catalog_id, deleted_at: null });
       const origin = outlets.find((store) => store.id === body.origin_store_id);
-      const home = origin ?? outlets[0] ?? actor.store;
       if (!origin && outlets.length > 1 && (firstNumber(body.stock_quantity) ?? 0) > 0)
         throw invalid('origin_store_id', 'Choose the outlet where this stock lies.');
+      const chosen = textList(body.also_list_at_store_ids);
+      // It is listed where it belongs, so that is an outlet which sells it anyway.
+      const sellsIt = ({ id }: Row<'stores'>) => chosen.includes(id) || listingModeOf(cloud, id) === 'auto_all';
+      const home = origin ?? outlets.find(sellsIt) ?? outlets[0] ?? actor.store;
       const uom_id = firstText(body.base_uom_id) ?? ensureUnit(cloud, { name: 'Piece', abbreviation: 'pcs' }).id;
-      const { price_cents } = createProduct(cloud, home, id, { ...body, catalog_id, base_uom_id: uom_id });
+      const { price_cents } = createProduct(cloud, home, id, {
+        ...body,
+        catalog_id,
+        base_uom_id: uom_id,
+      });
       saveUnitRow(cloud, newSyncUuid(), {
         product_id: id,
         uom_id,

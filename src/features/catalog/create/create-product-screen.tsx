@@ -1,3 +1,4 @@
+import { useBusinessCurrency } from '#features/merchant/use-outlet-picker.ts';
 import { getCurrencySymbol } from '#lib/money.ts';
 import { QUANTITY_DECIMALS } from '#lib/typed-number.ts';
 import { pluralUnitLabel } from '#services/catalog/units/unit-labels.ts';
@@ -31,6 +32,7 @@ const STOCK_CHOICES = [
 export function CreateProductScreen() {
   const { home, step, form, set, editor, next, product, goTo, leave, onUnitsSaved } = useCreateProduct();
   const store = useAuthStore((auth) => auth.selectedStore);
+  const currency = useBusinessCurrency();
   const taxPreview = useStoreTaxPreview(store);
   const width = useMinWidth(FULL_NEXT_LABEL_MIN_WIDTH) ? undefined : 0;
   const isUndecided = step === 'uom' && waysToSellRequiresChoice(form.waysToSell);
@@ -59,8 +61,8 @@ export function CreateProductScreen() {
           selectedUnit={form.unit}
           taxPreview={store ? taxPreview : undefined}
           taxExempt={form.taxExempt}
-          currencyCode={store?.currency_code ?? undefined}
-          currencySymbol={getCurrencySymbol(store?.currency_code)}
+          currencyCode={currency}
+          currencySymbol={getCurrencySymbol(currency)}
           disabled={next.busy}
           onPriceChange={(price) => set({ price })}
           onCostChange={(cost) => set({ cost })}
@@ -114,7 +116,7 @@ export function CreateProductScreen() {
           {product && shouldShowWaysToSellEditor(form.waysToSell) && (
             <SavedUnits
               productId={product.id}
-              currency={store?.currency_code}
+              currency={currency}
               canManage={!next.busy}
               onManage={() => goTo('uom')}
             />

@@ -39,7 +39,9 @@ const TAG = '[CreateProductWizard]';
 /** The wizard's answers, its step, and what Next does on each. */
 export function useCreateProduct() {
   const params = useRouteParams();
-  const store = useAuthStore((auth) => auth.selectedStore);
+  const open = useAuthStore((auth) => auth.selectedStore);
+  // The Control Centre may be at another business, whose shelves and codes are not this outlet's.
+  const store = params.merchantId && open?.merchant_id && open.merchant_id !== params.merchantId ? null : open;
   const access = usePermission();
   const home: ProductHome = {
     isMaster: params.mode === 'master',

@@ -77,14 +77,15 @@ export function OutletSetupWizard(props: WizardProps) {
   const { can } = usePermission(outlet.storeId);
   const [step, setStep] = useState<WizardStep>('outlet');
   const catalog = loaded.catalogs.find(({ id }) => id === form.catalogId) ?? null;
-  // Another catalog is listed whole when it is saved.
-  const picksListings = form.catalogListingMode === 'pick_listings' && form.catalogId === loaded.form.catalogId;
+  // Another catalog, or one that is to list everything, is listed whole when it is saved.
+  const isAsListed =
+    form.catalogId === loaded.form.catalogId && form.catalogListingMode === loaded.form.catalogListingMode;
   const samples = useCloudQuery(
     catalogPreviewQuery,
     catalog && {
       merchantId: outlet.merchantId,
       catalogId: catalog.id,
-      soldAtStoreId: picksListings ? outlet.storeId : null,
+      soldAtStoreId: isAsListed ? outlet.storeId : null,
       limit: SAMPLE_SIZE,
     },
   );
