@@ -5,7 +5,7 @@ import { nowMs } from '#lib/time.ts';
 import { errorMessage } from '#lib/values.ts';
 import { recordPrinterDiag } from './diagnostics.ts';
 import { paperOf } from './escpos/paper.ts';
-import { rasterizeEscposQr } from './escpos/qr-raster.ts';
+import { largestImageBytes, rasterizeEscposQr } from './escpos/qr-raster.ts';
 import { printerEvents } from './events.ts';
 import { AUTO_CONNECT_CONFIG } from './settings.ts';
 import { ensure, type Link } from './transports/link.ts';
@@ -32,6 +32,9 @@ const TAG = '[Connection]';
 
 const connections = new Map<string, Connection>();
 const chains = new Map<string, ReturnType<typeof createChain>>();
+/** A job that broke off in an image left the printer waiting for these bytes. White dots fill it; elsewhere they print nothing. */
+const unfinishedImages = new Map<string, number>();
+const NOTHING = '\0';
 let healthTimer: ReturnType<typeof setInterval> | undefined;
 
 const sharesLink = (printer: Printer): boolean => transportOf(printer) === 'bluetooth';
@@ -111,13 +114,16 @@ const send = (printer: Printer, job: string): Promise<void> =>
   inTurn(printer, async () => {
     const connection = connections.get(printer.id);
     ensure(connection?.status === 'connected' && connection.link, 'Printer not connected');
-    const { drawsQrItself } = connection.link;
+    const paperSize = paperOf(printer);
+    const written = connection.link.drawsQrItself ? job : rasterizeEscposQr(job, paperSize);
+    const unfinished = unfinishedImages.get(printer.id) ?? 0;
     try {
-      const paperSize = paperOf(printer);
-      await connection.link.send(drawsQrItself ? job : rasterizeEscposQr(job, paperSize), { ...printer, paperSize });
+      await connection.link.send(NOTHING.repeat(unfinished) + written, { ...printer, paperSize });
+      unfinishedImages.delete(printer.id);
       connection.consecutiveFailures = 0;
       connection.lastHealthCheck = nowMs();
     } catch (error) {
+      unfinishedImages.set(printer.id, Math.max(unfinished, largestImageBytes(written)));
       countFailure(connection, 'error', errorMessage(error, 'Send failed'));
       throw error;
     }

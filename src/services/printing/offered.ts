@@ -1,8 +1,7 @@
 // Offered to callers to come: the default printer's state, single labels, and slips that never go to a thermal printer.
 import { getPrinterConnectionState } from './auto-connect.ts';
 import { isSafariBrowser } from './capabilities.ts';
-import { wordAt } from './escpos/commands.ts';
-import { RASTER } from './escpos/qr-raster.ts';
+import { rasterImageSizeDots } from './escpos/qr-raster.ts';
 import { printReceiptViaWindow } from './html/print-window.ts';
 import type { PriceLabel } from './label-formatter.ts';
 import { type LabelPrintOptions, printPriceLabels } from './label-print-service.ts';
@@ -39,11 +38,6 @@ export async function printElementById(id: string): Promise<boolean> {
   if (element) return printReceiptViaWindow(element.innerHTML, 'Print');
   console.error(`[WebPrint] Element with id '${id}' not found`);
   return false;
-}
-
-export function rasterImageSizeDots(job: string, at: number): { width: number; height: number } {
-  if (!job.startsWith(RASTER, at) || at + 8 > job.length) return { width: 0, height: 0 };
-  return { width: 8 * wordAt(job, at + 4), height: wordAt(job, at + 6) };
 }
 
 export const rasterImageWidthDots = (job: string, at: number): number => rasterImageSizeDots(job, at).width;

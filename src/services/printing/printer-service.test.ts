@@ -2,6 +2,7 @@ import { afterEach, beforeEach, describe, expect, test, vi } from 'vitest';
 import { sleep } from '#lib/async.ts';
 import type { DurableCopy } from '#platform/durable-storage.ts';
 import { cashReceipt, DRAWER_KICK } from '#tests/sample-receipts.ts';
+import { wordAt } from './escpos/commands.ts';
 import { describePrintResult } from './feedback.ts';
 import type { PrinterFields } from './printer-list.ts';
 // Compiled here, or the first test would spend its time on that.
@@ -175,6 +176,25 @@ describe('printing', () => {
     expect(paper.spare?.match(/=+/)?.[0]).toHaveLength(32);
     expect(paper.spare).not.toContain(DRAWER_KICK);
     expect(describePrintResult(result).message).toContain('“spare”');
+  });
+
+  test('after a job that broke off in a picture, the next one is not taken for the rest of it', async () => {
+    add('till');
+    const stamped = { ...cashReceipt(), fiscal: { id: 'abc', mode: 'simulator' } };
+    host.tcpWrite.mockImplementationOnce(async ({ id, data }) => {
+      await feed(id, data.slice(0, data.length / 2));
+      throw new Error('read ECONNRESET');
+    });
+    expect(await within(5000, service.printReceipt(stamped))).toMatchObject({ queued: true });
+    const brokenOff = paper.till ?? '';
+    await within(5000, service.processQueue());
+    const [, picture = ''] = brokenOff.split('\x1dv0');
+    const missing = wordAt(picture, 1) * wordAt(picture, 3) - (picture.length - 5);
+    expect(missing).toBeGreaterThan(0);
+    const next = paper.till?.slice(brokenOff.length) ?? '';
+    const start = next.indexOf('\x1b@');
+    expect(start).toBeGreaterThanOrEqual(missing);
+    expect(next.slice(0, start)).toBe('\0'.repeat(start));
   });
 
   test('a waiting job does not go to the next printer when that has other paper', async () => {

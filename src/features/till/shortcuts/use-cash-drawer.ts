@@ -1,7 +1,7 @@
 import { useState } from 'react';
 import { usePermission } from '#features/auth/use-permission.ts';
-import { errorMessage } from '#lib/values.ts';
 import { showSuccessToast, showWarningToast } from '#platform/toast.ts';
+import { printerAdvice } from '#services/printing/advice.ts';
 import { loadPrinterService } from '#services/printing/triggers.ts';
 import { useShortcut } from './use-shortcut.ts';
 
@@ -19,7 +19,7 @@ async function pulseDrawer(printerId?: string): Promise<DrawerResult> {
     await printers.initialize();
     return await printers.openCashDrawer(printerId);
   } catch (error) {
-    return { success: false, error: errorMessage(error, NOT_OPENED) };
+    return { success: false, error: printerAdvice(error, NOT_OPENED) };
   }
 }
 

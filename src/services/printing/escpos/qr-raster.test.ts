@@ -2,9 +2,8 @@ import { expect, test } from 'vitest';
 import { toQR } from '#lib/qr.ts';
 import { chunk } from '#lib/values.ts';
 import { scan } from '#tests/scanner.ts';
-import { rasterImageSizeDots } from '../offered.ts';
 import { ESCPOS } from './commands.ts';
-import { rasterizeEscposQr } from './qr-raster.ts';
+import { rasterImageSizeDots, rasterizeEscposQr } from './qr-raster.ts';
 
 test.each([
   ['58mm', 384, 134],

@@ -1,7 +1,7 @@
 // Many small printers do not know the QR commands, but all of them print a bitmap.
 import { attemptSync } from '#lib/attempt.ts';
 import { toQR } from '#lib/qr.ts';
-import { byte, GS, LF, QR_BLOCK, word } from './commands.ts';
+import { byte, GS, LF, QR_BLOCK, word, wordAt } from './commands.ts';
 import { PAPER_CONFIG, type PaperSize } from './paper.ts';
 import { qrBlockEnd, qrBlockText } from './read.ts';
 
@@ -11,7 +11,7 @@ const QUIET_MODULES = 4;
 const MIN_MODULE_DOTS = 3;
 /** Half a millimetre, which phones read easily. Larger ones cost seconds on a slow line, as does more correction. */
 const ENOUGH_MODULE_DOTS = 4;
-export const RASTER = `${GS}v0`;
+const RASTER = `${GS}v0`;
 
 function moduleDots(modulesAcross: number, lineDots: number): number {
   const target = Math.min(TARGET_QR_DOTS, lineDots * MAX_SHARE_OF_LINE);
@@ -43,6 +43,23 @@ function rasterImage(text: string, lineDots: number): string {
     }
   }
   return `${RASTER}\0${word(rowBytes)}${word(height)}${bitmap}${LF}`;
+}
+
+export function rasterImageSizeDots(job: string, at: number): { width: number; height: number } {
+  if (!job.startsWith(RASTER, at) || at + 8 > job.length) return { width: 0, height: 0 };
+  return { width: 8 * wordAt(job, at + 4), height: wordAt(job, at + 6) };
+}
+
+/** How many bytes the largest image of a rasterised job has. A printer that got fewer takes the next job for the rest. */
+export function largestImageBytes(job: string): number {
+  let largest = 0;
+  for (let at = job.indexOf(RASTER); at >= 0; ) {
+    const { width, height } = rasterImageSizeDots(job, at);
+    const size = (width * height) / 8;
+    largest = Math.max(largest, size);
+    at = job.indexOf(RASTER, at + 8 + size);
+  }
+  return largest;
 }
 
 /** The job with a centred image in place of each QR code. */
