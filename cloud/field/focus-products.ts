@@ -1,5 +1,6 @@
 // A plan of focus products is kept for each month. A device's rows have no month, so it gets the current plan only.
 import { CALLED_OFF } from '#lib/trade/called-off.ts';
+import { soldCentsSql, soldQuantitySql } from '#lib/trade/short-supply.ts';
 import { asRecords, firstNumber, firstText, type JsonRecord, parseJson } from '#lib/values.ts';
 import type { Cloud } from '../core/cloud.ts';
 import { requireOneOf, requireText } from '../core/input.ts';
@@ -67,9 +68,9 @@ export function saveProductPlan(cloud: Cloud, store: Row<'stores'>, monthStart: 
 }
 
 const SOLD_SQL = `
-  SELECT total(iif(? = 'revenue', l.subtotal_cents, coalesce(l.base_quantity, l.quantity)))
-  FROM sale_items l JOIN sales s ON s.id = l.sale_id
-  WHERE s.store_id = ? AND l.product_id = ? AND substr(s.created_at, 1, 7) = ? AND l.deleted_at IS NULL
+  SELECT total(iif(? = 'revenue', ${soldCentsSql('s')}, ${soldQuantitySql('s', 'coalesce(line.base_quantity, line.quantity)')}))
+  FROM sale_items line JOIN sales s ON s.id = line.sale_id
+  WHERE s.store_id = ? AND line.product_id = ? AND substr(s.created_at, 1, 7) = ? AND line.deleted_at IS NULL
     AND s.deleted_at IS NULL AND NOT ${CALLED_OFF.sql('s.lifecycle_status')}`;
 
 export function productPlan(cloud: Cloud, storeId: string, month_start: string) {

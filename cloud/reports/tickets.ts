@@ -2,7 +2,7 @@
 import { NEVER_COUNTED } from '#lib/trade/called-off.ts';
 import { METHOD_NAMES } from '#lib/trade/payment-methods.ts';
 import { chosenLabelSql, shelfLabelSql } from '#lib/trade/shelf-labels.ts';
-import { leftBehindSql } from '#lib/trade/short-supply.ts';
+import { leftBehindSql, soldCentsSql, soldQuantitySql } from '#lib/trade/short-supply.ts';
 import { sumBy } from '#lib/values.ts';
 import { average, personSql, type ReportScope, readOutlets } from './scope.ts';
 
@@ -71,21 +71,38 @@ export const ticketsOf = (scope: ReportScope): Ticket[] =>
 export const CATEGORY_SQL = `coalesce((SELECT nullif(name, '') FROM product_categories
   WHERE id = ${shelfLabelSql(chosenLabelSql('@store'))}), 'Uncategorized')`;
 
-const lineSql = (table: string, parent: string, isReturn: 0 | 1) => `
-  SELECT ticket.id AS ticket_id, l.product_id, coalesce(p.name, l.product_name, 'Product') AS product, p.sku,
-    ${CATEGORY_SQL} AS category, abs(l.quantity) AS quantity, abs(l.subtotal_cents) AS cents,
-    abs(coalesce(l.base_quantity, l.quantity)) AS base_quantity, p.cost_cents AS unit_cost_cents
-  FROM ticket CROSS JOIN ${table} l ON l.${parent} = ticket.id LEFT JOIN products p ON p.id = l.product_id
-  WHERE ticket.is_return = ${isReturn} AND l.deleted_at IS NULL`;
+const BASE_QUANTITY = 'coalesce(line.base_quantity, line.quantity)';
+
+const lineSql = (quantity: string, baseQuantity: string, cents: string, lines: string) => `
+  SELECT ticket.id AS ticket_id, line.product_id, coalesce(p.name, line.product_name, 'Product') AS product, p.sku,
+    ${CATEGORY_SQL} AS category, ${quantity} AS quantity, ${cents} AS cents, ${baseQuantity} AS base_quantity,
+    p.cost_cents AS unit_cost_cents
+  FROM ticket ${lines} LEFT JOIN products p ON p.id = line.product_id WHERE line.deleted_at IS NULL`;
+
+const LINES = [
+  lineSql(
+    soldQuantitySql('s'),
+    soldQuantitySql('s', BASE_QUANTITY),
+    soldCentsSql('s'),
+    `CROSS JOIN sales s ON s.id = ticket.id AND NOT ticket.is_return CROSS JOIN sale_items line ON line.sale_id = s.id`,
+  ),
+  lineSql(
+    'abs(line.quantity)',
+    `abs(${BASE_QUANTITY})`,
+    'abs(line.subtotal_cents)',
+    'CROSS JOIN transaction_items line ON line.transaction_id = ticket.id AND ticket.is_return',
+  ),
+].join(' UNION ALL ');
 
 /** The lines of those of the period's tickets that are given. Their figures are never below zero. */
 export function linesOf(scope: ReportScope, tickets: readonly Ticket[]): Line[] {
   const byId = new Map(tickets.map((ticket) => [ticket.id, ticket]));
-  const sql = `WITH ${TICKETS} ${lineSql('sale_items', 'sale_id', 0)} UNION ALL ${lineSql('transaction_items', 'transaction_id', 1)}`;
-  return readOutlets<Omit<Line, 'ticket'> & { ticket_id: string }>(scope, sql).flatMap((line) => {
-    const ticket = byId.get(line.ticket_id);
-    return ticket ? { ...line, ticket } : [];
-  });
+  return readOutlets<Omit<Line, 'ticket'> & { ticket_id: string }>(scope, `WITH ${TICKETS} ${LINES}`).flatMap(
+    (line) => {
+      const ticket = byId.get(line.ticket_id);
+      return ticket && line.quantity > 0 ? { ...line, ticket } : [];
+    },
+  );
 }
 
 export const salesAmong = (tickets: readonly Ticket[]): Ticket[] => tickets.filter(({ is_return }) => !is_return);

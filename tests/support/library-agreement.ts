@@ -35,7 +35,11 @@ export async function expectLibraryToAgree(storeId: string, from: string, to: st
   expect(await amounts('payment_mix')).toEqual(close.tender.map(({ cents }) => cents));
   expect(await amounts('sales_by_cashier')).toEqual(net(close.cashiers));
   expect(await amounts('top_customers')).toEqual(net(await listTopCustomers(storeId, from, to)));
-  expect(await amounts('category_sales')).toEqual(net(await listCategorySales(storeId, from, to)));
+  const categories = net(await listCategorySales(storeId, from, to));
+  expect(await amounts('category_sales')).toEqual(categories);
+  expect((await report('product_sales')).totals.net_merchandise_cents).toBe(sumBy(categories, Number));
+  const sold = sumBy(close.tender, ({ cents }) => cents);
+  expect((await report('funds_status')).totals.amount_cents).toBe(sold);
   const tax = await loadTaxReport(storeId, { from: `${from}T00:00:00.000Z`, to: `${to}T23:59:59.999Z` });
   expect((await report('tax_report')).totals.net_cents).toBe(sumBy(net(tax), Number));
   expect((await report('debtors')).totals.outstanding_cents).toBe(

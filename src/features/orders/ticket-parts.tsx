@@ -13,6 +13,7 @@ type TicketItem = LineQuantity & {
   productName: string | null;
   unitPriceCents: number;
   subtotalCents: number;
+  unavailableSelectedQuantity?: number;
 };
 
 export interface TicketFacts {
@@ -114,6 +115,8 @@ export function PurchasedItems({ order: { id, storeId, items }, currency }: Purc
       `qty ${formatQuantityNumber(item.selectedQuantity || item.quantity || 0)}`,
       firstText(item.selectedUomAbbreviation, item.selectedUomName),
       `${formatCurrency(item.unitPriceCents, currency)} ea`,
+      Boolean(item.unavailableSelectedQuantity) &&
+        `${formatQuantityNumber(item.unavailableSelectedQuantity ?? 0)} not supplied`,
       Boolean(returned.get(item.id)) && `${formatQuantityNumber(returned.get(item.id) ?? 0)} returned`,
     );
   return (

@@ -29,6 +29,30 @@ export const leftBehindSql = (sale: string): string => `iif(${sale}.short_supply
       AND instr(COALESCE(refund.notes, ''), '[rejected:') = 0
       AND iif(json_valid(refund.metadata), json_array_length(refund.metadata, '$.returnedItems'), NULL) = 0), 0)), 0)`;
 
+const MISSING_SHARE = '(1.0 * line.unavailable_selected_quantity / COALESCE(line.selected_quantity, line.quantity))';
+
+const ofShortLine = (sale: string, ordered: string, supplied: string): string =>
+  `iif(${sale}.short_supply_goods_cents > 0 AND line.unavailable_selected_quantity > 0, ${supplied}, ${ordered})`;
+
+/**
+ * SQL over a line `line` of a sale: its amount by the same rule, so that lines and totals tell one story. Of 2 cartons
+ * for 456 with 1 missing, 228 counts.
+ */
+export const soldCentsSql = (sale: string): string =>
+  ofShortLine(
+    sale,
+    'line.subtotal_cents',
+    `line.subtotal_cents - round(1.0 * line.subtotal_cents * ${MISSING_SHARE} * ${leftBehindSql(sale)} / ${sale}.short_supply_goods_cents)`,
+  );
+
+/** Likewise the line's count. The refund for missing goods lists all of them, so then they count as sold before. */
+export const soldQuantitySql = (sale: string, quantity = 'line.quantity'): string =>
+  ofShortLine(
+    sale,
+    quantity,
+    `iif(${leftBehindSql(sale)} < ${sale}.short_supply_goods_cents, ${quantity}, round(${quantity} * (1 - ${MISSING_SHARE}), 4))`,
+  );
+
 /** A line that `decided` does not name is supplied in full. */
 export function planShortSupply(totalCents: number, ordered: readonly OrderedLine[], decided: unknown) {
   const decisions = new Map(asRecords(decided).map((line) => [line.itemId, line]));

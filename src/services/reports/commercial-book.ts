@@ -2,7 +2,7 @@
 import { jsonOrEmpty } from '#db/json-sql.ts';
 import type { LocalDb } from '#db/types.ts';
 import { NEVER_COUNTED } from '#lib/trade/called-off.ts';
-import { leftBehindSql } from '#lib/trade/short-supply.ts';
+import { leftBehindSql, soldCentsSql, soldQuantitySql } from '#lib/trade/short-supply.ts';
 import { errorMessage, firstNumber } from '#lib/values.ts';
 import { CLEARED_DEBT_CENTS } from '#services/sales/transactions/returns-sql.ts';
 
@@ -41,6 +41,8 @@ const SALES = {
   time: 't.placed_at',
   cents: `t.total_cents - ${leftBehindSql('t')}`,
   lines: 'sale_items line ON line.sale_id = t.id AND line.deleted_at IS NULL',
+  lineQuantity: soldQuantitySql('t'),
+  lineCents: soldCentsSql('t'),
   counts: `t.deleted_at IS NULL AND NOT ${NEVER_COUNTED.sql('t.lifecycle_status')}
     AND (COALESCE(t.buyer_payment_status, '') IN ('paid', 'partially_paid', 'refunded', 'partially_refunded')
       OR ${HAS_BEEN_COLLECTED_ON})`,
@@ -51,6 +53,8 @@ const TRANSACTIONS = {
   time: 't.created_at',
   cents: `t.total_cents - ${CLEARED_DEBT_CENTS}`,
   lines: 'transaction_items line ON line.transaction_id = t.id AND line.deleted_at IS NULL',
+  lineQuantity: 'line.quantity',
+  lineCents: 'line.subtotal_cents',
   counts: "t.deleted_at IS NULL AND t.payment_status IN ('completed', 'refunded', 'partially_refunded')",
 };
 
@@ -98,8 +102,9 @@ async function readSides(db: Reader, sides: Side[], scope: BookScope, totalsOnly
     ({ time, table, cents }) => `SELECT ${time} AS created_at, ${cents} AS total_cents FROM ${table} t`,
   );
   const lines = union(
-    ({ table, lines }) =>
-      `SELECT line.product_id, line.product_name, line.quantity, line.subtotal_cents FROM ${table} t CROSS JOIN ${lines}`,
+    ({ table, lines, lineQuantity, lineCents }) =>
+      `SELECT line.product_id, line.product_name, ${lineQuantity} AS quantity, ${lineCents} AS subtotal_cents
+       FROM ${table} t CROSS JOIN ${lines}`,
   );
   const detail = <Row>(sql: string) => (totalsOnly ? [] : db.all<Row>(sql, values));
 

@@ -6,7 +6,7 @@ import { roundQuantity } from '#lib/quantity.ts';
 import { nowMs, toIso } from '#lib/time.ts';
 import { withOrderNumber } from '#lib/trade/order-reference.ts';
 import { chosenLabelSql, shelfLabelSql } from '#lib/trade/shelf-labels.ts';
-import { leftBehindSql } from '#lib/trade/short-supply.ts';
+import { leftBehindSql, soldCentsSql, soldQuantitySql } from '#lib/trade/short-supply.ts';
 import { CHANGE_TYPE_SQL, ONE_CHANGE_SQL } from '#lib/trade/stock-count.ts';
 import { sumBy } from '#lib/values.ts';
 import { loadStoreTimezone } from './store-timezone.ts';
@@ -94,15 +94,17 @@ export async function getInventoryMovements(query: MovementQuery): Promise<Inven
   }));
 }
 
-const LINE_COLUMNS =
-  't.id AS sale_id, t.store_id, line.product_id, line.product_name, line.quantity, line.subtotal_cents';
+const LINE_COLUMNS = 't.id AS sale_id, t.store_id, line.product_id, line.product_name';
 
 /** Each sale once: from `sales`, and from `transactions` where that has no row. Returns are not taken off. */
 const SOLD_LINES = `WITH sold AS (
-  SELECT t.placed_at AS sold_at, t.total_cents - ${leftBehindSql('t')} AS total_cents, ${LINE_COLUMNS} FROM sales t CROSS JOIN sale_items line ON line.sale_id = t.id
+  SELECT t.placed_at AS sold_at, t.total_cents - ${leftBehindSql('t')} AS total_cents, ${LINE_COLUMNS},
+    ${soldQuantitySql('t')} AS quantity, ${soldCentsSql('t')} AS subtotal_cents
+  FROM sales t CROSS JOIN sale_items line ON line.sale_id = t.id
   WHERE ${SALE_COUNTS} AND line.deleted_at IS NULL
   UNION ALL
-  SELECT t.created_at, t.total_cents, ${LINE_COLUMNS} FROM transactions t CROSS JOIN transaction_items line ON line.transaction_id = t.id
+  SELECT t.created_at, t.total_cents, ${LINE_COLUMNS}, line.quantity, line.subtotal_cents
+  FROM transactions t CROSS JOIN transaction_items line ON line.transaction_id = t.id
   WHERE ${LEGACY_TICKET_COUNTS} AND line.deleted_at IS NULL)`;
 
 function readSold<Row>(select: string, { storeId, startDate = '', endDate }: AnalyticsQuery): Promise<Row[]> {
@@ -133,7 +135,7 @@ const performanceSql = (columns: string, groupBy: string) => `
          round(total(sold.quantity), 4) AS total_quantity_sold, count(DISTINCT sale_id) AS total_transactions
   FROM sold LEFT JOIN products p ON p.id = sold.product_id
     LEFT JOIN product_categories pc ON pc.id = ${shelfLabelSql(chosenLabelSql('sold.store_id'))}
-  GROUP BY ${groupBy} ORDER BY total_revenue_cents DESC`;
+  GROUP BY ${groupBy} HAVING total_quantity_sold > 0 ORDER BY total_revenue_cents DESC`;
 
 export const getProductPerformance = (query: AnalyticsQuery) =>
   readSold<ProductPerformance>(

@@ -2,11 +2,13 @@ import { expect, test, vi } from 'vitest';
 import { addCalendarDay, businessDateInTimezone, listBusinessDates } from '#lib/calendar/index.ts';
 import { nowMs } from '#lib/time.ts';
 import { type JsonRecord, sumBy } from '#lib/values.ts';
+import { updateChequeStatus } from '#services/customers/cheques/status.ts';
 import { listCollectionsDue } from '#services/sales/allocations/collections-due.ts';
 import { voidSaleWithAccount } from '#services/sales/cancellation/void-with-account.ts';
 import { markOrderDelivered } from '#services/sales/fulfillment/delivery.ts';
 import { saveDeliveryFee } from '#services/sales/fulfillment/delivery-edits.ts';
 import { settleOutstandingSalePayment } from '#services/sales/fulfillment/settlement.ts';
+import { commitShortPick } from '#services/sales/fulfillment/short-pick.ts';
 import { paymentService } from '#services/sales/payments/payment-service.ts';
 import { returnItems } from '#services/sales/returns/return-items.ts';
 import { loadReturnableSale } from '#services/sales/returns/returned-so-far.ts';
@@ -14,11 +16,15 @@ import { DEMO_PEOPLE, demoProductId } from '#tests/cloud.ts';
 import { expectLibraryToAgree, sumOfColumn } from '#tests/library-agreement.ts';
 import { loosePayment } from '#tests/loose-payment.ts';
 import { useSyncedDevice } from '#tests/synced-device.ts';
+import { wireAllocations } from '../../start/allocations.ts';
 import { listCommercialSales } from './commercial-sales.ts';
 import { readOutletBook } from './dashboard.ts';
+import { getDailySalesSummary, getProductPerformance } from './inventory-analytics.ts';
+import { buildHistoryCsv, buildLineItemsCsv, buildProductsCsv } from './orders/order-csv.ts';
 import { aggregateLineItemsByProduct } from './orders/product-sales.ts';
 import { salesOutstandingHeaderCents, salesReceivedHeaderCents } from './orders/ticket-money.ts';
-import { readTickets } from './orders/tickets.ts';
+import { isCancelledTicket, readTickets } from './orders/tickets.ts';
+import { isStandingSale, soldLines, ticketsValueCents } from './orders/view-rows.ts';
 import { countPendingSync } from './pending-sync.ts';
 import { loadCashDrawer } from './till/cash-drawer.ts';
 import { computeDayClose } from './till/day-close.ts';
@@ -81,6 +87,7 @@ const tomorrow = addCalendarDay(today, 1);
 async function readSums(): Promise<Record<string, number>> {
   const net = (rows: { netCents: number }[]) => sumBy(rows, (row) => row.netCents);
   const tax = await loadTaxReport(storeId, { from: `${today}T00:00:00.000Z`, to: `${tomorrow}T23:59:59.999Z` });
+  const insights = { storeId, startDate: `${today}T00:00:00.000Z`, endDate: `${tomorrow}T23:59:59.999Z` };
   return {
     ...(await loadCashDrawer(storeId, today, tomorrow, 'Africa/Accra')),
     ...Object.fromEntries(tax.map((row) => [row.code, row.netCents])),
@@ -91,6 +98,8 @@ async function readSums(): Promise<Record<string, number>> {
     byHour: net(await listHourlySalePoints(storeId, today, tomorrow)),
     byCustomer: net(await listTopCustomers(storeId, today, tomorrow)),
     byCategory: net(await listCategorySales(storeId, today, tomorrow)),
+    insights: sumBy(await getDailySalesSummary(insights), (day) => day.total_revenue_cents),
+    topProducts: sumBy(await getProductPerformance(insights), (product) => product.total_revenue_cents),
     debts: sumOfColumn(buildCollectionsCsv(await listCollectionsDue(storeId)), 1),
   };
 }
@@ -100,56 +109,61 @@ async function expectTheDaysFigures(): Promise<void> {
   expect(Object.fromEntries(added)).toEqual({
     ...{ salesCents: 7000 + 10_000 + 6000 + 9000, collectedCents: 12_000 + 3000, refundedCents: 4000 },
     ...{ totalCents: 43_000, withRepsCents: 0 },
-    ...{ VAT: 3900, NHIL: 1950, GETFUND: 650, taxCsv: 6500 },
+    ...{ VAT: 4020, NHIL: 2010, GETFUND: 670, taxCsv: 6700 },
     // None of these takes a return off, and lines are before the coupon.
-    ...{ byHour: 71_000, byCustomer: 71_000, byCategory: 72_000 },
-    // The day close's net, without the cheque that has not cleared.
-    home: 65_000 - 2000,
+    ...{ byHour: 73_000, byCustomer: 73_000, insights: 73_000, byCategory: 74_000, topProducts: 74_000 },
+    // The day close's net, without the order that nothing was paid for.
+    home: 67_000 - 2000,
     debts: 5000 + 2000 + 2000,
   });
 
   const sales = (await listCommercialSales(storeId, today, tomorrow)).filter(({ id }) => made.has(id));
   const close = computeDayClose(sales, null, listBusinessDates(today, tomorrow));
   expect(close).toMatchObject({
-    txCount: 9,
-    grossCents: 64_900,
+    txCount: 10,
+    grossCents: 64_900 + 1800,
     discountCents: 1000,
     returnCents: 4000 + 2000,
-    netCents: 71_000 - 6000,
-    taxCents: 7100 - 600,
-    basketCents: 7222,
-    creditExtendedCents: 8000,
+    netCents: 73_000 - 6000,
+    taxCents: 7300 - 600,
+    basketCents: 6700,
+    creditExtendedCents: 8000 + 2000,
     cashExpectedCents: 10_000 + 9000 + 7000,
-    receivedCents: 10_000 + 9000 + 10_000 + 6000 + 4000 + 12_000,
+    receivedCents: 10_000 + 9000 + 10_000 + 6000 + 4000 + 12_000 + 2000,
     tender: [
       { method: 'cash', cents: 10_000 + 10_000 + 9000 + 7000, count: 4 },
       { method: 'cod', cents: 12_000, count: 1 },
-      { method: 'on_account', cents: 8000, count: 1 },
+      { method: 'on_account', cents: 8000 + 2000, count: 2 },
       { method: 'card', cents: 4000 + 3000, count: 1 },
       { method: 'mobile_money', cents: 6000, count: 1 },
       { method: 'cheque', cents: 2000, count: 1 },
     ],
-    cashiers: [{ cashierId, txCount: 9, netCents: 71_000 }],
+    cashiers: [{ cashierId, txCount: 10, netCents: 73_000 }],
   });
-  expect(sumOfColumn(buildDayCloseCsv('Adum', 'Abena', close, sales).split('\n\n')[3]!, 7)).toBe(71_000);
+  expect(sumOfColumn(buildDayCloseCsv('Adum', 'Abena', close, sales).split('\n\n')[3]!, 7)).toBe(73_000);
   expect(sumBy(sales, (sale) => sale.shippingCents)).toBe(1500);
-  expect(sumOfColumn(buildTenderCsv(close), 1)).toBe(71_000);
-  expect(sumOfColumn(buildCashierCsv(close.cashiers), 2)).toBe(71_000);
+  expect(sumOfColumn(buildTenderCsv(close), 1)).toBe(73_000);
+  expect(sumOfColumn(buildCashierCsv(close.cashiers), 2)).toBe(73_000);
 
   const { ledgers, orders: all } = await readTickets({ storeId });
   const orders = all.filter(({ id }) => made.has(id));
   // Unlike the day close, the history counts what was paid in part.
-  expect(salesReceivedHeaderCents(orders, ledgers)).toBe(51_000 + 6000 + 3000 - 4000);
+  expect(salesReceivedHeaderCents(orders, ledgers)).toBe(51_000 + 2000 + 6000 + 3000 - 4000);
   expect(salesOutstandingHeaderCents(orders)).toBe(5000 + 2000 + 2000);
-  const standing = orders.filter((order) => order.totalCents > 0 && order.displayStatusKey !== 'cancelled');
-  expect(aggregateLineItemsByProduct(standing.flatMap((order) => order.items))).toMatchObject([
-    { quantity: 36, salesCents: 72_000, orderCount: 9 },
-  ]);
+  expect(ticketsValueCents(orders)).toBe(close.netCents);
+  const counted = orders.filter((order) => !isCancelledTicket(order));
+  expect(sumOfColumn(buildHistoryCsv(counted, 'Africa/Accra', { keys: ['total'] }), 0) * 100).toBe(close.netCents);
+  const lines = soldLines(orders.filter(isStandingSale));
+  const products = aggregateLineItemsByProduct(lines);
+  expect(products).toMatchObject([{ quantity: 37, salesCents: 74_000, orderCount: 10 }]);
+  expect(sumOfColumn(buildLineItemsCsv(lines, 'Africa/Accra', ['quantity', 'lineTotal']), 1)).toBe(740);
+  expect(sumOfColumn(buildProductsCsv(products), 5)).toBe(740);
 }
 
 test('a day reckoned by hand reads the same offline, after a sync, in the library and on a second till', async () => {
   const withoutDebt = 'SELECT id FROM customers WHERE NOT is_default AND credit_balance_cents = 0';
   customerId = (await db.first<{ id: string }>(withoutDebt))!.id;
+  wireAllocations();
   morning = await readSums();
   setOnline(false);
   const deposit = await sell('cash', 5, { fulfillmentMode: 'deliver_later' }, 7000);
@@ -170,13 +184,27 @@ test('a day reckoned by hand reads the same offline, after a sync, in the librar
     permissionsReady: true,
   });
   expect(delivered.status).toBe('delivered');
-  await sell('cheque', 1, { chequeDetails });
+  const cheque = await sell('cheque', 1, { chequeDetails });
+  const short = { saleId: await sell('on_account', 2, { fulfillmentMode: 'deliver_later' }), storeId };
+  const [line] = (await loadReturnableSale(storeId, short.saleId))!.items;
+  await commitShortPick({
+    ...short,
+    ...{ actorId: cashierId, isMarketplace: false, online: false },
+    lines: [{ itemId: line!.id, fulfilledSelectedQuantity: 1 }],
+  });
   // No money goes back, since 4000 are still owed. The goods are no longer sold all the same.
   await takeBack(await sell('cash', 5, {}, 6000), 1);
   await sell('cash', 5, { ...taxed(9000), coupon_discount_cents: 1000 }, 9000);
   const voided = await sell('cash', 2);
   await takeBack(voided, 1);
   await voidSaleWithAccount(voided);
+
+  const [taken] = await db.all<{ id: string }>(
+    "SELECT id FROM credit_transactions WHERE type = 'cheque' AND transaction_id = ?",
+    [cheque],
+  );
+  await updateChequeStatus(taken!.id, 'deposited');
+  await updateChequeStatus(taken!.id, 'cleared');
 
   await expectTheDaysFigures();
   expect(await countPendingSync(storeId)).toBeGreaterThanOrEqual(made.size);

@@ -14,7 +14,7 @@ interface CustomerDetailProps {
     id: string;
     orderDate: string | null;
     paymentMethod: string | null;
-    totalCents: number;
+    valueCents: number;
     dueCents: number;
   }[];
   canRecordPayment: boolean;
@@ -68,13 +68,13 @@ export function PaymentFollowUpCustomerDetail(props: CustomerDetailProps) {
           <Text tone="muted">No recent unpaid tickets for this customer in the current filter.</Text>
         ) : (
           <Card padded={false}>
-            {historyOrders.map(({ id, orderDate, paymentMethod, totalCents, dueCents }) => (
+            {historyOrders.map(({ id, orderDate, paymentMethod, valueCents, dueCents }) => (
               <ListRow
                 key={id}
                 dense
                 title={localDay(orderDate)}
                 value={formatCurrency(dueCents, currencyCode)}
-                subtitle={`${formatPaymentFollowUpMethodLabel(paymentMethod)} · ${formatCurrency(totalCents, currencyCode)}`}
+                subtitle={`${formatPaymentFollowUpMethodLabel(paymentMethod)} · ${formatCurrency(valueCents, currencyCode)}`}
                 showChevron
                 onPress={() => props.onOpenOrder(id)}
               />

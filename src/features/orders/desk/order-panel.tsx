@@ -5,6 +5,7 @@ import { formatCurrency } from '#lib/money.ts';
 import { phoneText } from '#lib/phone.ts';
 import { dotted } from '#lib/values.ts';
 import { type DeskOrder, orderOwing } from '#services/sales/fulfillment/order-desk.ts';
+import { suppliedCents } from '#services/sales/records/linked-money.ts';
 import type { SaleItemRecord } from '#services/sales/records/types.ts';
 import {
   AnchoredMenu,
@@ -150,7 +151,7 @@ export function OrderPanel({ order, steps, corrections, busy, currency, timeZone
           <Total
             label={owedCents > 0 ? 'To collect' : 'Total'}
             note={dotted(tenderLabel(order), stage && order.moneyStatusLabel)}
-            cents={owedCents || order.totalCents}
+            cents={owedCents || suppliedCents(order)}
             currency={currency}
           />
           {next && (

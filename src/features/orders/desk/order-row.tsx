@@ -5,7 +5,7 @@ import { dotted } from '#lib/values.ts';
 import { orderOwing, orderStatusOf } from '#services/sales/fulfillment/order-desk.ts';
 import { fulfillmentStatusLabel } from '#services/sales/fulfillment/status-words.ts';
 import { PART_PAID_MONEY_LABEL } from '#services/sales/part-paid.ts';
-import type { WithLinkedDue } from '#services/sales/records/linked-money.ts';
+import { suppliedCents, type WithLinkedDue } from '#services/sales/records/linked-money.ts';
 import { Avatar, Checkbox, ListRow, moneyFigure, Stage, Text } from '#ui/index.ts';
 import { SaleOriginBadge } from '../sale-origin-marks.tsx';
 import { batchLabel, customerTitle, displayStage, tenderLabel } from './order-words.ts';
@@ -69,9 +69,9 @@ export function OrdersQueueRow({ order, currency, timeZone, wide, onToggleSelect
       detail={!wide && hint}
       middle={wide && <span className={styles.stage}>{progress}</span>}
       note={!wide && <span className={styles.narrowStage}>{progress}</span>}
-      {...moneyFigure(order.totalCents, currency)}
+      {...moneyFigure(suppliedCents(order), currency)}
       selected={props.selected || props.batchSelected}
-      accessibilityLabel={[title, about, formatCurrency(order.totalCents, currency), status, owed]
+      accessibilityLabel={[title, about, formatCurrency(suppliedCents(order), currency), status, owed]
         .filter(Boolean)
         .join(', ')}
       onPress={props.onPress}

@@ -24,7 +24,7 @@ import type { Place } from './use-order-report.ts';
 
 /** Give it the ticket's id as its key: what was typed belongs to one order. */
 export function DeliveryDetail({ ticket, place, onDismiss }: { ticket: OrderTicket; place: Place; onDismiss(): void }) {
-  const { id, storeId, shippingCents, totalCents } = ticket;
+  const { id, storeId, shippingCents, valueCents } = ticket;
   const { can } = usePermission();
   const userId = useAuthStore((auth) => auth.user?.id ?? null);
   const [typedDay, setTypedDay] = useState<string | null>(null);
@@ -33,9 +33,9 @@ export function DeliveryDetail({ ticket, place, onDismiss }: { ticket: OrderTick
   const saving = useDeliveryEdit('save delivery fee');
   const settlement = useDeliverySettlement(id);
   const print = useAction(() => printTicketReceipt(deliveryReceiptOf(ticket)));
-  const suggested = useLocalQuery(['store_settings'], () => loadSuggestedDeliveryFee(storeId, totalCents), [
+  const suggested = useLocalQuery(['store_settings'], () => loadSuggestedDeliveryFee(storeId, valueCents), [
     storeId,
-    totalCents,
+    valueCents,
   ]).data;
 
   const money = (cents: number) => formatCurrency(cents, place.currency);
@@ -70,7 +70,7 @@ export function DeliveryDetail({ ticket, place, onDismiss }: { ticket: OrderTick
       onDismiss={onDismiss}
       customerLabel={customerLabelOf(ticket)}
       institutionLabel={ticket.institutionName ?? 'No institution'}
-      goodsTotalLabel={money(totalCents)}
+      goodsTotalLabel={money(valueCents)}
       goodsOnlyHint="Goods total stays separate from delivery. Fee never adds to Due."
       dateStatusLabel={`${ticket.deliveryDateLocked ? 'Confirmed' : 'Proposed'} · ${formatStoreDate(date, place.timeZone)}`}
       dateDraftInput={day}

@@ -108,7 +108,7 @@ const escrowColumns = ({ currency, timeZone }: Place): Column<OrderTicket>[] => 
     label: 'Total',
     width: 130,
     align: 'right',
-    render: (row) => <Money cents={row.totalCents} currency={currency} weight="bold" />,
+    render: (row) => <Money cents={row.valueCents} currency={currency} weight="bold" />,
   },
   {
     key: 'netPayout',
@@ -206,7 +206,7 @@ export function EscrowPayoutView({ scope }: ViewProps) {
               title={customerLabelOf(row)}
               subtitle={escrowPayoutHoldLine(row)}
               detail={holdReferenceOf(row)}
-              value={formatCurrency(row.totalCents, currency)}
+              value={formatCurrency(row.valueCents, currency)}
               note={escrowPayoutTrailingMeta(row).label}
               noteTone={escrowPayoutTrailingMeta(row).tone}
               trailing={

@@ -81,7 +81,7 @@ function lineColumns(place: Place): Column<SoldLine>[] {
     },
     amountColumn('unitPrice', 'Unit Price', place.currency, (line) => line.unitPriceCents),
     amountColumn('lineTotal', 'Line Total', place.currency, (line) => line.subtotalCents),
-    amountColumn('orderTotal', 'Order Total', place.currency, (line) => line.order.totalCents),
+    amountColumn('orderTotal', 'Order Total', place.currency, (line) => line.order.valueCents),
   ];
 }
 

@@ -25,7 +25,7 @@ async function unpaidOrders(customerId: string) {
   const orders = (await readOpenSales({ customerIds: [customerId] })).filter((order) => openCents(order) > 0);
   return orders.reverse().map(({ sale, ...order }) => ({
     ...{ id: sale.id, orderDate: sale.created_at, paymentMethod: sale.payment_method },
-    ...{ totalCents: sale.total_cents, dueCents: openCents(order) },
+    ...{ valueCents: sale.total_cents - sale.short_supply_goods_cents, dueCents: openCents(order) },
   }));
 }
 
@@ -81,7 +81,7 @@ export function PaymentDetail({ report: { scope, place }, saleId, onSettle, onDi
           {SALE_NOT_HERE}
         </Banner>
       );
-    const { totalCents, dueCents } = ticket;
+    const { valueCents, dueCents } = ticket;
     const feeCents = feeToCollectCents(ticket);
     return (
       <PaymentDetailBody
@@ -89,10 +89,10 @@ export function PaymentDetail({ report: { scope, place }, saleId, onSettle, onDi
         embedded={isSplit}
         onDismiss={onDismiss}
         currencyCode={place.currency}
-        orderPaidCents={Math.max(0, ticket.amountPaidCents ?? totalCents - dueCents)}
+        orderPaidCents={Math.max(0, ticket.amountPaidCents ?? valueCents - dueCents)}
         customerLabel={customerLabelOf(ticket)}
         institutionLabel={ticket.institutionName ?? 'No institution'}
-        goodsTotalLabel={money(totalCents) + (dueCents < totalCents ? ` · ${money(dueCents)} still due` : '')}
+        goodsTotalLabel={money(valueCents) + (dueCents < valueCents ? ` · ${money(dueCents)} still due` : '')}
         orderIdLabel={referenceOf(ticket)}
         dueLabel={formatStoreDate(ticket.expectedDeliveryAt, place.timeZone)}
         paymentMethodLabel={methodLabelOf(ticket)}

@@ -115,7 +115,7 @@ export function PaymentView(props: ViewProps) {
       currency={currency}
       cents={outstandingCents(ticket)}
       subtitle={dotted(
-        outstandingCents(ticket) < ticket.totalCents && `of ${formatCurrency(ticket.totalCents, currency)}`,
+        outstandingCents(ticket) < ticket.valueCents && `of ${formatCurrency(ticket.valueCents, currency)}`,
         paymentFollowUpListSubtitle({
           institutionName: ticket.institutionName,
           methodLabel: methodLabelOf(ticket),

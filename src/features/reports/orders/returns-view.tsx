@@ -46,7 +46,7 @@ function ReturnsDetail(props: {
       currency={place.currency}
       customerLabel={customerLabelOf(ticket)}
       institutionLabel={ticket.institutionName}
-      totalLabel={formatCurrency(ticket.totalCents, place.currency)}
+      totalLabel={formatCurrency(ticket.valueCents, place.currency)}
       orderIdLabel={referenceOf(ticket)}
       orderDateLabel={formatStoreDateTime(ticket.orderDate, place.timeZone)}
       paymentMethodLabel={methodLabelOf(ticket)}

@@ -63,7 +63,7 @@ function SalesHistoryDateHeader(props: { title: string; rows: readonly OrderTick
 function SalesHistoryTicketRow(props: { row: OrderTicket; currency: string; selected: boolean; onPress(): void }) {
   const { row, currency, ...press } = props;
   const { label, tone } = salesPerspectivesTrailingMeta(row);
-  const { value, fullValue } = moneyFigure(row.totalCents, currency);
+  const { value, fullValue } = moneyFigure(row.valueCents, currency);
   return (
     <AvatarListRow
       {...press}

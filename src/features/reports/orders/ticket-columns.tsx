@@ -61,7 +61,7 @@ export const ticketColumns = ({ currency, timeZone }: Place): Column<OrderTicket
     align: 'right',
     render: (row) => (
       <Money
-        cents={row.totalCents}
+        cents={row.valueCents}
         currency={currency}
         weight="bold"
         className={isCancelledTicket(row) ? styles.cancelled : undefined}

@@ -4,7 +4,7 @@ import { moneyFigure, SalesStockQueueRow, type Tone } from '#ui/index.ts';
 
 interface TicketQueueRowProps {
   ticket: OrderTicket;
-  /** In place of the ticket's total. */
+  /** In place of the ticket's value. */
   cents?: number;
   currency: string;
   subtitle: string;
@@ -13,7 +13,7 @@ interface TicketQueueRowProps {
   onPress(): void;
 }
 
-export function TicketQueueRow({ ticket, cents = ticket.totalCents, currency, standing, ...row }: TicketQueueRowProps) {
+export function TicketQueueRow({ ticket, cents = ticket.valueCents, currency, standing, ...row }: TicketQueueRowProps) {
   const { value, fullValue = value } = moneyFigure(cents, currency);
   return (
     <SalesStockQueueRow

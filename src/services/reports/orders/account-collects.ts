@@ -1,5 +1,5 @@
 // Payments on account that have no sale, as rows of the order report.
-import { toIso } from '#lib/time.ts';
+import { nowIso } from '#lib/time.ts';
 import type { CollectedPayment } from '#services/sales/payments/escrow.ts';
 import { originFromVisitId } from '#services/sales/sale-origin.ts';
 import type { OrderTicket } from './tickets.ts';
@@ -8,7 +8,7 @@ const LABEL = 'Account collect';
 
 function toAccountCollectRow(storeId: string, payment: CollectedPayment): OrderTicket {
   const { payment_ref, amount_cents: cents } = payment;
-  const orderDate = payment.created_at || payment.updated_at || toIso(0);
+  const orderDate = payment.created_at || payment.updated_at || nowIso();
   return {
     id: payment_ref,
     paymentRef: payment_ref,
@@ -35,7 +35,13 @@ function toAccountCollectRow(storeId: string, payment: CollectedPayment): OrderT
     payoutStatus: payment.payout_status || 'held',
     ...{ escrowHoldReason: null, escrowDisputeReason: null },
     ...{ couponDiscountCents: 0, marketplaceCommissionCents: 0, creditAppliedCents: 0, taxCents: 0, shippingCents: 0 },
-    ...{ marketplaceNetPayoutCents: cents, totalCents: cents, amountPaidCents: cents, subtotalCents: cents },
+    ...{
+      marketplaceNetPayoutCents: cents,
+      totalCents: cents,
+      valueCents: cents,
+      amountPaidCents: cents,
+      subtotalCents: cents,
+    },
     ...({ deliverySettlement: 'unset', deliveryPaymentStatus: 'not_applicable', deliveryDateLocked: false } as const),
     ...{ expectedDeliveryAt: null, proposedDeliveryAt: null, deliveredAt: null },
     ...{ fulfillmentBatchId: null, fulfillmentBatchCode: null },

@@ -39,7 +39,7 @@ const ticketFields = (timeZone: string) =>
     salesperson: ['Salesperson', (row) => row.cashierName ?? 'Unassigned'],
     delivery: ['Delivery Date', (row) => formatStoreDate(row.expectedDeliveryAt, timeZone)],
     items: ['Items', (row) => `${roundQuantity(row.quantityTotal)} qty across ${row.itemCount} lines`],
-    total: ['Total', (row) => centsToDollars(row.totalCents)],
+    total: ['Total', (row) => centsToDollars(row.valueCents)],
   }) satisfies Record<string, Field<Ticket>>;
 
 const SALES_FIELDS: Record<string, Field<Ticket>> = {
@@ -64,7 +64,7 @@ export function buildDeliveryScheduleCsv(rows: readonly Ticket[], timeZone: stri
     ['Contact', (row) => row.customerPhone],
     institution,
     status,
-    ['Products', (row) => row.items.map((item) => `${item.productName} x${item.quantity}`).join('; ')],
+    ['Products', (row) => row.items.map((item) => `${item.productName} x${item.soldQuantity}`).join('; ')],
     ['Items', (row) => roundQuantity(row.quantityTotal)],
     total,
   ]);
@@ -122,7 +122,7 @@ export function buildLineItemsCsv(lines: readonly SoldLine[], timeZone: string, 
     quantity: ['Quantity', (line) => line.quantity],
     unitPrice: ['Unit Price', (line) => centsToDollars(line.unitPriceCents)],
     lineTotal: ['Line Total', (line) => centsToDollars(line.subtotalCents)],
-    orderTotal: ['Order Total', (line) => centsToDollars(line.order.totalCents)],
+    orderTotal: ['Order Total', (line) => centsToDollars(line.order.valueCents)],
   };
   return csvOf(lines, chosen(fields, keys));
 }

@@ -1,4 +1,5 @@
 // One ticket of the order reports, from its transaction, its order and its sale.
+import { nonNegativeCents } from '#lib/money.ts';
 import { CALLED_OFF } from '#lib/trade/called-off.ts';
 import { listedStage, NOT_REQUIRED } from '#lib/trade/fulfillment-stage.ts';
 import { HELD_IN_ESCROW } from '#lib/trade/payment-methods.ts';
@@ -61,18 +62,20 @@ function amountsOf(row: StoredOrder, details: JsonRecord, items: readonly OrderR
   const subtotalCents = row.sale_subtotal_cents ?? row.subtotal_cents ?? sumBy(items, (item) => item.subtotalCents);
   const taxCents = row.sale_tax_cents ?? row.tax_cents ?? 0;
   const { shippingCents, shipping_cents, amountReceivedCents, amount_received_cents } = details;
+  const totalCents =
+    firstNumber(row.sale_total_cents, row.order_total_cents, row.total_amount_cents, row.total_cents) ??
+    subtotalCents + taxCents;
   return {
     couponDiscountCents: row.order_coupon_discount_cents ?? 0,
     marketplaceCommissionCents: row.order_marketplace_commission_cents,
     marketplaceNetPayoutCents: row.order_marketplace_net_payout_cents,
-    totalCents:
-      firstNumber(row.sale_total_cents, row.order_total_cents, row.total_amount_cents, row.total_cents) ??
-      subtotalCents + taxCents,
+    totalCents,
+    /** What it adds to the day: without goods that were never supplied, and with what a return took off a debt. */
+    valueCents: totalCents - row.left_behind_cents - nonNegativeCents(details.outstandingReductionCents),
     amountPaidCents: firstNumber(row.sale_amount_paid_cents, amountReceivedCents, amount_received_cents),
     creditAppliedCents: creditAppliedCentsFromMetadata(details),
     subtotalCents,
     taxCents,
-    ...(row.left_behind_cents ? { leftBehindCents: row.left_behind_cents } : {}),
     ...(row.sale_short_supply_goods_cents ? { shortSupplyGoodsCents: row.sale_short_supply_goods_cents } : {}),
     shippingCents: firstNumber(row.sale_shipping_cents, row.order_shipping_cents, shippingCents, shipping_cents) ?? 0,
   };
@@ -179,7 +182,7 @@ export function toOrderReportRow(row: StoredOrder, items: OrderReportItem[]) {
     moneyStatusLabel: moneyStatusLabelFor({ ...money, buyerPaymentStatus: row.payment_status }),
     ...delivery,
     itemCount: items.length,
-    quantityTotal: sumBy(items, (item) => item.quantity),
+    quantityTotal: sumBy(items, (item) => item.soldQuantity),
     orderDate: row.created_at,
     createdAt: row.created_at,
     updatedAt: row.updated_at,

@@ -8,7 +8,7 @@ import type { LocalDb } from '#db/types.ts';
 import { UNDONE } from '#lib/trade/called-off.ts';
 import { stageWords } from '#lib/trade/fulfillment-stage.ts';
 import { BY_PROVIDER, HELD_IN_ESCROW } from '#lib/trade/payment-methods.ts';
-import { leftBehindSql } from '#lib/trade/short-supply.ts';
+import { leftBehindSql, soldCentsSql, soldQuantitySql } from '#lib/trade/short-supply.ts';
 import { firstNumber, firstText } from '#lib/values.ts';
 import { deliveryAddressSql } from '#services/sales/delivery-address.ts';
 import { scopeFilter } from '#services/sales/records/sources.ts';
@@ -141,6 +141,8 @@ type StoredLine = Omit<Row<'transaction_items'>, 'transaction_id'> &
   Partial<Pick<Row<'sale_items'>, 'fulfilled_selected_quantity' | 'unavailable_selected_quantity' | 'short_reason'>> & {
     order_id: string;
     product_sku: string | null;
+    sold_quantity: number;
+    sold_cents: number;
   };
 
 const toOrderItem = (line: StoredLine) => ({
@@ -157,6 +159,9 @@ const toOrderItem = (line: StoredLine) => ({
   selectedUomAbbreviation: line.selected_uom_abbreviation,
   unitPriceCents: line.unit_price_cents,
   subtotalCents: line.subtotal_cents,
+  /** What of it counts as sold, where the order was packed short. */
+  soldQuantity: line.sold_quantity,
+  soldCents: line.sold_cents,
   fulfilledSelectedQuantity: firstNumber(line.fulfilled_selected_quantity),
   unavailableSelectedQuantity: line.unavailable_selected_quantity ?? 0,
   shortReason: line.short_reason ?? null,
@@ -166,18 +171,20 @@ export type OrderReportItem = ReturnType<typeof toOrderItem>;
 
 /** A sale's lines know what was packed short, so they are taken unless some of them have not arrived. */
 export async function readOrderItems(db: LocalDb, ids: readonly string[]): Promise<(id: string) => OrderReportItem[]> {
-  const read = async (table: string, parent: string) => {
+  const read = async (from: string, parent: string, quantity = 'line.quantity', cents = 'line.subtotal_cents') => {
     const lines = await queryInChunks(ids, (part, placeholders) =>
       db.all<StoredLine>(
-        `SELECT line.*, line.${parent} AS order_id, p.sku AS product_sku
-         FROM ${table} line LEFT JOIN products p ON p.id = line.product_id
+        `SELECT line.*, line.${parent} AS order_id, p.sku AS product_sku, ${quantity} AS sold_quantity, ${cents} AS sold_cents
+         FROM ${from} LEFT JOIN products p ON p.id = line.product_id
          WHERE line.${parent} IN (${placeholders}) AND line.deleted_at IS NULL ORDER BY line.rowid`,
         part,
       ),
     );
     return Map.groupBy(lines, (line) => line.order_id);
   };
-  const [tendered, sold] = [await read('transaction_items', 'transaction_id'), await read('sale_items', 'sale_id')];
+  const tendered = await read('transaction_items line', 'transaction_id');
+  const saleLines = 'sale_items line LEFT JOIN sales s ON s.id = line.sale_id';
+  const sold = await read(saleLines, 'sale_id', soldQuantitySql('s'), soldCentsSql('s'));
   return (id) => {
     const [ofTransaction, ofSale] = [tendered.get(id) ?? [], sold.get(id) ?? []];
     return (ofSale.length >= ofTransaction.length ? ofSale : ofTransaction).map(toOrderItem);

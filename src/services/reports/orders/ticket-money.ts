@@ -14,7 +14,7 @@ export type MoneyTicket = Pick<OrderTicket, 'id' | 'totalCents' | 'dueCents'> &
   Partial<
     Pick<
       OrderTicket,
-      | ('amountPaidCents' | 'creditAppliedCents' | 'leftBehindCents' | 'storeFundsReceived')
+      | ('amountPaidCents' | 'creditAppliedCents' | 'valueCents' | 'storeFundsReceived')
       | ('paymentMethod' | 'metadata' | 'paymentStatus' | 'displayStatusKey' | 'orderStatus' | 'moneyStatusLabel')
     >
   >;
@@ -39,7 +39,7 @@ export function salesTicketClearedReceivedCents(ticket: MoneyTicket, ledgers: Li
     nonNegativeCents(ledger?.creditSettledCents) + creditSpentAtTillCents(ledger?.rows ?? []),
   );
   // What was packed short is not asked for, but a settled sale shows its whole total as paid.
-  const payableCents = nonNegativeCents(ticket.totalCents) - nonNegativeCents(ticket.leftBehindCents);
+  const payableCents = nonNegativeCents(ticket.valueCents ?? ticket.totalCents);
   // The cloud adds collections to the amount paid, so the two overlap.
   const paidCents = Math.max(
     Math.min(nonNegativeCents(ticket.amountPaidCents), payableCents),

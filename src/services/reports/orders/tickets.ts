@@ -41,6 +41,7 @@ export const isCancelledTicket = (row: OrderReportRow): boolean => row.displaySt
 const returnedItemsOf = (row: OrderReportRow): OrderReportItem[] =>
   asRecords(row.metadata?.returnedItems).map((stored, index) => {
     const line = normalizeSaleLine(stored);
+    const subtotalCents = -wholeCents(stored.refundCents ?? line.quantity * line.unitPriceCents);
     return {
       ...line,
       id: `${row.id}:${index}`,
@@ -49,7 +50,9 @@ const returnedItemsOf = (row: OrderReportRow): OrderReportItem[] =>
       quantity: -line.quantity,
       selectedQuantity: -line.quantity,
       baseQuantity: -line.quantity * line.conversionFactor,
-      subtotalCents: -wholeCents(stored.refundCents ?? line.quantity * line.unitPriceCents),
+      subtotalCents,
+      soldQuantity: -line.quantity,
+      soldCents: subtotalCents,
       fulfilledSelectedQuantity: null,
       unavailableSelectedQuantity: 0,
       shortReason: null,

@@ -17,7 +17,7 @@ export function isWithin(row: OrderTicket, { startDate, endDate }: OrderReport['
 
 /** Less the returns among them. A cancelled ticket is listed, but counts for nothing. */
 export const ticketsValueCents = (rows: readonly OrderTicket[]): number =>
-  sumBy(rows, (row) => (isCancelledTicket(row) ? 0 : row.totalCents));
+  sumBy(rows, (row) => (isCancelledTicket(row) ? 0 : row.valueCents));
 
 export const feeToCollectCents = (row: OrderTicket): number =>
   storeCollectableDeliveryCents({
@@ -43,8 +43,22 @@ export const deliveryDays = (rows: readonly OrderTicket[], timeZone: string): [d
 
 export type SoldLine = OrderReportItem & { order: OrderTicket };
 
+function toSoldLine(item: OrderReportItem, order: OrderTicket): SoldLine {
+  const { soldQuantity: quantity, soldCents: subtotalCents, conversionFactor } = item;
+  if (quantity === item.quantity) return { ...item, order };
+  return {
+    ...item,
+    order,
+    quantity,
+    subtotalCents,
+    selectedQuantity: quantity,
+    baseQuantity: quantity * conversionFactor,
+  };
+}
+
+/** As they were supplied. A line of which nothing was is left out. */
 export const soldLines = (rows: readonly OrderTicket[]): SoldLine[] =>
-  rows.flatMap((order) => order.items.map((item) => ({ ...item, order })));
+  rows.flatMap((order) => order.items.filter((item) => item.soldQuantity !== 0).map((item) => toSoldLine(item, order)));
 
 export const quantityOfLines = (lines: readonly { quantity: number }[]): number =>
   roundQuantity(sumBy(lines, (line) => line.quantity));

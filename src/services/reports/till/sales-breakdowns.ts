@@ -13,7 +13,7 @@ import { roundQuantity } from '#lib/quantity.ts';
 import { wallClock } from '#lib/time-zone.ts';
 import { NEVER_COUNTED } from '#lib/trade/called-off.ts';
 import { chosenLabelSql, shelfLabelSql } from '#lib/trade/shelf-labels.ts';
-import { leftBehindSql } from '#lib/trade/short-supply.ts';
+import { leftBehindSql, soldCentsSql, soldQuantitySql } from '#lib/trade/short-supply.ts';
 import { firstNumber, isFlagOn, statusWord, sumBy } from '#lib/values.ts';
 import { IS_RETURN } from '#services/sales/transactions/returns-sql.ts';
 import { readByDay } from '../read-by-day.ts';
@@ -133,20 +133,28 @@ export const visibleTopCustomerRows = <T extends CustomerRow>(rows: readonly T[]
   rows.filter((row) => includeWalkIn || !isWalkInCustomerRow(row));
 
 /** One row for each sale and category. */
-const categorySql = (time: string, saleAndLines: string, counts: string) => `
+const categorySql = (time: string, saleAndLines: string, counts: string, quantity: string, cents: string) => `
   SELECT ${time} AS placedAt, COALESCE(NULLIF(pc.name, ''), '${UNCATEGORIZED}') AS category,
-    total(line.quantity) AS qty, total(line.subtotal_cents) AS netCents
+    total(${quantity}) AS qty, total(${cents}) AS netCents
   FROM ${saleAndLines} AND line.deleted_at IS NULL
   LEFT JOIN products p ON p.id = line.product_id LEFT JOIN product_categories pc
     ON pc.id = ${shelfLabelSql(chosenLabelSql('t.store_id'))}
-  WHERE ${counts} GROUP BY t.id, category`;
+  WHERE ${counts} GROUP BY t.id, category HAVING qty > 0`;
 
 const CATEGORY_QUERIES = [
-  categorySql('t.placed_at', 'sales t CROSS JOIN sale_items line ON line.sale_id = t.id', SALE_COUNTS),
+  categorySql(
+    't.placed_at',
+    'sales t CROSS JOIN sale_items line ON line.sale_id = t.id',
+    SALE_COUNTS,
+    soldQuantitySql('t'),
+    soldCentsSql('t'),
+  ),
   categorySql(
     't.created_at',
     'transactions t CROSS JOIN transaction_items line ON line.transaction_id = t.id',
     `${LEGACY_COUNTS} AND t.payment_status = 'completed'`,
+    'line.quantity',
+    'line.subtotal_cents',
   ),
 ];
 

@@ -13,7 +13,12 @@ import {
   reconcilePosFulfillmentFromMetadata,
   reconcileSalesSyncedFlag,
 } from '../projection/reconcile-sales.ts';
-import { orderMoneyFigures, type WithLinkedDue, withLinkedPaymentMoney } from '../records/linked-money.ts';
+import {
+  orderMoneyFigures,
+  suppliedCents,
+  type WithLinkedDue,
+  withLinkedPaymentMoney,
+} from '../records/linked-money.ts';
 import { salesService } from '../records/sales-service.ts';
 import type { SalesRecord, SalesRecordQuery } from '../records/types.ts';
 import { readShortRefund } from '../returns/short-refund.ts';
@@ -85,7 +90,7 @@ export const ordersCsv = (orders: readonly WithLinkedDue[], timeZone: string): s
       fulfillmentStatusLabel(orderStatusOf(order)),
       spreadsheetText(order.fulfillmentBatchCode),
       spreadsheetText(order.paymentMethod),
-      centsToDollars(order.totalCents).toFixed(2),
+      centsToDollars(suppliedCents(order)).toFixed(2),
       centsToDollars(orderOwing(order).owedCents).toFixed(2),
     ]),
   );

@@ -36,7 +36,8 @@ export type WithLinkedDue<T extends SalesRecord = SalesRecord> = T & {
   awaitingCents?: number;
 };
 
-const suppliedCents = (record: SalesRecord): number =>
+/** The order's total, without the goods that it was packed without. */
+export const suppliedCents = (record: SalesRecord): number =>
   nonNegativeCents(record.totalCents - (record.shortSupplyGoodsCents ?? 0));
 
 export async function withLinkedPaymentMoney<T extends SalesRecord>(
