@@ -32,10 +32,13 @@ export const floorStockJoinsSql = (storeIdExpr = 'p.store_id'): string => `
     ON floor_balance.product_id = p.id AND floor_balance.store_id = ${storeIdExpr}
    AND floor_balance.location_id = floor_location.id`;
 
+const SHOWN_OUTLET = 'COALESCE(ss.store_id, floor_location.store_id, i.store_id, p.store_id)';
+
+/** The quantity on the product itself is that of the outlet which made it: no other has those goods. */
 export const CANONICAL_FLOOR_STOCK_EXPR = `
-  CASE WHEN ${balancesCanonicalSql('COALESCE(ss.store_id, floor_location.store_id, i.store_id, p.store_id)')}
+  CASE WHEN ${balancesCanonicalSql(SHOWN_OUTLET)}
     THEN COALESCE(floor_balance.quantity_base, 0)
-    ELSE COALESCE(i.quantity, p.stock_quantity, 0)
+    ELSE COALESCE(i.quantity, iif(p.store_id IS ${SHOWN_OUTLET}, p.stock_quantity, 0), 0)
   END`;
 
 export async function findFloorLocationId(db: LocalDb, storeId: string): Promise<string | null> {

@@ -1,12 +1,13 @@
 import { expect, test } from 'vitest';
 import { updateRow } from '#db/rows.ts';
-import { demoProductId } from '#tests/cloud.ts';
+import { downloadAndBootstrapStore } from '#services/sync/download/download-store.ts';
+import { DEMO_OUTLETS, demoProductId } from '#tests/cloud.ts';
 import { useSyncedDevice } from '#tests/synced-device.ts';
 import { productService } from '../product-service.ts';
 import { expiryTone, formatProductExpiry } from '../products/expiry.ts';
 import { queryStoreProductsPage, queryStoreProductsStats, type StoreProductsCursor } from './store-products.ts';
 
-const { db, storeId } = useSyncedDevice();
+const { db, storeId, sync } = useSyncedDevice();
 const [gari, noodles] = [demoProductId('NP-105'), demoProductId('NP-137')];
 const page = (more = {}) => queryStoreProductsPage({ storeId, ...more });
 const ids = async (more = {}) => (await page(more)).items.map(({ id }) => id);
@@ -77,4 +78,13 @@ test.each([
   await updateRow('products', gari, { barcode });
   expect(await ids({ search: scanned })).toEqual([gari]);
   await expect(productService.update({ id: noodles, barcode: scanned })).rejects.toThrow(/barcode/i);
+});
+
+test('what lies at one outlet is not on the shelf of another that sells the same product', async () => {
+  const tafo = DEMO_OUTLETS.tafo.id;
+  await productService.create({ storeId, name: 'Kenkey', priceCents: 500, stockQuantity: 12 });
+  await sync();
+  await downloadAndBootstrapStore(tafo);
+  const stockAt = async (at: string) => (await page({ storeId: at, search: 'kenkey' })).items[0]?.stockStatus;
+  expect([await stockAt(storeId), await stockAt(tafo)]).toEqual(['in_stock', 'out_of_stock']);
 });
