@@ -10,6 +10,16 @@ export const FIELD_SELL_CUSTOMERS_HREF = '/(tabs)/customers';
 
 export type FieldHubAction = (typeof HUB_ACTIONS)[number];
 
+export const FIELD_HUB_TITLES: Record<FieldHubAction, string> = {
+  van_sale: 'Van sale',
+  take_order: 'Take order',
+  collect: 'Collect',
+  fulfill: 'Deliver',
+  merchandising: 'Merchandising',
+  stock_count: 'Stock count',
+  feedback: 'Feedback',
+};
+
 export const parseFieldHubAction = (value: unknown): FieldHubAction | null =>
   HUB_ACTIONS.find((action) => action === firstText(value)) ?? null;
 

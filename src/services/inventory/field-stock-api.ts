@@ -34,6 +34,12 @@ export const fieldStockErrorCode = (error: unknown): string | null =>
 export const isFieldStockConfirmError = (error: unknown): error is ApiError =>
   CONFIRM_CODES.includes(fieldStockErrorCode(error) ?? '');
 
+/** What going on would mean. */
+export const fieldStockQuestion = (error: ApiError): string =>
+  fieldStockErrorCode(error) === 'FIELD_STOCK_TARGET_HAS_BAG'
+    ? `${error.message} If you go on, nobody has the old one any more, nor the goods in it.`
+    : error.message;
+
 export function suggestedRepStockName(name?: string | null): string {
   const first = firstText(name)?.split(/\s+/)[0];
   return first ? `${first}'s stock` : 'Unassigned stock';

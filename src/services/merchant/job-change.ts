@@ -15,7 +15,7 @@ import type { FieldStockChoice } from '#services/auth/staff/invitations.ts';
 import type { StaffMember } from '#services/auth/staff/staff-member.ts';
 import { staffService } from '#services/auth/staff/staff-service.ts';
 import { apiErrorMessage } from '#services/cloud/api-error.ts';
-import { isFieldStockConfirmError } from '#services/inventory/field-stock-api.ts';
+import { fieldStockQuestion, isFieldStockConfirmError } from '#services/inventory/field-stock-api.ts';
 import { type MerchantRole, rolePackService } from './role-packs.ts';
 
 export interface JobAssignment {
@@ -103,7 +103,7 @@ export async function saveJobChange(
       if (!isFieldStockConfirmError(error) || field_stock?.confirm_in_use) {
         return refuse(words.failed, apiErrorMessage(error, 'Something went wrong.'));
       }
-      const agreed = await confirm('Van Inventory is in use', error.message, { confirmText: 'Continue' });
+      const agreed = await confirm('Van Inventory is in use', fieldStockQuestion(error), { confirmText: 'Continue' });
       // Also asked when a Sales Rep with a loaded van gets another job: there is no choice to repeat then.
       return agreed && send({ ...field_stock, confirm_in_use: true }, (toRep && words.confirmedAs) || label);
     }

@@ -13,10 +13,11 @@ import {
 import { UNCLAIMED_SCOPE_KEY } from '#services/customers/books/scope.ts';
 import { getCustomersByStore } from '#services/customers/customer-list.ts';
 import type { Customer } from '#services/customers/types.ts';
-import { parseFieldHubAction, resolveFieldCustomerRowHref } from '#services/field/field-links.ts';
+import { FIELD_HUB_TITLES, parseFieldHubAction, resolveFieldCustomerRowHref } from '#services/field/field-links.ts';
 import { useAuthStore } from '#stores/auth-store.ts';
 import { useCartStore } from '#stores/cart-store.ts';
 import {
+  Banner,
   EmptyState,
   FilterChip,
   HorizontalCarouselScrollView,
@@ -173,6 +174,7 @@ function Directory({ purpose, storeId, currencyCode, userId, book }: OpenDirecto
       }
       actions={<PageHeaderActions actions={actions.flatMap((action) => action || [])} />}
     >
+      {action && <Banner>{FIELD_HUB_TITLES[action]}: choose the customer.</Banner>}
       <LoadState of={list}>
         {({ customers, totalCount, hasMore, balanceSummary: { owingCount, dueCents, creditCents } }) => (
           <>

@@ -63,7 +63,7 @@ export function FeedbackForm(props: ActivityFormProps & { currencyCode: string }
           <Text as="p" variant="sm" tone="muted">
             {photoRule} {MERCHANDISING_PHOTO_COMPRESS_NOTICE}
           </Text>
-          <PhotoThumbs urls={photos.urls} />
+          <PhotoThumbs urls={photos.urls} onRemove={photos.remove} />
           <Button
             size="lg"
             variant="secondary"

@@ -24,7 +24,7 @@ export function MerchandisingForm(props: ActivityFormProps) {
       <ActionView
         title="Merchandising"
         hint="Tick Van Inventory SKUs that are available here."
-        onBack={props.onCancel}
+        onBack={photos.cancel}
         next={{ title: 'Next', disabled: ticks.van.loading, onPress: () => setStep('photos') }}
       >
         <VanBagTickList ticks={ticks} emptyLabel="Nothing in Van Inventory to tick. Ask a manager to stock the bag." />
@@ -43,7 +43,7 @@ export function MerchandisingForm(props: ActivityFormProps) {
       next={{ title: 'Save', disabled: photos.uploading, loading: save.busy, onPress: save.run }}
     >
       <Text as="p">{counted(ticks.ticked.length, 'available SKU')} selected.</Text>
-      <PhotoThumbs urls={photos.urls} />
+      <PhotoThumbs urls={photos.urls} onRemove={photos.remove} />
       {!photos.isFull && (
         <Button
           size="lg"

@@ -28,13 +28,17 @@ const above = (pixels: number): L.TooltipOptions => ({
   className: styles.tooltip,
 });
 
-function stopMarker(stop: AgentMapStop, isSelected: boolean, isDimmed: boolean) {
+/** Stops closer than some ten metres cover each other on any map. */
+const placeOf = ({ lat, lng }: MapPoint) => `${lat.toFixed(4)},${lng.toFixed(4)}`;
+
+function stopMarker(stop: AgentMapStop, here: number, isSelected: boolean, isDimmed: boolean) {
   const byRevenue = stop.revenueCents > BIG_SALE_CENTS ? 32 : stop.revenueCents > 0 ? 28 : 24;
   const look = cx(styles.stop, isSelected && styles.selected, isDimmed && styles.dimmed);
   const style = `--size: ${isSelected ? 36 : byRevenue}px; --color: ${stop.color}`;
-  const face = html`<span class="${look}" style="${style}">${stop.sequence}</span>`;
+  const count = here > 1 ? html`<i>${here}</i>` : '';
+  const face = html`<span class="${look}" style="${style}">${stop.sequence}${count}</span>`;
   const times = formatClockRange(stop.arrivedAt, stop.departedAt);
-  const tooltip = html`<b>${stop.customerName}</b><br>${times} · ${Math.round(stop.revenueCents / 100)}`;
+  const tooltip = html`<b>${stop.customerName}</b><br>${times} · ${Math.round(stop.revenueCents / 100)}${here > 1 ? html`<br>${here} stops here` : ''}`;
   return marker(stop, face, 36, isSelected ? 500 : 100).bindTooltip(String(tooltip), above(14));
 }
 
@@ -88,8 +92,14 @@ export default function StreetMap(props: AgentMapViewProps) {
       const stroke = isDimmed(agentId) ? { weight: 3, opacity: 0.25 } : { weight: 5, opacity: 0.85 };
       overlays.addLayer(L.polyline(points, { ...stroke, color, interactive: false }));
     }
+    const places = Map.groupBy(visits, placeOf);
     for (const stop of visits) {
-      const pin = stopMarker(stop, stop.id === selectedVisitId, isDimmed(stop.agentId));
+      const pin = stopMarker(
+        stop,
+        places.get(placeOf(stop))?.length ?? 1,
+        stop.id === selectedVisitId,
+        isDimmed(stop.agentId),
+      );
       overlays.addLayer(pin.on('click', () => select(stop.id)));
     }
 

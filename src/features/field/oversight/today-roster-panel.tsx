@@ -1,8 +1,11 @@
 import { useLocalQuery } from '#features/shared/use-local-query.ts';
 import { useStoreTimezone } from '#features/shared/use-store-timezone.ts';
 import { router, useSafeBackHandler } from '#features/shell/navigation.tsx';
+import { formatBusinessDate } from '#lib/calendar/index.ts';
+import { dotted } from '#lib/values.ts';
 import { formatDutyStartTime } from '#services/field/duty/duty-clock.ts';
 import { DUTY_DAY_COPY as COPY, forceEndDayA11y } from '#services/field/duty/duty-copy.ts';
+import { storeLocalCalendarDate } from '#services/field/duty/duty-rules.ts';
 import { type AgentDutySession, listTodayDutySessions } from '#services/field/duty-session-service.ts';
 import { Avatar, Button, Card, ListRow, LoadState, Section, StatusBadge, Text, useAction } from '#ui/index.ts';
 import { useFieldIds } from '../gate/field-actor.ts';
@@ -31,7 +34,11 @@ function useTodayRoster() {
     () => listTodayDutySessions({ storeId, currentUserId: userId, readAll: true }),
     [storeId, userId, today],
   );
-  const clock = (time: string | null) => formatDutyStartTime(time, timezone);
+  /** With the day, where it is not today's: a phone that stays off leaves its day open. */
+  const clock = (time: string | null) => {
+    const date = time && storeLocalCalendarDate(time, timezone);
+    return dotted(date && date !== today && formatBusinessDate(date), formatDutyStartTime(time, timezone));
+  };
 
   const forceEnd = useAction((entry: AgentDutySession) => forceEndDay(entry, userId));
 
@@ -86,7 +93,7 @@ export function StoreTodayRosterPanel() {
       columns={[
         { key: 'rep', label: 'Sales Rep', flex: 1, render: repNameOf },
         { key: 'status', label: 'Status', width: 130, render: (entry) => <RosterBadge entry={entry} /> },
-        { key: 'in', label: 'Start day', width: 110, render: (entry) => clock(entry.checkin_at) },
+        { key: 'in', label: 'Start day', width: 170, render: (entry) => clock(entry.checkin_at) },
         { key: 'out', label: 'End day', width: 110, render: (entry) => clock(entry.checkout_at) || '—' },
         { key: 'action', label: 'Action', width: 170, align: 'right', render: action },
       ]}

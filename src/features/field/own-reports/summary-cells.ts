@@ -23,15 +23,18 @@ const cell = (label: string, value: string, pct: number | null = null, goal: num
   tone: ownFieldworkGoalTone(pct, goal),
 });
 
+/** On a day that is no workday there is nothing to attend. */
+const attendanceOf = ({ attendancePct, workdayCount }: FieldOwnReport) => (workdayCount > 0 ? attendancePct : null);
+
 export const ownFieldworkScoreCells = (report: FieldOwnReport): SummaryCell[] => [
   cell('Stops', String(report.stops)),
   cell('Productive', `${report.productiveStops} / ${report.stops}`, report.productivePct, report.productiveGoalPct),
-  cell('Attendance', formatOwnFieldworkPct(report.attendancePct), report.attendancePct, report.attendanceGoalPct),
+  cell('Attendance', formatOwnFieldworkPct(attendanceOf(report)), attendanceOf(report), report.attendanceGoalPct),
 ];
 
 export const ownFieldworkDutyCells = (report: FieldOwnReport): SummaryCell[] => [
   cell('Visits %', formatOwnFieldworkPct(report.visitsPct), report.visitsPct, report.visitsGoalPct),
-  cell('Start days', `${report.startDayCount} / ${report.workdayCount}`),
+  cell('Start days', report.workdayCount > 0 ? `${report.startDayCount} / ${report.workdayCount}` : '—'),
 ];
 
 export const ownFieldworkMoneyCells = (report: FieldOwnReport, money: (cents: number) => string): SummaryCell[] => [

@@ -2,6 +2,7 @@ import { useState } from 'react';
 import { refreshQueries, useCloudQuery } from '#features/shared/use-cloud-query.ts';
 import { useSafeBackHandler } from '#features/shell/navigation.tsx';
 import { monthKeyOf } from '#lib/trade/field/calendar.ts';
+import { isB2BStoreTargetEnabled } from '#lib/trade/store-targets.ts';
 import { useNetworkStatus } from '#platform/use-network-status.ts';
 import { focusProductsQuery, planRouteQuery, planTargetsQuery, recruitingQuery } from '#services/field/queries.ts';
 import { useAuthStore } from '#stores/auth-store.ts';
@@ -36,13 +37,13 @@ export function FieldPlanScreen() {
   const [tab, setTab] = useState<Tab>('targets');
   const [month, setMonth] = useState(() => monthKeyOf());
   const recruiting = useCloudQuery(recruitingQuery, { storeId, month });
-  const outletName = useAuthStore((state) => state.selectedStore?.name);
+  const outlet = useAuthStore((state) => state.selectedStore);
   const editor = { storeId, unsaved };
   const monthly = { ...editor, month, onMonth: (next: string) => unsaved.leave(() => setMonth(next)) };
 
   return (
     <Page
-      eyebrow={outletName}
+      eyebrow={outlet?.name}
       title="Field Activities"
       subtitle="What the Sales Reps aim for, and where they call."
       onBack={goBack}
@@ -54,6 +55,11 @@ export function FieldPlanScreen() {
         ))}
       </HorizontalCarouselScrollView>
       {!isOnline && <Banner tone="warning">{FIELD_PLAN_OFFLINE_COPY}</Banner>}
+      {outlet && !isB2BStoreTargetEnabled(outlet.target) && (
+        <Banner tone="warning">
+          Sales Reps run only at outlets that sell to companies alone. A plan made here reaches nobody.
+        </Banner>
+      )}
       <div className={styles.columns}>
         <Stack key={storeId} gap="md">
           <Tabs<Tab>

@@ -9,6 +9,7 @@ import { getCustomerById } from '#services/customers/customer-list.ts';
 import { countVisitActivities } from '#services/field/activities/visit-activities.ts';
 import type { AgentVisit } from '#services/field/agent-visit-service.ts';
 import {
+  FIELD_HUB_TITLES,
   FIELD_OPERATIONS_HREF,
   FIELD_SELL_HUB_HREF,
   type FieldHubAction,
@@ -48,13 +49,13 @@ import { StopBrief } from './stop-brief.tsx';
 import { StopTickets } from './stop-tickets.tsx';
 import { StopTopBar } from './stop-top-bar.tsx';
 
-const TILES: { action: FieldHubAction; title: string; icon: IconName }[] = [
-  { action: 'van_sale', title: 'Van sale', icon: 'truck-outline' },
-  { action: 'take_order', title: 'Take order', icon: 'reader-outline' },
-  { action: 'collect', title: 'Collect', icon: 'cash-outline' },
-  { action: 'merchandising', title: 'Merchandising', icon: 'images-outline' },
-  { action: 'stock_count', title: 'Stock count', icon: 'cube-outline' },
-  { action: 'feedback', title: 'Feedback', icon: 'chatbubble-ellipses-outline' },
+const TILES: { action: FieldHubAction; icon: IconName }[] = [
+  { action: 'van_sale', icon: 'truck-outline' },
+  { action: 'take_order', icon: 'reader-outline' },
+  { action: 'collect', icon: 'cash-outline' },
+  { action: 'merchandising', icon: 'images-outline' },
+  { action: 'stock_count', icon: 'cube-outline' },
+  { action: 'feedback', icon: 'chatbubble-ellipses-outline' },
 ];
 
 function Stop({ visit, gate }: { visit: AgentVisit; gate: FieldSellGate }) {
@@ -120,7 +121,7 @@ function Stop({ visit, gate }: { visit: AgentVisit; gate: FieldSellGate }) {
     stock_count: <StockCountForm {...form} />,
     feedback: <FeedbackForm {...form} currencyCode={currency} />,
     fulfill: (
-      <ActionView title="Deliver" onBack={close}>
+      <ActionView title={FIELD_HUB_TITLES.fulfill} onBack={close}>
         <StopTickets {...tickets} />
       </ActionView>
     ),
@@ -138,7 +139,7 @@ function Stop({ visit, gate }: { visit: AgentVisit; gate: FieldSellGate }) {
             <div className={styles.work}>
               {gate.message && <Banner tone="warning">{gate.message}</Banner>}
               <div className={styles.tiles}>
-                {TILES.map(({ action, title, icon }) => (
+                {TILES.map(({ action, icon }) => (
                   <Pressable
                     key={action}
                     className={styles.tile}
@@ -146,7 +147,7 @@ function Stop({ visit, gate }: { visit: AgentVisit; gate: FieldSellGate }) {
                     onPress={() => open.run(action)}
                   >
                     <Icon name={icon} size={24} />
-                    {title}
+                    {FIELD_HUB_TITLES[action]}
                   </Pressable>
                 ))}
               </div>

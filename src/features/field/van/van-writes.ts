@@ -3,7 +3,7 @@ import { refreshQueries } from '#features/shared/use-cloud-query.ts';
 import { router } from '#platform/navigation.ts';
 import { ApiError } from '#services/cloud/api-error.ts';
 import { fieldStockTransferHref } from '#services/field/van/field-stock-api.ts';
-import { isFieldStockConfirmError } from '#services/inventory/field-stock-api.ts';
+import { fieldStockQuestion, isFieldStockConfirmError } from '#services/inventory/field-stock-api.ts';
 import { getFloorLocationId } from '#services/inventory/locations.ts';
 import { vanInventoriesQuery } from '#services/merchant/queries.ts';
 import { enterOutlet } from '#services/outlets/entry/enter-outlet.ts';
@@ -31,7 +31,7 @@ export const changeVanAsking = (write: (agreed: { confirm_in_use?: boolean }) =>
       return await write({});
     } catch (error) {
       if (!isFieldStockConfirmError(error)) throw error;
-      const agrees = await confirm('Van Inventory', error.message, { confirmText: 'Continue' });
+      const agrees = await confirm('Van Inventory', fieldStockQuestion(error), { confirmText: 'Continue' });
       return agrees && write({ confirm_in_use: true });
     }
   });

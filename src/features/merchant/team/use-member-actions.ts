@@ -1,8 +1,12 @@
 import { refreshQueries } from '#features/shared/use-cloud-query.ts';
+import { attempt } from '#lib/attempt.ts';
+import { counted } from '#lib/quantity.ts';
+import { isSalesRepJob } from '#services/auth/permissions/jobs.ts';
 import type { Invitation } from '#services/auth/staff/invitations.ts';
 import type { StaffMember } from '#services/auth/staff/staff-member.ts';
 import { staffService } from '#services/auth/staff/staff-service.ts';
 import { apiErrorMessage } from '#services/cloud/api-error.ts';
+import { listFieldStock } from '#services/inventory/field-stock-api.ts';
 import { restoreTeamMember } from '#services/merchant/hiring.ts';
 import { merchantTeamQuery, outletInvitationsQuery, outletMembersQuery } from '#services/merchant/queries.ts';
 import { confirm, showAlert, useAction } from '#ui/index.ts';
@@ -31,10 +35,16 @@ export function useMemberActions() {
       run('Could not unsuspend member', () => staffService.unsuspendMember(storeId, memberId)),
     onRestore: ({ storeId, memberId }: StaffMember) =>
       run('Could not restore member', () => restoreTeamMember(storeId, memberId)),
-    async onRemove({ storeId, memberId, displayName }: StaffMember) {
-      if (
-        await sure('Remove member', `${displayName} loses access to this outlet. Their sales stay on record.`, 'Remove')
-      ) {
+    async onRemove({ storeId, memberId, userId, role, displayName }: StaffMember) {
+      const vans = isSalesRepJob(role)
+        ? await attempt('[UsersScreen] No word on their van:', () => listFieldStock(storeId))
+        : [];
+      const units = vans?.find((van) => van.assigned_user_id === userId)?.unit_count ?? 0;
+      const message = [
+        `${displayName} loses access to this outlet. Their sales stay on record.`,
+        units > 0 && `Their Van Inventory still holds ${counted(units, 'unit')}: move them or reassign it first.`,
+      ];
+      if (await sure('Remove member', message.filter(Boolean).join(' '), 'Remove')) {
         await run('Could not remove member', () => staffService.removeMember(storeId, memberId));
       }
     },
