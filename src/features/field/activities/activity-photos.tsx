@@ -7,7 +7,7 @@ import { compressImageUnderCap } from '#platform/images/prepare-image.ts';
 import { isOnline } from '#platform/network.ts';
 import { uploadProductImage } from '#services/catalog/images/cdn-upload.ts';
 import { MERCHANDISING_PHOTO_MAX } from '#services/field/activities/payloads.ts';
-import { confirmLeave, IconButton, Row, showAlert, showInfo, useAction, useConfirmLeave } from '#ui/index.ts';
+import { IconButton, Row, showAlert, showInfo, useAction } from '#ui/index.ts';
 import styles from './activities.module.css';
 import type { ActivityFormProps } from './activity-form.ts';
 
@@ -26,11 +26,9 @@ const KINDS = {
   },
 } as const;
 
-const PHOTOS_ARE_LOST = 'The photos are not saved yet. Leave without them?';
-
 const askToConnect = () => showInfo('Connect to upload', 'Photos upload when you are online. Connect and try again.');
 
-export function useActivityPhotos(kind: keyof typeof KINDS, { visitId, online, onCancel }: ActivityFormProps) {
+export function useActivityPhotos(kind: keyof typeof KINDS, { visitId, online }: ActivityFormProps) {
   const { title, filePrefix, limit, full } = KINDS[kind];
   const [urls, setUrls] = useState<readonly string[]>([]);
 
@@ -62,10 +60,8 @@ export function useActivityPhotos(kind: keyof typeof KINDS, { visitId, online, o
   }
 
   const remove = (url: string) => setUrls((held) => held.filter((each) => each !== url));
-  const cancel = () => confirmLeave(urls.length > 0, onCancel, PHOTOS_ARE_LOST);
-  useConfirmLeave(urls.length > 0, { message: PHOTOS_ARE_LOST });
 
-  return { urls, add, remove, cancel, uploading: upload.busy, isFull: urls.length >= limit };
+  return { urls, add, remove, uploading: upload.busy, isFull: urls.length >= limit };
 }
 
 export const PhotoThumbs = ({ urls, onRemove }: { urls: readonly string[]; onRemove(url: string): void }) =>

@@ -36,7 +36,7 @@ export function FeedbackForm(props: ActivityFormProps & { currencyCode: string }
         competitorPriceCents: priceCents && priceCents > 0 ? priceCents : null,
       }),
   });
-  const isTyped = notes.trim() !== '' || priceCents !== null;
+  const isTyped = notes.trim() !== '' || priceCents !== null || photos.urls.length > 0;
   useConfirmLeave(isTyped && !save.busy);
   const photoRule = outcome && PHOTO_RULES[outcome];
 

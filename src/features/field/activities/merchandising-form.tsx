@@ -2,7 +2,7 @@ import { useState } from 'react';
 import { counted } from '#lib/quantity.ts';
 import { MERCHANDISING_PHOTO_COMPRESS_NOTICE } from '#platform/images/prepare-image.ts';
 import { buildMerchandisingPayload } from '#services/field/activities/payloads.ts';
-import { Button, Text } from '#ui/index.ts';
+import { Button, confirmLeave, Text, useConfirmLeave } from '#ui/index.ts';
 import { ActionView } from '../stop/action-view.tsx';
 import { type ActivityFormProps, useSaveActivity } from './activity-form.ts';
 import { PhotoThumbs, useActivityPhotos } from './activity-photos.tsx';
@@ -19,12 +19,15 @@ export function MerchandisingForm(props: ActivityFormProps) {
     build: () => buildMerchandisingPayload({ productIds: ticks.ticked, photoUrls: photos.urls }),
   });
 
+  const hasPhotos = photos.urls.length > 0;
+  useConfirmLeave(hasPhotos && !save.busy);
+
   if (step === 'products') {
     return (
       <ActionView
         title="Merchandising"
         hint="Tick Van Inventory SKUs that are available here."
-        onBack={photos.cancel}
+        onBack={() => confirmLeave(hasPhotos, props.onCancel)}
         next={{ title: 'Next', disabled: ticks.van.loading, onPress: () => setStep('photos') }}
       >
         <VanBagTickList ticks={ticks} emptyLabel="Nothing in Van Inventory to tick. Ask a manager to stock the bag." />

@@ -74,7 +74,8 @@ export default function StreetMap(props: AgentMapViewProps) {
     return () => {
       resizes.disconnect();
       shown.current = null;
-      map.remove();
+      // A move that is cut short ends here, when the map has no place any more.
+      map.off('moveend', remember).remove();
     };
   }, [home]);
 
