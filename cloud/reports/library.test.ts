@@ -138,3 +138,16 @@ test('how old the debts of a past day were stays the same, whatever is paid sinc
   expect(await past()).toEqual(before);
   expect((await read('credit_aging')).rows.map((row: JsonRecord) => row.customer_id)).not.toContain(customer_id);
 });
+
+test('the stock of the business is that of its floors and its depots, in every report', async () => {
+  const { till, read } = await library();
+  const { rows, totals } = await read('stock_valuation');
+  const depot = rows.filter((row: JsonRecord) => !row.store_id);
+  expect(depot.length).toBeGreaterThan(0);
+  expect((await read('stock_on_hand')).totals).toEqual(totals);
+  expect((await read('pivot_builder')).totals.stock_value_cents).toBe(totals.estimated_cost_value_cents);
+  const atOutlet = await read('stock_valuation', `${ALWAYS}&store_id=${till.storeId}`);
+  expect(atOutlet.rows.every((row: JsonRecord) => row.store_id === till.storeId)).toBe(true);
+  const lying = new Map(depot.map(({ product_id, quantity }: JsonRecord) => [product_id, quantity]));
+  for (const row of (await read('cover_reorder')).rows) expect(row.in_depot).toBe(lying.get(row.product_id) ?? 0);
+});

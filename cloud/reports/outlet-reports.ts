@@ -5,6 +5,7 @@ import { CALLED_OFF } from '#lib/trade/called-off.ts';
 import { orderNumber } from '#lib/trade/order-reference.ts';
 import { sumBy } from '#lib/values.ts';
 import type { Routes } from '../core/call.ts';
+import { can } from '../members/access.ts';
 import { atOutlet, type WorkCall } from '../members/entries.ts';
 import { askedDays, groupsOf, personSql, type ReportScope, readOutlets } from './scope.ts';
 import { SALE_STANDS, SOLD_IN_PERIOD } from './tickets.ts';
@@ -13,7 +14,8 @@ const RECENT_DAYS = 30;
 const RECENT_TICKETS = 100;
 
 function scopeAt(call: WorkCall): ReportScope {
-  return { cloud: call.cloud, query: call.query, outlets: [askedDays(call, call.actor.store)] };
+  const { cloud, query, actor } = call;
+  return { cloud, query, outlets: [askedDays(call, actor.store)], holds: (right) => can(actor, right) };
 }
 
 type Side = { amount_cents?: number; status?: string; quantity?: number } | null;

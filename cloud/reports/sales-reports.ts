@@ -154,7 +154,8 @@ export const SALES_REPORTS: Record<string, ReportReader> = {
       outlets: byOutlet(scope, tickets),
       products: byProduct(lines).slice(0, 5),
       categories: byCategory(lines),
-      tenders: byTender(sales),
+      // As the payment mix, which needs this right.
+      tenders: scope.holds('reports:view_financial') ? byTender(sales) : [],
       channels: byChannel(sales),
       outlet_days: groupsOf(tickets, (ticket) => ticket.date + ticket.store_id).map((own) => ({
         date: own[0].date,

@@ -32,6 +32,8 @@ export interface ReportScope {
   cloud: Cloud;
   query: Call['query'];
   outlets: OutletDays[];
+  /** Whether the caller holds the right at each of the outlets. */
+  holds(right: Right): boolean;
 }
 
 export interface ReportAnswer {
@@ -107,7 +109,7 @@ export function scopeOf(call: Call, right: Right, ...atEach: Right[]): ReportSco
   const outlets = actors
     .filter(({ store }) => !query.audience || normalizeStoreTargets(store.target).some((id) => id === query.audience))
     .map(({ store }) => askedDays(call, store));
-  return { cloud, query, outlets };
+  return { cloud, query, outlets, holds: (other) => actors.every((actor) => can(actor, other)) };
 }
 
 /** Runs `sql` for each outlet with `@store`, `@catalog`, `@from`, `@to` and `@channel`. A row's `at` gives its `date`. */

@@ -29,17 +29,60 @@ export const holdingsOf = (scope: ReportScope) =>
      LEFT JOIN inventory i ON i.product_id = p.id AND i.store_id = @store AND i.deleted_at IS NULL
      WHERE listing.store_id = @store AND listing.is_active AND p.deleted_at IS NULL AND coalesce(p.is_active, 1)
        AND p.catalog_id = @catalog ORDER BY p.name`,
-  ).map((row) => ({
-    ...row,
-    cost_available: row.unit_cost_cents !== null,
-    estimated_cost_value_cents: Math.round(Math.max(0, row.quantity) * (row.unit_cost_cents ?? 0)),
-    estimated_value_cents: Math.round(Math.max(0, row.quantity) * row.unit_price_cents),
-  }));
+  ).map(valued);
+
+const valued = <T extends Pick<Holding, 'quantity' | 'unit_cost_cents' | 'unit_price_cents'>>(row: T) => ({
+  ...row,
+  cost_available: row.unit_cost_cents !== null,
+  estimated_cost_value_cents: Math.round(Math.max(0, row.quantity) * (row.unit_cost_cents ?? 0)),
+  estimated_value_cents: Math.round(Math.max(0, row.quantity) * row.unit_price_cents),
+});
+
+interface DepotHolding extends Holding {
+  depot_id: string;
+  store_name: string;
+}
+
+/** What lies in the business's depots, which belong to no outlet. */
+function depotHoldingsOf({ cloud, outlets: [days] }: ReportScope) {
+  if (!days) return [];
+  const { id: store, merchant_id: merchant } = days.store;
+  return cloud.db
+    .all<DepotHolding>(
+      `SELECT l.id AS depot_id, l.name AS store_name, p.id AS product_id, p.name AS product, p.sku, ${CATEGORY_SQL} AS category,
+         total(b.quantity_base) AS quantity, p.cost_cents AS unit_cost_cents, p.price_cents AS unit_price_cents
+       FROM inventory_locations l JOIN inventory_balances b ON b.location_id = l.id JOIN products p ON p.id = b.product_id
+       WHERE l.merchant_id = @merchant AND l.location_type = 'warehouse' AND l.deleted_at IS NULL AND p.deleted_at IS NULL
+       GROUP BY l.id, p.id HAVING quantity > 0 ORDER BY p.name`,
+      { store, merchant },
+    )
+    .map(valued);
+}
+
+/** Beside all outlets. Who chooses some of them asks for these alone. */
+export const depotsBeside = (scope: ReportScope) => {
+  const { store_ids, store_id, audience } = scope.query;
+  return store_ids || store_id || audience ? [] : depotHoldingsOf(scope);
+};
 
 /** Without the category, which a phone would show in place of the product's name. */
 const stockOf = (scope: ReportScope) => holdingsOf(scope).map(({ category, ...row }) => row);
 
-const inStock = (scope: ReportScope) => stockOf(scope).filter(({ quantity }) => quantity > 0);
+const inStock = (scope: ReportScope) => [
+  ...stockOf(scope).filter(({ quantity }) => quantity > 0),
+  ...depotsBeside(scope).map(({ category, depot_id, ...row }) => row),
+];
+
+const STOCK_BASIS = 'Without goods on their way, in vans or set aside';
+
+/** No sum: two outlets that lack one product are both told of the same cartons. */
+function withDepot<T extends { product_id: string }>(scope: ReportScope, rows: T[]) {
+  const inDepots = Map.groupBy(depotHoldingsOf(scope), (row) => row.product_id);
+  return rows.map((row) => ({
+    ...row,
+    in_depot: roundQuantity(sumBy(inDepots.get(row.product_id) ?? [], ({ quantity }) => quantity)),
+  }));
+}
 
 const byCost = (a: { estimated_cost_value_cents: number }, b: typeof a) =>
   b.estimated_cost_value_cents - a.estimated_cost_value_cents;
@@ -113,18 +156,18 @@ const placeSql = (column: string) => `(SELECT CASE WHEN l.location_type = 'floor
   FROM inventory_locations l LEFT JOIN stores s ON s.id = l.store_id WHERE l.id = t.${column})`;
 
 export const STOCK_REPORTS: Record<string, ReportReader> = {
-  stock_on_hand: (scope) => ({ rows: inStock(scope), isOfNow: true }),
-  stock_valuation: (scope) => ({ rows: inStock(scope).sort(byCost), isOfNow: true }),
+  stock_on_hand: (scope) => ({ rows: inStock(scope), basis: STOCK_BASIS, isOfNow: true }),
+  stock_valuation: (scope) => ({ rows: inStock(scope).sort(byCost), basis: STOCK_BASIS, isOfNow: true }),
 
   low_stock: (scope) => ({
-    rows: stockOf(scope)
+    rows: withDepot(scope, stockOf(scope))
       .filter(({ quantity, threshold }) => classifyStockStatus(quantity, threshold) !== 'in_stock')
       .sort((a, b) => a.quantity - b.quantity),
     isOfNow: true,
   }),
 
   cover_reorder: (scope) => ({
-    rows: coverOf(scope)
+    rows: withDepot(scope, coverOf(scope))
       .filter((row) => row.cover_days !== null)
       .sort((a, b) => Number(a.cover_days) - Number(b.cover_days)),
     basis: `Today's stock at the period's pace of sales; reorder fills it up to ${WANTED_COVER_DAYS} days`,

@@ -68,7 +68,9 @@ export function useTillReport<Data>(settings: TillReportSettings<Data>) {
   const mode = useThemeStore((state) => state.mode);
   const timezone = useStoreTimezone(storeId);
   const [preset, setPreset] = useState(settings.preset ?? 'today');
-  const range = useTillDatePreset(timezone, preset);
+  const [picked, setPicked] = useState<TillBusinessRange | null>(null);
+  const presetRange = useTillDatePreset(timezone, preset);
+  const range = picked ?? presetRange;
 
   const isDenied = shouldFireTillReportDenial(gate);
   const leave = useEffectEvent(() => {
@@ -97,7 +99,10 @@ export function useTillReport<Data>(settings: TillReportSettings<Data>) {
   const last = query.data;
   const isOurs = canView && ready && last?.storeId === storeId && last.userId === userId;
   const answer =
-    isOurs && (query.loading || (last.preset === preset && last.range.end === range.end)) ? last : undefined;
+    isOurs &&
+    (query.loading || (last.preset === preset && last.range.start === range.start && last.range.end === range.end))
+      ? last
+      : undefined;
   const loading = query.loading || gate.loading || !ready;
 
   const save = useAction(async (kind: 'csv' | 'pdf', build: BuildFile, { done, failed }: TillReportExport) => {
@@ -131,6 +136,9 @@ export function useTillReport<Data>(settings: TillReportSettings<Data>) {
     preset: answer?.preset ?? preset,
     range: answer?.range ?? range,
     timezone: answer?.timezone ?? timezone,
+    /** In place of the preset. */
+    picked,
+    setPicked,
     gate,
     money: gate.money,
     mode,
@@ -147,9 +155,12 @@ export function useTillReport<Data>(settings: TillReportSettings<Data>) {
       asOf: answer?.asOf,
       pendingSyncCount: answer?.pendingSyncCount,
       ...(settings.preset && {
-        dateRangeId: preset,
+        dateRangeId: picked ? 'custom' : preset,
         defaultDateRangeId: settings.preset,
-        onDateRangeSelect: setPreset,
+        onDateRangeSelect: (id: QuickDateId) => {
+          setPicked(null);
+          setPreset(id);
+        },
       }),
     },
   };

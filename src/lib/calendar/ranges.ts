@@ -41,16 +41,20 @@ function tillSpan(preset: string, today: string): Span {
   return preset === 'lastMonth' ? monthBefore(today) : [today, today];
 }
 
-const rangeOf = ([start, end]: Span): TillBusinessRange => ({ start, end, dates: listBusinessDates(start, end) });
+export const businessRangeOf = ([start, end]: Span): TillBusinessRange => ({
+  start,
+  end,
+  dates: listBusinessDates(start, end),
+});
 
 export const tillBusinessRange = (preset: string, timeZone: string | null, now: Now = nowMs()): TillBusinessRange =>
-  rangeOf(tillSpan(preset, businessDateInTimezone(now, timeZone)));
+  businessRangeOf(tillSpan(preset, businessDateInTimezone(now, timeZone)));
 
 /** What a range is compared with: the whole week or month before it, even while this one has only begun. */
 export function previousTillBusinessRange(preset: string, timeZone: string | null, now: Now = nowMs()) {
   const { start, dates } = tillBusinessRange(preset, timeZone, now);
-  if (preset === 'thisMonth' || preset === 'lastMonth') return rangeOf(monthBefore(start));
-  return rangeOf(daysBefore(start, preset === 'thisWeek' ? 7 : dates.length));
+  if (preset === 'thisMonth' || preset === 'lastMonth') return businessRangeOf(monthBefore(start));
+  return businessRangeOf(daysBefore(start, preset === 'thisWeek' ? 7 : dates.length));
 }
 
 export function createStoreDatePresetRange(

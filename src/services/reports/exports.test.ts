@@ -2,8 +2,8 @@ import { afterEach, expect, test, vi } from 'vitest';
 import { downloadTextFileInBrowser } from '#platform/download.ts';
 import { secureStorage } from '#platform/secure-storage.ts';
 import { type Fetch, setApiFetch } from '#services/cloud/transport.ts';
-import { salesExportService } from './offered.ts';
 import { reportExportService } from './report-export.ts';
+import { salesExportService } from './sales-export.ts';
 
 vi.mock('#platform/download.ts');
 const saved = vi.mocked(downloadTextFileInBrowser);

@@ -1,3 +1,4 @@
+import { formatBusinessDate } from '#lib/calendar/index.ts';
 import {
   AnchoredMenu,
   Banner,
@@ -66,6 +67,16 @@ export function OutletScopeChip({ outlets, selectedIds, detail, onChange }: Outl
     </Row>
   );
 }
+
+/** Stands above the figures that it narrows, or they would pass for the whole. */
+export const SetFilterChip = ({ label, onClear }: { label: string; onClear(): void }) => (
+  <FilterChip label={label} aria-label={`Remove filter ${label}`} onPress={onClear}>
+    <Icon name="close" />
+  </FilterChip>
+);
+
+export const datesLabel = (from: string, to: string): string =>
+  [...new Set([from, to])].map(formatBusinessDate).join(' – ');
 
 interface ChoiceProps<Id extends string> {
   label: string;

@@ -40,7 +40,7 @@ const HUB_REPORTS: Record<string, HubReport> = {
   product_sales: {
     ...OFFLINE_CORE.product_sales,
     description: 'What sold, by quantity and value',
-    href: '/(tabs)/line-items-report',
+    href: '/(tabs)/line-items-report?list=products',
     icon: 'pricetags-outline',
   },
   category_sales: {

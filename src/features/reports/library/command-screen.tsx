@@ -39,7 +39,12 @@ function tilesOf(
       iconColor: colorAt(color),
       metricId: key === 'visits' || key === 'returns' ? undefined : key,
       ...(key === 'visits' ? { value: write(kpis) } : moneyFigure(numberOf(kpis[field]), report.currency)),
-      meta: comparison?.kpis && index < 3 ? `Prior ${write(comparison.kpis)}` : undefined,
+      meta:
+        key === 'outstanding'
+          ? 'As of now'
+          : comparison?.kpis && index < 3
+            ? `Prior ${write(comparison.kpis)}`
+            : undefined,
     };
   });
 }
@@ -73,6 +78,7 @@ export function MerchantCommandScreen() {
       value: netOf(row),
       color: colorAt(index),
     }));
+  const tenders = items('tenders', 'name');
   const outlets = ranking('outlets');
   const outletDays = Map.groupBy(ranking('outlet_days'), ({ date }) => date);
 
@@ -85,15 +91,20 @@ export function MerchantCommandScreen() {
       tintedKpis
       kpis={data ? tilesOf(data, report, colorAt) : []}
       chartTitle="Net merchandise by day"
-      chart={{
-        kind: 'line',
-        emptyLabel: 'No sales in this period',
-        points: days.map((date) => ({
-          label: dayLabel(date),
-          value: byDay.get(date) ?? 0,
-          emphasis: byDay.get(date) === best,
-        })),
-      }}
+      // Of one day it would be a single dot.
+      chart={
+        days.length > 1
+          ? {
+              kind: 'line',
+              emptyLabel: 'No sales in this period',
+              points: days.map((date) => ({
+                label: dayLabel(date),
+                value: byDay.get(date) ?? 0,
+                emphasis: byDay.get(date) === best,
+              })),
+            }
+          : undefined
+      }
       tableTitle="Days"
       tableHint={data?.coverage?.label ?? undefined}
       columns={libraryColumns('daily_summary', report)
@@ -140,8 +151,8 @@ export function MerchantCommandScreen() {
           <Section title="Categories" hint="Before coupons and returns">
             <TreemapChart cells={buildPieCells(items('categories', 'category'), money, mode)} />
           </Section>
-          <Section title="Tenders and channels" hint="Before returns">
-            <MixTrack cells={buildPieCells(items('tenders', 'name'), money, mode)} />
+          <Section title={tenders.length > 0 ? 'Tenders and channels' : 'Channels'} hint="Before returns">
+            {tenders.length > 0 && <MixTrack cells={buildPieCells(tenders, money, mode)} />}
             <MixTrack cells={buildPieCells(items('channels', 'channel'), money, mode)} />
           </Section>
         </div>

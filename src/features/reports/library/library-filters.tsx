@@ -1,4 +1,5 @@
 import { use, useImperativeHandle, useState } from 'react';
+import { listBusinessDates } from '#lib/calendar/index.ts';
 import { isValidCustomDateRange, type ReportView } from '#services/reports/library/report-view.ts';
 import {
   Button,
@@ -142,7 +143,10 @@ const Chips = <Id extends string>({ title, options, value, onChange }: ChipsProp
   </Section>
 );
 
-type CustomDatesProps = Pick<LibraryFiltersProps, 'from' | 'to'> & { onCustomRange(from: string, to: string): void };
+type CustomDatesProps = Pick<LibraryFiltersProps, 'from' | 'to'> & {
+  maxDays?: number;
+  onCustomRange(from: string, to: string): void;
+};
 
 /** Starts afresh when the range is cleared or replaced from elsewhere. */
 export const CustomDates = (props: CustomDatesProps) => <DatesForm key={`${props.from}:${props.to}`} {...props} />;
@@ -150,7 +154,9 @@ export const CustomDates = (props: CustomDatesProps) => <DatesForm key={`${props
 function DatesForm(props: CustomDatesProps) {
   const [from, setFrom] = useState(props.from ?? '');
   const [to, setTo] = useState(props.to ?? '');
-  const isValid = isValidCustomDateRange(from, to);
+  const isTooLong =
+    isValidCustomDateRange(from, to) && listBusinessDates(from, to).length > (props.maxDays ?? Infinity);
+  const isValid = isValidCustomDateRange(from, to) && !isTooLong;
   const isWrong = Boolean(from || to) && !isValid;
   useImperativeHandle(use(TypedFilter), () => () => {
     if (isValid && (from !== props.from || to !== props.to)) props.onCustomRange(from, to);
@@ -163,9 +169,9 @@ function DatesForm(props: CustomDatesProps) {
         <DatePickerField label="To" placeholder="End date" value={to} min={from || undefined} onChange={setTo} />
       </Grid>
       <Text as="p" variant="sm" tone={isWrong ? 'danger' : 'muted'}>
-        {isWrong
-          ? 'Choose a valid start and end date. The end date cannot be before the start date.'
-          : 'Custom dates replace the preset above.'}
+        {isTooLong && `Choose at most ${props.maxDays} days.`}
+        {isWrong && !isTooLong && 'Choose a valid start and end date. The end date cannot be before the start date.'}
+        {!isWrong && 'Custom dates replace the preset above.'}
       </Text>
       <Button
         variant="secondary"

@@ -1,9 +1,9 @@
 // What every report of the library hands to its frame alike.
 import { useEffect, useState } from 'react';
-import { formatBusinessDate, formatStoreDateTime } from '#lib/calendar/index.ts';
+import { formatStoreDateTime } from '#lib/calendar/index.ts';
 import { SECOND_MS } from '#lib/time.ts';
-import { Banner, FilterChip, Icon, type PageHeaderExportMenu, Row } from '#ui/index.ts';
-import { OutletScopeChip } from '../frame/report-controls.tsx';
+import { Banner, type PageHeaderExportMenu, Row } from '#ui/index.ts';
+import { datesLabel, OutletScopeChip, SetFilterChip } from '../frame/report-controls.tsx';
 import { AUDIENCE_LABELS, CcReportFilters, CHANNEL_OPTIONS } from './library-filters.tsx';
 import { aboutReport, isFieldReport } from './library-reports.ts';
 import type { LibraryReportState } from './use-library-report.ts';
@@ -28,12 +28,11 @@ function SlowNotice() {
   );
 }
 
-/** What narrows the figures stands above them, or they would pass for the whole. */
 function Lead({ report }: { report: LibraryReportState }) {
   const { from, to, channel, audience, agentId, outletScope } = report;
   const filters = [
     {
-      label: from && to && `${formatBusinessDate(from)} – ${formatBusinessDate(to)}`,
+      label: from && to && datesLabel(from, to),
       clear: () => report.setPreset(report.preset),
     },
     { label: CHANNEL_OPTIONS.find(({ id }) => id === channel)?.label, clear: () => report.setChannel(null) },
@@ -46,9 +45,7 @@ function Lead({ report }: { report: LibraryReportState }) {
         <Row wrap>
           {outletScope && <OutletScopeChip {...outletScope} />}
           {filters.map(({ label, clear }) => (
-            <FilterChip key={label} label={label} aria-label={`Remove filter ${label}`} onPress={clear}>
-              <Icon name="close" />
-            </FilterChip>
+            <SetFilterChip key={label} label={label} onClear={clear} />
           ))}
         </Row>
       )}

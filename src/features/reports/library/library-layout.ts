@@ -34,6 +34,7 @@ const LABELS: Record<string, string> = {
   sold_quantity: 'Sold',
   cover_days: 'Days left',
   reorder_quantity: 'Reorder',
+  in_depot: 'In the depot',
   source: 'From',
   destination: 'To',
   total_cost_cents: 'Ordered',

@@ -141,7 +141,7 @@ export const CC_ARTIFACT_META: Record<string, AboutReport> = {
   },
   stock_on_hand: {
     title: 'Stock on hand',
-    description: 'What stands on each floor',
+    description: 'What stands on each floor and in the depot',
     icon: 'cube-outline',
     columns: 'product sku store_name quantity threshold estimated_cost_value_cents',
     figures: 'quantity estimated_cost_value_cents',
@@ -150,7 +150,7 @@ export const CC_ARTIFACT_META: Record<string, AboutReport> = {
     title: 'Low stock',
     description: 'What to order before it runs out',
     icon: 'alert-circle-outline',
-    columns: 'product sku store_name quantity threshold',
+    columns: 'product sku store_name quantity threshold in_depot',
     figures: 'quantity',
   },
   stock_valuation: {
@@ -171,7 +171,8 @@ export const CC_ARTIFACT_META: Record<string, AboutReport> = {
     title: 'Cover and reorder',
     description: 'How many days the stock will last',
     icon: 'repeat-outline',
-    columns: 'product store_name quantity estimated_cost_value_cents sold_quantity cover_days reorder_quantity',
+    columns:
+      'product store_name quantity estimated_cost_value_cents sold_quantity cover_days reorder_quantity in_depot',
     figures: 'reorder_quantity',
   },
   dead_stock: {

@@ -1,5 +1,6 @@
 import { useMemo, useState } from 'react';
 import { formatLineQuantityWithUnit, formatQuantityNumber } from '#features/orders/line-quantity.ts';
+import { useSafeBackHandler } from '#features/shell/navigation.tsx';
 import { holdsSearch } from '#lib/search.ts';
 import { firstText } from '#lib/values.ts';
 import { buildLineItemsCsv, buildPickCsv, buildProductsCsv } from '#services/reports/orders/order-csv.ts';
@@ -126,7 +127,7 @@ function ProductTable({ rows, currency }: { rows: ProductSalesRow[]; currency: s
 export function LineItemsView(props: ViewProps) {
   const report = useOrderReport(props, RULES);
   const { currency, timeZone } = report.place;
-  const [list, setList] = useState<(typeof LISTS)[number]['id']>('lines');
+  const [list, setList] = useState(LISTS.find(({ id }) => id === props.list)?.id ?? 'lines');
   const columns = useMemo(() => lineColumns({ currency, timeZone }), [currency, timeZone]);
   const { visible, picker } = useColumnChoice('line-items', props.scope.storeId, columns, DEFAULT_COLUMNS);
   const { search } = report;
@@ -155,7 +156,8 @@ export function LineItemsView(props: ViewProps) {
   return (
     <OrderReportPage
       report={report}
-      title="Line items"
+      title={props.list === 'products' ? 'Sales by Products' : 'Line items'}
+      onBack={useSafeBackHandler('/(tabs)/reports')}
       controls={controls}
       stats={<SlimMetricsRibbon items={untilLoaded(report.query.data, cards)} />}
       file={files[list]}

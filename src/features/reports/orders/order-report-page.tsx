@@ -6,12 +6,20 @@ import { businessDateInTimezone, formatBusinessDate } from '#lib/calendar/index.
 import { nowMs } from '#lib/time.ts';
 import { errorMessage } from '#lib/values.ts';
 import { showErrorToast, showSuccessToast } from '#platform/toast.ts';
+import { ApiError } from '#services/cloud/api-error.ts';
 import { ROW_CAP_NOTICE } from '#services/reports/limits.ts';
-import { isSingleDay, ORDER_DATE_PRESETS, type OrderPeriod } from '#services/reports/orders/date-presets.ts';
+import {
+  createPresetRange,
+  isSingleDay,
+  ORDER_DATE_PRESETS,
+  type OrderPeriod,
+} from '#services/reports/orders/date-presets.ts';
 import { reportExportService } from '#services/reports/report-export.ts';
+import { salesExportService } from '#services/reports/sales-export.ts';
 import { withCapNotice } from '#services/reports/till/till-csv.ts';
 import {
   Banner,
+  Button,
   DetailPane,
   EmptyState,
   FilterChip,
@@ -27,6 +35,7 @@ import {
   PageHeaderActions,
   Row,
   SearchField,
+  useAction,
   useModalDismissControls,
 } from '#ui/index.ts';
 import { FilterSheet } from './filter-sheet.tsx';
@@ -46,6 +55,8 @@ interface OrderReportPageProps {
   report: OrderReportState;
   title: string;
   subtitle?: string;
+  /** Of a page that was opened from another. */
+  onBack?(): void;
   /** The period picker of a view that has its own. */
   dates?: ReactNode;
   footer?: ReactNode;
@@ -56,6 +67,8 @@ interface OrderReportPageProps {
   file: { name: string; build(): string; note?: string };
   /** Given while the list has no rows. */
   empty: { icon: IconName; title: string; description: string } | false;
+  /** Offers the server's file of all this outlet's sales. */
+  offersAllSales?: boolean;
   /** What is listed does not depend on how many tickets were read. */
   ignoresCap?: boolean;
   detail?: Detail;
@@ -81,11 +94,31 @@ export function OrderReportPage(props: OrderReportPageProps) {
       showErrorToast(errorMessage(error, 'Could not export this report'));
     }
   }
+  const all = useAction(async () => {
+    const { startDate, endDate } = createPresetRange(report.preset ?? 'all');
+    try {
+      await salesExportService.downloadSalesCsv(report.scope.storeId, startDate ?? undefined, endDate ?? undefined);
+      showSuccessToast('All sales of this period downloaded.');
+    } catch (error) {
+      showErrorToast(
+        error instanceof ApiError ? error.message : 'All sales come from the server. Connect, and try again.',
+      );
+    }
+  });
   const actions: PageHeaderAction[] = [...(props.actions ?? [])];
   if (can('reports', 'export')) {
     const disabled = !query.data || Boolean(empty);
     actions.push({ key: 'export', label: 'Export CSV', icon: 'download-outline', disabled, onPress: exportCsv });
   }
+  const downloadAll: PageHeaderAction | false = props.offersAllSales === true &&
+    can('reports', 'export') && {
+      key: 'all',
+      label: 'Download all sales',
+      icon: 'cloud-download-outline',
+      loading: all.busy,
+      onPress: all.run,
+    };
+  if (downloadAll) actions.push(downloadAll);
 
   const pane = detail?.content && <DetailPane>{detail.content}</DetailPane>;
   if (isAlone) return <DetailScreen>{pane}</DetailScreen>;
@@ -101,6 +134,7 @@ export function OrderReportPage(props: OrderReportPageProps) {
     <Page
       title={props.title}
       subtitle={props.subtitle}
+      onBack={props.onBack}
       footer={props.footer}
       scrollable={!hasPanes}
       onRefresh={query.reload}
@@ -132,7 +166,24 @@ export function OrderReportPage(props: OrderReportPageProps) {
         />
         {props.controls}
       </Row>
-      {isCapped && <Banner tone="warning">{ROW_CAP_NOTICE}</Banner>}
+      {isCapped && (
+        <Banner
+          tone="warning"
+          action={
+            downloadAll && (
+              <Button
+                size="sm"
+                variant="secondary"
+                title={downloadAll.label}
+                loading={all.busy}
+                onPress={downloadAll.onPress}
+              />
+            )
+          }
+        >
+          {ROW_CAP_NOTICE}
+        </Banner>
+      )}
       {props.stats}
       {hasPanes ? (
         <MasterDetailShell

@@ -23,10 +23,11 @@ interface OrderReportScreenProps {
   reportType: keyof typeof VIEWS;
   focusSaleId?: string;
   day?: string;
+  list?: string;
   enableSalesPerspectives?: boolean;
 }
 
-function OrderReportScreen({ reportType, focusSaleId, day, enableSalesPerspectives }: OrderReportScreenProps) {
+function OrderReportScreen({ reportType, focusSaleId, day, list, enableSalesPerspectives }: OrderReportScreenProps) {
   const storeId = useAuthStore((auth) => auth.selectedStore?.id);
   const userId = useAuthStore((auth) => auth.user?.id);
   const { can, role } = usePermission();
@@ -38,7 +39,7 @@ function OrderReportScreen({ reportType, focusSaleId, day, enableSalesPerspectiv
     cashierId: can('sales', 'read_all') ? null : userId,
     repId: isSalesRepJob(role) ? userId : null,
   };
-  return <View key={`${storeId}:${userId}:${focusSaleId}:${day}`} {...{ scope, focusSaleId, day }} />;
+  return <View key={`${storeId}:${userId}:${focusSaleId}:${day}:${list}`} {...{ scope, focusSaleId, day, list }} />;
 }
 
 export const SalesRoute = () => (
@@ -51,7 +52,7 @@ export const OutstandingRoute = () => <OrderReportScreen reportType="payment" />
 
 export const DeliveryScheduleRoute = () => <OrderReportScreen reportType="delivery" />;
 
-export const LineItemsRoute = () => <OrderReportScreen reportType="line_items" />;
+export const LineItemsRoute = () => <OrderReportScreen reportType="line_items" list={useRouteParams().list} />;
 
 export const EscrowHoldsRoute = () => (
   <EscrowViewGate>

@@ -119,6 +119,7 @@ export function ReturnsView(props: ViewProps) {
     <>
       <OrderReportPage
         report={report}
+        offersAllSales
         title="Order history"
         stats={
           <>

@@ -148,6 +148,7 @@ export function SalesView(props: ViewProps) {
       <OrderReportPage
         report={report}
         title="Sales"
+        offersAllSales
         controls={controls}
         actions={[
           { key: 'lines', label: 'Line items', icon: 'list-outline', onPress: () => router.push('/line-items-report') },

@@ -25,6 +25,8 @@ export interface ViewProps {
   focusSaleId?: string;
   /** Shown first, in place of the view's own period. */
   day?: string;
+  /** Which of the view's lists it opens with. */
+  list?: string;
 }
 
 export interface Place {

@@ -9,6 +9,7 @@ import {
   PIVOT_NAMED_VIEWS,
   PIVOT_PANE_DEFAULT_WIDTH,
   type PivotLayout,
+  pivotLayoutKey,
 } from '#services/reports/library/pivot-layout.ts';
 import { daysSoFar } from '#services/reports/library/report-view.ts';
 import {
@@ -36,8 +37,6 @@ import { PivotPaneResizeHandle } from './pivot-pane-resize-handle.tsx';
 const SIDE_BY_SIDE_PX = 760;
 /** More cannot be read, and would freeze the page. */
 const MAX_COLUMNS = 400;
-
-const layoutKey = ({ rowDims, colDims, measures }: PivotLayout) => [rowDims, colDims, measures].join('/');
 
 export function PivotBuilderScreen() {
   const report = useMerchantCcReport('pivot_builder');
@@ -91,7 +90,7 @@ export function PivotBuilderScreen() {
           {frame.lead}
         </Row>
         <PivotViewTabs
-          activeId={PIVOT_NAMED_VIEWS.find((view) => layoutKey(view.layout) === layoutKey(layout))?.id}
+          activeId={PIVOT_NAMED_VIEWS.find((view) => pivotLayoutKey(view.layout) === pivotLayoutKey(layout))?.id}
           disabled={report.read.needsNetwork}
           onSelect={(id) => setLayout(PIVOT_NAMED_VIEWS.find((view) => view.id === id)?.layout ?? layout)}
         />
@@ -110,7 +109,7 @@ export function PivotBuilderScreen() {
                     This layout has too many columns to show. Move a field to Rows, or download the CSV.
                   </Banner>
                 ) : (
-                  <Cube key={layoutKey(layout)} report={report} data={data} />
+                  <Cube key={pivotLayoutKey(layout)} report={report} data={data} />
                 )
               }
             </LoadState>

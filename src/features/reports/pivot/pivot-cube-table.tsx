@@ -12,7 +12,7 @@ import {
 } from '#services/reports/library/pivot-cube.ts';
 import { pivotMeasureLabel } from '#services/reports/library/pivot-layout.ts';
 import { getDomainColor, withAlpha } from '#ui/charts/index.ts';
-import { cx, EmptyState, Icon, StatusBadge } from '#ui/index.ts';
+import { cx, EmptyState, Icon, StatusBadge, useBoxSize } from '#ui/index.ts';
 import styles from './pivot.module.css';
 
 const PIVOT_ROW_HEIGHT = 44;
@@ -67,6 +67,9 @@ export function PivotCubeTable(props: TableProps) {
   const tabStop = cell && drawn.some(({ key }) => key === selected?.rowKey) ? cell : drawn[0]?.cells[0];
   const accent = getDomainColor('sales', props.dark ? 'dark' : 'light');
   const rowSpan = crosstab ? 2 : 1;
+  const [scroller, { width }] = useBoxSize();
+  // Between what is fixed on both sides, two columns must be left to scroll.
+  const isRoomy = width - cube.rowHeaderWidth >= (totalLeaves.length + 2) * PIVOT_CELL_WIDTH;
 
   const sortButton = ({ measure, measureLabel, kind }: PivotLeafColumn) => (
     <button type="button" aria-label={`Sort by ${measureLabel}`} onClick={() => props.onSort(measure)}>
@@ -100,6 +103,7 @@ export function PivotCubeTable(props: TableProps) {
         <EmptyState icon="apps-outline" title={props.emptyTitle} description={props.emptyHint} />
       ) : (
         <div
+          ref={scroller}
           className={styles.scroller}
           onScroll={({ currentTarget }) =>
             setScrolledRows(Math.floor(currentTarget.scrollTop / PIVOT_ROW_HEIGHT / WINDOW_STEP) * WINDOW_STEP)
@@ -107,7 +111,7 @@ export function PivotCubeTable(props: TableProps) {
         >
           <table
             aria-label="Pivot"
-            className={cx(styles.table, totalLeaves.length < 3 && styles.frozenTotals)}
+            className={cx(styles.table, isRoomy && styles.frozenTotals)}
             style={sizes}
             onKeyDown={moveByArrow}
           >

@@ -13,6 +13,7 @@ import {
   type PivotLayout,
   type PivotZone,
   pivotDimLabel,
+  pivotLayoutKey,
   pivotMeasureLabel,
 } from '#services/reports/library/pivot-layout.ts';
 import { cx, Icon, IconButton, MetaTitle, Pressable, SearchField, Text } from '#ui/index.ts';
@@ -44,12 +45,14 @@ export function PivotFieldPane({ layout, onLayout, filters }: PaneProps) {
   const pane = useRef<HTMLElement>(null);
   const [search, setSearch] = useState('');
   const [axis, setAxis] = useState<PivotAxis>('row');
-  const [rejection, setRejection] = useState<string>();
+  const [rejected, setRejected] = useState({ text: '', of: '' });
+  // It goes with the layout that it was about, whoever changes that.
+  const rejection = rejected.of === pivotLayoutKey(layout) && rejected.text;
   const [dragged, setDragged] = useState<string>();
   const [over, setOver] = useState<{ zone: PivotZone; index?: number } | null>(null);
 
-  function settle({ ok, rejected, ...next }: Partial<PivotDropResult>) {
-    setRejection(rejected);
+  function settle({ ok, rejected: text = '', ...next }: Partial<PivotDropResult>) {
+    setRejected({ text, of: pivotLayoutKey(layout) });
     if (ok) onLayout(next);
   }
 

@@ -1,7 +1,9 @@
+import { businessRangeOf } from '#lib/calendar/index.ts';
 import { errorMessage, sumBy } from '#lib/values.ts';
 import { showPrintResultFeedback } from '#services/printing/feedback.ts';
 import { runPrintOrOfferSetup } from '#services/printing/setup-prompt.ts';
 import { printTextSlip } from '#services/printing/text-slip.ts';
+import { ORDER_REPORT_MAX_WINDOW_DAYS } from '#services/reports/limits.ts';
 import {
   CASH_EXPECTED_NOTE,
   type CashDrawer,
@@ -12,8 +14,10 @@ import {
 import { countedSales } from '#services/reports/till/day-close.ts';
 import { buildDayCloseHtml, buildDayCloseReceiptText } from '#services/reports/till/day-close-print.ts';
 import { buildDayCloseCsv } from '#services/reports/till/till-csv.ts';
-import { Grid, KeyValueList, Section, Stack, showWarningToast, Text, useAction } from '#ui/index.ts';
+import { Grid, KeyValueList, Row, Section, Stack, showWarningToast, Text, useAction } from '#ui/index.ts';
+import { datesLabel, SetFilterChip } from '../frame/report-controls.tsx';
 import { ReportFrame } from '../frame/report-frame.tsx';
+import { CustomDates } from '../library/library-filters.tsx';
 import { useTillReport } from '../use-till-report.ts';
 import { loadDayTotals, NO_TOTALS, type Period } from './day-totals.ts';
 import { formatCount, kpi } from './report-parts.tsx';
@@ -38,6 +42,7 @@ export function DayCloseScreen() {
     load: loadDayClose,
   });
   const { money, gate } = report;
+  const { picked, setPicked } = report;
   const { close, sales, drawer } = report.data ?? { ...NO_TOTALS, drawer: NO_CASH };
   const tickets = countedSales(sales, close.timezone, close.businessDates).filter((sale) => !sale.isReturn);
   const fileName = `day_close_${report.range.start}`;
@@ -53,6 +58,21 @@ export function DayCloseScreen() {
   return (
     <ReportFrame
       {...report.frame}
+      lead={
+        picked && (
+          <Row>
+            <SetFilterChip label={datesLabel(picked.start, picked.end)} onClear={() => setPicked(null)} />
+          </Row>
+        )
+      }
+      filtersSlot={
+        <CustomDates
+          from={picked?.start}
+          to={picked?.end}
+          maxDays={ORDER_REPORT_MAX_WINDOW_DAYS}
+          onCustomRange={(from, to) => setPicked(businessRangeOf([from, to]))}
+        />
+      }
       title={TITLE}
       subtitle="This outlet · what was sold, and what should be in the drawer"
       columnPrefsId="day-close"

@@ -7,6 +7,9 @@ export interface PivotLayout {
   measures: readonly string[];
 }
 
+export const pivotLayoutKey = ({ rowDims, colDims, measures }: PivotLayout): string =>
+  [rowDims, colDims, measures].join('/');
+
 export type PivotAxis = 'row' | 'col';
 export type PivotZone = PivotAxis | 'values';
 
