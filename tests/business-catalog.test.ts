@@ -1,5 +1,6 @@
 import { expect, test } from 'vitest';
-import { goTo, press, sees } from '#tests/steps.ts';
+import { DEMO_OUTLETS } from '#tests/cloud.ts';
+import { addToCart, chooseOutlet, goTo, payCash, press, sees } from '#tests/steps.ts';
 import { useShop } from '#tests/till.ts';
 
 const shop = useShop({ abena: 'adum' });
@@ -75,4 +76,40 @@ test('a list is imported, repriced by keyboard and given a cropped picture', asy
   await sees(page, 'Delete this image?');
   await press(page, 'Delete');
   await page.getByText('zomi-oil-1l').waitFor({ state: 'detached' });
+}, 240_000);
+
+test('a price list makes 200 products, raises their prices when it comes again, and they sell at the second outlet', async () => {
+  const page = await shop.openAs('abena', '/merchant/bulk');
+  const priceList = (cents: (item: number) => number) =>
+    csv(['Item,Price', ...Array.from({ length: 200 }, (_, at) => `Zomi ${at + 100},${cents(at) / 100}`)].join('\n'));
+  async function review(file: ReturnType<typeof csv>) {
+    await page.getByLabel('Product list').setInputFiles(file);
+    await press(page, 'Next');
+    await press(page, 'Review');
+  }
+  await review(priceList((at) => 500 + at));
+  await press(page, 'Import 200 products');
+  await press(page, 'Import more');
+  await review(priceList((at) => 600 + at));
+  await press(page, 'Import 0 products');
+  await sees(page, 'Nothing to import');
+  await press(page, 'OK');
+  await page.getByRole('radio', { name: 'Take their prices from the file (200 changed)' }).click();
+  await press(page, 'Change 200 prices');
+  await press(page, 'Done');
+  const products = (await shop.cloud.rows('products', { deleted_at: null })).filter(({ name }) => /^Zomi /.test(name));
+  expect([products.length, products.every(({ price_cents }) => price_cents >= 600)]).toEqual([200, true]);
+
+  const { id: store_id } = DEMO_OUTLETS.tafo;
+  const product = products.find(({ name }) => name === 'Zomi 142');
+  const owner = await shop.cloud.signIn('abena', 'tafo');
+  const [floor] = await shop.cloud.rows('inventory_locations', { store_id, location_type: 'floor' });
+  const count = { location_id: floor.id, product_id: product?.id, adjustment_type: 'recount', quantity_change: 5 };
+  expect((await owner.call('POST', '/inventory/adjust', count, { 'X-Store-Id': store_id })).status).toBe(200);
+  await goTo(page, '/store-selection');
+  await chooseOutlet(page, 'tafo');
+  await goTo(page, '/store');
+  await addToCart(page, 'Zomi 142');
+  await payCash(page);
+  await expect.poll(() => shop.cloud.rows('sales', { store_id, total_cents: 642 })).toHaveLength(1);
 }, 240_000);

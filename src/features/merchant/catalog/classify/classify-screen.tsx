@@ -2,7 +2,7 @@ import { useState } from 'react';
 import { useCloudQuery } from '#features/shared/use-cloud-query.ts';
 import { useLocalQuery } from '#features/shared/use-local-query.ts';
 import { counted } from '#lib/quantity.ts';
-import { errorMessage } from '#lib/values.ts';
+import { dotted, errorMessage } from '#lib/values.ts';
 import { classificationSuggestionsQuery, classifyLeavesQuery } from '#services/catalog/taxonomy/queries.ts';
 import { classifyProducts, readUnclassifiedProducts, shortLeafLabel } from '#services/catalog/taxonomy/unclassified.ts';
 import {
@@ -87,8 +87,7 @@ function Classify({ storeId }: { storeId: string }) {
           </Row>
           {suggestion && suggestion.leafId === choiceOf(id) && (
             <Text variant="sm" tone="muted">
-              Suggested: {sureness}
-              {suggested}
+              {dotted('Suggested', suggestion.confidence && `${Math.round(suggestion.confidence * 100)}%`)}
             </Text>
           )}
           {suggestion && suggestion.leafId !== choiceOf(id) && (
