@@ -1,7 +1,9 @@
 import { useBusinessCurrency } from '#features/merchant/use-outlet-picker.ts';
+import { useCloudQuery } from '#features/shared/use-cloud-query.ts';
 import { getCurrencySymbol } from '#lib/money.ts';
 import { QUANTITY_DECIMALS } from '#lib/typed-number.ts';
 import { pluralUnitLabel } from '#services/catalog/units/unit-labels.ts';
+import { userOutletsQuery } from '#services/merchant/queries.ts';
 import { persistUomConfiguratorPayload } from '#services/warehouse/unit-setup.ts';
 import { useAuthStore } from '#stores/auth-store.ts';
 import { Choices, NumberField, Stack, useMinWidth, WizardFrame } from '#ui/index.ts';
@@ -35,10 +37,14 @@ export function CreateProductScreen() {
   const currency = useBusinessCurrency();
   const taxPreview = useStoreTaxPreview(store);
   const width = useMinWidth(FULL_NEXT_LABEL_MIN_WIDTH) ? undefined : 0;
+  // Its stock is kept there, which need not be the open outlet.
+  const outlets = useCloudQuery(userOutletsQuery, {}).data;
+  const madeAt = outlets?.find(({ id }) => id === product?.store_id && id !== store?.id);
   const isUndecided = step === 'uom' && waysToSellRequiresChoice(form.waysToSell);
 
   return (
     <WizardFrame
+      eyebrow={madeAt?.name}
       title="New product"
       steps={CREATE_PRODUCT_STAGE_CHIPS}
       current={step}
