@@ -1,6 +1,7 @@
 import { withoutDust } from '#lib/quantity.ts';
 import type { Right } from '#lib/trade/rights.ts';
 import { asRecords, firstText, type JsonRecord, parseJson, sumBy } from '#lib/values.ts';
+import { changeProduct } from '../catalog/products.ts';
 import { type Call, oncePerKey, type Routes } from '../core/call.ts';
 import type { Cloud } from '../core/cloud.ts';
 import { omit, requirePositive, requireText } from '../core/input.ts';
@@ -13,6 +14,7 @@ import { requireLocation } from './locations.ts';
 import { addLines, lineRecords, linesOf, moveLines } from './shipments.ts';
 
 type Consignment = Row<'consignments'>;
+type Line = Row<'shipment_lines'>;
 
 const RECEIVE: Right[] = ['warehouse:update', 'warehouse:transfer_in', 'inventory:update'];
 
@@ -46,15 +48,31 @@ export function orderConsignment(cloud: Cloud, { store }: Actor, form: JsonRecor
   return consignment;
 }
 
+/** What goods cost is what was last paid for them. */
+function learnCost(cloud: Cloud, { product_id, uom_id, quantity, base_quantity, cost_per_unit }: Line): void {
+  if (cost_per_unit === null) return;
+  const product = found(cloud.db.get('products', product_id), 'Product');
+  const cost_cents = Math.round((cost_per_unit * quantity) / base_quantity);
+  for (const unit of cloud.db.where('product_uom_stacks', { product_id, deleted_at: null })) {
+    if (unit.uom_id === uom_id) save(cloud, 'product_uom_stacks', { id: unit.id, buy_cost_cents: cost_per_unit });
+    else if (unit.uom_id === product.base_uom_id && unit.buy_cost_cents !== null)
+      save(cloud, 'product_uom_stacks', { id: unit.id, buy_cost_cents: cost_cents });
+  }
+  changeProduct(cloud, product, { cost_cents });
+}
+
+/** A paper that is typed anew, or was made by mistake. What was received stays: it is put right by a count. */
+function cancelConsignment(cloud: Cloud, { id, status }: Consignment) {
+  if (status === 'received') throw conflict('This consignment was already received.', 'ALREADY_MOVED');
+  if (status !== 'cancelled') tell(cloud, save(cloud, 'consignments', { id, status: 'cancelled' }));
+  return { id, status: 'cancelled' };
+}
+
 export function receiveConsignment(cloud: Cloud, { store, userId }: Actor, consignment: Consignment) {
   const { id, status } = consignment;
   if (status === 'cancelled') throw conflict('This consignment was cancelled.');
   if (status !== 'received') {
-    for (const { product_id, uom_id, cost_per_unit } of linesOf(cloud, id)) {
-      const unit = uom_id && cloud.db.find('product_uom_stacks', { product_id, uom_id, deleted_at: null });
-      if (unit && cost_per_unit !== null)
-        save(cloud, 'product_uom_stacks', { id: unit.id, buy_cost_cents: cost_per_unit });
-    }
+    for (const line of linesOf(cloud, id)) learnCost(cloud, line);
     tell(cloud, save(cloud, 'consignments', { id, status: 'received', received_at: cloud.nowIso() }));
   }
   const location = requireLocation(cloud, store, consignment.destination_location_id);
@@ -87,6 +105,8 @@ export const consignmentRoutes: Routes = {
   'POST /consignments/:id/receive': ofConsignment(RECEIVE, (call) => {
     return receiveConsignment(call.cloud, call.actor, consignmentOf(call));
   }),
+
+  'POST /consignments/:id/cancel': ofConsignment(RECEIVE, (call) => cancelConsignment(call.cloud, consignmentOf(call))),
 
   // A plan of which outlet gets what. The goods themselves move by transfers.
   'POST /consignments/:id/allocate': ofConsignment(RECEIVE, (call) => {

@@ -27,6 +27,8 @@ test("a consignment is received once, into the warehouse's one balance whichever
   expect(await cloud.rows('product_uom_stacks', { product_id: RICE, uom_id: demoUnitId('Bale') })).toMatchObject([
     { buy_cost_cents: 54000 },
   ]);
+  expect(await cloud.rows('products', { id: RICE })).toMatchObject([{ cost_cents: 2700 }]);
+  expect((await office.call('POST', `/consignments/${id}/cancel`)).body.code).toBe('ALREADY_MOVED');
 });
 
 test('a transfer ships no more than is there, and each end moves once', async () => {

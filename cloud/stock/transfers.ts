@@ -77,6 +77,13 @@ export function shipTransfer(cloud: Cloud, transfer: Transfer, userId: string) {
   return moveTransfer(cloud, transfer, -1, userId);
 }
 
+function cancelTransfer(cloud: Cloud, { id, status }: Transfer) {
+  if (status === 'shipped' || status === 'received')
+    throw conflict('This transfer has already left its place.', 'ALREADY_MOVED');
+  if (status !== 'cancelled') tell(cloud, save(cloud, 'transfers', { id, status: 'cancelled' }));
+  return { id, status: 'cancelled' };
+}
+
 /** What reaches an outlet from outside is there to be sold, and a till sells only what is listed. */
 function listArrivals(cloud: Cloud, transfer: Transfer): void {
   const { destination_store_id, source_store_id, source_location_id, destination_location_id } = transfer;
@@ -153,6 +160,8 @@ export const transferRoutes: Routes = {
   }),
 
   'POST /transfers/:id/ship': atSource(SEND, (call) => shipTransfer(call.cloud, transferOf(call), call.caller.userId)),
+
+  'POST /transfers/:id/cancel': atSource(SEND, (call) => cancelTransfer(call.cloud, transferOf(call))),
 
   'POST /transfers/:id/receive': atDestination(RECEIVE, (call) =>
     receiveTransfer(call.cloud, transferOf(call), call.caller.userId),

@@ -4,6 +4,7 @@ import { withTimeoutOr } from '#lib/async.ts';
 import { attempt } from '#lib/attempt.ts';
 import { errorMessage, type JsonRecord } from '#lib/values.ts';
 import { isOnline } from '#platform/network.ts';
+import { ApiError } from '../cloud/api-error.ts';
 import {
   BALANCES_STOCK_AUTHORITY,
   CANONICAL_FLOOR_STOCK_EXPR,
@@ -13,7 +14,14 @@ import {
 import { recordInventoryAdjustment } from '../inventory/movements.ts';
 import { isSyncInProgress, requestSync, triggerThrottledSync } from '../outbox/triggers.ts';
 import { adjustStock, type StockAdjustment } from '../warehouse/server-adjustments.ts';
-import type { BayloftLiveContext, BayloftRefusal, CommandOutcome, InputLine } from './live-types.ts';
+import type {
+  BayloftLiveContext,
+  BayloftRefusal,
+  CommandOutcome,
+  InputLine,
+  SavedStep,
+  SaveProgress,
+} from './live-types.ts';
 import { type BayloftPlace, type BayloftSnapshot, baseUom, byId, qtyAt, uomById } from './model.ts';
 import { wholeQty } from './pack-quantities.ts';
 import { loadSnapshot } from './snapshot.ts';
@@ -37,6 +45,22 @@ export function refuse(reason: string, stop: Stop = {}): never {
 export async function step<T extends object>(work: () => Promise<T>, fallback: string, stop?: Stop): Promise<T> {
   const answer = await work().catch((error) => refuse(errorMessage(error, fallback), stop));
   return 'success' in answer && answer.success !== true ? refuse(fallback, stop) : answer;
+}
+
+/** Whether an earlier try was cancelled. False where its goods have moved. */
+export async function cancelled(cancel: () => Promise<unknown>): Promise<boolean> {
+  try {
+    await cancel();
+    return true;
+  } catch (error) {
+    if (error instanceof ApiError && error.code === 'ALREADY_MOVED') return false;
+    return refuse(errorMessage(error, 'Could not cancel the earlier try.'));
+  }
+}
+
+export function openTry(progress: SaveProgress, content: string): SavedStep | undefined {
+  const tried = progress.get(content);
+  return tried?.done === 'cancelled' ? undefined : tried;
 }
 
 /** What was carried out is a success, also when the snapshot cannot be read afterwards. */

@@ -105,6 +105,37 @@ test('a receive that stopped half-way goes on from there, and changed lines are 
   expect([await stock(noodles, floor), await stock(noodles, warehouseId)]).toEqual([1280, 3280]);
 });
 
+test('a paper that was changed after a failed save leaves none behind that could be booked as well', async () => {
+  const [floor, progress] = [await floorId(), { consignments: new Map(), transfers: new Map() }];
+  const commands = {
+    consignments: async (qty: number): Promise<BayloftLiveCommand> => {
+      const lines = await delivery(qty, warehouseId);
+      return { kind: 'receive', input: { key: 'paper', lines, progress: progress.consignments } };
+    },
+    transfers: async (qty: number): Promise<BayloftLiveCommand> => {
+      const way = { fromPlaceId: warehouseId, toPlaceId: floor };
+      const lines = await delivery(qty, warehouseId);
+      return { kind: 'transfer', input: { key: 'paper', ...way, lines, progress: progress.transfers } };
+    },
+  };
+  for (const table of ['consignments', 'transfers'] as const) {
+    const before = (await cloud.rows(table)).length;
+    await cloud.addRule({
+      when: { path: table === 'transfers' ? '*/ship' : '*/receive' },
+      times: 2,
+      do: { status: 503 },
+    });
+    for (const [qty, ok] of [
+      [2, false],
+      [3, false],
+      [2, true],
+    ] as const)
+      expect(await run(await commands[table](qty))).toMatchObject({ ok });
+    const statuses = (await cloud.rows(table)).slice(before).map(({ status }) => status);
+    expect(statuses).toEqual(['cancelled', 'cancelled', 'received']);
+  }
+});
+
 test("a carton's automatic cost is shown on its delivery, and stays automatic", async () => {
   await db.run('UPDATE product_uom_stacks SET buy_cost_cents = NULL WHERE product_id = ?', [noodles]);
   const product = byId((await loadSnapshot(owner)).products, noodles);

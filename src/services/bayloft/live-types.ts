@@ -32,7 +32,7 @@ export type SaveProgress = Map<string, SavedStep>;
 
 export interface SavedStep {
   id: string;
-  done?: 'shipped' | 'received';
+  done?: 'shipped' | 'received' | 'cancelled';
 }
 
 export interface OpeningInput {

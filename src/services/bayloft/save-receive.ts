@@ -2,8 +2,18 @@ import { localDateString } from '#lib/dates.ts';
 import { dollarsToCents } from '#lib/money.ts';
 import { seededUuid } from '#lib/seeded-ids.ts';
 import { nowMs } from '#lib/time.ts';
-import { createConsignment, getConsignment, receiveConsignment } from '../warehouse/consignments.ts';
-import { carryOut, refuse, requireNetwork, requirePlace, resolveLineUnit, settleFloor, step } from './command-steps.ts';
+import { cancelConsignment, createConsignment, receiveConsignment } from '../warehouse/consignments.ts';
+import {
+  cancelled,
+  carryOut,
+  openTry,
+  refuse,
+  requireNetwork,
+  requirePlace,
+  resolveLineUnit,
+  settleFloor,
+  step,
+} from './command-steps.ts';
 import type { BayloftLiveContext, ReceiveInput, SaveProgress } from './live-types.ts';
 import type { BayloftSnapshot } from './model.ts';
 
@@ -30,13 +40,13 @@ function groupLines(snapshot: BayloftSnapshot, lines: ReceiveInput['lines']) {
   });
 }
 
-/** Lines that were changed after a try which did arrive would be received on top of it. */
-async function dropAbandonedTries(progress: SaveProgress, contents: string[]): Promise<void> {
+/** What was typed otherwise and did not arrive must not wait to be received as well. */
+async function cancelAbandonedTries(progress: SaveProgress, contents: string[]): Promise<void> {
   for (const [content, { id, done }] of progress) {
-    if (contents.includes(content)) continue;
-    const status = done ?? (await step(() => getConsignment(id), 'Could not create receive.')).status;
-    if (status === 'received') refuse(ALREADY_RECEIVED_REASON, { id, stage: 'receive' });
-    progress.delete(content);
+    if (contents.includes(content) || done === 'cancelled') continue;
+    const isReceived = done === 'received' || !(await cancelled(() => cancelConsignment(id)));
+    if (isReceived) refuse(ALREADY_RECEIVED_REASON, { id, stage: 'receive' });
+    progress.set(content, { id, done: 'cancelled' });
   }
 }
 
@@ -51,7 +61,7 @@ export function saveReceive(context: BayloftLiveContext, snapshot: BayloftSnapsh
     await requireNetwork(RECEIVE_OFFLINE_REASON);
     const { progress } = input;
     const groups = groupLines(snapshot, input.lines);
-    await dropAbandonedTries(
+    await cancelAbandonedTries(
       progress,
       groups.map(({ content }) => content),
     );
@@ -64,9 +74,11 @@ export function saveReceive(context: BayloftLiveContext, snapshot: BayloftSnapsh
         reference_number: input.referenceNumber?.trim() || `RCV-${String(nowMs()).slice(-6)}`,
         expected_delivery_date: deliveryDate(input.receivedAt),
       };
+      // Lines that are changed back are a paper of their own, not the cancelled one again.
+      const earlier = progress.get(content)?.id ?? '';
       const create = () =>
-        createConsignment(consignment, input.key && seededUuid(input.key + JSON.stringify(consignment)));
-      const tried = progress.get(content) ?? {
+        createConsignment(consignment, input.key && seededUuid(input.key + JSON.stringify(consignment) + earlier));
+      const tried = openTry(progress, content) ?? {
         id: (await step(create, 'Could not create receive.', { id: firstId, stage: 'create' })).id,
       };
       progress.set(content, tried);

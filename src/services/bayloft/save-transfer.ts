@@ -1,8 +1,17 @@
 import { seededUuid } from '#lib/seeded-ids.ts';
 import { sumBy } from '#lib/values.ts';
-import { createTransfer, getTransfer, receiveTransfer, shipTransfer } from '../warehouse/transfers.ts';
+import { cancelTransfer, createTransfer, receiveTransfer, shipTransfer } from '../warehouse/transfers.ts';
 import { getWarehouses } from '../warehouse/warehouses.ts';
-import { carryOut, refuse, requireNetwork, resolveLineUnit, settleFloor, step } from './command-steps.ts';
+import {
+  cancelled,
+  carryOut,
+  openTry,
+  refuse,
+  requireNetwork,
+  resolveLineUnit,
+  settleFloor,
+  step,
+} from './command-steps.ts';
 import type { BayloftLiveContext, SaveProgress, TransferInput } from './live-types.ts';
 import { type BayloftPlace, type BayloftSnapshot, byId, qtyAt } from './model.ts';
 import { notEnoughInSource, transferRouteError } from './transfer-lines.ts';
@@ -36,14 +45,18 @@ async function requireRoute({ can }: BayloftLiveContext, snapshot: BayloftSnapsh
 const receive = (id: string) =>
   step(() => receiveTransfer(id), 'Transfer shipped but was not received.', { id, stage: 'receive' });
 
-/** Goods that an earlier try shipped are brought to their end, and changed lines are not sent on top of them. */
+/**
+ * Goods that an earlier try shipped are brought to their end, and changed lines are not sent on top of them. What has not
+ * left must not wait to be shipped as well.
+ */
 async function settleAbandonedTries(progress: SaveProgress, current: string): Promise<void> {
   for (const [content, { id, done }] of progress) {
-    if (content === current) continue;
-    const status = done ?? (await step(() => getTransfer(id), 'Could not create transfer.')).status;
-    if (status === 'shipped') await receive(id);
-    if (status === 'shipped' || status === 'received') refuse(ALREADY_TRANSFERRED_REASON, { id, stage: 'receive' });
-    progress.delete(content);
+    if (content === current || done === 'cancelled') continue;
+    if (done || !(await cancelled(() => cancelTransfer(id)))) {
+      if (done !== 'received') await receive(id);
+      refuse(ALREADY_TRANSFERRED_REASON, { id, stage: 'receive' });
+    }
+    progress.set(content, { id, done: 'cancelled' });
   }
 }
 
@@ -64,7 +77,7 @@ export function saveTransfer(context: BayloftLiveContext, snapshot: BayloftSnaps
     await settleAbandonedTries(progress, content);
 
     // A retry skips the check, since its goods may have left the source already.
-    let tried = progress.get(content);
+    let tried = openTry(progress, content);
     if (!tried) {
       for (const [productId, own] of Map.groupBy(lines, ({ item }) => item.product_id)) {
         const available = qtyAt(snapshot.balances, productId, fromPlaceId);
@@ -72,7 +85,9 @@ export function saveTransfer(context: BayloftLiveContext, snapshot: BayloftSnaps
           refuse(notEnoughInSource(available));
         }
       }
-      const create = () => createTransfer(form, input.key && seededUuid(input.key + content));
+      // Lines that are changed back are a paper of their own, not the cancelled one again.
+      const earlier = progress.get(content)?.id ?? '';
+      const create = () => createTransfer(form, input.key && seededUuid(input.key + content + earlier));
       tried = { id: (await step(create, 'Could not create transfer.', { stage: 'create' })).id };
       progress.set(content, tried);
     }

@@ -4,7 +4,7 @@ import { apiClient } from '../cloud/api-client.ts';
 import { apiPath, withQuery } from '../cloud/api-request.ts';
 import { checked, listOf, numeric, numericOrNull, textOrNull } from '../cloud/reply.ts';
 import { moveOnServer, onceWith } from './server-adjustments.ts';
-import { SHIPMENT_LINE } from './shipment-line.ts';
+import { Cancelled, SHIPMENT_LINE } from './shipment-line.ts';
 
 const Consignment = v.looseObject({
   id: v.string(),
@@ -45,6 +45,10 @@ export const getConsignment = (id: string, signal?: AbortSignal) =>
   checked(Consignment, apiClient.get(apiPath`/consignments/${id}`, undefined, { signal }));
 
 export const receiveConsignment = (id: string) => moveOnServer(apiPath`/consignments/${id}/receive`);
+
+/** Fails for one that was received. */
+export const cancelConsignment = (id: string) =>
+  checked(Cancelled, apiClient.post(apiPath`/consignments/${id}/cancel`));
 
 export const allocateConsignment = (id: string, allocations: ConsignmentAllocation[]) =>
   checked(Allocations, apiClient.post(apiPath`/consignments/${id}/allocate`, { allocations }));

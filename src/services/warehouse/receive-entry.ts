@@ -1,10 +1,11 @@
 // A supplier's delivery, typed in buy units and posted to a warehouse.
 
+import { newSyncUuid } from '#lib/ids.ts';
 import { wholeCents } from '#lib/money.ts';
 import { seededUuid } from '#lib/seeded-ids.ts';
 import { nowMs } from '#lib/time.ts';
 import { StockRefusal } from '../inventory/stock-entry.ts';
-import { createConsignment, receiveConsignment } from './consignments.ts';
+import { cancelConsignment, createConsignment, receiveConsignment } from './consignments.ts';
 import {
   type FormLine,
   type FormProduct,
@@ -117,6 +118,12 @@ function checkedEntry({ storeId, supplierId, destinationId, expectedDate, lines 
 }
 
 export const postReceiveEntry = (id: string): Promise<void> => requireMoved(receiveConsignment(id));
+
+/** Opens the form again: what is then saved takes the place of the entry. Fails once that was received. */
+export async function withdrawEntry(progress: ReceiveProgress): Promise<void> {
+  if (progress.entryId) await cancelConsignment(progress.entryId);
+  Object.assign(progress, { entryId: undefined, key: newSyncUuid() });
+}
 
 /** Creates the entry and posts it. Once `progress` has its id, the form is no longer read. */
 export async function saveReceiveEntry(form: ReceiveForm, progress: ReceiveProgress): Promise<void> {

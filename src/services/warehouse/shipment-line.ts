@@ -10,3 +10,5 @@ export const SHIPMENT_LINE = {
   uom_name: textOrNull,
   base_quantity: numericOrNull,
 };
+
+export const Cancelled = v.looseObject({ id: v.string(), status: v.literal('cancelled') });

@@ -5,7 +5,7 @@ import { apiPath, withQuery } from '../cloud/api-request.ts';
 import { checked, listOf, numeric, numericOrNull, textOrNull } from '../cloud/reply.ts';
 import { uploadFirst } from '../outbox/upload-first.ts';
 import { moveOnServer, onceWith } from './server-adjustments.ts';
-import { SHIPMENT_LINE } from './shipment-line.ts';
+import { Cancelled, SHIPMENT_LINE } from './shipment-line.ts';
 
 const Transfer = v.looseObject({
   id: v.string(),
@@ -57,6 +57,9 @@ export async function createTransfer(transfer: NewTransfer, idempotencyKey?: str
 }
 
 export const shipTransfer = (id: string) => moveOnServer(apiPath`/transfers/${id}/ship`);
+
+/** Fails for one that was shipped. */
+export const cancelTransfer = (id: string) => checked(Cancelled, apiClient.post(apiPath`/transfers/${id}/cancel`));
 
 export const previewReceiveTransfer = (id: string, signal?: AbortSignal) =>
   checked(Preview, apiClient.get(apiPath`/transfers/${id}/preview-receive`, undefined, { signal }));

@@ -20,8 +20,8 @@ const breakTable = (table: string, write = 'INSERT') =>
 
 test('a delivery and a transfer show on the device at once, and a repeated receive changes nothing', async () => {
   const [before, floor] = [await stored(), (await getFloorLocationId(storeId)) ?? ''];
-  const create = () =>
-    warehouse.createSupplier({ merchant_id: DEMO_BUSINESS.id, vendor_name: 'Aveyime Mills' }, 'form');
+  const form = { merchant_id: DEMO_BUSINESS.id, store_id: storeId, vendor_name: 'Aveyime Mills' };
+  const create = () => warehouse.createSupplier(form, 'form');
   const supplier = await create();
   expect(await create()).toEqual(supplier);
   expect(await warehouse.getSuppliers()).toContainEqual(supplier);

@@ -6,7 +6,7 @@ import { router, useSafeBackHandler } from '#features/shell/navigation.tsx';
 import { localDateString } from '#lib/dates.ts';
 import { newSyncUuid } from '#lib/ids.ts';
 import { formatAmount } from '#lib/money.ts';
-import { sumBy } from '#lib/values.ts';
+import { errorMessage, sumBy } from '#lib/values.ts';
 import { factorOf, type LineUnit, lineQtyError, unitLabel, unitOfLine } from '#services/warehouse/form-lines.ts';
 import { outletSuppliersQuery } from '#services/warehouse/queries.ts';
 import {
@@ -19,6 +19,7 @@ import {
   receiveHint,
   receiveLineOf,
   saveReceiveEntry,
+  withdrawEntry,
 } from '#services/warehouse/receive-entry.ts';
 import {
   Banner,
@@ -30,9 +31,11 @@ import {
   Icon,
   ListRow,
   Pressable,
+  Row,
   SearchableSelect,
   Sheet,
   StatusBadge,
+  showInfo,
   TextField,
   Total,
   useAction,
@@ -83,6 +86,14 @@ function ConsignmentForm({ storeId, onDone }: { storeId?: string; onDone(): void
     onDone();
     router.replace(LIST);
   });
+  const correct = useAction(async () => {
+    try {
+      await withdrawEntry(progress);
+    } catch (error) {
+      return showInfo('The entry could not be changed', errorMessage(error));
+    }
+    setSaved(false);
+  });
   const locked = save.busy || isSaved;
   useConfirmLeave((lines.length > 0 || reference !== '') && !locked);
 
@@ -128,7 +139,12 @@ function ConsignmentForm({ storeId, onDone }: { storeId?: string; onDone(): void
           <Banner
             tone="warning"
             title="Saved, but the posting was not confirmed."
-            action={<Button size="sm" variant="secondary" title="New entry" onPress={onDone} />}
+            action={
+              <Row wrap>
+                <Button size="sm" variant="secondary" title="Change it" loading={correct.busy} onPress={correct.run} />
+                <Button size="sm" variant="secondary" title="New entry" onPress={onDone} />
+              </Row>
+            }
           >
             Post it again: its stock arrives only once. It is also in the list of entries.
           </Banner>

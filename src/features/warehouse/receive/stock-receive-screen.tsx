@@ -8,7 +8,7 @@ import { formatStoreDate } from '#lib/calendar/index.ts';
 import { formatCurrency } from '#lib/money.ts';
 import { holdsSearch } from '#lib/search.ts';
 import { errorMessage } from '#lib/values.ts';
-import type { Consignment } from '#services/warehouse/consignments.ts';
+import { type Consignment, cancelConsignment } from '#services/warehouse/consignments.ts';
 import { consignmentQuery, consignmentsQuery } from '#services/warehouse/queries.ts';
 import { entryStatusLabel, isPending, isReceived, postReceiveEntry } from '#services/warehouse/receive-entry.ts';
 import {
@@ -45,6 +45,14 @@ export function StockReceiveScreen() {
       (error) => showInfo('Could not post the entry', errorMessage(error)),
     );
     // Also after a failure: it may be the answer that was lost.
+    await refreshQueries(consignmentsQuery);
+  });
+
+  const cancel = useAction(async (id: string) => {
+    await cancelConsignment(id).then(
+      () => showSuccessToast('Entry cancelled'),
+      (error) => showInfo('Could not cancel the entry', errorMessage(error)),
+    );
     await refreshQueries(consignmentsQuery);
   });
 
@@ -97,6 +105,8 @@ export function StockReceiveScreen() {
             canPost={mayReceive && selected.status?.toLowerCase() !== 'cancelled'}
             posting={post.busy}
             onPost={() => void post.run(selected.id)}
+            cancelling={cancel.busy}
+            onCancel={() => void cancel.run(selected.id)}
             onDismiss={() => select(undefined)}
           />
         )
@@ -110,24 +120,32 @@ interface EntryDetailProps {
   item: Consignment;
   canPost: boolean;
   posting: boolean;
-  onDismiss?(): void;
-  onPost?(): void;
+  cancelling: boolean;
+  onDismiss(): void;
+  onPost(): void;
+  onCancel(): void;
 }
 
-function ReceiveEntryDetail({ item, canPost, posting, onDismiss, onPost }: EntryDetailProps) {
+function ReceiveEntryDetail({ item, canPost, posting, cancelling, ...on }: EntryDetailProps) {
   const entry = useCloudQuery(consignmentQuery, { id: item.id });
   const received = isReceived(item.status);
   return (
     <DetailPane
       header={
-        <RecordHeading title={item.reference_number || 'No Ref'} subtitle="Receive Stock" onDismiss={onDismiss} />
+        <RecordHeading title={item.reference_number || 'No Ref'} subtitle="Receive Stock" onDismiss={on.onDismiss} />
       }
       footer={
         canPost &&
-        onPost &&
         !received && (
           <StickyFooter>
-            <Button size="lg" title="Post Entry" loading={posting} onPress={onPost} />
+            <Button
+              variant="outline"
+              title="Cancel entry"
+              disabled={posting}
+              loading={cancelling}
+              onPress={on.onCancel}
+            />
+            <Button size="lg" title="Post Entry" disabled={cancelling} loading={posting} onPress={on.onPost} />
           </StickyFooter>
         )
       }
@@ -142,7 +160,7 @@ function ReceiveEntryDetail({ item, canPost, posting, onDismiss, onPost }: Entry
           ]}
         />
       </Card>
-      {!received && (
+      {isPending(item.status) && (
         <Banner>Saved but not posted yet. Post Entry adds these quantities to the destination warehouse.</Banner>
       )}
       <LoadState of={entry}>

@@ -8,7 +8,7 @@ import { hasApiStatus } from '#services/cloud/api-error.ts';
 import { toBaseQuantity } from '#services/inventory/packaging.ts';
 import { receivePreviewQuery, transferQuery } from '#services/warehouse/queries.ts';
 import { requireMoved } from '#services/warehouse/server-adjustments.ts';
-import { receiveTransfer, shipTransfer, type Transfer } from '#services/warehouse/transfers.ts';
+import { cancelTransfer, receiveTransfer, shipTransfer, type Transfer } from '#services/warehouse/transfers.ts';
 import {
   Banner,
   Button,
@@ -79,17 +79,36 @@ export function TransferDetailBody({ transferId, embedded, onDismiss, onUpdated 
     await Promise.all([read.reload(), onUpdated?.()]);
   });
 
+  const cancel = useAction(async () => {
+    await cancelTransfer(transferId).then(
+      () => showSuccessToast('Transfer cancelled'),
+      (error) => showInfo('The transfer could not be cancelled', errorMessage(error)),
+    );
+    await Promise.all([read.reload(), onUpdated?.()]);
+  });
+
   const title = transfer?.reference_number ?? 'Transfer';
   const button = isOurs && step.rights.some((right) => can('warehouse', right)) && (
-    <Button
-      size="lg"
-      title={step.title}
-      style={step === RECEIVE ? { background: 'var(--success-fill)' } : undefined}
-      disabled={read.needsNetwork}
-      loading={act.busy}
-      // The receive takes the place of the shipment's button, and must not catch the second half of a double click.
-      onClick={(event) => event.detail < 2 && void act.run()}
-    />
+    <>
+      {step === SHIP && (
+        <Button
+          variant="outline"
+          title="Cancel transfer"
+          disabled={read.needsNetwork || act.busy}
+          loading={cancel.busy}
+          onPress={cancel.run}
+        />
+      )}
+      <Button
+        size="lg"
+        title={step.title}
+        style={step === RECEIVE ? { background: 'var(--success-fill)' } : undefined}
+        disabled={read.needsNetwork || cancel.busy}
+        loading={act.busy}
+        // The receive takes the place of the shipment's button, and must not catch the second half of a double click.
+        onClick={(event) => event.detail < 2 && void act.run()}
+      />
+    </>
   );
   const body = hasApiStatus(read.error, 404) ? (
     <EmptyState icon="swap-horizontal-outline" title="Transfer not found" />
