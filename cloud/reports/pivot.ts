@@ -145,6 +145,6 @@ export const pivotReport: ReportReader = (scope) => {
     ),
     rows: facts.length > 0 && shows({ facts }) ? [...rows, total] : [],
     totals: measuresOf(facts, true),
-    basis: "After coupons and returns; stock is today's, at cost",
+    basis: "After coupons and returns; units are base units; stock is today's, at cost",
   };
 };

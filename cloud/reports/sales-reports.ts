@@ -3,6 +3,7 @@ import { roundQuantity } from '#lib/quantity.ts';
 import { parseTimeMs } from '#lib/time.ts';
 import { wallClock } from '#lib/time-zone.ts';
 import { leftBehindSql } from '#lib/trade/short-supply.ts';
+import { soldText } from '#lib/trade/sold-units.ts';
 import { asRecord, asRecords, firstNumber, firstText, type JsonRecord, sumBy } from '#lib/values.ts';
 import { outstandingOf } from './money-reports.ts';
 import {
@@ -52,6 +53,7 @@ const linesBy = (lines: Line[], keyOf: (line: Line) => unknown, name: (first: Li
     groupsOf(lines, keyOf).map((own) => ({
       ...name(own[0]),
       quantity: roundQuantity(sumBy(own, (line) => line.quantity)),
+      sold: soldText(own),
       visit_count: new Set(own.map((line) => line.ticket)).size,
       net_merchandise_cents: centsOf(own),
     })),
@@ -113,7 +115,11 @@ function byTender(sales: Ticket[]) {
 
 function ofLines(scope: ReportScope, rowsOf: (lines: Line[]) => JsonRecord[]): ReportAnswer {
   const sales = salesOf(scope);
-  return { rows: rowsOf(linesOf(scope, sales)), totals: { visit_count: sales.length }, basis: OF_LINES };
+  return {
+    rows: rowsOf(linesOf(scope, sales)),
+    totals: { visit_count: sales.length, quantity: undefined },
+    basis: OF_LINES,
+  };
 }
 
 const TAX_FIELDS = new Map([
@@ -235,7 +241,7 @@ export const SALES_REPORTS: Record<string, ReportReader> = {
   cogs_estimated(scope) {
     const lines = linesOf(scope, ticketsOf(scope));
     const rows = groupsOf(lines, productKey).map((own) => {
-      const { product_id, product, unit_cost_cents } = own[0];
+      const { product_id, product, unit_cost_cents, base_unit } = own[0];
       const quantity = roundQuantity(sumBy(own, (line) => (line.ticket.is_return ? -1 : 1) * line.base_quantity));
       const cost_available = unit_cost_cents !== null;
       const estimated_cogs_cents = Math.round(quantity * (unit_cost_cents ?? 0));
@@ -244,6 +250,7 @@ export const SALES_REPORTS: Record<string, ReportReader> = {
         product_id,
         product,
         quantity,
+        sold: soldText([{ quantity, unit: base_unit ?? '' }]),
         cost_available,
         unit_cost_cents,
         estimated_cogs_cents,
@@ -253,7 +260,7 @@ export const SALES_REPORTS: Record<string, ReportReader> = {
     const covered = centsOf(lines.filter((line) => line.unit_cost_cents !== null));
     return {
       rows: rows.sort((a, b) => b.estimated_cogs_cents - a.estimated_cogs_cents),
-      totals: { cost_coverage_pct: percent(covered, centsOf(lines)) },
+      totals: { cost_coverage_pct: percent(covered, centsOf(lines)), quantity: undefined },
       basis: "Base units sold less returned, at today's cost",
     };
   },

@@ -1,9 +1,11 @@
 // The home's figures: paid sales less returns, each sale once, whichever of its two tables it stands in.
 import { jsonOrEmpty } from '#db/json-sql.ts';
 import type { LocalDb } from '#db/types.ts';
+import { roundQuantity } from '#lib/quantity.ts';
 import { NEVER_COUNTED } from '#lib/trade/called-off.ts';
 import { leftBehindSql, soldCentsSql, soldQuantitySql } from '#lib/trade/short-supply.ts';
-import { errorMessage, firstNumber } from '#lib/values.ts';
+import { soldText, UNIT_SQL } from '#lib/trade/sold-units.ts';
+import { errorMessage, firstNumber, sumBy } from '#lib/values.ts';
 import { CLEARED_DEBT_CENTS } from '#services/sales/transactions/returns-sql.ts';
 
 export interface BookScope {
@@ -21,7 +23,7 @@ export interface CommercialBook {
   visitCount: number;
   trend: { created_at: string; total_cents: number }[];
   /** Sums of lines, so before any coupon. */
-  topProducts: { id: string; name: string; total_qty: number; total_rev: number }[];
+  topProducts: { id: string; name: string; total_qty: number; total_rev: number; sold: string }[];
   totalItemsSold: number;
 }
 
@@ -89,6 +91,26 @@ function filterOf(
   return filters;
 }
 
+interface SoldOfUnit {
+  id: string;
+  name: string;
+  unit: string;
+  quantity: number;
+  cents: number;
+}
+
+const topProductsOf = (sold: readonly SoldOfUnit[]): CommercialBook['topProducts'] =>
+  [...Map.groupBy(sold, ({ id }) => id)]
+    .map(([id, own]) => ({
+      id,
+      name: own[0]?.name ?? '',
+      total_qty: roundQuantity(sumBy(own, ({ quantity }) => quantity)),
+      total_rev: sumBy(own, ({ cents }) => cents),
+      sold: soldText(own),
+    }))
+    .filter(({ total_qty }) => total_qty > 0)
+    .sort((a, b) => b.total_qty - a.total_qty);
+
 async function readSides(db: Reader, sides: Side[], scope: BookScope, totalsOnly: boolean): Promise<CommercialBook> {
   const values = sides.flatMap(({ time }) => filterOf(scope, time).flatMap(([, ...own]) => own));
   const union = (select: (side: Side) => string) =>
@@ -103,31 +125,29 @@ async function readSides(db: Reader, sides: Side[], scope: BookScope, totalsOnly
   );
   const lines = union(
     ({ table, lines, lineQuantity, lineCents }) =>
-      `SELECT line.product_id, line.product_name, ${lineQuantity} AS quantity, ${lineCents} AS subtotal_cents
+      `SELECT line.product_id, line.product_name, ${UNIT_SQL} AS unit, ${lineQuantity} AS quantity, ${lineCents} AS subtotal_cents
        FROM ${table} t CROSS JOIN ${lines}`,
   );
   const detail = <Row>(sql: string) => (totalsOnly ? [] : db.all<Row>(sql, values));
 
-  const [[totals], trend, topProducts, [items]] = await Promise.all([
+  const [[totals], trend, sold] = await Promise.all([
     db.all<{ cents: unknown; visits: unknown }>(
       `SELECT sum(total_cents) AS cents, sum(total_cents > 0) AS visits FROM (${tickets})`,
       values,
     ),
     detail<CommercialBook['trend'][number]>(`SELECT created_at, total_cents FROM (${tickets}) ORDER BY created_at`),
-    detail<CommercialBook['topProducts'][number]>(
-      `SELECT sold.product_id AS id, max(COALESCE(p.name, sold.product_name, 'Unknown Product')) AS name,
-         round(total(sold.quantity), 4) AS total_qty, total(sold.subtotal_cents) AS total_rev
-       FROM (${lines}) sold LEFT JOIN products p ON p.id = sold.product_id
-       GROUP BY sold.product_id HAVING total_qty > 0 ORDER BY total_qty DESC`,
+    detail<SoldOfUnit>(
+      `SELECT sold.product_id AS id, max(COALESCE(p.name, sold.product_name, 'Unknown Product')) AS name, sold.unit,
+         total(sold.quantity) AS quantity, total(sold.subtotal_cents) AS cents
+       FROM (${lines}) sold LEFT JOIN products p ON p.id = sold.product_id GROUP BY sold.product_id, sold.unit`,
     ),
-    detail<{ quantity: number }>(`SELECT round(total(quantity), 4) AS quantity FROM (${lines})`),
   ]);
   return {
     totalSales: firstNumber(totals?.cents) ?? 0,
     visitCount: firstNumber(totals?.visits) ?? 0,
     trend,
-    topProducts,
-    totalItemsSold: items?.quantity ?? 0,
+    topProducts: topProductsOf(sold),
+    totalItemsSold: roundQuantity(sumBy(sold, ({ quantity }) => quantity)),
   };
 }
 

@@ -7,6 +7,7 @@ import { nowMs, toIso } from '#lib/time.ts';
 import { withOrderNumber } from '#lib/trade/order-reference.ts';
 import { chosenLabelSql, shelfLabelSql } from '#lib/trade/shelf-labels.ts';
 import { leftBehindSql, soldCentsSql, soldQuantitySql } from '#lib/trade/short-supply.ts';
+import { soldText, UNIT_SQL } from '#lib/trade/sold-units.ts';
 import { CHANGE_TYPE_SQL, ONE_CHANGE_SQL } from '#lib/trade/stock-count.ts';
 import { sumBy } from '#lib/values.ts';
 import { loadStoreTimezone } from './store-timezone.ts';
@@ -94,7 +95,7 @@ export async function getInventoryMovements(query: MovementQuery): Promise<Inven
   }));
 }
 
-const LINE_COLUMNS = 't.id AS sale_id, t.store_id, line.product_id, line.product_name';
+const LINE_COLUMNS = `t.id AS sale_id, t.store_id, line.product_id, line.product_name, ${UNIT_SQL} AS unit`;
 
 /** Each sale once: from `sales`, and from `transactions` where that has no row. Returns are not taken off. */
 const SOLD_LINES = `WITH sold AS (
@@ -117,6 +118,8 @@ interface Performance {
   /** A sum of lines, so before any coupon. */
   total_revenue_cents: number;
   total_quantity_sold: number;
+  /** That, unit by unit. */
+  sold: string;
   total_transactions: number;
 }
 
@@ -132,13 +135,20 @@ export interface CategoryPerformance extends Performance {
 
 const performanceSql = (columns: string, groupBy: string) => `
   SELECT ${columns}, pc.name AS shelf_label_name, sum(sold.subtotal_cents) AS total_revenue_cents,
-         round(total(sold.quantity), 4) AS total_quantity_sold, count(DISTINCT sale_id) AS total_transactions
+         round(total(sold.quantity), 4) AS total_quantity_sold,
+         json_group_array(json_object('unit', sold.unit, 'quantity', sold.quantity)) AS units, count(DISTINCT sale_id) AS total_transactions
   FROM sold LEFT JOIN products p ON p.id = sold.product_id
     LEFT JOIN product_categories pc ON pc.id = ${shelfLabelSql(chosenLabelSql('sold.store_id'))}
   GROUP BY ${groupBy} HAVING total_quantity_sold > 0 ORDER BY total_revenue_cents DESC`;
 
+const readPerformance = async <Row extends Performance>(select: string, query: AnalyticsQuery): Promise<Row[]> =>
+  (await readSold<Row & { units: string }>(select, query)).map(({ units, ...row }) => ({
+    ...(row as unknown as Row),
+    sold: soldText(JSON.parse(units)),
+  }));
+
 export const getProductPerformance = (query: AnalyticsQuery) =>
-  readSold<ProductPerformance>(
+  readPerformance<ProductPerformance>(
     performanceSql(
       `sold.product_id, COALESCE(p.name, sold.product_name, 'Product') AS product_name, max(sold_at) AS last_sold_at`,
       'COALESCE(sold.product_id, sold.product_name)',
@@ -147,7 +157,10 @@ export const getProductPerformance = (query: AnalyticsQuery) =>
   );
 
 export const getCategoryPerformance = (query: AnalyticsQuery) =>
-  readSold<CategoryPerformance>(performanceSql('count(DISTINCT sold.product_id) AS product_count', 'pc.name'), query);
+  readPerformance<CategoryPerformance>(
+    performanceSql('count(DISTINCT sold.product_id) AS product_count', 'pc.name'),
+    query,
+  );
 
 export interface DailySales {
   date: string;

@@ -85,7 +85,7 @@ export function RetailHome() {
               />
               <Text as="p" variant="sm" tone="muted">
                 {seesAll ? 'Less returns.' : 'Your own sales, less returns.'} A sale counts once something is paid on
-                it.
+                it, and a carton as one item.
               </Text>
             </Stack>
             <Grid min={420} gap={32} align="start">
@@ -125,14 +125,8 @@ function TopProducts({
       }
     >
       <Card padded={false}>
-        {products.slice(0, TOP_PRODUCTS_SHOWN).map(({ id, name, total_qty, total_rev }) => (
-          <ListRow
-            key={id}
-            dense
-            title={name}
-            subtitle={`${total_qty.toLocaleString('en')} sold`}
-            {...moneyFigure(total_rev, gate.currency)}
-          />
+        {products.slice(0, TOP_PRODUCTS_SHOWN).map(({ id, name, sold, total_rev }) => (
+          <ListRow key={id} dense title={name} subtitle={`${sold} sold`} {...moneyFigure(total_rev, gate.currency)} />
         ))}
       </Card>
     </Section>

@@ -39,7 +39,9 @@ export const PERIOD_LABELS = {
 };
 
 export const insightsBasis = (tab: InsightsTab): string =>
-  tab === 'daily' ? 'Returns are not taken off.' : 'Before coupons. Returns are not taken off.';
+  tab === 'daily'
+    ? 'Returns are not taken off. A carton counts as one item.'
+    : 'Before coupons. Returns are not taken off.';
 
 export async function readInsights(storeId: string, period: Insights['period']): Promise<Insights> {
   const query = { storeId, ...period };
@@ -117,7 +119,7 @@ interface InsightRowsProps {
 export function InsightRows({ tab, insights, currency, money }: InsightRowsProps) {
   const revenueOf = (row: { total_revenue_cents: number }) => moneyFigure(row.total_revenue_cents, currency);
   const soldOf = (row: Insights['products' | 'categories'][number]) =>
-    `${row.total_quantity_sold.toLocaleString('en')} sold · ${counted(row.total_transactions, 'order')}`;
+    `${row.sold} sold · ${counted(row.total_transactions, 'order')}`;
 
   if (tab === 'products') {
     return (
@@ -129,7 +131,7 @@ export function InsightRows({ tab, insights, currency, money }: InsightRowsProps
           <ListRow
             leading={<Rank place={index + 1} />}
             title={row.product_name}
-            subtitle={`${row.shelf_label_name ?? UNCATEGORIZED} · ${soldOf(row)}`}
+            subtitle={`${soldOf(row)} · ${row.shelf_label_name ?? UNCATEGORIZED}`}
             {...revenueOf(row)}
           />
         )}

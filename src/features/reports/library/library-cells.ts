@@ -46,6 +46,7 @@ export function cellText(field: string, row: JsonRecord, money: (cents: number) 
   const cents = cellCents(field, row);
   if (cents !== null) return money(cents);
   if (field === 'unit_cost_cents' || field === 'cost_available') return isCostKnown(row) ? 'Yes' : 'Missing';
+  if (field === 'quantity' && row.sold) return String(row.sold);
   if (isPercentField(field)) return row[field] == null ? 'n/a' : `${numberOf(row[field])}%`;
   if (field === 'avg_dwell_seconds') return formatDwellSeconds(firstNumber(row[field]));
   return field === 'aging_method' ? firstSet(row, 'aging_method_label aging_method') : textOf(row[field]);

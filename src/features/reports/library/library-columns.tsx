@@ -6,7 +6,8 @@ import type { LibraryReportState } from './use-library-report.ts';
 
 const WIDTHS: Record<string, number> = { store_name: 200, sku: 90, hour: 80, amount_cents: 140 };
 
-function widthOf(field: string, isFigure: boolean): number {
+function widthOf(field: string, isFigure: boolean, rows: readonly JsonRecord[]): number {
+  if (field === 'quantity' && rows.some((row) => row.sold)) return 170;
   if (isFigure) return WIDTHS[field] ?? (isMoneyField(field) ? 120 : 90);
   return WIDTHS[field] ?? (/name|product|category|source|destination/.test(field) ? 180 : 125);
 }
@@ -34,7 +35,7 @@ export function libraryColumns(reportId: string, { data, currency, money }: Answ
     return {
       key: keyOf(field),
       label: labelOf(field, reportId),
-      width: widthOf(field, isFigure),
+      width: widthOf(field, isFigure, rows),
       align: isFigure ? 'right' : 'left',
       render,
       sortable: (row) => (isFigure ? (cellCents(field, row) ?? numberOf(row[field])) : String(row[field] ?? '')),

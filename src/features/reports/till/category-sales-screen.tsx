@@ -47,7 +47,14 @@ export function CategorySalesScreen() {
       rows={rows}
       columns={[
         { key: 'category', label: 'Category', width: 220 },
-        countColumn('qty', 'Qty sold', 110, (row) => row.qty),
+        {
+          key: 'qty',
+          label: 'Qty sold',
+          width: 180,
+          align: 'right',
+          render: (row) => row.sold,
+          sortable: (row) => row.qty,
+        },
         moneyColumn('net', 'Net sales', 140, (row) => row.netCents, rows),
         countColumn('tickets', 'Tickets', 100, (row) => row.tickets),
         shareColumn(total),
@@ -57,12 +64,16 @@ export function CategorySalesScreen() {
       renderMobileRow={(row) => (
         <ListRow
           title={row.category}
-          subtitle={`${formatCount(row.qty)} sold · ${counted(row.tickets, 'ticket')}`}
+          subtitle={`${row.sold} sold · ${counted(row.tickets, 'ticket')}`}
           value={money(row.netCents)}
           onPress={() => setSelected(row.category)}
         />
       )}
-      footerText={rows.length > 0 ? 'Sums of sale lines, before coupons and returns.' : undefined}
+      footerText={
+        rows.length > 0
+          ? 'Sums of sale lines, before coupons and returns. “Items sold” counts a carton as one.'
+          : undefined
+      }
       emptyTitle="No category sales in this range"
       emptyHint="Sold items with a shelf category will show here."
       exportMenu={report.exportMenu({

@@ -1,5 +1,5 @@
 import { businessRangeOf } from '#lib/calendar/index.ts';
-import { errorMessage, sumBy } from '#lib/values.ts';
+import { errorMessage } from '#lib/values.ts';
 import { showPrintResultFeedback } from '#services/printing/feedback.ts';
 import { runPrintOrOfferSetup } from '#services/printing/setup-prompt.ts';
 import { printTextSlip } from '#services/printing/text-slip.ts';
@@ -11,7 +11,6 @@ import {
   drawerLines,
   loadCashDrawer,
 } from '#services/reports/till/cash-drawer.ts';
-import { countedSales } from '#services/reports/till/day-close.ts';
 import { buildDayCloseHtml, buildDayCloseReceiptText } from '#services/reports/till/day-close-print.ts';
 import { buildDayCloseCsv } from '#services/reports/till/till-csv.ts';
 import { Grid, KeyValueList, Row, Section, Stack, showWarningToast, Text, useAction } from '#ui/index.ts';
@@ -25,7 +24,10 @@ import { tenderTable } from './tender-view.tsx';
 
 const TITLE = 'Day close';
 
-const NO_CASH: CashDrawer = { salesCents: 0, collectedCents: 0, refundedCents: 0, totalCents: 0, withRepsCents: 0 };
+const NO_CASH: CashDrawer = {
+  ...{ salesCents: 0, collectedCents: 0, refundedCents: 0 },
+  ...{ voidedCents: 0, totalCents: 0, withRepsCents: 0 },
+};
 
 async function loadDayClose(period: Period) {
   const { storeId, range, timezone } = period;
@@ -44,7 +46,6 @@ export function DayCloseScreen() {
   const { money, gate } = report;
   const { picked, setPicked } = report;
   const { close, sales, drawer } = report.data ?? { ...NO_TOTALS, drawer: NO_CASH };
-  const tickets = countedSales(sales, close.timezone, close.businessDates).filter((sale) => !sale.isReturn);
   const fileName = `day_close_${report.range.start}`;
   const slip = useAction(() =>
     runPrintOrOfferSetup(
@@ -111,10 +112,7 @@ export function DayCloseScreen() {
             items={[
               line('Gross', close.grossCents),
               line('Discounts', 0 - close.discountCents),
-              line(
-                'Tax charged',
-                sumBy(tickets, (sale) => sale.taxCents),
-              ),
+              line('Tax charged', close.taxChargedCents),
               line('Returns', 0 - close.returnCents),
               line('Net', close.netCents, true),
             ]}

@@ -1,4 +1,5 @@
 import { roundQuantity } from '#lib/quantity.ts';
+import { soldText } from '#lib/trade/sold-units.ts';
 import { firstText, sumBy } from '#lib/values.ts';
 import type { OrderReportItem } from './stored-rows.ts';
 
@@ -28,8 +29,7 @@ const quantityOf = (lines: readonly OrderReportItem[]): number => roundQuantity(
 const unitOf = (line: OrderReportItem): string => firstText(line.selectedUomAbbreviation, line.selectedUomName) ?? '';
 
 function productRow(key: string, first: OrderReportItem, lines: readonly OrderReportItem[]): ProductSalesRow {
-  const units = [...Map.groupBy(lines, unitOf)].map(([unit, own]) => `${quantityOf(own)} ${unit}`.trim());
-  const [quantity, mixedUom] = [quantityOf(lines), units.length > 1];
+  const [quantity, mixedUom] = [quantityOf(lines), new Set(lines.map(unitOf)).size > 1];
   const mixedPrice = lines.some((line) => line.unitPriceCents !== first.unitPriceCents);
   return {
     key,
@@ -37,7 +37,7 @@ function productRow(key: string, first: OrderReportItem, lines: readonly OrderRe
     productSku: lines.find((line) => line.productSku)?.productSku ?? null,
     productName: first.productName,
     quantity,
-    qtyLabel: mixedUom ? units.join(' · ') : String(quantity),
+    qtyLabel: mixedUom ? soldText(lines.map((line) => ({ ...line, unit: unitOf(line) }))) : String(quantity),
     uomLabel: mixedUom ? 'Mixed' : unitOf(first),
     mixedUom,
     mixedPrice,

@@ -42,3 +42,28 @@ test.each([
   await insertRow('transactions', { ...cash, id: 'r', total_cents: -300, payment_ref: 'a', ...refund });
   expect(await loadCashDrawer('s', DAY, DAY, 'Africa/Accra')).toMatchObject({ totalCents });
 });
+
+test.each([
+  ['before the void', '2026-03-09', { salesCents: 1000, voidedCents: 0, totalCents: 1000 }],
+  ['of the void', DAY, { salesCents: 0, refundedCents: 300, voidedCents: 700, totalCents: -1000 }],
+  ['after it', '2026-03-11', { voidedCents: 0, totalCents: 0 }],
+])(
+  'of 1000 sold the day before, refunded in part and voided, the day %s counts its own cash',
+  async (_, day, drawer) => {
+    const cash = { store_id: 's', payment_method: 'cash', payment_status: 'completed' };
+    const metadata = JSON.stringify({
+      void: { at: `${DAY}T11:00:00.000Z`, refundedCents: 300, refundedBy: { cash: 700 } },
+    });
+    await insertRow('transactions', {
+      ...cash,
+      id: 'a',
+      created_at: YESTERDAY,
+      total_cents: 1000,
+      ...VOIDED,
+      metadata,
+    });
+    await insertRow('transactions', { ...cash, ...today, id: 'r', total_cents: -300, payment_ref: 'a' });
+    expect(await loadCashDrawer('s', day, day, 'Africa/Accra')).toMatchObject(drawer);
+    expect(await loadCashDrawer('s', '2026-03-09', '2026-03-11', 'Africa/Accra')).toMatchObject({ totalCents: 0 });
+  },
+);

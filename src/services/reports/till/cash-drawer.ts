@@ -20,13 +20,15 @@ export interface CashDrawer {
   /** Paid on debts and deliveries, or left on an account. */
   collectedCents: number;
   refundedCents: number;
+  /** Handed back for sales of days before the period. */
+  voidedCents: number;
   totalCents: number;
   /** Taken on field visits, so in none of the above. */
   withRepsCents: number;
 }
 
 export const DRAWER_NOTE =
-  'All tills of this outlet, as last synced. Without the opening float, delivery fees, money paid out, and voids of earlier sales.';
+  'All tills of this outlet, as last synced. Without the opening float, delivery fees and money paid out.';
 
 export const CASH_EXPECTED_NOTE =
   '“Cash expected” is only the cash sales that are paid in full, before refunds: count the drawer against “Cash to count”.';
@@ -35,20 +37,22 @@ export const drawerLines = (drawer: CashDrawer) => [
   { label: 'Taken with sales', cents: drawer.salesCents },
   { label: 'Paid on accounts', cents: drawer.collectedCents },
   { label: 'Cash refunds', cents: 0 - drawer.refundedCents },
+  ...(drawer.voidedCents === 0 ? [] : [{ label: 'Voids of earlier sales', cents: 0 - drawer.voidedCents }]),
   { label: 'Cash to count', cents: drawer.totalCents, isTotal: true },
   ...(drawer.withRepsCents === 0 ? [] : [{ label: 'With Sales Reps', cents: drawer.withRepsCents }]),
 ];
 
-/** A void hands the money back. That of a cancelled order goes to the customer's account, and the cash stays. */
-const isVoided = (saleId: string, condition = 'TRUE') => `EXISTS (SELECT 1 FROM transactions sold
-  WHERE sold.id = ${saleId} AND ${CALLED_OFF.sql('sold.payment_status')} AND instr(sold.notes, '${VOIDED_NOTE}') > 0
-    AND ${condition})`;
+/** Of a sale `sale`. That of a cancelled order goes to the customer's account, and the cash stays. */
+const IS_VOID = `${CALLED_OFF.sql('sale.payment_status')} AND instr(sale.notes, '${VOIDED_NOTE}') > 0`;
+
+const VOIDED_AT = `${jsonOrEmpty('sale.metadata')} ->> '$.void.at'`;
 
 const IN_DAY = 't.store_id = ? AND t.created_at >= ? AND t.created_at < ? AND t.deleted_at IS NULL';
 
 const noted = (key: string) => `${jsonOrEmpty('t.metadata')} ->> '${key}'`;
 
-const DECIDED_CENTS = `iif(${noted('$.decidedRefund.way')} = 'cash', ${noted('$.decidedRefund.cents')}, 0)`;
+const decidedCents = (row: string) => `iif(${jsonOrEmpty(`${row}.metadata`)} ->> '$.decidedRefund.way' = 'cash',
+  ${jsonOrEmpty(`${row}.metadata`)} ->> '$.decidedRefund.cents', 0)`;
 
 /**
  * Below zero. What was paid for it went to the account, and its cash stayed. 100 paid and then cut to 60 is 60 and 40.
@@ -60,37 +64,6 @@ const TAKEN_OFF_SINCE = `(SELECT total(amount_cents) FROM credit_transactions
 const BROUGHT_CASH = `(${CLEARS_LATER.sql('t.payment_method')}
   OR ${IN_CASH.sql('t.payment_method')} AND NOT ${PAID_LATER.sql('t.payment_method')})`;
 
-const TENDERS = `SELECT t.visit_id AS visitId, ${CLEARS_LATER.sql('t.payment_method')} OR ${noted('isPartial')} AS isPart,
-    t.total_cents - COALESCE(${noted('creditApplied')}, 0) - ${TAKEN_OFF_SINCE} AS dueCents,
-    ${noted('amountReceivedCents')} - COALESCE(${noted('changeDueCents')}, 0) AS keptCents
-  FROM transactions t WHERE ${IN_DAY} AND t.total_cents > 0 AND ${BROUGHT_CASH}
-    AND t.payment_status NOT IN ('pending', 'processing', 'failed') AND NOT ${isVoided('t.id')}`;
-
-/**
- * A void hands back what the sale cost in the end. What a cut had credited before stays on the account, and its cash
- * here. Of 100 that was cut to 60 and then voided, 40 stays.
- */
-const KEPT_OF_VOIDED = `SELECT t.visit_id AS visitId, max(0, -(SELECT total(amount_cents) FROM credit_transactions
-    WHERE transaction_id = t.id AND type IN ('debit', 'adjustment') AND deleted_at IS NULL)) AS cents
-  FROM transactions t WHERE ${IN_DAY} AND t.total_cents > 0 AND ${BROUGHT_CASH}
-    AND ${isVoided('t.id')}`;
-
-/**
- * What the cloud refused afterwards had left the drawer all the same, besides whatever a void handed back. A sale for
- * 100 is voided at another till while 30 of it is refunded here: 130 has gone out, and the 30 counts here.
- */
-const REFUNDS = `SELECT t.visit_id AS visitId, ${refundedSql('t', IN_CASH)} - ${DECIDED_CENTS} AS cents
-  FROM transactions t WHERE ${IN_DAY} AND t.total_cents < 0
-    AND (${IS_REFUSED_RETURN} OR NOT ${IS_CALLED_OFF} AND NOT ${isVoided('t.payment_ref')})`;
-
-/**
- * A void takes back the change that was left on the account at the sale itself. A debt's later payment stays there as
- * credit, and its cash here: a delivery that was paid with 100 and then voided leaves 100.
- */
-const COLLECTIONS = `SELECT t.visit_id AS visitId, -t.amount_cents AS cents
-  FROM credit_transactions t WHERE ${IN_DAY} AND t.type = 'payment' AND t.notes IS NOT '${CARD_PAYMENT_NOTES}'
-    AND NOT ${isVoided('t.transaction_id', "sold.payment_method = 'cash'")}`;
-
 /**
  * Paid out beyond a refund, because its till had not heard that the order was changed. Cut from 100 to 60 elsewhere and
  * packed here with 40, it was refunded 60 where 20 was due: 40.
@@ -99,9 +72,58 @@ const EXCESS_REFUNDS = `SELECT t.visit_id AS visitId, t.amount_cents AS cents
   FROM credit_transactions t WHERE ${IN_DAY} AND t.notes = '${REFUNDED_TWICE_NOTE}'`;
 
 /** What no provider could send back was paid in cash when somebody decided so, which may be days after the return. */
-const DECIDED = `SELECT t.visit_id AS visitId, ${DECIDED_CENTS} AS cents FROM transactions t
+const DECIDED = `SELECT t.visit_id AS visitId, ${decidedCents('t')} AS cents FROM transactions t
   WHERE t.store_id = ? AND t.deleted_at IS NULL AND (t.total_cents < 0 OR ${CALLED_OFF.sql('t.payment_status')})
     AND ${noted('$.decidedRefund.at')} >= ? AND ${noted('$.decidedRefund.at')} < ?`;
+
+/** With what a decision has paid since left to that. */
+const EARLIER_VOIDS = `SELECT sale.visit_id AS visitId,
+    COALESCE(${jsonOrEmpty('sale.metadata')} ->> '$.void.refundedBy.cash', 0) - ${decidedCents('sale')} AS cents
+  FROM transactions sale WHERE sale.store_id = ? AND ${IS_VOID} AND sale.deleted_at IS NULL
+    AND ${VOIDED_AT} >= ? AND ${VOIDED_AT} < ? AND sale.created_at < ?`;
+
+/**
+ * The movements of a period, from its first time until the one after its last. A sale that was both made and voided in
+ * it has moved nothing; the void of an earlier one is a movement by itself. So the day close of a past day stays what it
+ * was, whatever is voided since.
+ */
+function movementsSql(from: string, until: string) {
+  const isVoided = (saleId: string, condition = 'TRUE') => `EXISTS (SELECT 1 FROM transactions sale
+    WHERE sale.id = ${saleId} AND ${IS_VOID} AND ${condition}
+      AND (${VOIDED_AT} IS NULL OR sale.created_at >= '${from}' AND ${VOIDED_AT} < '${until}'))`;
+  const TENDERS = `SELECT t.visit_id AS visitId, ${CLEARS_LATER.sql('t.payment_method')} OR ${noted('isPartial')} AS isPart,
+    t.total_cents - COALESCE(${noted('creditApplied')}, 0) - ${TAKEN_OFF_SINCE} AS dueCents,
+    ${noted('amountReceivedCents')} - COALESCE(${noted('changeDueCents')}, 0) AS keptCents
+  FROM transactions t WHERE ${IN_DAY} AND t.total_cents > 0 AND ${BROUGHT_CASH}
+    AND t.payment_status NOT IN ('pending', 'processing', 'failed') AND NOT ${isVoided('t.id')}`;
+
+  /**
+   * A void hands back what the sale cost in the end. What a cut had credited before stays on the account, and its cash
+   * here. Of 100 that was cut to 60 and then voided, 40 stays.
+   */
+  const KEPT_OF_VOIDED = `SELECT t.visit_id AS visitId, max(0, -(SELECT total(amount_cents) FROM credit_transactions
+    WHERE transaction_id = t.id AND type IN ('debit', 'adjustment') AND deleted_at IS NULL)) AS cents
+  FROM transactions t WHERE ${IN_DAY} AND t.total_cents > 0 AND ${BROUGHT_CASH}
+    AND ${isVoided('t.id')}`;
+
+  /**
+   * What the cloud refused afterwards had left the drawer all the same, besides whatever a void handed back. A sale for
+   * 100 is voided at another till while 30 of it is refunded here: 130 has gone out, and the 30 counts here.
+   */
+  const REFUNDS = `SELECT t.visit_id AS visitId, ${refundedSql('t', IN_CASH)} - ${decidedCents('t')} AS cents
+  FROM transactions t WHERE ${IN_DAY} AND t.total_cents < 0
+    AND (${IS_REFUSED_RETURN} OR NOT ${IS_CALLED_OFF} AND NOT ${isVoided('t.payment_ref')})`;
+
+  /**
+   * A void takes back the change that was left on the account at the sale itself. A debt's later payment stays there as
+   * credit, and its cash here: a delivery that was paid with 100 and then voided leaves 100.
+   */
+  const COLLECTIONS = `SELECT t.visit_id AS visitId, -t.amount_cents AS cents
+  FROM credit_transactions t WHERE ${IN_DAY} AND t.type = 'payment' AND t.notes IS NOT '${CARD_PAYMENT_NOTES}'
+    AND NOT ${isVoided('t.transaction_id', "sale.payment_method = 'cash'")}`;
+
+  return { TENDERS, KEPT_OF_VOIDED, REFUNDS, COLLECTIONS };
+}
 
 interface Movement {
   visitId: string | null;
@@ -131,6 +153,8 @@ export async function loadCashDrawer(
 ): Promise<CashDrawer> {
   const opening = storeInstantMillis(storeLocalDayBounds(start, timezone).startIso);
   const closing = storeInstantMillis(storeLocalDayBounds(end, timezone).endExclusiveIso);
+  const [from, until] = [toIso(opening), toIso(closing)];
+  const { TENDERS, KEPT_OF_VOIDED, REFUNDS, COLLECTIONS } = movementsSql(from, until);
   const sales = [
     ...(await readByDay<Tender>(TENDERS, storeId, opening, closing)).map(cashOf),
     ...(await readByDay<Movement>(KEPT_OF_VOIDED, storeId, opening, closing)),
@@ -139,13 +163,15 @@ export async function loadCashDrawer(
   const refunded = [
     ...(await readByDay<Movement>(REFUNDS, storeId, opening, closing)),
     ...(await readByDay<Movement>(EXCESS_REFUNDS, storeId, opening, closing)),
-    ...(await withLocalDb((db) => db.all<Movement>(DECIDED, [storeId, toIso(opening), toIso(closing)]))),
+    ...(await withLocalDb((db) => db.all<Movement>(DECIDED, [storeId, from, until]))),
   ];
+  const voided = await withLocalDb((db) => db.all<Movement>(EARLIER_VOIDS, [storeId, from, until, from]));
   return {
     salesCents: inShop(sales),
     collectedCents: inShop(collected),
     refundedCents: inShop(refunded),
-    totalCents: inShop(sales) + inShop(collected) - inShop(refunded),
-    withRepsCents: inField(sales) + inField(collected) - inField(refunded),
+    voidedCents: inShop(voided),
+    totalCents: inShop(sales) + inShop(collected) - inShop(refunded) - inShop(voided),
+    withRepsCents: inField(sales) + inField(collected) - inField(refunded) - inField(voided),
   };
 }

@@ -2,16 +2,17 @@
 import { html, htmlDocument } from '#lib/html.ts';
 import { ROW_CAP_NOTICE } from '../limits.ts';
 import { CASH_EXPECTED_NOTE, type CashDrawer, DRAWER_NOTE, drawerLines } from './cash-drawer.ts';
-import type { DayClose } from './day-close.ts';
+import { type DayClose, formatTenderMethod } from './day-close.ts';
 
 type FormatMoney = (cents: number) => string;
 
 const figuresOf = (close: DayClose, money: FormatMoney) => [
   { label: 'Gross', value: money(close.grossCents) },
   { label: 'Discounts', value: money(close.discountCents) },
+  { label: 'Tax charged', value: money(close.taxChargedCents) },
   { label: 'Returns', value: money(close.returnCents) },
   { label: 'Net', value: money(close.netCents) },
-  { label: 'Tax', value: money(close.taxCents) },
+  { label: 'Tax after returns', slipLabel: 'Tax after ret.', value: money(close.taxCents) },
   { label: 'Tickets', value: String(close.txCount) },
   { label: 'Basket', value: money(close.basketCents) },
   { label: 'Credit extended', slipLabel: 'Credit ext.', value: money(close.creditExtendedCents) },
@@ -48,7 +49,8 @@ export function buildDayCloseHtml(
 ): string {
   const cards = figuresOf(close, money).map(({ label, value }) => html`<div><dt>${label}</dt><dd>${value}</dd></div>`);
   const rows = close.tender.map(
-    ({ method, cents, count }) => html`<tr><td>${method}</td><td>${money(cents)}</td><td>${count}</td></tr>`,
+    ({ method, cents, count }) =>
+      html`<tr><td>${formatTenderMethod(method)}</td><td>${money(cents)}</td><td>${count}</td></tr>`,
   );
   const body = html`<h1>${title}</h1>
     <p>${storeName} · ${datesOf(close)} · ${close.timezone}</p>
@@ -72,7 +74,7 @@ export function buildDayCloseReceiptText(
   money: FormatMoney,
   drawer?: CashDrawer,
 ): string {
-  const tenders = close.tender.map(({ method, cents }) => slipLine(method, money(cents)));
+  const tenders = close.tender.map(({ method, cents }) => slipLine(formatTenderMethod(method), money(cents)));
   const lines = [
     ...[storeName, 'DAY CLOSE', datesOf(close), close.timezone],
     ...(close.isCapped ? [ROW_CAP_NOTICE] : []),

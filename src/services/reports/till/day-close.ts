@@ -31,7 +31,9 @@ export interface DayClose {
   discountCents: number;
   returnCents: number;
   netCents: number;
+  /** After returns. */
   taxCents: number;
+  taxChargedCents: number;
   txCount: number;
   basketCents: number;
   creditExtendedCents: number;
@@ -124,6 +126,7 @@ export function computeDayClose(
     sale.isReturn ? 'returns' : 'tickets',
   );
   const returnCents = sumBy(returns, (row) => Math.abs(wholeCents(row.returnCents) || totalOf(row)));
+  const taxChargedCents = sumBy(tickets, (sale) => wholeCents(sale.taxCents));
   const returnedTaxCents = sumBy(returns, (row) => Math.abs(wholeCents(row.taxCents)));
   const netCents = sumBy(tickets, totalOf) - returnCents;
   return {
@@ -133,7 +136,8 @@ export function computeDayClose(
     discountCents: sumBy(tickets, (sale) => wholeCents(sale.discountCents)),
     returnCents,
     netCents,
-    taxCents: sumBy(tickets, (sale) => wholeCents(sale.taxCents)) - returnedTaxCents,
+    taxCents: taxChargedCents - returnedTaxCents,
+    taxChargedCents,
     txCount: tickets.length,
     basketCents: tickets.length > 0 ? wholeCents(netCents / tickets.length) : 0,
     creditExtendedCents: sumBy(tickets, (sale) => (sale.paymentMethod === 'on_account' ? totalOf(sale) : 0)),

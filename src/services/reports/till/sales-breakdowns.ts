@@ -14,6 +14,7 @@ import { wallClock } from '#lib/time-zone.ts';
 import { NEVER_COUNTED } from '#lib/trade/called-off.ts';
 import { chosenLabelSql, shelfLabelSql } from '#lib/trade/shelf-labels.ts';
 import { leftBehindSql, soldCentsSql, soldQuantitySql } from '#lib/trade/short-supply.ts';
+import { soldText, UNIT_SQL } from '#lib/trade/sold-units.ts';
 import { firstNumber, isFlagOn, statusWord, sumBy } from '#lib/values.ts';
 import { IS_RETURN } from '#services/sales/transactions/returns-sql.ts';
 import { readByDay } from '../read-by-day.ts';
@@ -31,6 +32,8 @@ export interface TopCustomer {
 export interface CategorySales {
   category: string;
   qty: number;
+  /** That, unit by unit. */
+  sold: string;
   /** A sum of lines, so before any coupon. */
   netCents: number;
   tickets: number;
@@ -132,14 +135,14 @@ export const effectiveIncludeWalkIn = (includeWalkIn: boolean, isSalesRep: boole
 export const visibleTopCustomerRows = <T extends CustomerRow>(rows: readonly T[], includeWalkIn: boolean): T[] =>
   rows.filter((row) => includeWalkIn || !isWalkInCustomerRow(row));
 
-/** One row for each sale and category. */
+/** One row for each sale, category and unit. */
 const categorySql = (time: string, saleAndLines: string, counts: string, quantity: string, cents: string) => `
-  SELECT ${time} AS placedAt, COALESCE(NULLIF(pc.name, ''), '${UNCATEGORIZED}') AS category,
+  SELECT t.id AS saleId, ${time} AS placedAt, COALESCE(NULLIF(pc.name, ''), '${UNCATEGORIZED}') AS category, ${UNIT_SQL} AS unit,
     total(${quantity}) AS qty, total(${cents}) AS netCents
   FROM ${saleAndLines} AND line.deleted_at IS NULL
   LEFT JOIN products p ON p.id = line.product_id LEFT JOIN product_categories pc
     ON pc.id = ${shelfLabelSql(chosenLabelSql('t.store_id'))}
-  WHERE ${counts} GROUP BY t.id, category HAVING qty > 0`;
+  WHERE ${counts} GROUP BY t.id, category, unit HAVING qty > 0`;
 
 const CATEGORY_QUERIES = [
   categorySql(
@@ -159,14 +162,15 @@ const CATEGORY_QUERIES = [
 ];
 
 export async function listCategorySales(storeId: string, start: string, end: string): Promise<CategorySales[]> {
-  type Share = HourlySalePoint & Pick<CategorySales, 'category' | 'qty'>;
+  type Share = HourlySalePoint & Pick<CategorySales, 'category' | 'qty'> & Record<'saleId' | 'unit', string>;
   const shares = await readRange<Share>(CATEGORY_QUERIES, storeId, start, end);
   return [...Map.groupBy(shares, (share) => share.category)]
     .map(([category, own]) => ({
       category,
       qty: roundQuantity(sumBy(own, (share) => firstNumber(share.qty) ?? 0)),
+      sold: soldText(own.map(({ unit, qty }) => ({ unit, quantity: qty }))),
       netCents: sumBy(own, netOf),
-      tickets: own.length,
+      tickets: new Set(own.map(({ saleId }) => saleId)).size,
     }))
     .sort(byNet);
 }

@@ -84,6 +84,7 @@ export function buildDayCloseCsv(
       drawer_sales_cents: drawer.salesCents,
       drawer_collected_cents: drawer.collectedCents,
       drawer_refunded_cents: drawer.refundedCents,
+      drawer_voided_cents: drawer.voidedCents,
       drawer_cash_cents: drawer.totalCents,
       sales_reps_cash_cents: drawer.withRepsCents,
     }),

@@ -62,8 +62,8 @@ test("customers, categories and hours count each sale of the outlet's day once",
   ]);
   expect(visibleTopCustomerRows(customers, false)).toEqual([customers[0]]);
   expect(await listCategorySales('s', DAY, DAY)).toEqual([
-    { category: 'Food', qty: 2, netCents: 5200, tickets: 2 },
-    { category: 'Uncategorized', qty: 1, netCents: 100, tickets: 1 },
+    { category: 'Food', qty: 2, sold: '2', netCents: 5200, tickets: 2 },
+    { category: 'Uncategorized', qty: 1, sold: '1', netCents: 100, tickets: 1 },
   ]);
   const hours = bucketSalesByHour(await listHourlySalePoints('s', DAY, DAY), 'Africa/Lagos');
   expect(hours.filter((hour) => hour.tickets > 0)).toEqual([
