@@ -108,7 +108,7 @@ async function expectTheDaysFigures(): Promise<void> {
   const added = Object.entries(await readSums()).map(([name, cents]) => [name, cents - (morning[name] ?? 0)]);
   expect(Object.fromEntries(added)).toEqual({
     ...{ salesCents: 7000 + 10_000 + 6000 + 9000, collectedCents: 12_000 + 3000, refundedCents: 4000 },
-    ...{ totalCents: 43_000, withRepsCents: 0 },
+    ...{ voidedCents: 0, totalCents: 43_000, withRepsCents: 0 },
     ...{ VAT: 4020, NHIL: 2010, GETFUND: 670, taxCsv: 6700 },
     // None of these takes a return off, and lines are before the coupon.
     ...{ byHour: 73_000, byCustomer: 73_000, insights: 73_000, byCategory: 74_000, topProducts: 74_000 },

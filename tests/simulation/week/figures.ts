@@ -14,6 +14,7 @@ import { buildOutstandingCsv } from '#services/reports/orders/order-csv.ts';
 import { aggregateLineItemsByProduct } from '#services/reports/orders/product-sales.ts';
 import { salesOutstandingHeaderCents, salesReceivedHeaderCents } from '#services/reports/orders/ticket-money.ts';
 import { isCancelledTicket, isReturnTicket, loadOrderReport } from '#services/reports/orders/tickets.ts';
+import { soldLines } from '#services/reports/orders/view-rows.ts';
 import { loadCashDrawer } from '#services/reports/till/cash-drawer.ts';
 import { buildCashierPerformance } from '#services/reports/till/cashier-performance.ts';
 import { computeDayClose, formatTenderMethod } from '#services/reports/till/day-close.ts';
@@ -107,7 +108,7 @@ async function readPeriod({ note }: Notebook, { storeId, from, to }: Period): Pr
     const { date } = wallClock(new Date(orderDate), ZONE);
     return date >= from && date <= to;
   });
-  for (const { productName, salesCents } of aggregateLineItemsByProduct(inPeriod.flatMap(({ items }) => items)))
+  for (const { productName, salesCents } of aggregateLineItemsByProduct(soldLines(inPeriod)))
     note('Sales by products', 'goods by product', productName, salesCents);
 
   const dates = listBusinessDates(from, to);

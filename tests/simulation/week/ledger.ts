@@ -162,9 +162,11 @@ export class Ledger {
     post('sales by cashier', `${date} ${cashier}`, total);
     post('sales by hour', `${date} ${hour}h`, total);
     post('sales by customer', customer, total);
-    for (const { good, cents } of lines) {
-      post('goods by category', good.shelf, cents);
-      post('goods by product', good.name, cents);
+    // What is missing is always of the first line.
+    for (const [index, { good, cents }] of lines.entries()) {
+      const supplied = index === 0 ? cents - shortCents : cents;
+      post('goods by category', good.shelf, supplied);
+      post('goods by product', good.name, supplied);
     }
     for (const [code, tax] of taxes) post('tax due', `${date} ${code}`, tax);
     post('tax after returns', date, Math.round((sumOf(taxOf(ticket)) * total) / totalOf(ticket)));
