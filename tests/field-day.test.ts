@@ -108,3 +108,64 @@ test("a rep's day without a network adds up in his own report and on the manager
   await tap(manager, "Yaw's stock");
   await sees(manager, '6 SKUs / 506 units');
 }, 300_000);
+
+test('each shop pays for the goods that were rung up for it, though the rep paused both sales', async () => {
+  const rep = await shop.openAs('yaw', '/home', ON_THE_ROAD);
+  await syncByKey(rep);
+  await goOffline(rep);
+  const begin = (customer: string) => goTo(rep, `/agents?startSale=1&customerId=${demoCustomerId(customer)}`);
+  const resume = async (label: string) => {
+    await rep.getByRole('button', { name: /^Paused sales/ }).click();
+    await press(rep, `Resume ${label}`);
+  };
+  async function ringUpAndPause(product: string) {
+    await press(rep, 'Van sale');
+    await addToCart(rep, product);
+    await press(rep, 'Pause sale');
+    await rep.getByRole('button', { name: /^Paused sales/ }).waitFor();
+  }
+  const [forSuame, forAdwoa] = ['Suame Cold Store · 1 item', 'Mama Adwoa Provisions · 1 item'];
+
+  await begin('suame');
+  await sees(rep, 'Start day first');
+  await tap(rep, 'Start day');
+  await ringUpAndPause(PASTE);
+  await goTo(rep, '/stop-hub');
+  await press(rep, 'End visit');
+  const end = rep.getByRole('dialog', { name: 'End this visit?' });
+  await end.getByRole('radio', { name: 'Owner absent' }).click();
+  await end.getByRole('button', { name: 'End visit' }).click();
+  await end.waitFor({ state: 'detached' });
+
+  await begin('adwoa');
+  await ringUpAndPause(NOODLES);
+  await resume(forSuame);
+  await sees(rep, 'Sell this to Mama Adwoa Provisions?');
+  await press(rep, 'Keep it paused');
+  await resume(forAdwoa);
+  await press(rep, 'Open cart');
+  await payCash(rep);
+  await press(rep, 'Continue');
+  await press(rep, 'End visit');
+  await end.getByRole('button', { name: 'End visit' }).click();
+  await end.waitFor({ state: 'detached' });
+
+  await begin('suame');
+  await press(rep, 'Van sale');
+  await resume(forSuame);
+  await press(rep, 'Open cart');
+  await payCash(rep);
+  await press(rep, 'Continue');
+  await goOnline(rep);
+  await syncByKey(rep);
+  const { db } = shop.cloud.cloud;
+  const paidBy = (customer: string) =>
+    db.all<{ name: string }>(
+      `SELECT i.product_name AS name FROM sales s JOIN sale_items i ON i.sale_id = s.id JOIN agent_visits v ON v.id = s.visit_id
+       WHERE s.customer_id = ? AND v.customer_id = s.customer_id AND s.placed_at > datetime('now', '-1 hour')`,
+      demoCustomerId(customer),
+    );
+  await expect
+    .poll(() => [paidBy('suame'), paidBy('adwoa')], { timeout: 20_000 })
+    .toEqual([[{ name: PASTE }], [{ name: NOODLES }]]);
+}, 300_000);

@@ -52,9 +52,11 @@ async function readTodayRoute(db: LocalDb, own: Scope, { routeDate, dayIndex }: 
     [...own, routeDate, dayIndex + 1],
   );
   if (!route) return { zoneName: null, rows: [] };
-  const rows = await optionalRows<CandidateRow & { id: string; sequence: number; plannedTime: string | null }>(
+  const rows = await optionalRows<
+    CandidateRow & { id: string; sequence: number; plannedTime: string | null; isOff: number }
+  >(
     db,
-    `SELECT stop.id, stop.sequence, stop.planned_time AS plannedTime, ${CANDIDATE_COLUMNS}
+    `SELECT stop.id, stop.sequence, stop.planned_time AS plannedTime, c.is_active IS 0 AS isOff, ${CANDIDATE_COLUMNS}
      FROM agent_route_stops stop LEFT JOIN customers c ON c.id = stop.customer_id AND c.deleted_at IS NULL
      WHERE stop.route_id = ?3 AND stop.deleted_at IS NULL ORDER BY stop.sequence`,
     [...own, route.id],
@@ -89,18 +91,18 @@ export async function readRound(db: LocalDb, scope: Scope, repId: string, window
     own,
   );
   const { zoneName, rows } = await readTodayRoute(db, own, windows);
-  const planned = rows.map(({ id, customerId, sequence, plannedTime, name, address }) => {
+  const planned = rows.map(({ id, customerId, sequence, plannedTime, name, address, isOff }) => {
     const visited = customerId ? today.get(customerId) : undefined;
     return {
       ...{ id, customerId, sequence, plannedTime },
       name: firstText(name) ?? 'Shop not on this device',
-      placeHint: placeHintFromAddress(address),
+      placeHint: isOff ? 'Switched off' : placeHintFromAddress(address),
       visitedToday: visited?.ended === 1,
       soldCents: visited?.soldCents ?? null,
     };
   });
 
-  const onDevice = rows.filter((row) => row.customerId);
+  const onDevice = rows.filter((row) => row.customerId && !row.isOff);
   const entries = new Map(
     onDevice.map((row) => [row.customerId, { sequence: row.sequence, timeLabel: formatPlannedTime(row.plannedTime) }]),
   );
