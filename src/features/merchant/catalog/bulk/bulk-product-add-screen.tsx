@@ -142,7 +142,14 @@ function BulkAdd({ merchantId }: { merchantId: string }) {
             toReprice.length > 0 && `Change ${counted(toReprice.length, 'price')}`,
           )}
           loading={publish.busy}
-          onPress={() => publish.run({ toAdd: toAdd.map((row) => ({ ...row, shelfLabelId })), toReprice, known })}
+          onPress={() =>
+            publish.run({
+              toAdd: toAdd.map((row) => ({ ...row, shelfLabelId })),
+              toReprice,
+              known,
+              productCount: products.length,
+            })
+          }
         />
       </>
     ),

@@ -13,7 +13,6 @@ import {
   parseBulkStockQty,
   readOutletStockByCode,
 } from '#services/catalog/bulk/review.ts';
-import { categoryOnboardingService } from '#services/catalog/category-onboarding.ts';
 import { merchantCatalogsQuery } from '#services/catalog/queries.ts';
 import { assertCanAddPersonalProduct } from '#services/outlets/verification/identity.ts';
 import { useAuthStore } from '#stores/auth-store.ts';
@@ -30,6 +29,8 @@ async function mayRecordStock(rows: readonly BulkRow[], storeId: string): Promis
 
 interface ImportPlan extends ReturnType<typeof planImport> {
   known: ReadonlyMap<string, KnownRow>;
+  /** In the catalog so far. */
+  productCount: number;
 }
 
 interface Target {
@@ -54,7 +55,8 @@ export function useBulkPublish(target: Target, onDone: (summary: BulkPublishSumm
     };
   }, []);
 
-  const { run, busy } = useAction(async ({ toAdd: rows, toReprice, known }: ImportPlan) => {
+  const { run, busy } = useAction(async ({ toAdd, toReprice, known, productCount }: ImportPlan) => {
+    let rows = toAdd;
     const canWrite = canBulkImportWrite(permission.can);
     if (shouldDenyCatalogWrite({ ...permission, canWrite, membershipRole: permission.role })) {
       return showInfo('Read-only access', 'You do not have permission to import products.');
@@ -64,17 +66,18 @@ export function useBulkPublish(target: Target, onDone: (summary: BulkPublishSumm
     if (rows.length + toReprice.length === 0)
       return showInfo('Nothing to import', 'Go back and fix the rows you want to import.');
     // The limit is the account's, so it binds an owner and not the staff of somebody else's shop.
-    if (storeId && rows.length > 0 && permission.role === 'owner') {
-      const { total } = await categoryOnboardingService.getProductCounts(storeId);
-      const verdict = await assertCanAddPersonalProduct(total + rows.length - 1);
+    if (rows.length > 0 && permission.role === 'owner') {
+      const verdict = await assertCanAddPersonalProduct(productCount + rows.length - 1);
       if (!verdict.ok) return showInfo('Photo ID needed', verdict.message);
     }
     if (rows.some(({ stockQty }) => parseBulkStockQty(stockQty) > 0)) {
-      if (!storeId) {
+      if (storeId) {
+        if (!(await mayRecordStock(rows, storeId))) return;
+      } else {
         const advice = 'Opening stock needs an outlet session. Clear the quantity or open an outlet, then import.';
-        return showInfo('Outlet needed for stock', advice);
+        if (!(await confirm('Outlet needed for stock', advice, { confirmText: 'Import without stock' }))) return;
+        rows = rows.map((row) => ({ ...row, stockQty: '0' }));
       }
-      if (!(await mayRecordStock(rows, storeId))) return;
     }
     const repriced = await repriceKnownRows(target.merchantId, toReprice, known);
     const added = await publishBulkProducts({ ...target, rows, userId, onProgress: setProgress });
