@@ -44,3 +44,15 @@ test("the business's warehouses name the outlets that they serve", async () => {
   const [warehouse] = await owner.succeed('GET', `/merchants/${DEMO_BUSINESS.id}/warehouses`);
   expect(warehouse).toMatchObject({ id: DEMO_BUSINESS.warehouseId, assigned_stores: [{}, {}] });
 });
+
+test('a name that is known gives no second supplier, but the outlet may take the one there is', async () => {
+  const owner = await cloud.signIn('abena');
+  const known = await owner.succeed('POST', SUPPLIERS, { name: 'Aveyime Mills' });
+  const form = { store_id: owner.storeId, name: ' aveyime  mills ' };
+  expect((await owner.call('POST', SUPPLIERS, form)).body.code).toBe('SUPPLIER_EXISTS');
+  expect(await owner.succeed('POST', SUPPLIERS, { ...form, use_existing: true })).toMatchObject({
+    id: known.id,
+    name: known.name,
+    assigned_stores: [{ id: form.store_id }],
+  });
+});

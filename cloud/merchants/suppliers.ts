@@ -1,7 +1,9 @@
+import { isFlagOn } from '#lib/values.ts';
+import { asTyped } from '../catalog/product-resets.ts';
 import { oncePerKey, type Routes } from '../core/call.ts';
 import type { Cloud } from '../core/cloud.ts';
 import { pick, pickTyped, requireText } from '../core/input.ts';
-import { found } from '../core/refusal.ts';
+import { conflict, found } from '../core/refusal.ts';
 import { create, remove, save } from '../core/rows.ts';
 import { enteredColumns, type Row } from '../core/tables.ts';
 import { outletMadeFor } from '../members/access.ts';
@@ -17,6 +19,9 @@ const supplierRecord = (cloud: Cloud, supplier: Row<'suppliers'>) => ({
   is_active: supplier.is_active === 1,
   assigned_stores: cloud.db.all(OUTLETS_SQL, supplier.id),
 });
+
+const namesake = (cloud: Cloud, merchant_id: string | null, name: string) =>
+  cloud.db.where('suppliers', { merchant_id, deleted_at: null }).find((each) => asTyped(each.name) === asTyped(name));
 
 const EDIT = ['warehouse:update', 'inventory:update'] as const;
 
@@ -40,7 +45,12 @@ export const supplierRoutes: Routes = {
     const outlet = outletMadeFor(call, merchant_id, ...EDIT);
     const form = { ...pickTyped(body, FIELDS), name: requireText(body, 'name') };
     return oncePerKey(call, () => {
-      const supplier = create(cloud, 'suppliers', { ...form, merchant_id });
+      const known = namesake(cloud, merchant_id, form.name);
+      if (known && !isFlagOn(body.use_existing))
+        throw conflict(`${known.name} is already one of your suppliers.`, 'SUPPLIER_EXISTS');
+      const supplier = known
+        ? save(cloud, 'suppliers', { id: known.id, is_active: true })
+        : create(cloud, 'suppliers', { ...form, merchant_id });
       if (outlet) save(cloud, 'outlet_suppliers', { store_id: outlet.id, supplier_id: supplier.id });
       return supplierRecord(cloud, supplier);
     });

@@ -17,6 +17,7 @@ import {
   WAREHOUSE_DETAILS,
 } from './locations.ts';
 import { assertEnoughStock, moveStock, type NewMovement, stockAt, timeHere } from './movements.ts';
+import { SEND } from './transfers.ts';
 
 const warehouseRecord = (cloud: Cloud, { id }: Location) => ({
   ...wire(cloud.db, 'inventory_locations', { id }),
@@ -96,9 +97,17 @@ export const stockRoutes: Routes = {
     });
   }),
 
+  // Goods go to each outlet of the business, also to one where their sender does not work.
+  'GET /warehouses/outlets': atOutlet(SEND, ({ cloud, actor }) =>
+    cloud.db
+      .where('stores', { merchant_id: actor.store.merchant_id, deleted_at: null })
+      .map(({ id, name }) => ({ id, name })),
+  ),
+
   'GET /warehouses/outlet-suppliers': atOutlet('inventory:read', (call) =>
     call.cloud.db.all(
-      `SELECT id, name AS vendor_name, contact_email, NULL AS store_url, created_at FROM suppliers
+      `SELECT id, name AS vendor_name, contact_name, contact_phone, contact_email, NULL AS store_url, created_at
+       FROM suppliers
        WHERE is_active AND deleted_at IS NULL AND id IN (SELECT supplier_id FROM outlet_suppliers WHERE store_id = ?)
        ORDER BY name`,
       call.actor.store.id,

@@ -15,7 +15,7 @@ import { addLines, lineRecords, linesOf, moveLines } from './shipments.ts';
 
 type Transfer = Row<'transfers'>;
 
-const SEND: Right[] = ['warehouse:transfer_out', 'inventory:transfer'];
+export const SEND: Right[] = ['warehouse:transfer_out', 'inventory:transfer'];
 const RECEIVE: Right[] = ['warehouse:transfer_in', 'warehouse:update', 'inventory:transfer'];
 
 function tell(cloud: Cloud, { id, status, source_store_id, destination_store_id }: Transfer): void {

@@ -106,6 +106,8 @@ function openOutlet(call: Call, form: JsonRecord) {
     catalog_id: catalogFor(call, form, merchant.id, source),
   });
   connectWarehouses(call, form, store);
+  for (const { supplier_id } of source ? cloud.db.where('outlet_suppliers', { store_id: source.id }) : [])
+    save(cloud, 'outlet_suppliers', { store_id: store.id, supplier_id });
   if (source?.catalog_id === store.catalog_id) {
     for (const { product_id, price_cents, shelf_label_id } of cloud.db.where('store_products', {
       store_id: source.id,

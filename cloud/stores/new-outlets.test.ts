@@ -25,14 +25,16 @@ test('a warehouse and a supplier are for the outlet that they name, and for none
   const usersOf = async (table: string, where: Record<string, string>) =>
     cloud.cloud.db.where(table as 'outlet_suppliers', where).map(({ store_id }) => store_id);
 
-  for (const [store_id, outlets] of [
-    [tafo.id, [tafo.id]],
-    [undefined, []],
+  for (const [name, store_id, outlets] of [
+    ['Depot', tafo.id, [tafo.id]],
+    ['Stores', undefined, []],
   ] as const) {
-    expect(await usersOf('outlet_warehouses', { location_id: await make('/warehouses', { store_id }) })).toEqual(
+    expect(await usersOf('outlet_warehouses', { location_id: await make('/warehouses', { name, store_id }) })).toEqual(
       outlets,
     );
-    expect(await usersOf('outlet_suppliers', { supplier_id: await make(suppliers, { store_id }) })).toEqual(outlets);
+    expect(await usersOf('outlet_suppliers', { supplier_id: await make(suppliers, { name, store_id }) })).toEqual(
+      outlets,
+    );
   }
 });
 
@@ -60,4 +62,7 @@ test('the next outlet shares the catalog of the one it copies, and there is alwa
   const { store } = await owner.succeed('POST', '/stores/add-for-current-user', copy);
   expect(store.catalog_id).toBe(DEMO_BUSINESS.catalogId);
   expect(await cloud.rows('store_products', { store_id: store.id, is_active: 1 })).toHaveLength(61);
+  const suppliersOf = async (storeId: string) =>
+    cloud.cloud.db.where('outlet_suppliers', { store_id: storeId }).map(({ supplier_id }) => supplier_id);
+  expect(await suppliersOf(store.id)).toEqual(await suppliersOf(adum.id));
 });

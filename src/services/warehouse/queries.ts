@@ -3,7 +3,7 @@ import { getConsignment, getConsignments } from './consignments.ts';
 import { getIsolationBalances } from './isolation.ts';
 import { getSuppliers } from './suppliers.ts';
 import { getTransfer, getTransfers, previewReceiveTransfer } from './transfers.ts';
-import { getStores } from './warehouses.ts';
+import { getBusinessOutlets } from './warehouses.ts';
 
 export const isolationQuery = cloudQuery({
   name: 'warehouse/isolation',
@@ -15,11 +15,9 @@ export const outletSuppliersQuery = cloudQuery({
   fetch: (_: { storeId: string }, signal) => getSuppliers(signal),
 });
 
-/** The cloud lists the user's outlets of every business. */
-export const businessStoresQuery = cloudQuery({
-  name: 'warehouse/stores',
-  fetch: async ({ merchantId }: { merchantId?: string | null }, signal) =>
-    (await getStores(signal)).filter(({ merchant_id }) => !merchantId || !merchant_id || merchant_id === merchantId),
+export const businessOutletsQuery = cloudQuery({
+  name: 'warehouse/outlets',
+  fetch: (_: { storeId: string }, signal) => getBusinessOutlets(signal),
 });
 
 export const consignmentsQuery = cloudQuery({

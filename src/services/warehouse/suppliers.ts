@@ -8,6 +8,8 @@ import { checked, textOrNull } from '../cloud/reply.ts';
 export interface OutletSupplierRow {
   id: string;
   vendor_name: string;
+  contact_name: string | null;
+  contact_phone: string | null;
   contact_email: string | null;
   store_url: string | null;
   created_at: string;
@@ -17,6 +19,8 @@ export interface NewSupplier {
   merchant_id?: string | null;
   /** The outlet that gets it in its list at once. */
   store_id?: string;
+  /** Takes the supplier of that name, which is refused otherwise. */
+  use_existing?: boolean;
   vendor_name: string;
   contact_email?: string | null;
   contact_name?: string | null;
@@ -26,15 +30,31 @@ export interface NewSupplier {
   store_url?: string | null;
 }
 
-const Created = v.object({ id: v.string(), name: v.string(), contact_email: textOrNull, created_at: textOrNull });
+const Created = v.object({
+  id: v.string(),
+  name: v.string(),
+  contact_name: textOrNull,
+  contact_phone: textOrNull,
+  contact_email: textOrNull,
+  created_at: textOrNull,
+});
 
 /** Takes a bare list or one under `data`, and drops what has no id or no name. */
 export function normalizeOutletSupplierRows(reply: unknown): OutletSupplierRow[] {
   return asRecords(Array.isArray(reply) ? reply : asRecord(reply).data).flatMap((row) => {
     const [id, vendor_name] = [String(row.id ?? ''), firstText(row.vendor_name, row.name)];
     if (!id || !vendor_name) return [];
+    const [contact_name, contact_phone] = [firstText(row.contact_name), firstText(row.contact_phone)];
     const [contact_email, store_url] = [firstText(row.contact_email), firstText(row.store_url)];
-    return { id, vendor_name, contact_email, store_url, created_at: firstText(row.created_at) ?? '' };
+    return {
+      id,
+      vendor_name,
+      contact_name,
+      contact_phone,
+      contact_email,
+      store_url,
+      created_at: firstText(row.created_at) ?? '',
+    };
   });
 }
 

@@ -9,6 +9,7 @@ import { applyServerAdjustmentRows } from './server-adjustments.ts';
 import { normalizeOutletSupplierRows } from './suppliers.ts';
 import type { UomStackRow } from './unit-stacks.ts';
 import { warehouseService as warehouse } from './warehouse-service.ts';
+import { listWarehouseEvents } from './weekly-flow.ts';
 
 const { db, cloud, storeId, sync, setOnline, newDevice } = useSyncedDevice();
 const { warehouseId } = DEMO_BUSINESS;
@@ -48,6 +49,11 @@ test('a delivery and a transfer show on the device at once, and a repeated recei
   expect([await stored(), await readBalance(db, rice, floor)]).toEqual([before + 40, 260]);
   expect((await warehouse.getTransfers(storeId, { status: 'received' }))[0]).toMatchObject({ id, item_count: 1 });
   expect((await warehouse.getConsignments(storeId))[0]).toMatchObject({ status: 'received', total_cost: 150000 });
+  await sync();
+  expect((await listWarehouseEvents(warehouseId)).slice(0, 2)).toMatchObject([
+    { id, kind: 'transfer', isOutbound: true, products: 1, reference: expect.stringMatching(/^TR-/) },
+    { id: delivery.id, kind: 'consignment', isOutbound: false, reference: delivery.reference_number },
+  ]);
 });
 
 test('a count moves stock once, and is no failure when only the device could not write it', async () => {

@@ -6,6 +6,8 @@ import { checked, flag, listOf, textOrNull } from '../cloud/reply.ts';
 
 const Store = v.looseObject({ id: v.string(), name: textOrNull, merchant_id: textOrNull });
 
+const Outlet = v.looseObject({ id: v.string(), name: v.string() });
+
 const Warehouse = v.looseObject({
   id: v.string(),
   merchant_id: textOrNull,
@@ -33,6 +35,10 @@ export interface WarehouseForm {
 
 export const getStores = (signal?: AbortSignal) =>
   checked(listOf(Store), apiClient.get('/settings/stores', undefined, { signal }));
+
+/** All outlets of the open one's business, for whoever may send goods there. */
+export const getBusinessOutlets = (signal?: AbortSignal) =>
+  checked(listOf(Outlet), apiClient.get('/warehouses/outlets', undefined, { signal }));
 
 /** Also asked to find out what somebody may see, so a 401 never ends the session. */
 export const getWarehouses = (options: { suppressPermissionDenied?: boolean; signal?: AbortSignal } = {}) =>

@@ -1,3 +1,4 @@
+import { withLocalDb } from '#db/connection.ts';
 import { localDateString } from '#lib/dates.ts';
 import { nowMs, parseTimeMs } from '#lib/time.ts';
 
@@ -33,5 +34,41 @@ export function weeklyFlow(inboundTimes: readonly unknown[], transferTimes: read
     ...day,
     inbound: inbound.get(day.key)?.length ?? 0,
     transfers: transfers.get(day.key)?.length ?? 0,
+  }));
+}
+
+export interface WarehouseEvent {
+  id: string;
+  kind: 'consignment' | 'transfer';
+  /** As it is written on its paper. */
+  reference: string;
+  /** The goods left. */
+  isOutbound: boolean;
+  products: number;
+  at: string;
+}
+
+const EVENTS_SQL = `
+  SELECT reference_id AS id, reference_type AS kind, min(reason) AS reason, total(quantity_change) < 0 AS isOutbound,
+    count(DISTINCT product_id) AS products, min(created_at) AS at
+  FROM inventory_adjustments
+  WHERE location_id = ? AND created_at >= ? AND reference_type IN ('consignment', 'transfer') AND reference_id NOTNULL
+  GROUP BY reference_id, reference_type ORDER BY at DESC`;
+
+const MONTH_MS = 30 * 24 * 60 * 60 * 1000;
+
+/**
+ * The deliveries and transfers that moved goods at a warehouse in the last month, whichever outlet they were for: each
+ * device of the business has its movements. The newest come first.
+ */
+export async function listWarehouseEvents(warehouseId: string): Promise<WarehouseEvent[]> {
+  const since = new Date(nowMs() - MONTH_MS).toISOString();
+  const rows = await withLocalDb((db) =>
+    db.all<Omit<WarehouseEvent, 'reference'> & { reason: string | null }>(EVENTS_SQL, [warehouseId, since]),
+  );
+  return rows.map(({ reason, ...row }) => ({
+    ...row,
+    isOutbound: Boolean(row.isOutbound),
+    reference: reason?.replace(/^(Consignment|Transfer) /, '') || 'No Ref',
   }));
 }

@@ -4,7 +4,9 @@ import { useRouteParams, useSafeBackHandler } from '#features/shell/navigation.t
 import { isEmail } from '#lib/email.ts';
 import { newSyncUuid } from '#lib/ids.ts';
 import { normalizePhoneDigits } from '#lib/phone.ts';
+import { errorMessage } from '#lib/values.ts';
 import { useNetworkStatus } from '#platform/use-network-status.ts';
+import { ApiError } from '#services/cloud/api-error.ts';
 import { type MerchantSupplier, updateMerchantSupplier } from '#services/cloud/business/outlet-assets.ts';
 import { safeOutletWizardReturn } from '#services/merchant/outlet-wizard/steps.ts';
 import { suppliersQuery } from '#services/merchant/queries.ts';
@@ -13,6 +15,7 @@ import { warehouseService } from '#services/warehouse/warehouse-service.ts';
 import {
   Banner,
   Button,
+  confirm,
   EmptyState,
   FormError,
   FormGroup,
@@ -92,8 +95,16 @@ function SupplierForm({ merchantId, outlet, supplier, goBack }: FormProps) {
         });
       } else {
         const { name, ...details } = texts;
-        const place = { merchant_id: merchantId, store_id: outlet?.id };
-        await warehouseService.createSupplier({ ...place, vendor_name: name, ...details }, formId);
+        const entry = { merchant_id: merchantId, store_id: outlet?.id, vendor_name: name, ...details };
+        try {
+          await warehouseService.createSupplier(entry, formId);
+        } catch (error) {
+          if (!(error instanceof ApiError && error.code === 'SUPPLIER_EXISTS')) throw error;
+          const answers = { confirmText: 'Use it', cancelText: 'Change the name' };
+          if (!(await confirm('Use the one you have?', errorMessage(error), answers)))
+            throw new FormError({ name: 'You have a supplier of this name' });
+          await warehouseService.createSupplier({ ...entry, use_existing: true }, formId);
+        }
       }
       setSaved(true);
       showSuccessToast('Supplier saved');

@@ -1,19 +1,16 @@
 import type { ReactNode } from 'react';
 import { usePermission } from '#features/auth/use-permission.ts';
-import { useScopeOutletId } from '#features/inventory/scope/use-location-scope.ts';
 import { usePackagingStacks } from '#features/inventory/use-packaging-stacks.ts';
 import { Chips } from '#features/shared/chips.tsx';
-import { useCloudQuery } from '#features/shared/use-cloud-query.ts';
 import { useLocalQuery } from '#features/shared/use-local-query.ts';
 import { router } from '#features/shell/navigation.tsx';
 import { mayOpen } from '#features/shell/routing/route-rights.ts';
 import { formatStoreDate } from '#lib/calendar/index.ts';
+import { counted } from '#lib/quantity.ts';
 import { sumBy } from '#lib/values.ts';
 import { formatStockStatusLabel } from '#services/inventory/stock-status.ts';
-import { consignmentsQuery, transfersQuery } from '#services/warehouse/queries.ts';
-import { entryStatusLabel, isReceived } from '#services/warehouse/receive-entry.ts';
 import { listHeldStock, type WarehouseStockItem, warehouseStockStatus } from '#services/warehouse/warehouse-stock.ts';
-import { weeklyFlow } from '#services/warehouse/weekly-flow.ts';
+import { listWarehouseEvents, type WarehouseEvent, weeklyFlow } from '#services/warehouse/weekly-flow.ts';
 import {
   Button,
   Card,
@@ -96,38 +93,12 @@ const Panel = ({ title, children }: { title: string; children: ReactNode }) => (
   </Card>
 );
 
-/** The outlet's deliveries and transfers that touch this warehouse. One that names no place may be its own. */
-function useShipments(warehouseId: string) {
-  const storeId = useScopeOutletId() ?? '';
-  const entries = useCloudQuery(consignmentsQuery, { storeId });
-  const transfers = useCloudQuery(transfersQuery, { storeId });
-  const isHere = (id: string | null) => !id || id === warehouseId;
-  return {
-    loading: entries.loading || transfers.loading,
-    error: entries.error ?? transfers.error,
-    needsNetwork: entries.needsNetwork || transfers.needsNetwork,
-    reload: () => Promise.all([entries.reload(), transfers.reload()]),
-    data: entries.data &&
-      transfers.data && {
-        entries: entries.data.filter((entry) => isHere(entry.destination_location_id)),
-        transfers: transfers.data.filter(
-          (each) => isHere(each.source_location_id) || isHere(each.destination_location_id),
-        ),
-      },
-  };
-}
-
-type Shipments = NonNullable<ReturnType<typeof useShipments>['data']>;
-
-const flowOf = ({ entries, transfers }: Shipments) =>
-  weeklyFlow(
-    entries.filter(({ status }) => isReceived(status)).map((entry) => entry.received_at ?? entry.created_at),
-    transfers.filter(({ status }) => status !== 'cancelled').map((transfer) => transfer.created_at),
-  );
+const timesOf = (events: readonly WarehouseEvent[], kind: WarehouseEvent['kind']) =>
+  events.filter((event) => event.kind === kind).map(({ at }) => at);
 
 function Panels({ warehouseId }: { warehouseId: string }) {
   const stock = useLocalQuery(['inventory_balances', 'products'], () => listHeldStock(warehouseId), [warehouseId]);
-  const shipments = useShipments(warehouseId);
+  const events = useLocalQuery(['inventory_adjustments'], () => listWarehouseEvents(warehouseId), [warehouseId]);
   return (
     <>
       <Grid min={340} gap="md" align="stretch">
@@ -137,7 +108,9 @@ function Panels({ warehouseId }: { warehouseId: string }) {
           </LoadState>
         </Panel>
         <Panel title="Last seven days">
-          <LoadState of={shipments}>{(data) => <WeeklyFlowBars days={flowOf(data)} />}</LoadState>
+          <LoadState of={events}>
+            {(data) => <WeeklyFlowBars days={weeklyFlow(timesOf(data, 'consignment'), timesOf(data, 'transfer'))} />}
+          </LoadState>
         </Panel>
       </Grid>
       <Grid min={340} gap="md" align="stretch">
@@ -145,7 +118,7 @@ function Panels({ warehouseId }: { warehouseId: string }) {
           <LoadState of={stock}>{(items) => <WatchList items={items} />}</LoadState>
         </Panel>
         <Panel title="Recent activity">
-          <LoadState of={shipments}>{(data) => <RecentActivity {...data} />}</LoadState>
+          <LoadState of={events}>{(data) => <RecentActivity events={data} />}</LoadState>
         </Panel>
       </Grid>
     </>
@@ -208,35 +181,24 @@ function WatchList({ items }: { items: WarehouseStockItem[] }) {
   );
 }
 
-function RecentActivity({ entries, transfers }: Shipments) {
-  const events = [
-    ...entries.map((entry) => ({
-      ...entry,
-      icon: 'download-outline' as const,
-      party: entry.vendor_name ?? 'Unknown Vendor',
-      label: entryStatusLabel(entry.status).toUpperCase(),
-    })),
-    ...transfers.map((transfer) => ({
-      ...transfer,
-      icon: 'swap-horizontal-outline' as const,
-      party: `To ${transfer.destination_store_name ?? 'Store'}`,
-      label: transferStatusLabel(transfer.status),
-    })),
-  ].sort((a, b) => (b.created_at ?? '').localeCompare(a.created_at ?? ''));
+function RecentActivity({ events }: { events: readonly WarehouseEvent[] }) {
   if (events.length === 0) return <Text tone="muted">No deliveries or transfers yet.</Text>;
   return (
     <div className={styles.rows}>
-      {events.slice(0, MOST_ROWS).map(({ id, icon, reference_number, party, label, created_at }) => (
-        <ListRow
-          key={id}
-          variant="inset"
-          leading={<Icon name={icon} />}
-          title={reference_number || 'No Ref'}
-          subtitle={party}
-          detail={created_at && formatStoreDate(created_at)}
-          trailing={<StatusBadge label={label} tone={shipmentTone(label)} />}
-        />
-      ))}
+      {events.slice(0, MOST_ROWS).map(({ id, kind, reference, isOutbound, products, at }) => {
+        const status = isOutbound ? 'shipped' : 'received';
+        return (
+          <ListRow
+            key={id}
+            variant="inset"
+            leading={<Icon name={kind === 'consignment' ? 'download-outline' : 'swap-horizontal-outline'} />}
+            title={reference}
+            subtitle={`${kind === 'consignment' ? 'Delivery' : 'Transfer'} · ${counted(products, 'product')}`}
+            detail={formatStoreDate(at)}
+            trailing={<StatusBadge label={transferStatusLabel(status)} tone={shipmentTone(status)} />}
+          />
+        );
+      })}
     </div>
   );
 }

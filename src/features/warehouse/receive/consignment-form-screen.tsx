@@ -41,6 +41,7 @@ import {
   useAction,
   useConfirmLeave,
 } from '#ui/index.ts';
+import { addSupplier } from '../create-links.ts';
 import { LineCost, LineQuantity } from '../lines/line-input.tsx';
 import styles from '../lines/lines.module.css';
 import { LinesEditor } from '../lines/lines-editor.tsx';
@@ -161,6 +162,12 @@ function ConsignmentForm({ storeId, onDone }: { storeId?: string; onDone(): void
         </>
       }
     >
+      {suppliers.data?.length === 0 && (
+        <Banner
+          title="No suppliers assigned to this outlet"
+          action={<Button size="sm" variant="secondary" title="Add supplier" onPress={addSupplier} />}
+        />
+      )}
       <Grid min={320} align="start">
         <SearchableSelect
           label="Supplier"

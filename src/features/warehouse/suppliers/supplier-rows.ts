@@ -9,12 +9,11 @@ export const SUPPLIERS_KPI_CHIPS = [
   { id: 'no_email', label: 'No email' },
 ];
 
-/** An outlet is told neither a supplier's contact nor the phone. */
-export const supplierRowOf = ({ id, vendor_name, contact_email }: OutletSupplierRow) => ({
+export const supplierRowOf = ({ id, vendor_name, contact_name, contact_phone, contact_email }: OutletSupplierRow) => ({
   id,
   name: vendor_name,
-  contactName: NONE,
-  phone: NONE,
+  contactName: contact_name || NONE,
+  phone: contact_phone || NONE,
   email: contact_email || NONE,
 });
 

@@ -14,8 +14,7 @@ import {
   transferHint,
   transferLineOf,
 } from '#services/warehouse/new-transfer.ts';
-import { businessStoresQuery } from '#services/warehouse/queries.ts';
-import { useAuthStore } from '#stores/auth-store.ts';
+import { businessOutletsQuery } from '#services/warehouse/queries.ts';
 import {
   Button,
   Grid,
@@ -47,9 +46,7 @@ export function NewTransferScreen() {
 function TransferForm({ storeId, formKey, onDone }: { storeId: string; formKey: string; onDone(): void }) {
   const { guard } = usePermission();
   const goBack = useSafeBackHandler('/warehouse/transfers');
-  const stores = useCloudQuery(businessStoresQuery, {
-    merchantId: useAuthStore((auth) => auth.selectedStore?.merchant_id),
-  });
+  const stores = useCloudQuery(businessOutletsQuery, { storeId });
   const products = useOutletProducts();
   const { warehouse, options, choose } = useChosenWarehouse();
   const sourceId = warehouse?.id ?? null;
@@ -126,7 +123,7 @@ function TransferForm({ storeId, formKey, onDone }: { storeId: string; formKey: 
           label="To store"
           options={(stores.data ?? []).map(({ id, name }) => ({
             id,
-            label: name ?? 'Store',
+            label: name,
             meta: `${id === storeId ? 'This branch · ' : ''}Retail Floor`,
           }))}
           value={destinationStoreId}
