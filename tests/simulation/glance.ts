@@ -165,8 +165,10 @@ function stockReadings({ db }: Cloud, open: OutboxRow[], storeId: string, cursor
       );
       const place = `${location_id ?? floorId(storeId)} ${entity_id.split(':').at(-1)}`;
       const isHeard = db.get('inventory_adjustments', id) !== undefined;
-      // Another till has undone the same sale, or the cloud refused what it had taken before: this till can't know.
-      const isMisled = isHeard && (conflict_resolution !== null || !isInDoubt({ sync_status, last_error }));
+      // Another till has undone the same sale, or the cloud refused what it had taken before. The till can't know until
+      // the feed has told it.
+      const isMisled =
+        isHeard && (heardAt ?? 0) > cursor && (conflict_resolution !== null || !isInDoubt({ sync_status, last_error }));
       return {
         place,
         isMisled,

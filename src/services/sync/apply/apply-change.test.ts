@@ -375,6 +375,27 @@ describe('stock', () => {
     expect(await figures()).toEqual([8, 8]);
   });
 
+  describe.each(['legacy', 'balances_v1'] as const)('at an outlet on %s', (authority) => {
+    const figure = authority === 'legacy' ? stock : floor;
+    const made = { id: 'm', store_id: STORE, product_id: 'rice', adjustment_type: 'sale', quantity_after: 9 };
+    const arrival: Change = ['inventory_adjustments', made];
+
+    test.each<[string, Change[][]]>([
+      ['in one page', [[figure(9, { version: 2 }), arrival]]],
+      ['the figure a page before the movement', [[figure(9, { version: 2 })], [arrival]]],
+    ])('counts a movement once that the cloud sends down before it is known as sent: %s', async (_, pages) => {
+      await writeStockAuthority(db, STORE, authority);
+      await apply(figure(10, { version: 1 }));
+      await recordInventoryAdjustment({ adjustmentId: 'm', storeId: STORE, productId: 'rice', delta: -1 });
+      for (const page of pages) await apply(...page);
+      await replayDeadLettersIfOnline();
+      expect(new Set(await figures())).toEqual(new Set([9]));
+
+      await apply(figure(6, { version: 3 }));
+      expect(new Set(await figures())).toEqual(new Set([6]));
+    });
+  });
+
   test('of a van that was loaded comes in, however busily its product is sold at the counter', async () => {
     await writeStockAuthority(db, STORE, 'balances_v1');
     await apply(floor(20), ['inventory_locations', { id: 'van', store_id: STORE, location_type: 'agent_bag' }]);

@@ -9,6 +9,7 @@ import { errorMessage, firstNumber, type JsonRecord } from '#lib/values.ts';
 import { secureStorage } from '#platform/secure-storage.ts';
 import { legacyLocalToSales } from '#services/sales/projection/legacy-local-to-sales.ts';
 import type { Applier, ApplyContext } from './applier.ts';
+import { settleArrivedMovements } from './arrived-movements.ts';
 import type { SyncChange } from './change.ts';
 import {
   dropLettersOf,
@@ -192,8 +193,13 @@ async function projectMissingSales(db: LocalDb, transactionIds: string[]): Promi
 }
 
 /** Inside the caller's transaction. A change that fails leaves nothing behind but its dead letter. */
-export async function applyChanges(changes: readonly SyncChange[], context: ApplyContext): Promise<BatchResult> {
+export async function applyChanges(changes: readonly SyncChange[], opened: ApplyContext): Promise<BatchResult> {
   const result: BatchResult = { applied: 0, changedTables: new Set() };
+  const moved = changes.filter(({ table }) => table === 'inventory_adjustments');
+  const context = await settleArrivedMovements(
+    opened,
+    moved.map(({ entity_id, data }) => data?.id ?? entity_id),
+  );
   let transactionIds: string[] = [];
   for (const [table, ofTable] of groupChangesByTable(changes)) {
     const applier = APPLIERS.get(table);

@@ -7,6 +7,8 @@ import { SQL_OPEN, SQL_QUEUE_ORDER, sqlOutboxStillSending } from '#services/outb
 import { BRINGS_GOODS_BACK, IS_STANDING_RETURN } from '#services/sales/transactions/returns-sql.ts';
 
 export interface UnsentMovement {
+  /** Its outbox row. */
+  queueId: string;
   adjustmentId: string | null;
   storeId: string;
   productId: string;
@@ -36,6 +38,7 @@ export interface LocalWork {
 }
 
 interface OpenRow {
+  id: string;
   entity_type: string;
   entity_id: string;
   operation: string;
@@ -54,12 +57,13 @@ const salesOfUnsent = (table: 'payment_allocations' | 'use_credit_allocations') 
   `SELECT a.sale_id FROM sync_queue q JOIN ${table} a ON a.id = q.entity_id
    WHERE q.entity_type = '${table}' AND ${sqlOutboxStillSending('q')}`;
 
-function toMovement({ entity_id, sync_status, payload }: OpenRow): UnsentMovement[] {
+function toMovement({ id, entity_id, sync_status, payload }: OpenRow): UnsentMovement[] {
   const entry = asRecord(payload);
   const change = firstNumber(entry.quantity_change, entry.delta);
   if (change === null || (entry.type ?? 'inventory_adjustment') !== 'inventory_adjustment') return [];
   return [
     {
+      queueId: id,
       adjustmentId: firstText(entry.adjustment_id),
       storeId: entity_id.slice(0, entity_id.indexOf(':')),
       productId: firstText(entry.product_id) ?? withoutOutlet(entity_id),
@@ -94,7 +98,7 @@ function toEdits(rows: readonly OpenRow[]): ReadonlyMap<string, JsonRecord> {
 
 export async function readLocalWork(db: LocalDb): Promise<LocalWork> {
   const open = await db.all<OpenRow>(
-    `SELECT entity_type, entity_id, operation, sync_status,
+    `SELECT id, entity_type, entity_id, operation, sync_status,
        CASE WHEN entity_type IN ('inventory', 'store_products') THEN payload
          WHEN entity_type NOT IN ${SQL_LIST} AND instr(payload, '"base_version"') > 0 THEN payload END AS payload
      FROM sync_queue WHERE ${SQL_OPEN} ORDER BY ${SQL_QUEUE_ORDER}`,

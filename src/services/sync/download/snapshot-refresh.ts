@@ -5,13 +5,14 @@ import type { TableName } from '#db/schema/index.ts';
 import { withDbTransaction } from '#db/transaction.ts';
 import type { JsonRecord } from '#lib/values.ts';
 import { openApplyContext } from '../apply/apply-change.ts';
+import { settleArrivedMovements } from '../apply/arrived-movements.ts';
 import { applyMappedRows } from '../apply/mapped-row.ts';
 import { textOf, valuesOf } from '../apply/stored-rows.ts';
 import { ALLOCATION_TABLES, type AllocationTable } from '../apply/tables/ledger.ts';
 import { balanceKeyOf, readFloors, writeBalances } from '../apply/tables/stock.ts';
 import { type ImportRun, type Rows, withStore } from './import/import-run.ts';
 import { importPaymentAllocationSnapshot, replaceCreditLedger } from './import/ledger.ts';
-import { importMovements, parkProvisional, replaceInventory, withoutArrivedMovements } from './import/stock.ts';
+import { importMovements, parkProvisional, replaceInventory } from './import/stock.ts';
 
 function refresh<T>(storeId: string, changed: readonly TableName[], work: (run: ImportRun) => Promise<T>): Promise<T> {
   return withDbTransaction(async (db) => work({ ...(await openApplyContext(db, storeId)), storeId }), {
@@ -62,8 +63,9 @@ export async function applyServerInventorySnapshot(
   { inventory, inventory_adjustments = [] }: { inventory: Rows; inventory_adjustments?: Rows },
 ): Promise<number> {
   if (!storeId || inventory.length === 0) return 0;
-  await refresh(storeId, ['inventory', 'inventory_adjustments', 'products'], async (run) => {
-    await replaceInventory(withoutArrivedMovements(run, inventory_adjustments), inventory);
+  await refresh(storeId, ['inventory', 'inventory_adjustments', 'products'], async (opened) => {
+    const run = await settleArrivedMovements(opened, valuesOf(inventory_adjustments, 'id'));
+    await replaceInventory(run, inventory);
     await parkProvisional(run, 'inventory', inventory);
     await importMovements(run, inventory_adjustments);
   });

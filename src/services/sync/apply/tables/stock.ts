@@ -29,7 +29,7 @@ function sumByKey(movements: readonly UnsentMovement[], keyOf: (movement: Unsent
   return sums;
 }
 
-const onFloorOf = (movements: readonly UnsentMovement[], storeId: string, floors: Floors) =>
+export const onFloorOf = (movements: readonly UnsentMovement[], storeId: string, floors: Floors) =>
   movements.filter((moved) => moved.storeId === storeId && [null, floors.get(storeId)].includes(moved.locationId));
 
 /** By product. */

@@ -2,19 +2,12 @@ import { listOf, SQL_LIST } from '#db/json-sql.ts';
 import { withoutDust } from '#lib/quantity.ts';
 import { firstNumber, type JsonRecord } from '#lib/values.ts';
 import { readStockAuthority } from '#services/inventory/floor-stock.ts';
+import { settleArrivedMovements } from '../../apply/arrived-movements.ts';
 import { PROVISIONAL } from '../../apply/dead-letters.ts';
 import { textOf, valuesOf } from '../../apply/stored-rows.ts';
 import { readFloors, unsentOnFloor, writeBalances, writeInventory } from '../../apply/tables/stock.ts';
 import type { StoreBootstrapData } from '../snapshot.ts';
 import { type ImportRun, importRows, inSteps, parkRows, type Rows, withStore } from './import-run.ts';
-
-/** A movement whose answer was lost is still in the outbox, and already in the cloud's figures. */
-export function withoutArrivedMovements(run: ImportRun, adjustments: Rows): ImportRun {
-  if (run.work.movements.length === 0) return run;
-  const arrived = new Set<unknown>(valuesOf(adjustments, 'id'));
-  const movements = run.work.movements.filter((movement) => !arrived.has(movement.adjustmentId));
-  return { ...run, work: { ...run.work, movements } };
-}
 
 /** The figures of products that are being moved here are written again once the movements are sent. */
 export function parkProvisional(run: ImportRun, table: 'inventory' | 'inventory_balances', rows: Rows): Promise<void> {
@@ -82,13 +75,13 @@ async function replaceLocationAssignments(run: ImportRun, data: StoreBootstrapDa
 export const importMovements = (run: ImportRun, rows: Rows): Promise<void> =>
   importRows(run, 'inventory_adjustments', 'stock movements', rows);
 
-export async function replaceStock(run: ImportRun, data: StoreBootstrapData): Promise<void> {
-  const counting = withoutArrivedMovements(run, data.inventory_adjustments);
+export async function replaceStock(opened: ImportRun, data: StoreBootstrapData): Promise<void> {
+  const run = await settleArrivedMovements(opened, valuesOf(data.inventory_adjustments, 'id'));
   await replaceInventoryLocations(run, data.inventory_locations);
   const { inventory, inventory_balances } = data;
-  await replaceInventory(counting, inventory);
+  await replaceInventory(run, inventory);
   await parkProvisional(run, 'inventory', inventory);
-  await replaceInventoryBalances(counting, inventory_balances);
+  await replaceInventoryBalances(run, inventory_balances);
   await parkProvisional(run, 'inventory_balances', inventory_balances);
   await replaceLocationAssignments(run, data);
   await importMovements(run, data.inventory_adjustments);
