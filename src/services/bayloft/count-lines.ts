@@ -5,7 +5,7 @@ import { nowIso, nowMs } from '#lib/time.ts';
 import { sumBy } from '#lib/values.ts';
 import { WHOLE_UNIT_QUANTITY_MESSAGE } from '../till/typed-quantity.ts';
 import { type BayloftProduct, byId, formatGhs, MOCK_PRODUCTS, productUoms } from './model.ts';
-import { packCountError, type QtyByUom, qtyByUomFromBase, uomQtyToBase } from './pack-quantities.ts';
+import { countUom, packCountError, type QtyByUom, qtyByUomFromBase, uomQtyToBase } from './pack-quantities.ts';
 import type { MovedSince } from './since-count.ts';
 import { stockDetailLabel, stockHeadline } from './unit-words.ts';
 
@@ -15,6 +15,8 @@ export interface CountLine {
   qtyByUom: QtyByUom;
   /** When it was last typed. Null while nobody has: then it shows the record, whatever that becomes. */
   countedAt?: string | null;
+  /** The pack in the line's own field, which stays while somebody types. */
+  uomId?: string;
 }
 
 type Lines = readonly CountLine[];
@@ -26,12 +28,11 @@ export const emptyCountLine = (key: string): CountLine => ({ key, productId: '',
 export const countProductOf = (line: CountLine, products = MOCK_PRODUCTS) => byId(products, line.productId);
 
 /** The line starts at the system's balance, so the counter corrects only what differs. */
-export const applyCountProduct = (line: CountLine, product: BayloftProduct | undefined, systemQty: number) => ({
-  ...line,
-  countedAt: null,
-  productId: product?.id ?? '',
-  qtyByUom: product ? qtyByUomFromBase(product, systemQty) : {},
-});
+export function applyCountProduct(line: CountLine, product: BayloftProduct | undefined, systemQty: number) {
+  const qtyByUom = product ? qtyByUomFromBase(product, systemQty) : {};
+  const uomId = product && countUom(product, qtyByUom).id;
+  return { ...line, countedAt: null, productId: product?.id ?? '', qtyByUom, uomId };
+}
 
 export const typeCount = (line: CountLine, qtyByUom: QtyByUom): CountLine => ({
   ...line,

@@ -49,6 +49,15 @@ test.each([
 });
 
 test.each([
+  [soap, 0, 'box'],
+  [soap, 7, 'one'],
+  [soap, 30, 'box'],
+  [rice, 120.5, 'kg'],
+])('the field of a count holds what is on record (%#)', (product, system, uomId) =>
+  expect(applyCountProduct(emptyCountLine('a'), product, system)).toMatchObject({ uomId }),
+);
+
+test.each([
   [[line('', {})], /at least one product/],
   [[line('soap', {}), { ...line('soap', {}), key: 'b' }], /appear once/],
   [[line('soap', { one: 2.5 })], /whole units only/],

@@ -226,6 +226,15 @@ test.each<[string, left: number, count: (floor: string) => Promise<unknown>]>([
       return saveFloorAdjustment({ product, units: [], ...entry });
     },
   ],
+  [
+    'Set count at what this till has on record',
+    1000,
+    () => {
+      const product = { id: noodles, stock_quantity: 0, base_uom_id: null };
+      const entry = { intent: 'adjust', mode: 'set', total: 1000, reason: 'recount', notes: '' } as const;
+      return expect(saveFloorAdjustment({ product, units: [], ...entry })).rejects.toThrow('no stock change');
+    },
+  ],
   ['a line that nobody touched', 970, (floor) => run(count(floor, { [noodles]: 1000 }, { [noodles]: null }))],
   [
     'a line that was typed before this till sold one more',

@@ -73,16 +73,21 @@ export function resolveCountPostQuantities(product: BayloftProduct, counted: num
   return { countedBase, liveBase, variance: roundQuantity(countedBase - liveBase) };
 }
 
-/** The largest pack; the first among equals. */
-export const primaryReceiveUom = (product: BayloftProduct): BayloftUnit =>
-  productUoms(product).reduce((largest, unit) => (unit.factor > largest.factor ? unit : largest));
+const largestOf = (units: readonly BayloftUnit[]): BayloftUnit =>
+  units.reduce((largest, unit) => (unit.factor > largest.factor ? unit : largest));
 
-/** What lies there is typed in this: loose goods are weighed, others counted in their largest pack. */
-export const countUom = (product: BayloftProduct): BayloftUnit =>
-  productAllowsPartQuantities(product) ? baseUom(product) : primaryReceiveUom(product);
+/** The largest pack; the first among equals. */
+export const primaryReceiveUom = (product: BayloftProduct): BayloftUnit => largestOf(productUoms(product));
 
 const unitsWithCount = (product: BayloftProduct, qtyByUom: QtyByUom) =>
   productUoms(product).filter(({ id }) => (qtyByUom[id] ?? 0) > 0);
+
+/** What lies there is typed in this: loose goods are weighed, others counted in the largest pack that there is one of. */
+export function countUom(product: BayloftProduct, onRecord: QtyByUom): BayloftUnit {
+  if (productAllowsPartQuantities(product)) return baseUom(product);
+  const filled = unitsWithCount(product, onRecord);
+  return filled.length > 0 ? largestOf(filled) : primaryReceiveUom(product);
+}
 
 export const secondaryPackCount = (
   product: BayloftProduct,

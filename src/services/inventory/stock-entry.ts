@@ -89,3 +89,8 @@ export class StockRefusal extends Error {
     this.title = title;
   }
 }
+
+/** A count is sent first: it may equal this device's record and still differ from the cloud's. */
+export function requireChange(change: number): void {
+  if (change === 0) throw new StockRefusal('No change', 'Adjustment results in no stock change.');
+}

@@ -1,7 +1,7 @@
 // The signed change, in base units, that an entry in the warehouse's adjustment sheet asks for.
 import { roundQuantity } from '#lib/quantity.ts';
 import { toBaseQuantity } from '../inventory/packaging.ts';
-import { StockRefusal, stockQtyError } from '../inventory/stock-entry.ts';
+import { requireChange, StockRefusal, stockQtyError } from '../inventory/stock-entry.ts';
 
 export type WarehouseEntry =
   | { mode: 'delta'; amount: number | null; factor: number; isFractional: boolean }
@@ -23,6 +23,6 @@ function changeOf(entry: WarehouseEntry): number {
 
 export function warehouseChangeOf(entry: WarehouseEntry): number {
   const change = changeOf(entry);
-  if (change === 0) throw new StockRefusal('No change', 'Adjustment results in no stock change.');
+  if (entry.mode !== 'set') requireChange(change);
   return change;
 }

@@ -10,8 +10,8 @@ import {
   movedSinceText,
   typeCount,
 } from '#services/bayloft/count-lines.ts';
-import { productAllowsPartQuantities } from '#services/bayloft/model.ts';
-import { countUom, emptyQtyByUom, type QtyByUom } from '#services/bayloft/pack-quantities.ts';
+import { productAllowsPartQuantities, uomById } from '#services/bayloft/model.ts';
+import { emptyQtyByUom, type QtyByUom } from '#services/bayloft/pack-quantities.ts';
 import type { MovedSince } from '#services/bayloft/since-count.ts';
 import { openingUnitsBadge, signedStockHeadline } from '#services/bayloft/unit-words.ts';
 import type { Option } from '#ui/index.ts';
@@ -62,7 +62,7 @@ export function CountLineCard({ line, systemQty, since, onChange, ...row }: Coun
             <PrimaryPackQty
               {...packs}
               product={product}
-              unit={countUom(product)}
+              unit={uomById(product, line.uomId)}
               accessibilityPrefix="Counted"
               onMore={() => setPacksOpen(true)}
             />

@@ -6,7 +6,7 @@ import { useNetworkStatus } from '#platform/use-network-status.ts';
 import { getInventoryProductById } from '#services/catalog/stock/inventory-list.ts';
 import { getWarehouseStockByLocation } from '#services/inventory/location-stock.ts';
 import { pickPackagingUnitForStockAdjust } from '#services/inventory/packaging.ts';
-import { StockRefusal, stockQtyError } from '#services/inventory/stock-entry.ts';
+import { requireChange, StockRefusal, stockQtyError } from '#services/inventory/stock-entry.ts';
 import { adjustStock } from '#services/warehouse/server-adjustments.ts';
 import { warehouseChangeOf } from '#services/warehouse/warehouse-change.ts';
 import { useAuthStore } from '#stores/auth-store.ts';
@@ -84,6 +84,7 @@ function OpenSheet(props: Omit<SheetProps, 'intent'> & WarehouseAdjustIntent & {
           },
           { idempotencyKey: keyOf(change) },
         );
+        requireChange(change);
       } catch (error) {
         if (error instanceof StockRefusal) return showInfo(error.title, error.message);
         console.error('[InventoryWarehouseAdjustSheet] Adjustment failed', error);

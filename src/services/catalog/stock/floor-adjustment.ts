@@ -9,7 +9,7 @@ import { getStoreId } from '#services/auth/store-context.ts';
 import { getIsolationLocationId } from '#services/inventory/locations.ts';
 import { recordInventoryAdjustment } from '#services/inventory/movements.ts';
 import { formatStockLong, type PackagingUnit } from '#services/inventory/packaging.ts';
-import { StockRefusal } from '#services/inventory/stock-entry.ts';
+import { requireChange, StockRefusal } from '#services/inventory/stock-entry.ts';
 import { getInventoryProductById, type InventoryProduct } from './inventory-list.ts';
 
 export type AdjustMode = 'add' | 'remove' | 'set';
@@ -43,7 +43,7 @@ function checkedChange({ product, units, mode, total, reason }: FloorAdjustment,
   }
   if (!reason) throw new StockRefusal('Reason Required', 'Please select a reason for this adjustment');
   const change = stockChangeOf(mode, total, current);
-  if (change === 0) throw new StockRefusal('No change', 'Adjustment results in no stock change.');
+  if (mode !== 'set') requireChange(change);
   return change;
 }
 
@@ -64,7 +64,7 @@ export async function saveFloorAdjustment(entry: FloorAdjustment): Promise<void>
   const notes = entry.notes.trim() && `: ${entry.notes.trim()}`;
   const common = { storeId, productId: product.id, adjustedBy };
 
-  await withDbTransaction(async (db) => {
+  const change = await withDbTransaction(async (db) => {
     const current = ((await getInventoryProductById(storeId, product.id, db)) ?? product).stock_quantity;
     const delta = checkedChange(entry, current);
     if (!movesToIsolation(entry)) {
@@ -77,7 +77,7 @@ export async function saveFloorAdjustment(entry: FloorAdjustment): Promise<void>
         metadata: counted && countMetadata(counted),
       } as const;
       await recordInventoryAdjustment({ ...common, ...movement }, { db });
-      return;
+      return delta;
     }
     const locationId = await getIsolationLocationId(storeId, db);
     if (!locationId) throw new Error('Isolation depot location not found locally. Please connect and sync first.');
@@ -97,5 +97,7 @@ export async function saveFloorAdjustment(entry: FloorAdjustment): Promise<void>
       },
       { db },
     );
+    return delta;
   });
+  requireChange(change);
 }
