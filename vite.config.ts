@@ -11,7 +11,12 @@ export default defineConfig({
   // Pre-bundling would part the module from the .wasm file beside it.
   optimizeDeps: { exclude: ['@sqlite.org/sqlite-wasm'] },
   // The budget that counts is the sign-in page's, gzipped; a test holds it.
-  build: { chunkSizeWarningLimit: 700, rolldownOptions: { output: { codeSplitting } } },
+  build: {
+    // The lowest versions that can keep the database. What they lack is in public/stand-ins.js.
+    target: ['chrome109', 'edge109', 'firefox111', 'safari16.4'],
+    chunkSizeWarningLimit: 700,
+    rolldownOptions: { output: { codeSplitting } },
+  },
   worker: { format: 'es' },
   css: { modules: { localsConvention: 'camelCaseOnly' } },
 });

@@ -147,7 +147,8 @@
   }
 
   addEventListener('load', () => {
-    setTimeout(hideSplash, 500);
+    // An app that takes longer lifts it itself.
+    setTimeout(() => document.getElementById('root').firstChild && hideSplash(), 500);
     // The desktop host serves the pages from disk.
     if (!navigator.serviceWorker || window.__DESKTOP_HOST__) return;
     const work = isLocalHost() ? removeWorkers() : followWorker();

@@ -24,6 +24,7 @@ const pageHtml = (title: string, script: string, styles: string[] = []) => `<!do
     <meta charset="utf-8" />
     <meta name="viewport" content="width=device-width, initial-scale=1" />
     <title>${title}</title>
+    <script src="stand-ins.js"></script>
     <script src="config.js"></script>
     <script src="config-fallback.js"></script>
     <link rel="icon" href="/icon-192.png" />

@@ -8,9 +8,13 @@ const textOf = (error: unknown): string => String((isRecord(error) ? error.messa
 export const isOfflineStorageBlockedError = (error: unknown): boolean =>
   error instanceof Error && ['getdirectory', 'securityerror'].every((word) => textOf(error).includes(word));
 
+/** Another tab holds the file, or one that was killed still does. Safari has a name of its own for it. */
+export const isHeldFileError = (error: unknown): boolean =>
+  /nomodificationallowederror|invalidstateerror|invalid vfs state/.test(textOf(error));
+
 /** The browser's file layer failed. Never a reason to delete anything. */
 export const isWebSqliteVfsOrAccessError = (error: unknown): boolean =>
-  /invalid vfs state|nomodificationallowederror|no modification allowed|quota exceeded/.test(textOf(error));
+  isHeldFileError(error) || /no modification allowed|quota exceeded/.test(textOf(error));
 
 /** A fresh connection may get past it. */
 export const isWebLockOrVfsError = (error: unknown): boolean =>
@@ -22,7 +26,8 @@ export const isDatabaseFaultError = (error: unknown): boolean =>
 
 /** Waiting may get past it, which is not so for a full disk. */
 export const isDbBusyError = (error: unknown): boolean =>
-  /database is locked|sqlite_busy|nomodificationallowederror|invalid vfs state/.test(textOf(error)) ||
+  isHeldFileError(error) ||
+  /database is locked|sqlite_busy/.test(textOf(error)) ||
   (isRecord(error) && /^(ERR_)?SQLITE_BUSY$/i.test(String(error.code)));
 
 export const createDbBusyError = (message = 'database is locked'): Error => new Error(message);

@@ -86,12 +86,15 @@ test('an opening that failed for want of a file from the net is tried again by i
   await expect(getAppState('any')).resolves.toBeNull();
 });
 
-test('callers share one recovery from a lock error, which deletes nothing', async () => {
-  const { open, deleteFile } = await troubled(['NoModificationAllowedError']);
-  await Promise.all([getLocalDb(), getLocalDb(), getAppState('any')]);
-  expect(open).toHaveBeenCalledTimes(2);
-  expect(deleteFile).not.toHaveBeenCalled();
-});
+test.each(['NoModificationAllowedError', 'InvalidStateError'])(
+  'callers share one recovery from a held file, which deletes nothing: %s',
+  async (name) => {
+    const { open, deleteFile } = await troubled([name]);
+    await Promise.all([getLocalDb(), getLocalDb(), getAppState('any')]);
+    expect(open).toHaveBeenCalledTimes(2);
+    expect(deleteFile).not.toHaveBeenCalled();
+  },
+);
 
 test('a failed recovery gives the first error; the next waits for somebody to ask for it', async () => {
   await troubled(['database is locked', 'invalid vfs state', 'quota exceeded']);

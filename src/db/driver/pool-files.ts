@@ -1,6 +1,7 @@
 // The files in which SQLite's pool keeps the database, as they lie on the origin-private file system.
 import { sleep } from '#lib/async.ts';
 import { nullWhenMissing } from '#platform/app-files.ts';
+import { isHeldFileError } from '../errors.ts';
 import { BUSY_TIMEOUT_MS } from './protocol.ts';
 import type { SyncFileHandle } from './sync-file.ts';
 
@@ -53,8 +54,7 @@ async function readHeadersOnceFree(): Promise<PoolFile[]> {
       for await (const entry of folder.values()) files.push(await readHeader(entry as SyncFileHandle));
       return files;
     } catch (error) {
-      const isHeld = error instanceof DOMException && error.name === 'NoModificationAllowedError';
-      if (!isHeld || waited >= BUSY_TIMEOUT_MS) throw error;
+      if (!isHeldFileError(String(error)) || waited >= BUSY_TIMEOUT_MS) throw error;
       await sleep(RETRY_MS);
     }
   }

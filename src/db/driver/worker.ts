@@ -1,4 +1,5 @@
 // The database worker: runs the page's requests one after the other, and takes and hands over the file between them.
+import '../../../public/stand-ins.js';
 import type { SAHPoolUtil } from '@sqlite.org/sqlite-wasm';
 import { attemptSync } from '#lib/attempt.ts';
 import { cacheSizeSql } from './cache-size.ts';
