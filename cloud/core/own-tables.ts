@@ -309,6 +309,7 @@ export const campaign_opt_ins = table({
 export const warehouse_details = table({
   id: key,
   address_line1: text.orNull.entered,
+  phone: text.orNull.entered,
   latitude: real.orNull.entered,
   longitude: real.orNull.entered,
 });

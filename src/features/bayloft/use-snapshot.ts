@@ -5,7 +5,7 @@ import { useLocalQuery } from '#features/shared/use-local-query.ts';
 import { useNetworkStatus } from '#platform/use-network-status.ts';
 import type { BayloftLiveContext } from '#services/bayloft/live-types.ts';
 import type { BayloftSnapshot } from '#services/bayloft/model.ts';
-import { placeRightsKey } from '#services/bayloft/places.ts';
+import { forgetWarehouseScope, placeRightsKey } from '#services/bayloft/places.ts';
 import { BAYLOFT_LOCAL_TABLES, emptySnapshot, loadFirstLook, loadSnapshot } from '#services/bayloft/snapshot.ts';
 import { useAuthStore } from '#stores/auth-store.ts';
 import { useOnShown } from '#ui/index.ts';
@@ -59,7 +59,10 @@ export function useSnapshot() {
 
   // A hidden screen hears of no sale, so what it held is old until the next load.
   const [leftAtTurn, setLeftAtTurn] = useState(0);
-  useOnShown(() => () => setLeftAtTurn(turns.current));
+  useOnShown(() => () => {
+    setLeftAtTurn(turns.current);
+    forgetWarehouseScope();
+  });
 
   const held = [load.data, brought]
     .filter((each): each is Held => each?.owner === owner)

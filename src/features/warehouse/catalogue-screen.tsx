@@ -4,7 +4,7 @@ import { useLocalQuery } from '#features/shared/use-local-query.ts';
 import { router, useSafeBackHandler } from '#features/shell/navigation.tsx';
 import { buildCsv, spreadsheetText } from '#lib/csv.ts';
 import { holdsSearch } from '#lib/search.ts';
-import { asRecord, errorMessage, firstText } from '#lib/values.ts';
+import { errorMessage } from '#lib/values.ts';
 import { loadGlobalUnitCatalog } from '#services/catalog/units/unit-catalog.ts';
 import { reportExportService } from '#services/reports/report-export.ts';
 import {
@@ -27,7 +27,6 @@ import { type OutletProduct, useOutletProducts } from './use-outlet-products.ts'
 const itemOf = (product: OutletProduct) => ({
   ...product,
   sku: product.sku || 'NO-SKU',
-  category: firstText(asRecord(product).category) ?? 'Uncategorized',
   cost: ((product.cost_cents ?? 0) / 100).toFixed(2),
 });
 
@@ -43,12 +42,9 @@ export function CatalogueScreen() {
   const unitOf = (item: CatalogueItem) => units?.find(({ id }) => id === item.base_uom_id)?.abbr;
 
   const download = useAction(() => {
-    const rows = shown.map((item) => [
-      ...[item.name, item.sku, item.category, unitOf(item)].map(spreadsheetText),
-      item.cost,
-    ]);
+    const rows = shown.map((item) => [...[item.name, item.sku, unitOf(item)].map(spreadsheetText), item.cost]);
     return reportExportService
-      .exportCsv('catalogue', buildCsv(['Name', 'SKU', 'Category', 'Base unit', 'Cost'], rows))
+      .exportCsv('catalogue', buildCsv(['Name', 'SKU', 'Base unit', 'Cost'], rows))
       .catch((error) => showInfo('Export failed', errorMessage(error)));
   });
 
@@ -67,11 +63,7 @@ export function CatalogueScreen() {
           />
         }
         title={item.name}
-        subtitle={
-          <>
-            <Text mono>{item.sku}</Text> · {item.category}
-          </>
-        }
+        subtitle={<Text mono>{item.sku}</Text>}
         value={item.cost}
         note={unit && <StatusBadge label={unit} />}
         trailing={

@@ -27,8 +27,9 @@ export function CreateWarehouseScreen({ merchantId, storeId, outlet }: CreateWar
       address: v.string(),
       phone: v.string(),
     }),
-    async onSubmit({ name, address }) {
-      const warehouse = { name, address_line1: address.trim() || undefined, merchant_id: merchantId };
+    async onSubmit({ name, address, phone }) {
+      const contact = { address_line1: address.trim() || undefined, phone: phone.trim() || undefined };
+      const warehouse = { name, ...contact, merchant_id: merchantId };
       await createWarehouse({ ...warehouse, store_id: outlet?.id }, formId);
       goBack();
     },

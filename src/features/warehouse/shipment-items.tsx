@@ -1,4 +1,6 @@
+import { wholeCents } from '#lib/money.ts';
 import { type Column, DataTable, ListRow, Text } from '#ui/index.ts';
+import { cedis } from './wording.ts';
 
 interface ShipmentItem {
   product_name: string | null;
@@ -6,6 +8,8 @@ interface ShipmentItem {
   uom_name: string | null;
   quantity: number | null;
   base_quantity: number | null;
+  /** Of one `uom_name`, in cents. */
+  cost_per_unit?: number | null;
   /** The destination's stock once this is received, in base units. */
   onReceiving?: number;
 }
@@ -30,6 +34,12 @@ const COLUMNS: Column<ShipmentItem>[] = [
   { key: 'base_quantity', label: 'Base units', align: 'right', hideBelow: 460 },
 ];
 
+const costOf = ({ cost_per_unit, quantity, uom_name }: ShipmentItem) =>
+  cost_per_unit == null
+    ? '—'
+    : `${cedis(wholeCents(cost_per_unit * (quantity ?? 0)))} (${cedis(cost_per_unit)} a ${uom_name ?? 'unit'})`;
+
+const COST: Column<ShipmentItem> = { key: 'cost_per_unit', label: 'Cost', align: 'right', flex: 2, render: costOf };
 const ON_RECEIVING: Column<ShipmentItem> = { key: 'onReceiving', label: 'Stock after', align: 'right', width: 110 };
 
 const itemRow = (item: ShipmentItem) => (
@@ -37,7 +47,11 @@ const itemRow = (item: ShipmentItem) => (
     title={item.product_name ?? 'Product'}
     subtitle={item.sku || 'No SKU'}
     value={quantityOf(item)}
-    note={item.onReceiving !== undefined && `Stock after ${item.onReceiving}`}
+    note={
+      item.onReceiving === undefined
+        ? item.cost_per_unit !== undefined && costOf(item)
+        : `Stock after ${item.onReceiving}`
+    }
   />
 );
 
@@ -46,6 +60,10 @@ export const ShipmentItems = ({ items }: { items: readonly ShipmentItem[] }) => 
     label="Items"
     rows={items}
     renderCard={itemRow}
-    columns={items.some((item) => item.onReceiving !== undefined) ? [...COLUMNS, ON_RECEIVING] : COLUMNS}
+    columns={[
+      ...COLUMNS,
+      ...(items.some((item) => item.cost_per_unit !== undefined) ? [COST] : []),
+      ...(items.some((item) => item.onReceiving !== undefined) ? [ON_RECEIVING] : []),
+    ]}
   />
 );

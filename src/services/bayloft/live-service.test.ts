@@ -11,13 +11,14 @@ import { apiClient } from '../cloud/api-client.ts';
 import { recordInventoryAdjustment } from '../inventory/movements.ts';
 import { releaseIsolationStock } from '../warehouse/isolation.ts';
 import { getSuppliers } from '../warehouse/suppliers.ts';
+import { readNextInvoiceRef } from './invoice-ref.ts';
 import { dispatchLiveCommand } from './live-service.ts';
 import type { BayloftLiveCommand, BayloftLiveContext, CountDraft } from './live-types.ts';
 import { lowStockRowsForPlace } from './low-stock.ts';
 import { byId, qtyAt, roundMoney } from './model.ts';
 import { documentEffects } from './movements.ts';
 import { primaryReceiveUom } from './pack-quantities.ts';
-import { receiveLineUnitCostGhs } from './receive-lines.ts';
+import { defaultInvoiceRef, receiveLineUnitCostGhs } from './receive-lines.ts';
 import { ALREADY_RECEIVED_REASON } from './save-receive.ts';
 import { readMovedSince } from './since-count.ts';
 import { loadFirstLook, loadSnapshot } from './snapshot.ts';
@@ -134,6 +135,19 @@ test('a paper that was changed after a failed save leaves none behind that could
     const statuses = (await cloud.rows(table)).slice(before).map(({ status }) => status);
     expect(statuses).toEqual(['cancelled', 'cancelled', 'received']);
   }
+});
+
+test('each delivery of a day gets a number of its own', async () => {
+  const numbers: string[] = [];
+  for (const progress of [new Map(), new Map(), new Map()]) {
+    const referenceNumber = await readNextInvoiceRef();
+    const lines = await delivery(1, warehouseId);
+    expect(await run({ kind: 'receive', input: { lines, referenceNumber, progress } })).toMatchObject({ ok: true });
+    await sync();
+    numbers.push(referenceNumber);
+  }
+  const first = defaultInvoiceRef();
+  expect(numbers).toEqual([first, `${first}-2`, `${first}-3`]);
 });
 
 test("a carton's automatic cost is shown on its delivery, and stays automatic", async () => {

@@ -5,6 +5,7 @@ import { type CountVariance, countVarianceFeedback } from './count-lines.ts';
 import { type BayloftDocument, type BayloftPlace, type BayloftProduct, MOCK_PRODUCTS } from './model.ts';
 import { whenText } from './movement-words.ts';
 import { initialOpeningLines, OPENING_OFFLINE_REASON, type OpeningLine } from './opening-rules.ts';
+import { flattenProductQtyByUom, type QtyByUom } from './pack-quantities.ts';
 import { formatReceiveCost, type ReceiveLine, receiveLineBaseQty, receiveProductOf } from './receive-lines.ts';
 import { type ReceiptGoods, type ReceiptLists, type ReceiveReceipt, receiptLine } from './receive-receipt.ts';
 
@@ -24,6 +25,9 @@ export const openingDraftLines = (
   initialOpeningLines(product, places, prefix).map(
     (fresh) => earlier?.findLast(({ placeId }) => placeId === fresh.placeId) ?? fresh,
   );
+
+export const flattenCatalogQtyByUom = (products: readonly BayloftProduct[], byProduct: Record<string, QtyByUom>) =>
+  products.flatMap((product) => flattenProductQtyByUom(product, byProduct[product.id] ?? {}));
 
 export const receiveBaseUnitsTotal = (lines: readonly ReceiveLine[], products = MOCK_PRODUCTS): number =>
   roundQuantity(sumBy(lines, (line) => receiveLineBaseQty(receiveProductOf(line, products), line)));

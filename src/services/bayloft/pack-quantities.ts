@@ -62,9 +62,6 @@ export const flattenProductQtyByUom = (product: BayloftProduct, qtyByUom: QtyByU
     .map(({ id }) => ({ productId: product.id, uomId: id, qty: wholeQty(qtyByUom[id]) }))
     .filter(({ uomId, qty }) => toBaseQty(product, uomId, qty) > 0);
 
-export const flattenCatalogQtyByUom = (products: readonly BayloftProduct[], byProduct: Record<string, QtyByUom>) =>
-  products.flatMap((product) => flattenProductQtyByUom(product, byProduct[product.id] ?? {}));
-
 export const normalizeCountBaseQty = (product: BayloftProduct, quantity: unknown): number =>
   productAllowsPartQuantities(product) ? roundQuantity(atLeastZero(quantity)) : wholeQty(quantity);
 

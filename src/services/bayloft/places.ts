@@ -58,17 +58,29 @@ async function localWarehouseIds({ can, actorUserId }: BayloftLiveContext, merch
 /** The floor can be counted without the cloud, so a dead line must not keep it waiting. */
 const CLOUD_PATIENCE_MS = 3000;
 
+/** What the cloud said last, and to which question. The stock is read again after every sale, but this seldom changes. */
+let answered: { question: string; scope: Map<string, string | null> } | undefined;
+
+/** The next load asks the cloud again. */
+export function forgetWarehouseScope(): void {
+  answered = undefined;
+}
+
 /** The warehouses' ids, each with its scope tag. Where the cloud is out of reach, what the device knows stands. */
 async function loadOutletWarehouseScope(context: BayloftLiveContext, merchantId: string, askCloud: boolean) {
   const ids = await localWarehouseIds(context, merchantId);
   const untagged = new Map<string, string | null>(ids.map((id) => [id, null]));
   if (ids.length === 0 || !askCloud || !(await isOnline())) return untagged;
+  const question = [context.storeId, context.actorUserId, merchantId, ...ids].join();
+  if (answered?.question === question) return answered.scope;
   try {
     const signal = AbortSignal.timeout(CLOUD_PATIENCE_MS);
     const listed = await getWarehouses({ suppressPermissionDenied: true, signal });
     const own = listed.filter(({ merchant_id }) => !merchant_id || merchant_id === merchantId);
     const tags = new Map(own.map(({ id, scope_tag }) => [id, scope_tag]));
-    return new Map(filterWarehouseIdsForOutlet(ids, [...tags.keys()]).map((id) => [id, tags.get(id) || null]));
+    const scope = new Map(filterWarehouseIdsForOutlet(ids, [...tags.keys()]).map((id) => [id, tags.get(id) || null]));
+    answered = { question, scope };
+    return scope;
   } catch (error) {
     console.warn('[Bayloft] outlet warehouse scope unavailable', error);
     // A router without its uplink still counts as online, and the totals must not lose the warehouses for that.

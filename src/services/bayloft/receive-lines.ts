@@ -120,6 +120,8 @@ export function receiveGrandTotalGhs(lines: Lines, products = MOCK_PRODUCTS): nu
 export const flattenReceiveLines = (lines: Lines, products = MOCK_PRODUCTS, headerSupplierId?: string) =>
   inheritReceiveSupplier(lines, headerSupplierId).flatMap((line) => entriesOf(receiveProductOf(line, products), line));
 
+export const WHOLE_PACKS_REASON = 'Receive whole packs only.';
+
 export const receiveQtyError = (qtyByUom: QtyByUom) => wholePacksError(qtyByUom, 'Receive');
 
 export function receiveLineError(line: ReceiveLine, products = MOCK_PRODUCTS, places = MOCK_PLACES): string | null {

@@ -21,13 +21,18 @@ import { createTransfer } from './transfers.ts';
 
 export type TransferLine = FormLine;
 
-/** What a line takes over from its product: the units that a warehouse handles, beginning with the largest. */
-export async function transferLineOf(product: FormProduct) {
+/**
+ * What a line takes over from its product: the units that a warehouse handles, beginning with the largest. It stands in
+ * the largest of which there is at least one.
+ */
+export async function transferLineOf(product: FormProduct, have = 0) {
   const handled = (await readLiveUnits(product, 'Failed to fetch UOM stack, defaulting to base'))
     .filter((row) => row.warehouse_enabled)
     .sort((a, b) => b.conversion_factor - a.conversion_factor || a.display_order - b.display_order);
   const [first = { ...standByUnit(product), uom_name: 'Unit' }, ...others]: LineUnit[] = handled;
-  return { product, uomList: [first, ...others], uomId: first.uom_id };
+  const uomList = [first, ...others];
+  const unit = uomList.find((each) => factorOf(each) <= have) ?? first;
+  return { product, uomList, uomId: unit.uom_id };
 }
 
 export const nextUnitId = ({ uomList, uomId }: TransferLine): string =>

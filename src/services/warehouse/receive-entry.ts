@@ -56,8 +56,10 @@ export const inBuyUnit = (unit: LineUnit, units: readonly LineUnit[], product: F
 export async function receiveLineOf(product: FormProduct) {
   const live = await readLiveUnits(product, '[ConsignmentFormScreen] Falling back to base UOM');
   const bought = live.filter((row) => row.allow_buying);
+  // Loose goods come by weight too: 47.5 kg are no number of sacks.
+  const loose = live.find((row) => row.conversion_factor === 1 && row.is_fractional && !row.allow_buying);
   const standBy = { ...standByUnit(product), uom_name: 'Base Unit', uom_abbr: 'base', is_default_buy: true };
-  const uomList: LineUnit[] = bought.length > 0 ? bought : [standBy];
+  const uomList: LineUnit[] = bought.length > 0 ? [...bought, ...(loose ? [loose] : [])] : [standBy];
   const unit =
     bought.find((row) => row.is_default_buy) ??
     bought.find((row) => row.conversion_factor === 1) ??

@@ -87,6 +87,18 @@ test("a unit's cost comes from itself, a sibling, the product's cost or its pric
   ]).toEqual([2400, 1200, 300, 4200, 700]);
 });
 
+test('loose goods are received by weight, also where only sacks of them are bought, and sent in a pack that is there', async () => {
+  const gari = { ...rice, id: demoProductId('NP-105'), name: 'Gari, loose', base_uom_id: demoUnitId('Kilogram') };
+  await db.run('UPDATE product_uom_stacks SET allow_buying = conversion_factor = 50 WHERE product_id = ?', [gari.id]);
+  const before = (await readBalance(db, gari.id, warehouseId)) ?? 0;
+  const line = { ...(await receiveLineOf(gari)), id: '1', qty: 47.5, cost: 1235, uomId: gari.base_uom_id };
+  await saveReceiveEntry({ ...(await delivery()), lines: [line] }, { key: 'paper' });
+  expect(await readBalance(db, gari.id, warehouseId)).toBe(before + 47.5);
+
+  const unitFor = async (have: number) => (await transferLineOf(gari, have)).uomId;
+  expect([await unitFor(50), await unitFor(41), await unitFor(0)]).toEqual(['Sack', 'Olonka', 'Sack'].map(demoUnitId));
+});
+
 test('the lines of one product are added up before they meet the stock', async () => {
   await expect(saveNewTransfer(await transfer(20, 20), 'paper')).rejects.toThrow(
     'Not enough stock at warehouse for Rice. 20 Bale + 20 Bale = 800 base units; have 600.',

@@ -29,6 +29,7 @@ export interface WarehouseForm {
   store_id?: string;
   code?: string | null;
   address_line1?: string | null;
+  phone?: string | null;
   latitude?: number | null;
   longitude?: number | null;
 }

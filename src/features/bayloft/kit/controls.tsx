@@ -6,17 +6,7 @@ import {
   toggleAllPlaceSelection,
   togglePlaceSelection,
 } from '#services/bayloft/place-selection.ts';
-import {
-  Button,
-  type ButtonProps,
-  Checkbox,
-  Field,
-  FilterChip,
-  Icon,
-  type OneOfProps,
-  Popover,
-  Spinner,
-} from '#ui/index.ts';
+import { Button, type ButtonProps, Checkbox, Field, Icon, Popover, Spinner } from '#ui/index.ts';
 import styles from './controls.module.css';
 
 export function PrimaryButton({ label, loading, disabled, ...button }: ButtonProps & { label: string }) {
@@ -31,22 +21,6 @@ export function PrimaryButton({ label, loading, disabled, ...button }: ButtonPro
       aria-busy
       aria-disabled
     />
-  );
-}
-
-export function SelectRow<Id extends string>({ label, value, options, onChange }: OneOfProps<Id>) {
-  return (
-    <fieldset className={styles.chips}>
-      <legend>{label}</legend>
-      {options.map((option) => (
-        <FilterChip
-          key={option.id}
-          label={option.label}
-          selected={option.id === value}
-          onPress={() => onChange(option.id)}
-        />
-      ))}
-    </fieldset>
   );
 }
 

@@ -15,12 +15,12 @@ import {
   uomQtyToBase,
 } from '#services/bayloft/pack-quantities.ts';
 import { catalogBuyCostGhs, formatReceiveCost } from '#services/bayloft/receive-lines.ts';
-import { asUnitsHeader, openingUnitsBadge, timesUnitsHint } from '#services/bayloft/unit-words.ts';
+import { openingUnitsBadge } from '#services/bayloft/unit-words.ts';
 import { Button, cx, Pressable, Sheet } from '#ui/index.ts';
 import styles from './packs.module.css';
 import { LineKeysContext, QtyInput } from './qty-input.tsx';
 
-interface PacksProps {
+export interface PacksProps {
   product: BayloftProduct;
   qtyByUom: QtyByUom;
   onChange(qtyByUom: QtyByUom): void;
@@ -30,7 +30,7 @@ interface PacksProps {
   error?: string | null;
 }
 
-function PackCount({ unit, ...packs }: PacksProps & { unit: BayloftUnit }) {
+export function PackCount({ unit, ...packs }: PacksProps & { unit: BayloftUnit }) {
   const { product, qtyByUom, onChange, accessibilityPrefix = '', blankWhenZero, error } = packs;
   const value = packCount(qtyByUom, unit.id);
   return (
@@ -53,29 +53,6 @@ export function PackError({ error, qtyByUom }: PacksProps) {
         {text}
       </p>
     )
-  );
-}
-
-export function ProductUomQtyFields(packs: PacksProps) {
-  const { product } = packs;
-  const total = uomQtyToBase(product, packs.qtyByUom);
-  return (
-    <div className={styles.columns}>
-      {productUoms(product).map((unit) => (
-        <div key={unit.id}>
-          <b>{unit.label}</b>
-          <small>{timesUnitsHint(product, unit.factor)}</small>
-          <span className={styles.box}>
-            <PackCount {...packs} unit={unit} />
-          </span>
-        </div>
-      ))}
-      <div>
-        <b>{asUnitsHeader(product)}</b>
-        <output className={cx(styles.sum, total <= 0 && 'muted')}>{openingUnitsBadge(product, total)}</output>
-      </div>
-      <PackError {...packs} />
-    </div>
   );
 }
 

@@ -1,10 +1,16 @@
 import { useMemo, useState } from 'react';
+import { router } from '#features/shell/navigation.tsx';
 import { addSupplier } from '#features/warehouse/create-links.ts';
 import { dollarsToCents } from '#lib/money.ts';
 import { errorMessage } from '#lib/values.ts';
 import { useNetworkStatus } from '#platform/use-network-status.ts';
 import { byId } from '#services/bayloft/model.ts';
-import { receiveDocBadge, receiveGrandTotalGhs, receiveLinesWithQty } from '#services/bayloft/receive-lines.ts';
+import {
+  receiveDocBadge,
+  receiveGrandTotalGhs,
+  receiveLinesWithQty,
+  WHOLE_PACKS_REASON,
+} from '#services/bayloft/receive-lines.ts';
 import type { ReceiveReceipt } from '#services/bayloft/receive-receipt.ts';
 import { printReceiveStockReceipt } from '#services/bayloft/receive-slip.ts';
 import {
@@ -25,6 +31,7 @@ import {
   TextField,
   Total,
   useAction,
+  useOnShownAgain,
   useResponsive,
 } from '#ui/index.ts';
 import { useBayloft } from '../bayloft-provider.tsx';
@@ -47,6 +54,8 @@ export function ReceiveScreen() {
       (error) => showPrintResultFeedback({ success: false, error: errorMessage(error) }),
     ),
   );
+  // Whoever comes back has the next delivery in front of them.
+  useOnShownAgain(() => setReceipt(null));
   if (!receipt) return <Delivery onSaved={setReceipt} />;
   return (
     <ReceiveReceiptView
@@ -57,6 +66,8 @@ export function ReceiveScreen() {
     />
   );
 }
+
+const receivePartPacks = () => router.push('/warehouse/stock-receive/create');
 
 function Delivery({ onSaved }: { onSaved(receipt: ReceiveReceipt): void }) {
   const { products, locations: places, balances, can } = useBayloft();
@@ -83,7 +94,10 @@ function Delivery({ onSaved }: { onSaved(receipt: ReceiveReceipt): void }) {
           <RefusalNote
             reason={refusal}
             onDismiss={() => delivery.setRefusal(null)}
-            action={refusal === ALREADY_RECEIVED_REASON && smallButton('New receive', delivery.startAnew)}
+            action={
+              (refusal === ALREADY_RECEIVED_REASON && smallButton('New receive', delivery.startAnew)) ||
+              (refusal === WHOLE_PACKS_REASON && smallButton('Receive part packs', receivePartPacks))
+            }
           />
           {total === null ? (
             <p className="muted">

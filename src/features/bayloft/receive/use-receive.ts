@@ -1,5 +1,7 @@
 import { useState } from 'react';
+import { useLocalQuery } from '#features/shared/use-local-query.ts';
 import { useRouteParams } from '#features/shell/navigation.tsx';
+import { readNextInvoiceRef } from '#services/bayloft/invoice-ref.ts';
 import type { SavedStep } from '#services/bayloft/live-types.ts';
 import type { BayloftProduct, BayloftSupplier } from '#services/bayloft/model.ts';
 import {
@@ -45,7 +47,8 @@ export function useReceive(suppliers: BayloftSupplier[], onSaved: (receipt: Rece
   const [paper, setPaper] = useKept('receive', BLANK);
   const [refusal, setRefusal] = useState<string | null>(null);
   // Today's, also on a till that has been open since yesterday.
-  const { supplierId, invoiceRef = defaultInvoiceRef(), date = todayDateValue() } = paper;
+  const nextRef = useLocalQuery(['inventory_adjustments'], readNextInvoiceRef, []).data ?? defaultInvoiceRef();
+  const { supplierId, invoiceRef = nextRef, date = todayDateValue() } = paper;
   const linkIsNews = linkedPlaceId !== undefined && linkedPlaceId !== paper.linkedPlaceId;
   // A chosen place that has gone is refused, never replaced by the floor.
   const placeId = (linkIsNews ? linkedPlaceId : paper.placeId) || places[0]?.id || '';
@@ -74,6 +77,8 @@ export function useReceive(suppliers: BayloftSupplier[], onSaved: (receipt: Rece
     setRefusal(problem);
     if (problem) return;
     const receivedAt = receivedAtFromDate(date);
+    // A second try is the same paper, whatever came in meanwhile.
+    change({ invoiceRef });
     // In the order of the delivery note; the screen has the newest line on top.
     const inOrder = lines.toReversed();
     const entries = flattenReceiveLines(inOrder, products, supplierId);

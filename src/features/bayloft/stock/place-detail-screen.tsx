@@ -4,19 +4,7 @@ import { router, useRouteParams } from '#features/shell/navigation.tsx';
 import { type BayloftPlace, byId, docTypeLabel, formatGhs, qtyAt, qtyTotal } from '#services/bayloft/model.ts';
 import { movementDocumentListSubtitle } from '#services/bayloft/movement-words.ts';
 import { documentsTouchingPlace, movementDocumentKey } from '#services/bayloft/movements.ts';
-import {
-  Button,
-  Card,
-  FORM_SCREEN_DEFAULT_MAX_WIDTH,
-  ListRow,
-  Row,
-  Stack,
-  showErrorToast,
-  Text,
-  TextField,
-  useAction,
-  VirtualList,
-} from '#ui/index.ts';
+import { Card, FORM_SCREEN_DEFAULT_MAX_WIDTH, ListRow, Stack, Text, VirtualList } from '#ui/index.ts';
 import { useBayloft } from '../bayloft-provider.tsx';
 import { BayloftScreen } from '../kit/bayloft-screen.tsx';
 
@@ -29,28 +17,6 @@ const TABS = [
 ] as const;
 
 type Tab = (typeof TABS)[number]['id'];
-
-function WarehouseLabel({ place }: { place: BayloftPlace }) {
-  const { renameLocation } = useBayloft();
-  const [label, setLabel] = useState(place.name);
-  const save = useAction(async () => showErrorToast((await renameLocation(place.id, label)).reason));
-  return (
-    <Card>
-      <Stack>
-        <p>Add another warehouse in Control Centre Warehouses. Bayloft does not create warehouses.</p>
-        <Row align="flex-end">
-          <Stack grow>
-            <TextField label="Warehouse label" aria-label={`Rename ${place.name}`} value={label} onChange={setLabel} />
-          </Stack>
-          <Button title="Save label" onPress={save.run} />
-        </Row>
-        <Text as="p" variant="sm" tone="muted">
-          A warehouse is renamed in Control Centre, not here.
-        </Text>
-      </Stack>
-    </Card>
-  );
-}
 
 function Shortcut({
   to,
@@ -125,7 +91,10 @@ export function PlaceDetailScreen() {
       maxWidth={FORM_SCREEN_DEFAULT_MAX_WIDTH}
     >
       {place.locationType === 'warehouse' ? (
-        <WarehouseLabel key={`${place.id}:${place.name}`} place={place} />
+        <p className="muted">
+          Add another warehouse in Control Centre Warehouses. Bayloft does not create warehouses. A warehouse is renamed
+          in Control Centre, not here.
+        </p>
       ) : (
         <p className="muted">Floor is created with the store. It stays Floor, not a warehouse.</p>
       )}

@@ -7,7 +7,7 @@ import { router, useRouteParams } from '#features/shell/navigation.tsx';
 import { formatStoreDate } from '#lib/calendar/index.ts';
 import { formatCurrency } from '#lib/money.ts';
 import { holdsSearch } from '#lib/search.ts';
-import { errorMessage } from '#lib/values.ts';
+import { dotted, errorMessage } from '#lib/values.ts';
 import { type Consignment, cancelConsignment } from '#services/warehouse/consignments.ts';
 import { consignmentQuery, consignmentsQuery } from '#services/warehouse/queries.ts';
 import { entryStatusLabel, isPending, isReceived, postReceiveEntry } from '#services/warehouse/receive-entry.ts';
@@ -26,7 +26,7 @@ import {
 } from '#ui/index.ts';
 import { NoWarehouse, RecordHeading, RecordsPage } from '../records-page.tsx';
 import { ShipmentItems } from '../shipment-items.tsx';
-import { cedis, countLine, shipmentTone } from '../wording.ts';
+import { cedis, countLine, dayOf, shipmentTone } from '../wording.ts';
 
 export function StockReceiveScreen() {
   const entries = useCloudQuery(consignmentsQuery, { storeId: useScopeOutletId() ?? '' });
@@ -91,7 +91,7 @@ export function StockReceiveScreen() {
       empty="No entries found"
       rowOf={(entry) => ({
         title: entry.reference_number || 'No Ref',
-        subtitle: entry.vendor_name || 'Unknown Vendor',
+        subtitle: dotted(entry.vendor_name || 'Unknown Vendor', dayOf(entry.received_at ?? entry.created_at)),
         trailingValue: formatCurrency(entry.total_cost, 'GHS'),
         trailingLabel: entryStatusLabel(entry.status),
         trailingTone: shipmentTone(entryStatusLabel(entry.status)),

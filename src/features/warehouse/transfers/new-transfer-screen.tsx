@@ -134,7 +134,7 @@ function TransferForm({ storeId, formKey, onDone }: { storeId: string; formKey: 
         {...{ lines, setLines, cells }}
         products={products.data ?? []}
         blank={BLANK}
-        lineOf={transferLineOf}
+        lineOf={(product) => transferLineOf(product, stock.data?.get(product.id))}
         captions={['Product', 'Stock', 'Quantity']}
         widths="160px 124px"
         placeholder="Select Product..."

@@ -6,11 +6,12 @@ import { useCloudQuery } from '#features/shared/use-cloud-query.ts';
 import { router, useRouteParams } from '#features/shell/navigation.tsx';
 import { counted } from '#lib/quantity.ts';
 import { holdsSearch } from '#lib/search.ts';
+import { dotted } from '#lib/values.ts';
 import { transfersQuery } from '#services/warehouse/queries.ts';
 import type { Transfer } from '#services/warehouse/transfers.ts';
 import { Button, Obstacle, SlimMetricsRibbon, useMasterDetailSplit } from '#ui/index.ts';
 import { RecordsPage } from '../records-page.tsx';
-import { countLine, shipmentTone, transferStatusLabel } from '../wording.ts';
+import { countLine, dayOf, shipmentTone, transferStatusLabel } from '../wording.ts';
 import { refreshTransfers, useFollowedTransfers } from './followed-transfers.ts';
 import { TransferDetailBody } from './transfer-detail.tsx';
 
@@ -104,7 +105,7 @@ export function WarehouseTransfersScreen() {
       empty="No transfers found"
       rowOf={(row) => ({
         title: row.reference_number ?? 'Transfer',
-        subtitle: routeOf(row),
+        subtitle: dotted(routeOf(row), dayOf(row.created_at)),
         trailingValue: counted(row.item_count ?? 0, 'item'),
         trailingLabel: transferStatusLabel(row.status),
         trailingTone: shipmentTone(row.status),
