@@ -176,9 +176,9 @@ export function ProductDetailScreen({ productId }: { productId: string }) {
                 icon="cube-outline"
                 title="This product is not on this device"
                 reason="Open an outlet that sells it, and change it there."
-                actionLabel="Choose an outlet"
-                onAction={() => router.push(OUTLET_PICKER_HREF)}
-              />
+              >
+                <Button size="sm" title="Choose an outlet" onPress={() => router.push(OUTLET_PICKER_HREF)} />
+              </Obstacle>
             )
           }
         >
