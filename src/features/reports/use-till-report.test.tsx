@@ -2,6 +2,7 @@
 import { act } from 'react';
 import { createRoot } from 'react-dom/client';
 import { expect, onTestFinished, test, vi } from 'vitest';
+import { businessRangeOf, type TillBusinessRange } from '#lib/calendar/index.ts';
 import { router } from '#platform/navigation.ts';
 import { useToastStore } from '#platform/toast.ts';
 import { useAuthStore } from '#stores/auth-store.ts';
@@ -23,6 +24,7 @@ const openOutlet = (id: string) =>
 interface Seen {
   loads: PromiseWithResolvers<string>[];
   report: ReturnType<typeof useTillReport<string>>;
+  range: TillBusinessRange;
 }
 
 function Screen({ seen }: { seen: Seen }) {
@@ -32,7 +34,10 @@ function Screen({ seen }: { seen: Seen }) {
     preset: 'today',
     logTag: 'test',
     loadFailed: 'Could not load.',
-    load: () => loads[loads.push(Promise.withResolvers()) - 1]!.promise,
+    load: ({ range }) => {
+      seen.range = range;
+      return loads[loads.push(Promise.withResolvers()) - 1]!.promise;
+    },
   });
   return null;
 }
@@ -79,4 +84,15 @@ test.for([
   const { loads, report } = await openReport(held, loading);
   expect([loads.length > 0, replace.mock.calls.length > 0, report.gate.canExport]).toEqual([reads, sentBack, false]);
   expect(JSON.stringify(usePermissionDeniedStore.getState()).includes('open this report')).toBe(sentBack);
+});
+
+test('a day that is over can be read, until a period is chosen again', async () => {
+  const seen = await openReport(['view_sales']);
+  const today = seen.range;
+  await act(async () => seen.report.setPicked(businessRangeOf(['2026-03-09', '2026-03-09'])));
+  expect(seen.range.dates).toEqual(['2026-03-09']);
+  await act(async () => seen.loads[1]?.resolve('yesterday'));
+  expect(seen.report).toMatchObject({ data: 'yesterday', range: seen.range, frame: { dateRangeId: 'custom' } });
+  await act(async () => seen.report.frame.onDateRangeSelect?.('today'));
+  expect(seen.range).toEqual(today);
 });

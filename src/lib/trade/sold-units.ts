@@ -16,5 +16,6 @@ export const soldText = (lines: readonly OfUnit[]): string =>
   [...Map.groupBy(lines, ({ unit }) => unit)]
     .map(([unit, own]) => ({ unit, quantity: sumBy(own, (line) => line.quantity) }))
     .filter(({ quantity }) => Math.abs(quantity) > 1e-4)
+    .sort((a, b) => a.unit.localeCompare(b.unit))
     .map(({ unit, quantity }) => `${numbers.format(quantity)} ${unit}`.trim())
     .join(' · ');

@@ -42,6 +42,8 @@ const chequeDetails = { chequeNumber: '001', bankCode: 'GCB', chequeDate: '2026-
 const made = new Set<string>();
 let customerId: string;
 let morning: Record<string, number>;
+/** Sold for cash the day before, and voided today. */
+let regretted: { id: string; total_cents: number };
 
 function newId(): string {
   const id = crypto.randomUUID();
@@ -108,7 +110,7 @@ async function expectTheDaysFigures(): Promise<void> {
   const added = Object.entries(await readSums()).map(([name, cents]) => [name, cents - (morning[name] ?? 0)]);
   expect(Object.fromEntries(added)).toEqual({
     ...{ salesCents: 7000 + 10_000 + 6000 + 9000, collectedCents: 12_000 + 3000, refundedCents: 4000 },
-    ...{ voidedCents: 0, totalCents: 43_000, withRepsCents: 0 },
+    ...{ voidedCents: regretted.total_cents, totalCents: 43_000 - regretted.total_cents, withRepsCents: 0 },
     ...{ VAT: 4020, NHIL: 2010, GETFUND: 670, taxCsv: 6700 },
     // None of these takes a return off, and lines are before the coupon.
     ...{ byHour: 73_000, byCustomer: 73_000, insights: 73_000, byCategory: 74_000, topProducts: 74_000 },
@@ -165,6 +167,13 @@ test('a day reckoned by hand reads the same offline, after a sync, in the librar
   customerId = (await db.first<{ id: string }>(withoutDebt))!.id;
   wireAllocations();
   morning = await readSums();
+  const yesterday = addCalendarDay(today, -1);
+  const soldYesterday = `SELECT id, total_cents FROM transactions t WHERE store_id = ? AND payment_method = 'cash'
+    AND payment_status = 'completed' AND total_cents > 0 AND visit_id IS NULL AND date(created_at) = ?
+    AND NOT EXISTS (SELECT 1 FROM transactions WHERE payment_ref = t.id) LIMIT 1`;
+  regretted = (await db.first<typeof regretted>(soldYesterday, [storeId, yesterday]))!;
+  const countedYesterday = () => loadCashDrawer(storeId, yesterday, yesterday, 'Africa/Accra');
+  const lastNight = await countedYesterday();
   setOnline(false);
   const deposit = await sell('cash', 5, { fulfillmentMode: 'deliver_later' }, 7000);
   await settleOutstandingSalePayment({ saleId: deposit, storeId, collectType: 'card' });
@@ -205,6 +214,7 @@ test('a day reckoned by hand reads the same offline, after a sync, in the librar
   );
   await updateChequeStatus(taken!.id, 'deposited');
   await updateChequeStatus(taken!.id, 'cleared');
+  await voidSaleWithAccount(regretted.id);
 
   await expectTheDaysFigures();
   expect(await countPendingSync(storeId)).toBeGreaterThanOrEqual(made.size);
@@ -217,4 +227,5 @@ test('a day reckoned by hand reads the same offline, after a sync, in the librar
   await expectLibraryToAgree(storeId, addCalendarDay(today, -1), tomorrow);
   await newDevice();
   await expectTheDaysFigures();
+  expect(await countedYesterday()).toEqual(lastNight);
 });

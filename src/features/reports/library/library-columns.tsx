@@ -4,7 +4,7 @@ import { cellCents, cellText, isFigureField, isMoneyField, numberOf } from './li
 import { hasFigure, labelOf, libraryLayout } from './library-layout.ts';
 import type { LibraryReportState } from './use-library-report.ts';
 
-const WIDTHS: Record<string, number> = { store_name: 200, sku: 90, hour: 80, amount_cents: 140 };
+const WIDTHS: Record<string, number> = { store_name: 200, sku: 90, hour: 80, in_depot: 120, amount_cents: 140 };
 
 function widthOf(field: string, isFigure: boolean, rows: readonly JsonRecord[]): number {
   if (field === 'quantity' && rows.some((row) => row.sold)) return 170;

@@ -110,6 +110,7 @@ export function useMerchantCcReport(reportId: string) {
         }
       : undefined;
   const currency = useBusinessCurrency();
+  const fresh = freshReportView(reportId);
 
   return {
     ...view,
@@ -135,11 +136,21 @@ export function useMerchantCcReport(reportId: string) {
     setChannel: (channel: ReportView['channel']) => change({ channel }),
     setCompare: (compare: boolean) => change({ compare }),
     setAgentId: (agentId: string | null) => change({ agentId }),
-    defaultPreset: freshReportView(reportId).preset,
+    defaultPreset: fresh.from ? 'custom' : fresh.preset,
     extraFilterCount: [!boundTo && view.outletIds, view.audience, view.channel, view.compare, view.agentId].filter(
       Boolean,
     ).length,
-    clearFilters: () => change({ outletIds: null, audience: null, channel: null, compare: false, agentId: null }),
+    clearFilters: () =>
+      change({
+        preset: fresh.preset,
+        from: fresh.from,
+        to: fresh.to,
+        outletIds: null,
+        audience: null,
+        channel: null,
+        compare: false,
+        agentId: null,
+      }),
     saveCurrentView() {
       if (owner)
         change({

@@ -129,6 +129,7 @@ export function OrderReportPage(props: OrderReportPageProps) {
   const list = (
     <LoadState of={query}>{() => (empty ? <EmptyState {...empty} {...further} /> : props.children)}</LoadState>
   );
+  const hasFilters = report.rules.statusKeys || report.filterCount > 0 || Boolean(query.data?.institutions.length);
   const hasPanes = detail && isSplit;
   return (
     <Page
@@ -158,12 +159,14 @@ export function OrderReportPage(props: OrderReportPageProps) {
           />
         )}
         {props.dates}
-        <FilterChip
-          label="Filters"
-          icon="funnel-outline"
-          count={report.filterCount || undefined}
-          onPress={() => setFiltering(true)}
-        />
+        {hasFilters && (
+          <FilterChip
+            label="Filters"
+            icon="funnel-outline"
+            count={report.filterCount || undefined}
+            onPress={() => setFiltering(true)}
+          />
+        )}
         {props.controls}
       </Row>
       {isCapped && (

@@ -69,8 +69,12 @@ function SalesHistoryTicketRow(props: { row: OrderTicket; currency: string; sele
       {...press}
       variant="inset"
       title={customerLabelOf(row)}
-      titleBadge={<SaleOriginBadge origin={row.origin} compact />}
-      subtitle={dotted(row.cashierName, row.paymentMethod && methodLabelOf(row))}
+      subtitle={
+        <>
+          <SaleOriginBadge origin={row.origin} compact />{' '}
+          {dotted(row.cashierName, row.paymentMethod && methodLabelOf(row))}
+        </>
+      }
       avatarSeed={row.customerId ?? row.id}
       trailingValue={value}
       trailingFull={fullValue}

@@ -55,7 +55,6 @@ export function CollectionsDueScreen({
       searchQuery={search}
       onSearchChange={setSearch}
       searchPlaceholder="Search customers"
-      filtersHint="This report lists customers with an open balance on this outlet."
       kpis={[kpi('Due', money(dueCents), 'wallet-outline'), kpi('Owing', formatCount(count), 'people-outline')]}
       tableTitle="Who owes"
       rows={rows}

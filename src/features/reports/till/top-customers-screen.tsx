@@ -13,7 +13,7 @@ import {
   type TopCustomer,
   visibleTopCustomerRows,
 } from '#services/reports/till/sales-breakdowns.ts';
-import { ListRow, Row, Section, Segmented } from '#ui/index.ts';
+import { ListRow, Row, Segmented } from '#ui/index.ts';
 import { ReportFrame } from '../frame/report-frame.tsx';
 import { useTillReport } from '../use-till-report.ts';
 import { countColumn, formatCount, kpi, moneyColumn, rankingBars } from './report-parts.tsx';
@@ -53,36 +53,22 @@ export function TopCustomersScreen() {
   const returning = rows.filter((row) => row.visits >= 2).length;
   const total = netOfRows(rows);
 
-  const choice = (
-    <Segmented
-      label="Customers"
-      options={WALK_IN_OPTIONS}
-      value={withWalkIn ? 'all' : 'named'}
-      onChange={(id) => setWantsWalkIn(id === 'all')}
-    />
+  // Walk-in tickets share one default customer, who would stand above everybody with a name.
+  const choice = offersWalkIn && (
+    <Row>
+      <Segmented
+        label="Customers"
+        options={WALK_IN_OPTIONS}
+        value={withWalkIn ? 'all' : 'named'}
+        onChange={(id) => setWantsWalkIn(id === 'all')}
+      />
+    </Row>
   );
-  const walkInControls = offersWalkIn && {
-    lead: <Row>{choice}</Row>,
-    filtersSlot: <Section title="Customers">{choice}</Section>,
-    filtersHint:
-      'Walk-in tickets share one default customer and usually sit on top of named spend. Named only is the default.',
-    extraFilterBadgeCount: withWalkIn ? 1 : 0,
-    onClearFilters: () => setWantsWalkIn(false),
-    actions: [
-      {
-        key: 'walkin',
-        label: withWalkIn ? 'Hide walk-in' : 'Include walk-in',
-        icon: withWalkIn ? ('eye-off-outline' as const) : ('eye-outline' as const),
-        active: withWalkIn,
-        onPress: () => setWantsWalkIn(!withWalkIn),
-      },
-    ],
-  };
 
   return (
     <ReportFrame<TopCustomer & { rank: number }>
       {...report.frame}
-      {...walkInControls}
+      lead={choice}
       title="Sales by Customers"
       subtitle="This outlet · ranked by net spend"
       columnPrefsId="top-customers"
@@ -124,7 +110,7 @@ export function TopCustomersScreen() {
           onPress={isWalkInCustomerRow(row) ? undefined : () => openCustomer(row)}
         />
       )}
-      footerText={rows.length > 0 ? `Total net ${money(total)}` : undefined}
+      footerText={rows.length > 0 ? `Total net ${money(total)}. Returns are not taken off.` : undefined}
       emptyTitle={hidesSome ? 'No named customer sales in this range' : 'No customer sales in this range'}
       emptyHint={
         hidesSome && offersWalkIn

@@ -1,5 +1,6 @@
 // How a report is being looked at, and what that means for the cloud and for a saved view.
-import { businessDateInTimezone, isCalendarDay, tillBusinessRange } from '#lib/calendar/index.ts';
+import { addCalendarDay, businessDateInTimezone, isCalendarDay, tillBusinessRange } from '#lib/calendar/index.ts';
+import { localDateString } from '#lib/dates.ts';
 import { DAY_MS, nowMs } from '#lib/time.ts';
 import type { ReportQuery } from './api.ts';
 import {
@@ -40,10 +41,17 @@ export function daysSoFar(
   return Math.max(1, (Date.parse(to < today ? to : today) - Date.parse(from)) / DAY_MS + 1);
 }
 
+/** On the first of a month hardly anything has sold in it yet. */
+const OF_LAST_30_DAYS = ['cover_reorder', 'dead_stock'];
+
+function last30Days(): Pick<ReportView, 'from' | 'to'> {
+  const today = localDateString();
+  return { from: addCalendarDay(today, -29), to: today };
+}
+
 export const freshReportView = (reportId: string): ReportView => ({
   preset: reportId === 'field_agent_run' ? 'today' : 'thisMonth',
-  from: null,
-  to: null,
+  ...(OF_LAST_30_DAYS.includes(reportId) ? last30Days() : { from: null, to: null }),
   outletIds: null,
   audience: null,
   channel: null,
