@@ -1,5 +1,5 @@
-import { describe, expect, test } from 'vitest';
-import { MINUTE_MS } from '#lib/time.ts';
+import { describe, expect, onTestFinished, test } from 'vitest';
+import { MINUTE_MS, setClock } from '#lib/time.ts';
 import type { JsonRecord } from '#lib/values.ts';
 import {
   DEMO_OUTLETS,
@@ -32,6 +32,16 @@ describe('every operation counts once', () => {
       { server_location_balance: { quantity_after: 236 } },
     ]);
     expect(await floorStock()).toBe(236);
+  });
+
+  test('the answer to a movement gives the balance the time that the feed gives it', async () => {
+    const till = await cloud.signIn('kwabena');
+    let now = Date.now();
+    setClock(() => ++now);
+    onTestFinished(() => setClock());
+    const [{ server_location_balance: told }] = await till.push(movement(-3));
+    const [balance] = await cloud.rows('inventory_balances', { product_id: RICE, location_id: told.location_id });
+    expect(told.updated_at).toBe(balance.updated_at);
   });
 
   test('a refused one leaves nothing behind, spares its neighbours and is not remembered', async () => {

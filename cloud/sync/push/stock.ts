@@ -82,7 +82,18 @@ export const inventory: EntityHandler = {
       const version = cloud.db.find('inventory', { product_id, store_id: store.id })?.version;
       return { server_inventory: { ...stock, quantity, version } };
     }
+    // The feed brings this balance as well, which the device would drop if the answer bore a later time.
+    const balance = cloud.db.find('inventory_balances', { product_id, location_id: location.id });
+    const updated_at = balance?.updated_at ?? stock.updated_at;
     const figures = { quantity_before: withoutDust(quantity - movement.quantity_change), quantity_after: quantity };
-    return { server_location_balance: { ...stock, ...figures, location_id: location.id, adjustment_id: movement.id } };
+    return {
+      server_location_balance: {
+        ...stock,
+        ...figures,
+        updated_at,
+        location_id: location.id,
+        adjustment_id: movement.id,
+      },
+    };
   },
 };
