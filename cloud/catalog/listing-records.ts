@@ -3,6 +3,7 @@
 import type { Cloud } from '../core/cloud.ts';
 import { textList } from '../core/input.ts';
 import type { Row } from '../core/tables.ts';
+import { basePriceAtOutlet } from './outlet-prices.ts';
 import type { Product } from './products.ts';
 
 type Store = Row<'stores'>;
@@ -31,7 +32,7 @@ export function listingRecord(cloud: Cloud, product: Product, store: Store) {
     marketplace_override,
     marketplace_enabled: isListed && (marketplace_override ?? true),
     price_cents: listing?.price_cents ?? null,
-    effective_price_cents: listing?.price_cents ?? product.price_cents,
+    effective_price_cents: basePriceAtOutlet(cloud, store.id, product),
   };
 }
 

@@ -22,3 +22,10 @@ export function priceAtOutlet(cloud: Cloud, store_id: string, product: Product, 
   const here = { ...product, price_cents: ownPrice ?? product.price_cents };
   return resolvePosUnitPriceCents(here, unitAtOutlet(cloud, store_id, product, unit), cloud.now()).unitPriceCents;
 }
+
+/** Of one base unit. */
+export function basePriceAtOutlet(cloud: Cloud, store_id: string, product: Product): number {
+  const { id: product_id, base_uom_id: uom_id } = product;
+  const unit = uom_id ? cloud.db.find('product_uom_stacks', { product_id, uom_id, deleted_at: null }) : undefined;
+  return unit ? priceAtOutlet(cloud, store_id, product, unit) : product.price_cents;
+}

@@ -93,6 +93,13 @@ test('a discount that nobody touched stops no other change, and a new price is h
   expect((await load()).product).toMatchObject({ price_cents: 10_000, cost_cents: 5000 });
 });
 
+test('a percentage above the cap stops at it, and holds up no new price', async () => {
+  await save({ discountPercentage: 20 });
+  await upsertRow('store_settings', { store_id: storeId, max_product_discount_percent: 10 });
+  await save({ priceCents: 1000 });
+  expect((await load()).product).toMatchObject({ price_cents: 1000, discount_percentage: 20 });
+});
+
 test('price and details are saved together with their audit rows, or not at all', async () => {
   const details = await load();
   expect(await checkDetailsEdit(details, storedDetailInputs(details))).toBeNull();

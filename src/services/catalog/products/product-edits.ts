@@ -117,8 +117,11 @@ export function checkPriceEdit(details: ProductDetails, inputs: PriceInputs): Pr
   }
   const { priceCents: _, ...others } = inputs;
   const offer = { priceCents, discountPriceCents: inputs.discountPriceCents, discountPercentage };
-  if (Object.keys(changedFields<object>(stored, offer)).length > 0) {
-    checkDiscount(offer, discountCap);
+  const changed = changedFields<object>(stored, offer);
+  if (Object.keys(changed).length > 0) {
+    // A percentage stops at the cap by itself, so one that another outlet set must not keep this one from a new price.
+    const isNewPercentage = 'discountPercentage' in changed;
+    checkDiscount({ ...offer, discountPercentage: isNewPercentage ? discountPercentage : null }, discountCap);
     if (outletPriceCents !== null && (offer.discountPriceCents ?? 0) >= product.price_cents) {
       const message =
         'Every outlet gets this discount price, and the others sell for no more already. Try a percentage.';

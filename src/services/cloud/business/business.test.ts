@@ -52,6 +52,10 @@ test('a product is listed at a price of its own, and unlisted with its whole she
     { store_id: tafo, is_active: true, price_cents: 1550 },
   ]);
   expect(listings).toMatchObject([{ store_id: tafo, is_active: true, effective_price_cents: 1550 }]);
+  await cloud.change('products', 'update', { id: gari, discount_percentage: 20 });
+  const { products } = await getBusinessCatalog(business, { search: 'gari' });
+  const charged = products[0]?.listings.map(({ effective_price_cents }) => effective_price_cents);
+  expect(charged?.sort()).toEqual([1120, 1240]);
 
   const { shelf_label_id } = await cloud.row('products', gari);
   const shelf = (await getBusinessShelfLabels(business)).shelf_labels.find(({ id }) => id === shelf_label_id);

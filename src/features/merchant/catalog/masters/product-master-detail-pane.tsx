@@ -1,5 +1,5 @@
 import { masterListingCounts } from '#services/catalog/masters.ts';
-import { formatCedisPlain } from '#services/catalog/money-cells.ts';
+import { formatCedisPlain, formatCents } from '#services/catalog/money-cells.ts';
 import type { CatalogProduct } from '#services/cloud/business/catalogs.ts';
 import { Button, KeyValueList, LinkButton, Section, SlimMetricsRibbon, StatusBadge, Text } from '#ui/index.ts';
 import { MerchantGradientButton, RecordIdentity } from '../../kit/index.ts';
@@ -12,6 +12,20 @@ interface DetailProps {
   onEdit(): void;
   onManageListings(): void;
   onDelete?(): void;
+}
+
+/** An offer shows the price that it replaces, as on the register. */
+function OutletPrice({ cents, listCents, currency }: { cents: number; listCents: number; currency: string }) {
+  return (
+    <>
+      {cents < listCents && (
+        <Text variant="sm" tone="muted" numeric>
+          <s>{formatCents(listCents)}</s>{' '}
+        </Text>
+      )}
+      {formatCedisPlain(cents, currency)}
+    </>
+  );
 }
 
 export function ProductMasterDetailPane({
@@ -54,7 +68,11 @@ export function ProductMasterDetailPane({
             items={item.listings.map((listing) => ({
               label: listing.store_name || listing.store_id,
               value: listing.is_active ? (
-                formatCedisPlain(listing.effective_price_cents, currency)
+                <OutletPrice
+                  cents={listing.effective_price_cents}
+                  listCents={listing.price_cents ?? item.base_price_cents}
+                  currency={currency}
+                />
               ) : (
                 <Text tone="muted">{listing.is_listed ? 'Delisted' : 'Not listed'}</Text>
               ),
