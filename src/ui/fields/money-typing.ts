@@ -43,7 +43,9 @@ export function typedMoney(change: ChangeEvent<HTMLInputElement>, before: string
 /** The amount as it now reads, or `before` where the new text is none: at the till the odd key is best ignored. */
 export function amountOr(before: string, typed: string): string {
   if (readMoney(typed).refusal) return before;
-  return (isPlain(typed) ? unformatMoney(formatMoneyInput(typed)) : typed)
+  // A space or a lone minus would make every digit after it an odd key.
+  const amount = typed.replace(/[^\d.,]/g, '');
+  return (isPlain(amount) ? unformatMoney(formatMoneyInput(amount)) : amount)
     .replace(/^0+(?=\d)/, '')
     .replace(/^\./, '0.');
 }
