@@ -1,6 +1,6 @@
-import { wholeCents } from '#lib/money.ts';
+import { formatAmount, wholeCents } from '#lib/money.ts';
+import { dotted } from '#lib/values.ts';
 import { type Column, DataTable, ListRow, Text } from '#ui/index.ts';
-import { cedis } from './wording.ts';
 
 interface ShipmentItem {
   product_name: string | null;
@@ -31,15 +31,29 @@ const COLUMNS: Column<ShipmentItem>[] = [
     ),
   },
   { key: 'quantity', label: 'Quantity', align: 'right', render: quantityOf },
-  { key: 'base_quantity', label: 'Base units', align: 'right', hideBelow: 460 },
 ];
 
-const costOf = ({ cost_per_unit, quantity, uom_name }: ShipmentItem) =>
-  cost_per_unit == null
-    ? '—'
-    : `${cedis(wholeCents(cost_per_unit * (quantity ?? 0)))} (${cedis(cost_per_unit)} a ${uom_name ?? 'unit'})`;
+const BASE_UNITS: Column<ShipmentItem> = { key: 'base_quantity', label: 'Base units', align: 'right', hideBelow: 460 };
 
-const COST: Column<ShipmentItem> = { key: 'cost_per_unit', label: 'Cost', align: 'right', flex: 2, render: costOf };
+const lineCost = ({ cost_per_unit, quantity }: ShipmentItem) =>
+  cost_per_unit == null ? '—' : formatAmount(wholeCents(cost_per_unit * (quantity ?? 0)));
+
+const unitCost = ({ cost_per_unit }: ShipmentItem) => cost_per_unit != null && `${formatAmount(cost_per_unit)} each`;
+
+const COST: Column<ShipmentItem> = {
+  key: 'cost_per_unit',
+  label: 'Cost',
+  align: 'right',
+  width: 120,
+  render: (item) => (
+    <>
+      {lineCost(item)}
+      <Text as="div" variant="xs" tone="muted">
+        {unitCost(item)}
+      </Text>
+    </>
+  ),
+};
 const ON_RECEIVING: Column<ShipmentItem> = { key: 'onReceiving', label: 'Stock after', align: 'right', width: 110 };
 
 const itemRow = (item: ShipmentItem) => (
@@ -49,7 +63,7 @@ const itemRow = (item: ShipmentItem) => (
     value={quantityOf(item)}
     note={
       item.onReceiving === undefined
-        ? item.cost_per_unit !== undefined && costOf(item)
+        ? item.cost_per_unit !== undefined && dotted(lineCost(item), unitCost(item))
         : `Stock after ${item.onReceiving}`
     }
   />
@@ -62,7 +76,9 @@ export const ShipmentItems = ({ items }: { items: readonly ShipmentItem[] }) => 
     renderCard={itemRow}
     columns={[
       ...COLUMNS,
-      ...(items.some((item) => item.cost_per_unit !== undefined) ? [COST] : []),
+      ...(items.some((item) => item.cost_per_unit !== undefined)
+        ? [{ ...BASE_UNITS, hideBelow: 640 }, COST]
+        : [BASE_UNITS]),
       ...(items.some((item) => item.onReceiving !== undefined) ? [ON_RECEIVING] : []),
     ]}
   />

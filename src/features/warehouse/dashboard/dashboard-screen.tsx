@@ -32,7 +32,6 @@ import {
 } from '#ui/index.ts';
 import { addWarehouse } from '../create-links.ts';
 import { useChosenWarehouse } from '../use-chosen-warehouse.ts';
-import { shipmentTone, transferStatusLabel } from '../wording.ts';
 import styles from './dashboard.module.css';
 import { StockHealthRing, WeeklyFlowBars } from './gauges.tsx';
 
@@ -186,7 +185,7 @@ function RecentActivity({ events }: { events: readonly WarehouseEvent[] }) {
   return (
     <div className={styles.rows}>
       {events.slice(0, MOST_ROWS).map(({ id, kind, reference, isOutbound, products, at }) => {
-        const status = isOutbound ? 'shipped' : 'received';
+        const [label, tone] = isOutbound ? (['SENT', 'primary'] as const) : (['RECEIVED', 'success'] as const);
         return (
           <ListRow
             key={id}
@@ -195,7 +194,7 @@ function RecentActivity({ events }: { events: readonly WarehouseEvent[] }) {
             title={reference}
             subtitle={`${kind === 'consignment' ? 'Delivery' : 'Transfer'} · ${counted(products, 'product')}`}
             detail={formatStoreDate(at)}
-            trailing={<StatusBadge label={transferStatusLabel(status)} tone={shipmentTone(status)} />}
+            trailing={<StatusBadge label={label} tone={tone} />}
           />
         );
       })}

@@ -91,7 +91,7 @@ export function StockReceiveScreen() {
       empty="No entries found"
       rowOf={(entry) => ({
         title: entry.reference_number || 'No Ref',
-        subtitle: dotted(entry.vendor_name || 'Unknown Vendor', dayOf(entry.received_at ?? entry.created_at)),
+        subtitle: dotted(dayOf(entry.received_at ?? entry.created_at), entry.vendor_name || 'Unknown Vendor'),
         trailingValue: formatCurrency(entry.total_cost, 'GHS'),
         trailingLabel: entryStatusLabel(entry.status),
         trailingTone: shipmentTone(entryStatusLabel(entry.status)),

@@ -105,7 +105,7 @@ export function WarehouseTransfersScreen() {
       empty="No transfers found"
       rowOf={(row) => ({
         title: row.reference_number ?? 'Transfer',
-        subtitle: dotted(routeOf(row), dayOf(row.created_at)),
+        subtitle: dotted(dayOf(row.created_at), routeOf(row)),
         trailingValue: counted(row.item_count ?? 0, 'item'),
         trailingLabel: transferStatusLabel(row.status),
         trailingTone: shipmentTone(row.status),
