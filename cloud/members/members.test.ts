@@ -78,6 +78,13 @@ test('a manager gives no right back either, and his invitation ends with his own
   await owner.succeed('POST', `/stores/${tafo.id}/invitations`, invited);
 });
 
+test("the van of a rep who is removed is nobody's, and another can have it", async () => {
+  const manager = await cloud.signIn('kwabena');
+  await manager.succeed('DELETE', member('yaw'));
+  const { data } = await manager.succeed('GET', `/stores/${adum.id}/field-stock`);
+  expect(data).toMatchObject([{ assigned_user_id: null, unit_count: 508 }]);
+});
+
 test('nobody sets the passcode of an account that existed before, until its user has signed in here', async () => {
   const { phone, passcode } = DEMO_PEOPLE.yaw;
   const manager = await cloud.signIn('kwabena', 'tafo');

@@ -121,4 +121,8 @@ export function revokeMember(cloud: Cloud, member: Member, byUserId: string): vo
   for (const { id } of cloud.db.where('agent_duty_sessions', { ...theirs, status: 'open' })) {
     save(cloud, 'agent_duty_sessions', { id, status: 'checked_out', checkout_at: now, checkout_kind: 'manager_force' });
   }
+  const theirVan = { store_id: member.store_id, assigned_user_id: member.user_id, location_type: 'agent_bag' };
+  for (const { id } of cloud.db.where('inventory_locations', { ...theirVan, deleted_at: null })) {
+    save(cloud, 'inventory_locations', { id, assigned_user_id: null });
+  }
 }

@@ -107,6 +107,14 @@ function OpenEndVisitModal(props: Omit<EndVisitModalProps, 'visible'>) {
         />
         {needsReason && (
           <>
+            {onDiscard && (
+              <Button
+                title="Begun by mistake? Discard this visit"
+                variant="ghost"
+                disabled={ending}
+                onPress={onDiscard}
+              />
+            )}
             <Text weight="bold">{REASON_LABEL}</Text>
             <Choices<UnproductiveReason>
               label={REASON_LABEL}
@@ -119,14 +127,6 @@ function OpenEndVisitModal(props: Omit<EndVisitModalProps, 'visible'>) {
               <div ref={reveal}>
                 <Banner tone="danger">{block}</Banner>
               </div>
-            )}
-            {onDiscard && (
-              <Button
-                title="Begun by mistake? Discard this visit"
-                variant="ghost"
-                disabled={ending}
-                onPress={onDiscard}
-              />
             )}
           </>
         )}

@@ -196,6 +196,22 @@ describe('a visit', () => {
     expect([await pinOf(adwoa), await pinOf(efua)]).toEqual([HERE.latitude, known]);
   });
 
+  test('pins a shop only where the device knew its place well', async () => {
+    const adwoa = demoCustomerId('adwoa');
+    await updateRow('customers', adwoa, { latitude: null, longitude: null });
+    await duty.startDutySession(rep);
+    const pins: unknown[] = [];
+    for (const accuracy of [2000, 20]) {
+      const visit = await visits.beginVisit({ ...at('adwoa'), coords: { ...HERE, accuracy } });
+      pins.push([visit.checkin_distance_meters, (await getRow('customers', adwoa))?.latitude]);
+      await visits.endVisit({ ...rep, visitId: visit.id, unproductiveReason: 'store_closed' });
+    }
+    expect(pins).toEqual([
+      [null, null],
+      [0, HERE.latitude],
+    ]);
+  });
+
   test("follows a manager's end in the cloud, but not an answer without a list", async () => {
     const { visitId } = await onVisit();
     await sync();

@@ -1,4 +1,5 @@
 import { withLocalDb } from '#db/connection.ts';
+import { formatPhoneForStorage } from '#lib/trade/phone-keys.ts';
 import { asRecord, asRecords, firstNumber, firstText, isFlagOn, type JsonRecord } from '#lib/values.ts';
 import type { RoleKey } from '../permissions/role-table.ts';
 
@@ -44,7 +45,8 @@ function toStaffMember(member: JsonRecord, user: JsonRecord, passcode: JsonRecor
     username: firstText(user.username) ?? 'unknown',
     displayName: firstText(name, user.username) ?? 'Staff Member',
     email: firstText(user.email),
-    phone: firstText(user.phone),
+    // The device keeps bare digits of whoever has signed in on it.
+    phone: formatPhoneForStorage(firstText(user.phone), firstText(user.country_code)) || null,
     role: String(member.role),
     status: firstText(member.status) ?? (member.is_active ? 'active' : 'revoked'),
     hasPasscode: Boolean(passcode.passcode_hash),

@@ -59,6 +59,7 @@ test('an invited member can sign in offline on the device that invited them', as
   const phone = '+233201112223';
   await staffService.inviteMember(adum.id, { displayName: 'Kofi Adu', phone, role: 'cashier', passcode: '135790' });
   expect(await offlineJob('135790', phone)).toBe('cashier');
+  expect((await staffService.listMembers(adum.id)).map((member) => member.phone)).toContain(phone);
 });
 
 test('invitations are cached for one user only, and until they answer one', async () => {

@@ -11,7 +11,7 @@ import { DEV_GPS_FALLBACK_RETRY_COUNT, getDevGpsPresetCoords, shouldUseDevGpsFal
 import { isFix } from './geofence.ts';
 
 const MAX_AGE_MS = MINUTE_MS;
-const LAST_KNOWN_ACCURACY_METERS = 100;
+const ROUGH_FROM_METERS = 100;
 const LAST_KNOWN_TIMEOUT_MS = 1.5 * SECOND_MS;
 const FRESH_TIMEOUT_MS = 12 * SECOND_MS;
 /** A browser's question that nobody answers stays open for ever. */
@@ -21,7 +21,15 @@ export const GPS_REQUIRED_CODE = 'GPS_REQUIRED';
 
 const NO_FIX = 'Could not get a GPS fix. Turn on location, allow it for this site, and try again under open sky.';
 
+export interface Fix extends Coordinates {
+  /** In metres, where the device tells it. */
+  accuracy?: number;
+}
+
 type Position = (Partial<Coordinates> & { accuracy?: number | null }) | null;
+
+/** Good enough to say that a rep was out, but not where a shop stands. */
+export const isRough = (position?: Position): boolean => (position?.accuracy ?? 0) > ROUGH_FROM_METERS;
 
 interface LocationSource {
   requestPermission(): Promise<boolean>;
@@ -35,12 +43,15 @@ const DEVICE: LocationSource = {
   currentPosition: (timeout) => captureCurrentCoordinates({ maximumAge: 0, timeout }),
 };
 
-let last: { fix: Coordinates; at: number } | null = null;
+let last: { fix: Fix; at: number } | null = null;
 
-const pairOf = (position?: Position): Coordinates | null =>
-  isFix(position) ? { latitude: position.latitude, longitude: position.longitude } : null;
+function toFix(position?: Position): Fix | null {
+  if (!isFix(position)) return null;
+  const { latitude, longitude, accuracy } = position as Fix;
+  return accuracy ? { latitude, longitude, accuracy } : { latitude, longitude };
+}
 
-function remember(fix: Coordinates | null): Coordinates | null {
+function remember(fix: Fix | null): Fix | null {
   if (fix) last = { fix, at: nowMs() };
   return fix;
 }
@@ -50,7 +61,7 @@ const within = <T>(ms: number, ask: () => Promise<T>): Promise<T | null> =>
   withTimeoutOr(Promise.resolve().then(ask), ms, null).catch(() => null);
 
 const captureFreshFix = async (source: LocationSource, timeoutMs = FRESH_TIMEOUT_MS) =>
-  remember(pairOf(await within(timeoutMs, () => source.currentPosition(timeoutMs))));
+  remember(toFix(await within(timeoutMs, () => source.currentPosition(timeoutMs))));
 
 const sharedFreshFix = singleFlight(() => captureFreshFix(DEVICE));
 
@@ -61,7 +72,7 @@ export async function captureCoords(options?: Partial<LocationSource> & { timeou
   if (!options && last && Math.abs(nowMs() - last.at) <= MAX_AGE_MS) return last.fix;
 
   const known = await within(LAST_KNOWN_TIMEOUT_MS, source.lastKnownPosition);
-  const fix = (known?.accuracy ?? 0) <= LAST_KNOWN_ACCURACY_METERS ? pairOf(known) : null;
+  const fix = isRough(known) ? null : toFix(known);
   if (fix) return options ? fix : remember(fix);
   return options ? captureFreshFix(source, options.timeoutMs) : sharedFreshFix();
 }
@@ -69,28 +80,28 @@ export async function captureCoords(options?: Partial<LocationSource> & { timeou
 /** In a development build, a preset stands in from the third try on. */
 export async function captureVisitCoords(
   _storeId: string,
-  capture: () => Promise<Coordinates | null>,
+  capture: () => Promise<Fix | null>,
   retryCount = 0,
-): Promise<Coordinates | null> {
+): Promise<Fix | null> {
   const fix = await capture();
   if (fix || retryCount < DEV_GPS_FALLBACK_RETRY_COUNT || !shouldUseDevGpsFallback()) return fix;
-  return pairOf(getDevGpsPresetCoords());
+  return toFix(getDevGpsPresetCoords());
 }
 
 export interface FixChoice {
   /** Given, even as null, nothing is captured. */
-  coords?: Coordinates | null;
+  coords?: Fix | null;
   captureGps?: boolean;
   /** How often the user has tapped Retry. */
   devGpsRetryCount?: number;
 }
 
-export async function chooseFix(storeId: string, choice: FixChoice): Promise<Coordinates | null> {
-  if (choice.coords !== undefined) return pairOf(choice.coords);
+export async function chooseFix(storeId: string, choice: FixChoice): Promise<Fix | null> {
+  if (choice.coords !== undefined) return toFix(choice.coords);
   return choice.captureGps === false ? null : captureVisitCoords(storeId, captureCoords, choice.devGpsRetryCount);
 }
 
-export function requireBeginCoords(fix: Coordinates | null | undefined, message = NO_FIX): Coordinates {
+export function requireBeginCoords(fix: Fix | null | undefined, message = NO_FIX): Fix {
   if (!isFix(fix)) throw new FieldError(GPS_REQUIRED_CODE, message);
   return fix;
 }

@@ -3,7 +3,6 @@ import { withDbTransaction } from '#db/transaction.ts';
 import type { LocalDb } from '#db/types.ts';
 import { newSyncUuid } from '#lib/ids.ts';
 import { nowIso } from '#lib/time.ts';
-import type { Coordinates } from '#platform/capabilities/location.ts';
 import { assertCanMutateOffline } from '#services/auth/session/offline-read-only.ts';
 import { readActiveVisit } from '#services/customers/active-visit.ts';
 import { getCustomerById } from '#services/customers/customer-list.ts';
@@ -13,7 +12,7 @@ import { DUTY_DAY_COPY } from '../duty/duty-copy.ts';
 import { findOpenDutySession } from '../duty/duty-sessions.ts';
 import { inferForgottenDuty } from '../duty/end-day.ts';
 import { FieldError, hasFieldCode } from '../field-error.ts';
-import { chooseFix, type FixChoice, requireBeginCoords } from '../location/capture.ts';
+import { chooseFix, type Fix, type FixChoice, isRough, requireBeginCoords } from '../location/capture.ts';
 import { checkinDistanceMeters, customerNeedsGpsSeed } from '../location/geofence.ts';
 import { getActiveVisit } from './active-visit.ts';
 import { endVisit } from './end-visit.ts';
@@ -47,16 +46,16 @@ async function assertOnDuty({ storeId, agentUserId }: BeginVisitInput, db?: Loca
   throw new FieldError('NO_OPEN_DUTY', DUTY_DAY_COPY.startDayFirstBody);
 }
 
-/** A customer without a pin gets the place of their first visit. Returns the customer as they then stand. */
-async function seedCustomerGpsOnFirstVisit(customerId: string, fix: Coordinates, db: LocalDb) {
+/** A customer without a pin gets the place of the first visit that knows it well. Returns the customer as they then stand. */
+async function seedCustomerGpsOnFirstVisit(customerId: string, fix: Fix, db: LocalDb) {
   const customer = await getCustomerById(customerId, db);
-  if (!customer || !customerNeedsGpsSeed(customer.latitude, customer.longitude)) return customer;
-  const pin = { ...fix, updated_at: nowIso() };
+  if (!customer || !customerNeedsGpsSeed(customer.latitude, customer.longitude) || isRough(fix)) return customer;
+  const pin = { latitude: fix.latitude, longitude: fix.longitude, updated_at: nowIso() };
   await editRow('customers', customer, pin, db);
   return pin;
 }
 
-async function insertVisit(input: BeginVisitInput, fix: Coordinates, db: LocalDb): Promise<AgentVisit> {
+async function insertVisit(input: BeginVisitInput, fix: Fix, db: LocalDb): Promise<AgentVisit> {
   const pin = await seedCustomerGpsOnFirstVisit(input.customerId, fix, db);
   const now = nowIso();
   const visit = {
