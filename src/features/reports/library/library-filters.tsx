@@ -1,5 +1,5 @@
 import { use, useImperativeHandle, useState } from 'react';
-import { listBusinessDates } from '#lib/calendar/index.ts';
+import { addCalendarDay } from '#lib/calendar/index.ts';
 import { isValidCustomDateRange, type ReportView } from '#services/reports/library/report-view.ts';
 import {
   Button,
@@ -154,9 +154,9 @@ export const CustomDates = (props: CustomDatesProps) => <DatesForm key={`${props
 function DatesForm(props: CustomDatesProps) {
   const [from, setFrom] = useState(props.from ?? '');
   const [to, setTo] = useState(props.to ?? '');
-  const isTooLong =
-    isValidCustomDateRange(from, to) && listBusinessDates(from, to).length > (props.maxDays ?? Infinity);
-  const isValid = isValidCustomDateRange(from, to) && !isTooLong;
+  const isRange = isValidCustomDateRange(from, to);
+  const isTooLong = isRange && props.maxDays !== undefined && addCalendarDay(from, props.maxDays - 1) < to;
+  const isValid = isRange && !isTooLong;
   const isWrong = Boolean(from || to) && !isValid;
   useImperativeHandle(use(TypedFilter), () => () => {
     if (isValid && (from !== props.from || to !== props.to)) props.onCustomRange(from, to);

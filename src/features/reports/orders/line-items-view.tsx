@@ -80,7 +80,11 @@ function lineColumns(place: Place): Column<SoldLine>[] {
       width: 84,
       render: (line) => firstText(line.selectedUomAbbreviation, line.selectedUomName),
     },
-    amountColumn('unitPrice', 'Unit Price', place.currency, (line) => line.unitPriceCents),
+    // Beside an open menu it would push the line's total out of sight.
+    {
+      ...amountColumn<SoldLine>('unitPrice', 'Unit Price', place.currency, (line) => line.unitPriceCents),
+      hideBelow: 1100,
+    },
     amountColumn('lineTotal', 'Line Total', place.currency, (line) => line.subtotalCents),
     amountColumn('orderTotal', 'Order Total', place.currency, (line) => line.order.valueCents),
   ];
