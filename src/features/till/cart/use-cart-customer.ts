@@ -5,15 +5,21 @@ import type { Customer } from '#services/customers/types.ts';
 import { customerChangeBlockReason, setCheckout } from '#services/till/cart/prices.ts';
 import { effectiveCartCustomerId, useCartStore } from '#stores/cart-store.ts';
 
-/** The last customer chosen, so that the name shows at once while the row is read again. */
-let chosen: Customer | null = null;
+/** The last one chosen or read, so that the next screen knows them at once while the row is read again. */
+let lastKnown: Customer | null = null;
+
+async function read(id: string | null): Promise<Customer | null> {
+  if (!id) return null;
+  lastKnown = await getCustomerById(id);
+  return lastKnown;
+}
 
 /** Choosing the walk-in customer leaves the cart without a customer. */
 function choose(customer: Customer | null): void {
   const { paymentProcessing, checkout } = useCartStore.getState();
   const customerId = customer && !customer.is_default ? customer.id : null;
   const refusal = customerChangeBlockReason(paymentProcessing, checkout.customerId, customerId);
-  chosen = customer;
+  lastKnown = customer;
   if (refusal) showErrorToast(refusal);
   else setCheckout({ customerId });
 }
@@ -21,7 +27,7 @@ function choose(customer: Customer | null): void {
 /** Who the sale on the till is for; null for a walk-in. `loading`: the cart names somebody who isn't read yet. */
 export function useCartCustomer() {
   const id = useCartStore(effectiveCartCustomerId);
-  const read = useLocalQuery(['customers', 'credit_transactions'], async () => (id ? getCustomerById(id) : null), [id]);
-  const customer = [read.data, chosen].find((known) => known?.id === id) ?? null;
-  return { customer, loading: id !== null && !customer && read.loading, choose };
+  const { data, loading } = useLocalQuery(['customers', 'credit_transactions'], () => read(id), [id]);
+  const customer = [data, lastKnown].find((known) => known?.id === id) ?? null;
+  return { customer, loading: id !== null && !customer && loading, choose };
 }
