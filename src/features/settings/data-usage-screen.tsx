@@ -37,16 +37,19 @@ const inDetail = ({ sent, received, requests }: Usage) =>
 
 const periodOf = ({ from, to }: Report) => [...new Set([from, to])].map(formatBusinessDate).join(' – ');
 
+async function textOf(report: Report): Promise<string> {
+  return [
+    `Outlet: ${useAuthStore.getState().selectedStore?.name ?? 'none'}`,
+    `${periodOf(report)}: ${inDetail(report)}`,
+    ...report.kinds.map((usage) => `${usage.kind}: ${inDetail(usage)}`),
+    ...report.days.map((usage) => `${usage.day}: ${inDetail(usage)}`),
+    ...formatSupportEnvironmentLines(await collectSupportEnvironment()),
+  ].join('\n');
+}
+
 async function share(report: Report): Promise<void> {
   try {
-    const lines = [
-      `Outlet: ${useAuthStore.getState().selectedStore?.name ?? 'none'}`,
-      `${periodOf(report)}: ${inDetail(report)}`,
-      ...report.kinds.map((usage) => `${usage.kind}: ${inDetail(usage)}`),
-      ...report.days.map((usage) => `${usage.day}: ${inDetail(usage)}`),
-      ...formatSupportEnvironmentLines(await collectSupportEnvironment()),
-    ];
-    await shareText('Tavo POS Data Usage', lines.join('\n'));
+    await shareText('Tavo POS Data Usage', textOf(report));
   } catch (error) {
     showErrorToast(errorMessage(error, 'Could not share the report'));
   }

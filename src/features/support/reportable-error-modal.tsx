@@ -1,16 +1,16 @@
+import { useEffect } from 'react';
+import { attempt } from '#lib/attempt.ts';
 import { useReportableErrorStore } from '#stores/reportable-error-store.ts';
 import { Button, IconDisc, Modal, Pressable, useAction } from '#ui/index.ts';
 
+const TAG = '[ReportableErrorModal]';
+const loadReport = () => import('#services/support/issue-report.ts');
+
 function ErrorDialog() {
   const { title, hide, ...issue } = useReportableErrorStore();
-  const report = useAction(async () => {
-    try {
-      const { shareIssueReport } = await import('#services/support/issue-report.ts');
-      await shareIssueReport(issue);
-    } catch (error) {
-      console.error('[ReportableErrorModal] Failed to share issue report', error);
-    }
-  });
+  // Loaded ahead, since some browsers copy only in the press itself.
+  useEffect(() => void attempt(TAG, loadReport), []);
+  const report = useAction(() => attempt(TAG, async () => (await loadReport()).shareIssueReport(issue)));
   return (
     <Modal framed visible role="alertdialog" aria-label={`${title}. ${issue.message}`} onClose={hide}>
       <IconDisc icon="alert-circle-outline" size={64} tone="danger" />

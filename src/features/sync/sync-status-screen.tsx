@@ -56,12 +56,15 @@ async function readStatus(signal: PullSignal, storeId: string | null, decider: D
 
 type Status = Awaited<ReturnType<typeof readStatus>>;
 
-async function shareStatus(status: OwnerSyncStatus): Promise<void> {
+async function textOf(status: OwnerSyncStatus): Promise<string> {
   const { selectedStore: store } = useAuthStore.getState();
+  const environmentLines = formatSupportEnvironmentLines(await collectSupportEnvironment());
+  return buildOwnerSyncShareText(status, { storeId: store?.id, storeName: store?.name, environmentLines });
+}
+
+async function shareStatus(status: OwnerSyncStatus): Promise<void> {
   try {
-    const environmentLines = formatSupportEnvironmentLines(await collectSupportEnvironment());
-    const text = buildOwnerSyncShareText(status, { storeId: store?.id, storeName: store?.name, environmentLines });
-    await shareText('Tavo POS Sync Status', text);
+    await shareText('Tavo POS Sync Status', textOf(status));
   } catch (error) {
     showErrorToast(errorMessage(error, 'Could not share the status'));
   }

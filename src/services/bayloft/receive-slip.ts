@@ -1,10 +1,11 @@
 // The goods received slip.
 import { escapeHtml } from '#lib/html.ts';
+import { withPrintWindow } from '#platform/print-document.ts';
 import { ESCPOS, LF } from '../printing/escpos/commands.ts';
 import { PAPER_CONFIG, type PaperSize, paperOf } from '../printing/escpos/paper.ts';
 import { printable } from '../printing/escpos/text.ts';
 import { prepareStorePrinter } from '../printing/setup-prompt.ts';
-import { loadPrinterService } from '../printing/triggers.ts';
+import { hasPrinter, loadPrinterService } from '../printing/triggers.ts';
 import type { Printer, PrintResult } from '../printing/types.ts';
 import type { ReceiveReceipt } from './receive-receipt.ts';
 
@@ -48,7 +49,10 @@ export function buildReceiveStockEscpos(input: SlipInput): string {
 }
 
 /** Without a printer it goes to the print dialog. */
-export async function printReceiveStockReceipt(input: Omit<SlipInput, 'width'>): Promise<PrintResult> {
+export const printReceiveStockReceipt = (input: Omit<SlipInput, 'width'>): Promise<PrintResult> =>
+  hasPrinter() ? print(input) : withPrintWindow(() => print(input));
+
+async function print(input: Omit<SlipInput, 'width'>): Promise<PrintResult> {
   const { printer } = await prepareStorePrinter();
   const slipFor = (paper: PaperSize) => ({ ...input, width: PAPER_CONFIG[paper].charactersPerLine });
   if (!printer) {

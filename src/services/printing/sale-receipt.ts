@@ -3,6 +3,7 @@ import { getRow } from '#db/rows.ts';
 import { orderNumber } from '#lib/trade/order-reference.ts';
 import { asRecord, errorMessage, firstText } from '#lib/values.ts';
 import { showInfo } from '#platform/alerts.ts';
+import { withPrintWindow } from '#platform/print-document.ts';
 import { canShareFile, shareFile } from '#platform/share.ts';
 import { showErrorToast } from '#platform/toast.ts';
 import { readSaleAccount } from '#services/sales/allocations/linked-ledger.ts';
@@ -97,6 +98,20 @@ export async function previewSaleReceipt(sale: PrintableSale): Promise<string> {
   return formatReceipt(receipt, '80mm', { timezone, ...stamp }).plainText;
 }
 
+async function readSlip(sale: PrintableSale, askCloud: boolean) {
+  const { receipt, timezone } = await receiptOf(sale);
+  const stamp = await loadReceiptFiscalOptions(documentOf(sale), { askCloud });
+  return { receipt, options: { timezone, ...stamp } };
+}
+
+type Slip = Awaited<ReturnType<typeof readSlip>>;
+
+const awaitsStamp = ({ fiscal, evatEnabled = false, fiscalMode: outletMode }: PrintOptions): boolean =>
+  resolveEvatReceiptView(fiscal, evatEnabled, { outletMode }).kind === 'pending';
+
+/** The dialog's window hides the till, which then gives its database away. So the slip is read before the press. */
+const readAhead = new WeakMap<PrintableSale, Promise<Slip | null>>();
+
 type Print = (receipt: ReceiptData, options: PrintOptions) => Promise<PrintResult>;
 
 interface SendOptions extends PrintOptions {
@@ -109,17 +124,18 @@ async function send(
   { again = false, ...options }: SendOptions,
   print: Print,
 ): Promise<PrintResult> {
-  const { receipt, timezone } = await receiptOf(sale);
   const slip = documentOf(sale);
+  const early = await readAhead.get(sale);
   // One that prints by itself has waited for its stamp.
-  const stamp = await loadReceiptFiscalOptions(slip, { askCloud: options.mayAsk !== false });
-  const printOptions = { timezone, ...stamp, ...options };
+  const isReady = early && !awaitsStamp(early.options);
+  const { receipt, options: ofSale } = isReady ? early : await readSlip(sale, options.mayAsk !== false);
+  const printOptions = { ...ofSale, ...options };
   // What the customer has without its stamp is no invoice yet.
   const isCopy = again && receipt.receiptType === 'Sales Receipt' && !owedSlips().includes(documentIdOf(slip));
   const result = await print({ ...receipt, isCopy }, printOptions);
   if (!result.success) return result;
-  const { fiscal, evatEnabled = false, fiscalMode: outletMode } = printOptions;
-  if (resolveEvatReceiptView(fiscal, evatEnabled, { outletMode }).kind === 'pending') oweSlip(documentIdOf(slip));
+  const { fiscal } = printOptions;
+  if (awaitsStamp(printOptions)) oweSlip(documentIdOf(slip));
   // The print queue keeps it until it is out.
   else if (result.queued) settleSlip(documentIdOf(slip));
   else if (fiscal && !result.viaDialog) void noteStampPrinted(fiscal);
@@ -170,7 +186,7 @@ export const sendSaleReceipt = (sale: PrintableSale, options: SendOptions): Prom
 
 /** Through the system's print dialog, which also saves and shares a PDF. */
 export const printSaleReceiptByDialog = (sale: PrintableSale, options: SendOptions = {}): Promise<boolean> =>
-  deliver(sale, options, toDialog);
+  withPrintWindow(() => deliver(sale, options, toDialog));
 
 async function waitForSlipsStamp(slip: ReturnType<typeof documentOf>): Promise<void> {
   // Should the page close meanwhile, the list of slips to reprint knows of it.
@@ -197,7 +213,14 @@ export async function printSaleReceipt(
   { reprint = false, automatic = false, ...options }: SaleReceiptOptions = {},
 ): Promise<boolean> {
   const byDialog = () => printSaleReceiptByDialog(sale, options);
-  if (prefersDigitalReceiptDelivery()) return !automatic && byDialog();
+  if (prefersDigitalReceiptDelivery()) {
+    if (!automatic) return byDialog();
+    readAhead.set(
+      sale,
+      readSlip(sale, true).catch(() => null),
+    );
+    return false;
+  }
   if (!hasPrinter()) {
     if (!automatic) requestPrinterSetup(() => printSaleReceipt(sale, { ...options, reprint }), byDialog);
     return false;

@@ -33,5 +33,5 @@ export async function buildIssueShareMessage({ message, screen, action, error }:
     .join('\n\n');
 }
 
-export const shareIssueReport = async (issue: Issue): Promise<void> =>
-  shareText('Tavo POS Issue Report', await buildIssueShareMessage(issue));
+export const shareIssueReport = (issue: Issue): Promise<void> =>
+  shareText('Tavo POS Issue Report', buildIssueShareMessage(issue));

@@ -21,7 +21,7 @@ export async function formatPrinterDiagForSupport(): Promise<string> {
 export async function copyPrinterDiagForSupport(): Promise<{ ok: boolean; empty: boolean; error?: string }> {
   const empty = getPrinterDiagEvents().length === 0;
   try {
-    await copyText(await formatPrinterDiagForSupport());
+    await copyText(formatPrinterDiagForSupport());
     return { ok: true, empty };
   } catch (error) {
     return { ok: false, empty, error: errorMessage(error) };

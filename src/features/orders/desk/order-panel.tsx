@@ -4,6 +4,8 @@ import { formatStoreDate, formatStoreDateTime } from '#lib/calendar/index.ts';
 import { formatCurrency } from '#lib/money.ts';
 import { phoneText } from '#lib/phone.ts';
 import { dotted } from '#lib/values.ts';
+import { withPrintWindow } from '#platform/print-document.ts';
+import { prefersDigitalReceiptDelivery } from '#services/printing/capabilities.ts';
 import { type DeskOrder, orderOwing } from '#services/sales/fulfillment/order-desk.ts';
 import { suppliedCents } from '#services/sales/records/linked-money.ts';
 import type { SaleItemRecord } from '#services/sales/records/types.ts';
@@ -87,7 +89,10 @@ export function OrderPanel({ order, steps, corrections, busy, currency, timeZone
   const stage = displayStage(order);
   const [chosenStage, setChosenStage] = useState<string | null>(null);
   const next = steps.find(({ key }) => key === chosenStage) ?? steps[0];
-  const print = useAction(async () => (await import('#services/printing/order-receipt.ts')).reprintOrderReceipt(order));
+  const print = useAction(() => {
+    const reprint = async () => (await import('#services/printing/order-receipt.ts')).reprintOrderReceipt(order);
+    return prefersDigitalReceiptDelivery() ? withPrintWindow(reprint) : reprint();
+  });
   const arrival = useRef({ stage, at: -Infinity });
   useEffect(() => {
     if (arrival.current.stage === stage) return;

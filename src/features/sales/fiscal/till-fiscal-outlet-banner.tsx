@@ -2,6 +2,7 @@ import { useEffect, useEffectEvent } from 'react';
 import { useLocalQuery } from '#features/shared/use-local-query.ts';
 import { attempt } from '#lib/attempt.ts';
 import { counted } from '#lib/quantity.ts';
+import { withPrintWindow } from '#platform/print-document.ts';
 import { showInfoToast, showSuccessToast, showWarningToast } from '#platform/toast.ts';
 import { useNetworkStatus } from '#platform/use-network-status.ts';
 import { hasPrinter } from '#services/printing/triggers.ts';
@@ -45,7 +46,7 @@ export function TillFiscalOutletBanner() {
       void attempt('[Fiscal] Could not catch up:', () => catchUpFiscalEvents(storeId)).then(() => recount());
   }, [storeId, isOnline]);
   const { run, busy } = useAction(async () => {
-    if (storeId) await reprint(storeId);
+    if (storeId) await (hasPrinter() ? reprint(storeId) : withPrintWindow(() => reprint(storeId)));
     badge.reload();
   });
   if (!badge.data || badge.loading || badge.error) return null;

@@ -1,7 +1,7 @@
 // Printing through the system's dialog: from a small window in a browser, through the bridge in the desktop host.
 import { htmlDocument, trustedHtml } from '#lib/html.ts';
 import { showInfo } from '#platform/alerts.ts';
-import { PrintWindowBlockedError, printDocument } from '#platform/print-document.ts';
+import { PrintWindowBlockedError, printDocument, RECEIPT_FEATURES } from '#platform/print-document.ts';
 
 interface WindowKind {
   features: string;
@@ -26,7 +26,7 @@ const SHARED_STYLES = `
 export const NEXT_PAGE = '<hr class="next-page">';
 
 const RECEIPT_WINDOW: WindowKind = {
-  features: 'width=300,height=600',
+  features: RECEIPT_FEATURES,
   whenBlocked: 'Please allow popups to print receipts',
   printLabel: '🖨️ Print Receipt',
   closeLabel: '✕ Close',

@@ -1,5 +1,7 @@
 import { useRef, useState } from 'react';
 import { errorMessage } from '#lib/values.ts';
+import { withPrintWindow } from '#platform/print-document.ts';
+import { canSharePdf } from '#platform/share.ts';
 import { showErrorToast } from '#platform/toast.ts';
 import { prefersDigitalReceiptDelivery } from '#services/printing/capabilities.ts';
 import type { CompletedSaleRecord } from '#services/till/checkout/types.ts';
@@ -25,11 +27,14 @@ export function useReceipt() {
   }
 
   function printByDialog(): void {
-    if (sale) void print(sale, (printing) => printing.printSaleReceiptByDialog(sale));
+    if (sale) void withPrintWindow(() => print(sale, (printing) => printing.printSaleReceiptByDialog(sale)));
   }
 
   function share(): void {
-    if (sale) void print(sale, (printing) => printing.shareSaleReceipt(sale));
+    if (!sale) return;
+    const send = () => print(sale, (printing) => printing.shareSaleReceipt(sale));
+    // Without a share sheet for files it goes to the print dialog.
+    void (canSharePdf() ? send() : withPrintWindow(send));
   }
 
   function handlePrintReceipt(): void {
