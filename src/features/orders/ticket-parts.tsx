@@ -12,7 +12,7 @@ type TicketItem = LineQuantity & {
   id: string;
   productName: string | null;
   unitPriceCents: number;
-  subtotalCents: number;
+  soldCents: number;
   unavailableSelectedQuantity?: number;
 };
 
@@ -132,7 +132,7 @@ export function PurchasedItems({ order: { id, storeId, items }, currency }: Purc
             </Text>
           </Stack>
           <Text weight="semiBold" numeric>
-            {formatCurrency(item.subtotalCents, currency)}
+            {formatCurrency(item.soldCents, currency)}
           </Text>
         </Row>
       ))}

@@ -269,7 +269,7 @@ test('a return leaves the value together with its sale when that is voided', asy
   expect(ticketsValueCents([await ticket(saleId), await ticket(id)])).toBe(0);
 });
 
-test('the delivery receipt of an order that was packed short asks only for what is brought', async () => {
+test('each receipt of an order that was packed short asks only for what is brought', async () => {
   const discounted = { subtotal_cents: 8100, tax_cents: 900, total_cents: 9000, coupon_discount_cents: 1000 };
   const tax_breakdown = { components: [{ code: 'VAT', name: 'VAT', cents: 900 }] };
   const saleId = await sell('on_account', { ...discounted, tax_breakdown, fulfillmentMode: 'deliver_later' }, 9000);
@@ -281,5 +281,6 @@ test('the delivery receipt of an order that was packed short asks only for what 
   expect(await slipOf(deliveryReceiptOf(order))).toMatch(
     /3 x .*Discount: +-GH₵6\.00.*Subtotal: +GH₵48\.60\nVAT: +GH₵5\.40\nGoods:.*54\.00.*PAY STORE:.*69\.00/s,
   );
-  expect(await slipAtDesk(saleId)).toMatch(/3 x .*Discount: +-GH₵6\.00.*Goods:.*54\.00.*PAY STORE:.*69\.00/s);
+  for (const slip of [await slipAtDesk(saleId), await slipOf(await loadHistoryReceipt(order))])
+    expect(slip).toMatch(/3 x .*Discount: +-GH₵6\.00.*Goods:.*54\.00.*PAY STORE:.*69\.00/s);
 });

@@ -57,16 +57,22 @@ function receiptSaleOf(row: OrderTicket, returned: ReadonlyMap<string, number> =
 
 export type TicketReceipt = ReturnType<typeof receiptSaleOf>;
 
+const withoutMissing = (sale: TicketReceipt, { items, shortSupplyGoodsCents }: OrderTicket) =>
+  asSupplied(
+    sale,
+    shortSupplyGoodsCents,
+    items.map((item) => item.unavailableSelectedQuantity),
+  );
+
 export async function loadHistoryReceipt(row: OrderTicket): Promise<TicketReceipt> {
   const sale = isReturnTicket(row) ? null : await loadReturnableSale(row.storeId, row.id);
-  return receiptSaleOf(row, new Map(sale?.items.map((item) => [item.id, item.returnedQuantity])));
+  const returned = new Map(sale?.items.map((item) => [item.id, item.returnedQuantity]));
+  return withoutMissing(receiptSaleOf(row, returned), row);
 }
 
 export function deliveryReceiptOf(order: OrderTicket) {
   const { shippingCents, deliverySettlement, deliveryPaymentStatus } = order;
-  const ordered = { ...receiptSaleOf(order), total_amount_cents: goodsTotalCents(order) };
-  const missing = order.items.map((item) => item.unavailableSelectedQuantity);
-  const sale = asSupplied(ordered, order.shortSupplyGoodsCents, missing);
+  const sale = withoutMissing({ ...receiptSaleOf(order), total_amount_cents: goodsTotalCents(order) }, order);
   const goods = sale.total_amount_cents;
   const metadata = {
     ...sale.metadata,
