@@ -25,7 +25,9 @@ const movedIn = ({ cloud: { cloud } }: Shop, storeId: string, placeId: string, p
   cloud.db.number(MOVED, storeId, floorId(storeId), placeId, productId);
 
 /** The movements that only the tills know of. Null while one of them has closed its file, as for a repair. */
-async function readUnheard({ cloud: { cloud }, tills }: Shop) {
+async function readUnheard({ cloud: { cloud }, tills, time }: Shop) {
+  const isAnyWriting = async () => (await Promise.all(tills.map((till) => till.isWriting()))).includes(true);
+  while (await isAnyWriting()) await time.pass(20);
   const sql = `SELECT payload FROM sync_queue WHERE entity_type = 'inventory' AND sync_status <> 'synced'`;
   const rows = await Promise.all(tills.map((till) => till.peek<{ payload: string }>(sql))).catch((error) => {
     if (/connection was closed/.test(errorMessage(error))) return null;
