@@ -394,6 +394,17 @@ describe('stock', () => {
       await apply(figure(6, { version: 3 }));
       expect(new Set(await figures())).toEqual(new Set([6]));
     });
+
+    test('counts it once also when more is sold before the movement comes', async () => {
+      await writeStockAuthority(db, STORE, authority);
+      await apply(figure(10, { version: 1 }));
+      await recordInventoryAdjustment({ adjustmentId: 'm', storeId: STORE, productId: 'rice', delta: -1 });
+      await apply(figure(9, { version: 2 }));
+      await recordInventoryAdjustment({ storeId: STORE, productId: 'rice', delta: -2 });
+      await apply(arrival);
+      await replayDeadLettersIfOnline();
+      expect(new Set(await figures())).toEqual(new Set([7]));
+    });
   });
 
   test('of a van that was loaded comes in, however busily its product is sold at the counter', async () => {

@@ -5,6 +5,7 @@ import { nowIso } from '#lib/time.ts';
 import { readStockAuthority } from '#services/inventory/floor-stock.ts';
 import { FRESH_START, patchOutboxRows } from '#services/outbox/marks.ts';
 import type { ApplyContext } from './applier.ts';
+import { PROVISIONAL, SAVED_SINCE } from './dead-letters.ts';
 import type { UnsentMovement } from './local-work.ts';
 import { runForEach } from './stored-rows.ts';
 import { onFloorOf, readFloors } from './tables/stock.ts';
@@ -18,6 +19,13 @@ async function giveBackVersions({ db }: ApplyContext, arrived: readonly UnsentMo
     const sql = 'UPDATE inventory SET version = version - 1 WHERE product_id = ? AND store_id = ?';
     await runForEach(db, sql, moved, ['productId', 'storeId']);
   }
+}
+
+/** A figure that came some pages before its movements has them on top. It is written again once the cloud has sent all. */
+async function rewriteFigures({ db }: ApplyContext, arrived: readonly UnsentMovement[]): Promise<void> {
+  const sql = `UPDATE sync_dead_letters SET error_message = '${SAVED_SINCE}' WHERE error_message = '${PROVISIONAL}'
+    AND table_name IN ('inventory', 'inventory_balances') AND payload ->> '$.data.product_id' = ?`;
+  await runForEach(db, sql, arrived, ['productId']);
 }
 
 /** Call before the figures that come with these ledger rows are written, with the ids of the rows. */
@@ -39,5 +47,6 @@ export async function settleArrivedMovements<Context extends ApplyContext>(
     db,
   );
   await giveBackVersions(context, arrived);
+  await rewriteFigures(context, arrived);
   return { ...context, work: { ...work, movements } };
 }
