@@ -25,7 +25,12 @@ async function giveBackVersions({ db }: ApplyContext, arrived: readonly UnsentMo
 async function rewriteFigures({ db }: ApplyContext, arrived: readonly UnsentMovement[]): Promise<void> {
   const sql = `UPDATE sync_dead_letters SET error_message = '${SAVED_SINCE}' WHERE error_message = '${PROVISIONAL}'
     AND table_name IN ('inventory', 'inventory_balances') AND payload ->> '$.data.product_id' = ?`;
-  await runForEach(db, sql, arrived, ['productId']);
+  await runForEach(
+    db,
+    sql,
+    arrived.map(({ productId }) => ({ productId })),
+    ['productId'],
+  );
 }
 
 /** Call before the figures that come with these ledger rows are written, with the ids of the rows. */

@@ -15,7 +15,6 @@ export interface UnsentMovement {
   /** Null for the outlet's floor. */
   locationId: string | null;
   change: number;
-  isOnItsWay: boolean;
 }
 
 interface ListingChange {
@@ -42,7 +41,6 @@ interface OpenRow {
   entity_type: string;
   entity_id: string;
   operation: string;
-  sync_status: string;
   payload: string | null;
 }
 
@@ -57,7 +55,7 @@ const salesOfUnsent = (table: 'payment_allocations' | 'use_credit_allocations') 
   `SELECT a.sale_id FROM sync_queue q JOIN ${table} a ON a.id = q.entity_id
    WHERE q.entity_type = '${table}' AND ${sqlOutboxStillSending('q')}`;
 
-function toMovement({ id, entity_id, sync_status, payload }: OpenRow): UnsentMovement[] {
+function toMovement({ id, entity_id, payload }: OpenRow): UnsentMovement[] {
   const entry = asRecord(payload);
   const change = firstNumber(entry.quantity_change, entry.delta);
   if (change === null || (entry.type ?? 'inventory_adjustment') !== 'inventory_adjustment') return [];
@@ -69,7 +67,6 @@ function toMovement({ id, entity_id, sync_status, payload }: OpenRow): UnsentMov
       productId: firstText(entry.product_id) ?? withoutOutlet(entity_id),
       locationId: firstText(entry.location_id),
       change,
-      isOnItsWay: sync_status === 'processing',
     },
   ];
 }
@@ -98,7 +95,7 @@ function toEdits(rows: readonly OpenRow[]): ReadonlyMap<string, JsonRecord> {
 
 export async function readLocalWork(db: LocalDb): Promise<LocalWork> {
   const open = await db.all<OpenRow>(
-    `SELECT id, entity_type, entity_id, operation, sync_status,
+    `SELECT id, entity_type, entity_id, operation,
        CASE WHEN entity_type IN ('inventory', 'store_products') THEN payload
          WHEN entity_type NOT IN ${SQL_LIST} AND instr(payload, '"base_version"') > 0 THEN payload END AS payload
      FROM sync_queue WHERE ${SQL_OPEN} ORDER BY ${SQL_QUEUE_ORDER}`,

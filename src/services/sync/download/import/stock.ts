@@ -18,8 +18,7 @@ export function parkProvisional(run: ImportRun, table: 'inventory' | 'inventory_
 
 export async function replaceInventory(run: ImportRun, rows: Rows): Promise<void> {
   const { db, storeId, now, work } = run;
-  const waiting = work.movements.filter((movement) => !movement.isOnItsWay);
-  const unsent = unsentOnFloor(waiting, storeId, await readFloors(db));
+  const unsent = unsentOnFloor(work.movements, storeId, await readFloors(db));
   const listed = new Set(valuesOf(rows, 'product_id'));
   // The cloud knows nothing of the stock of a product that it has not received yet.
   const madeHere = [...work.idsOf('products')].filter((productId) => !listed.has(productId));
