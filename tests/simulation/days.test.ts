@@ -32,13 +32,19 @@ async function problemsWith(sound: string | RegExp, broken: string, themes?: str
   return problems.join('\n');
 }
 
-const STOCK = ['stock', 'stock', 'cash sale', 'delivery booked in the cloud'];
+const VOIDS = ['cash sale', 'void', 'void', 'offline or back'];
 const SALES = ['cash sale', 'cash sale', 'void', 'part payment', 'assign', 'offline or back'];
 const EDITS = ['edit customer', 'edit customer', 'edit customer', 'edit product', 'switch customer'];
 
 /** By evening all is well again: only a look at the till in between can tell. */
 test.each([
-  ['fetches after a lost answer', 'interruptedBy && !isDefiniteRefusal(interruptedBy)', 'false', STOCK, 'may be'],
+  [
+    'adds a movement to a figure that holds it already',
+    'const known = new Set(ledgerIds)',
+    'const known = new Set()',
+    VOIDS,
+    'may be',
+  ],
   [
     'lets the feed overwrite unsent sales',
     /return \(sale\) => here\.has\(textOf\S*\(sale\.id\)\)/,
