@@ -42,7 +42,7 @@ export function useMemberActions() {
       const units = vans?.find((van) => van.assigned_user_id === userId)?.unit_count ?? 0;
       const message = [
         `${displayName} loses access to this outlet. Their sales stay on record.`,
-        units > 0 && `Their Van Inventory still holds ${counted(units, 'unit')}: move them or reassign it first.`,
+        units > 0 && `Their Van Inventory holds ${counted(units, 'unit')} and waits for another Sales Rep.`,
       ];
       if (await sure('Remove member', message.filter(Boolean).join(' '), 'Remove')) {
         await run('Could not remove member', () => staffService.removeMember(storeId, memberId));
