@@ -31,6 +31,9 @@ export const leftBehindSql = (sale: string): string => `iif(${sale}.short_supply
 
 const MISSING_SHARE = '(1.0 * line.unavailable_selected_quantity / COALESCE(line.selected_quantity, line.quantity))';
 
+/** SQL over a line `line` of a sale: something of it left the shop, whatever was paid or handed back for the rest. */
+export const WAS_SUPPLIED_SQL = `COALESCE(${MISSING_SHARE}, 0) < 1`;
+
 const ofShortLine = (sale: string, ordered: string, supplied: string): string =>
   `iif(${sale}.short_supply_goods_cents > 0 AND line.unavailable_selected_quantity > 0, ${supplied}, ${ordered})`;
 

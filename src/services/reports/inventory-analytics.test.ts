@@ -59,7 +59,7 @@ test("deliveries, one change a count, and no warehouse's goods", async () => {
   expect((await getInventoryMovements(december)).map((move) => move.quantity_change).sort()).toEqual([-1, 24]);
 });
 
-test('a sale that stands in both tables counts once, a void not at all', async () => {
+test('a sale that stands in both tables counts once, a void and goods that were not supplied not at all', async () => {
   const line = { product_id: 'rice', product_name: 'Rice', quantity: 2, subtotal_cents: 500 };
   for (const id of ['both', 'old', 'cancelled']) {
     await insertRow('transactions', { id, store_id: 'adum', total_cents: 500, payment_status: id, created_at: at(9) });
@@ -67,11 +67,15 @@ test('a sale that stands in both tables counts once, a void not at all', async (
   }
   await insertRow('sales', { id: 'both', store_id: 'adum', total_cents: 500, placed_at: at(9) });
   await insertRow('sale_items', { id: 'both', sale_id: 'both', ...line });
+  const short = { id: 'short', store_id: 'adum', total_cents: 500, short_supply_goods_cents: 500, placed_at: at(10) };
+  await insertRow('sales', short);
+  await insertRow('sale_items', { id: 'short', sale_id: 'short', ...line, unavailable_selected_quantity: 2 });
 
   const sold = { total_revenue_cents: 1000, total_quantity_sold: 4, total_transactions: 2 };
-  expect(await getProductPerformance(december)).toMatchObject([{ ...sold, product_name: 'Rice' }]);
+  expect(await getProductPerformance(december)).toMatchObject([{ ...sold, product_name: 'Rice', last_sold_at: at(9) }]);
   expect(await getCategoryPerformance(december)).toMatchObject([{ ...sold, product_count: 1 }]);
   expect(await getDailySalesSummary(december)).toMatchObject([
+    { date: '2026-12-10', total_revenue_cents: 0 },
     { date: '2026-12-09', transaction_count: 2, average_transaction_cents: 500 },
   ]);
 });

@@ -139,7 +139,7 @@ const performanceSql = (columns: string, groupBy: string) => `
          json_group_array(json_object('unit', sold.unit, 'quantity', sold.quantity)) AS units, count(DISTINCT sale_id) AS total_transactions
   FROM sold LEFT JOIN products p ON p.id = sold.product_id
     LEFT JOIN product_categories pc ON pc.id = ${shelfLabelSql(chosenLabelSql('sold.store_id'))}
-  GROUP BY ${groupBy} HAVING total_quantity_sold > 0 ORDER BY total_revenue_cents DESC`;
+  WHERE sold.quantity <> 0 GROUP BY ${groupBy} HAVING total_quantity_sold > 0 ORDER BY total_revenue_cents DESC`;
 
 const readPerformance = async <Row extends Performance>(select: string, query: AnalyticsQuery): Promise<Row[]> =>
   (await readSold<Row & { units: string }>(select, query)).map(({ units, ...row }) => ({

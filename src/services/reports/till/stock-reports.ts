@@ -8,6 +8,7 @@ import { wholeCents } from '#lib/money.ts';
 import { roundQuantity } from '#lib/quantity.ts';
 import { holdsSearch } from '#lib/search.ts';
 import { DAY_MS, nowMs, toIso } from '#lib/time.ts';
+import { WAS_SUPPLIED_SQL } from '#lib/trade/short-supply.ts';
 import { classifyStockStatus, DEFAULT_LOW_STOCK_THRESHOLD } from '#lib/trade/stock-status.ts';
 import { chunk, firstNumber, firstText, sumBy } from '#lib/values.ts';
 import { listSellableColumns, type ProductListRow } from '#services/catalog/product-list.ts';
@@ -80,7 +81,7 @@ const PRODUCTS_AT_ONCE = 2000;
 const RECENT_DAYS = 60;
 
 const LIVE = 't.store_id = ? AND t.deleted_at IS NULL AND line.deleted_at IS NULL';
-const SALE_COUNTS = `t.total_cents >= 0 AND ${LIVE}`;
+const SALE_COUNTS = `t.total_cents >= 0 AND ${LIVE} AND ${WAS_SUPPLIED_SQL}`;
 
 const RECENT_SALES_SQL = `
   SELECT line.product_id AS productId, max(t.placed_at) AS soldAt

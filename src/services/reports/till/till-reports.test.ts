@@ -81,12 +81,15 @@ test('a failing query is logged, and the other still answers', async () => {
   warn.mockRestore();
 });
 
-test('slow stock goes by the last sale at this outlet, which a return is not', async () => {
+test('slow stock goes by the last sale at this outlet, which neither a return is nor goods that never left', async () => {
   await addSale('old', 'rice', 1, { placed_at: '2026-01-01T12:00:00.000Z' });
   await addLegacy('later', 'rice', 1);
   await addLegacy('return', 'rice', -1, { created_at: '2026-03-29T12:00:00.000Z', metadata: '{"type":"return"}' });
   await addSale('recent', 'oil', 1, { placed_at: '2026-03-29T12:00:00.000Z' });
   await addSale('elsewhere', 'soap', 1, { store_id: 'other' });
+  for (const product of ['rice', 'soap'])
+    await addSale(`no ${product}`, product, 1, { short_supply_goods_cents: 1, placed_at: '2026-03-28T12:00:00.000Z' });
+  await db.run(`UPDATE sale_items SET unavailable_selected_quantity = 1 WHERE sale_id LIKE 'no %'`);
   expect(await listSlowStock('s')).toMatchObject([
     { productId: 'soap', daysSinceSale: null, costCents: null, deadValueCents: 0 },
     { productId: 'rice', daysSinceSale: 20, lastSoldAt: NOON, deadValueCents: 2000 },
