@@ -150,6 +150,10 @@ test('a newcomer signs up, opens an outlet and downloads it, and sees nothing of
     customer_profiles: [],
   });
   expect((await call('GET', `/stores/${adum.id}/bootstrap`)).body.reason).toBe('not_member');
+  const [label] = await cloud.rows('product_categories', { store_id: adum.id });
+  const labelled = { name: 'Kenkey', price_cents: 500, shelf_label_id: label.id };
+  const products = `/merchants/${store.merchant_id}/catalogs/${store.catalog_id}/products`;
+  expect((await call('POST', products, labelled)).body.errors).toHaveProperty('shelf_label_id');
   const renamed = { store_id: store.id, name: 'Handful' };
   expect((await call('PATCH', `/global-units/${demoUnitId('Bag')}`, renamed)).status).toBe(409);
   expect((await login({ phone, passcode: '121212' })).body.store.id).toBe(store.id);

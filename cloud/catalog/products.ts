@@ -10,7 +10,7 @@ import { enteredColumns, type Row } from '../core/tables.ts';
 import { requireLocation } from '../stock/locations.ts';
 import { isLegacyOutlet, moveStock } from '../stock/movements.ts';
 import { listingModeOf, setListing } from './listings.ts';
-import { sendLabelAlong } from './shelf-labels.ts';
+import { assertOwnLabel, sendLabelAlong } from './shelf-labels.ts';
 
 export type Product = Row<'products'>;
 
@@ -81,6 +81,7 @@ function followInBaseUnit(cloud: Cloud, product: Product): Product {
 export function createProduct(cloud: Cloud, store: Row<'stores'>, id: string, sent: JsonRecord): Product {
   const { merchant_id } = store;
   assertCodesFree(cloud, merchant_id, id, sent);
+  assertOwnLabel(cloud, merchant_id, sent.shelf_label_id);
   const catalog = cloud.db.find('catalogs', { id: firstText(sent.catalog_id), merchant_id });
   const home = { store_id: store.id, tenant_id: store.id, merchant_id, catalog_id: catalog?.id ?? store.catalog_id };
   const fields = { ...editableFields(cloud, id, sent), name: requireText(sent, 'name'), created_at: sent.created_at };
@@ -102,6 +103,7 @@ export function createProduct(cloud: Cloud, store: Row<'stores'>, id: string, se
 
 export function changeProduct(cloud: Cloud, product: Product, changes: JsonRecord, above?: number | null): Product {
   assertCodesFree(cloud, product.merchant_id, product.id, changes);
+  assertOwnLabel(cloud, product.merchant_id, changes.shelf_label_id);
   // A sample under a new name is the shop's own: clearing the samples must not take it and its sales.
   const isAdopted = product.is_demo && changes.name !== undefined && changes.name !== product.name;
   const discount = discountAfter(product, storedValues('products', changes));

@@ -1,7 +1,15 @@
 import { firstText, type JsonRecord } from '#lib/values.ts';
 import type { Cloud } from '../core/cloud.ts';
+import { invalid } from '../core/refusal.ts';
 import { save } from '../core/rows.ts';
 import type { Product } from './products.ts';
+
+/** Outlets are sent the labels of their products, so none may carry another business's. An unknown one may still come. */
+export function assertOwnLabel({ db }: Cloud, merchant_id: string | null, label: unknown): void {
+  const home = db.get('stores', db.get('product_categories', firstText(label))?.store_id);
+  if (home && home.merchant_id !== merchant_id)
+    throw invalid('shelf_label_id', 'Choose a shelf label of this business.');
+}
 
 /** The label that the product stands under at the outlet. */
 export function labelAt(
@@ -15,6 +23,7 @@ export function labelAt(
 
 /** Sorts the product at one outlet; the others keep theirs. */
 export function placeOnShelf(cloud: Cloud, store_id: string, product_id: string, label: string | null): void {
+  assertOwnLabel(cloud, cloud.db.get('stores', store_id)?.merchant_id ?? null, label);
   const listing = cloud.db.find('store_products', { store_id, product_id });
   save(cloud, 'store_products', {
     store_id,

@@ -1,5 +1,5 @@
 import { withLocalDb } from '#db/connection.ts';
-import { nowMs } from '#lib/time.ts';
+import { nowMs, toIso } from '#lib/time.ts';
 import { defaultInvoiceRef } from './receive-lines.ts';
 
 const USED_SQL = `
@@ -11,9 +11,7 @@ export async function readNextInvoiceRef(): Promise<string> {
   const today = defaultInvoiceRef();
   const midnight = new Date(nowMs()).setHours(0, 0, 0, 0);
   const note = `Consignment ${today}`;
-  const rows = await withLocalDb((db) =>
-    db.all<{ reason: string }>(USED_SQL, [new Date(midnight).toISOString(), `${note}%`]),
-  );
+  const rows = await withLocalDb((db) => db.all<{ reason: string }>(USED_SQL, [toIso(midnight), `${note}%`]));
   const used = new Set(rows.map(({ reason }) => reason));
   if (!used.has(note)) return today;
   let number = 2;

@@ -1,6 +1,6 @@
 import { withLocalDb } from '#db/connection.ts';
 import { localDateString } from '#lib/dates.ts';
-import { nowMs, parseTimeMs } from '#lib/time.ts';
+import { DAY_MS, nowMs, parseTimeMs, toIso } from '#lib/time.ts';
 
 export interface DayBucket {
   key: string;
@@ -55,14 +55,12 @@ const EVENTS_SQL = `
   WHERE location_id = ? AND created_at >= ? AND reference_type IN ('consignment', 'transfer') AND reference_id NOTNULL
   GROUP BY reference_id, reference_type ORDER BY at DESC`;
 
-const MONTH_MS = 30 * 24 * 60 * 60 * 1000;
-
 /**
  * The deliveries and transfers that moved goods at a warehouse in the last month, whichever outlet they were for: each
  * device of the business has its movements. The newest come first.
  */
 export async function listWarehouseEvents(warehouseId: string): Promise<WarehouseEvent[]> {
-  const since = new Date(nowMs() - MONTH_MS).toISOString();
+  const since = toIso(nowMs() - 30 * DAY_MS);
   const rows = await withLocalDb((db) =>
     db.all<Omit<WarehouseEvent, 'reference'> & { reason: string | null }>(EVENTS_SQL, [warehouseId, since]),
   );

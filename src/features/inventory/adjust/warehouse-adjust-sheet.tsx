@@ -71,6 +71,7 @@ function OpenSheet(props: Omit<SheetProps, 'intent'> & WarehouseAdjustIntent & {
         const factor = unitOf(uomId)?.conversionFactor ?? 1;
         const isFractional = isSoldInParts(uomId);
         const change = warehouseChangeOf({ mode, amount, factor, isFractional, counted, current: await readStock() });
+        const count = mode === 'set' && counted !== null ? { quantity: counted, at: nowIso() } : undefined;
         await adjustStock(
           {
             product_id: productId,
@@ -80,9 +81,10 @@ function OpenSheet(props: Omit<SheetProps, 'intent'> & WarehouseAdjustIntent & {
             store_id: storeId,
             location_id: locationId,
             location_type: 'warehouse',
-            count: mode === 'set' && counted !== null ? { quantity: counted, at: nowIso() } : undefined,
+            count,
           },
-          { idempotencyKey: keyOf(change) },
+          // A count that is sent again says the same once more. Its time is another one, which a key would refuse.
+          count ? {} : { idempotencyKey: keyOf(change) },
         );
         requireChange(change);
       } catch (error) {

@@ -1,4 +1,4 @@
-import { formatAmount, formatCurrency } from '#lib/money.ts';
+import { formatAmount } from '#lib/money.ts';
 import { counted } from '#lib/quantity.ts';
 import { dotted } from '#lib/values.ts';
 import { draftCents, moneyReading } from '#services/catalog/money-cells.ts';
@@ -27,7 +27,7 @@ const MOST_OUTLETS = 3;
 function keptPrices({ outlet_prices: kept }: PriceUpdateRow): string | null {
   const named = kept
     .slice(0, MOST_OUTLETS)
-    .map((own) => `${own.store_name} keeps ${formatCurrency(own.sell_price_cents)}`);
+    .map((own) => `${own.store_name} keeps ${formatAmount(own.sell_price_cents)}`);
   const others = kept.length - named.length;
   return dotted(...named, others > 0 && `${counted(others, 'other outlet')} too`) || null;
 }

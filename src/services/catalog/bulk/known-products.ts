@@ -11,6 +11,7 @@ import { type PriceUpdatePatch, savePriceUpdate } from '../price-update.ts';
 import { loadGlobalUnitCatalog, normalizeUnitKey } from '../units/unit-catalog.ts';
 import { type BulkRow, bulkRowSeed, DEFAULT_BULK_UOM } from './bulk-row.ts';
 import type { BulkPublishRowResult } from './publish.ts';
+import { codeKey } from './review.ts';
 
 export interface KnownProduct {
   id: string;
@@ -50,10 +51,8 @@ export async function readKnownProducts(catalog: { merchantId: string; catalogId
   });
 }
 
-const keyOf = (text: string | null) => text?.trim().toLowerCase() ?? '';
-
 const index = (products: readonly KnownProduct[], field: 'barcode' | 'sku' | 'name') =>
-  Map.groupBy(products, (product) => keyOf(product[field]));
+  Map.groupBy(products, (product) => codeKey(product[field]));
 
 /** By row id. One that was imported before at the price of today is not among them: it makes no second product. */
 export function findKnownRows(
@@ -64,7 +63,7 @@ export function findKnownRows(
   const fields = (['barcode', 'sku', 'name'] as const).map((field) => [field, index(products, field)] as const);
   const known = new Map<string, KnownRow>();
   for (const row of rows) {
-    const alike = fields.map(([field, by]) => (keyOf(row[field]) && by.get(keyOf(row[field]))) || []);
+    const alike = fields.map(([field, by]) => (codeKey(row[field]) && by.get(codeKey(row[field]))) || []);
     const nearest = alike.find((same) => same.length > 0);
     if (!nearest) continue;
     const own = alike.flat().find(({ id }) => id === seededUuid(bulkRowSeed(row, catalogId)));

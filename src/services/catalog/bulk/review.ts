@@ -21,7 +21,8 @@ export const resolveBulkCostCents = (text: string): number | null => readMoney(t
 
 export const isPlaceholderCediPrice = (text: string): boolean => readMoney(text).value === PLACEHOLDER_PRICE_CENTS;
 
-const codeKey = (code: string | null) => code?.trim().toLowerCase() ?? '';
+/** How names and codes are compared. */
+export const codeKey = (code: string | null) => code?.trim().toLowerCase() ?? '';
 
 function problemOf(row: BulkRow): string | null {
   if (row.name.trim() === '') return 'Missing product name.';
