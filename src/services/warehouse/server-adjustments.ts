@@ -130,14 +130,18 @@ const Adjusted = v.fallback(
   { adjustment: null, location_balance: null },
 );
 
-/** Give a retry the `idempotencyKey` of the first attempt, and a lost answer cannot move the stock twice. */
+/**
+ * Give a retry the `idempotencyKey` of the first attempt, and a lost answer cannot move the stock twice. A count goes
+ * without: sent again it says the same once more, but bears a later time, and a key takes no other details.
+ */
 export async function adjustStock(
   { count, countId, ...request }: StockAdjustment,
   { idempotencyKey }: { idempotencyKey?: string } = {},
 ) {
   const found = count && countMetadata({ ...count, at: toCloudTime(count.at) });
   const metadata = found || countId ? { ...found, count_id: countId } : null;
-  const reply = await checked(Adjusted, postStockMove('/inventory/adjust', { ...request, metadata }, idempotencyKey));
+  const key = count ? undefined : idempotencyKey;
+  const reply = await checked(Adjusted, postStockMove('/inventory/adjust', { ...request, metadata }, key));
   const balance = reply.location_balance;
   if (request.store_id && request.location_id && balance?.quantity_after != null) {
     await mirrorServerMovement({

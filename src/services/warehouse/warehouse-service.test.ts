@@ -1,4 +1,5 @@
 import { expect, test } from 'vitest';
+import { nowIso, nowMs, toIso } from '#lib/time.ts';
 import { DEMO_BUSINESS, demoProductId, demoUnitId } from '#tests/cloud.ts';
 import { readBalance } from '#tests/stocked-outlet.ts';
 import { useSyncedDevice } from '#tests/synced-device.ts';
@@ -68,6 +69,20 @@ test('a count moves stock once, and is no failure when only the device could not
   await db.exec('DROP TRIGGER full_disk');
   await sync();
   expect(await stored()).toBe(before + 7);
+});
+
+test('a count whose answer was lost can be sent again, or corrected', async () => {
+  const before = await stored();
+  const send = (quantity: number, at: string) =>
+    warehouse.adjustStock(
+      { ...recount, quantity_change: 5, count: { quantity, at } },
+      { idempotencyKey: 'the same difference' },
+    );
+  await send(before + 5, toIso(nowMs() - 2000));
+  await send(before + 5, toIso(nowMs() - 1000));
+  expect(await stored()).toBe(before + 5);
+  await send(before + 10, nowIso());
+  expect(await stored()).toBe(before + 10);
 });
 
 test('rows that the ledger cannot take are skipped, and so are nameless suppliers', async () => {

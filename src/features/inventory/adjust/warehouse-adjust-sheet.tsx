@@ -71,7 +71,6 @@ function OpenSheet(props: Omit<SheetProps, 'intent'> & WarehouseAdjustIntent & {
         const factor = unitOf(uomId)?.conversionFactor ?? 1;
         const isFractional = isSoldInParts(uomId);
         const change = warehouseChangeOf({ mode, amount, factor, isFractional, counted, current: await readStock() });
-        const count = mode === 'set' && counted !== null ? { quantity: counted, at: nowIso() } : undefined;
         await adjustStock(
           {
             product_id: productId,
@@ -81,10 +80,9 @@ function OpenSheet(props: Omit<SheetProps, 'intent'> & WarehouseAdjustIntent & {
             store_id: storeId,
             location_id: locationId,
             location_type: 'warehouse',
-            count,
+            count: mode === 'set' && counted !== null ? { quantity: counted, at: nowIso() } : undefined,
           },
-          // A count that is sent again says the same once more. Its time is another one, which a key would refuse.
-          count ? {} : { idempotencyKey: keyOf(change) },
+          { idempotencyKey: keyOf(change) },
         );
         requireChange(change);
       } catch (error) {
