@@ -38,7 +38,7 @@ test('a warehouse and a supplier are for the outlet that they name, and for none
   }
 });
 
-test('samples are sold only at the outlet that asked for them', async () => {
+test('samples are sold only at the outlet that asked for them, and go with their shelf labels', async () => {
   const owner = await cloud.signIn('abena');
   const { store } = await owner.succeed('POST', '/stores/add-for-current-user', form);
   await owner.succeed('PUT', `/merchants/${DEMO_BUSINESS.id}/outlets/${adum.id}/assets`, {
@@ -49,6 +49,11 @@ test('samples are sold only at the outlet that asked for them', async () => {
   for (const { id } of products) {
     expect((await cloud.rows('store_products', { product_id: id })).map((row) => row.store_id)).toEqual([store.id]);
   }
+
+  const [first, last] = [products[0], products.at(-1)];
+  await owner.succeed('PUT', `/products/${first.id}?store_id=${store.id}`, { shelf_label_id: last.shelf_label_id });
+  await owner.succeed('DELETE', `/stores/${store.id}/sample-data`);
+  expect(await cloud.rows('product_categories', { store_id: store.id, deleted_at: null })).toEqual([]);
 });
 
 test('the next outlet shares the catalog of the one it copies, and there is always a default in use', async () => {

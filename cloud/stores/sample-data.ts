@@ -18,6 +18,10 @@ export function removeSampleSale(cloud: Cloud, id: string): void {
   recountPurchases(cloud, cloud.db.get('transactions', id)?.customer_id ?? null);
 }
 
+/** A deleted product's listing keeps its label. */
+const STANDS_UNDER_SQL = `SELECT 1 FROM products WHERE deleted_at IS NULL
+  AND (shelf_label_id = ?1 OR id IN (SELECT product_id FROM store_products WHERE shelf_label_id = ?1))`;
+
 /** Takes away what the device takes away; anything left here would come back with its next download. */
 export function removeSampleData(cloud: Cloud, store_id: string): void {
   const { db } = cloud;
@@ -30,10 +34,7 @@ export function removeSampleData(cloud: Cloud, store_id: string): void {
     retireProduct(cloud, product);
   }
   for (const { id } of db.where('product_categories', samples)) {
-    const isUsed =
-      db.find('products', { shelf_label_id: id, deleted_at: null }) ??
-      db.find('store_products', { shelf_label_id: id });
-    if (!isUsed) remove(cloud, 'product_categories', { id });
+    if (!db.first(STANDS_UNDER_SQL, id)) remove(cloud, 'product_categories', { id });
   }
   for (const customer of db.where('customers', { ...samples, is_default: 0 })) {
     const tables = ['transactions', 'credit_transactions', 'agent_visits'] as const;
