@@ -48,9 +48,9 @@ export function orderConsignment(cloud: Cloud, { store }: Actor, form: JsonRecor
   return consignment;
 }
 
-/** What goods cost is what was last paid for them. */
+/** What goods cost is what was last paid for them. A free carton on top of an order changes nothing. */
 function learnCost(cloud: Cloud, { product_id, uom_id, quantity, base_quantity, cost_per_unit }: Line): void {
-  if (cost_per_unit === null) return;
+  if (!cost_per_unit) return;
   const product = found(cloud.db.get('products', product_id), 'Product');
   const cost_cents = Math.round((cost_per_unit * quantity) / base_quantity);
   for (const unit of cloud.db.where('product_uom_stacks', { product_id, deleted_at: null })) {

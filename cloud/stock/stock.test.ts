@@ -18,7 +18,7 @@ test("a consignment is received once, into the warehouse's one balance whichever
   const { id } = await office.succeed('POST', '/consignments', {
     store_id: tafo.id,
     destination_location_id: warehouseId,
-    items: bales(1.5),
+    items: [...bales(1), ...bales(0.5).map((free) => ({ ...free, cost_per_unit: 0 }))],
   });
   const first = await office.succeed('POST', `/consignments/${id}/receive`, {});
 
