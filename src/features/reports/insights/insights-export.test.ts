@@ -1,7 +1,13 @@
 import { expect, test } from 'vitest';
 import { type Insights, insightsCsv } from './insights-export.ts';
 
-const sold = { shelf_label_name: null, total_revenue_cents: 2469, total_quantity_sold: 3, total_transactions: 2 };
+const sold = {
+  sold: '2 box · 1 pcs',
+  shelf_label_name: null,
+  total_revenue_cents: 2469,
+  total_quantity_sold: 3,
+  total_transactions: 2,
+};
 const insights = {
   period: { startDate: '2026-02-01T00:00:00.000Z', endDate: '2026-02-28T23:59:59.999Z' },
   products: [{ ...sold, product_name: 'Gari, loose', last_sold_at: null }],
@@ -18,8 +24,8 @@ const insights = {
 } as Insights;
 
 test.each([
-  ['products', 'top_products', '"Gari, loose","","2469","3","2",""'],
-  ['categories', 'category_performance', '"Uncategorized","2469","3","2","1"'],
+  ['products', 'top_products', '"Gari, loose","","2469","3","2 box · 1 pcs","2",""'],
+  ['categories', 'category_performance', '"Uncategorized","2469","3","2 box · 1 pcs","2","1"'],
   ['daily', 'daily_sales', '"2026-02-05","2469","2","3","1235"'],
 ] as const)('the %s tab is saved under its period, in whole cents', (tab, name, line) => {
   const { fileName, content } = insightsCsv(tab, insights);

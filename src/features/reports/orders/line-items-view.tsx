@@ -150,7 +150,8 @@ export function LineItemsView(props: ViewProps) {
     products: { name: 'product_sales', build: () => buildProductsCsv(products) },
     warehouse: { name: 'to_pick', build: () => buildPickCsv(picks) },
   };
-  const cards = list === 'warehouse' ? warehouseCards(picks) : lineItemCards(lines, list === 'products', currency);
+  const cards =
+    list === 'warehouse' ? warehouseCards(picks, lines) : lineItemCards(lines, list === 'products', currency);
   const controls = (
     <>
       <Segmented label="List" options={LISTS} value={list} onChange={(id) => setList(id)} />

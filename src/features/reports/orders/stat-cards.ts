@@ -2,7 +2,7 @@
 import { counted } from '#lib/quantity.ts';
 import { sumBy } from '#lib/values.ts';
 import { hasFailedPayout } from '#services/marketplace/payouts/hold-rules.ts';
-import { productSalesGroupKey } from '#services/reports/orders/product-sales.ts';
+import { productSalesGroupKey, soldOfLines } from '#services/reports/orders/product-sales.ts';
 import type { OrderTicket } from '#services/reports/orders/tickets.ts';
 import {
   isStandingSale,
@@ -75,7 +75,7 @@ export const lineItemCards = (
   { ...count('products', 'Products', distinct(lines.map(productSalesGroupKey))), icon: 'pricetag-outline' },
   {
     ...count('qty', 'Qty sold', quantityOfLines(lines)),
-    hint: isGrouped ? undefined : counted(lines.length, 'row'),
+    hint: [!isGrouped && counted(lines.length, 'row'), soldOfLines(lines)].filter(Boolean).join(': '),
     icon: 'layers-outline',
     tone: 'neutral',
   },
@@ -92,9 +92,14 @@ export const lineItemCards = (
   { ...count('orders', 'Orders', distinct(lines.map((line) => line.orderId))), icon: 'receipt-outline' },
 ];
 
-export const warehouseCards = (rows: readonly PickRow[]): MetricsRibbonItem[] => [
+export const warehouseCards = (rows: readonly PickRow[], lines: readonly SoldLine[]): MetricsRibbonItem[] => [
   { ...count('products', 'Products', rows.length), icon: 'cube-outline' },
-  { ...count('qty', 'Total qty', quantityOfLines(rows)), icon: 'layers-outline', tone: 'neutral' },
+  {
+    ...count('qty', 'Total qty', quantityOfLines(rows)),
+    hint: soldOfLines(lines),
+    icon: 'layers-outline',
+    tone: 'neutral',
+  },
   { ...count('orders', 'Orders', distinct(rows.flatMap((row) => row.references))), icon: 'receipt-outline' },
   {
     ...count('orgs', 'Institutions', distinct(rows.flatMap((row) => row.institutions))),

@@ -28,6 +28,10 @@ const quantityOf = (lines: readonly OrderReportItem[]): number => roundQuantity(
 
 const unitOf = (line: OrderReportItem): string => firstText(line.selectedUomAbbreviation, line.selectedUomName) ?? '';
 
+/** "2 box · 5 pcs" */
+export const soldOfLines = (lines: readonly OrderReportItem[]): string =>
+  soldText(lines.map((line) => ({ ...line, unit: unitOf(line) })));
+
 function productRow(key: string, first: OrderReportItem, lines: readonly OrderReportItem[]): ProductSalesRow {
   const [quantity, mixedUom] = [quantityOf(lines), new Set(lines.map(unitOf)).size > 1];
   const mixedPrice = lines.some((line) => line.unitPriceCents !== first.unitPriceCents);
@@ -37,7 +41,7 @@ function productRow(key: string, first: OrderReportItem, lines: readonly OrderRe
     productSku: lines.find((line) => line.productSku)?.productSku ?? null,
     productName: first.productName,
     quantity,
-    qtyLabel: mixedUom ? soldText(lines.map((line) => ({ ...line, unit: unitOf(line) }))) : String(quantity),
+    qtyLabel: mixedUom ? soldOfLines(lines) : String(quantity),
     uomLabel: mixedUom ? 'Mixed' : unitOf(first),
     mixedUom,
     mixedPrice,
