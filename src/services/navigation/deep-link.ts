@@ -1,4 +1,4 @@
-// The address that the app was opened on, carried across sign-in and outlet entry.
+// The address that the app was opened on, or that a page without its outlet stood on, carried across sign-in and outlet entry.
 import { attemptSync } from '#lib/attempt.ts';
 import { nowMs } from '#lib/time.ts';
 import { isRecord } from '#lib/values.ts';

@@ -4,6 +4,7 @@ import { useLocalQuery } from '#features/shared/use-local-query.ts';
 import { router, useSafeBackHandler } from '#features/shell/navigation.tsx';
 import { formatCurrency } from '#lib/money.ts';
 import { acknowledge } from '#platform/alerts.ts';
+import { useAddress } from '#platform/navigation.ts';
 import { canDeleteProducts } from '#services/catalog/products/delete-product.ts';
 import {
   loadProductDetails,
@@ -11,6 +12,7 @@ import {
   type ProductDetails,
 } from '#services/catalog/products/product-details.ts';
 import { priceHere } from '#services/catalog/products/product-edits.ts';
+import { captureInitialDeepLink } from '#services/navigation/deep-link.ts';
 import { OUTLET_PICKER_HREF } from '#services/navigation/paths.ts';
 import { syncEvents } from '#services/outbox/sync-events.ts';
 import { activeStoreId, useAuthStore } from '#stores/auth-store.ts';
@@ -161,6 +163,12 @@ export function ProductDetailScreen({ productId }: { productId: string }) {
   // The outbox announces no change of its own.
   useEffect(() => syncEvents.subscribe(query.reload), [query.reload]);
 
+  function chooseOutlet(): void {
+    const { pathname, search } = useAddress.getState();
+    captureInitialDeepLink(pathname + search);
+    router.push(OUTLET_PICKER_HREF);
+  }
+
   if (!details || details.product.deleted_at || access.loading) {
     const isGone = !query.loading && (!details || Boolean(details.product.deleted_at));
     return (
@@ -177,7 +185,7 @@ export function ProductDetailScreen({ productId }: { productId: string }) {
                 title="This product is not on this device"
                 reason="Open an outlet that sells it, and change it there."
               >
-                <Button size="sm" title="Choose an outlet" onPress={() => router.push(OUTLET_PICKER_HREF)} />
+                <Button size="sm" title="Choose an outlet" onPress={chooseOutlet} />
               </Obstacle>
             )
           }
