@@ -45,7 +45,7 @@ export const institutionRoutes: Routes = {
     const name = requireText(body, 'name');
     const slug = slugOf(firstText(body.slug) ?? name);
     if (cloud.db.find('institutions', { merchant_id, slug, deleted_at: null }))
-      throw conflict('An institution of this name exists.');
+      throw conflict('An institution with this slug exists.');
     return wire(cloud.db, 'institutions', create(cloud, 'institutions', { merchant_id, name, slug }));
   }),
 

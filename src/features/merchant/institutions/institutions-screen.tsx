@@ -73,7 +73,7 @@ function Institutions() {
       } catch (error) {
         console.error('Failed to create institution:', error);
         const message = apiErrorMessage(error, 'Failed to create institution.');
-        throw hasApiStatus(error, 409) ? new FormError({ name: message }) : new Error(message);
+        throw hasApiStatus(error, 409) ? new FormError({ slug: message }) : new Error(message);
       }
       setCreating(false);
       form.reset();
