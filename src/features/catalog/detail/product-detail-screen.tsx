@@ -166,7 +166,7 @@ export function ProductDetailScreen({ productId }: { productId: string }) {
   function chooseOutlet(): void {
     const { pathname, search } = useAddress.getState();
     captureInitialDeepLink(pathname + search);
-    router.push(OUTLET_PICKER_HREF);
+    router.replace(OUTLET_PICKER_HREF);
   }
 
   if (!details || details.product.deleted_at || access.loading) {
