@@ -2,6 +2,7 @@ import { dbHooks } from '#db/hooks.ts';
 import { sleep } from '#lib/async.ts';
 import { SECOND_MS } from '#lib/time.ts';
 import { assertCanMutateOffline } from '#services/auth/session/offline-read-only.ts';
+import { apiHooks } from '#services/cloud/hooks.ts';
 import { outboxHooks } from '#services/outbox/hooks.ts';
 import { isSyncPaused } from '#services/outbox/sync-pause.ts';
 import { engineHooks } from '#services/sync/engine/hooks.ts';
@@ -9,6 +10,7 @@ import { engineHooks } from '#services/sync/engine/hooks.ts';
 /** What sync needs to run. Tests of a syncing device wire this. */
 export function wireSyncEngine(): void {
   outboxHooks.hang({ assertCanMutateOffline, loadEngine: () => import('#services/sync/engine/run-cycle.ts') });
+  apiHooks.hang({ measureClock: async () => (await import('#services/sync/engine/preflight.ts')).measureClock() });
 }
 
 const loadHealers = () => import('#services/sync/healers/integrity.ts');

@@ -18,5 +18,7 @@ export const apiHooks = createHooks({
   invalidateSessionAndPrompt: async (_options: { reason: string; source: string }): Promise<void> => {},
   /** A 403 that the caller did not ask to keep quiet. The listener knows which refusals need no notice. */
   forbidden: (_routeKey: string, _body: JsonRecord): void => {},
+  /** For what may be a page's first call: the cloud sets sales against counts by their time, so it must know this clock. */
+  measureClock: async (): Promise<void> => {},
   runLoginConnectivityProbes: async (): Promise<LoginDiagnosis | null> => null,
 });

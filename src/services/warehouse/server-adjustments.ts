@@ -8,6 +8,7 @@ import { asRecord, asRecords, firstNumber, firstText, type JsonRecord, statusWor
 import { useAuthStore } from '#stores/auth-store.ts';
 import { apiClient } from '../cloud/api-client.ts';
 import { toCloudTime } from '../cloud/clock.ts';
+import { apiHooks } from '../cloud/hooks.ts';
 import { checked, numericOrNull, orNull, textOrNull } from '../cloud/reply.ts';
 import {
   adoptServerLocationBalances,
@@ -138,6 +139,7 @@ export async function adjustStock(
   { count, countId, ...request }: StockAdjustment,
   { idempotencyKey }: { idempotencyKey?: string } = {},
 ) {
+  if (count) await apiHooks.measureClock();
   const found = count && countMetadata({ ...count, at: toCloudTime(count.at) });
   const metadata = found || countId ? { ...found, count_id: countId } : null;
   const key = count ? undefined : idempotencyKey;

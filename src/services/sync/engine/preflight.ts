@@ -63,3 +63,6 @@ export async function checkContract(storeId: string | null): Promise<string | nu
   if (handshake.reason !== 'request_failed') agreed = { who, at: nowMs() };
   return null;
 }
+
+export const measureClock = async (): Promise<void> =>
+  void (await checkContract(await secureStorage.getCurrentStoreId()));

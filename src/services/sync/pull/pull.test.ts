@@ -36,6 +36,7 @@ const TOO_OLD = { bootstrap_required: true, code: 'CURSOR_PAST_RETENTION', messa
 function kindOf({ path, body }: SentRequest) {
   if (path === '/sync/pull') return body.protocol ? 'feed' : 'time';
   if (path === '/sync/push') return 'push';
+  if (path === '/sync/schema-handshake') return 'clock';
   return path.includes('/status') ? 'status' : 'snapshot';
 }
 
@@ -45,6 +46,7 @@ async function cloudWith(answers: Partial<Record<ReturnType<typeof kindOf>, Fake
     feed: ({ body }) => ({ cursor: body.cursor, changes: [] }),
     time: () => ({ changes: [], server_timestamp: nowIso() }),
     push: () => refusal(503, {}),
+    clock: () => ({ server_time: nowIso() }),
     status: () => ({ snapshot_required: true }),
     snapshot: () => ({ store: { id: STORE }, products: [productRow('fresh')], oplog_watermark: '900' }),
     ...answers,
@@ -143,7 +145,7 @@ describe('recovery', () => {
     expect(await pullDuringCycle()).toMatchObject({ recoveryPending: true, pullSuccess: false });
     expect((await pullDuringCycle()).pullError).toBe('Critical outbound changes are still waiting to upload');
     expect(await getSyncRecoveryState(STORE)).toMatchObject({ mode: 'bootstrap_deferred', criticalPending: 1 });
-    expect(asked()).toEqual(['feed', 'push', 'time', 'time']);
+    expect(asked()).toEqual(['feed', 'clock', 'push', 'time', 'time']);
 
     await db.run('DELETE FROM sync_queue');
     setClock(() => Date.now() + 5 * MINUTE_MS);

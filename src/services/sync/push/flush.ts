@@ -3,6 +3,7 @@ import { attempt } from '#lib/attempt.ts';
 import { countOutboxRows } from '#services/outbox/queries.ts';
 import { reclaimStuckProcessing } from '#services/outbox/reclaim.ts';
 import { SQL_OPEN } from '#services/outbox/rules.ts';
+import { measureClock } from '../engine/preflight.ts';
 import { pushOutbox } from './push.ts';
 import { SQL_ON_ITS_WAY } from './turns.ts';
 
@@ -23,6 +24,7 @@ const CRITICAL_TYPES = [
 /** Pushes the outbox, also while sync is paused, and counts the critical rows that match `remaining`. Never throws. */
 async function flush(remaining: string): Promise<{ remainingCritical: number }> {
   try {
+    if (await countOutboxRows(SQL_OPEN)) await measureClock();
     const { interruptedBy } = await pushOutbox({
       reclaimReason: 'Reclaimed before bootstrap flush',
       fallbackError: 'Push failed before bootstrap',
