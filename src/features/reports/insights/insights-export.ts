@@ -19,29 +19,29 @@ export function insightsCsv(tab: InsightsTab, { period, products, categories, da
   if (tab === 'products') {
     return file(
       'top_products',
-      ['product', 'shelf_label', 'revenue_cents', 'qty_sold', 'qty_by_unit', 'orders', 'last_sold_at'],
+      ['product', 'shelf_label', 'revenue_cents', 'qty_sold', 'orders', 'last_sold_at', 'qty_by_unit'],
       products.map((row) => [
         spreadsheetText(row.product_name),
         spreadsheetText(row.shelf_label_name),
         row.total_revenue_cents,
         row.total_quantity_sold,
-        row.sold,
         row.total_transactions,
         row.last_sold_at,
+        row.sold,
       ]),
     );
   }
   if (tab === 'categories') {
     return file(
       'category_performance',
-      ['category', 'revenue_cents', 'qty_sold', 'qty_by_unit', 'transactions', 'products'],
+      ['category', 'revenue_cents', 'qty_sold', 'transactions', 'products', 'qty_by_unit'],
       categories.map((row) => [
         spreadsheetText(row.shelf_label_name ?? UNCATEGORIZED),
         row.total_revenue_cents,
         row.total_quantity_sold,
-        row.sold,
         row.total_transactions,
         row.product_count,
+        row.sold,
       ]),
     );
   }

@@ -16,14 +16,14 @@ export const averageCents = (cents: number, count: number): number => (count > 0
 export function buildCategoryCsv(rows: readonly CategorySales[]): string {
   const total = netOfRows(rows);
   return buildCsv(
-    ['category', 'qty_sold', 'qty_by_unit', 'net_cents', 'tickets', 'share_pct'],
+    ['category', 'qty_sold', 'net_cents', 'tickets', 'share_pct', 'qty_by_unit'],
     rows.map(({ category, qty, sold, netCents, tickets }) => [
       spreadsheetText(category),
       Math.round(qty),
-      sold,
       netCents,
       tickets,
       sharePercent(netCents, total) ?? 0,
+      sold,
     ]),
   );
 }
