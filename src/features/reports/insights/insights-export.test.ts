@@ -24,8 +24,8 @@ const insights = {
 } as Insights;
 
 test.each([
-  ['products', 'top_products', '"Gari, loose","","2469","3","2 box · 1 pcs","2",""'],
-  ['categories', 'category_performance', '"Uncategorized","2469","3","2 box · 1 pcs","2","1"'],
+  ['products', 'top_products', '"Gari, loose","","2469","3","2","","2 box · 1 pcs"'],
+  ['categories', 'category_performance', '"Uncategorized","2469","3","2","1","2 box · 1 pcs"'],
   ['daily', 'daily_sales', '"2026-02-05","2469","2","3","1235"'],
 ] as const)('the %s tab is saved under its period, in whole cents', (tab, name, line) => {
   const { fileName, content } = insightsCsv(tab, insights);
