@@ -33,7 +33,7 @@ async function problemsWith(sound: string | RegExp, broken: string, themes?: str
 }
 
 const VOIDS = ['cash sale', 'void', 'void', 'offline or back'];
-const SALES = ['cash sale', 'cash sale', 'void', 'part payment', 'assign', 'offline or back'];
+const SALES = ['cash sale', 'part payment', 'void', 'void', 'assign', 'offline or back'];
 const EDITS = ['edit customer', 'edit customer', 'edit customer', 'edit product', 'switch customer'];
 
 /** By evening all is well again: only a look at the till in between can tell. */
