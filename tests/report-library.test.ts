@@ -27,6 +27,11 @@ test('the owner builds a pivot by mouse and keys, exports and saves it, and offl
 
   await field('Basket').dragTo(field('Add fields to Rows'));
   await sees(page, 'Measures go in Values');
+  await page.getByText('Outlet scorecard', { exact: true }).click();
+  await field('Remove Returns').waitFor();
+  await page.getByText('Categories by outlet', { exact: true }).click();
+  await field('Remove Category').waitFor();
+  expect(await pane.getByRole('alert').count()).toBe(0);
   await field('Channel').dragTo(field('Remove Category'));
   await table.getByRole('button', { name: 'Collapse In store' }).waitFor();
   await field('Remove Outlet').press('Enter');

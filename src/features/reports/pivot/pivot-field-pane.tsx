@@ -45,14 +45,15 @@ export function PivotFieldPane({ layout, onLayout, filters }: PaneProps) {
   const pane = useRef<HTMLElement>(null);
   const [search, setSearch] = useState('');
   const [axis, setAxis] = useState<PivotAxis>('row');
-  const [rejected, setRejected] = useState({ text: '', of: '' });
-  // It goes with the layout that it was about, whoever changes that.
-  const rejection = rejected.of === pivotLayoutKey(layout) && rejected.text;
+  const layoutKey = pivotLayoutKey(layout);
+  const [rejected, setRejected] = useState({ text: '', of: layoutKey });
+  // It goes with the layout that it was about, whoever changes that, and does not come back with it.
+  if (rejected.of !== layoutKey) setRejected({ text: '', of: layoutKey });
   const [dragged, setDragged] = useState<string>();
   const [over, setOver] = useState<{ zone: PivotZone; index?: number } | null>(null);
 
   function settle({ ok, rejected: text = '', ...next }: Partial<PivotDropResult>) {
-    setRejected({ text, of: pivotLayoutKey(layout) });
+    setRejected({ text, of: layoutKey });
     if (ok) onLayout(next);
   }
 
@@ -151,9 +152,9 @@ export function PivotFieldPane({ layout, onLayout, filters }: PaneProps) {
           </div>
         </PivotDragSurface>
       ))}
-      {rejection && (
+      {rejected.text && (
         <Text as="p" role="alert" variant="sm" weight="bold" tone="danger">
-          {rejection}
+          {rejected.text}
         </Text>
       )}
       <SearchField washed value={search} onChange={setSearch} placeholder="Search fields" />
