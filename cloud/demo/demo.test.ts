@@ -28,6 +28,10 @@ test('a grown business downloads whole and agrees with its counts', async () => 
   expect(snapshot.counts).toMatchObject({ products: 261, transactions: 312 });
   expect(new Set(snapshot.products.map(({ name }: any) => name)).size).toBe(261);
   expect(snapshot.sales.every(({ items }: any) => items.length > 0)).toBe(true);
+  // Otherwise reports list one unit twice, "2 bag · 1 Bag", once a till has sold it too.
+  const shortUnits = column(snapshot.global_units, 'id', 'abbreviation');
+  const lines = snapshot.sales.flatMap(({ items }: any) => items);
+  expect(lines.filter((line: any) => line.selected_uom_abbreviation !== shortUnits[line.selected_uom_id])).toEqual([]);
   expect((await till.pull(snapshot.oplog_watermark)).server_counts).toMatchObject({
     products: 261,
     inventory_balances_floor_count: 261,

@@ -165,3 +165,14 @@ export const PHOTOS: Record<string, string> = {
   'NP-156': 'soap',
   'NP-157': 'washing-powder',
 };
+
+const ABBREVIATIONS: Record<string, string> = {
+  Kilogram: 'kg',
+  Each: 'ea',
+  Carton: 'ctn',
+  Packet: 'pkt',
+  Bottle: 'btl',
+  Dozen: 'doz',
+};
+
+export const shortUnit = (name: string): string => ABBREVIATIONS[name] ?? name.toLowerCase();

@@ -7,7 +7,7 @@ import { stageMetadata } from '../sales/stages.ts';
 import { recountPurchases } from '../sales/transactions.ts';
 import { floorId } from '../stock/locations.ts';
 import { DEMO_BUSINESS, DEMO_OUTLETS, DEMO_PEOPLE, demoCustomerId, demoProductId, demoUnitId } from './business.ts';
-import { DEMO_GOODS, type DemoGood, ean13 } from './goods.ts';
+import { DEMO_GOODS, type DemoGood, ean13, shortUnit } from './goods.ts';
 import { taxesIn } from './record-sale.ts';
 import { shelfLabelId } from './seed-catalog.ts';
 
@@ -104,6 +104,7 @@ function addSale(cloud: Cloud, n: number, goods: Good[], at: string): void {
       base_quantity: quantity,
       selected_uom_id: uom_id,
       selected_uom_name: unit,
+      selected_uom_abbreviation: shortUnit(unit),
     };
     const money = { unit_price_cents: priceCents, subtotal_cents, tax_cents: taxesIn(subtotal_cents).cents };
     return { id: grownId('line', n * 4 + index), product_id, product_name: name, ...quantities, ...money };

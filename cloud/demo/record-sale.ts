@@ -7,7 +7,7 @@ import { stamp } from '../fiscal/stamping.ts';
 import { saveTransaction } from '../sales/transactions.ts';
 import { GHANA_TAXES } from '../stores/countries.ts';
 import { DEMO_PEOPLE, demoId, demoProductId, demoUnitId } from './business.ts';
-import { barcodeOf, demoGood, packOf } from './goods.ts';
+import { barcodeOf, demoGood, packOf, shortUnit } from './goods.ts';
 import { baseQuantity, type SoldLine } from './past-sales.ts';
 import { moveDemoStock } from './seed-stock.ts';
 
@@ -41,6 +41,7 @@ export function lineOf(key: string, line: SoldLine, outletPrice?: number) {
     conversion_factor: size,
     selected_uom_id: demoUnitId(unit),
     selected_uom_name: unit,
+    selected_uom_abbreviation: shortUnit(unit),
     unit_price_cents: outletPrice ?? price,
     unit_cost_cents: good.costCents * size,
     subtotal_cents,

@@ -7,19 +7,10 @@ import { save } from '../core/rows.ts';
 import type { Patch } from '../core/tables.ts';
 import { DEMO_BUSINESS, DEMO_OUTLETS, demoId, demoProductId, demoUnitId } from './business.ts';
 import { storeDrawing } from './drawing.ts';
-import { barcodeOf, DEMO_GOODS, type DemoGood, PHOTOS, packOf, TAFO_GOODS } from './goods.ts';
+import { barcodeOf, DEMO_GOODS, type DemoGood, PHOTOS, packOf, shortUnit, TAFO_GOODS } from './goods.ts';
 import type { Timeline } from './timeline.ts';
 
 const { adum, tafo } = DEMO_OUTLETS;
-
-const ABBREVIATIONS: Record<string, string> = {
-  Kilogram: 'kg',
-  Each: 'ea',
-  Carton: 'ctn',
-  Packet: 'pkt',
-  Bottle: 'btl',
-  Dozen: 'doz',
-};
 
 const WEIGHED_UNITS = ['Kilogram', 'Olonka'];
 
@@ -47,7 +38,7 @@ export function seedUnits(cloud: Cloud): void {
     save(cloud, 'global_units', {
       id: demoUnitId(name),
       name,
-      abbreviation: ABBREVIATIONS[name] ?? name.toLowerCase(),
+      abbreviation: shortUnit(name),
       type: 'count',
     });
   }
