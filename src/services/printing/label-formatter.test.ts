@@ -6,7 +6,7 @@ import { ESCPOS, GS } from './escpos/commands.ts';
 import { escposToPlainText } from './escpos/read.ts';
 import { escposToHtml } from './html/roll-page.ts';
 import { formatPriceLabel, type PriceLabel } from './label-formatter.ts';
-import { printPriceLabels } from './label-print-service.ts';
+import { labelPrinterChoice, printPriceLabels } from './label-print-service.ts';
 import { enhancedPrinterService } from './printer-service.ts';
 
 afterEach(() => vi.unstubAllGlobals());
@@ -69,4 +69,12 @@ test('a batch asks for a printer, then prints each product in order with its cop
   expect(result).toMatchObject({ success: true, printedCount: 2, queued: false });
   expect(jobs.map((job) => escposToPlainText(job).split('\n')[0])).toEqual(['Rice', 'Rice', 'Oil', 'Oil']);
   expect(jobs.join()).not.toContain(DRAWER_KICK);
+});
+
+test('printers of one name are told apart by their addresses', () => {
+  enhancedPrinterService.addPrinter({ name: 'Receipt printer', type: 'wifi', address: '10.0.0.20' });
+  enhancedPrinterService.addPrinter({ name: 'Receipt printer', type: 'wifi', address: '10.0.0.30' });
+  enhancedPrinterService.addPrinter({ name: 'Shelf labels', type: 'wifi', address: '10.0.0.40' });
+  const labels = labelPrinterChoice().options.map(({ label }) => label);
+  expect(labels.slice(-3)).toEqual(['Receipt printer · 10.0.0.20', 'Receipt printer · 10.0.0.30', 'Shelf labels']);
 });

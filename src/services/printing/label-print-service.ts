@@ -1,6 +1,6 @@
 // A batch of shelf labels: one job a product on a thermal printer, else all at once through the print dialog.
 import { sleep } from '#lib/async.ts';
-import { asRecords, clamp } from '#lib/values.ts';
+import { asRecords, clamp, dotted } from '#lib/values.ts';
 import { durableStorage } from '#platform/durable-storage.ts';
 import { prefersDigitalReceiptDelivery } from './capabilities.ts';
 import { paperOf } from './escpos/paper.ts';
@@ -42,7 +42,12 @@ export async function printLabelsByDialog(
 /** The printers to choose from, and the one that was last chosen for labels; else the default one. */
 export function labelPrinterChoice() {
   const printers = asRecords(durableStorage.getJson(STORAGE_KEYS.PRINTERS));
-  const options = printers.map(({ id, name }) => ({ id: String(id), label: String(name) }));
+  // The set-up proposes one name for all printers in the network.
+  const isShared = (name: unknown) => printers.filter((printer) => printer.name === name).length > 1;
+  const options = printers.map(({ id, name, address }) => ({
+    id: String(id),
+    label: dotted(String(name), isShared(name) && String(address)),
+  }));
   const last = durableStorage.getItem(STORAGE_KEYS.LABEL_PRINTER);
   const isThere = options.some(({ id }) => id === last);
   return { options, printerId: isThere ? last : durableStorage.getItem(STORAGE_KEYS.DEFAULT_PRINTER) };
