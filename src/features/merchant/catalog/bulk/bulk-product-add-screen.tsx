@@ -4,7 +4,7 @@ import { useCloudQuery } from '#features/shared/use-cloud-query.ts';
 import { useLocalQuery } from '#features/shared/use-local-query.ts';
 import { router, useRouteParams, useSafeBackHandler } from '#features/shell/navigation.tsx';
 import { counted } from '#lib/quantity.ts';
-import { dotted } from '#lib/values.ts';
+import { dotted, sumBy } from '#lib/values.ts';
 import {
   findKnownRows,
   type KnownProduct,
@@ -96,6 +96,7 @@ function BulkAdd({ merchantId }: { merchantId: string }) {
     () => findKnownRows(review?.ready ?? [], products, catalogId ?? ''),
     [review, products, catalogId],
   );
+  const elsewhere = sumBy(usable, ({ id, productCount }) => (id === catalogId ? 0 : (productCount ?? 0)));
   const { toAdd, toReprice } = planImport(review?.ready ?? [], known, choice);
 
   function addRow() {
@@ -147,7 +148,7 @@ function BulkAdd({ merchantId }: { merchantId: string }) {
               toAdd: toAdd.map((row) => ({ ...row, shelfLabelId })),
               toReprice,
               known,
-              productCount: products.length,
+              productCount: products.length + elsewhere,
             })
           }
         />
