@@ -86,6 +86,17 @@ test("an edit keeps another device's, and a one-day percentage is a price for th
   });
 });
 
+test('an edit beside an empty barcode leaves the one that a colleague typed meanwhile', async () => {
+  const beans = demoProductId('NP-106');
+  await (await cloud.signIn('kwabena')).succeed('PUT', `/products/${beans}`, { barcode: '6001234567891' });
+  await productService.update({ id: beans, description: 'From Techiman', barcode: null });
+  await sync();
+  expect(await cloud.row('products', beans)).toMatchObject({
+    description: 'From Techiman',
+    barcode: '6001234567891',
+  });
+});
+
 test('hiding, listing and unlisting arrive in the order they were done', async () => {
   const isListed = async () =>
     (await cloud.rows('store_products', { store_id: storeId, product_id: rice }))[0].is_active;

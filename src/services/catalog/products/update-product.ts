@@ -3,6 +3,7 @@ import type { Row } from '#db/schema/index.ts';
 import { withDbTransaction } from '#db/transaction.ts';
 import type { LocalDb } from '#db/types.ts';
 import { nowIso } from '#lib/time.ts';
+import { firstText } from '#lib/values.ts';
 import { assertCanMutateOffline } from '#services/auth/session/offline-read-only.ts';
 import { editRow, enqueue } from '#services/outbox/enqueue.ts';
 import { requestSync } from '#services/outbox/triggers.ts';
@@ -14,10 +15,13 @@ import type { CodeKind } from './save-errors.ts';
 
 type Product = Row<'products'>;
 
-/** A code that stays as it is goes unchecked: a clash that came from elsewhere must not block every other edit. */
+/**
+ * A code that stays as it is goes unchecked: a clash that came from elsewhere must not block every other edit. None
+ * stays none too, because a made one would replace the code that a colleague typed meanwhile.
+ */
 function changedCode(kind: CodeKind, fields: ProductFields, stored: Product, db: LocalDb) {
   const typed = fields[kind];
-  if (typed === undefined || (stored[kind] && typed?.trim() === stored[kind])) return undefined;
+  if (typed === undefined || firstText(typed) === firstText(stored[kind])) return undefined;
   const scope = { storeId: stored.store_id, merchantId: stored.merchant_id, excludeProductId: stored.id };
   return resolveCode(kind, typed, { ...scope, name: fields.name ?? stored.name }, db);
 }
