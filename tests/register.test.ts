@@ -33,6 +33,8 @@ test('a sale is rung up, paused and resumed by keyboard alone, offline, and outl
 
   await page.getByRole('button', { name: 'Paused sales, 1' }).press('Space');
   await page.getByRole('dialog', { name: 'Paused sales' }).waitFor();
+  // Keys that follow each other faster than anybody types are a scan.
+  await page.waitForTimeout(300);
   await keyboard.press('1');
   await expectTotal(page, '35.00');
 
