@@ -3,11 +3,10 @@
 import { asRecords, type JsonRecord } from '#lib/values.ts';
 import type { Routes } from '../core/call.ts';
 import type { Cloud } from '../core/cloud.ts';
-import { requireNumber, requireText } from '../core/input.ts';
+import { asTyped, requireNumber, requireText } from '../core/input.ts';
 import { found, invalid } from '../core/refusal.ts';
 import { save } from '../core/rows.ts';
 import { inBusiness, type WorkCall } from '../members/entries.ts';
-import { asTyped } from './product-resets.ts';
 import { changeProduct, type Product, retireProduct } from './products.ts';
 
 const masterOf = ({ cloud, actor }: WorkCall, id: string | undefined): Product =>

@@ -4,7 +4,7 @@ import { DAY_MS } from '#lib/time.ts';
 import { OWNER_OR_MANAGER } from '#lib/trade/rights.ts';
 import type { Routes } from '../core/call.ts';
 import type { Cloud } from '../core/cloud.ts';
-import { requireOneOf, requireText, textList } from '../core/input.ts';
+import { asTyped, requireOneOf, requireText, textList } from '../core/input.ts';
 import { conflict, found, invalid } from '../core/refusal.ts';
 import { create, save } from '../core/rows.ts';
 import type { Row } from '../core/tables.ts';
@@ -16,8 +16,6 @@ type Reset = Row<'product_resets'>;
 const UNDO_WINDOW_MS = DAY_MS;
 
 const PATH = '/merchants/:merchantId/outlets/:outletId/product-reset';
-
-export const asTyped = (name: string): string => name.trim().replace(/\s+/g, ' ').toLowerCase();
 
 const isUndoable = (cloud: Cloud, reset: Reset): boolean =>
   cloud.now() - Date.parse(reset.created_at) <= UNDO_WINDOW_MS;

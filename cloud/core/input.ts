@@ -62,3 +62,6 @@ export const slugOf = (name: string): string =>
     .toLowerCase()
     .replace(/[^a-z0-9]+/g, '-')
     .replace(/^-|-$/g, '');
+
+/** Two names that a person would take for one read alike. */
+export const asTyped = (name: string): string => name.trim().replace(/\s+/g, ' ').toLowerCase();

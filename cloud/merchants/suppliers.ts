@@ -1,8 +1,7 @@
 import { isFlagOn } from '#lib/values.ts';
-import { asTyped } from '../catalog/product-resets.ts';
 import { oncePerKey, type Routes } from '../core/call.ts';
 import type { Cloud } from '../core/cloud.ts';
-import { pick, pickTyped, requireText } from '../core/input.ts';
+import { asTyped, pick, pickTyped, requireText } from '../core/input.ts';
 import { conflict, found } from '../core/refusal.ts';
 import { create, remove, save } from '../core/rows.ts';
 import { enteredColumns, type Row } from '../core/tables.ts';
