@@ -144,6 +144,16 @@ describe('Back', () => {
     vi.advanceTimersByTime(280);
     expect(address()).toBe('/products');
   });
+
+  test('leaves who went back and at once opened the same page again where they are', () => {
+    vi.useFakeTimers();
+    router.push('/messages');
+    safeGoBack({ fallback: '/products' });
+    router.replace('/home');
+    router.replace('/messages');
+    vi.advanceTimersByTime(280);
+    expect(address()).toBe('/messages');
+  });
 });
 
 describe('the workspace mode', () => {

@@ -59,8 +59,8 @@ function stepBack(fallback: Path | undefined): void {
   const from = useAddress.getState();
   const destination = pickBackFallback(from.pathname, fallback, getContextualHomeHref());
   const fallBack = (): void => {
-    const now = useAddress.getState();
-    if (destination && now.pathname === from.pathname && now.depth === from.depth) router.replace(destination);
+    // Not when the page was left and opened again meanwhile: that makes a new address.
+    if (destination && useAddress.getState() === from) router.replace(destination);
   };
   clearTimeout(settleTimer);
   if (router.canGoBack()) {
