@@ -1,6 +1,4 @@
 import { Activity, createContext, type ReactNode, use, useEffect } from 'react';
-import { useIsInControlCentre } from '#features/merchant/use-active-merchant.ts';
-import { BesideRail } from '#features/shell/chrome/tabs-layout.tsx';
 import { router, useRoute, useSafeBackHandler } from '#features/shell/navigation.tsx';
 import { GateContext, type GateProps } from '#features/shell/routing/route-gate.tsx';
 import { useAddress } from '#platform/navigation.ts';
@@ -72,10 +70,9 @@ function PartnersAccessGate({ children }: GateProps) {
   );
 }
 
-export function PartnersLayout({ children }: { children?: ReactNode }) {
-  const gated = <GateContext value={PartnersAccessGate}>{children}</GateContext>;
-  return useIsInControlCentre() ? gated : <BesideRail>{gated}</BesideRail>;
-}
+export const PartnersLayout = ({ children }: { children?: ReactNode }) => (
+  <GateContext value={PartnersAccessGate}>{children}</GateContext>
+);
 
 export const openPartner = (id: string, tab?: 'benefits') =>
   router.push({ pathname: `${partnersHome()}/[id]`, params: { id, ...(tab && { tab }) } });

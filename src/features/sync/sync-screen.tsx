@@ -1,5 +1,4 @@
 import { useLocalQuery } from '#features/shared/use-local-query.ts';
-import { BesideRail } from '#features/shell/chrome/tabs-layout.tsx';
 import { router, useSafeBackHandler } from '#features/shell/navigation.tsx';
 import { useNetworkStatus } from '#platform/use-network-status.ts';
 import { countChangesWaiting, countUnderWay, type Decider } from '#services/outbox/whole-changes.ts';
@@ -139,7 +138,7 @@ function WaitingPanel({ sync }: { sync: Sync | undefined }) {
   );
 }
 
-function SyncPage() {
+export function SyncScreen() {
   const storeId = useAuthStore((state) => state.selectedStore?.id ?? null);
   const decider = useDecider();
   const sync = useLocalQuery(['sync_queue', 'audit_logs'], () => readSync(storeId, decider), [storeId, decider]);
@@ -168,9 +167,3 @@ function SyncPage() {
     </WorkPage>
   );
 }
-
-export const SyncScreen = () => (
-  <BesideRail>
-    <SyncPage />
-  </BesideRail>
-);

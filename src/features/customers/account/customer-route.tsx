@@ -1,4 +1,3 @@
-import { BesideRail } from '#features/shell/chrome/tabs-layout.tsx';
 import { router, useRouteParams } from '#features/shell/navigation.tsx';
 import { useAuthStore } from '#stores/auth-store.ts';
 import { AddCustomerModal } from '../add/add-customer-modal.tsx';
@@ -13,7 +12,7 @@ export function CustomerRoute() {
   const id = params.id?.trim();
   if (!id) return null;
   return (
-    <BesideRail>
+    <>
       <CustomerDetailScreen
         key={id}
         customerId={id}
@@ -32,6 +31,6 @@ export function CustomerRoute() {
           if (options?.existing && customer.id !== id) router.push(buildCustomerDetailHref(customer.id));
         }}
       />
-    </BesideRail>
+    </>
   );
 }

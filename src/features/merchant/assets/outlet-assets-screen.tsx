@@ -120,7 +120,7 @@ function OutletCatalogPanel({ outlet, assignment, catalogId, canUpdate, saving, 
               onChange={onPick}
               disabled={!canUpdate}
             />
-            {!canUpdate && <Hint>You need settings:update to change the catalog.</Hint>}
+            {!canUpdate && <Hint>You do not have permission to change the catalog. Ask the owner.</Hint>}
           </Section>
           <MerchantGradientButton
             label="Save catalog"

@@ -1,5 +1,4 @@
 import { useState } from 'react';
-import { BesideRail } from '#features/shell/chrome/tabs-layout.tsx';
 import { safeGoBack } from '#services/navigation/safe-back.ts';
 import { getPlatformPrintCapabilities } from '#services/printing/capabilities.ts';
 import type { Printer } from '#services/printing/types.ts';
@@ -12,7 +11,7 @@ import { QueueSection } from './queue-section.tsx';
 import { PrinterSettingsModal } from './settings-modal.tsx';
 import { PrinterSwitcherButton, QuickPrinterSwitcher } from './switcher.tsx';
 
-function PrinterSettings() {
+export function PrinterSettingsScreen() {
   const { printers, updatePrinter } = usePrinter();
   const [setup, setSetup] = useState<{ printer?: Printer } | null>(null);
   const [scaling, setScaling] = useState<Printer | null>(null);
@@ -71,9 +70,3 @@ function PrinterSettings() {
     </Page>
   );
 }
-
-export const PrinterSettingsScreen = () => (
-  <BesideRail>
-    <PrinterSettings />
-  </BesideRail>
-);

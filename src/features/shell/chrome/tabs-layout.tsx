@@ -62,10 +62,12 @@ function RestingNavigation({ onOpenProfile }: { onOpenProfile(): void }) {
 
 const useHasSideNavigation = (): boolean => useResponsive().isDesktop;
 
-/** For a screen outside the tabs that the rail leads to: where there is a rail, it stays. */
-export function BesideRail({ children }: { children?: ReactNode }) {
+/** For the outlet's pages outside the tabs: where there is a rail, it stays. */
+export function RailLayout({ children }: { children?: ReactNode }) {
   const hasOutlet = useAuthStore((state) => state.selectedStore !== null);
-  const hasRail = useHasSideNavigation() && hasOutlet;
+  // A master is the business's, and has nothing to do with the open outlet's menu.
+  const isMaster = useRoute().params.mode === 'master';
+  const hasRail = useHasSideNavigation() && hasOutlet && !isMaster;
   const [showsProfile, setShowsProfile] = useState(false);
   return (
     <div className={styles.frame}>

@@ -10,7 +10,7 @@ interface Payout {
   masked: string | null;
 }
 
-export const PAYOUT_NEEDS_RIGHT = 'You need settings:update to change the payout account.';
+export const PAYOUT_NEEDS_RIGHT = 'You do not have permission to change the payout account. Ask the owner.';
 
 export const PAYOUT_NEEDS_NUMBER = 'Enter the number that payouts go to.';
 

@@ -1,1 +1,0 @@
-export { BesideRail as default } from '#features/shell/chrome/tabs-layout.tsx';
