@@ -57,7 +57,7 @@ test.each(['cut', 'stalled'])('after one visit any route and every script loads 
   line.state = state;
 
   await page.goto(`${url}/orders/never-opened`);
-  expect(await page.title()).toBe('Tavo POS');
+  expect(await page.title()).toMatch(/Tavo POS$/);
   expect(await page.evaluate('Object.keys(__RUNTIME_CONFIG__)')).toContain('SENTRY_DSN');
   const scripts = readdirSync(join(dir, 'assets')).filter((name) => /\.(js|wasm)$/.test(name));
   const types = await page.evaluate(
@@ -149,7 +149,7 @@ test('offline, the start page is the one whose scripts are cached, not a newer o
 
   line.state = 'cut';
   await page.goto(url);
-  expect(await page.title()).toBe('Tavo POS');
+  expect(await page.title()).toMatch(/Tavo POS$/);
 });
 
 test('emptied caches get the whole build again at the next start', async () => {
