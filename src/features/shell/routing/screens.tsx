@@ -8,8 +8,8 @@ import { WaitingPage } from '../waiting-page.tsx';
 import { awaitsConsole, mayShow } from './guard-rules.ts';
 import { keepScreens, screenKey } from './kept-screens.ts';
 import type { Route } from './route-table.ts';
-import { codeOf, isRouteLoaded, loadRoute, matchAddress } from './routes.ts';
 import { titleOf } from './route-titles.ts';
+import { codeOf, isRouteLoaded, loadRoute, matchAddress } from './routes.ts';
 import styles from './screens.module.css';
 
 /** The control that led here often leaves with its screen. Tab then goes on from the start of this one. */
