@@ -1,5 +1,6 @@
 // What the buttons of the sync screens do: ask, act, and say so when it fails.
 import { errorMessage } from '#lib/values.ts';
+import { allInDeviceWords } from '#services/sync/health/device-words.ts';
 import type { OutboundStatusItem } from '#services/sync/health/status.ts';
 import { dropLocalCustomerRemoval } from '#services/sync/review/customer-removals.ts';
 import {
@@ -29,7 +30,7 @@ export async function act(work: () => unknown): Promise<void> {
 }
 
 export async function askThenAct(question: Question, work: () => unknown): Promise<void> {
-  const { confirmTitle, confirmBody, confirmAction: confirmText, destructive } = question;
+  const { confirmTitle, confirmBody, confirmAction: confirmText, destructive } = allInDeviceWords(question);
   if (await confirm(confirmTitle, confirmBody, { confirmText, destructive })) await act(work);
 }
 

@@ -42,7 +42,10 @@ async function restoreRescueFile(): Promise<void> {
   const { ok, error, leftOut } = await pickAndImportRescuePack();
   if (ok && leftOut) {
     const names = new Intl.ListFormat('en-US').format(leftOut);
-    showInfo('Restored, except what was changed since', `These stay as they are now: ${names}.`);
+    showInfo(
+      'Restored, except what was changed since',
+      `These were changed after the file was saved, and stay as they are now: ${names}.`,
+    );
   } else if (ok) showSuccessToast('Restored. What was missing will upload with the next sync.');
   else if (error !== 'No file selected') showInfo('Could not restore the file', error);
 }

@@ -8,7 +8,7 @@ import { collectSupportEnvironment, formatSupportEnvironmentLines } from '#servi
 import { getSyncLeaderStatusSnapshot, SECONDARY_TAB_SYNC_MESSAGE } from '#services/sync/engine/leader.ts';
 import { describeParityRepairState, getAnomalyBannerMessage } from '#services/sync/health/anomaly-rules.ts';
 import { useSyncAnomalyStore } from '#services/sync/health/anomaly-store.ts';
-import { syncQueueDetail, syncQueueHeadline } from '#services/sync/health/queue-kind.ts';
+import { syncQueueHeadline } from '#services/sync/health/queue-kind.ts';
 import { buildOwnerSyncShareText } from '#services/sync/health/share-text.ts';
 import {
   getOwnerSyncStatusSnapshot,
@@ -17,6 +17,7 @@ import {
   sumUnsentSales,
   uploadsUnderWay,
 } from '#services/sync/health/status.ts';
+import { listReviewCards, reviewIntro } from '#services/sync/review/review-cards.ts';
 import { useAuthStore } from '#stores/auth-store.ts';
 import { openQuickFixAssistant } from '#stores/quick-fix-store.ts';
 import { getPendingPullUserMessage, useSyncAttentionStore } from '#stores/sync-attention-store.ts';
@@ -46,12 +47,13 @@ import { timeText } from './time-text.ts';
 import { useDecider, useSyncAccess } from './use-sync-access.ts';
 
 async function readStatus(signal: PullSignal, storeId: string | null, decider: Decider) {
-  const [status, changes, sales] = await Promise.all([
+  const [status, changes, cards, sales] = await Promise.all([
     getOwnerSyncStatusSnapshot(signal),
     countChangesWaiting(decider),
+    listReviewCards(decider),
     sumUnsentSales(storeId),
   ]);
-  return { ...status, changes, sales, waiting: uploadsUnderWay(status.outbound) };
+  return { ...status, changes, cards, sales, waiting: uploadsUnderWay(status.outbound) };
 }
 
 type Status = Awaited<ReturnType<typeof readStatus>>;
@@ -70,7 +72,7 @@ async function shareStatus(status: OwnerSyncStatus): Promise<void> {
   }
 }
 
-function Notices({ changes }: Pick<Status, 'changes'>) {
+function Notices({ changes, cards }: Pick<Status, 'changes' | 'cards'>) {
   const { isAnomalyActive, anomalyDetails, resolutionState } = useSyncAnomalyStore();
   const review = (
     <Button size="sm" variant="secondary" title="Review" onPress={() => router.push('/settings/sync-review')} />
@@ -79,7 +81,7 @@ function Notices({ changes }: Pick<Status, 'changes'>) {
     <>
       {changes.needsReview > 0 && (
         <Banner tone="warning" title={syncQueueHeadline('review', changes)} action={review}>
-          {syncQueueDetail('review')}
+          {reviewIntro(cards)}
         </Banner>
       )}
       <WaitsForManager changes={changes} />
@@ -180,7 +182,7 @@ function OutletStatus() {
     <LoadState of={status}>
       {(status) => (
         <>
-          <Notices changes={status.changes} />
+          <Notices changes={status.changes} cards={status.cards} />
           <Details status={status} />
         </>
       )}

@@ -32,6 +32,8 @@ test.each<[Partial<IndicatorInput>, string, string, string | null]>([
   [{ needsPasscode: true }, 'sync', 'Tap Sync in the workspace menu', '/sync'],
   [{ summary: { ...NONE, failed: 1 } }, 'sync', '1 change is still uploading. Open Sync', '/sync'],
   [{ summary: { ...NONE, failed: 3, needsReview: 2 } }, 'sync', '2 changes need your choice', '/sync'],
+  [{ anomaly: 'uploads' }, 'sync', 'Uploads need attention', '/sync'],
+  [{ anomaly: 'uploads', summary: { ...NONE, needsManager: 1 } }, 'healthy', 'Connected', null],
   [{ stockAlerts: 2 }, 'alerts', 'stock alerts need attention.', '/(tabs)/inventory'],
   [{ stockAlerts: 2, unreadMessages: 1 }, 'alerts', 'stock alerts & messages need', '/(tabs)/notifications'],
   [{ setupTasks }, 'tasks', 'Setup still needed: Add products.', '/products'],

@@ -1,6 +1,11 @@
 // The most urgent thing to know about this device and its outlet, as one colour and one glyph.
 import type { Path } from '#platform/navigation.ts';
-import { type QueueCounts, resolveSyncQueueKind, syncQueueHeadline } from '#services/sync/health/queue-kind.ts';
+import {
+  isForManagerAlone,
+  type QueueCounts,
+  resolveSyncQueueKind,
+  syncQueueHeadline,
+} from '#services/sync/health/queue-kind.ts';
 import type { Attention } from '#stores/attention-store.ts';
 import {
   getPendingPullUserMessage,
@@ -59,8 +64,9 @@ function syncConcern(input: IndicatorInput): string | null {
   const kind = resolveSyncQueueKind({ ...input, deviceUpdate: false });
   if (kind !== 'healthy' && kind !== 'reading')
     return `${syncQueueHeadline(kind, input.summary)}. Open Sync for details.`;
-  if (input.anomaly === 'uploads') return 'Uploads need attention. Open Sync for details.';
-  if (input.anomaly) return 'Location stock is still catching up. Open Sync for details.';
+  if (input.anomaly === 'uploads' && !isForManagerAlone(input.summary))
+    return 'Uploads need attention. Open Sync for details.';
+  if (input.anomaly === 'stock') return 'Location stock is still catching up. Open Sync for details.';
   if (input.needsPasscode) return SYNC_NEEDED;
   if (!input.hasPendingPull || input.reason === 'offline') return null;
   return getPendingPullUserMessage(input.reason, input.upgradeMessage) ?? SYNC_NEEDED;

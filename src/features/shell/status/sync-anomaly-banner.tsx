@@ -5,6 +5,7 @@ import { useNetworkStatus } from '#platform/use-network-status.ts';
 import { triggerForegroundSync } from '#services/outbox/triggers.ts';
 import { getAnomalyBannerMessage } from '#services/sync/health/anomaly-rules.ts';
 import { useSyncAnomalyStore } from '#services/sync/health/anomaly-store.ts';
+import { isForManagerAlone } from '#services/sync/health/queue-kind.ts';
 import { cx, Icon, Pressable, Text } from '#ui/index.ts';
 import styles from './status.module.css';
 
@@ -17,13 +18,12 @@ export function SyncAnomalyBanner() {
 
 function Strip() {
   const anomaly = useSyncAnomalyStore();
-  const { needsReview, needsManager } = useQueueSummary(useNetworkStatus().isOnline);
+  const counts = useQueueSummary(useNetworkStatus().isOnline);
   const hasUploadErrors = Boolean(anomaly.anomalyDetails?.pendingErrorsCount);
   const message = getAnomalyBannerMessage(anomaly.anomalyDetails);
   const progress = PROGRESS[anomaly.resolutionState] ?? '';
 
-  // Nothing that this person could do about it.
-  if (hasUploadErrors && needsManager > 0 && needsReview === 0) return null;
+  if (hasUploadErrors && isForManagerAlone(counts)) return null;
 
   function tryAgain() {
     anomaly.clearDismissSnooze();

@@ -2,7 +2,7 @@
 import { dotted } from '#lib/values.ts';
 import type { Path } from '#platform/navigation.ts';
 import type { SetupTask } from '#stores/attention-store.ts';
-import { countChanges, type QueueCounts, syncQueueHeadline } from './queue-kind.ts';
+import { countChanges, isForManagerAlone, type QueueCounts, syncQueueHeadline } from './queue-kind.ts';
 
 export const ATTENTION_REVIEW_ROUTE = '/settings/attention';
 export const ATTENTION_REVIEW_TITLE = 'Review';
@@ -124,7 +124,8 @@ function syncItems({ queue, anomalyNeedsAttention, anomalyHasPendingErrors }: At
         priority: 55,
       },
     anomalyNeedsAttention &&
-      nothingFailed && {
+      nothingFailed &&
+      !(anomalyHasPendingErrors && isForManagerAlone(queue)) && {
         ...usual,
         id: 'sync-anomaly',
         title: anomalyHasPendingErrors ? 'Uploads need attention' : 'Location stock is catching up',

@@ -3,7 +3,13 @@ import type { SyncQueueSummary } from '#services/outbox/types.ts';
 export interface QueueCounts extends Pick<SyncQueueSummary, 'pending' | 'processing' | 'failed' | 'needsReview'> {
   /** The counts say nothing: they are still being read, or can't be. */
   unknown?: 'reading' | 'unreadable';
+  /** Wait for an owner or manager, and are in no other count. */
+  needsManager?: number;
 }
+
+/** Refused uploads are told of where somebody can decide them, and not to a cashier whose manager must. */
+export const isForManagerAlone = ({ needsReview, needsManager = 0 }: QueueCounts): boolean =>
+  needsManager > 0 && needsReview === 0;
 
 export type SyncQueueKind =
   | NonNullable<QueueCounts['unknown']>

@@ -20,6 +20,7 @@ import { countUnconfirmedLocalOrphans } from '#services/sales/transactions/outbo
 import { serverSnapshotOf } from '../review/review-list.ts';
 import { listRecentSyncActivity } from './audit.ts';
 import { type QueuedFacts, summarizeQueuedChange } from './change-summary.ts';
+import { inDeviceWords } from './device-words.ts';
 import { lookUpQueuedFacts } from './queued-facts.ts';
 import {
   blockedUploadCopy,
@@ -48,6 +49,7 @@ function toOutboundItem(row: OpenRow, facts?: QueuedFacts) {
     neverArrived: row.operation === 'create' && !isDisputed && !/another device/i.test(row.last_error ?? ''),
   };
   const plainError = plainLanguagePushError(row.last_error, row.retry_policy_reason);
+  const detail = [summary.detail, blockedUploadCopy(described) ?? plainError].filter(Boolean).join('\n');
   return {
     ...described,
     id: row.id,
@@ -60,9 +62,9 @@ function toOutboundItem(row: OpenRow, facts?: QueuedFacts) {
     /** Sending it would replace another version that is saved online. */
     isDisputed,
     entityLabel: summary.title,
-    detail: [summary.detail, blockedUploadCopy(described) ?? plainError].filter(Boolean).join('\n') || null,
+    detail: inDeviceWords(detail) || null,
     retryCount: row.retry_count,
-    lastError: plainError ?? row.last_error,
+    lastError: inDeviceWords(plainError ?? row.last_error ?? '') || null,
     rawError: row.last_error,
     createdAt: row.created_at,
     updatedHint: summary.detail,

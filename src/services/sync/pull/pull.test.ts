@@ -145,7 +145,7 @@ describe('recovery', () => {
     expect(await pullDuringCycle()).toMatchObject({ recoveryPending: true, pullSuccess: false });
     expect((await pullDuringCycle()).pullError).toBe('Critical outbound changes are still waiting to upload');
     expect(await getSyncRecoveryState(STORE)).toMatchObject({ mode: 'bootstrap_deferred', criticalPending: 1 });
-    expect(asked()).toEqual(['feed', 'clock', 'push', 'time', 'time']);
+    expect(asked()).toEqual(['feed', 'clock', 'push', 'time', 'status', 'time']);
 
     await db.run('DELETE FROM sync_queue');
     setClock(() => Date.now() + 5 * MINUTE_MS);
@@ -187,6 +187,18 @@ describe('recovery', () => {
     }
     expect(asked().filter((kind) => kind === 'snapshot')).toHaveLength(4);
     expect(waits.filter(Boolean)).toHaveLength(20);
+  });
+
+  test('follows the feed as soon as the cloud takes the cursor again, with the next download not yet due', async () => {
+    let isWell = false;
+    const feed: FakeCloud = ({ body }) => (isWell ? { cursor: body.cursor, changes: [] } : refusal(409, TOO_OLD));
+    const status = () => ({ incremental_ok: isWell });
+    const asked = await cloudWith({ feed, time: () => refusal(409, TOO_OLD), status });
+    await pullDuringCycle();
+    expect(await pullDuringCycle()).toMatchObject({ recoveryPending: true, pullSuccess: false });
+    isWell = true;
+    expect(await pullDuringCycle()).toMatchObject({ recoveryPending: false, pullSuccess: true, pullCause: null });
+    expect(asked().filter((kind) => kind === 'snapshot')).toHaveLength(1);
   });
 
   test('downloads when a reset reaches further back than the cloud remembers, and returns to the feed', async () => {

@@ -61,7 +61,14 @@ export async function attemptLongOfflineBootstrap(
   state: SyncRecoveryState | null,
   { signal, mustDownload = false }: { signal?: AbortSignal; mustDownload?: boolean } = {},
 ): Promise<RecoveryOutcome> {
-  if (!(await isDue(storeId, state))) return 'waiting';
+  async function canFollowFeed(): Promise<boolean> {
+    if (mustDownload || isFeedNoHelp(state) || !(await feedSuffices(storeId, signal))) return false;
+    if (state) await clearSyncRecoveryState(storeId);
+    return true;
+  }
+
+  // The cloud may take the cursor again long before the next download is due.
+  if (!(await isDue(storeId, state))) return state && (await canFollowFeed()) ? 'incremental' : 'waiting';
 
   const putOff = async (error: string, criticalPending?: number): Promise<RecoveryOutcome> => {
     console.warn('[backgroundSync] Long-offline bootstrap deferred:', error, { storeId, criticalPending });
@@ -77,10 +84,7 @@ export async function attemptLongOfflineBootstrap(
       return await putOff('Critical outbound changes are still waiting to upload', criticalPending);
     if (isBootstrapInProgress(storeId)) return await putOff('A store bootstrap is already in progress');
 
-    if (!mustDownload && !isFeedNoHelp(state) && (await feedSuffices(storeId, signal))) {
-      if (state) await clearSyncRecoveryState(storeId);
-      return 'incremental';
-    }
+    if (await canFollowFeed()) return 'incremental';
     // Without the cycle's signal: on a slow line the download may outlast the cycle that started it.
     await downloadAndBootstrapStore(storeId, {
       force: true,

@@ -8,8 +8,9 @@ import type { LocalDb, SqlValue } from '#db/types.ts';
 import { nowIso, parseTimeMs } from '#lib/time.ts';
 import { asRecord, firstText, isEqual, isRecord, type JsonRecord, parseJson } from '#lib/values.ts';
 import { resolveAndValidateCreditTransactionScope } from '#services/customers/ledger/credit-scope.ts';
-import { isEdit, LOCAL_BEFORE, toWire } from '#services/outbox/edit-payload.ts';
+import { isEdit, LOCAL_BEFORE, replacedFields, toWire } from '#services/outbox/edit-payload.ts';
 import { listOpenQueueItems } from '#services/outbox/queries.ts';
+import { isRemoval } from '#services/outbox/rules.ts';
 import type { OutboxRow } from '#services/outbox/types.ts';
 import { readStored, textOf, valuesOf } from '../apply/stored-rows.ts';
 import { moveBalances, readLedgerEntries } from '../apply/tables/ledger.ts';
@@ -27,8 +28,8 @@ export interface ImportCounts {
 
 export const NOTHING_IMPORTED: ImportCounts = { queueInserted: 0, queueSkipped: 0, relatedInserted: 0 };
 
-/** Their rows are movements that add up, so a newer one replaces no older one. */
-const ADDITIVE_TYPES = ['inventory', 'inventory_adjustments'];
+/** Each of their rows moves stock or money of its own, so a newer one replaces no older one. */
+const ADDITIVE_TYPES = ['inventory', 'inventory_adjustments', 'transactions'];
 
 /** A pending row with one of these would be neither sent nor shown in Review. The cloud judges it afresh. */
 const PARKING_REASONS = ['needs_review', 'non_retriable'];
@@ -101,20 +102,31 @@ async function isOvertaken(
   return Object.keys(before).some((name) => ![before[name], edit[name]].some((value) => isEqual(stored[name], value)));
 }
 
+/** Two unsent edits of one record both go up, unless they set the same field. */
+function isReplacedBy({ payload }: QueueEntry, newer: OutboxRow): boolean {
+  const [edit, newerEdit] = [asRecord(payload), asRecord(newer.payload)];
+  if (!isEdit(edit) || !isEdit(newerEdit) || isRemoval(edit)) return true;
+  const fields = replacedFields(newerEdit);
+  return replacedFields(edit).some((name) => fields.includes(name));
+}
+
 async function insertQueue(pack: RescuePack, db: LocalDb) {
   const { queue, exportedAt } = pack;
-  // Read beforehand: a sale and its void, both in the pack, must not shut each other out.
+  // Read beforehand: an order and its next step, both in the pack, must not shut each other out.
   const replacing = (await listOpenQueueItems(db)).filter(
     (row) => !ADDITIVE_TYPES.includes(row.entity_type) && !queue.some((entry) => entry.id === row.id),
   );
-  const changedSince = new Set(replacing.map((row) => `${row.entity_type}/${row.entity_id}`));
+  const newerOf = Map.groupBy(replacing, (row) => `${row.entity_type}/${row.entity_id}`);
   const overtaken: QueueEntry[] = [];
   let inserted = 0;
   for (const entry of queue) {
     const { id, entity_type, entity_id, operation, retry_policy_reason: reason } = entry;
     if (!id || !entity_type || !entity_id || !operation) continue;
-    if (changedSince.has(`${entity_type}/${entity_id}`) || (await getRow('sync_queue', id, db))) continue;
-    if (await isOvertaken(entry, exportedAt, db)) {
+    if (await getRow('sync_queue', id, db)) continue;
+    const newer = newerOf.get(`${entity_type}/${entity_id}`) ?? [];
+    // What has been changed here is here.
+    if (operation === 'create' && newer.length > 0) continue;
+    if (newer.some((row) => isReplacedBy(entry, row)) || (await isOvertaken(entry, exportedAt, db))) {
       overtaken.push(entry);
       continue;
     }

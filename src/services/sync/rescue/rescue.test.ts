@@ -131,6 +131,24 @@ test('an old file brings unsent edits back, and leaves out and names what was ch
   expect(await cloud.row('products', oil)).toMatchObject({ description: 'Red' });
 });
 
+test('a file brings an edit to a record that has unsent changes here, unless they set the same field', async () => {
+  const oil = demoProductId('NP-113');
+  await triggerForegroundSync();
+  till.device.setOnline(false);
+  await updateProduct({ id: riceId, priceCents: 3500 });
+  await updateProduct({ id: oil, description: 'Red' });
+  const file = await buildRescuePack(storeId);
+  await db.run('DELETE FROM sync_queue');
+  await updateProduct({ id: riceId, priceCents: 3600 });
+  await updateProduct({ id: oil, priceCents: 9900 });
+
+  expect(await importFile(file)).toMatchObject({ ok: true, leftOut: ['Perfumed rice 1 kg'] });
+  till.device.setOnline(true);
+  await triggerForegroundSync();
+  expect(await cloud.row('products', riceId)).toMatchObject({ price_cents: 3600 });
+  expect(await cloud.row('products', oil)).toMatchObject({ price_cents: 9900, description: 'Red' });
+});
+
 describe('after a wipe', () => {
   test.each([
     ['a cycle', () => triggerForegroundSync()],
@@ -243,7 +261,7 @@ describe('a rescue file', () => {
       },
     };
     const queueInserted = pack.queue.length;
-    expect(await importFile(file)).toEqual({ ok: true, queueInserted, queueSkipped: 1, relatedInserted: 1 });
+    expect(await importFile(file)).toMatchObject({ ok: true, queueInserted, relatedInserted: 1, leftOut: ['Product'] });
     expect(await getRow('transactions', sale)).toMatchObject({ payment_method: 'on_account' });
     expect(await importFile(file)).toMatchObject({ ok: true, queueInserted: 0, relatedInserted: 0 });
   });

@@ -1,4 +1,4 @@
-import { expect, test } from 'vitest';
+import { expect, test, vi } from 'vitest';
 import { explainSyncReviewItem } from './explain.ts';
 import type { NeedsReviewItem } from './review-list.ts';
 
@@ -33,6 +33,14 @@ test.each([
   [{ latitude: 6.0001, longitude: 1 }, { latitude: 6, longitude: 1 }, 'This was also changed on another phone.'],
 ])('customer %j against %j', (localPayload, serverSnapshot, whatHappened) => {
   expect(explain({ localPayload, serverSnapshot })).toMatchObject({ whatHappened });
+});
+
+test('a computer is not called a phone', () => {
+  vi.stubGlobal('navigator', { userAgent: 'Mozilla/5.0 (Windows NT 10.0; Win64; x64) Chrome/140' });
+  const { whatHappened, choices } = explain({ localPayload: { phone: '1' }, serverSnapshot: { phone: '2' } });
+  expect(whatHappened).toBe('This device changed the phone number.');
+  expect(JSON.stringify(choices)).not.toContain('phone');
+  vi.unstubAllGlobals();
 });
 
 test('a refusal outranks the comparison, and an id is never a name', () => {

@@ -6,6 +6,7 @@ import {
   isCustomerRemovalPayload,
 } from '#services/customers/upload-payloads.ts';
 import { isPartOfSale, isWholeSale } from '#services/outbox/whole-changes.ts';
+import { allInDeviceWords, inDeviceWords } from '../health/device-words.ts';
 import {
   explainStoppedUpload,
   LEAVE_IT_HERE,
@@ -203,13 +204,13 @@ export function explainSyncReviewItem(item: NeedsReviewItem): SyncReviewExplanat
     !OUTRANKS_COMPARISON.test(story.whatHappened) && (customer?.isSpecific || story.kind === 'generic');
   const cloudsReason =
     ['refused', 'code_taken'].includes(story.kind) && firstText(item.lastError?.replace(/^Needs review:/i, ''));
+  const details = [sentencesOf(differences), cloudsReason && `Online said: ${cloudsReason}`].filter(Boolean).join('\n');
   return {
     kind: story.kind,
     title,
     subtitle: customer?.subtitle ?? null,
-    whatHappened: (comparisonLeads && customer?.headline) || story.whatHappened,
-    details:
-      [sentencesOf(differences), cloudsReason && `Online said: ${cloudsReason}`].filter(Boolean).join('\n') || null,
-    choices: choicesOf(item, story, title.replace(/^This /, 'this '), differences),
+    whatHappened: inDeviceWords((comparisonLeads && customer?.headline) || story.whatHappened),
+    details: inDeviceWords(details) || null,
+    choices: choicesOf(item, story, title.replace(/^This /, 'this '), differences).map(allInDeviceWords),
   };
 }

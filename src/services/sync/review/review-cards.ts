@@ -1,5 +1,6 @@
 // Review as a person goes through it: one card for each change, a sale with its goods and its debt being one.
 import { type Decider, groupByChange, isPartOfSale } from '#services/outbox/whole-changes.ts';
+import { inDeviceWords } from '../health/device-words.ts';
 import { sendReviewedAgain } from './decisions.ts';
 import { explainSyncReviewItem, SYNC_REVIEW_INTRO, type SyncReviewExplanation } from './explain.ts';
 import { listNeedsReview, type NeedsReviewItem } from './review-list.ts';
@@ -35,7 +36,7 @@ export const countSendable = (cards: ReviewCard[]): number =>
 
 /** Two phones are only to blame where there are two versions. */
 export const reviewIntro = (cards: ReviewCard[]): string =>
-  countSendable(cards) === cards.length ? NOT_SENT_INTRO : SYNC_REVIEW_INTRO;
+  countSendable(cards) === cards.length ? NOT_SENT_INTRO : inDeviceWords(SYNC_REVIEW_INTRO);
 
 export async function sendAllAgain(decider?: Decider): Promise<void> {
   const waiting = await listNeedsReview(-1, decider);
