@@ -1,5 +1,7 @@
 // `npm run bench`: how fast a large shop's till is on this machine. It reports, and never fails a build.
-// For a quick look at a smaller shop: npm run bench -- --products 2000 --sales 5000 --customers 1000 --backlog 100
+// Some steps only, in a minute:     npm run bench -- --only searching,cashSales
+// As on an old PC or a cheap phone: npm run bench -- --brake 6
+// A smaller shop:                   npm run bench -- --products 2000 --sales 5000 --customers 1000 --backlog 100
 // A browser collects its garbage late where memory is plenty. With --low-end it behaves as on a cheap laptop.
 import { availableParallelism, loadavg } from 'node:os';
 import { resolve } from 'node:path';
@@ -10,7 +12,7 @@ import { quietCycles } from './healing.ts';
 import { customerList, openingLists, productList, stockLists } from './lists.ts';
 import { memory, withPeakMemory } from './memory.ts';
 import { printFigure } from './report.ts';
-import { reports, salesHistory } from './reports.ts';
+import { becomeManager, reports, salesHistory } from './reports.ts';
 import { buildSite, setUp } from './rig.ts';
 import { slowestScreens } from './rooms.ts';
 import { cashSales, scrolling, searching, tapping } from './selling.ts';
@@ -19,9 +21,10 @@ import { firstDownload, nextMorning, signInPage } from './starting.ts';
 import { feedPage, pushing } from './syncing.ts';
 
 /** One till's day: each step goes on where the last one ended. */
-const STEPS = [
+const STEPS = {
+  slowFirstSale,
   signInPage,
-  withPeakMemory('Peak memory, download and register', 400, firstDownload),
+  firstDownload: withPeakMemory('Peak memory, download and register', 371, firstDownload),
   memory,
   nextMorning,
   searching,
@@ -30,18 +33,22 @@ const STEPS = [
   cashSales,
   quietCycles,
   feedPage,
-  memory,
+  memoryAfterWork: memory,
   pushing,
   openingLists,
   productList,
   customerList,
+  becomeManager,
   reports,
   salesHistory,
   deskSteps,
   stockLists,
   slowestScreens,
-  slowFirstSale,
-];
+};
+type Step = keyof typeof STEPS;
+
+/** Without these, those that come after them can't run. */
+const PREPARING: Step[] = ['signInPage', 'firstDownload', 'nextMorning', 'becomeManager'];
 
 const SITE = resolve('.cache/bench-pages');
 
@@ -53,6 +60,8 @@ const { values } = parseArgs({
     customers: option(10_000),
     backlog: option(1000),
     'low-end': { type: 'boolean' },
+    brake: option(1),
+    only: { type: 'string' },
   },
 });
 const size = {
@@ -62,14 +71,27 @@ const size = {
   backlog: Number(values.backlog),
 };
 
+const brake = Number(values.brake);
+const names = Object.keys(STEPS) as Step[];
+const chosen = (values.only?.split(',') ?? names) as Step[];
+const unknown = chosen.filter((name) => !names.includes(name));
+if (unknown.length > 0) throw new Error(`No such step: ${unknown}. There are ${names.join(', ')}`);
+const last = Math.max(...chosen.map((name) => names.indexOf(name)));
+
 const load = () => `load ${loadavg()[0]?.toFixed(1)} on ${availableParallelism()} cores`;
 
 await buildSite(SITE);
 const rig = await setUp(SITE, size, { lowEnd: values['low-end'] });
 const held = (['products', 'sales', 'customers'] as const).map((kind) => `${size[kind].toLocaleString('en')} ${kind}`);
-console.log(`\n${held.join(', ')}; ${load()}\n`);
+console.log(`\n${held.join(', ')}; ${load()}${brake > 1 ? `; the page ${brake} times slower` : ''}\n`);
 try {
-  for (const step of STEPS) (await step(rig)).forEach(printFigure);
+  for (const name of names.slice(0, last + 1)) {
+    const isChosen = chosen.includes(name);
+    if (!isChosen && !(PREPARING.includes(name) && last > 0)) continue;
+    await rig.brake(isChosen ? brake : 1);
+    const figures = await STEPS[name](rig);
+    if (isChosen) for (const figure of figures) printFigure(figure, brake > 1);
+  }
   console.log(`\nAt the end: ${load()}`);
 } catch (error) {
   console.log(`\nThe rest could not be measured (${load()}): ${errorMessage(error)}`);

@@ -44,7 +44,6 @@ async function timeOpening(page: Page, lists: typeof LISTS, target: number): Pro
 
 export const openingLists = ({ page }: Rig): Promise<Figure[]> => timeOpening(page, LISTS, 200);
 
-/** After the reports, which make the cashier a manager. */
 export async function stockLists({ page }: Rig): Promise<Figure[]> {
   const script = await page.evaluateHandle((url) => import(url), BACKLOG_SCRIPT);
   const { id } = DEMO_OUTLETS.adum;

@@ -49,5 +49,5 @@ export async function memory({ page }: Rig): Promise<Figure[]> {
 
   await page.waitForTimeout(2000);
   const note = `script heap ${Math.round(heap)} MB`;
-  return [{ what: "The page's memory", value: memoryOfProcess(id), unit: 'MB', target: 300, note }];
+  return [{ what: "The page's memory", value: memoryOfProcess(id), unit: 'MB', target: 212, note }];
 }

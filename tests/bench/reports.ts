@@ -49,8 +49,8 @@ async function longestHold(page: Page, began: number, who: string): Promise<Figu
   return { what: `${who} holds the database`, value: longest.ms, unit: 'ms', target: 100, note };
 }
 
-export async function reports({ page, cloud }: Rig): Promise<Figure[]> {
-  // A cashier may not open them.
+/** A cashier may open neither reports nor the stock's lists. */
+export async function becomeManager({ page, cloud }: Rig): Promise<Figure[]> {
   const membership = { id: demoMemberId('akosua', 'adum'), role: 'manager' };
   await cloud.change('store_members', 'update', membership, DEMO_OUTLETS.adum.id);
   await page.goto('/store');
@@ -60,7 +60,10 @@ export async function reports({ page, cloud }: Rig): Promise<Figure[]> {
     .first()
     .waitFor();
   await untilQuiet(page);
+  return [];
+}
 
+export async function reports({ page }: Rig): Promise<Figure[]> {
   const began = await page.evaluate(() => performance.now());
   const figures: Figure[] = [];
   for (const { name, path } of REPORTS) {

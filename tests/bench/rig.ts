@@ -24,6 +24,8 @@ export interface Rig {
   size: Size;
   /** The folder of the built pages. */
   site: string;
+  /** Has the page's scripts and drawing take `rate` times as long. Its workers go on as fast as ever. */
+  brake(rate: number): Promise<void>;
   close(): Promise<void>;
 }
 
@@ -67,11 +69,14 @@ export async function setUp(site: string, size: Size, { lowEnd = false } = {}): 
   context.setDefaultTimeout(PATIENCE_MS);
   context.on('weberror', (failure) => console.log(`The page threw: ${failure.error().message}`));
   await context.addInitScript(installProbe, LANDMARKS);
+  const page = context.pages()[0] ?? (await context.newPage());
+  const devtools = await context.newCDPSession(page);
   return {
-    page: context.pages()[0] ?? (await context.newPage()),
+    page,
     cloud,
     size,
     site,
+    brake: async (rate) => void (await devtools.send('Emulation.setCPUThrottlingRate', { rate })),
     async close() {
       await context.close();
       await cloud.close();

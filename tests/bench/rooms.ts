@@ -38,7 +38,14 @@ export async function slowestScreens({ page, cloud }: Rig): Promise<Figure[]> {
     if (!room) continue;
     const value = await timeOpening(await withId(path, cloud));
     if (value < (slowest.get(room)?.value ?? 0)) continue;
-    slowest.set(room, { what: `Slowest screen of ${room}`, value, unit: 'ms', target: 500, note: path });
+    slowest.set(room, {
+      what: `Slowest screen of ${room}`,
+      value,
+      unit: 'ms',
+      target: 300,
+      slowTarget: 1000,
+      note: path,
+    });
   }
   return [...slowest.values()];
 }

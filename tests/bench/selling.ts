@@ -1,6 +1,6 @@
 // What a cashier does all day.
 import type { Page } from 'playwright-core';
-import { finishSale, openPayment } from '#tests/steps.ts';
+import { finishSale, openPayment, payCash } from '#tests/steps.ts';
 import { type Figure, ofTries } from './report.ts';
 import type { Rig } from './rig.ts';
 import { timeOfCommit, timeOfEvent, timeReaction, untilQuiet } from './stopwatch.ts';
@@ -8,21 +8,20 @@ import { timeOfCommit, timeOfEvent, timeReaction, untilQuiet } from './stopwatch
 const GRID = '[aria-label=Products]';
 const CART = 'aside[aria-label=Cart]';
 
-/** Each finds other goods than the one before; the last brings all of them back. */
+/** Words as they are typed. Each text finds other goods than the one before it. */
 const SEARCHES = [
-  's',
-  'v',
-  'ri',
-  'sika',
-  'rice 5',
-  'e',
-  'oil 1 l',
-  'GR-0001',
-  'k',
-  'volta soap no. 1',
-  '60310000001',
-  '',
+  ['v', 'vo', 'volta s', 'volta so', 'volta soa'],
+  ['r', 'ri'],
+  ['odo', 'odo m', 'odo mal'],
+  ['t', 'to', 'tom'],
+  ['GR-0001'],
+  ['sika r', 'sika ri'],
+  ['l', 'lo'],
+  ['60310000001'],
+  ['m', 'mi', 'milk 4'],
 ];
+/** One after the other they fill the cart with 50 lines, and the last puts more into it. */
+const SHELVES = ['', 'asempa', 'gye', 'kente', 'odo', 'sika'];
 const TAPS = 10;
 const SALES = 9;
 const SCROLL = { frames: 240, pixels: 60 };
@@ -33,15 +32,25 @@ const BETWEEN_PRESSES_MS = 200;
 
 const product = (page: Page, place: number) => page.locator(`${GRID} article > button:first-child`).nth(place);
 
+const searchField = (page: Page) => page.getByRole('searchbox', { name: 'Search products' });
+
 export async function searching({ page }: Rig): Promise<Figure[]> {
-  const field = page.getByRole('searchbox', { name: 'Search products' });
-  const times = [];
-  for (const text of SEARCHES) {
+  const field = searchField(page);
+  const timeSearch = async (text: string) => {
     await page.waitForTimeout(BETWEEN_PRESSES_MS);
-    times.push(await timeReaction(page, 'input', GRID, () => field.fill(text)));
+    return timeReaction(page, 'input', GRID, () => field.fill(text));
+  };
+  const [newWords, nextLetters]: [number[], number[]] = [[], []];
+  for (const [word = '', ...longer] of SEARCHES) {
+    newWords.push(await timeSearch(word));
+    for (const text of longer) nextLetters.push(await timeSearch(text));
   }
+  await field.fill('');
   await field.blur();
-  return [ofTries('Product search, key to drawn goods', times, 50)];
+  return [
+    ofTries('Product search, next letter to goods', nextLetters, 16, 60),
+    ofTries('Product search, new word to goods', newWords, 25, 100),
+  ];
 }
 
 export async function lateFrames(page: Page, list: string, what: string): Promise<Figure> {
@@ -66,15 +75,30 @@ export async function lateFrames(page: Page, list: string, what: string): Promis
   return { what, value: (100 * late) / gaps.length, unit: '%', note };
 }
 
-export const scrolling = async ({ page }: Rig) => [await lateFrames(page, GRID, 'Late frames while scrolling')];
+export async function scrolling({ page }: Rig): Promise<Figure[]> {
+  return [{ ...(await lateFrames(page, GRID, 'Late frames while scrolling')), target: 0, slowTarget: 5 }];
+}
 
 export async function tapping({ page }: Rig): Promise<Figure[]> {
-  const times = [];
-  for (let place = 0; place < TAPS; place++) {
-    await page.waitForTimeout(BETWEEN_PRESSES_MS);
-    times.push(await timeReaction(page, 'click', CART, () => product(page, place).click()));
+  const field = searchField(page);
+  const rounds: number[][] = [];
+  for (const shelf of SHELVES) {
+    await field.fill(shelf);
+    await field.blur();
+    const times = [];
+    for (let place = 0; place < TAPS; place++) {
+      await page.waitForTimeout(BETWEEN_PRESSES_MS);
+      times.push(await timeReaction(page, 'click', CART, () => product(page, place).click()));
+    }
+    rounds.push(times);
   }
-  return [ofTries('Tap to the changed cart', times, 50)];
+  await field.fill('');
+  await field.blur();
+  await payCash(page);
+  return [
+    ofTries('Tap to the changed cart', rounds.at(0) ?? [], 16, 50),
+    ofTries('Tap to the changed cart, 50 lines in it', rounds.at(-1) ?? [], 16, 50),
+  ];
 }
 
 export async function cashSales({ page }: Rig): Promise<Figure[]> {
@@ -88,5 +112,5 @@ export async function cashSales({ page }: Rig): Promise<Figure[]> {
     times.push((await timeOfCommit(page, 'INSERT INTO transactions', pressed)) - pressed);
     await finishSale(page);
   }
-  return [ofTries('Cash sale, press to safely on disk', times, 60)];
+  return [ofTries('Cash sale, press to safely on disk', times, 16, 80)];
 }

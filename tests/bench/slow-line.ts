@@ -4,6 +4,7 @@ import { setTimeout } from 'node:timers/promises';
 import { launchBrowser } from '#tests/browser.ts';
 import { addToCart, payCash, signIn } from '#tests/steps.ts';
 import { startShop } from '#tests/till.ts';
+import type { Seed } from '../../cloud/demo/seed.ts';
 import { localAddress } from '../../scripts/pages/local-site.ts';
 import { type Figure, seconds } from './report.ts';
 import type { Rig } from './rig.ts';
@@ -34,8 +35,8 @@ async function openSlowLine(port: number) {
   return line;
 }
 
-export async function slowFirstSale({ site }: Rig): Promise<Figure[]> {
-  const { cloud } = await startShop(site);
+async function timeFirstSale(site: string, seed: Seed, shop: string, target: number): Promise<Figure> {
+  const { cloud } = await startShop(site, ':memory:', seed);
   const line = await openSlowLine(cloud.port);
   const browser = await launchBrowser();
   try {
@@ -48,11 +49,16 @@ export async function slowFirstSale({ site }: Rig): Promise<Figure[]> {
     await addToCart(page, 'Perfumed rice 1 kg');
     await payCash(page);
     const value = (performance.now() - began) / 1000;
-    const note = `the demo shop; at the register after ${seconds(signedIn)}`;
-    return [{ what: 'First visit to first sale, 256 kbit/s', value, unit: 's', target: 60, note }];
+    const note = `${shop}; at the register after ${seconds(signedIn)}`;
+    return { what: 'First visit to first sale, 256 kbit/s', value, unit: 's', target, note };
   } finally {
     await browser.close();
     line.close();
     await cloud.close();
   }
 }
+
+export const slowFirstSale = async ({ site }: Rig): Promise<Figure[]> => [
+  await timeFirstSale(site, 'demo', 'the demo shop', 30),
+  await timeFirstSale(site, 'trading', 'with two months of trade', 42),
+];

@@ -24,7 +24,7 @@ async function scriptWeight(page: Page, until: number): Promise<Figure> {
   const urls = new Set([...scripts.map(({ url }) => url), ...workers]);
   const value = sumBy(await Promise.all([...urls].map(weigh)), (kB) => kB);
   const note = `gzip, ${urls.size} files; the database worker ${needsDatabase ? 'is among them' : 'comes afterwards'}`;
-  return { what: 'Script for the sign-in', value, unit: 'kB', target: 250, note };
+  return { what: 'Script for the sign-in', value, unit: 'kB', target: 197, note };
 }
 
 export async function signInPage({ page }: Rig): Promise<Figure[]> {
@@ -63,7 +63,14 @@ export async function firstDownload({ page }: Rig): Promise<Figure[]> {
     `saving ${seconds(saved - responseEnd)}`,
   ];
   return [
-    { what: 'Store download', value: (saved - startTime) / 1000, unit: 's', target: 15, note: stages.join(', ') },
+    {
+      what: 'Store download',
+      value: (saved - startTime) / 1000,
+      unit: 's',
+      target: 6,
+      slowTarget: 20,
+      note: stages.join(', '),
+    },
     { what: 'Passcode to the register, first time', value: (opened - typed) / 1000, unit: 's' },
     goods,
   ];
@@ -79,6 +86,6 @@ export async function nextMorning({ page }: Rig): Promise<Figure[]> {
   const first = await timeOfLandmark(page, 'firstGoods');
   return [
     await goodsOnRegister(page, 'reopened'),
-    { what: 'Start to the first goods, reopened', value: first, unit: 'ms' },
+    { what: 'Start to the first goods, reopened', value: first, unit: 'ms', target: 1000, slowTarget: 2500 },
   ];
 }

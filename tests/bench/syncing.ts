@@ -73,5 +73,5 @@ export async function pushing(rig: Rig): Promise<Figure[]> {
   const pushes = (await requestsTo(page, '/sync/push')).filter(({ startTime }) => startTime > online);
   const noted = await timeOfCommit(page, '', pushes.at(-1)?.responseEnd ?? Number.NaN);
   const what = `${size.backlog.toLocaleString('en')} sales pushed`;
-  return [{ what, value: (noted - online) / 1000, unit: 's', target: 10, note: `${pushes.length} requests` }];
+  return [{ what, value: (noted - online) / 1000, unit: 's', target: 2, note: `${pushes.length} requests` }];
 }
