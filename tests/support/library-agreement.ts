@@ -3,9 +3,15 @@ import { withLocalDb } from '#db/connection.ts';
 import { listBusinessDates } from '#lib/calendar/index.ts';
 import { sumBy } from '#lib/values.ts';
 import { listCommercialSales } from '#services/reports/commercial-sales.ts';
-import { fetchMerchantReportData } from '#services/reports/library/api.ts';
+import { fetchMerchantReportData, type ReportData } from '#services/reports/library/api.ts';
 import { computeDayClose } from '#services/reports/till/day-close.ts';
-import { listCategorySales, listTopCustomers } from '#services/reports/till/sales-breakdowns.ts';
+import { buildConcessionsCsv, listConcessions } from '#services/reports/till/returns-discounts.ts';
+import {
+  bucketSalesByHour,
+  listCategorySales,
+  listHourlySalePoints,
+  listTopCustomers,
+} from '#services/reports/till/sales-breakdowns.ts';
 import { listStockOnHand } from '#services/reports/till/stock-reports.ts';
 import { loadTaxReport } from '#services/reports/till/tax-report.ts';
 import { buildCollectionsCsv } from '#services/reports/till/till-csv.ts';
@@ -14,23 +20,31 @@ import { listCollectionsDue } from '#services/sales/allocations/collections-due.
 export const sumOfColumn = (csv: string, column: number): number =>
   sumBy(csv.split('\n').slice(1), (line) => Number(JSON.parse(`[${line}]`)[column]));
 
-/** The cloud's reports of these days must say what the device's own do. */
-export async function expectLibraryToAgree(storeId: string, from: string, to: string): Promise<void> {
+/** A report of one outlet's days, as the cloud reckons it. */
+export async function readLibrary(id: string, storeId: string, from: string, to: string): Promise<ReportData> {
   const store = await withLocalDb((db) =>
     db.first<{ merchant_id: string }>('SELECT merchant_id FROM stores WHERE id = ?', [storeId]),
   );
-  const report = (id: string) => fetchMerchantReportData(store!.merchant_id, id, { store_id: storeId, from, to });
+  return fetchMerchantReportData(store!.merchant_id, id, { store_id: storeId, from, to });
+}
+
+/** The cloud's reports of these days must say what the device's own do. */
+export async function expectLibraryToAgree(storeId: string, from: string, to: string): Promise<void> {
+  const report = (id: string) => readLibrary(id, storeId, from, to);
   const amounts = async (id: string) => (await report(id)).rows.map((row) => row.net_merchandise_cents);
   const net = (rows: { netCents: number }[]) => rows.map((row) => row.netCents);
-  const close = computeDayClose(await listCommercialSales(storeId, from, to), null, listBusinessDates(from, to));
+  const sales = await listCommercialSales(storeId, from, to);
+  const close = computeDayClose(sales, null, listBusinessDates(from, to));
 
-  expect((await report('daily_summary')).kpis).toEqual({
+  const ofTheClose = {
     net_merchandise_cents: close.netCents,
     visit_count: close.txCount,
     basket_cents: close.basketCents,
     returns_cents: close.returnCents,
     discounts_cents: close.discountCents,
-  });
+  };
+  expect((await report('daily_summary')).kpis).toEqual(ofTheClose);
+  expect((await report('outlet_compare')).rows).toMatchObject([ofTheClose]);
   expect((await report('pivot_builder')).totals.net_merchandise_cents).toBe(close.netCents);
   expect(await amounts('payment_mix')).toEqual(close.tender.map(({ cents }) => cents));
   expect(await amounts('sales_by_cashier')).toEqual(net(close.cashiers));
@@ -45,6 +59,41 @@ export async function expectLibraryToAgree(storeId: string, from: string, to: st
   expect((await report('debtors')).totals.outstanding_cents).toBe(
     sumOfColumn(buildCollectionsCsv(await listCollectionsDue(storeId)), 1),
   );
+  const hours = bucketSalesByHour(await listHourlySalePoints(storeId, from, to), close.timezone);
+  expect((await report('sales_by_hour')).rows.map((row) => [row.net_merchandise_cents, row.visit_count])).toEqual(
+    hours.filter(({ tickets }) => tickets > 0).map(({ netCents, tickets }) => [netCents, tickets]),
+  );
+  expect((await report('channel_mix')).totals).toEqual({ net_merchandise_cents: sold, visit_count: close.txCount });
+  const concessions = listConcessions(sales, close);
+  const givenAway = (kind: string) => sumBy(concessions, (row) => (row.kind === kind ? row.cents : 0));
+  expect((await report('returns_discounts')).totals).toEqual({
+    returns_cents: givenAway('Return'),
+    discounts_cents: givenAway('Discount'),
+  });
+  expect(sumOfColumn(buildConcessionsCsv(concessions, false), 6)).toBe(close.returnCents + close.discountCents);
+
+  const [customers, debtors] = [await report('top_customers'), await report('debtors')];
+  const buyers = (await report('institution_book')).rows;
+  expect(buyers.length).toBeGreaterThan(0);
+  for (const { customer_id, ...buyer } of buyers) {
+    const own = ({ rows }: ReportData) => rows.find((row) => row.customer_id === customer_id);
+    const { net_merchandise_cents = 0, visit_count = 0 } = own(customers) ?? {};
+    const { outstanding_cents = 0 } = own(debtors) ?? {};
+    expect(buyer).toMatchObject({ net_merchandise_cents, visit_count, outstanding_cents });
+  }
+  const costs = (await report('cogs_estimated')).rows;
+  expect(sumBy(costs, (row) => Number(row.quantity))).toBeCloseTo(Number((await report('pivot_builder')).totals.units));
+
+  const { rankings, ...glance } = (await report('command_dashboard')).kpis;
+  expect(glance).toEqual({ ...ofTheClose, outstanding: debtors.totals.outstanding_cents });
+  expect(rankings).toMatchObject({
+    outlets: (await report('outlet_compare')).rows,
+    products: (await report('product_sales')).rows.slice(0, 5),
+    categories: (await report('category_sales')).rows,
+    tenders: (await report('payment_mix')).rows,
+    channels: (await report('channel_mix')).rows,
+  });
+
   expect((await report('stock_on_hand')).totals.estimated_cost_value_cents).toBe(
     sumBy(await listStockOnHand(storeId), (row) => row.costValueCents),
   );

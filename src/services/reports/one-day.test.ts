@@ -1,4 +1,5 @@
 import { expect, test, vi } from 'vitest';
+import { getRow } from '#db/rows.ts';
 import { addCalendarDay, businessDateInTimezone, listBusinessDates } from '#lib/calendar/index.ts';
 import { nowMs } from '#lib/time.ts';
 import { type JsonRecord, sumBy } from '#lib/values.ts';
@@ -13,7 +14,7 @@ import { paymentService } from '#services/sales/payments/payment-service.ts';
 import { returnItems } from '#services/sales/returns/return-items.ts';
 import { loadReturnableSale } from '#services/sales/returns/returned-so-far.ts';
 import { DEMO_PEOPLE, demoProductId } from '#tests/cloud.ts';
-import { expectLibraryToAgree, sumOfColumn } from '#tests/library-agreement.ts';
+import { expectLibraryToAgree, readLibrary, sumOfColumn } from '#tests/library-agreement.ts';
 import { loosePayment } from '#tests/loose-payment.ts';
 import { useSyncedDevice } from '#tests/synced-device.ts';
 import { wireAllocations } from '../../start/allocations.ts';
@@ -163,10 +164,13 @@ async function expectTheDaysFigures(): Promise<void> {
 }
 
 test('a day reckoned by hand reads the same offline, after a sync, in the library and on a second till', async () => {
-  const withoutDebt = 'SELECT id FROM customers WHERE NOT is_default AND credit_balance_cents = 0';
+  const withoutDebt = "SELECT id FROM customers WHERE party_type = 'business' AND credit_balance_cents = 0";
   customerId = (await db.first<{ id: string }>(withoutDebt))!.id;
   wireAllocations();
   morning = await readSums();
+  const costOfGoods = async () =>
+    Number((await readLibrary('cogs_estimated', storeId, today, tomorrow)).totals.estimated_cogs_cents ?? 0);
+  const morningCost = await costOfGoods();
   const yesterday = addCalendarDay(today, -1);
   const soldYesterday = `SELECT id, total_cents FROM transactions t WHERE store_id = ? AND payment_method = 'cash'
     AND payment_status = 'completed' AND total_cents > 0 AND visit_id IS NULL AND date(created_at) = ?
@@ -223,6 +227,12 @@ test('a day reckoned by hand reads the same offline, after a sync, in the librar
   await sync();
   await expectTheDaysFigures();
   expect(await countPendingSync(storeId)).toBe(0);
+  const { cost_cents } = (await getRow('products', demoProductId('NP-101')))!;
+  expect((await costOfGoods()) - morningCost).toBe((37 - 2 - 1) * cost_cents!);
+  const { rows: buyers } = await readLibrary('institution_book', storeId, today, tomorrow);
+  expect(buyers.find((row) => row.customer_id === customerId)).toMatchObject({
+    ...{ net_merchandise_cents: 73_000, visit_count: 10, outstanding_cents: 5000 + 2000 + 2000 },
+  });
   // The demo outlet's own sales too, and yesterday's return.
   await expectLibraryToAgree(storeId, addCalendarDay(today, -1), tomorrow);
   await newDevice();
