@@ -238,7 +238,7 @@ export const FIELD_REPORTS: Record<string, ReportReader> = {
         ...row,
         product: firstText(line.name, line.product_id),
         quantity: firstNumber(line.qty) ?? 0,
-        uom: firstText(line.uom_name) ?? 'Unit',
+        unit: firstText(line.uom_name),
       })),
     ),
   }),

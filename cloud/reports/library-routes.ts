@@ -4,7 +4,6 @@ import { formatBusinessDate, resolveStoreTimezone } from '#lib/calendar/index.ts
 import { buildCsv, type CsvValue, spreadsheetText } from '#lib/csv.ts';
 import { newSyncUuid } from '#lib/ids.ts';
 import { formatCurrency } from '#lib/money.ts';
-import { roundQuantity } from '#lib/quantity.ts';
 import { MINUTE_MS } from '#lib/time.ts';
 import type { Right } from '#lib/trade/rights.ts';
 import { firstNumber, type JsonRecord, sumBy } from '#lib/values.ts';
@@ -36,14 +35,14 @@ function open(call: Call, ...rights: Right[]) {
 
 const fieldsOf = (rows: JsonRecord[]) => [...new Set(rows.flatMap(Object.keys))];
 
-const addsUp = (field: string) =>
-  /(_cents|quantity|_count)$/.test(field) && !/^(unit|avg|average|basket|moq)_/.test(field);
+/** Pieces and kilos make no sum. */
+const addsUp = (field: string) => /_(cents|count)$/.test(field) && !/^(unit|avg|average|basket|moq)_/.test(field);
 
 const sumsOf = (rows: JsonRecord[]) =>
   Object.fromEntries(
     fieldsOf(rows)
       .filter(addsUp)
-      .map((field) => [field, roundQuantity(sumBy(rows, (row) => firstNumber(row[field]) ?? 0))]),
+      .map((field) => [field, sumBy(rows, (row) => firstNumber(row[field]) ?? 0)]),
   );
 
 function periodOf({ outlets: [days] }: ReportScope): string {

@@ -93,7 +93,8 @@ test('the two books of the demo business agree, and a product turned off marks i
 
 test('damaged goods are lost once, when they are written off', async () => {
   const { till, read } = await library();
-  const lost = async () => (await read('shrinkage', `${ALWAYS}&store_id=${till.storeId}`)).totals.quantity ?? 0;
+  const lost = async () =>
+    sumBy<any>((await read('shrinkage', `${ALWAYS}&store_id=${till.storeId}`)).rows, (row) => row.quantity);
   const product_id = demoProductId('NP-103');
   const move = (place: string, quantity_change: number, adjustment_type: string, reason: string) =>
     moveDemoStock(cloud.cloud, place, { product_id, quantity_change, adjustment_type, reason });

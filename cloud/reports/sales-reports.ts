@@ -3,7 +3,7 @@ import { roundQuantity } from '#lib/quantity.ts';
 import { parseTimeMs } from '#lib/time.ts';
 import { wallClock } from '#lib/time-zone.ts';
 import { leftBehindSql } from '#lib/trade/short-supply.ts';
-import { soldText } from '#lib/trade/sold-units.ts';
+import { unitsText } from '#lib/trade/unit-counts.ts';
 import { asRecord, asRecords, firstNumber, firstText, type JsonRecord, sumBy } from '#lib/values.ts';
 import { outstandingOf } from './money-reports.ts';
 import {
@@ -53,7 +53,7 @@ const linesBy = (lines: Line[], keyOf: (line: Line) => unknown, name: (first: Li
     groupsOf(lines, keyOf).map((own) => ({
       ...name(own[0]),
       quantity: roundQuantity(sumBy(own, (line) => line.quantity)),
-      sold: soldText(own),
+      sold: unitsText(own),
       visit_count: new Set(own.map((line) => line.ticket)).size,
       net_merchandise_cents: centsOf(own),
     })),
@@ -117,7 +117,7 @@ function ofLines(scope: ReportScope, rowsOf: (lines: Line[]) => JsonRecord[]): R
   const sales = salesOf(scope);
   return {
     rows: rowsOf(linesOf(scope, sales)),
-    totals: { visit_count: sales.length, quantity: undefined },
+    totals: { visit_count: sales.length },
     basis: OF_LINES,
   };
 }
@@ -250,7 +250,7 @@ export const SALES_REPORTS: Record<string, ReportReader> = {
         product_id,
         product,
         quantity,
-        sold: soldText([{ quantity, unit: base_unit ?? '' }]),
+        unit: base_unit,
         cost_available,
         unit_cost_cents,
         estimated_cogs_cents,
@@ -260,7 +260,7 @@ export const SALES_REPORTS: Record<string, ReportReader> = {
     const covered = centsOf(lines.filter((line) => line.unit_cost_cents !== null));
     return {
       rows: rows.sort((a, b) => b.estimated_cogs_cents - a.estimated_cogs_cents),
-      totals: { cost_coverage_pct: percent(covered, centsOf(lines)), quantity: undefined },
+      totals: { cost_coverage_pct: percent(covered, centsOf(lines)) },
       basis: "Base units sold less returned, at today's cost",
     };
   },

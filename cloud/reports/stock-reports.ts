@@ -2,6 +2,7 @@
 import { roundQuantity } from '#lib/quantity.ts';
 import { CHANGE_TYPE_SQL, ONE_CHANGE_SQL } from '#lib/trade/stock-count.ts';
 import { classifyStockStatus, LOW_STOCK_THRESHOLD_SQL } from '#lib/trade/stock-status.ts';
+import { BASE_UNIT_SQL } from '#lib/trade/unit-counts.ts';
 import { clamp, sumBy } from '#lib/values.ts';
 import { dayCount, groupsOf, type ReportReader, type ReportScope, readOutlets } from './scope.ts';
 import { CATEGORY_SQL, labelOf, linesOf, salesAmong, ticketsOf } from './tickets.ts';
@@ -13,6 +14,8 @@ interface Holding {
   product: string;
   category: string;
   quantity: number;
+  /** That of `quantity` and `threshold`. */
+  unit: string | null;
   threshold: number;
   unit_cost_cents: number | null;
   unit_price_cents: number;
@@ -22,7 +25,7 @@ interface Holding {
 export const holdingsOf = (scope: ReportScope) =>
   readOutlets<Holding>(
     scope,
-    `SELECT p.id AS product_id, p.name AS product, p.sku, ${CATEGORY_SQL} AS category, coalesce(i.quantity, 0) AS quantity,
+    `SELECT p.id AS product_id, p.name AS product, p.sku, ${CATEGORY_SQL} AS category, coalesce(i.quantity, 0) AS quantity, ${BASE_UNIT_SQL} AS unit,
        ${LOW_STOCK_THRESHOLD_SQL} AS threshold, p.cost_cents AS unit_cost_cents,
        coalesce(listing.price_cents, p.price_cents) AS unit_price_cents
      FROM store_products listing JOIN products p ON p.id = listing.product_id
@@ -50,7 +53,7 @@ function depotHoldingsOf({ cloud, outlets: [days] }: ReportScope) {
   return cloud.db
     .all<DepotHolding>(
       `SELECT l.id AS depot_id, l.name AS store_name, p.id AS product_id, p.name AS product, p.sku, ${CATEGORY_SQL} AS category,
-         total(b.quantity_base) AS quantity, p.cost_cents AS unit_cost_cents, p.price_cents AS unit_price_cents
+         total(b.quantity_base) AS quantity, ${BASE_UNIT_SQL} AS unit, p.cost_cents AS unit_cost_cents, p.price_cents AS unit_price_cents
        FROM inventory_locations l JOIN inventory_balances b ON b.location_id = l.id JOIN products p ON p.id = b.product_id
        WHERE l.merchant_id = @merchant AND l.location_type = 'warehouse' AND l.deleted_at IS NULL AND p.deleted_at IS NULL
        GROUP BY l.id, p.id HAVING quantity > 0 ORDER BY p.name`,
@@ -120,7 +123,7 @@ const movementsOf = (scope: ReportScope, condition = 'TRUE', having = 'TRUE') =>
       scope,
       `SELECT min(m.id) AS movement_id, m.created_at AS at, coalesce(p.name, 'Product') AS product,
          ${CHANGE_TYPE_SQL} AS adjustment_type,
-         l.name AS location, m.reason, sum(m.quantity_change) AS quantity,
+         l.name AS location, m.reason, sum(m.quantity_change) AS quantity, ${BASE_UNIT_SQL} AS unit,
          round(sum(m.quantity_change) * coalesce(p.cost_cents, 0)) AS estimated_cost_value_cents
        FROM inventory_adjustments m LEFT JOIN products p ON p.id = m.product_id
        LEFT JOIN inventory_locations l ON l.id = m.location_id

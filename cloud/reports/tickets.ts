@@ -3,7 +3,7 @@ import { NEVER_COUNTED } from '#lib/trade/called-off.ts';
 import { METHOD_NAMES } from '#lib/trade/payment-methods.ts';
 import { chosenLabelSql, shelfLabelSql } from '#lib/trade/shelf-labels.ts';
 import { leftBehindSql, soldCentsSql, soldQuantitySql } from '#lib/trade/short-supply.ts';
-import { UNIT_SQL } from '#lib/trade/sold-units.ts';
+import { BASE_UNIT_SQL, UNIT_SQL } from '#lib/trade/unit-counts.ts';
 import { sumBy } from '#lib/values.ts';
 import { average, personSql, type ReportScope, readOutlets } from './scope.ts';
 
@@ -79,7 +79,7 @@ const BASE_QUANTITY = 'coalesce(line.base_quantity, line.quantity)';
 const lineSql = (quantity: string, baseQuantity: string, cents: string, lines: string) => `
   SELECT ticket.id AS ticket_id, line.product_id, coalesce(p.name, line.product_name, 'Product') AS product, p.sku,
     ${CATEGORY_SQL} AS category, ${quantity} AS quantity, ${cents} AS cents, ${baseQuantity} AS base_quantity,
-    ${UNIT_SQL} AS unit, (SELECT abbreviation FROM global_units WHERE id = p.base_uom_id) AS base_unit,
+    ${UNIT_SQL} AS unit, ${BASE_UNIT_SQL} AS base_unit,
     p.cost_cents AS unit_cost_cents
   FROM ticket ${lines} LEFT JOIN products p ON p.id = line.product_id WHERE line.deleted_at IS NULL`;
 

@@ -3,6 +3,7 @@ import { listOf, SQL_LIST } from '#db/json-sql.ts';
 import type { Row } from '#db/schema/index.ts';
 import type { LocalDb } from '#db/types.ts';
 import { shelfLabelSql } from '#lib/trade/shelf-labels.ts';
+import { BASE_UNIT_SQL } from '#lib/trade/unit-counts.ts';
 import { CANONICAL_FLOOR_STOCK_EXPR, floorStockJoinsSql } from '../inventory/floor-stock.ts';
 import { isCatalogListingMode, LEGACY_SELLABLE_SQL, SELLABLE_LISTING_SQL } from './listing-mode.ts';
 import { localBaseUnitPriceSql } from './unit-price.ts';
@@ -56,6 +57,11 @@ export interface ProductListRow extends Pick<Row<'products'>, (typeof OWN_COLUMN
   marketplace_enabled: number | null;
 }
 
+export interface SellableColumns extends ProductListRow {
+  /** What its stock is counted in. */
+  base_unit: string | null;
+}
+
 const LISTED = {
   from: 'store_products sp JOIN products p ON p.id = sp.product_id',
   where: SELLABLE_LISTING_SQL,
@@ -79,7 +85,7 @@ export const listLocalSellableProducts = (
 ): Promise<ProductListRow[]> => listSellableColumns(storeId, ALL_COLUMNS, productIds, db);
 
 /** A large catalog takes three times as long with all columns. The price and the stock cost the most. */
-export function listSellableColumns<Column extends keyof ProductListRow>(
+export function listSellableColumns<Column extends keyof SellableColumns>(
   storeId: string,
   columns: readonly Column[],
   productIds?: readonly string[],
@@ -94,8 +100,9 @@ export function listSellableColumns<Column extends keyof ProductListRow>(
       price_cents: localBaseUnitPriceSql({ storeIdExpr: source.storeId }),
       stock_quantity: CANONICAL_FLOOR_STOCK_EXPR,
       marketplace_enabled: source.marketplace,
+      base_unit: BASE_UNIT_SQL,
     };
-    return db.all<Pick<ProductListRow, Column>>(
+    return db.all<Pick<SellableColumns, Column>>(
       `SELECT ${columns.map((column) => `${atOutlet[column] ?? `p.${column}`} AS ${column}`).join(', ')}
        FROM ${source.from}
        LEFT JOIN product_categories pc ON pc.id = ${source.shelfLabel}

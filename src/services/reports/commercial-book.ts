@@ -4,7 +4,7 @@ import type { LocalDb } from '#db/types.ts';
 import { roundQuantity } from '#lib/quantity.ts';
 import { NEVER_COUNTED } from '#lib/trade/called-off.ts';
 import { leftBehindSql, soldCentsSql, soldQuantitySql } from '#lib/trade/short-supply.ts';
-import { soldText, UNIT_SQL } from '#lib/trade/sold-units.ts';
+import { UNIT_SQL, unitsText } from '#lib/trade/unit-counts.ts';
 import { errorMessage, firstNumber, sumBy } from '#lib/values.ts';
 import { CLEARED_DEBT_CENTS } from '#services/sales/transactions/returns-sql.ts';
 
@@ -106,7 +106,7 @@ const topProductsOf = (sold: readonly SoldOfUnit[]): CommercialBook['topProducts
       name: own[0]?.name ?? '',
       total_qty: roundQuantity(sumBy(own, ({ quantity }) => quantity)),
       total_rev: sumBy(own, ({ cents }) => cents),
-      sold: soldText(own),
+      sold: unitsText(own),
     }))
     .filter(({ total_qty }) => total_qty > 0)
     .sort((a, b) => b.total_qty - a.total_qty);

@@ -7,8 +7,8 @@ import { nowMs, toIso } from '#lib/time.ts';
 import { withOrderNumber } from '#lib/trade/order-reference.ts';
 import { chosenLabelSql, shelfLabelSql } from '#lib/trade/shelf-labels.ts';
 import { leftBehindSql, soldCentsSql, soldQuantitySql } from '#lib/trade/short-supply.ts';
-import { soldText, UNIT_SQL } from '#lib/trade/sold-units.ts';
 import { CHANGE_TYPE_SQL, ONE_CHANGE_SQL } from '#lib/trade/stock-count.ts';
+import { UNIT_SQL, unitsText } from '#lib/trade/unit-counts.ts';
 import { sumBy } from '#lib/values.ts';
 import { loadStoreTimezone } from './store-timezone.ts';
 import { LEGACY_TICKET_COUNTS, SALE_COUNTS } from './till/sales-breakdowns.ts';
@@ -144,7 +144,7 @@ const performanceSql = (columns: string, groupBy: string) => `
 const readPerformance = async <Row extends Performance>(select: string, query: AnalyticsQuery): Promise<Row[]> =>
   (await readSold<Row & { units: string }>(select, query)).map(({ units, ...row }) => ({
     ...(row as unknown as Row),
-    sold: soldText(JSON.parse(units)),
+    sold: unitsText(JSON.parse(units)),
   }));
 
 export const getProductPerformance = (query: AnalyticsQuery) =>

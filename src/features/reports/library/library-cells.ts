@@ -1,7 +1,8 @@
 // How a field of a library report's row reads in its cell.
 import { formatBusinessMinute } from '#lib/calendar/index.ts';
 import { formatDwellSeconds } from '#lib/trade/field/visit-map.ts';
-import { firstNumber, type JsonRecord } from '#lib/values.ts';
+import { countText } from '#lib/trade/unit-counts.ts';
+import { firstNumber, firstText, type JsonRecord } from '#lib/values.ts';
 
 const ROW_KEY_FIELDS =
   `movement_id customer_id sale_id batch_id line_id transfer_id consignment_id cashier_id agent_id reason
@@ -28,6 +29,9 @@ export const isMoneyField = (field: string): boolean => /_cents$|^unaged$|^baske
 
 const isPercentField = (field: string) => /_pct$|^strike_rate$/.test(field);
 
+/** In the row's `unit`. */
+export const isCountOfGoods = (field: string): boolean => /quantity$|^threshold$|^in_depot$/.test(field);
+
 export const isFigureField = (field: string, rows: readonly JsonRecord[]): boolean =>
   isMoneyField(field) || isPercentField(field) || rows.some((row) => typeof row[field] === 'number');
 
@@ -47,6 +51,8 @@ export function cellText(field: string, row: JsonRecord, money: (cents: number) 
   if (cents !== null) return money(cents);
   if (field === 'unit_cost_cents' || field === 'cost_available') return isCostKnown(row) ? 'Yes' : 'Missing';
   if (field === 'quantity' && row.sold) return String(row.sold);
+  const quantity = isCountOfGoods(field) && firstNumber(row[field]);
+  if (typeof quantity === 'number') return countText({ quantity, unit: firstText(row.unit) ?? '' });
   if (isPercentField(field)) return row[field] == null ? 'n/a' : `${numberOf(row[field])}%`;
   if (field === 'avg_dwell_seconds') return formatDwellSeconds(firstNumber(row[field]));
   return field === 'aging_method' ? firstSet(row, 'aging_method_label aging_method') : textOf(row[field]);

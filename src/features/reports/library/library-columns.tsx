@@ -1,13 +1,14 @@
 import type { JsonRecord } from '#lib/values.ts';
 import { type Column, Money, Text } from '#ui/index.ts';
-import { cellCents, cellText, isFigureField, isMoneyField, numberOf } from './library-cells.ts';
+import { cellCents, cellText, isCountOfGoods, isFigureField, isMoneyField, numberOf } from './library-cells.ts';
 import { hasFigure, labelOf, libraryLayout } from './library-layout.ts';
 import type { LibraryReportState } from './use-library-report.ts';
 
-const WIDTHS: Record<string, number> = { store_name: 200, sku: 90, hour: 80, in_depot: 120, amount_cents: 140 };
+const WIDTHS: Record<string, number> = { store_name: 200, sku: 90, hour: 80, amount_cents: 140 };
 
 function widthOf(field: string, isFigure: boolean, rows: readonly JsonRecord[]): number {
   if (field === 'quantity' && rows.some((row) => row.sold)) return 170;
+  if (isCountOfGoods(field)) return 120;
   if (isFigure) return WIDTHS[field] ?? (isMoneyField(field) ? 120 : 90);
   return WIDTHS[field] ?? (/name|product|category|source|destination/.test(field) ? 180 : 125);
 }

@@ -44,7 +44,6 @@ const LABELS: Record<string, string> = {
   avg_dwell_seconds: 'Average stay',
   van_sale_cents: 'Van sales',
   visits_pct: 'Visits %',
-  uom: 'Unit',
 };
 
 export function labelOf(field: string, reportId: string): string {

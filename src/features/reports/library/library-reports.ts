@@ -77,14 +77,14 @@ export const CC_ARTIFACT_META: Record<string, AboutReport> = {
     description: 'What sold, by quantity and value',
     icon: 'pricetags-outline',
     columns: 'product sku quantity net_merchandise_cents share_pct',
-    figures: 'net_merchandise_cents quantity visit_count',
+    figures: 'net_merchandise_cents visit_count',
   },
   category_sales: {
     title: 'Sales by category',
     description: 'Which shelves bring in the most',
     icon: 'grid-outline',
     columns: 'category quantity net_merchandise_cents share_pct',
-    figures: 'net_merchandise_cents quantity visit_count',
+    figures: 'net_merchandise_cents visit_count',
     chart: salesBars(),
   },
   sales_by_hour: {
@@ -180,14 +180,14 @@ export const CC_ARTIFACT_META: Record<string, AboutReport> = {
     description: 'Money that sits on the shelf',
     icon: 'archive-outline',
     columns: 'product store_name quantity sold_quantity estimated_cost_value_cents',
-    figures: 'estimated_cost_value_cents quantity',
+    figures: 'estimated_cost_value_cents',
   },
   shrinkage: {
     title: 'Shrinkage',
     description: 'Damage, loss and short counts',
     icon: 'trending-down-outline',
     columns: 'product date store_name adjustment_type reason quantity estimated_cost_value_cents',
-    figures: 'estimated_cost_value_cents quantity',
+    figures: 'estimated_cost_value_cents',
   },
   transfers: {
     title: 'Transfers',
@@ -325,7 +325,7 @@ export const CC_ARTIFACT_META: Record<string, AboutReport> = {
     title: 'Field stock counts',
     description: 'What reps counted on customers’ shelves',
     icon: 'clipboard-outline',
-    columns: 'customer_name agent_name date product quantity uom',
+    columns: 'customer_name agent_name date product quantity',
     figures: 'quantity',
   },
   field_visit_collections: {

@@ -1,8 +1,10 @@
 // What the till reports' figures, tables and bar charts have in common.
 
 import { router } from '#features/shell/navigation.tsx';
+import { countText } from '#lib/trade/unit-counts.ts';
 import { sumBy } from '#lib/values.ts';
 import { sharePercent } from '#services/reports/till/breakdown-csv.ts';
+import type { StockOnHand } from '#services/reports/till/stock-reports.ts';
 import { useAuthStore } from '#stores/auth-store.ts';
 import { type Column, Money } from '#ui/index.ts';
 import type { KpiItem } from '../frame/kpi-row.tsx';
@@ -47,6 +49,18 @@ export function countColumn<Row>(
   const total = summed && formatCount(sumBy(summed, countOf));
   return { key, label, width, align: 'right', render: (row) => formatCount(countOf(row)), total };
 }
+
+/** "12 btl" */
+export const onHandText = ({ onHand, unit }: Pick<StockOnHand, 'onHand' | 'unit'>): string =>
+  countText({ quantity: onHand, unit });
+
+export const onHandColumn = <Row extends Pick<StockOnHand, 'onHand' | 'unit'>>(): Column<Row> => ({
+  key: 'onHand',
+  label: 'On hand',
+  width: 110,
+  align: 'right',
+  render: onHandText,
+});
 
 export const shareColumn = <Row extends { netCents: number }>(totalCents: number): Column<Row> => ({
   key: 'share',

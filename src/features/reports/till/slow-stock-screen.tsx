@@ -7,11 +7,12 @@ import { ListRow, StatusBadge } from '#ui/index.ts';
 import { ReportFrame } from '../frame/report-frame.tsx';
 import { useTillReport } from '../use-till-report.ts';
 import {
-  countColumn,
   formatCount,
   kpi,
   moneyColumn,
   OutletMoney,
+  onHandColumn,
+  onHandText,
   openProduct,
   rankingBars,
   STOCK_TABLES,
@@ -80,7 +81,7 @@ export function SlowStockScreen() {
       columns={[
         { key: 'name', label: 'Product', width: 220 },
         { key: 'category', label: 'Category', width: 150 },
-        countColumn('onHand', 'On hand', 100, (row) => row.onHand),
+        onHandColumn(),
         { key: 'age', label: 'Last sale', width: 130, render: agePill },
         {
           ...moneyColumn('value', 'Dead value', 130, deadValueOf),
@@ -94,7 +95,7 @@ export function SlowStockScreen() {
           title={row.name}
           subtitle={
             <>
-              {agePill(row)} {formatCount(row.onHand)} on hand{row.costCents === null && ' · no cost set'}
+              {agePill(row)} {onHandText(row)} on hand{row.costCents === null && ' · no cost set'}
             </>
           }
           value={row.costCents === null ? '—' : money(row.deadValueCents)}

@@ -1,5 +1,7 @@
 import { useState } from 'react';
+import { counted } from '#lib/quantity.ts';
 import { nowIso } from '#lib/time.ts';
+import { countText } from '#lib/trade/unit-counts.ts';
 import { sumBy } from '#lib/values.ts';
 import {
   buildLowStockCsv,
@@ -19,11 +21,21 @@ import { buildPieCells } from '#ui/charts/index.ts';
 import { ListRow, StatusBadge } from '#ui/index.ts';
 import { ReportFrame } from '../frame/report-frame.tsx';
 import { useTillReport } from '../use-till-report.ts';
-import { countColumn, formatCount, kpi, moneyColumn, openProduct, STOCK_TABLES } from './report-parts.tsx';
+import {
+  countColumn,
+  formatCount,
+  kpi,
+  moneyColumn,
+  onHandColumn,
+  onHandText,
+  openProduct,
+  STOCK_TABLES,
+} from './report-parts.tsx';
 
 const STOCK_ON_HAND_SEARCH_PLACEHOLDER = 'Search product, SKU, or category';
 
 const atCost = (row: { costValueCents: number }): number => row.costValueCents;
+const thresholdText = ({ threshold, unit }: StockOnHand) => countText({ quantity: threshold, unit });
 const toneOf = ({ onHand }: StockOnHand) => (onHand > 0 ? 'warning' : 'danger');
 const csvName = (stem: string): string => `${stem}_${nowIso().slice(0, 10)}.csv`;
 
@@ -56,7 +68,6 @@ function OnHandReport() {
       kpis={[
         kpi('Value at cost', money(total), 'cash-outline'),
         kpi('Products', formatCount(stock.length), 'cube-outline'),
-        kpi('Units', formatCount(sumBy(stock, (row) => row.onHand)), 'layers-outline'),
         kpi('Running low', formatCount(stock.filter((row) => row.isLow).length), 'trending-down-outline'),
       ]}
       chartTitle="Value by category"
@@ -72,7 +83,7 @@ function OnHandReport() {
       columns={[
         { key: 'category', label: 'Category', width: 170 },
         countColumn('items', 'Products', 90, (row) => row.items, rows),
-        countColumn('units', 'Units', 90, (row) => row.units, rows),
+        { key: 'units', label: 'On hand', width: 180, align: 'right', render: (row) => row.held },
         countColumn('low', 'Low', 70, (row) => row.lowItems, rows),
         moneyColumn('cost', 'At cost', 130, atCost, rows),
         { key: 'share', label: 'Share', width: 80, align: 'right', render: shareOf },
@@ -81,7 +92,7 @@ function OnHandReport() {
       renderMobileRow={(row) => (
         <ListRow
           title={row.category}
-          subtitle={`Products ${row.items} · Units ${formatCount(row.units)} · Low ${row.lowItems}`}
+          subtitle={`${row.held} · ${counted(row.items, 'product')} · ${row.lowItems} low`}
           value={money(atCost(row))}
           note={shareOf(row)}
         />
@@ -117,8 +128,8 @@ function LowReport() {
         { key: 'name', label: 'Product', width: 220 },
         { key: 'sku', label: 'SKU', width: 100 },
         { key: 'category', label: 'Category', width: 150 },
-        { key: 'onHand', label: 'On hand', width: 90, align: 'right' },
-        { key: 'threshold', label: 'Reorder at', width: 100, align: 'right' },
+        onHandColumn(),
+        { key: 'threshold', label: 'Reorder at', width: 110, align: 'right', render: thresholdText },
         {
           key: 'status',
           label: 'Status',
@@ -132,8 +143,8 @@ function LowReport() {
       renderMobileRow={(row) => (
         <ListRow
           title={row.name}
-          subtitle={`Reorder at ${row.threshold} · ${row.category}`}
-          value={String(row.onHand)}
+          subtitle={`Reorder at ${thresholdText(row)} · ${row.category}`}
+          value={onHandText(row)}
           note={lowStockStatusLabel(row)}
           noteTone={toneOf(row)}
           onPress={() => openProduct(row)}

@@ -10,7 +10,16 @@ import { buildPieCells } from '#ui/charts/index.ts';
 import { ListRow } from '#ui/index.ts';
 import { ReportFrame } from '../frame/report-frame.tsx';
 import { useTillReport } from '../use-till-report.ts';
-import { formatCount, kpi, moneyColumn, OutletMoney, openProduct, STOCK_TABLES } from './report-parts.tsx';
+import {
+  formatCount,
+  kpi,
+  moneyColumn,
+  OutletMoney,
+  onHandColumn,
+  onHandText,
+  openProduct,
+  STOCK_TABLES,
+} from './report-parts.tsx';
 
 const atCost = (row: StockValuation): number => row.costValueCents;
 const atRetail = (row: StockValuation): number => row.retailValueCents;
@@ -56,13 +65,7 @@ export function StockValuationScreen() {
       rows={rows}
       columns={[
         { key: 'name', label: 'Product', width: 220 },
-        {
-          key: 'onHand',
-          label: 'On hand',
-          width: 90,
-          align: 'right',
-          render: (row) => row.onHand.toLocaleString('en'),
-        },
+        onHandColumn(),
         {
           ...moneyColumn('cost', 'At cost', 130, atCost),
           render: (row) => (row.costCents === null ? '—' : <OutletMoney cents={atCost(row)} />),
@@ -74,7 +77,7 @@ export function StockValuationScreen() {
       renderMobileRow={(row) => (
         <ListRow
           title={row.name}
-          subtitle={`${row.onHand} on hand · ${row.category}`}
+          subtitle={`${onHandText(row)} on hand · ${row.category}`}
           value={row.costCents === null ? '—' : money(atCost(row))}
           onPress={() => openProduct(row)}
         />

@@ -1,5 +1,5 @@
 import { roundQuantity } from '#lib/quantity.ts';
-import { soldText } from '#lib/trade/sold-units.ts';
+import { unitsText } from '#lib/trade/unit-counts.ts';
 import { firstText, sumBy } from '#lib/values.ts';
 import type { OrderReportItem } from './stored-rows.ts';
 
@@ -30,7 +30,7 @@ const unitOf = (line: OrderReportItem): string => firstText(line.selectedUomAbbr
 
 /** "2 box · 5 pcs" */
 export const soldOfLines = (lines: readonly OrderReportItem[]): string =>
-  soldText(lines.map((line) => ({ ...line, unit: unitOf(line) })));
+  unitsText(lines.map((line) => ({ ...line, unit: unitOf(line) })));
 
 function productRow(key: string, first: OrderReportItem, lines: readonly OrderReportItem[]): ProductSalesRow {
   const [quantity, mixedUom] = [quantityOf(lines), new Set(lines.map(unitOf)).size > 1];

@@ -53,45 +53,55 @@ const productCells = (row: SlowStock | StockValuation) => [spreadsheetText(row.n
 
 export const buildSlowStockCsv = (rows: readonly SlowStock[]): string =>
   buildCsv(
-    ['product', 'category', 'on_hand', 'days_since_sale', 'cost_cents', 'dead_value_cents'],
+    ['product', 'category', 'on_hand', 'days_since_sale', 'cost_cents', 'dead_value_cents', 'unit'],
     rows.map((row) => [
       ...productCells(row),
       Math.round(row.onHand),
       row.daysSinceSale ?? 'never',
       row.costCents,
       row.deadValueCents,
+      spreadsheetText(row.unit),
     ]),
   );
 
 export const buildValuationCsv = (rows: readonly StockValuation[]): string =>
   buildCsv(
-    ['product', 'category', 'on_hand', 'cost_cents', 'cost_value_cents', 'retail_value_cents'],
-    rows.map((row) => [...productCells(row), row.onHand, row.costCents, row.costValueCents, row.retailValueCents]),
+    ['product', 'category', 'on_hand', 'cost_cents', 'cost_value_cents', 'retail_value_cents', 'unit'],
+    rows.map((row) => [
+      ...productCells(row),
+      row.onHand,
+      row.costCents,
+      row.costValueCents,
+      row.retailValueCents,
+      spreadsheetText(row.unit),
+    ]),
   );
 
 export const lowStockStatusLabel = ({ onHand }: StockOnHand): string => (onHand > 0 ? 'Low' : 'Out of stock');
 
 export const buildLowStockCsv = (rows: readonly StockOnHand[]): string =>
   buildCsv(
-    ['product', 'sku', 'category', 'on_hand', 'reorder_at', 'status', 'value_at_cost_cents'],
+    ['product', 'sku', 'category', 'on_hand', 'reorder_at', 'status', 'value_at_cost_cents', 'unit'],
     rows.map((row) => [
       ...[row.name, row.sku, row.category].map(spreadsheetText),
       Math.round(row.onHand),
       Math.round(row.threshold),
       lowStockStatusLabel(row),
       row.costValueCents,
+      spreadsheetText(row.unit),
     ]),
   );
 
 export const buildStockOnHandCsv = (rollups: readonly CategoryRollup[], totalCents: number): string =>
   buildCsv(
-    ['category', 'skus', 'units', 'low_skus', 'value_at_cost_cents', 'share_pct'],
-    rollups.map(({ category, items, units, lowItems, costValueCents }) => [
+    ['category', 'skus', 'units', 'low_skus', 'value_at_cost_cents', 'share_pct', 'units_by_unit'],
+    rollups.map(({ category, items, units, held, lowItems, costValueCents }) => [
       spreadsheetText(category),
       items,
       Math.round(units),
       lowItems,
       costValueCents,
       sharePercent(costValueCents, totalCents) ?? 0,
+      spreadsheetText(held),
     ]),
   );

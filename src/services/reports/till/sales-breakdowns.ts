@@ -14,7 +14,7 @@ import { wallClock } from '#lib/time-zone.ts';
 import { NEVER_COUNTED } from '#lib/trade/called-off.ts';
 import { chosenLabelSql, shelfLabelSql } from '#lib/trade/shelf-labels.ts';
 import { leftBehindSql, soldCentsSql, soldQuantitySql } from '#lib/trade/short-supply.ts';
-import { soldText, UNIT_SQL } from '#lib/trade/sold-units.ts';
+import { UNIT_SQL, unitsText } from '#lib/trade/unit-counts.ts';
 import { firstNumber, isFlagOn, statusWord, sumBy } from '#lib/values.ts';
 import { IS_RETURN } from '#services/sales/transactions/returns-sql.ts';
 import { readByDay } from '../read-by-day.ts';
@@ -168,7 +168,7 @@ export async function listCategorySales(storeId: string, start: string, end: str
     .map(([category, own]) => ({
       category,
       qty: roundQuantity(sumBy(own, (share) => firstNumber(share.qty) ?? 0)),
-      sold: soldText(own.map(({ unit, qty }) => ({ unit, quantity: qty }))),
+      sold: unitsText(own.map(({ unit, qty }) => ({ unit, quantity: qty }))),
       netCents: sumBy(own, netOf),
       tickets: new Set(own.map(({ saleId }) => saleId)).size,
     }))

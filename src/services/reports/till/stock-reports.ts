@@ -10,8 +10,9 @@ import { holdsSearch } from '#lib/search.ts';
 import { DAY_MS, nowMs, toIso } from '#lib/time.ts';
 import { WAS_SUPPLIED_SQL } from '#lib/trade/short-supply.ts';
 import { classifyStockStatus, DEFAULT_LOW_STOCK_THRESHOLD } from '#lib/trade/stock-status.ts';
+import { unitsText } from '#lib/trade/unit-counts.ts';
 import { chunk, firstNumber, firstText, sumBy } from '#lib/values.ts';
-import { listSellableColumns, type ProductListRow } from '#services/catalog/product-list.ts';
+import { listSellableColumns, type SellableColumns } from '#services/catalog/product-list.ts';
 import { IS_RETURN } from '#services/sales/transactions/returns-sql.ts';
 import { UNCATEGORIZED } from './sales-breakdowns.ts';
 
@@ -20,6 +21,7 @@ interface StockRow {
   name: string;
   category: string;
   onHand: number;
+  unit: string;
   costCents: number | null;
 }
 
@@ -45,6 +47,8 @@ export interface CategoryRollup {
   category: string;
   items: number;
   units: number;
+  /** These, unit by unit. */
+  held: string;
   costValueCents: number;
   retailValueCents: number;
   lowItems: number;
@@ -53,17 +57,18 @@ export interface CategoryRollup {
 const NEVER_SOLD_DAYS = 9999;
 const QUERY_FAILED = '[local-reports] query failed';
 
-const COLUMNS = ['id', 'name', 'cost_cents', 'shelf_label_name', 'stock_quantity'] as const;
+const COLUMNS = ['id', 'name', 'cost_cents', 'shelf_label_name', 'stock_quantity', 'base_unit'] as const;
 
 /** By the outlet's listings: a product's own `store_id` only says where it was made. */
-const readProducts = async <Column extends keyof ProductListRow>(storeId: string, ...also: Column[]) =>
+const readProducts = async <Column extends keyof SellableColumns>(storeId: string, ...also: Column[]) =>
   (await attempt(QUERY_FAILED, () => listSellableColumns(storeId, [...COLUMNS, ...also]))) ?? [];
 
-const stockRow = (product: Pick<ProductListRow, (typeof COLUMNS)[number]>): StockRow => ({
+const stockRow = (product: Pick<SellableColumns, (typeof COLUMNS)[number]>): StockRow => ({
   productId: product.id,
   name: firstText(product.name) ?? 'Product',
   category: firstText(product.shelf_label_name) ?? UNCATEGORIZED,
   onHand: firstNumber(product.stock_quantity) ?? 0,
+  unit: firstText(product.base_unit) ?? '',
   costCents: product.cost_cents === null ? null : wholeCents(product.cost_cents),
 });
 
@@ -157,7 +162,7 @@ export async function listStockOnHand(storeId: string, { lowOnly = false } = {})
     .sort((a, b) => (lowOnly ? a.onHand - b.onHand : b.onHand - a.onHand) || a.name.localeCompare(b.name));
 }
 
-type Holding = Pick<StockValuation, 'category' | 'onHand' | 'costValueCents'> & {
+type Holding = Pick<StockValuation, 'category' | 'onHand' | 'unit' | 'costValueCents'> & {
   retailValueCents?: number;
   isLow?: boolean;
 };
@@ -168,6 +173,7 @@ export const rollupStockByCategory = (rows: readonly Holding[]): CategoryRollup[
       category,
       items: own.length,
       units: roundQuantity(sumBy(own, (row) => row.onHand)),
+      held: unitsText(own.map(({ onHand, unit }) => ({ quantity: onHand, unit }))),
       costValueCents: sumBy(own, (row) => row.costValueCents),
       retailValueCents: sumBy(own, (row) => row.retailValueCents ?? 0),
       lowItems: own.filter((row) => row.isLow).length,

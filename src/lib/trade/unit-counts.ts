@@ -1,4 +1,4 @@
-// A carton and a piece make no sum, so what was sold is written unit by unit.
+// A carton and a piece make no sum, so quantities are written unit by unit.
 import { sumBy } from '../values.ts';
 
 interface OfUnit {
@@ -9,13 +9,20 @@ interface OfUnit {
 /** SQL over a line `line` of a ticket. */
 export const UNIT_SQL = "COALESCE(NULLIF(line.selected_uom_abbreviation, ''), NULLIF(line.selected_uom_name, ''), '')";
 
+/** SQL over a product `p`: the unit that its stock is counted in. */
+export const BASE_UNIT_SQL =
+  "(SELECT COALESCE(NULLIF(abbreviation, ''), name) FROM global_units WHERE id = p.base_uom_id)";
+
 const numbers = new Intl.NumberFormat('en', { maximumFractionDigits: 3 });
 
+/** "2 box" */
+export const countText = ({ quantity, unit }: OfUnit): string => `${numbers.format(quantity)} ${unit}`.trim();
+
 /** "2 box · 5 pcs" */
-export const soldText = (lines: readonly OfUnit[]): string =>
+export const unitsText = (lines: readonly OfUnit[]): string =>
   [...Map.groupBy(lines, ({ unit }) => unit)]
     .map(([unit, own]) => ({ unit, quantity: sumBy(own, (line) => line.quantity) }))
     .filter(({ quantity }) => Math.abs(quantity) > 1e-4)
     .sort((a, b) => a.unit.localeCompare(b.unit))
-    .map(({ unit, quantity }) => `${numbers.format(quantity)} ${unit}`.trim())
+    .map(countText)
     .join(' · ');
