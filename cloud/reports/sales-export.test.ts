@@ -10,7 +10,8 @@ test('the sales export holds the days asked for, and needs the right to export',
   const linesOf = async (query: string): Promise<string[]> =>
     (await owner.succeed('GET', path + query)).split('\n').slice(1);
   const all = await linesOf('');
-  expect(all).toHaveLength((await cloud.rows('sales', { store_id: owner.storeId })).length);
+  const [sales, returns] = [await cloud.rows('sales'), await cloud.rows('sale_returns')];
+  expect(all).toHaveLength([...sales, ...returns].filter(({ store_id }) => store_id === owner.storeId).length);
 
   const day = all[all.length >> 1]?.slice(1, 11);
   const ofDay = await linesOf(`&start_date=${day}&end_date=${day}`);

@@ -27,10 +27,6 @@ export const isVoided = ({ payment_status }: JsonRecord): boolean => CALLED_OFF.
 export const returnedSaleId = (transaction: JsonRecord): string | null =>
   firstText(asRecord(transaction.metadata).originalTransactionId, transaction.payment_ref);
 
-/** What a return took off the customer's debt instead of being paid out. */
-export const clearedDebtCents = (transaction: JsonRecord): number =>
-  firstNumber(asRecord(transaction.metadata).outstandingReductionCents) ?? 0;
-
 /** Base units by product: goods may come back in another unit than they were sold in. */
 function quantitiesOf(lines: JsonRecord[]): Map<unknown, number> {
   const quantities = new Map<unknown, number>();

@@ -4,7 +4,7 @@
 import { HANDED_OVER } from '#lib/trade/fulfillment-stage.ts';
 import { tenderAtTill } from '#lib/trade/money-back.ts';
 import { HELD_IN_ESCROW, PAID_LATER } from '#lib/trade/payment-methods.ts';
-import { refundedCents } from '#lib/trade/refunds.ts';
+import { clearedDebtCents, refundedCents } from '#lib/trade/refunds.ts';
 import { isShortRefund } from '#lib/trade/short-supply.ts';
 import { asRecord, firstNumber, firstText, isFlagOn, type JsonRecord } from '#lib/values.ts';
 import type { Cloud } from '../core/cloud.ts';
@@ -16,14 +16,7 @@ import { totalsOf } from '../customers/customers.ts';
 import { issueForTransaction } from '../fiscal/documents.ts';
 import { saveLines } from './lines.ts';
 import { isDecision, withRefund, withVoidRefund } from './provider-refunds.ts';
-import {
-  assertReturnable,
-  clearedDebtCents,
-  isReturn,
-  isVoided,
-  returnedSaleId,
-  takeReturnCreditsBack,
-} from './returns.ts';
+import { assertReturnable, isReturn, isVoided, returnedSaleId, takeReturnCreditsBack } from './returns.ts';
 import { refreshSale } from './sale-state.ts';
 import { laterStage, stageMetadata } from './stages.ts';
 

@@ -1,7 +1,12 @@
 import { expect } from 'vitest';
 import { withLocalDb } from '#db/connection.ts';
 import { listBusinessDates } from '#lib/calendar/index.ts';
+import { NEVER_COUNTED } from '#lib/trade/called-off.ts';
 import { sumBy } from '#lib/values.ts';
+import { API_BASE_URL } from '#platform/api-base-url.ts';
+import { secureStorage } from '#platform/secure-storage.ts';
+import { withQuery } from '#services/cloud/api-request.ts';
+import { apiFetch } from '#services/cloud/transport.ts';
 import { listCommercialSales } from '#services/reports/commercial-sales.ts';
 import { fetchMerchantReportData, type ReportData } from '#services/reports/library/api.ts';
 import { computeDayClose } from '#services/reports/till/day-close.ts';
@@ -26,6 +31,18 @@ export async function readLibrary(id: string, storeId: string, from: string, to:
     db.first<{ merchant_id: string }>('SELECT merchant_id FROM stores WHERE id = ?', [storeId]),
   );
   return fetchMerchantReportData(store!.merchant_id, id, { store_id: storeId, from, to });
+}
+
+/** What the file of all sales comes to, without those that were called off. */
+async function readSalesFile(storeId: string, from: string, to: string) {
+  const path = withQuery('/analytics/export/sales', { store_id: storeId, start_date: from, end_date: to });
+  const headers = { Authorization: `Bearer ${await secureStorage.getAuthToken()}` };
+  const [titles, ...lines] = (await (await apiFetch(API_BASE_URL + path, { headers })).text())
+    .split('\n')
+    .map((line): string[] => JSON.parse(`[${line}]`));
+  const cell = (line: string[], title: string) => line[titles!.indexOf(title)] ?? '';
+  const counted = lines.filter((line) => !NEVER_COUNTED.includes(cell(line, 'lifecycle_status')));
+  return (title: string) => sumBy(counted, (line) => Number(cell(line, title)));
 }
 
 /** The cloud's reports of these days must say what the device's own do. */
@@ -70,6 +87,12 @@ export async function expectLibraryToAgree(storeId: string, from: string, to: st
     returns_cents: givenAway('Return'),
     discounts_cents: givenAway('Discount'),
   });
+  const sumOf = await readSalesFile(storeId, from, to);
+  expect(['total_cents', 'tax_cents', 'discount_cents'].map(sumOf)).toEqual([
+    close.netCents,
+    close.taxCents,
+    close.discountCents,
+  ]);
   expect(sumOfColumn(buildConcessionsCsv(concessions, false), 6)).toBe(close.returnCents + close.discountCents);
 
   const [customers, debtors] = [await report('top_customers'), await report('debtors')];

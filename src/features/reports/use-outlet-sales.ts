@@ -1,6 +1,7 @@
 import { useLocalQuery } from '#features/shared/use-local-query.ts';
 import { useStoreTimezone } from '#features/shared/use-store-timezone.ts';
 import { bucketSalesTrend, readOutletBook } from '#services/reports/dashboard.ts';
+import { averageCents } from '#services/reports/till/breakdown-csv.ts';
 import type { QuickDateId } from './frame/date-presets.ts';
 import { SALES_REPORT_TABLES } from './use-till-report.ts';
 import { useTillDatePreset } from './use-till-report-gate.ts';
@@ -28,7 +29,7 @@ export function useOutletSales(
   const query = useLocalQuery(TABLES, async () => {
     if (!storeId) return undefined;
     const book = await readOutletBook({ storeId, cashierId, range, timezone }, { totalsOnly });
-    const basketCents = book.visitCount > 0 ? Math.round(book.totalSales / book.visitCount) : 0;
+    const basketCents = averageCents(book.totalSales, book.visitCount);
     return {
       ...book,
       basketCents,

@@ -1,6 +1,6 @@
 // How a return or a void says by which ways its money went back.
-import { nonNegativeCents } from '../money.ts';
-import { asRecord, firstNumber, isRecord, sumBy } from '../values.ts';
+import { nonNegativeCents, wholeCents } from '../money.ts';
+import { asRecord, asRecords, firstNumber, isRecord, sumBy } from '../values.ts';
 import type { wordGroup } from './word-group.ts';
 
 /** Money that no provider sends back. It waits until a person decides how the customer is paid. */
@@ -22,6 +22,19 @@ export function refundsOf({ payment_method, total_cents, metadata }: Refund): Re
     ? (refundedBy as Refunds)
     : { [String(payment_method ?? 'cash')]: Math.abs(firstNumber(total_cents) ?? 0) };
 }
+
+/** What a return took off the customer's debt, for which no money went back. */
+export const clearedDebtCents = ({ metadata }: { metadata?: unknown }): number =>
+  nonNegativeCents(asRecord(metadata).outstandingReductionCents);
+
+/**
+ * The tax in a return, below zero. Its row holds only the part of what was paid out: of goods for 20 that came off a
+ * debt, it holds none.
+ */
+export const returnedTaxCents = (refund: { tax_cents: number; metadata?: unknown }): number =>
+  clearedDebtCents(refund) > 0
+    ? 0 - sumBy(asRecords(asRecord(refund.metadata).returnedItems), (line) => wholeCents(line.taxCents))
+    : refund.tax_cents;
 
 type Ways = Pick<ReturnType<typeof wordGroup>, 'includes' | 'list'>;
 

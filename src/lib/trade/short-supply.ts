@@ -1,5 +1,6 @@
 // What it is worth when an order is packed with less than was ordered. The device and the cloud reckon alike.
 
+import { wholeCents } from '../money.ts';
 import { roundQuantity } from '../quantity.ts';
 import { seededUuid } from '../seeded-ids.ts';
 import { asRecords, clamp, firstNumber, firstText, sumBy } from '../values.ts';
@@ -28,6 +29,22 @@ export const leftBehindSql = (sale: string): string => `iif(${sale}.short_supply
     WHERE refund.payment_ref = ${sale}.id AND refund.deleted_at IS NULL AND NOT ${CALLED_OFF.sql('refund.payment_status')}
       AND instr(COALESCE(refund.notes, ''), '[rejected:') = 0
       AND iif(json_valid(refund.metadata), json_array_length(refund.metadata, '$.returnedItems'), NULL) = 0), 0)), 0)`;
+
+interface SaleAmounts {
+  subtotal_cents: number;
+  tax_cents: number;
+  total_cents: number;
+  left_behind_cents: number;
+}
+
+/** The amounts for what was packed. With 40 missing, 100 with 10 of tax is 60 with 6. */
+export function suppliedAmounts<Sale extends SaleAmounts>(sale: Sale): Sale {
+  if (!sale.left_behind_cents) return sale;
+  const total_cents = sale.total_cents - sale.left_behind_cents;
+  const tax_cents = wholeCents((sale.tax_cents * total_cents) / sale.total_cents);
+  const subtotal_cents = sale.subtotal_cents - sale.left_behind_cents + sale.tax_cents - tax_cents;
+  return { ...sale, subtotal_cents, tax_cents, total_cents };
+}
 
 const MISSING_SHARE = '(1.0 * line.unavailable_selected_quantity / COALESCE(line.selected_quantity, line.quantity))';
 

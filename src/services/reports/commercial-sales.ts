@@ -4,8 +4,9 @@ import { sqliteOrderableTimestamp } from '#db/timestamps.ts';
 import { attempt } from '#lib/attempt.ts';
 import { addCalendarDay, compareStoreInstantsDesc, listBusinessDates, paddedUtcWindow } from '#lib/calendar/index.ts';
 import { nonNegativeCents, wholeCents } from '#lib/money.ts';
-import { leftBehindSql } from '#lib/trade/short-supply.ts';
-import { asRecord, asRecords, clamp, firstText, type JsonRecord, statusWord, sumBy } from '#lib/values.ts';
+import { clearedDebtCents, returnedTaxCents } from '#lib/trade/refunds.ts';
+import { leftBehindSql, suppliedAmounts } from '#lib/trade/short-supply.ts';
+import { asRecord, clamp, firstText, type JsonRecord, statusWord } from '#lib/values.ts';
 import { creditAppliedCentsFromMetadata } from '#services/sales/part-paid.ts';
 import { RETURN_IS_UNDONE } from '#services/sales/transactions/returns-sql.ts';
 import { ORDER_REPORT_DEFAULT_MAX_ROWS, ORDER_REPORT_MAX_WINDOW_DAYS } from './limits.ts';
@@ -91,9 +92,7 @@ function sharedFields(row: SharedRow, details: JsonRecord, discountCents: number
   const totalCents = Math.abs(wholeCents(row.total_cents));
   // The till stores its subtotal after the coupon. Gross less discounts would take the coupon off twice.
   const isAfterDiscount = subtotalCents + taxCents === totalCents;
-  const debtClearedCents = isReturn ? nonNegativeCents(details.outstandingReductionCents) : 0;
-  // The row itself holds only the tax of what was paid out.
-  const returnedTaxCents = sumBy(asRecords(details.returnedItems), (line) => wholeCents(line.taxCents));
+  const debtClearedCents = isReturn ? clearedDebtCents({ metadata: details }) : 0;
   return {
     id: row.id,
     placedAt: row.placed_at,
@@ -102,7 +101,7 @@ function sharedFields(row: SharedRow, details: JsonRecord, discountCents: number
     customerName: row.customer_name,
     subtotalCents: subtotalCents + (isAfterDiscount ? discountCents : 0),
     discountCents,
-    taxCents: debtClearedCents > 0 ? -returnedTaxCents : taxCents,
+    taxCents: isReturn ? returnedTaxCents({ tax_cents: taxCents, metadata: details }) : taxCents,
     totalCents,
     paymentMethod: firstText(row.payment_method) ?? 'unknown',
     lifecycleStatus: row.is_undone ? 'cancelled' : (row.lifecycle_status ?? ''),
@@ -115,17 +114,8 @@ function sharedFields(row: SharedRow, details: JsonRecord, discountCents: number
   };
 }
 
-/** The amounts for what was packed. With 40 missing, 100 with 10 of tax is 60 with 6. */
-function asSupplied(row: SalesRow): SalesRow {
-  if (!row.left_behind_cents) return row;
-  const total_cents = row.total_cents - row.left_behind_cents;
-  const tax_cents = wholeCents((row.tax_cents * total_cents) / row.total_cents);
-  const subtotal_cents = row.subtotal_cents - row.left_behind_cents + row.tax_cents - tax_cents;
-  return { ...row, subtotal_cents, tax_cents, total_cents };
-}
-
 const fromSalesRow = (row: SalesRow): CommercialSale => ({
-  ...sharedFields(asSupplied(row), asRecord(row.details), wholeCents(row.discount_cents), row.total_cents < 0),
+  ...sharedFields(suppliedAmounts(row), asRecord(row.details), wholeCents(row.discount_cents), row.total_cents < 0),
   shippingCents: wholeCents(row.shipping_cents),
   storeFundsStatus: firstText(row.store_funds_status) ?? 'not_received',
   amountPaidCents: wholeCents(row.amount_paid_cents),

@@ -167,25 +167,37 @@ export interface DailySales {
   total_revenue_cents: number;
   transaction_count: number;
   items_sold: number;
+  /** These, unit by unit. */
+  sold: string;
   average_transaction_cents: number;
 }
 
 /** By the outlet's business days, the newest first. SQLite knows no zones, so it sums by the minute. */
 export async function getDailySalesSummary(query: AnalyticsQuery): Promise<DailySales[]> {
   const timezone = await loadStoreTimezone(query.storeId);
-  const minutes = await readSold<{ ms: number; cents: number; tickets: number; items: number }>(
-    `SELECT unixepoch(sold_at) / 60 * 60000 AS ms, sum(total_cents) AS cents, count(*) AS tickets, total(items) AS items
-     FROM (SELECT sold_at, total_cents, total(quantity) AS items FROM sold GROUP BY sale_id)
-     GROUP BY 1 ORDER BY 1 DESC`,
-    query,
-  );
-  return [...Map.groupBy(minutes, ({ ms }) => businessDateInTimezone(ms, timezone))].map(([date, own]) => {
-    const sum = (field: 'cents' | 'tickets' | 'items') => sumBy(own, (minute) => minute[field]);
+  const minute = 'unixepoch(sold_at) / 60 * 60000 AS ms';
+  const [minutes, items] = await Promise.all([
+    readSold<{ ms: number; cents: number; tickets: number }>(
+      `SELECT ${minute}, sum(total_cents) AS cents, count(*) AS tickets
+       FROM (SELECT sold_at, total_cents FROM sold GROUP BY sale_id) GROUP BY 1 ORDER BY 1 DESC`,
+      query,
+    ),
+    readSold<{ ms: number; unit: string; quantity: number }>(
+      `SELECT ${minute}, unit, total(quantity) AS quantity FROM sold GROUP BY 1, unit`,
+      query,
+    ),
+  ]);
+  const dateOf = ({ ms }: { ms: number }) => businessDateInTimezone(ms, timezone);
+  const itemsByDate = Map.groupBy(items, dateOf);
+  return [...Map.groupBy(minutes, dateOf)].map(([date, own]) => {
+    const sum = (field: 'cents' | 'tickets') => sumBy(own, (minute) => minute[field]);
+    const sold = itemsByDate.get(date) ?? [];
     return {
       date,
       total_revenue_cents: sum('cents'),
       transaction_count: sum('tickets'),
-      items_sold: roundQuantity(sum('items')),
+      items_sold: roundQuantity(sumBy(sold, ({ quantity }) => quantity)),
+      sold: unitsText(sold),
       average_transaction_cents: sum('cents') / sum('tickets'),
     };
   });

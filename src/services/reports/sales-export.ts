@@ -1,4 +1,4 @@
-// Every sale of a period as the server has it, with tax, discount and tender. The lists on a device stop at the newest.
+// Every sale and return of a period as the server has it, with tax, discount and tender. The lists on a device stop at the newest.
 import { localDateString } from '#lib/dates.ts';
 import { API_BASE_URL } from '#platform/api-base-url.ts';
 import { downloadTextFileInBrowser } from '#platform/download.ts';

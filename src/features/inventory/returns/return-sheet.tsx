@@ -30,7 +30,14 @@ export function ReturnSheet({ entry, currency, onClose }: ReturnSheetProps) {
       <KeyValueList
         items={[
           { label: 'Refund', value: formatCurrency(entry.refundAmountCents, currency), strong: true },
-          { label: 'Refunded by', value: formatSalePaymentMethodLabel(entry.refundMethod) },
+          (entry.refundAmountCents > 0 || entry.clearedDebtCents === 0) && {
+            label: 'Refunded by',
+            value: formatSalePaymentMethodLabel(entry.refundMethod),
+          },
+          entry.clearedDebtCents > 0 && {
+            label: 'No longer owed',
+            value: formatCurrency(entry.clearedDebtCents, currency),
+          },
           { label: 'Products', value: entry.productsLabel || '—' },
           { label: 'Goods', value: inventoryReturnsLogUnitsLabel(entry) },
           { label: 'Outcome', value: <Outcome of={entry} /> },

@@ -80,7 +80,10 @@ export function RetailHome() {
                   { label: 'Total sales', ...moneyFigure(book.totalSales, gate.currency) },
                   { label: 'Visits', value: book.visitCount.toLocaleString('en') },
                   { label: 'Items sold', value: book.totalItemsSold.toLocaleString('en') },
-                  { label: 'Average basket', ...moneyFigure(book.basketCents, gate.currency) },
+                  {
+                    label: 'Average basket',
+                    ...(book.basketCents < 0 ? { value: '—' } : moneyFigure(book.basketCents, gate.currency)),
+                  },
                 ]}
               />
               <Text as="p" variant="sm" tone="muted">

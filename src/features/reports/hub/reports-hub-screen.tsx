@@ -27,6 +27,7 @@ import {
 } from '#ui/index.ts';
 import { PendingSyncBanner } from '../frame/report-controls.tsx';
 import { ReportAreas, useReportSearch } from '../report-search.tsx';
+import { basketText } from '../till/report-parts.tsx';
 import { useOutletSales } from '../use-outlet-sales.ts';
 import { useTillReportGate } from '../use-till-report-gate.ts';
 import { composeTillHubEntries, domainLabel, type TillHubEntry } from './hub-entries.ts';
@@ -98,14 +99,14 @@ function Today() {
           style={{ background: `linear-gradient(120deg, ${getDomainGradient('sales', mode).join()})` }}
         >
           <Text as="h2" variant="xs" weight="bold" uppercase>
-            Paid sales today
+            Paid sales today, less returns
           </Text>
           <p className={styles.figure}>
             <FittingMoney {...moneyFigure(totalSales, currency)} minScale={0.6} />
           </p>
           <p className={styles.pills}>
             <span>{counted(visitCount, 'visit')}</span>
-            <span>{money(basketCents)} average basket</span>
+            <span>{basketText(basketCents, money)} average basket</span>
           </p>
         </section>
       )}

@@ -47,13 +47,14 @@ export function insightsCsv(tab: InsightsTab, { period, products, categories, da
   }
   return file(
     'daily_sales',
-    ['date', 'revenue_cents', 'orders', 'items_sold', 'avg_ticket_cents'],
+    ['date', 'revenue_cents', 'orders', 'items_sold', 'avg_ticket_cents', 'items_by_unit'],
     daily.map((row) => [
       row.date,
       row.total_revenue_cents,
       row.transaction_count,
       row.items_sold,
       Math.round(row.average_transaction_cents),
+      row.sold,
     ]),
   );
 }

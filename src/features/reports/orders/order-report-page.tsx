@@ -98,7 +98,7 @@ export function OrderReportPage(props: OrderReportPageProps) {
     const { startDate, endDate } = createPresetRange(report.preset ?? 'all');
     try {
       await salesExportService.downloadSalesCsv(report.scope.storeId, startDate ?? undefined, endDate ?? undefined);
-      showSuccessToast('All sales of this period downloaded.');
+      showSuccessToast('All sales and returns of this period downloaded.');
     } catch (error) {
       showErrorToast(
         error instanceof ApiError ? error.message : 'All sales come from the server. Connect, and try again.',

@@ -4,6 +4,7 @@ import { showPrintResultFeedback } from '#services/printing/feedback.ts';
 import { runPrintOrOfferSetup } from '#services/printing/setup-prompt.ts';
 import { printTextSlip } from '#services/printing/text-slip.ts';
 import { ORDER_REPORT_MAX_WINDOW_DAYS } from '#services/reports/limits.ts';
+import { reportExportService } from '#services/reports/report-export.ts';
 import {
   CASH_EXPECTED_NOTE,
   type CashDrawer,
@@ -19,7 +20,7 @@ import { ReportFrame } from '../frame/report-frame.tsx';
 import { CustomDates } from '../library/library-filters.tsx';
 import { useTillReport } from '../use-till-report.ts';
 import { loadDayTotals, NO_TOTALS, type Period } from './day-totals.ts';
-import { formatCount, kpi } from './report-parts.tsx';
+import { basketText, formatCount, kpi } from './report-parts.tsx';
 import { tenderTable } from './tender-view.tsx';
 
 const TITLE = 'Day close';
@@ -47,11 +48,14 @@ export function DayCloseScreen() {
   const { picked, setPicked } = report;
   const { close, sales, drawer } = report.data ?? { ...NO_TOTALS, drawer: NO_CASH };
   const fileName = `day_close_${report.range.start}`;
+  const page = () => buildDayCloseHtml(TITLE, gate.storeName, close, money, drawer);
+  const tellFailure = (error: unknown) => showWarningToast(errorMessage(error, 'Could not print the day close.'));
   const slip = useAction(() =>
     runPrintOrOfferSetup(
       async () =>
         showPrintResultFeedback(await printTextSlip(buildDayCloseReceiptText(gate.storeName, close, money, drawer))),
-      (error) => showWarningToast(errorMessage(error, 'Could not print the day close.')),
+      tellFailure,
+      () => reportExportService.exportPdf(fileName, page()).catch(tellFailure),
     ),
   );
   const line = (label: string, cents: number, strong = false) => ({ label, value: money(cents), strong });
@@ -86,7 +90,7 @@ export function DayCloseScreen() {
         kpi('Net', money(close.netCents), 'trending-up-outline', { metricId: 'net_merchandise' }),
         kpi('Cash to count', money(drawer.totalCents), 'cash-outline'),
         kpi('Tickets', formatCount(close.txCount), 'receipt-outline'),
-        kpi('Basket', money(close.basketCents), 'basket-outline', { metricId: 'basket' }),
+        kpi('Basket', basketText(close.basketCents, money), 'basket-outline', { metricId: 'basket' }),
       ]}
       chartTitle="Cash drawer"
       chart={
@@ -101,7 +105,7 @@ export function DayCloseScreen() {
       emptyTitle="No sales in this range"
       exportMenu={report.exportMenu({
         csv: () => ({ fileName, content: buildDayCloseCsv(gate.storeName, gate.generatedBy, close, sales, drawer) }),
-        pdf: () => ({ fileName, content: buildDayCloseHtml(TITLE, gate.storeName, close, money, drawer) }),
+        pdf: () => ({ fileName, content: page() }),
         done: 'Day close CSV downloaded',
         failed: 'Could not export the day close.',
       })}

@@ -15,6 +15,10 @@ const CHARTED_ROWS = 8;
 
 export const formatCount = (count: number): string => Math.round(count).toLocaleString('en');
 
+/** Returns of earlier sales can exceed those of the day. Then there is no average to tell. */
+export const basketText = (basketCents: number, money: (cents: number) => string): string =>
+  basketCents < 0 ? '—' : money(basketCents);
+
 export function OutletMoney({ cents }: { cents: number }) {
   return <Money cents={cents} currency={useAuthStore((state) => state.selectedStore?.currency_code)} />;
 }

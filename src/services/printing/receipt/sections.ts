@@ -1,5 +1,6 @@
 // The blocks that several templates share.
 import { wholeCents } from '#lib/money.ts';
+import { clearedDebtCents } from '#lib/trade/refunds.ts';
 import { asRecord, asRecords, firstNumber, firstText, sumBy } from '#lib/values.ts';
 import { EVAT_LABEL_COLUMNS, type EvatReceiptView, evatPrintedBanners } from '#services/sales/fiscal/evat-view.ts';
 import { givenBackBy } from '#services/sales/money-back/words.ts';
@@ -124,11 +125,10 @@ export function writeDeliveryAndTotal(slip: Slip, { transaction, money }: Receip
 
 /** What went back after a return or a void. Answers whether anything did. */
 function writeMoneyBack(slip: Slip, { transaction: sale, money }: Receipt): boolean {
-  const { outstandingReductionCents } = asRecord(sale.metadata);
   const givenBack = givenBackBy({ ...sale, total_cents: sale.total_amount_cents });
   slip.lines(givenBack.length > 0 && 'Given back:');
   for (const { way, cents } of givenBack) slip.total(`  ${way}`, money(Math.abs(cents)));
-  const clearedCents = wholeCents(outstandingReductionCents);
+  const clearedCents = clearedDebtCents(sale);
   if (clearedCents > 0) slip.total('No longer owed:', money(clearedCents));
   return givenBack.length > 0 || clearedCents > 0;
 }

@@ -9,8 +9,8 @@ import type { CustomerOutstandingRow } from '#services/customers/collecting/debt
 import { saleOriginLabel } from '#services/sales/sale-origin.ts';
 import type { OrderReportRow } from './order-row.ts';
 import type { ProductSalesRow } from './product-sales.ts';
-import { customerLabelOf } from './ticket-words.ts';
-import type { OrderTicket } from './tickets.ts';
+import { customerLabelOf, methodLabelOf } from './ticket-words.ts';
+import { isReturnTicket, type OrderTicket } from './tickets.ts';
 import { outstandingCents, type PickRow, type SoldLine } from './view-rows.ts';
 
 type Field<Row> = [title: string, value: (row: Row) => CsvValue];
@@ -27,13 +27,17 @@ const csvOf = <Row>(rows: readonly Row[], fields: readonly Field<Row>[]): string
 const chosen = <Row>(fields: Record<string, Field<Row>>, keys: readonly string[]): Field<Row>[] =>
   keys.map((key) => fields[key]).filter((field) => field !== undefined);
 
+/** A return that only lowered a debt went back by no method. */
+const storedMethodOf = (row: Ticket) =>
+  isReturnTicket(row) && row.totalCents === 0 ? methodLabelOf(row) : row.paymentMethod;
+
 const ticketFields = (timeZone: string) =>
   ({
     orderId: ['Order ID', (row) => orderNumber(row.id, row.paymentRef)],
     date: ['Order Date', (row) => formatStoreDateTime(row.orderDate, timeZone)],
     status: ['Status', (row) => row.displayStatusLabel],
     source: ['Source', (row) => row.sourceLabel],
-    payment: ['Payment', (row) => `${row.paymentMethod ?? 'N/A'} / ${row.paymentStatus}`],
+    payment: ['Payment', (row) => `${storedMethodOf(row) ?? 'N/A'} / ${row.paymentStatus}`],
     customer: ['Customer', customerLabelOf],
     institution: ['Institution', (row) => row.institutionName ?? 'N/A'],
     salesperson: ['Salesperson', (row) => row.cashierName ?? 'Unassigned'],

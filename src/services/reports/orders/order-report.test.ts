@@ -22,7 +22,7 @@ import { useSyncedDevice } from '#tests/synced-device.ts';
 import { canCollect, collectTicketPayment } from './collect-payment.ts';
 import { buildHistoryCsv, buildLineItemsCsv } from './order-csv.ts';
 import { deliveryReceiptOf, loadHistoryReceipt, type TicketReceipt } from './ticket-receipts.ts';
-import { searchTextOf } from './ticket-words.ts';
+import { methodLabelOf, searchTextOf } from './ticket-words.ts';
 import { loadOrderReport, loadOrderTicket } from './tickets.ts';
 import { isOwing, soldLines, ticketsValueCents } from './view-rows.ts';
 
@@ -259,6 +259,18 @@ test('a return and a void read as such, on screen, on paper and in the file', as
   expect(buildLineItemsCsv(soldLines([rows[0]]), ZONE, ['product', 'lineTotal'])).toContain(`"'=Rice","100"`);
   expect(await loadOrderTicket({ storeId, cashierId: 'a colleague' }, sold)).toBeNull();
 });
+
+test.each([
+  ['cash', 10_000, 1, 'Cash', 'Refund'],
+  ['cash', 7000, 1, 'No longer owed', 'Return'],
+  ['cash', 7000, 2, 'Cash, No longer owed', 'Refund'],
+])(
+  'a return of a sale by %s, %i of which are paid, says what became of its money',
+  async (method, paid, returned, way, standing) => {
+    const row = await ticket(await takeBack(await sell(method, {}, paid), returned));
+    expect([methodLabelOf(row), row.moneyStatusLabel]).toEqual([way, standing]);
+  },
+);
 
 test('a return leaves the value together with its sale when that is voided', async () => {
   const [saleId, id] = [await sell('cash'), crypto.randomUUID()];

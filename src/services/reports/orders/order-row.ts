@@ -1,9 +1,9 @@
 // One ticket of the order reports, from its transaction, its order and its sale.
-import { nonNegativeCents } from '#lib/money.ts';
 import { CALLED_OFF } from '#lib/trade/called-off.ts';
 import { listedStage, NOT_REQUIRED } from '#lib/trade/fulfillment-stage.ts';
 import { HELD_IN_ESCROW } from '#lib/trade/payment-methods.ts';
 import { normalizeTransactionPaymentStatus } from '#lib/trade/payment-status.ts';
+import { clearedDebtCents } from '#lib/trade/refunds.ts';
 import { firstNumber, firstText, type JsonRecord, statusWord, sumBy } from '#lib/values.ts';
 import { isDeliverLaterMode } from '#services/sales/delivery-fields.ts';
 import {
@@ -71,7 +71,7 @@ function amountsOf(row: StoredOrder, details: JsonRecord, items: readonly OrderR
     marketplaceNetPayoutCents: row.order_marketplace_net_payout_cents,
     totalCents,
     /** What it adds to the day: without goods that were never supplied, and with what a return took off a debt. */
-    valueCents: totalCents - row.left_behind_cents - nonNegativeCents(details.outstandingReductionCents),
+    valueCents: totalCents - row.left_behind_cents - clearedDebtCents({ metadata: details }),
     amountPaidCents: firstNumber(row.sale_amount_paid_cents, amountReceivedCents, amount_received_cents),
     creditAppliedCents: creditAppliedCentsFromMetadata(details),
     subtotalCents,

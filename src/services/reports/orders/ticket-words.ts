@@ -3,15 +3,22 @@ import { formatStoreDateTime } from '#lib/calendar/index.ts';
 import { orderNumber } from '#lib/trade/order-reference.ts';
 import { firstText } from '#lib/values.ts';
 import { formatPaymentFollowUpMethodLabel } from '#services/sales/allocations/follow-up.ts';
+import { refundMethodLabel } from '#services/sales/money-back/words.ts';
 import { WALK_IN_RECEIPT_NAME } from '#services/sales/receipt-data.ts';
 import { saleOriginFilterLabel, saleOriginLabel } from '#services/sales/sale-origin.ts';
 import type { OrderReportRow } from './order-row.ts';
+import { isReturnTicket } from './tickets.ts';
 
 export const customerLabelOf = (row: OrderReportRow): string => firstText(row.customerName) ?? WALK_IN_RECEIPT_NAME;
 
 export const referenceOf = (row: OrderReportRow): string => `#${orderNumber(row.id, row.paymentRef)}`;
 
-export const methodLabelOf = (row: OrderReportRow): string => formatPaymentFollowUpMethodLabel(row.paymentMethod);
+export function methodLabelOf(row: OrderReportRow): string {
+  const { paymentMethod: payment_method, totalCents: total_cents, metadata } = row;
+  return isReturnTicket(row)
+    ? refundMethodLabel({ payment_method, total_cents, metadata })
+    : formatPaymentFollowUpMethodLabel(payment_method);
+}
 
 /** The confirmed date, else the proposed one. */
 export const deliveryDateOf = (row: OrderReportRow): string | null =>

@@ -64,7 +64,8 @@ function toTicket(row: OrderReportRow, order: OpenOrder): OrderTicket {
   if (isReturnTicket(row)) {
     const items = row.items.length > 0 ? row.items : returnedItemsOf(row);
     const counts = { itemCount: items.length, quantityTotal: sumBy(items, (item) => item.quantity) };
-    const moneyStatusLabel = isCancelledTicket(row) ? 'Cancelled' : 'Refund';
+    const standing = row.totalCents === 0 ? 'Return' : 'Refund';
+    const moneyStatusLabel = isCancelledTicket(row) ? 'Cancelled' : standing;
     return { ...row, ...counts, items, moneyStatusLabel, displayStatusLabel: 'Return', ...nothing };
   }
   if (isCancelledTicket(row)) return { ...row, ...nothing, moneyStatusLabel: 'Cancelled' };

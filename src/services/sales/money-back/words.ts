@@ -1,7 +1,7 @@
 // The one sentence about the money, before something is undone and after it.
 import { formatCurrency } from '#lib/money.ts';
 import { type MoneyBack, providerCents, refundCents } from '#lib/trade/money-back.ts';
-import { refundsOf } from '#lib/trade/refunds.ts';
+import { clearedDebtCents, refundsOf } from '#lib/trade/refunds.ts';
 import { asRecord } from '#lib/values.ts';
 import { methodLabel } from '../payments/methods.ts';
 import type { RefundTender } from '../returns/refund-tender.ts';
@@ -41,8 +41,19 @@ export function givenBackBy(sale: Refund): { way: string; cents: number }[] {
   return Object.entries(refunds).flatMap(([way, cents = 0]) => (cents ? { way: methodLabel(way), cents } : []));
 }
 
-/** For whoever looks it up later. Null where there was none. */
+/** For whoever looks it up later. Null where nothing went back and nothing was owed. */
 export function refundInWords(sale: Refund, currency?: string | null): string | null {
-  const parts = givenBackBy(sale).map(({ way, cents }) => `${formatCurrency(cents, currency)} · ${way}`);
-  return parts.length > 0 ? `Given back: ${parts.join(', ')}` : null;
+  const [parts, cleared] = [givenBackBy(sale), clearedDebtCents(sale)];
+  const sentences = [
+    parts.length > 0 &&
+      `Given back: ${parts.map(({ way, cents }) => `${formatCurrency(cents, currency)} · ${way}`).join(', ')}`,
+    cleared > 0 && `No longer owed: ${formatCurrency(cleared, currency)}`,
+  ];
+  return sentences.filter(Boolean).join('. ') || null;
 }
+
+/** In a list of sales, where these have their tender. */
+export const refundMethodLabel = (refund: Refund & { payment_method: string | null }): string =>
+  [...givenBackBy(refund).map(({ way }) => way), clearedDebtCents(refund) > 0 && 'No longer owed']
+    .filter(Boolean)
+    .join(', ') || methodLabel(refund.payment_method);

@@ -8,7 +8,7 @@ import { holdsSearch } from '#lib/search.ts';
 import { orderNumber } from '#lib/trade/order-reference.ts';
 import { firstText, sumBy } from '#lib/values.ts';
 import { SQL_OPEN } from '#services/outbox/rules.ts';
-import { IS_STANDING_RETURN } from '../transactions/returns-sql.ts';
+import { CLEARED_DEBT_CENTS, IS_STANDING_RETURN } from '../transactions/returns-sql.ts';
 
 const MOST_LINES = 2000;
 
@@ -27,6 +27,7 @@ export interface ReturnLine {
   restockedUnits: number;
   /** Of the whole return. */
   refundAmountCents: number;
+  clearedDebtCents: number;
   createdAt: string;
   hasPendingSync: boolean;
 }
@@ -41,7 +42,8 @@ const RETURN_LINES_SQL = `
     ${LINE} ->> 'reasonCode' AS lineReasonCode, line.product_id AS productId,
     COALESCE(NULLIF(p.name, ''), line.product_name) AS productName, p.sku, abs(line.quantity) AS units,
     iif(${LINE} ->> 'condition' = 'sellable', abs(line.quantity), 0) AS restockedUnits,
-    abs(COALESCE(t.total_amount_cents, t.total_cents, 0)) AS refundAmountCents, t.created_at AS createdAt,
+    abs(COALESCE(t.total_amount_cents, t.total_cents, 0)) AS refundAmountCents,
+    ${CLEARED_DEBT_CENTS} AS clearedDebtCents, t.created_at AS createdAt,
     t.store_id || ':' || t.id IN (SELECT entity_id FROM sync_queue WHERE entity_type = 'transactions' AND ${SQL_OPEN})
       AS hasPendingSync
   FROM transactions t CROSS JOIN transaction_items line ON line.transaction_id = t.id
@@ -81,6 +83,7 @@ export const buildReturnLog = (lines: Lines) =>
       productIds: distinct(own.map((line) => line.productId)),
       productNames,
       refundAmountCents: first.refundAmountCents,
+      clearedDebtCents: first.clearedDebtCents,
       unitCount: total(own, 'units'),
       restockedUnits: total(own, 'restockedUnits'),
       lineCount: own.length,
