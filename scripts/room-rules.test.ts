@@ -11,6 +11,7 @@ test.each([
   ['services/till/a.ts', "import { b } from '../sales/offered.ts';", /imports an offered file/],
   ['features/till/a.tsx', 'const sql = `SELECT id,\n name FROM products`;', /no SQL/],
   ['features/till/a.tsx', "db.run('UPDATE products SET name = ?');", /no SQL/],
+  ['features/till/a.tsx', 'new Date(at).toLocaleTimeString()', /lib.calendar/],
 ])('%s is refused for %j', (file, source, fault) => {
   expect(findRoomFaults(`src/${file}`, source)).toEqual([expect.stringMatching(fault)]);
 });

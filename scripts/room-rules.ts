@@ -18,6 +18,9 @@ const IMPORT = /\b(?:from|import)\s*\(?\s*['"`]([#.][^'"`\n]*)['"`]/g;
 // Capitals only, as all SQL here is written: "Select a customer from the list" is a text for people.
 const SQL = /\b(?:SELECT\s[^;]*?\sFROM|INSERT\s+(?:OR\s+\w+\s+)?INTO|UPDATE\s+\S+\s+SET|DELETE\s+FROM)\s/g;
 
+// They follow the language and the zone of the device.
+const DEVICE_FORMAT = /\.toLocale(?:Date|Time)?String\(|\bIntl\.DateTimeFormat\b/g;
+
 const serviceRoomOf = (path: string) => /^src\/services\/([^/]+)/.exec(path)?.[1];
 
 /** Holds a room's operations that nothing calls yet, so it must not load with the rest. */
@@ -50,5 +53,10 @@ export function findRoomFaults(file: string, source: string): string[] {
     return fault ? at(index, fault) : [];
   });
   const statements = file.startsWith('src/features/') ? [...source.matchAll(SQL)] : [];
-  return [...imports, ...statements.map(({ index }) => at(index, 'A screen holds no SQL: put it in a service.'))];
+  const formats = file.startsWith('src/lib/') ? [] : [...source.matchAll(DEVICE_FORMAT)];
+  return [
+    ...imports,
+    ...statements.map(({ index }) => at(index, 'A screen holds no SQL: put it in a service.')),
+    ...formats.map(({ index }) => at(index, 'Dates are written by lib/calendar, numbers by lib/quantity.ts.')),
+  ];
 }

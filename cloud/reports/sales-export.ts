@@ -1,8 +1,7 @@
 // Every sale of an outlet and every return, as a file.
-import { storeLocalDayBounds } from '#lib/calendar/index.ts';
+import { businessDateInTimezone, storeLocalDayBounds } from '#lib/calendar/index.ts';
 import { buildCsv, spreadsheetText } from '#lib/csv.ts';
 import { parseTimeMs } from '#lib/time.ts';
-import { resolveStoreTimezone } from '#lib/time-zone.ts';
 import { NEVER_COUNTED } from '#lib/trade/called-off.ts';
 import { returnedTaxCents } from '#lib/trade/refunds.ts';
 import { leftBehindSql, suppliedAmounts } from '#lib/trade/short-supply.ts';
@@ -57,8 +56,6 @@ export const salesExportRoutes: Routes = {
   'GET /analytics/export/sales': atOutlet('reports:export', (call) => {
     const { store } = call.actor;
     const { start_date: first, end_date: last } = call.query;
-    // This locale writes 2026-03-31.
-    const outletDay = new Intl.DateTimeFormat('en-CA', { timeZone: resolveStoreTimezone(store.timezone) });
     const rows = call.cloud.db.all<Listed>(SQL, {
       store: store.id,
       from: first ? storeLocalDayBounds(first, store.timezone).startIso : '',
@@ -67,7 +64,7 @@ export const salesExportRoutes: Routes = {
     const lines = rows.map((row) => {
       const amounts = amountsOf(row);
       return [
-        outletDay.format(parseTimeMs(row.placed_at) ?? 0),
+        businessDateInTimezone(parseTimeMs(row.placed_at) ?? 0, store.timezone),
         ...COLUMNS.map((name) => spreadsheetText(amounts[name])),
       ];
     });

@@ -1,8 +1,10 @@
-// Offered to callers to come: a list under its days, counting in weekdays and stages, and amounts in pasted texts.
+// Offered to callers to come: a list under its days, counting in weekdays and stages, amounts in pasted texts, and dates
+// with hyphens on the device's own clock.
 import { compareDateGroupKeys, formatDateGroupLabel, localDateKey } from './calendar/date-groups.ts';
 import type { StoreTimestamp } from './calendar/store-instants.ts';
+import { type DateInput, MONTHS } from './dates.ts';
 import { dollarsToCents } from './money.ts';
-import { nowMs } from './time.ts';
+import { nowMs, parseTimeMs } from './time.ts';
 import { parseStage, stageRank } from './trade/fulfillment-stage.ts';
 import { sumBy } from './values.ts';
 
@@ -47,3 +49,22 @@ export function parseMoneyToNumber(text: string): number {
 
 /** Cents of a shown or pasted amount. */
 export const parseCurrency = (text: string): number => dollarsToCents(parseMoneyToNumber(text));
+
+const twoDigits = (value: number): string => String(value).padStart(2, '0');
+
+const dayText = (date: Date): string => `${twoDigits(date.getDate())}-${MONTHS[date.getMonth()]}-${date.getFullYear()}`;
+
+const timeText = (date: Date): string =>
+  [date.getHours(), date.getMinutes(), date.getSeconds()].map(twoDigits).join(':');
+
+function formatOrKeep(value: DateInput, format: (date: Date) => string): string {
+  const date = new Date(parseTimeMs(value) ?? value);
+  return Number.isNaN(date.getTime()) ? String(value) : format(date);
+}
+
+/** 05-Mar-2024, in local time. What is no date comes back as it is. */
+export const formatDateOnly = (value: DateInput): string => formatOrKeep(value, dayText);
+
+/** 05-Mar-2024 14:07:09, in local time. What is no date comes back as it is. */
+export const formatDisplayDate = (value: DateInput): string =>
+  formatOrKeep(value, (date) => `${dayText(date)} ${timeText(date)}`);

@@ -17,3 +17,8 @@ export const counted = (count: number, noun: string): string => `${count} ${unit
 
 /** At most three decimals, and no zeros at the end. */
 export const quantityText = (quantity: number): string => String(Number(quantity.toFixed(3)));
+
+const grouped = new Intl.NumberFormat('en', { maximumFractionDigits: 3 });
+
+/** A number to read: 1,234.5 */
+export const numberText = (value: number): string => grouped.format(value);

@@ -25,8 +25,17 @@ export function resolveStoreTimezone(stored: unknown): string {
   return timeZone && formatterFor(timeZone) ? timeZone : DEFAULT_STORE_TIMEZONE;
 }
 
-/** What the clocks of a zone show at an instant: YYYY-MM-DD and HH:MM:SS. */
-export function wallClock(instant: Date | number, timeZone?: string | null): { date: string; time: string } {
+/** How this device would write a date, for support. */
+export const deviceDateSettings = () => new Intl.DateTimeFormat().resolvedOptions();
+
+let openOutletTimezone = DEFAULT_STORE_TIMEZONE;
+
+export function setOpenOutletTimezone(stored: unknown): void {
+  openOutletTimezone = resolveStoreTimezone(stored);
+}
+
+/** What the clocks of a zone show at an instant: YYYY-MM-DD and HH:MM:SS. Without a zone, those of the open outlet. */
+export function wallClock(instant: Date | number, timeZone: string | null = openOutletTimezone) {
   const parts = formatterFor(resolveStoreTimezone(timeZone))?.formatToParts(instant) ?? [];
   const { year = '', month, day, hour, minute, second } = Object.fromEntries(parts.map((p) => [p.type, p.value]));
   return { date: `${year.padStart(4, '0')}-${month}-${day}`, time: `${hour}:${minute}:${second}` };

@@ -1,6 +1,24 @@
+import { localDataEvents } from '#db/events.ts';
 import { dbHooks } from '#db/hooks.ts';
+import { attempt } from '#lib/attempt.ts';
+import { setOpenOutletTimezone } from '#lib/time-zone.ts';
+import { loadStoreTimezone } from '#services/reports/store-timezone.ts';
+import { activeStoreId, useAuthStore } from '#stores/auth-store.ts';
 import { isOutletLaunchActive } from '#stores/outlet-launch-store.ts';
+
+/** Times are shown by the outlet's clock, wherever the device thinks it is. */
+async function followOutletClock(): Promise<void> {
+  const storeId = activeStoreId();
+  const timezone = storeId && (await attempt('[outlets] Time zone not read', () => loadStoreTimezone(storeId)));
+  if (activeStoreId() === storeId) setOpenOutletTimezone(timezone);
+}
 
 export function wireOutlets(): void {
   dbHooks.hang({ isOutletLaunchActive });
+  useAuthStore.subscribe((state, before) => {
+    if (activeStoreId(state) !== activeStoreId(before)) void followOutletClock();
+  });
+  localDataEvents.subscribe(({ tables }) => {
+    if (tables.includes('store_settings')) void followOutletClock();
+  });
 }

@@ -1,5 +1,7 @@
 // The key figures above a list of customers, and of one customer.
+
 import { wholeCents } from '#lib/money.ts';
+import { numberText } from '#lib/quantity.ts';
 import { moneyFigure, type SalesHistoryStatItem } from '#ui/index.ts';
 
 export { SalesHistoryStatStrip as CrmStatStrip } from '#ui/index.ts';
@@ -12,7 +14,7 @@ export function crmMoneyStatItem(key: string, label: string, cents: number, curr
 export const crmCountStatItem = (key: string, label: string, count: number): SalesHistoryStatItem => ({
   key,
   label,
-  value: count.toLocaleString('en'),
+  value: numberText(count),
   muted: count === 0,
   flex: 1,
 });

@@ -1,7 +1,7 @@
 import type { ReactNode } from 'react';
 import { useCloudQuery } from '#features/shared/use-cloud-query.ts';
 import { useCloudWrite } from '#features/shared/use-cloud-write.ts';
-import { formatDayAndTime, formatDisplayDate } from '#lib/dates.ts';
+import { formatStoreDateTime } from '#lib/calendar/index.ts';
 import { errorMessage } from '#lib/values.ts';
 import { jobLabel } from '#services/auth/permissions/jobs.ts';
 import { messageService, type StaffMessage } from '#services/messaging/message-service.ts';
@@ -66,7 +66,7 @@ function Frame({
             {`From: ${senderOf(message)}${message.sender_role ? ` (${jobLabel(message.sender_role)})` : ''}`}
           </Text>
           <Text variant="sm" tone="muted">
-            {formatDayAndTime(message.created_at)}
+            {formatStoreDateTime(message.created_at)}
           </Text>
         </Stack>
       </Row>
@@ -124,7 +124,7 @@ export function MessageDetail(props: DetailProps) {
   return (
     <Frame {...props} footer={footer}>
       {message.acknowledged_at && (
-        <Banner tone="success">{`You acknowledged this on ${formatDisplayDate(message.acknowledged_at)}`}</Banner>
+        <Banner tone="success">{`You acknowledged this on ${formatStoreDateTime(message.acknowledged_at)}`}</Banner>
       )}
     </Frame>
   );

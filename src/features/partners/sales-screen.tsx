@@ -1,8 +1,7 @@
 import { useState } from 'react';
 import { useCloudQuery } from '#features/shared/use-cloud-query.ts';
 import { router } from '#features/shell/navigation.tsx';
-import { addCalendarDay, calendarYmd } from '#lib/calendar/index.ts';
-import { formatDayAndTime } from '#lib/dates.ts';
+import { addCalendarDay, calendarYmd, formatStoreDateTime } from '#lib/calendar/index.ts';
 import { counted, quantityText } from '#lib/quantity.ts';
 import { nowMs } from '#lib/time.ts';
 import { dotted } from '#lib/values.ts';
@@ -44,7 +43,7 @@ const renderLine = (line: PartnerSaleLine) => (
   <ListRow
     showChevron
     title={line.product_name ?? 'Product'}
-    subtitle={dotted(formatDayAndTime(line.sold_at), line.customer_name, line.partner_name)}
+    subtitle={dotted(formatStoreDateTime(line.sold_at), line.customer_name, line.partner_name)}
     value={formatPartnerMoney(line.subtotal_cents)}
     note={`${quantityText(line.quantity)} × ${formatPartnerMoney(line.unit_price_cents)}`}
     onPress={() => router.push(partnerSaleHistoryHref(line.sale_id))}

@@ -2,7 +2,7 @@ import { useState } from 'react';
 import { useLocalQuery } from '#features/shared/use-local-query.ts';
 import { useSafeBackHandler } from '#features/shell/navigation.tsx';
 import { formatBusinessDate } from '#lib/calendar/index.ts';
-import { counted } from '#lib/quantity.ts';
+import { counted, numberText } from '#lib/quantity.ts';
 import { errorMessage } from '#lib/values.ts';
 import { shareText } from '#platform/share.ts';
 import { NETWORK_USAGE_RETENTION_DAYS, readNetworkUsage, type Usage } from '#services/settings/network-usage.ts';
@@ -59,7 +59,7 @@ function UsageReport({ report }: { report: Report }) {
   const sharing = useAction(() => share(report));
   const metrics = {
     Total: total(report),
-    Requests: report.requests.toLocaleString(),
+    Requests: numberText(report.requests),
     Uploaded: formatBytes(report.sent),
     Downloaded: formatBytes(report.received),
   };

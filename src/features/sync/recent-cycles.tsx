@@ -1,7 +1,7 @@
+import { formatRecentTime } from '#lib/calendar/index.ts';
 import type { SyncActivityEntry } from '#services/sync/health/audit.ts';
 import { countChanges } from '#services/sync/health/queue-kind.ts';
 import { EmptyState, ListRow, VirtualList } from '#ui/index.ts';
-import { shortTimeText } from './time-text.ts';
 
 const SHOWN_CYCLES = 8;
 
@@ -21,7 +21,7 @@ export function RecentCycles({ activity }: { activity: SyncActivityEntry[] }) {
       rows={worthTelling}
       empty={<EmptyState icon="time-outline" title="No sync yet" />}
       renderRow={(cycle) => (
-        <ListRow title={cycleText(cycle)} subtitle={cycle.reason} note={shortTimeText(cycle.timestamp)} />
+        <ListRow title={cycleText(cycle)} subtitle={cycle.reason} note={formatRecentTime(cycle.timestamp)} />
       )}
     />
   );

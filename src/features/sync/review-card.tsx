@@ -1,5 +1,6 @@
 import type { ReactNode } from 'react';
 import { usePermission } from '#features/auth/use-permission.ts';
+import { formatRecentTime } from '#lib/calendar/index.ts';
 import { dotted } from '#lib/values.ts';
 import { router } from '#platform/navigation.ts';
 import { countChanges } from '#services/sync/health/queue-kind.ts';
@@ -24,7 +25,6 @@ import {
 } from '#ui/index.ts';
 import { act, askThenAct, decideCard, type Question } from './decide.ts';
 import styles from './sync.module.css';
-import { shortTimeText } from './time-text.ts';
 import { useDecider, useSyncAccess } from './use-sync-access.ts';
 
 interface Offer extends Question {
@@ -149,7 +149,7 @@ function ChangeCard({ card }: { card: ReviewCard }) {
     title.startsWith('This ') || title.endsWith('…') || title.startsWith(`${item.entityType} `)
       ? item.summary
       : undefined;
-  const time = shortTimeText(item.lastConflictAt ?? item.updatedAt);
+  const time = formatRecentTime(item.lastConflictAt ?? item.updatedAt);
   return (
     <Decision
       entityType={entityType}

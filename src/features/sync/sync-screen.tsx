@@ -1,5 +1,6 @@
 import { useLocalQuery } from '#features/shared/use-local-query.ts';
 import { router, useSafeBackHandler } from '#features/shell/navigation.tsx';
+import { formatRecentTime } from '#lib/calendar/index.ts';
 import { useNetworkStatus } from '#platform/use-network-status.ts';
 import { countChangesWaiting, countUnderWay, type Decider } from '#services/outbox/whole-changes.ts';
 import {
@@ -41,7 +42,6 @@ import { RecentCycles } from './recent-cycles.tsx';
 import { ReviewCards } from './review-card.tsx';
 import { OutboundUploadRow, WaitsForManager } from './status-rows.tsx';
 import { SyncNowButton } from './sync-now-button.tsx';
-import { shortTimeText } from './time-text.ts';
 import { useDecider, useSyncAccess } from './use-sync-access.ts';
 
 async function readSync(storeId: string | null, decider: Decider) {
@@ -69,7 +69,7 @@ function useHeading(sync: Sync | undefined) {
   if (kind !== 'healthy') return { title: syncQueueHeadline(kind, summary), subtitle: syncQueueDetail(kind) };
   if (summary.needsManager > 0) return { title: 'Your own changes are saved online' };
   if (trouble?.downloadsSince) return { title: 'Your sales are saved online' };
-  const lastSync = pull.lastSuccessfulSyncAt ? `Last sync ${shortTimeText(pull.lastSuccessfulSyncAt)}. ` : '';
+  const lastSync = pull.lastSuccessfulSyncAt ? `Last sync ${formatRecentTime(pull.lastSuccessfulSyncAt)}. ` : '';
   return { title: 'Everything is saved online', subtitle: `${lastSync}Nothing needs your choice.` };
 }
 
@@ -94,7 +94,7 @@ function WaitingUpload({ item, canManageQueue }: { item: OutboundStatusItem; can
     <ListRow
       title={item.entityLabel}
       subtitle={item.updatedHint ?? entityTypeLabel(item.entityType)}
-      detail={`Queued ${shortTimeText(item.createdAt)}`}
+      detail={`Queued ${formatRecentTime(item.createdAt)}`}
       note={item.syncStatus === 'failed' && 'Retrying'}
       noteTone="warning"
     />

@@ -1,11 +1,3 @@
-import { type DateInput, formatDayAndTime } from '#lib/dates.ts';
-import { nowMs } from '#lib/time.ts';
+import { formatStoreDateTime, type StoreTimestamp } from '#lib/calendar/index.ts';
 
-export const timeText = (time: DateInput | null | undefined): string => (time ? formatDayAndTime(time) : 'Never');
-
-/** Without the day when that is today. */
-export function shortTimeText(time: DateInput | null | undefined): string {
-  if (!time) return '';
-  const [today] = formatDayAndTime(nowMs()).split(', ');
-  return formatDayAndTime(time).replace(`${today}, `, '');
-}
+export const timeText = (time: StoreTimestamp): string => (time ? formatStoreDateTime(time) : 'Never');

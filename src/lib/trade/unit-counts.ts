@@ -1,4 +1,5 @@
 // A carton and a piece make no sum, so quantities are written unit by unit.
+import { numberText } from '../quantity.ts';
 import { sumBy } from '../values.ts';
 
 interface OfUnit {
@@ -13,10 +14,8 @@ export const UNIT_SQL = "COALESCE(NULLIF(line.selected_uom_abbreviation, ''), NU
 export const BASE_UNIT_SQL =
   "(SELECT COALESCE(NULLIF(abbreviation, ''), name) FROM global_units WHERE id = p.base_uom_id)";
 
-const numbers = new Intl.NumberFormat('en', { maximumFractionDigits: 3 });
-
 /** "2 box" */
-export const countText = ({ quantity, unit }: OfUnit): string => `${numbers.format(quantity)} ${unit}`.trim();
+export const countText = ({ quantity, unit }: OfUnit): string => `${numberText(quantity)} ${unit}`.trim();
 
 /** "2 box · 5 pcs" */
 export const unitsText = (lines: readonly OfUnit[]): string =>

@@ -1,7 +1,7 @@
 // How a stock document is named and explained.
 
-import { formatDayAndTime } from '#lib/dates.ts';
-import { nowMs, parseTimeMs } from '#lib/time.ts';
+import { formatRecentTime } from '#lib/calendar/index.ts';
+import { numberText } from '#lib/quantity.ts';
 import { dotted } from '#lib/values.ts';
 import type { BayloftDocType, BayloftDocument } from './model.ts';
 
@@ -67,15 +67,9 @@ export function describeMovementDocument(document: BayloftDocument) {
   };
 }
 
-export const whenText = (at: string): string => new Date(parseTimeMs(at) ?? at).toLocaleString('en-GB');
-
-/** The year is left out while it is this one. */
-const formatLastActivity = (at: string): string =>
-  formatDayAndTime(parseTimeMs(at) ?? at).replace(` ${new Date(nowMs()).getFullYear()},`, ',');
-
 export function formatMovementQty(type: BayloftDocType, qty: number): string {
   if (qty === 0) return type === 'count' ? 'No change' : '0';
-  return `${qty > 0 ? '+' : '−'}${Math.abs(qty).toLocaleString('en', { maximumFractionDigits: 6 })}`;
+  return `${qty > 0 ? '+' : '−'}${numberText(Math.abs(qty))}`;
 }
 
 export function movementQtyBadgeTone(qty: number): 'neutral' | 'success' | 'danger' {
@@ -84,10 +78,10 @@ export function movementQtyBadgeTone(qty: number): 'neutral' | 'success' | 'dang
 }
 
 export const movementRowSubtitle = (row: { placeLabel: string; at: string; actor: string; displayRef?: string }) =>
-  dotted(row.placeLabel, formatLastActivity(row.at), row.actor, row.displayRef);
+  dotted(row.placeLabel, formatRecentTime(row.at), row.actor, row.displayRef);
 
 export function movementDocumentListSubtitle(document: BayloftDocument): string {
   const { humanRef, humanRefLabel } = describeMovementDocument(document);
   const reference = [humanRefLabel, humanRef].filter(Boolean).join(' ');
-  return dotted(reference, formatLastActivity(document.at), document.actor);
+  return dotted(reference, formatRecentTime(document.at), document.actor);
 }

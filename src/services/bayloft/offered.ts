@@ -1,9 +1,9 @@
 // Offered to callers to come: totals, texts and slips of Bayloft's papers.
+import { formatSlipTime } from '#lib/calendar/index.ts';
 import { roundQuantity } from '#lib/quantity.ts';
 import { sumBy } from '#lib/values.ts';
 import { type CountVariance, countVarianceFeedback } from './count-lines.ts';
 import { type BayloftDocument, type BayloftPlace, type BayloftProduct, MOCK_PRODUCTS } from './model.ts';
-import { whenText } from './movement-words.ts';
 import { initialOpeningLines, OPENING_OFFLINE_REASON, type OpeningLine } from './opening-rules.ts';
 import { flattenProductQtyByUom, type QtyByUom } from './pack-quantities.ts';
 import { formatReceiveCost, type ReceiveLine, receiveLineBaseQty, receiveProductOf } from './receive-lines.ts';
@@ -46,7 +46,7 @@ export function buildReceiveReceipt(document: BayloftDocument, lists: ReceiptLis
   return {
     id: document.id,
     invoiceRef: document.referenceNumber || document.id,
-    when: whenText(document.at),
+    when: formatSlipTime(document.at),
     actor: document.actor,
     grandTotalLabel: formatReceiveCost(document.totalCostGhs ?? sumBy(summed, ({ totalGhs }) => totalGhs)),
     lines: summed.map(({ goods, qty, totalGhs }) => receiptLine(goods, qty, totalGhs, lists)),

@@ -1,4 +1,5 @@
 // What is said and shown once a delivery is in.
+import { formatSlipTime } from '#lib/calendar/index.ts';
 import {
   type BayloftPlace,
   type BayloftProduct,
@@ -8,7 +9,6 @@ import {
   MOCK_PRODUCTS,
   MOCK_SUPPLIERS,
 } from './model.ts';
-import { whenText } from './movement-words.ts';
 import {
   formatReceiveCost,
   inheritReceiveSupplier,
@@ -86,5 +86,5 @@ export function buildReceiveReceiptFromLines(saved: SavedLines): ReceiveReceipt 
     return receiptLine(line, receiveLineBaseQty(product, line), receiveLineTotalGhs(product, line), saved);
   });
   const grandTotalLabel = formatReceiveCost(receiveGrandTotalGhs(kept, products));
-  return { id, invoiceRef, actor, when: whenText(saved.receivedAt), grandTotalLabel, lines };
+  return { id, invoiceRef, actor, when: formatSlipTime(saved.receivedAt), grandTotalLabel, lines };
 }

@@ -1,5 +1,5 @@
 // A quantity typed unit by unit: 2 cartons and 5 pieces.
-import { isWholeQuantity, roundQuantity, unitNameFor } from '#lib/quantity.ts';
+import { isWholeQuantity, numberText, roundQuantity, unitNameFor } from '#lib/quantity.ts';
 import { QUANTITY_DECIMALS, readNumber } from '#lib/typed-number.ts';
 import { firstText, sumBy } from '#lib/values.ts';
 
@@ -78,7 +78,7 @@ export const unitConversionHint = ({ isBase, conversionFactor }: StockCountUnit,
   isBase ? 'Base unit' : `${conversionFactor} × ${pluralizeUnitName(baseName.toLowerCase(), conversionFactor)}`;
 
 export const formatOpeningStockTotal = (total: number, baseName: string): string =>
-  `Total ${total.toLocaleString('en-US')} ${pluralizeUnitName(baseName.toLowerCase(), total)} on the shelf`;
+  `Total ${numberText(total)} ${pluralizeUnitName(baseName.toLowerCase(), total)} on the shelf`;
 
 /** An entry that cannot be booked as it stands. It is shown under its own title, and is no fault to log. */
 export class StockRefusal extends Error {

@@ -1,6 +1,6 @@
 // Invitation links, and the requests of shoppers that wait for a manager.
 import * as v from 'valibot';
-import { MONTHS } from '#lib/dates.ts';
+import { formatStoreDate, parseStoreInstant } from '#lib/calendar/index.ts';
 import { readNumber } from '#lib/typed-number.ts';
 import { asRecord, dotted } from '#lib/values.ts';
 import { apiClient } from '../cloud/api-client.ts';
@@ -90,10 +90,8 @@ export function parseOptionalWholeNumber(text: string, maximum: number): number 
 
 function expiryText({ expires_at, status }: PartnerInvite): string | null {
   if (!expires_at) return 'no expiry';
-  const date = new Date(expires_at);
-  if (Number.isNaN(date.getTime())) return null;
-  const day = `${date.getDate()} ${MONTHS[date.getMonth()]} ${date.getFullYear()}`;
-  return `${status === 'expired' ? 'expired' : 'expires'} ${day}`;
+  if (!parseStoreInstant(expires_at)) return null;
+  return `${status === 'expired' ? 'expired' : 'expires'} ${formatStoreDate(expires_at).replace(/^0/, '')}`;
 }
 
 export const inviteSummary = (invite: PartnerInvite): string =>

@@ -1,7 +1,11 @@
 // An outlet's sales in a period, for the home and the head of the reports.
 import { withLocalDb } from '#db/connection.ts';
-import { storeInstantMillis, storeLocalDayBounds, type TillBusinessRange } from '#lib/calendar/index.ts';
-import { MONTHS } from '#lib/dates.ts';
+import {
+  formatDayOfMonth,
+  storeInstantMillis,
+  storeLocalDayBounds,
+  type TillBusinessRange,
+} from '#lib/calendar/index.ts';
 import { toIso } from '#lib/time.ts';
 import { sumBy } from '#lib/values.ts';
 import { type CommercialBook, readDashboardCommercialBook } from './commercial-book.ts';
@@ -46,7 +50,7 @@ export function bucketSalesTrend(
     return closings.findIndex((closing) => at < closing);
   });
   return range.dates.map((date, index) => ({
-    label: `${Number(date.slice(8))} ${MONTHS[Number(date.slice(5, 7)) - 1]}`,
+    label: formatDayOfMonth(date),
     value: sumBy(byDay.get(index) ?? [], (sale) => sale.total_cents),
   }));
 }

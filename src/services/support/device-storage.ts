@@ -1,7 +1,9 @@
 // How much the app keeps on this device, in figures and in words.
+
 import { getAppState } from '#db/app-state.ts';
 import { withLocalDb } from '#db/connection.ts';
 import { attempt } from '#lib/attempt.ts';
+import { numberText } from '#lib/quantity.ts';
 import { nowIso } from '#lib/time.ts';
 import { measureCdnCacheFromWindow } from '#platform/images/cdn-cache.ts';
 import { getDesktopHostApi } from '#platform/runtime.ts';
@@ -80,7 +82,7 @@ export function getDeviceStorageWarnings({
 }: Pick<DeviceStorageSnapshot, 'productCount' | 'dbBytesApprox'>): string[] {
   const warnings: string[] = [];
   if (productCount > MANY_PRODUCTS) {
-    warnings.push(`This device has ${productCount.toLocaleString()} products — consider using filters and search.`);
+    warnings.push(`This device has ${numberText(productCount)} products — consider using filters and search.`);
   }
   if ((dbBytesApprox ?? 0) > LARGE_DATABASE_BYTES) {
     warnings.push('Local database is large. Free up space only after a recent successful sync.');

@@ -1,5 +1,7 @@
 // The device, runtime and build, as every text for support describes them.
+
 import { attempt, attemptSync } from '#lib/attempt.ts';
+import { deviceDateSettings } from '#lib/time-zone.ts';
 import { truncate } from '#lib/values.ts';
 import { getDeviceIdentity, getOrCreateDeviceId } from '#platform/device-identity.ts';
 import { getCachedNetworkStatus } from '#platform/network.ts';
@@ -76,7 +78,7 @@ function readScreen(): Maybe {
 export async function collectSupportEnvironment(extra: Partial<SupportEnvironment> = {}): Promise<SupportEnvironment> {
   const { version, ...build } = updateService.getVersionInfo();
   const host = attemptSync(UNREAD, () => getDesktopHostApi()?.versions);
-  const dates = attemptSync(UNREAD, () => new Intl.DateTimeFormat().resolvedOptions());
+  const dates = attemptSync(UNREAD, deviceDateSettings);
   const network = getCachedNetworkStatus();
   return {
     runtimeTarget: getRuntimeTarget(),

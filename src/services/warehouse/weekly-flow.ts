@@ -1,6 +1,7 @@
 import { withLocalDb } from '#db/connection.ts';
 import { localDateString } from '#lib/dates.ts';
 import { DAY_MS, nowMs, parseTimeMs, toIso } from '#lib/time.ts';
+import { isoWeekdayOf, weekdayLabel } from '#lib/trade/field/calendar.ts';
 
 export interface DayBucket {
   key: string;
@@ -13,13 +14,8 @@ export interface DayBucket {
 export function lastSevenDays(): DayBucket[] {
   const today = new Date(nowMs());
   return [6, 5, 4, 3, 2, 1, 0].map((ago) => {
-    const day = new Date(today.getFullYear(), today.getMonth(), today.getDate() - ago);
-    return {
-      key: localDateString(day),
-      label: day.toLocaleDateString('en-US', { weekday: 'short' }),
-      inbound: 0,
-      transfers: 0,
-    };
+    const key = localDateString(new Date(today.getFullYear(), today.getMonth(), today.getDate() - ago));
+    return { key, label: weekdayLabel(isoWeekdayOf(key)), inbound: 0, transfers: 0 };
   });
 }
 

@@ -1,5 +1,6 @@
 import type { ReactNode } from 'react';
 import { formatAmount } from '#lib/money.ts';
+import { numberText } from '#lib/quantity.ts';
 import { truncate } from '#lib/values.ts';
 import { Pressable } from '../controls/button.tsx';
 import { Icon } from '../controls/icon.tsx';
@@ -51,7 +52,7 @@ interface ChartCanvasProps extends CartesianProps {
 }
 
 export const fullValueOf = ({ formatValue, unit = 'cents' }: CartesianProps, value: number): string =>
-  formatValue?.(value) ?? (unit === 'cents' ? formatAmount(value) : value.toLocaleString('en'));
+  formatValue?.(value) ?? (unit === 'cents' ? formatAmount(value) : numberText(value));
 
 export function ChartEmpty({ label }: { label: string }) {
   return (

@@ -1,6 +1,7 @@
 import { Combobox } from '@base-ui/react/combobox';
 import { type ReactNode, useMemo, useState } from 'react';
 import { oncePer } from '#lib/once-per.ts';
+import { numberText } from '#lib/quantity.ts';
 import { searchByWords } from '#lib/search.ts';
 import { Icon } from '../controls/icon.tsx';
 import type { Option } from '../controls/option.ts';
@@ -118,8 +119,7 @@ function Picker<Id extends string>(props: PickerProps<Id>) {
               ))}
             </Combobox.List>
             <Combobox.Status className={styles.note}>
-              {found.length > shown.length &&
-                `${(found.length - shown.length).toLocaleString('en')} more. Type to find them.`}
+              {found.length > shown.length && `${numberText(found.length - shown.length)} more. Type to find them.`}
             </Combobox.Status>
           </Combobox.Popup>
         </Combobox.Positioner>

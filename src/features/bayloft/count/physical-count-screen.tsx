@@ -1,5 +1,6 @@
 import { useMemo, useState } from 'react';
-import { formatDayAndTime } from '#lib/dates.ts';
+import { formatStoreDateTime } from '#lib/calendar/index.ts';
+import { numberText } from '#lib/quantity.ts';
 import { sumBy } from '#lib/values.ts';
 import { useNetworkStatus } from '#platform/use-network-status.ts';
 import {
@@ -90,7 +91,7 @@ export function PhysicalCountScreen() {
       {count.staleSince && (
         <Banner
           tone="warning"
-          title={`This count was begun on ${formatDayAndTime(count.staleSince)}.`}
+          title={`This count was begun on ${formatStoreDateTime(count.staleSince)}.`}
           action={
             <Button size="sm" variant="outline" title="Start over" onPress={() => void count.startOver(placeId)} />
           }
@@ -99,7 +100,7 @@ export function PhysicalCountScreen() {
       <SalesStockStatStrip
         items={[
           { key: 'items', label: 'Audited items', value: String(lines.filter(({ productId }) => productId).length) },
-          { key: 'units', label: 'Units counted', value: countBaseUnitsTotal(lines, products).toLocaleString('en') },
+          { key: 'units', label: 'Units counted', value: numberText(countBaseUnitsTotal(lines, products)) },
           { key: 'variance', label: 'Variance', value: formatGhs(varianceGhs) },
         ]}
       />

@@ -1,10 +1,10 @@
+import { formatStoreDateTime } from '#lib/calendar/index.ts';
 import { type BayloftDocument, byId, formatGhs } from '#services/bayloft/model.ts';
 import {
   describeMovementDocument,
   formatMovementQty,
   MOVEMENTS_DETAIL_TITLES,
   movementQtyBadgeTone,
-  whenText,
 } from '#services/bayloft/movement-words.ts';
 import { documentEffects } from '#services/bayloft/movements.ts';
 import { KeyValueList, ListRow, MetaTitle, Stack, StatusBadge, Text, VirtualList } from '#ui/index.ts';
@@ -27,7 +27,7 @@ export function MovementDetail({ document }: { document: BayloftDocument }) {
       </Stack>
       <KeyValueList
         items={[
-          { label: 'When', value: whenText(document.at) },
+          { label: 'When', value: formatStoreDateTime(document.at) },
           { label: 'By', value: document.actor },
           { label: 'Counted by', value: document.countedBy },
           { label: 'Posted by', value: document.postedBy },

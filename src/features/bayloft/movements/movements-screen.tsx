@@ -2,6 +2,7 @@ import { useMemo, useState } from 'react';
 import { ISOLATION_DEPOT_ROUTE } from '#features/inventory/inventory-links.ts';
 import { ProductThumb } from '#features/shared/product-cells.tsx';
 import { router, useRouteParams } from '#features/shell/navigation.tsx';
+import { formatStoreDateTime } from '#lib/calendar/index.ts';
 import { counted } from '#lib/quantity.ts';
 import { LEDGER_ROWS_SHOWN } from '#services/bayloft/documents.ts';
 import { type BayloftDocument, type BayloftProduct, byId } from '#services/bayloft/model.ts';
@@ -11,7 +12,6 @@ import {
   movementDocumentListSubtitle,
   movementQtyBadgeTone,
   movementRowSubtitle,
-  whenText,
 } from '#services/bayloft/movement-words.ts';
 import {
   buildProductTimelines,
@@ -52,7 +52,7 @@ function ProductStanding({ product, onDismiss }: { product: BayloftProduct; onDi
   return (
     <Banner icon="funnel-outline" title={product.name} onDismiss={onDismiss}>
       {timeline?.onHand.map(({ name, qty }) => `${name} ${qty}`).join(' · ')}
-      {timeline?.lastAt && ` · Last moved ${whenText(timeline.lastAt)}`}
+      {timeline?.lastAt && ` · Last moved ${formatStoreDateTime(timeline.lastAt)}`}
     </Banner>
   );
 }
@@ -151,7 +151,7 @@ function Movements({ productId, doc, byRef }: { productId?: string; doc?: string
         {oldest && (
           <Stack padding={16}>
             <Text as="p" variant="xs" tone="muted" align="center">
-              History shows the latest {LEDGER_ROWS_SHOWN} stock changes, back to {whenText(oldest.at)}.
+              History shows the latest {LEDGER_ROWS_SHOWN} stock changes, back to {formatStoreDateTime(oldest.at)}.
             </Text>
           </Stack>
         )}

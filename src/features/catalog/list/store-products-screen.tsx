@@ -3,7 +3,7 @@ import { usePermission } from '#features/auth/use-permission.ts';
 import { Chips } from '#features/shared/chips.tsx';
 import { router, useSafeBackHandler } from '#features/shell/navigation.tsx';
 import { useShortcut, useShortcutLabel } from '#features/till/shortcuts/use-shortcut.ts';
-import { formatDayAndTime } from '#lib/dates.ts';
+import { formatStoreDateTime } from '#lib/calendar/index.ts';
 import { useAuthStore } from '#stores/auth-store.ts';
 import { useSyncAttentionStore } from '#stores/sync-attention-store.ts';
 import {
@@ -39,7 +39,7 @@ const addProduct = () => router.push(STORE_TILL_CREATE_PRODUCT_HREF);
 function useSyncHint(): string {
   const at = useSyncAttentionStore((state) => state.lastSyncAt);
   const isBehind = useSyncAttentionStore((state) => state.hasPendingPull);
-  return isBehind ? 'Sync needed' : `Synced · ${at ? formatDayAndTime(at) : '—'}`;
+  return isBehind ? 'Sync needed' : `Synced · ${at ? formatStoreDateTime(at) : '—'}`;
 }
 
 export function StoreProductsScreen() {

@@ -1,6 +1,7 @@
 import { useMemo, useState } from 'react';
 import { Chips } from '#features/shared/chips.tsx';
 import { useLocalQuery } from '#features/shared/use-local-query.ts';
+import { formatStoreDay } from '#lib/calendar/index.ts';
 import { formatCurrency } from '#lib/money.ts';
 import { parseTimeMs } from '#lib/time.ts';
 import { dotted } from '#lib/values.ts';
@@ -27,7 +28,6 @@ import {
 import styles from './account.module.css';
 import { readHistory } from './account-paper.ts';
 import { EntryActions, EntryAmount, EntryWords } from './ledger-entry.tsx';
-import { shortDay } from './short-day.ts';
 
 /** Beside the panel, a narrower window has no room for five columns. */
 const TABLE_MIN_WIDTH = 1200;
@@ -84,7 +84,12 @@ export function CreditTab(props: CreditTabProps) {
       </Text>
     );
   const columns: Column<Line>[] = [
-    { key: 'date', label: 'Date', width: 84, render: ({ at }) => <Text tone="muted">{shortDay(at)}</Text> },
+    {
+      key: 'date',
+      label: 'Date',
+      width: 84,
+      render: ({ at }) => <Text tone="muted">{formatStoreDay(at) || '—'}</Text>,
+    },
     {
       key: 'entry',
       label: 'Entry',
@@ -112,7 +117,7 @@ export function CreditTab(props: CreditTabProps) {
   ];
   const card = (line: Line) => (
     <div className={styles.card}>
-      {words(line, shortDay(line.at))}
+      {words(line, formatStoreDay(line.at) || '—')}
       {amount(line)}
       {actions(line)}
     </div>

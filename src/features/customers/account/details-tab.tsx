@@ -1,6 +1,7 @@
 import { usePermission } from '#features/auth/use-permission.ts';
 import { CustomerShelfPhotos } from '#features/field/photos/recent-photos.tsx';
 import { useLocalQuery } from '#features/shared/use-local-query.ts';
+import { formatStoreDay } from '#lib/calendar/index.ts';
 import { formatCurrency } from '#lib/money.ts';
 import { phoneText } from '#lib/phone.ts';
 import { dotted, errorMessage, firstText } from '#lib/values.ts';
@@ -18,7 +19,6 @@ import { getDepartmentLabel } from '#services/customers/institutions.ts';
 import { Button, Card, Icon, KeyValueList, LinkButton, ListRow, Section, showErrorToast, Text } from '#ui/index.ts';
 import { CrmStatStrip, customerProfileStatItems } from '../crm-stat-strip.tsx';
 import { getCustomerEmployerLabel, getCustomerPartyBadge } from '../party-display.ts';
-import { shortDay } from './short-day.ts';
 
 const businessOwnerLine = (first: string | null, owner: string | null): string =>
   dotted(firstText(first), firstText(owner) && `Owner: ${owner?.trim()}`);
@@ -113,8 +113,8 @@ export function DetailsTab({ profile, currencyCode, onEdit }: DetailsTabProps) {
               termsDays !== null && { label: 'Payment terms', value: `${termsDays} days` },
               !customer.is_default && { label: 'Sales Rep', value: profile.repName },
               { label: 'Covered by', value: cover?.repName },
-              { label: 'Last purchase', value: customer.last_purchase_at && shortDay(customer.last_purchase_at) },
-              { label: 'Customer since', value: shortDay(customer.created_at) },
+              { label: 'Last purchase', value: customer.last_purchase_at && formatStoreDay(customer.last_purchase_at) },
+              { label: 'Customer since', value: formatStoreDay(customer.created_at) || '—' },
             ]}
           />
         </Card>

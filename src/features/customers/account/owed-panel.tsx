@@ -1,5 +1,6 @@
 import type { ReactNode } from 'react';
 import { useLocalQuery } from '#features/shared/use-local-query.ts';
+import { formatStoreDay } from '#lib/calendar/index.ts';
 import { formatCurrency } from '#lib/money.ts';
 import { DAY_MS, nowMs, parseTimeMs } from '#lib/time.ts';
 import type { CustomerProfile } from '#services/customers/account/profile.ts';
@@ -12,7 +13,6 @@ import { isEarlierBalanceLineId } from '#services/sales/allocations/lines.ts';
 import { CountBadge, EmptyState, IconButton, ListRow, LoadState, moneyFigure, Panel, Total } from '#ui/index.ts';
 import { exportCreditHistory, viewOrder } from './account-paper.ts';
 import { saleReference } from './allocation-lines.tsx';
-import { shortDay } from './short-day.ts';
 
 export const CUSTOMER_DETAIL_CREDIT_HISTORY_LABEL = 'Credit history';
 
@@ -32,7 +32,7 @@ function DebtRow({ line, currency, termsDays }: { line: DebtLine; currency: stri
   const waiting = line.kind === 'awaiting_cheque' ? AWAITING_CHEQUE_LINE_LABEL : null;
   const figure = moneyFigure(line.remainingCents, currency);
   if (isEarlierBalanceLineId(saleId)) {
-    const note = createdAt && `Since ${shortDay(createdAt)}`;
+    const note = createdAt && `Since ${formatStoreDay(createdAt)}`;
     return (
       <ListRow
         {...figure}
@@ -48,7 +48,7 @@ function DebtRow({ line, currency, termsDays }: { line: DebtLine; currency: stri
     <ListRow
       {...figure}
       {...dueNote(line, termsDays)}
-      title={`${shortDay(createdAt)} · ${saleReference(saleId, line.orderNumber)}`}
+      title={`${formatStoreDay(createdAt) || '—'} · ${saleReference(saleId, line.orderNumber)}`}
       subtitle={waiting ?? (paidCents > 0 ? paid : 'Nothing paid yet')}
       onPress={() => viewOrder(saleId)}
     />

@@ -1,5 +1,5 @@
 import { usePermission } from '#features/auth/use-permission.ts';
-import { formatDayAndTime } from '#lib/dates.ts';
+import { formatStoreDateTime } from '#lib/calendar/index.ts';
 import { formatCurrency } from '#lib/money.ts';
 import { dotted, errorMessage, firstText } from '#lib/values.ts';
 import { router } from '#platform/navigation.ts';
@@ -120,7 +120,7 @@ export function ChequeDetail(props: ChequeDetailProps) {
           {history.length === 0 && <Text tone="muted">Received when recorded.</Text>}
           {history.map(({ status, at, by_name }) => (
             <Text as="p" key={`${status}:${at}`} variant="sm">
-              {dotted(chequeListStatusLabel(status), formatDayAndTime(at), by_name)}
+              {dotted(chequeListStatusLabel(status), formatStoreDateTime(at), by_name)}
             </Text>
           ))}
         </Stack>

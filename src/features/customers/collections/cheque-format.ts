@@ -1,6 +1,6 @@
 // How a cheque reads in a list.
 
-import { MONTHS } from '#lib/dates.ts';
+import { formatBusinessDate } from '#lib/calendar/index.ts';
 import { dotted, firstText, statusWord } from '#lib/values.ts';
 import { type ChequeRow, chequeDueDate } from '#services/customers/cheques/queue.ts';
 
@@ -8,9 +8,8 @@ type Text = string | null | undefined;
 
 /** The date as it is written, never moved by a time zone. */
 export function formatChequeQueueDate(text: Text): string | null {
-  const [, year, month, day] = /^(\d{4})-(\d\d)-(0[1-9]|[12]\d|3[01])/.exec(text ?? '') ?? [];
-  const name = MONTHS[Number(month) - 1];
-  return name ? `${day} ${name} ${year}` : text || null;
+  const [day] = /^\d{4}-(0[1-9]|1[0-2])-(0[1-9]|[12]\d|3[01])/.exec(text ?? '') ?? [];
+  return day ? formatBusinessDate(day) : text || null;
 }
 
 function numberOf(row: ChequeRow): string | null {

@@ -1,8 +1,8 @@
 // The words and small rules of the Assignment screen.
-import { localDateString } from '#lib/dates.ts';
+import { formatStoreDay } from '#lib/calendar/index.ts';
 import { counted } from '#lib/quantity.ts';
 import { holdsSearch } from '#lib/search.ts';
-import { DAY_MS, nowMs, parseTimeMs } from '#lib/time.ts';
+import { DAY_MS, nowMs } from '#lib/time.ts';
 import { dotted, firstText, statusWord } from '#lib/values.ts';
 import {
   type AssignmentCover,
@@ -114,10 +114,7 @@ export function executeButtonLabel(mode: AssignmentMode, count: number): string 
   return `${mode === 'temp' ? 'Start Leave Cover for' : 'Permanently Transfer'} ${counted(count, 'Customer')}`;
 }
 
-const monthAndDay = (ms: number): string =>
-  new Date(ms).toLocaleDateString(undefined, { month: 'short', day: 'numeric' });
-
-const formatReturnDate = (days: number): string => monthAndDay(nowMs() + days * DAY_MS);
+const formatReturnDate = (days: number): string => formatStoreDay(nowMs() + days * DAY_MS);
 
 export const durationShortLabel = (key: DurationKey): string =>
   ({ 7: '1 Week', 14: '2 Weeks', 30: '1 Month', open: 'Open' })[key];
@@ -147,9 +144,8 @@ export function assignmentSummaryLine(move: {
 export const COVER_UNTIL_LABEL = 'Until ended';
 
 export function formatAssignmentDate(time: string | null | undefined): string {
-  const ms = parseTimeMs(time);
-  if (ms === null) return '';
-  return localDateString(new Date(ms)) === localDateString() ? 'Just now' : monthAndDay(ms);
+  const day = formatStoreDay(time);
+  return day && day === formatStoreDay(nowMs()) ? 'Just now' : day;
 }
 
 export const assignmentCustomerCoverBadge = ({ coverRepName }: BookRow): string | null =>

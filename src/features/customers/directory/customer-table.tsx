@@ -1,4 +1,5 @@
 import type { ReactNode } from 'react';
+import { formatStoreDay } from '#lib/calendar/index.ts';
 import { phoneText } from '#lib/phone.ts';
 import { dotted } from '#lib/values.ts';
 import {
@@ -22,7 +23,6 @@ import {
   StatusBadge,
   Text,
 } from '#ui/index.ts';
-import { shortDay } from '../account/short-day.ts';
 import { getCustomerDisplayName, getCustomerEmployerLabel, getCustomerPartyBadge } from '../party-display.ts';
 
 type Listed = Customer & { has_pending_sync: boolean };
@@ -95,7 +95,7 @@ export function CustomerTable({ rows, currencyCode, coveredIds, empty, onOpen, o
       label: 'Last purchase',
       width: 136,
       hideBelow: 960,
-      render: ({ last_purchase_at }) => quiet(last_purchase_at && shortDay(last_purchase_at)),
+      render: ({ last_purchase_at }) => quiet(last_purchase_at && formatStoreDay(last_purchase_at)),
     },
     {
       key: 'balance',

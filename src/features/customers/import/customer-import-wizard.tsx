@@ -1,4 +1,4 @@
-import { unitNameFor } from '#lib/quantity.ts';
+import { numberText, unitNameFor } from '#lib/quantity.ts';
 import { customerCsvTemplate } from '#services/customers/import/mapped-rows.ts';
 import { validateCustomerMapping } from '#services/customers/import/targets.ts';
 import { Banner, Button, Checkbox, FileField, ProgressBar, Row, Text, WizardFrame } from '#ui/index.ts';
@@ -14,8 +14,7 @@ const STEPS = [
   { key: 'import', label: 'Import' },
 ] as const;
 
-const figure = (count: number): string => count.toLocaleString('en');
-const counted = (count: number, noun: string): string => `${figure(count)} ${unitNameFor(count, noun)}`;
+const counted = (count: number, noun: string): string => `${numberText(count)} ${unitNameFor(count, noun)}`;
 
 const Counts = ({ of }: { of: Record<string, number> }) => (
   <CrmStatStrip items={Object.entries(of).map(([label, count]) => crmCountStatItem(label, label, count))} />
@@ -108,7 +107,7 @@ export function CustomerImportWizard({ storeId, onClose }: { storeId: string; on
           <ProgressBar label="Importing customers" value={progress.done} max={progress.total} />
           <Row justify="space-between">
             <Text as="output" numeric>
-              {figure(progress.done)} of {figure(progress.total)}
+              {numberText(progress.done)} of {numberText(progress.total)}
             </Text>
             <Button variant="secondary" title="Stop" onPress={wizard.stop} />
           </Row>

@@ -1,14 +1,12 @@
+import { formatStoreDateTime, parseStoreInstant } from '#lib/calendar/index.ts';
 import { holdsSearch } from '#lib/search.ts';
-import { parseTimeMs } from '#lib/time.ts';
 import { firstText } from '#lib/values.ts';
 import { UNNAMED_REP } from '#services/customers/books/labels.ts';
 import type { CustomerDeleteRecommendation } from '#services/customers/delete-recommendations.ts';
 
-function formatRecommendedDeletesWhen(time: string | null): string {
-  const ms = parseTimeMs(time);
-  if (ms === null) return '—';
-  return new Date(ms).toLocaleString('en-GB', { day: '2-digit', month: 'short', hour: '2-digit', minute: '2-digit' });
-}
+/** 05 Mar, 14:07 */
+const formatRecommendedDeletesWhen = (time: string | null): string =>
+  parseStoreInstant(time) ? formatStoreDateTime(time).replace(/ \d{4},/, ',') : '—';
 
 export const toRecommendationRow = (recommendation: CustomerDeleteRecommendation) => ({
   id: recommendation.id,

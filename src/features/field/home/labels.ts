@@ -1,5 +1,7 @@
 // How the field home writes its figures.
+
 import { formatCurrency, getCurrencySymbol } from '#lib/money.ts';
+import { numberText } from '#lib/quantity.ts';
 import { nowIso, parseTimeMs, SECOND_MS } from '#lib/time.ts';
 import { formatFocusQty } from '#services/catalog/sellable-units.ts';
 import type { VisitMetrics } from '#services/field/agent-visit-service.ts';
@@ -27,7 +29,7 @@ const oneDecimal = (value: number) => Number(value.toFixed(1));
 
 function compactNumber(value: number, threshold: number): string {
   const whole = Math.round(value);
-  return Math.abs(whole) >= threshold ? `${oneDecimal(whole / 1000)}k` : whole.toLocaleString('en-US');
+  return Math.abs(whole) >= threshold ? `${oneDecimal(whole / 1000)}k` : numberText(whole);
 }
 
 export function targetLabels({ id, unit, actual, goal }: TargetItem, currency: string) {

@@ -1,5 +1,5 @@
-import { addCalendarDay, dateFromCalendarYmd } from '#lib/calendar/business-dates.ts';
-import { parseTimeMs } from '#lib/time.ts';
+import { addCalendarDay, formatBusinessDate, formatStoreTime } from '#lib/calendar/index.ts';
+import { isoWeekdayOf, weekdayLabel } from '#lib/trade/field/calendar.ts';
 import { dotted, firstText } from '#lib/values.ts';
 import type { FieldLedgerDrill } from '#services/field/ledger/ledger-drill.ts';
 import type { FieldLedgerKind, FieldLedgerRow } from '#services/field/ledger/ledger-rows.ts';
@@ -26,10 +26,7 @@ export function fieldLedgerScopeCopy({ visitId, agentUserId }: FieldLedgerDrill)
   return { title: 'Field ledger', subtitle };
 }
 
-export function fieldLedgerClockLabel(time: string): string {
-  const ms = parseTimeMs(time);
-  return ms === null ? '—' : new Date(ms).toLocaleTimeString(undefined, { hour: '2-digit', minute: '2-digit' });
-}
+export const fieldLedgerClockLabel = (time: string): string => formatStoreTime(time) || '—';
 
 export const fieldLedgerAgentName = (row: FieldLedgerRow): string => firstText(row.agentName) ?? 'Sales Rep';
 
@@ -53,8 +50,8 @@ export function fieldLedgerTrailingTone(row: FieldLedgerRow): Tone {
 }
 
 export function fieldLedgerDateHeading(dateKey: string, todayKey: string): string {
-  if (dateKey === todayKey) return `Today · ${dateKey}`;
-  if (dateKey === addCalendarDay(todayKey, -1)) return `Yesterday · ${dateKey}`;
-  const parts = { weekday: 'short', day: 'numeric', month: 'short', year: 'numeric' } as const;
-  return dateFromCalendarYmd(dateKey).toLocaleDateString(undefined, parts);
+  const date = formatBusinessDate(dateKey);
+  if (dateKey === todayKey) return `Today · ${date}`;
+  if (dateKey === addCalendarDay(todayKey, -1)) return `Yesterday · ${date}`;
+  return `${weekdayLabel(isoWeekdayOf(dateKey))} ${date}`;
 }

@@ -1,10 +1,10 @@
 // From the visits of a period to what the map and its list draw.
+import { formatStoreTime } from '#lib/calendar/index.ts';
 import {
   dwellSeconds,
   fieldAgentColor,
   formatClockRange,
   formatDwellSeconds,
-  visitClock,
   visitMapCoords,
 } from '#lib/trade/field/visit-map.ts';
 import { firstText } from '#lib/values.ts';
@@ -20,7 +20,7 @@ export function mapStops(visits: readonly AgentVisit[]) {
 
   const stops = visits.map((visit, index) => {
     const rep = reps.find(({ id }) => id === visit.agent_user_id);
-    const [arrivedAt, departedAt] = [visitClock(visit.started_at), visitClock(visit.ended_at)];
+    const [arrivedAt, departedAt] = [formatStoreTime(visit.started_at), formatStoreTime(visit.ended_at)];
     const [position, dwell] = [visitMapCoords(visit), dwellSeconds(visit.started_at, visit.ended_at)];
     const revenueCents = visit.sale_total_cents ?? 0;
     const hasSale = revenueCents > 0 || (visit.sale_count ?? 0) > 0;

@@ -1,5 +1,7 @@
 import { useState } from 'react';
+import { businessDateInTimezone } from '#lib/calendar/index.ts';
 import { formatCurrency } from '#lib/money.ts';
+import { isoWeekdayOf, weekdayLabel } from '#lib/trade/field/calendar.ts';
 import {
   EmptyState,
   IconButton,
@@ -33,7 +35,7 @@ interface StopPanelProps {
   onClose?(): void;
 }
 
-const dayOf = (time: string) => new Date(time).toLocaleDateString(undefined, { weekday: 'short' });
+const dayOf = (time: string) => weekdayLabel(isoWeekdayOf(businessDateInTimezone(Date.parse(time))));
 
 export function StopPanel(props: StopPanelProps) {
   const { stops, selectedId, onSelect, onClose } = props;

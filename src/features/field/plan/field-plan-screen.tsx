@@ -1,6 +1,7 @@
 import { useState } from 'react';
 import { refreshQueries, useCloudQuery } from '#features/shared/use-cloud-query.ts';
 import { useSafeBackHandler } from '#features/shell/navigation.tsx';
+import { formatBusinessMonth } from '#lib/calendar/index.ts';
 import { monthKeyOf } from '#lib/trade/field/calendar.ts';
 import { isB2BStoreTargetEnabled } from '#lib/trade/store-targets.ts';
 import { useNetworkStatus } from '#platform/use-network-status.ts';
@@ -14,7 +15,7 @@ import { StoreMerchandisingGalleryPanel } from '../photos/recent-photos.tsx';
 import { FieldPlanFocusProducts } from './focus-products.tsx';
 import styles from './plan.module.css';
 import { FieldPlanRecruitingCard, StoreVisitCollectionsCard } from './plan-cards.tsx';
-import { monthLabel, useUnsaved } from './plan-parts.tsx';
+import { useUnsaved } from './plan-parts.tsx';
 import { RouteTargets } from './route-targets.tsx';
 import { TeamTargets } from './team-targets.tsx';
 
@@ -76,7 +77,7 @@ export function FieldPlanScreen() {
           <TodayRosterCard />
           <StoreMerchandisingGalleryPanel />
           <StoreVisitCollectionsCard />
-          <FieldPlanRecruitingCard month={monthLabel(month)} metric={recruiting.data ?? null} />
+          <FieldPlanRecruitingCard month={formatBusinessMonth(month)} metric={recruiting.data ?? null} />
         </Stack>
       </div>
     </Page>

@@ -1,6 +1,7 @@
 import { refreshQueries, useCloudQuery } from '#features/shared/use-cloud-query.ts';
 import { useLocalQuery } from '#features/shared/use-local-query.ts';
 import { useTillCurrency } from '#features/till/use-till-currency.ts';
+import { formatBusinessMonth } from '#lib/calendar/index.ts';
 import { formatCurrency } from '#lib/money.ts';
 import { errorMessage } from '#lib/values.ts';
 import { listLocalSellableProducts } from '#services/catalog/product-list.ts';
@@ -46,14 +47,7 @@ import {
   useForm,
 } from '#ui/index.ts';
 import styles from './plan.module.css';
-import {
-  type EditorProps,
-  type MonthProps,
-  MonthStepper,
-  monthLabel,
-  PlanForm,
-  useSteadyAnswer,
-} from './plan-parts.tsx';
+import { type EditorProps, type MonthProps, MonthStepper, PlanForm, useSteadyAnswer } from './plan-parts.tsx';
 
 const FIELD_PLAN_PRODUCT_METRICS = [
   { id: 'units', label: 'Units' },
@@ -145,7 +139,7 @@ function FocusForm({ storeId, unsaved, month, loaded }: EditorProps & { month: s
         throw new FormError({ [`rows.${index}`]: row.metric_type === 'revenue' ? AMOUNT_HINT : COUNT_HINT });
       });
       await saveFieldPlanProductTargets(storeId, { month, products });
-      showSuccessToast(`Focus products saved for ${monthLabel(month)}`);
+      showSuccessToast(`Focus products saved for ${formatBusinessMonth(month)}`);
       await refreshQueries(focusProductsQuery);
     },
   });
@@ -170,7 +164,7 @@ function FocusForm({ storeId, unsaved, month, loaded }: EditorProps & { month: s
       saveTitle="Save focus products"
     >
       {!loaded.apiAvailable && <Banner tone="warning">{FOCUS_UNAVAILABLE}</Banner>}
-      {rows.length === 0 && <Text tone="muted">No focus products in {monthLabel(month)} yet.</Text>}
+      {rows.length === 0 && <Text tone="muted">No focus products in {formatBusinessMonth(month)} yet.</Text>}
       <Grid min={250}>
         {rows.map((row, index) => (
           <FocusCard

@@ -1,6 +1,6 @@
 // What the three editors of the field plan share.
 import { type ReactNode, useEffect, useState } from 'react';
-import { dateFromCalendarYmd } from '#lib/calendar/index.ts';
+import { formatBusinessMonth } from '#lib/calendar/index.ts';
 import { shiftMonthKey } from '#lib/trade/field/calendar.ts';
 import { useNetworkStatus } from '#platform/use-network-status.ts';
 import { Button, confirmLeave, IconButton, Row, Text } from '#ui/index.ts';
@@ -34,14 +34,11 @@ export interface MonthProps {
   onMonth(month: string): void;
 }
 
-export const monthLabel = (month: string): string =>
-  dateFromCalendarYmd(`${month}-01`).toLocaleDateString('en-GB', { month: 'long', year: 'numeric' });
-
 export const MonthStepper = ({ month, onMonth }: MonthProps) => (
   <Row gap="sm">
     <IconButton icon="chevron-back" label="Previous month" onPress={() => onMonth(shiftMonthKey(month, -1))} />
     <Text as="h2" variant="md" weight="bold" align="center" className={styles.month}>
-      {monthLabel(month)}
+      {formatBusinessMonth(month)}
     </Text>
     <IconButton icon="chevron-forward" label="Next month" onPress={() => onMonth(shiftMonthKey(month, 1))} />
   </Row>

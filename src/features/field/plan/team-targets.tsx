@@ -1,5 +1,6 @@
 import * as v from 'valibot';
 import { refreshQueries, useCloudQuery } from '#features/shared/use-cloud-query.ts';
+import { formatBusinessMonth } from '#lib/calendar/index.ts';
 import { goalsAreEmpty } from '#lib/trade/field/goals.ts';
 import { type FieldPlanTargets, saveFieldPlanTargets } from '#services/field/plan/field-plan-api.ts';
 import { type FieldPlanGoalForm, GoalForm, goalsToForm, isGoalFormEmpty } from '#services/field/plan/goal-form.ts';
@@ -19,14 +20,7 @@ import {
   useForm,
 } from '#ui/index.ts';
 import styles from './plan.module.css';
-import {
-  type EditorProps,
-  type MonthProps,
-  MonthStepper,
-  monthLabel,
-  PlanForm,
-  useSteadyAnswer,
-} from './plan-parts.tsx';
+import { type EditorProps, type MonthProps, MonthStepper, PlanForm, useSteadyAnswer } from './plan-parts.tsx';
 import { useSalesReps } from './use-sales-reps.ts';
 
 const FIELDS = [
@@ -63,7 +57,7 @@ function TargetsForm(props: EditorProps & { month: string; targets: FieldPlanTar
         goalsAreEmpty(goals) ? [] : [{ ...goals, agent_user_id }],
       );
       await saveFieldPlanTargets(storeId, { month, default: team && !goalsAreEmpty(team) ? team : null, agents });
-      showSuccessToast(`Targets saved for ${monthLabel(month)}`);
+      showSuccessToast(`Targets saved for ${formatBusinessMonth(month)}`);
       await refreshQueries(planTargetsQuery);
     },
   });

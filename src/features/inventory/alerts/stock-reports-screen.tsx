@@ -2,7 +2,8 @@ import { useState } from 'react';
 import { Chips } from '#features/shared/chips.tsx';
 import { useLocalQuery } from '#features/shared/use-local-query.ts';
 import { useSafeBackHandler } from '#features/shell/navigation.tsx';
-import { formatDayAndTime } from '#lib/dates.ts';
+import { formatStoreDateTime } from '#lib/calendar/index.ts';
+import { numberText } from '#lib/quantity.ts';
 import {
   getInventoryMovements,
   getStockMovementSummary,
@@ -34,8 +35,7 @@ async function loadReport(storeId: string, preset: string) {
   return { label, summary: await getStockMovementSummary(query), movements: await getInventoryMovements(query) };
 }
 
-const units = (quantity: number) => quantity.toLocaleString('en-US');
-const signed = (quantity: number) => quantity.toLocaleString('en-US', { signDisplay: 'exceptZero' });
+const signed = (quantity: number) => (quantity > 0 ? '+' : '') + numberText(quantity);
 const kindOf = ({ adjustment_type: type }: InventoryMovement) => type.charAt(0).toUpperCase() + type.slice(1);
 
 export function InventoryReportsScreen() {
@@ -48,7 +48,7 @@ export function InventoryReportsScreen() {
 
   const columns: Column<InventoryMovement>[] = [
     { key: 'product_name', label: 'Product', flex: 2 },
-    { key: 'when', label: 'When', width: 184, render: (row) => formatDayAndTime(row.created_at) },
+    { key: 'when', label: 'When', width: 184, render: (row) => formatStoreDateTime(row.created_at) },
     { key: 'kind', label: 'Movement', width: 130, render: kindOf },
     { key: 'place', label: 'Place', width: 160, render: (row) => row.location_name ?? 'Floor' },
     { key: 'reason', label: 'Reason', flex: 2, hideBelow: 900 },
@@ -88,9 +88,9 @@ export function InventoryReportsScreen() {
               <PageStats
                 items={[
                   { label: `Net change ${label}`, value: signed(summary.net_change) },
-                  { label: 'Added', value: units(summary.total_additions) },
-                  { label: 'Sold', value: units(summary.total_sales) },
-                  { label: 'Removed', value: units(summary.total_removals) },
+                  { label: 'Added', value: numberText(summary.total_additions) },
+                  { label: 'Sold', value: numberText(summary.total_sales) },
+                  { label: 'Removed', value: numberText(summary.total_removals) },
                 ]}
               />
               <Text as="p" variant="sm" tone="muted">
@@ -107,7 +107,7 @@ export function InventoryReportsScreen() {
                   <ListRow
                     variant="inset"
                     title={row.product_name}
-                    subtitle={`${kindOf(row)} · ${formatDayAndTime(row.created_at)}`}
+                    subtitle={`${kindOf(row)} · ${formatStoreDateTime(row.created_at)}`}
                     value={changeOf(row)}
                   />
                 )}

@@ -1,4 +1,4 @@
-import { formatDayAndTime } from '#lib/dates.ts';
+import { formatStoreDateTime } from '#lib/calendar/index.ts';
 import { formatCurrency } from '#lib/money.ts';
 import { router } from '#platform/navigation.ts';
 import { formatSalePaymentMethodLabel } from '#services/printing/receipt/payment-labels.ts';
@@ -23,7 +23,7 @@ export function ReturnSheet({ entry, currency, onClose }: ReturnSheetProps) {
     <Sheet
       visible
       title={entry.customerName ?? 'Walk-in customer return'}
-      subtitle={formatDayAndTime(entry.createdAt)}
+      subtitle={formatStoreDateTime(entry.createdAt)}
       onClose={onClose}
       footer={entry.originalTransactionId && <Button variant="secondary" title="Open the sale" onPress={openSale} />}
     >

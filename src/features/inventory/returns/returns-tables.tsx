@@ -1,5 +1,5 @@
 import type { ReactNode } from 'react';
-import { formatDayAndTime } from '#lib/dates.ts';
+import { formatStoreDateTime } from '#lib/calendar/index.ts';
 import { counted } from '#lib/quantity.ts';
 import type { ProductReturnSummary, ReturnLogEntry } from '#services/sales/returns/return-log.ts';
 import {
@@ -59,7 +59,7 @@ export function ReturnLogTable({ currency, ...table }: TableProps<ReturnLogEntry
       key: 'date',
       label: 'Date',
       width: 132,
-      render: (entry) => <Text variant="sm">{formatDayAndTime(entry.createdAt)}</Text>,
+      render: (entry) => <Text variant="sm">{formatStoreDateTime(entry.createdAt)}</Text>,
     },
     {
       key: 'products',

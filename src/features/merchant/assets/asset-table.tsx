@@ -1,4 +1,4 @@
-import { unitNameFor } from '#lib/quantity.ts';
+import { numberText, unitNameFor } from '#lib/quantity.ts';
 import { dotted } from '#lib/values.ts';
 import {
   type AssetType,
@@ -72,7 +72,7 @@ function countWords(catalogId: string, { data, loading }: Counts) {
     return loading ? ['…', 'Counting', 'Product count loading'] : ['—', 'Unavailable', 'Product count unavailable'];
   }
   const whole = wholeCount(count);
-  return [whole.toLocaleString(), unitNameFor(whole, 'product'), formatCatalogProductCount(whole)];
+  return [numberText(whole), unitNameFor(whole, 'product'), formatCatalogProductCount(whole)];
 }
 
 function CatalogProductCountRail({ catalogId, counts }: { catalogId: string; counts: Counts }) {

@@ -2,6 +2,7 @@ import { useState } from 'react';
 import { usePermission } from '#features/auth/use-permission.ts';
 import { useCloudQuery } from '#features/shared/use-cloud-query.ts';
 import { router } from '#features/shell/navigation.tsx';
+import { formatStoreDate } from '#lib/calendar/index.ts';
 import { errorMessage } from '#lib/values.ts';
 import { outletClosureQuery } from '#services/merchant/assets/queries.ts';
 import { type CloseAnswer, cancelCloseOutlet, requestCloseOutlet } from '#services/merchant/outlet-closure.ts';
@@ -9,8 +10,6 @@ import { outletCardsQuery } from '#services/merchant/outlet-config/queries.ts';
 import { Button, Card, Grid, LoadState, Row, Stack, showSuccessToast, showWarningToast, useAction } from '#ui/index.ts';
 import { RecordIdentity } from '../kit/index.ts';
 import { CloseOutletModal } from './dialogs/confirmations.tsx';
-
-const inWords = (day: string) => new Date(day).toLocaleDateString('en-GB', { dateStyle: 'medium', timeZone: 'UTC' });
 
 function OutletStanding({ id: storeId, name }: { id: string; name: string }) {
   const { can, role } = usePermission(storeId);
@@ -31,7 +30,7 @@ function OutletStanding({ id: storeId, name }: { id: string; name: string }) {
 
   function line(): string {
     if (closure)
-      return `Closing${closure.remove_by ? ` by ${inWords(closure.remove_by)}` : ''}: ${closure.reason ?? ''}`;
+      return `Closing${closure.remove_by ? ` by ${formatStoreDate(closure.remove_by, 'UTC')}` : ''}: ${closure.reason ?? ''}`;
     if (standing.data) return 'Open';
     if (standing.needsNetwork) return 'Needs the network';
     return standing.error?.message ?? 'Loading…';

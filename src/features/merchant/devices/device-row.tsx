@@ -1,5 +1,5 @@
 import { useCloudWrite } from '#features/shared/use-cloud-write.ts';
-import { formatDayAndTime } from '#lib/dates.ts';
+import { formatStoreDateTime } from '#lib/calendar/index.ts';
 import { parseTimeMs } from '#lib/time.ts';
 import { deviceService } from '#services/auth/devices/device-service.ts';
 import type { StoreDevice } from '#services/auth/devices/store-device.ts';
@@ -17,7 +17,7 @@ function showFailure(error: unknown): void {
 
 function lastSeen({ lastSeenAt }: StoreDevice): string {
   if (!lastSeenAt) return 'Never seen';
-  return parseTimeMs(lastSeenAt) === null ? 'Unknown' : formatDayAndTime(lastSeenAt);
+  return parseTimeMs(lastSeenAt) === null ? 'Unknown' : formatStoreDateTime(lastSeenAt);
 }
 
 interface DeviceRowProps {

@@ -1,6 +1,6 @@
 import { useState } from 'react';
 import { useCloudQuery } from '#features/shared/use-cloud-query.ts';
-import { formatDayAndTime } from '#lib/dates.ts';
+import { formatStoreDateTime } from '#lib/calendar/index.ts';
 import { dotted, firstText, statusWord } from '#lib/values.ts';
 import type { InstitutionSmsBatch, InstitutionSmsRecipient } from '#services/merchant/institutions.ts';
 import { smsBatchesQuery, smsRecipientsQuery } from '#services/merchant/queries.ts';
@@ -49,7 +49,7 @@ export function SmsHistory({ institutionId, departmentId }: { institutionId: str
 }
 
 function SmsBatchCard({ batch, onPress }: { batch: InstitutionSmsBatch; onPress(): void }) {
-  const sent = batch.created_at && formatDayAndTime(batch.created_at);
+  const sent = batch.created_at && formatStoreDateTime(batch.created_at);
   return (
     <Card onPress={onPress}>
       <Stack gap="xs">
@@ -82,7 +82,7 @@ function SmsRecipientRow({ recipient }: { recipient: InstitutionSmsRecipient }) 
       </Text>
       <Text variant="sm" tone="muted">
         {hubtel_status ? `Hubtel: ${readable(hubtel_status)}` : 'Hubtel status unavailable'} ·{' '}
-        {at ? formatDayAndTime(at) : 'No status timestamp yet'}
+        {at ? formatStoreDateTime(at) : 'No status timestamp yet'}
       </Text>
       {error_message && (
         <Text variant="sm" tone="danger">

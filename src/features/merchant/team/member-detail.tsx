@@ -1,4 +1,4 @@
-import { formatDateOnly } from '#lib/dates.ts';
+import { formatStoreDate } from '#lib/calendar/index.ts';
 import { phoneText } from '#lib/phone.ts';
 import { jobWithPacksLabel } from '#services/auth/permissions/jobs.ts';
 import type { StaffMember } from '#services/auth/staff/staff-member.ts';
@@ -69,7 +69,7 @@ export function StaffMemberDetailBody(props: DetailProps) {
           items={[
             { label: 'Email', value: member.email || 'No email' },
             { label: 'Phone', value: phoneText(member.phone) || 'No phone' },
-            lastRotatedAt !== null && { label: 'Passcode updated', value: formatDateOnly(lastRotatedAt) },
+            lastRotatedAt !== null && { label: 'Passcode updated', value: formatStoreDate(lastRotatedAt) },
           ]}
         />
       </Card>

@@ -1,6 +1,6 @@
 import { useCloudQuery } from '#features/shared/use-cloud-query.ts';
 import { router } from '#features/shell/navigation.tsx';
-import { formatDateOnly } from '#lib/dates.ts';
+import { formatStoreDate } from '#lib/calendar/index.ts';
 import { useNetworkStatus } from '#platform/use-network-status.ts';
 import { warehousesQuery } from '#services/merchant/queries.ts';
 import type { Warehouse } from '#services/warehouse/warehouses.ts';
@@ -99,7 +99,7 @@ function WarehouseDetailPanel({ warehouse }: { warehouse: Warehouse }) {
           <KeyValueList
             items={[
               { label: 'Location type', value: location_type || 'warehouse' },
-              { label: 'Created', value: created_at ? formatDateOnly(created_at) : '—' },
+              { label: 'Created', value: created_at ? formatStoreDate(created_at) : '—' },
             ]}
           />
         </Card>

@@ -3,6 +3,7 @@ import { useLocalQuery } from '#features/shared/use-local-query.ts';
 import { router } from '#features/shell/navigation.tsx';
 import { useTillCurrency } from '#features/till/use-till-currency.ts';
 import { attempt } from '#lib/attempt.ts';
+import { formatStoreTime } from '#lib/calendar/index.ts';
 import { orderNumber } from '#lib/trade/order-reference.ts';
 import { triggerForegroundSync } from '#services/outbox/triggers.ts';
 import { endOfDay, startOfDay } from '#services/reports/orders/date-presets.ts';
@@ -30,7 +31,6 @@ import { FulfillmentStatusMark } from '../status-mark.tsx';
 import { useOrderViewer } from '../use-order-viewer.ts';
 import { InboxDetailPane, isDelivered } from './inbox-detail.tsx';
 import { type InboxOrder, isSampleOrderId, SAMPLE_SALES_RECORDS } from './sample-orders.ts';
-import { clockTime } from './trial-parts.tsx';
 
 const VIEWS = [
   { id: 'today', label: 'Today' },
@@ -69,7 +69,7 @@ export function OrdersSimpleScreen() {
             <Text weight="bold">#{orderNumber(order.id, order.paymentRef)}</Text>
             {isSampleOrderId(order.id) && <StatusBadge label="DEMO" tone="warning" />}
             <Text variant="sm" tone="muted">
-              {clockTime(order.createdAt)}
+              {formatStoreTime(order.createdAt)}
             </Text>
           </Row>
           <Row justify="space-between">

@@ -1,11 +1,12 @@
 // The orders of the timeline trial. Only finishing a live one reaches the books, and that moves no money.
+import { formatStoreTime } from '#lib/calendar/index.ts';
 import { HANDED_OVER, parseStage } from '#lib/trade/fulfillment-stage.ts';
 import { orderNumber } from '#lib/trade/order-reference.ts';
 import { sumBy } from '#lib/values.ts';
 import { markOrderDelivered } from '#services/sales/fulfillment/delivery.ts';
 import type { SalesDetail } from '#services/sales/records/types.ts';
 import type { OrderViewer } from '../use-order-viewer.ts';
-import { clockTime, replaced } from './trial-parts.tsx';
+import { replaced } from './trial-parts.tsx';
 
 interface TimelineItem {
   id: string;
@@ -108,7 +109,7 @@ export function toTimelineOrder(sale: SalesDetail): TimelineOrder {
     number: orderNumber(sale.id, sale.paymentRef),
     customerName: sale.customerName ?? 'Walk-in Customer',
     customerPhone: sale.customerPhone ?? 'N/A',
-    timeAgo: clockTime(sale.createdAt, '2-digit') || 'Recently',
+    timeAgo: formatStoreTime(sale.createdAt) || 'Recently',
     channel: sale.saleChannel.startsWith('marketplace') ? 'Marketplace' : COUNTER,
     totalCents: sale.totalCents,
     items:

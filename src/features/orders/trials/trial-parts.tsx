@@ -32,8 +32,5 @@ export function TickLine(props: TickLineProps) {
   );
 }
 
-export const clockTime = (at: string, hour: 'numeric' | '2-digit' = 'numeric'): string =>
-  Number.isNaN(Date.parse(at)) ? '' : new Date(at).toLocaleTimeString([], { hour, minute: '2-digit' });
-
 export const replaced = <T extends { id: string }>(list: readonly T[], changed: T): T[] =>
   list.map((each) => (each.id === changed.id ? changed : each));

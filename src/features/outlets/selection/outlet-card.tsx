@@ -1,4 +1,4 @@
-import { formatDisplayDate } from '#lib/dates.ts';
+import { formatStoreDateTime } from '#lib/calendar/index.ts';
 import { jobLabel } from '#services/auth/permissions/jobs.ts';
 import type { StoreChoice } from '#services/outlets/selection/store-choices.ts';
 import { isSavedHere } from '#services/sync/download/local-status.ts';
@@ -30,7 +30,7 @@ function OutletLogo({ store: { id, name, logoUrl } }: { store: StoreChoice }) {
 function statusNote({ offline }: StoreChoice): string {
   if (!isSavedHere(offline)) return 'Download snapshot to work offline.';
   const savedAt = offline.metadata?.downloadedAt ?? offline.metadata?.generatedAt;
-  return savedAt ? `Downloaded ${formatDisplayDate(savedAt).replace(/:\d\d$/, '')}` : 'Saved on this device.';
+  return savedAt ? `Downloaded ${formatStoreDateTime(savedAt).replace(/:\d\d$/, '')}` : 'Saved on this device.';
 }
 
 interface OutletCardProps {

@@ -1,4 +1,4 @@
-import { formatDayAndTime } from '#lib/dates.ts';
+import { formatStoreDateTime } from '#lib/calendar/index.ts';
 import { printerAdvice } from '#services/printing/advice.ts';
 import { Button, IconButton, ListRow, Row, Section, useAction, VirtualList } from '#ui/index.ts';
 import { usePrinter } from '../use-printer.ts';
@@ -23,7 +23,7 @@ export function QueueSection() {
         rows={jobs}
         renderRow={({ id, printerId, createdAt, status, error }) => (
           <ListRow
-            title={formatDayAndTime(new Date(createdAt).toISOString())}
+            title={formatStoreDateTime(new Date(createdAt).toISOString())}
             subtitle={`${status === 'failed' ? 'Failed on' : 'Waiting for'} ${printers.find((one) => one.id === printerId)?.name ?? 'the default printer'}`}
             detail={error && printerAdvice(error)}
             trailing={

@@ -2,6 +2,7 @@ import { useState } from 'react';
 import { usePermission } from '#features/auth/use-permission.ts';
 import { router } from '#features/shell/navigation.tsx';
 import { mayOpen } from '#features/shell/routing/route-rights.ts';
+import { numberText } from '#lib/quantity.ts';
 import { isBareTeamMemberRole } from '#services/auth/permissions/jobs.ts';
 import {
   Button,
@@ -78,8 +79,8 @@ export function RetailHome() {
               <PageStats
                 items={[
                   { label: 'Total sales', ...moneyFigure(book.totalSales, gate.currency) },
-                  { label: 'Visits', value: book.visitCount.toLocaleString('en') },
-                  { label: 'Items sold', value: book.totalItemsSold.toLocaleString('en') },
+                  { label: 'Visits', value: numberText(book.visitCount) },
+                  { label: 'Items sold', value: numberText(book.totalItemsSold) },
                   {
                     label: 'Average basket',
                     ...(book.basketCents < 0 ? { value: '—' } : moneyFigure(book.basketCents, gate.currency)),

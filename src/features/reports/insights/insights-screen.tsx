@@ -1,6 +1,6 @@
 import { useState } from 'react';
 import { formatStoreDate } from '#lib/calendar/index.ts';
-import { unitNameFor } from '#lib/quantity.ts';
+import { numberText, unitNameFor } from '#lib/quantity.ts';
 import {
   getCategoryPerformance,
   getDailySalesSummary,
@@ -107,7 +107,7 @@ export function InsightsScreen() {
   );
 }
 
-const counted = (count: number, noun: string) => `${count.toLocaleString('en')} ${unitNameFor(count, noun)}`;
+const counted = (count: number, noun: string) => `${numberText(count)} ${unitNameFor(count, noun)}`;
 
 interface InsightRowsProps {
   tab: InsightsTab;

@@ -1,5 +1,5 @@
 import { router, useSafeBackHandler } from '#features/shell/navigation.tsx';
-import { formatBusinessDate, listBusinessDates } from '#lib/calendar/index.ts';
+import { formatDayOfMonth, listBusinessDates } from '#lib/calendar/index.ts';
 import { counted } from '#lib/quantity.ts';
 import { asRecord, asRecords, type JsonRecord } from '#lib/values.ts';
 import type { ReportData } from '#services/reports/library/api.ts';
@@ -51,8 +51,6 @@ function tilesOf(
 
 const netOf = (row?: JsonRecord) => numberOf(row?.net_merchandise_cents);
 
-const dayLabel = (date: string) => formatBusinessDate(date).replace(/ \d{4}$/, '');
-
 /** With the days between that had no sale, or a line would run straight over them. */
 function daysOf(rows: readonly JsonRecord[]): string[] {
   const dates = rows.map(({ date }) => String(date)).sort();
@@ -98,7 +96,7 @@ export function MerchantCommandScreen() {
               kind: 'line',
               emptyLabel: 'No sales in this period',
               points: days.map((date) => ({
-                label: dayLabel(date),
+                label: formatDayOfMonth(date),
                 value: byDay.get(date) ?? 0,
                 emphasis: byDay.get(date) === best,
               })),
@@ -136,7 +134,7 @@ export function MerchantCommandScreen() {
                   color: colorAt(index),
                 }))}
                 points={days.map((date) => ({
-                  label: dayLabel(date),
+                  label: formatDayOfMonth(date),
                   segments: (outletDays.get(date) ?? []).map((row) => ({
                     id: String(row.store_id),
                     value: netOf(row),

@@ -1,5 +1,7 @@
 // How a field of a library report's row reads in its cell.
+
 import { formatBusinessMinute } from '#lib/calendar/index.ts';
+import { numberText } from '#lib/quantity.ts';
 import { formatDwellSeconds } from '#lib/trade/field/visit-map.ts';
 import { countText } from '#lib/trade/unit-counts.ts';
 import { firstNumber, firstText, type JsonRecord } from '#lib/values.ts';
@@ -9,13 +11,11 @@ const ROW_KEY_FIELDS =
   product_id store_id date category hour customer_name product name type activity_id photo_id photo_url photo_links
   collection_id visit_id channel`.split(/\s+/);
 
-const numbers = new Intl.NumberFormat('en', { maximumFractionDigits: 3 });
-
 export const numberOf = (value: unknown): number => firstNumber(value) ?? 0;
 
 export function textOf(value: unknown): string {
   if (typeof value === 'boolean') return value ? 'Yes' : 'No';
-  return typeof value === 'number' ? numbers.format(value) : formatBusinessMinute(String(value ?? ''));
+  return typeof value === 'number' ? numberText(value) : formatBusinessMinute(String(value ?? ''));
 }
 
 /** The first of the fields that is neither absent, empty nor zero; else the last. */

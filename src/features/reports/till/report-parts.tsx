@@ -1,6 +1,7 @@
 // What the till reports' figures, tables and bar charts have in common.
 
 import { router } from '#features/shell/navigation.tsx';
+import { numberText } from '#lib/quantity.ts';
 import { countText } from '#lib/trade/unit-counts.ts';
 import { sumBy } from '#lib/values.ts';
 import { sharePercent } from '#services/reports/till/breakdown-csv.ts';
@@ -13,7 +14,7 @@ export const STOCK_TABLES = ['products', 'inventory', 'inventory_balances'] as c
 
 const CHARTED_ROWS = 8;
 
-export const formatCount = (count: number): string => Math.round(count).toLocaleString('en');
+export const formatCount = (count: number): string => numberText(Math.round(count));
 
 /** Returns of earlier sales can exceed those of the day. Then there is no average to tell. */
 export const basketText = (basketCents: number, money: (cents: number) => string): string =>

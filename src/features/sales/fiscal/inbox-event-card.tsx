@@ -1,6 +1,6 @@
 import { usePermission } from '#features/auth/use-permission.ts';
 import { useCloudWrite } from '#features/shared/use-cloud-write.ts';
-import { formatDayAndTime } from '#lib/dates.ts';
+import { formatStoreDateTime } from '#lib/calendar/index.ts';
 import { dotted } from '#lib/values.ts';
 import { showErrorToast } from '#platform/toast.ts';
 import { useNetworkStatus } from '#platform/use-network-status.ts';
@@ -57,7 +57,7 @@ export function InboxEventCard({ event, needsYou, outletName }: InboxEventCardPr
   const actions = needsYou ? fiscalInboxActions(event, mayAct) : [];
   const waiting = event.status === 'sent' ? 'Sent' : 'Queued';
   const facts = [
-    event.created_at && formatDayAndTime(event.created_at),
+    event.created_at && formatStoreDateTime(event.created_at),
     fiscalChannelLabel(event.channel),
     fiscalModeLabel(event.mode),
     event.original_invoice_number && `corrects ${event.original_invoice_number}`,

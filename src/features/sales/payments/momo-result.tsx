@@ -1,4 +1,4 @@
-import { formatDayAndTime } from '#lib/dates.ts';
+import { formatStoreDateTime } from '#lib/calendar/index.ts';
 import { toIso } from '#lib/time.ts';
 import type { MomoPhase } from '#services/sales/payments/momo-flow.ts';
 import { momoFailureGlance } from '#services/sales/payments/momo-rules.ts';
@@ -20,7 +20,7 @@ export function MomoResult(props: MomoStageProps & { phase: ResultPhase; onConti
   const { icon, headline = momoFailureGlance(state.message) } = LOOKS[phase];
   const sentAt = state.charge?.sentAt;
   // Days later, last week's "Paid" must not pass for the payment that the customer has come to make now.
-  const earlier = sentAt && sentAt < flow.openedAt && formatDayAndTime(toIso(sentAt));
+  const earlier = sentAt && sentAt < flow.openedAt && formatStoreDateTime(toIso(sentAt));
   return (
     <section aria-label={headline} className={styles.result} data-phase={phase}>
       <div role="status" className={styles.news}>

@@ -2,7 +2,7 @@ import { usePermission } from '#features/auth/use-permission.ts';
 import { useScopeOutletId } from '#features/inventory/scope/use-location-scope.ts';
 import { useCloudQuery } from '#features/shared/use-cloud-query.ts';
 import { useRouteParams, useSafeBackHandler } from '#features/shell/navigation.tsx';
-import { formatDayAndTime } from '#lib/dates.ts';
+import { formatStoreDateTime } from '#lib/calendar/index.ts';
 import { dotted, errorMessage, sumBy } from '#lib/values.ts';
 import { hasApiStatus } from '#services/cloud/api-error.ts';
 import { toBaseQuantity } from '#services/inventory/packaging.ts';
@@ -165,7 +165,7 @@ function TransferFacts({ transfer }: { transfer: Transfer }) {
             },
             { label: 'From', value: dotted(transfer.source_store_name, transfer.source_location_name) },
             { label: 'To', value: dotted(transfer.destination_store_name, transfer.destination_location_name) },
-            { label: 'Created', value: created_at && formatDayAndTime(created_at) },
+            { label: 'Created', value: created_at && formatStoreDateTime(created_at) },
             { label: 'Notes', value: notes },
           ]}
         />

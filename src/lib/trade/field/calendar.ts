@@ -3,7 +3,9 @@ import { addCalendarDay, dateFromCalendarYmd, daysFromMonday, listBusinessDates 
 import { localDateString } from '../../dates.ts';
 import { nowMs, parseTimeMs } from '../../time.ts';
 
-export const WEEKDAY_LABELS = ['Mon', 'Tue', 'Wed', 'Thu', 'Fri', 'Sat', 'Sun'];
+const WEEKDAYS = ['Monday', 'Tuesday', 'Wednesday', 'Thursday', 'Friday', 'Saturday', 'Sunday'];
+
+export const WEEKDAY_LABELS = WEEKDAYS.map((name) => name.slice(0, 3));
 
 export const isoDateOf = localDateString;
 
@@ -28,6 +30,8 @@ export const eachDateKey = (from: string, to: string): string[] =>
 /** Monday is 1, Sunday 7. */
 export const isoWeekdayOf = (day: Date | string = new Date(nowMs())): number =>
   daysFromMonday((typeof day === 'string' ? dateFromCalendarYmd(day) : day).getDay()) + 1;
+
+export const weekdayName = (day: string): string => WEEKDAYS[isoWeekdayOf(day) - 1] ?? '';
 
 export const weekdayLabel = (weekday: number): string => WEEKDAY_LABELS[weekday - 1] ?? 'Day';
 

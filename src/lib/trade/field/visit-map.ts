@@ -36,11 +36,5 @@ export function formatDwellSeconds(seconds: number | null): string {
   return `${Math.floor(minutes / 60)}h${minutes % 60 ? ` ${minutes % 60}m` : ''}`;
 }
 
-/** 09:05 on the device's clock; empty without a time. */
-export function visitClock(time: string | null): string {
-  const ms = parseTimeMs(time);
-  return ms === null ? '' : new Date(ms).toTimeString().slice(0, 5);
-}
-
 export const formatClockRange = (from: string | null, to: string | null): string =>
   [from?.trim(), to?.trim()].filter(Boolean).join('–') || '—';

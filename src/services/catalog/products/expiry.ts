@@ -1,5 +1,4 @@
-import { dateFromCalendarYmd } from '#lib/calendar/index.ts';
-import { MONTHS } from '#lib/dates.ts';
+import { calendarYmd, dateFromCalendarYmd, formatBusinessDate } from '#lib/calendar/index.ts';
 import { nowMs } from '#lib/time.ts';
 
 export const EXPIRY_KINDS = ['sell_by', 'best_before', 'expiry', 'use_by'] as const;
@@ -49,9 +48,7 @@ export function expiryTone(value: unknown, now = new Date(nowMs())): ExpiryTone 
 /** "05 Mar 2026", or a dash. */
 export function formatExpiresOn(value: unknown): string {
   const day = normalizeExpiresOn(value);
-  if (!day) return '—';
-  const date = dateFromCalendarYmd(day);
-  return `${String(date.getDate()).padStart(2, '0')} ${MONTHS[date.getMonth()]} ${date.getFullYear()}`;
+  return day ? formatBusinessDate(calendarYmd(dateFromCalendarYmd(day))) : '—';
 }
 
 export const formatProductExpiry = (value: unknown, kind?: ExpiryKind | null): string =>

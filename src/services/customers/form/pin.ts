@@ -1,5 +1,7 @@
 // A customer's pin on the map: when it is needed, and when it looks wrong.
+
 import { haversineMeters } from '#lib/geo.ts';
+import { numberText } from '#lib/quantity.ts';
 import { firstNumber, firstText, statusWord } from '#lib/values.ts';
 import { type Coordinates, LocationPermissionDeniedError } from '#platform/capabilities/location.ts';
 import { isSalesRepJob } from '#services/auth/permissions/jobs.ts';
@@ -84,6 +86,6 @@ export function customerPinTownWarning(town: string, pin: Coordinates | null, { 
   const centre = TOWN_CENTRES.get(statusWord(town.split(',')[0]).replace(/\s+/g, ' '));
   const meters = centre ? haversineMeters(pin, { latitude: centre[0], longitude: centre[1] }) : 0;
   if (meters <= PIN_TOWN_WARN_METERS) return null;
-  const km = Math.round(meters / 1000).toLocaleString();
+  const km = numberText(Math.round(meters / 1000));
   return `This pin is about ${km} km from ${town.trim()}. Check the town or the pin before saving.`;
 }

@@ -1,5 +1,7 @@
 // A file's rows held against what the outlet has. Nothing is written, and a bad file is an answer, not an error.
+
 import { withLocalDb } from '#db/connection.ts';
+import { numberText } from '#lib/quantity.ts';
 import { storeCountryCode } from '../duplicates.ts';
 import { classifyCustomerImportRows, type ImportOutcome, summarizeCustomerImport } from './classify.ts';
 import type { IndexedCustomer } from './duplicate-index.ts';
@@ -48,6 +50,6 @@ export async function validateCustomerImportRows(storeId: string, { rows, trunca
     };
   });
   const outcomes = classifyCustomerImportRows(rows.map(buildCustomerImportRow), known);
-  const stopped = `Stopped at ${MAX_CUSTOMER_IMPORT_ROWS.toLocaleString()} customers. Split the rest into another file.`;
+  const stopped = `Stopped at ${numberText(MAX_CUSTOMER_IMPORT_ROWS)} customers. Split the rest into another file.`;
   return validationOf(storeId, outcomes, truncated ? stopped : undefined, truncated);
 }

@@ -1,7 +1,7 @@
 // The times on the duty bar, written and spoken. Each is empty when there is nothing to show.
+import { formatStoreTime } from '#lib/calendar/index.ts';
 import { counted } from '#lib/quantity.ts';
 import { nowMs, parseTimeMs, SECOND_MS } from '#lib/time.ts';
-import { wallClock } from '#lib/time-zone.ts';
 
 type Time = string | null | undefined;
 
@@ -26,10 +26,8 @@ export function formatDutyCountdown(deadline: Time, now = nowMs()): string {
   return seconds > 0 ? writtenDuration(seconds) : '';
 }
 
-export function formatDutyStartTime(checkinAt: Time, timezone?: string | null): string {
-  const ms = parseTimeMs(checkinAt);
-  return ms === null ? '' : wallClock(ms, timezone).time.slice(0, 5);
-}
+export const formatDutyStartTime = (checkinAt: Time, timezone?: string | null): string =>
+  formatStoreTime(checkinAt, timezone);
 
 export function formatDutyStartTimeSpoken(checkinAt: Time, timezone?: string | null): string {
   const time = formatDutyStartTime(checkinAt, timezone);

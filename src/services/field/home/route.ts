@@ -1,6 +1,7 @@
 // Today's round, and the shops that the rep might go to next.
-import { MONTHS } from '#lib/dates.ts';
-import { DAY_MS, parseTimeMs } from '#lib/time.ts';
+import { addCalendarDay, businessDateInTimezone, formatDayOfMonth, formatStoreTime } from '#lib/calendar/index.ts';
+import { parseTimeMs } from '#lib/time.ts';
+import { weekdayName } from '#lib/trade/field/calendar.ts';
 import { firstNumber, firstText } from '#lib/values.ts';
 
 const CANDIDATE_POOL_LIMIT = 24;
@@ -56,8 +57,7 @@ export function formatPlannedTime(planned: string | null | undefined): string | 
   const text = planned?.trim() ?? '';
   const clock = /^\d{1,2}:\d\d/.exec(text);
   if (clock) return clock[0].padStart(5, '0');
-  const ms = parseTimeMs(text);
-  return ms === null ? null : new Date(ms).toTimeString().slice(0, 5);
+  return formatStoreTime(text) || null;
 }
 
 export function placeHintFromAddress(address: string | null | undefined): string | null {
@@ -68,12 +68,10 @@ export function placeHintFromAddress(address: string | null | undefined): string
 export function relativeDayLabel(iso: string | null | undefined, nowMs: number): string | null {
   const ms = parseTimeMs(iso);
   if (ms === null) return null;
-  const midnightOf = (instant: number) => new Date(instant).setHours(0, 0, 0, 0);
-  const [days, date] = [Math.round((midnightOf(nowMs) - midnightOf(ms)) / DAY_MS), new Date(ms)];
-  if (days <= 1) return days === 1 ? 'Yesterday' : 'Today';
-  return days < 7
-    ? date.toLocaleDateString('en-US', { weekday: 'long' })
-    : `${date.getDate()} ${MONTHS[date.getMonth()]}`;
+  const [day, today] = [businessDateInTimezone(ms), businessDateInTimezone(nowMs)];
+  if (day >= today) return 'Today';
+  if (day === addCalendarDay(today, -1)) return 'Yesterday';
+  return day > addCalendarDay(today, -7) ? weekdayName(day) : formatDayOfMonth(day);
 }
 
 /** The current stop is where the rep is, or else the first one still to do. */

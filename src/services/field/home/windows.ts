@@ -1,5 +1,5 @@
 // Today, this week and this month on the device's calendar, and the takings that fall into them.
-import { daysFromMonday } from '#lib/calendar/index.ts';
+import { daysFromMonday, formatBusinessMonth } from '#lib/calendar/index.ts';
 import { nowMs, parseTimeMs } from '#lib/time.ts';
 import {
   daysInMonthKey,
@@ -27,7 +27,7 @@ export function fieldHomeWindows(now: Date | number = nowMs()) {
     monthKey,
     routeDate,
     daysInMonth: daysInMonthKey(monthKey),
-    monthLabel: today.toLocaleDateString('en-US', { month: 'long', year: 'numeric' }),
+    monthLabel: formatBusinessMonth(monthKey),
     dayIndex,
     nowMs: Number(now),
   };

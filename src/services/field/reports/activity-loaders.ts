@@ -1,10 +1,12 @@
 // The merchandising and the stock counts that were recorded at visits, newest first.
+
 import { withLocalDb } from '#db/connection.ts';
 import { listOf, SQL_LIST } from '#db/json-sql.ts';
 import type { TableName } from '#db/schema/index.ts';
 import { attempt } from '#lib/attempt.ts';
 import { parseTimeMs } from '#lib/time.ts';
-import { isoDateOf, localDateKeyFromIso } from '#lib/trade/field/calendar.ts';
+import { wallClock } from '#lib/time-zone.ts';
+import { localDateKeyFromIso } from '#lib/trade/field/calendar.ts';
 import { firstText } from '#lib/values.ts';
 import { ownerDisplayName, type UserNames } from '#services/customers/books/labels.ts';
 import { requireOwnReportAgent } from './access.ts';
@@ -42,7 +44,8 @@ const ACTIVITIES_SQL = `
 function localMinute(stored: string): string {
   const ms = parseTimeMs(stored);
   if (ms === null) return stored.slice(0, 16).replace('T', ' ');
-  return `${isoDateOf(new Date(ms))} ${new Date(ms).toTimeString().slice(0, 5)}`;
+  const { date, time } = wallClock(ms);
+  return `${date} ${time.slice(0, 5)}`;
 }
 
 type ActivityType = FieldActivityRow['activityType'];

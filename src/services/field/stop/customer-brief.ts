@@ -2,9 +2,10 @@
 
 import { withLocalDb } from '#db/connection.ts';
 import type { Row } from '#db/schema/index.ts';
+import { formatStoreDay } from '#lib/calendar/index.ts';
 import { wholeCents } from '#lib/money.ts';
 import { counted } from '#lib/quantity.ts';
-import { nowMs, parseTimeMs } from '#lib/time.ts';
+import { nowMs } from '#lib/time.ts';
 import { NEVER_COUNTED } from '#lib/trade/called-off.ts';
 import { PAYMENT_ENTRIES } from '#lib/trade/payment-methods.ts';
 import { firstText, statusWord } from '#lib/values.ts';
@@ -15,7 +16,6 @@ import { moneyLabelOf } from '#services/sales/records/linked-money.ts';
 
 const STOP_HUB_HISTORY_LIMIT = 5;
 const STOP_HUB_CHARGE_TYPES = ['debit', 'credit', 'adjustment'];
-const MONTHS = ['Jan', 'Feb', 'Mar', 'Apr', 'May', 'Jun', 'Jul', 'Aug', 'Sep', 'Oct', 'Nov', 'Dec'];
 
 const inSource = (path: string) => `iif(json_valid(s.source), s.source ->> '$.${path}', NULL)`;
 
@@ -121,12 +121,7 @@ export function orderItemSubtitle(firstItemName: string | null, itemCount: numbe
 }
 
 /** "5 Mar", and in another year "5 Mar 2026". */
-export function stopHubWhenLabel(iso: string | null | undefined, today = new Date(nowMs())): string {
-  const ms = parseTimeMs(iso);
-  if (ms === null) return '—';
-  const date = new Date(ms);
-  const day = `${date.getDate()} ${MONTHS[date.getMonth()]}`;
-  return date.getFullYear() === today.getFullYear() ? day : `${day} ${date.getFullYear()}`;
-}
+export const stopHubWhenLabel = (iso: string | null | undefined, today = new Date(nowMs())): string =>
+  formatStoreDay(iso, today) || '—';
 
 export const stopHubShortId = formatCustomerDirectoryId;

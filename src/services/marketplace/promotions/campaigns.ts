@@ -1,3 +1,4 @@
+import { formatStoreDate } from '#lib/calendar/index.ts';
 import { nowMs } from '#lib/time.ts';
 import { priceLessPercent } from '#lib/trade/product-prices.ts';
 import { chunk, statusWord } from '#lib/values.ts';
@@ -30,12 +31,7 @@ export const readDiscount = (text: string): number | null => (text === '' ? null
 
 export const computeCampaignPriceCents = priceLessPercent;
 
-export function formatDate(text: string): string {
-  const date = new Date(text);
-  return Number.isNaN(date.getTime())
-    ? text
-    : date.toLocaleDateString(undefined, { month: 'short', day: 'numeric', year: 'numeric' });
-}
+export const formatDate = (text: string): string => formatStoreDate(text);
 
 export function formatCampaignMeta(campaign: Campaign): string {
   const bounds = `Min ${campaign.min_discount_percentage}% / Max ${campaign.max_discount_percentage}%`;

@@ -1,4 +1,5 @@
 // Pages that are not the receipt of a sale: the two test pages and a plain list of lines.
+import { formatStoreDateTime } from '#lib/calendar/index.ts';
 import { nowMs } from '#lib/time.ts';
 import type { PaperSize } from './paper.ts';
 import { getProfileById } from './profiles.ts';
@@ -12,7 +13,7 @@ interface LineReceipt {
   footer?: string;
 }
 
-const localNow = (): string => new Date(nowMs()).toLocaleString();
+const localNow = (): string => formatStoreDateTime(nowMs());
 const sampleRow = (label: string, amount: string): string => spread(label, amount, 31);
 
 export function generateTestPayload(profileId: string, paperSize: PaperSize = '80mm'): string {

@@ -1,4 +1,5 @@
 // A receipt laid out in HTML, for slips that never go to a thermal printer.
+import { formatStoreDateTime } from '#lib/calendar/index.ts';
 import { escapeHtml } from '#lib/html.ts';
 import { nowMs } from '#lib/time.ts';
 import { customerLines, getAppInfoLine, labelled } from '../receipt/wording.ts';
@@ -82,7 +83,7 @@ export function testPrint(storeName?: string): Promise<boolean> {
     receiptType: 'Sales Receipt',
     storeName: storeName?.trim() || 'Test Store',
     customerName: 'Walk-in Test',
-    date: new Date(nowMs()).toLocaleString(),
+    date: formatStoreDateTime(nowMs()),
     receiptNumber: 'TEST-001',
     items: [
       { name: 'Test Item 1', quantity: 2, price: 10, total: 20 },

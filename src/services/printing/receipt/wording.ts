@@ -1,7 +1,7 @@
 // How a receipt writes its amounts, times, quantities and names.
+import { formatStoreDate, formatStoreTime } from '#lib/calendar/index.ts';
 import { centsToDollars, formatAmount } from '#lib/money.ts';
 import { quantityText } from '#lib/quantity.ts';
-import { parseTimeMs } from '#lib/time.ts';
 import { dotted, firstText } from '#lib/values.ts';
 import { formatCustomerDirectoryId } from '#services/customers/account/history-csv.ts';
 import { WALK_IN_RECEIPT_NAME } from '#services/sales/receipt-data.ts';
@@ -17,17 +17,14 @@ export function moneyWriter(currencyCode?: string | null): (cents: number) => st
   return (cents) => format(centsToDollars(cents)).replace(/GHS\s/, 'GH₵');
 }
 
-function formatMoment(moment: number | string, locale: string, options: Intl.DateTimeFormatOptions): string {
-  const ms = typeof moment === 'number' ? moment : parseTimeMs(moment);
-  return ms === null ? String(moment) : new Date(ms).toLocaleString(locale, options);
+export const formatDate = (moment: number | string, timeZone: string): string => formatStoreDate(moment, timeZone);
+
+/** 02:07 pm */
+export function formatTime(moment: number | string, timeZone: string): string {
+  const [hour = '', minute] = formatStoreTime(moment, timeZone).split(':');
+  if (!minute) return String(moment);
+  return `${String(Number(hour) % 12 || 12).padStart(2, '0')}:${minute} ${Number(hour) < 12 ? 'am' : 'pm'}`;
 }
-
-// Ghana writes its dates as Britain does, and unlike its own locale that one is in every browser.
-export const formatDate = (moment: number | string, timeZone: string): string =>
-  formatMoment(moment, 'en-GB', { timeZone, day: '2-digit', month: 'short', year: 'numeric' });
-
-export const formatTime = (moment: number | string, timeZone: string): string =>
-  formatMoment(moment, 'en-GB', { timeZone, hour: '2-digit', minute: '2-digit', hourCycle: 'h12' });
 
 /** The label and its value, or nothing when there is no value. */
 export const labelled = (label: string, value: string | null | undefined): string | null =>

@@ -1,6 +1,7 @@
 // What a receipt says about its E-VAT stamp: nothing, that it is awaited, or the stamp itself.
 import type { Row } from '#db/schema/index.ts';
-import { nowIso, parseTimeMs } from '#lib/time.ts';
+import { formatSlipTime } from '#lib/calendar/index.ts';
+import { nowIso } from '#lib/time.ts';
 import { DEFAULT_STORE_TIMEZONE } from '#lib/time-zone.ts';
 import { asRecord, asRecords, firstNumber, firstText, isFlagOn, statusWord } from '#lib/values.ts';
 
@@ -78,20 +79,8 @@ export function synthesizeSimulatorEvatFields(seed: string): FiscalEventFields {
   };
 }
 
-export function formatEvatStampDate(stampedAt?: string | null): string {
-  const ms = parseTimeMs(stampedAt);
-  if (ms === null) return stampedAt ?? '';
-  return new Date(ms).toLocaleString('en-GH', {
-    timeZone: DEFAULT_STORE_TIMEZONE,
-    year: 'numeric',
-    month: '2-digit',
-    day: '2-digit',
-    hour: '2-digit',
-    minute: '2-digit',
-    second: '2-digit',
-    hourCycle: 'h23',
-  });
-}
+export const formatEvatStampDate = (stampedAt?: string | null): string =>
+  formatSlipTime(stampedAt, DEFAULT_STORE_TIMEZONE);
 
 export function printedSaleLineCount(sale: unknown): number {
   const { items, transaction } = asRecord(sale);

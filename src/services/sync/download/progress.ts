@@ -1,3 +1,4 @@
+import { numberText } from '#lib/quantity.ts';
 import type { ImportStep } from './import/import-run.ts';
 
 export const DOWNLOAD_STAGE_LABELS = {
@@ -26,8 +27,6 @@ const BYTES_REPORT_INTERVAL_MS = 100;
 
 const formatSize = (bytes: number) => (bytes < 1e6 ? `${Math.ceil(bytes / 1e3)} kB` : `${(bytes / 1e6).toFixed(1)} MB`);
 
-const formatCount = (count: number) => count.toLocaleString('en');
-
 export function reportProgressTo(emit: (progress: DownloadProgress) => void) {
   let bytesReportedAt = -Infinity;
   return {
@@ -41,7 +40,7 @@ export function reportProgressTo(emit: (progress: DownloadProgress) => void) {
     rows: ({ subject, saved, total, fraction }: ImportStep) =>
       emit({
         stage: 'importing',
-        message: `Saving ${subject}… ${formatCount(saved)} of ${formatCount(total)}`,
+        message: `Saving ${subject}… ${numberText(saved)} of ${numberText(total)}`,
         fraction,
       }),
   };

@@ -1,6 +1,6 @@
 // What keeps this till and its cloud apart while both are there, and since when.
 import { deleteAppState, getAppState, setAppState } from '#db/app-state.ts';
-import { formatDayAndTime } from '#lib/dates.ts';
+import { formatRecentTime } from '#lib/calendar/index.ts';
 import { MINUTE_MS, nowMs } from '#lib/time.ts';
 import { asRecord, firstNumber } from '#lib/values.ts';
 import { API_ERROR_REASON, ApiError, NETWORK_WANTS_LOG_IN_MESSAGE } from '#services/cloud/api-error.ts';
@@ -47,20 +47,15 @@ export async function noteCycleFault(storeId: string | null, fault: CycleFault |
   else if (before.uploadsSince || before.downloadsSince) await deleteAppState(keyOf(storeId));
 }
 
-const timeOf = (ms: number) => {
-  const [today] = formatDayAndTime(nowMs()).split(', ');
-  return formatDayAndTime(ms).replace(`${today}, `, '');
-};
-
 /** One sentence for the person at the till: what does not work, since when and why, and what that means for sales. */
 export function describeTrouble({ uploadsSince, downloadsSince, cause }: SyncTrouble): string {
   if (uploadsSince && downloadsSince) {
-    const since = timeOf(Math.max(uploadsSince, downloadsSince));
+    const since = formatRecentTime(Math.max(uploadsSince, downloadsSince));
     return `Online has not been reached since ${since}: ${cause}. Sales are safe on this till and go up later.`;
   }
   if (downloadsSince)
-    return `Nothing new has arrived from online since ${timeOf(downloadsSince)}: ${cause}. Sales still go up.`;
-  return `Nothing has gone up since ${timeOf(uploadsSince ?? nowMs())}: ${cause}. Sales are safe on this till.`;
+    return `Nothing new has arrived from online since ${formatRecentTime(downloadsSince)}: ${cause}. Sales still go up.`;
+  return `Nothing has gone up since ${formatRecentTime(uploadsSince ?? nowMs())}: ${cause}. Sales are safe on this till.`;
 }
 
 /** The same of one cycle, for the list of them. */

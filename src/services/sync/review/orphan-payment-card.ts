@@ -3,8 +3,9 @@ import { withLocalDb } from '#db/connection.ts';
 import { getRow } from '#db/rows.ts';
 import type { TableName } from '#db/schema/index.ts';
 import { attempt } from '#lib/attempt.ts';
+import { formatDayOfMonth } from '#lib/calendar/index.ts';
 import { formatCurrency } from '#lib/money.ts';
-import { parseTimeMs } from '#lib/time.ts';
+import { parseTimeMs, toIso } from '#lib/time.ts';
 import { firstNumber, firstText, type JsonRecord } from '#lib/values.ts';
 import {
   ALLOCATION_DECIDER_NEEDED_MESSAGE,
@@ -29,9 +30,7 @@ const LOOKUP_FAILED = '[syncService] Orphan payment look-up failed';
 
 function shortDate(time: string | null | undefined): string | null {
   const ms = parseTimeMs(time);
-  return ms === null
-    ? null
-    : new Date(ms).toLocaleDateString('en-GB', { day: 'numeric', month: 'short', timeZone: 'UTC' });
+  return ms === null ? null : formatDayOfMonth(toIso(ms).slice(0, 10));
 }
 
 export function describeOrderForCard(order: {

@@ -1,6 +1,6 @@
 import { useState } from 'react';
 import { refreshQueries, useCloudQuery } from '#features/shared/use-cloud-query.ts';
-import { parseTimeMs } from '#lib/time.ts';
+import { formatStoreDateTime } from '#lib/calendar/index.ts';
 import { errorMessage } from '#lib/values.ts';
 import {
   type ProductResetMode,
@@ -44,11 +44,6 @@ const ABOUT =
   'Products are only turned off at this outlet (archived, history kept). Nothing is deleted, and other outlets are not changed.';
 
 const refresh = () => refreshQueries(outletConfigQuery, outletListingsQuery, catalogCountsQuery, productResetsQuery);
-
-function timeOf(value: string): string {
-  const ms = parseTimeMs(value);
-  return ms === null ? value : new Date(ms).toLocaleString(undefined, { dateStyle: 'medium', timeStyle: 'short' });
-}
 
 interface ResetProps {
   outlet: OutletKey;
@@ -129,7 +124,7 @@ export function OutletProductResetSection({ outlet, outletName, sharedWith, dirt
             <ListRow
               key={id}
               title={`${productCountLabel(unlisted_count)} turned off`}
-              subtitle={timeOf(created_at)}
+              subtitle={formatStoreDateTime(created_at)}
               trailing={
                 <Button
                   size="sm"

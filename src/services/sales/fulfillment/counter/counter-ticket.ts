@@ -1,4 +1,5 @@
 // An order as the counter shows it: one flat record that needs no further reads.
+import { formatStoreDay, formatStoreTime } from '#lib/calendar/index.ts';
 import { phoneText } from '#lib/phone.ts';
 import { MINUTE_MS, nowMs, parseTimeMs } from '#lib/time.ts';
 import { DELIVERED, isAtOrPast, parseStage } from '#lib/trade/fulfillment-stage.ts';
@@ -84,21 +85,11 @@ function ageLabel(at: string): string {
   return days === 1 ? 'Yesterday' : `${days} days ago`;
 }
 
-function formatted(at: string | null, options: Intl.DateTimeFormatOptions): string | null {
-  const ms = parseTimeMs(at);
-  return ms === null ? null : new Intl.DateTimeFormat(undefined, options).format(ms);
-}
-
 function trailOf(sale: SalesRecord, money: CounterTicket['moneyStatus'], dueLabel: string | null) {
   const stage = parseStage(sale.fulfillmentStatus);
   const trail: CounterTicket['trail'] = [];
   const add = (key: string, label: string, detail: string | null, at: string | null = null) =>
-    trail.push({
-      id: `${sale.id}-${key}`,
-      label,
-      detail,
-      at: formatted(at, { hour: '2-digit', minute: '2-digit' }) ?? '—',
-    });
+    trail.push({ id: `${sale.id}-${key}`, label, detail, at: formatStoreTime(at) || '—' });
 
   add('placed', 'Order placed', sale.saleChannelLabel, sale.createdAt);
   if (isAtOrPast(stage, 'packing')) add('ready', 'Items ready', 'Picked and packed');
@@ -112,7 +103,7 @@ function trailOf(sale: SalesRecord, money: CounterTicket['moneyStatus'], dueLabe
 export function toCounterTicket(sale: SalesRecord, items: readonly SaleItemRecord[]): CounterTicket {
   const moneyStatus = moneyStatusOf(sale);
   const isPaid = moneyStatus === 'paid' || moneyStatus === 'escrow';
-  const due = formatted(sale.expectedDeliveryAt, { day: 'numeric', month: 'short' });
+  const due = formatStoreDay(sale.expectedDeliveryAt);
   const dueLabel = due && `Due ${due}`;
   const fees = ['shipping_cents', 'delivery_fee_cents', 'deliveryFeeCents'].map((key) =>
     firstNumber(sale.metadata?.[key]),

@@ -1,5 +1,5 @@
 import { expect, test } from 'vitest';
-import { formatDateOnly, formatDisplayDate } from './dates.ts';
+import { formatDateOnly, formatDisplayDate } from './offered.ts';
 
 const afternoon = new Date(2024, 2, 5, 14, 7, 9);
 
