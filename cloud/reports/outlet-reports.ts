@@ -1,5 +1,6 @@
 // Reports of one outlet that look for what is out of the ordinary.
 
+import { formatBusinessDate } from '#lib/calendar/index.ts';
 import { DAY_MS, toIso } from '#lib/time.ts';
 import { CALLED_OFF } from '#lib/trade/called-off.ts';
 import { orderNumber } from '#lib/trade/order-reference.ts';
@@ -107,7 +108,7 @@ export const outletReportRoutes: Routes = {
         return row ? { amount_cents: row.amount_cents, status: row.status } : null;
       };
       return compared(
-        `Sale ${orderNumber(own[0].id, own[0].payment_ref)} · ${own[0].date}`,
+        `Sale ${orderNumber(own[0].id, own[0].payment_ref)} · ${formatBusinessDate(own[0].date)}`,
         null,
         side('till'),
         side('sales'),

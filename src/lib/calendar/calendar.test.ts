@@ -1,5 +1,7 @@
-import { expect, test } from 'vitest';
+import { expect, onTestFinished, test } from 'vitest';
 import { groupItemsByDate } from '../offered.ts';
+import { setClock } from '../time.ts';
+import { setOpenOutletTimezone } from '../time-zone.ts';
 import * as calendar from './index.ts';
 
 const LAST_HOUR_OF_MARCH = new Date('2025-03-31T23:30:00Z');
@@ -55,6 +57,24 @@ test.each([
   ['soon', 'soon'],
 ])('%s is shown as %s', (stored, shown) => {
   expect(calendar.formatStoreDateTime(stored, 'Africa/Accra')).toBe(shown);
+});
+
+test('a time without a zone is shown by the clock of the open outlet, day first and in 24 hours', () => {
+  onTestFinished(() => {
+    setOpenOutletTimezone(null);
+    setClock();
+  });
+  setClock(() => SUNDAY.getTime());
+  setOpenOutletTimezone('Africa/Lagos');
+  const shown = (at: string) => [
+    calendar.formatStoreDateTime(at),
+    calendar.formatStoreTime(at),
+    calendar.formatStoreDay(at),
+    calendar.formatRecentTime(at),
+  ];
+  expect(shown('2025-03-15T23:05:00Z')).toEqual(['16 Mar 2025, 00:05', '00:05', '16 Mar', '00:05']);
+  expect(shown('2024-09-03 13:05:00')).toEqual(['03 Sep 2024, 14:05', '14:05', '3 Sep 2024', '3 Sep 2024, 14:05']);
+  expect(shown('soon')).toEqual(['soon', '', '', 'soon']);
 });
 
 test.each([

@@ -1,4 +1,5 @@
 import { router } from '#features/shell/navigation.tsx';
+import { formatBusinessDate } from '#lib/calendar/index.ts';
 import {
   formatGhs,
   MOCK_PURCHASES,
@@ -83,7 +84,7 @@ function PurchaseCard({
         </Text>
         <Text>{lineSummary}</Text>
         <Text variant="sm" tone="muted">
-          {[placedAt, warehouse ?? 'Warehouse', formatGhs(totalGhs)].join(' · ')}
+          {[formatBusinessDate(placedAt), warehouse ?? 'Warehouse', formatGhs(totalGhs)].join(' · ')}
         </Text>
         {deliveryCode && (
           <Text variant="sm" numeric>
