@@ -1,7 +1,11 @@
-// Offered to callers to come: cards for the Control Centre, and a page header for a screen with a frame of its own.
+// Offered to callers to come: ways from the team to the stock, cards for the Control Centre, and a page header for a
+// screen with a frame of its own.
 import { use, useLayoutEffect } from 'react';
 import type { MerchantPageHeaderProps } from './kit/pieces.tsx';
 import { MerchantShellProvider, type MerchantShellValue } from './shell/shell-context.ts';
+
+export const MOVEMENTS_ROUTE = '/(tabs)/bayloft/movements';
+export const RECEIVE_ROUTE = '/bayloft/receive';
 
 export const useMerchantShellOptional = (): MerchantShellValue | null => use(MerchantShellProvider);
 

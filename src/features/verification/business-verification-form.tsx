@@ -78,6 +78,9 @@ export function BusinessVerificationForm(props: FormProps) {
   const required = requiredDocumentTypes(form.profile.entityType);
   const badge = <StatusBadge label={kycStatusLabel(status)} tone={kycStatusTone(status)} />;
 
+  // Who is verified has nothing to send any more.
+  const papers = status === 'approved' ? required.filter((docType) => documentFor(docType, form.documents)) : required;
+
   return (
     <Stack gap="group">
       {!compact && <SignupSection title="Identity verification" helper={businessName} badge={badge} />}
@@ -87,24 +90,26 @@ export function BusinessVerificationForm(props: FormProps) {
         </Text>
       )}
       {!isKycSubmitted(status) && <ProfileFields form={form} />}
-      <SignupSection title="Required documents">
-        {required.map((docType) => (
-          <DocumentRow key={docType} docType={docType} form={form} />
-        ))}
-        {status === 'pending' && (
-          <Banner>
-            {required.every((docType) => documentFor(docType, form.documents))
-              ? 'Your documents are being reviewed. You can continue using POS while you wait.'
-              : 'Upload the remaining documents below. Review starts once everything required is submitted.'}
-          </Banner>
-        )}
-        {status === 'rejected' && (
-          <Banner tone="warning">
-            One or more documents were rejected. Update your profile if needed and re-upload.
-          </Banner>
-        )}
-        {form.error && <Banner tone="danger">{form.error}</Banner>}
-      </SignupSection>
+      {papers.length > 0 && (
+        <SignupSection title="Required documents">
+          {papers.map((docType) => (
+            <DocumentRow key={docType} docType={docType} form={form} />
+          ))}
+          {status === 'pending' && (
+            <Banner>
+              {required.every((docType) => documentFor(docType, form.documents))
+                ? 'Your documents are being reviewed. You can continue using POS while you wait.'
+                : 'Upload the remaining documents below. Review starts once everything required is submitted.'}
+            </Banner>
+          )}
+          {status === 'rejected' && (
+            <Banner tone="warning">
+              One or more documents were rejected. Update your profile if needed and re-upload.
+            </Banner>
+          )}
+          {form.error && <Banner tone="danger">{form.error}</Banner>}
+        </SignupSection>
+      )}
       {showSkip && onSkip && <SignupPrimaryButton variant="secondary" label="Skip for now" onPress={onSkip} />}
       <Sheet
         visible={preview !== undefined}

@@ -74,8 +74,8 @@ export function CatalogueScreen() {
               aria-label={`Units of ${item.name}`}
               onPress={() => router.push({ pathname: '/product/[id]/units', params: { id: item.id } })}
             >
-              Units
-              <Icon name="chevron-forward" size={16} className="wide-only" />
+              <span className="wide-only">Units</span>
+              <Icon name="chevron-forward" size={16} />
             </Button>
           )
         }

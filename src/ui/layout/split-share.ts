@@ -32,7 +32,8 @@ export const shareColumns = (share: number, between = ''): string =>
 
 /** Grid columns of a split without a divider. */
 export function fixedColumns({ masterFixedWidth, masterShare, detailMaxWidth }: FixedSplit): string {
-  if (masterFixedWidth) return `${masterFixedWidth}px minmax(0, 1fr)`;
+  // More where there is room for it, so that rows need not cut their text.
+  if (masterFixedWidth) return `clamp(${masterFixedWidth}px, 32%, 420px) minmax(0, 1fr)`;
   if (isValidShare(masterShare)) return shareColumns(masterShare);
   if (detailMaxWidth) return `minmax(0, 1fr) min(${detailMaxWidth}px, max(280px, 100% - 440px))`;
   return 'clamp(440px, 46%, 640px) minmax(0, 1fr)';

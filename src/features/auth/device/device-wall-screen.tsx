@@ -4,7 +4,6 @@ import { CentredPage, WaitingPage } from '#features/shell/waiting-page.tsx';
 import { attempt } from '#lib/attempt.ts';
 import { checkDeviceAuth } from '#services/auth/devices/device-authorization.ts';
 import { BLOCKED_DEVICE_MESSAGE, deviceAuthRequiresWall } from '#services/auth/devices/device-denial.ts';
-import { SIGN_IN_ROUTE } from '#services/auth/hooks.ts';
 import { rememberOutlet } from '#services/auth/session/outlet-state.ts';
 import { ensureStoredSessionIsActive } from '#services/auth/session/session-expiry.ts';
 import { CONTROL_CENTRE_HOME_HREF, resolveNoOutletLanding } from '#services/navigation/paths.ts';
@@ -47,7 +46,7 @@ export function DeviceWallScreen() {
     return () => clearInterval(timer);
   }, [storeId, userId, walled]);
 
-  if (!userId) return <Redirect href={SIGN_IN_ROUTE} />;
+  if (!userId) return <Redirect href="/" />;
   if (!walled) return storeId ? <WaitingPage /> : <Redirect href={CONTROL_CENTRE_HOME_HREF} />;
   return (
     <CentredPage>

@@ -1,7 +1,7 @@
 import { useState } from 'react';
 import { Chips } from '#features/shared/chips.tsx';
 import { router, useRouteParams } from '#features/shell/navigation.tsx';
-import { type BayloftPlace, byId, docTypeLabel, formatGhs, qtyAt, qtyTotal } from '#services/bayloft/model.ts';
+import { type BayloftPlace, baseUom, byId, docTypeLabel, formatGhs, qtyAt, qtyTotal } from '#services/bayloft/model.ts';
 import { movementDocumentListSubtitle } from '#services/bayloft/movement-words.ts';
 import { documentsTouchingPlace, movementDocumentKey } from '#services/bayloft/movements.ts';
 import { Card, FORM_SCREEN_DEFAULT_MAX_WIDTH, ListRow, Stack, Text, VirtualList } from '#ui/index.ts';
@@ -65,10 +65,12 @@ function PlaceTab({ tab, place }: { tab: Tab; place: BayloftPlace }) {
       label="Stock"
       rows={products}
       empty="No stock rows"
-      renderRow={({ id, name, unitCostGhs }) => {
+      renderRow={(product) => {
+        const { id, name, unitCostGhs } = product;
         const here = qtyAt(balances, id, place.id);
-        const caption = `Here ${here} · Store total ${qtyTotal(balances, id)}`;
-        return <ListRow title={name} subtitle={caption} value={String(here)} note={formatGhs(here * unitCostGhs)} />;
+        const quantity = (count: number) => `${count.toLocaleString('en')} ${baseUom(product).label}`;
+        const caption = `Here ${quantity(here)} · Store total ${quantity(qtyTotal(balances, id))}`;
+        return <ListRow title={name} subtitle={caption} value={formatGhs(here * unitCostGhs)} />;
       }}
     />
   );

@@ -13,7 +13,7 @@ export const mobileOwnerCoverSubtitle = (row: BookRow): string =>
 export const ordersCountLabel = (count: number): string | null =>
   Number.isFinite(count) && count > 0 ? counted(count, 'order') : null;
 
-export const repCustomersOwnerBadgeTone = ({ ownerUserId }: BookRow) => (ownerUserId ? 'primary' : 'danger');
+export const repCustomersOwnerBadgeTone = ({ ownerUserId }: BookRow) => (ownerUserId ? 'primary' : 'neutral');
 
 export const repCustomersDueTone = (dueCents: number) => (dueCents > 0 ? 'danger' : 'neutral');
 

@@ -81,7 +81,10 @@ export function FieldHomeTodayStats(props: TodayStatsProps) {
           <span className={styles.lead}>{money("Today's Sales", today.moneyCents)}</span>
           {sparkline.bars.length > 0 && <SalesTrend {...sparkline} />}
           {delta !== null && (
-            <StatusBadge label={`${delta > 0 ? '+' : ''}${delta}%`} tone={delta < 0 ? 'danger' : 'success'} />
+            <Text variant="sm" tone="muted">
+              <StatusBadge label={`${delta > 0 ? '+' : ''}${delta}%`} tone={delta < 0 ? 'danger' : 'success'} /> this
+              week
+            </Text>
           )}
         </Row>
         <Text as="p" variant="sm" tone="muted">

@@ -8,7 +8,7 @@ import type { InventoryProduct } from '#services/catalog/stock/inventory-list.ts
 import { getOutOfStockProducts, listLowStockAlerts } from '#services/catalog/stock/stock-alerts.ts';
 import { STOCK_TABLES } from '#services/inventory/stock-rows.ts';
 import { useAuthStore } from '#stores/auth-store.ts';
-import { AvatarListRow, EmptyState, LoadState, NoResults, Page, Stack, VirtualList } from '#ui/index.ts';
+import { AvatarListRow, EmptyState, LoadState, NoResults, Page, Stack, StatusBadge, VirtualList } from '#ui/index.ts';
 import { adjustStockHref, INVENTORY_ROUTE, mayAdjustFloorStock } from '../inventory-links.ts';
 import { usePackagingStacks } from '../use-packaging-stacks.ts';
 
@@ -31,10 +31,14 @@ export function InventoryLowStockScreen() {
       <AvatarListRow
         variant="inset"
         title={product.name}
+        titleBadge={
+          <StatusBadge
+            label={stock_quantity === 0 ? 'OUT OF STOCK' : 'LOW STOCK'}
+            tone={stock_quantity === 0 ? 'danger' : 'warning'}
+          />
+        }
         subtitle={dotted(product.sku, threshold !== null && `Low at ${inPacks(threshold)}`)}
         trailingValue={inPacks(stock_quantity)}
-        trailingValueBadge={stock_quantity === 0 ? 'OUT OF STOCK' : 'LOW STOCK'}
-        trailingValueBadgeTone={stock_quantity === 0 ? 'danger' : 'warning'}
         avatarSeed={id}
         avatarBorderRadius={10}
         avatarImageUrl={product.image_url}

@@ -8,10 +8,9 @@ import { devicesQuery } from '#services/merchant/queries.ts';
 import { Button, ListRow, showInfo } from '#ui/index.ts';
 import { MerchantStatusPill } from '../kit/index.ts';
 
-const refuseOwnDevice = () => showInfo('Not allowed', "You can't block the phone you're using.");
-
 function showFailure(error: unknown): void {
-  if (error instanceof ApiError && error.reason === 'cannot_block_current_device') refuseOwnDevice();
+  if (error instanceof ApiError && error.reason === 'cannot_block_current_device')
+    showInfo('Not allowed', "You can't block the phone you're using.");
   else showInfo('Action failed', apiErrorMessage(error, 'Unable to update this device.'));
 }
 
@@ -46,16 +45,18 @@ export function DeviceRow({ storeId, device, isOwn, disabled }: DeviceRowProps) 
       detail={lastSeen(device)}
       muted={blocked}
       trailing={
-        <Button
-          size="sm"
-          variant={blocked ? 'primary' : 'dangerSoft'}
-          style={{ minWidth: 88 }}
-          title={action}
-          aria-label={`${action} ${title}`}
-          loading={toggle.busy}
-          disabled={disabled}
-          onPress={isOwn && !blocked ? refuseOwnDevice : toggle.run}
-        />
+        (!isOwn || blocked) && (
+          <Button
+            size="sm"
+            variant={blocked ? 'primary' : 'dangerSoft'}
+            style={{ minWidth: 88 }}
+            title={action}
+            aria-label={`${action} ${title}`}
+            loading={toggle.busy}
+            disabled={disabled}
+            onPress={toggle.run}
+          />
+        )
       }
     />
   );

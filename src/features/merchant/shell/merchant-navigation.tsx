@@ -54,12 +54,13 @@ export function MerchantNavigation({ collapsed = false, onToggle, onOpenProfile,
 
   const activeKey = matchMerchantNavKey(pathname);
   const offered = filterMerchantNavItemsByPermission(MERCHANT_NAV_ITEMS, can).filter(
-    (item) => (item.key !== 'home' || hasHome) && (full || isInSimpleMenu(item) || item.key === activeKey),
+    (item) => item.key !== 'home' || hasHome,
   );
-  const sections = groupMerchantNavItems(offered).map(({ title, items }) => ({
-    title,
-    options: items.map((item) => ({ ...item, active: item.key === activeKey })),
-  }));
+  const listed = full ? offered : offered.filter(isInSimpleMenu);
+  const withState = (item: (typeof offered)[number]) => ({ ...item, active: item.key === activeKey });
+  const sections = groupMerchantNavItems(listed).map(({ title, items }) => ({ title, options: items.map(withState) }));
+  // At the end, so that no other row moves.
+  const current = offered.filter((item) => item.key === activeKey && !listed.includes(item));
   const toTill = openOutlet ? { ...TO_REGISTER, hint: openOutlet.name } : TO_OUTLET;
   const withOutlets = (option: DrawerOption) => ({ options: outletCount > 0 ? [{ ...option, active: false }] : [] });
 
@@ -72,7 +73,12 @@ export function MerchantNavigation({ collapsed = false, onToggle, onOpenProfile,
   return (
     <div className={collapsed ? styles.rail : styles.wide}>
       <SideNavigation
-        sections={[withOutlets(toTill), ...sections, withOutlets(full ? FEWER : MORE)]}
+        sections={[
+          withOutlets(toTill),
+          ...sections,
+          withOutlets(full ? FEWER : MORE),
+          { options: current.map(withState) },
+        ]}
         path={pathname}
         collapsed={collapsed}
         onSelect={select}

@@ -5,7 +5,7 @@ import { type MenuLayer, MenuLayers } from '#features/shell/chrome/menu-layers.t
 import frame from '#features/shell/chrome/tabs-layout.module.css';
 import { GateContext, type GateProps } from '#features/shell/routing/route-gate.tsx';
 import { activeStoreId, useAuthStore } from '#stores/auth-store.ts';
-import { IconButton, ListSkeleton, PageMenuContext, useMinWidth } from '#ui/index.ts';
+import { cx, IconButton, ListSkeleton, PageMenuContext, useMinWidth } from '#ui/index.ts';
 import { MerchantPage } from '../kit/merchant-page.tsx';
 import { MerchantPageHeader, type MerchantPageHeaderProps } from '../kit/pieces.tsx';
 import { useMerchantOutletPicker } from '../use-outlet-picker.ts';
@@ -52,7 +52,7 @@ export function MerchantShell({ children }: { children?: ReactNode }) {
         {wide && (
           <MerchantNavigation collapsed={railCollapsed} onToggle={toggleRailCollapsed} onOpenProfile={openProfile} />
         )}
-        <div className={frame.screens}>
+        <div className={cx(frame.screens, styles.screens)}>
           <PageMenuContext value={drawerButton}>
             {header && (
               <div className={styles.header}>

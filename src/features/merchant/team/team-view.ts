@@ -11,8 +11,6 @@ export const TEAM_PATTERN_B_MASTER_WIDTH = PATTERN_B_MASTER_WIDTH;
 
 export const TEAM_ROUTE = '/(tabs)/users';
 export const FIELD_ACTIVITIES_ROUTE = '/store/field-plan';
-export const MOVEMENTS_ROUTE = '/(tabs)/bayloft/movements';
-export const RECEIVE_ROUTE = '/bayloft/receive';
 
 export const TEAM_STATUS_CHIPS = [
   { key: 'all', label: 'All' },

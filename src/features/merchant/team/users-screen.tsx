@@ -38,12 +38,6 @@ import { AddMemberSheet, PasscodeSheet } from './member-sheets.tsx';
 import * as team from './team-view.ts';
 import { refreshTeam, useMemberActions } from './use-member-actions.ts';
 
-const REP_LINKS = [
-  { key: team.FIELD_ACTIVITIES_ROUTE, label: 'Field Activities', icon: 'map-outline' },
-  { key: team.RECEIVE_ROUTE, label: 'Receive', icon: 'download-outline' },
-  { key: team.MOVEMENTS_ROUTE, label: 'Movements', icon: 'swap-vertical-outline' },
-] as const;
-
 type OpenSheet = { kind: 'add' } | { kind: 'job' | 'passcode'; member: StaffMember };
 
 interface PendingInvitationsProps {
@@ -114,8 +108,15 @@ export function UsersScreen() {
     void refreshTeam();
   };
 
-  const links = all.some(({ role }) => isSalesRepJob(role)) ? REP_LINKS.filter(({ key }) => mayOpen(key, can)) : [];
-  const actions: PageHeaderAction[] = links.map((link) => ({ ...link, onPress: () => router.push(link.key) }));
+  const actions: PageHeaderAction[] = [];
+  if (all.some(({ role }) => isSalesRepJob(role)) && mayOpen(team.FIELD_ACTIVITIES_ROUTE, can)) {
+    actions.push({
+      key: 'field',
+      label: 'Field Activities',
+      icon: 'map-outline',
+      onPress: () => router.push(team.FIELD_ACTIVITIES_ROUTE),
+    });
+  }
   if (canInvite) {
     actions.push({
       key: 'add',

@@ -58,7 +58,7 @@ export function OutletNavigation({ collapsed = false, onToggle, onOpenProfile, o
   return (
     <SideNavigation
       sections={collapsed ? menu.rail : menu.wide}
-      path={`/${segments.join('/')}`}
+      path={`/${segments.filter((segment) => segment !== '(rail)').join('/')}`}
       collapsed={collapsed}
       onSelect={({ href }) => href && open(href)}
       header={

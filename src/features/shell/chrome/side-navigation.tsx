@@ -74,6 +74,8 @@ function Flyout({ onSelect, ...row }: OptionProps) {
   );
 }
 
+const bringIntoView = (children: HTMLElement | null): void => children?.scrollIntoView({ block: 'nearest' });
+
 function Fold({ onSelect, ...row }: OptionProps) {
   const { option, path } = row;
   const [chosen, setChosen] = useState<boolean>();
@@ -89,7 +91,7 @@ function Fold({ onSelect, ...row }: OptionProps) {
         <Icon name="chevron-forward-outline" size={18} className={styles.chevron} />
       </OptionRow>
       {open && (
-        <div className={styles.children}>
+        <div className={styles.children} ref={chosen ? bringIntoView : undefined}>
           {option.children?.map((child) => (
             <Option key={child.key} option={child} path={path} nested onSelect={onSelect} />
           ))}

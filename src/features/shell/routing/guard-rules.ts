@@ -1,10 +1,10 @@
 import { isOdStaffEmbedRequest, isOdStaffSessionActive } from '#services/auth/console-session.ts';
 import { deviceAuthRequiresWall } from '#services/auth/devices/device-denial.ts';
-import { isAuthOnboardingScreen } from '#services/navigation/paths.ts';
+import { CONTROL_CENTRE_HOME_HREF, isAuthOnboardingScreen, isWithin } from '#services/navigation/paths.ts';
 import type { DeviceAuthStatus } from '#stores/auth-store.ts';
 import { isAuthRoute, isTabRoute, type Route } from './route-table.ts';
 
-type Place = Pick<Route, 'segments'>;
+type Place = Pick<Route, 'segments' | 'path'>;
 
 interface Visitor {
   isAuthenticated: boolean;
@@ -23,7 +23,9 @@ const isWalled = ({ selectedStore, deviceAuthStatus: device }: Visitor) =>
 
 /** Business screens and the outlet picker don't depend on the open outlet. */
 const isOutletRoute = (route: Place) =>
-  !isAuthRoute(route) && !isForwarder(route) && !['merchant', 'switch-store'].includes(route.segments[0] ?? '');
+  !isAuthRoute(route) &&
+  !isForwarder(route) &&
+  ![CONTROL_CENTRE_HOME_HREF, '/switch-store'].some((base) => isWithin(route.path, base));
 
 /** Among the sign-up's addresses, the steps of somebody who has signed in. */
 const STEPS_OF_USERS = ['store-confirmation', 'passcode-setup', 'warehouse-setup'];

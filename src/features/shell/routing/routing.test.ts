@@ -9,6 +9,7 @@ type AnyHref = Parameters<typeof parseHref>[0];
 const FILES =
   `(auth)/index index +not-found (tabs)/_layout (tabs)/store (tabs)/orders (tabs)/bayloft/_layout (tabs)/bayloft/index
   (tabs)/transfers/new store/_layout store/team product/[id] product/create checkout merchant/index auth/login auth/welcome auth/signup
+  (rail)/_layout (rail)/switch-store
   (auth)/waiting-room (auth)/store-selection (auth)/store-confirmation`.split(/\s+/);
 const match = createRouteTable(
   FILES.map((name): [string, RouteLoader] => [name, async () => ({ default: () => name })]),
@@ -56,6 +57,22 @@ describe('the guard', () => {
     ['/store-confirmation', 'signed-out', null, null],
   ])('on %s: signed out %s, without an outlet %s, in one %s', (path, ...landings) => {
     expect(visitors.map((visitor) => landingFor(at(path), visitor))).toEqual(landings);
+  });
+
+  test('leaves who is blocked at the open outlet a way to another', () => {
+    const device = {
+      storeId: 'adum',
+      status: 'blocked',
+      isAuthorized: false,
+      requiresCode: false,
+      requiresReclaim: false,
+    };
+    const blocked = { isAuthenticated: true, selectedStore: { id: 'adum' }, deviceAuthStatus: device };
+    expect(['/orders', '/switch-store', '/merchant'].map((path) => landingFor(at(path), blocked))).toEqual([
+      'device-wall',
+      null,
+      null,
+    ]);
   });
 });
 

@@ -109,9 +109,10 @@ export function AccountCompleteScreen() {
   const [view, setView] = useState<View>('main');
   const { run, busy } = useAction(finish);
   const passcode = useOnboardingStore(({ data }) => data.passcode);
-  const lacksPasscode = useAuthStore(({ user }) => user?.must_complete_profile);
+  const user = useAuthStore((state) => state.user);
+  if (!passcode && !user) return <Redirect href="/" />;
   // A reload forgets the passcode before the cloud has it.
-  if (!passcode && lacksPasscode) return <Redirect href="/(auth)/passcode" />;
+  if (!passcode && user?.must_complete_profile) return <Redirect href="/(auth)/passcode" />;
 
   return (
     <SignupStepContainer stepId="account-complete">

@@ -3,6 +3,7 @@
 import { useState } from 'react';
 import { MerchantOutletPickerChips } from '#features/merchant/kit/pieces.tsx';
 import { useCloudQuery } from '#features/shared/use-cloud-query.ts';
+import { Redirect } from '#features/shell/navigation.tsx';
 import { countsAs } from '#lib/trade/rights.ts';
 import { myMerchantsQuery } from '#services/merchant/queries.ts';
 import { safeGoBack } from '#services/navigation/safe-back.ts';
@@ -47,6 +48,7 @@ export function ProfileCompletionScreen() {
   const countryCode = user?.country_code || data.countryCode;
   const knownUsername = user?.username || data.username;
   const username = knownUsername || profileUsername(firstName, phone);
+  if (!user && !phone) return <Redirect href="/" />;
 
   function proceed() {
     if (!phone) return showInfo('Error', 'Phone number not found. Please try again.');
