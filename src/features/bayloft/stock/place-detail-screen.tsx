@@ -1,6 +1,7 @@
 import { useState } from 'react';
 import { Chips } from '#features/shared/chips.tsx';
 import { router, useRouteParams } from '#features/shell/navigation.tsx';
+import { numberText } from '#lib/quantity.ts';
 import { type BayloftPlace, baseUom, byId, docTypeLabel, formatGhs, qtyAt, qtyTotal } from '#services/bayloft/model.ts';
 import { movementDocumentListSubtitle } from '#services/bayloft/movement-words.ts';
 import { documentsTouchingPlace, movementDocumentKey } from '#services/bayloft/movements.ts';
@@ -68,7 +69,7 @@ function PlaceTab({ tab, place }: { tab: Tab; place: BayloftPlace }) {
       renderRow={(product) => {
         const { id, name, unitCostGhs } = product;
         const here = qtyAt(balances, id, place.id);
-        const quantity = (count: number) => `${count.toLocaleString('en')} ${baseUom(product).label}`;
+        const quantity = (count: number) => `${numberText(count)} ${baseUom(product).label}`;
         const caption = `Here ${quantity(here)} · Store total ${quantity(qtyTotal(balances, id))}`;
         return <ListRow title={name} subtitle={caption} value={formatGhs(here * unitCostGhs)} />;
       }}
