@@ -5,6 +5,8 @@ import type { Browser, Page } from 'playwright-core';
 import { watchActivity } from '#tests/activity.ts';
 import { launchBrowser } from '#tests/browser.ts';
 import { buildPagesInto } from '#tests/build-pages.ts';
+import { findMisfits } from '#tests/misfits.ts';
+import { ROUTES, withId } from '#tests/routes.ts';
 import { enterAs } from '#tests/signed-in.ts';
 import { goTo, unlockAs } from '#tests/steps.ts';
 import { goOffline, goOnline, startShop } from '#tests/till.ts';
@@ -12,14 +14,16 @@ import { DEMO_OUTLETS, DEMO_PEOPLE, type DemoOutletKey, type DemoPersonKey } fro
 
 const HELP = `npm run look -- [options] /route ...
 
-Writes one sheet a route to .cache/look/: 1366 and 390 pixels wide, light and dark. Prints the page's errors.
+Writes one sheet a route to .cache/look/: 1366 and 390 pixels wide, light, dark and in the largest text. Prints the
+page's errors, and what is cut off, covered or out of sight. "/merchant/*" stands for every route that begins so.
 A route may go on with things to press, by their name: "/store > Choose a customer > New customer".
-"Label=text" fills a field instead. All is pressed and filled once for each theme.
+"Label=text" fills a field instead. All is pressed and filled once for each look.
 
   --as WHO        owner (default), manager, cashier, agent, a demo first name, or nobody
   --outlet WHICH  adum (default), tafo, or none for the owner outside any outlet
   --offline       without a network
   --fail PATH     the cloud answers 503 to this path, such as "/merchants/*"
+  --only LOOK     light, dark or largest
   --height N      of the window, to see a long screen whole
   --separate      four pictures a route instead of the sheet
   --no-trade      the few sales that tests start with, instead of two months of trade
@@ -29,11 +33,20 @@ const PAGES = '.cache/look-pages';
 const OUT = '.cache/look';
 const WIDE = 1366;
 const NARROW = 390;
-const THEMES = ['light', 'dark'];
-const PERSISTED_THEME = 'theme-storage';
+/** As the settings keep them: some colours and layouts are worked out by the page's script. */
+const stored = (mode: string, textSizePreset: string) => ({
+  'theme-storage': { state: { mode }, version: 0 },
+  'app-settings-storage': { state: { textSizePreset }, version: 10 },
+});
+const LOOKS = {
+  light: stored('light', 'comfortable'),
+  dark: stored('dark', 'comfortable'),
+  largest: stored('light', 'huge'),
+};
+type Look = keyof typeof LOOKS;
 const PATIENCE_MS = 8000;
 
-const { values: options, positionals: routes } = parseArgs({
+const { values: options, positionals } = parseArgs({
   allowPositionals: true,
   allowNegative: true,
   options: {
@@ -41,6 +54,7 @@ const { values: options, positionals: routes } = parseArgs({
     outlet: { type: 'string', default: 'adum' },
     offline: { type: 'boolean' },
     fail: { type: 'string' },
+    only: { type: 'string' },
     height: { type: 'string', default: '768' },
     separate: { type: 'boolean' },
     trade: { type: 'boolean', default: true },
@@ -50,10 +64,20 @@ const { values: options, positionals: routes } = parseArgs({
 });
 const person = Object.values(DEMO_PEOPLE).find(({ key, role }) => [key, role].includes(options.as));
 const outlet = options.outlet in DEMO_OUTLETS ? (options.outlet as DemoOutletKey) : null;
-if (options.help || !routes.length || (!person && options.as !== 'nobody') || (!outlet && options.outlet !== 'none')) {
+if (
+  options.help ||
+  !positionals.length ||
+  (!person && options.as !== 'nobody') ||
+  (!outlet && options.outlet !== 'none')
+) {
   console.log(HELP);
   process.exit(options.help ? 0 : 1);
 }
+
+const looks = (Object.keys(LOOKS) as Look[]).filter((look) => !options.only || look === options.only);
+
+const withAllBelow = (route: string): string[] =>
+  route.endsWith('*') ? ROUTES.map(({ path }) => path).filter((path) => path.startsWith(route.slice(0, -1))) : [route];
 
 async function act(page: Page, step: string): Promise<void> {
   const [name = '', text] = step.split('=');
@@ -65,24 +89,24 @@ async function act(page: Page, step: string): Promise<void> {
 
 type Shot = [name: string, picture: Buffer];
 
-/** Some colours are worked out by the page's script, so the theme is stored as the settings store it. */
-async function chooseTheme(page: Page, mode: string): Promise<void> {
-  const stored = JSON.stringify({ state: { mode }, version: 0 });
-  await page.evaluate(([name, stored]) => localStorage.setItem(name, stored), [PERSISTED_THEME, stored] as const);
+async function choose(page: Page, look: Look): Promise<void> {
+  await page.evaluate((entries) => {
+    for (const [name, entry] of Object.entries(entries)) localStorage.setItem(name, JSON.stringify(entry));
+  }, LOOKS[look]);
   await page.reload();
   if (person) await unlockAs(page, person.key as DemoPersonKey);
 }
 
-async function shoot(page: Page, theme: string, settle: () => Promise<void>): Promise<Shot[]> {
+async function shoot(page: Page, look: Look, settle: () => Promise<void>): Promise<Shot[]> {
   const shots: Shot[] = [];
   for (const width of [WIDE, NARROW]) {
     await resize(page, width);
     await settle();
     // What the pointer rests on would stand out.
     await page.mouse.move(0, 0);
-    const overflows = await page.evaluate(() => document.documentElement.scrollWidth > innerWidth);
-    if (overflows) console.log(`  wider than the window at ${width}`);
-    shots.push([`${width}-${theme}`, await page.screenshot({ animations: 'disabled' })]);
+    shots.push([`${width}-${look}`, await page.screenshot({ animations: 'disabled' })]);
+    // In the dark everything stands where it does in the light.
+    if (look !== 'dark') for (const misfit of await page.evaluate(findMisfits)) console.log(`  ${width}: ${misfit}`);
   }
   return shots;
 }
@@ -100,9 +124,9 @@ async function contactSheet(browser: Browser, shots: Shot[]): Promise<Buffer> {
     .finally(() => sheet.close());
 }
 
-async function lookAt(page: Page, route: string, theme: string, settle: () => Promise<void>) {
+async function lookAt(page: Page, route: string, look: Look, settle: () => Promise<void>) {
   const [path = '', ...steps] = route.split(/\s+>\s+/);
-  console.log(`${route}, ${theme}`);
+  console.log(`${route}, ${look}`);
   await resize(page, WIDE);
   await goTo(page, path);
   await settle();
@@ -114,7 +138,7 @@ async function lookAt(page: Page, route: string, theme: string, settle: () => Pr
     console.log(`  ${String(error).split('\n').slice(0, 3).join(' ').slice(0, 200)}`);
     process.exitCode = 1;
   }
-  const shots = await shoot(page, theme, settle);
+  const shots = await shoot(page, look, settle);
   // What the steps opened would cover the next route.
   for (const _ of steps) await page.keyboard.press('Escape');
   return shots;
@@ -126,7 +150,7 @@ async function save(browser: Browser, route: string, shots: Shot[]): Promise<voi
   for (const [suffix, picture] of options.separate ? shots : [['', await contactSheet(browser, shots)] as const]) {
     const file = `${OUT}/${name}${suffix && `-${suffix}`}.png`;
     writeFileSync(file, picture);
-    console.log(file);
+    if (!options.separate) console.log(file);
   }
 }
 
@@ -155,17 +179,22 @@ try {
   if (person) await enterAs(page, person.key as DemoPersonKey, outlet);
   await settle();
   page.setDefaultTimeout(PATIENCE_MS * 2);
+  const routes = await Promise.all(positionals.flatMap(withAllBelow).map((route) => withId(route, cloud)));
   const shots = new Map<string, Shot[]>(routes.map((route) => [route, []]));
-  for (const theme of THEMES) {
-    await chooseTheme(page, theme);
+  for (const look of looks) {
+    await choose(page, look);
     await settle();
     if (options.offline) await goOffline(page);
     if (options.fail) await cloud.addRule({ when: { path: options.fail }, times: 0, do: { status: 503 } });
-    for (const [route, taken] of shots) taken.push(...(await lookAt(page, route, theme, settle)));
+    for (const [route, taken] of shots) {
+      const shotsOfLook = await lookAt(page, route, look, settle);
+      if (options.separate) await save(browser, route, shotsOfLook);
+      else taken.push(...shotsOfLook);
+    }
     await goOnline(page);
     await cloud.clearRules();
   }
-  for (const [route, taken] of shots) await save(browser, route, taken);
+  for (const [route, taken] of shots) if (taken.length > 0) await save(browser, route, taken);
 } finally {
   await browser.close();
   await cloud.close();

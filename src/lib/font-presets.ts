@@ -1,3 +1,5 @@
+const sampleText = 'Sale ¢125.00 · Inventory';
+
 export const FONT_PRESETS = [
   {
     id: 'jakarta',
@@ -5,6 +7,7 @@ export const FONT_PRESETS = [
     shortLabel: 'Jakarta',
     recommendedFor: 'Default',
     description: 'Slim, modern UI face with a compact profile — default for Units & Pricing and the app.',
+    sampleText,
   },
   {
     id: 'system',
@@ -12,6 +15,7 @@ export const FONT_PRESETS = [
     shortLabel: 'System',
     recommendedFor: 'Older computers',
     description: 'Uses your device’s built-in UI font. Fastest startup and lightest on memory.',
+    sampleText,
   },
   {
     id: 'inter',
@@ -19,6 +23,7 @@ export const FONT_PRESETS = [
     shortLabel: 'Inter',
     recommendedFor: 'Modern devices',
     description: 'Clean modern UI font with a compact, slim profile.',
+    sampleText,
   },
   {
     id: 'phone',
@@ -26,6 +31,7 @@ export const FONT_PRESETS = [
     shortLabel: 'Source Sans',
     recommendedFor: 'Small phones',
     description: 'Open, high x-height face that stays clear on dense phone layouts.',
+    sampleText,
   },
   {
     id: 'plex',
@@ -33,6 +39,7 @@ export const FONT_PRESETS = [
     shortLabel: 'IBM Plex',
     recommendedFor: 'Busy counters',
     description: 'Enterprise UI face with distinctive figures — common on retail ops and till screens.',
+    sampleText,
   },
 ] as const;
 export type FontPresetId = (typeof FONT_PRESETS)[number]['id'];

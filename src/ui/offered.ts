@@ -1,11 +1,9 @@
-// Offered to callers to come: layouts that are worked out in code, chart colours, and samples of every typeface.
+// Offered to callers to come: layouts that are worked out in code, and chart colours.
 import { useSyncExternalStore } from 'react';
-import { FONT_PRESETS } from '#lib/font-presets.ts';
 import { clamp } from '#lib/values.ts';
 import { channelsOf } from './charts/colors.ts';
 import { onResize, useResponsive } from './hooks/use-responsive.ts';
 import { BREAKPOINTS, type DeviceType, getDeviceType, getWindowWidth, MAX_CONTENT_WIDTH } from './theme/breakpoints.ts';
-import { loadFontFace } from './theme/fonts.ts';
 
 export function shadeHex(color: string, factor: number): string {
   const channels = channelsOf(color)?.map((channel) => clamp(Math.round(channel * factor), 0, 255));
@@ -46,10 +44,6 @@ export const getResponsivePadding = (width = getWindowWidth()): number => PAGE_P
 export function getGridColumns(minItemWidth = 150, width = getWindowWidth()): number {
   const available = width - 2 * getResponsivePadding(width);
   return Math.max(1, Math.floor((available + GRID_GAP) / (minItemWidth + GRID_GAP)));
-}
-
-export async function ensureFontPreviewsLoaded(): Promise<void> {
-  await Promise.all(FONT_PRESETS.map(({ id }) => loadFontFace(id)));
 }
 
 export { getTypeScale, useUiDensity } from './theme/text-size.ts';

@@ -24,7 +24,7 @@ const TABLE_OF_ID: [RegExp, string][] = [
   [/price-books/, 'price_books'],
   [/suppliers/, 'suppliers'],
   [/transfers/, 'transfers'],
-  [/^\/partners/, 'partners'],
+  [/partners/, 'partners'],
 ];
 const OTHER_IDS: [RegExp, string][] = [
   [/outlets/, DEMO_OUTLETS.adum.id],

@@ -1,15 +1,13 @@
 // What the managers' lists of books, covers and recommendations have in common.
 import type { ReactNode } from 'react';
-import { MetaTitle, Row, Stack, Text } from '#ui/index.ts';
+import { HelperText, MetaTitle, Row, Stack, Text } from '#ui/index.ts';
 
 /** Above a list: how many there are, and what to do with them. */
 export function BookListHeading({ count, hint }: { count: string; hint: string }) {
   return (
     <Row wrap gap="xs" align="baseline" justify="space-between">
       <MetaTitle>{count}</MetaTitle>
-      <Text variant="sm" tone="muted">
-        {hint}
-      </Text>
+      <HelperText>{hint}</HelperText>
     </Row>
   );
 }

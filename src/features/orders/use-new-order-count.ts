@@ -16,10 +16,11 @@ export const ORDER_DATA = [
 
 const RECOUNT_MS = 5 * MINUTE_MS;
 
-function useNewOrders(): number | undefined {
+/** The orders in the viewer's queue that nobody has started on. A failed count keeps the last one. */
+export function useNewOrderCount(): number {
   const { storeId, scope } = useOrderViewer();
   const { cashierId, includeUnassigned } = scope;
-  const { data, reload } = useLocalQuery(
+  const { data = 0, reload } = useLocalQuery(
     ORDER_DATA,
     async () => (storeId ? salesService.countNewFulfilmentQueueOrders(storeId, cashierId, includeUnassigned) : 0),
     [storeId, cashierId, includeUnassigned],
@@ -35,12 +36,7 @@ function useNewOrders(): number | undefined {
   return data;
 }
 
-/** The orders in the viewer's queue that nobody has started on. A failed count keeps the last one. */
-export const useNewOrderCount = (): number => useNewOrders() ?? 0;
-
 export function useNewOrdersBadge(): void {
-  const newOrders = useNewOrders();
-  useEffect(() => {
-    if (newOrders !== undefined) useAttentionStore.setState({ newOrders });
-  }, [newOrders]);
+  const newOrders = useNewOrderCount();
+  useEffect(() => useAttentionStore.setState({ newOrders }), [newOrders]);
 }

@@ -24,6 +24,7 @@ import {
   Tabs,
   Text,
   useAction,
+  WORDS_TO_COME,
 } from '#ui/index.ts';
 import { PartnerBenefitsPanel } from './benefits-panel.tsx';
 import { PartnerMembersPanel } from './members-panel.tsx';
@@ -44,7 +45,7 @@ function PartnerDetail({ id, firstTab }: { id: string; firstTab: string }) {
   return (
     <PartnersPage
       title={data?.name ?? 'Partner'}
-      subtitle={data && dotted(PARTNER_KIND_LABELS[data.kind ?? ''], partnerStatus(data).label)}
+      subtitle={data ? dotted(PARTNER_KIND_LABELS[data.kind ?? ''], partnerStatus(data).label) : WORDS_TO_COME}
       keepSubtitle
       onRefresh={read.reload}
       actions={data && canUpdate && <Button size="chrome" variant="secondary" title="Edit" onPress={edit} />}

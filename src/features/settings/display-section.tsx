@@ -1,18 +1,17 @@
 import { useState } from 'react';
-import { FONT_PRESETS, getFontPresetMeta } from '#lib/font-presets.ts';
+import { getFontPresetMeta } from '#lib/font-presets.ts';
 import { getTextSizePresetMeta } from '#lib/text-size.ts';
 import { isCustomerDisplaySupported } from '#services/till/customer-display.ts';
 import { useAppSettingsStore } from '#stores/app-settings-store.ts';
-import { Button, Card, Row, Section, SelectField, Stack, Switch, Text, useThemeStore } from '#ui/index.ts';
+import { Button, Card, Row, Section, Stack, Switch, Text, useThemeStore } from '#ui/index.ts';
 import { CustomerDisplaySwitch } from './customer-display-switch.tsx';
+import { FontSettingsModal } from './font-settings-modal.tsx';
 import { TextSizeSettingsModal } from './text-size-settings-modal.tsx';
-
-const FONTS = FONT_PRESETS.map(({ id, label, recommendedFor }) => ({ id, label: `${label} · ${recommendedFor}` }));
 
 export function DisplaySection() {
   const settings = useAppSettingsStore();
   const { mode, toggleTheme } = useThemeStore();
-  const [sizing, setSizing] = useState(false);
+  const [open, setOpen] = useState<'size' | 'font' | null>(null);
   return (
     <Section title="Display" hint="For this device, whoever signs in">
       <Card>
@@ -24,7 +23,17 @@ export function DisplaySection() {
               icon="text-outline"
               aria-label="Change text size"
               title={getTextSizePresetMeta(settings.textSizePreset).label}
-              onPress={() => setSizing(true)}
+              onPress={() => setOpen('size')}
+            />
+          </Row>
+          <Row justify="space-between">
+            <Text weight="semiBold">Font</Text>
+            <Button
+              variant="secondary"
+              icon="text-outline"
+              aria-label="Change font"
+              title={getFontPresetMeta(settings.fontPreset).shortLabel}
+              onPress={() => setOpen('font')}
             />
           </Row>
           <Switch label="Dark mode" checked={mode === 'dark'} onChange={toggleTheme} />
@@ -35,16 +44,10 @@ export function DisplaySection() {
             onChange={settings.setForceMobileMode}
           />
           {isCustomerDisplaySupported() && <CustomerDisplaySwitch />}
-          <SelectField
-            label="Font"
-            hint={getFontPresetMeta(settings.fontPreset).description}
-            options={FONTS}
-            value={settings.fontPreset}
-            onChange={settings.setFontPreset}
-          />
         </Stack>
       </Card>
-      <TextSizeSettingsModal visible={sizing} onClose={() => setSizing(false)} />
+      <TextSizeSettingsModal visible={open === 'size'} onClose={() => setOpen(null)} />
+      <FontSettingsModal visible={open === 'font'} onClose={() => setOpen(null)} />
     </Section>
   );
 }

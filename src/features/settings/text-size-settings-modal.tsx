@@ -12,17 +12,18 @@ import { useAppSettingsStore } from '#stores/app-settings-store.ts';
 import {
   Button,
   cx,
+  HelperText,
   Icon,
   LinkButton,
   Pressable,
   QuantityStepper,
-  Radio,
   resolveUiDensity,
   Sheet,
   showSuccessToast,
   Text,
   textSizeScope,
 } from '#ui/index.ts';
+import { PresetCard } from './preset-card.tsx';
 import styles from './text-size-settings-modal.module.css';
 
 const ROLE_LABELS = { sm: 'Small (labels)', md: 'Medium (body)', lg: 'Large (titles)', xl: 'Extra (prices)' };
@@ -46,29 +47,11 @@ export function TextSizeSettingsModal({ visible, onClose }: { visible: boolean; 
         Choose a size for this device — bigger for easier reading, Compact to see more.
       </Text>
       {TEXT_SIZE_PRESETS.map(({ id, label, hint }) => {
-        const chosen = id === textSizePreset;
+        const isChosen = id === textSizePreset;
         return (
-          <label key={id} htmlFor={group + id} className={styles.preset}>
-            <span className={styles.row}>
-              <span>
-                <Text as="div" weight="semiBold">
-                  {label}
-                </Text>
-                <Text variant="sm" tone="neutral">
-                  {hint}
-                </Text>
-              </span>
-              {/* The chosen one reports no change, but pressing it again still clears the fine tuning. */}
-              <Radio
-                id={group + id}
-                name={group}
-                checked={chosen}
-                onChange={() => choose(id)}
-                onClick={() => chosen && choose(id)}
-              />
-            </span>
-            <Preview preset={id} overrides={chosen ? textSizeOverrides : undefined} />
-          </label>
+          <PresetCard key={id} {...{ id, group, label, hint, isChosen }} onChoose={() => choose(id)}>
+            <Preview preset={id} overrides={isChosen ? textSizeOverrides : undefined} />
+          </PresetCard>
         );
       })}
       <Pressable className={styles.row} aria-expanded={tuning} onPress={() => setTuning(!tuning)}>
@@ -81,11 +64,11 @@ export function TextSizeSettingsModal({ visible, onClose }: { visible: boolean; 
 }
 
 function Preview({ preset, overrides }: { preset: TextSizePresetId; overrides?: TextSizeOverrides }) {
-  const density = resolveUiDensity(preset);
+  const { listTitleNumberOfLines, stackTitleAndPrice } = resolveUiDensity(preset);
   return (
     <div inert className={styles.preview} {...textSizeScope(preset, overrides)}>
-      <div className={cx(styles.product, density.stackTitleAndPrice && styles.stacked)}>
-        <Text variant="lg" weight="bold" lines={density.listTitleNumberOfLines}>
+      <div className={cx(styles.product, stackTitleAndPrice && styles.stacked)}>
+        <Text variant="lg" weight="bold" lines={listTitleNumberOfLines}>
           Bottled Water (500ml)
         </Text>
         <Text variant="lg" weight="semiBold" numeric>
@@ -95,12 +78,8 @@ function Preview({ preset, overrides }: { preset: TextSizePresetId; overrides?: 
       <Text variant="sm" weight="medium" tone="muted" uppercase>
         Active
       </Text>
-      {density.showSecondaryHelpers && (
-        <Text variant="sm" tone="muted">
-          Tap a row for full product page
-        </Text>
-      )}
-      <Button title="Add to cart" fullWidth={density.fullWidthPrimaryActions} />
+      <HelperText>Tap a row for full product page</HelperText>
+      <Button title="Add to cart" />
     </div>
   );
 }

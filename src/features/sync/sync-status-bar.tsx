@@ -30,7 +30,7 @@ function useFreshness(tag: string, { message, onSynced }: FreshnessProps) {
 export function SyncStatusBar({ showSyncAction = true, ...props }: FreshnessProps & { showSyncAction?: boolean }) {
   const { run, busy, isStale, text } = useFreshness('SyncStatusBar', props);
   return (
-    <Row>
+    <Row wrap justify="end">
       <span className={styles.dot} style={{ background: toneColor(isStale ? 'warning' : 'primary') }} />
       <Text role="status" variant="sm" tone="muted" lines={1} className={styles.grow}>
         {text}

@@ -4,6 +4,7 @@ import { SyncStatusBar } from '#features/sync/sync-status-bar.tsx';
 import {
   AvatarListRow,
   EmptyState,
+  HelperText,
   ListPane,
   ListSkeleton,
   type Loadable,
@@ -61,11 +62,7 @@ export function RecordsPage<Item extends { id: string }>(props: RecordsPageProps
       {of.data !== undefined && (
         <Row justify="space-between" wrap>
           <MetaTitle>{props.countLine}</MetaTitle>
-          {split && (
-            <Text variant="xs" tone="muted">
-              Select a row for details
-            </Text>
-          )}
+          {split && <HelperText variant="xs">Select a row for details</HelperText>}
         </Row>
       )}
     </>

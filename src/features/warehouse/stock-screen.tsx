@@ -14,7 +14,7 @@ import {
   type WarehouseStockItem,
   warehouseStockStatus,
 } from '#services/warehouse/warehouse-stock.ts';
-import { Button, Card, DetailPane, KeyValueList, StatusBadge, statusTone, Text } from '#ui/index.ts';
+import { Button, Card, DetailPane, KeyValueList, StatusBadge, statusTone, Text, WORDS_TO_COME } from '#ui/index.ts';
 import { NoWarehouse, RecordHeading, RecordsPage } from './records-page.tsx';
 import { useChosenWarehouse } from './use-chosen-warehouse.ts';
 import { cedis, countLine } from './wording.ts';
@@ -58,7 +58,7 @@ export function WarehouseStockScreen() {
     <>
       <RecordsPage
         title="Warehouse stock"
-        subtitle={warehouse?.name}
+        subtitle={warehouse?.name ?? (isLoading ? WORDS_TO_COME : undefined)}
         of={{ ...stock, data: items }}
         search={{ value: search, onChange: setSearch, placeholder: 'Search stock...' }}
         summary={<Chips label="Warehouse" options={options} value={warehouse?.id ?? null} onChange={choose} />}

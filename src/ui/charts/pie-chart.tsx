@@ -96,7 +96,7 @@ export function PieChart(props: PieChartProps) {
           const content = (
             <>
               <i className={styles.swatch} style={{ background: cell.fill }} />
-              <span className="clip">{cell.label}</span>
+              <span>{cell.label}</span>
               <span className="sr">{cell.formattedValue}</span>
               <b className="num">{cell.shareLabel}</b>
             </>

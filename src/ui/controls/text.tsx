@@ -40,3 +40,8 @@ export function Text(props: TextProps) {
     />
   );
 }
+
+/** Says what one can do here, such as "Tap a row to open it". The largest text leaves it out, for the list needs the room. */
+export const HelperText = (props: TextProps) => (
+  <Text variant="sm" tone="muted" {...props} className={cx(styles.helper, props.className)} />
+);

@@ -1,5 +1,6 @@
 import { createContext, type ReactNode } from 'react';
 import { IconButton } from '../controls/icon-button.tsx';
+import { HelperText } from '../controls/text.tsx';
 import { cx } from '../cx.ts';
 import styles from './page-header.module.css';
 
@@ -7,7 +8,7 @@ export interface PageHeaderProps {
   /** The group that the page belongs to, above its title. */
   eyebrow?: string;
   title?: string;
-  /** A line about the page; left out on a phone, unless `keepSubtitle`. */
+  /** A line about the page; left out on a phone and in the largest text, unless `keepSubtitle`. */
   subtitle?: ReactNode;
   keepSubtitle?: boolean;
   onBack?: () => void;
@@ -19,6 +20,9 @@ export interface PageHeaderProps {
   /** The smaller title of a record, or of work beside a panel. */
   compact?: boolean;
 }
+
+/** Stands for a subtitle that is still being read, so that nothing moves when it comes. */
+export const WORDS_TO_COME = '\u00a0';
 
 /** From this many letters on, a phone sets the title smaller: a business's full name would take half the screen. */
 const LONG_TITLE = 40;
@@ -40,7 +44,14 @@ export function PageHeader(props: PageHeaderProps & { menu?: ReactNode }) {
         <div className={styles.text}>
           {eyebrow && <p className="eyebrow">{eyebrow}</p>}
           <h1 className={cx(styles.title, title.length >= LONG_TITLE && styles.long)}>{title}</h1>
-          {subtitle && <p className={cx(styles.about, !keepSubtitle && 'wide-only')}>{subtitle}</p>}
+          {subtitle &&
+            (keepSubtitle ? (
+              <p className={styles.about}>{subtitle}</p>
+            ) : (
+              <HelperText as="p" className={cx(styles.about, 'wide-only')}>
+                {subtitle}
+              </HelperText>
+            ))}
         </div>
       )}
       {toolbar && <div className={styles.toolbar}>{toolbar}</div>}

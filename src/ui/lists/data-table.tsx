@@ -17,7 +17,10 @@ import { useVirtualRows } from './use-virtual-rows.ts';
 import { Drawn, idOrIndex, lastKeyOf, type RowsProps, VirtualList } from './virtual-list.tsx';
 
 const STANDARD_TEXT_PX = 16;
+/** From this text size on, a table that is too wide for its place reads better as cards, whatever it holds. */
+const LARGE_TEXT_SCALE = 1.5;
 const TICK_COLUMN_PX = 48;
+const FRAME_PX = 2;
 
 interface DataTableProps<Row> extends RowsProps<Row> {
   columns: readonly Column<Row>[];
@@ -35,7 +38,7 @@ interface DataTableProps<Row> extends RowsProps<Row> {
   /** With these two the rows come sorted, as from a query; without them the table sorts. */
   sort?: Sort;
   onSortChange?: (sort: Sort) => void;
-  /** Below 768 px, a `ListRow` or a card in place of each row. */
+  /** Below 768 px and wherever the table is too wide for its place: a `ListRow` or a card for each row. */
   renderCard?: (row: Row) => ReactNode;
   /** Says when the cards show, in place of the window's width. */
   asCards?: boolean;
@@ -53,14 +56,34 @@ interface LinesProps<Row> extends DataTableProps<Row> {
   tickAll: ReactNode;
 }
 
+/** The columns that there is room for, and how wide each of them is. */
+function useTracks<Row>({ columns, visibleColumns, selection, variant }: DataTableProps<Row>) {
+  const [boxRef, { width: outerWidth }] = useBoxSize();
+  const width = Math.max(0, outerWidth - (variant === 'list' ? 0 : FRAME_PX));
+  const textScale = Math.max(1, useTypeScale().md / STANDARD_TEXT_PX);
+  const shown = useMemo(
+    () =>
+      columns.filter(
+        ({ key, hideBelow = 0 }) =>
+          (visibleColumns?.includes(key) ?? true) && (width || Infinity) >= hideBelow * textScale,
+      ),
+    [columns, visibleColumns, width, textScale],
+  );
+  const tickWidth = selection ? TICK_COLUMN_PX * textScale : 0;
+  const widths = columnWidths(shown, width - tickWidth, textScale);
+  const tooWide = width > 0 && sumBy(widths, (px) => px) + tickWidth > width;
+  return { boxRef, shown, tickWidth, widths, tooWide, isLargeText: textScale >= LARGE_TEXT_SCALE };
+}
+
 export function DataTable<Row>(props: DataTableProps<Row>) {
-  const { columns, rows, groups, selection, renderCard, onSortChange, emptyTitle = 'No rows' } = props;
+  const { rows, groups, selection, renderCard, onRowPress, onSortChange, emptyTitle = 'No rows' } = props;
   const { keyExtractor = idOrIndex } = props;
   const { isMobile } = useResponsive();
+  const tracks = useTracks(props);
   const [ownSort, setOwnSort] = useState(props.defaultSort);
   const [folded, setFolded] = useState<ReadonlySet<string>>(new Set());
   const sort = onSortChange ? props.sort : ownSort;
-  const sortable = !onSortChange && columns.find(({ key }) => key === sort?.key)?.sortable;
+  const sortable = !onSortChange && props.columns.find(({ key }) => key === sort?.key)?.sortable;
   const ordered = useMemo(() => {
     const sorted = (some: readonly Row[]) => (sort && sortable ? sortRows(some, sort, sortable) : some);
     return rows && (groups ? groupedLines(rows, groups, folded, sorted) : sorted(rows));
@@ -84,7 +107,38 @@ export function DataTable<Row>(props: DataTableProps<Row>) {
   const shared = { ...props, lines, keyOf, onFold, tickAll, emptyTitle };
 
   if ((props.asCards ?? isMobile) && renderCard) return <Cards {...shared} renderCard={renderCard} />;
-  return <Table {...shared} sort={sort} onSortChange={onSortChange ?? setOwnSort} />;
+  if (tracks.tooWide && (tracks.isLargeText || (renderCard && props.asCards === undefined))) {
+    return (
+      <div ref={tracks.boxRef} className={styles.list}>
+        <Cards
+          {...shared}
+          renderCard={renderCard ?? ((row) => <PlainCard {...{ row, onRowPress }} columns={tracks.shown} />)}
+        />
+      </div>
+    );
+  }
+  return <Table {...shared} tracks={tracks} sort={sort} onSortChange={onSortChange ?? setOwnSort} />;
+}
+
+interface PlainCardProps<Row> extends Pick<DataTableProps<Row>, 'columns' | 'onRowPress'> {
+  row: Row;
+}
+
+/** A row's cells under one another, each with its column's name. */
+function PlainCard<Row>({ row, columns: [first, ...others], onRowPress }: PlainCardProps<Row>) {
+  const title = first && cellContent(first, row);
+  return (
+    <div className={styles.plain}>
+      {onRowPress ? (
+        <Pressable className={styles.name} onPress={() => onRowPress(row)}>
+          {title}
+        </Pressable>
+      ) : (
+        <div>{title}</div>
+      )}
+      <KeyValueList items={others.map((column) => ({ label: column.label, value: cellContent(column, row) }))} />
+    </div>
+  );
 }
 
 const tickKeys = <Row,>({ canTick }: Selection<Row>, row: Row, key: string): string[] =>
@@ -138,23 +192,14 @@ function Cards<Row>(props: LinesProps<Row> & { renderCard(row: Row): ReactNode }
   );
 }
 
-function Table<Row>(props: LinesProps<Row>) {
-  const { columns, visibleColumns, lines, keyOf, selection, onRowPress, selectedKey } = props;
-  const [boxRef, { width }] = useBoxSize();
-  const textScale = Math.max(1, useTypeScale().md / STANDARD_TEXT_PX);
-  const shown = useMemo(
-    () =>
-      columns.filter(
-        ({ key, hideBelow = 0 }) =>
-          (visibleColumns?.includes(key) ?? true) && (width || Infinity) >= hideBelow * textScale,
-      ),
-    [columns, visibleColumns, width, textScale],
-  );
-  const tickWidth = selection ? TICK_COLUMN_PX * textScale : 0;
-  const widths = columnWidths(shown, width - tickWidth, textScale);
+interface TableProps<Row> extends LinesProps<Row> {
+  tracks: ReturnType<typeof useTracks<Row>>;
+}
+
+function Table<Row>(props: TableProps<Row>) {
+  const { lines, keyOf, selection, onRowPress, selectedKey } = props;
+  const { boxRef, shown, tickWidth, widths, tooWide } = props.tracks;
   const tracks = selection ? [tickWidth, ...widths] : widths;
-  const needed = sumBy(tracks, (px) => px);
-  const tooWide = width > 0 && needed > width;
   const sideways = useSidewaysScroll(tooWide);
   const count = lines?.length ?? 0;
   const totalled = count > 0 && shown.some(hasTotal);
@@ -180,8 +225,8 @@ function Table<Row>(props: LinesProps<Row>) {
   );
 
   return (
-    <div className={cx(props.variant === 'list' ? styles.list : styles.framed, props.className)}>
-      <div ref={boxRef} className={styles.box}>
+    <div ref={boxRef} className={cx(props.variant === 'list' ? styles.list : styles.framed, props.className)}>
+      <div className={styles.box}>
         <table
           className={cx(styles.table, tooWide && styles.sideways)}
           style={{ '--columns': tracks.map((px) => `${px}px`).join(' ') } as CSSProperties}

@@ -1,4 +1,4 @@
-import { type FontPresetId, getFontPresetMeta } from '#lib/font-presets.ts';
+import { FONT_PRESETS, type FontPresetId, getFontPresetMeta } from '#lib/font-presets.ts';
 
 const SYSTEM_FONTS = "system-ui, -apple-system, 'Segoe UI', Roboto, 'Helvetica Neue', Arial, sans-serif";
 
@@ -18,11 +18,16 @@ export function getFontPresetSampleFamily(id: FontPresetId): string {
   return family ? `'${family}', ${SYSTEM_FONTS}` : SYSTEM_FONTS;
 }
 
-export async function loadFontFace(id: FontPresetId): Promise<void> {
+async function loadFontFace(id: FontPresetId): Promise<void> {
   const { family, declare } = faceOf(id);
   await declare?.();
   // The cedi sign lies in a file of its own.
   if (family) await document.fonts.load(`1em '${family}'`, 'a₵');
+}
+
+/** For samples of all of them side by side. */
+export async function ensureFontPreviewsLoaded(): Promise<void> {
+  await Promise.all(FONT_PRESETS.map(({ id }) => loadFontFace(id)));
 }
 
 /** Resolves when the face can be drawn; until then, and if it fails, text stands in the system's own. */

@@ -1,10 +1,11 @@
-import type { ReactNode } from 'react';
+import type { CSSProperties, ReactNode } from 'react';
 import type { MediaAsset } from '#services/catalog/media-library.ts';
 import { IconButton, Pressable, ProductImage, Text } from '#ui/index.ts';
 import styles from './media.module.css';
 
+/** Fewer columns than `columns` where the names would not fit. */
 export const MediaGrid = ({ columns, children }: { columns: number; children: ReactNode }) => (
-  <div className={styles.grid} style={{ gridTemplateColumns: `repeat(${columns}, minmax(0, 1fr))` }}>
+  <div className={styles.grid} style={{ '--most': columns } as CSSProperties}>
     {children}
   </div>
 );

@@ -16,6 +16,7 @@ import {
   FORM_SCREEN_WIDE_MAX_WIDTH,
   FormScreenLayout,
   showInfo,
+  WORDS_TO_COME,
 } from '#ui/index.ts';
 import { MasterUnitsPricingEditor, UNSAVED_UNITS, type UnitsEditorHandle } from './master-units-pricing-editor.tsx';
 import { UomConfiguratorWizard } from './uom-configurator-wizard.tsx';
@@ -48,7 +49,7 @@ export function UnitsScreen() {
   const frame = (body: ReactNode, footer?: ReactNode) => (
     <FormScreenLayout
       title="Units & Pricing"
-      subtitle={product.data?.name}
+      subtitle={product.data?.name ?? WORDS_TO_COME}
       maxWidth={FORM_SCREEN_WIDE_MAX_WIDTH}
       onBack={goBack}
       actions={footer && <Button size="sm" variant="secondary" title="Guide me" onPress={guide} />}

@@ -31,6 +31,7 @@ import {
   Text,
   useMasterDetailSplit,
   VirtualList,
+  WORDS_TO_COME,
 } from '#ui/index.ts';
 import { CustomerQuickSelect } from '../customer-quick-select.tsx';
 import { useChequeBanks } from '../payments/use-cheque-banks.ts';
@@ -107,7 +108,7 @@ export function ChequesScreen({ storeId, currencyCode, countryCode }: ChequesScr
     <Page
       scrollable={false}
       title="Cheques"
-      subtitle={cheques.data && `${countOpenCheques(cheques.data)} open`}
+      subtitle={cheques.data ? `${countOpenCheques(cheques.data)} open` : WORDS_TO_COME}
       toolbar={<SearchField placeholder="Search customer or cheque number" value={search} onChange={setSearch} />}
       actions={
         <PageHeaderActions

@@ -25,6 +25,7 @@ import {
   Sheet,
   useMasterDetailSplit,
   VirtualList,
+  WORDS_TO_COME,
 } from '#ui/index.ts';
 
 const NOBODY = 'No customers with outstanding Due in your scope.';
@@ -88,7 +89,11 @@ export function OutletDebtorsScreen(props: OutletDebtorsScreenProps) {
     <Page
       scrollable={false}
       title="What everyone owes"
-      subtitle={debtors.data && `${counted(count, 'customer')} · ${formatCurrency(dueCents, currencyCode)} total Due`}
+      subtitle={
+        debtors.data
+          ? `${counted(count, 'customer')} · ${formatCurrency(dueCents, currencyCode)} total Due`
+          : WORDS_TO_COME
+      }
       keepSubtitle
       onBack={props.onDismiss}
       toolbar={<SearchField placeholder="Search name or phone" value={search} onChange={setSearch} />}

@@ -3,6 +3,7 @@ import {
   Button,
   DetailPane,
   EmptyState,
+  HelperText,
   KIT_MASTER_PANE_WIDTH,
   KIT_WIDE_BREAKPOINT,
   MasterDetailShell,
@@ -61,9 +62,7 @@ export function TransferView({ storeId, initialMode, initialCustomer }: Transfer
 
   return (
     <>
-      <Text as="p" variant="sm" tone="muted">
-        {assignmentViewTexts('transfer', isSplit).hint}
-      </Text>
+      <HelperText as="p">{assignmentViewTexts('transfer', isSplit).hint}</HelperText>
       <MasterDetailShell
         resizable={false}
         splitMinWidth={KIT_WIDE_BREAKPOINT}

@@ -139,16 +139,18 @@ function StoreFieldLedgerPanel({ drill }: { drill: FieldLedgerDrill }) {
       lead={
         <>
           <Row gap="sm" wrap>
-            <IconButton icon="chevron-back" label="Previous day" onPress={() => setDay(addCalendarDay(day, -1))} />
-            <Text as="h2" variant="md" weight="bold" numeric>
-              {fieldLedgerDateHeading(day, today)}
-            </Text>
-            <IconButton
-              icon="chevron-forward"
-              label="Next day"
-              disabled={day >= today}
-              onPress={() => setDay(addCalendarDay(day, 1))}
-            />
+            <Row gap="sm">
+              <IconButton icon="chevron-back" label="Previous day" onPress={() => setDay(addCalendarDay(day, -1))} />
+              <Text as="h2" variant="md" weight="bold" numeric>
+                {fieldLedgerDateHeading(day, today)}
+              </Text>
+              <IconButton
+                icon="chevron-forward"
+                label="Next day"
+                disabled={day >= today}
+                onPress={() => setDay(addCalendarDay(day, 1))}
+              />
+            </Row>
             {(drill.visitId || drill.agentUserId) && (
               <Button size="sm" variant="secondary" title="See all field rows" onPress={seeAll} />
             )}

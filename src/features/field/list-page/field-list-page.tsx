@@ -3,6 +3,7 @@ import { Chips } from '#features/shared/chips.tsx';
 import {
   type Column,
   DataTable,
+  HelperText,
   type IconName,
   type Loadable,
   LoadState,
@@ -13,7 +14,6 @@ import {
   type PageProps,
   SearchField,
   Stack,
-  Text,
 } from '#ui/index.ts';
 import { ALL, filterByChip, filterBySearch, type ListModel, toggleChip } from './list-model.ts';
 
@@ -84,9 +84,9 @@ export function FieldListPage<Row>(props: FieldListPageProps<Row>) {
               {...{ columns, renderCard, keyExtractor, onRowPress, groups, asCards }}
             />
             {props.phoneHint && (
-              <Text as="p" variant="sm" tone="muted" align="center" className="phone-only">
+              <HelperText as="p" align="center" className="phone-only">
                 {props.phoneHint}
-              </Text>
+              </HelperText>
             )}
           </>
         )}

@@ -152,11 +152,7 @@ export function AgentMapScreen() {
             eyebrow={PERIODS.find(({ id }) => id === period)?.label ?? ''}
             stops={{ ...day, data: day.data && inFocus }}
             showsDays={period === 'week'}
-            hint={
-              day.data?.isCut
-                ? `Only the latest ${MAP_VISIT_LIMIT} visits are shown.`
-                : 'Tap a stop to mark it on the map.'
-            }
+            limit={day.data?.isCut ? MAP_VISIT_LIMIT : null}
             {...{ currency, selectedId }}
             onSelect={select}
             onClose={isWide ? undefined : () => setListOpen(false)}

@@ -4,6 +4,7 @@ import { formatCurrency } from '#lib/money.ts';
 import { isoWeekdayOf, weekdayLabel } from '#lib/trade/field/calendar.ts';
 import {
   EmptyState,
+  HelperText,
   IconButton,
   ListRow,
   type Loadable,
@@ -29,7 +30,8 @@ interface StopPanelProps {
   currency: string;
   /** Where the stops are of several days. */
   showsDays: boolean;
-  hint: string;
+  /** Where there were more visits than are shown. */
+  limit: number | null;
   selectedId: string | null;
   onSelect(id: string | null): void;
   onClose?(): void;
@@ -81,9 +83,13 @@ export function StopPanel(props: StopPanelProps) {
                 renderRow={renderStop}
                 empty={<NoResults onClear={() => setSearch('')} />}
               />
-              <Text as="p" variant="sm" tone="muted" align="center" className={styles.hint}>
-                {props.hint}
-              </Text>
+              <div className={styles.hint}>
+                {props.limit ? (
+                  <Text variant="sm" tone="muted">{`Only the latest ${props.limit} visits are shown.`}</Text>
+                ) : (
+                  <HelperText>Tap a stop to mark it on the map.</HelperText>
+                )}
+              </div>
             </>
           )}
         </LoadState>

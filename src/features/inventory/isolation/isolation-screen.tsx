@@ -11,6 +11,7 @@ import {
   type Column,
   DataTable,
   EmptyState,
+  HelperText,
   LoadState,
   MetaTitle,
   NoResults,
@@ -169,10 +170,10 @@ export function InventoryIsolationScreen() {
               <StatusBadge label={isolationDepotKpiChipLabel('Isolated', rows.length)} tone="warning" />
               <MetaTitle>{isolationDepotMetaTitle(rows.length, isolationDepotTotalUnits(rows))}</MetaTitle>
             </Row>
-            <Text as="p" variant="sm" tone="muted">
+            <HelperText as="p">
               <span className="wide-only">{ISOLATION_DEPOT_HINT}</span>
               <span className="phone-only">{ISOLATION_DEPOT_PHONE_HINT}</span>
-            </Text>
+            </HelperText>
             <DataTable
               label={ISOLATION_DEPOT_TITLE}
               variant="list"

@@ -18,6 +18,7 @@ import {
   Banner,
   Button,
   EmptyState,
+  HelperText,
   LoadState,
   NoResults,
   Page,
@@ -27,7 +28,6 @@ import {
   SearchField,
   Segmented,
   Stack,
-  Text,
 } from '#ui/index.ts';
 import { INVENTORY_ROUTE, ISOLATION_DEPOT_ROUTE, orderReturnsFocusHref } from '../inventory-links.ts';
 import { ReturnSheet } from './return-sheet.tsx';
@@ -120,9 +120,7 @@ export function InventoryReturnsScreen() {
             {formatReasonTallies(product.reasons)}
           </Banner>
         ) : (
-          <Text as="p" variant="sm" tone="muted">
-            {texts.hint}
-          </Text>
+          <HelperText as="p">{texts.hint}</HelperText>
         )}
         <LoadState
           of={returns}

@@ -13,6 +13,7 @@ import {
   DetailPane,
   EmptyState,
   FilterChip,
+  HelperText,
   IconButton,
   LoadState,
   MetaTitle,
@@ -125,9 +126,7 @@ export function CampaignProducts({ storeId, campaign, hint, top }: CampaignProdu
               </Text>
               {query.data && <MetaTitle>{promotionsProductMetaTitle(rows.length)}</MetaTitle>}
             </Row>
-            <Text as="p" variant="sm" tone="muted">
-              {hint}
-            </Text>
+            <HelperText as="p">{hint}</HelperText>
           </div>
           <Row gap="xs">
             {promotionsConstraintChips(campaign, products.filter((row) => row.subscription).length).map(

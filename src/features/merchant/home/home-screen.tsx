@@ -23,6 +23,7 @@ import {
   Section,
   Text,
   useAction,
+  WORDS_TO_COME,
 } from '#ui/index.ts';
 import { MerchantOutletPickerChips, MerchantPage, StorefrontHeroIllustration } from '../kit/index.ts';
 import { MerchantStoreChannelPrompt } from './channel-prompt.tsx';
@@ -96,7 +97,9 @@ export function MerchantHomeScreen() {
   return (
     <MerchantPage
       title={merchantIdentityLabel(merchant) ?? 'Control Centre'}
-      subtitle={merchant && `${entityTypeLabel(merchant.entity_type)} · ${kycStatusLabel(merchant.kyc_status)}`}
+      subtitle={
+        merchant ? `${entityTypeLabel(merchant.entity_type)} · ${kycStatusLabel(merchant.kyc_status)}` : WORDS_TO_COME
+      }
       keepSubtitle
       actions={actions}
       maxWidth={FORM_SCREEN_WIDE_MAX_WIDTH}

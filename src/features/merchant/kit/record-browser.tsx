@@ -4,6 +4,7 @@ import {
   AvatarListRow,
   DetailPane,
   EmptyState,
+  HelperText,
   ListPane,
   ListSkeleton,
   type Loadable,
@@ -140,11 +141,7 @@ export function RecordBrowser<Item extends { id: string }>(props: RecordBrowserP
       {of.data && (
         <Row justify="space-between">
           <MetaTitle>{props.countLine(found.length, query !== '')}</MetaTitle>
-          {split && (
-            <Text variant="xs" tone="muted">
-              {props.hint}
-            </Text>
-          )}
+          {split && <HelperText variant="xs">{props.hint}</HelperText>}
         </Row>
       )}
     </>

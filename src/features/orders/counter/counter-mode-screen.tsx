@@ -3,7 +3,7 @@ import { useLocalQuery } from '#features/shared/use-local-query.ts';
 import { useTillCurrency } from '#features/till/use-till-currency.ts';
 import { isTicketClosed, loadLiveCounterTickets } from '#services/sales/fulfillment/counter/counter-ticket.ts';
 import { buildCounterMockTickets } from '#services/sales/fulfillment/counter/preview-tickets.ts';
-import { Banner, Button, EmptyState, LoadState, Page } from '#ui/index.ts';
+import { Banner, Button, EmptyState, LoadState, Page, WORDS_TO_COME } from '#ui/index.ts';
 import { DESK_TABLES } from '../desk/use-order-list.ts';
 import { useOrderViewer } from '../use-order-viewer.ts';
 import { CounterQueue, QueueStrip } from './counter-queue.tsx';
@@ -68,7 +68,7 @@ export function CounterModeScreen() {
     />
   );
   return (
-    <Page title="Counter" subtitle={live.data && `${open.length} open`}>
+    <Page title="Counter" subtitle={live.data ? `${open.length} open` : WORDS_TO_COME}>
       {notice}
       <LoadState of={live} empty={nothing} isEmpty={() => tickets.length === 0}>
         {() => <CounterQueue tickets={tickets} currency={currency} onSelect={setSelectedId} />}

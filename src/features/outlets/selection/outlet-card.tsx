@@ -2,7 +2,7 @@ import { formatStoreDateTime } from '#lib/calendar/index.ts';
 import { jobLabel } from '#services/auth/permissions/jobs.ts';
 import type { StoreChoice } from '#services/outlets/selection/store-choices.ts';
 import { isSavedHere } from '#services/sync/download/local-status.ts';
-import { cx, getAvatarPalette, Icon, Pressable, ProductImage, Spinner, StatusBadge, type Tone } from '#ui/index.ts';
+import { getAvatarPalette, Icon, Pressable, ProductImage, Spinner, StatusBadge, type Tone } from '#ui/index.ts';
 import styles from './store-selection.module.css';
 
 const JOB_TONES: Record<string, Tone> = { owner: 'primary', agent: 'primary', manager: 'warning' };
@@ -52,7 +52,7 @@ export function OutletCard({ store, current, busy, onPress }: OutletCardProps) {
           <StatusBadge label={jobLabel(store.role)} tone={JOB_TONES[store.role]} />
           <StatusBadge label={saved ? 'Offline ready' : 'Online only'} tone={saved ? 'success' : 'warning'} />
         </span>
-        <span className={cx(styles.note, 'clip')}>{current ? 'You are working here now.' : statusNote(store)}</span>
+        <span className={styles.note}>{current ? 'You are working here now.' : statusNote(store)}</span>
       </span>
       <span className={styles.end}>{busy ? <Spinner /> : <Icon name="chevron-forward" size={18} />}</span>
     </Pressable>

@@ -30,8 +30,6 @@ export function useSetupTasks() {
 }
 
 export function useSetupTasksBadge(): void {
-  const { tasks: setupTasks, loading } = useSetupTasks();
-  useEffect(() => {
-    if (!loading) useAttentionStore.setState({ setupTasks });
-  }, [setupTasks, loading]);
+  const setupTasks = useSetupTasks().tasks;
+  useEffect(() => useAttentionStore.setState({ setupTasks }), [setupTasks]);
 }

@@ -1,9 +1,12 @@
 import { buildCsv, spreadsheetText } from '#lib/csv.ts';
-import type { SalesInsights } from '#services/reports/inventory-analytics.ts';
+import type { CategoryPerformance, DailySales, ProductPerformance } from '#services/reports/inventory-analytics.ts';
 import { UNCATEGORIZED } from '#services/reports/till/sales-breakdowns.ts';
 
-export interface Insights extends SalesInsights {
+export interface Insights {
   period: { startDate: string; endDate: string };
+  products: ProductPerformance[];
+  categories: CategoryPerformance[];
+  daily: DailySales[];
 }
 
 export type InsightsTab = Exclude<keyof Insights, 'period'>;

@@ -82,8 +82,16 @@ export function DayCloseScreen() {
       subtitle="This outlet · what was sold, and what should be in the drawer"
       columnPrefsId="day-close"
       actions={
-        report.data && !report.frame.loading && gate.canExport
-          ? [{ key: 'slip', label: 'Print slip', icon: 'print-outline', onPress: slip.run }]
+        gate.canExport
+          ? [
+              {
+                key: 'slip',
+                label: 'Print slip',
+                icon: 'print-outline',
+                disabled: !report.data || report.frame.loading,
+                onPress: slip.run,
+              },
+            ]
           : []
       }
       kpis={[

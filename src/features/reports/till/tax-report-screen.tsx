@@ -71,14 +71,11 @@ export function TaxReportScreen() {
           ? errorMessage(error, 'Failed to load tax report')
           : 'Sales with VAT, NHIL, or GETFund in the selected dates will show here.'
       }
-      exportMenu={
-        data &&
-        report.exportMenu({
-          csv: () => ({ fileName: `tax_${data.from}.csv`, content: buildTaxCsv(rows) }),
-          done: 'Tax CSV downloaded',
-          failed: 'Could not export tax report.',
-        })
-      }
+      exportMenu={report.exportMenu({
+        csv: () => ({ fileName: `tax_${data?.from}.csv`, content: buildTaxCsv(rows) }),
+        done: 'Tax CSV downloaded',
+        failed: 'Could not export tax report.',
+      })}
     />
   );
 }

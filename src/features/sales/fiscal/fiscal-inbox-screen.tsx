@@ -28,6 +28,7 @@ import {
   Section,
   Stack,
   Text,
+  WORDS_TO_COME,
 } from '#ui/index.ts';
 import { InboxEventCard } from './inbox-event-card.tsx';
 
@@ -107,7 +108,7 @@ export function FiscalInboxScreen({ onBack }: { onBack?(): void }) {
   return (
     <MerchantPage
       title="Fiscal inbox"
-      subtitle={inbox.data && fiscalModeLabel(inbox.data.mode)}
+      subtitle={inbox.data ? fiscalModeLabel(inbox.data.mode) : WORDS_TO_COME}
       keepSubtitle
       onBack={onBack ?? toReports}
       onRefresh={refresh}

@@ -1,5 +1,4 @@
 import { type ReactNode, useEffect, useMemo, useState } from 'react';
-import { whenDatabaseRests } from '#db/rest.ts';
 import { usePermission } from '#features/auth/use-permission.ts';
 import { useCollectionsDrawerBadge } from '#features/customers/collections/use-collections-badge.ts';
 import { useStockAlertsBadge } from '#features/inventory/alerts/use-inventory-alerts.ts';
@@ -43,28 +42,13 @@ function useWorkspaceOfJob(userId?: string, storeId?: string): void {
   }, [action, userId, storeId]);
 }
 
-function Counting() {
+/** A component of its own, so that a new count redraws only the menu. */
+function MenuCounts() {
   useNewOrdersBadge();
   useStockAlertsBadge();
   useSetupTasksBadge();
   useCollectionsDrawerBadge();
   return null;
-}
-
-/**
- * Counts once the screen beside the menu has what it shows; until then the menu keeps its last figures. A component of
- * its own, so that a new count redraws only the menu.
- */
-function MenuCounts() {
-  const [hasRested, setHasRested] = useState(false);
-  useEffect(() => {
-    const callOff = whenDatabaseRests(() => setHasRested(true));
-    return () => {
-      callOff();
-      setHasRested(false);
-    };
-  }, []);
-  return hasRested && <Counting />;
 }
 
 function RestingNavigation({ onOpenProfile }: { onOpenProfile(): void }) {

@@ -29,6 +29,7 @@ import {
   StatusBadge,
   statusTone,
   Text,
+  WORDS_TO_COME,
 } from '#ui/index.ts';
 import { addWarehouse } from '../create-links.ts';
 import { useChosenWarehouse } from '../use-chosen-warehouse.ts';
@@ -38,7 +39,6 @@ import { StockHealthRing, WeeklyFlowBars } from './gauges.tsx';
 const MOST_ROWS = 6;
 
 /** Keeps the name's line, so that the buttons under it stay where they are. */
-const NAME_TO_COME = '\u00a0';
 
 const SECTIONS = [
   { title: 'Stock', icon: 'cube-outline', path: '/warehouse/inventory' },
@@ -52,7 +52,7 @@ export function WarehouseDashboardScreen() {
   const { can } = usePermission();
   const { warehouse, options, choose, isLoading } = useChosenWarehouse();
   return (
-    <Page title="Warehouse" subtitle={warehouse?.name ?? (isLoading ? NAME_TO_COME : undefined)}>
+    <Page title="Warehouse" subtitle={warehouse?.name ?? (isLoading ? WORDS_TO_COME : undefined)}>
       <Row wrap>
         {SECTIONS.filter(({ path }) => mayOpen(path, can)).map(({ path, ...look }) => (
           <Button

@@ -24,6 +24,7 @@ import {
   useAction,
   useConfirmLeave,
   useForm,
+  WORDS_TO_COME,
 } from '#ui/index.ts';
 import { showSaveFailure } from '../lines/paper-page.tsx';
 import { UnitRowCard } from './unit-row-card.tsx';
@@ -95,7 +96,7 @@ function UnitSettings({ productId }: { productId: string }) {
   return (
     <FormScreenLayout
       title="Unit settings"
-      subtitle={stored.data?.name}
+      subtitle={stored.data?.name ?? WORDS_TO_COME}
       maxWidth={FORM_SCREEN_WIDE_MAX_WIDTH}
       onBack={goBack}
       footer={stored.data && <Button size="lg" title="Save" loading={save.busy} onPress={save.run} />}

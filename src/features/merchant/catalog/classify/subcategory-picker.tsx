@@ -3,7 +3,7 @@ import { holdsSearch } from '#lib/search.ts';
 import { searchChannelLeaves } from '#services/catalog/taxonomy/classifier.ts';
 import type { ChannelTaxonomyIndex } from '#services/catalog/taxonomy/taxonomy-index.ts';
 import { shortLeafLabel } from '#services/catalog/taxonomy/unclassified.ts';
-import { Button, Icon, ListRow, MetaTitle, SearchField, Sheet, Stack, VirtualList } from '#ui/index.ts';
+import { Button, Icon, ListRow, MetaTitle, SearchField, Sheet, Stack, Text, VirtualList } from '#ui/index.ts';
 
 const [MOST_LISTED, MOST_FOUND] = [80, 30];
 
@@ -77,12 +77,12 @@ export function SubcategoryPicker({ label, ...picker }: PickerProps & { label: s
     <>
       <Button
         variant="secondary"
-        style={{ flex: '1 1 200px', minWidth: 0, justifyContent: 'space-between' }}
+        style={{ flex: '1 1 200px', minWidth: 0, justifyContent: 'space-between', whiteSpace: 'normal' }}
         aria-label={picker.productName ? `Choose subcategory for ${picker.productName}` : 'Choose default subcategory'}
         aria-description={label}
         onPress={() => setOpen(true)}
       >
-        <span className="clip">{label || 'Select a subcategory'}</span>
+        <Text lines={2}>{label || 'Select a subcategory'}</Text>
         <Icon name="chevron-down" size={16} />
       </Button>
       {open && <PickerSheet {...picker} onClose={() => setOpen(false)} />}

@@ -1,0 +1,123 @@
+/**
+ * In the page: words that are cut off, broken, out of sight or written over one another, and controls that something
+ * covers. Names and amounts may end in an ellipsis and strips of chips may scroll: both are meant.
+ */
+export function findMisfits(): string[] {
+  const found = new Set<string>();
+  const TOLERANCE = 1.5;
+  const report = (fault: string, element: Element, words = element.textContent ?? '') => {
+    const place = [element, element.parentElement, element.parentElement?.parentElement]
+      .map((part) => part?.getAttribute('class')?.split(' ').at(-1) || part?.localName)
+      .join(' < ');
+    found.add(`${fault}: "${words.trim().replace(/\s+/g, ' ').slice(0, 50)}" (${place})`);
+  };
+  const dialog = [...document.querySelectorAll('[role=dialog], [role=alertdialog]')].findLast((layer) =>
+    layer.checkVisibility(),
+  );
+  const isShown = (element: Element) =>
+    element.checkVisibility({ visibilityProperty: true, opacityProperty: true }) &&
+    !element.closest('.sr, [inert]') &&
+    (dialog?.contains(element) ?? true);
+  const clips = (style: CSSStyleDeclaration) => style.overflowX !== 'visible';
+  const scrolls = (style: CSSStyleDeclaration) => /auto|scroll/.test(style.overflowX);
+  const isPainted = (style: CSSStyleDeclaration) =>
+    style.backgroundImage !== 'none' ||
+    !/^(transparent|rgba\(.*, 0\))$/.test(style.backgroundColor) ||
+    (style.borderLeftWidth !== '0px' && style.borderRightWidth !== '0px');
+
+  /** Fixed words must stand there whole; what people typed may be shortened. */
+  const FIXED_WORDS = 'h1, h2, th, dt, label, legend, [role=tab], [class*=_btn]';
+
+  function checkWidth(words: Element, text: string, box: DOMRect): void {
+    // A count hangs on its button's corner.
+    let isPlaced = false;
+    for (let part: Element | null = words; part; part = part.parentElement) {
+      const style = getComputedStyle(part);
+      if (style.display === 'contents') continue;
+      const edge = part.getBoundingClientRect();
+      const isOutside = box.left < edge.left - TOLERANCE || box.right > edge.right + TOLERANCE;
+      if (isOutside && scrolls(style)) {
+        if (words.closest('th')) report('column out of sight', words, text);
+        return;
+      }
+      if (isOutside && clips(style)) {
+        const isMeant = style.textOverflow === 'ellipsis' && !words.closest(FIXED_WORDS);
+        if (!isMeant) report('cut off', words, text);
+        return;
+      }
+      if (isOutside && !isPlaced && isPainted(style) && part !== document.body) {
+        report('runs out of its box', words, text);
+        return;
+      }
+      if (style.position === 'fixed') break;
+      isPlaced ||= style.position === 'absolute';
+    }
+    if (box.left < -TOLERANCE || box.right > innerWidth + TOLERANCE) report('out of the window', words, text);
+  }
+
+  /** What is left of it inside all that clips it. */
+  function shownPart(words: Element, { left, right, top, bottom }: DOMRect) {
+    const shown = { left, right, top, bottom };
+    for (let part: Element | null = words; part; part = part.parentElement) {
+      if (!clips(getComputedStyle(part))) continue;
+      const edge = part.getBoundingClientRect();
+      shown.left = Math.max(shown.left, edge.left);
+      shown.right = Math.min(shown.right, edge.right);
+    }
+    return shown;
+  }
+
+  const lines: { words: Element; text: string; box: ReturnType<typeof shownPart> }[] = [];
+  const walker = document.createTreeWalker(document.body, NodeFilter.SHOW_TEXT);
+  while (walker.nextNode()) {
+    const node = walker.currentNode as globalThis.Text;
+    const words = node.parentElement!;
+    if (!node.data.trim() || !isShown(words)) continue;
+    const range = document.createRange();
+    range.selectNodeContents(node);
+    const boxes = [...range.getClientRects()].filter(({ width, height }) => width > 1 && height > 1);
+    for (const box of boxes) lines.push({ words, text: node.data, box: shownPart(words, box) });
+    const widest = boxes.toSorted((a, b) => b.width - a.width)[0];
+    if (!widest) continue;
+    checkWidth(words, node.data, widest);
+    if (boxes.length < 2) continue;
+    for (const { index, 0: word } of node.data.matchAll(/\p{L}+/gu)) {
+      range.setStart(node, index);
+      range.setEnd(node, index + word.length);
+      const tops = new Set([...range.getClientRects()].map(({ top }) => Math.round(top)));
+      if (tops.size > 1) report('broken word', words, word);
+    }
+  }
+
+  const isOnTop = ({ words, box }: (typeof lines)[number]) =>
+    words.contains(document.elementFromPoint((box.left + box.right) / 2, (box.top + box.bottom) / 2));
+  const readable = lines.filter(isOnTop);
+  for (const [index, one] of readable.entries())
+    for (const other of readable.slice(index + 1)) {
+      if (one.words === other.words) continue;
+      const across = Math.min(one.box.right, other.box.right) - Math.max(one.box.left, other.box.left);
+      const down = Math.min(one.box.bottom, other.box.bottom) - Math.max(one.box.top, other.box.top);
+      // Lines stand closer than their boxes are high.
+      if (across > 3 && down > (one.box.bottom - one.box.top) * 0.4)
+        report(`written over "${other.text.trim().slice(0, 30)}"`, one.words, one.text);
+    }
+
+  const CONTROLS = 'button, a[href], input, select, textarea, [role=tab], [role=button]';
+  for (const control of document.querySelectorAll(CONTROLS)) {
+    const { width, height } = control.getBoundingClientRect();
+    if (!isShown(control) || width < 4 || height < 4 || control.matches(':disabled, [aria-hidden=true]')) continue;
+    const target = control.closest('label') ?? control;
+    const cover = () => {
+      const box = target.getBoundingClientRect();
+      const hit = document.elementFromPoint(box.x + box.width / 2, box.y + box.height / 2);
+      const isReached = !hit || target.contains(hit) || hit.contains(target) || hit.closest('label')?.contains(control);
+      return isReached ? null : hit;
+    };
+    if (!cover()) continue;
+    target.scrollIntoView({ block: 'center', inline: 'center', behavior: 'instant' });
+    const lid = cover();
+    if (lid)
+      report(`under "${lid.textContent.trim().slice(0, 30)}"`, control, control.ariaLabel ?? control.textContent);
+  }
+  return [...found];
+}
