@@ -40,7 +40,7 @@ const SQL = `
   FROM sales s WHERE s.store_id = @store AND s.deleted_at IS NULL AND s.placed_at >= @from AND s.placed_at < @to
   UNION ALL
   SELECT t.id, t.created_at, s.channel, iif(${NEVER_COUNTED.sql('s.lifecycle_status')}, s.lifecycle_status, 'return'),
-    t.payment_method, 'refunded', s.currency, 0, 0, t.tax_cents, -r.total_refund_cents, t.total_cents, s.id, 0, t.metadata
+    iif(t.total_cents < 0, t.payment_method, NULL), 'refunded', s.currency, 0, 0, t.tax_cents, -r.total_refund_cents, t.total_cents, s.id, 0, t.metadata
   FROM sale_returns r CROSS JOIN transactions t ON t.id = r.id CROSS JOIN sales s ON s.id = r.sale_id
   WHERE s.store_id = @store AND t.created_at >= @from AND t.created_at < @to AND r.status = 'completed'
     AND t.deleted_at IS NULL AND t.payment_method IS NOT 'replacement'

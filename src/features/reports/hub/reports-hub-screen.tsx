@@ -27,7 +27,6 @@ import {
 } from '#ui/index.ts';
 import { PendingSyncBanner } from '../frame/report-controls.tsx';
 import { ReportAreas, useReportSearch } from '../report-search.tsx';
-import { basketText } from '../till/report-parts.tsx';
 import { useOutletSales } from '../use-outlet-sales.ts';
 import { useTillReportGate } from '../use-till-report-gate.ts';
 import { composeTillHubEntries, domainLabel, type TillHubEntry } from './hub-entries.ts';
@@ -106,7 +105,7 @@ function Today() {
           </p>
           <p className={styles.pills}>
             <span>{counted(visitCount, 'visit')}</span>
-            <span>{basketText(basketCents, money)} average basket</span>
+            {basketCents >= 0 && <span>{money(basketCents)} average basket</span>}
           </p>
         </section>
       )}

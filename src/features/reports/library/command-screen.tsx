@@ -77,6 +77,8 @@ export function MerchantCommandScreen() {
       color: colorAt(index),
     }));
   const tenders = items('tenders', 'name');
+  // Of a day on which goods only came back there are none.
+  const channels = items('channels', 'channel');
   const outlets = ranking('outlets');
   const outletDays = Map.groupBy(ranking('outlet_days'), ({ date }) => date);
 
@@ -89,7 +91,7 @@ export function MerchantCommandScreen() {
       tintedKpis
       kpis={data ? tilesOf(data, report, colorAt) : []}
       chartTitle="Net merchandise by day"
-      // Of one day it would be a single dot.
+      // Of one day it would be a single dot, as that of the outlets.
       chart={
         days.length > 1
           ? {
@@ -125,7 +127,7 @@ export function MerchantCommandScreen() {
         <div className={styles.charts}>
           <Section title="Outlets" hint="After returns">
             <RankedBars items={items('outlets', 'store_name')} currency={currency} />
-            {outlets.length > 1 && (
+            {outlets.length > 1 && days.length > 1 && (
               <StackedMixChart
                 formatValue={money}
                 series={outlets.map((row, index) => ({
@@ -143,16 +145,20 @@ export function MerchantCommandScreen() {
               />
             )}
           </Section>
-          <Section title="Top products" hint="Before coupons and returns">
-            <RankedBars items={items('products', 'product')} currency={currency} />
-          </Section>
-          <Section title="Categories" hint="Before coupons and returns">
-            <TreemapChart cells={buildPieCells(items('categories', 'category'), money, mode)} />
-          </Section>
-          <Section title={tenders.length > 0 ? 'Tenders and channels' : 'Channels'} hint="Before returns">
-            {tenders.length > 0 && <MixTrack cells={buildPieCells(tenders, money, mode)} />}
-            <MixTrack cells={buildPieCells(items('channels', 'channel'), money, mode)} />
-          </Section>
+          {channels.length > 0 && (
+            <>
+              <Section title="Top products" hint="Before coupons and returns">
+                <RankedBars items={items('products', 'product')} currency={currency} />
+              </Section>
+              <Section title="Categories" hint="Before coupons and returns">
+                <TreemapChart cells={buildPieCells(items('categories', 'category'), money, mode)} />
+              </Section>
+              <Section title={tenders.length > 0 ? 'Tenders and channels' : 'Channels'} hint="Before returns">
+                {tenders.length > 0 && <MixTrack cells={buildPieCells(tenders, money, mode)} />}
+                <MixTrack cells={buildPieCells(channels, money, mode)} />
+              </Section>
+            </>
+          )}
         </div>
       )}
       <Section title="Look closer">

@@ -4,11 +4,19 @@ import { cellCents, cellText, isCountOfGoods, isFigureField, isMoneyField, numbe
 import { hasFigure, labelOf, libraryLayout } from './library-layout.ts';
 import type { LibraryReportState } from './use-library-report.ts';
 
-const WIDTHS: Record<string, number> = { store_name: 200, sku: 90, hour: 80, amount_cents: 140 };
+const WIDTHS: Record<string, number> = {
+  store_name: 180,
+  sku: 90,
+  hour: 80,
+  amount_cents: 140,
+  reorder_quantity: 110,
+  in_depot: 110,
+  threshold: 110,
+};
 
 function widthOf(field: string, isFigure: boolean, rows: readonly JsonRecord[]): number {
   if (field === 'quantity' && rows.some((row) => row.sold)) return 170;
-  if (isCountOfGoods(field)) return 120;
+  if (isCountOfGoods(field)) return WIDTHS[field] ?? 130;
   if (isFigure) return WIDTHS[field] ?? (isMoneyField(field) ? 120 : 90);
   return WIDTHS[field] ?? (/name|product|category|source|destination/.test(field) ? 180 : 125);
 }

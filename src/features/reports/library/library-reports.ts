@@ -151,7 +151,7 @@ export const CC_ARTIFACT_META: Record<string, AboutReport> = {
     description: 'What to order before it runs out',
     icon: 'alert-circle-outline',
     columns: 'product sku store_name quantity threshold in_depot',
-    figures: 'quantity',
+    figures: 'quantity estimated_cost_value_cents',
   },
   stock_valuation: {
     title: 'Stock valuation',
@@ -173,7 +173,7 @@ export const CC_ARTIFACT_META: Record<string, AboutReport> = {
     icon: 'repeat-outline',
     columns:
       'product store_name quantity estimated_cost_value_cents sold_quantity cover_days reorder_quantity in_depot',
-    figures: 'reorder_quantity',
+    figures: 'reorder_quantity estimated_cost_value_cents',
   },
   dead_stock: {
     title: 'Dead stock',

@@ -92,8 +92,8 @@ function lineColumns(place: Place): Column<SoldLine>[] {
 
 const PRODUCT_COLUMNS: Column<ProductSalesRow>[] = [
   { key: 'productName', label: 'Product', flex: 2.5, sortable: true },
-  { key: 'productSku', label: 'Item code', hideBelow: 900 },
-  { key: 'qtyLabel', label: 'Qty', align: 'right', sortable: (row) => row.quantity },
+  { key: 'productSku', label: 'Item code', hideBelow: 1100 },
+  { key: 'qtyLabel', label: 'Qty', flex: 1.6, align: 'right', sortable: (row) => row.quantity },
   { key: 'uomLabel', label: 'UOM', width: 84 },
 ];
 
@@ -109,7 +109,10 @@ const quantityOf = (row: ProductSalesRow): string =>
 function ProductTable({ rows, currency }: { rows: ProductSalesRow[]; currency: string }) {
   const columns: Column<ProductSalesRow>[] = [
     ...PRODUCT_COLUMNS,
-    amountColumn('unitPrice', 'Unit Price', currency, (row) => row.unitPriceCents),
+    {
+      ...amountColumn<ProductSalesRow>('unitPrice', 'Unit Price', currency, (row) => row.unitPriceCents),
+      hideBelow: 1100,
+    },
     amountColumn('sales', 'Sales value', currency, (row) => row.salesCents),
     { key: 'orderCount', label: 'Orders', width: 92, align: 'right', sortable: true },
     { key: 'lineCount', label: 'Lines', width: 80, align: 'right', hideBelow: 900 },

@@ -67,6 +67,12 @@ export const paymentStatStripItems = (
   count('unpaid', 'Unpaid', rows.filter((row) => row.dueCents > 0).length),
 ];
 
+/** Unit by unit, as long as one takes that in at a glance. */
+function unitsHint(lines: readonly SoldLine[]): string {
+  const units = soldOfLines(lines);
+  return units.split(' · ').length > 4 ? 'A carton counts as one' : units;
+}
+
 export const lineItemCards = (
   lines: readonly SoldLine[],
   isGrouped: boolean,
@@ -75,7 +81,7 @@ export const lineItemCards = (
   { ...count('products', 'Products', distinct(lines.map(productSalesGroupKey))), icon: 'pricetag-outline' },
   {
     ...count('qty', 'Qty sold', quantityOfLines(lines)),
-    hint: [!isGrouped && counted(lines.length, 'row'), soldOfLines(lines)].filter(Boolean).join(': '),
+    hint: [!isGrouped && counted(lines.length, 'row'), unitsHint(lines)].filter(Boolean).join(': '),
     icon: 'layers-outline',
     tone: 'neutral',
   },
@@ -96,7 +102,7 @@ export const warehouseCards = (rows: readonly PickRow[], lines: readonly SoldLin
   { ...count('products', 'Products', rows.length), icon: 'cube-outline' },
   {
     ...count('qty', 'Total qty', quantityOfLines(rows)),
-    hint: soldOfLines(lines),
+    hint: unitsHint(lines),
     icon: 'layers-outline',
     tone: 'neutral',
   },
