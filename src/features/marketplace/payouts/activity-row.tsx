@@ -40,6 +40,9 @@ function EventState({ row }: { row: EscrowActivityEvent }) {
   );
 }
 
+/** Three dots are too small for a finger; the text keeps its place. */
+const TOUCHABLE = { margin: '-14px -16px', padding: '14px 16px' };
+
 function EscrowActivityDetailPreview({ full }: { full: string }) {
   const { preview, hasMore } = escrowActivityDetailPreview(full);
   const longPress = useLongPress(() => {
@@ -55,6 +58,7 @@ function EscrowActivityDetailPreview({ full }: { full: string }) {
       <Pressable
         {...longPress}
         aria-label="More details"
+        style={TOUCHABLE}
         aria-description="Long press to copy the full error log"
         onPress={() => showInfo('Details', full)}
       >
