@@ -54,6 +54,7 @@ export * from './hooks/use-box-size.ts';
 export * from './hooks/use-long-press.ts';
 export * from './hooks/use-responsive.ts';
 export * from './hooks/use-shown.ts';
+export * from './hooks/use-tab-title.ts';
 export * from './layout/action-rows.tsx';
 export * from './layout/card.tsx';
 export * from './layout/collapsible-section.tsx';

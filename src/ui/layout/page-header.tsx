@@ -2,6 +2,7 @@ import { createContext, type ReactNode } from 'react';
 import { IconButton } from '../controls/icon-button.tsx';
 import { HelperText } from '../controls/text.tsx';
 import { cx } from '../cx.ts';
+import { useTabTitle } from '../hooks/use-tab-title.ts';
 import styles from './page-header.module.css';
 
 export interface PageHeaderProps {
@@ -32,6 +33,7 @@ export const PageMenuContext = createContext<ReactNode>(null);
 
 export function PageHeader(props: PageHeaderProps & { menu?: ReactNode }) {
   const { menu, eyebrow, title, subtitle, keepSubtitle, onBack, leading, toolbar, actions, compact } = props;
+  useTabTitle(title);
   if (!title && !onBack && !toolbar && !actions) return null;
   return (
     <div className={cx(styles.header, compact && styles.compact)}>

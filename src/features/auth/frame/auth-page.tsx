@@ -1,5 +1,5 @@
 import type { ReactNode } from 'react';
-import { cx, IconButton, Pressable, type PressableProps, TavoWordmark, ThemeToggle } from '#ui/index.ts';
+import { cx, IconButton, Pressable, type PressableProps, TavoWordmark, ThemeToggle, useTabTitle } from '#ui/index.ts';
 import styles from './auth-page.module.css';
 import { LoginHeroBanner } from './hero-banner.tsx';
 
@@ -21,6 +21,7 @@ export function AuthPage({ onBack, children }: { onBack?(): void; children: Reac
 }
 
 export function StepHeading({ title, centred, children }: { title: string; centred?: boolean; children?: ReactNode }) {
+  useTabTitle(title);
   return (
     <div className={cx(centred && styles.centred)}>
       <h1 className={styles.title}>{title}</h1>

@@ -21,6 +21,7 @@ import {
   Stack,
   useMinWidth,
   useResponsive,
+  useTabTitle,
   VirtualList,
   WorkPage,
 } from '#ui/index.ts';
@@ -103,6 +104,8 @@ export function OrdersScreen() {
       onToggleSelect={() => toggle(order.id)}
     />
   );
+
+  useTabTitle('Orders');
 
   const filtering = { filters, onChange: (changes: Partial<OrderFilters>) => setFilters({ ...filters, ...changes }) };
   const isFiltered = JSON.stringify(filters) !== JSON.stringify(NO_FILTERS);

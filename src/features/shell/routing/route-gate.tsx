@@ -4,9 +4,33 @@ import { Page } from '#ui/index.ts';
 import { useRoute, useSafeBackHandler } from '../navigation.tsx';
 import { rightOfPath } from './route-rights.ts';
 import { isTabRoute } from './route-table.ts';
-import { titleOf } from './route-titles.ts';
 
 export type GateProps = Pick<PermissionGateProps, 'right' | 'children'>;
+
+/** Titles that can't be derived from the path. */
+const TITLES: Record<string, string> = {
+  '/agent-map': 'Rep map',
+  '/bayloft': 'Stocks',
+  '/categories': 'Shelf Labels',
+  '/inventory-isolation': 'Isolation Depot',
+  '/merchant': 'Control Centre',
+  '/merchant/field-stock': 'Van Inventory',
+  '/merchant/institutions': 'Buyer institutions',
+  '/merchant/roles': 'Role packs',
+  '/store': 'Register',
+  '/store/branding': 'Store Branding',
+  '/store/cover-customers': 'Assignment',
+  '/store/recommended-deletes': 'Recommended for delete',
+  '/store/field-plan': 'Field Activities',
+  '/store/field-stock': 'Van Inventory',
+  '/store/rep-customers': 'Rep Customers',
+  '/users': 'Team',
+};
+
+function titleOf(pattern: string): string {
+  const name = pattern.split('/').findLast((segment) => !segment.startsWith(':')) ?? '';
+  return TITLES[pattern] ?? name.charAt(0).toUpperCase() + name.slice(1).replaceAll('-', ' ');
+}
 
 function CurrentOutletGate(props: GateProps) {
   const route = useRoute();

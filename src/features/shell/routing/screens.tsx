@@ -8,7 +8,6 @@ import { WaitingPage } from '../waiting-page.tsx';
 import { awaitsConsole, mayShow } from './guard-rules.ts';
 import { keepScreens, screenKey } from './kept-screens.ts';
 import type { Route } from './route-table.ts';
-import { titleOf } from './route-titles.ts';
 import { codeOf, isRouteLoaded, loadRoute, matchAddress } from './routes.ts';
 import styles from './screens.module.css';
 
@@ -101,9 +100,6 @@ export function Screens() {
 
   const routes = kept.routes.filter((candidate) => mayShow(candidate, auth));
   const shown = failed ? undefined : routes.find((candidate) => candidate === kept.routes.at(-1));
-  useEffect(() => {
-    if (shown) document.title = `${titleOf(shown.path)} · Tavo POS`;
-  }, [shown]);
   return (
     <>
       <Branch {...{ routes, shown }} leaving={!ready} level={0} />

@@ -5,7 +5,7 @@ import { formatCurrency } from '#lib/money.ts';
 import { counted } from '#lib/quantity.ts';
 import { cartTotalCents, getTaxBreakdown } from '#services/till/cart/totals.ts';
 import { useCartStore } from '#stores/cart-store.ts';
-import { IconButton, ScreenWrapper } from '#ui/index.ts';
+import { IconButton, ScreenWrapper, useTabTitle } from '#ui/index.ts';
 import { REGISTER_ROUTE } from '../layout.ts';
 import { useScanToCart } from '../register/use-scan-to-cart.ts';
 import { useShortcut } from '../shortcuts/use-shortcut.ts';
@@ -23,6 +23,7 @@ interface SalePageProps {
 
 export function SalePage({ title, children, summary, pay }: SalePageProps) {
   const goBack = useSafeBackHandler(REGISTER_ROUTE);
+  useTabTitle(title);
   useShortcut('clearSearchOrBack', goBack);
   useScanToCart();
   return (

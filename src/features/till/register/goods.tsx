@@ -19,7 +19,17 @@ import { findByCode, searchCatalog, shelvesOf } from '#services/till/register/se
 import { hasSeveralUnits } from '#services/till/register/stock.ts';
 import { activeStoreId, useAuthStore } from '#stores/auth-store.ts';
 import { useCartStore } from '#stores/cart-store.ts';
-import { Button, EmptyState, NoResults, Obstacle, ProgressBar, ScrollArea, Skeleton, VirtualGrid } from '#ui/index.ts';
+import {
+  Button,
+  EmptyState,
+  NoResults,
+  Obstacle,
+  ProgressBar,
+  ScrollArea,
+  Skeleton,
+  useTabTitle,
+  VirtualGrid,
+} from '#ui/index.ts';
 import { useCartActions } from '../cart/cart-actions.tsx';
 import { useTillCurrency } from '../use-till-currency.ts';
 import { OutletMissingBanner } from './outlet-missing-banner.tsx';
@@ -168,6 +178,7 @@ export function Goods() {
     changeSearch('');
   }
 
+  useTabTitle('Register');
   const renderCard = useCallback(
     (product: RegisterProduct, index: number) => (
       <ProductCard {...{ product, currency, now, fromVan, actions }} pointedAt={index === pointer} />
