@@ -42,6 +42,9 @@ export const nonNegativeCents = (value: unknown): number => Math.max(0, wholeCen
 
 export const centsToDollars = (cents: number): number => cents / 100;
 
+/** 1234.50, as amounts are typed and as files have them. */
+export const plainAmount = (cents: number): string => centsToDollars(cents).toFixed(2);
+
 const groupThousands = (digits: string): string => digits.replace(/\B(?=(\d{3})+$)/g, ',');
 
 /** Major units with two decimals and no symbol. */
@@ -53,6 +56,12 @@ export function formatMoney(major: number): string {
 export const formatAmount = (cents: Cents): string => formatMoney(centsToDollars(cents ?? 0));
 
 export const formatCurrency = (cents: Cents, code?: Code): string => getCurrencySymbol(code) + formatAmount(cents);
+
+/** For a price that may not be set. */
+export const formatPrice = (cents: Cents, code?: Code): string => (cents == null ? '—' : formatCurrency(cents, code));
+
+/** Some ready-made labels have "GH₵12" or "₵ 12" in them. On a screen they read as all other amounts do. */
+export const withShortSign = (label: string): string => label.replace(/GH₵|₵ /g, SYMBOLS.GHS);
 
 function formatShort(cents: Cents, code: Code, from: number, shorten: (major: number) => string): string {
   const major = centsToDollars(cents ?? 0);

@@ -1,6 +1,6 @@
 import { useEffect, useState } from 'react';
 import { attempt } from '#lib/attempt.ts';
-import { formatCurrency } from '#lib/money.ts';
+import { formatPrice } from '#lib/money.ts';
 import { counted } from '#lib/quantity.ts';
 import { errorMessage } from '#lib/values.ts';
 import { router } from '#platform/navigation.ts';
@@ -19,8 +19,6 @@ import { useSessionLockStore } from '#stores/session-lock-store.ts';
 import { Banner, Button, Card, Sheet, Stack, showInfo, Text, useAction } from '#ui/index.ts';
 import { priceUpdateHref } from './catalog-links.ts';
 
-const price = (cents: number | null) => (cents === null ? '—' : formatCurrency(cents));
-
 const Correction = ({ productName, unitName, unitPriceCents, oldPrices, packOf }: PriceCorrectionGroup) => (
   <Card>
     <Stack gap="xs">
@@ -28,11 +26,11 @@ const Correction = ({ productName, unitName, unitPriceCents, oldPrices, packOf }
         {productName}
       </Text>
       <p>
-        {unitName || 'Unit'} price now: <b className="num">{price(unitPriceCents)}</b>
+        {unitName || 'Unit'} price now: <b className="num">{formatPrice(unitPriceCents)}</b>
       </p>
       {oldPrices.map(({ label, cents }) => (
         <Text key={cents} variant="sm" tone="muted">
-          {label}: <s>{price(cents)}</s>
+          {label}: <s>{formatPrice(cents)}</s>
         </Text>
       ))}
       {packOf && (

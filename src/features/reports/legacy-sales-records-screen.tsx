@@ -2,6 +2,7 @@ import { useState } from 'react';
 import { useCloudQuery } from '#features/shared/use-cloud-query.ts';
 import { useSafeBackHandler } from '#features/shell/navigation.tsx';
 import { addCalendarDay } from '#lib/calendar/index.ts';
+import { formatPrice } from '#lib/money.ts';
 import { nowIso } from '#lib/time.ts';
 import type { ComparedRecord } from '#services/reports/library/outlet-reports.ts';
 import { salesComparisonQuery } from '#services/reports/library/queries.ts';
@@ -108,7 +109,7 @@ function RecordCard({ record, books }: { record: ComparedRecord; books: { id: st
         <Grid min={260} gap="lg">
           {books.map(({ id, title }) => {
             const side = record.sides[id];
-            const amount = side?.amount_cents == null ? '—' : `GH₵${(side.amount_cents / 100).toFixed(2)}`;
+            const amount = formatPrice(side?.amount_cents);
             return (
               <div key={id}>
                 <MetaTitle as="h4">{title}</MetaTitle>

@@ -3,6 +3,7 @@ import { usePermission } from '#features/auth/use-permission.ts';
 import { useLocalQuery } from '#features/shared/use-local-query.ts';
 import { router, useSafeBackHandler } from '#features/shell/navigation.tsx';
 import { buildCsv, spreadsheetText } from '#lib/csv.ts';
+import { formatCurrency, plainAmount } from '#lib/money.ts';
 import { holdsSearch } from '#lib/search.ts';
 import { errorMessage } from '#lib/values.ts';
 import { loadGlobalUnitCatalog } from '#services/catalog/units/unit-catalog.ts';
@@ -27,7 +28,7 @@ import { type OutletProduct, useOutletProducts } from './use-outlet-products.ts'
 const itemOf = (product: OutletProduct) => ({
   ...product,
   sku: product.sku || 'NO-SKU',
-  cost: ((product.cost_cents ?? 0) / 100).toFixed(2),
+  cost: plainAmount(product.cost_cents ?? 0),
 });
 
 type CatalogueItem = ReturnType<typeof itemOf>;
@@ -64,7 +65,7 @@ export function CatalogueScreen() {
         }
         title={item.name}
         subtitle={<Text mono>{item.sku}</Text>}
-        value={item.cost}
+        value={formatCurrency(item.cost_cents, 'GHS')}
         note={unit && <StatusBadge label={unit} />}
         trailing={
           can('products', 'update') && (

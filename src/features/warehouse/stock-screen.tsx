@@ -6,6 +6,7 @@ import { useScopeOutletId } from '#features/inventory/scope/use-location-scope.t
 import { usePackagingStacks } from '#features/inventory/use-packaging-stacks.ts';
 import { Chips } from '#features/shared/chips.tsx';
 import { useLocalQuery } from '#features/shared/use-local-query.ts';
+import { formatCurrency } from '#lib/money.ts';
 import { holdsSearch } from '#lib/search.ts';
 import { formatStockBaseSecondary } from '#services/inventory/packaging.ts';
 import { formatStockStatusLabel } from '#services/inventory/stock-status.ts';
@@ -17,7 +18,7 @@ import {
 import { Button, Card, DetailPane, KeyValueList, StatusBadge, statusTone, Text, WORDS_TO_COME } from '#ui/index.ts';
 import { NoWarehouse, RecordHeading, RecordsPage } from './records-page.tsx';
 import { useChosenWarehouse } from './use-chosen-warehouse.ts';
-import { cedis, countLine } from './wording.ts';
+import { countLine } from './wording.ts';
 
 export function WarehouseStockScreen() {
   const storeId = useScopeOutletId();
@@ -121,7 +122,7 @@ function WarehouseStockDetail({ product, onDismiss, onAdjust, ...labels }: Detai
             { label: 'In stock', value: twoLines(labels.stockLabel, labels.stockBaseLabel) },
             { label: 'Low stock at', value: twoLines(labels.thresholdLabel, labels.thresholdBaseLabel) },
             { label: 'Category', value: product.category || 'General' },
-            { label: 'Unit cost', value: cedis(product.cost_cents) },
+            { label: 'Unit cost', value: formatCurrency(product.cost_cents, 'GHS') },
           ]}
         />
       </Card>

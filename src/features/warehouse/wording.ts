@@ -1,10 +1,5 @@
 import { formatStoreDate } from '#lib/calendar/index.ts';
-import { centsToDollars } from '#lib/money.ts';
 import type { Tone } from '#ui/index.ts';
-
-const CEDIS = new Intl.NumberFormat('en-US', { style: 'currency', currency: 'GHS' });
-
-export const cedis = (cents: number | null): string => CEDIS.format(centsToDollars(cents ?? 0));
 
 export const dayOf = (time: string | null) => time && formatStoreDate(time);
 

@@ -1,5 +1,5 @@
 // One outlet's stock, as every Bayloft screen sees it. Quantities are base units; what ends in Ghs is cedis, not cents.
-import { dollarsToCents, formatMoney, getCurrencySymbol } from '#lib/money.ts';
+import { dollarsToCents, formatCurrency } from '#lib/money.ts';
 import { oncePer } from '#lib/once-per.ts';
 import { roundQuantity } from '#lib/quantity.ts';
 import { classifyStockStatus } from '#lib/trade/stock-status.ts';
@@ -161,10 +161,7 @@ export const matchesStockQtyFilter = (quantity: number, filter: StockQtyFilter):
 
 export const roundMoney = (ghs: number): number => ghsMajorToCents(ghs) / 100;
 
-export function formatGhs(ghs: number): string {
-  const amount = roundMoney(ghs);
-  return `${amount < 0 ? '-' : ''}${getCurrencySymbol('GHS')}${formatMoney(Math.abs(amount))}`;
-}
+export const formatGhs = (ghs: number): string => formatCurrency(ghsMajorToCents(ghs), 'GHS');
 
 export const ghsMajorToCents = (ghs: number): number => (Number.isFinite(ghs) ? dollarsToCents(ghs) : 0);
 

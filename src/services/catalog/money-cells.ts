@@ -1,5 +1,5 @@
 // Amounts typed into a grid.
-import { formatAmount, getCurrencySymbol } from '#lib/money.ts';
+import { formatAmount, plainAmount } from '#lib/money.ts';
 import { readMoney } from '#lib/typed-number.ts';
 import { firstNumber } from '#lib/values.ts';
 
@@ -10,12 +10,8 @@ export const draftCents = (text: string): number | undefined => readMoney(text).
 /** As it is typed: two decimals, no symbol, no grouping. */
 export function formatCents(cents: number | string | null | undefined): string {
   const amount = firstNumber(cents);
-  return amount === null ? '' : (amount / 100).toFixed(2);
+  return amount === null ? '' : plainAmount(amount);
 }
-
-/** In cedis unless the business reckons in something else. */
-export const formatCedisPlain = (cents: number | null | undefined, currency?: string): string =>
-  formatCents(cents) ? `${getCurrencySymbol(currency)}${formatCents(cents)}` : '—';
 
 /** A blank cell leaves the saved amount alone. */
 export function classifyMoneyCell(text: string, savedCents: number | null): MoneyCellState {

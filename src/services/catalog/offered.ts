@@ -1,10 +1,12 @@
 // Offered to callers to come: prices and units of one product, its category, and texts of the catalog's screens.
 import { attempt } from '#lib/attempt.ts';
+import { getCurrencySymbol } from '#lib/money.ts';
 import { firstNumber } from '#lib/values.ts';
 import { isHttpUrl } from '#platform/images/image-paths.ts';
 import { type BulkParseResult, parseBulkProductsWithMapping } from './bulk/parse.ts';
 import { readBulkFileText } from './bulk/read-file.ts';
 import { listVisibleImageUrls } from './images/visible-images.ts';
+import { formatCents } from './money-cells.ts';
 import { bookPriceKey } from './price-book.ts';
 import { classifyProductSaveError } from './products/save-errors.ts';
 import { findSellableUom, type SellableUom, sellableUomList } from './sellable-units.ts';
@@ -161,3 +163,7 @@ export function orderImageUrlsForPrefetch(urls: readonly string[], visibleUrls =
 
 /** An amount in a pasted text or a file. Commas are dropped and the number ends at a blank: "9,50" is 950 and "1 500" is 1. */
 export const parseMoneyToCents = (text: string): number | null => typedCents(text);
+
+/** ₵1250.00, without a comma; a dash without an amount. In cedis unless the business reckons in something else. */
+export const formatCedisPlain = (cents: number | null | undefined, currency?: string): string =>
+  formatCents(cents) ? `${getCurrencySymbol(currency)}${formatCents(cents)}` : '—';

@@ -1,5 +1,7 @@
 // The outlet's customer book as a spreadsheet.
+
 import { csvCell, escapeCsvValue, spreadsheetText } from '#lib/csv.ts';
+import { plainAmount } from '#lib/money.ts';
 import type { BookScope } from './books/scope.ts';
 import { getCustomersByStore } from './customer-list.ts';
 
@@ -22,8 +24,8 @@ export async function exportCustomersCsv(storeId: string, scope?: BookScope): Pr
       csvCell(customer.phone),
       csvCell(customer.email),
       quoted(customer.address),
-      (customer.total_purchases_cents / 100).toFixed(2),
-      (customer.credit_balance_cents / 100).toFixed(2),
+      plainAmount(customer.total_purchases_cents),
+      plainAmount(customer.credit_balance_cents),
       customer.total_visits,
       customer.last_purchase_at,
       customer.is_active ? 'Active' : 'Inactive',

@@ -1,5 +1,5 @@
 import { type FocusEvent, useState } from 'react';
-import { centsToDollars } from '#lib/money.ts';
+import { plainAmount } from '#lib/money.ts';
 import { readMoney, type TypedNumber, UNREADABLE } from '#lib/typed-number.ts';
 import { firstNumber } from '#lib/values.ts';
 
@@ -19,7 +19,7 @@ export const nanWhenRefused = (value: number | null, onChange: (value: number | 
 /** For a form that keeps an amount as its text, "12.50". */
 export const moneyAsText = (text: string, onChange: (text: string) => void): Owner => ({
   value: text === UNREADABLE ? Number.NaN : readMoney(text).value,
-  onChange: (cents, refusal) => onChange(refusal ? UNREADABLE : cents === null ? '' : centsToDollars(cents).toFixed(2)),
+  onChange: (cents, refusal) => onChange(refusal ? UNREADABLE : cents === null ? '' : plainAmount(cents)),
 });
 
 /** Likewise for a number. */

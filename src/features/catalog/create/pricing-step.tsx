@@ -1,5 +1,6 @@
 import { type ComponentProps, useEffect, useEffectEvent } from 'react';
 import { useLocalQuery } from '#features/shared/use-local-query.ts';
+import { formatMoney } from '#lib/money.ts';
 import {
   parseMoneyAmount,
   parseOptionalCostCents,
@@ -31,7 +32,7 @@ interface PricingStepProps {
 function MarginBadge({ price, cost, selectedUnit, currencySymbol }: PricingStepProps) {
   const margin = computeUnitMargin(parseMoneyAmount(price), (parseOptionalCostCents(cost).cents ?? 0) / 100);
   if (!margin) return <StatusBadge label="Margin not set" />;
-  const profit = `${currencySymbol}${margin.profit.toFixed(2)} / ${selectedUnit?.name.toLowerCase() ?? 'unit'}`;
+  const profit = `${currencySymbol}${formatMoney(margin.profit)} / ${selectedUnit?.name.toLowerCase() ?? 'unit'}`;
   return (
     <StatusBadge
       tone={margin.profit < 0 ? 'danger' : 'success'}

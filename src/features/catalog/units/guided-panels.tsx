@@ -1,11 +1,12 @@
 // What the guided set-up shows beside its questions.
+import { formatCurrency } from '#lib/money.ts';
 import { normalizeUnitKey } from '#services/catalog/units/unit-catalog.ts';
-import { computeSavingsCents, type Economics, formatCents } from '#services/catalog/units/unit-economics.ts';
+import { computeSavingsCents, type Economics } from '#services/catalog/units/unit-economics.ts';
 import { QUICK_ADD_CHIP_LABELS } from '#services/catalog/units/unit-presets.ts';
 import { cx, FilterChip, KeyValueList, MetaTitle, Row, Stack, StatusBadge, Text } from '#ui/index.ts';
 import styles from './units.module.css';
 
-const ghs = (cents: number | null) => `GHS ${formatCents(cents)}`;
+const ghs = (cents: number | null) => formatCurrency(cents, 'GHS');
 
 export function MarginSummaryPanel({ baseUnitLabel, economics }: { baseUnitLabel: string; economics: Economics }) {
   const { costPerBaseCents, profitPerBaseCents, marginPercent } = economics;

@@ -80,7 +80,7 @@ function PackCards({ packs, baseUnitLabel, disabled, onChange }: PacksProps) {
             />
             <MoneyField
               label="Sell price"
-              prefix="GHS"
+              currency="GHS"
               disabled={disabled}
               {...moneyAsText(pack.price, (price) => set({ price }))}
             />

@@ -1,4 +1,5 @@
 import { useRef, useState } from 'react';
+import { withShortSign } from '#lib/money.ts';
 import { computeTierEconomics, type TierDisplayMode } from '#services/catalog/units/tier-labels.ts';
 import { checkTierMinValidity, normalizeTierMins, type PriceTierDraft } from '#services/catalog/units/volume-tiers.ts';
 import { cx, Icon, IconButton, Pressable, Text } from '#ui/index.ts';
@@ -85,12 +86,12 @@ export function TierTable({ tiers, listPrice, cost, minOrder, maxOrder, isReadon
         </td>
         <td>
           <Text numeric weight="semiBold" tone={SAVING_TONES[saving.kind]}>
-            {saving.text}
+            {withShortSign(saving.text)}
           </Text>
         </td>
         <td>
           <Text numeric tone={margin.isLoss ? 'danger' : undefined}>
-            {margin.text}
+            {withShortSign(margin.text)}
           </Text>
         </td>
         <td>

@@ -1,8 +1,8 @@
 import type { ReactNode } from 'react';
+import { getCurrencySymbol, withShortSign } from '#lib/money.ts';
 import { unitCostFromCardInput } from '#services/catalog/units/typed-amounts.ts';
 import { computeUnitMargin } from '#services/catalog/units/unit-economics.ts';
 import {
-  CEDI,
   cardPeekParts,
   collapsedPeekFigures,
   formatMoneyAmount,
@@ -67,7 +67,7 @@ export function UnitPricingCard(card: UnitPricingCardProps) {
   });
   // The size stands under the name already.
   const figures = collapsedPeekFigures(peek, { showSecond: !useNarrowUnits() && margin !== null });
-  const money = { prefix: CEDI, steps: MONEY_STEPS };
+  const money = { prefix: getCurrencySymbol('GHS'), steps: MONEY_STEPS };
   const isAutoPrice = !card.sellPrice && sellAmount > 0;
 
   return (
@@ -86,7 +86,7 @@ export function UnitPricingCard(card: UnitPricingCardProps) {
           {!expanded && (
             <Figure
               align="right"
-              value={figures.priceLabel}
+              value={withShortSign(figures.priceLabel)}
               caption={figures.secondLabel && `${figures.secondLabel} margin`}
             />
           )}

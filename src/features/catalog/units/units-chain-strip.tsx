@@ -1,4 +1,5 @@
 import { Fragment } from 'react';
+import { withShortSign } from '#lib/money.ts';
 import { computeUnitMargin } from '#services/catalog/units/unit-economics.ts';
 import { formatChainMargin, formatChainMoney } from '#services/catalog/units/unit-labels.ts';
 import { Row, Text, type TextProps } from '#ui/index.ts';
@@ -59,7 +60,7 @@ export function UnitsChainStrip({ nodes, baseCost, baseSell, showStats = true }:
       </Row>
       {showStats && (
         <Row gap="group">
-          <Figure value={formatChainMoney(baseCost)} caption="Cost" />
+          <Figure value={withShortSign(formatChainMoney(baseCost))} caption="Cost" />
           <Figure
             value={formatChainMargin(margin?.marginPct ?? null, margin?.profit ?? null)}
             caption="Margin"

@@ -1,8 +1,7 @@
 import { useState } from 'react';
-import { dollarsToCents } from '#lib/money.ts';
+import { dollarsToCents, getCurrencySymbol } from '#lib/money.ts';
 import { bulkMarginNoteText, tierSavingLabel, volumeNoteText } from '#services/catalog/units/tier-labels.ts';
 import { parsePositiveNumber } from '#services/catalog/units/typed-amounts.ts';
-import { CEDI } from '#services/catalog/units/unit-labels.ts';
 import {
   buildVolumeTierDraft,
   calculateTierPrice,
@@ -18,6 +17,8 @@ import { TierMap } from './tier-map.tsx';
 import { TierTable } from './tier-table.tsx';
 import styles from './units.module.css';
 import { VolumePricingAdvanced } from './volume-pricing-advanced.tsx';
+
+const CEDI = getCurrencySymbol('GHS');
 
 const DISCOUNT_MODES = [
   { id: 'percent', label: '%' },

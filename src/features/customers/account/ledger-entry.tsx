@@ -69,17 +69,17 @@ export function EntryWords({ row, currencyCode, day }: EntryProps & { day?: stri
 }
 
 const AMOUNTS = {
-  increase: { tone: 'strong', sign: '', spoken: 'Adds to due ' },
-  decrease: { tone: 'success', sign: '−', spoken: 'Reduces due ' },
-  neutral: { tone: 'muted', sign: '', spoken: '' },
+  increase: { tone: 'strong', sign: 1, spoken: 'Adds to due ' },
+  decrease: { tone: 'success', sign: -1, spoken: 'Reduces due ' },
+  neutral: { tone: 'muted', sign: 1, spoken: '' },
 } as const;
 
 export function EntryAmount({ row, currencyCode }: EntryProps) {
   const { tone, sign, spoken } = AMOUNTS[ledgerAmountTone(row)];
-  const amount = formatCurrency(Math.abs(row.amount_cents), currencyCode);
+  const cents = Math.abs(row.amount_cents);
   return (
-    <Text numeric weight="semiBold" tone={tone} role="img" aria-label={spoken + amount}>
-      {sign + amount}
+    <Text numeric weight="semiBold" tone={tone} role="img" aria-label={spoken + formatCurrency(cents, currencyCode)}>
+      {formatCurrency(sign * cents, currencyCode)}
     </Text>
   );
 }

@@ -1,5 +1,7 @@
 // The columns of the inventory tab, on screen and in its file.
+
 import { csvCell } from '#lib/csv.ts';
+import { plainAmount } from '#lib/money.ts';
 import type { InventoryGridRow } from '#services/catalog/stock/inventory-grid.ts';
 import { formatStockStatusLabel } from '#services/inventory/stock-status.ts';
 
@@ -43,7 +45,7 @@ export const sanitizeColumnKeys = (list: readonly unknown[]): InventoryColumnKey
 export const visibleColumnDefs = (keys: readonly InventoryColumnKey[]): InventoryGridColumn[] =>
   INVENTORY_GRID_COLUMNS.filter(({ key }) => keys.includes(key));
 
-const major = (cents: number) => (Math.round(cents) / 100).toFixed(2);
+const major = (cents: number) => plainAmount(Math.round(cents));
 
 function csvValues(row: InventoryGridRow): Record<(typeof SHOWN_AT_FIRST)[number]['key'], string | number | null> {
   return {

@@ -1,3 +1,4 @@
+import { withShortSign } from '#lib/money.ts';
 import { numberText, unitNameFor } from '#lib/quantity.ts';
 import { dotted } from '#lib/values.ts';
 import {
@@ -129,7 +130,7 @@ export function AssetTable({ assets, filter, counts, handlersOf }: AssetTablePro
     params: ({ param1, param2 }: MerchantAsset) => (
       <div className={styles.cell}>
         <Text variant="sm" lines={2}>
-          {param1}
+          {withShortSign(param1)}
         </Text>
         <Text variant="sm" tone="muted" lines={1}>
           {param2}
@@ -156,7 +157,7 @@ export function AssetTable({ assets, filter, counts, handlersOf }: AssetTablePro
             {cells.identity(asset)}
           </Row>
           <Text variant="sm" tone="muted" lines={2}>
-            {asset.param1} · {asset.param2}
+            {withShortSign(asset.param1)} · {asset.param2}
           </Text>
           <AssetStoresCell asset={asset} prefix="Stores: " />
           <Row justify="space-between">

@@ -1,6 +1,6 @@
 import { useState } from 'react';
 import { useSettled } from '#features/shared/use-settled.ts';
-import { formatCedisPlain } from '#services/catalog/money-cells.ts';
+import { formatPrice } from '#lib/money.ts';
 import { PRICE_UPDATE_MAX_PRODUCTS as MOST } from '#services/catalog/price-review.ts';
 import { businessCatalogQuery } from '#services/catalog/queries.ts';
 import type { CatalogProduct } from '#services/cloud/business/catalogs.ts';
@@ -26,7 +26,7 @@ const columnsIn = (currency: string): Column<CatalogProduct>[] => [
     label: 'Price',
     width: 112,
     align: 'right',
-    render: (row) => formatCedisPlain(row.base_price_cents, currency),
+    render: (row) => formatPrice(row.base_price_cents, currency),
   },
 ];
 

@@ -3,9 +3,9 @@ import { addProductMasterHref, catalogProductsHref, priceUpdateHref } from '#fea
 import { useCloudQuery } from '#features/shared/use-cloud-query.ts';
 import { useSettled } from '#features/shared/use-settled.ts';
 import { router } from '#features/shell/navigation.tsx';
+import { formatPrice } from '#lib/money.ts';
 import { counted } from '#lib/quantity.ts';
 import { dotted, toggled } from '#lib/values.ts';
-import { formatCedisPlain } from '#services/catalog/money-cells.ts';
 import { pickDefaultCatalog } from '#services/catalog/outlet-catalog.ts';
 import { catalogProductsQuery, merchantCatalogsQuery } from '#services/catalog/queries.ts';
 import type { MerchantCatalog } from '#services/cloud/business/catalogs.ts';
@@ -122,7 +122,7 @@ function Catalogs({ merchantId }: { merchantId: string }) {
                         leading={<Icon name={ticked.includes(id) ? 'checkbox' : 'square-outline'} size={22} />}
                         title={name}
                         subtitle={sku ?? 'No SKU'}
-                        value={formatCedisPlain(base_price_cents, currency)}
+                        value={formatPrice(base_price_cents, currency)}
                         selected={ticked.includes(id)}
                         onPress={() => toggle(id)}
                       />

@@ -4,7 +4,7 @@ import { DeliveryDetailBody } from '#features/orders/delivery/delivery-detail-bo
 import { useQueueSplit } from '#features/orders/queue-frame.tsx';
 import { useLocalQuery } from '#features/shared/use-local-query.ts';
 import { businessDateInTimezone, formatStoreDate, parseStoreInstant } from '#lib/calendar/index.ts';
-import { centsToDollars, formatCurrency } from '#lib/money.ts';
+import { formatCurrency, plainAmount } from '#lib/money.ts';
 import { nowMs } from '#lib/time.ts';
 import { showWarningToast } from '#platform/toast.ts';
 import { deliveryReceiptOf, printTicketReceipt } from '#services/reports/orders/ticket-receipts.ts';
@@ -84,7 +84,7 @@ export function DeliveryDetail({ ticket, place, onDismiss }: { ticket: OrderTick
       chargeInputValue={typedFee ?? ''}
       isEditingCharge={typedFee !== null}
       isSavingCharge={saving.busy}
-      onStartEditCharge={() => setTypedFee(centsToDollars(shippingCents || suggested || 0).toFixed(2))}
+      onStartEditCharge={() => setTypedFee(plainAmount(shippingCents || suggested || 0))}
       onCancelEditCharge={() => setTypedFee(null)}
       onChangeChargeDraft={setTypedFee}
       onSaveCharge={saveFee}

@@ -37,7 +37,7 @@ export function CouponControl({ checkout: { coupon, payment, split, processing }
   const [open, setOpen] = useState(false);
   if (!coupon.offered) return null;
   const { applied } = coupon;
-  const title = applied ? `${applied.code} −${formatCurrency(applied.discountCents, payment.currency)}` : 'Add coupon';
+  const title = applied ? `${applied.code} ${formatCurrency(-applied.discountCents, payment.currency)}` : 'Add coupon';
   return (
     <>
       <Button

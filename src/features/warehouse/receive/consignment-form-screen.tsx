@@ -5,7 +5,7 @@ import { useCloudQuery } from '#features/shared/use-cloud-query.ts';
 import { router, useSafeBackHandler } from '#features/shell/navigation.tsx';
 import { localDateString } from '#lib/dates.ts';
 import { newSyncUuid } from '#lib/ids.ts';
-import { formatAmount } from '#lib/money.ts';
+import { formatAmount, formatCurrency } from '#lib/money.ts';
 import { errorMessage, sumBy } from '#lib/values.ts';
 import { factorOf, type LineUnit, lineQtyError, unitLabel, unitOfLine } from '#services/warehouse/form-lines.ts';
 import { outletSuppliersQuery } from '#services/warehouse/queries.ts';
@@ -227,7 +227,7 @@ function UnitPicker({ line, onChoose, onClose }: UnitPickerProps) {
         title={unitLabel(unit)}
         titleBadge={unit.is_default_buy && <StatusBadge label="Default buy" />}
         subtitle={factorOf(unit) === 1 ? 'Base unit' : `${factorOf(unit)} base units`}
-        detail={cost > 0 && `Unit price GHS ${(cost / 100).toFixed(2)}`}
+        detail={cost > 0 && `Unit price ${formatCurrency(cost, 'GHS')}`}
         selected={unit.uom_id === uomId}
         onPress={() => {
           onChoose(product ? inBuyUnit(unit, uomList, product) : { uomId: unit.uom_id });

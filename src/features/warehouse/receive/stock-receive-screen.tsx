@@ -26,7 +26,7 @@ import {
 } from '#ui/index.ts';
 import { NoWarehouse, RecordHeading, RecordsPage } from '../records-page.tsx';
 import { ShipmentItems } from '../shipment-items.tsx';
-import { cedis, countLine, dayOf, shipmentTone } from '../wording.ts';
+import { countLine, dayOf, shipmentTone } from '../wording.ts';
 
 export function StockReceiveScreen() {
   const entries = useCloudQuery(consignmentsQuery, { storeId: useScopeOutletId() ?? '' });
@@ -156,7 +156,7 @@ function ReceiveEntryDetail({ item, canPost, posting, cancelling, ...on }: Entry
             { label: 'Supplier', value: item.vendor_name || 'Unknown Vendor' },
             { label: 'Status', value: entryStatusLabel(item.status) },
             { label: received ? 'Received' : 'Saved', value: item.created_at && formatStoreDate(item.created_at) },
-            { label: 'Total cost', value: cedis(item.total_cost), strong: true },
+            { label: 'Total cost', value: formatCurrency(item.total_cost, 'GHS'), strong: true },
           ]}
         />
       </Card>

@@ -5,7 +5,7 @@ import { counted } from '#lib/quantity.ts';
 import { dotted } from '#lib/values.ts';
 import { normalizeUnitKey } from './unit-catalog.ts';
 
-export const CEDI = 'GH₵';
+const CEDI = 'GH₵';
 export const DEFAULT_QUICK_UNITS = ['Carton', 'Box', 'Case', 'Crate', 'Dozen'];
 export const FALLBACK_PACK_UNITS = ['Pack', 'Crate', 'Carton', 'Dozen', 'Bag', 'Box', 'Tray', 'Bale', 'Bundle', 'Case'];
 

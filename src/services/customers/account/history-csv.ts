@@ -1,6 +1,6 @@
 // A customer's whole account as a spreadsheet, oldest first.
 import { csvCell } from '#lib/csv.ts';
-import { wholeCents } from '#lib/money.ts';
+import { plainAmount, wholeCents } from '#lib/money.ts';
 import { parseTimeMs, toIso } from '#lib/time.ts';
 import { creditRowBalanceAmount } from '#lib/trade/ledger-rows.ts';
 import { orderNumber } from '#lib/trade/order-reference.ts';
@@ -29,7 +29,7 @@ export function creditHistoryDownloadFileName(customerName: string, customerId: 
   return `credit-history-${name && `${name}-`}${formatCustomerDirectoryId(customerId)}.csv`;
 }
 
-const major = (cents: number): string => (wholeCents(cents) / 100).toFixed(2);
+const major = (cents: number): string => plainAmount(wholeCents(cents));
 
 function ledgerCells(row: CreditTransaction, numberOf: (saleId: string) => string) {
   const [orderId, cheque] = [resolveCreditOrderId(row), parseChequeDetails(row.cheque_details)];

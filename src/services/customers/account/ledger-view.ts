@@ -1,5 +1,5 @@
 // How the rows of a customer's account read.
-import { formatAmount } from '#lib/money.ts';
+import { formatAmount, plainAmount } from '#lib/money.ts';
 import {
   isAddedToCreditNote,
   isUseCreditSettlementNote,
@@ -65,7 +65,7 @@ function searchTextOf(row: CreditTransaction): string {
     accountHistoryFieldMark(row),
     formatCreditNotes(row.notes, orderId),
   ];
-  const amounts = [formatAmount(cents), (cents / 100).toFixed(2), cents];
+  const amounts = [formatAmount(cents), plainAmount(cents), cents];
   return [...words, ...amounts, row.created_at, orderId, row.visit_id].join(' ').toLowerCase();
 }
 

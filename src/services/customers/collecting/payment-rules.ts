@@ -1,6 +1,6 @@
 // What a payment does to a customer's account, and how that is said before it is recorded.
 
-import { getCurrencySymbol, nonNegativeCents, wholeCents } from '#lib/money.ts';
+import { getCurrencySymbol, nonNegativeCents, plainAmount, wholeCents } from '#lib/money.ts';
 import { readBalance } from '#lib/trade/account-balance.ts';
 import { firstText } from '#lib/values.ts';
 
@@ -24,7 +24,7 @@ export function validatePaymentAgainstCustomerDue(payment: {
 
 export const balanceRemainderConfirmMessage = (cents: number, currencyCode?: string): string =>
   cents > 0
-    ? `This is ${getCurrencySymbol(currencyCode)}${(cents / 100).toFixed(2)} more than they owe. The rest goes to their balance. Continue?`
+    ? `This is ${getCurrencySymbol(currencyCode)}${plainAmount(cents)} more than they owe. The rest goes to their balance. Continue?`
     : 'Record this payment?';
 
 export const creditStartsOn = (account: { balanceCents: number; openDebtCents: number }): boolean =>

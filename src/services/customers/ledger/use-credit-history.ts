@@ -1,6 +1,6 @@
 // Settlements from store credit write no ledger row, so the account's history reads them here.
 import { withLocalDb } from '#db/connection.ts';
-import { formatAmount } from '#lib/money.ts';
+import { formatAmount, plainAmount } from '#lib/money.ts';
 import { isAddedToCreditNote, isUseCreditSettlementNote } from '#lib/trade/ledger-notes.ts';
 import { statusWord } from '#lib/values.ts';
 import { salesCountLabel } from '../collecting/payment-rules.ts';
@@ -24,7 +24,7 @@ export function listUseCreditHistoryGroups(customerId: string): Promise<UseCredi
 
 export function visibleUseCreditHistory(groups: readonly UseCreditHistoryGroup[], filter: string, query = '') {
   const textOf = ({ saleCount, amountCents }: UseCreditHistoryGroup) =>
-    `paid ${salesCountLabel(saleCount)} ${(amountCents / 100).toFixed(2)} store credit not money in ${formatAmount(amountCents)}`;
+    `paid ${salesCountLabel(saleCount)} ${plainAmount(amountCents)} store credit not money in ${formatAmount(amountCents)}`;
   return filter === 'all' ? groups.filter((group) => textOf(group).includes(statusWord(query))) : [];
 }
 

@@ -1,4 +1,5 @@
 // What is typed into the field plan.
+import { plainAmount } from '#lib/money.ts';
 import { readMoney, readNumber, type TypedNumber } from '#lib/typed-number.ts';
 
 /** Null is an empty field. */
@@ -36,4 +37,4 @@ export function parsePlannedTimeInput(text: string): Parsed<string> {
 }
 
 export const centsToMajorInput = (cents: number | null | undefined): string =>
-  cents == null ? '' : (cents / 100).toFixed(2).replace(/\.00$/, '');
+  cents == null ? '' : plainAmount(cents).replace(/\.00$/, '');

@@ -16,12 +16,6 @@ export const catalogPreviewNotice = (savedName: string): string =>
     ? `This outlet still sells ${savedName.trim()} until you save.`
     : 'This outlet has no catalog until you save.';
 
-export function formatCatalogPreviewPrice(cents: number | null | undefined, currency?: string | null): string | null {
-  if (typeof cents !== 'number' || !Number.isFinite(cents)) return null;
-  const code = currency?.trim().toUpperCase() || 'GHS';
-  return `${code === 'GHS' ? '₵' : `${code} `}${(cents / 100).toFixed(2)}`;
-}
-
 export const catalogPreviewRowMeta = (category: string | null | undefined, first?: string | null): string =>
   dotted(first, category?.trim() || 'No category');
 

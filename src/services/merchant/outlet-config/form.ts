@@ -1,4 +1,5 @@
 // One outlet's configuration as it is edited. Amounts are the text that was typed.
+import { plainAmount } from '#lib/money.ts';
 import type { StoreTarget } from '#lib/trade/store-targets.ts';
 import { readMoney } from '#lib/typed-number.ts';
 import type { OutletAssets } from '#services/cloud/business/outlet-assets.ts';
@@ -68,7 +69,7 @@ export function moneyToCents(text: string): number {
   return readMoney(text).value ?? 0;
 }
 
-export const amountText = (cents: number): string => (Math.max(0, cents) / 100).toFixed(2);
+export const amountText = (cents: number): string => plainAmount(Math.max(0, cents));
 
 /** An outlet's rate is stored as a fraction by some and as a percentage by others. */
 export const taxRatePercent = (rate: number): number => Number((rate <= 1 ? rate * 100 : rate).toFixed(4));

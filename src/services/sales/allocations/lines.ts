@@ -1,5 +1,5 @@
 // How one payment is split over what a customer owes. These rules store nothing.
-import { dollarsToCents, nonNegativeCents, wholeCents } from '#lib/money.ts';
+import { dollarsToCents, nonNegativeCents, plainAmount, wholeCents } from '#lib/money.ts';
 import { firstNumber, firstText, sumBy } from '#lib/values.ts';
 import { EARLIER_BALANCE_LINE_ID } from '#services/outbox/placeholder-ids.ts';
 
@@ -122,7 +122,7 @@ export function allocationStateFromLines(lines: readonly AllocationLine[]) {
   const paying = payingLines(lines);
   return {
     selected: Object.fromEntries(paying.map(({ saleId }) => [saleId, true])) as Selection,
-    amounts: Object.fromEntries(paying.map(({ saleId, amountCents }) => [saleId, (amountCents / 100).toFixed(2)])),
+    amounts: Object.fromEntries(paying.map(({ saleId, amountCents }) => [saleId, plainAmount(amountCents)])),
   };
 }
 

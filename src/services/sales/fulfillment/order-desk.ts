@@ -3,7 +3,7 @@ import { sharedDb } from '#db/connection.ts';
 import { attempt } from '#lib/attempt.ts';
 import { formatStoreDateTime } from '#lib/calendar/index.ts';
 import { buildCsv, spreadsheetText } from '#lib/csv.ts';
-import { centsToDollars } from '#lib/money.ts';
+import { plainAmount } from '#lib/money.ts';
 import { CALLED_OFF } from '#lib/trade/called-off.ts';
 import { refundCents } from '#lib/trade/money-back.ts';
 import { orderNumber } from '#lib/trade/order-reference.ts';
@@ -90,7 +90,7 @@ export const ordersCsv = (orders: readonly WithLinkedDue[], timeZone: string): s
       fulfillmentStatusLabel(orderStatusOf(order)),
       spreadsheetText(order.fulfillmentBatchCode),
       spreadsheetText(order.paymentMethod),
-      centsToDollars(suppliedCents(order)).toFixed(2),
-      centsToDollars(orderOwing(order).owedCents).toFixed(2),
+      plainAmount(suppliedCents(order)),
+      plainAmount(orderOwing(order).owedCents),
     ]),
   );

@@ -1,6 +1,6 @@
 // The "Apply credit" switch of a checkout, and the cash tender's field for how much of it.
 
-import { nonNegativeCents } from '#lib/money.ts';
+import { nonNegativeCents, plainAmount } from '#lib/money.ts';
 import { readBalance } from '#lib/trade/account-balance.ts';
 import { type CreditStanding, storeCreditToApplyCents } from './store-credit-plan.ts';
 
@@ -25,7 +25,7 @@ export interface CashApplyCreditSession extends ApplyCreditChoice {
   creditInput: string;
 }
 
-const moneyText = (cents: number): string => (cents > 0 ? (cents / 100).toFixed(2) : '');
+const moneyText = (cents: number): string => (cents > 0 ? plainAmount(cents) : '');
 
 const isSameCheckout = (a: CheckoutKeys, b: CheckoutKeys): boolean =>
   a.customerKey === b.customerKey && a.checkoutKey === b.checkoutKey;

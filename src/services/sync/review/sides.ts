@@ -1,5 +1,5 @@
 // The two sides of a change that waits for a choice: this phone's, and the one saved online.
-import { centsToDollars } from '#lib/money.ts';
+import { formatCurrency } from '#lib/money.ts';
 import { asRecord, firstNumber, firstText, isRecord, type JsonRecord } from '#lib/values.ts';
 import type { NeedsReviewItem } from './review-list.ts';
 
@@ -35,7 +35,7 @@ export const nameOf = (side: Side): string | null =>
 
 export function moneyText(value: unknown): string | null {
   const cents = firstNumber(value);
-  return cents === null ? null : `₵${centsToDollars(cents).toFixed(2)}`;
+  return cents === null ? null : formatCurrency(cents);
 }
 
 export function bothDiffer(

@@ -1,10 +1,10 @@
 import { useState } from 'react';
+import { formatPrice } from '#lib/money.ts';
 import { counted } from '#lib/quantity.ts';
 import { readMoney } from '#lib/typed-number.ts';
 import { type BulkRow, bulkRowHasWarning } from '#services/catalog/bulk/bulk-row.ts';
 import { type KnownRow, type KnownRowsChoice, planImport } from '#services/catalog/bulk/known-products.ts';
 import { type BulkImportReview, parseBulkStockQty } from '#services/catalog/bulk/review.ts';
-import { formatCents } from '#services/catalog/money-cells.ts';
 import {
   Card,
   Choices,
@@ -25,7 +25,7 @@ type Problem = { message: string; tone: 'danger' | 'warning' };
 
 /** What only looks wrong does not hold a row back. */
 function doubtAbout(row: BulkRow, known?: KnownRow): string | undefined {
-  if (known?.priceCents) return `You have it at ${formatCents(known.product?.priceCents)}.`;
+  if (known?.priceCents) return `You have it at ${formatPrice(known.product?.priceCents, 'GHS')}.`;
   if (known) return 'You already have a product of this name: this would be a second one.';
   if (/^\d([.,]\d+)?E\+\d+$/i.test(row.barcode.trim()))
     return `The spreadsheet shortened its barcode to "${row.barcode}": it will not scan.`;

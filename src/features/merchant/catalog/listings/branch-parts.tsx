@@ -1,9 +1,5 @@
 import { storeAudiencePlainLabel } from '#lib/trade/store-targets.ts';
-import { formatCents } from '#services/catalog/money-cells.ts';
 import { MoneyField, moneyAsText, Row, StatusBadge, Text, type TextFieldProps } from '#ui/index.ts';
-
-export const withCode = (cents: number | null, currency: string): string =>
-  cents === null ? '—' : `${currency} ${formatCents(cents)}`;
 
 export const BranchName = ({ branch }: { branch: { store_name: string | null; store_target: unknown } }) => (
   <Row wrap grow style={{ minWidth: 0 }}>

@@ -2,6 +2,7 @@ import { useState } from 'react';
 import { refreshQueries, useCloudQuery } from '#features/shared/use-cloud-query.ts';
 import { useSettled } from '#features/shared/use-settled.ts';
 import { useRouteParams, useSafeBackHandler } from '#features/shell/navigation.tsx';
+import { formatPrice } from '#lib/money.ts';
 import { counted } from '#lib/quantity.ts';
 import { dotted, errorMessage } from '#lib/values.ts';
 import { type StoreListingRow, saveListings } from '#services/catalog/masters.ts';
@@ -40,7 +41,6 @@ import { useBusinessCurrency } from '../../use-outlet-picker.ts';
 import { CatalogChips } from '../catalog-chips.tsx';
 import { OutletMarketplaceSwitch } from '../outlet-marketplace-switch.tsx';
 import { useProductPages } from '../use-product-pages.ts';
-import { withCode } from './branch-parts.tsx';
 import { BulkAssignByCategoryPanel } from './bulk-assign-by-category-panel.tsx';
 import styles from './listings.module.css';
 import { ProductStoreListingsEditor } from './product-store-listings-editor.tsx';
@@ -80,7 +80,7 @@ function ProductRow({ merchantId, product, open, onToggle }: ProductRowProps) {
           <Stack gap={2} grow style={{ minWidth: 0 }}>
             <Text weight="semiBold">{name}</Text>
             <Text variant="sm" tone="muted">
-              {dotted(`Base ${withCode(base_price_cents, currency)}`, sku, counted(activeStoreIds.length, 'outlet'))}
+              {dotted(`Base ${formatPrice(base_price_cents, currency)}`, sku, counted(activeStoreIds.length, 'outlet'))}
             </Text>
           </Stack>
           <Icon name={open ? 'chevron-up' : 'chevron-down'} size={18} />

@@ -1,10 +1,11 @@
 import { useState } from 'react';
+import { formatPrice } from '#lib/money.ts';
 import type { StoreListingRow } from '#services/catalog/masters.ts';
 import { formatCents } from '#services/catalog/money-cells.ts';
 import type { ProductListing } from '#services/cloud/business/listings.ts';
 import { Banner, Button, Grid, Row, Stack, Switch, Text } from '#ui/index.ts';
 import { useBusinessCurrency } from '../../use-outlet-picker.ts';
-import { BranchName, BranchPriceField, withCode } from './branch-parts.tsx';
+import { BranchName, BranchPriceField } from './branch-parts.tsx';
 
 interface ListingsEditorProps {
   listings: readonly ProductListing[];
@@ -36,7 +37,7 @@ export function ProductStoreListingsEditor({ listings, basePriceCents, saving, o
     <Stack>
       <Text as="p" variant="sm" tone="muted">
         Products are listed by default. Turn a branch off to delist it from that shop. Leave price blank to use the
-        catalog price ({withCode(basePriceCents, currency)}).
+        catalog price ({formatPrice(basePriceCents, currency)}).
       </Text>
       {!rows.some(({ is_active }) => is_active) && (
         <Banner tone="warning">
@@ -57,7 +58,7 @@ export function ProductStoreListingsEditor({ listings, basePriceCents, saving, o
             {row.is_active && (
               <BranchPriceField
                 label={`Branch price (${currency}) — optional`}
-                placeholder={`Same as catalog (${withCode(basePriceCents, currency)})`}
+                placeholder={`Same as catalog (${formatPrice(basePriceCents, currency)})`}
                 value={row.price_ghs}
                 onChange={(price_ghs) => change(row.store_id, { price_ghs })}
               />

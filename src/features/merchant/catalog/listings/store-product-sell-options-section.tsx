@@ -1,6 +1,7 @@
 import { useState } from 'react';
 import { usePermission } from '#features/auth/use-permission.ts';
 import { refreshQueries, useCloudQuery } from '#features/shared/use-cloud-query.ts';
+import { formatPrice } from '#lib/money.ts';
 import { errorMessage, isEqual } from '#lib/values.ts';
 import { saveBranchUnits } from '#services/catalog/masters.ts';
 import { formatCents } from '#services/catalog/money-cells.ts';
@@ -21,7 +22,7 @@ import {
   useAction,
 } from '#ui/index.ts';
 import { useBusinessCurrency } from '../../use-outlet-picker.ts';
-import { BranchName, BranchPriceField, withCode } from './branch-parts.tsx';
+import { BranchName, BranchPriceField } from './branch-parts.tsx';
 
 interface SectionProps {
   businessId: string;
@@ -87,7 +88,7 @@ function BranchUnits({ businessId, productId, branch }: SectionProps & { branch:
               <BranchPriceField
                 label={`${unit.display_name} price`}
                 labelAt="hidden"
-                placeholder={`Catalog ${withCode(unit.master_sell_price_cents, currency)}`}
+                placeholder={`Catalog ${formatPrice(unit.master_sell_price_cents, currency)}`}
                 disabled={locked}
                 value={unit.price_ghs}
                 onChange={(price_ghs) => change(unit, { price_ghs })}

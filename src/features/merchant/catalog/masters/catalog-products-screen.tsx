@@ -3,10 +3,10 @@ import { addProductMasterHref, productMasterHref } from '#features/catalog/catal
 import { useCloudQuery } from '#features/shared/use-cloud-query.ts';
 import { useSettled } from '#features/shared/use-settled.ts';
 import { router, useRouteParams, useSafeBackHandler } from '#features/shell/navigation.tsx';
+import { formatPrice } from '#lib/money.ts';
 import { counted } from '#lib/quantity.ts';
 import { dotted } from '#lib/values.ts';
 import { masterListingCounts } from '#services/catalog/masters.ts';
-import { formatCedisPlain } from '#services/catalog/money-cells.ts';
 import { catalogProductsQuery, merchantCatalogsQuery } from '#services/catalog/queries.ts';
 import type { CatalogProduct } from '#services/cloud/business/catalogs.ts';
 import {
@@ -27,7 +27,7 @@ import { useCatalogWrite } from './use-catalog-write.ts';
 
 const lineOf = ({ base_price_cents, sku, listings }: CatalogProduct, currency: string) =>
   dotted(
-    formatCedisPlain(base_price_cents, currency),
+    formatPrice(base_price_cents, currency),
     sku,
     `${counted(masterListingCounts(listings).activeCount, 'outlet')} selling`,
   );

@@ -3,10 +3,10 @@ import { productMasterHref } from '#features/catalog/catalog-links.ts';
 import { refreshQueries, useCloudQuery } from '#features/shared/use-cloud-query.ts';
 import { useSettled } from '#features/shared/use-settled.ts';
 import { type Href, router } from '#features/shell/navigation.tsx';
+import { formatPrice } from '#lib/money.ts';
 import { counted } from '#lib/quantity.ts';
 import { dotted, errorMessage } from '#lib/values.ts';
 import { deleteMaster, masterListingCounts } from '#services/catalog/masters.ts';
-import { formatCedisPlain } from '#services/catalog/money-cells.ts';
 import { businessCatalogQuery, merchantCatalogsQuery, outletMarketplaceQuery } from '#services/catalog/queries.ts';
 import type { CatalogProduct } from '#services/cloud/business/catalogs.ts';
 import { Button, showErrorToast, showSuccessToast, useAction } from '#ui/index.ts';
@@ -95,7 +95,7 @@ function Products({ merchantId }: { merchantId: string }) {
         rowOf={(product) => ({
           title: product.name,
           subtitle: dotted(product.sku, `${counted(sellingAt(product), 'outlet')} selling`),
-          trailingValue: formatCedisPlain(product.base_price_cents, currency),
+          trailingValue: formatPrice(product.base_price_cents, currency),
         })}
         detailTitle="Product"
         emptyDetail={{

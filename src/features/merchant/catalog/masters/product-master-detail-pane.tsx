@@ -1,5 +1,5 @@
+import { formatPrice } from '#lib/money.ts';
 import { masterListingCounts } from '#services/catalog/masters.ts';
-import { formatCedisPlain, formatCents } from '#services/catalog/money-cells.ts';
 import type { CatalogProduct } from '#services/cloud/business/catalogs.ts';
 import { Button, KeyValueList, LinkButton, Section, SlimMetricsRibbon, StatusBadge, Text } from '#ui/index.ts';
 import { MerchantGradientButton, RecordIdentity } from '../../kit/index.ts';
@@ -20,10 +20,10 @@ function OutletPrice({ cents, listCents, currency }: { cents: number; listCents:
     <>
       {cents < listCents && (
         <Text variant="sm" tone="muted" numeric>
-          <s>{formatCents(listCents)}</s>{' '}
+          <s>{formatPrice(listCents, currency)}</s>{' '}
         </Text>
       )}
-      {formatCedisPlain(cents, currency)}
+      {formatPrice(cents, currency)}
     </>
   );
 }
@@ -38,7 +38,7 @@ export function ProductMasterDetailPane({
 }: DetailProps) {
   const currency = useBusinessCurrency();
   const { outletCount, listedCount, activeCount } = masterListingCounts(item.listings);
-  const price = formatCedisPlain(item.base_price_cents, currency);
+  const price = formatPrice(item.base_price_cents, currency);
   return (
     <>
       <RecordIdentity id={item.id} name={item.name} line={price}>

@@ -1,13 +1,10 @@
 import { useState } from 'react';
 import { refreshQueries, useCloudQuery } from '#features/shared/use-cloud-query.ts';
 import { useSettled } from '#features/shared/use-settled.ts';
+import { formatPrice } from '#lib/money.ts';
 import { errorMessage } from '#lib/values.ts';
 import { assignProductShelfLabel, updateProductCatalogListings } from '#services/cloud/business/listings.ts';
-import {
-  catalogPreviewRowMeta,
-  EMPTY_CATALOG_PREVIEW,
-  formatCatalogPreviewPrice,
-} from '#services/merchant/outlet-config/catalog-preview.ts';
+import { catalogPreviewRowMeta, EMPTY_CATALOG_PREVIEW } from '#services/merchant/outlet-config/catalog-preview.ts';
 import {
   catalogPreviewQuery,
   type OutletKey,
@@ -120,7 +117,7 @@ export function OutletCatalogListingsPanel({ outlet, previewCatalogId, currency 
                 dense
                 title={name}
                 subtitle={catalogPreviewRowMeta(labels?.find((label) => label.id === shelf_label_id)?.name, sku)}
-                value={formatCatalogPreviewPrice(base_price_cents, currency) ?? undefined}
+                value={formatPrice(base_price_cents, currency)}
               />
             ))
           }
@@ -134,7 +131,7 @@ export function OutletCatalogListingsPanel({ outlet, previewCatalogId, currency 
                 outlet={outlet}
                 product={product}
                 labels={labels}
-                price={formatCatalogPreviewPrice(product.listing_price_cents ?? product.price_cents, currency)}
+                price={formatPrice(product.listing_price_cents ?? product.price_cents, currency)}
               />
             ))
           }
