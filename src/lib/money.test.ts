@@ -4,7 +4,9 @@ import {
   formatCurrencyCompact,
   formatCurrencyStatShorthand,
   formatMoneyInput,
+  formatPrice,
   SUPPORTED_CURRENCIES,
+  withShortSign,
 } from './money.ts';
 import { parseCurrency } from './offered.ts';
 
@@ -30,6 +32,15 @@ test.each([
   [-45_600, '₵-45.6K', '₵-45,600.00'],
 ])('%s shortens to %s and %s', (major, stat, compact) => {
   expect([formatCurrencyStatShorthand(major * 100), formatCurrencyCompact(major * 100)]).toEqual([stat, compact]);
+});
+
+test('a price that is not set is a dash, and ready-made labels take the short sign', () => {
+  expect([formatPrice(null), formatPrice(0), formatPrice(123456, 'KES')]).toEqual(['—', '₵0.00', 'KSh1,234.56']);
+  expect(['Loss GH₵8.53', 'Price: ₵ 12.50', '5.0%'].map(withShortSign)).toEqual([
+    'Loss ₵8.53',
+    'Price: ₵12.50',
+    '5.0%',
+  ]);
 });
 
 test.each([
