@@ -78,7 +78,12 @@
     const timer = setInterval(ask, BUILD_RETRY_MS);
     function ask() {
       const { port1, port2 } = new MessageChannel();
-      port1.onmessage = ({ data: isWhole }) => isWhole && clearInterval(timer);
+      port1.onmessage = ({ data: isWhole }) => {
+        if (!isWhole) return;
+        clearInterval(timer);
+        window.__POS_BUILD_HELD__ = true;
+        dispatchEvent(new Event('build-held'));
+      };
       registration.active?.postMessage({ type: 'CACHE_BUILD' }, [port2]);
     }
     void workspaceIsUp.then(() => navigator.serviceWorker.ready).then(ask);

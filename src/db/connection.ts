@@ -3,13 +3,14 @@ import type { Inspection, InspectionLimits, Statement } from './driver/protocol.
 import { createHandle } from './handle.ts';
 import { closeAndWipe, closeConnection, connect } from './opening.ts';
 import { acquireLease } from './queue.ts';
+import { atWork } from './rest.ts';
 import type { LocalDb } from './types.ts';
 
 /** The connection keeps the order of what it is sent, so the next in line need not wait for the answer. */
 async function sendInTurn(statement: Statement): Promise<unknown> {
   const lease = await acquireLease('statement');
   try {
-    return (await connect()).send(statement);
+    return atWork((await connect()).send(statement));
   } finally {
     lease.release();
   }

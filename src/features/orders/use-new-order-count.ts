@@ -16,11 +16,10 @@ export const ORDER_DATA = [
 
 const RECOUNT_MS = 5 * MINUTE_MS;
 
-/** The orders in the viewer's queue that nobody has started on. A failed count keeps the last one. */
-export function useNewOrderCount(): number {
+function useNewOrders(): number | undefined {
   const { storeId, scope } = useOrderViewer();
   const { cashierId, includeUnassigned } = scope;
-  const { data = 0, reload } = useLocalQuery(
+  const { data, reload } = useLocalQuery(
     ORDER_DATA,
     async () => (storeId ? salesService.countNewFulfilmentQueueOrders(storeId, cashierId, includeUnassigned) : 0),
     [storeId, cashierId, includeUnassigned],
@@ -36,7 +35,12 @@ export function useNewOrderCount(): number {
   return data;
 }
 
+/** The orders in the viewer's queue that nobody has started on. A failed count keeps the last one. */
+export const useNewOrderCount = (): number => useNewOrders() ?? 0;
+
 export function useNewOrdersBadge(): void {
-  const newOrders = useNewOrderCount();
-  useEffect(() => useAttentionStore.setState({ newOrders }), [newOrders]);
+  const newOrders = useNewOrders();
+  useEffect(() => {
+    if (newOrders !== undefined) useAttentionStore.setState({ newOrders });
+  }, [newOrders]);
 }

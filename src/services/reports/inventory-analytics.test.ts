@@ -2,10 +2,8 @@ import { expect, test } from 'vitest';
 import { insertRow } from '#db/rows.ts';
 import { useTestDatabase } from '#tests/database.ts';
 import {
-  getCategoryPerformance,
-  getDailySalesSummary,
   getInventoryMovements,
-  getProductPerformance,
+  getSalesInsights,
   getStockMovementSummary,
   inventoryReportPeriod,
 } from './inventory-analytics.ts';
@@ -72,10 +70,12 @@ test('a sale that stands in both tables counts once, a void and goods that were 
   await insertRow('sale_items', { id: 'short', sale_id: 'short', ...line, unavailable_selected_quantity: 2 });
 
   const sold = { total_revenue_cents: 1000, total_quantity_sold: 4, total_transactions: 2 };
-  expect(await getProductPerformance(december)).toMatchObject([{ ...sold, product_name: 'Rice', last_sold_at: at(9) }]);
-  expect(await getCategoryPerformance(december)).toMatchObject([{ ...sold, product_count: 1 }]);
-  expect(await getDailySalesSummary(december)).toMatchObject([
-    { date: '2026-12-10', total_revenue_cents: 0 },
-    { date: '2026-12-09', transaction_count: 2, average_transaction_cents: 500 },
-  ]);
+  expect(await getSalesInsights(december)).toMatchObject({
+    products: [{ ...sold, product_name: 'Rice', last_sold_at: at(9) }],
+    categories: [{ ...sold, product_count: 1 }],
+    daily: [
+      { date: '2026-12-10', total_revenue_cents: 0 },
+      { date: '2026-12-09', transaction_count: 2, average_transaction_cents: 500 },
+    ],
+  });
 });

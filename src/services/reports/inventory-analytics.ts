@@ -97,7 +97,10 @@ export async function getInventoryMovements(query: MovementQuery): Promise<Inven
 
 const LINE_COLUMNS = `t.id AS sale_id, t.store_id, line.product_id, line.product_name, ${UNIT_SQL} AS unit`;
 
-/** Each sale once: from `sales`, and from `transactions` where that has no row. Returns are not taken off. */
+/**
+ * Each sale once: from `sales`, and from `transactions` where that has no row. Returns are not taken off.
+ * Its lines are materialized, so that one pass over the sales serves all that is summed from them.
+ */
 const SOLD_LINES = `WITH sold AS (
   SELECT t.placed_at AS sold_at, t.total_cents - ${leftBehindSql('t')} AS total_cents, ${LINE_COLUMNS},
     ${soldQuantitySql('t')} AS quantity, ${soldCentsSql('t')} AS subtotal_cents
@@ -106,11 +109,41 @@ const SOLD_LINES = `WITH sold AS (
   UNION ALL
   SELECT t.created_at, t.total_cents, ${LINE_COLUMNS}, line.quantity, line.subtotal_cents
   FROM transactions t CROSS JOIN transaction_items line ON line.transaction_id = t.id
-  WHERE ${LEGACY_TICKET_COUNTS} AND line.deleted_at IS NULL)`;
+  WHERE ${LEGACY_TICKET_COUNTS} AND line.deleted_at IS NULL),
+lines AS MATERIALIZED (
+  SELECT sold.*, COALESCE(p.name, sold.product_name, 'Product') AS name, pc.name AS label
+  FROM sold LEFT JOIN products p ON p.id = sold.product_id
+    LEFT JOIN product_categories pc ON pc.id = ${shelfLabelSql(chosenLabelSql('sold.store_id'))})`;
 
-function readSold<Row>(select: string, { storeId, startDate = '', endDate }: AnalyticsQuery): Promise<Row[]> {
-  const period = [storeId, startDate, endDate ? toIso(Date.parse(endDate) + 1) : '9999-12-31'];
-  return withLocalDb((db) => db.all<Row>(`${SOLD_LINES} ${select}`, [...period, ...period]));
+const performanceSql = (part: 'products' | 'categories', columns: string, groupBy: string) => `
+  SELECT '${part}' AS part, ${columns}, label, sum(subtotal_cents) AS cents, round(total(quantity), 4) AS quantity,
+    count(DISTINCT sale_id) AS tickets, json_group_array(json_object('unit', unit, 'quantity', quantity)) AS units
+  FROM lines WHERE quantity <> 0 GROUP BY ${groupBy} HAVING round(total(quantity), 4) > 0`;
+
+/** SQLite knows no zones, so it sums by what every day begins with. */
+const QUARTER_HOUR = 'unixepoch(sold_at) / 900 * 900000';
+
+const INSIGHTS_SQL = `${SOLD_LINES}
+  ${performanceSql('products', 'product_id, name, max(sold_at) AS detail', 'COALESCE(product_id, product_name)')}
+  UNION ALL ${performanceSql('categories', 'NULL, NULL, count(DISTINCT product_id)', 'label')}
+  UNION ALL
+  SELECT 'tickets', NULL, NULL, ${QUARTER_HOUR}, NULL, sum(total_cents), NULL, count(*), NULL
+  FROM (SELECT sold_at, total_cents FROM lines GROUP BY sale_id) GROUP BY 4
+  UNION ALL SELECT 'items', NULL, NULL, ${QUARTER_HOUR}, NULL, NULL, total(quantity), NULL, unit FROM lines GROUP BY 4, unit
+  ORDER BY cents DESC`;
+
+interface InsightRow {
+  part: 'products' | 'categories' | 'tickets' | 'items';
+  product_id: string | null;
+  name: string;
+  /** When it was last sold, how many products, or which quarter of an hour. */
+  detail: string | number | null;
+  label: string | null;
+  cents: number;
+  quantity: number;
+  tickets: number;
+  /** A list with their quantities; of items the one unit's name. */
+  units: string;
 }
 
 interface Performance {
@@ -133,35 +166,6 @@ export interface CategoryPerformance extends Performance {
   product_count: number;
 }
 
-const performanceSql = (columns: string, groupBy: string) => `
-  SELECT ${columns}, pc.name AS shelf_label_name, sum(sold.subtotal_cents) AS total_revenue_cents,
-         round(total(sold.quantity), 4) AS total_quantity_sold,
-         json_group_array(json_object('unit', sold.unit, 'quantity', sold.quantity)) AS units, count(DISTINCT sale_id) AS total_transactions
-  FROM sold LEFT JOIN products p ON p.id = sold.product_id
-    LEFT JOIN product_categories pc ON pc.id = ${shelfLabelSql(chosenLabelSql('sold.store_id'))}
-  WHERE sold.quantity <> 0 GROUP BY ${groupBy} HAVING total_quantity_sold > 0 ORDER BY total_revenue_cents DESC`;
-
-const readPerformance = async <Row extends Performance>(select: string, query: AnalyticsQuery): Promise<Row[]> =>
-  (await readSold<Row & { units: string }>(select, query)).map(({ units, ...row }) => ({
-    ...(row as unknown as Row),
-    sold: unitsText(JSON.parse(units)),
-  }));
-
-export const getProductPerformance = (query: AnalyticsQuery) =>
-  readPerformance<ProductPerformance>(
-    performanceSql(
-      `sold.product_id, COALESCE(p.name, sold.product_name, 'Product') AS product_name, max(sold_at) AS last_sold_at`,
-      'COALESCE(sold.product_id, sold.product_name)',
-    ),
-    query,
-  );
-
-export const getCategoryPerformance = (query: AnalyticsQuery) =>
-  readPerformance<CategoryPerformance>(
-    performanceSql('count(DISTINCT sold.product_id) AS product_count', 'pc.name'),
-    query,
-  );
-
 export interface DailySales {
   date: string;
   total_revenue_cents: number;
@@ -172,33 +176,55 @@ export interface DailySales {
   average_transaction_cents: number;
 }
 
-/** By the outlet's business days, the newest first. SQLite knows no zones, so it sums by the minute. */
-export async function getDailySalesSummary(query: AnalyticsQuery): Promise<DailySales[]> {
-  const timezone = await loadStoreTimezone(query.storeId);
-  const minute = 'unixepoch(sold_at) / 60 * 60000 AS ms';
-  const [minutes, items] = await Promise.all([
-    readSold<{ ms: number; cents: number; tickets: number }>(
-      `SELECT ${minute}, sum(total_cents) AS cents, count(*) AS tickets
-       FROM (SELECT sold_at, total_cents FROM sold GROUP BY sale_id) GROUP BY 1 ORDER BY 1 DESC`,
-      query,
-    ),
-    readSold<{ ms: number; unit: string; quantity: number }>(
-      `SELECT ${minute}, unit, total(quantity) AS quantity FROM sold GROUP BY 1, unit`,
-      query,
-    ),
+const performanceOf = (row: InsightRow): Performance => ({
+  shelf_label_name: row.label,
+  total_revenue_cents: row.cents,
+  total_quantity_sold: row.quantity,
+  sold: unitsText(JSON.parse(row.units)),
+  total_transactions: row.tickets,
+});
+
+function dayOf(date: string, tickets: InsightRow[], items: InsightRow[]): DailySales {
+  const cents = sumBy(tickets, (row) => row.cents);
+  const count = sumBy(tickets, (row) => row.tickets);
+  return {
+    date,
+    total_revenue_cents: cents,
+    transaction_count: count,
+    items_sold: roundQuantity(sumBy(items, (row) => row.quantity)),
+    sold: unitsText(items.map(({ units: unit, quantity }) => ({ unit, quantity }))),
+    average_transaction_cents: cents / count,
+  };
+}
+
+export interface SalesInsights {
+  /** The best sellers first. */
+  products: ProductPerformance[];
+  categories: CategoryPerformance[];
+  /** By the outlet's business days, the newest first. */
+  daily: DailySales[];
+}
+
+export async function getSalesInsights(query: AnalyticsQuery): Promise<SalesInsights> {
+  const { storeId, startDate = '', endDate } = query;
+  const period = [storeId, startDate, endDate ? toIso(Date.parse(endDate) + 1) : '9999-12-31'];
+  const [timezone, rows] = await Promise.all([
+    loadStoreTimezone(storeId),
+    withLocalDb((db) => db.all<InsightRow>(INSIGHTS_SQL, [...period, ...period])),
   ]);
-  const dateOf = ({ ms }: { ms: number }) => businessDateInTimezone(ms, timezone);
+  const { products = [], categories = [], tickets = [], items = [] } = Object.groupBy(rows, ({ part }) => part);
+  const dateOf = ({ detail }: InsightRow) => businessDateInTimezone(Number(detail), timezone);
   const itemsByDate = Map.groupBy(items, dateOf);
-  return [...Map.groupBy(minutes, dateOf)].map(([date, own]) => {
-    const sum = (field: 'cents' | 'tickets') => sumBy(own, (minute) => minute[field]);
-    const sold = itemsByDate.get(date) ?? [];
-    return {
-      date,
-      total_revenue_cents: sum('cents'),
-      transaction_count: sum('tickets'),
-      items_sold: roundQuantity(sumBy(sold, ({ quantity }) => quantity)),
-      sold: unitsText(sold),
-      average_transaction_cents: sum('cents') / sum('tickets'),
-    };
-  });
+  return {
+    products: products.map((row) => ({
+      ...performanceOf(row),
+      product_id: row.product_id,
+      product_name: row.name,
+      last_sold_at: row.detail as string | null,
+    })),
+    categories: categories.map((row) => ({ ...performanceOf(row), product_count: Number(row.detail) })),
+    daily: [...Map.groupBy(tickets, dateOf)]
+      .map(([date, own]) => dayOf(date, own, itemsByDate.get(date) ?? []))
+      .sort((a, b) => b.date.localeCompare(a.date)),
+  };
 }

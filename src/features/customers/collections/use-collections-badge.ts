@@ -21,7 +21,7 @@ export function useCollectionsDrawerBadge(): CollectionsMenuBadge {
   const viewerUserId = useAuthStore((auth) => auth.user?.id);
   const { role, loading } = usePermission();
   const bookScope = customerDueListScopeForMembership({ viewerUserId, role });
-  const { data: badge = NOTHING, reload } = useLocalQuery(
+  const { data: badge, reload } = useLocalQuery(
     ['credit_transactions', 'transactions', 'sales', 'customers'],
     async () => (storeId && !loading ? loadCollectionsMenuBadge(storeId, { bookScope }) : NOTHING),
     [storeId, viewerUserId, loading, bookScope?.ownerBook],
@@ -42,7 +42,7 @@ export function useCollectionsDrawerBadge(): CollectionsMenuBadge {
   }, [reload]);
 
   useEffect(() => {
-    useAttentionStore.setState({ openCheques: badge.openCheques, paymentFollowUps: badge.paymentFollowUp });
+    if (badge) useAttentionStore.setState({ openCheques: badge.openCheques, paymentFollowUps: badge.paymentFollowUp });
   }, [badge]);
-  return badge;
+  return badge ?? NOTHING;
 }

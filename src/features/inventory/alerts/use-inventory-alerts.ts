@@ -18,6 +18,16 @@ const COUNTED: readonly string[] = [...STOCK_TABLES, 'store_products', 'store_se
 
 const NONE = { lowStockCount: 0, outOfStockCount: 0 };
 
+/** Outlives the screens: the next one that shows the count need not repeat it while nothing has changed. */
+const last = { storeId: '', counts: NONE, countedAt: 0, isOutdated: false };
+
+localDataEvents.subscribe(({ tables }) => {
+  last.isOutdated ||= tables.some((table) => COUNTED.includes(table));
+});
+
+const isStillRight = (storeId: string) =>
+  last.storeId === storeId && !last.isOutdated && nowMs() - last.countedAt < REFRESH_MS;
+
 /**
  * Counting reads every product, so it goes by the clock and by syncs, and not after each sale. Most syncs of an idle
  * till bring nothing, and cause no count.
@@ -30,7 +40,7 @@ export function useInventoryAlerts() {
 
   useEffect(() => {
     if (!storeId) return;
-    const state = { isCurrent: true, running: 0, startedAt: 0, restsUntil: 0, isOutdated: false, counts: NONE };
+    const state = { isCurrent: true, running: 0, startedAt: 0, restsUntil: 0, counts: NONE };
     let resting: ReturnType<typeof setTimeout> | undefined;
     const load = async (isForced: boolean) => {
       if (document.visibilityState !== 'visible') return;
@@ -38,9 +48,10 @@ export function useInventoryAlerts() {
         return;
       state.running += 1;
       state.startedAt = nowMs();
-      state.isOutdated = false;
+      last.isOutdated = false;
       try {
         state.counts = await countStockAlerts(storeId);
+        Object.assign(last, { storeId, counts: state.counts, countedAt: nowMs() });
       } catch (error) {
         console.error('[useInventoryAlerts] Error loading stats:', error);
       }
@@ -50,15 +61,15 @@ export function useInventoryAlerts() {
     };
     const ask = () => void load(false);
     force.current = () => void load(true);
-    force.current();
+    if (isStillRight(storeId)) {
+      state.counts = last.counts;
+      setAnswer({ storeId, counts: last.counts });
+    } else force.current();
     afterRest.current = () => {
-      if (!state.isOutdated) return;
+      if (!last.isOutdated) return;
       clearTimeout(resting);
       resting = setTimeout(() => void load(true), state.restsUntil - nowMs());
     };
-    const unsubscribe = localDataEvents.subscribe(({ tables }) => {
-      state.isOutdated ||= tables.some((table) => COUNTED.includes(table));
-    });
     const timer = setInterval(ask, REFRESH_MS);
     document.addEventListener('visibilitychange', ask);
     return () => {
@@ -67,7 +78,6 @@ export function useInventoryAlerts() {
       afterRest.current = null;
       clearTimeout(resting);
       clearInterval(timer);
-      unsubscribe();
       document.removeEventListener('visibilitychange', ask);
     };
   }, [storeId]);
@@ -81,7 +91,9 @@ export function useInventoryAlerts() {
 
 /** The alert leads to the stock list, so only those who may open it get one. */
 export function useStockAlertsBadge(): void {
-  const { totalAlerts } = useInventoryAlerts();
+  const { totalAlerts, loading } = useInventoryAlerts();
   const stockAlerts = usePermission().can('inventory', 'read') ? totalAlerts : 0;
-  useEffect(() => useAttentionStore.setState({ stockAlerts }), [stockAlerts]);
+  useEffect(() => {
+    if (!loading) useAttentionStore.setState({ stockAlerts });
+  }, [stockAlerts, loading]);
 }

@@ -30,6 +30,8 @@ export function useSetupTasks() {
 }
 
 export function useSetupTasksBadge(): void {
-  const setupTasks = useSetupTasks().tasks;
-  useEffect(() => useAttentionStore.setState({ setupTasks }), [setupTasks]);
+  const { tasks: setupTasks, loading } = useSetupTasks();
+  useEffect(() => {
+    if (!loading) useAttentionStore.setState({ setupTasks });
+  }, [setupTasks, loading]);
 }

@@ -1,12 +1,9 @@
 import { buildCsv, spreadsheetText } from '#lib/csv.ts';
-import type { CategoryPerformance, DailySales, ProductPerformance } from '#services/reports/inventory-analytics.ts';
+import type { SalesInsights } from '#services/reports/inventory-analytics.ts';
 import { UNCATEGORIZED } from '#services/reports/till/sales-breakdowns.ts';
 
-export interface Insights {
+export interface Insights extends SalesInsights {
   period: { startDate: string; endDate: string };
-  products: ProductPerformance[];
-  categories: CategoryPerformance[];
-  daily: DailySales[];
 }
 
 export type InsightsTab = Exclude<keyof Insights, 'period'>;

@@ -1,12 +1,7 @@
 import { useState } from 'react';
 import { formatStoreDate } from '#lib/calendar/index.ts';
 import { numberText, unitNameFor } from '#lib/quantity.ts';
-import {
-  getCategoryPerformance,
-  getDailySalesSummary,
-  getProductPerformance,
-  inventoryReportPeriod,
-} from '#services/reports/inventory-analytics.ts';
+import { getSalesInsights, inventoryReportPeriod } from '#services/reports/inventory-analytics.ts';
 import { UNCATEGORIZED } from '#services/reports/till/sales-breakdowns.ts';
 import {
   EmptyState,
@@ -44,13 +39,7 @@ export const insightsBasis = (tab: InsightsTab): string =>
     : 'Before coupons. Returns are not taken off.';
 
 export async function readInsights(storeId: string, period: Insights['period']): Promise<Insights> {
-  const query = { storeId, ...period };
-  const [products, categories, daily] = await Promise.all([
-    getProductPerformance(query),
-    getCategoryPerformance(query),
-    getDailySalesSummary(query),
-  ]);
-  return { period, products, categories, daily };
+  return { period, ...(await getSalesInsights({ storeId, ...period })) };
 }
 
 export function InsightsScreen() {

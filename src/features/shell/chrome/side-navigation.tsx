@@ -1,5 +1,8 @@
 import { type ComponentProps, type ReactNode, useState } from 'react';
+import type { Path } from '#platform/navigation.ts';
 import { CountBadge, cx, Icon, Popover, Tooltip } from '#ui/index.ts';
+import { useScreensAtHand } from '../routing/preload.ts';
+import { preloadRoute } from '../routing/routes.ts';
 import { type DrawerOption, type DrawerSection, isOptionActive } from './menu-model.ts';
 import { NavIcon } from './nav-icons.tsx';
 import styles from './side-navigation.module.css';
@@ -23,6 +26,7 @@ function OptionRow({ option, path, collapsed, nested, children, ...button }: Row
       aria-label={option.label}
       aria-description={option.badgeCount ? String(option.badgeCount) : undefined}
       aria-current={active && (option.children ? 'true' : 'page')}
+      onPointerDownCapture={() => option.href && preloadRoute(option.href)}
       {...button}
       className={cx(styles.item, nested && styles.nested)}
     >
@@ -115,7 +119,13 @@ interface SideNavigationProps extends Omit<OptionProps, 'option' | 'nested'> {
   children?: ReactNode;
 }
 
+const screensOf = ({ href, children = [] }: DrawerOption): Path[] => [
+  ...(href ? [href] : []),
+  ...children.flatMap(screensOf),
+];
+
 export function SideNavigation({ sections, header, footer, children, ...shared }: SideNavigationProps) {
+  useScreensAtHand(sections.flatMap(({ options }) => options.flatMap(screensOf)));
   return (
     <nav aria-label="Workspace" className={cx(styles.navigation, shared.collapsed && styles.rail)}>
       {header}

@@ -9,7 +9,9 @@ import { useAttentionStore } from '#stores/attention-store.ts';
 import { isFieldWorkspace, useWorkspaceModeStore } from '#stores/workspace-mode-store.ts';
 import { CountBadge, cx, useLongPress } from '#ui/index.ts';
 import { router, useRoute } from '../navigation.tsx';
+import { useScreensAtHand } from '../routing/preload.ts';
 import { mayOpen } from '../routing/route-rights.ts';
+import { preloadRoute } from '../routing/routes.ts';
 import { useDrawer } from './drawer-context.tsx';
 import { NavIcon, type NavIconName } from './nav-icons.tsx';
 import { bareTeamMemberMustLeavePath } from './retail-menu.ts';
@@ -61,6 +63,7 @@ function TabButton({ tab }: { tab: Tab }) {
       aria-description={count > 0 ? String(count) : undefined}
       aria-current={focused && 'page'}
       className={cx(styles.tab, tab.prominent && styles.prominent)}
+      onPointerDownCapture={() => preloadRoute(tab.path)}
       onClick={open}
       {...longPress}
     >
@@ -100,6 +103,7 @@ export function CustomTabBar({ withoutTill }: { withoutTill: boolean }) {
   const tabs = (inField ? FIELD_TABS : TILL_TABS).filter(
     ({ path }) => !(withoutTill && bareTeamMemberMustLeavePath(path)) && (!rightsKnown || mayOpen(path, can)),
   );
+  useScreensAtHand(tabs.map(({ path }) => path));
   return (
     <nav
       data-foot

@@ -1,4 +1,5 @@
 import { type ReactNode, useEffect, useMemo, useState } from 'react';
+import { whenDatabaseRests } from '#db/rest.ts';
 import { usePermission } from '#features/auth/use-permission.ts';
 import { useCollectionsDrawerBadge } from '#features/customers/collections/use-collections-badge.ts';
 import { useStockAlertsBadge } from '#features/inventory/alerts/use-inventory-alerts.ts';
@@ -42,13 +43,28 @@ function useWorkspaceOfJob(userId?: string, storeId?: string): void {
   }, [action, userId, storeId]);
 }
 
-/** A component of its own, so that a new count redraws only the menu. */
-function MenuCounts() {
+function Counting() {
   useNewOrdersBadge();
   useStockAlertsBadge();
   useSetupTasksBadge();
   useCollectionsDrawerBadge();
   return null;
+}
+
+/**
+ * Counts once the screen beside the menu has what it shows; until then the menu keeps its last figures. A component of
+ * its own, so that a new count redraws only the menu.
+ */
+function MenuCounts() {
+  const [hasRested, setHasRested] = useState(false);
+  useEffect(() => {
+    const callOff = whenDatabaseRests(() => setHasRested(true));
+    return () => {
+      callOff();
+      setHasRested(false);
+    };
+  }, []);
+  return hasRested && <Counting />;
 }
 
 function RestingNavigation({ onOpenProfile }: { onOpenProfile(): void }) {

@@ -19,11 +19,6 @@ export const readUnclassifiedProducts = (storeId: string) =>
     return { products, total: all?.total ?? 0 };
   });
 
-export async function readUnclassifiedIds(storeId: string): Promise<string[]> {
-  const rows = await withLocalDb((db) => db.all<{ id: string }>(`SELECT p.id ${UNCLASSIFIED}`, [storeId]));
-  return rows.map(({ id }) => id);
-}
-
 export async function classifyProducts(choices: readonly { id: string; subcategoryId: string }[]): Promise<void> {
   for (const some of chunk(choices, SAVED_AT_ONCE)) {
     await withDbTransaction(

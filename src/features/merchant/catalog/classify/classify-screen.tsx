@@ -3,7 +3,7 @@ import { useCloudQuery } from '#features/shared/use-cloud-query.ts';
 import { useLocalQuery } from '#features/shared/use-local-query.ts';
 import { counted } from '#lib/quantity.ts';
 import { dotted, errorMessage } from '#lib/values.ts';
-import { classificationSuggestionsQuery, classifyLeavesQuery } from '#services/catalog/taxonomy/queries.ts';
+import { classifyLeavesQuery } from '#services/catalog/taxonomy/queries.ts';
 import { classifyProducts, readUnclassifiedProducts, shortLeafLabel } from '#services/catalog/taxonomy/unclassified.ts';
 import {
   Button,
@@ -26,6 +26,7 @@ import {
 } from '#ui/index.ts';
 import { MerchantOutletPage } from '../../kit/index.ts';
 import { SubcategoryPicker } from './subcategory-picker.tsx';
+import { InSight, useSuggestions } from './use-suggestions.ts';
 
 const ALL_CHANNELS = 'all';
 
@@ -43,26 +44,25 @@ function Classify({ storeId }: { storeId: string }) {
   const [defaultId, setDefaultId] = useState<string | null>(null);
   const [picks, setPicks] = useState<Record<string, string>>({});
   const [savingIds, setSavingIds] = useState<string[]>([]);
-  // First, so that the cloud is at work while the device reads the list.
-  const suggestions = useCloudQuery(classificationSuggestionsQuery, { storeId }).data ?? {};
+  const { known, see, readAll } = useSuggestions(storeId);
   const outlet = useLocalQuery(['products'], () => readUnclassifiedProducts(storeId), [storeId]);
   const taxonomy = useCloudQuery(classifyLeavesQuery, {});
 
   const { channels = [], all = null, byChannel = {} } = taxonomy.data ?? {};
   const index = byChannel[channelId] ?? all;
   const labelOf = (id: string | null) => shortLeafLabel(all?.leaves.find((leaf) => leaf.id === id));
-  const suggestionFor = (id: string) => (suggestions[id]?.leafId === defaultId ? undefined : suggestions[id]);
-  const customOf = (id: string) => picks[id] ?? suggestionFor(id)?.leafId ?? null;
-  const choiceOf = (id: string) => customOf(id) ?? defaultId;
+  const suggestionFor = (id: string) => (known[id]?.leafId === defaultId ? null : known[id]);
+  const choiceOf = (id: string, suggestions = known) => picks[id] ?? suggestions[id]?.leafId ?? defaultId;
   const pick = (id: string, leafId: string) => setPicks((before) => ({ ...before, [id]: leafId }));
 
   const save = useAction(async (ids: string[]) => {
-    const choices = ids.flatMap((id) => {
-      const subcategoryId = choiceOf(id);
-      return subcategoryId ? { id, subcategoryId } : [];
-    });
     setSavingIds(ids);
     try {
+      const suggestions = ids.length > 1 ? await readAll(ids) : known;
+      const choices = ids.flatMap((id) => {
+        const subcategoryId = choiceOf(id, suggestions);
+        return subcategoryId ? { id, subcategoryId } : [];
+      });
       await classifyProducts(choices);
       showSuccessToast(`${counted(choices.length, 'product')} classified`);
     } catch (error) {
@@ -75,60 +75,62 @@ function Classify({ storeId }: { storeId: string }) {
     const suggested = suggestion && (labelOf(suggestion.leafId) || suggestion.reason?.trim() || 'Suggested match');
     const sureness = suggestion?.confidence ? `${Math.round(suggestion.confidence * 100)}% · ` : '';
     return (
-      <Card>
-        <Stack gap="sm">
-          <Row>
-            <Text weight="semiBold" lines={2}>
-              {name}
-            </Text>
-            {picks[id] && ![suggestion?.leafId, defaultId].includes(picks[id]) && (
-              <StatusBadge label="Custom" tone="primary" />
-            )}
-          </Row>
-          {suggestion && suggestion.leafId === choiceOf(id) && (
-            <Text variant="sm" tone="muted">
-              {dotted('Suggested', suggestion.confidence && `${Math.round(suggestion.confidence * 100)}%`)}
-            </Text>
-          )}
-          {suggestion && suggestion.leafId !== choiceOf(id) && (
-            <FilterChip
-              icon="sparkles-outline"
-              style={{ alignSelf: 'start', maxWidth: '100%' }}
-              label={`${sureness}${suggested}`}
-              aria-label={`Apply suggestion ${suggested}`}
-              onPress={() => pick(id, suggestion.leafId)}
-            >
-              <Text weight="bold" variant="sm" tone="primary">
-                Use
+      <InSight onSight={() => see(id)}>
+        <Card>
+          <Stack gap="sm">
+            <Row>
+              <Text weight="semiBold" lines={2}>
+                {name}
               </Text>
-            </FilterChip>
-          )}
-          <Row>
-            {index ? (
-              <SubcategoryPicker
-                index={index}
-                productName={name}
-                value={choiceOf(id)}
-                label={labelOf(choiceOf(id))}
-                onChange={(leafId) => pick(id, leafId)}
+              {picks[id] && ![suggestion?.leafId, defaultId].includes(picks[id]) && (
+                <StatusBadge label="Custom" tone="primary" />
+              )}
+            </Row>
+            {suggestion && suggestion.leafId === choiceOf(id) && (
+              <Text variant="sm" tone="muted">
+                {dotted('Suggested', suggestion.confidence && `${Math.round(suggestion.confidence * 100)}%`)}
+              </Text>
+            )}
+            {suggestion && suggestion.leafId !== choiceOf(id) && (
+              <FilterChip
+                icon="sparkles-outline"
+                style={{ alignSelf: 'start', maxWidth: '100%' }}
+                label={`${sureness}${suggested}`}
+                aria-label={`Apply suggestion ${suggested}`}
+                onPress={() => pick(id, suggestion.leafId)}
+              >
+                <Text weight="bold" variant="sm" tone="primary">
+                  Use
+                </Text>
+              </FilterChip>
+            )}
+            <Row>
+              {index ? (
+                <SubcategoryPicker
+                  index={index}
+                  productName={name}
+                  value={choiceOf(id)}
+                  label={labelOf(choiceOf(id))}
+                  onChange={(leafId) => pick(id, leafId)}
+                />
+              ) : (
+                <Text tone="muted" style={{ flex: 1 }}>
+                  No subcategories available
+                </Text>
+              )}
+              <Button
+                variant="secondary"
+                icon="save-outline"
+                title="Save"
+                aria-label={`Save classification for ${name}`}
+                disabled={!index || !choiceOf(id)}
+                loading={save.busy && savingIds.includes(id)}
+                onPress={() => save.run([id])}
               />
-            ) : (
-              <Text tone="muted" style={{ flex: 1 }}>
-                No subcategories available
-              </Text>
-            )}
-            <Button
-              variant="secondary"
-              icon="save-outline"
-              title="Save"
-              aria-label={`Save classification for ${name}`}
-              disabled={!index || !choiceOf(id)}
-              loading={save.busy && savingIds.includes(id)}
-              onPress={() => save.run([id])}
-            />
-          </Row>
-        </Stack>
-      </Card>
+            </Row>
+          </Stack>
+        </Card>
+      </InSight>
     );
   }
 
@@ -143,7 +145,8 @@ function Classify({ storeId }: { storeId: string }) {
   return (
     <LoadState of={outlet} isEmpty={({ products }) => products.length === 0} empty={done}>
       {({ products, total }) => {
-        const chosen = products.map(({ id }) => id).filter(choiceOf);
+        const ids = products.map(({ id }) => id);
+        const count = ids.every((id) => id in known) ? ids.filter((id) => choiceOf(id)).length : null;
         return (
           <LoadState of={taxonomy}>
             {() => (
@@ -177,10 +180,10 @@ function Classify({ storeId }: { storeId: string }) {
                     {products.length} of {counted(total, 'product')} without a category
                   </MetaTitle>
                   <Button
-                    title={`Save all (${chosen.length})`}
-                    disabled={!index || chosen.length === 0}
+                    title={count === null ? 'Save all' : `Save all (${count})`}
+                    disabled={!index || count === 0}
                     loading={save.busy && savingIds.length > 1}
-                    onPress={() => save.run(chosen)}
+                    onPress={() => save.run(ids)}
                   />
                 </Row>
                 <VirtualList label="Products" gap={8} rowHeight={140} rows={products} renderRow={renderProduct} />
