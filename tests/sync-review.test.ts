@@ -52,7 +52,7 @@ test('a manager sees both sides of a conflict; a sale that the cloud keeps refus
   await page.getByRole('dialog').waitFor({ state: 'detached' });
 
   await goTo(page, '/sync');
-  await sees(page, 'This phone changed the phone number.');
+  await sees(page, 'This device changed the phone number.');
   await page.getByRole('button', { name: /244812799.*Use the saved version/ }).click();
   await press(page, 'Use saved version');
   await page.getByRole('group', { name: 'Efua Mensah' }).waitFor({ state: 'detached' });

@@ -6,8 +6,8 @@ import { parseTimeMs } from '#lib/time.ts';
 import { dotted, sumBy } from '#lib/values.ts';
 import {
   getCreditTypeLabel,
-  isRecordedPaymentNote,
   LEGACY_PAYMENT_ORDER_TRACKING_LABEL,
+  showLegacyPaymentTrackingLabel,
 } from '#services/customers/account/ledger-view.ts';
 import {
   type LegacySalePayment,
@@ -36,12 +36,14 @@ function paymentTime(text: string): string {
   return at === null ? text.slice(0, 16) : formatStoreDateTime(at);
 }
 
-function noteOf({ paymentType, notes }: LegacySalePayment, paidCents: number): string | undefined {
+function noteOf(payment: LegacySalePayment, paidCents: number): string | undefined {
+  const { paymentType, notes, paymentCreatedAt: createdAt } = payment;
   // A cheque that was taken with the sale names it by itself.
   if (paymentType === 'cheque') return undefined;
   if (paidCents === 0) return NOT_USED_LABEL;
-  // The shares of a payment that has just come in may still be on their way.
-  return isRecordedPaymentNote(notes) ? undefined : LEGACY_PAYMENT_ORDER_TRACKING_LABEL;
+  return showLegacyPaymentTrackingLabel({ paymentType, notes, createdAt, hasAllocationRows: false })
+    ? LEGACY_PAYMENT_ORDER_TRACKING_LABEL
+    : undefined;
 }
 
 function Payment(props: { payment: SalePayment; currency: string; kind: string; note?: string }) {

@@ -22,6 +22,7 @@ interface AllocationLinesProps {
   currencyCode: string;
   paymentType: string;
   notes?: string | null;
+  createdAt?: string;
   chequeStatus?: string | null;
   /** Taken with one sale, so it has no shares and lacks none. */
   isForOneSale?: boolean;
@@ -33,7 +34,7 @@ export const saleReference = (saleId: string, orderRef: string | null): string =
 
 /** Where one payment went. */
 export function CreditTransactionAllocationLines(props: AllocationLinesProps) {
-  const { creditTransactionId: id, currencyCode, paymentType, notes, chequeStatus, onViewOrder } = props;
+  const { creditTransactionId: id, currencyCode, paymentType, notes, createdAt, chequeStatus, onViewOrder } = props;
   const { data, loading } = useLocalQuery(
     ['payment_allocations', 'payment_balance_allocations'],
     () => Promise.all([listCreditTransactionAllocations(id), creditTransactionHasAllocationRows(id)]),
@@ -45,7 +46,8 @@ export function CreditTransactionAllocationLines(props: AllocationLinesProps) {
   const heading = isRecordedPaymentNote(notes) ? recordPaymentHistoryLabel({ notes, saleCount: lines.length }) : null;
 
   if (lines.length === 0) {
-    const isLegacy = !props.isForOneSale && showLegacyPaymentTrackingLabel({ paymentType, hasAllocationRows, notes });
+    const isLegacy =
+      !props.isForOneSale && showLegacyPaymentTrackingLabel({ paymentType, hasAllocationRows, notes, createdAt });
     const words = heading ?? (isLegacy && LEGACY_PAYMENT_ORDER_TRACKING_LABEL);
     return words && <i className={styles.aside}>{words}</i>;
   }

@@ -59,6 +59,7 @@ export function EntryWords({ row, currencyCode, day }: EntryProps & { day?: stri
           currencyCode={currencyCode}
           paymentType={row.type}
           notes={row.notes}
+          createdAt={row.created_at}
           chequeStatus={chequeStatus(cheque)}
           isForOneSale={Boolean(row.transaction_id)}
           onViewOrder={viewOrder}

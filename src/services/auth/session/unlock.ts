@@ -11,6 +11,7 @@ import { withSyncPaused } from '#services/outbox/sync-pause.ts';
 import { triggerForegroundSync } from '#services/outbox/triggers.ts';
 import { type AuthUser, activeStoreId, useAuthStore } from '#stores/auth-store.ts';
 import { useSessionLockStore } from '#stores/session-lock-store.ts';
+import { refreshProfileFromServer } from '../account/profile.ts';
 import { deviceMadeMemberId } from '../passcodes/local-users.ts';
 import { OfflinePasscodeError } from '../passcodes/offline-passcode-error.ts';
 import { findLocalRefusal } from '../passcodes/verify.ts';
@@ -59,9 +60,12 @@ async function askCloud(user: AuthUser, passcode: string): Promise<LoginResponse
     withLocalDb((db) => db.first<{ id: string }>(sql, [user.id, storeId, deviceMadeMemberId(storeId ?? '', user.id)]));
   const member = storeId && (await attempt('[SessionLock] Could not read the membership', findMember));
   const options = { timeoutMs: CLOUD_CHECK_TIMEOUT_MS };
-  return member
-    ? requestMemberLogin(member.id, passcode, options)
-    : requestLoginAgain({ phone: user.phone ?? '', passcode, storeId }, options);
+  if (member) return requestMemberLogin(member.id, passcode, options);
+  // A device that was cleared without a network knows only the name of its user.
+  const profile = user.phone
+    ? user
+    : await attempt('[SessionLock] Could not read the profile', refreshProfileFromServer);
+  return requestLoginAgain({ phone: profile?.phone ?? '', passcode, storeId }, options);
 }
 
 /** The device's hash may be of a passcode that was changed elsewhere. The cloud's refusal deletes that hash. */

@@ -1,4 +1,5 @@
 import { beforeEach, describe, expect, test } from 'vitest';
+import { clearLocalDatabaseStorage } from '#db/connection.ts';
 import { setNetworkOnline } from '#platform/network.ts';
 import { secureStorage } from '#platform/secure-storage.ts';
 import { checkOpenOutletMembership } from '#services/navigation/member-status.ts';
@@ -62,6 +63,18 @@ test('a lock whose passcode data is damaged asks the cloud, and without it count
   expect(refusal).toMatchObject({ message: expect.stringContaining('is damaged'), countsAsWrongPin: false });
   setNetworkOnline(true);
   await expect(unlockSession('111111')).rejects.toThrow('Incorrect passcode');
+  await unlockSession(akosua.passcode);
+  expect(useSessionLockStore.getState().isLocked).toBe(false);
+});
+
+test('a till that was cleared without a network opens for its user once it is back online', async () => {
+  await login(akosua.phone, akosua.passcode);
+  await clearLocalDatabaseStorage();
+  setNetworkOnline(false);
+  useAuthStore.setState({ isAuthenticated: false, user: null });
+  await checkAuth();
+  setNetworkOnline(true);
+  useSessionLockStore.getState().lock();
   await unlockSession(akosua.passcode);
   expect(useSessionLockStore.getState().isLocked).toBe(false);
 });

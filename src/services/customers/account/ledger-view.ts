@@ -1,5 +1,6 @@
 // How the rows of a customer's account read.
 import { formatAmount, plainAmount } from '#lib/money.ts';
+import { DAY_MS, nowMs, parseTimeMs } from '#lib/time.ts';
 import {
   isAddedToCreditNote,
   isUseCreditSettlementNote,
@@ -96,11 +97,16 @@ export const isRecordedPaymentNote = (notes: Text): boolean =>
   isUseCreditSettlementNote(notes) ||
   statusWord(notes).includes(PAYMENT_IDEMPOTENCY_NOTE_PREFIX);
 
+/** The shares of a payment that another till has just taken follow a little later. */
+const mayHaveSharesToCome = (createdAt: Text): boolean => nowMs() - (parseTimeMs(createdAt) ?? 0) < DAY_MS;
+
 export const showLegacyPaymentTrackingLabel = (payment: {
   paymentType: Text;
   hasAllocationRows: boolean;
   notes: Text;
+  createdAt?: Text;
 }) =>
+  !mayHaveSharesToCome(payment.createdAt) &&
   isTrackedCollectCreditType(payment.paymentType) &&
   !payment.hasAllocationRows &&
   !isAccountCollectLedgerNote(payment.notes) &&
