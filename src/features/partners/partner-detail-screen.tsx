@@ -121,12 +121,12 @@ function PartnerTerms({ partner }: { partner: Partner }) {
           onChange={() => switchHere.run()}
         />
       </Card>
-      {!parentId && <SubPartners parentId={id} />}
       {canDelete && (
         <Row>
           <Button variant="ghost" icon="trash-outline" title="Delete partner" onPress={remove.run} />
         </Row>
       )}
+      {!parentId && <SubPartners parentId={id} />}
     </>
   );
 }

@@ -22,6 +22,7 @@ import {
   Text,
   useAction,
   VirtualList,
+  WORDS_TO_COME,
 } from '#ui/index.ts';
 import { type OutletProduct, useOutletProducts } from './use-outlet-products.ts';
 
@@ -50,7 +51,7 @@ export function CatalogueScreen() {
   });
 
   function renderRow(item: CatalogueItem) {
-    const unit = unitOf(item);
+    const unit = units ? unitOf(item) : WORDS_TO_COME;
     return (
       <ListRow
         variant="inset"

@@ -57,8 +57,8 @@ export function RecordsPage<Item extends { id: string }>(props: RecordsPageProps
   const header = (
     <>
       <SearchField data-wants-codes washed autoCorrect="off" autoCapitalize="none" {...props.search} />
-      {!isUnknown && props.summary}
       {props.syncMessage && <SyncStatusBar message={props.syncMessage} onSynced={of.reload} />}
+      {!isUnknown && props.summary}
       {of.data !== undefined && (
         <Row justify="space-between" wrap>
           <MetaTitle>{props.countLine}</MetaTitle>

@@ -101,7 +101,7 @@ function Pane({ header, children, footer, onRefresh, look }: PaneProps & { look?
   return (
     <>
       {header && <div className={styles.head}>{header}</div>}
-      <ScrollArea onRefresh={onRefresh}>
+      <ScrollArea onRefresh={onRefresh} className={styles.rest}>
         <div className={cx(styles.content, look)}>{children}</div>
       </ScrollArea>
       {footer}

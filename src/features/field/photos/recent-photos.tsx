@@ -70,7 +70,7 @@ export function StoreMerchandisingGalleryPanel() {
           </Text>
           <Icon name="chevron-forward" />
         </Row>
-        <Row gap="sm">
+        <Row gap="sm" className={styles.smallThumbs}>
           {tiles.length === 0 && <Text tone="muted">No photos yet</Text>}
           {tiles.slice(0, 4).map((tile) => (
             <ShelfPhoto key={tile.photoId} url={tile.photoUrl} className={styles.smallThumb} />

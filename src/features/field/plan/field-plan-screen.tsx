@@ -73,10 +73,11 @@ export function FieldPlanScreen() {
           {tab === 'products' && <FieldPlanFocusProducts {...monthly} />}
           {tab === 'routes' && <RouteTargets {...editor} />}
         </Stack>
+        {/* What grows as the day goes on stands last, so that it pushes no button away. */}
         <Stack gap="lg">
-          <TodayRosterCard />
-          <StoreMerchandisingGalleryPanel />
           <StoreVisitCollectionsCard />
+          <StoreMerchandisingGalleryPanel />
+          <TodayRosterCard />
           <FieldPlanRecruitingCard month={formatBusinessMonth(month)} metric={recruiting.data ?? null} />
         </Stack>
       </div>

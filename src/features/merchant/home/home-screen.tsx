@@ -124,12 +124,6 @@ export function MerchantHomeScreen() {
           />
           <InvitationsPrompt expected={focus === 'invitations'} />
           <MerchantStoreChannelPrompt outlets={home.outlets} />
-          <PriceCorrectionNotice
-            quiet
-            key={merchant?.id}
-            merchantId={merchant?.id}
-            role={home.outlets.find(({ role }) => canSeePriceReview(role))?.role}
-          />
           {home.outlets.length === 0 ? (
             <EmptyState
               title="No outlets yet"
@@ -154,6 +148,13 @@ export function MerchantHomeScreen() {
               </Card>
             </Section>
           )}
+          {/* Comes later than the outlets, so it stands where it pushes none of them away. */}
+          <PriceCorrectionNotice
+            quiet
+            key={merchant?.id}
+            merchantId={merchant?.id}
+            role={home.outlets.find(({ role }) => canSeePriceReview(role))?.role}
+          />
         </>
       )}
       <Text as="output" variant="sm" tone="muted">

@@ -12,7 +12,7 @@ export function ProductHtmlMockScreen({ id }: { id: string }) {
         <Pressable className={styles.exit} aria-label="Exit demo" onPress={leave}>
           Exit
         </Pressable>
-        <h1 className="clip">{id}</h1>
+        <h1>{id}</h1>
         <Pressable onPress={leave}>Legacy screens</Pressable>
       </header>
       <iframe className={styles.frame} title={id} src={`/${id}.html`} />

@@ -48,7 +48,8 @@ export function MerchantNavigation({ collapsed = false, onToggle, onOpenProfile,
   const memberships = useCloudQuery(userOutletsQuery, {}).data ?? [];
   // The home sends everybody else to the outlets where they work.
   const hasHome = memberships.length === 0 || memberships.some((outlet) => isMerchantHomeRole(outlet.role));
-  const outletCount = useCloudQuery(chromeHintsQuery, {}).data?.outletCount ?? 0;
+  // Nearly every business has an outlet, so the rows that need one do not wait for the answer.
+  const outletCount = useCloudQuery(chromeHintsQuery, {}).data?.outletCount ?? 1;
   const { menuModePreference, setMenuModePreference } = useMerchantShellStore();
   const full = resolveMerchantChromeMode({ outletCount, preference: menuModePreference }).effectiveMode === 'full';
 

@@ -109,7 +109,7 @@ function Listings({ merchantId }: { merchantId: string }) {
   const search = useSettled(typed);
   const catalogs = useCloudQuery(merchantCatalogsQuery, { merchantId });
   const page = useProductPages(businessCatalogQuery, { merchantId, search, catalogId });
-  // Kept between searches, or the panel above the field would come and go under the typing hand.
+  // Kept between searches, or the panel would come and go with each search.
   const [stores, setStores] = useState<BusinessCatalogPage['stores']>([]);
   if (page.data && page.data.stores !== stores) setStores(page.data.stores);
 
@@ -133,8 +133,8 @@ function Listings({ merchantId }: { merchantId: string }) {
         <Banner>Only what is turned on here is sold at {picking.join(', ')}: new products stay off there.</Banner>
       )}
       <CatalogChips catalogs={catalogs.data} value={catalogId} onChange={setCatalogId} />
-      <BulkAssignByCategoryPanel businessId={merchantId} stores={stores} onApplied={refresh} />
       <SearchField data-wants-codes placeholder="Search products" value={typed} onChange={setTyped} />
+      <BulkAssignByCategoryPanel businessId={merchantId} stores={stores} onApplied={refresh} />
       <LoadState of={page} isEmpty={({ products }) => products.length === 0} empty={empty}>
         {({ products, total }) => (
           <Stack gap="sm">

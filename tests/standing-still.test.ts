@@ -1,0 +1,31 @@
+// Who reaches for a button must hit that button, also when the cloud's answer comes in between.
+import { expect, test } from 'vitest';
+import { findMoves } from '#tests/moves.ts';
+import { goTo } from '#tests/steps.ts';
+import { useShop } from '#tests/till.ts';
+
+const shop = useShop({ abena: 'adum' });
+
+const JOURNEY = [
+  '/reports',
+  '/inventory',
+  '/warehouse',
+  '/escrow-payout-report',
+  '/users',
+  '/store/field-plan',
+  '/promotions',
+  '/merchant',
+  '/merchant/price-books',
+];
+
+test('no control moves by itself while the answers of a slow line come in', async () => {
+  const page = await shop.openAs('abena', '/home');
+  await shop.cloud.addRule({ when: { path: '*' }, times: 0, do: { delay_ms: 600 } });
+  const moves: Record<string, string[]> = {};
+  for (const path of JOURNEY) {
+    await goTo(page, path);
+    const moved = await findMoves(page);
+    if (moved.length > 0) moves[path] = moved;
+  }
+  expect(moves).toEqual({});
+});
