@@ -40,7 +40,7 @@ export const CounterQueue = ({ tickets, currency, onSelect }: QueueProps & { cur
               {ticket.customerName}
             </Text>
             <Text variant="sm" tone="muted" lines={1}>
-              {dotted(ticket.ref, ticket.placedLabel, ticket.dueLabel)}
+              {dotted(ticket.number, ticket.placedLabel, ticket.dueLabel)}
             </Text>
           </Stack>
           <Money cents={ticket.totalCents} currency={currency} variant="lg" weight="bold" />

@@ -69,7 +69,7 @@ export function MoreSheet<Id extends string>({
 }: CounterSheetProps & { exceptions: readonly CounterException<Id>[]; onPick(id: Id): void }) {
   if (!ticket) return null;
   return (
-    <Sheet {...sheet} flush title="Something else" subtitle={`${ticket.customerName} · ${ticket.ref}`}>
+    <Sheet {...sheet} flush title="Something else" subtitle={`${ticket.customerName} · ${ticket.number}`}>
       {exceptions.map(({ id, label, detail, icon, destructive }) => (
         <ListRow
           key={id}

@@ -183,7 +183,13 @@ export function CounterTicketPage({
       <WorkPage
         follow="after"
         title={ticket.customerName}
-        subtitle={dotted(ticket.ref, ticket.customerDetail, ticket.channelLabel, ticket.placedLabel, ticket.dueLabel)}
+        subtitle={dotted(
+          ticket.number,
+          ticket.customerDetail,
+          ticket.channelLabel,
+          ticket.placedLabel,
+          ticket.dueLabel,
+        )}
         onBack={() => onSelect(null)}
         actions={
           order?.next && (

@@ -3,6 +3,7 @@ import { formatStoreDay, formatStoreTime } from '#lib/calendar/index.ts';
 import { phoneText } from '#lib/phone.ts';
 import { MINUTE_MS, nowMs, parseTimeMs } from '#lib/time.ts';
 import { DELIVERED, isAtOrPast, parseStage } from '#lib/trade/fulfillment-stage.ts';
+import { orderNumber } from '#lib/trade/order-reference.ts';
 import { dotted, firstNumber, firstText } from '#lib/values.ts';
 import type { OrderQueueScope } from '../../order-queue-scope.ts';
 import { salesService } from '../../records/sales-service.ts';
@@ -15,6 +16,8 @@ export type CounterTender = keyof typeof TENDER_LABELS;
 export interface CounterTicket {
   id: string;
   ref: string;
+  /** What the screens call it, as all others do. */
+  number: string;
   customerName: string;
   customerDetail: string | null;
   channelLabel: string;
@@ -104,13 +107,14 @@ export function toCounterTicket(sale: SalesRecord, items: readonly SaleItemRecor
   const moneyStatus = moneyStatusOf(sale);
   const isPaid = moneyStatus === 'paid' || moneyStatus === 'escrow';
   const due = formatStoreDay(sale.expectedDeliveryAt);
-  const dueLabel = due && `Due ${due}`;
+  const dueLabel = due ? `Due ${due}` : null;
   const fees = ['shipping_cents', 'delivery_fee_cents', 'deliveryFeeCents'].map((key) =>
     firstNumber(sale.metadata?.[key]),
   );
   return {
     id: sale.id,
     ref: sale.id.replaceAll('-', '').slice(0, 5).toUpperCase(),
+    number: `#${orderNumber(sale.id, sale.paymentRef)}`,
     customerName: firstText(sale.customerName) ?? 'Walk-in customer',
     customerDetail: dotted(sale.institutionName, phoneText(sale.customerPhone)) || null,
     channelLabel: sale.saleChannelLabel,

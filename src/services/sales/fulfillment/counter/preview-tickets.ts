@@ -92,6 +92,7 @@ export const buildCounterMockTickets = (): CounterTicket[] =>
     return {
       id,
       ref: `DEMO${index + 1}`,
+      number: `#DEMO${index + 1}`,
       customerName,
       customerDetail: null,
       channelLabel: 'Counter',
