@@ -45,7 +45,7 @@ const CORRECTION = { id: 'correction', label: 'Correction' };
 const REASONS: Record<AdjustMode, Option[]> = {
   add: [{ id: 'restock', label: 'Restock' }, { id: 'found', label: 'Found stock' }, CORRECTION],
   remove: [DAMAGE, EXPIRY, THEFT, CORRECTION],
-  set: [{ id: 'recount', label: 'Stock count' }, DAMAGE, EXPIRY, THEFT, CORRECTION],
+  set: [{ id: 'recount', label: 'Physical count' }, DAMAGE, EXPIRY, THEFT, CORRECTION],
 };
 
 const HEADINGS = { add: 'Quantity to add', remove: 'Quantity to remove', set: 'Counted on the shelf' };

@@ -26,7 +26,7 @@ import { InventoryGridTable } from './grid-table.tsx';
 import { useInventoryGrid } from './use-inventory-grid.ts';
 
 const NEIGHBOURS = [
-  { key: '/inventory-low-stock', label: 'Running low', icon: 'trending-down-outline' },
+  { key: '/inventory-low-stock', label: 'Low stock', icon: 'trending-down-outline' },
   { key: '/inventory-reports', label: 'Movements', icon: 'swap-vertical-outline' },
   { key: INVENTORY_RETURNS_ROUTE, label: 'Returns', icon: 'return-down-back-outline' },
   { key: ISOLATION_DEPOT_ROUTE, label: 'Isolation Depot', icon: 'warning-outline' },

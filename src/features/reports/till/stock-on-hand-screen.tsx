@@ -68,7 +68,7 @@ function OnHandReport() {
       kpis={[
         kpi('Value at cost', money(total), 'cash-outline'),
         kpi('Products', formatCount(stock.length), 'cube-outline'),
-        kpi('Running low', formatCount(stock.filter((row) => row.isLow).length), 'trending-down-outline'),
+        kpi('Low stock', formatCount(stock.filter((row) => row.isLow).length), 'trending-down-outline'),
       ]}
       chartTitle="Value by category"
       chart={{
