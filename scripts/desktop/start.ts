@@ -6,7 +6,7 @@ import { build } from 'vite';
 import { startCloud } from '../../cloud/server.ts';
 import { launchStandIn } from '../../desktop/testing/launch.ts';
 import { printDemoSignIns } from '../demo-sign-ins.ts';
-import { findChromium } from '../find-chromium.ts';
+import { findChromium } from '../find-browsers.ts';
 import { localAddress } from '../pages/local-site.ts';
 import { buildDemoApp } from './build-host.ts';
 import { ELECTRON_SWITCHES, findElectron } from './find-electron.ts';

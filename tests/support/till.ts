@@ -19,6 +19,9 @@ export async function startShop(pagesDir = TEST_PAGES, dataFile = ':memory:', se
   return { cloud, url: localAddress(cloud.port) };
 }
 
+/** Firefox reports it like an uncaught error. */
+const LOST_LINE = /^Firefox can’t establish a connection/;
+
 const CLOUD_FILE = 'cloud.db';
 const deviceIn = (folder: string, person: DemoPersonKey) => join(folder, `${person}.json`);
 
@@ -42,6 +45,8 @@ export interface Shop<Person extends DemoPersonKey = never> {
 export function useShop<Person extends DemoPersonKey = never>(
   signedIn = {} as Record<Person, DemoOutletKey | null>,
   pagesDir = TEST_PAGES,
+  // No till here lives long enough to win back what a second, faster translation of SQLite costs.
+  launch = () => launchBrowser('--js-flags=--liftoff-only'),
 ): Shop<Person> {
   const people = (Object.entries(signedIn) as [Person, DemoOutletKey | null][]).sort();
   let browser: Browser;
@@ -60,7 +65,10 @@ export function useShop<Person extends DemoPersonKey = never>(
       context.setDefaultTimeout(20_000);
       await context.addInitScript(holdBackBuild);
       await context.addInitScript(removeBlur);
-      context.on('weberror', (failure) => errors.push(failure.error().stack ?? failure.error().message));
+      context.on('weberror', (failure) => {
+        const { stack, message } = failure.error();
+        if (!LOST_LINE.test(message)) errors.push(stack ?? message);
+      });
       const page = await context.newPage();
       await page.goto(path);
       return page;
@@ -96,8 +104,7 @@ export function useShop<Person extends DemoPersonKey = never>(
   }
 
   beforeAll(async () => {
-    // No till here lives long enough to win back what a second, faster translation of SQLite costs.
-    browser = await launchBrowser('--js-flags=--liftoff-only');
+    browser = await launch();
     if (people.length === 0) return;
     saved = await madeOnce(people.flat().join('-'), signAllIn);
     copies = mkdtempSync(join(tmpdir(), 'shop-'));
