@@ -67,6 +67,14 @@ test('while the create of a record is refused, a colleague’s edit of it waits,
   expect(sent.slice(1).map((rows) => rows.map(({ id }) => id))).toEqual([[create], [edit]]);
 });
 
+test('an edit that waits only for the answer to its create goes up in the same push', async () => {
+  await queueChange('products', 'p1', { name: 'Rice' });
+  for (let n = 1; n < 500; n += 1) await queueChange('agent_visits', `v${n}`);
+  await queueChange('products', 'p1', { price_cents: 5, base_version: 0 }, { operation: 'update' });
+  expect(await pushOutbox()).toMatchObject({ processed: 501, succeeded: 501 });
+  expect(sent.flat().at(-1)).toMatchObject({ entity_id: 'p1', payload: { price_cents: 5 } });
+});
+
 test('a customer goes first also from the end of a long queue', async () => {
   for (let sale = 0; sale < 500; sale += 1) await queueChange('transactions', `t${sale}`);
   await queueChange('customers', 'c1');

@@ -106,16 +106,33 @@ const send = (rows: OutboxRow[]): Promise<PushResponse> =>
     unsent: { ids: idsOf(rows), error: errorMessage(cause, 'Push request failed'), cause },
   }));
 
+/** The cloud took the rows as they were, so nothing it said can change those behind them. */
+const isPlain = (rows: OutboxRow[], { results, unsent }: PushResponse): boolean =>
+  !unsent &&
+  results.length === rows.length &&
+  results.every(
+    ({ success, applied, server_row, row, winner_id }) =>
+      success === true && applied !== false && !server_row && !row && !winner_id,
+  );
+
 async function drain({ signal, reclaimReason, fallbackError = 'Push failed' }: PushOptions): Promise<PushOutcome> {
   // No other push of this page runs, so whatever is still marked as being sent was left by one that died.
   await reclaimStuckProcessing(reclaimReason, { leaseMs: 0 });
   const outcome: PushOutcome = { processed: 0, succeeded: 0, excused: 0 };
   const done = new Set<number>();
-  while (!signal?.aborted) {
-    const rows = await takeRows(done);
-    if (rows.length === 0) break;
-    const askedAt = nowMs();
-    const response = await send(rows);
+  async function sendNext() {
+    const rows = signal?.aborted ? [] : await takeRows(done);
+    return rows.length > 0 ? { rows, askedAt: nowMs(), answer: send(rows) } : undefined;
+  }
+
+  let next = await sendNext();
+  while (next) {
+    const { rows, askedAt, answer } = next;
+    const response = await answer;
+    const unsent = new Set(response.unsent?.ids);
+    for (const row of rows) if (!unsent.has(row.id)) done.add(row.place);
+    // The next rows travel while these answers are saved.
+    next = isPlain(rows, response) ? await sendNext() : undefined;
     const { accepted, refusals, hadConflict } = await withOutboxWrite((db) =>
       recordAnswers(rows, response, fallbackError, db),
     );
@@ -130,8 +147,8 @@ async function drain({ signal, reclaimReason, fallbackError = 'Push failed' }: P
     outcome.serverTimestamp = accepted.at(-1)?.result.server_timestamp ?? outcome.serverTimestamp;
     // A conflict saves nothing of its request: those rows go again, merged. Each conflict costs an attempt, so this ends.
     if (response.unsent && !hadConflict) return { ...outcome, interruptedBy: response.unsent.cause };
-    const unsent = new Set(response.unsent?.ids);
-    for (const row of rows) if (!unsent.has(row.id)) done.add(row.place);
+    // Some may have waited for what has been saved now.
+    next ??= await sendNext();
   }
   return outcome;
 }
