@@ -36,7 +36,7 @@ test.each([
 
 test('a price that is not set is a dash, and ready-made labels take the short sign', () => {
   expect([formatPrice(null), formatPrice(0), formatPrice(123456, 'KES')]).toEqual(['—', '₵0.00', 'KSh1,234.56']);
-  expect(['Loss GH₵8.53', 'Price: ₵ 12.50', '5.0%'].map(withShortSign)).toEqual([
+  expect(['Loss GH₵8.53', 'Price: ₵ 12.50', '5.0%'].map((label) => withShortSign(label))).toEqual([
     'Loss ₵8.53',
     'Price: ₵12.50',
     '5.0%',

@@ -61,7 +61,7 @@ export const formatCurrency = (cents: Cents, code?: Code): string => getCurrency
 export const formatPrice = (cents: Cents, code?: Code): string => (cents == null ? '—' : formatCurrency(cents, code));
 
 /** Some ready-made labels have "GH₵12" or "₵ 12" in them. On a screen they read as all other amounts do. */
-export const withShortSign = (label: string): string => label.replace(/GH₵|₵ /g, SYMBOLS.GHS);
+export const withShortSign = (label: string, code?: Code): string => label.replace(/GH₵|₵ /g, getCurrencySymbol(code));
 
 function formatShort(cents: Cents, code: Code, from: number, shorten: (major: number) => string): string {
   const major = centsToDollars(cents ?? 0);

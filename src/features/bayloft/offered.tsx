@@ -1,4 +1,5 @@
 // Offered to callers to come: fields of Bayloft's papers.
+import { useTillCurrency } from '#features/till/use-till-currency.ts';
 import { centsToDollars, dollarsToCents } from '#lib/money.ts';
 import { productUoms } from '#services/bayloft/model.ts';
 import { uomQtyToBase } from '#services/bayloft/pack-quantities.ts';
@@ -9,7 +10,7 @@ import styles from './kit/packs.module.css';
 import { PackCount, PackError, type PacksProps } from './kit/packs.tsx';
 
 interface MoneyInputProps extends FieldProps {
-  /** Cedis. */
+  /** Cedis, or what else the outlet reckons in. */
   value: number;
   onChange(ghs: number): void;
   blankWhenZero?: boolean;
@@ -20,7 +21,7 @@ export function MoneyInput({ value, onChange, blankWhenZero, ...field }: MoneyIn
   return (
     <MoneyField
       {...field}
-      currency="GHS"
+      currency={useTillCurrency()}
       value={blankWhenZero && cents === 0 ? null : cents}
       onChange={(typed) => onChange(centsToDollars(typed ?? 0))}
     />

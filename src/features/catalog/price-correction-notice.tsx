@@ -1,4 +1,5 @@
 import { useEffect, useState } from 'react';
+import { useTillCurrency } from '#features/till/use-till-currency.ts';
 import { attempt } from '#lib/attempt.ts';
 import { formatPrice } from '#lib/money.ts';
 import { counted } from '#lib/quantity.ts';
@@ -19,30 +20,33 @@ import { useSessionLockStore } from '#stores/session-lock-store.ts';
 import { Banner, Button, Card, Sheet, Stack, showInfo, Text, useAction } from '#ui/index.ts';
 import { priceUpdateHref } from './catalog-links.ts';
 
-const Correction = ({ productName, unitName, unitPriceCents, oldPrices, packOf }: PriceCorrectionGroup) => (
-  <Card>
-    <Stack gap="xs">
-      <Text weight="semiBold" lines={1}>
-        {productName}
-      </Text>
-      <p>
-        {unitName || 'Unit'} price now: <b className="num">{formatPrice(unitPriceCents)}</b>
-      </p>
-      {oldPrices.map(({ label, cents }) => (
-        <Text key={cents} variant="sm" tone="muted">
-          {label}: <s>{formatPrice(cents)}</s>
+function Correction({ productName, unitName, unitPriceCents, oldPrices, packOf }: PriceCorrectionGroup) {
+  const currency = useTillCurrency();
+  return (
+    <Card>
+      <Stack gap="xs">
+        <Text weight="semiBold" lines={1}>
+          {productName}
         </Text>
-      ))}
-      {packOf && (
-        <Text variant="sm" tone="neutral">
-          <i>
-            The old price looks like a pack of {packOf}, not one {unitName?.toLowerCase() || 'unit'}.
-          </i>
-        </Text>
-      )}
-    </Stack>
-  </Card>
-);
+        <p>
+          {unitName || 'Unit'} price now: <b className="num">{formatPrice(unitPriceCents, currency)}</b>
+        </p>
+        {oldPrices.map(({ label, cents }) => (
+          <Text key={cents} variant="sm" tone="muted">
+            {label}: <s>{formatPrice(cents, currency)}</s>
+          </Text>
+        ))}
+        {packOf && (
+          <Text variant="sm" tone="neutral">
+            <i>
+              The old price looks like a pack of {packOf}, not one {unitName?.toLowerCase() || 'unit'}.
+            </i>
+          </Text>
+        )}
+      </Stack>
+    </Card>
+  );
+}
 
 interface NoticeProps {
   merchantId: string | null | undefined;

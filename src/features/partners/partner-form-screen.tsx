@@ -113,7 +113,7 @@ function PartnerForm({ title, partner, parent }: { title: string; partner?: Part
             onChange={(id) => form.set({ bookId: id === NO_BOOK ? null : id })}
           />
         )}
-        <TextField label="Minimum order" inputMode="numeric" hint="In whole cedis." {...form.field('minimumOrder')} />
+        <TextField label="Minimum order" inputMode="numeric" hint="A whole amount." {...form.field('minimumOrder')} />
         <FormWide>
           <TextArea label="Notices" hint="Shown to the cashier who serves a member." {...form.field('notices')} />
         </FormWide>

@@ -2,6 +2,7 @@ import { useMemo, useState } from 'react';
 import { usePermission } from '#features/auth/use-permission.ts';
 import { useLocalQuery } from '#features/shared/use-local-query.ts';
 import { router, useSafeBackHandler } from '#features/shell/navigation.tsx';
+import { useTillCurrency } from '#features/till/use-till-currency.ts';
 import { buildCsv, spreadsheetText } from '#lib/csv.ts';
 import { formatCurrency, plainAmount } from '#lib/money.ts';
 import { holdsSearch } from '#lib/search.ts';
@@ -35,6 +36,7 @@ const itemOf = (product: OutletProduct) => ({
 type CatalogueItem = ReturnType<typeof itemOf>;
 
 export function CatalogueScreen() {
+  const currency = useTillCurrency();
   const { can } = usePermission();
   const products = useOutletProducts();
   const units = useLocalQuery(['global_units'], () => loadGlobalUnitCatalog('[CatalogueScreen]'), []).data;
@@ -66,7 +68,7 @@ export function CatalogueScreen() {
         }
         title={item.name}
         subtitle={<Text mono>{item.sku}</Text>}
-        value={formatCurrency(item.cost_cents, 'GHS')}
+        value={formatCurrency(item.cost_cents, currency)}
         note={unit && <StatusBadge label={unit} />}
         trailing={
           can('products', 'update') && (

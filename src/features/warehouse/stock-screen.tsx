@@ -6,6 +6,7 @@ import { useScopeOutletId } from '#features/inventory/scope/use-location-scope.t
 import { usePackagingStacks } from '#features/inventory/use-packaging-stacks.ts';
 import { Chips } from '#features/shared/chips.tsx';
 import { useLocalQuery } from '#features/shared/use-local-query.ts';
+import { useTillCurrency } from '#features/till/use-till-currency.ts';
 import { formatCurrency } from '#lib/money.ts';
 import { holdsSearch } from '#lib/search.ts';
 import { formatStockBaseSecondary } from '#services/inventory/packaging.ts';
@@ -122,7 +123,7 @@ function WarehouseStockDetail({ product, onDismiss, onAdjust, ...labels }: Detai
             { label: 'In stock', value: twoLines(labels.stockLabel, labels.stockBaseLabel) },
             { label: 'Low stock at', value: twoLines(labels.thresholdLabel, labels.thresholdBaseLabel) },
             { label: 'Category', value: product.category || 'General' },
-            { label: 'Unit cost', value: formatCurrency(product.cost_cents, 'GHS') },
+            { label: 'Unit cost', value: formatCurrency(product.cost_cents, useTillCurrency()) },
           ]}
         />
       </Card>

@@ -1,9 +1,11 @@
-// One outlet's stock, as every Bayloft screen sees it. Quantities are base units; what ends in Ghs is cedis, not cents.
+// One outlet's stock, as every Bayloft screen sees it. Quantities are base units; what ends in Ghs is cedis, not cents,
+// or another outlet's naira.
 import { dollarsToCents, formatCurrency } from '#lib/money.ts';
 import { oncePer } from '#lib/once-per.ts';
 import { roundQuantity } from '#lib/quantity.ts';
 import { classifyStockStatus } from '#lib/trade/stock-status.ts';
 import { sumBy } from '#lib/values.ts';
+import { useAuthStore } from '#stores/auth-store.ts';
 
 export interface BayloftPlace {
   id: string;
@@ -161,7 +163,9 @@ export const matchesStockQtyFilter = (quantity: number, filter: StockQtyFilter):
 
 export const roundMoney = (ghs: number): number => ghsMajorToCents(ghs) / 100;
 
-export const formatGhs = (ghs: number): string => formatCurrency(ghsMajorToCents(ghs), 'GHS');
+/** In the outlet's currency, as the amounts are. */
+export const formatGhs = (ghs: number): string =>
+  formatCurrency(ghsMajorToCents(ghs), useAuthStore.getState().selectedStore?.currency_code);
 
 export const ghsMajorToCents = (ghs: number): number => (Number.isFinite(ghs) ? dollarsToCents(ghs) : 0);
 

@@ -1,5 +1,6 @@
 import { useMemo, useState } from 'react';
 import { router } from '#features/shell/navigation.tsx';
+import { useTillCurrency } from '#features/till/use-till-currency.ts';
 import { addSupplier } from '#features/warehouse/create-links.ts';
 import { dollarsToCents } from '#lib/money.ts';
 import { errorMessage } from '#lib/values.ts';
@@ -74,6 +75,7 @@ function Delivery({ onSaved }: { onSaved(receipt: ReceiveReceipt): void }) {
   const { suppliers, ...supplierList } = useSuppliers();
   const { isOnline } = useNetworkStatus();
   const { isMobile } = useResponsive();
+  const currency = useTillCurrency();
   const { lines, setLines, change, save, refusal, ...delivery } = useReceive(suppliers, onSaved);
   const { supplierId, invoiceRef, date, placeId } = delivery;
   const catalog = useMemo(() => productOptions(products, balances), [products, balances]);
@@ -108,7 +110,7 @@ function Delivery({ onSaved }: { onSaved(receipt: ReceiveReceipt): void }) {
               label="Total inward value"
               note={`Lines ${receiveLinesWithQty(lines, products).length}`}
               cents={dollarsToCents(total)}
-              currency="GHS"
+              currency={currency}
             />
           )}
           <PrimaryButton

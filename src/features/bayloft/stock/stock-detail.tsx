@@ -1,4 +1,5 @@
 import { router } from '#features/shell/navigation.tsx';
+import { useTillCurrency } from '#features/till/use-till-currency.ts';
 import { FLOOR_ID, ghsMajorToCents, stockStatusBadgeTone } from '#services/bayloft/model.ts';
 import {
   formatStockPlaceQtyLine,
@@ -77,6 +78,7 @@ function PackBreakdown({ row, stacked }: StockDetailProps) {
 }
 
 export function StockDetail({ row, stacked }: StockDetailProps) {
+  const currency = useTillCurrency();
   const { product, byPlace, status } = row;
   const place = byPlace[0]?.place;
   const alert = stockAlertLabel(status);
@@ -91,7 +93,7 @@ export function StockDetail({ row, stacked }: StockDetailProps) {
         items={[
           { key: 'sku', label: 'SKU', value: product.sku || '—' },
           { key: 'onHand', label: 'On hand', value: stockHeadline(product, row.total), flex: 1.5 },
-          { key: 'value', label: 'Value', emphasize: true, ...moneyFigure(ghsMajorToCents(row.valueGhs), 'GHS') },
+          { key: 'value', label: 'Value', emphasize: true, ...moneyFigure(ghsMajorToCents(row.valueGhs), currency) },
         ]}
       />
       {place && byPlace.length === 1 && (

@@ -1,4 +1,5 @@
 // What the guided set-up shows beside its questions.
+import { useTillCurrency } from '#features/till/use-till-currency.ts';
 import { formatCurrency } from '#lib/money.ts';
 import { normalizeUnitKey } from '#services/catalog/units/unit-catalog.ts';
 import { computeSavingsCents, type Economics } from '#services/catalog/units/unit-economics.ts';
@@ -6,9 +7,13 @@ import { QUICK_ADD_CHIP_LABELS } from '#services/catalog/units/unit-presets.ts';
 import { cx, FilterChip, KeyValueList, MetaTitle, Row, Stack, StatusBadge, Text } from '#ui/index.ts';
 import styles from './units.module.css';
 
-const ghs = (cents: number | null) => formatCurrency(cents, 'GHS');
+function useMoney() {
+  const currency = useTillCurrency();
+  return (cents: number | null) => formatCurrency(cents, currency);
+}
 
 export function MarginSummaryPanel({ baseUnitLabel, economics }: { baseUnitLabel: string; economics: Economics }) {
+  const money = useMoney();
   const { costPerBaseCents, profitPerBaseCents, marginPercent } = economics;
   if (costPerBaseCents === null) {
     return (
@@ -22,8 +27,8 @@ export function MarginSummaryPanel({ baseUnitLabel, economics }: { baseUnitLabel
   return (
     <KeyValueList
       items={[
-        { label: `Cost on one ${unit}`, value: ghs(costPerBaseCents) },
-        { label: `Profit on one ${unit}`, value: ghs(profitPerBaseCents), tone },
+        { label: `Cost on one ${unit}`, value: money(costPerBaseCents) },
+        { label: `Profit on one ${unit}`, value: money(profitPerBaseCents), tone },
         {
           label: 'Your margin',
           value: <StatusBadge tone={tone} label={marginPercent === null ? '—' : `${marginPercent.toFixed(2)}%`} />,
@@ -49,6 +54,7 @@ export function PackagingChainPreview(props: {
   basePriceCents: number;
   layers: readonly PackagingLayer[];
 }) {
+  const money = useMoney();
   const { baseUnitLabel, basePriceCents, layers } = props;
 
   function explain({ kind, label, conversionFactor, priceCents }: PackagingLayer) {
@@ -64,7 +70,7 @@ export function PackagingChainPreview(props: {
     return (
       <>
         Contains <b>{contents}</b>
-        {saving > 0 && `. Saves ${ghs(saving)} vs singles.`}
+        {saving > 0 && `. Saves ${money(saving)} vs singles.`}
       </>
     );
   }
@@ -72,7 +78,9 @@ export function PackagingChainPreview(props: {
   function block(layer: PackagingLayer, position: number) {
     const { kind, priceCents, buyCostCents } = layer;
     const figure =
-      kind === 'purchase' && buyCostCents != null ? `Cost ${ghs(buyCostCents)}` : priceCents != null && ghs(priceCents);
+      kind === 'purchase' && buyCostCents != null
+        ? `Cost ${money(buyCostCents)}`
+        : priceCents != null && money(priceCents);
     return (
       <div key={`${layer.uomId}:${position}`} className={cx(styles.layer, kind !== 'base' && styles.tinted)}>
         <Row justify="space-between">

@@ -1,3 +1,4 @@
+import { useTillCurrency } from '#features/till/use-till-currency.ts';
 import { QUANTITY_DECIMALS } from '#lib/typed-number.ts';
 import {
   buysInPacks,
@@ -64,6 +65,7 @@ interface PacksProps {
 }
 
 function PackCards({ packs, baseUnitLabel, disabled, onChange }: PacksProps) {
+  const currency = useTillCurrency();
   return packs.map((pack, index) => {
     const set = (changes: Partial<GuidedPack>) => onChange(packs.with(index, { ...pack, ...changes }));
     const others = packs.toSpliced(index, 1);
@@ -80,7 +82,7 @@ function PackCards({ packs, baseUnitLabel, disabled, onChange }: PacksProps) {
             />
             <MoneyField
               label="Sell price"
-              currency="GHS"
+              currency={currency}
               disabled={disabled}
               {...moneyAsText(pack.price, (price) => set({ price }))}
             />
@@ -136,12 +138,13 @@ export function GuidedQuestions({
   disabled: boolean;
   onChange(setup: GuidedSetup): void;
 }) {
+  const currency = useTillCurrency();
   const packs = setup.sellingUnits;
   const setPacks = (sellingUnits: GuidedPack[]) => onChange({ ...setup, sellingUnits });
   type Answer = Exclude<keyof GuidedSetup, 'sellingUnits'>;
   const write = (key: Answer) => (text: string) => onChange({ ...setup, [key]: text });
   const field = (key: Answer) => ({ value: setup[key], disabled, onChange: write(key) });
-  const money = (key: Answer) => ({ prefix: 'GHS', disabled, ...moneyAsText(setup[key], write(key)) });
+  const money = (key: Answer) => ({ currency, disabled, ...moneyAsText(setup[key], write(key)) });
   const suggestions = (key: keyof typeof SUGGESTIONS) =>
     !disabled && (
       <Row wrap>

@@ -1,4 +1,5 @@
 import { useRef, useState } from 'react';
+import { useTillCurrency } from '#features/till/use-till-currency.ts';
 import { withShortSign } from '#lib/money.ts';
 import { computeTierEconomics, type TierDisplayMode } from '#services/catalog/units/tier-labels.ts';
 import { checkTierMinValidity, normalizeTierMins, type PriceTierDraft } from '#services/catalog/units/volume-tiers.ts';
@@ -20,6 +21,7 @@ interface TierTableProps {
 
 /** Each tier from the quantity at which it begins, with what it saves the buyer and leaves the shop. */
 export function TierTable({ tiers, listPrice, cost, minOrder, maxOrder, isReadonly, onChange }: TierTableProps) {
+  const currency = useTillCurrency();
   const [shown, setShown] = useState<Record<'saving' | 'margin', TierDisplayMode>>({
     saving: 'percent',
     margin: 'percent',
@@ -86,12 +88,12 @@ export function TierTable({ tiers, listPrice, cost, minOrder, maxOrder, isReadon
         </td>
         <td>
           <Text numeric weight="semiBold" tone={SAVING_TONES[saving.kind]}>
-            {withShortSign(saving.text)}
+            {withShortSign(saving.text, currency)}
           </Text>
         </td>
         <td>
           <Text numeric tone={margin.isLoss ? 'danger' : undefined}>
-            {withShortSign(margin.text)}
+            {withShortSign(margin.text, currency)}
           </Text>
         </td>
         <td>

@@ -1,4 +1,5 @@
 import type { ReactNode } from 'react';
+import { useTillCurrency } from '#features/till/use-till-currency.ts';
 import { getCurrencySymbol, withShortSign } from '#lib/money.ts';
 import { unitCostFromCardInput } from '#services/catalog/units/typed-amounts.ts';
 import { computeUnitMargin } from '#services/catalog/units/unit-economics.ts';
@@ -55,6 +56,7 @@ export interface UnitPricingCardProps {
 }
 
 export function UnitPricingCard(card: UnitPricingCardProps) {
+  const currency = useTillCurrency();
   const { name, baseUnitLabel, expanded, isReadonly, autoCost, unitListPrice: sellAmount } = card;
   const isBase = card.kind === 'base';
   const margin = computeUnitMargin(sellAmount, card.costIsAuto ? (autoCost ?? null) : unitCostFromCardInput(card.cost));
@@ -67,7 +69,7 @@ export function UnitPricingCard(card: UnitPricingCardProps) {
   });
   // The size stands under the name already.
   const figures = collapsedPeekFigures(peek, { showSecond: !useNarrowUnits() && margin !== null });
-  const money = { prefix: getCurrencySymbol('GHS'), steps: MONEY_STEPS };
+  const money = { prefix: getCurrencySymbol(currency), steps: MONEY_STEPS };
   const isAutoPrice = !card.sellPrice && sellAmount > 0;
 
   return (
@@ -86,7 +88,7 @@ export function UnitPricingCard(card: UnitPricingCardProps) {
           {!expanded && (
             <Figure
               align="right"
-              value={withShortSign(figures.priceLabel)}
+              value={withShortSign(figures.priceLabel, currency)}
               caption={figures.secondLabel && `${figures.secondLabel} margin`}
             />
           )}

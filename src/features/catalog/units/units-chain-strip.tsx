@@ -1,4 +1,5 @@
 import { Fragment } from 'react';
+import { useTillCurrency } from '#features/till/use-till-currency.ts';
 import { withShortSign } from '#lib/money.ts';
 import { computeUnitMargin } from '#services/catalog/units/unit-economics.ts';
 import { formatChainMargin, formatChainMoney } from '#services/catalog/units/unit-labels.ts';
@@ -39,6 +40,7 @@ interface UnitsChainStripProps {
 }
 
 export function UnitsChainStrip({ nodes, baseCost, baseSell, showStats = true }: UnitsChainStripProps) {
+  const currency = useTillCurrency();
   const gap = useNarrowUnits() ? 'sm' : 'lg';
   const margin = computeUnitMargin(baseSell, baseCost);
   return (
@@ -60,7 +62,7 @@ export function UnitsChainStrip({ nodes, baseCost, baseSell, showStats = true }:
       </Row>
       {showStats && (
         <Row gap="group">
-          <Figure value={withShortSign(formatChainMoney(baseCost))} caption="Cost" />
+          <Figure value={withShortSign(formatChainMoney(baseCost), currency)} caption="Cost" />
           <Figure
             value={formatChainMargin(margin?.marginPct ?? null, margin?.profit ?? null)}
             caption="Margin"

@@ -3,6 +3,7 @@ import type { Row } from '#db/schema/index.ts';
 import { needs, PermissionGate } from '#features/shared/permission-gate.tsx';
 import { useLocalQuery } from '#features/shared/use-local-query.ts';
 import { pathOf, useRouteParams, useSafeBackHandler } from '#features/shell/navigation.tsx';
+import { useTillCurrency } from '#features/till/use-till-currency.ts';
 import { formatCurrency } from '#lib/money.ts';
 import { resolvePosUnitPriceCents } from '#lib/trade/product-prices.ts';
 import { productService } from '#services/catalog/product-service.ts';
@@ -25,13 +26,14 @@ const CHANGE_PRODUCTS = needs('products:update', 'change products');
 
 /** Prices are typed here and discounts on the product's page, so that one must know of the other. */
 function DiscountNote({ product }: { product: Row<'products'> }) {
+  const currency = useTillCurrency();
   const { unitPriceCents, listPriceCents } = resolvePosUnitPriceCents(product);
   if (unitPriceCents === listPriceCents) return null;
   return (
     <Banner icon="pricetag-outline">
       {product.discount_percentage
         ? `On offer: ${product.discount_percentage}% off the sell price.`
-        : `On offer: ${formatCurrency(unitPriceCents)} in place of the sell price.`}
+        : `On offer: ${formatCurrency(unitPriceCents, currency)} in place of the sell price.`}
     </Banner>
   );
 }

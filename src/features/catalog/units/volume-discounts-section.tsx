@@ -1,4 +1,5 @@
 import { useState } from 'react';
+import { useTillCurrency } from '#features/till/use-till-currency.ts';
 import { dollarsToCents, getCurrencySymbol } from '#lib/money.ts';
 import { bulkMarginNoteText, tierSavingLabel, volumeNoteText } from '#services/catalog/units/tier-labels.ts';
 import { parsePositiveNumber } from '#services/catalog/units/typed-amounts.ts';
@@ -18,13 +19,6 @@ import { TierTable } from './tier-table.tsx';
 import styles from './units.module.css';
 import { VolumePricingAdvanced } from './volume-pricing-advanced.tsx';
 
-const CEDI = getCurrencySymbol('GHS');
-
-const DISCOUNT_MODES = [
-  { id: 'percent', label: '%' },
-  { id: 'fixed', label: CEDI },
-] as const;
-
 interface VolumeDiscountsProps {
   enabled: boolean;
   uomId: string;
@@ -41,6 +35,7 @@ interface VolumeDiscountsProps {
 
 export function VolumeDiscountsSection(props: VolumeDiscountsProps) {
   const { uomId, listPrice, cost, minOrder, maxOrder, tiers, isReadonly } = props;
+  const symbol = getCurrencySymbol(useTillCurrency());
   const [mode, setMode] = useState<TierDiscount['mode']>('percent');
   const [off, setOff] = useState('5');
   // Ranges that a list of minimums alone cannot hold are shown whole.
@@ -78,7 +73,7 @@ export function VolumeDiscountsSection(props: VolumeDiscountsProps) {
         <VolumePricingAdvanced
           {...{ uomId, minOrder, tiers }}
           listPriceCents={dollarsToCents(listPrice)}
-          currencySymbol={CEDI}
+          currencySymbol={symbol}
           disabled={isReadonly}
           onChange={props.onChangeUnitTiers}
         />
@@ -94,7 +89,15 @@ export function VolumeDiscountsSection(props: VolumeDiscountsProps) {
                 value={off}
                 onChange={setOff}
               />
-              <Segmented label="Discount in" options={DISCOUNT_MODES} value={mode} onChange={(id) => setMode(id)} />
+              <Segmented
+                label="Discount in"
+                options={[
+                  { id: 'percent', label: '%' },
+                  { id: 'fixed', label: symbol },
+                ]}
+                value={mode}
+                onChange={(id) => setMode(id)}
+              />
               <Button
                 variant="secondary"
                 title="Suggest tiers"
@@ -112,7 +115,7 @@ export function VolumeDiscountsSection(props: VolumeDiscountsProps) {
           >{`${volumeNoteText(minOrder, maxOrder)} ${bulkMarginNoteText(cost)}`}</Text>
           <TierMap
             tiers={tiers}
-            symbol={CEDI}
+            symbol={symbol}
             noteOf={(tier) => `(${tierSavingLabel(listPrice, tier.unitPriceCents / 100).text})`}
           />
           <TierTable {...{ tiers, listPrice, cost, minOrder, maxOrder, isReadonly }} onChange={hand} />

@@ -5,6 +5,7 @@ import { Chips } from '#features/shared/chips.tsx';
 import { useLocalQuery } from '#features/shared/use-local-query.ts';
 import { router } from '#features/shell/navigation.tsx';
 import { mayOpen } from '#features/shell/routing/route-rights.ts';
+import { useTillCurrency } from '#features/till/use-till-currency.ts';
 import { formatStoreDate } from '#lib/calendar/index.ts';
 import { counted } from '#lib/quantity.ts';
 import { sumBy } from '#lib/values.ts';
@@ -153,7 +154,7 @@ function Health({ items }: { items: WarehouseStockItem[] }) {
       </Row>
       <Row justify="space-between">
         <Text tone="muted">Stock value at cost</Text>
-        <Money cents={Math.round(value)} currency="GHS" weight="bold" />
+        <Money cents={Math.round(value)} currency={useTillCurrency()} weight="bold" />
       </Row>
     </Stack>
   );

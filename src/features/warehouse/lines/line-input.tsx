@@ -1,5 +1,6 @@
 import { type ComponentProps, type KeyboardEvent, use } from 'react';
 import { LineKeysContext } from '#features/bayloft/kit/qty-input.tsx';
+import { useTillCurrency } from '#features/till/use-till-currency.ts';
 import { QUANTITY_DECIMALS } from '#lib/typed-number.ts';
 import { MoneyField, NumberField, nanWhenRefused } from '#ui/index.ts';
 
@@ -31,5 +32,5 @@ export function LineQuantity({ value, onChange, ...field }: ComponentProps<typeo
 
 /** Likewise. */
 export function LineCost({ value, onChange, ...field }: ComponentProps<typeof MoneyField>) {
-  return <MoneyField currency="GHS" {...useLineKeys()} {...field} {...nanWhenRefused(value, onChange)} />;
+  return <MoneyField currency={useTillCurrency()} {...useLineKeys()} {...field} {...nanWhenRefused(value, onChange)} />;
 }

@@ -3,6 +3,7 @@ import { usePermission } from '#features/auth/use-permission.ts';
 import { useScopeOutletId } from '#features/inventory/scope/use-location-scope.ts';
 import { useCloudQuery } from '#features/shared/use-cloud-query.ts';
 import { router, useSafeBackHandler } from '#features/shell/navigation.tsx';
+import { useTillCurrency } from '#features/till/use-till-currency.ts';
 import { localDateString } from '#lib/dates.ts';
 import { newSyncUuid } from '#lib/ids.ts';
 import { formatAmount, formatCurrency } from '#lib/money.ts';
@@ -60,6 +61,7 @@ export function ConsignmentFormScreen() {
 }
 
 function ConsignmentForm({ storeId, onDone }: { storeId?: string; onDone(): void }) {
+  const currency = useTillCurrency();
   const { guard } = usePermission();
   const goBack = useSafeBackHandler(LIST);
   const suppliers = useCloudQuery(outletSuppliersQuery, { storeId: storeId ?? '' });
@@ -156,7 +158,7 @@ function ConsignmentForm({ storeId, onDone }: { storeId?: string; onDone(): void
           <Total
             label="Total cost"
             cents={sumBy(lines, (line) => (line.product ? lineTotalCents(line) : 0))}
-            currency="GHS"
+            currency={currency}
           />
           <Button size="lg" title={isSaved ? 'Post Entry' : 'Save and post'} loading={save.busy} onPress={save.run} />
         </>
@@ -217,6 +219,7 @@ interface UnitPickerProps {
 }
 
 function UnitPicker({ line, onChoose, onClose }: UnitPickerProps) {
+  const currency = useTillCurrency();
   function rowOf({ product, uomList, uomId }: ReceiveLine, unit: LineUnit) {
     const cost = product ? buyUnitCostCents(unit, uomList, product) : 0;
     return (
@@ -227,7 +230,7 @@ function UnitPicker({ line, onChoose, onClose }: UnitPickerProps) {
         title={unitLabel(unit)}
         titleBadge={unit.is_default_buy && <StatusBadge label="Default buy" />}
         subtitle={factorOf(unit) === 1 ? 'Base unit' : `${factorOf(unit)} base units`}
-        detail={cost > 0 && `Unit price ${formatCurrency(cost, 'GHS')}`}
+        detail={cost > 0 && `Unit price ${formatCurrency(cost, currency)}`}
         selected={unit.uom_id === uomId}
         onPress={() => {
           onChoose(product ? inBuyUnit(unit, uomList, product) : { uomId: unit.uom_id });

@@ -4,6 +4,7 @@ import { useScopeOutletId } from '#features/inventory/scope/use-location-scope.t
 import { useWarehouseAvailability } from '#features/inventory/scope/use-warehouse-availability.ts';
 import { refreshQueries, useCloudQuery } from '#features/shared/use-cloud-query.ts';
 import { router, useRouteParams } from '#features/shell/navigation.tsx';
+import { useTillCurrency } from '#features/till/use-till-currency.ts';
 import { formatStoreDate } from '#lib/calendar/index.ts';
 import { formatCurrency } from '#lib/money.ts';
 import { holdsSearch } from '#lib/search.ts';
@@ -29,6 +30,7 @@ import { ShipmentItems } from '../shipment-items.tsx';
 import { countLine, dayOf, shipmentTone } from '../wording.ts';
 
 export function StockReceiveScreen() {
+  const currency = useTillCurrency();
   const entries = useCloudQuery(consignmentsQuery, { storeId: useScopeOutletId() ?? '' });
   const { hasWarehouseNodes, isLoading } = useWarehouseAvailability();
   const { warehouseId } = useRouteParams();
@@ -92,7 +94,7 @@ export function StockReceiveScreen() {
       rowOf={(entry) => ({
         title: entry.reference_number || 'No Ref',
         subtitle: dotted(dayOf(entry.received_at ?? entry.created_at), entry.vendor_name || 'Unknown Vendor'),
-        trailingValue: formatCurrency(entry.total_cost, 'GHS'),
+        trailingValue: formatCurrency(entry.total_cost, currency),
         trailingLabel: entryStatusLabel(entry.status),
         trailingTone: shipmentTone(entryStatusLabel(entry.status)),
       })}
@@ -127,6 +129,7 @@ interface EntryDetailProps {
 }
 
 function ReceiveEntryDetail({ item, canPost, posting, cancelling, ...on }: EntryDetailProps) {
+  const currency = useTillCurrency();
   const entry = useCloudQuery(consignmentQuery, { id: item.id });
   const received = isReceived(item.status);
   return (
@@ -156,7 +159,7 @@ function ReceiveEntryDetail({ item, canPost, posting, cancelling, ...on }: Entry
             { label: 'Supplier', value: item.vendor_name || 'Unknown Vendor' },
             { label: 'Status', value: entryStatusLabel(item.status) },
             { label: received ? 'Received' : 'Saved', value: item.created_at && formatStoreDate(item.created_at) },
-            { label: 'Total cost', value: formatCurrency(item.total_cost, 'GHS'), strong: true },
+            { label: 'Total cost', value: formatCurrency(item.total_cost, currency), strong: true },
           ]}
         />
       </Card>

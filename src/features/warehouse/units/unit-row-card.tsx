@@ -1,3 +1,4 @@
+import { useTillCurrency } from '#features/till/use-till-currency.ts';
 import { QUANTITY_DECIMALS } from '#lib/typed-number.ts';
 import { isUnitFlagOn, type UnitFlag, type UnitRow } from '#services/warehouse/unit-settings.ts';
 import {
@@ -36,6 +37,7 @@ interface UnitRowCardProps {
 }
 
 export function UnitRowCard({ row, name, isBase, onChange, onToggle, onRemove }: UnitRowCardProps) {
+  const currency = useTillCurrency();
   const figure = (field: `${'buy_cost' | 'sell_price'}_cents` | `${'min' | 'max'}_sell_quantity`) => ({
     value: row[field] ?? null,
     onChange: (value: number | null) => onChange({ [field]: value }),
@@ -60,8 +62,8 @@ export function UnitRowCard({ row, name, isBase, onChange, onToggle, onRemove }:
               value={row.conversion_factor || null}
               onChange={(factor) => onChange({ conversion_factor: factor ?? 0 })}
             />
-            <MoneyField label="Buy cost" currency="GHS" {...figure('buy_cost_cents')} />
-            <MoneyField label="Sell price" currency="GHS" {...figure('sell_price_cents')} />
+            <MoneyField label="Buy cost" currency={currency} {...figure('buy_cost_cents')} />
+            <MoneyField label="Sell price" currency={currency} {...figure('sell_price_cents')} />
             <TextField
               label="Display name"
               placeholder={name}
