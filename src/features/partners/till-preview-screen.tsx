@@ -1,8 +1,9 @@
 import { useState } from 'react';
 import { useCloudQuery } from '#features/shared/use-cloud-query.ts';
 import { useRouteParams } from '#features/shell/navigation.tsx';
-import { localDateString } from '#lib/dates.ts';
+import { businessDateInTimezone } from '#lib/calendar/index.ts';
 import { holdsSearch } from '#lib/search.ts';
+import { nowMs } from '#lib/time.ts';
 import { bookPriceKey } from '#services/catalog/price-book.ts';
 import { previewTill } from '#services/catalog/till-preview.ts';
 import { formatPartnerMoney, sortPartnersForList } from '#services/partners/partner-text.ts';
@@ -56,7 +57,7 @@ export function TillPreviewScreen() {
 }
 
 function Preview({ partner, partners, books }: { partner: Partner; partners: Partner[]; books: PriceBook[] }) {
-  const { book, terms } = previewTill(partner, partners, books, localDateString());
+  const { book, terms } = previewTill(partner, partners, books, businessDateInTimezone(nowMs()));
   if (!book.price_book_id) {
     return (
       <Banner tone="warning" title="Members pay public prices">

@@ -1,6 +1,6 @@
 import type { Row } from '#db/schema/index.ts';
 import type { LocalDb } from '#db/types.ts';
-import { localDateString } from '#lib/dates.ts';
+import { businessDateInTimezone } from '#lib/calendar/index.ts';
 import { nowMs } from '#lib/time.ts';
 import type { PartnerPricing } from '#stores/cart-types.ts';
 import { resolveEffectivePartnerCommercialTerms } from '../partners/commercial-terms.ts';
@@ -24,7 +24,7 @@ async function loadPricing(db: LocalDb, who: CustomerAtOutlet, now: Date): Promi
     membership.parent_book_id,
   ]);
   const booksById = new Map(books.map((book) => [book.id, { ...book, is_active: book.is_active !== 0 }]));
-  const selection = selectEffectivePriceBook({ membership, booksById, today: localDateString(now) });
+  const selection = selectEffectivePriceBook({ membership, booksById, today: businessDateInTimezone(now) });
   if (!selection.price_book_id) return null;
 
   const terms = resolveEffectivePartnerCommercialTerms({

@@ -1,5 +1,5 @@
 import { withLocalDb } from '#db/connection.ts';
-import { localDateString } from '#lib/dates.ts';
+import { addCalendarDay, businessDateInTimezone } from '#lib/calendar/index.ts';
 import { DAY_MS, nowMs, parseTimeMs, toIso } from '#lib/time.ts';
 import { isoWeekdayOf, weekdayLabel } from '#lib/trade/field/calendar.ts';
 
@@ -12,16 +12,16 @@ export interface DayBucket {
 
 /** From six days ago to today. */
 export function lastSevenDays(): DayBucket[] {
-  const today = new Date(nowMs());
+  const today = businessDateInTimezone(nowMs());
   return [6, 5, 4, 3, 2, 1, 0].map((ago) => {
-    const key = localDateString(new Date(today.getFullYear(), today.getMonth(), today.getDate() - ago));
+    const key = addCalendarDay(today, -ago);
     return { key, label: weekdayLabel(isoWeekdayOf(key)), inbound: 0, transfers: 0 };
   });
 }
 
 export function dayKey(time: unknown): string | null {
   const ms = parseTimeMs(time);
-  return ms === null ? null : localDateString(new Date(ms));
+  return ms === null ? null : businessDateInTimezone(ms);
 }
 
 export function weeklyFlow(inboundTimes: readonly unknown[], transferTimes: readonly unknown[]): DayBucket[] {

@@ -1,6 +1,5 @@
 // How a report is being looked at, and what that means for the cloud and for a saved view.
 import { addCalendarDay, businessDateInTimezone, isCalendarDay, tillBusinessRange } from '#lib/calendar/index.ts';
-import { localDateString } from '#lib/dates.ts';
 import { DAY_MS, nowMs } from '#lib/time.ts';
 import type { ReportQuery } from './api.ts';
 import {
@@ -45,7 +44,7 @@ export function daysSoFar(
 const OF_LAST_30_DAYS = ['cover_reorder', 'dead_stock'];
 
 function last30Days(): Pick<ReportView, 'from' | 'to'> {
-  const today = localDateString();
+  const today = businessDateInTimezone(nowMs());
   return { from: addCalendarDay(today, -29), to: today };
 }
 
