@@ -1,4 +1,4 @@
-import { formatAmount, wholeCents } from '#lib/money.ts';
+import { formatCurrency, wholeCents } from '#lib/money.ts';
 import { dotted } from '#lib/values.ts';
 import { type Column, DataTable, ListRow, Text } from '#ui/index.ts';
 
@@ -36,9 +36,10 @@ const COLUMNS: Column<ShipmentItem>[] = [
 const BASE_UNITS: Column<ShipmentItem> = { key: 'base_quantity', label: 'Base units', align: 'right', hideBelow: 460 };
 
 const lineCost = ({ cost_per_unit, quantity }: ShipmentItem) =>
-  cost_per_unit == null ? '—' : formatAmount(wholeCents(cost_per_unit * (quantity ?? 0)));
+  cost_per_unit == null ? '—' : formatCurrency(wholeCents(cost_per_unit * (quantity ?? 0)), 'GHS');
 
-const unitCost = ({ cost_per_unit }: ShipmentItem) => cost_per_unit != null && `${formatAmount(cost_per_unit)} each`;
+const unitCost = ({ cost_per_unit }: ShipmentItem) =>
+  cost_per_unit != null && `${formatCurrency(cost_per_unit, 'GHS')} each`;
 
 const COST: Column<ShipmentItem> = {
   key: 'cost_per_unit',

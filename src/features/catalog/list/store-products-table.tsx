@@ -1,6 +1,6 @@
 import { type ReactNode, useCallback, useMemo, useState } from 'react';
 import { CodeCell, MoneyCell, ProductThumb } from '#features/shared/product-cells.tsx';
-import { formatAmount, formatCurrency } from '#lib/money.ts';
+import { formatCurrency } from '#lib/money.ts';
 import { dotted } from '#lib/values.ts';
 import { router } from '#platform/navigation.ts';
 import type { StoreProductRow } from '#services/catalog/list/store-products.ts';
@@ -110,7 +110,7 @@ export function StoreProductsTable({ currency, ...table }: StoreProductsTablePro
         )}
         {isOnOffer(row) && (
           <Text variant="sm" tone="muted" numeric>
-            <s>{formatAmount(row.baseListPriceCents)}</s>
+            <s>{formatCurrency(row.baseListPriceCents, currency)}</s>
           </Text>
         )}
         <MoneyCell weight="bold" cents={row.baseSellPriceCents} currency={currency} fitsBelowCents={100_000} />

@@ -1,4 +1,4 @@
-import { formatAmount } from '#lib/money.ts';
+import { formatCurrency, formatPrice } from '#lib/money.ts';
 import { draftCents, formatCents, moneyReading } from '#services/catalog/money-cells.ts';
 import {
   cellStateOf,
@@ -18,6 +18,7 @@ import {
   useMinWidth,
   VirtualList,
 } from '#ui/index.ts';
+import { useBusinessCurrency } from '../use-outlet-picker.ts';
 
 const LOOKS = { unchanged: 'unchanged', set: 'changed', clear: 'cleared', invalid: 'invalid' } as const;
 
@@ -86,23 +87,26 @@ export function BookSheet({ rows, onType }: { rows: PriceBookDraftRow[]; onType(
   return <SpreadsheetGrid label="Book prices" rows={rows} keyExtractor={keyOf} columns={columns} />;
 }
 
-const bookPriceText = (cents: number | null | undefined) => (cents == null ? 'Public price' : formatAmount(cents));
-
 /** Each price as it was read, beside the one that it replaces. */
-export const BookChanges = ({ rows }: { rows: PriceBookDraftRow[] }) => (
-  <VirtualList
-    surface
-    label="Changes"
-    rows={rows.filter(isChanged)}
-    keyExtractor={keyOf}
-    renderRow={(row) => (
-      <ListRow
-        title={row.name}
-        subtitle={`${row.unit_label} · public ${row.public_price_cents === null ? '—' : formatAmount(row.public_price_cents)}`}
-        detail={draftWarnings(row).length > 0 && warningsOf(row)}
-        value={bookPriceText(draftCents(row.draft))}
-        note={`was ${bookPriceText(row.saved_book_cents).toLowerCase()}`}
-      />
-    )}
-  />
-);
+export function BookChanges({ rows }: { rows: PriceBookDraftRow[] }) {
+  const currency = useBusinessCurrency();
+  const textOf = (cents: number | null | undefined) =>
+    cents == null ? 'Public price' : formatCurrency(cents, currency);
+  return (
+    <VirtualList
+      surface
+      label="Changes"
+      rows={rows.filter(isChanged)}
+      keyExtractor={keyOf}
+      renderRow={(row) => (
+        <ListRow
+          title={row.name}
+          subtitle={`${row.unit_label} · public ${formatPrice(row.public_price_cents, currency)}`}
+          detail={draftWarnings(row).length > 0 && warningsOf(row)}
+          value={textOf(draftCents(row.draft))}
+          note={`was ${textOf(row.saved_book_cents).toLowerCase()}`}
+        />
+      )}
+    />
+  );
+}

@@ -1,4 +1,4 @@
-import { formatAmount } from '#lib/money.ts';
+import { formatCurrency, formatPrice } from '#lib/money.ts';
 import { counted } from '#lib/quantity.ts';
 import { dotted } from '#lib/values.ts';
 import { draftCents, moneyReading } from '#services/catalog/money-cells.ts';
@@ -13,6 +13,7 @@ import {
   Stack,
   Text,
 } from '#ui/index.ts';
+import { useBusinessCurrency } from '../use-outlet-picker.ts';
 
 const SIDES = [
   { side: 'cost', label: 'Cost', draft: 'costDraft', saved: 'buy_cost_cents' },
@@ -24,20 +25,20 @@ const unitOf = (row: PriceUpdateRow) => row.unit_label + (row.is_default_sell ? 
 const MOST_OUTLETS = 3;
 
 /** Which outlets go on charging their own price, whatever is typed here. */
-function keptPrices({ outlet_prices: kept }: PriceUpdateRow): string | null {
+function keptPrices({ outlet_prices: kept }: PriceUpdateRow, currency: string): string | null {
   const named = kept
     .slice(0, MOST_OUTLETS)
-    .map((own) => `${own.store_name} keeps ${formatAmount(own.sell_price_cents)}`);
+    .map((own) => `${own.store_name} keeps ${formatCurrency(own.sell_price_cents, currency)}`);
   const others = kept.length - named.length;
   return dotted(...named, others > 0 && `${counted(others, 'other outlet')} too`) || null;
 }
 
-const UnitCell = ({ row }: { row: PriceUpdateRow }) => (
+const UnitCell = ({ row, currency }: { row: PriceUpdateRow; currency: string }) => (
   <Stack gap={0}>
     <span>{unitOf(row)}</span>
     {row.outlet_prices.length > 0 && (
       <Text variant="xs" tone="muted">
-        {keptPrices(row)}
+        {keptPrices(row, currency)}
       </Text>
     )}
   </Stack>
@@ -67,6 +68,7 @@ const BY_PRODUCT: Groups<PriceUpdateRow> = {
 };
 
 export function PriceSheet({ rows, onChange }: { rows: PriceUpdateRow[]; onChange(row: PriceUpdateRow): void }) {
+  const currency = useBusinessCurrency();
   const typed = SIDES.map(
     ({ side, label, draft }): GridColumn<PriceUpdateRow> => ({
       key: side,
@@ -91,19 +93,20 @@ export function PriceSheet({ rows, onChange }: { rows: PriceUpdateRow[]; onChang
       rows={rows}
       keyExtractor={(row) => row.key}
       groups={BY_PRODUCT}
-      columns={[{ key: 'unit', label: 'Unit', render: (row) => <UnitCell row={row} /> }, ...typed]}
+      columns={[{ key: 'unit', label: 'Unit', render: (row) => <UnitCell row={row} currency={currency} /> }, ...typed]}
     />
   );
 }
 
-const changesOf = (row: PriceUpdateRow) =>
+const changesOf = (row: PriceUpdateRow, currency: string) =>
   SIDES.filter(({ side }) => cellStatesOf(row)[side] !== 'unchanged').map(({ side, label, draft, saved }) => ({
     id: `${row.key}:${side}`,
     name: row.product_name,
     what: `${row.unit_label} · ${label}`,
     before: row[saved],
     after: draftCents(row[draft]),
-    kept: side === 'sell' ? keptPrices(row) : null,
+    currency,
+    kept: side === 'sell' ? keptPrices(row, currency) : null,
   }));
 
 /** One digit too many makes a price ten times larger. */
@@ -114,7 +117,7 @@ type Change = ReturnType<typeof changesOf>[number];
 const isSuspect = ({ before, after }: Change) =>
   Boolean(before && after !== undefined && (after >= before * SUSPECT_FACTOR || after * SUSPECT_FACTOR <= before));
 
-const priceNow = ({ before }: Change) => (before === null ? '—' : formatAmount(before));
+const priceNow = ({ before, currency }: Change) => formatPrice(before, currency);
 
 const CHANGE_COLUMNS: Column<Change>[] = [
   {
@@ -145,7 +148,7 @@ const CHANGE_COLUMNS: Column<Change>[] = [
         <Text tone="danger">Not a price</Text>
       ) : (
         <Stack gap={0}>
-          <Text weight="bold">{formatAmount(change.after)}</Text>
+          <Text weight="bold">{formatCurrency(change.after, change.currency)}</Text>
           {isSuspect(change) && (
             <Text variant="xs" tone="warning">
               Big change
@@ -161,12 +164,14 @@ const changeRow = (change: Change) => (
     title={change.name}
     subtitle={dotted(change.what, change.kept)}
     detail={`Now ${priceNow(change)}`}
-    value={change.after === undefined ? undefined : formatAmount(change.after)}
+    value={change.after === undefined ? undefined : formatCurrency(change.after, change.currency)}
     note={change.after === undefined ? 'Not a price' : isSuspect(change) && 'Big change'}
     noteTone={change.after === undefined ? 'danger' : 'warning'}
   />
 );
 
-export const PricePreview = ({ rows }: { rows: PriceUpdateRow[] }) => (
-  <DataTable label="Changes" columns={CHANGE_COLUMNS} rows={rows.flatMap(changesOf)} renderCard={changeRow} />
-);
+export function PricePreview({ rows }: { rows: PriceUpdateRow[] }) {
+  const currency = useBusinessCurrency();
+  const changes = rows.flatMap((row) => changesOf(row, currency));
+  return <DataTable label="Changes" columns={CHANGE_COLUMNS} rows={changes} renderCard={changeRow} />;
+}

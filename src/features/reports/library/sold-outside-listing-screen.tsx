@@ -2,6 +2,7 @@ import { usePermission } from '#features/auth/use-permission.ts';
 import { MerchantOutletPage } from '#features/merchant/kit/merchant-page.tsx';
 import { useCloudQuery } from '#features/shared/use-cloud-query.ts';
 import { useSafeBackHandler } from '#features/shell/navigation.tsx';
+import { formatStoreDateTime } from '#lib/calendar/index.ts';
 import { describeListingException } from '#services/reports/library/outlet-reports.ts';
 import { listingExceptionsQuery } from '#services/reports/library/queries.ts';
 import { Card, EmptyState, LoadState, Obstacle, Stack, Text } from '#ui/index.ts';
@@ -40,7 +41,7 @@ function Exceptions({ storeId }: { storeId: string | null }) {
             {rows.map(({ id, kind, created_at, exceptions }) => (
               <Card key={id}>
                 <Text as="h2" weight="bold">
-                  {kind === 'order' ? 'Booked order' : 'Sale'} · {created_at}
+                  {kind === 'order' ? 'Booked order' : 'Sale'} · {formatStoreDateTime(created_at)}
                 </Text>
                 <Text as="p" tone="muted" style={{ whiteSpace: 'pre-line' }}>
                   {exceptions.map(describeListingException).join('\n')}
