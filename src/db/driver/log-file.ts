@@ -64,14 +64,23 @@ function openLog({ capi, wasm }: Sqlite3Static, file: Database) {
 function growAhead(engine: WasmEngine): boolean {
   const enough = `SELECT 1 FROM pragma_freelist_count WHERE freelist_count >= ${FEWEST_FREE_PAGES}`;
   if (engine.prepare(enough).first([])) return true;
-  attemptSync('[DB] No room to grow ahead', () => engine.exec(GROW_AHEAD));
+  const hasGrown = attemptSync('[DB] No room to grow ahead', () => {
+    engine.exec('PRAGMA wal_checkpoint');
+    engine.exec(GROW_AHEAD);
+    // Until they stand in the file, its new pages take no room there.
+    engine.exec('PRAGMA wal_checkpoint');
+    return true;
+  });
   if (engine.inTransaction()) engine.exec('ROLLBACK');
-  // Until they stand in the file, its new pages take no room there.
-  engine.exec('PRAGMA wal_checkpoint');
-  return engine.prepare(enough).first([]) !== null;
+  return hasGrown === true;
 }
 
+/** In pages. */
+type LogState = Partial<Record<'log' | 'checkpointed', number>>;
+
 export interface LogKeeper {
+  /** Has the log's pages go into the database once it holds `fewest` that do not stand there. */
+  empty(fewest: number): void;
   /** For when the file is about to be closed. */
   keep(): void;
   /** Has room for many sales stand in the files. False when the disk lacks it. */
@@ -79,12 +88,21 @@ export interface LogKeeper {
 }
 
 export function createLogKeeper(sqlite: Sqlite3Static, file: Database, engine: WasmEngine): LogKeeper {
+  let triedAt = 0;
   return {
+    empty(fewest) {
+      if (engine.inTransaction()) return;
+      const { log = 0, checkpointed = 0 } = engine.prepare('PRAGMA wal_checkpoint(NOOP)').first([]) as LogState;
+      // On a full disk the database may be unable to grow, and trying at every request would hold up the sales.
+      if (log - checkpointed < fewest || log === triedAt) return;
+      triedAt = log;
+      engine.exec('PRAGMA wal_checkpoint');
+    },
     keep() {
       isKept = false;
       if (engine.inTransaction()) return;
       engine.exec('PRAGMA journal_size_limit = -1');
-      const { log, checkpointed } = engine.prepare('PRAGMA wal_checkpoint').first([]) as Record<string, number>;
+      const { log, checkpointed } = engine.prepare('PRAGMA wal_checkpoint').first([]) as LogState;
       // Below zero there is no log: a download works without.
       if (log === undefined || log < 0 || log !== checkpointed) return;
       const logFile = openLog(sqlite, file);

@@ -1,11 +1,16 @@
 // SQLite's pooled layer on the origin-private file system.
 import initSqlite, { type Database, type SAHPoolUtil, type Sqlite3Static } from '@sqlite.org/sqlite-wasm';
+import { createWriteGatherer } from './gathered-writes.ts';
 import { answerWhetherLogStays } from './log-file.ts';
 import { POOL_DIRECTORY, waitUntilFilesAreUsable } from './pool-files.ts';
+import type { SyncFileHandle } from './sync-file.ts';
 
 let loading: Promise<Sqlite3Static> | undefined;
 let pool: SAHPoolUtil | undefined;
 let isAdapted = false;
+const writes = createWriteGatherer();
+
+export const { hasLostWrites } = writes;
 
 export function loadSqlite(): Promise<Sqlite3Static> {
   Object.assign(globalThis, { sqlite3ApiConfig: { disable: { vfs: { kvvfs: true, opfs: true, 'opfs-wl': true } } } });
@@ -32,6 +37,14 @@ function tameFileSystem(): void {
   };
 }
 
+function gatherWrites(): void {
+  const file = FileSystemFileHandle.prototype as SyncFileHandle;
+  const { createSyncAccessHandle } = file;
+  file.createSyncAccessHandle = async function (this: SyncFileHandle) {
+    return writes.wrap(await createSyncAccessHandle.call(this));
+  };
+}
+
 /** The caller holds the file's lock, and pauses the pool before it lets go. */
 export async function resumePool(): Promise<SAHPoolUtil> {
   await waitUntilFilesAreUsable();
@@ -40,12 +53,13 @@ export async function resumePool(): Promise<SAHPoolUtil> {
     return pool;
   }
   tameFileSystem();
+  gatherWrites();
   pool = await (await loadSqlite()).installOpfsSAHPoolVfs({ directory: POOL_DIRECTORY, initialCapacity: 4 });
   return pool;
 }
 
 /** The library's types leave out where each method stands. */
-type FileMethods = InstanceType<Sqlite3Static['capi']['sqlite3_io_methods']> & { $xWrite: number };
+type FileMethods = InstanceType<Sqlite3Static['capi']['sqlite3_io_methods']> & Record<'$xWrite' | '$xSync', number>;
 
 /** All files share them. */
 function methodsOf({ capi, wasm }: Sqlite3Static, file: Database): FileMethods {
@@ -71,9 +85,12 @@ function denyOtherWriters({ capi, wasm }: Sqlite3Static, methods: FileMethods): 
 /** The pool calls a full disk a faulty one. */
 function tellFullDisk({ capi, wasm }: Sqlite3Static, methods: FileMethods): void {
   const write = wasm.functionEntry(methods.$xWrite) as (...call: unknown[]) => number;
+  const sync = wasm.functionEntry(methods.$xSync) as typeof write;
+  const nameFailure = (code: number) => (code === capi.SQLITE_OK ? capi.SQLITE_OK : capi.SQLITE_FULL);
   methods.installMethod('xWrite', (file: number, bytes: number, length: number, at: bigint) =>
-    write(file, bytes, length, at) === capi.SQLITE_OK ? capi.SQLITE_OK : capi.SQLITE_FULL,
+    nameFailure(write(file, bytes, length, at)),
   );
+  methods.installMethod('xSync', (file: number, flags: number) => nameFailure(sync(file, flags)));
 }
 
 export async function openFile(pool: SAHPoolUtil, name: string): Promise<Database> {

@@ -8,7 +8,7 @@ import { lockFile, onFileWanted, sayStillWorking } from './file-lock.ts';
 import { createLogKeeper, LONGEST_LOG_BYTES, type LogKeeper } from './log-file.ts';
 import { packRecords } from './packed-records.ts';
 import type { PackedRows } from './packed-rows.ts';
-import { loadSqlite, openFile, resumePool } from './pool.ts';
+import { hasLostWrites, loadSqlite, openFile, resumePool } from './pool.ts';
 import { setFilesAside, storageRoot } from './pool-files.ts';
 import { BUSY_TIMEOUT_MS } from './protocol.ts';
 import { createWasmEngine, type WasmEngine } from './wasm-engine.ts';
@@ -22,13 +22,21 @@ const PRAGMAS = `
   PRAGMA locking_mode = EXCLUSIVE;
   PRAGMA page_size = 16384;
   PRAGMA journal_mode = WAL;
-  PRAGMA wal_autocheckpoint = 500;
+  PRAGMA wal_autocheckpoint = 0;
   PRAGMA journal_size_limit = ${LONGEST_LOG_BYTES};
   PRAGMA synchronous = FULL;
   ${cacheSizeSql('usual')}
   PRAGMA temp_store = MEMORY;
   PRAGMA busy_timeout = ${BUSY_TIMEOUT_MS};
   PRAGMA foreign_keys = ON;`;
+
+/**
+ * The log's pages go into the database between two requests, and not with every tenth sale: in a quiet moment, or at
+ * the latest when a large transaction more would outgrow the place that the log keeps on a full disk.
+ */
+const REST_MS = 1000;
+const PAGES_AT_REST = 250;
+const MOST_PAGES = 500;
 
 /** Two busy tabs would otherwise spend their time handing the file back and forth. */
 const MIN_HOLD_MS = 100;
@@ -49,6 +57,7 @@ let isWanted = false;
 let hasWorked = false;
 let isHidden = false;
 let hiddenHold: ReturnType<typeof setTimeout> | undefined;
+let rest: ReturnType<typeof setTimeout> | undefined;
 let work: Promise<unknown> = Promise.resolve();
 
 async function takeFile(): Promise<Ownership> {
@@ -119,6 +128,8 @@ async function perform(command: WorkerCommand): Promise<unknown> {
 }
 
 function handOverIfWanted(): void {
+  // Opened anew, the file is as its last whole transaction left it.
+  if (hasLostWrites()) handOver();
   if (!owned || !isWanted) return;
   if (owned.engine?.inTransaction()) {
     if (hasWorked) sayStillWorking();
@@ -135,11 +146,17 @@ async function attempt(command: WorkerCommand): Promise<Pick<WorkerAnswer, 'resu
   }
 }
 
+/** One that fails loses nothing: the pages stay in the log. */
+const emptyLog = (fewest: number) => attemptSync('[DB] The log is not emptied', () => owned?.log?.empty(fewest));
+
 async function answer({ id, command }: WorkerCall): Promise<void> {
   const outcome = await attempt(command);
   const room = 'rows' in command ? command.rows.bytes.buffer : undefined;
   postMessage({ id, ...outcome, room } satisfies WorkerAnswer, { transfer: room ? [room] : [] });
   hasWorked = true;
+  emptyLog(MOST_PAGES);
+  clearTimeout(rest);
+  rest = setTimeout(() => inOrder(() => emptyLog(PAGES_AT_REST)), REST_MS);
 }
 
 /** A hand-over that fails is reported as a crash: the page then ends this worker, which frees the file. */
