@@ -31,15 +31,20 @@ export async function transact<T>(send: Send, label: string, work: (db: LocalDb)
   const callbacks: (() => void)[] = [];
   commitCallbacks.set(db, callbacks);
 
-  await send({ op: 'begin' });
+  // The connection keeps the order, so the first statements need not wait for this answer.
+  const begun = send({ op: 'begin' });
+  begun.catch(() => {});
   try {
     const result = await work(db);
     open = false;
+    await begun;
     await send({ op: 'commit', inTransaction: true });
     return { result, callbacks };
   } catch (error) {
     open = false;
     await send({ op: 'rollback' }).catch((failure) => console.error('[DBQueue] ROLLBACK failed:', failure));
+    // Without it every statement has failed, for no reason of its own.
+    await begun;
     throw error;
   } finally {
     Object.freeze(callbacks);

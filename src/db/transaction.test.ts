@@ -1,7 +1,9 @@
 import { afterEach, expect, test, vi } from 'vitest';
 import { sleep } from '#lib/async.ts';
-import { useTestDatabase } from '#tests/database.ts';
+import { switchDatabase, useTestDatabase } from '#tests/database.ts';
+import { nodeDriver } from '#tests/node-driver.ts';
 import { listAppState, setAppState } from './app-state.ts';
+import type { Connection } from './driver/protocol.ts';
 import { localDataEvents } from './events.ts';
 import { forceReleaseExclusiveWriter, isExclusiveDbAccessActive, withExclusiveDbAccess } from './exclusive.ts';
 import { afterCommit, inOneGo, withDbTransaction, withSavepoint } from './transaction.ts';
@@ -86,6 +88,28 @@ test('a transaction that waits for itself fails whole, and the database is free 
   const stalled = withDbTransaction((db) => put('own', db).then(() => put('without db')), { label: 'sale' });
   await Promise.all([expect(stalled).rejects.toThrow('"sale" stalled'), vi.advanceTimersByTimeAsync(12_000)]);
   expect(await saved()).toEqual([]);
+});
+
+test('a transaction that can’t begin says why, and its statements save nothing', async () => {
+  const sound = nodeDriver();
+  let isLocked = false;
+  await switchDatabase({
+    ...sound,
+    async open(onLost) {
+      const connection = await sound.open(onLost);
+      const send: Connection['send'] = async (request) => {
+        if (isLocked && request.op === 'begin') throw new Error('database is locked');
+        return connection.send(request);
+      };
+      return { ...connection, send };
+    },
+  });
+  await put('earlier');
+  isLocked = true;
+  await expect(withDbTransaction((db) => put('own', db))).rejects.toThrow('database is locked');
+  await expect(withDbTransaction((db) => put('own', db).catch(() => {}))).rejects.toThrow('database is locked');
+  isLocked = false;
+  expect(await saved()).toEqual(['earlier']);
 });
 
 test('on a full disk nothing of the transaction is saved, even if the error is swallowed', async () => {

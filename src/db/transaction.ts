@@ -18,7 +18,7 @@ interface TransactionOptions {
 
 type Work<T> = (db: LocalDb) => Promise<T>;
 
-const isTransactionHandle = (db: LocalDb | undefined): boolean => !!db && commitCallbacks.has(db);
+export const isTransactionHandle = (db: LocalDb | undefined): db is LocalDb => !!db && commitCallbacks.has(db);
 
 /** Calls `callback` once the transaction of `db` has committed, never after a rollback; outside of one, at once. */
 export function afterCommit(db: LocalDb | undefined, callback: () => void): void {

@@ -15,7 +15,7 @@ export const floorLocationMatchSql = (alias: string): string =>
   `${alias}.code = '${FLOOR_LOCATION_CODE}' AND ${alias}.deleted_at IS NULL`;
 
 /** One row at most: a second floor would double every product list. */
-const floorLocationIdSql = (storeIdExpr: string): string =>
+export const floorLocationIdSql = (storeIdExpr: string): string =>
   `SELECT l.id FROM inventory_locations l WHERE l.store_id = ${storeIdExpr} AND ${floorLocationMatchSql('l')} LIMIT 1`;
 
 export const balancesCanonicalSql = (storeIdExpr: string, settingsAlias = 'ss'): string =>

@@ -12,6 +12,7 @@ import { assertCanMutateOffline } from '../auth/session/offline-read-only.ts';
 import { BALANCES_STOCK_AUTHORITY, findFloorLocationId, readStockAuthority } from './floor-stock.ts';
 import {
   readBalances,
+  readFloorBalances,
   readOutletStocks,
   readShownLegacyStocks,
   STOCK_TABLES,
@@ -72,39 +73,46 @@ async function assertSellableFrom(db: LocalDb, locationId: string): Promise<void
   }
 }
 
-async function moveStock(db: LocalDb, cause: Cause, moved: readonly MovedProduct[]): Promise<Movement[]> {
+interface Plan {
+  movements: Movement[];
+  writeFigures(): Promise<unknown>;
+}
+
+/** All that is read is asked for at once, since a sale waits for each answer. */
+async function planMovements(db: LocalDb, cause: Cause, moved: readonly MovedProduct[]): Promise<Plan> {
   const { storeId, skipFloorInventory, timestamp } = cause;
-  const onBalances = (await readStockAuthority(db, storeId)) === BALANCES_STOCK_AUTHORITY;
-  const floorId = onBalances ? await findFloorLocationId(db, storeId) : null;
+  const typeOf = (delta: number) => cause.adjustmentType ?? (delta < 0 ? 'sale' : 'restock');
+  const isSale = moved.some(({ delta }) => typeOf(delta) === 'sale');
+  const productIds = moved.map(({ productId }) => productId);
+  const [authority, floor, balances] = await Promise.all([
+    readStockAuthority(db, storeId),
+    findFloorLocationId(db, storeId),
+    cause.locationId ? readBalances(db, cause.locationId, productIds) : readFloorBalances(db, storeId, productIds),
+    cause.locationId && isSale && assertSellableFrom(db, cause.locationId),
+  ]);
+  const onBalances = authority === BALANCES_STOCK_AUTHORITY;
+  const floorId = onBalances ? floor : null;
   const locationId = cause.locationId || floorId;
-  const movements = moved.map(({ adjustmentId = newSyncUuid(), productId, delta }) => {
-    const adjustmentType = cause.adjustmentType ?? (delta < 0 ? 'sale' : 'restock');
-    return { adjustmentId, productId, delta, adjustmentType, locationId };
-  });
-  if (cause.locationId && movements.some(({ adjustmentType }) => adjustmentType === 'sale')) {
-    await assertSellableFrom(db, cause.locationId);
-  }
 
   const shelf = onBalances || skipFloorInventory ? locationId : null;
-  const productIds = moved.map(({ productId }) => productId);
-  const stock = await (shelf
-    ? readBalances(db, shelf, productIds)
-    : (onBalances ? readOutletStocks : readShownLegacyStocks)(db, storeId, productIds));
-  const made = movements.map((movement): Movement => {
-    const before = stock.get(movement.productId) ?? 0;
-    const after = withoutDust(before + movement.delta);
-    return { ...movement, before, after: shelf && skipFloorInventory ? Math.max(0, after) : after };
+  const readOutlet = onBalances ? readOutletStocks : readShownLegacyStocks;
+  const stock = shelf ? balances : await readOutlet(db, storeId, productIds);
+  const movements = moved.map(({ adjustmentId = newSyncUuid(), productId, delta }): Movement => {
+    const before = stock.get(productId) ?? 0;
+    const after = withoutDust(before + delta);
+    const shown = shelf && skipFloorInventory ? Math.max(0, after) : after;
+    return { adjustmentId, productId, delta, adjustmentType: typeOf(delta), locationId, before, after: shown };
   });
 
-  const figures = made.map(({ productId, after }) => ({ storeId, productId, quantity: after, timestamp }));
-  if (!shelf) await writeOutletStock(db, figures, 'truth');
-  else {
+  async function writeFigures(): Promise<void> {
+    const figures = movements.map(({ productId, after }) => ({ storeId, productId, quantity: after, timestamp }));
+    if (!shelf) return writeOutletStock(db, figures, 'truth');
     const located = figures.map((figure) => ({ ...figure, locationId: shelf }));
     const writes = [writeBalances(db, located, 'device')];
     if (shelf === floorId && !skipFloorInventory) writes.push(writeOutletStock(db, located, 'mirror'));
     await inOneGo(...writes);
   }
-  return made;
+  return { movements, writeFigures };
 }
 
 /** What the ledger row and the outbox entry both say. */
@@ -166,58 +174,71 @@ async function queueMovements(db: LocalDb, cause: Cause, movements: readonly Mov
 }
 
 interface MovementOptions {
-  db?: LocalDb;
   enqueue?: boolean;
+}
+
+type Written = () => Promise<StockMovementResult[]>;
+
+/**
+ * Reads what the movements start from, and answers how to write them: in the same transaction, and before anything else
+ * moves this stock.
+ */
+export async function planInventoryAdjustments(
+  db: LocalDb,
+  input: MovementCause,
+  moved: readonly MovedProduct[],
+  { enqueue = true }: MovementOptions = {},
+): Promise<Written> {
+  for (const { productId, delta } of moved) {
+    if (!productId) throw new Error('[inventoryService] productId is required to record an adjustment');
+    if (!Number.isFinite(delta)) throw new Error('[inventoryService] delta must be a number');
+  }
+  await assertCanMutateOffline(db);
+
+  const timestamp = input.timestamp ?? nowIso();
+  const cause = { ...input, timestamp };
+  const { movements, writeFigures } = await planMovements(db, cause, moved);
+  const write = async (db: LocalDb) => {
+    const ledgerRows = movements.map((movement) => ({
+      id: movement.adjustmentId,
+      ...describe(cause, movement),
+      created_at: timestamp,
+    }));
+    const writes = [
+      writeFigures(),
+      insertRows('inventory_adjustments', ledgerRows, db),
+      writeAudit(db, cause, movements),
+    ];
+    if (enqueue) writes.push(queueMovements(db, cause, movements));
+    await inOneGo(...writes);
+    return movements.map(({ adjustmentId, before, after }) => ({
+      adjustmentId,
+      quantityBefore: before,
+      quantityAfter: after,
+      timestamp,
+    }));
+  };
+  return () => withDbTransaction(write, { db, changed: STOCK_TABLES, reason: 'inventory-adjustment' });
 }
 
 /**
  * The only way stock changes on the device: the figures, their ledger rows and their outbox entries, all or none.
  * Names each product once.
  */
-export async function recordInventoryAdjustments(
+export function recordInventoryAdjustments(
   input: MovementCause,
   moved: readonly MovedProduct[],
-  options: MovementOptions = {},
+  { db, ...options }: MovementOptions & { db?: LocalDb } = {},
 ): Promise<StockMovementResult[]> {
-  for (const { productId, delta } of moved) {
-    if (!productId) throw new Error('[inventoryService] productId is required to record an adjustment');
-    if (!Number.isFinite(delta)) throw new Error('[inventoryService] delta must be a number');
-  }
-  await assertCanMutateOffline(options.db);
-
-  const timestamp = input.timestamp ?? nowIso();
-  const cause = { ...input, timestamp };
-  return withDbTransaction(
-    async (db) => {
-      const movements = await moveStock(db, cause, moved);
-      const ledgerRows = movements.map((movement) => ({
-        id: movement.adjustmentId,
-        ...describe(cause, movement),
-        created_at: timestamp,
-      }));
-      const writes = [insertRows('inventory_adjustments', ledgerRows, db), writeAudit(db, cause, movements)];
-      if (options.enqueue !== false) writes.push(queueMovements(db, cause, movements));
-      await inOneGo(...writes);
-      return movements.map(({ adjustmentId, before, after }) => ({
-        adjustmentId,
-        quantityBefore: before,
-        quantityAfter: after,
-        timestamp,
-      }));
-    },
-    {
-      db: options.db,
-      changed: STOCK_TABLES,
-      reason: 'inventory-adjustment',
-      label: `inventory:adjust:${moved.map(({ productId }) => productId)}`,
-    },
-  );
+  const label = `inventory:adjust:${moved.map(({ productId }) => productId)}`;
+  const record = async (db: LocalDb) => (await planInventoryAdjustments(db, input, moved, options))();
+  return withDbTransaction(record, { db, label });
 }
 
 /** One product's movement. */
 export async function recordInventoryAdjustment(
   { adjustmentId, productId, delta, ...cause }: StockMovementInput,
-  options?: MovementOptions,
+  options?: MovementOptions & { db?: LocalDb },
 ): Promise<StockMovementResult> {
   const results = await recordInventoryAdjustments(cause, [{ adjustmentId, productId, delta }], options);
   const [result] = results as [StockMovementResult];

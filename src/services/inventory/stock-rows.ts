@@ -2,6 +2,7 @@ import { listOf } from '#db/json-sql.ts';
 import { inOneGo } from '#db/transaction.ts';
 import type { LocalDb, SqlParams } from '#db/types.ts';
 import { toIso } from '#lib/time.ts';
+import { floorLocationIdSql } from './floor-stock.ts';
 
 export const STOCK_TABLES = ['inventory', 'inventory_balances', 'inventory_adjustments', 'products'] as const;
 
@@ -39,6 +40,15 @@ export const readBalances = (db: LocalDb, locationId: string, productIds: string
     locationId,
   );
 
+export const readFloorBalances = (db: LocalDb, storeId: string, productIds: string[]): Promise<Quantities> =>
+  readQuantities(
+    db,
+    productIds,
+    `SELECT quantity_base FROM inventory_balances
+     WHERE product_id = wanted.value AND location_id = (${floorLocationIdSql('?1')})`,
+    storeId,
+  );
+
 export const readOutletStocks = (db: LocalDb, storeId: string, productIds: string[]): Promise<Quantities> =>
   readQuantities(db, productIds, OUTLET_STOCK, storeId);
 
@@ -64,19 +74,18 @@ export async function writeBalances(
     const { quantity, timestamp, productId, locationId, storeId } = figure;
     return [quantity, by === 'cloud' ? timestamp : null, productId, locationId, storeId];
   });
-  const { changes } = await db.runMany(
+  const ofThoseThere = db.runMany(
     `UPDATE inventory_balances SET quantity_base = ?, updated_at = COALESCE(?, updated_at)
      WHERE product_id = ? AND location_id = ?`,
     values.map((each) => each.slice(0, 4)),
   );
-  // Of several, one may have changed two rows and another none.
-  if (figures.length === 1 && changes > 0) return;
-  await db.runMany(
+  const ofOthers = db.runMany(
     `INSERT INTO inventory_balances (quantity_base, updated_at, product_id, location_id, store_id)
      SELECT ?1, COALESCE(?2, '${toIso(0)}'), ?3, ?4, ?5
      WHERE NOT EXISTS (SELECT 1 FROM inventory_balances WHERE product_id = ?3 AND location_id = ?4)`,
     values,
   );
+  await inOneGo(ofThoseThere, ofOthers);
 }
 
 /** Sets the outlets' rows and the products' copies of them. A mere mirror of the floor balance keeps its version. */

@@ -2,6 +2,7 @@
 import { getAppState, setAppState } from '#db/app-state.ts';
 import { withLocalDb } from '#db/connection.ts';
 import { listOf, SQL_LIST } from '#db/json-sql.ts';
+import { isTransactionHandle } from '#db/transaction.ts';
 import type { LocalDb } from '#db/types.ts';
 import { attempt } from '#lib/attempt.ts';
 import { HOUR_MS, MINUTE_MS, nowIso, nowMs, parseTimeMs } from '#lib/time.ts';
@@ -45,18 +46,23 @@ async function readAcceptedUpload(db: LocalDb): Promise<number | null> {
 
 /** A till whose sales go up is no device that was away, whatever else the cloud fails to do. */
 async function getLastInTouchMs(db?: LocalDb): Promise<number | null> {
-  const uploaded = await attempt('[SessionPolicy] Failed to read the last accepted upload', () =>
-    withLocalDb(readAcceptedUpload, db),
-  );
-  return Math.max(0, uploaded ?? 0, (await getLastSuccessfulSyncMs(db)) ?? 0) || null;
+  const times = await Promise.all([
+    attempt('[SessionPolicy] Failed to read the last accepted upload', () => withLocalDb(readAcceptedUpload, db)),
+    getLastSuccessfulSyncMs(db),
+  ]);
+  return Math.max(0, ...times.map((time) => time ?? 0)) || null;
 }
 
 /** Being back online is not enough: the block lasts until a sync has succeeded. */
 export const isOfflineMutationBlockedAt = (now: number, online: boolean, lastSyncMs: number | null): boolean =>
   lastSyncMs === null ? !online : now - lastSyncMs >= OFFLINE_READONLY_CAP_HOURS * HOUR_MS;
 
-export const isOfflineMutationBlocked = async (now = nowMs(), db?: LocalDb): Promise<boolean> =>
-  isOfflineMutationBlockedAt(now, await isOnline(), await getLastInTouchMs(db));
+export async function isOfflineMutationBlocked(now = nowMs(), db?: LocalDb): Promise<boolean> {
+  // The stored times can only be later, so a sale need not read them.
+  const { lastSyncAt } = useSyncAttentionStore.getState();
+  if (lastSyncAt && !isOfflineMutationBlockedAt(now, false, lastSyncAt)) return false;
+  return isOfflineMutationBlockedAt(now, await isOnline(), await getLastInTouchMs(db));
+}
 
 export const isOfflineSalesBlocked = isOfflineMutationBlocked;
 
@@ -84,16 +90,17 @@ export function getStaleSyncBannerTone(online: boolean, escalated = false): 'war
 
 export const getOfflineSalesBlockMessage = getOfflineReadOnlyMessage;
 
-const exempt = new WeakSet<LocalDb>();
+const mayWrite = new WeakSet<LocalDb>();
 
 /** For what a sync sets right by itself: the block lasts until one has succeeded. Holds for this transaction only. */
-export const liftOfflineReadOnly = (db: LocalDb): void => void exempt.add(db);
+export const liftOfflineReadOnly = (db: LocalDb): void => void mayWrite.add(db);
 
-/** Inside a transaction, pass its `db`. */
+/** Inside a transaction, pass its `db`: what it has asked once holds until it ends. */
 export async function assertCanMutateOffline(db?: LocalDb): Promise<void> {
-  if (db && exempt.has(db)) return;
+  if (db && mayWrite.has(db)) return;
   if (await isOfflineMutationBlocked(nowMs(), db)) {
     const online = await isOnline();
     throw new OfflineReadOnlyError(getOfflineReadOnlyMessage(online, { escalated: isCatchingUpForLong(online) }));
   }
+  if (isTransactionHandle(db)) mayWrite.add(db);
 }

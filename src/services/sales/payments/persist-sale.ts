@@ -1,4 +1,4 @@
-import { withDbTransaction, withSavepoint } from '#db/transaction.ts';
+import { inOneGo, withDbTransaction } from '#db/transaction.ts';
 import type { LocalDb } from '#db/types.ts';
 import { attempt } from '#lib/attempt.ts';
 import { nowIso } from '#lib/time.ts';
@@ -8,7 +8,7 @@ import { getCustomerById } from '#services/customers/customer-list.ts';
 import { recordPurchase } from '#services/customers/ledger/purchases.ts';
 import { isWalkInCustomer } from '#services/customers/walk-in-rules.ts';
 import { resolveFulfillmentForSale } from '../delivery-fields.ts';
-import { isSaleRecorded, recordLocalSale } from '../transactions/record-sale.ts';
+import { isYetToRecord, recordNewSale } from '../transactions/record-sale.ts';
 import { type CheckoutContext, readCheckoutContext } from './checkout-context.ts';
 import { writeLedgerEntries } from './ledger-entries.ts';
 import type { CreditStanding } from './store-credit-plan.ts';
@@ -30,17 +30,17 @@ async function standingOf(db: LocalDb, customerId: string | null): Promise<Credi
   return { named: !!customer && !isWalkInCustomer(customer), balanceCents: customer?.credit_balance_cents };
 }
 
-async function writeCustomerSide(
-  db: LocalDb,
-  { saleId, context }: SaleToSettle,
-  { ledger }: Settlement,
-): Promise<void> {
-  const { customerId, storeId, cashierId, visitId, totalCents } = context;
+async function writeLedger(db: LocalDb, { saleId, context }: SaleToSettle, { ledger }: Settlement): Promise<void> {
+  const { customerId, storeId, cashierId, visitId } = context;
   if (!customerId) return;
   await writeLedgerEntries({ transactionId: saleId, storeId, customerId, recordedBy: cashierId, visitId }, ledger, db);
-  // The cloud recounts purchases, so a failure here must not roll back the sale.
+}
+
+/** The cloud recounts purchases, so a failure here must not roll back the sale. It is one statement, which undoes itself. */
+async function addToTally(db: LocalDb, { customerId, totalCents }: CheckoutContext): Promise<void> {
+  if (!customerId) return;
   await attempt('[paymentService] Failed to add the sale to the purchase tally', () =>
-    withSavepoint(db, (db) => recordPurchase(customerId, totalCents, db)),
+    recordPurchase(customerId, totalCents, db),
   );
 }
 
@@ -67,25 +67,25 @@ export async function persistSale(
 
   return withDbTransaction(
     async (db) => {
-      if (await isSaleRecorded(db, sale)) return null;
-      const toSettle = { saleId, request, context, customer: await standingOf(db, context.customerId) };
+      const [isNew, customer] = await Promise.all([isYetToRecord(db, sale), standingOf(db, context.customerId)]);
+      if (!isNew) return null;
+      const toSettle = { saleId, request, context, customer };
       const settlement = rule.settle(toSettle);
       const { paymentStatus, amountReceivedCents, changeDueCents } = settlement;
       const metadata = { ...context.metadata, ...settlement.metadata };
       const now = nowIso();
-      await recordLocalSale(
-        {
-          ...sale,
-          ...fulfillmentOf(metadata),
-          paymentStatus,
-          amountReceivedCents,
-          changeDueCents,
-          metadata,
-          createdAt: now,
-          updatedAt: now,
-          inTransaction: (db) => writeCustomerSide(db, toSettle, settlement),
-        },
-        db,
+      const paid = {
+        ...sale,
+        ...fulfillmentOf(metadata),
+        paymentStatus,
+        amountReceivedCents,
+        changeDueCents,
+        metadata,
+      };
+      const inTransaction = (db: LocalDb) => writeLedger(db, toSettle, settlement);
+      await inOneGo(
+        recordNewSale({ ...paid, createdAt: now, updatedAt: now, inTransaction }, db),
+        addToTally(db, context),
       );
       return settlement;
     },

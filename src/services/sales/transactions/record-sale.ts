@@ -8,7 +8,7 @@ import { useAuthStore } from '#stores/auth-store.ts';
 import { resolveOrderAssigneeOnCreate } from '../order-queue-scope.ts';
 import { buildTransactionMetadata } from './metadata.ts';
 import { lineRow, salesRow, transactionRow } from './sale-rows.ts';
-import { takeSaleStock } from './sale-stock.ts';
+import { planSaleStock } from './sale-stock.ts';
 import { SALE_TABLES } from './stored-sale.ts';
 import type { LocalSaleInput } from './types.ts';
 import { queueTransaction } from './upload.ts';
@@ -21,17 +21,25 @@ async function resolveSaleCashierOnCreate(db: LocalDb, sale: LocalSaleInput): Pr
   return resolveOrderAssigneeOnCreate(actor, await getStoreMembershipRole(sale.storeId, actor, db), null);
 }
 
+type SaleKey = Pick<LocalSaleInput, 'transactionId' | 'storeId' | 'totalCents' | 'paymentMethod'>;
+
 /** True when this very sale is there already. Another sale under its id is an error, never a silent success. */
-export async function isSaleRecorded(
-  db: LocalDb,
-  sale: Pick<LocalSaleInput, 'transactionId' | 'storeId' | 'totalCents' | 'paymentMethod'>,
-): Promise<boolean> {
+async function isSaleRecorded(db: LocalDb, sale: SaleKey): Promise<boolean> {
   const stored = await db.first<{ same: number }>(
     'SELECT store_id = ? AND total_cents = ? AND payment_method = ? AS same FROM transactions WHERE id = ?',
     [sale.storeId, sale.totalCents, sale.paymentMethod, sale.transactionId],
   );
   if (stored && !stored.same) throw new Error('Another sale is already recorded under this id. Nothing was recorded.');
   return stored !== null;
+}
+
+/** False when this very sale is there already; otherwise this device may write it. */
+export async function isYetToRecord(db: LocalDb, sale: SaleKey): Promise<boolean> {
+  const allowed = assertCanMutateOffline(db);
+  allowed.catch(() => {});
+  if (await isSaleRecorded(db, sale)) return false;
+  await allowed;
+  return true;
 }
 
 /** The transaction's row has no columns for these, so they reach the cloud in its metadata. */
@@ -49,6 +57,7 @@ async function writeSale(db: LocalDb, sale: LocalSaleInput): Promise<void> {
   const metadata = buildTransactionMetadata(withSnapshots(sale));
   const items = sale.items.map((line) => lineRow(sale, line));
   const stored = { ...transactionRow(sale, metadata), items };
+  const takeStock = sale.skipInventoryDeduction ? null : planSaleStock(db, stored);
 
   await inOneGo(
     insertRow('transactions', stored, db),
@@ -61,19 +70,26 @@ async function writeSale(db: LocalDb, sale: LocalSaleInput): Promise<void> {
     ),
     // Before what follows, so that the cloud knows the sale before the movements and ledger rows that name it.
     queueTransaction(db, stored, { operation: 'create', idempotencyKey: stored.id }),
+    Promise.resolve(takeStock),
   );
-  if (!sale.skipInventoryDeduction) await takeSaleStock(db, stored);
+  await (await takeStock)?.();
   await sale.inTransaction?.(db);
+}
+
+/** For a transaction that has asked `isYetToRecord`. */
+export function recordNewSale(sale: LocalSaleInput, db: LocalDb): Promise<void> {
+  return withDbTransaction(
+    async (db) => writeSale(db, { ...sale, cashierId: await resolveSaleCashierOnCreate(db, sale) }),
+    { db, changed: SALE_TABLES, reason: 'record-sale' },
+  );
 }
 
 /** The sale, its lines, its stock, its ledger rows and their outbox entries: all or none, and once for each id. */
 export function recordLocalSale(sale: LocalSaleInput, db?: LocalDb): Promise<void> {
   return withDbTransaction(
     async (db) => {
-      if (await isSaleRecorded(db, sale)) return;
-      await assertCanMutateOffline(db);
-      await writeSale(db, { ...sale, cashierId: await resolveSaleCashierOnCreate(db, sale) });
+      if (await isYetToRecord(db, sale)) await recordNewSale(sale, db);
     },
-    { db, changed: SALE_TABLES, reason: 'record-sale', label: `recordLocalSale:${sale.transactionId}` },
+    { db, label: `recordLocalSale:${sale.transactionId}` },
   );
 }

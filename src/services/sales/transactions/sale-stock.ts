@@ -4,7 +4,7 @@ import type { LocalDb } from '#db/types.ts';
 import { roundQuantity } from '#lib/quantity.ts';
 import { seededUuid } from '#lib/seeded-ids.ts';
 import { asRecord, asRecords, firstNumber, firstText, statusWord } from '#lib/values.ts';
-import { recordInventoryAdjustments, type StockMovementInput } from '#services/inventory/movements.ts';
+import { planInventoryAdjustments, type StockMovementInput } from '#services/inventory/movements.ts';
 import { getLocalAgentBagLocationId } from '#services/inventory/van-stock.ts';
 import { readDeliveryFieldsFromSource } from '../delivery-fields.ts';
 import { IS_STANDING_RETURN } from './returns-sql.ts';
@@ -42,17 +42,19 @@ async function shelfOf(db: LocalDb, sale: TransactionWithItems): Promise<Shelf> 
   return { locationId, skipFloorInventory: delivery.fulfillment_source_type === 'warehouse' };
 }
 
-async function move(
+/** Reads what it takes, and answers how to write it. */
+async function planMove(
   db: LocalDb,
   sale: TransactionWithItems,
   quantities: Quantities,
   direction: 1 | -1,
   entry: Pick<StockMovementInput, 'adjustmentType' | 'reason' | 'referenceType'>,
   idOf?: (productId: string) => string,
-): Promise<void> {
+): Promise<() => Promise<unknown>> {
   const moving = [...quantities].filter(([, quantity]) => quantity > 0);
-  if (moving.length === 0) return;
-  await recordInventoryAdjustments(
+  if (moving.length === 0) return async () => {};
+  return planInventoryAdjustments(
+    db,
     {
       ...entry,
       ...(await shelfOf(db, sale)),
@@ -66,13 +68,13 @@ async function move(
       productId,
       delta: direction * quantity,
     })),
-    { db },
   );
 }
 
-export function takeSaleStock(db: LocalDb, sale: TransactionWithItems): Promise<void> {
+/** Answers how to take it, so that the sale's own rows can go first. */
+export function planSaleStock(db: LocalDb, sale: TransactionWithItems): Promise<() => Promise<unknown>> {
   const sold = sumByProduct(sale.items.map((line) => [line.product_id, line.base_quantity ?? line.quantity]));
-  return move(db, sale, sold, -1, { adjustmentType: 'sale', reason: `Sale ${sale.id}`, referenceType: 'sale' });
+  return planMove(db, sale, sold, -1, { adjustmentType: 'sale', reason: `Sale ${sale.id}`, referenceType: 'sale' });
 }
 
 /** An order that was never packed has taken nothing, and one that was packed short only what was supplied. */
@@ -117,5 +119,7 @@ export async function giveBackSaleStock(db: LocalDb, sale: TransactionWithItems)
     if (await getRow('inventory_adjustments', idOf(productId), db)) stillOut.delete(productId);
   }
   const reason = `Void transaction ${sale.id}`;
-  await move(db, sale, stillOut, 1, { adjustmentType: 'correction', reason, referenceType: 'void' }, idOf);
+  const entry = { adjustmentType: 'correction', reason, referenceType: 'void' } as const;
+  const giveBack = await planMove(db, sale, stillOut, 1, entry, idOf);
+  await giveBack();
 }
