@@ -1,5 +1,6 @@
 import { create } from 'zustand';
 import { persist } from 'zustand/middleware';
+import { useShallow } from 'zustand/react/shallow';
 import { asRecord } from '#lib/values.ts';
 import type {
   AgreedPriceApproval,
@@ -87,6 +88,9 @@ export const useCartStore = create<CartState>()(
     },
   ),
 );
+
+/** For screens. That a payment is under way changes nothing they show, and drawing them again would hold up the sale. */
+export const useCart = () => useCartStore(useShallow(({ paymentProcessing, ...cart }: CartState) => cart));
 
 export const effectiveCartCustomerId = (sale: LiveSale = useCartStore.getState()): string | null =>
   sale.checkout.customerId || sale.activeVisit?.customerId || sale.pendingOrder?.customerId || null;

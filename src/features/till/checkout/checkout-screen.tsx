@@ -5,7 +5,7 @@ import {
   isNamedCustomer,
 } from '#services/till/checkout/customer-rules.ts';
 import { paymentTenderLabel, tendersForSale } from '#services/till/checkout/tender-list.ts';
-import { useCartStore } from '#stores/cart-store.ts';
+import { useCart } from '#stores/cart-store.ts';
 import { isFieldWorkspace } from '#stores/workspace-mode-store.ts';
 import { Banner, Button, FilterChip, Row, Segmented } from '#ui/index.ts';
 import { CartActionsProvider, useCartActions } from '../cart/cart-actions.tsx';
@@ -19,7 +19,7 @@ import { TENDER_LOOKS } from './tender-list.tsx';
 function SaleChoices() {
   const { chooseCustomer, payWith, tenderPolicy } = useCartActions();
   const { customer, loading } = useCartCustomer();
-  const { items, checkout, activeVisit } = useCartStore();
+  const { items, checkout, activeVisit } = useCart();
   const named = isNamedCustomer(customer);
   const isLater = checkout.fulfillmentMode === 'deliver_later';
   return (

@@ -20,11 +20,14 @@ import { stockRefusal } from '#services/till/checkout/stock-check.ts';
 import { resolvePaymentEntryStep, type TenderPolicy, tendersForSale } from '#services/till/checkout/tender-list.ts';
 import type { CompletedSaleRecord } from '#services/till/checkout/types.ts';
 import { setTillPaymentCloser } from '#services/till/session/pause.ts';
-import { isTillPaymentProcessing, setTillPaymentProcessing, useCartStore } from '#stores/cart-store.ts';
+import { isTillPaymentProcessing, setTillPaymentProcessing, useCart } from '#stores/cart-store.ts';
 import { isFieldWorkspace } from '#stores/workspace-mode-store.ts';
 import { forNextCustomer, NO_CASH } from './steps/cash-entry.ts';
 import { usePartnerCoupon } from './use-partner-coupon.ts';
 import { useStoreCredit } from './use-store-credit.ts';
+
+/** Most sales are on the disk sooner, and drawing the pressed button would only hold them up. */
+const SHOWN_AFTER_MS = 200;
 
 export interface CheckoutInput {
   /** Before a partner's coupon. */
@@ -49,11 +52,12 @@ export type Checkout = ReturnType<typeof useCheckout>;
 
 export function useCheckout(input: CheckoutInput) {
   const { customer, policy, tenderLocked, onClose } = input;
-  const cart = useCartStore();
+  const cart = useCart();
   const [chosen, setChosen] = useState(input.initialMethod ?? null);
   const [cash, setCash] = useState(NO_CASH);
   const [split, setSplit] = useState<CashThenCheque | null>(null);
   const [error, setError] = useState<string | null>(null);
+  const [processing, setProcessing] = useState(false);
   /** `to_deliver`: a sale for later delivery needs a named customer. */
   const [picking, setPicking] = useState<'any' | 'to_deliver' | null>(null);
 
@@ -142,11 +146,14 @@ export function useCheckout(input: CheckoutInput) {
     if (sold.current || isTillPaymentProcessing()) return;
     setTillPaymentProcessing(true);
     setError(null);
+    const drawing = setTimeout(() => setProcessing(true), SHOWN_AFTER_MS);
     const outcome = await action(payment).catch((cause: unknown) => {
       console.error('[PaymentCheckout] Payment error:', cause);
       return refused(errorMessage(cause, 'Payment failed'));
     });
     sold.current = outcome.kind === 'sold';
+    clearTimeout(drawing);
+    setProcessing(false);
     setTillPaymentProcessing(false);
     follow(outcome);
   }
@@ -197,7 +204,7 @@ export function useCheckout(input: CheckoutInput) {
     coupon,
     error,
     setError,
-    processing: cart.paymentProcessing,
+    processing,
     picking,
     setPicking,
     choose,

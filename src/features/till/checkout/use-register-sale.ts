@@ -29,7 +29,7 @@ import { stockRefusal } from '#services/till/checkout/stock-check.ts';
 import { CASH_ONLY, loadTenderPolicy, type TenderPolicy } from '#services/till/checkout/tender-list.ts';
 import type { CompletedSaleRecord, PayOptions, Refusal } from '#services/till/checkout/types.ts';
 import { activeStoreId, useAuthStore } from '#stores/auth-store.ts';
-import { useCartStore } from '#stores/cart-store.ts';
+import { useCart, useCartStore } from '#stores/cart-store.ts';
 import { useSessionLockStore } from '#stores/session-lock-store.ts';
 import { isFieldWorkspace, useWorkspaceModeStore } from '#stores/workspace-mode-store.ts';
 import { useCurrentLineId } from '../cart/current-line.ts';
@@ -82,7 +82,7 @@ export function useRegisterSale() {
   const storeId = useAuthStore(activeStoreId);
   const inField = useWorkspaceModeStore(isFieldWorkspace);
   const { isSalesRep } = useSalesRepJob(storeId, user?.id);
-  const cart = useCartStore();
+  const cart = useCart();
   const { customer, choose } = useCartCustomer();
   const tax = useOutletTax();
   const currencyCode = useTillCurrency();

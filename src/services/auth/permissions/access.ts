@@ -95,14 +95,6 @@ export async function currentUserCan(resource: string, action: string, storeId?:
   return accessAllows(await resolveAccess(accessSubjectOf(useAuthStore.getState(), storeId)), resource, action);
 }
 
-/** For work that must not stop while the device is too busy to answer: true only where the user is known to lack one of them. */
-export async function currentUserLacks(...rights: Right[]): Promise<boolean> {
-  const subject = accessSubjectOf(useAuthStore.getState());
-  if (!subject.userId) return false;
-  const access = await resolveAccess(subject);
-  return !access.unresolved && rights.map(pairOf).some(([resource, action]) => !accessAllows(access, resource, action));
-}
-
 /** By user and outlet, so that a new screen draws its buttons in its first frame. */
 const answers = new Map<string, Access>();
 sessionEnded.subscribe(() => answers.clear());
@@ -181,13 +173,25 @@ function startWatch(subject: AccessSubject, online: boolean): Watch {
 }
 
 const watches = new Map<string, Watch>();
+const watchKey = (subject: AccessSubject, online: boolean): string => JSON.stringify([subject, online]);
+
+/** For work that must not stop while the device is too busy to answer: true only where the user is known to lack one of them. */
+export async function currentUserLacks(...rights: Right[]): Promise<boolean> {
+  const subject = accessSubjectOf(useAuthStore.getState());
+  if (!subject.userId) return false;
+  // A sale does not wait for what the register's own buttons know at every moment.
+  const isWatched = [true, false].some((online) => watches.has(watchKey(subject, online)));
+  const known = isWatched ? knownAccess(subject) : LOADING;
+  const access = known.loading || known.unresolved ? await resolveAccess(subject) : known;
+  return !access.unresolved && rights.map(pairOf).some(([resource, action]) => !accessAllows(access, resource, action));
+}
 
 /**
  * Calls `listener` when `knownAccess` has changed. The dozen checks of a screen share one watch: each of its own would
  * read the member's row, and ask a server that the outlet may pay for by the request.
  */
 export function watchAccess(subject: AccessSubject, online: boolean, listener: () => void): () => void {
-  const key = JSON.stringify([subject, online]);
+  const key = watchKey(subject, online);
   const watch = watches.get(key) ?? startWatch(subject, online);
   watches.set(key, watch);
   watch.listeners.add(listener);
