@@ -5,10 +5,11 @@ import type { Browser, Page } from 'playwright-core';
 import { watchActivity } from '#tests/activity.ts';
 import { launchBrowser } from '#tests/browser.ts';
 import { buildPagesInto } from '#tests/build-pages.ts';
+import { chooseLook, LOOKS, type Look } from '#tests/looks.ts';
 import { findMisfits } from '#tests/misfits.ts';
 import { ROUTES, withId } from '#tests/routes.ts';
 import { enterAs } from '#tests/signed-in.ts';
-import { goTo, unlockAs } from '#tests/steps.ts';
+import { goTo } from '#tests/steps.ts';
 import { goOffline, goOnline, startShop } from '#tests/till.ts';
 import { DEMO_OUTLETS, DEMO_PEOPLE, type DemoOutletKey, type DemoPersonKey } from '../cloud/demo/business.ts';
 
@@ -25,7 +26,7 @@ A route may go on with things to press, by their name: "/store > Choose a custom
   --fail PATH     the cloud answers 503 to this path, such as "/merchants/*"
   --only LOOK     light, dark or largest
   --height N      of the window, to see a long screen whole
-  --separate      four pictures a route instead of the sheet
+  --separate      a picture for each width and look instead of the sheet, as they come
   --no-trade      the few sales that tests start with, instead of two months of trade
   --no-build      the pages of the last run`;
 
@@ -33,17 +34,6 @@ const PAGES = '.cache/look-pages';
 const OUT = '.cache/look';
 const WIDE = 1366;
 const NARROW = 390;
-/** As the settings keep them: some colours and layouts are worked out by the page's script. */
-const stored = (mode: string, textSizePreset: string) => ({
-  'theme-storage': { state: { mode }, version: 0 },
-  'app-settings-storage': { state: { textSizePreset }, version: 10 },
-});
-const LOOKS = {
-  light: stored('light', 'comfortable'),
-  dark: stored('dark', 'comfortable'),
-  largest: stored('light', 'huge'),
-};
-type Look = keyof typeof LOOKS;
 const PATIENCE_MS = 8000;
 
 const { values: options, positionals } = parseArgs({
@@ -88,14 +78,6 @@ async function act(page: Page, step: string): Promise<void> {
 }
 
 type Shot = [name: string, picture: Buffer];
-
-async function choose(page: Page, look: Look): Promise<void> {
-  await page.evaluate((entries) => {
-    for (const [name, entry] of Object.entries(entries)) localStorage.setItem(name, JSON.stringify(entry));
-  }, LOOKS[look]);
-  await page.reload();
-  if (person) await unlockAs(page, person.key as DemoPersonKey);
-}
 
 async function shoot(page: Page, look: Look, settle: () => Promise<void>): Promise<Shot[]> {
   const shots: Shot[] = [];
@@ -182,7 +164,7 @@ try {
   const routes = await Promise.all(positionals.flatMap(withAllBelow).map((route) => withId(route, cloud)));
   const shots = new Map<string, Shot[]>(routes.map((route) => [route, []]));
   for (const look of looks) {
-    await choose(page, look);
+    await chooseLook(page, look, person?.key as DemoPersonKey | undefined);
     await settle();
     if (options.offline) await goOffline(page);
     if (options.fail) await cloud.addRule({ when: { path: options.fail }, times: 0, do: { status: 503 } });

@@ -80,8 +80,10 @@ export function findMisfits(): string[] {
     const widest = boxes.toSorted((a, b) => b.width - a.width)[0];
     if (!widest) continue;
     checkWidth(words, node.data, widest);
-    if (boxes.length < 2) continue;
-    for (const { index, 0: word } of node.data.matchAll(/\p{L}+/gu)) {
+    // What is cut to one line is filled to its end.
+    if (boxes.length < 2 || getComputedStyle(words).webkitLineClamp === '1') continue;
+    // An address or a code may break anywhere.
+    for (const { index, 0: word } of node.data.matchAll(/(?<!\S)\p{L}+(?![^\s,.;)])/gu)) {
       range.setStart(node, index);
       range.setEnd(node, index + word.length);
       const tops = new Set([...range.getClientRects()].map(({ top }) => Math.round(top)));
@@ -116,7 +118,8 @@ export function findMisfits(): string[] {
     if (!cover()) continue;
     target.scrollIntoView({ block: 'center', inline: 'center', behavior: 'instant' });
     const lid = cover();
-    if (lid)
+    // A notice leaves by itself.
+    if (lid && !lid.closest('[role=status]'))
       report(`under "${lid.textContent.trim().slice(0, 30)}"`, control, control.ariaLabel ?? control.textContent);
   }
   return [...found];

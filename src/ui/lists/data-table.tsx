@@ -342,7 +342,7 @@ function HeadCell<Row>({ column, width, sort, onSortChange }: HeadCellProps<Row>
     <th scope="col" data-align={column.align} aria-sort={direction} style={{ width }}>
       {column.sortable ? (
         <Pressable className={styles.sort} onPress={() => onSortChange?.(nextSort(sort, column))}>
-          <span className="clip">{column.label}</span>
+          <span>{column.label}</span>
           {direction && <Icon name={direction === 'ascending' ? 'arrow-up' : 'arrow-down'} size={14} />}
         </Pressable>
       ) : (

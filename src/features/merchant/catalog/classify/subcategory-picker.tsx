@@ -77,7 +77,13 @@ export function SubcategoryPicker({ label, ...picker }: PickerProps & { label: s
     <>
       <Button
         variant="secondary"
-        style={{ flex: '1 1 200px', minWidth: 0, justifyContent: 'space-between', whiteSpace: 'normal' }}
+        style={{
+          flex: '1 1 200px',
+          minWidth: 0,
+          justifyContent: 'space-between',
+          whiteSpace: 'normal',
+          textAlign: 'left',
+        }}
         aria-label={picker.productName ? `Choose subcategory for ${picker.productName}` : 'Choose default subcategory'}
         aria-description={label}
         onPress={() => setOpen(true)}
