@@ -16,7 +16,7 @@ import { partnerPricingSettled } from '../cart/partner-sync.ts';
 import { applyCatalogPrices } from '../cart/prices.ts';
 import { applyLiveStock } from '../cart/quantities.ts';
 import { productIdsByName, productIdsWithCode, type RegisterProduct, readRegisterProducts } from './product.ts';
-import { findByCode, searchTextOf } from './search.ts';
+import { findByCode, prepareSearch, searchTextOf } from './search.ts';
 
 export const REGISTER_CATALOG_TABLES = [
   'products',
@@ -181,6 +181,7 @@ async function refresh(scope: CatalogScope): Promise<void> {
     readUnder = null;
     return;
   }
+  prepareSearch(products);
   show(products, null);
   await bringCartUpToDate(products, storeId);
 }

@@ -36,9 +36,40 @@ export function findByCode<P extends Searchable>(products: readonly P[], code: s
   );
 }
 
+/** The texts of the goods by their places: a look-up for each of 20,000 takes longer than the search itself. */
+let searched: { products: readonly Searchable[]; texts: readonly string[] } = { products: [], texts: [] };
+/** The places that the last search of those found. */
+let found: { words: string[]; places: readonly number[] } | undefined;
+
+/** A sale puts new products in the places of a few old ones; the other texts are taken over. */
+export function prepareSearch(products: readonly Searchable[]): readonly string[] {
+  const before = searched;
+  if (before.products !== products) {
+    const texts = products.map((product, place) =>
+      product === before.products[place] ? (before.texts[place] ?? '') : searchTextOf(product),
+    );
+    searched = { products, texts };
+    found = undefined;
+  }
+  return searched.texts;
+}
+
 function holdsAll(text: string, parts: string[]): boolean {
   for (const part of parts) if (!text.includes(part)) return false;
   return true;
+}
+
+/** With another letter only what was found before can match. */
+function findPlaces(texts: readonly string[], words: string[]): readonly number[] {
+  const goesOn = found?.words.every((before) => words.some((word) => word.includes(before)));
+  const places: number[] = [];
+  function look(text: string, place: number): void {
+    if (holdsAll(text, words)) places.push(place);
+  }
+  if (goesOn) for (const place of found?.places ?? []) look(texts[place] ?? '', place);
+  else texts.forEach(look);
+  found = { words, places };
+  return places;
 }
 
 /** Products that match every word: names that start with the search first, then matches at the start of words. */
@@ -48,16 +79,16 @@ export function searchCatalog<P extends Searchable>(products: readonly P[], quer
   const code = query.trim();
   const opening = ` ${words.join(' ')}`;
   const wordStarts = words.map((word) => ` ${word}`);
-  const [first, second, rest]: [P[], P[], P[]] = [[], [], []];
-  for (const product of products) {
-    const text = searchTextOf(product);
-    if (!holdsAll(text, words)) continue;
-    const isItsCode = product.barcode === code || product.sku === code;
-    if (isItsCode) first.unshift(product);
-    else if (text.startsWith(opening)) first.push(product);
-    else (holdsAll(text, wordStarts) ? second : rest).push(product);
+  const texts = prepareSearch(products);
+  const [first, second, rest]: [number[], number[], number[]] = [[], [], []];
+  for (const place of findPlaces(texts, words)) {
+    const text = texts[place] ?? '';
+    const product = products[place];
+    if (product?.barcode === code || product?.sku === code) first.unshift(place);
+    else if (text.startsWith(opening)) first.push(place);
+    else (holdsAll(text, wordStarts) ? second : rest).push(place);
   }
-  return first.concat(second, rest);
+  return first.concat(second, rest).map((place) => products[place] as P);
 }
 
 export const shelvesOf = (products: readonly Searchable[]): string[] =>
