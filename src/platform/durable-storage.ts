@@ -74,22 +74,64 @@ function write(key: string, value: string | null): void {
   void attempt(`${TAG} No copy saved; the next change tries again`, saveUnsaved);
 }
 
+const FRAME_LIMIT_MS = 100;
+
+/** What is written once the frame that shows it is drawn, or before anything else happens to the storage or the page. */
+const waiting = new Map<string, () => string>();
+
+function writeWaiting(): void {
+  const entries = [...waiting];
+  waiting.clear();
+  for (const [key, text] of entries) write(key, text());
+}
+
+function writeAfterFrame(key: string, text: () => string): void {
+  const isScheduled = waiting.size > 0;
+  waiting.set(key, text);
+  // A hidden page draws no frame.
+  if (!globalThis.document || document.hidden) writeWaiting();
+  else if (!isScheduled) {
+    requestAnimationFrame(() => setTimeout(writeWaiting));
+    setTimeout(writeWaiting, FRAME_LIMIT_MS);
+  }
+}
+
+globalThis.window?.addEventListener('pagehide', writeWaiting);
+globalThis.document?.addEventListener('visibilitychange', writeWaiting);
+
+function readNow(key: string): string | null {
+  writeWaiting();
+  return read(key).value;
+}
+
+function writeNow(key: string, value: string | null): void {
+  waiting.delete(key);
+  writeWaiting();
+  write(key, value);
+}
+
 /** Also true of a key's stamp. They outlive the database that holds their copies. */
 export const isDurableEntry = (name: string): boolean =>
   name.startsWith(STAMP_PREFIX) || keyValueStorage.getItem(STAMP_PREFIX + name) !== null;
 
 export const durableStorage = {
-  getItem: (key: string): string | null => read(key).value,
-  setItem: (key: string, value: string): void => write(key, value),
-  removeItem: (key: string): void => write(key, null),
-  getJson: (key: string): unknown => parseJson(read(key).value),
-  setJson: (key: string, value: unknown): void => write(key, JSON.stringify(value)),
+  getItem: readNow,
+  setItem: (key: string, value: string): void => writeNow(key, value),
+  removeItem: (key: string): void => writeNow(key, null),
+  getJson: (key: string): unknown => parseJson(readNow(key)),
+  setJson: (key: string, value: unknown): void => writeNow(key, JSON.stringify(value)),
+  /** For what changes with a touch that wants its answer first. `value` may not change afterwards. */
+  setJsonAfterFrame: (key: string, value: unknown): void => writeAfterFrame(key, () => JSON.stringify(value)),
   /** Ends when all that was written is on disk, and fails when it is not. Await it before a step that can't be undone. */
-  saved: saveUnsaved,
+  saved(): Promise<void> {
+    writeWaiting();
+    return saveUnsaved();
+  },
 };
 
 /** At the start: the newer of each key and its copy replaces the other. */
 export async function restoreDurableStorage(): Promise<void> {
+  writeWaiting();
   const saved = new Map((await copies?.load())?.map((copy) => [copy.key, copy]));
   const newer = [...saved.values()].filter((copy) => copy.stamp > read(copy.key).stamp);
   newer.forEach(writeToPage);

@@ -12,7 +12,7 @@ import type {
   PriceUpdateNotice,
 } from './cart-types.ts';
 import { parseStoredSale, storedText } from './stored-sale.ts';
-import { tillStorage } from './till-storage.ts';
+import { cartStorage } from './till-storage.ts';
 
 export const CART_STORAGE_KEY = 'pos-cart-storage';
 
@@ -74,7 +74,7 @@ export const useCartStore = create<CartState>()(
     }),
     {
       name: CART_STORAGE_KEY,
-      storage: tillStorage(),
+      storage: cartStorage(),
       partialize: (cart) => ({ ...liveSaleOf(cart), userId: cart.userId, storeId: cart.storeId }),
       merge(persisted, current) {
         const stored = asRecord(persisted);

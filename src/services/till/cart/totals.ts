@@ -20,19 +20,35 @@ export const cartTotalCents = (lines: Lines): number => sumBy(lines, cartLineTot
 
 export const cartItemCount = (lines: Lines): number => roundQuantity(sumBy(lines, (line) => line.quantity));
 
+/** Keeps the answer for as long as the same lines are asked for at the same rates: a changed line is another object. */
+function keptFor<Of extends object, Answer>(work: (of: Of, tax: TaxSettings) => Answer) {
+  const kept = new WeakMap<Of, { tax: TaxSettings; answer: Answer }>();
+  return (of: Of, tax: TaxSettings): Answer => {
+    const known = kept.get(of);
+    if (known?.tax === tax) return known.answer;
+    const answer = work(of, tax);
+    kept.set(of, { tax, answer });
+    return answer;
+  };
+}
+
+/** The tax in the line's total, not in each unit. */
+export const cartLineTax = keptFor((line: CartItem, tax) =>
+  decomposeLine(cartLineTotalCents(line), tax, line.tax_exempt),
+);
+
 function taxIn(line: CartItem, tax: TaxSettings) {
-  const gross = cartLineTotalCents(line);
-  if (tax.components?.length || !line.tax_exempt) return decomposeLine(gross, tax, line.tax_exempt).components;
+  if (tax.components?.length || !line.tax_exempt) return cartLineTax(line, tax).components;
   // Under a single rate an exempt line still names the tax that it doesn't pay.
   return decomposeInclusiveFlat(0, decomposeLine(1, tax).components).components;
 }
 
 /** The tax that the prices already hold. */
-export function getTaxBreakdown(lines: Lines, tax: TaxSettings) {
+export const getTaxBreakdown = keptFor((lines: Lines, tax) => {
   const components = tax.taxEnabled ? mergeComponentAmounts(...lines.map((line) => taxIn(line, tax))) : [];
   return {
     taxCents: sumBy(components, ({ cents }) => cents),
     components,
     snapshot: buildTaxBreakdownSnapshot(components),
   };
-}
+});

@@ -1,13 +1,12 @@
 import type { SaleLinePayload } from '#services/sales/payments/checkout-metadata.ts';
-import { decomposeLine, type TaxSettings } from '#services/sales/tax.ts';
+import type { TaxSettings } from '#services/sales/tax.ts';
 import type { CartItem, PartnerPricing } from '#stores/cart-types.ts';
 import { cartLinePartnerPriceLabel } from '../cart/line-view.ts';
-import { cartLineTotalCents } from '../cart/totals.ts';
+import { cartLineTax, cartLineTotalCents } from '../cart/totals.ts';
 
-/** The tax is taken out of the line's total, not out of each unit. */
 export function toSaleLine(line: CartItem, tax: TaxSettings, pricing: PartnerPricing | null): SaleLinePayload {
   const subtotal = cartLineTotalCents(line);
-  const { taxAmount, components } = decomposeLine(subtotal, tax, line.tax_exempt);
+  const { taxAmount, components } = cartLineTax(line, tax);
   const label = cartLinePartnerPriceLabel(line, pricing);
   return {
     product_id: line.product_id,
