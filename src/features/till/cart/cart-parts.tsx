@@ -64,6 +64,7 @@ export function CartCustomer() {
 /** What it comes to, and the next step. With `onCheckout` the Continue key leads there first. */
 export function CartPay({ onCheckout }: { onCheckout?(): void }) {
   const continueKey = useShortcutLabel('primaryContinue');
+  const { pay } = useCartActions();
   const items = useCartStore((cart) => cart.items);
   const currency = useTillCurrency();
   const tax = useOutletTax();
@@ -76,20 +77,13 @@ export function CartPay({ onCheckout }: { onCheckout?(): void }) {
       <Button
         size="next"
         fullWidth
-        title="Take payment"
-        keyHint={onCheckout ? undefined : continueKey}
+        title={onCheckout ? 'Review and checkout' : 'Take payment'}
+        keyHint={continueKey}
         disabled={items.length === 0}
-        onPress={useCartActions().pay}
+        onPress={onCheckout ?? pay}
       />
       {onCheckout && (
-        <Button
-          variant="outline"
-          fullWidth
-          title="Review and checkout"
-          keyHint={continueKey}
-          disabled={items.length === 0}
-          onPress={onCheckout}
-        />
+        <Button variant="outline" fullWidth title="Take payment" disabled={items.length === 0} onPress={pay} />
       )}
     </div>
   );
