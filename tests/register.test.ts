@@ -28,12 +28,13 @@ test('a sale is rung up, paused and resumed by keyboard alone, offline, and outl
   await expectTotal(page, '₵0.00');
   await scan(page, 'NP-110');
   await expectTotal(page, '620.00');
+  // Keys that follow each other faster than anybody types are a scan.
+  await page.waitForTimeout(300);
   await keyboard.press('+');
   await expectTotal(page, '1,240.00');
 
   await page.getByRole('button', { name: 'Paused sales, 1' }).press('Space');
   await page.getByRole('dialog', { name: 'Paused sales' }).waitFor();
-  // Keys that follow each other faster than anybody types are a scan.
   await page.waitForTimeout(300);
   await keyboard.press('1');
   await expectTotal(page, '35.00');

@@ -67,16 +67,20 @@ export interface StepperProps extends Pick<QuantityStepperProps, 'name' | 'onPre
   valueLabel?: string;
   /** In place of the value. */
   field?: ReactNode;
+  /** Only its plus, until there is something to take away. */
+  folded?: boolean;
+  tabIndex?: number;
 }
 
 /** The bare control, for a screen that has its own rules of counting. */
 export function Stepper(props: StepperProps) {
-  const { name, value, onStep, canDecrease, canIncrease, bin, onPressValue, disabled } = props;
+  const { name, value, onStep, canDecrease, canIncrease, bin, onPressValue, disabled, folded, tabIndex } = props;
   const shown = onPressValue ? (
     <Pressable
       aria-label={props.valueLabel ?? `Set quantity for ${name}`}
       className={styles.value}
       disabled={disabled}
+      tabIndex={tabIndex}
       onPress={onPressValue}
     >
       {value}
@@ -86,16 +90,24 @@ export function Stepper(props: StepperProps) {
   );
   return (
     <div className={cx(styles.stepper, props.className)}>
+      {!folded && (
+        <Pressable
+          aria-label={props.decreaseLabel ?? `Decrease ${name}`}
+          className={cx(bin && styles.stepperBin)}
+          disabled={disabled || !canDecrease}
+          tabIndex={tabIndex}
+          onPress={() => onStep(-1)}
+        >
+          <Icon name={bin ? 'trash-outline' : 'remove'} />
+        </Pressable>
+      )}
+      {!folded && (props.field || shown)}
       <Pressable
-        aria-label={props.decreaseLabel ?? `Decrease ${name}`}
-        className={cx(bin && styles.stepperBin)}
-        disabled={disabled || !canDecrease}
-        onPress={() => onStep(-1)}
+        aria-label={`Increase ${name}`}
+        disabled={disabled || !canIncrease}
+        tabIndex={tabIndex}
+        onPress={() => onStep(1)}
       >
-        <Icon name={bin ? 'trash-outline' : 'remove'} />
-      </Pressable>
-      {props.field || shown}
-      <Pressable aria-label={`Increase ${name}`} disabled={disabled || !canIncrease} onPress={() => onStep(1)}>
         <Icon name="add" />
       </Pressable>
     </div>

@@ -1,4 +1,4 @@
-import { type CSSProperties, memo, type ReactNode, useEffect, useState } from 'react';
+import { type ComponentProps, memo, type ReactNode, useEffect, useState } from 'react';
 import { attempt } from '#lib/attempt.ts';
 import { KEPT_PHOTO_PREFIX } from '#platform/images/image-paths.ts';
 import { Icon } from '../controls/icon.tsx';
@@ -20,17 +20,18 @@ export interface ImageSources {
   localPath?: string | null;
 }
 
-interface ProductImageProps extends ImageSources {
+interface FrameProps extends ComponentProps<'span'> {
   size?: keyof typeof PRODUCT_IMAGE_SIZES;
+  borderRadius?: number;
+}
+
+interface ProductImageProps extends ImageSources, Pick<FrameProps, 'size' | 'borderRadius' | 'className' | 'style'> {
   /** `contain` lets the goods stand free. */
   fit?: 'cover' | 'contain';
   /** Only where no name stands beside it. */
   alt?: string;
   showLoading?: boolean;
-  borderRadius?: number;
   fallback?: ReactNode;
-  className?: string;
-  style?: CSSProperties;
 }
 
 /** What to try, in order: a copy on the device, and once after it the picture in the cloud. */
@@ -50,23 +51,30 @@ function useVisibleImage(url: string | null | undefined): void {
   }, [url]);
 }
 
+function Frame({ size = 'medium', borderRadius = 12, className, style, children, ...rest }: FrameProps) {
+  const { side } = PRODUCT_IMAGE_SIZES[size];
+  const preset = style?.width === undefined && style?.height === undefined ? { width: side, height: side } : {};
+  return (
+    <span className={cx(styles.frame, className)} style={{ ...preset, borderRadius, ...style }} {...rest}>
+      {children}
+    </span>
+  );
+}
+
+const NoPicture = ({ size = 'medium', fallback }: ProductImageProps) =>
+  fallback ?? <Icon name="image-outline" size={PRODUCT_IMAGE_SIZES[size].glyph} color="var(--neutral-subtle)" />;
+
 function Picture(props: ProductImageProps) {
-  const { size = 'medium', fit = 'cover', alt = '', showLoading = true, borderRadius = 12, fallback, style } = props;
+  const { size, fit = 'cover', alt = '', showLoading = true, borderRadius, className, style } = props;
   const [sources] = useState(() => productImageSources(props));
   const [failures, setFailures] = useState(0);
   const [loaded, setLoaded] = useState(false);
   useVisibleImage(props.thumbnailUrl);
   useVisibleImage(props.imageUrl);
 
-  const { side, glyph } = PRODUCT_IMAGE_SIZES[size];
-  const preset = style?.width === undefined && style?.height === undefined ? { width: side, height: side } : {};
   const source = sources[failures];
   return (
-    <span
-      className={cx(styles.frame, props.className)}
-      style={{ ...preset, borderRadius, ...style }}
-      aria-hidden={!source}
-    >
+    <Frame {...{ size, borderRadius, className, style }} aria-hidden={!source}>
       {source && (
         <img
           key={source}
@@ -81,9 +89,8 @@ function Picture(props: ProductImageProps) {
         />
       )}
       {source && !loaded && showLoading && <Spinner className={styles.loading} />}
-      {(!source || (!loaded && !showLoading)) &&
-        (fallback ?? <Icon name="image-outline" size={glyph} color="var(--neutral-subtle)" />)}
-    </span>
+      {(!source || (!loaded && !showLoading)) && <NoPicture {...props} />}
+    </Frame>
   );
 }
 
@@ -107,6 +114,14 @@ function useShowablePath(path: string | null | undefined): string | null | undef
 
 export const ProductImage = memo(function ProductImage(props: ProductImageProps) {
   const localPath = useShowablePath(props.localPath);
+  const { size, borderRadius, className, style } = props;
+  if (!localPath && !props.thumbnailUrl && !props.imageUrl) {
+    return (
+      <Frame {...{ size, borderRadius, className, style }} aria-hidden>
+        <NoPicture {...props} />
+      </Frame>
+    );
+  }
   const key = [localPath && props.localPath, props.thumbnailUrl, props.imageUrl].join('\n');
   return <Picture key={key} {...props} localPath={localPath} />;
 });

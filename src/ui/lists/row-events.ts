@@ -24,3 +24,18 @@ export function walkRows(event: KeyboardEvent): void {
   event.preventDefault();
   rows[index + step]?.focus();
 }
+
+/** The same for tiles, in both directions. Returns the place of the tile that got the focus. */
+export function walkTiles(event: KeyboardEvent, columns: number): number | undefined {
+  const { target } = event;
+  const step = { ArrowRight: 1, ArrowLeft: -1, ArrowDown: columns, ArrowUp: -columns }[event.key];
+  const line = target instanceof Element && target.closest('[data-index]');
+  if (!step || !line) return;
+  event.preventDefault();
+  const column = [...line.children].findIndex((tile) => tile.contains(target));
+  const place = Number(line.getAttribute('data-index')) * columns + column + step;
+  const nextLine = event.currentTarget.querySelector(`[data-index="${Math.floor(place / columns)}"]`);
+  const next = nextLine?.children[place % columns]?.querySelector<HTMLElement>('[data-row]');
+  next?.focus();
+  return next ? place : undefined;
+}

@@ -107,6 +107,7 @@ export function useVirtualRows(count: number, options: VirtualRowsOptions, lastK
   return {
     listRef,
     indexes: virtual ? items.map((item) => item.index) : Array.from({ length: count }, (_, index) => index),
+    firstInView: (virtual && virtualizer.range?.startIndex) || 0,
     measure: virtual ? virtualizer.measureElement : undefined,
     spaceBefore: first ? first.start - scrollMargin : 0,
     spaceAfter: virtual ? virtualizer.getTotalSize() - (last ? last.end - scrollMargin : 0) : 0,

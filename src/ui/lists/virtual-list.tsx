@@ -1,9 +1,9 @@
-import { type Key, memo, type ReactNode } from 'react';
+import { type Key, type KeyboardEvent, memo, type ReactNode, useRef, useState } from 'react';
 import { clamp } from '#lib/values.ts';
 import { cx } from '../cx.ts';
 import { useBoxSize } from '../hooks/use-box-size.ts';
 import { ListPlaceholder } from './list-placeholder.tsx';
-import { walkRows } from './row-events.ts';
+import { walkRows, walkTiles } from './row-events.ts';
 import { useVirtualRows, type VirtualRowsOptions } from './use-virtual-rows.ts';
 import styles from './virtual-list.module.css';
 
@@ -29,13 +29,16 @@ interface ListProps<Row> extends RowsProps<Row> {
 }
 
 interface DrawnProps<Row> {
-  render: (row: Row, index: number) => ReactNode;
+  render: (row: Row, index: number, isStop?: boolean) => ReactNode;
   row: Row;
   index: number;
+  isStop?: boolean;
 }
 
 /** Scrolling draws only the rows that come into view, not those that stay. */
-export const Drawn = memo(<Row,>({ render, row, index }: DrawnProps<Row>) => render(row, index)) as <Row>(
+export const Drawn = memo(<Row,>({ render, row, index, isStop }: DrawnProps<Row>) => render(row, index, isStop)) as <
+  Row,
+>(
   props: DrawnProps<Row>,
 ) => ReactNode;
 
@@ -75,7 +78,9 @@ export function VirtualList<Row>(props: ListProps<Row> & { surface?: boolean }) 
   );
 }
 
-interface GridProps<Row> extends ListProps<Row> {
+interface GridProps<Row> extends Omit<ListProps<Row>, 'renderRow'> {
+  /** Tab stops at one tile only, the arrow keys go on from there: controls of a tile without `isStop` take `tabIndex={-1}`. */
+  renderRow: (row: Row, index: number, isStop?: boolean) => ReactNode;
   minColumnWidth?: number;
   maxColumns?: number;
 }
@@ -89,10 +94,31 @@ export function VirtualGrid<Row>(props: GridProps<Row>) {
   const lines = width > 0 ? Math.ceil((rows?.length ?? 0) / columns) : 0;
   const scrollToLine = scrollToIndex === undefined ? undefined : Math.floor(scrollToIndex / columns);
   const options = { rowHeight, onEndReached, scrollToIndex: scrollToLine, drawAllUpTo: 8 };
-  const { listRef, indexes, measure, spaceBefore, spaceAfter } = useVirtualRows(lines, options, lastKeyOf(props));
+  const drawn = useVirtualRows(lines, options, lastKeyOf(props));
+  const { listRef, indexes, measure, spaceBefore, spaceAfter } = drawn;
+
+  const [stop, setStop] = useState(0);
+  // The tile may have scrolled away, and Tab must still find one.
+  const line = indexes.find((line) => line >= drawn.firstInView);
+  if (line !== undefined && !indexes.includes(Math.floor(stop / columns))) setStop(line * columns);
+  // A tile that was clicked has the focus too, but then the arrow keys are the screen's.
+  const isWalking = useRef(false);
+  function onKeyDown(event: KeyboardEvent): void {
+    const place = isWalking.current ? walkTiles(event, columns) : undefined;
+    if (place !== undefined) setStop(place);
+  }
+
   if (!rows?.length) return <ListPlaceholder loading={!rows} empty={empty} />;
   return (
-    <section ref={boxRef} aria-label={label} className={className}>
+    <section
+      ref={boxRef}
+      aria-label={label}
+      className={className}
+      onFocus={({ target }) => {
+        isWalking.current = target.matches(':focus-visible');
+      }}
+      onKeyDown={onKeyDown}
+    >
       <div ref={listRef} className={styles.list} style={{ paddingTop: spaceBefore, paddingBottom: spaceAfter }}>
         {indexes.map((line) => (
           <div
@@ -104,7 +130,8 @@ export function VirtualGrid<Row>(props: GridProps<Row>) {
           >
             {rows.slice(line * columns, (line + 1) * columns).map((row, column) => {
               const index = line * columns + column;
-              return <Drawn key={keyExtractor(row, index)} render={renderRow} row={row} index={index} />;
+              const isStop = index === Math.min(stop, rows.length - 1);
+              return <Drawn key={keyExtractor(row, index)} render={renderRow} {...{ row, index, isStop }} />;
             })}
           </div>
         ))}

@@ -180,8 +180,8 @@ export function Goods() {
 
   useTabTitle('Register');
   const renderCard = useCallback(
-    (product: RegisterProduct, index: number) => (
-      <ProductCard {...{ product, currency, now, fromVan, actions }} pointedAt={index === pointer} />
+    (product: RegisterProduct, index: number, isStop?: boolean) => (
+      <ProductCard {...{ product, currency, now, fromVan, actions, isStop }} pointedAt={index === pointer} />
     ),
     [currency, now, fromVan, actions, pointer],
   );

@@ -1,4 +1,4 @@
-import { memo, useCallback, useState } from 'react';
+import { memo, useCallback, useRef, useState } from 'react';
 import { useShallow } from 'zustand/react/shallow';
 import { formatCurrency } from '#lib/money.ts';
 import { resolvePosUnitPriceCents } from '#lib/trade/product-prices.ts';
@@ -14,18 +14,22 @@ import styles from './product-card.module.css';
 
 const PICTURE_BOX = { width: '86%', height: 98 };
 
+const looks = new WeakMap<Element, () => void>();
+/** One for all cards: each letter of a search has fifty texts looked at again. */
+const observer = new ResizeObserver((entries) => {
+  for (const { target } of entries) looks.get(target)?.();
+});
+
 /** Whether an element's text is longer than its box shows. Another `text` in a box of the same size is looked at again. */
 function useIsCut(text: string) {
   const [isCut, setIsCut] = useState(false);
-  // biome-ignore lint/correctness/useExhaustiveDependencies: a new observer reports at once
+  // biome-ignore lint/correctness/useExhaustiveDependencies: what is observed anew reports at once
   const watch = useCallback(
     (box: HTMLElement | null) => {
       if (!box) return;
-      const observer = new ResizeObserver(() =>
-        setIsCut(box.scrollWidth > box.clientWidth || box.scrollHeight > box.clientHeight + 2),
-      );
+      looks.set(box, () => setIsCut(box.scrollWidth > box.clientWidth || box.scrollHeight > box.clientHeight + 2));
       observer.observe(box);
-      return () => observer.disconnect();
+      return () => observer.unobserve(box);
     },
     [text],
   );
@@ -61,10 +65,11 @@ interface StockLineProps {
   low: boolean;
   /** The list price, while a discount replaces it. */
   was: string | null;
+  tabIndex?: number;
 }
 
 /** One line; when that cuts it short, a press shows all of it. */
-function StockLine({ productName, text, low, was }: StockLineProps) {
+function StockLine({ productName, text, low, was, tabIndex }: StockLineProps) {
   const [watch, isCut] = useIsCut(`${was} ${text}`);
   return (
     <Pressable
@@ -72,6 +77,7 @@ function StockLine({ productName, text, low, was }: StockLineProps) {
       aria-label={`Stock for ${text}`}
       className={cx(styles.stock, low && styles.low)}
       disabled={!isCut}
+      tabIndex={tabIndex}
       onPress={() => showInfo(productName, text)}
     >
       {was && <s>{was}</s>} {text}
@@ -86,6 +92,8 @@ interface ProductCardProps {
   fromVan: boolean;
   /** Enter in the search would add this one. */
   pointedAt: boolean;
+  /** Tab stops here. */
+  isStop?: boolean;
   actions: ProductActions;
 }
 
@@ -95,9 +103,13 @@ export const ProductCard = memo(function ProductCard({
   now,
   fromVan,
   pointedAt,
+  isStop,
   actions,
 }: ProductCardProps) {
   const { id, name } = product;
+  const tabIndex = isStop ? undefined : -1;
+  const picture = useRef<HTMLButtonElement>(null);
+  const [isCounting, setCounting] = useState(false);
   const lines = useCartStore(useShallow((cart) => cart.items.filter((line) => line.product_id === id)));
   const state = productCardState(product, lines, useCartStore(ignoresStock));
   const { unitPriceCents, listPriceCents } = resolvePosUnitPriceCents(product, product.default_sell_option, now);
@@ -106,17 +118,29 @@ export const ProductCard = memo(function ProductCard({
   const stockText = fromVan ? `Van ${stock}` : stock;
   const initials = <ProductListThumb name={name} seed={id} size={64} borderRadius={18} />;
 
+  function step(direction: -1 | 1): void {
+    actions.step(product, direction);
+    // The minus goes with the last piece, and must not take the focus along.
+    if (direction < 0 && !useCartStore.getState().items.some((line) => line.product_id === id))
+      picture.current?.focus();
+  }
+
   return (
     <article
       className={cx(
         styles.card,
-        state.quantity > 0 && styles.picked,
+        (state.quantity > 0 || isCounting) && styles.picked,
         state.blocked && styles.out,
         pointedAt && styles.pointedAt,
       )}
+      onFocus={({ target }) => setCounting(target.matches(`.${styles.stepper} > :focus-visible`))}
+      onBlur={() => setCounting(false)}
     >
       <Pressable
         aria-label={`Add ${name}, ${price}${stock ? `, ${stock} in ${fromVan ? 'Van Inventory' : 'stock'}` : ''}`}
+        ref={picture}
+        data-row
+        tabIndex={tabIndex}
         className={styles.picture}
         onPress={() => actions.add(product)}
       >
@@ -134,10 +158,12 @@ export const ProductCard = memo(function ProductCard({
       <Stepper
         className={styles.stepper}
         name={name}
+        folded={state.quantity === 0 && !isStop}
+        tabIndex={tabIndex}
         value={formatSellQuantityValue(state.quantity)}
         canDecrease={state.quantity > 0}
         canIncrease={state.canIncrease}
-        onStep={(direction) => actions.step(product, direction)}
+        onStep={step}
         onPressValue={() => actions.typeQuantity(product)}
       />
       <ProductName name={name} onPress={() => actions.add(product)} />
@@ -145,6 +171,7 @@ export const ProductCard = memo(function ProductCard({
       {hasSeveralUnits(product) && (
         <Pressable
           aria-label={`View sell options for ${name}`}
+          tabIndex={tabIndex}
           className={styles.units}
           onPress={() => actions.chooseUnit(product)}
         >
@@ -156,6 +183,7 @@ export const ProductCard = memo(function ProductCard({
           productName={name}
           text={stockText}
           low={state.showLowStockStyle}
+          tabIndex={tabIndex}
           was={unitPriceCents < listPriceCents ? formatCurrency(listPriceCents, currency) : null}
         />
       )}
