@@ -33,11 +33,16 @@ test('the API answers at the root and under /api, for any origin; what it lacks 
   expect(preflight.headers.get('Access-Control-Allow-Headers')).toBe('x-store-id');
 });
 
-test('a snapshot travels compressed', async () => {
+test.each([
+  ['gzip, deflate, br', 'br'],
+  ['gzip, deflate', 'gzip'],
+])('a snapshot travels compressed: %s', async (accepted, encoding) => {
   const cloud = await start();
   const { headers, storeId } = await cloud.signIn();
-  const response = await fetch(`${cloud.apiUrl}/stores/${storeId}/bootstrap`, { headers });
-  expect(response.headers.get('Content-Encoding')).toBe('gzip');
+  const response = await fetch(`${cloud.apiUrl}/stores/${storeId}/bootstrap`, {
+    headers: { ...headers, 'Accept-Encoding': accepted },
+  });
+  expect(response.headers.get('Content-Encoding')).toBe(encoding);
   expect((await response.json()).store.id).toBe(storeId);
 });
 

@@ -5,6 +5,7 @@ import { getRequestListener, type HttpBindings } from '@hono/node-server';
 import { Hono } from 'hono';
 import { compress } from 'hono/compress';
 import { API_PREFIX, createApi } from './api.ts';
+import { brotli } from './core/brotli.ts';
 import { Cloud } from './core/cloud.ts';
 import { type Seed, seedCloud } from './demo/seed.ts';
 import { startStamping } from './fiscal/stamping.ts';
@@ -50,7 +51,7 @@ const api = createApi(ROUTES);
 
 function nodeListener(handle: RunningCloud['fetch'], fallback?: RequestListener): RequestListener {
   // Only on the socket: the test switches and callers in this process read an answer as it is.
-  const overSocket = new Hono<{ Bindings: HttpBindings }>().use(compress()).all('*', ({ req, env }) =>
+  const overSocket = new Hono<{ Bindings: HttpBindings }>().use(compress(), brotli).all('*', ({ req, env }) =>
     handle(req.raw, env.incoming.socket.remoteAddress).catch((error) => {
       if (!(error instanceof ConnectionDropped)) throw error;
       env.outgoing.destroy();
