@@ -4,6 +4,7 @@ import { codeSplitting } from './scripts/code-splitting.ts';
 import { kitPlugin } from './scripts/kit-plugin.ts';
 import { deliveryPlugin } from './scripts/pages/delivery-plugin.ts';
 import { sidePagesPlugin } from './scripts/pages/side-pages.ts';
+import { sqlitePlugin } from './scripts/sqlite-plugin.ts';
 
 export default defineConfig({
   plugins: [react(), kitPlugin(), deliveryPlugin(), sidePagesPlugin()],
@@ -17,6 +18,6 @@ export default defineConfig({
     chunkSizeWarningLimit: 700,
     rolldownOptions: { output: { codeSplitting } },
   },
-  worker: { format: 'es' },
+  worker: { format: 'es', plugins: () => [sqlitePlugin()] },
   css: { modules: { localsConvention: 'camelCaseOnly' } },
 });
