@@ -38,14 +38,14 @@ async function missingOf(paths) {
 async function cacheFiles(paths) {
   const cache = await caches.open(CACHE_NAME);
   const missing = await missingOf(paths);
-  const fetchNext = async () => {
+  const fetchFile = async (path) => {
     // Whatever is written into a cache after its deletion still takes up the disk.
     if (!(await caches.has(CACHE_NAME))) throw new Error('The build gave way to a sale');
-    await cache.add(missing.shift());
+    await cache.add(path);
   };
   const fetchInTurn = async () => {
     try {
-      while (missing.length > 0) await fetchNext();
+      while (missing.length > 0) await fetchFile(missing.shift());
     } finally {
       // After a failure the others stop too.
       missing.length = 0;

@@ -139,7 +139,8 @@
 
     // Fails whenever the till is offline, which is normal.
     const lookForUpdate = () => registration.update().catch(() => {});
-    lookForUpdate();
+    // The first worker has only just been fetched.
+    if (!registration.installing) lookForUpdate();
     keepBuild(registration);
     setInterval(lookForUpdate, UPDATE_CHECK_MS);
     if (registration.waiting) handleUpdate();

@@ -21,8 +21,8 @@ export function getFontPresetSampleFamily(id: FontPresetId): string {
 async function loadFontFace(id: FontPresetId): Promise<void> {
   const { family, declare } = faceOf(id);
   await declare?.();
-  // The cedi sign lies in a file of its own.
-  if (family) await document.fonts.load(`1em '${family}'`, 'a₵');
+  // The others keep the cedi sign in a second file. The default face's own stands in the style sheet.
+  if (family) await document.fonts.load(`1em '${family}'`, declare ? 'a₵' : 'a');
 }
 
 /** For samples of all of them side by side. */
