@@ -1,7 +1,7 @@
 // By itself the bundler makes some 800 small files, 300 of them for the register alone. On a weak line each costs a wait,
-// and a till works offline only once it has them all. Here the first screens have one file for each set of them that
-// shares it, so that none fetches another's code; the others have one a room, and one for what several rooms need. What
-// a module imports is needed wherever it is, so these files never import in a circle, and style sheets keep their order.
+// and a till works offline only once it has them all. Here each step to the first sale has one file, with what no earlier
+// one has brought; the other screens have one a room, and one for what several rooms need. What a module imports is
+// needed wherever it is, so these files never import in a circle, and style sheets keep their order.
 import { globSync, readFileSync } from 'node:fs';
 import { resolve } from 'node:path';
 import { normalizePath, type Rolldown } from 'vite';
@@ -10,6 +10,7 @@ type InfoOf = (id: string) => Rolldown.ModuleInfo | null;
 
 const idOf = (file: string) => normalizePath(resolve(file));
 
+/** In the order in which a new till fetches them. */
 const FIRST_SCREENS = {
   'sign-in': [
     'src/ui/theme/base.css',
@@ -18,17 +19,51 @@ const FIRST_SCREENS = {
     'app/auth/login.tsx',
     'src/features/support/reportable-error-modal.tsx',
   ],
-  session: ['src/features/shell/routing/screen-files.ts', 'src/services/outlets/entry/way-in.ts'],
-  sync: [
+  session: [
+    'src/services/outlets/entry/way-in.ts',
+    'src/services/settings/network-usage.ts',
+    'src/features/shell/outlet-launch-overlay.tsx',
+    'src/features/support/quick-fix-assistant.tsx',
+    'src/features/auth/passcode/change-passcode-modal.tsx',
+    'src/features/outlets/workspace-watchers.ts',
+  ],
+  register: ['src/features/shell/routing/screen-files.ts', 'app/(tabs)/_layout.tsx', 'app/(tabs)/store.tsx'],
+  // Once somebody can sell: the first sale doesn't wait for it, and the line may go down right after that.
+  'at-work': [
+    'src/features/auth/permission-denied-modal.tsx',
+    'src/features/customers/sale-customer-picker.tsx',
+    'src/features/field/oversight/open-visit-banner.tsx',
+    'src/features/messaging/messaging-watchers.ts',
+    'src/features/printing/setup/prompt-host.tsx',
+    'src/features/sales/fiscal/evat-receipt-block.tsx',
+    'src/features/shared/multi-instance-warning.tsx',
+    'src/features/shared/web-camera-capture.tsx',
+    'src/features/shell/chrome/menu-counts.tsx',
+    'src/features/shell/profile-modal.tsx',
+    'src/features/shell/status/sync-anomaly-banner.tsx',
+    'src/features/sync/sync-provider.tsx',
+    'src/features/till/cart/quantity-sheet.tsx',
+    'src/features/till/checkout/receipt/sale-menu.tsx',
+    'src/features/till/checkout/steps/cheque-step.tsx',
+    'src/features/till/checkout/steps/gateway-steps.tsx',
+    'src/features/till/pricing/agreed-price-flow.tsx',
+    'src/features/till/register/paused-sales-sheet.tsx',
+    'src/features/till/register/sell-unit-sheet.tsx',
+    'src/features/till/shortcuts/force-sync-shortcut.ts',
+    'src/features/till/shortcuts/keys-sheet.tsx',
+    'src/features/updates/update-overlays.tsx',
+    'src/services/navigation/member-status.ts',
+    'src/services/printing/sale-receipt.ts',
     'src/services/sync/engine/run-cycle.ts',
     'src/services/sync/events/handlers.ts',
     'src/services/sync/healers/integrity.ts',
+    'src/services/sync/socket/socket-service.ts',
   ],
-  register: ['app/(tabs)/_layout.tsx', 'app/(tabs)/store.tsx'],
 };
 
 /** The folder under `src/features/` that its screen is in. */
-const roomOf = (route: string): string => /#features\/([\w-]+)/.exec(readFileSync(route, 'utf8'))?.[1] ?? 'shell';
+const roomOf = (route: string): string =>
+  `room-${/#features\/([\w-]+)/.exec(readFileSync(route, 'utf8'))?.[1] ?? 'shell'}`;
 
 const AREAS: Partial<Record<string, string[]>> = {
   ...FIRST_SCREENS,
@@ -40,19 +75,21 @@ const SCREENS = idOf('app');
 /** What the first screens fetch once they stand, each piece by itself. */
 const ON_DEMAND = 'on demand';
 
-const KIT = idOf('src/ui/index.ts');
-const TAKEN_FROM_KIT = /import\s*\{([^}]*)\}\s*from\s*["']#ui\/index\.ts["']/g;
+/** Each of these hands out every part of its library; a module needs only those that it names. */
+const INDEXES = ['/src/ui/index.ts', '/floating-ui-react/index.mjs'];
+const TAKEN_FROM_INDEX = /import\s*\{([^}]*)\}\s*from\s*["'](?:#ui|[^"']*\/floating-ui-react)\/index\.m?[jt]s["']/g;
 
-/** The kit's index hands out every part; a module needs only those that it names. */
 function importsOf(id: string, infoOf: InfoOf): string[] {
   const { importedIds = [], code } = infoOf(id) ?? {};
-  if (!importedIds.includes(KIT)) return importedIds;
-  const names = [...(code ?? '').matchAll(TAKEN_FROM_KIT)].flatMap(([, list = '']) =>
+  const isIndex = (imported: string) => INDEXES.some((index) => imported.endsWith(index));
+  const indexes = importedIds.filter(isIndex);
+  if (indexes.length === 0) return importedIds;
+  const names = [...(code ?? '').matchAll(TAKEN_FROM_INDEX)].flatMap(([, list = '']) =>
     list.split(',').map((name) => name.trim().split(' as ')[0] ?? ''),
   );
-  const parts = infoOf(KIT)?.importedIds ?? [];
+  const parts = indexes.flatMap((index) => infoOf(index)?.importedIds ?? []);
   const taken = parts.filter((part) => infoOf(part)?.exports.some((name) => names.includes(name)));
-  return [...importedIds.filter((imported) => imported !== KIT), ...taken];
+  return [...importedIds.filter((imported) => !isIndex(imported)), ...taken];
 }
 
 /** For each module the areas that need it. */
@@ -80,12 +117,11 @@ let areas: Map<string, string[]> | undefined;
 function fileFor(id: string, context: Rolldown.ChunkingContext): string | null {
   areas ??= readAreas((id) => context.getModuleInfo(id));
   const needing = areas.get(id) ?? [];
-  if (id.includes('/node_modules/') || needing.length === 0) return null;
-  if (needing.includes('sign-in')) return 'sign-in';
-  const first = needing.filter((area) => area in FIRST_SCREENS);
-  if (first.length > 0) return first.join('-');
+  if (needing.length === 0) return null;
+  const first = Object.keys(FIRST_SCREENS).find((area) => needing.includes(area));
+  if (first) return first;
   if (needing.includes(ON_DEMAND)) return null;
-  return needing.length === 1 ? `room-${needing[0]}` : 'rooms';
+  return needing.length === 1 ? (needing[0] ?? null) : 'rooms';
 }
 
 export const codeSplitting = {

@@ -9,7 +9,11 @@ import { configScript } from './config-script.ts';
 
 const WORKER = 'service-worker.js';
 const EXTRAS = /\.(woff2|png)$|zxing/;
+const OTHER_ROOMS = /^\/assets\/rooms?-/;
 const SHRINKS = /\.(js|css|html|svg|json|wasm)$/;
+
+/** The worker fetches first what the register may ask for, such as printing, and last what a till can do without. */
+const placeOf = (path: string): number => (EXTRAS.test(path) ? 2 : Number(OTHER_ROOMS.test(path)));
 
 /** Beside each file, for the server to send in its place. Whoever deploys may still edit the configuration. */
 async function writeCompressed(dir: string, files: string[]): Promise<void> {
@@ -36,8 +40,7 @@ export function deliveryPlugin(): Plugin {
       const version = createHash('sha256');
       for (const file of files) version.update(readFileSync(join(dir, file)));
       const paths = files.filter((file) => file !== WORKER && file !== 'index.html').map((file) => `/${file}`);
-      // The worker fetches in this order: a till can do without a font, but not without a script.
-      paths.sort((a, b) => Number(EXTRAS.test(a)) - Number(EXTRAS.test(b)));
+      paths.sort((a, b) => placeOf(a) - placeOf(b));
 
       const worker = readFileSync(join(dir, WORKER), 'utf8')
         .replace('__BUILD_VERSION__', version.digest('hex').slice(0, 12))

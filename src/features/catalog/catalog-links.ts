@@ -1,10 +1,9 @@
 import { type Href, type Path, pathOf } from '#platform/navigation.ts';
 import { catalogsOrNone, pickDefaultCatalog } from '#services/catalog/outlet-catalog.ts';
 import { PRICE_UPDATE_MAX_PRODUCTS } from '#services/catalog/price-review.ts';
+import { STORE_TILL_CREATE_PRODUCT_HREF } from '#services/navigation/paths.ts';
 
 type Id = string | null | undefined;
-
-export const STORE_TILL_CREATE_PRODUCT_HREF = '/product/create';
 
 export const catalogProductsHref = (catalogId?: Id): Path =>
   catalogId ? pathOf({ pathname: '/merchant/catalogs/[catalogId]', params: { catalogId } }) : '/merchant/catalogs';

@@ -21,18 +21,16 @@ function workspaceInView(): string | undefined {
 export function useOwnerFirstRunWizard(): void {
   const { isAuthenticated, selectedStore, user } = useAuthStore();
   const pathname = useAddress((address) => address.pathname);
-  const watch = useRef({ running: false, refreshedStoreId: '' }).current;
+  const watch = useRef({ running: false }).current;
 
   // biome-ignore lint/correctness/useExhaustiveDependencies: each of them may change the answer
   useEffect(() => {
     const storeId = workspaceInView();
     if (!storeId || watch.running) return;
     watch.running = true;
-    const hydrate = storeId !== watch.refreshedStoreId;
-    void attempt('[OwnerPostEntry] Set-up check failed', () => resolveSetupRoute(storeId, { hydrate })).then((href) => {
+    void attempt('[OwnerPostEntry] Set-up check failed', () => resolveSetupRoute(storeId)).then((href) => {
       watch.running = false;
       if (workspaceInView() !== storeId) return;
-      watch.refreshedStoreId = storeId;
       if (href) router.replace(href);
     });
   }, [isAuthenticated, selectedStore, user, pathname]);

@@ -16,7 +16,7 @@ import {
 import { checkPasscode, checkPhone } from '../form-checks.ts';
 import { AuthPage, OtherWay, StepHeading } from '../frame/auth-page.tsx';
 import { StatusLine } from '../frame/status-line.tsx';
-import { loadWayIn, useSignIn } from './use-sign-in.ts';
+import { loadAhead, useSignIn } from './use-sign-in.ts';
 
 const ForgotPasscodePanel = lazy(async () => ({
   default: (await import('../passcode/forgot-passcode-panel.tsx')).ForgotPasscodePanel,
@@ -136,8 +136,7 @@ function PasscodeStep(props: PasscodeStepProps) {
   const [error, setError] = useState<string>();
   const busy = progress !== null;
 
-  // Fetched while the six digits are typed.
-  useEffect(() => void attempt('[LoginScreen] Could not load ahead', loadWayIn), []);
+  useEffect(() => void attempt('[LoginScreen] Could not load ahead', loadAhead), []);
 
   async function submit(digits: string) {
     const problem = checkPasscode(digits);

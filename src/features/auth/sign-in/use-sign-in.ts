@@ -1,16 +1,26 @@
 import { useEffect, useState } from 'react';
+import { preloadRoute } from '#features/shell/routing/routes.ts';
 import { errorMessage } from '#lib/values.ts';
 import { showInfo } from '#platform/alerts.ts';
 import { router } from '#platform/navigation.ts';
 import { readPendingStoreLogin } from '#services/auth/sign-in/pending-store-login.ts';
 import { holdGuard } from '#services/navigation/guard-hold.ts';
-import { CONTROL_CENTRE_HOME_HREF, OUTLET_PICKER_HREF } from '#services/navigation/paths.ts';
+import { CONTROL_CENTRE_HOME_HREF, OUTLET_PICKER_HREF, REGISTER_HREF } from '#services/navigation/paths.ts';
 import type { SignInStoreEntry } from '#services/outlets/entry/way-in.ts';
 import { useAuthStore } from '#stores/auth-store.ts';
 import { settlePasscodeRotation } from '../passcode/forced-change.ts';
 import { attemptSignIn, type Credentials, type Refusal } from './attempts.ts';
 
-export const loadWayIn = () => import('#services/outlets/entry/way-in.ts');
+const loadWayIn = () => import('#services/outlets/entry/way-in.ts');
+
+/**
+ * Fetched while the six digits are typed. On a slow line the register comes last: nobody gets there before the database
+ * has opened, which takes longest.
+ */
+export async function loadAhead(): Promise<void> {
+  await (await loadWayIn()).databaseOpens();
+  preloadRoute(REGISTER_HREF);
+}
 
 function openOutletPicker(): void {
   const offline = readPendingStoreLogin()?.offline ? '1' : undefined;

@@ -4,6 +4,7 @@ import { Chips } from '#features/shared/chips.tsx';
 import { router, useSafeBackHandler } from '#features/shell/navigation.tsx';
 import { useShortcut, useShortcutLabel } from '#features/till/shortcuts/use-shortcut.ts';
 import { formatStoreDateTime } from '#lib/calendar/index.ts';
+import { STORE_TILL_CREATE_PRODUCT_HREF } from '#services/navigation/paths.ts';
 import { useAuthStore } from '#stores/auth-store.ts';
 import { useSyncAttentionStore } from '#stores/sync-attention-store.ts';
 import {
@@ -18,7 +19,6 @@ import {
   Stack,
   Text,
 } from '#ui/index.ts';
-import { STORE_TILL_CREATE_PRODUCT_HREF } from '../catalog-links.ts';
 import { OutletCatalogHeader } from '../outlet-catalog-header.tsx';
 import { PriceCorrectionNotice } from '../price-correction-notice.tsx';
 import {

@@ -10,12 +10,12 @@ import { mayVoidSale } from '#services/sales/payments/open-charges.ts';
 import { type MenuAction, useAction } from '#ui/index.ts';
 import { CreditNoteSheet } from './credit-note-sheet.tsx';
 
-interface Sale {
+export interface CorrectedSale {
   id: string;
   storeId: string;
 }
 
-interface Host {
+export interface CorrectionHost {
   currency: string;
   evatOn: boolean;
   onVoided?(): void;
@@ -23,11 +23,11 @@ interface Host {
 }
 
 /** The void and the credit note of a recorded sale, as far as the user may make them. Draw `dialog` somewhere. */
-export function useSaleCorrections({ currency, evatOn, onVoided, onCreditNote }: Host) {
+export function useSaleCorrections({ currency, evatOn, onVoided, onCreditNote }: CorrectionHost) {
   const { can } = usePermission();
-  const [credited, setCredited] = useState<Sale | null>(null);
+  const [credited, setCredited] = useState<CorrectedSale | null>(null);
 
-  const voiding = useAction(async ({ id, storeId }: Sale) => {
+  const voiding = useAction(async ({ id, storeId }: CorrectedSale) => {
     try {
       if (!(await mayVoidSale(directReceiveSubject({ storeId, saleId: id })))) return;
       const money = await previewVoid(id);
@@ -47,7 +47,7 @@ export function useSaleCorrections({ currency, evatOn, onVoided, onCreditNote }:
     }
   });
 
-  function actionsOf(sale: Sale): MenuAction[] {
+  function actionsOf(sale: CorrectedSale): MenuAction[] {
     const actions: MenuAction[] = [];
     if (evatOn && can('settings', 'update'))
       actions.push({

@@ -1,4 +1,5 @@
 import { attempt } from '#lib/attempt.ts';
+import { firstScreenStands } from '#platform/first-screen.ts';
 import { initializeSingleInstance } from '#platform/tabs/single-instance.ts';
 import { isOdStaffEmbedRequest } from '#services/auth/console-session.ts';
 import { useAttentionStore } from '#stores/attention-store.ts';
@@ -8,9 +9,10 @@ import { useWorkspaceModeStore } from '#stores/workspace-mode-store.ts';
 function onFirstSignIn(): void {
   if (isOdStaffEmbedRequest()) return;
   void attempt('[RootLayoutNav] Tab election failed', initializeSingleInstance);
-  void attempt('[RootLayoutNav] Member status check failed', async () =>
-    (await import('#services/navigation/member-status.ts')).checkOpenOutletMembership(),
-  );
+  void attempt('[RootLayoutNav] Member status check failed', async () => {
+    await firstScreenStands;
+    await (await import('#services/navigation/member-status.ts')).checkOpenOutletMembership();
+  });
 }
 
 function onMemberChanged({ user, selectedStore }: AuthStoreState): void {

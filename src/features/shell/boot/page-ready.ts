@@ -1,6 +1,8 @@
 import { useEffect } from 'react';
+import { loadLaterParts } from '#features/shared/later.tsx';
 import { withTimeoutOr } from '#lib/async.ts';
 import { attempt } from '#lib/attempt.ts';
+import { noteFirstScreen } from '#platform/first-screen.ts';
 import { isDesktopHost } from '#platform/runtime.ts';
 
 const LOCAL_HOST = /^(localhost$|127\.0\.0\.1$|192\.168\.)/;
@@ -20,10 +22,17 @@ export async function waitForPage(): Promise<void> {
   await withTimeoutOr(Promise.all([documentLoaded(), worker]), hasNoWorker ? LOCAL_CAP_MS : CAP_MS, null);
 }
 
-/** Tells `splash.js` that the line is free for the other screens, leaving the first a moment to draw its goods. */
+/**
+ * Leaves the first screen a moment to draw its goods. Then comes what it still lacks, and then `splash.js` hears that the
+ * line is free for the other screens.
+ */
 export function useAnnounceWorkspace(): void {
   useEffect(() => {
-    const timer = setTimeout(() => window.dispatchEvent(new Event('workspace-up')), SETTLE_MS);
+    const timer = setTimeout(async () => {
+      noteFirstScreen();
+      await loadLaterParts();
+      window.dispatchEvent(new Event('workspace-up'));
+    }, SETTLE_MS);
     return () => clearTimeout(timer);
   }, []);
 }

@@ -1,7 +1,9 @@
 import type { ComponentType } from 'react';
+import { later } from '#features/shared/later.tsx';
 import { Modal } from '#ui/index.ts';
-import { ProfileModal } from '../profile-modal.tsx';
 import styles from './tabs-layout.module.css';
+
+export const ProfileModal = later(async () => (await import('../profile-modal.tsx')).ProfileModal);
 
 export type MenuLayer = 'drawer' | 'profile' | null;
 

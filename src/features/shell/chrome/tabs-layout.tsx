@@ -1,11 +1,7 @@
 import { type ReactNode, useEffect, useMemo, useState } from 'react';
-import { whenDatabaseRests } from '#db/rest.ts';
 import { usePermission } from '#features/auth/use-permission.ts';
-import { useCollectionsDrawerBadge } from '#features/customers/collections/use-collections-badge.ts';
-import { useStockAlertsBadge } from '#features/inventory/alerts/use-inventory-alerts.ts';
 import { useFulfilmentModeRouteGuard } from '#features/orders/use-fulfillment-mode.ts';
-import { useNewOrdersBadge } from '#features/orders/use-new-order-count.ts';
-import { useSetupTasksBadge } from '#features/outlets/setup/use-setup-tasks.ts';
+import { later, useIsAtWork } from '#features/shared/later.tsx';
 import { keyValueStorage } from '#platform/storage.ts';
 import { canEnterFieldWorkspace } from '#services/auth/permissions/field-grants.ts';
 import { isBareTeamMemberRole } from '#services/auth/permissions/jobs.ts';
@@ -16,17 +12,19 @@ import { useWorkspaceModeStore } from '#stores/workspace-mode-store.ts';
 import { cx, PageMenuContext, useResponsive } from '#ui/index.ts';
 import { useAnnounceWorkspace } from '../boot/page-ready.ts';
 import { Redirect, useRoute } from '../navigation.tsx';
-import { ProfileModal } from '../profile-modal.tsx';
 import { mayOpen } from '../routing/route-rights.ts';
 import { SessionNotice } from '../status/session-notice.tsx';
-import { SyncAnomalyBanner } from '../status/sync-anomaly-banner.tsx';
 import { SyncTroubleBanner } from '../status/sync-trouble-banner.tsx';
 import { DrawerButton, DrawerProvider } from './drawer-context.tsx';
-import { type MenuLayer, MenuLayers } from './menu-layers.tsx';
+import { type MenuLayer, MenuLayers, ProfileModal } from './menu-layers.tsx';
 import { OutletNavigation } from './outlet-navigation.tsx';
 import { bareTeamMemberMustLeavePath } from './retail-menu.ts';
 import { CustomTabBar } from './tab-bar.tsx';
 import styles from './tabs-layout.module.css';
+
+const MenuCounts = later(async () => (await import('./menu-counts.tsx')).MenuCounts);
+
+const SyncAnomalyBanner = later(async () => (await import('../status/sync-anomaly-banner.tsx')).SyncAnomalyBanner);
 
 const WIDE_KEY = 'pos-side-navigation-wide';
 const DRAWER_BUTTON = <DrawerButton />;
@@ -41,30 +39,6 @@ function useWorkspaceOfJob(userId?: string, storeId?: string): void {
     const { enterField, leaveField } = useWorkspaceModeStore.getState();
     if (action) (action === 'enter-field' ? enterField : leaveField)(userId, storeId);
   }, [action, userId, storeId]);
-}
-
-function Counting() {
-  useNewOrdersBadge();
-  useStockAlertsBadge();
-  useSetupTasksBadge();
-  useCollectionsDrawerBadge();
-  return null;
-}
-
-/**
- * Counts once the screen beside the menu has what it shows; until then the menu keeps its last figures. A component of
- * its own, so that a new count redraws only the menu.
- */
-function MenuCounts() {
-  const [hasRested, setHasRested] = useState(false);
-  useEffect(() => {
-    const callOff = whenDatabaseRests(() => setHasRested(true));
-    return () => {
-      callOff();
-      setHasRested(false);
-    };
-  }, []);
-  return hasRested && <Counting />;
 }
 
 function RestingNavigation({ onOpenProfile }: { onOpenProfile(): void }) {
@@ -85,9 +59,10 @@ export function RailLayout({ children }: { children?: ReactNode }) {
   const isMaster = useRoute().params.mode === 'master';
   const hasRail = useHasSideNavigation() && hasOutlet && !isMaster;
   const [showsProfile, setShowsProfile] = useState(false);
+  const isAtWork = useIsAtWork();
   return (
     <div className={styles.frame}>
-      {hasRail && <MenuCounts />}
+      {hasRail && isAtWork && <MenuCounts />}
       {hasRail && <RestingNavigation onOpenProfile={() => setShowsProfile(true)} />}
       <div className={styles.screens}>{children}</div>
       <ProfileModal visible={showsProfile} onClose={() => setShowsProfile(false)} />
@@ -97,6 +72,7 @@ export function RailLayout({ children }: { children?: ReactNode }) {
 
 export function TabsLayout({ children }: { children?: ReactNode }) {
   useAnnounceWorkspace();
+  const isAtWork = useIsAtWork();
   const route = useRoute();
   const userId = useAuthStore((state) => state.user?.id);
   const storeId = useAuthStore((state) => state.selectedStore?.id);
@@ -123,8 +99,8 @@ export function TabsLayout({ children }: { children?: ReactNode }) {
         <div key={`${userId}:${storeId}`} className={styles.screens}>
           <SessionNotice />
           <SyncTroubleBanner />
-          <MenuCounts />
-          <SyncAnomalyBanner />
+          {isAtWork && <MenuCounts />}
+          {isAtWork && <SyncAnomalyBanner />}
           <PageMenuContext value={DRAWER_BUTTON}>{children}</PageMenuContext>
         </div>
         {!hasSideNavigation && <CustomTabBar withoutTill={withoutTill} />}

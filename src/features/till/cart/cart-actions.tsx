@@ -1,5 +1,6 @@
 // What can be done to the sale on the till, with its keys and dialogs: the same on the register and the cart screen.
 import { createContext, type ReactNode, use, useMemo, useRef, useState } from 'react';
+import { later } from '#features/shared/later.tsx';
 import type { PaymentMethodId } from '#lib/trade/payment-methods.ts';
 import { showWarningToast } from '#platform/toast.ts';
 import { dynamicPriceWalkInReason } from '#services/till/agreed-prices.ts';
@@ -12,14 +13,16 @@ import type { CartItem } from '#stores/cart-types.ts';
 import { ConfirmModal } from '#ui/index.ts';
 import { RegisterSaleModals } from '../checkout/register-sale-modals.tsx';
 import { useRegisterSale } from '../checkout/use-register-sale.ts';
-import { AgreedPriceFlow } from '../pricing/agreed-price-flow.tsx';
-import { KeysSheet } from '../shortcuts/keys-sheet.tsx';
 import { useOpenCashDrawerShortcut } from '../shortcuts/use-cash-drawer.ts';
 import { useShortcut } from '../shortcuts/use-shortcut.ts';
 import { currentLineOf, moveCurrentLine, stepCurrentLine } from './current-line.ts';
 import { PauseTillKey } from './pause-till.tsx';
-import { type QuantityQuestion, QuantitySheet } from './quantity-sheet.tsx';
+import type { QuantityQuestion } from './quantity-sheet.tsx';
 import { usePriceUpdateToast } from './use-price-update-toast.ts';
+
+const AgreedPriceFlow = later(async () => (await import('../pricing/agreed-price-flow.tsx')).AgreedPriceFlow);
+const KeysSheet = later(async () => (await import('../shortcuts/keys-sheet.tsx')).KeysSheet);
+const QuantitySheet = later(async () => (await import('./quantity-sheet.tsx')).QuantitySheet);
 
 interface CartActions {
   pay(): void;

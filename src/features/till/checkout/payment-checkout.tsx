@@ -1,5 +1,5 @@
 import { type ComponentType, useRef } from 'react';
-import { SaleCustomerPicker } from '#features/customers/sale-customer-picker.tsx';
+import { later } from '#features/shared/later.tsx';
 import { type PaymentStep, paymentTenderLabel } from '#services/till/checkout/tender-list.ts';
 import { Icon, Modal, ModalCloseButton, Pressable } from '#ui/index.ts';
 import { PauseTillButton, PauseTillKey } from '../cart/pause-till.tsx';
@@ -7,20 +7,23 @@ import { useShortcut } from '../shortcuts/use-shortcut.ts';
 import styles from './payment-checkout.module.css';
 import { SaleParty } from './sale-party.tsx';
 import { CashTenderPanel } from './steps/cash-tender-panel.tsx';
-import { ChequeStep } from './steps/cheque-step.tsx';
 import { ConfirmAccountStep, ConfirmBookingStep } from './steps/confirm-steps.tsx';
-import { CardStep, MobileMoneyStep } from './steps/gateway-steps.tsx';
 import { MethodStep } from './steps/method-step.tsx';
 import type { StepProps } from './steps/step-parts.tsx';
 import { TenderList } from './tender-list.tsx';
 import { type CheckoutInput, useCheckout } from './use-checkout.ts';
 
+const SaleCustomerPicker = later(
+  async () => (await import('#features/customers/sale-customer-picker.tsx')).SaleCustomerPicker,
+);
+const loadGateways = () => import('./steps/gateway-steps.tsx');
+
 const STEPS: Record<PaymentStep, ComponentType<StepProps>> = {
   method: MethodStep,
   cash: CashTenderPanel,
-  card: CardStep,
-  mobile: MobileMoneyStep,
-  cheque: ChequeStep,
+  card: later(async () => (await loadGateways()).CardStep),
+  mobile: later(async () => (await loadGateways()).MobileMoneyStep),
+  cheque: later(async () => (await import('./steps/cheque-step.tsx')).ChequeStep),
   confirm_book: ConfirmBookingStep,
   confirm_account: ConfirmAccountStep,
 };

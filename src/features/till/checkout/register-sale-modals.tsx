@@ -1,8 +1,12 @@
-import { SaleCustomerPicker } from '#features/customers/sale-customer-picker.tsx';
+import { later } from '#features/shared/later.tsx';
 import { prefersDigitalReceiptDelivery } from '#services/printing/capabilities.ts';
 import { PaymentCheckout } from './payment-checkout.tsx';
 import { ReceiptSheet } from './receipt/receipt-sheet.tsx';
 import type { RegisterSale } from './use-register-sale.ts';
+
+const SaleCustomerPicker = later(
+  async () => (await import('#features/customers/sale-customer-picker.tsx')).SaleCustomerPicker,
+);
 
 interface RegisterSaleModalsProps {
   sale: RegisterSale;

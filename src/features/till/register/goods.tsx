@@ -1,9 +1,8 @@
 import { useCallback, useEffect, useLayoutEffect, useMemo, useRef, useState } from 'react';
 import { usePermission } from '#features/auth/use-permission.ts';
-import { STORE_TILL_CREATE_PRODUCT_HREF } from '#features/catalog/catalog-links.ts';
-import { OpenVisitBanner } from '#features/field/oversight/open-visit-banner.tsx';
 import { PrinterAttentionBanner } from '#features/printing/status/attention-banner.tsx';
 import { PrinterStatusIndicator } from '#features/printing/status/status-indicator.tsx';
+import { later, useIsAtWork } from '#features/shared/later.tsx';
 import { useLocalQuery } from '#features/shared/use-local-query.ts';
 import { DrawerButton } from '#features/shell/chrome/drawer-context.tsx';
 import { router } from '#features/shell/navigation.tsx';
@@ -13,6 +12,7 @@ import { MINUTE_MS, nowMs } from '#lib/time.ts';
 import { clamp } from '#lib/values.ts';
 import { FIRST_PRODUCT_NEEDED } from '#services/catalog/category-onboarding.ts';
 import { hasCatalogProducts } from '#services/catalog/products/listing-status.ts';
+import { STORE_TILL_CREATE_PRODUCT_HREF } from '#services/navigation/paths.ts';
 import { FIELD_STOCK_EMPTY_CATALOG_TITLE, FIELD_STOCK_EMPTY_MESSAGE } from '#services/till/checkout/field-sell-gate.ts';
 import type { RegisterProduct } from '#services/till/register/product.ts';
 import { findByCode, searchCatalog, shelvesOf } from '#services/till/register/search.ts';
@@ -38,10 +38,14 @@ import { addOne, useProductActions } from './product-actions.ts';
 import { ProductCard } from './product-card.tsx';
 import { ProductSearch } from './product-search.tsx';
 import styles from './register.module.css';
-import { SellUnitSheet } from './sell-unit-sheet.tsx';
 import { ALL_SHELVES, Shelves } from './shelves.tsx';
 import { useCatalog } from './use-catalog.ts';
 import { useScanToCart } from './use-scan-to-cart.ts';
+
+const OpenVisitBanner = later(
+  async () => (await import('#features/field/oversight/open-visit-banner.tsx')).OpenVisitBanner,
+);
+const SellUnitSheet = later(async () => (await import('./sell-unit-sheet.tsx')).SellUnitSheet);
 
 const GRID = { minColumnWidth: 160, maxColumns: 5, gap: 12, rowHeight: 180 };
 
@@ -135,6 +139,7 @@ export function Goods() {
   const currency = useTillCurrency();
   const now = usePriceClock();
   const { pay, askQuantity } = useCartActions();
+  const isAtWork = useIsAtWork();
   const [search, setSearch] = useState('');
   const [chosenShelf, setChosenShelf] = useState(ALL_SHELVES);
   const [pointer, setPointer] = useState(NOTHING_POINTED_AT);
@@ -191,7 +196,7 @@ export function Goods() {
       <h1 className="sr">Register</h1>
       <OutletMissingBanner />
       <PrinterAttentionBanner />
-      <OpenVisitBanner />
+      {isAtWork && <OpenVisitBanner />}
       <div className={styles.top}>
         <DrawerButton />
         <ProductSearch

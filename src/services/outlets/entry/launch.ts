@@ -1,6 +1,7 @@
 // Opens an outlet under the launch overlay and takes the member into it.
 import { throwIfAborted } from '#lib/abort.ts';
 import { attempt } from '#lib/attempt.ts';
+import { firstScreenStands } from '#platform/first-screen.ts';
 import { type Path, router } from '#platform/navigation.ts';
 import { chooseWorkspace, type LandingOptions } from '#services/navigation/workspace-landing.ts';
 import { catchUpStore } from '#services/sync/download/download-store.ts';
@@ -20,6 +21,13 @@ interface OutletLaunch extends Omit<OutletEntryOptions, 'signal'>, LandingOption
 }
 
 const READY = { stage: 'completed', message: 'Store is ready. Launching…' } as const;
+
+/** In the background, and on a new till after its register has come up. */
+export const catchUpAtWork = (storeId: string, signal?: AbortSignal): Promise<void> =>
+  attempt('[outlet-entry] Background catch-up failed', async () => {
+    await firstScreenStands;
+    await catchUpStore(storeId, signal);
+  });
 
 /** A failure stays on the overlay, and is thrown as well. */
 export async function enterOutletAndNavigate(launch: OutletLaunch): Promise<void> {
@@ -41,7 +49,7 @@ export async function enterOutletAndNavigate(launch: OutletLaunch): Promise<void
     setOutletLaunchMessage(READY.message);
     onProgress?.(READY);
     land(await resolvePostStoreEntryRoute(storeId, { ...workspace, hydrate: download !== undefined }));
-    void attempt('[outlet-entry] Background catch-up failed', () => catchUpStore(storeId, signal));
+    void catchUpAtWork(storeId, signal);
   } catch (error) {
     // Leave the overlay to whatever aborted this launch: the time limit, the user, or a newer launch.
     if (!signal?.aborted) failOutletLaunch(outletOpenFailure(error).message);

@@ -19,15 +19,22 @@ export const deviceWallHref = (storeId: string, storeName?: string | null): Path
 
 const postponed = new Set<string>();
 
+/** The member and outlet that were asked for last, so that the workspace doesn't ask again. */
+let refreshed = '';
+
 /** The owner sells first: until the page is loaded again, the outlet opens without its set-up. */
 export const postponeSetup = (storeId: string): void => void postponed.add(storeId);
 
 /** The wizard or the waiting room while the outlet lacks set-up. Never offline, where set-up can't be completed. */
-export async function resolveSetupRoute(storeId: string, { hydrate = true } = {}): Promise<Path | null> {
+export async function resolveSetupRoute(storeId: string, options: { hydrate?: boolean } = {}): Promise<Path | null> {
   const { user, authMode } = useAuthStore.getState();
   if (postponed.has(storeId)) return null;
   if (!user || authMode === 'offline' || authMode === 'reauth_required' || !(await isOnline())) return null;
-  if (hydrate) await withTimeoutOr(hydrateOwnerSetupFromServer(storeId), HYDRATE_WAIT_MS, null);
+  const seat = `${user.id}@${storeId}`;
+  if (options.hydrate ?? seat !== refreshed) {
+    refreshed = seat;
+    await withTimeoutOr(hydrateOwnerSetupFromServer(storeId), HYDRATE_WAIT_MS, null);
+  }
   await syncOwnerWizardCompletion(storeId);
   const { needsMigration, isOwner } = await getHeldMigrationStatus(storeId);
   if (!needsMigration) return null;
@@ -35,7 +42,7 @@ export async function resolveSetupRoute(storeId: string, { hydrate = true } = {}
 }
 
 interface PostEntryOptions extends LandingOptions {
-  /** Ask the cloud for the member and the outlet first. True by default. */
+  /** Ask the cloud for the member and the outlet first. By default, unless they were the last that it was asked for. */
   hydrate?: boolean;
 }
 

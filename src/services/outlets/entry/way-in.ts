@@ -1,5 +1,5 @@
 // Where somebody goes who has just signed in.
-import { withLocalDb } from '#db/connection.ts';
+import { getLocalDb, withLocalDb } from '#db/connection.ts';
 import { isDbBusyError } from '#db/errors.ts';
 import { unbrickLocalSqlite } from '#db/unbrick.ts';
 import { isAbortError } from '#lib/abort.ts';
@@ -30,6 +30,8 @@ export interface SignInStoreEntry extends StoreMembershipSummary {
 }
 
 type OnProgress = (message: string) => void;
+
+export const databaseOpens = async (): Promise<void> => void (await getLocalDb());
 
 const LOCAL_MEMBERSHIPS = `
   SELECT s.id, s.name, m.role, s.merchant_id, s.store_code

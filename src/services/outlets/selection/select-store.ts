@@ -19,10 +19,11 @@ import { ApiError } from '#services/cloud/api-error.ts';
 import { isServerUnreachableError } from '#services/cloud/api-failures.ts';
 import { getLoginFailureDetails } from '#services/cloud/login-failure.ts';
 import { offerStorageFix } from '#services/cloud/quick-fix.ts';
-import { catchUpStore, type StoreDownloadResult } from '#services/sync/download/download-store.ts';
+import type { StoreDownloadResult } from '#services/sync/download/download-store.ts';
 import { isSavedHere } from '#services/sync/download/local-status.ts';
 import { activeStoreId, useAuthStore } from '#stores/auth-store.ts';
 import { enterOutlet, type OutletEntryOptions } from '../entry/enter-outlet.ts';
+import { catchUpAtWork } from '../entry/launch.ts';
 import { openFailureText, STORE_OPEN_BUSY_HINT } from '../entry/open-failure.ts';
 import { deviceWallHref, resolvePostStoreEntryRoute } from '../entry/post-entry.ts';
 import type { SelectionVariant, StoreChoice } from './store-choices.ts';
@@ -123,7 +124,7 @@ async function open(choice: StoreChoice, { onProgress, signal }: Watch): Promise
     const forceDownload = !isSavedHere(choice.offline);
     const { deviceRequiresAuth, download } = await enterOutlet({ storeId, userId, forceDownload, onProgress, signal });
     if (deviceRequiresAuth) return { href: deviceWallHref(storeId, name) };
-    if (download?.status === 'fresh') void catchUpStore(storeId);
+    if (download) void catchUpAtWork(storeId);
     return {
       href: await resolvePostStoreEntryRoute(storeId, { memberRole, hydrate: download !== undefined }),
       notice: download && noticeOf(choice, download),

@@ -17,6 +17,7 @@ import { hasInternetConnection } from './online-methods.ts';
 import {
   forgetCharge,
   keepCharge,
+  MOMO_REVIEW,
   makeWayForPayment,
   mayRepeatCharge,
   noteCharge,
@@ -59,7 +60,6 @@ export type MomoFlow = ReturnType<typeof createMomoFlow>;
 
 const WAITING = 'Ask the customer to approve the prompt on their phone.';
 const NO_ANSWER = 'No answer from the network yet. Still checking: do not charge again.';
-export const MOMO_REVIEW = 'The money was taken. Do not charge again; ask a manager to review this sale.';
 
 const attemptOf = ({ phone, channel, amountCents }: Pick<DirectReceiveRequest, 'phone' | 'channel' | 'amountCents'>) =>
   `${channel}:${phone.replace(/\D/g, '')}:${amountCents}`;

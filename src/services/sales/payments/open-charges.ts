@@ -16,6 +16,8 @@ const GIVEN_UP = 'given-up:';
 /** The cloud's clock may be behind this device's. */
 const PROOF_MARGIN_MS = 60_000;
 
+export const MOMO_REVIEW = 'The money was taken. Do not charge again; ask a manager to review this sale.';
+
 interface Charge {
   /** What is being paid: a cart, an order, an account. Each has at most one open charge. */
   subject: string;

@@ -27,7 +27,6 @@ import { triggerForegroundSync } from '#services/outbox/triggers.ts';
 import { useSyncAttentionStore } from '#stores/sync-attention-store.ts';
 import { isOplogCursorString, setOplogCursor } from '../pull/oplog-cursor.ts';
 import { advancePullCursor, endPullRewind, writeLastSuccessfulSyncAt } from '../pull/pull-cursor.ts';
-import { flushOutboundBeforeBootstrap } from '../push/flush.ts';
 import { clearSyncRecoveryState } from '../recovery/recovery-state.ts';
 import { restoreIntoNewDatabase } from '../rescue/restore.ts';
 import { addMembers, importStoreSnapshot } from './import/import-snapshot.ts';
@@ -106,7 +105,7 @@ async function download(
   if (!skipPreSync) {
     report.stage('presync');
     // What can't be sent now stays on the device, so the download goes on either way.
-    await flushOutboundBeforeBootstrap();
+    await (await import('../push/flush.ts')).flushOutboundBeforeBootstrap();
   }
   report.stage('context');
   const user = await resolveBootstrapUserContext();

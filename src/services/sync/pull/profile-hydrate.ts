@@ -1,5 +1,5 @@
 // Copies the business's customer profiles in the background, page by page, once for each outlet.
-import { deleteAppState, getAppState, setAppState } from '#db/app-state.ts';
+import { getAppState, setAppState } from '#db/app-state.ts';
 import { withDbTransaction } from '#db/transaction.ts';
 import type { LocalDb } from '#db/types.ts';
 import { singleFlight } from '#lib/async.ts';
@@ -9,13 +9,12 @@ import { getOrCreateDeviceId } from '#platform/device-identity.ts';
 import { secureStorage } from '#platform/secure-storage.ts';
 import { applyChanges, openApplyContext } from '../apply/apply-change.ts';
 import type { SyncChange } from '../apply/change.ts';
+import { cursorKey, markCustomerProfilesComplete, markerKey } from './profile-marks.ts';
 import { requestPull } from './pull-run.ts';
 
 const HYDRATE_RETRY_MS = 6 * HOUR_MS;
 const MAX_PAGES_PER_RUN = 400;
 
-const markerKey = (storeId: string) => `sync:customer_profiles_hydrated:${storeId}`;
-const cursorKey = (storeId: string) => `sync:customer_profiles_snapshot_after:${storeId}`;
 const retryKey = (storeId: string) => `sync:customer_profiles_hydrate_retry_at:${storeId}`;
 
 type PageOutcome = 'paused' | 'continue' | 'complete';
@@ -31,12 +30,6 @@ async function isDue(storeId: string): Promise<boolean> {
   const wait = (parseTimeMs(await getAppState(retryKey(storeId))) ?? 0) - nowMs();
   // A longer wait than was ever set means that the clock has gone back.
   return wait <= 0 || wait > HYDRATE_RETRY_MS;
-}
-
-/** For a snapshot that brought all the profiles, and for the last page. */
-export async function markCustomerProfilesComplete(db: LocalDb, storeId: string): Promise<void> {
-  await deleteAppState(cursorKey(storeId), db);
-  await setAppState(markerKey(storeId), '1', db);
 }
 
 const toChange = (data: JsonRecord): SyncChange => ({

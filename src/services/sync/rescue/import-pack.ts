@@ -16,17 +16,15 @@ import { readStored, textOf, valuesOf } from '../apply/stored-rows.ts';
 import { moveBalances, readLedgerEntries } from '../apply/tables/ledger.ts';
 import { summarizeQueuedChange } from '../health/change-summary.ts';
 import { lookUpQueuedFacts } from '../health/queued-facts.ts';
-import { checksumOf, type QueueEntry, RELATED, type RelatedTable, type RescuePack, UnusablePackError } from './pack.ts';
-
-export interface ImportCounts {
-  queueInserted: number;
-  queueSkipped: number;
-  relatedInserted: number;
-  /** Records whose edits stayed in the file, because somebody has changed the same since. */
-  leftOut?: string[];
-}
-
-export const NOTHING_IMPORTED: ImportCounts = { queueInserted: 0, queueSkipped: 0, relatedInserted: 0 };
+import {
+  checksumOf,
+  type ImportCounts,
+  type QueueEntry,
+  RELATED,
+  type RelatedTable,
+  type RescuePack,
+  UnusablePackError,
+} from './pack.ts';
 
 /** Each of their rows moves stock or money of its own, so a newer one replaces no older one. */
 const ADDITIVE_TYPES = ['inventory', 'inventory_adjustments', 'transactions'];

@@ -15,6 +15,16 @@ import type { OutboxRow } from '#services/outbox/types.ts';
 const FORMAT = 'tavo-pos-pending-uploads';
 const FORMAT_VERSION = 1;
 
+export interface ImportCounts {
+  queueInserted: number;
+  queueSkipped: number;
+  relatedInserted: number;
+  /** Records whose edits stayed in the file, because somebody has changed the same since. */
+  leftOut?: string[];
+}
+
+export const NOTHING_IMPORTED: ImportCounts = { queueInserted: 0, queueSkipped: 0, relatedInserted: 0 };
+
 /** In the order of a restore: a row comes after the one it belongs to. */
 export const RELATED = [
   { table: 'customers', column: 'id', ids: 'customers' },

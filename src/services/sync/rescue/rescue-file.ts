@@ -6,8 +6,8 @@ import { requireStoreId } from '#services/auth/store-context.ts';
 import { publishQueueSummaryToEvents } from '#services/outbox/summary.ts';
 import { requestSync } from '#services/outbox/triggers.ts';
 import { backupPendingUploadsBeforeUpdate } from './backup.ts';
-import { type ImportCounts, importRescuePack, NOTHING_IMPORTED } from './import-pack.ts';
-import { buildRescuePack, parseRescuePack, type RescuePack } from './pack.ts';
+import { importRescuePack } from './import-pack.ts';
+import { buildRescuePack, type ImportCounts, NOTHING_IMPORTED, parseRescuePack, type RescuePack } from './pack.ts';
 import { restoreIntoNewDatabase } from './restore.ts';
 
 type ExportResult = { ok: true; pack: RescuePack; empty: boolean } | { ok: false; error: string };

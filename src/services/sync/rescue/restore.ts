@@ -3,8 +3,7 @@ import { errorMessage } from '#lib/values.ts';
 import { enqueueSecurityAuditEvent } from '#services/auth/security-audit-queue.ts';
 import { getStoreId } from '#services/auth/store-context.ts';
 import { clearCopies, inRescueTurn, noteCopiesOf, readCopiesNote, writeCopiesNote } from './copies-note.ts';
-import { type ImportCounts, importRescuePack, NOTHING_IMPORTED } from './import-pack.ts';
-import { UnusablePackError } from './pack.ts';
+import { type ImportCounts, NOTHING_IMPORTED, UnusablePackError } from './pack.ts';
 import { type BackupSource, type FoundPack, findCloudCopy, findDeviceCopy, TAG } from './places.ts';
 import { finishTillHandOver } from './till-hand-over.ts';
 
@@ -19,7 +18,9 @@ export interface RestoreResult extends ImportCounts {
 const SKIPPED: RestoreResult = { ok: true, skipped: true, restored: false, ...NOTHING_IMPORTED };
 
 async function takeIn({ pack, source }: FoundPack, storeId: string): Promise<RestoreResult> {
-  const counts = pack.queue.length > 0 ? await importRescuePack(pack, storeId) : null;
+  // Most databases are new because the till is: their first download doesn't wait for the import's code.
+  const counts =
+    pack.queue.length > 0 ? await (await import('./import-pack.ts')).importRescuePack(pack, storeId) : null;
   await noteCopiesOf(storeId);
   await clearCopies();
   if (!counts) return SKIPPED;

@@ -10,12 +10,13 @@ import { deleteAppFile, hasAppFiles, readAppFile, writeAppFile } from '#platform
 import { restoreDurableStorage } from '#platform/durable-storage.ts';
 import { getStoreId } from '#services/auth/store-context.ts';
 import { getBootstrapMetadataKey } from '#services/cloud/bootstrap-metadata.ts';
-import { putBackUnsentBatches, readUnsentBatches } from '#services/sales/fulfillment/batch-rows.ts';
 import { createOutletMissingState, setSyncRecoveryState } from '../recovery/recovery-state.ts';
 
 const FILE = 'till-hand-over.json';
 
+// A new till has nothing to take over, and its first download doesn't wait for these.
 const loadPhotos = () => import('#services/catalog/images/photo-hand-over.ts');
+const loadBatches = () => import('#services/sales/fulfillment/batch-rows.ts');
 
 /** A damaged database is asked for each part by itself, and may have lost it. From a sound one all must come along. */
 const readerOf =
@@ -25,7 +26,7 @@ const readerOf =
 
 async function gather(db: LocalDb, isDamaged: boolean) {
   const read = readerOf(isDamaged);
-  const { readWaitingPhotos } = await loadPhotos();
+  const [{ readWaitingPhotos }, { readUnsentBatches }] = await Promise.all([loadPhotos(), loadBatches()]);
   return {
     /** It has to be downloaded into the next database. */
     outletInUse: await getStoreId(),
@@ -64,7 +65,7 @@ export async function finishTillHandOver(): Promise<void> {
   } = found as Omit<HandOver, 'batches' | 'outletInUse'> & Partial<HandOver>;
   await databaseCopies.save(copies);
   await restoreDurableStorage();
-  const { putBackWaitingPhotos } = await loadPhotos();
+  const [{ putBackWaitingPhotos }, { putBackUnsentBatches }] = await Promise.all([loadPhotos(), loadBatches()]);
   await withDbTransaction(
     async (db) => {
       for (const { key, value } of unsent) await setAppState(key, value, db);

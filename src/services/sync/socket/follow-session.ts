@@ -18,8 +18,9 @@ async function follow(): Promise<void> {
 
 /** Keeps the real-time connection open for whoever works in an outlet with a server session, and for nobody else. */
 export function connectSocketWithSession(): () => void {
+  const begin = () => follow().catch((error) => console.warn('[Socket] Could not load the real-time client:', error));
+  if (seatOf(useAuthStore.getState())) void begin();
   return useAuthStore.subscribe((state, before) => {
-    if (seatOf(state) === seatOf(before)) return;
-    follow().catch((error) => console.warn('[Socket] Could not load the real-time client:', error));
+    if (seatOf(state) !== seatOf(before)) void begin();
   });
 }

@@ -4,7 +4,6 @@ import { withLocalDb } from '#db/connection.ts';
 import { attempt } from '#lib/attempt.ts';
 import { chunk, isEqual } from '#lib/values.ts';
 import { isCatalogListingMode } from '#services/catalog/listing-mode.ts';
-import { productService } from '#services/catalog/product-service.ts';
 import { readDiscountCap } from '#services/catalog/products/discount-cap.ts';
 import { enrichLocalSellOptions } from '#services/catalog/sell-options.ts';
 import { takeTouchedProductIds } from '#services/catalog/touched-products.ts';
@@ -80,6 +79,7 @@ type Show = (products: readonly RegisterProduct[], progress: number | null) => v
 
 /** The device holds none, as in a shop that opened today: out of the cloud's reach, that is the answer. */
 async function readFromCloud(storeId: string): Promise<RegisterProduct[]> {
+  const { productService } = await import('#services/catalog/product-service.ts');
   const listed = await productService.getProducts(storeId).catch((error) => {
     if (isServerUnreachableError(error)) return [];
     throw error;

@@ -1,11 +1,10 @@
 import { useEffect, useEffectEvent, useRef, useState } from 'react';
 import { flushSync } from 'react-dom';
-import { useSaleCorrections } from '#features/sales/corrections/use-sale-corrections.tsx';
-import { EvatReceiptBlock } from '#features/sales/fiscal/evat-receipt-block.tsx';
 import { useFiscalPrintArtifact } from '#features/sales/fiscal/use-fiscal-print-artifact.ts';
+import { later } from '#features/shared/later.tsx';
 import { formatCurrency, nonNegativeCents } from '#lib/money.ts';
 import { digitalReceiptPrimaryLabel, digitalReceiptSecondaryLabel } from '#services/printing/capabilities.ts';
-import { MOMO_REVIEW } from '#services/sales/payments/momo-flow.ts';
+import { MOMO_REVIEW } from '#services/sales/payments/open-charges.ts';
 import {
   buildReceiptAccountNoteLines,
   buildReceiptCustomerInfo,
@@ -13,13 +12,18 @@ import {
 } from '#services/sales/receipt-data.ts';
 import { paymentTenderLabel } from '#services/till/checkout/tender-list.ts';
 import type { CompletedSaleRecord } from '#services/till/checkout/types.ts';
-import { AnchoredMenu, Banner, Button, Icon, IconButton, Modal, ModalTitle, Money } from '#ui/index.ts';
+import { Banner, Button, Icon, Modal, ModalTitle, Money } from '#ui/index.ts';
 import { chordOf } from '../../shortcuts/bindings.ts';
 import { chordFromKeyboardEvent } from '../../shortcuts/chords.ts';
 import { useShortcut, useShortcutLabel } from '../../shortcuts/use-shortcut.ts';
 import { SaleLines } from '../sale-lines.tsx';
 import { onSinglePress } from '../single-press.ts';
 import styles from './receipt-sheet.module.css';
+
+const SaleMenu = later(async () => (await import('./sale-menu.tsx')).SaleMenu);
+const EvatReceiptBlock = later(
+  async () => (await import('#features/sales/fiscal/evat-receipt-block.tsx')).EvatReceiptBlock,
+);
 
 interface ReceiptSheetProps {
   transaction: CompletedSaleRecord;
@@ -89,22 +93,16 @@ export function ReceiptSheet(props: ReceiptSheetProps) {
   const print = digital ? props.onSharePdf : props.onPrint;
   const lead = change > 0 ? 'Change' : sale.payment_method === 'cod' ? 'Order total' : 'Total';
 
-  const corrections = useSaleCorrections({
-    currency,
-    evatOn: fiscal.evatOn,
-    onVoided: onClose,
-    onCreditNote: fiscal.reload,
-  });
-  const more = corrections.actionsOf({ id: sale.id, storeId: sale.store_id });
+  const [isCorrecting, setCorrecting] = useState(false);
   // The keys belong to whatever lies over the receipt.
-  const keys = { inDialog: true, within: actions, enabled: !corrections.busy };
+  const keys = { inDialog: true, within: actions, enabled: !isCorrecting };
 
   function closeByKey() {
     if (change === 0 || performance.now() - shownAt > READ_CHANGE_MS) onClose();
   }
   useShortcut('primaryContinue', closeByKey, keys);
   useShortcut('printReceipt', print, keys);
-  useCloseOnTyping(() => corrections.busy || onClose());
+  useCloseOnTyping(() => isCorrecting || onClose());
 
   return (
     <Modal visible placement="sheet" className={styles.receipt} onClose={onClose}>
@@ -125,17 +123,21 @@ export function ReceiptSheet(props: ReceiptSheetProps) {
           cents={change || sale.total_amount_cents}
           currency={currency}
         />
-        {more.length > 0 && (
-          <AnchoredMenu items={more} runSingleItemDirectly={false} disabled={corrections.busy}>
-            <IconButton icon="ellipsis-horizontal" label="More for this sale" className={styles.more} />
-          </AnchoredMenu>
-        )}
+        <SaleMenu
+          sale={{ id: sale.id, storeId: sale.store_id }}
+          currency={currency}
+          evatOn={fiscal.evatOn}
+          className={styles.more}
+          onBusy={setCorrecting}
+          onVoided={onClose}
+          onCreditNote={fiscal.reload}
+        />
       </header>
       <div className={styles.paper}>
         {sale.metadata.needsReview && <Banner tone="warning">{MOMO_REVIEW}</Banner>}
         <SaleLines lines={sale.items} currency={currency} className={styles.lines} />
         <Sums transaction={sale} currency={currency} />
-        <EvatReceiptBlock view={fiscal.view} />
+        {fiscal.view.kind !== 'off' && <EvatReceiptBlock view={fiscal.view} />}
       </div>
       <div ref={actions} className={styles.actions}>
         <Button
@@ -154,7 +156,6 @@ export function ReceiptSheet(props: ReceiptSheetProps) {
           onClick={onSinglePress(onClose)}
         />
       </div>
-      {corrections.dialog}
     </Modal>
   );
 }

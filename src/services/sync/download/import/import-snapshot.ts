@@ -6,7 +6,7 @@ import { SQL_DONE_WITH } from '#services/outbox/overtaking.ts';
 import { legacyLocalToSales } from '#services/sales/projection/legacy-local-to-sales.ts';
 import { openApplyContext } from '../../apply/apply-change.ts';
 import { applyMappedRows } from '../../apply/mapped-row.ts';
-import { markCustomerProfilesComplete } from '../../pull/profile-hydrate.ts';
+import { markCustomerProfilesComplete } from '../../pull/profile-marks.ts';
 import { SNAPSHOT_TABLES, type StoreBootstrapData } from '../snapshot.ts';
 import { replaceCatalog } from './catalog.ts';
 import { clearOutletRows, type ImportRun, type ImportStep, importRows, type Rows, withStore } from './import-run.ts';

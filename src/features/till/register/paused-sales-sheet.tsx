@@ -1,0 +1,80 @@
+import { useRef } from 'react';
+import { formatCurrency } from '#lib/money.ts';
+import { MINUTE_MS, nowMs, parseTimeMs } from '#lib/time.ts';
+import { confirm, showInfo } from '#platform/alerts.ts';
+import { showErrorToast, showInfoToast } from '#platform/toast.ts';
+import { cartTotalCents } from '#services/till/cart/totals.ts';
+import { resumeParkedTill } from '#services/till/session/resume.ts';
+import type { CartActiveVisit } from '#stores/cart-types.ts';
+import { clearParkedTill, type ParkedTillSession } from '#stores/parked-till-store.ts';
+import { EmptyState, IconButton, KeyHint, ListRow, Sheet } from '#ui/index.ts';
+import { useCartCustomer } from '../cart/use-cart-customer.ts';
+import { usePaymentDigitShortcuts } from '../shortcuts/use-shortcut.ts';
+import { useTillCurrency } from '../use-till-currency.ts';
+import styles from './register.module.css';
+
+function waitingSince(pausedAt: string): string {
+  const minutes = Math.floor((nowMs() - (parseTimeMs(pausedAt) ?? nowMs())) / MINUTE_MS);
+  if (minutes < 1) return 'Just now';
+  return minutes < 60 ? `${minutes} min ago` : `${Math.floor(minutes / 60)} h ago`;
+}
+
+async function askToClear({ id, label }: ParkedTillSession): Promise<void> {
+  const options = { confirmText: 'Clear sale', destructive: true };
+  if (await confirm('Clear this paused sale?', `${label} will be gone for good.`, options)) clearParkedTill(id);
+}
+
+function askToSellHere({ label }: ParkedTillSession, { customerName = 'this customer' }: CartActiveVisit) {
+  return confirm(
+    `Sell this to ${customerName}?`,
+    `“${label}” was paused for another customer. You are at ${customerName} now.`,
+    { confirmText: `Sell to ${customerName}`, cancelText: 'Keep it paused' },
+  );
+}
+
+export function PausedSalesSheet({ sessions, onClose }: { sessions: ParkedTillSession[]; onClose(): void }) {
+  const currency = useTillCurrency();
+  const { customer } = useCartCustomer();
+  const rows = useRef<HTMLDivElement>(null);
+
+  async function resume(session: ParkedTillSession | undefined) {
+    if (!session) return;
+    onClose();
+    const result = await resumeParkedTill(session.id, customer?.name, (visit) => askToSellHere(session, visit));
+    if (!result.ok) return result.reason !== 'other-customer' && showErrorToast('This sale could not be resumed.');
+    if (result.swapped) showInfoToast('The sale that was open is now paused.');
+    if (result.clampedNames.length > 0) {
+      showInfo('Stock has changed', `Lowered to what is in stock, or taken out: ${result.clampedNames.join(', ')}.`);
+    }
+  }
+  usePaymentDigitShortcuts((index) => void resume(sessions[index]), { within: rows });
+
+  return (
+    <Sheet visible flush title="Paused sales" width={520} onClose={onClose}>
+      {sessions.length === 0 && (
+        <EmptyState
+          icon="pause-outline"
+          title="No paused sales"
+          description="Pause a sale to serve somebody else first."
+        />
+      )}
+      <div ref={rows} className={styles.waiting}>
+        {sessions.map((session, index) => (
+          <ListRow
+            key={session.id}
+            leading={<KeyHint>{String(index + 1)}</KeyHint>}
+            title={session.label}
+            subtitle={session.cart.items.map((line) => line.name).join(', ')}
+            value={formatCurrency(cartTotalCents(session.cart.items), currency)}
+            note={waitingSince(session.pausedAt)}
+            accessibilityLabel={`Resume ${session.label}`}
+            trailing={
+              <IconButton icon="trash-outline" label={`Clear ${session.label}`} onPress={() => askToClear(session)} />
+            }
+            onPress={() => resume(session)}
+          />
+        ))}
+      </div>
+    </Sheet>
+  );
+}
