@@ -3,6 +3,8 @@ import { dbQueue } from './queue.ts';
 
 const CHECK_MS = 100;
 const QUIET_CHECKS = 4;
+/** On a till that is never at rest, what has waited so long must happen all the same. */
+const MOST_CHECKS = 100;
 
 let asked = 0;
 let answered = 0;
@@ -21,11 +23,13 @@ export function atWork<T>(answer: Promise<T>): Promise<T> {
 export function whenDatabaseRests(work: () => void): () => void {
   let seen = asked;
   let quiet = 0;
+  let checks = 0;
   const timer = setInterval(() => {
     const isQuiet = seen === asked && asked === answered && !dbQueue.isBusy();
     quiet = isQuiet ? quiet + 1 : 0;
     seen = asked;
-    if (quiet < QUIET_CHECKS) return;
+    checks += 1;
+    if (quiet < QUIET_CHECKS && checks < MOST_CHECKS) return;
     clearInterval(timer);
     work();
   }, CHECK_MS);

@@ -16,14 +16,11 @@ test('a remembered outlet that the user never opened gives way to one they did',
   expect(await secureStorage.getCurrentStoreIdForUser('ama')).toBe('adum');
 });
 
-test.each([
-  ['login', 8000],
-  ['session-restore', 1000],
-] as const)('a sync that hangs holds a %s up for %i ms at most', async (context, ms) => {
+test('a sync that hangs holds a sign-in up for 8 seconds at most', async () => {
   resetDevice();
   vi.useFakeTimers();
   authHooks.hang({ converge: () => new Promise(() => {}) });
-  const convergence = runCriticalConvergence('adum', context);
-  await vi.advanceTimersByTimeAsync(ms);
+  const convergence = runCriticalConvergence('adum', 'login');
+  await vi.advanceTimersByTimeAsync(8000);
   expect((await convergence).offlineRecoveryMessage).toContain('Still finishing updates');
 });

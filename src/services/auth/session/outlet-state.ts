@@ -9,12 +9,8 @@ import { authHooks } from '../hooks.ts';
 import { loadSelectedStore } from '../selected-store.ts';
 import { type ConvergenceContext, getTransientCriticalConvergenceWarning } from './convergence-warning.ts';
 
-/** How long to wait before the sync continues in the background. A reload may come mid-sale, with the cloud down. */
-const CONVERGENCE_WAIT_MS: Record<ConvergenceContext, number> = {
-  login: 8 * SECOND_MS,
-  'store-select': 8 * SECOND_MS,
-  'session-restore': SECOND_MS,
-};
+/** How long to wait before the sync continues in the background. */
+const CONVERGENCE_WAIT_MS = 8 * SECOND_MS;
 
 type OutletState = Pick<AuthStoreState, 'selectedStore' | 'currentStoreId' | 'cachedStoreIds'>;
 
@@ -53,7 +49,7 @@ export async function runCriticalConvergence(storeId: string | null, context: Co
   const outcome =
     storeId && (await isOnline())
       ? await attempt('[AuthStore] Critical convergence failed', () =>
-          withTimeoutOr(authHooks.converge(storeId, context), CONVERGENCE_WAIT_MS[context], stillRunning),
+          withTimeoutOr(authHooks.converge(storeId, context), CONVERGENCE_WAIT_MS, stillRunning),
         )
       : null;
   return {

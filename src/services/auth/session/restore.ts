@@ -1,3 +1,4 @@
+import { whenDatabaseRests } from '#db/rest.ts';
 import { withTimeoutOr } from '#lib/async.ts';
 import { attempt } from '#lib/attempt.ts';
 import { SECOND_MS } from '#lib/time.ts';
@@ -31,20 +32,26 @@ async function readStoredSession(): Promise<Partial<AuthStoreState>> {
   if (!inView && !(await isOutletDownloaded(outlet.currentStoreId))) outlet.selectedStore = null;
   if (outlet.currentStoreId) await recallDeviceAuth(outlet.currentStoreId);
   const mustRotate = await isPasscodeRotationPending(user.id);
-  const convergence = await runCriticalConvergence(
-    mustRotate ? null : (outlet.selectedStore?.id ?? null),
-    'session-restore',
-  );
-  // The sync may have ended the session.
-  if ((await secureStorage.getUserId()) !== user.id) return withoutUser;
   return {
     ...outlet,
-    ...convergence,
     user,
     authMode: 'online',
     isAuthenticated: !mustRotate,
     requiresPasscodeRotation: mustRotate,
   };
+}
+
+/** Behind the register's goods, which nobody should have to wait for. */
+function bringUpToDate({ user, selectedStore }: Partial<AuthStoreState>): void {
+  whenDatabaseRests(async () => {
+    const isStillOpen = () => {
+      const now = useAuthStore.getState();
+      return now.isAuthenticated && now.user?.id === user?.id && now.selectedStore?.id === selectedStore?.id;
+    };
+    if (!selectedStore || !isStillOpen()) return;
+    const convergence = await runCriticalConvergence(selectedStore.id, 'session-restore');
+    if (isStillOpen()) useAuthStore.setState(convergence);
+  });
 }
 
 /** In the middle of a sign-up there is nothing that could open the lock. */
@@ -61,5 +68,6 @@ export async function checkAuth(): Promise<void> {
   // The start gives up on a slow restore and shows the sign-in, so somebody may be signed in by now.
   if (useAuthStore.getState().isAuthenticated) return;
   useAuthStore.setState(session);
+  if (session.isAuthenticated) bringUpToDate(session);
   if (!session.user || (await hasNoPasscodeYet(session.user))) useSessionLockStore.getState().unlock();
 }

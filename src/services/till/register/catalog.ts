@@ -87,14 +87,18 @@ async function readFromCloud(storeId: string): Promise<RegisterProduct[]> {
   return enrichLocalSellOptions(storeId, listed);
 }
 
-async function readAll(storeId: string, showSoFar?: Show): Promise<RegisterProduct[]> {
+async function readAll(storeId: string, shown: readonly RegisterProduct[], showSoFar?: Show) {
+  const shownById = new Map(shown.map((product) => [product.id, product]));
   let products: RegisterProduct[] = [];
   async function read(ids: string[], progress: number): Promise<void> {
-    const next = await readRegisterProducts(storeId, ids);
+    const next = (await readRegisterProducts(storeId, ids)).map((product) => {
+      const before = shownById.get(product.id);
+      return before && isEqual(before, product) ? before : product;
+    });
     // Build the search keys now, so that the first keystroke is fast.
     next.forEach(searchTextOf);
     products = products.concat(next);
-    if (products.length > 0 && progress < 1) showSoFar?.(products, progress);
+    if (products.length > shown.length && progress < 1) showSoFar?.(products, progress);
   }
 
   const firstIds = await productIdsByName(FIRST_SCREEN);
@@ -154,12 +158,15 @@ async function readFromFloor(storeId: string, showSoFar?: Show): Promise<readonl
   const before = readUnder;
   // The list of changed products is consumed here, so if this read fails the next must be a full one.
   readUnder = null;
+  // Somebody waits for these. They are read again below, since a change in between would be missed.
+  const first = showSoFar ? await readRegisterProducts(storeId, await productIdsByName(FIRST_SCREEN)) : [];
+  if (first.length > 0) showSoFar?.(first, 0);
   const touched = await takeTouchedProductIds();
   const rules = `${storeId},${await readRules(storeId)}`;
   const isSmallChange = !showSoFar && before === rules && touched !== null && touched.length <= STEP;
   const products = isSmallChange
     ? await readTouched(storeId, useRegisterCatalog.getState().products, touched)
-    : await readAll(storeId, showSoFar);
+    : await readAll(storeId, first, showSoFar);
   readUnder = rules;
   return products;
 }
