@@ -1,4 +1,5 @@
 // The rules by which the service worker keeps pictures for offline use, and the size of what it has kept.
+import { sumBy } from '#lib/values.ts';
 
 export const CDN_CACHE_NAME = 'tavo-pos-cdn-v1';
 export const CDN_CACHE_MAX_ENTRIES = 400;
@@ -22,12 +23,10 @@ export async function measureCdnCache(storage: CacheStorage | null | undefined):
     if (!(await storage.has(CDN_CACHE_NAME))) return { bytes: 0, entries: 0, measurable: true };
     const cache = await storage.open(CDN_CACHE_NAME);
     const keys = await cache.keys();
-    let bytes = keys.length === 0 ? 0 : null;
-    for (const key of keys) {
-      const size = await sizeOf(cache, key).catch(() => null);
-      if (size !== null) bytes = (bytes ?? 0) + size;
-    }
-    return { bytes, entries: keys.length, measurable: bytes !== null };
+    const sizes = await Promise.all(keys.map((key) => sizeOf(cache, key).catch(() => null)));
+    const known = sizes.filter((size) => size !== null);
+    const measurable = known.length > 0 || keys.length === 0;
+    return { bytes: measurable ? sumBy(known, (size) => size) : null, entries: keys.length, measurable };
   } catch {
     return UNMEASURED;
   }

@@ -57,6 +57,8 @@ export const normalizeNavPath = (path: string): string =>
 
 export const pathsMatch = (a: string, b: string): boolean => normalizeNavPath(a) === normalizeNavPath(b);
 
+/** Begins like this of every path at it or below it. */
+export const branchOf = (path: string): string => `${normalizeNavPath(path)}/`;
+
 /** At `base` or below it. */
-export const isWithin = (path: string, base: string): boolean =>
-  `${normalizeNavPath(path)}/`.startsWith(`${normalizeNavPath(base)}/`);
+export const isWithin = (path: string, base: string): boolean => branchOf(path).startsWith(branchOf(base));

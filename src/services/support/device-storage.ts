@@ -54,16 +54,25 @@ export async function readLastSuccessfulSync(storeId: string | null): Promise<st
 
 export async function getDeviceStorageSnapshot(): Promise<DeviceStorageSnapshot> {
   const storeId = (await attempt(`${TAG} No store id`, () => secureStorage.getCurrentStoreId())) ?? null;
-  const size = 'SELECT page_count * page_size AS figure FROM pragma_page_count, pragma_page_size';
-  const cdn = await measureCdnCacheFromWindow();
-  const http = await attempt(`${TAG} No HTTP cache size`, () => getDesktopHostApi()?.getHttpCacheStats());
+  const sizeSql = 'SELECT page_count * page_size AS figure FROM pragma_page_count, pragma_page_size';
+  const [cdn, http, size, productCount, saleCount, transactionCount, syncQueue, lastSuccessfulSyncAt] =
+    await Promise.all([
+      measureCdnCacheFromWindow(),
+      attempt(`${TAG} No HTTP cache size`, () => getDesktopHostApi()?.getHttpCacheStats()),
+      attempt(`${TAG} No database size`, () => readFigure(sizeSql)),
+      countLive('products', storeId),
+      countLive('sales', storeId),
+      countLive('transactions', storeId),
+      getSummary(),
+      readLastSuccessfulSync(storeId),
+    ]);
   return {
-    dbBytesApprox: (await attempt(`${TAG} No database size`, () => readFigure(size))) ?? null,
-    productCount: await countLive('products', storeId),
-    saleCount: await countLive('sales', storeId),
-    transactionCount: await countLive('transactions', storeId),
-    syncQueue: await getSummary(),
-    lastSuccessfulSyncAt: await readLastSuccessfulSync(storeId),
+    dbBytesApprox: size ?? null,
+    productCount,
+    saleCount,
+    transactionCount,
+    syncQueue,
+    lastSuccessfulSyncAt,
     socketState: socketService.getState(),
     imageCacheBytesApprox: null,
     cdnCacheBytesApprox: cdn.bytes,

@@ -7,7 +7,7 @@ import type { PermissionCheck } from '#services/auth/permissions/role-table.ts';
 import { DUTY_DAY_COPY } from '#services/field/duty/duty-copy.ts';
 import { canOpenStoreFieldReports, hasFieldReports } from '#services/field/reports/access.ts';
 import { canForceEndVisits } from '#services/field/visits/visit.ts';
-import { isWithin } from '#services/navigation/paths.ts';
+import { branchOf } from '#services/navigation/paths.ts';
 
 /** Of the built-in roles only the owner holds it. */
 const needsOwner = (right: Right, to: string): Gate => ({
@@ -138,8 +138,14 @@ const ROUTE_RIGHTS: [paths: string[], right: Gate][] = [
   ],
 ];
 
+/** Asked for every entry of a menu at each of its drawings. */
+const BRANCHES = ROUTE_RIGHTS.flatMap(([paths, gate]) => paths.map((base) => ({ branch: branchOf(base), gate })));
+
 /** The register stands above the screens of an outlet, which have rights of their own. */
-export const rightOfPath = (path: string): Gate | undefined =>
-  path === '/store' ? SELL : ROUTE_RIGHTS.find(([paths]) => paths.some((base) => isWithin(path, base)))?.[1];
+export function rightOfPath(path: string): Gate | undefined {
+  if (path === '/store') return SELL;
+  const wanted = branchOf(path);
+  return BRANCHES.find(({ branch }) => wanted.startsWith(branch))?.gate;
+}
 
 export const mayOpen = (path: string, can: PermissionCheck): boolean => rightOfPath(path)?.allows(can) ?? true;

@@ -35,10 +35,8 @@ const NOT_FOUND = '+not-found';
 const looseness = (path: string) => (path === '*' ? Number.MAX_SAFE_INTEGER : path.split(':').length);
 
 /** The values of the pattern's parameters; null when the address is another, or is garbled. */
-function matchPath(pattern: string, pathname: string): Route['params'] | null {
-  if (pattern === '*') return {};
-  const wanted = pattern.split('/');
-  const given = pathname.split('/');
+function matchPath(wanted: readonly string[], given: readonly string[]): Route['params'] | null {
+  if (wanted[0] === '*') return {};
   if (wanted.length !== given.length) return null;
   const params: Route['params'] = {};
   for (const [position, part] of wanted.entries()) {
@@ -63,10 +61,13 @@ export function createRouteTable(files: [name: string, load: RouteLoader][]): (a
     const shape = path.replace(/:\w+/g, ':');
     if (!entries.has(shape) || name === 'index') entries.set(shape, { segments, path, layouts, screen });
   }
-  const routes = [...entries.values()].sort((a, b) => looseness(a.path) - looseness(b.path));
+  const routes = [...entries.values()]
+    .sort((a, b) => looseness(a.path) - looseness(b.path))
+    .map((route) => ({ route, wanted: route.path.split('/') }));
   return (address) => {
-    for (const route of routes) {
-      const found = matchPath(route.path, address.pathname);
+    const given = address.pathname.split('/');
+    for (const { route, wanted } of routes) {
+      const found = matchPath(wanted, given);
       if (!found) continue;
       return { ...route, ...address, params: { ...Object.fromEntries(new URLSearchParams(address.search)), ...found } };
     }
