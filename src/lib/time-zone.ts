@@ -34,9 +34,39 @@ export function setOpenOutletTimezone(stored: unknown): void {
   openOutletTimezone = resolveStoreTimezone(stored);
 }
 
-/** What the clocks of a zone show at an instant: YYYY-MM-DD and HH:MM:SS. Without a zone, those of the open outlet. */
-export function wallClock(instant: Date | number, timeZone: string | null = openOutletTimezone) {
-  const parts = formatterFor(resolveStoreTimezone(timeZone))?.formatToParts(instant) ?? [];
+function readClock(instant: Date | number, zone: string) {
+  const parts = formatterFor(zone)?.formatToParts(instant) ?? [];
   const { year = '', month, day, hour, minute, second } = Object.fromEntries(parts.map((p) => [p.type, p.value]));
   return { date: `${year.padStart(4, '0')}-${month}-${day}`, time: `${hour}:${minute}:${second}` };
+}
+
+const DAY_MS = 86_400_000;
+const YEAR_2200_MS = Date.UTC(2200);
+
+/** By zone and day of UTC, how far the clocks are ahead; null for a day on which they change. */
+const offsets = new Map<string, number | null>();
+
+function offsetAt(ms: number, zone: string): number | null {
+  const day = Math.floor(ms / DAY_MS);
+  const key = `${zone} ${day}`;
+  const known = offsets.get(key);
+  if (known !== undefined) return known;
+  const [atStart, atEnd] = [day * DAY_MS, (day + 1) * DAY_MS].map((edge) => {
+    const { date, time } = readClock(edge, zone);
+    return Date.parse(`${date}T${time}Z`) - edge;
+  });
+  const offset = atStart !== undefined && atStart === atEnd ? atStart : null;
+  offsets.set(key, offset);
+  return offset;
+}
+
+/** What the clocks of a zone show at an instant: YYYY-MM-DD and HH:MM:SS. Without a zone, those of the open outlet. */
+export function wallClock(instant: Date | number, timeZone: string | null = openOutletTimezone) {
+  const zone = resolveStoreTimezone(timeZone);
+  const ms = Number(instant);
+  // A report asks for thousands of instants, and adding is many times faster than formatting.
+  const offset = ms > 0 && ms < YEAR_2200_MS ? offsetAt(ms, zone) : null;
+  if (offset === null) return readClock(instant, zone);
+  const shown = new Date(ms + offset).toISOString();
+  return { date: shown.slice(0, 10), time: shown.slice(11, 19) };
 }

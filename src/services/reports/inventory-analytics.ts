@@ -120,7 +120,7 @@ const performanceSql = (part: 'products' | 'categories', columns: string, groupB
     count(DISTINCT sale_id) AS tickets, json_group_array(json_object('unit', unit, 'quantity', quantity)) AS units
   FROM lines WHERE quantity <> 0 GROUP BY ${groupBy} HAVING round(total(quantity), 4) > 0`;
 
-/** SQLite knows no zones, so it sums by what every day begins with. */
+/** SQLite knows no zones. Every day of every zone begins with a quarter of an hour. */
 const QUARTER_HOUR = 'unixepoch(sold_at) / 900 * 900000';
 
 const INSIGHTS_SQL = `${SOLD_LINES}
