@@ -1,6 +1,7 @@
 import { useCallback, useEffect, useMemo, useState } from 'react';
 import { localDataEvents } from '#db/events.ts';
 import { showInfo } from '#platform/alerts.ts';
+import { useAddress } from '#platform/navigation.ts';
 import { offerStorageFix } from '#services/cloud/quick-fix.ts';
 import { shouldScopeRegisterToVanInventory } from '#services/inventory/van-stock.ts';
 import {
@@ -31,6 +32,20 @@ export function useCatalogScope(): CatalogScope | null {
     [storeId, userId, fromVan],
   );
 }
+
+/**
+ * When the till starts on the register, its goods are read while the screen around them is still being built. A scope
+ * that turns out to be another's is given up by the first reading of the screen itself.
+ */
+const stopWaiting = useAuthStore.subscribe((auth) => {
+  const storeId = activeStoreId(auth);
+  if (!auth.isAuthenticated || !auth.user || !storeId) return;
+  stopWaiting();
+  const isAtRegister = useAddress.getState().pathname === '/store';
+  if (!isAtRegister || isFieldWorkspace(useWorkspaceModeStore.getState())) return;
+  // The screen reads again, and tells of a failure.
+  loadRegisterCatalog({ storeId, vanUserId: null }).catch(() => {});
+});
 
 /** What the register sells now; `products` is undefined until the first of them are read. */
 export function useCatalog() {
