@@ -2,6 +2,7 @@ import react from '@vitejs/plugin-react';
 import { defineConfig } from 'vite';
 import { codeSplitting } from './scripts/code-splitting.ts';
 import { kitPlugin } from './scripts/kit-plugin.ts';
+import { colorMixFallback } from './scripts/pages/color-mix-fallback.ts';
 import { deliveryPlugin } from './scripts/pages/delivery-plugin.ts';
 import { sidePagesPlugin } from './scripts/pages/side-pages.ts';
 import { sqlitePlugin } from './scripts/sqlite-plugin.ts';
@@ -19,5 +20,5 @@ export default defineConfig({
     rolldownOptions: { output: { codeSplitting } },
   },
   worker: { format: 'es', plugins: () => [sqlitePlugin()] },
-  css: { modules: { localsConvention: 'camelCaseOnly' } },
+  css: { modules: { localsConvention: 'camelCaseOnly' }, postcss: { plugins: [colorMixFallback] } },
 });

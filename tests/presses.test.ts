@@ -43,6 +43,7 @@ async function seesSlip(page: Page, button: string, text: string | RegExp): Prom
 }
 
 test('a browser that heeds only the press itself opens every receipt and slip, and copies', async () => {
+  await shop.cloud.configure({ fiscal_delay_ms: 0, fiscal_outcome: 'reprint_needed' });
   const page = await shop.openAs('abena', '/store', {
     userAgent: IPHONE,
     permissions: ['clipboard-read', 'clipboard-write'],
@@ -57,9 +58,27 @@ test('a browser that heeds only the press itself opens every receipt and slip, a
   await seesSlip(page, 'Share PDF', /Perfumed rice/);
   await finishSale(page);
 
+  await goTo(page, '/sales');
+  await page.getByRole('button', { name: /^#/ }).first().click();
+  await press(page, 'View receipt');
+  await seesSlip(page, 'Print', 'COPY');
+  await press(page, 'Close');
+  await goTo(page, '/tax-report');
+  await seesSlip(page, 'Reprint stamped slips', /Perfumed rice/);
+  await press(page, 'Yes, all of them');
+
   await goTo(page, '/orders');
   await page.getByRole('button', { name: /^Boadi Guest House/ }).click();
   await seesSlip(page, 'Print receipt', 'Boadi Guest House');
+  await press(page, 'More actions');
+  await page.getByRole('menuitem', { name: /^Team/ }).click();
+  await press(page, 'More actions');
+  await page.getByRole('menuitem', { name: 'Delivery schedule' }).click();
+  await page
+    .getByRole('button', { name: /Needs confirm/ })
+    .first()
+    .click();
+  await seesSlip(page, 'Print receipt', /delivery receipt/i);
 
   await goTo(page, `/bayloft/receive?placeId=${DEMO_BUSINESS.warehouseId}`);
   await page.getByLabel('Supplier').selectOption({ label: 'Tema Dry Goods' });

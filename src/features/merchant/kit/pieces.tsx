@@ -54,6 +54,9 @@ interface GradientButtonProps {
   style?: CSSProperties;
 }
 
+/** In Chrome before 111 the button keeps the plain fill of its kind: a gradient that fails would leave none. */
+const MIXES_COLOURS = globalThis.CSS?.supports?.('color', 'color-mix(in srgb, red, red)');
+
 export function MerchantGradientButton(props: GradientButtonProps) {
   const { label, icon, iconPosition = 'end', compact, style, ...button } = props;
   const dark = useThemeStore((theme) => theme.mode === 'dark');
@@ -61,7 +64,7 @@ export function MerchantGradientButton(props: GradientButtonProps) {
   const fill =
     button.disabled || button.loading
       ? { background: 'var(--primary-disabled)', color: 'var(--primary-ink)', opacity: 0.7 }
-      : { background: `linear-gradient(to right, ${merchantGradientColors(dark).join()}) border-box` };
+      : MIXES_COLOURS && { background: `linear-gradient(to right, ${merchantGradientColors(dark).join()}) border-box` };
   return (
     <Button {...button} size={compact ? 'chrome' : 'md'} style={{ ...fill, ...style }}>
       {iconPosition === 'start' && glyph}
