@@ -15,7 +15,11 @@ if (!findFirefox() && canUseApt) {
   try {
     execSync(installByApt('firefox-esr'), { stdio: 'inherit', timeout: 90_000 });
   } catch (error) {
-    console.warn('Firefox could not be installed, so its journey will be left out.', error);
+    console.warn('Firefox could not be installed:', error);
   }
 }
-console.log(`Browser tests use ${findChromium()}, and one journey ${findFirefox() ?? 'would use a Firefox'}`);
+const firefox = findFirefox();
+console.log(`Browser tests use ${findChromium()}`);
+console.log(
+  firefox ? `One journey also runs in ${firefox}` : 'The journey in Firefox is left out: there is none here.',
+);
