@@ -162,7 +162,7 @@ test('each shop pays for the goods that were rung up for it, though the rep paus
   const paidBy = (customer: string) =>
     db.all<{ name: string }>(
       `SELECT i.product_name AS name FROM sales s JOIN sale_items i ON i.sale_id = s.id JOIN agent_visits v ON v.id = s.visit_id
-       WHERE s.customer_id = ? AND v.customer_id = s.customer_id AND s.placed_at > datetime('now', '-1 hour')`,
+       WHERE s.customer_id = ? AND v.customer_id = s.customer_id AND s.placed_at > strftime('%FT%TZ', 'now', '-1 hour')`,
       demoCustomerId(customer),
     );
   await expect
