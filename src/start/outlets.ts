@@ -1,20 +1,23 @@
 import { localDataEvents } from '#db/events.ts';
 import { dbHooks } from '#db/hooks.ts';
 import { attempt } from '#lib/attempt.ts';
-import { setOpenOutletTimezone } from '#lib/time-zone.ts';
+import { deviceDateSettings, setOpenOutletTimezone } from '#lib/time-zone.ts';
 import { loadStoreTimezone } from '#services/reports/store-timezone.ts';
 import { activeStoreId, useAuthStore } from '#stores/auth-store.ts';
 import { isOutletLaunchActive } from '#stores/outlet-launch-store.ts';
 
-/** Times are shown by the outlet's clock, wherever the device thinks it is. */
+/** Times are shown by the outlet's clock, wherever the device thinks it is; by the device's own while no outlet is open. */
 async function followOutletClock(): Promise<void> {
   const storeId = activeStoreId();
-  const timezone = storeId && (await attempt('[outlets] Time zone not read', () => loadStoreTimezone(storeId)));
+  const timezone = storeId
+    ? await attempt('[outlets] Time zone not read', () => loadStoreTimezone(storeId))
+    : deviceDateSettings().timeZone;
   if (activeStoreId() === storeId) setOpenOutletTimezone(timezone);
 }
 
 export function wireOutlets(): void {
   dbHooks.hang({ isOutletLaunchActive });
+  void followOutletClock();
   useAuthStore.subscribe((state, before) => {
     if (activeStoreId(state) !== activeStoreId(before)) void followOutletClock();
   });
