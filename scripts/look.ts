@@ -7,7 +7,7 @@ import { launchBrowser } from '#tests/browser.ts';
 import { buildPagesInto } from '#tests/build-pages.ts';
 import { chooseLook, LOOKS, type Look } from '#tests/looks.ts';
 import { findMisfits } from '#tests/misfits.ts';
-import { ROUTES, withId } from '#tests/routes.ts';
+import { ROUTES, WAYS_IN, withId } from '#tests/routes.ts';
 import { enterAs } from '#tests/signed-in.ts';
 import { goTo } from '#tests/steps.ts';
 import { goOffline, goOnline, startShop } from '#tests/till.ts';
@@ -66,8 +66,10 @@ if (
 
 const looks = (Object.keys(LOOKS) as Look[]).filter((look) => !options.only || look === options.only);
 
-const withAllBelow = (route: string): string[] =>
-  route.endsWith('*') ? ROUTES.map(({ path }) => path).filter((path) => path.startsWith(route.slice(0, -1))) : [route];
+const withAllBelow = (route: string): string[] => {
+  if (!route.endsWith('*')) return [route];
+  return (person ? ROUTES : WAYS_IN).map(({ path }) => path).filter((path) => path.startsWith(route.slice(0, -1)));
+};
 
 async function act(page: Page, step: string): Promise<void> {
   const [name = '', text] = step.split('=');
