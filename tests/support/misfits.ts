@@ -26,7 +26,7 @@ export function findMisfits(): string[] {
     (style.borderLeftWidth !== '0px' && style.borderRightWidth !== '0px');
 
   /** Fixed words must stand there whole; what people typed may be shortened. */
-  const FIXED_WORDS = 'h1, h2, th, dt, label, legend, [role=tab], [class*=_btn]';
+  const FIXED_WORDS = 'h1, h2, th, dt, label, legend, [role=status], [role=tab], [class*=_btn]';
 
   function checkWidth(words: Element, text: string, box: DOMRect): void {
     // A count hangs on its button's corner.
