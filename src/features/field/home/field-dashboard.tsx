@@ -64,14 +64,17 @@ export const FieldAgentDemoDashboard = (props: DashboardProps) => (
 function Dashboard(props: DashboardProps) {
   const { storeId, userId, readAll, fix, activeVisit, onResumeVisit } = props;
   const currency = useTillCurrency();
-  const { role } = usePermission(storeId);
+  const { role, loading: rightsLoading } = usePermission(storeId);
   const { isMobile } = useResponsive();
   const wide = useMinWidth(WIDE_STATS_FROM);
   const today = useToday();
-  const snapshot = useLocalQuery(FIELD_HOME_TABLES, () => buildFieldHome({ storeId, agentUserId: userId, readAll }), [
-    readAll,
-    today,
-  ]);
+  // Whose figures these are depends on the rights: read before those are known, they would have to be read again.
+  const read = useLocalQuery(
+    FIELD_HOME_TABLES,
+    async () => (rightsLoading ? undefined : buildFieldHome({ storeId, agentUserId: userId, readAll })),
+    [readAll, rightsLoading, today],
+  );
+  const snapshot = { ...read, loading: read.loading || rightsLoading };
   const dues = useFieldRepOutstanding(storeId, userId);
   const myCustomers = useFieldHomeMyCustomers({ storeId, userId });
   const panel = useRef<HTMLDivElement>(null);

@@ -84,13 +84,15 @@ export interface Round {
 
 export async function readRound(db: LocalDb, scope: Scope, repId: string, windows: FieldHomeWindows): Promise<Round> {
   const own: Scope = [scope[0], repId];
-  const today = await readTodayByCustomer(db, scope, windows.dayStartIso);
-  const active = await db.first<{ customer_id: string | null }>(
-    `SELECT v.customer_id FROM agent_visits v WHERE ${IN_SCOPE} AND v.status = 'active'
-     ORDER BY v.started_at DESC, v.id DESC LIMIT 1`,
-    own,
-  );
-  const { zoneName, rows } = await readTodayRoute(db, own, windows);
+  const [today, active, { zoneName, rows }] = await Promise.all([
+    readTodayByCustomer(db, scope, windows.dayStartIso),
+    db.first<{ customer_id: string | null }>(
+      `SELECT v.customer_id FROM agent_visits v WHERE ${IN_SCOPE} AND v.status = 'active'
+       ORDER BY v.started_at DESC, v.id DESC LIMIT 1`,
+      own,
+    ),
+    readTodayRoute(db, own, windows),
+  ]);
   const planned = rows.map(({ id, customerId, sequence, plannedTime, name, address, isOff }) => {
     const visited = customerId ? today.get(customerId) : undefined;
     return {

@@ -95,23 +95,24 @@ async function readTargets(db: LocalDb, scope: Scope, repId: string, windows: Fi
   const { weekStartIso, monthStartIso, monthKey, routeDate: toDate } = windows;
   // The first week of a month may have begun in the one before.
   const since = earlier(weekStartIso, monthStartIso);
-  const goals = await readTargetGoals(db, storeId, repId, monthKey);
-  const planned = await readPlannedStopCounts(db, storeId, repId);
-  const work = {
-    startDayDateKeys: await readCheckIns(db, ...scope, since),
-    endedVisits: (await attempt('[FieldHome] A read failed:', () => readEndedVisits(db, ...scope, since))) ?? [],
-  };
+  const [goals, planned, startDayDateKeys, endedVisits, visits, recruits] = await Promise.all([
+    readTargetGoals(db, storeId, repId, monthKey),
+    readPlannedStopCounts(db, storeId, repId),
+    readCheckIns(db, ...scope, since),
+    attempt('[FieldHome] A read failed:', () => readEndedVisits(db, ...scope, since)),
+    db.first<{ count: number }>(
+      `SELECT COUNT(*) AS count FROM agent_visits v WHERE ${IN_SCOPE} AND v.status <> 'cancelled' AND v.started_at >= ?3`,
+      [...scope, monthStartIso],
+    ),
+    countLocalRecruiting({ storeId, userId: repId, fromIso: monthStartIso }, db),
+  ]);
+  const work = { startDayDateKeys, endedVisits: endedVisits ?? [] };
   const ratesFrom = (fromDate: string, visitCountTarget: number | null) => {
     const plannedStops = countPlannedRouteStops(fromDate, toDate, planned);
     return fieldworkRates({ ...work, fromDate, toDate, plannedStops, visitCountTarget });
   };
   const week = ratesFrom(windows.weekStartDate, deriveWeeklyGoal(goals.visits, monthKey));
   const month = ratesFrom(windows.monthStartDate, goals.visits);
-  const visits = await db.first<{ count: number }>(
-    `SELECT COUNT(*) AS count FROM agent_visits v WHERE ${IN_SCOPE} AND v.status <> 'cancelled' AND v.started_at >= ?3`,
-    [...scope, monthStartIso],
-  );
-  const recruits = await countLocalRecruiting({ storeId, userId: repId, fromIso: monthStartIso }, db);
   return deriveTargets(windows, goals, {
     weeklySalesCents: sumTakingsSince(takings, weekStartIso),
     monthlySalesCents: sumTakingsSince(takings, monthStartIso),
@@ -138,25 +139,42 @@ export async function buildFieldHome(input: {
   const readAll = input.readAll === true;
   const scope: Scope = [storeId, readAll ? null : agentUserId];
   const windows = fieldHomeWindows(input.now);
-  const today = await getVisitMetrics({ storeId, currentUserId: agentUserId, readAll });
 
-  return withLocalDb(async (db) => {
-    const takings = await readTakings(db, scope, earlier(windows.priorWeekStartIso, windows.monthStartIso));
+  async function readTopAccountsByPreset(db: LocalDb) {
     const timezone = resolveStoreTimezone(
       await attempt('[FieldHome] No time zone:', () => loadStoreTimezone(storeId, db)),
     );
-    const topAccountsByPreset = { ...EMPTY_FIELD_HOME.topAccountsByPreset };
-    for (const preset of FIELD_HOME_PRESETS) {
-      topAccountsByPreset[preset] = await readTopAccounts(db, scope, { preset, timezone, now: windows.nowMs });
-    }
+    const read = async (preset: FieldHomePreset) =>
+      [preset, await readTopAccounts(db, scope, { preset, timezone, now: windows.nowMs })] as const;
+    return { ...EMPTY_TOP_ACCOUNTS_BY_PRESET, ...Object.fromEntries(await Promise.all(FIELD_HOME_PRESETS.map(read))) };
+  }
+
+  async function readWork(db: LocalDb) {
+    const [takings, worked] = await Promise.all([
+      readTakings(db, scope, earlier(windows.priorWeekStartIso, windows.monthStartIso)),
+      hasWorkBefore(db, scope, windows.weekStartIso),
+    ]);
+    const targets = await readTargets(db, scope, agentUserId, windows, takings);
+    return { sparkline: buildSparkline(takings, windows, worked), targets };
+  }
+
+  return withLocalDb(async (db) => {
+    // All at once: one after the other, each answer would wait while the page draws.
+    const [today, round, work, focusProducts, salesMix, topAccountsByPreset] = await Promise.all([
+      getVisitMetrics({ storeId, currentUserId: agentUserId, readAll }),
+      readRound(db, scope, agentUserId, windows),
+      readWork(db),
+      readFocusProducts(db, scope, windows),
+      readSalesMix(db, scope, windows.weekStartIso),
+      readTopAccountsByPreset(db),
+    ]);
     return {
       ...EMPTY_FIELD_HOME,
-      ...(await readRound(db, scope, agentUserId, windows)),
+      ...round,
+      ...work,
       today,
-      sparkline: buildSparkline(takings, windows, await hasWorkBefore(db, scope, windows.weekStartIso)),
-      targets: await readTargets(db, scope, agentUserId, windows, takings),
-      focusProducts: await readFocusProducts(db, scope, windows),
-      salesMix: await readSalesMix(db, scope, windows.weekStartIso),
+      focusProducts,
+      salesMix,
       topAccounts: topAccountsByPreset.thisWeek,
       topAccountsByPreset,
     };
