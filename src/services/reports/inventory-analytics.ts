@@ -151,10 +151,13 @@ interface Performance {
   /** A sum of lines, so before any coupon. */
   total_revenue_cents: number;
   total_quantity_sold: number;
-  /** That, unit by unit. */
-  sold: string;
+  /** That, unit by unit, for `soldIn` to put into words: thousands of rows come, and a dozen are seen. */
+  units: string;
   total_transactions: number;
 }
+
+/** "2 box · 5 pcs" */
+export const soldIn = ({ units }: Performance): string => unitsText(JSON.parse(units));
 
 export interface ProductPerformance extends Performance {
   product_id: string | null;
@@ -180,7 +183,7 @@ const performanceOf = (row: InsightRow): Performance => ({
   shelf_label_name: row.label,
   total_revenue_cents: row.cents,
   total_quantity_sold: row.quantity,
-  sold: unitsText(JSON.parse(row.units)),
+  units: row.units,
   total_transactions: row.tickets,
 });
 

@@ -2,7 +2,7 @@ import { expect, test } from 'vitest';
 import { type Insights, insightsCsv } from './insights-export.ts';
 
 const sold = {
-  sold: '2 box · 1 pcs',
+  units: '[{"unit":"box","quantity":2},{"unit":"pcs","quantity":1}]',
   shelf_label_name: null,
   total_revenue_cents: 2469,
   total_quantity_sold: 3,

@@ -1,5 +1,5 @@
 import { buildCsv, spreadsheetText } from '#lib/csv.ts';
-import type { SalesInsights } from '#services/reports/inventory-analytics.ts';
+import { type SalesInsights, soldIn } from '#services/reports/inventory-analytics.ts';
 import { UNCATEGORIZED } from '#services/reports/till/sales-breakdowns.ts';
 
 export interface Insights extends SalesInsights {
@@ -24,7 +24,7 @@ export function insightsCsv(tab: InsightsTab, { period, products, categories, da
         row.total_quantity_sold,
         row.total_transactions,
         row.last_sold_at,
-        row.sold,
+        soldIn(row),
       ]),
     );
   }
@@ -38,7 +38,7 @@ export function insightsCsv(tab: InsightsTab, { period, products, categories, da
         row.total_quantity_sold,
         row.total_transactions,
         row.product_count,
-        row.sold,
+        soldIn(row),
       ]),
     );
   }

@@ -1,7 +1,7 @@
 import { useState } from 'react';
 import { formatStoreDate } from '#lib/calendar/index.ts';
 import { numberText, unitNameFor } from '#lib/quantity.ts';
-import { getSalesInsights, inventoryReportPeriod } from '#services/reports/inventory-analytics.ts';
+import { getSalesInsights, inventoryReportPeriod, soldIn } from '#services/reports/inventory-analytics.ts';
 import { UNCATEGORIZED } from '#services/reports/till/sales-breakdowns.ts';
 import {
   EmptyState,
@@ -108,7 +108,7 @@ interface InsightRowsProps {
 export function InsightRows({ tab, insights, currency, money }: InsightRowsProps) {
   const revenueOf = (row: { total_revenue_cents: number }) => moneyFigure(row.total_revenue_cents, currency);
   const soldOf = (row: Insights['products' | 'categories'][number]) =>
-    `${row.sold} sold · ${counted(row.total_transactions, 'order')}`;
+    `${soldIn(row)} sold · ${counted(row.total_transactions, 'order')}`;
 
   if (tab === 'products') {
     return (
