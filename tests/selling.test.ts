@@ -71,6 +71,31 @@ test('the plain road: sign in, one product, cash, and the cloud has the sale', a
   await expect.poll(cloud.taken).toEqual({ rice: 1, oil: 0 });
 });
 
+test('a new till that loses its line after its first sale knows its customers and tenders, prints, and syncs later', async () => {
+  const cloud = await watchCloud();
+  const page = await shop.openTill('/auth/login');
+  const isWhole = page.evaluate(
+    () => new Promise<void>((resolve) => addEventListener('workspace-up', () => resolve(), { once: true })),
+  );
+  await signIn(page);
+  await addToCart(page, RICE);
+  await payCash(page);
+  await isWhole;
+  // The worker has not fetched the other screens.
+  await page.context().setOffline(true);
+
+  await startSale(page, [OIL], 'Kofi Asante');
+  await openPayment(page);
+  await chooseTender(page, 'Cheque');
+  await payment(page).getByRole('textbox', { name: 'Cheque number' }).waitFor();
+  await chooseTender(page, 'Cash');
+  await payment(page).getByRole('button', { name: 'Complete sale' }).click();
+  await page.getByRole('button', { name: 'Print receipt' }).click();
+  await page.getByRole('dialog', { name: 'Set up a printer' }).waitFor();
+  await goOnline(page);
+  await expect.poll(async () => (await cloud.sales()).length, { timeout: 60_000 }).toBe(2);
+});
+
 test('by keyboard alone: scan, Enter, Enter, and the next scan starts the next sale', async () => {
   const cloud = await watchCloud();
   const page = await shop.openRegister('akosua');
