@@ -1,4 +1,4 @@
-import { DAY_MS, HOUR_MS, toIso } from '../time.ts';
+import { DAY_MS, HOUR_MS, nowMs, toIso } from '../time.ts';
 import { wallClock } from '../time-zone.ts';
 import { parseStoreInstant } from './store-instants.ts';
 
@@ -19,6 +19,14 @@ export const businessDateInTimezone = (instant: Date | number, timeZone?: string
 
 export const addCalendarDay = (ymd: string, days: number): string =>
   toIso(utcMidnight(ymd) + days * DAY_MS).slice(0, 10);
+
+/** Midnights of the outlet since then: last night's sale is one day ago this morning. Null for what is no time. */
+export function calendarDaysAgo(value: unknown, timeZone?: string | null): number | null {
+  const instant = parseStoreInstant(value);
+  if (!instant) return null;
+  const dayOf = (at: Date | number) => utcMidnight(businessDateInTimezone(at, timeZone));
+  return Math.max(0, (dayOf(nowMs()) - dayOf(instant)) / DAY_MS);
+}
 
 /** Both ends included; the start alone when the end lies before it. */
 export function listBusinessDates(start: string, end: string): string[] {

@@ -77,6 +77,21 @@ test('a time without a zone is shown by the clock of the open outlet, day first 
   expect(shown('soon')).toEqual(['soon', '', '', 'soon']);
 });
 
+test('days ago are midnights of the outlet, however few hours lie between', () => {
+  onTestFinished(() => setClock());
+  setClock(() => Date.parse('2025-03-16T00:30:00Z'));
+  const daysAgo = (at: string) => calendar.calendarDaysAgo(at, 'Africa/Accra');
+  const times = [
+    '2025-03-16T00:10:00Z',
+    '2025-03-15T23:50:00Z',
+    '2025-03-14T17:00:00Z',
+    '2025-03-16T09:00:00Z',
+    'soon',
+  ];
+  expect(times.map(daysAgo)).toEqual([0, 1, 2, 0, null]);
+  expect(calendar.calendarDaysAgo('2025-03-15T23:50:00Z', 'Africa/Lagos')).toBe(0);
+});
+
 test.each([
   ['Mon 3rd Feb', '2025-02-03'],
   ['Feb 3, 2024', '2024-02-03'],

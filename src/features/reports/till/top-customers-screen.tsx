@@ -1,9 +1,8 @@
 import { useState } from 'react';
 import { buildCustomerDetailHref } from '#features/customers/account/detail-href.ts';
 import { router } from '#features/shell/navigation.tsx';
-import { storeInstantMillis } from '#lib/calendar/index.ts';
+import { calendarDaysAgo } from '#lib/calendar/index.ts';
 import { counted } from '#lib/quantity.ts';
-import { DAY_MS, nowMs } from '#lib/time.ts';
 import { isViewerSalesRep } from '#services/reports/sales-rep-viewer.ts';
 import { averageCents, buildTopCustomersCsv, netOfRows, sharePercent } from '#services/reports/till/breakdown-csv.ts';
 import {
@@ -24,8 +23,8 @@ const WALK_IN_OPTIONS = [
 ];
 
 function lastVisitLabel({ lastAt }: TopCustomer): string {
-  const days = Math.max(0, Math.floor((nowMs() - storeInstantMillis(lastAt)) / DAY_MS));
-  return Number.isNaN(days) ? 'Never' : (['Today', 'Yesterday'][days] ?? `${days}d ago`);
+  const days = calendarDaysAgo(lastAt);
+  return days === null ? 'Never' : (['Today', 'Yesterday'][days] ?? `${days}d ago`);
 }
 
 function openCustomer(row: TopCustomer): void {

@@ -1,5 +1,5 @@
 // An order as the counter shows it: one flat record that needs no further reads.
-import { formatStoreDay, formatStoreTime } from '#lib/calendar/index.ts';
+import { calendarDaysAgo, formatStoreDay, formatStoreTime } from '#lib/calendar/index.ts';
 import { phoneText } from '#lib/phone.ts';
 import { MINUTE_MS, nowMs, parseTimeMs } from '#lib/time.ts';
 import { DELIVERED, isAtOrPast, parseStage } from '#lib/trade/fulfillment-stage.ts';
@@ -81,10 +81,10 @@ function ageLabel(at: string): string {
   if (placed === null) return 'Earlier';
   const minutes = Math.round((nowMs() - placed) / MINUTE_MS);
   const hours = Math.round(minutes / 60);
-  const days = Math.round(hours / 24);
   if (minutes < 2) return 'Just now';
   if (minutes < 60) return `${minutes} min ago`;
-  if (hours < 24) return `${hours} hr ago`;
+  if (minutes < 24 * 60) return `${hours} hr ago`;
+  const days = calendarDaysAgo(at);
   return days === 1 ? 'Yesterday' : `${days} days ago`;
 }
 
