@@ -75,7 +75,7 @@ function StockLine({ productName, text, low, was, tabIndex }: StockLineProps) {
     <Pressable
       ref={watch}
       aria-label={`Stock for ${text}`}
-      className={cx(styles.stock, low && styles.low)}
+      className={cx(styles.stock, low && styles.low, isCut && styles.cut)}
       disabled={!isCut}
       tabIndex={tabIndex}
       onPress={() => showInfo(productName, text)}
