@@ -101,6 +101,23 @@ test('the keys for the drawer and for a sync are heard', async () => {
   await syncByKey(page);
 });
 
+test('Tab stops at one product, the arrow keys go on from there, and the cart is near', async () => {
+  const page = await shop.openRegister('akosua');
+  const goods = page.getByRole('region', { name: 'Products' });
+  await page.getByRole('radio', { name: 'All', exact: true }).focus();
+  for (const key of ['Tab', 'ArrowRight', 'ArrowRight', 'ArrowLeft', 'Enter']) await page.keyboard.press(key);
+  const name = await goods.getByRole('heading').nth(1).innerText();
+  await cartOf(page).getByRole('heading', { name }).waitFor();
+
+  let stops = 0;
+  do {
+    await page.keyboard.press('Tab');
+    stops++;
+  } while (await goods.evaluate((box) => box.contains(document.activeElement)));
+  // The stepper, the units, a stock text that is cut short, and the cart.
+  expect(stops).toBeLessThanOrEqual(6);
+});
+
 test('a phone reaches its cart from the bar, and scans there too', async () => {
   const page = await shop.openRegister('akosua', { viewport: { width: 390, height: 844 } });
   await page.getByRole('button', { name: 'Increase Baked beans 400 g' }).click();

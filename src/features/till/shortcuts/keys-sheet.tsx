@@ -24,6 +24,7 @@ const registerKeys = (): Keys => ({
   'Move through what is found': ['↑', '↓'],
   'Add it': ['Enter'],
   'Choose its unit': ['Shift+Enter'],
+  'Go through the goods without a search': ['Tab', '← ↑ ↓ →'],
   'Clear the search, then leave it': keysOf('clearSearchOrBack'),
   'Open cart': keysOf('openCart'),
 });

@@ -71,6 +71,12 @@ describe('finding goods', () => {
     expect(searchCatalog(goods, query).map(({ name }) => name)).toEqual(names);
   });
 
+  test('another letter finds what a new search would, also after one is taken back', () => {
+    const typed = ['r', 'ri', 'r', 'ri 5', 'rice', 'ice', 'n', 'np-1', 'np-10', 'np-1'];
+    const anew = typed.map((text) => searchCatalog([...goods], text));
+    expect(typed.map((text) => searchCatalog(goods, text))).toEqual(anew);
+  });
+
   test('a scan means a whole code, and a barcode before a stock code', () => {
     const found = ['600123', 'np-1', '60012'].map((code) => findByCode(goods, code)?.name);
     expect(found).toEqual(['Brown rice 5 kg', 'Liquorice', undefined]);
