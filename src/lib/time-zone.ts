@@ -70,3 +70,10 @@ export function wallClock(instant: Date | number, timeZone: string | null = open
   const shown = new Date(ms + offset).toISOString();
   return { date: shown.slice(0, 10), time: shown.slice(11, 19) };
 }
+
+/** How far the clocks of a zone are ahead of UTC at an instant. NaN where there is none. */
+export function clockAheadMs(ms: number, timeZone: string): number {
+  if (Number.isNaN(ms)) return ms;
+  const { date, time } = wallClock(ms, timeZone);
+  return Date.parse(`${date}T${time}Z`) - Math.floor(ms / 1000) * 1000;
+}

@@ -79,3 +79,29 @@ test('a sale that stands in both tables counts once, a void and goods that were 
     ],
   });
 });
+
+test.each([
+  ['America/New_York', '2026-12-01T05:00:00.000Z', ['2026-12-09T04:59:00.000Z', '2026-12-09T05:00:00.000Z']],
+  ['America/New_York', '2026-03-01T05:00:00.000Z', ['2026-03-09T03:59:00.000Z', '2026-03-09T04:00:00.000Z']],
+  ['Asia/Kolkata', '2026-12-01T00:00:00.000Z', ['2026-12-08T18:29:00.000Z', '2026-12-08T18:30:00.000Z']],
+])(
+  'a day in %s from %s begins at its own midnight, also after the clocks have changed',
+  async (timezone, startDate, times) => {
+    await insertRow('store_settings', { store_id: 'adum', timezone });
+    for (const placed_at of times) {
+      await insertRow('sales', { id: placed_at, store_id: 'adum', total_cents: 500, placed_at });
+      await insertRow('sale_items', {
+        id: placed_at,
+        sale_id: placed_at,
+        product_name: 'Rice',
+        quantity: 1,
+        subtotal_cents: 500,
+      });
+    }
+    const { daily } = await getSalesInsights({ storeId: 'adum', startDate, endDate: '2026-12-31T23:59:59.999Z' });
+    const month = startDate.slice(0, 7);
+    expect(daily).toMatchObject(
+      [`${month}-09`, `${month}-08`].map((date) => ({ date, transaction_count: 1, items_sold: 1 })),
+    );
+  },
+);

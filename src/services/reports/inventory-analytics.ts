@@ -3,7 +3,8 @@
 import { withLocalDb } from '#db/connection.ts';
 import { businessDateInTimezone, startOfMondayWeek } from '#lib/calendar/business-dates.ts';
 import { roundQuantity } from '#lib/quantity.ts';
-import { nowMs, toIso } from '#lib/time.ts';
+import { DAY_MS, nowMs, SECOND_MS, toIso } from '#lib/time.ts';
+import { clockAheadMs } from '#lib/time-zone.ts';
 import { withOrderNumber } from '#lib/trade/order-reference.ts';
 import { chosenLabelSql, shelfLabelSql } from '#lib/trade/shelf-labels.ts';
 import { leftBehindSql, soldCentsSql, soldQuantitySql } from '#lib/trade/short-supply.ts';
@@ -113,30 +114,31 @@ const SOLD_LINES = `WITH sold AS (
 lines AS MATERIALIZED (
   SELECT sold.*, COALESCE(p.name, sold.product_name, 'Product') AS name, pc.name AS label
   FROM sold LEFT JOIN products p ON p.id = sold.product_id
-    LEFT JOIN product_categories pc ON pc.id = ${shelfLabelSql(chosenLabelSql('sold.store_id'))})`;
+    LEFT JOIN product_categories pc ON pc.id = ${shelfLabelSql(chosenLabelSql('sold.store_id'))}),
+clock(ahead, step) AS (VALUES (?, ?))`;
 
 const performanceSql = (part: 'products' | 'categories', columns: string, groupBy: string) => `
   SELECT '${part}' AS part, ${columns}, label, sum(subtotal_cents) AS cents, round(total(quantity), 4) AS quantity,
     count(DISTINCT sale_id) AS tickets, json_group_array(json_object('unit', unit, 'quantity', quantity)) AS units
   FROM lines WHERE quantity <> 0 GROUP BY ${groupBy} HAVING round(total(quantity), 4) > 0`;
 
-/** SQLite knows no zones. Every day of every zone begins with a quarter of an hour. */
-const QUARTER_HOUR = 'unixepoch(sold_at) / 900 * 900000';
+/** SQLite knows no zones: `clock` says how far the outlet's is ahead, and into what steps the time is cut. */
+const STEP_SQL = '((unixepoch(sold_at) + ahead) / step * step - ahead) * 1000';
 
 const INSIGHTS_SQL = `${SOLD_LINES}
   ${performanceSql('products', 'product_id, name, max(sold_at) AS detail', 'COALESCE(product_id, product_name)')}
   UNION ALL ${performanceSql('categories', 'NULL, NULL, count(DISTINCT product_id)', 'label')}
   UNION ALL
-  SELECT 'tickets', NULL, NULL, ${QUARTER_HOUR}, NULL, sum(total_cents), NULL, count(*), NULL
-  FROM (SELECT sold_at, total_cents FROM lines GROUP BY sale_id) GROUP BY 4
-  UNION ALL SELECT 'items', NULL, NULL, ${QUARTER_HOUR}, NULL, NULL, total(quantity), NULL, unit FROM lines GROUP BY 4, unit
+  SELECT 'tickets', NULL, NULL, ${STEP_SQL}, NULL, sum(total_cents), NULL, count(*), NULL
+  FROM (SELECT sold_at, total_cents FROM lines GROUP BY sale_id), clock GROUP BY 4
+  UNION ALL SELECT 'items', NULL, NULL, ${STEP_SQL}, NULL, NULL, total(quantity), NULL, unit FROM lines, clock GROUP BY 4, unit
   ORDER BY cents DESC`;
 
 interface InsightRow {
   part: 'products' | 'categories' | 'tickets' | 'items';
   product_id: string | null;
   name: string;
-  /** When it was last sold, how many products, or which quarter of an hour. */
+  /** When it was last sold, how many products, or when the day or a part of it began. */
   detail: string | number | null;
   label: string | null;
   cents: number;
@@ -208,13 +210,26 @@ export interface SalesInsights {
   daily: DailySales[];
 }
 
+const WEEK_MS = 7 * DAY_MS;
+const DAY_S = DAY_MS / SECOND_MS;
+/** Every day of every zone begins with one. */
+const QUARTER_HOUR_S = 900;
+
+/** Whole days, unless the clocks change within the period: then parts that lie in one day whichever way. */
+function clockOf({ startDate, endDate }: AnalyticsQuery, timezone: string): [ahead: number, step: number] {
+  const [start, end] = [Date.parse(startDate ?? ''), Date.parse(endDate ?? '')];
+  const ahead = clockAheadMs(start, timezone);
+  for (let ms = start; ms < end + WEEK_MS; ms += WEEK_MS)
+    if (clockAheadMs(ms, timezone) !== ahead) return [0, QUARTER_HOUR_S];
+  return start <= end ? [ahead / SECOND_MS, DAY_S] : [0, QUARTER_HOUR_S];
+}
+
 export async function getSalesInsights(query: AnalyticsQuery): Promise<SalesInsights> {
   const { storeId, startDate = '', endDate } = query;
   const period = [storeId, startDate, endDate ? toIso(Date.parse(endDate) + 1) : '9999-12-31'];
-  const [timezone, rows] = await Promise.all([
-    loadStoreTimezone(storeId),
-    withLocalDb((db) => db.all<InsightRow>(INSIGHTS_SQL, [...period, ...period])),
-  ]);
+  const timezone = await loadStoreTimezone(storeId);
+  const values = [...period, ...period, ...clockOf(query, timezone)];
+  const rows = await withLocalDb((db) => db.all<InsightRow>(INSIGHTS_SQL, values));
   const { products = [], categories = [], tickets = [], items = [] } = Object.groupBy(rows, ({ part }) => part);
   const dateOf = ({ detail }: InsightRow) => businessDateInTimezone(Number(detail), timezone);
   const itemsByDate = Map.groupBy(items, dateOf);

@@ -42,6 +42,7 @@ async function loadInTurn(): Promise<void> {
     const route = matchHref(href);
     if (isRouteLoaded(route)) continue;
     await tillRests();
+    // A failure recurs, and is shown, when the screen opens.
     await loadRoute(route).catch(() => {});
   }
   isLoading = false;
