@@ -41,6 +41,8 @@ export interface PullTarget {
   storeId: string;
   deviceId: string;
   signal?: AbortSignal;
+  /** Somebody pressed Sync. */
+  userRequested?: boolean;
 }
 
 export interface PullRun extends PullTarget {

@@ -201,6 +201,26 @@ describe('recovery', () => {
     expect(asked().filter((kind) => kind === 'snapshot')).toHaveLength(1);
   });
 
+  test('a failed download is tried again at once, and once, for whoever presses Sync', async () => {
+    let isWell = false;
+    const snapshot: FakeCloud = () => (isWell ? { store: { id: STORE }, oplog_watermark: '900' } : refusal(400, {}));
+    const asked = await cloudWith({
+      feed: () => refusal(409, TOO_OLD),
+      time: () => refusal(409, TOO_OLD),
+      status: () => ({ incremental_ok: false }),
+      snapshot,
+    });
+    const downloads = () => asked().filter((kind) => kind === 'snapshot').length;
+    await pullDuringCycle();
+    const tried = downloads();
+    await pullDuringCycle();
+    expect(downloads()).toBe(tried);
+    await pullDuringCycle(true);
+    expect(downloads()).toBe(2 * tried);
+    isWell = true;
+    expect(await pullDuringCycle(true)).toMatchObject({ recoveryPending: false, pullSuccess: true });
+  });
+
   test('downloads when a reset reaches further back than the cloud remembers, and returns to the feed', async () => {
     const asked = await cloudWith({
       time: ({ body }) =>

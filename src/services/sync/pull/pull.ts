@@ -39,24 +39,31 @@ const skipped = (reason: string | null): PullOutcome => ({
   error: reason ?? undefined,
 });
 
-async function pullByTime(target: PullTarget, userRequested: boolean): Promise<PullOutcome> {
+async function pullByTime(target: PullTarget): Promise<PullOutcome> {
   const { cursor, refreshed } = await resolvePullCursor(target);
-  const decision = decideManualPull({ userRequested, hasActiveStore: true, bootstrapRefreshed: refreshed });
+  const decision = decideManualPull({
+    userRequested: target.userRequested === true,
+    hasActiveStore: true,
+    bootstrapRefreshed: refreshed,
+  });
   return decision.runPull ? pullSinceTimestamp(target, cursor) : skipped(decision.reason);
 }
 
-async function pullOperations(target: PullTarget, userRequested: boolean): Promise<PullOutcome> {
-  if (!isOplogChangefeedCapable() || (await isPullRewound(target.storeId))) return pullByTime(target, userRequested);
+async function pullOperations(target: PullTarget): Promise<PullOutcome> {
+  if (!isOplogChangefeedCapable() || (await isPullRewound(target.storeId))) return pullByTime(target);
 
   const byFeed = await pullOplogChanges(target);
   if (byFeed.ok || byFeed.terminalDeviceDenial || target.signal?.aborted) return byFeed;
   console.warn('[backgroundSync] Oplog pull failed; falling back to legacy timestamp pull');
   if (!byFeed.recoveryPending) {
-    const byTime = await pullByTime(target, userRequested);
+    const byTime = await pullByTime(target);
     return { ...byTime, processed: byFeed.processed + byTime.processed };
   }
-  // The stored time is taken as it is: repairing it would also forget the recovery.
-  const byTime = await pullSinceTimestamp(target, (await readPullCursor(target.storeId)) ?? safetyWindowCursorIso());
+  // The stored time is taken as it is: repairing it would also forget the recovery. One press is one try to download.
+  const byTime = await pullSinceTimestamp(
+    { ...target, userRequested: false },
+    (await readPullCursor(target.storeId)) ?? safetyWindowCursorIso(),
+  );
   return { error: byFeed.error, ...byTime, recoveryPending: true };
 }
 
@@ -66,7 +73,7 @@ async function pullCurrentStore(userRequested: boolean, signal?: AbortSignal): P
     return skipped(decideManualPull({ userRequested, hasActiveStore: false, bootstrapRefreshed: false }).reason);
   // The last pull's counts are older than what this one brings. Taken for drift, they would cost a download.
   clearLastPullServerCounts();
-  const outcome = await pullOperations({ storeId, deviceId: await getOrCreateDeviceId(), signal }, userRequested);
+  const outcome = await pullOperations({ storeId, deviceId: await getOrCreateDeviceId(), signal, userRequested });
   if (outcome.ok && outcome.processed > 0) await repairSalesProjectionAfterPull(storeId);
   return outcome;
 }

@@ -19,12 +19,12 @@ interface Recovery {
 
 /** Null when the feed can go on after all. */
 async function recover(
-  { storeId, signal }: PullTarget,
+  { storeId, signal, userRequested }: PullTarget,
   state: SyncRecoveryState,
   error: string,
   recovery: Recovery,
 ): Promise<PullEnd | null> {
-  const outcome = await attemptLongOfflineBootstrap(storeId, state, { ...recovery, signal });
+  const outcome = await attemptLongOfflineBootstrap(storeId, state, { ...recovery, signal, userRequested });
   if (outcome === 'incremental') return null;
   return outcome === 'downloaded' ? { ok: true } : { ok: false, recoveryPending: true, error };
 }

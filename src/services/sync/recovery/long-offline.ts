@@ -39,12 +39,13 @@ async function noteRecovery(storeId: string): Promise<void> {
 /** "incremental": the feed can serve the device after all, and the recovery is over. */
 type RecoveryOutcome = 'downloaded' | 'incremental' | 'waiting';
 
-async function isDue(storeId: string, state: SyncRecoveryState | null): Promise<boolean> {
+async function isDue(storeId: string, state: SyncRecoveryState | null, userRequested: boolean): Promise<boolean> {
   const sinceLast = await sinceLastRecoveryMs(storeId);
   if (!state) return sinceLast >= COOL_DOWN_MS;
   // A cloud that asks again right after a download would get one at every poll, on the owner's data bundle.
   const pauseMs = Math.min(DAY_MS, FIRST_PAUSE_MS * 2 ** (await readRepeats(storeId)));
-  return shouldAttemptSyncRecovery(state) && (isFeedNoHelp(state) || sinceLast >= pauseMs);
+  // After failed downloads the next try may be an hour away, and the till view-only: whoever presses Sync gets one now.
+  return (userRequested || shouldAttemptSyncRecovery(state)) && (isFeedNoHelp(state) || sinceLast >= pauseMs);
 }
 
 const feedSuffices = (storeId: string, signal?: AbortSignal): Promise<boolean> =>
@@ -59,7 +60,11 @@ const feedSuffices = (storeId: string, signal?: AbortSignal): Promise<boolean> =
 export async function attemptLongOfflineBootstrap(
   storeId: string,
   state: SyncRecoveryState | null,
-  { signal, mustDownload = false }: { signal?: AbortSignal; mustDownload?: boolean } = {},
+  {
+    signal,
+    mustDownload = false,
+    userRequested = false,
+  }: { signal?: AbortSignal; mustDownload?: boolean; userRequested?: boolean } = {},
 ): Promise<RecoveryOutcome> {
   async function canFollowFeed(): Promise<boolean> {
     if (mustDownload || isFeedNoHelp(state) || !(await feedSuffices(storeId, signal))) return false;
@@ -68,7 +73,8 @@ export async function attemptLongOfflineBootstrap(
   }
 
   // The cloud may take the cursor again long before the next download is due.
-  if (!(await isDue(storeId, state))) return state && (await canFollowFeed()) ? 'incremental' : 'waiting';
+  if (!(await isDue(storeId, state, userRequested)))
+    return state && (await canFollowFeed()) ? 'incremental' : 'waiting';
 
   const putOff = async (error: string, criticalPending?: number): Promise<RecoveryOutcome> => {
     console.warn('[backgroundSync] Long-offline bootstrap deferred:', error, { storeId, criticalPending });
