@@ -37,7 +37,6 @@ export async function deskSteps({ page }: Rig): Promise<Figure[]> {
     await page.getByRole('menuitem', { name: 'Send out' }).click();
     sent.push(await timeStep(page.getByRole('dialog').getByRole('button', { name: 'Send out', exact: true })));
     delivered.push(await timeStep(page.getByRole('button', { name: /^Mark delivered/ })));
-    await press(page, 'OK');
   }
   return [ofTries('Order sent out, with its stock', sent, 100), ofTries('Order marked delivered', delivered, 100)];
 }
