@@ -74,6 +74,7 @@ test('a power cut in mid-repair costs neither the refused sale nor the paused on
   await press(page, 'Repair this device');
   await sees(page, 'Close the app’s other tabs');
   await other.close();
+  await expect.poll(waitingTabs, { timeout: 30_000 }).toBe(0);
   await press(page, 'Repair this device');
   await sees(page, 'Fixed');
   await assistant(page).waitFor({ state: 'detached' });
