@@ -182,3 +182,15 @@ test('the sign-in page needs less than 250 kB of script', async () => {
   expect(bytes).toBeGreaterThan(50_000);
   expect(bytes).toBeLessThan(250_000);
 });
+
+test('the menu stays as it was left, on the tabs and on the pages beside them', async () => {
+  const page = await shop.openAs('akosua', '/home');
+  await press(page, 'More');
+  await press(page, 'Expand Inventory');
+  await press(page, 'Printers');
+  await expectAt(page, '/printer-settings');
+  await press(page, 'Collapse Inventory');
+  await page.goBack();
+  await expectAt(page, '/home');
+  await page.getByRole('button', { name: 'Expand Inventory' }).waitFor();
+});

@@ -4,11 +4,12 @@ import { OUTLET_PICKER_HREF, REGISTER_HREF } from '#services/navigation/paths.ts
 import { recheckStoreSetup } from '#services/outlets/setup/recheck.ts';
 import { useAuthStore } from '#stores/auth-store.ts';
 import { succeedOutletLaunch } from '#stores/outlet-launch-store.ts';
-import { Button, Card, IconDisc, ScreenWrapper, Stack, Text, useAction } from '#ui/index.ts';
+import { Button, Card, IconDisc, ScreenWrapper, Stack, Text, useAction, useTabTitle } from '#ui/index.ts';
 import styles from './migration-waiting.module.css';
 import { useWaitingCheck } from './use-waiting-check.ts';
 
 function WaitingRoom({ storeId, storeName }: { storeId: string; storeName: string }) {
+  useTabTitle('Store update needed');
   const [{ status, ready }, setCheck] = useState<{ status?: string; ready?: boolean }>({});
 
   const check = useAction(async () => {

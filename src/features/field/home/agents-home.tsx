@@ -12,7 +12,7 @@ import { captureFieldHomeFix } from '#services/field/home/next-stop.ts';
 import { loadRepDay } from '#services/field/rep-day.ts';
 import { OUTLET_PICKER_HREF } from '#services/navigation/paths.ts';
 import { useAuthStore } from '#stores/auth-store.ts';
-import { useAction, useOnShown } from '#ui/index.ts';
+import { useAction, useOnShown, useTabTitle } from '#ui/index.ts';
 import { beginCustomerVisit } from '../gate/begin-visit.ts';
 import { useFieldIds } from '../gate/field-actor.ts';
 import { FieldWorkspaceUnavailableScreen } from '../unavailable-screen.tsx';
@@ -25,6 +25,7 @@ import { useDutyActions } from './use-duty-actions.ts';
 import { useFieldWorkspaceNotice } from './use-workspace-notice.ts';
 
 function RepHome() {
+  useTabTitle('Home');
   const { storeId, userId } = useFieldIds();
   const user = useAuthStore((auth) => auth.user);
   const timezone = useStoreTimezone(storeId);

@@ -19,6 +19,7 @@ import {
   Segmented,
   Text,
   useMinWidth,
+  useTabTitle,
 } from '#ui/index.ts';
 import { useFieldIds } from '../gate/field-actor.ts';
 import { useToday } from '../use-today.ts';
@@ -64,6 +65,7 @@ export function AgentMapScreen() {
   const currency = useTillCurrency();
   const isWide = useMinWidth(WIDE);
   const onBack = useSafeBackHandler('/store/field-plan');
+  useTabTitle('Rep map');
   const [period, setPeriod] = useState<MapPeriod>('today');
   const [focused, setFocused] = useState<string[]>([]);
   const [selectedId, select] = useState<string | null>(null);

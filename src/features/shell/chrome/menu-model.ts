@@ -57,6 +57,7 @@ const KEY_RULES: Record<string, (path: string) => boolean> = {
   'warehouse-stock': containsAny('/warehouse/inventory'),
   'reports-home': (path) => TILL_REPORTS.some((report) => isAt(report)(path)),
   'bayloft-stock': isAt('/bayloft'),
+  'partners-home': isAt('/partners'),
 };
 
 /** `path` carries its group: "/(tabs)/orders". */

@@ -14,7 +14,7 @@ import { WorkspaceStatusGlyph } from '../status/workspace-status-glyph.tsx';
 import { NavigationHeader, NavigationPerson } from './navigation-ends.tsx';
 import { buildRetailDrawerSections } from './retail-menu.ts';
 import styles from './side-navigation.module.css';
-import { SideNavigation } from './side-navigation.tsx';
+import { SideNavigation, type SideNavigationProps } from './side-navigation.tsx';
 
 function useMenu() {
   const { role, can } = usePermission();
@@ -34,8 +34,7 @@ function useMenu() {
 
 const useOutletName = () => useAuthStore((state) => state.selectedStore?.name.trim() || 'Outlet');
 
-interface OutletNavigationProps {
-  collapsed?: boolean;
+interface OutletNavigationProps extends Pick<SideNavigationProps, 'collapsed' | 'place'> {
   onToggle(): void;
   onOpenProfile(): void;
   /** Before a chosen screen opens. */
@@ -43,7 +42,8 @@ interface OutletNavigationProps {
 }
 
 /** The menu of the open outlet: a rail, a column or the drawer's content. */
-export function OutletNavigation({ collapsed = false, onToggle, onOpenProfile, onChosen }: OutletNavigationProps) {
+export function OutletNavigation(props: OutletNavigationProps) {
+  const { collapsed = false, place, onToggle, onOpenProfile, onChosen } = props;
   const menu = useMenu();
   const name = useOutletName();
   const { role } = usePermission();
@@ -60,6 +60,7 @@ export function OutletNavigation({ collapsed = false, onToggle, onOpenProfile, o
       sections={collapsed ? menu.rail : menu.wide}
       path={`/${segments.filter((segment) => segment !== '(rail)').join('/')}`}
       collapsed={collapsed}
+      place={place}
       onSelect={({ href }) => href && open(href)}
       header={
         <>

@@ -46,6 +46,15 @@ test.each([
   ).toEqual([key]);
 });
 
+test('marks each option on its own screen', () => {
+  const options = optionsFor().flatMap((option) => option.children ?? [option]);
+  const unmarked = options.filter((option) => {
+    const { segments } = matchHref(option.href!);
+    return !isOptionActive(option, `/${segments.filter((segment) => segment !== '(rail)').join('/')}`);
+  });
+  expect(unmarked.map((option) => option.key)).toEqual([]);
+});
+
 test.each(['cashier', 'storekeeper', 'agent'])('offers a %s no screen that would refuse them', (role) => {
   const can: PermissionCheck = (resource, action) => roleCan(role, resource, action);
   const offered = optionsFor({ inField: role === 'agent', canOpenMerchantHome: false, can });

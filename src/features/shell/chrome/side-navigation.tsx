@@ -1,10 +1,11 @@
-import { type ComponentProps, type ReactNode, useState } from 'react';
+import { type ComponentProps, type ReactNode, useLayoutEffect, useRef } from 'react';
 import type { Path } from '#platform/navigation.ts';
 import { CountBadge, cx, Icon, Popover, Tooltip } from '#ui/index.ts';
 import { useScreensAtHand } from '../routing/preload.ts';
 import { preloadRoute } from '../routing/routes.ts';
 import { type DrawerOption, type DrawerSection, isOptionActive } from './menu-model.ts';
 import { NavIcon } from './nav-icons.tsx';
+import { useRestingMenu } from './resting-menu.ts';
 import styles from './side-navigation.module.css';
 
 interface OptionProps {
@@ -78,24 +79,30 @@ function Flyout({ onSelect, ...row }: OptionProps) {
   );
 }
 
-const bringIntoView = (children: HTMLElement | null): void => children?.scrollIntoView({ block: 'nearest' });
-
 function Fold({ onSelect, ...row }: OptionProps) {
   const { option, path } = row;
-  const [chosen, setChosen] = useState<boolean>();
-  const open = chosen ?? isOptionActive(option, path);
+  const { folds, fold } = useRestingMenu();
+  const open = folds[option.key] ?? isOptionActive(option, path);
+  const isJustOpened = useRef(false);
+  function bringIntoView(children: HTMLElement | null) {
+    if (children && isJustOpened.current) children.scrollIntoView({ block: 'nearest' });
+    isJustOpened.current = false;
+  }
   return (
     <>
       <OptionRow
         {...row}
         aria-label={`${open ? 'Collapse' : 'Expand'} ${option.label}`}
         aria-expanded={open}
-        onClick={() => setChosen(!open)}
+        onClick={() => {
+          isJustOpened.current = !open;
+          fold(option.key, !open);
+        }}
       >
         <Icon name="chevron-forward-outline" size={18} className={styles.chevron} />
       </OptionRow>
       {open && (
-        <div className={styles.children} ref={chosen ? bringIntoView : undefined}>
+        <div className={styles.children} ref={bringIntoView}>
           {option.children?.map((child) => (
             <Option key={child.key} option={child} path={path} nested onSelect={onSelect} />
           ))}
@@ -111,12 +118,14 @@ function Option({ onSelect, ...row }: OptionProps) {
   return <Parent {...row} onSelect={onSelect} />;
 }
 
-interface SideNavigationProps extends Omit<OptionProps, 'option' | 'nested'> {
+export interface SideNavigationProps extends Omit<OptionProps, 'option' | 'nested'> {
   sections: DrawerSection[];
   header: ReactNode;
   footer: ReactNode;
   /** After the last section. */
   children?: ReactNode;
+  /** How far it is scrolled, kept for the next menu that is drawn in its place. */
+  place?: { scrollTop: number };
 }
 
 const screensOf = ({ href, children = [] }: DrawerOption): Path[] => [
@@ -124,12 +133,20 @@ const screensOf = ({ href, children = [] }: DrawerOption): Path[] => [
   ...children.flatMap(screensOf),
 ];
 
-export function SideNavigation({ sections, header, footer, children, ...shared }: SideNavigationProps) {
+export function SideNavigation({ sections, header, footer, children, place, ...shared }: SideNavigationProps) {
+  const list = useRef<HTMLDivElement>(null);
+  useLayoutEffect(() => {
+    if (place && list.current) list.current.scrollTop = place.scrollTop;
+  }, [place]);
   useScreensAtHand(sections.flatMap(({ options }) => options.flatMap(screensOf)));
   return (
     <nav aria-label="Workspace" className={cx(styles.navigation, shared.collapsed && styles.rail)}>
       {header}
-      <div className={styles.list}>
+      <div
+        ref={list}
+        className={styles.list}
+        onScroll={place && (({ currentTarget }) => (place.scrollTop = currentTarget.scrollTop))}
+      >
         {sections.flatMap(({ title, options }) => [
           title && !shared.collapsed && (
             <p key={title} className={cx('eyebrow', styles.title)}>

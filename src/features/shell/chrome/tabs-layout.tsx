@@ -2,7 +2,6 @@ import { type ReactNode, useEffect, useMemo, useState } from 'react';
 import { usePermission } from '#features/auth/use-permission.ts';
 import { useFulfilmentModeRouteGuard } from '#features/orders/use-fulfillment-mode.ts';
 import { later, useIsAtWork } from '#features/shared/later.tsx';
-import { keyValueStorage } from '#platform/storage.ts';
 import { canEnterFieldWorkspace } from '#services/auth/permissions/field-grants.ts';
 import { isBareTeamMemberRole } from '#services/auth/permissions/jobs.ts';
 import { TILL_HOME_HREF } from '#services/navigation/paths.ts';
@@ -18,6 +17,7 @@ import { SyncTroubleBanner } from '../status/sync-trouble-banner.tsx';
 import { DrawerButton, DrawerProvider } from './drawer-context.tsx';
 import { type MenuLayer, MenuLayers, ProfileModal } from './menu-layers.tsx';
 import { OutletNavigation } from './outlet-navigation.tsx';
+import { restingPlace, useRestingMenu } from './resting-menu.ts';
 import { bareTeamMemberMustLeavePath } from './retail-menu.ts';
 import { CustomTabBar } from './tab-bar.tsx';
 import styles from './tabs-layout.module.css';
@@ -26,7 +26,6 @@ const MenuCounts = later(async () => (await import('./menu-counts.tsx')).MenuCou
 
 const SyncAnomalyBanner = later(async () => (await import('../status/sync-anomaly-banner.tsx')).SyncAnomalyBanner);
 
-const WIDE_KEY = 'pos-side-navigation-wide';
 const DRAWER_BUTTON = <DrawerButton />;
 
 /** Switches to the workspace mode of the member's job, once the job is known. */
@@ -42,12 +41,10 @@ function useWorkspaceOfJob(userId?: string, storeId?: string): void {
 }
 
 function RestingNavigation({ onOpenProfile }: { onOpenProfile(): void }) {
-  const [wide, setWide] = useState(() => keyValueStorage.getItem(WIDE_KEY) === '1');
-  function toggle() {
-    setWide(!wide);
-    keyValueStorage.setItem(WIDE_KEY, wide ? '0' : '1');
-  }
-  return <OutletNavigation collapsed={!wide} onToggle={toggle} onOpenProfile={onOpenProfile} />;
+  const { wide, toggleWide } = useRestingMenu();
+  return (
+    <OutletNavigation collapsed={!wide} place={restingPlace} onToggle={toggleWide} onOpenProfile={onOpenProfile} />
+  );
 }
 
 const useHasSideNavigation = (): boolean => useResponsive().isDesktop;
