@@ -98,6 +98,8 @@ test("a rep's day without a network adds up in his own report and on the manager
   const stops = manager.getByRole('complementary', { name: 'Stops' });
   await stops.filter({ hasText: /1 stop.*Efua.*8\.00.*Completed/ }).waitFor();
   await manager.getByRole('region', { name: 'Map of the stops' }).getByText('1', { exact: true }).waitFor();
+  // She leaves while the map is still zooming.
+  await manager.getByRole('button', { name: 'Zoom in' }).click();
   await goTo(manager, '/store/field-ledger');
   for (const name of [/Van sale.*3\.50/, /Booked order.*4\.50/, /Collection.*10\.00/, /Visit.*Efua/])
     await manager.getByRole('row', { name }).waitFor();

@@ -43,7 +43,12 @@ export function WorkPage({
   return (
     <ScreenWrapper>
       <ScrollArea
-        className={cx(styles.frame, inLine && styles.inLine, follow === 'before' && styles.before)}
+        className={cx(
+          styles.frame,
+          isMobile && styles.phone,
+          inLine && styles.inLine,
+          follow === 'before' && styles.before,
+        )}
         onRefresh={inLine ? onRefresh : undefined}
       >
         <div className={styles.top} inert={covered}>
@@ -54,7 +59,7 @@ export function WorkPage({
           {children}
         </ScrollArea>
         <div
-          data-work-panel={covered ? 'covering' : 'beside'}
+          data-work-panel={covered ? 'covering' : isMobile ? undefined : 'beside'}
           className={cx(styles.side, covered && styles.covering)}
           hidden={isMobile && !inLine && !covered}
         >

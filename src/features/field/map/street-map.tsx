@@ -75,7 +75,9 @@ export default function StreetMap(props: AgentMapViewProps) {
       resizes.disconnect();
       shown.current = null;
       // A move that is cut short ends here, when the map has no place any more.
-      map.off('moveend', remember).remove();
+      map.off('moveend', remember);
+      // The library ends a zoom by a timer that it never clears, and that fails without the map.
+      Object.assign(map, { _animatingZoom: false }).remove();
     };
   }, [home]);
 
