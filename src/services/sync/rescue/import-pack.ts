@@ -120,7 +120,11 @@ async function insertQueue(pack: RescuePack, db: LocalDb) {
   for (const entry of queue) {
     const { id, entity_type, entity_id, operation, retry_policy_reason: reason } = entry;
     if (!id || !entity_type || !entity_id || !operation) continue;
-    if (await getRow('sync_queue', id, db)) continue;
+    if (await getRow('sync_queue', id, db)) {
+      // It went on from here, but what was changed since does not go back.
+      if (isEdit(asRecord(entry.payload)) && (await isOvertaken(entry, exportedAt, db))) overtaken.push(entry);
+      continue;
+    }
     const newer = newerOf.get(`${entity_type}/${entity_id}`) ?? [];
     // What has been changed here is here.
     if (operation === 'create' && newer.length > 0) continue;

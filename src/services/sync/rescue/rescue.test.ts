@@ -149,6 +149,23 @@ test('a file brings an edit to a record that has unsent changes here, unless the
   expect(await cloud.row('products', oil)).toMatchObject({ price_cents: 9900, description: 'Red' });
 });
 
+test('a file restored on the device that saved it names what was changed since', async () => {
+  const oil = demoProductId('NP-113');
+  await triggerForegroundSync();
+  till.device.setOnline(false);
+  await updateProduct({ id: riceId, priceCents: 3500 });
+  await updateProduct({ id: oil, description: 'Red' });
+  const file = await buildRescuePack(storeId);
+  await updateProduct({ id: riceId, priceCents: 3600 });
+  const restored = { ok: true, queueInserted: 0, leftOut: ['Perfumed rice 1 kg'] };
+  expect(await importFile(file)).toMatchObject(restored);
+
+  till.device.setOnline(true);
+  await triggerForegroundSync();
+  expect(await importFile(file)).toMatchObject(restored);
+  expect(await getRow('products', riceId)).toMatchObject({ price_cents: 3600 });
+});
+
 describe('after a wipe', () => {
   test.each([
     ['a cycle', () => triggerForegroundSync()],
