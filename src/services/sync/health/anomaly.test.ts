@@ -119,8 +119,10 @@ test('attention items come by priority, and only those that the job allows', () 
   const items = buildAttentionItems(input, gates);
   expect(items.map(({ id }) => id)).toEqual(['setup-b', 'sync-anomaly', 'setup-a', 'sync-pending', 'stock-alerts']);
   expect(items.at(-1)).toMatchObject({ count: 3, description: '2 empty · 1 low' });
-  const queue = { ...input.queue, pending: 0, needsManager: 1 };
-  const forManager = buildAttentionItems({ ...input, queue, anomalyHasPendingErrors: true }, gates);
-  expect(forManager.map(({ category }) => category)).not.toContain('sync');
+  for (const forManager of [{ needsManager: 1 }, { unknown: 'reading' as const }]) {
+    const queue = { ...input.queue, pending: 0, ...forManager };
+    const told = buildAttentionItems({ ...input, queue, anomalyHasPendingErrors: true }, gates);
+    expect(told.map(({ category }) => category)).not.toContain('sync');
+  }
   expect(groupAttentionItems(items).map(({ label }) => label)).toEqual(['Setup', 'Sync', 'Setup', 'Sync', 'Stock']);
 });

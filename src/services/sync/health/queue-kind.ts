@@ -7,9 +7,12 @@ export interface QueueCounts extends Pick<SyncQueueSummary, 'pending' | 'process
   needsManager?: number;
 }
 
-/** Refused uploads are told of where somebody can decide them, and not to a cashier whose manager must. */
-export const isForManagerAlone = ({ needsReview, needsManager = 0 }: QueueCounts): boolean =>
-  needsManager > 0 && needsReview === 0;
+/**
+ * Refused uploads are told of where somebody can decide them, and not to a cashier whose manager must. While they are
+ * being counted nobody is told yet.
+ */
+export const isForManagerAlone = ({ needsReview, needsManager = 0, unknown }: QueueCounts): boolean =>
+  needsReview === 0 && (needsManager > 0 || unknown === 'reading');
 
 export type SyncQueueKind =
   | NonNullable<QueueCounts['unknown']>
