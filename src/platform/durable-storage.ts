@@ -96,7 +96,7 @@ function writeAfterFrame(key: string, text: () => string): void {
   }
 }
 
-globalThis.window?.addEventListener('pagehide', writeWaiting);
+globalThis.addEventListener?.('pagehide', writeWaiting);
 globalThis.document?.addEventListener('visibilitychange', writeWaiting);
 
 function readNow(key: string): string | null {
