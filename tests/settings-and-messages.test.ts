@@ -60,6 +60,10 @@ test('the console stays within its tables and its time, and the settings outlive
   await page.reload();
   await unlockAs(page, 'abena');
   for (const toggle of switches) expect(await toggle.isChecked()).toBe(true);
+  // No room is kept for the panel that a wide page has at its side.
+  await goTo(page, '/orders');
+  const { x, width } = (await page.getByRole('button', { name: 'More actions' }).boundingBox())!;
+  expect(x + width).toBeGreaterThan(page.viewportSize()!.width - 50);
 
   await goTo(page, '/settings/business');
   await page.waitForURL('**/merchant/profile');
