@@ -14,7 +14,7 @@ const moneyStatus = ({ moneyStatusLabel: label }: OrderTicket) => (
 );
 
 export const ticketColumns = ({ currency, timeZone }: Place): Column<OrderTicket>[] => [
-  { key: 'orderId', label: 'Order', width: 116, render: referenceOf },
+  { key: 'orderId', label: 'Order', width: 132, render: referenceOf },
   { key: 'date', label: 'Date', width: 180, render: (row) => formatStoreDateTime(row.orderDate, timeZone) },
   { key: 'status', label: 'Status', flex: 1.2, render: moneyStatus },
   {

@@ -8,9 +8,9 @@ type FormatMoney = (cents: number) => string;
 
 const figuresOf = (close: DayClose, money: FormatMoney) => [
   { label: 'Gross', value: money(close.grossCents) },
-  { label: 'Discounts', value: money(close.discountCents) },
+  { label: 'Discounts', value: money(0 - close.discountCents) },
   { label: 'Tax charged', value: money(close.taxChargedCents) },
-  { label: 'Returns', value: money(close.returnCents) },
+  { label: 'Returns', value: money(0 - close.returnCents) },
   { label: 'Net', value: money(close.netCents) },
   { label: 'Tax after returns', slipLabel: 'Tax after ret.', value: money(close.taxCents) },
   { label: 'Tickets', value: String(close.txCount) },
