@@ -19,6 +19,8 @@ export const matchSql = (columns: string[], alias = 't'): string =>
 export class Database {
   readonly #sqlite: DatabaseSync;
   readonly #statements = new Map<string, StatementSync>();
+  /** Each reads to its end what is still being read a piece at a time. */
+  readonly #unfinished = new Set<() => void>();
 
   constructor(file: string) {
     if (file !== IN_MEMORY) mkdirSync(dirname(file), { recursive: true, mode: 0o700 });
@@ -50,8 +52,33 @@ export class Database {
     return this.#prepared(sql).all(...(params as SQLInputValue[])) as T[];
   }
 
+  /** With a statement of its own, so that several callers can be at the same list. */
   iterate<T>(sql: string, ...params: Params): Iterable<T> {
-    return this.#prepared(sql).iterate(...(params as SQLInputValue[])) as Iterable<T>;
+    return this.#sqlite.prepare(sql).iterate(...(params as SQLInputValue[])) as Iterable<T>;
+  }
+
+  /** For long answers that are read while they are sent. All of it is from now: a write waits until the rest is read. */
+  asOfNow<T>(reading: Generator<T>): Generator<T> {
+    const unfinished = this.#unfinished;
+    const rest: T[] = [];
+    const finish = () => {
+      unfinished.delete(finish);
+      for (const piece of reading) rest.push(piece);
+    };
+    unfinished.add(finish);
+    return (function* () {
+      try {
+        while (unfinished.has(finish)) {
+          const { value, done } = reading.next();
+          if (done) return;
+          yield value;
+        }
+        yield* rest;
+      } finally {
+        unfinished.delete(finish);
+        reading.return(undefined);
+      }
+    })();
   }
 
   first<T>(sql: string, ...params: Params): T | undefined {
@@ -69,6 +96,7 @@ export class Database {
   }
 
   run(sql: string, ...params: Params): void {
+    for (const finish of this.#unfinished) finish();
     this.#prepared(sql).run(...(params as SQLInputValue[]));
   }
 
@@ -89,14 +117,14 @@ export class Database {
 
   /** Transactions nest; an inner one that fails takes back only its own work. */
   transaction<T>(work: () => T): T {
-    this.run('SAVEPOINT work');
+    this.#prepared('SAVEPOINT work').run();
     try {
       return work();
     } catch (error) {
-      this.run('ROLLBACK TO work');
+      this.#prepared('ROLLBACK TO work').run();
       throw error;
     } finally {
-      this.run('RELEASE work');
+      this.#prepared('RELEASE work').run();
     }
   }
 

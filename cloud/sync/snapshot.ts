@@ -1,6 +1,5 @@
 import { DAY_MS, toIso } from '#lib/time.ts';
 import { FUNDS_SETTLED } from '#lib/trade/store-funds.ts';
-import { sumBy } from '#lib/values.ts';
 import { type AddressedTable, FEED_ONLY_TABLES, OF_OUTLET, outletParams, reachesOutletSql } from '../core/audiences.ts';
 import type { LogEntry } from '../core/change-log.ts';
 import type { Cloud } from '../core/cloud.ts';
@@ -52,36 +51,44 @@ const LISTS: [key: string, table: AddressedTable, condition?: string][] = [
   ['devices', 'store_devices'],
 ];
 
+const COUNTED = ['products', 'customers', 'transactions'];
+
 const liveRowsSql = (table: AddressedTable): string =>
   `FROM ${table} t WHERE ${reachesOutletSql(table)}${hasColumn(table, 'deleted_at') ? ' AND t.deleted_at IS NULL' : ''}`;
 
-/** A list as a member of the snapshot's JSON. It is kept in small pieces: a large one is slow to grow and to copy. */
-function readList(cloud: Cloud, store: Store, [key, table, condition = 'TRUE']: (typeof LISTS)[number]) {
+/** The snapshot's JSON: the members of `head`, the lists, and how long some of them were. */
+function* readLists(cloud: Cloud, store: Store, head: string, mayRead: boolean): Generator<string> {
   const daysAgo = (days: number) => toIso(cloud.now() - days * DAY_MS);
   const params = { ...outletParams(store), movementsSince: daysAgo(MOVEMENT_DAYS), salesSince: daysAgo(SALE_DAYS) };
-  const sql = `SELECT ${wireSql(table)} AS json ${liveRowsSql(table)} AND ${condition}`;
-  const pieces: Buffer[] = [];
-  let text = `,"${key}":[`;
-  let count = 0;
-  for (const { json } of cloud.db.iterate<{ json: string }>(sql, params)) {
-    text += count === 0 ? json : `,${json}`;
-    count += 1;
-    if (text.length < PIECE_LENGTH) continue;
-    pieces.push(Buffer.from(text));
-    text = '';
+  const counts: Record<string, number> = {};
+  let text = `${head.slice(0, -1)},`;
+  for (const [key, table, condition = 'TRUE'] of LISTS) {
+    const sql = `SELECT ${wireSql(table)} AS json ${liveRowsSql(table)} AND ${mayRead ? condition : 'FALSE'}`;
+    let count = 0;
+    text += `"${key}":[`;
+    for (const { json } of cloud.db.iterate<{ json: string }>(sql, params)) {
+      text += count === 0 ? json : `,${json}`;
+      count += 1;
+      if (text.length < PIECE_LENGTH) continue;
+      yield text;
+      text = '';
+    }
+    text += '],';
+    if (COUNTED.includes(key)) counts[key] = count;
   }
-  return { key, count, pieces: [...pieces, Buffer.from(`${text}]`)] };
+  yield `${text}"counts":${JSON.stringify(counts)}}`;
 }
 
-function jsonResponse(pieces: Buffer[]): Response {
-  const headers = {
-    'Content-Type': 'application/json',
-    // A browser would otherwise keep a copy on its disk, and gather in memory what the till has not read yet.
-    'Cache-Control': 'no-store',
-    'Content-Length': String(sumBy(pieces, ({ length }) => length)),
-  };
+function jsonResponse(pieces: Generator<string>): Response {
+  // A browser would otherwise keep a copy on its disk, and gather in memory what the till has not read yet.
+  const headers = { 'Content-Type': 'application/json', 'Cache-Control': 'no-store' };
   const body = new ReadableStream({
-    pull: (stream) => (pieces.length > 0 ? stream.enqueue(pieces.shift()) : stream.close()),
+    pull(stream) {
+      const { value, done } = pieces.next();
+      if (done) stream.close();
+      else stream.enqueue(Buffer.from(value));
+    },
+    cancel: () => void pieces.return(undefined),
   });
   return new Response(body, { headers });
 }
@@ -155,16 +162,11 @@ export function snapshot(call: WorkCall): Response {
   if (call.header('If-None-Match')?.replaceAll('"', '') === version) return new Response(null, { status: 304 });
 
   const mayRead = holdsAnyRight(actor);
-  const lists = LISTS.map(([key, table, condition]) =>
-    readList(cloud, store, [key, table, mayRead ? condition : 'FALSE']),
-  );
-  const countOf = (key: string) => lists.find((list) => list.key === key)?.count;
   const members = visibleMembers(cloud, actor).filter(({ status }) => status !== 'revoked');
   const head = JSON.stringify({
     version,
     etag: version,
     generatedAt: cloud.nowIso(),
-    counts: { products: countOf('products'), customers: countOf('customers'), transactions: countOf('transactions') },
     // From there the feed brings everything once a job is given.
     oplog_watermark: String(mayRead ? cloud.log.head : 0),
     is_withheld: !mayRead,
@@ -182,5 +184,5 @@ export function snapshot(call: WorkCall): Response {
   });
   if (mayRead) sendFeedOnlyRows(cloud, { store, deviceId });
 
-  return jsonResponse([Buffer.from(head.slice(0, -1)), ...lists.flatMap(({ pieces }) => pieces), Buffer.from('}')]);
+  return jsonResponse(cloud.db.asOfNow(readLists(cloud, store, head, mayRead)));
 }

@@ -98,13 +98,27 @@ async function misbehave(cloud: Cloud, rule: Rule, { body }: Arrival, forward: (
   return respond(response.status, kept, {}, 'application/json');
 }
 
+async function readIfShort(body: ReadableStream<Uint8Array>): Promise<string | undefined> {
+  const pieces: Uint8Array[] = [];
+  let length = 0;
+  for await (const piece of body.values({ preventCancel: true })) {
+    pieces.push(piece);
+    length += piece.length;
+    if (length > MAX_LOGGED_BYTES) break;
+  }
+  if (length <= MAX_LOGGED_BYTES) return Buffer.concat(pieces).toString();
+  // Ends only when the other branch does.
+  void body.cancel();
+  return undefined;
+}
+
 async function logAnswer(entry: LoggedRequest, response: Response): Promise<Response> {
   entry.status = response.status;
   const isJson = response.headers.get('Content-Type')?.includes('json');
-  if (!isJson || !response.body || Number(response.headers.get('Content-Length')) > MAX_LOGGED_BYTES) return response;
-  const text = await response.text();
-  entry.answer = text;
-  return new Response(text, response);
+  if (!isJson || !response.body) return response;
+  const [logged, sent] = response.body.tee();
+  entry.answer = await readIfShort(logged);
+  return new Response(sent, response);
 }
 
 export function withMisbehaviour(cloud: Cloud, handle: Handle): Handle {
