@@ -166,7 +166,8 @@ test('a suspended cashier is out, offline too', async () => {
   await asOwner('POST', `${AKOSUA_AT_ADUM}/suspend`, { reason: 'Till short' });
   await goOffline(page);
   await goOnline(page);
-  await sees(page, 'Access Suspended');
+  // Whichever hears of it first: the sync, or the check of a till that has just been opened.
+  await sees(page, /^(Access|Account) Suspended$/);
   await press(page, 'OK');
   await page.waitForURL('/auth/login');
 

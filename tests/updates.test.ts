@@ -94,6 +94,7 @@ test('a release waits for the open sale and until it is whole, then comes up wit
   await refusal.waitFor(SLOW);
   await page.reload();
   await unlock(page);
+  await page.getByRole('button', { name: 'Update', exact: true }).waitFor(SLOW);
   await goOffline(page);
   await press(page, 'Update');
   await refusal.waitFor();

@@ -21,17 +21,25 @@ export function singleFlight<Args extends unknown[], T>(
   };
 }
 
+const backOnline = () =>
+  new Promise<void>((resolve) => globalThis.addEventListener?.('online', () => resolve(), { once: true }));
+
 /**
  * Loads files of the app that nobody would ask for again. A first visit on a weak line loses some; later ones have
- * them all on the device. Gives up after about a minute.
+ * them all on the device. Gives up after about a minute with a network, and never without one.
  */
 export async function loadPatiently<T>(load: () => Promise<T>): Promise<T> {
-  for (let waitMs = 1000; waitMs <= 32_000; waitMs *= 2) {
+  for (let waitMs = 1000; waitMs <= 32_000; ) {
     try {
       return await load();
     } catch (error) {
       console.warn('[App] A file is missing; trying again:', error);
-      await sleep(waitMs);
+      if (globalThis.navigator?.onLine === false) {
+        await backOnline();
+        continue;
+      }
+      await Promise.race([sleep(waitMs), backOnline()]);
+      waitMs *= 2;
     }
   }
   return load();

@@ -1,3 +1,4 @@
+import { loadPatiently } from '#lib/async.ts';
 import { attempt } from '#lib/attempt.ts';
 import { firstScreenStands } from '#platform/first-screen.ts';
 import { initializeSingleInstance } from '#platform/tabs/single-instance.ts';
@@ -11,7 +12,8 @@ function onFirstSignIn(): void {
   void attempt('[RootLayoutNav] Tab election failed', initializeSingleInstance);
   void attempt('[RootLayoutNav] Member status check failed', async () => {
     await firstScreenStands;
-    await (await import('#services/navigation/member-status.ts')).checkOpenOutletMembership();
+    const { checkOpenOutletMembership } = await loadPatiently(() => import('#services/navigation/member-status.ts'));
+    await checkOpenOutletMembership();
   });
 }
 
