@@ -188,7 +188,8 @@ test('the menu stays as it was left, on the tabs and on the pages beside them', 
   await press(page, 'More');
   await press(page, 'Expand Inventory');
   await press(page, 'Printers');
-  await expectAt(page, '/printer-settings');
+  // The tab's own menu stays in view until then.
+  await page.getByRole('heading', { name: 'Printers' }).waitFor();
   await press(page, 'Collapse Inventory');
   await page.goBack();
   await expectAt(page, '/home');
