@@ -38,6 +38,7 @@ const SIGNED_IN = [
   overlay('QuickFixAssistant', () => import('#features/support/quick-fix-assistant.tsx')),
   overlay('ForcedPasscodeChange', () => import('#features/auth/passcode/change-passcode-modal.tsx')),
   overlay('WorkspaceWatchers', () => import('#features/outlets/workspace-watchers.ts')),
+  isDesktopHost() && overlay('DesktopTriggers', () => import('#features/sync/sync-provider.tsx')),
 ];
 
 const AT_WORK = [

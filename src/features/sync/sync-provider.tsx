@@ -1,4 +1,5 @@
 import { useEffect } from 'react';
+import { attachDesktopTriggers } from '#services/sync/engine/desktop-triggers.ts';
 import { startSync } from '#services/sync/engine/start-sync.ts';
 import { installCustomerDisplayMirror } from '#services/till/customer-display.ts';
 
@@ -6,5 +7,11 @@ import { installCustomerDisplayMirror } from '#services/till/customer-display.ts
 export function SyncProvider(): null {
   useEffect(startSync, []);
   useEffect(installCustomerDisplayMirror, []);
+  return null;
+}
+
+/** Mounted from the sign-in on: the computer may be locked or sleep while the first screen is still on its way. */
+export function DesktopTriggers(): null {
+  useEffect(attachDesktopTriggers, []);
   return null;
 }

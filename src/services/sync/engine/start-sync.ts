@@ -3,7 +3,6 @@ import { thawFrozenRows } from '#services/outbox/frozen-work.ts';
 import { getSummary, openRowCount } from '#services/outbox/summary.ts';
 import { triggerForegroundSync } from '#services/outbox/triggers.ts';
 import { useAuthStore } from '#stores/auth-store.ts';
-import { attachDesktopTriggers } from './desktop-triggers.ts';
 import { registerBackgroundSync, unregisterBackgroundSync } from './page-triggers.ts';
 
 const sendWhatWaits = () =>
@@ -18,7 +17,6 @@ export function startSync(): () => void {
   registerBackgroundSync();
   const uninstalls = [
     unregisterBackgroundSync,
-    attachDesktopTriggers(),
     useAuthStore.subscribe((now, before) => now.isAuthenticated && !before.isAuthenticated && sendWhatWaits()),
   ];
   void sendWhatWaits();
