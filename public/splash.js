@@ -3,6 +3,7 @@
   const JUST_OPENED_MS = 3000;
   const UPDATE_CHECK_MS = 60000;
   const BUILD_RETRY_MS = 75000;
+  const TAKEOVER_RETRY_MS = 5000;
   const SALE_CHECK_MS = 1000;
   // Time to read the change and hand over the receipt.
   const QUIET_AFTER_SALE_MS = 30000;
@@ -143,6 +144,8 @@
     if (!registration.installing) lookForUpdate();
     keepBuild(registration);
     setInterval(lookForUpdate, UPDATE_CHECK_MS);
+    // A request at the wrong moment keeps the worker before at work, and Chrome then lets the new one wait for minutes.
+    setInterval(activateWaiting, TAKEOVER_RETRY_MS);
     if (registration.waiting) handleUpdate();
     registration.addEventListener('updatefound', () => {
       const worker = registration.installing;
