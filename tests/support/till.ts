@@ -6,7 +6,6 @@ import { afterAll, afterEach, beforeAll, beforeEach, expect } from 'vitest';
 import type { Seed } from '../../cloud/demo/seed.ts';
 import { builtPages } from '../../scripts/pages/built-pages.ts';
 import { localAddress, withLocalConfig } from '../../scripts/pages/local-site.ts';
-import { watchActivity } from './activity.ts';
 import { launchBrowser } from './browser.ts';
 import { TEST_PAGES } from './build-pages.ts';
 import { type DemoOutletKey, type DemoPersonKey, startTestCloud, type TestCloud } from './cloud.ts';
@@ -97,12 +96,7 @@ export function useShop<Person extends DemoPersonKey = never>(
     Object.assign(shop, await startShop());
     for (const [person, outlet] of people) {
       const page = await shop.openTill('/auth/login');
-      const comesToRest = watchActivity(page, 10_000);
-      // The first sync brings what a download leaves out, such as a rep's route.
-      const firstSync = outlet && page.waitForResponse('**/sync/pull', { timeout: 60_000 });
       await enterAs(page, person, outlet);
-      await firstSync;
-      await comesToRest();
       await saveDevice(page, deviceIn(folder, person));
     }
     shop.cloud.cloud.db.run('VACUUM INTO ?', join(folder, CLOUD_FILE));

@@ -16,7 +16,6 @@ import {
 } from '#services/auth/devices/device-authorization.ts';
 import { deviceAuthRequiresWall, deviceDenialReason } from '#services/auth/devices/device-denial.ts';
 import { refreshEffectivePermissions } from '#services/auth/permissions/grants.ts';
-import { isSalesRepJob } from '#services/auth/permissions/jobs.ts';
 import { loadSelectedStore, toSelectedStore } from '#services/auth/selected-store.ts';
 import { runCriticalConvergence } from '#services/auth/session/outlet-state.ts';
 import {
@@ -26,7 +25,6 @@ import {
 } from '#services/auth/session/server-session.ts';
 import { clearSessionStateOnStoreSwitch } from '#services/auth/session/session-cleanup.ts';
 import { ApiError, hasApiStatus } from '#services/cloud/api-error.ts';
-import { loadWorkspaceJobRole } from '#services/navigation/workspace-mode.ts';
 import { withSyncPaused } from '#services/outbox/sync-pause.ts';
 import { downloadAndBootstrapStore, type StoreDownloadResult } from '#services/sync/download/download-store.ts';
 import { setActiveStore } from '#services/sync/download/import/outlet.ts';
@@ -141,22 +139,12 @@ async function openSnapshot(entry: Entry): Promise<OutletEntryResult> {
   }
 }
 
-/**
- * What has just come down is level already, and the catch-up that follows brings what little changed meanwhile. Not so a
- * Sales Rep's: the day's route comes with the first sync.
- */
-async function levelWithCloud(
-  { storeId, userId = useAuthStore.getState().user?.id }: Entry,
-  isNewCopy: boolean,
-): Promise<void> {
-  const isLevel = isNewCopy && !isSalesRepJob(await loadWorkspaceJobRole({ storeId, userId }));
+async function levelWithCloud({ storeId, userId = useAuthStore.getState().user?.id }: Entry): Promise<void> {
   const rights = attempt(
     '[outlet-entry] Going on with the saved rights',
     async () => userId && withTimeoutOr(refreshEffectivePermissions(storeId, userId), CLOUD_PATIENCE_MS, null),
   );
-  useAuthStore.setState(
-    isLevel ? { criticalConvergenceWarning: null } : await runCriticalConvergence(storeId, 'store-select'),
-  );
+  useAuthStore.setState(await runCriticalConvergence(storeId, 'store-select'));
   await rights;
 }
 
@@ -198,7 +186,7 @@ export async function enterOutlet(options: OutletEntryOptions): Promise<OutletEn
   const result = await withSyncPaused(() => withUnbrickRetry(label, turn));
   if (result.deviceRequiresAuth) return result;
 
-  if (entry.withCloud) await levelWithCloud(entry, result.download?.status === 'updated');
+  if (entry.withCloud) await levelWithCloud(entry);
   else if (!entry.sessionUsable) requireOnlineLogin(REAUTH_AFTER_CACHED_OPEN);
   return result;
 }
