@@ -60,6 +60,10 @@ const KEY_RULES: Record<string, (path: string) => boolean> = {
   'partners-home': isAt('/partners'),
 };
 
+/** As the rules below read it: with its group, but for the one that only stands beside the rail. */
+export const menuPathOf = (segments: readonly string[]): string =>
+  `/${segments.filter((segment) => segment !== '(rail)').join('/')}`;
+
 /** `path` carries its group: "/(tabs)/orders". */
 export function isOptionActive(option: DrawerOption, path: string): boolean {
   if (option.active !== undefined) return option.active;

@@ -11,6 +11,7 @@ import { Icon, Tooltip } from '#ui/index.ts';
 import { type Path, router, useRoute } from '../navigation.tsx';
 import { NavAttentionBanner } from '../status/nav-attention-banner.tsx';
 import { WorkspaceStatusGlyph } from '../status/workspace-status-glyph.tsx';
+import { menuPathOf } from './menu-model.ts';
 import { NavigationHeader, NavigationPerson } from './navigation-ends.tsx';
 import { buildRetailDrawerSections } from './retail-menu.ts';
 import styles from './side-navigation.module.css';
@@ -58,7 +59,7 @@ export function OutletNavigation(props: OutletNavigationProps) {
   return (
     <SideNavigation
       sections={collapsed ? menu.rail : menu.wide}
-      path={`/${segments.filter((segment) => segment !== '(rail)').join('/')}`}
+      path={menuPathOf(segments)}
       collapsed={collapsed}
       place={place}
       onSelect={({ href }) => href && open(href)}

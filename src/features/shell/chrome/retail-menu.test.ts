@@ -3,7 +3,7 @@ import { type PermissionCheck, roleCan } from '#services/auth/permissions/role-t
 import { useAttentionStore } from '#stores/attention-store.ts';
 import { mayOpen } from '../routing/route-rights.ts';
 import { matchHref } from '../routing/routes.ts';
-import { type DrawerOption, isOptionActive } from './menu-model.ts';
+import { type DrawerOption, isOptionActive, menuPathOf } from './menu-model.ts';
 import { buildRetailDrawerSections, type MenuContext } from './retail-menu.ts';
 
 function optionsFor(context: Partial<MenuContext> = {}): DrawerOption[] {
@@ -48,10 +48,7 @@ test.each([
 
 test('marks each option on its own screen', () => {
   const options = optionsFor().flatMap((option) => option.children ?? [option]);
-  const unmarked = options.filter((option) => {
-    const { segments } = matchHref(option.href!);
-    return !isOptionActive(option, `/${segments.filter((segment) => segment !== '(rail)').join('/')}`);
-  });
+  const unmarked = options.filter((option) => !isOptionActive(option, menuPathOf(matchHref(option.href!).segments)));
   expect(unmarked.map((option) => option.key)).toEqual([]);
 });
 
