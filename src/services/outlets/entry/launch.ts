@@ -22,7 +22,7 @@ interface OutletLaunch extends Omit<OutletEntryOptions, 'signal'>, LandingOption
 
 const READY = { stage: 'completed', message: 'Store is ready. Launching…' } as const;
 
-/** In the background, and on a new till after its register has come up. */
+/** In the background, once the first screen has come up. */
 export const catchUpAtWork = (storeId: string, signal?: AbortSignal): Promise<void> =>
   attempt('[outlet-entry] Background catch-up failed', async () => {
     await firstScreenStands;
