@@ -8,7 +8,9 @@ import {
   finishSale,
   openPayment,
   payCash,
+  press,
   scan,
+  sees,
   signIn,
   typePasscode,
 } from '#tests/steps.ts';
@@ -71,26 +73,37 @@ test('the plain road: sign in, one product, cash, and the cloud has the sale', a
   await expect.poll(cloud.taken).toEqual({ rice: 1, oil: 0 });
 });
 
-test('a new till that loses its line after its first sale knows its customers and tenders, prints, and syncs later', async () => {
+test('a new till that loses its line at once knows its customers and tenders, prints soon after, and syncs later', async () => {
   const cloud = await watchCloud();
   const page = await shop.openTill('/auth/login');
   const isWhole = page.evaluate(
     () => new Promise<void>((resolve) => addEventListener('workspace-up', () => resolve(), { once: true })),
   );
+  const REST = '**/assets/at-work*';
+  await page.context().route(REST, (route) => route.abort());
+  const partsOfSale = page.waitForResponse('**/assets/selling*.js');
   await signIn(page);
-  await addToCart(page, RICE);
-  await payCash(page);
-  await isWhole;
-  // The worker has not fetched the other screens.
+  await (await partsOfSale).finished();
   await page.context().setOffline(true);
-
   await startSale(page, [OIL], 'Kofi Asante');
   await openPayment(page);
   await chooseTender(page, 'Cheque');
   await payment(page).getByRole('textbox', { name: 'Cheque number' }).waitFor();
   await chooseTender(page, 'Cash');
   await payment(page).getByRole('button', { name: 'Complete sale' }).click();
-  await page.getByRole('button', { name: 'Print receipt' }).click();
+  await press(page, 'Print receipt');
+  await sees(page, 'Printing is not on the device yet.');
+  await finishSale(page);
+
+  await page.context().unroute(REST);
+  await goOnline(page);
+  await isWhole;
+  // The worker has not fetched the other screens.
+  await page.context().setOffline(true);
+  await addToCart(page, RICE);
+  await openPayment(page);
+  await payment(page).getByRole('button', { name: 'Complete sale' }).click();
+  await press(page, 'Print receipt');
   await page.getByRole('dialog', { name: 'Set up a printer' }).waitFor();
   await goOnline(page);
   await expect.poll(async () => (await cloud.sales()).length, { timeout: 60_000 }).toBe(2);

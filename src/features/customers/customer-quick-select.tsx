@@ -12,8 +12,8 @@ export interface CustomerQuickSelectProps {
   currentCustomer?: Pick<Customer, 'id'> | null;
   onSelect(customer: Customer): void;
   onClose(): void;
-  /** The caller's own way to add a customer, for where `allowQuickCreate` is off. */
-  onAddNew?(searchText: string): void;
+  /** The caller's own way to add a customer, for where `allowQuickCreate` is off. False: it can't be had now. */
+  onAddNew?(searchText: string): Promise<boolean>;
   /** Hides the walk-in customer, for a sale that must name somebody. */
   excludeDefault?: boolean;
   allowQuickCreate?: boolean;
@@ -27,8 +27,12 @@ export function CustomerQuickSelect(props: CustomerQuickSelectProps) {
   const [text, setText] = useState('');
   const form = useQuickCreate(storeId, choose);
   const draft = form.isOpen ? form.values : null;
-  const startNew = props.allowQuickCreate ? form.open : props.onAddNew;
-  const addNew = startNew && (() => startNew(text));
+  const { allowQuickCreate, onAddNew } = props;
+  const mayAdd = allowQuickCreate || onAddNew;
+
+  async function addNew() {
+    if (allowQuickCreate || !(await onAddNew?.(text))) form.open(text);
+  }
 
   function onClose() {
     form.cancel();
@@ -50,7 +54,7 @@ export function CustomerQuickSelect(props: CustomerQuickSelectProps) {
       <Button title="Save customer" type="submit" disabled={!form.isFilled} loading={form.busy} />
     </>
   ) : (
-    addNew && <Button title="New customer" icon="add" variant="outline" onPress={addNew} />
+    mayAdd && <Button title="New customer" icon="add" variant="outline" onPress={addNew} />
   );
 
   return (
@@ -80,7 +84,7 @@ export function CustomerQuickSelect(props: CustomerQuickSelectProps) {
           text={text}
           onText={setText}
           onChoose={choose}
-          onNobody={addNew}
+          onNobody={mayAdd && addNew}
         />
       )}
     </Sheet>

@@ -19,7 +19,7 @@ import { PinField } from './pin-field.tsx';
 import { SalesRepPickerField } from './sales-rep-picker-field.tsx';
 import { isPinRequired, useAddCustomer } from './use-add-customer.ts';
 
-interface AddCustomerModalProps {
+export interface AddCustomerModalProps {
   visible: boolean;
   storeId: string;
   /** A search that found nobody: it becomes the name or the phone. */

@@ -1,5 +1,6 @@
 import { useEffect } from 'react';
-import { loadLaterParts } from '#features/shared/later.tsx';
+import { whenDatabaseRests } from '#db/rest.ts';
+import { loadLaterParts, loadSaleParts } from '#features/shared/later.tsx';
 import { withTimeoutOr } from '#lib/async.ts';
 import { attempt } from '#lib/attempt.ts';
 import { noteFirstScreen } from '#platform/first-screen.ts';
@@ -23,10 +24,11 @@ export async function waitForPage(): Promise<void> {
 }
 
 /**
- * Leaves the first screen a moment to draw its goods. Then comes what it still lacks, and then `splash.js` hears that the
- * line is free for the other screens.
+ * Leaves the first screen a moment to draw its goods. What a sale may need comes before the rest that it still lacks, and
+ * then `splash.js` hears that the line is free for the other screens.
  */
 export function useAnnounceWorkspace(): void {
+  useEffect(() => whenDatabaseRests(() => void loadSaleParts()), []);
   useEffect(() => {
     const timer = setTimeout(async () => {
       noteFirstScreen();

@@ -22,7 +22,7 @@ import { usePriceUpdateToast } from './use-price-update-toast.ts';
 
 const AgreedPriceFlow = later(async () => (await import('../pricing/agreed-price-flow.tsx')).AgreedPriceFlow);
 const KeysSheet = later(async () => (await import('../shortcuts/keys-sheet.tsx')).KeysSheet);
-const QuantitySheet = later(async () => (await import('./quantity-sheet.tsx')).QuantitySheet);
+const QuantitySheet = later(async () => (await import('./quantity-sheet.tsx')).QuantitySheet, { sells: true });
 
 interface CartActions {
   pay(): void;

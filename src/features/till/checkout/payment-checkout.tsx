@@ -9,21 +9,25 @@ import { SaleParty } from './sale-party.tsx';
 import { CashTenderPanel } from './steps/cash-tender-panel.tsx';
 import { ConfirmAccountStep, ConfirmBookingStep } from './steps/confirm-steps.tsx';
 import { MethodStep } from './steps/method-step.tsx';
-import type { StepProps } from './steps/step-parts.tsx';
+import { MissingStep, type StepProps } from './steps/step-parts.tsx';
 import { TenderList } from './tender-list.tsx';
 import { type CheckoutInput, useCheckout } from './use-checkout.ts';
 
 const SaleCustomerPicker = later(
   async () => (await import('#features/customers/sale-customer-picker.tsx')).SaleCustomerPicker,
+  { sells: true },
 );
 const loadGateways = () => import('./steps/gateway-steps.tsx');
 
 const STEPS: Record<PaymentStep, ComponentType<StepProps>> = {
   method: MethodStep,
   cash: CashTenderPanel,
-  card: later(async () => (await loadGateways()).CardStep),
-  mobile: later(async () => (await loadGateways()).MobileMoneyStep),
-  cheque: later(async () => (await import('./steps/cheque-step.tsx')).ChequeStep),
+  card: later(async () => (await loadGateways()).CardStep, { Missing: MissingStep }),
+  mobile: later(async () => (await loadGateways()).MobileMoneyStep, { Missing: MissingStep }),
+  cheque: later(async () => (await import('./steps/cheque-step.tsx')).ChequeStep, {
+    sells: true,
+    Missing: MissingStep,
+  }),
   confirm_book: ConfirmBookingStep,
   confirm_account: ConfirmAccountStep,
 };

@@ -6,6 +6,7 @@ import type { RegisterSale } from './use-register-sale.ts';
 
 const SaleCustomerPicker = later(
   async () => (await import('#features/customers/sale-customer-picker.tsx')).SaleCustomerPicker,
+  { sells: true },
 );
 
 interface RegisterSaleModalsProps {

@@ -45,7 +45,7 @@ import { useScanToCart } from './use-scan-to-cart.ts';
 const OpenVisitBanner = later(
   async () => (await import('#features/field/oversight/open-visit-banner.tsx')).OpenVisitBanner,
 );
-const SellUnitSheet = later(async () => (await import('./sell-unit-sheet.tsx')).SellUnitSheet);
+const SellUnitSheet = later(async () => (await import('./sell-unit-sheet.tsx')).SellUnitSheet, { sells: true });
 
 const GRID = { minColumnWidth: 160, maxColumns: 5, gap: 12, rowHeight: 180 };
 

@@ -6,7 +6,9 @@ import { sessionsFor, useParkedTillStore } from '#stores/parked-till-store.ts';
 import { cx, Icon, Pressable } from '#ui/index.ts';
 import styles from './register.module.css';
 
-const PausedSalesSheet = later(async () => (await import('./paused-sales-sheet.tsx')).PausedSalesSheet);
+const PausedSalesSheet = later(async () => (await import('./paused-sales-sheet.tsx')).PausedSalesSheet, {
+  sells: true,
+});
 
 /** The sales that this cashier has waiting at this outlet. */
 export function PausedSalesButton() {

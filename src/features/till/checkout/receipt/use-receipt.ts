@@ -8,6 +8,14 @@ import type { CompletedSaleRecord } from '#services/till/checkout/types.ts';
 
 type Printing = typeof import('#services/printing/sale-receipt.ts');
 
+async function loadPrinting(): Promise<Printing> {
+  try {
+    return await import('#services/printing/sale-receipt.ts');
+  } catch (cause) {
+    throw new Error('Printing is not on the device yet. It needs the network once. The sale is saved.', { cause });
+  }
+}
+
 /** The sale just made, and printing it. The next sale never waits for the printer. */
 export function useReceipt() {
   const [sale, setSale] = useState<CompletedSaleRecord | null>(null);
@@ -17,7 +25,7 @@ export function useReceipt() {
   async function print(record: CompletedSaleRecord, job: (printing: Printing) => Promise<unknown>): Promise<void> {
     setPrintingId(record.id);
     try {
-      if (await job(await import('#services/printing/sale-receipt.ts'))) printedId.current = record.id;
+      if (await job(await loadPrinting())) printedId.current = record.id;
     } catch (error) {
       console.error('Print error:', error);
       showErrorToast(errorMessage(error, 'Failed to print receipt. Please try again.'));

@@ -88,6 +88,16 @@ export function NextButton({ checkout, title, detail, amount, autoFocus, onPress
 }
 
 /** A step that is read from top to bottom; its foot stays in view. */
+/** In the place of a step whose code never reached this device. */
+export const MissingStep = ({ checkout }: StepProps) => (
+  <PlainStep checkout={checkout} foot={null}>
+    <AmountDue checkout={checkout} />
+    <Banner icon="cloud-offline-outline">
+      This way to pay is not on the device yet. It needs the network once. Choose another one meanwhile.
+    </Banner>
+  </PlainStep>
+);
+
 export function PlainStep({ checkout, foot, children }: StepProps & { foot: ReactNode; children: ReactNode }) {
   return (
     <div className={styles.plain}>
