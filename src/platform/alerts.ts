@@ -21,6 +21,13 @@ let host: Host | null = null;
 let abandon: (() => void) | undefined;
 
 let shown: ActionSheetRequest | null = null;
+let question: ActionSheetRequest | null = null;
+const questionSignal = createSignal('[ActionSheet]');
+
+/** Whoever asks is waiting for the user, and not at work: from the moment of the answer on, it works again. */
+export const isAsking = (): boolean => shown !== null && shown === question;
+
+export const onAsking = questionSignal.subscribe;
 
 /** Notices of `showUntilRead` that nobody has answered yet. */
 let unread: ActionSheetRequest[] = [];
@@ -33,8 +40,10 @@ function present(request: ActionSheetRequest | null, onAbandoned?: () => void): 
     host(request);
   } else if (request) {
     console.warn('[ActionSheet] No ActionSheet mounted. Falling back to console:', request.title, request.message);
+    question = null;
     onAbandoned?.();
   }
+  questionSignal.emit();
 }
 
 export function registerActionSheet(callback: Host): () => void {
@@ -84,31 +93,17 @@ interface ConfirmOptions {
   destructive?: boolean;
 }
 
-let questions = 0;
-const questionSignal = createSignal('[ActionSheet]');
-
-function countQuestion(change: 1 | -1): void {
-  questions += change;
-  questionSignal.emit();
-}
-
-/** Whoever asks is waiting for the user, and not at work. */
-export const isAsking = (): boolean => questions > 0;
-
-export const onAsking = questionSignal.subscribe;
-
 /** False too when the question is dismissed, replaced by another, or cannot be shown. */
 export function confirm(title: string, message = '', options: ConfirmOptions = {}): Promise<boolean> {
   const { confirmText = 'Confirm', cancelText = 'Cancel', destructive } = options;
-  countQuestion(1);
-  const answer = new Promise<boolean>((resolve) => {
+  return new Promise((resolve) => {
     const buttons: ActionSheetButton[] = [
       { text: cancelText, style: 'cancel', onPress: () => resolve(false) },
       { text: confirmText, style: destructive ? 'destructive' : 'default', onPress: () => resolve(true) },
     ];
-    present({ title, message, buttons }, () => resolve(false));
+    question = { title, message, buttons };
+    present(question, () => resolve(false));
   });
-  return answer.finally(() => countQuestion(-1));
 }
 
 /** Ends when the notice is gone, whichever way: for a next step that must not depend on a press of "OK". */

@@ -47,3 +47,14 @@ export const useSessionLockStore = create<SessionLockState>((set, get) => ({
     set(UNLOCKED);
   },
 }));
+
+/** For reading that takes long: behind the lock nobody sees it, and the check of the passcode would wait for its end. */
+export const whenUnlocked = (): Promise<void> =>
+  new Promise((resolve) => {
+    if (!useSessionLockStore.getState().isLocked) return resolve();
+    const stop = useSessionLockStore.subscribe(({ isLocked }) => {
+      if (isLocked) return;
+      stop();
+      resolve();
+    });
+  });

@@ -2,7 +2,7 @@
 import { act } from 'react';
 import { createRoot } from 'react-dom/client';
 import { expect, onTestFinished, test, vi } from 'vitest';
-import { type ActionSheetRequest, confirm, registerActionSheet } from '#platform/alerts.ts';
+import { type ActionSheetRequest, answerActionSheet, confirm, registerActionSheet } from '#platform/alerts.ts';
 import { useAction } from './use-action.ts';
 
 vi.stubGlobal('IS_REACT_ACT_ENVIRONMENT', true);
@@ -14,7 +14,7 @@ function Probe({ save }: { save: Promise<void> }) {
   return null;
 }
 
-test('an action is not at work while it asks', async () => {
+test('an action is not at work while it asks, and is again from the moment of the answer', async () => {
   let asked: ActionSheetRequest | null = null;
   onTestFinished(
     registerActionSheet((request) => {
@@ -22,13 +22,15 @@ test('an action is not at work while it asks', async () => {
     }),
   );
   const save = Promise.withResolvers<void>();
+  let answered = false;
   const root = createRoot(document.createElement('div'));
   onTestFinished(() => root.unmount());
   await act(async () => root.render(<Probe save={save.promise} />));
-  await act(async () => void shown.run());
+  await act(async () => void shown.run().then(() => (answered = true)));
   expect([asked, shown.busy]).toEqual([expect.objectContaining({ title: 'Mark bounced?' }), false]);
-  await act(async () => asked?.buttons[1]?.onPress?.());
+  await act(async () => answerActionSheet((asked as ActionSheetRequest | null)?.buttons[1]));
   expect(shown.busy).toBe(true);
-  await act(async () => save.resolve());
+  save.resolve();
+  await act(() => vi.waitFor(() => expect(answered).toBe(true)));
   expect(shown.busy).toBe(false);
 });

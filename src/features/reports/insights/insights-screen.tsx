@@ -3,6 +3,7 @@ import { formatStoreDate } from '#lib/calendar/index.ts';
 import { numberText, unitNameFor } from '#lib/quantity.ts';
 import { getSalesInsights, inventoryReportPeriod, soldIn } from '#services/reports/inventory-analytics.ts';
 import { UNCATEGORIZED } from '#services/reports/till/sales-breakdowns.ts';
+import { whenUnlocked } from '#stores/session-lock-store.ts';
 import {
   EmptyState,
   ListRow,
@@ -39,6 +40,7 @@ export const insightsBasis = (tab: InsightsTab): string =>
     : 'Before coupons. Returns are not taken off.';
 
 export async function readInsights(storeId: string, period: Insights['period']): Promise<Insights> {
+  await whenUnlocked();
   return { period, ...(await getSalesInsights({ storeId, ...period })) };
 }
 
