@@ -27,7 +27,7 @@ import {
   useAction,
   useOnShown,
 } from '#ui/index.ts';
-import { ageLabel, copyBufferOf } from './history-text.ts';
+import { ageLabel, copyBufferOf, entryWords } from './history-text.ts';
 import styles from './messaging.module.css';
 
 const LOOKS: Record<string, [IconName, Tone]> = {
@@ -61,7 +61,9 @@ const Mark = ({ icon, tone }: { icon: IconName; tone: Tone }) => (
   </span>
 );
 
-function Entry({ entry: { type, title, body, action, receivedAt, storeName } }: { entry: NotificationHistoryItem }) {
+function Entry({ entry }: { entry: NotificationHistoryItem }) {
+  const { type, action, receivedAt, storeName } = entry;
+  const { title, body } = entryWords(entry);
   const [icon, tone] = LOOKS[type] ?? ['notifications-outline', 'neutral'];
   return (
     <Card>

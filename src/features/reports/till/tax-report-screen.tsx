@@ -1,3 +1,4 @@
+import { useState } from 'react';
 import { TillFiscalOutletBanner } from '#features/sales/fiscal/till-fiscal-outlet-banner.tsx';
 import { errorMessage, sumBy } from '#lib/values.ts';
 import { buildTaxCsv, loadTaxReport, type TaxComponentRow, taxWindowOf } from '#services/reports/till/tax-report.ts';
@@ -10,11 +11,13 @@ import { answerBars, kpi, moneyColumn } from './report-parts.tsx';
 const FAILED = { error: null, hasData: true, kpis: [] };
 
 export function TaxReportScreen() {
+  const [isNoticeKnown, setNoticeKnown] = useState(false);
   const report = useTillReport({
     permission: 'reports:view_financial',
     alsoAllowedBy: ['sales:read', 'sales:read_all'],
     denyQuietly: true,
     preset: 'thisMonth',
+    ready: isNoticeKnown,
     logTag: 'tax-report',
     async load({ storeId, preset }) {
       const window = taxWindowOf(preset);
@@ -49,7 +52,7 @@ export function TaxReportScreen() {
       title="Tax calculator"
       subtitle="Ghana VAT, NHIL, and GETFund from sales"
       columnPrefsId="tax-calculator"
-      lead={<TillFiscalOutletBanner />}
+      lead={<TillFiscalOutletBanner onKnown={() => setNoticeKnown(true)} />}
       {...(error ? FAILED : figures)}
       tableTitle="Tax components"
       tableHint="Estimate of tax to remit for this period (based on recorded sales and returns)."

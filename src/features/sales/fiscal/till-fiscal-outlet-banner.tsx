@@ -1,7 +1,9 @@
 import { useEffect, useEffectEvent } from 'react';
 import { useLocalQuery } from '#features/shared/use-local-query.ts';
+import { withTimeoutOr } from '#lib/async.ts';
 import { attempt } from '#lib/attempt.ts';
 import { counted } from '#lib/quantity.ts';
+import { SECOND_MS } from '#lib/time.ts';
 import { withPrintWindow } from '#platform/print-document.ts';
 import { showInfoToast, showSuccessToast, showWarningToast } from '#platform/toast.ts';
 import { useNetworkStatus } from '#platform/use-network-status.ts';
@@ -33,23 +35,32 @@ async function reprint(storeId: string): Promise<void> {
   }
 }
 
-/** The open outlet's stamping trouble as this device knows it. Draws nothing while there is none. */
-export function TillFiscalOutletBanner() {
+/** What the cloud says later than this shows at the next visit: a notice must not push away what is being pressed. */
+const CLOUD_WAIT_MS = SECOND_MS;
+
+async function readBadge(storeId: string) {
+  await withTimeoutOr(
+    attempt('[Fiscal] Could not catch up:', () => catchUpFiscalEvents(storeId)),
+    CLOUD_WAIT_MS,
+    undefined,
+  );
+  return loadTillFiscalBadge(storeId);
+}
+
+/** The open outlet's stamping trouble. Draws nothing while there is none. `onKnown`: what stands under it may be drawn. */
+export function TillFiscalOutletBanner({ onKnown }: { onKnown?(): void }) {
   const storeId = useAuthStore((state) => state.selectedStore?.id);
-  const badge = useLocalQuery(['fiscal_events'], async () => (storeId ? loadTillFiscalBadge(storeId) : null), [
-    storeId,
-  ]);
   const { isOnline } = useNetworkStatus();
-  const recount = useEffectEvent(badge.reload);
+  const badge = useLocalQuery([], async () => (storeId ? readBadge(storeId) : null), [storeId, isOnline]);
+  const tellKnown = useEffectEvent(() => onKnown?.());
   useEffect(() => {
-    if (storeId && isOnline)
-      void attempt('[Fiscal] Could not catch up:', () => catchUpFiscalEvents(storeId)).then(() => recount());
-  }, [storeId, isOnline]);
+    if (!badge.loading) tellKnown();
+  }, [badge.loading]);
   const { run, busy } = useAction(async () => {
     if (storeId) await (hasPrinter() ? reprint(storeId) : withPrintWindow(() => reprint(storeId)));
     badge.reload();
   });
-  if (!badge.data || badge.loading || badge.error) return null;
+  if (!badge.data || badge.error) return null;
 
   const { reprintNeeded, pending, failed } = badge.data;
   const parts = Object.entries({ reprint: reprintNeeded, pending, failed })

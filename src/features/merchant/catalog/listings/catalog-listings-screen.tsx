@@ -1,4 +1,4 @@
-import { useState } from 'react';
+import { type ReactNode, useState } from 'react';
 import { refreshQueries, useCloudQuery } from '#features/shared/use-cloud-query.ts';
 import { useSettled } from '#features/shared/use-settled.ts';
 import { useRouteParams, useSafeBackHandler } from '#features/shell/navigation.tsx';
@@ -101,7 +101,7 @@ function ProductRow({ merchantId, product, open, onToggle }: ProductRowProps) {
   );
 }
 
-function Listings({ merchantId }: { merchantId: string }) {
+function Listings({ merchantId, wayBack }: { merchantId: string; wayBack: ReactNode }) {
   const linked = useRouteParams();
   const [typed, setTyped] = useState(linked.search ?? '');
   const [catalogId, setCatalogId] = useState<string | null>(null);
@@ -127,6 +127,8 @@ function Listings({ merchantId }: { merchantId: string }) {
       description="Create them under Catalogs — they list at assigned outlets automatically. Use this screen later to delist shops that should not sell an item."
     />
   );
+  // What stands over the list comes at once, and what stands under it with the list: nothing moves under a finger.
+  if (catalogs.loading) return <ListSkeleton />;
   return (
     <>
       {picking.length > 0 && (
@@ -161,6 +163,7 @@ function Listings({ merchantId }: { merchantId: string }) {
           </Stack>
         )}
       </LoadState>
+      {!page.loading && wayBack}
     </>
   );
 }
@@ -168,6 +171,7 @@ function Listings({ merchantId }: { merchantId: string }) {
 export function CatalogListingsScreen() {
   const { merchantId, loading } = useActiveMerchantId();
   const goBack = useSafeBackHandler('/merchant');
+  const wayBack = <LinkButton onPress={goBack}>Back to Business</LinkButton>;
   return (
     <MerchantPage maxWidth={FORM_SCREEN_WIDE_MAX_WIDTH} onRefresh={refresh}>
       <Text as="p" tone="muted">
@@ -175,10 +179,14 @@ export function CatalogListingsScreen() {
         shop, or set a branch price when needed.
       </Text>
       <OutletMarketplaceSwitch />
-      {merchantId && <Listings key={merchantId} merchantId={merchantId} />}
-      {!merchantId &&
-        (loading ? <ListSkeleton /> : <Banner tone="danger">This store is not linked to a business yet.</Banner>)}
-      <LinkButton onPress={goBack}>Back to Business</LinkButton>
+      {merchantId && <Listings key={merchantId} {...{ merchantId, wayBack }} />}
+      {!merchantId && loading && <ListSkeleton />}
+      {!merchantId && !loading && (
+        <>
+          <Banner tone="danger">This store is not linked to a business yet.</Banner>
+          {wayBack}
+        </>
+      )}
     </MerchantPage>
   );
 }
