@@ -10,6 +10,7 @@ export function holdsSearch(search: string, ...texts: (string | null | undefined
  */
 export function searchByWords<Item>(items: readonly Item[], query: string, textOf: (item: Item) => string): Item[] {
   const typed = query.trim().toLowerCase();
+  if (!typed) return [...items];
   const words = typed.split(/\s+/);
   const found: [Item[], Item[], Item[]] = [[], [], []];
   for (const item of items) {

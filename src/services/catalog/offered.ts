@@ -10,7 +10,7 @@ import { formatCents } from './money-cells.ts';
 import { bookPriceKey } from './price-book.ts';
 import { classifyProductSaveError } from './products/save-errors.ts';
 import { findSellableUom, type SellableUom, sellableUomList } from './sellable-units.ts';
-import { listLowStockAlerts } from './stock/stock-alerts.ts';
+import { listStockAlerts } from './stock/stock-alerts.ts';
 import {
   fetchChannelLeaves,
   fetchPlatformChannels,
@@ -90,9 +90,11 @@ export const parseBulkProductsCsv = (text: string): BulkParseResult => parseBulk
 export const parseBulkProductsFile = (bytes: Uint8Array): BulkParseResult =>
   parseBulkProductsCsv(readBulkFileText(bytes));
 
+export const getOutOfStockProducts = async (storeId: string) => (await listStockAlerts(storeId)).out;
+
 /** Only products that were given a threshold of their own. */
 export const getLowStockProducts = async (storeId: string) =>
-  (await listLowStockAlerts(storeId)).filter((product) => product.low_stock_threshold !== null);
+  (await listStockAlerts(storeId)).low.filter((product) => product.low_stock_threshold !== null);
 
 /** The channel that holds a leaf or a subcategory. With nothing saved it costs up to two requests a channel. */
 export async function resolveChannelIdForSubcategory(id: string): Promise<string | null> {

@@ -106,10 +106,10 @@ export function listSellableColumns<Column extends keyof SellableColumns>(
       `SELECT ${columns.map((column) => `${atOutlet[column] ?? `p.${column}`} AS ${column}`).join(', ')}
        FROM ${source.from}
        LEFT JOIN product_categories pc ON pc.id = ${source.shelfLabel}
-       ${floorStockJoinsSql(source.storeId)}
+       ${floorStockJoinsSql('?1')}
        WHERE ${source.where} ${productIds ? `AND p.id IN ${SQL_LIST}` : ''}
        ORDER BY p.name`,
-      productIds ? [storeId, listOf(productIds)] : [storeId],
+      productIds ? [storeId, storeId, listOf(productIds)] : [storeId, storeId],
     );
   }, db);
 }

@@ -23,10 +23,14 @@ export const balancesCanonicalSql = (storeIdExpr: string, settingsAlias = 'ss'):
      SELECT 1 FROM app_state
      WHERE key = '${stockAuthorityStateKey('')}' || ${storeIdExpr} AND value = '${BALANCES_STOCK_AUTHORITY}'))`;
 
-/** Expects products as `p`. The store expression stands four times: a "?" is bound four times. */
+/**
+ * Expects products as `p`. The store expression stands four times: a "?" is bound four times. A parameter is quickest,
+ * since the outlet's floor is then looked up once and not for each product.
+ */
 export const floorStockJoinsSql = (storeIdExpr = 'p.store_id'): string => `
-  LEFT JOIN inventory i ON i.product_id = p.id AND i.store_id = ${storeIdExpr}
   LEFT JOIN store_settings ss ON ss.store_id = ${storeIdExpr}
+  LEFT JOIN inventory i ON i.product_id = iif(ss.stock_authority IS '${BALANCES_STOCK_AUTHORITY}', NULL, p.id)
+   AND i.store_id = ${storeIdExpr}
   LEFT JOIN inventory_locations floor_location ON floor_location.id = (${floorLocationIdSql(storeIdExpr)})
   LEFT JOIN inventory_balances floor_balance
     ON floor_balance.product_id = p.id AND floor_balance.store_id = ${storeIdExpr}

@@ -10,7 +10,7 @@ import { asRecord, clamp, firstText, type JsonRecord, statusWord } from '#lib/va
 import { creditAppliedCentsFromMetadata } from '#services/sales/part-paid.ts';
 import { RETURN_IS_UNDONE } from '#services/sales/transactions/returns-sql.ts';
 import { ORDER_REPORT_DEFAULT_MAX_ROWS, ORDER_REPORT_MAX_WINDOW_DAYS } from './limits.ts';
-import { readByDay } from './read-by-day.ts';
+import { readInParts } from './read-in-parts.ts';
 
 export interface CommercialSale {
   id: string;
@@ -149,7 +149,7 @@ export function listCommercialSales(
   const isTooLong = listBusinessDates(start, end).length > ORDER_REPORT_MAX_WINDOW_DAYS;
   const first = isTooLong ? addCalendarDay(end, 1 - ORDER_REPORT_MAX_WINDOW_DAYS) : start;
   const { startIso, endIso } = paddedUtcWindow(first, end);
-  const read = <T>(sql: string) => readByDay<T>(sql, storeId, Date.parse(startIso), Date.parse(endIso) + 1, cap);
+  const read = <T>(sql: string) => readInParts<T>(sql, storeId, Date.parse(startIso), Date.parse(endIso) + 1, cap);
   return withLocalDb(async () => {
     const sales = await attempt('[commercial-source] sales read skipped', async () =>
       (await read<SalesRow>(SALES_SQL)).map(fromSalesRow),

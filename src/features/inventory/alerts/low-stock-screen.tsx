@@ -5,7 +5,7 @@ import { useLocalQuery } from '#features/shared/use-local-query.ts';
 import { router, useSafeBackHandler } from '#features/shell/navigation.tsx';
 import { dotted } from '#lib/values.ts';
 import type { InventoryProduct } from '#services/catalog/stock/inventory-list.ts';
-import { getOutOfStockProducts, listLowStockAlerts } from '#services/catalog/stock/stock-alerts.ts';
+import { listStockAlerts } from '#services/catalog/stock/stock-alerts.ts';
 import { STOCK_TABLES } from '#services/inventory/stock-rows.ts';
 import { useAuthStore } from '#stores/auth-store.ts';
 import { AvatarListRow, EmptyState, LoadState, NoResults, Page, Stack, StatusBadge, VirtualList } from '#ui/index.ts';
@@ -13,7 +13,7 @@ import { adjustStockHref, INVENTORY_ROUTE, mayAdjustFloorStock } from '../invent
 import { usePackagingStacks } from '../use-packaging-stacks.ts';
 
 async function loadAlerts(storeId: string) {
-  const [out, low] = await Promise.all([getOutOfStockProducts(storeId), listLowStockAlerts(storeId)]);
+  const { out, low } = await listStockAlerts(storeId);
   return { all: [...out, ...low], out, low };
 }
 

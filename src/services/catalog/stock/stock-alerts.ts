@@ -20,14 +20,13 @@ export async function countStockAlerts(storeId: string) {
   return { lowStockCount: lowStock, outOfStockCount: outOfStock };
 }
 
-async function listWatched(storeId: string, status: 'low_stock' | 'out_of_stock') {
+/** What the counter counts, in one pass: `low` has the lowest first, `out` goes by name. */
+export async function listStockAlerts(storeId: string) {
   const { clause, bindParams } = await watchedProducts(storeId);
-  const where = { clause: `${clause} AND ${stockFilterSql(FLOOR_STOCK_EXPR, status)}`, bindParams };
-  return selectInventoryProducts(FLOOR_QTY_PLAN, storeId, where);
+  const where = { clause: `${clause} AND ${stockFilterSql(FLOOR_STOCK_EXPR, 'low_or_out')}`, bindParams };
+  const products = await selectInventoryProducts(FLOOR_QTY_PLAN, storeId, where);
+  return {
+    low: products.filter((row) => row.stock_quantity > 0).sort((a, b) => a.stock_quantity - b.stock_quantity),
+    out: products.filter((row) => row.stock_quantity === 0),
+  };
 }
-
-/** What the counter counts as low, the lowest first. */
-export const listLowStockAlerts = async (storeId: string) =>
-  (await listWatched(storeId, 'low_stock')).sort((a, b) => a.stock_quantity - b.stock_quantity);
-
-export const getOutOfStockProducts = (storeId: string) => listWatched(storeId, 'out_of_stock');

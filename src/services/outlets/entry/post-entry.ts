@@ -6,7 +6,7 @@ import { isOnline } from '#platform/network.ts';
 import { type LandingOptions, resolveWorkspaceLanding } from '#services/navigation/workspace-landing.ts';
 import { useAuthStore } from '#stores/auth-store.ts';
 import { hydrateOwnerSetupFromServer } from '../setup/hydrate.ts';
-import { getHeldMigrationStatus, syncOwnerWizardCompletion } from '../setup/migration-status.ts';
+import { syncOwnerWizardCompletion } from '../setup/migration-status.ts';
 
 const OWNER_WIZARD_HREF = '/(auth)/owner-setup-wizard';
 const MIGRATION_WAITING_HREF = '/(auth)/store-migration-waiting';
@@ -35,8 +35,7 @@ export async function resolveSetupRoute(storeId: string, options: { hydrate?: bo
     refreshed = seat;
     await withTimeoutOr(hydrateOwnerSetupFromServer(storeId), HYDRATE_WAIT_MS, null);
   }
-  await syncOwnerWizardCompletion(storeId);
-  const { needsMigration, isOwner } = await getHeldMigrationStatus(storeId);
+  const { needsMigration, isOwner } = await syncOwnerWizardCompletion(storeId);
   if (!needsMigration) return null;
   return isOwner ? OWNER_WIZARD_HREF : MIGRATION_WAITING_HREF;
 }

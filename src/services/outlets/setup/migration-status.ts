@@ -56,8 +56,10 @@ export function getHeldMigrationStatus(storeId: string): Promise<StoreMigrationS
   return getStoreMigrationStatus(storeId, user?.id, user, selectedStore);
 }
 
-export async function syncOwnerWizardCompletion(storeId: string): Promise<void> {
-  const { isOwner, needsMigration } = await getHeldMigrationStatus(storeId);
-  if (isOwner && !needsMigration && !(await ownerWizardService.isComplete(storeId)))
+/** The outlet's status, and notes with it that its owner has finished the set-up. */
+export async function syncOwnerWizardCompletion(storeId: string): Promise<StoreMigrationStatus> {
+  const status = await getHeldMigrationStatus(storeId);
+  if (status.isOwner && !status.needsMigration && !(await ownerWizardService.isComplete(storeId)))
     await ownerWizardService.markComplete(storeId);
+  return status;
 }

@@ -12,7 +12,7 @@ import { CLEARS_LATER, IN_CASH, PAID_LATER } from '#lib/trade/payment-methods.ts
 import { refundedSql } from '#lib/trade/refunds.ts';
 import { sumBy } from '#lib/values.ts';
 import { IS_CALLED_OFF, IS_REFUSED_RETURN } from '#services/sales/transactions/returns-sql.ts';
-import { readByDay } from '../read-by-day.ts';
+import { readInParts } from '../read-in-parts.ts';
 
 export interface CashDrawer {
   /** Handed over with a sale, part payments too. */
@@ -156,13 +156,13 @@ export async function loadCashDrawer(
   const [from, until] = [toIso(opening), toIso(closing)];
   const { TENDERS, KEPT_OF_VOIDED, REFUNDS, COLLECTIONS } = movementsSql(from, until);
   const sales = [
-    ...(await readByDay<Tender>(TENDERS, storeId, opening, closing)).map(cashOf),
-    ...(await readByDay<Movement>(KEPT_OF_VOIDED, storeId, opening, closing)),
+    ...(await readInParts<Tender>(TENDERS, storeId, opening, closing)).map(cashOf),
+    ...(await readInParts<Movement>(KEPT_OF_VOIDED, storeId, opening, closing)),
   ];
-  const collected = await readByDay<Movement>(COLLECTIONS, storeId, opening, closing);
+  const collected = await readInParts<Movement>(COLLECTIONS, storeId, opening, closing);
   const refunded = [
-    ...(await readByDay<Movement>(REFUNDS, storeId, opening, closing)),
-    ...(await readByDay<Movement>(EXCESS_REFUNDS, storeId, opening, closing)),
+    ...(await readInParts<Movement>(REFUNDS, storeId, opening, closing)),
+    ...(await readInParts<Movement>(EXCESS_REFUNDS, storeId, opening, closing)),
     ...(await withLocalDb((db) => db.all<Movement>(DECIDED, [storeId, from, until]))),
   ];
   const voided = await withLocalDb((db) => db.all<Movement>(EARLIER_VOIDS, [storeId, from, until, from]));

@@ -17,7 +17,7 @@ import { leftBehindSql, soldCentsSql, soldQuantitySql } from '#lib/trade/short-s
 import { UNIT_SQL, unitsText } from '#lib/trade/unit-counts.ts';
 import { firstNumber, isFlagOn, statusWord, sumBy } from '#lib/values.ts';
 import { IS_RETURN } from '#services/sales/transactions/returns-sql.ts';
-import { readByDay } from '../read-by-day.ts';
+import { readInParts } from '../read-in-parts.ts';
 import { loadStoreTimezone } from '../store-timezone.ts';
 
 export interface TopCustomer {
@@ -78,7 +78,7 @@ async function readRange<T extends { placedAt: string }>(
   const closing = storeInstantMillis(storeLocalDayBounds(end, timezone).endExclusiveIso);
   const { startIso, endIso } = paddedUtcWindow(start, end);
 
-  const read = (sql: string) => readByDay<T>(sql, storeId, Date.parse(startIso), Date.parse(endIso) + 1);
+  const read = (sql: string) => readInParts<T>(sql, storeId, Date.parse(startIso), Date.parse(endIso) + 1);
 
   const found: T[][] = [];
   for (const sql of queries) found.push((await attempt('[local-reports] query failed', () => read(sql))) ?? []);

@@ -10,7 +10,7 @@ import { CALLED_OFF, NEVER_COUNTED } from '#lib/trade/called-off.ts';
 import { leftBehindSql } from '#lib/trade/short-supply.ts';
 import { asRecord, firstText } from '#lib/values.ts';
 import { legacyLocalToSales } from '#services/sales/projection/legacy-local-to-sales.ts';
-import { readByDay } from '../read-by-day.ts';
+import { readInParts } from '../read-in-parts.ts';
 
 export interface TaxComponentRow {
   code: string;
@@ -76,7 +76,7 @@ function componentsOf({ components }: Stored) {
 export async function loadTaxReport(storeId: string, { from, to }: TaxWindow): Promise<TaxComponentRow[]> {
   // A return made on this device has no `sale_returns` row until then.
   await withLocalDb((db) => legacyLocalToSales(db, storeId, null, { reach: 'sample' }));
-  const read = <T>(sql: string) => readByDay<Stored & T>(sql, storeId, Date.parse(from), Date.parse(to) + 1);
+  const read = <T>(sql: string) => readInParts<Stored & T>(sql, storeId, Date.parse(from), Date.parse(to) + 1);
   const sales = await read<{ taxCents: number; supplied: number }>(SALES);
   const returns = await attempt('[tax-report] returns not read', () =>
     read<{ totalCents: number; refundCents: number }>(RETURNS),

@@ -1,0 +1,35 @@
+import { withLocalDb } from '#db/connection.ts';
+import { DAY_MS, toIso } from '#lib/time.ts';
+import { clamp } from '#lib/values.ts';
+
+/** So long a sale at the till may wait behind a report. */
+const HOLD_MS = 40;
+
+/**
+ * Runs `sql` for one part of the period between two instants after the other, the newest first, so that a sale at the
+ * till never waits behind a whole month. It binds the outlet, the first time, and the time after the last. Parts grow
+ * from a day to what this device reads quickly. With `enough` rows it reads no older ones.
+ */
+export function readInParts<T>(
+  sql: string,
+  storeId: string,
+  fromMs: number,
+  untilMs: number,
+  enough = Number.POSITIVE_INFINITY,
+): Promise<T[]> {
+  return withLocalDb(async (db) => {
+    const parts: T[][] = [];
+    let count = 0;
+    let span = DAY_MS;
+    for (let until = untilMs; until > fromMs && count < enough; ) {
+      const since = Math.max(fromMs, until - span);
+      const asked = performance.now();
+      const rows = await db.all<T>(sql, [storeId, toIso(since), toIso(until)]);
+      span = Math.max(DAY_MS, span * clamp(HOLD_MS / (performance.now() - asked), 0, 2));
+      parts.unshift(rows);
+      count += rows.length;
+      until = since;
+    }
+    return parts.flat();
+  });
+}
