@@ -26,7 +26,7 @@ function goOn(): void {
 
 function OutletVerification() {
   const store = useAuthStore((state) => state.selectedStore);
-  const business = useCloudQuery(outletBusinessQuery, store && { id: store.id, merchant_id: store.merchant_id });
+  const business = useCloudQuery(outletBusinessQuery, store && { id: store.id });
   if (business.data) {
     const { businessId } = business.data;
     return (

@@ -1,7 +1,7 @@
 import { withLocalDb } from '#db/connection.ts';
 import { listOf, SQL_LIST } from '#db/json-sql.ts';
-import { getRow } from '#db/rows.ts';
 import { firstNumber } from '#lib/values.ts';
+import { resolveMerchantId } from '#services/auth/selected-store.ts';
 import { STOCK_TABLES } from '../inventory/stock-rows.ts';
 import { loadStockRecords, projectDocuments } from './documents.ts';
 import type { BayloftLiveContext } from './live-types.ts';
@@ -64,7 +64,7 @@ async function withStock(base: BayloftSnapshot, listed: readonly ListedProduct[]
 }
 
 async function loadPlacesAndDocuments(asked: BayloftLiveContext, options?: { askCloud: boolean }) {
-  const merchantId = asked.merchantId ?? (await getRow('stores', asked.storeId))?.merchant_id ?? null;
+  const merchantId = asked.merchantId ?? (await resolveMerchantId(asked.storeId));
   const context = { ...asked, merchantId };
   const locations = await loadPlaces(context, options);
   const floor = locations.find(({ locationType }) => locationType === 'floor') ?? null;

@@ -1,7 +1,5 @@
 // The pictures of a business, which its products share. They live in the cloud only.
 import * as v from 'valibot';
-import { getRow } from '#db/rows.ts';
-import { attempt } from '#lib/attempt.ts';
 import { asRecord, asRecords } from '#lib/values.ts';
 import { optimiseImageAsset } from '#platform/images/prepare-image.ts';
 import { apiClient } from '../cloud/api-client.ts';
@@ -50,13 +48,6 @@ export const slugifyMediaName = (text: string, fallback = 'image'): string =>
     .replace(/[^a-z0-9]+/g, '-')
     .replace(/^-|-$/g, '')
     .slice(0, 120) || fallback;
-
-export async function resolveMerchantId(storeId: string | null | undefined): Promise<string | null> {
-  const store = storeId
-    ? await attempt('[product-media] resolveMerchantId failed', () => getRow('stores', storeId))
-    : null;
-  return store?.merchant_id ?? null;
-}
 
 export const listBusinessMedia = (merchantId: string, filter: MediaFilter, signal?: AbortSignal) =>
   checked(

@@ -1,6 +1,7 @@
 // Warehouses belong to the business. Somebody at an outlet sees all of them, or those assigned to them.
+
 import { withLocalDb } from '#db/connection.ts';
-import { getRow } from '#db/rows.ts';
+import { resolveMerchantId } from '#services/auth/selected-store.ts';
 import type { PermissionCheck } from '../auth/permissions/role-table.ts';
 import { getWarehouseLocationsForMerchant } from './locations.ts';
 
@@ -31,7 +32,7 @@ export async function resolveWarehouseScope(
   if (!userId || !storeId) return NO_WAREHOUSES;
   try {
     return await withLocalDb(async (db) => {
-      const merchantId = (await getRow('stores', storeId, db))?.merchant_id;
+      const merchantId = await resolveMerchantId(storeId, db);
       if (!merchantId) return NO_WAREHOUSES;
       const hasAll = isGranted || Boolean(await db.first(RUNS_BUSINESS_SQL, [merchantId, userId]));
       const assigned = await db.all<{ location_id: string }>(
@@ -54,7 +55,7 @@ export const scopeAllowsLocation = (scope: WarehouseScope, locationId: string | 
   !!locationId && (scope.hasFullBusinessWarehouseAccess || scope.accessibleWarehouseIds.includes(locationId));
 
 export async function listOutletWarehouses(storeId: string) {
-  const merchantId = (await getRow('stores', storeId))?.merchant_id;
+  const merchantId = await resolveMerchantId(storeId);
   return merchantId ? getWarehouseLocationsForMerchant(merchantId) : [];
 }
 

@@ -2,14 +2,10 @@ import { withTimeoutOr } from '#lib/async.ts';
 import { attempt } from '#lib/attempt.ts';
 import { nowMs, SECOND_MS } from '#lib/time.ts';
 import { showInfo } from '#platform/alerts.ts';
+import { resolveMerchantId } from '#services/auth/selected-store.ts';
 import { productImageService } from '#services/catalog/images/image-service.ts';
 import { isProductUnsent } from '#services/catalog/images/upload-queue.ts';
-import {
-  attachMediaToProduct,
-  createBusinessMedia,
-  resolveMerchantId,
-  slugifyMediaName,
-} from '#services/catalog/media-library.ts';
+import { attachMediaToProduct, createBusinessMedia, slugifyMediaName } from '#services/catalog/media-library.ts';
 import { ApiError } from '#services/cloud/api-error.ts';
 import { triggerForegroundSync } from '#services/outbox/triggers.ts';
 import type { ChosenPhoto } from './product-form.ts';

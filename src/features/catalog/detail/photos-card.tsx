@@ -4,7 +4,6 @@ import type { ProductImageRow } from '#services/catalog/images/image-rows.ts';
 import { isPrimaryPhoto } from '#services/catalog/images/product-photos.ts';
 import { describeQueuedUpload } from '#services/catalog/images/upload-words.ts';
 import type { ProductDetails } from '#services/catalog/products/product-details.ts';
-import { useAuthStore } from '#stores/auth-store.ts';
 import {
   Button,
   confirm,
@@ -32,8 +31,7 @@ const Tile = ({ children, ...image }: ComponentProps<typeof ProductImage> & { ch
 const refuse = () => showInfo('Read-only access', 'Only store owners and managers can update product photos.');
 
 export function PhotosCard({ details, mayEdit }: { details: ProductDetails; mayEdit: boolean }) {
-  const { product, photos, storeId } = details;
-  const merchantId = useAuthStore((state) => product.merchant_id ?? state.selectedStore?.merchant_id);
+  const { product, photos, storeId, merchantId } = details;
   const { queuedUploads, retryUpload, removeUpload } = useImageUploadQueue({ productId: product.id });
   const actions = usePhotoActions(product);
   const [picking, setPicking] = useState(false);

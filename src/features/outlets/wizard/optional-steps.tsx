@@ -52,7 +52,7 @@ export function ProductsStep({ store }: StepProps) {
 }
 
 export function VerificationStep({ store }: StepProps) {
-  const business = useCloudQuery(outletBusinessQuery, { id: store.id, merchant_id: store.merchant_id });
+  const business = useCloudQuery(outletBusinessQuery, { id: store.id });
   const submitted = isKycSubmitted(business.data?.kycStatus);
   return (
     <StepPage

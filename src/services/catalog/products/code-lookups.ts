@@ -1,9 +1,10 @@
 // A code belongs to one product of the business, active or not. Only a deleted product gives its codes up.
+
 import { withLocalDb } from '#db/connection.ts';
-import { getRow } from '#db/rows.ts';
 import type { LocalDb } from '#db/types.ts';
 import { barcodeSpellings } from '#lib/barcode.ts';
 import { firstText } from '#lib/values.ts';
+import { resolveMerchantId } from '#services/auth/selected-store.ts';
 import { SELLABLE_LISTING_SQL } from '../listing-mode.ts';
 import { allocateUniqueBarcode, allocateUniqueSku } from './codes.ts';
 import { barcodeExistsError, type CodeKind, skuExistsError } from './save-errors.ts';
@@ -20,7 +21,7 @@ type Typed = string | null | undefined;
 async function findHolder(kind: CodeKind, typed: Typed, lookup: Lookup, db?: LocalDb) {
   const { storeId, excludeProductId = null, sellableOnly } = lookup;
   const code = firstText(typed);
-  const merchantId = lookup.merchantId || (storeId && (await getRow('stores', storeId, db))?.merchant_id);
+  const merchantId = lookup.merchantId || (await resolveMerchantId(storeId, db));
   const owner = merchantId || storeId;
   if (!code || !owner) return null;
 

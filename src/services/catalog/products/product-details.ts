@@ -6,6 +6,7 @@ import type { Row } from '#db/schema/index.ts';
 import type { LocalDb } from '#db/types.ts';
 import { attempt } from '#lib/attempt.ts';
 import { chosenLabelSql, shelfLabelSql } from '#lib/trade/shelf-labels.ts';
+import { resolveMerchantId } from '#services/auth/selected-store.ts';
 import { CANONICAL_FLOOR_STOCK_EXPR, floorStockJoinsSql } from '#services/inventory/floor-stock.ts';
 import { categoryService } from '../category-service.ts';
 import type { ProductImageRow } from '../images/image-rows.ts';
@@ -146,6 +147,7 @@ export const loadProductDetails = (productId: string, openStoreId: string | null
     return {
       product,
       storeId,
+      merchantId: product.merchant_id ?? (await resolveMerchantId(storeId, db)),
       /** What this outlet charges in place of the product's price. Null where that holds. */
       outletPriceCents: units.find(({ uom_id }) => uom_id === product.base_uom_id)?.outlet_price_cents ?? null,
       isActive: byListing ? listing?.is_active === 1 && product.is_active !== 0 : product.is_active === 1,

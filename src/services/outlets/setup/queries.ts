@@ -1,8 +1,8 @@
+import { resolveMerchantId } from '#services/auth/selected-store.ts';
 import { staffService } from '#services/auth/staff/staff-service.ts';
 import { fetchPlatformChannels } from '#services/catalog/taxonomy/platform-catalog.ts';
 import { extractBusinessProfileState, getBusinessDetail } from '#services/cloud/business/profile.ts';
 import { cloudQuery } from '#services/cloud/query.ts';
-import { businessIdOf } from '../verification/business-papers.ts';
 import { getIdentitySummary } from '../verification/identity.ts';
 
 export const platformChannelsQuery = cloudQuery({
@@ -14,8 +14,8 @@ export const platformChannelsQuery = cloudQuery({
 export const outletBusinessQuery = cloudQuery({
   name: 'outlets/business',
   failure: 'Failed to load business verification',
-  async fetch(store: { id: string; merchant_id?: string | null }) {
-    const businessId = await businessIdOf(store);
+  async fetch({ id }: { id: string }) {
+    const businessId = await resolveMerchantId(id);
     return businessId ? { businessId, ...extractBusinessProfileState(await getBusinessDetail(businessId)) } : null;
   },
 });

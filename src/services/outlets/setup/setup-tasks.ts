@@ -1,13 +1,15 @@
 // What the owner of the open outlet has still to do.
+
 import { attempt } from '#lib/attempt.ts';
 import { isOnline } from '#platform/network.ts';
 import { jobMayAutoFetchMerchantOrg } from '#services/auth/permissions/jobs.ts';
+import { resolveMerchantId } from '#services/auth/selected-store.ts';
 import { getBusinessKycSummary } from '#services/cloud/business/profile.ts';
 import { loadWorkspaceJobRole } from '#services/navigation/workspace-mode.ts';
 import type { SetupTask } from '#stores/attention-store.ts';
 import type { SelectedStore } from '#stores/auth-store.ts';
 import { storeNeedsBranding } from '../branding.ts';
-import { businessIdOf, isKycSubmitted } from '../verification/business-papers.ts';
+import { isKycSubmitted } from '../verification/business-papers.ts';
 
 type RankedTask = SetupTask & { id: string; priority: number };
 
@@ -33,7 +35,7 @@ function brandingTask(store: SelectedStore): RankedTask {
 
 /** Undefined when the cloud cannot be asked. */
 export async function readKycStatus(store: SelectedStore): Promise<string | undefined> {
-  const businessId = await businessIdOf(store);
+  const businessId = await resolveMerchantId(store.id);
   if (!businessId || !(await isOnline())) return undefined;
   const read = () => getBusinessKycSummary(businessId, { suppressPermissionDenied: true });
   return (await attempt('[SetupTasks] The verification status is unknown', read))?.kyc_status;

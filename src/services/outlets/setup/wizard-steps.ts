@@ -1,12 +1,14 @@
 // The steps of the owner's set-up: which are done, and which comes next.
+
 import { getRow } from '#db/rows.ts';
 import { attemptSync } from '#lib/attempt.ts';
 import { router } from '#platform/navigation.ts';
 import { tabStorage } from '#platform/storage.ts';
+import { resolveMerchantId } from '#services/auth/selected-store.ts';
 import { categoryOnboardingService } from '#services/catalog/category-onboarding.ts';
 import type { SelectedStore } from '#stores/auth-store.ts';
 import { storeNeedsBranding } from '../branding.ts';
-import { businessIdOf, isKycSubmitted } from '../verification/business-papers.ts';
+import { isKycSubmitted } from '../verification/business-papers.ts';
 import { getHeldMigrationStatus } from './migration-status.ts';
 import { readKycStatus } from './setup-tasks.ts';
 
@@ -38,7 +40,7 @@ const OPENING_ORDER = [
 
 async function isVerificationDone(store: SelectedStore): Promise<boolean> {
   const status = await readKycStatus(store);
-  return isKycSubmitted(status ?? (await getRow('merchants', (await businessIdOf(store)) ?? ''))?.kyc_status);
+  return isKycSubmitted(status ?? (await getRow('merchants', (await resolveMerchantId(store.id)) ?? ''))?.kyc_status);
 }
 
 async function readRequiredProgress(storeId: string): Promise<Pick<WizardProgress, (typeof REQUIRED_STEPS)[number]>> {

@@ -1,7 +1,5 @@
 // Which papers a business must show, and handing one in.
-import { getRow } from '#db/rows.ts';
 import { type BusinessDocument, registerBusinessDocument } from '#services/cloud/business/profile.ts';
-import type { SelectedStore } from '#stores/auth-store.ts';
 import { type KycUploadOptions, uploadKycDocument } from './kyc-upload.ts';
 
 export const DOCUMENT_LABELS: Record<string, string | undefined> = {
@@ -25,9 +23,6 @@ export const isImageDocument = ({ mime_type, original_filename }: BusinessDocume
   mime_type?.startsWith('image/') || /\.(jpe?g|png|gif|webp|heic|bmp)$/i.test(original_filename ?? '');
 
 export const isKycSubmitted = (status?: string | null): boolean => status === 'approved' || status === 'pending';
-
-export const businessIdOf = async (store?: Pick<SelectedStore, 'id' | 'merchant_id'> | null): Promise<string | null> =>
-  store ? store.merchant_id || ((await getRow('stores', store.id))?.merchant_id ?? null) : null;
 
 /** Registered under the picked name and type, also when a compressed copy was sent. */
 export async function submitBusinessDocument(
