@@ -1,4 +1,4 @@
-// Every screen once, as the owner, who may see them all. The slowest of each room stands for it.
+// Every screen once, as the owner, who may see them all. The slowest of each room stands for it, the next ones beside it.
 import { readFileSync } from 'node:fs';
 import type { Page } from 'playwright-core';
 import { watchActivity } from '#tests/activity.ts';
@@ -10,6 +10,7 @@ import type { Rig } from './rig.ts';
 import { timeOfEvent, untilQuiet } from './stopwatch.ts';
 
 const PATIENCE_MS = 30_000;
+const NEXT_SLOWEST = 3;
 
 /** The room of the screen that a route's file shows. One that only leads to another address has none. */
 const roomOf = (file: string) => readFileSync(`app/${file}`, 'utf8').match(/#features\/(?!shell)([\w-]+)/)?.[1];
@@ -32,20 +33,23 @@ export async function slowestScreens({ page, cloud }: Rig): Promise<Figure[]> {
     return (await page.evaluate(() => probe.drawnAt)) - (await timeOfEvent(page, 'popstate'));
   };
 
-  const slowest = new Map<string, Figure>();
+  const rooms = new Map<string, { path: string; value: number }[]>();
   for (const { file, path } of ROUTES) {
     const room = roomOf(file);
     if (!room) continue;
     const value = await timeOpening(await withId(path, cloud));
-    if (value < (slowest.get(room)?.value ?? 0)) continue;
-    slowest.set(room, {
+    rooms.set(room, [...(rooms.get(room) ?? []), { path, value }]);
+  }
+  return [...rooms].map(([room, screens]) => {
+    const [slowest, ...others] = screens.toSorted((a, b) => b.value - a.value);
+    const next = others.slice(0, NEXT_SLOWEST).map(({ path, value }) => `${path} ${Math.round(value)}`);
+    return {
       what: `Slowest screen of ${room}`,
-      value,
+      value: slowest?.value ?? 0,
       unit: 'ms',
       target: 300,
       slowTarget: 1000,
-      note: path,
-    });
-  }
-  return [...slowest.values()];
+      note: [slowest?.path, ...next].join(', '),
+    };
+  });
 }

@@ -172,14 +172,11 @@ export type OrderReportItem = ReturnType<typeof toOrderItem>;
 /** A sale's lines know what was packed short, so they are taken unless some of them have not arrived. */
 export async function readOrderItems(db: LocalDb, ids: readonly string[]): Promise<(id: string) => OrderReportItem[]> {
   const read = async (from: string, parent: string, quantity = 'line.quantity', cents = 'line.subtotal_cents') => {
-    const lines = await queryInChunks(ids, (part, placeholders) =>
-      db.all<StoredLine>(
-        `SELECT line.*, line.${parent} AS order_id, p.sku AS product_sku, ${quantity} AS sold_quantity, ${cents} AS sold_cents
-         FROM ${from} LEFT JOIN products p ON p.id = line.product_id
-         WHERE line.${parent} IN (${placeholders}) AND line.deleted_at IS NULL ORDER BY line.rowid`,
-        part,
-      ),
-    );
+    const sql = `
+      SELECT line.*, line.${parent} AS order_id, p.sku AS product_sku, ${quantity} AS sold_quantity, ${cents} AS sold_cents
+      FROM ${from} LEFT JOIN products p ON p.id = line.product_id
+      WHERE line.${parent} IN ${SQL_LIST} AND line.deleted_at IS NULL ORDER BY line.rowid`;
+    const lines = await queryInChunks(ids, (part) => db.all<StoredLine>(sql, [listOf(part)]), ROWS_AT_ONCE);
     return Map.groupBy(lines, (line) => line.order_id);
   };
   const tendered = await read('transaction_items line', 'transaction_id');
