@@ -21,6 +21,7 @@ const FIRST_SCREENS = {
   ],
   session: [
     'src/services/outlets/entry/way-in.ts',
+    'src/services/sync/download/convergence.ts',
     'src/services/settings/network-usage.ts',
     'src/features/shell/outlet-launch-overlay.tsx',
     'src/features/support/quick-fix-assistant.tsx',

@@ -123,6 +123,13 @@ export async function connect(): Promise<Connection> {
   return connect();
 }
 
+/** Begins to open the database. Resolves when all its code has arrived, which leaves a slow line free for the rest. */
+export async function databaseArrives(): Promise<void> {
+  // Whoever needs the database hears of a failure.
+  void connect().catch(() => {});
+  await session?.opened;
+}
+
 function closeSession(): Promise<unknown> {
   const closed = session?.opened
     .then(

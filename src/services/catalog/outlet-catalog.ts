@@ -5,14 +5,13 @@ import { getRow } from '#db/rows.ts';
 import { attempt } from '#lib/attempt.ts';
 import { firstText } from '#lib/values.ts';
 import { type CatalogOutlet, listMerchantCatalogs, type MerchantCatalog } from '../cloud/business/catalogs.ts';
+import { storeCatalogNameKey } from './catalog-keys.ts';
 
 type Text = string | null | undefined;
 
 export const NO_STORE_CATALOG_HEADER = 'This store has no catalog.';
 export const NO_CATALOG_LABEL = 'No catalog';
 export const STORE_HAS_NO_CATALOG_MESSAGE = 'This store has no catalog yet. Ask your owner or manager to set one up.';
-
-export const storeCatalogNameKey = (storeId: string): string => `store_catalog_name:${storeId}`;
 
 const labelOr = (none: string) => (catalogId: Text, name?: Text) => {
   if (!firstText(catalogId)) return none;

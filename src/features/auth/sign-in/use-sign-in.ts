@@ -15,10 +15,10 @@ const loadWayIn = () => import('#services/outlets/entry/way-in.ts');
 
 /**
  * Fetched while the six digits are typed. On a slow line the register comes last: nobody gets there before the database
- * has opened, which takes longest.
+ * is here, which takes longest.
  */
 export async function loadAhead(): Promise<void> {
-  await (await loadWayIn()).databaseOpens();
+  await (await loadWayIn()).databaseArrives();
   preloadRoute(REGISTER_HREF);
 }
 

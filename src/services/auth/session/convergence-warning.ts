@@ -1,9 +1,10 @@
-export type ConvergenceContext = 'login' | 'session-restore' | 'store-select';
+/** `new-copy`: the outlet has just been downloaded. */
+export type ConvergenceContext = 'login' | 'session-restore' | 'store-select' | 'new-copy';
 
 const STILL_UPDATING = 'Still finishing updates from the server — changes from other devices may take a moment.';
 
 export const getTransientCriticalConvergenceWarning = (context: string): string =>
-  `${context === 'login' || context === 'store-select' ? "You're connected." : 'Store is ready.'} ${STILL_UPDATING}`;
+  `${context === 'session-restore' ? 'Store is ready.' : "You're connected."} ${STILL_UPDATING}`;
 
 /** The next sync that succeeds takes such a warning away. */
 export const isTransientCriticalConvergenceWarning = (text: string | null | undefined): boolean =>

@@ -139,12 +139,15 @@ async function openSnapshot(entry: Entry): Promise<OutletEntryResult> {
   }
 }
 
-async function levelWithCloud({ storeId, userId = useAuthStore.getState().user?.id }: Entry): Promise<void> {
+async function levelWithCloud(
+  { storeId, userId = useAuthStore.getState().user?.id }: Entry,
+  isNewCopy: boolean,
+): Promise<void> {
   const rights = attempt(
     '[outlet-entry] Going on with the saved rights',
     async () => userId && withTimeoutOr(refreshEffectivePermissions(storeId, userId), CLOUD_PATIENCE_MS, null),
   );
-  useAuthStore.setState(await runCriticalConvergence(storeId, 'store-select'));
+  useAuthStore.setState(await runCriticalConvergence(storeId, isNewCopy ? 'new-copy' : 'store-select'));
   await rights;
 }
 
@@ -186,7 +189,7 @@ export async function enterOutlet(options: OutletEntryOptions): Promise<OutletEn
   const result = await withSyncPaused(() => withUnbrickRetry(label, turn));
   if (result.deviceRequiresAuth) return result;
 
-  if (entry.withCloud) await levelWithCloud(entry);
+  if (entry.withCloud) await levelWithCloud(entry, result.download?.status === 'updated');
   else if (!entry.sessionUsable) requireOnlineLogin(REAUTH_AFTER_CACHED_OPEN);
   return result;
 }

@@ -1,6 +1,7 @@
 // Where somebody goes who has just signed in.
-import { getLocalDb, withLocalDb } from '#db/connection.ts';
+import { withLocalDb } from '#db/connection.ts';
 import { isDbBusyError } from '#db/errors.ts';
+import { databaseArrives } from '#db/opening.ts';
 import { unbrickLocalSqlite } from '#db/unbrick.ts';
 import { isAbortError } from '#lib/abort.ts';
 import { attempt } from '#lib/attempt.ts';
@@ -31,7 +32,7 @@ export interface SignInStoreEntry extends StoreMembershipSummary {
 
 type OnProgress = (message: string) => void;
 
-export const databaseOpens = async (): Promise<void> => void (await getLocalDb());
+export { databaseArrives };
 
 const LOCAL_MEMBERSHIPS = `
   SELECT s.id, s.name, m.role, s.merchant_id, s.store_code

@@ -124,7 +124,7 @@ async function open(choice: StoreChoice, { onProgress, signal }: Watch): Promise
     const forceDownload = !isSavedHere(choice.offline);
     const { deviceRequiresAuth, download } = await enterOutlet({ storeId, userId, forceDownload, onProgress, signal });
     if (deviceRequiresAuth) return { href: deviceWallHref(storeId, name) };
-    if (download?.status === 'fresh') void catchUpAtWork(storeId);
+    if (download) void catchUpAtWork(storeId);
     return {
       href: await resolvePostStoreEntryRoute(storeId, { memberRole, hydrate: download !== undefined }),
       notice: download && noticeOf(choice, download),

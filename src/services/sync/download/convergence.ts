@@ -10,6 +10,7 @@ import {
 } from '#services/auth/session/convergence-warning.ts';
 import { getSummary } from '#services/outbox/summary.ts';
 import { triggerForegroundSync } from '#services/outbox/triggers.ts';
+import { pullAfterDownload } from '../pull/first-pull.ts';
 
 const PAUSE_BETWEEN_ATTEMPTS_MS = 750;
 
@@ -39,10 +40,16 @@ async function syncLeavesNothing(): Promise<boolean> {
   return pending === 0 && processing === 0 && cycle.pullSuccess !== false && cycle.status !== 'failed';
 }
 
+/** A new till waits for no more than it lacks. Its whole first sync follows once somebody can sell. */
+async function isLevelAfterDownload(storeId: string): Promise<boolean> {
+  const { pending, processing } = await getSummary();
+  return pending === 0 && processing === 0 && pullAfterDownload(storeId);
+}
+
 /** Never throws. The deadline is looked at between attempts only. */
 export async function ensureCriticalConvergence(
   storeId: string | null | undefined,
-  { timeoutMs = 8000, maxAttempts = 2 } = {},
+  { timeoutMs = 8000, maxAttempts = 2, isNewCopy = false } = {},
 ): Promise<CriticalConvergenceResult> {
   if (!storeId) return { status: 'skipped', attempts: 0, reason: 'missing_store_id', lastCriticalConvergenceAt: null };
   let attempts = 0;
@@ -60,7 +67,7 @@ export async function ensureCriticalConvergence(
   while (mayTry()) {
     attempts += 1;
     try {
-      if (await syncLeavesNothing()) {
+      if ((isNewCopy && attempts === 1 && (await isLevelAfterDownload(storeId))) || (await syncLeavesNothing())) {
         const lastCriticalConvergenceAt = nowIso();
         await setAppState(convergedAtKey(storeId), lastCriticalConvergenceAt);
         return { status: 'converged', attempts, lastCriticalConvergenceAt };
@@ -89,7 +96,7 @@ export function getCriticalConvergenceWarning(
 
 /** What the session keeps of a convergence. */
 export async function converge(storeId: string, context: ConvergenceContext) {
-  const result = await ensureCriticalConvergence(storeId);
+  const result = await ensureCriticalConvergence(storeId, { isNewCopy: context === 'new-copy' });
   const { lastCriticalConvergenceAt } = result;
   return { lastCriticalConvergenceAt, warning: getCriticalConvergenceWarning(result, context) };
 }

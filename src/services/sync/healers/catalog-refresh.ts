@@ -4,6 +4,7 @@ import { sharedDb } from '#db/connection.ts';
 import { withDbTransaction } from '#db/transaction.ts';
 import { asRecord, asRecords, isFlagOn } from '#lib/values.ts';
 import { isOnline } from '#platform/network.ts';
+import { catalogDownloadKey } from '#services/catalog/catalog-keys.ts';
 import { apiClient } from '#services/cloud/api-client.ts';
 import { withQuery } from '#services/cloud/api-request.ts';
 import { invalidateBootstrapFreshness } from '#services/cloud/store-protocol.ts';
@@ -15,9 +16,6 @@ import { membershipIdDigest } from './digests.ts';
 import { isThrottled, type RefreshOptions, type RefreshOutcome, skipped, stamp } from './refresh.ts';
 
 const STAMP_KEY = 'local_integrity:last_server_catalog_refresh';
-
-/** Set while the outlet needs a download to get its catalog's products. */
-export const catalogDownloadKey = (storeId: string): string => `catalog_switch_bootstrap:${storeId}`;
 
 interface CatalogRefreshOptions extends RefreshOptions {
   fetchEnvelope?(storeId: string): Promise<unknown>;

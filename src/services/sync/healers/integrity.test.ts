@@ -6,6 +6,7 @@ import { type LocalDataEvent, localDataEvents } from '#db/events.ts';
 import { getRow, insertRow } from '#db/rows.ts';
 import { withDbTransaction } from '#db/transaction.ts';
 import type { SqlParams } from '#db/types.ts';
+import { catalogDownloadKey } from '#services/catalog/catalog-keys.ts';
 import { recordCreditTransaction } from '#services/customers/ledger/ledger.ts';
 import { DEMO_OUTLETS, type DemoOutletKey, demoProductId, useTestCloud } from '#tests/cloud.ts';
 import { useTestDatabase } from '#tests/database.ts';
@@ -24,7 +25,7 @@ import {
 } from '../offered.ts';
 import { setOplogChangefeedCapability } from '../pull/oplog-cursor.ts';
 import { pullDuringCycle } from '../pull/pull.ts';
-import { catalogDownloadKey, refreshCatalogFromServer } from './catalog-refresh.ts';
+import { refreshCatalogFromServer } from './catalog-refresh.ts';
 import { refreshCreditFromServer } from './credit-refresh.ts';
 import { runIntegrityAfterSyncCycle, runLocalDataIntegrity } from './integrity.ts';
 import { getLastPullServerCounts } from './server-counts.ts';

@@ -1,7 +1,6 @@
 // The cloud no longer holds the changes that this device asks for, and wants it to download the outlet again.
 
 import { firstText, type JsonRecord } from '#lib/values.ts';
-import { attemptLongOfflineBootstrap } from '../recovery/long-offline.ts';
 import {
   createBootstrapRequiredState,
   getSyncRecoveryState,
@@ -24,6 +23,8 @@ async function recover(
   error: string,
   recovery: Recovery,
 ): Promise<PullEnd | null> {
+  // It sends what waits first, with code that a new till should not have to wait for.
+  const { attemptLongOfflineBootstrap } = await import('../recovery/long-offline.ts');
   const outcome = await attemptLongOfflineBootstrap(storeId, state, { ...recovery, signal, userRequested });
   if (outcome === 'incremental') return null;
   return outcome === 'downloaded' ? { ok: true } : { ok: false, recoveryPending: true, error };

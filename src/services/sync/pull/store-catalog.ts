@@ -3,8 +3,7 @@ import { deleteAppState, getAppState, setAppState } from '#db/app-state.ts';
 import { getRow, updateRow } from '#db/rows.ts';
 import { withDbTransaction } from '#db/transaction.ts';
 import { asRecord, firstText } from '#lib/values.ts';
-import { storeCatalogNameKey } from '#services/catalog/outlet-catalog.ts';
-import { catalogDownloadKey, refreshCatalogFromServer } from '../healers/catalog-refresh.ts';
+import { catalogDownloadKey, storeCatalogNameKey } from '#services/catalog/catalog-keys.ts';
 
 /** Writes only what differs. True when the outlet has changed its catalog. */
 async function applyStoreCatalogSnapshot(storeId: string, catalogId: string | null, name: string | null) {
@@ -33,7 +32,9 @@ export async function applyStoreCatalogFromPull(block: unknown): Promise<void> {
   if (!storeId) return;
   try {
     const switched = await applyStoreCatalogSnapshot(storeId, firstText(catalog_id), firstText(catalog_name));
-    if (switched) await refreshCatalogFromServer(storeId, { force: true });
+    if (!switched) return;
+    const { refreshCatalogFromServer } = await import('../healers/catalog-refresh.ts');
+    await refreshCatalogFromServer(storeId, { force: true });
   } catch (error) {
     console.warn('[backgroundSync] Store catalog snapshot was not applied', error);
   }
