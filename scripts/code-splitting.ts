@@ -20,6 +20,7 @@ const FIRST_SCREENS = {
     'src/features/support/reportable-error-modal.tsx',
   ],
   session: [
+    'src/platform/tabs/single-instance.ts',
     'src/services/outlets/entry/way-in.ts',
     'src/services/sync/download/convergence.ts',
     'src/services/settings/network-usage.ts',
@@ -89,18 +90,25 @@ const ON_DEMAND = 'on demand';
 /** Each of these hands out every part of its library; a module needs only those that it names. */
 const INDEXES = ['/src/ui/index.ts', '/floating-ui-react/index.mjs'];
 const TAKEN_FROM_INDEX = /import\s*\{([^}]*)\}\s*from\s*["'](?:#ui|[^"']*\/floating-ui-react)\/index\.m?[jt]s["']/g;
+/** Others hand them out as `Dialog.Title`, which is listed as `DialogTitle as Title`. */
+const PARTS = '/index.parts.mjs';
+const TAKEN_AS_PART = /\b[A-Z]\w*\.([A-Z]\w*)/g;
 
 function importsOf(id: string, infoOf: InfoOf): string[] {
   const { importedIds = [], code } = infoOf(id) ?? {};
-  const isIndex = (imported: string) => INDEXES.some((index) => imported.endsWith(index));
-  const indexes = importedIds.filter(isIndex);
-  if (indexes.length === 0) return importedIds;
+  const listIn = (index: string) => infoOf(index)?.importedIds.find((imported) => imported.endsWith(PARTS));
+  const indexes = importedIds.filter((imported) => INDEXES.some((index) => imported.endsWith(index)));
+  const lists = importedIds.flatMap((imported) => listIn(imported) ?? []);
+  if (indexes.length + lists.length === 0) return importedIds;
   const names = [...(code ?? '').matchAll(TAKEN_FROM_INDEX)].flatMap(([, list = '']) =>
     list.split(',').map((name) => name.trim().split(' as ')[0] ?? ''),
   );
-  const parts = indexes.flatMap((index) => infoOf(index)?.importedIds ?? []);
+  for (const [, part] of (code ?? '').matchAll(TAKEN_AS_PART)) {
+    for (const list of lists) names.push(infoOf(list)?.code?.match(`(\\w+) as ${part}\\b`)?.[1] ?? part ?? '');
+  }
+  const parts = [...indexes, ...lists].flatMap((index) => infoOf(index)?.importedIds ?? []);
   const taken = parts.filter((part) => infoOf(part)?.exports.some((name) => names.includes(name)));
-  return [...importedIds.filter((imported) => !isIndex(imported)), ...taken];
+  return [...importedIds.filter((imported) => !indexes.includes(imported) && !listIn(imported)), ...taken];
 }
 
 /** For each module the areas that need it. */

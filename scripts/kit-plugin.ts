@@ -7,7 +7,8 @@ const DRAWINGS: Record<string, string> = ionicons;
 const QUOTED_NAME = /(?<=['"`])[a-z][a-z\d-]*(?=['"`])/g;
 const KIT_SCRIPT = /\/src\/ui\/.*\.tsx?$/;
 /** What the sign-in draws at once. */
-const BEFORE_SIGN_IN = /^src\/(ui\/(controls|fields|overlays)|features\/auth\/(frame|sign-in))\//;
+const BEFORE_SIGN_IN =
+  /^src\/(ui\/(controls\/(icon-button|theme-toggle)|fields\/(field|keypad|passcode|phone-field)|overlays\/)|features\/auth\/(frame|sign-in)\/)/;
 
 /** Sorted by whether the sign-in needs them. */
 function iconsNamedInSources(root: string) {

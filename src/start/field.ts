@@ -1,11 +1,11 @@
 import { outletEntered, sessionEnded } from '#services/auth/hooks.ts';
 import { salesRepsOutletRefused } from '#services/cloud/signals.ts';
-import { FIELD_SELL_HUB_HREF } from '#services/field/field-links.ts';
 import {
   flagSalesRepsOutletUnavailableFromApi,
   resetSalesRepsOutletUnavailableFromApi,
 } from '#services/field/outlet-refusal.ts';
 import { navigationHooks } from '#services/navigation/hooks.ts';
+import { FIELD_SELL_HUB_HREF } from '#services/navigation/paths.ts';
 import { isNamedStop } from '#services/till/checkout/field-sell-gate.ts';
 import { useCartStore } from '#stores/cart-store.ts';
 

@@ -5,7 +5,6 @@ import { wireCatalog } from './catalog.ts';
 import { wireDatabase } from './database.ts';
 import { wireDevice } from './device.ts';
 import { wireField } from './field.ts';
-import { wireMerchant } from './merchant.ts';
 import { assertHooksHung } from './missing-hooks.ts';
 import { wireOrders } from './orders.ts';
 import { wireOutlets } from './outlets.ts';
@@ -30,7 +29,6 @@ const ROOMS = [
   wireCatalog,
   wireTill,
   wireField,
-  wireMerchant,
   wireSyncEngine,
   wireAllocations,
   wireOrders,

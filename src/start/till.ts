@@ -1,6 +1,5 @@
 import { authHooks } from '#services/auth/hooks.ts';
 import { outboxHooks } from '#services/outbox/hooks.ts';
-import { startPartnerPricingSync } from '#services/till/cart/partner-sync.ts';
 import { repointLiveCartAndParked } from '#services/till/session/customer-merge.ts';
 import { bindTillToStore, followTillOwner, releaseTill } from '#services/till/session/ownership.ts';
 import { guardOpenSales } from '#services/till/session/pending-sale.ts';
@@ -15,5 +14,4 @@ export function wireTill(): void {
   followTillOwner();
   watchTillStorage();
   guardOpenSales();
-  startPartnerPricingSync();
 }

@@ -1,4 +1,4 @@
-// A reload or the Back button skips outlet entry, so these two hooks repeat its set-up and device checks.
+// A reload or the Back button skips outlet entry, so two hooks repeat its set-up and device checks.
 import { useEffect, useRef } from 'react';
 import { isTabRoute } from '#features/shell/routing/route-table.ts';
 import { currentRoute } from '#features/shell/routing/routes.ts';
@@ -6,8 +6,10 @@ import { attempt } from '#lib/attempt.ts';
 import { router, useAddress } from '#platform/navigation.ts';
 import { recallDeviceAuth } from '#services/auth/devices/device-authorization.ts';
 import { deviceAuthRequiresWall } from '#services/auth/devices/device-denial.ts';
+import { followOutletIntoControlCentre } from '#services/merchant/active-merchant.ts';
 import { isWithin } from '#services/navigation/paths.ts';
 import { deviceWallHref, resolveSetupRoute } from '#services/outlets/entry/post-entry.ts';
+import { startPartnerPricingSync } from '#services/till/cart/partner-sync.ts';
 import { useAuthStore } from '#stores/auth-store.ts';
 
 /** The outlet in whose workspace the member is now. */
@@ -52,6 +54,8 @@ function useDeviceWall(): void {
 }
 
 export function WorkspaceWatchers(): null {
+  useEffect(startPartnerPricingSync, []);
+  useEffect(followOutletIntoControlCentre, []);
   useDeviceWall();
   useOwnerFirstRunWizard();
   return null;

@@ -4,6 +4,7 @@ import type { Path } from '#platform/navigation.ts';
 export const REGISTER_HREF = '/(tabs)/store';
 export const STORE_TILL_CREATE_PRODUCT_HREF = '/product/create';
 export const TILL_HOME_HREF = '/(tabs)/home';
+export const FIELD_SELL_HUB_HREF = '/(tabs)/stop-hub';
 export const CONTROL_CENTRE_HOME_HREF = '/merchant';
 export const OUTLET_PICKER_HREF = '/(auth)/store-selection';
 export const SWITCH_STORE_HREF = '/switch-store';

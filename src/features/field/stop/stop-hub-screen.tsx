@@ -11,14 +11,13 @@ import type { AgentVisit } from '#services/field/agent-visit-service.ts';
 import {
   FIELD_HUB_TITLES,
   FIELD_OPERATIONS_HREF,
-  FIELD_SELL_HUB_HREF,
   type FieldHubAction,
   fieldActionBeginHref,
   parseFieldHubAction,
 } from '#services/field/field-links.ts';
 import { consumeStillAtStopAsk } from '#services/field/stop/still-at-stop.ts';
 import { followOpenVisit, sellAtVisit } from '#services/field/visits/cart-visit.ts';
-import { REGISTER_HREF } from '#services/navigation/paths.ts';
+import { FIELD_SELL_HUB_HREF, REGISTER_HREF } from '#services/navigation/paths.ts';
 import type { FieldSellGate } from '#services/till/checkout/field-sell-gate.ts';
 import {
   Banner,

@@ -1,7 +1,6 @@
 import { loadPatiently } from '#lib/async.ts';
 import { attempt } from '#lib/attempt.ts';
 import { firstScreenStands } from '#platform/first-screen.ts';
-import { initializeSingleInstance } from '#platform/tabs/single-instance.ts';
 import { isOdStaffEmbedRequest } from '#services/auth/console-session.ts';
 import { useAttentionStore } from '#stores/attention-store.ts';
 import { type AuthStoreState, useAuthStore } from '#stores/auth-store.ts';
@@ -9,7 +8,10 @@ import { useWorkspaceModeStore } from '#stores/workspace-mode-store.ts';
 
 function onFirstSignIn(): void {
   if (isOdStaffEmbedRequest()) return;
-  void attempt('[RootLayoutNav] Tab election failed', initializeSingleInstance);
+  void attempt('[RootLayoutNav] Tab election failed', async () => {
+    const { initializeSingleInstance } = await loadPatiently(() => import('#platform/tabs/single-instance.ts'));
+    await initializeSingleInstance();
+  });
   void attempt('[RootLayoutNav] Member status check failed', async () => {
     await firstScreenStands;
     const { checkOpenOutletMembership } = await loadPatiently(() => import('#services/navigation/member-status.ts'));
