@@ -4,11 +4,13 @@ import { getRow } from '#db/rows.ts';
 import { getOrCreateDeviceId } from '#platform/device-identity.ts';
 import { useAddress } from '#platform/navigation.ts';
 import { secureStorage } from '#platform/secure-storage.ts';
-import { outletEntered } from '#services/auth/hooks.ts';
+import { authHooks, outletEntered } from '#services/auth/hooks.ts';
 import { loadCachedPermissions, saveCachedPermissions } from '#services/auth/permissions/grants.ts';
 import * as downloadMark from '#services/cloud/bootstrap-metadata.ts';
 import { resolveWorkspaceLanding } from '#services/navigation/workspace-landing.ts';
+import { outboxHooks } from '#services/outbox/hooks.ts';
 import { isSyncPaused } from '#services/outbox/sync-pause.ts';
+import { converge } from '#services/sync/download/convergence.ts';
 import { isBootstrapInProgress } from '#services/sync/download/download-store.ts';
 import { setAuthMode, useAuthStore } from '#stores/auth-store.ts';
 import { useCartStore } from '#stores/cart-store.ts';
@@ -85,6 +87,14 @@ test('a sales rep without a field right lands in the till, a bare team member at
   saveCachedPermissions(adum, userId, { role: 'agent', fullAccess: false, permissions: ['sales:read'], fetchedAt: '' });
   expect(await resolveWorkspaceLanding(adum, { memberRole: 'agent' })).toBe('/(tabs)/store');
   expect(await resolveWorkspaceLanding(adum, { memberRole: 'team_member' })).toBe('/(tabs)/home');
+});
+
+test("a Sales Rep's new till has the day's route when it opens, and waits for no whole sync", async () => {
+  authHooks.hang({ converge });
+  outboxHooks.hang({ loadEngine: () => Promise.reject(new Error('Not needed yet')) });
+  await enterOutlet(await signInAs('yaw'));
+  expect(await db.all('SELECT 1 FROM agent_route_stops')).not.toEqual([]);
+  expect(useAuthStore.getState().criticalConvergenceWarning).toBeNull();
 });
 
 describe('a saved outlet', () => {
