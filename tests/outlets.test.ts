@@ -49,29 +49,6 @@ async function atRegister(page: Page): Promise<void> {
   await overlay(page).waitFor({ state: 'hidden' });
 }
 
-/** Hands the snapshot to the page in thirty pieces, `gapMs` apart. */
-function slowLine(page: Page, gapMs: number): Promise<void> {
-  return page.evaluate((gapMs) => {
-    const fast = window.fetch;
-    window.fetch = async (url, init) => {
-      const response = await fast(url, init);
-      if (!String(url).includes('/bootstrap?')) return response;
-      const bytes = new Uint8Array(await response.arrayBuffer());
-      let sent = 0;
-      const body = new ReadableStream({
-        async pull(line) {
-          await new Promise((resolve) => setTimeout(resolve, gapMs));
-          const from = sent;
-          sent += Math.ceil(bytes.length / 30);
-          line.enqueue(bytes.slice(from, sent));
-          if (sent >= bytes.length) line.close();
-        },
-      });
-      return new Response(body, response);
-    };
-  }, gapMs);
-}
-
 test('a cashier with one outlet goes from her passcode straight to the register', async () => {
   const page = await shop.openTill('/auth/login');
   await enterPhone(page, 'akosua');
@@ -119,7 +96,7 @@ test('while the cloud cannot save the set-up, the owner sells first, and is aske
 test('a first download shows how far it is, and outlasts the time limit on a slow line', async () => {
   const page = await shop.openTill('/auth/login');
   await enterPhone(page, 'akosua');
-  await slowLine(page, 800);
+  await shop.cloud.addRule({ when: { path: '/stores/*/bootstrap' }, do: { trickle_ms: 800 } });
   await typePasscode(page, DEMO_PEOPLE.akosua.passcode);
 
   const progress = overlay(page).getByText(/Fetching store snapshot… \d/);

@@ -76,6 +76,24 @@ async function answerWithResult(
   });
 }
 
+async function trickle(response: Response, gapMs: number): Promise<Response> {
+  const bytes = Buffer.from(await response.arrayBuffer());
+  const length = Math.ceil(bytes.length / 30);
+  let sent = 0;
+  const body = new ReadableStream<Uint8Array>({
+    async pull(line) {
+      await sleep(gapMs, undefined, { ref: false });
+      line.enqueue(bytes.subarray(sent, sent + length));
+      sent += length;
+      if (sent >= bytes.length) line.close();
+    },
+  });
+  const headers = new Headers(response.headers);
+  // Packed, the pieces would wait for each other.
+  headers.set('Content-Encoding', 'identity');
+  return new Response(body, { status: response.status, headers });
+}
+
 async function misbehave(cloud: Cloud, rule: Rule, { body }: Arrival, forward: (body?: string) => Promise<Response>) {
   const { do: action } = rule;
   if (action.delay_ms) await sleep(action.delay_ms, undefined, { ref: false });
@@ -150,6 +168,7 @@ export function withMisbehaviour(cloud: Cloud, handle: Handle): Handle {
     const forward = (replaced?: string) =>
       handle(new Request(url, { method, headers, body: replaced ?? (bytes.length > 0 ? bytes : null) }), address);
     const rule = takeRule(state.rules, arrival);
-    return logAnswer(entry, await (rule ? misbehave(cloud, rule, arrival, forward) : forward()));
+    const answer = await logAnswer(entry, await (rule ? misbehave(cloud, rule, arrival, forward) : forward()));
+    return rule?.do.trickle_ms ? trickle(answer, rule.do.trickle_ms) : answer;
   };
 }

@@ -22,6 +22,8 @@ interface RuleAction {
   headers?: Record<string, string>;
   drop?: 'before' | 'after';
   delay_ms?: number;
+  /** The answer comes in thirty pieces, so far apart. */
+  trickle_ms?: number;
   max_bytes?: number;
   /** Laid over the real answer. */
   merge?: JsonRecord;

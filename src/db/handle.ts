@@ -16,6 +16,16 @@ export function createHandle(send: (statement: Statement) => Promise<unknown>): 
 /** For each transaction's handle, what is to happen once it has committed. */
 export const commitCallbacks = new WeakMap<LocalDb, (() => void)[]>();
 
+/** For each open transaction's handle, the way on which it sends. */
+const sendsInside = new WeakMap<LocalDb, (statement: Statement) => Promise<unknown>>();
+
+/** Whoever holds the other end of `port` may write into the transaction until `done` settles, with `joinTransaction`. */
+export async function lendTransaction(db: LocalDb, port: MessagePort, done: Promise<unknown>): Promise<void> {
+  const send = sendsInside.get(db);
+  if (!send) throw new Error('Only a transaction can be lent');
+  await send({ op: 'lend', port, done });
+}
+
 export interface Committed<T> {
   result: T;
   callbacks: (() => void)[];
@@ -24,10 +34,12 @@ export interface Committed<T> {
 /** One transaction on a connection that the caller has to itself. */
 export async function transact<T>(send: Send, label: string, work: (db: LocalDb) => Promise<T>): Promise<Committed<T>> {
   let open = true;
-  const db = createHandle(async (statement) => {
+  const sendInside = async (statement: Statement) => {
     if (!open) throw new Error(`The handle of "${label}" was used after its transaction had ended`);
     return send({ ...statement, inTransaction: true });
-  });
+  };
+  const db = createHandle(sendInside);
+  sendsInside.set(db, sendInside);
   const callbacks: (() => void)[] = [];
   commitCallbacks.set(db, callbacks);
 

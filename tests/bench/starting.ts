@@ -47,20 +47,22 @@ async function goodsOnRegister(page: Page, when: string): Promise<Figure> {
 }
 
 export async function firstDownload({ page }: Rig): Promise<Figure[]> {
+  // A worker sends it, so it is missing among the page's own.
+  const request = page.context().waitForEvent('requestfinished', (request) => request.url().includes('/bootstrap?'));
   await enterPhone(page, 'akosua');
   await typePasscode(page, DEMO_PEOPLE.akosua.passcode);
   const typed = await timeOfEvent(page, 'keydown');
-  const saved = await timeOfCommit(page, 'INSERT INTO products', typed);
+  const saved = await timeOfCommit(page, 'PRAGMA optimize', typed);
   const opened = await timeOfLandmark(page, 'register');
   const goods = await goodsOnRegister(page, 'first time');
-  const [snapshot] = await requestsTo(page, '/bootstrap?');
-  if (!snapshot) throw new Error('No snapshot was asked for');
-
-  const { startTime, responseStart, responseEnd, bytes } = snapshot;
+  const snapshot = await request;
+  const { responseStart, responseEnd, ...sent } = snapshot.timing();
+  const { responseBodySize } = await snapshot.sizes();
+  const startTime = sent.startTime - (await page.evaluate(() => performance.timeOrigin));
   const stages = [
-    `cloud ${seconds(responseStart - startTime)}`,
-    `receiving ${Math.round(bytes / 1e6)} MB ${seconds(responseEnd - responseStart)}`,
-    `saving ${seconds(saved - responseEnd)}`,
+    `cloud ${seconds(responseStart)}`,
+    `receiving ${Math.round(responseBodySize / 1e6)} MB ${seconds(responseEnd - responseStart)}`,
+    `saving ${seconds(saved - startTime - responseEnd)}`,
   ];
   return [
     {

@@ -6,6 +6,8 @@ import { setClock } from '#lib/time.ts';
 import { authHooks } from '#services/auth/hooks.ts';
 import { type Fetch, setApiFetch } from '#services/cloud/transport.ts';
 import { converge } from '#services/sync/download/convergence.ts';
+import { setImporter } from '#services/sync/download/importer.ts';
+import { importerOver } from '#services/sync/download/receive-and-save.ts';
 import { wireAllocations } from '../../src/start/allocations.ts';
 import { wireApiToSession } from '../../src/start/auth.ts';
 import { wireRescue } from '../../src/start/rescue.ts';
@@ -77,6 +79,7 @@ export function wire({ now, randomBytes, database, fetch }: Surroundings): void 
   setRandomSource(randomBytes);
   setDatabaseDriver(database);
   setApiFetch(fetch);
+  setImporter(() => importerOver(fetch));
   wireApiToSession();
   wireSyncEngine();
   wireAllocations();

@@ -3,6 +3,7 @@ import { getCachedNetworkStatus, setNetworkOnline } from '#platform/network.ts';
 import { keyValueStorage, tabStorage } from '#platform/storage.ts';
 import { clearApiRateLimitCooldown } from '#services/cloud/rate-limit.ts';
 import { type Fetch, setApiFetch } from '#services/cloud/transport.ts';
+import { type SnapshotImporter, setImporter } from '#services/sync/download/importer.ts';
 
 export interface SentRequest {
   method: string;
@@ -21,6 +22,16 @@ export interface TestDevice {
 
 /** A made-up cloud: answers a `Response`, or any other value as JSON with status 200. */
 export type FakeCloud = (request: SentRequest, signal: AbortSignal) => unknown;
+
+/** Node has no worker for it. It is loaded only for a test that downloads. */
+function importerHere(fetch: Fetch): SnapshotImporter {
+  const loading = import('#services/sync/download/receive-and-save.ts').then(({ importerOver }) => importerOver(fetch));
+  return {
+    receive: async (...request) => (await loading).receive(...request),
+    save: async (...rows) => (await loading).save(...rows),
+    end: () => void loading.then((importer) => importer.end()),
+  };
+}
 
 /**
  * A device fresh from the box: nothing stored, online, no cool-down. `cloud` is the base URL of a running API,
@@ -48,6 +59,7 @@ export function resetDevice(cloud: string | FakeCloud = () => new Response('Not 
   clearApiRateLimitCooldown();
   setApiBaseUrl(baseUrl);
   setApiFetch(send);
+  setImporter(() => importerHere(send));
   setNetworkOnline(true);
   return { requests, setOnline: setNetworkOnline };
 }

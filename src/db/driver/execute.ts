@@ -51,6 +51,8 @@ function perform<Rows>(engine: Engine<Rows>, request: Request<Rows>): unknown {
       return engine.exec(request.sql);
     case 'inspect':
       return inspect((authorize) => engine.readGuarded(request.sql, authorize, request), request);
+    case 'lend':
+      throw new Error('Only a worker takes the statements of another');
     case 'runMany':
       return { changes: runMany(engine, request.sql, request.rows) };
     case 'run':

@@ -7,7 +7,15 @@ export type Statement<Rows = readonly SqlParams[]> =
   | { op: 'exec'; sql: string }
   | { op: 'run' | 'first' | 'all'; sql: string; params: SqlParams }
   | { op: 'runMany'; sql: string; rows: Rows }
-  | ({ op: 'inspect'; sql: string } & InspectionLimits);
+  | ({ op: 'inspect'; sql: string } & InspectionLimits)
+  | Lending;
+
+/** Until `done` settles, the transaction's statements come through `port`, from another worker and past the page. */
+export interface Lending {
+  op: 'lend';
+  port: MessagePort;
+  done: Promise<unknown>;
+}
 
 /** What a statement that somebody typed may see. */
 export interface InspectionLimits {

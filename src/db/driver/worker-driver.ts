@@ -1,20 +1,15 @@
 import { withTimeoutOr } from '#lib/async.ts';
 import { isWebBrowser } from '#platform/runtime.ts';
 import { storageErrorOf } from '../storage-trouble.ts';
-import { type PackedRecords, unpackRecords } from './packed-records.ts';
-import { packRows } from './packed-rows.ts';
-import { CLOSE_CAP_MS, type DatabaseDriver, type Request } from './protocol.ts';
-import type { WorkerAnswer, WorkerCall, WorkerCommand, WorkerVisibility } from './worker-messages.ts';
-
-/** Rooms larger than this are rare, and not kept. */
-const KEPT_ROOM_BYTES = 1024 * 1024;
+import { CLOSE_CAP_MS, type DatabaseDriver, type Lending, type Request } from './protocol.ts';
+import { callWorker } from './worker-calls.ts';
+import type { WorkerCommand, WorkerGuest, WorkerVisibility } from './worker-messages.ts';
 
 function startWorker(onLost?: () => void) {
   const worker = new Worker(new URL('./worker.ts', import.meta.url), { type: 'module', name: 'database' });
-  const pending = new Map<number, { resolve(result: unknown): void; reject(error: Error): void }>();
-  /** For the rows of the next calls: fresh memory for each would stay until the browser collects its garbage. */
-  const rooms: ArrayBuffer[] = [];
-  let lastId = 0;
+  const calls = callWorker(worker, (report) => storageErrorOf(report) ?? new Error(report));
+  const lost = Promise.withResolvers<never>();
+  lost.promise.catch(() => {});
   let ended: Error | null = null;
 
   const tellVisibility = () =>
@@ -26,24 +21,23 @@ function startWorker(onLost?: () => void) {
     ended = reason;
     document.removeEventListener('visibilitychange', tellVisibility);
     worker.terminate();
-    for (const call of pending.values()) call.reject(reason);
-    pending.clear();
+    calls.failAll(reason);
+    lost.reject(reason);
   }
 
-  function send(command: WorkerCommand): Promise<unknown> {
-    return new Promise((resolve, reject) => {
-      if (ended) throw ended;
-      const id = ++lastId;
-      const transfer = 'rows' in command ? [command.rows.bytes.buffer] : [];
-      worker.postMessage({ id, command } satisfies WorkerCall, { transfer });
-      pending.set(id, { resolve, reject });
-    });
+  async function send(command: WorkerCommand): Promise<unknown> {
+    if (ended) throw ended;
+    return calls.send(command);
+  }
+
+  function lend({ port, done }: Lending): Promise<unknown> {
+    worker.postMessage({ guest: port } satisfies WorkerGuest, [port]);
+    return Promise.race([done, lost.promise]);
   }
 
   async function sendRequest(request: Request): Promise<unknown> {
-    if (request.op === 'runMany') return send({ ...request, rows: packRows(request.rows, rooms.pop()) });
-    const result = await send(request);
-    return request.op === 'all' ? unpackRecords(result as PackedRecords) : result;
+    if (ended) throw ended;
+    return request.op === 'lend' ? lend(request) : calls.sendRequest(request);
   }
 
   async function close(): Promise<void> {
@@ -57,12 +51,6 @@ function startWorker(onLost?: () => void) {
     }
   }
 
-  worker.onmessage = ({ data: { id, result, error, room } }: MessageEvent<WorkerAnswer>) => {
-    if (room && room.byteLength <= KEPT_ROOM_BYTES) rooms.push(room);
-    if (error === undefined) pending.get(id)?.resolve(result);
-    else pending.get(id)?.reject(storageErrorOf(error) ?? new Error(error));
-    pending.delete(id);
-  };
   worker.onerror = (event) => {
     end(new Error(`The database worker stopped: ${event.message ?? 'it could not be loaded'}`));
     onLost?.();

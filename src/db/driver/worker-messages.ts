@@ -8,6 +8,11 @@ export interface WorkerCall {
   command: WorkerCommand;
 }
 
+/** From another worker, for the transaction that is open. */
+export interface WorkerGuest {
+  guest: MessagePort;
+}
+
 /** The page says whether it is hidden, at its start and at every change. */
 export interface WorkerVisibility {
   isHidden: boolean;

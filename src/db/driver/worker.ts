@@ -1,7 +1,7 @@
 // The database worker: runs the page's requests one after the other, and takes and hands over the file between them.
 import '../../../public/stand-ins.js';
 import type { SAHPoolUtil } from '@sqlite.org/sqlite-wasm';
-import { attemptSync } from '#lib/attempt.ts';
+import { attemptSync, reportOf } from '#lib/attempt.ts';
 import { cacheSizeSql } from './cache-size.ts';
 import { type Engine, execute } from './execute.ts';
 import { lockFile, onFileWanted, sayStillWorking } from './file-lock.ts';
@@ -12,7 +12,7 @@ import { hasLostWrites, loadSqlite, openFile, resumePool } from './pool.ts';
 import { setFilesAside, storageRoot } from './pool-files.ts';
 import { BUSY_TIMEOUT_MS } from './protocol.ts';
 import { createWasmEngine, type WasmEngine } from './wasm-engine.ts';
-import type { WorkerAnswer, WorkerCall, WorkerCommand, WorkerVisibility } from './worker-messages.ts';
+import type { WorkerAnswer, WorkerCall, WorkerCommand, WorkerGuest, WorkerVisibility } from './worker-messages.ts';
 
 const FILE = '/vuno_pos.db';
 
@@ -55,6 +55,7 @@ interface Ownership {
 let owned: Ownership | null = null;
 let isWanted = false;
 let hasWorked = false;
+let guest: MessagePort | null = null;
 let isHidden = false;
 let hiddenHold: ReturnType<typeof setTimeout> | undefined;
 let rest: ReturnType<typeof setTimeout> | undefined;
@@ -141,18 +142,18 @@ async function attempt(command: WorkerCommand): Promise<Pick<WorkerAnswer, 'resu
   try {
     return { result: await perform(command) };
   } catch (error) {
-    // The name of a browser's error tells what kind of failure it is.
-    return { error: error instanceof Error && !(error instanceof DOMException) ? error.message : String(error) };
+    return { error: reportOf(error) };
   }
 }
 
 /** One that fails loses nothing: the pages stay in the log. */
 const emptyLog = (fewest: number) => attemptSync('[DB] The log is not emptied', () => owned?.log?.empty(fewest));
 
-async function answer({ id, command }: WorkerCall): Promise<void> {
+async function answer({ id, command }: WorkerCall, to: MessagePort | null): Promise<void> {
+  if (command.op === 'begin') guest = null;
   const outcome = await attempt(command);
   const room = 'rows' in command ? command.rows.bytes.buffer : undefined;
-  postMessage({ id, ...outcome, room } satisfies WorkerAnswer, { transfer: room ? [room] : [] });
+  (to ?? globalThis).postMessage({ id, ...outcome, room } satisfies WorkerAnswer, { transfer: room ? [room] : [] });
   hasWorked = true;
   emptyLog(MOST_PAGES);
   clearTimeout(rest);
@@ -162,6 +163,16 @@ async function answer({ id, command }: WorkerCall): Promise<void> {
 /** A hand-over that fails is reported as a crash: the page then ends this worker, which frees the file. */
 function inOrder(step: () => unknown): void {
   work = work.then(step).then(handOverIfWanted).catch(reportError);
+}
+
+/** Its statements belong to the transaction that is open, and may not get into the next. */
+function serve(port: MessagePort): void {
+  guest = port;
+  port.onmessage = ({ data }: MessageEvent<WorkerCall>) =>
+    inOrder(() => {
+      if (port === guest) return answer(data, port);
+      port.postMessage({ id: data.id, error: 'The transaction had ended' } satisfies WorkerAnswer);
+    });
 }
 
 function giveUpFile(): void {
@@ -176,9 +187,10 @@ function restartHiddenHold(): void {
   if (isHidden) hiddenHold = setTimeout(giveUpFile, HIDDEN_HOLD_MS);
 }
 
-addEventListener('message', ({ data }: MessageEvent<WorkerCall | WorkerVisibility>) => {
+addEventListener('message', ({ data }: MessageEvent<WorkerCall | WorkerGuest | WorkerVisibility>) => {
   if ('isHidden' in data) isHidden = data.isHidden;
-  else inOrder(() => answer(data));
+  else if ('guest' in data) inOrder(() => serve(data.guest));
+  else inOrder(() => answer(data, null));
   inOrder(restartHiddenHold);
 });
 

@@ -22,8 +22,8 @@ import { replayDeadLettersIfOnline } from '../apply/replay.ts';
 import { getOplogCursor } from '../pull/oplog-cursor.ts';
 import { downloadAndBootstrapStore, type StoreDownloadOptions } from './download-store.ts';
 import { bootstrapStore } from './local-store.ts';
-import { MAX_SILENCE_MS } from './patient-fetch.ts';
 import type { DownloadProgress } from './progress.ts';
+import { MAX_SILENCE_MS } from './receive-json.ts';
 import { applyServerBalancesSnapshot, applyServerCreditSnapshot } from './snapshot-refresh.ts';
 import { fetchBootstrapEnvelope, getBootstrapData } from './snapshot-request.ts';
 

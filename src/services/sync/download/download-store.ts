@@ -29,12 +29,12 @@ import { isOplogCursorString, setOplogCursor } from '../pull/oplog-cursor.ts';
 import { advancePullCursor, endPullRewind, writeLastSuccessfulSyncAt } from '../pull/pull-cursor.ts';
 import { clearSyncRecoveryState } from '../recovery/recovery-state.ts';
 import { restoreIntoNewDatabase } from '../rescue/restore.ts';
-import { addMembers, importStoreSnapshot } from './import/import-snapshot.ts';
-import type { DownloadingUser } from './import/members.ts';
+import { addMembers, type DownloadingUser } from './import/members.ts';
+import { openImporter, type SnapshotImporter } from './importer.ts';
 import { isBootstrapFresh } from './local-status.ts';
 import { repairPlaceholderMerchantIfNeeded } from './merchant-repair.ts';
 import { type DownloadProgress, reportProgressTo } from './progress.ts';
-import { LONG_LISTS, normalizeBootstrapData, SNAPSHOT_TABLES, type StoreBootstrapData } from './snapshot.ts';
+import { normalizeBootstrapData, SNAPSHOT_TABLES, type StoreBootstrapData } from './snapshot.ts';
 import { fetchBootstrapEnvelope, fetchBootstrapStatus } from './snapshot-request.ts';
 
 export interface StoreDownloadOptions {
@@ -93,6 +93,7 @@ async function download(
   storeId: string,
   { force, skipPreSync, signal, reason = 'store-download' }: StoreDownloadOptions,
   progress: Signal<DownloadProgress>,
+  importer: SnapshotImporter,
 ): Promise<StoreDownloadResult> {
   const report = reportProgressTo(progress.emit);
   throwIfAborted(signal);
@@ -115,7 +116,7 @@ async function download(
     signal,
     onBytes: report.bytes,
     onRetry: report.retry,
-    longLists: LONG_LISTS,
+    receive: importer.receive,
   });
   const isWithheld = envelope.payload.is_withheld === true;
   const unchanged = (envelope.notModified || isWithheld) && (await readSavedCopy(storeId));
@@ -138,7 +139,7 @@ async function download(
   const save = () =>
     withDbTransaction(
       async (db) => {
-        await importStoreSnapshot(db, data, user, (step) => {
+        await importer.save(db, user, (step) => {
           throwIfAborted(signal);
           report.rows(step);
         });
@@ -182,9 +183,13 @@ export function downloadAndBootstrapStore(
     });
   }
 
-  const run = () => withUnbrickRetry(`bootstrap:${storeId}`, () => download(storeId, options, progress));
+  const importer = openImporter();
+  const run = () => withUnbrickRetry(`bootstrap:${storeId}`, () => download(storeId, options, progress, importer));
   const result = withSyncPaused(() => withEnginePaused(run))
-    .finally(() => pendingDownloads.delete(storeId))
+    .finally(() => {
+      importer.end();
+      pendingDownloads.delete(storeId);
+    })
     .then((result) => {
       void followUp(storeId, result, options);
       return result;

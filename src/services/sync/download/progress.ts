@@ -23,19 +23,13 @@ export interface DownloadProgress {
   fraction?: number;
 }
 
-const BYTES_REPORT_INTERVAL_MS = 100;
-
 const formatSize = (bytes: number) => (bytes < 1e6 ? `${Math.ceil(bytes / 1e3)} kB` : `${(bytes / 1e6).toFixed(1)} MB`);
 
 export function reportProgressTo(emit: (progress: DownloadProgress) => void) {
-  let bytesReportedAt = -Infinity;
   return {
     stage: (stage: DownloadStage) => emit({ stage, message: DOWNLOAD_STAGE_LABELS[stage] }),
-    bytes(bytes: number) {
-      if (performance.now() - bytesReportedAt < BYTES_REPORT_INTERVAL_MS) return;
-      bytesReportedAt = performance.now();
-      emit({ stage: 'fetching', message: `${DOWNLOAD_STAGE_LABELS.fetching} ${formatSize(bytes)}`, bytes });
-    },
+    bytes: (bytes: number) =>
+      emit({ stage: 'fetching', message: `${DOWNLOAD_STAGE_LABELS.fetching} ${formatSize(bytes)}`, bytes }),
     retry: () => emit({ stage: 'fetching', message: 'The connection dropped. Trying again…' }),
     rows: ({ subject, saved, total, fraction }: ImportStep) =>
       emit({

@@ -11,7 +11,8 @@ import { apiPath, withQuery } from '#services/cloud/api-request.ts';
 import { buildStoreProtocolHeaders } from '#services/cloud/protocol-headers.ts';
 import { saveOutboxAuthorToken } from '#services/outbox/author-token.ts';
 import { getOplogCursor } from '../pull/oplog-cursor.ts';
-import { fetchPatiently, type PatientAnswer, type PatientOptions } from './patient-fetch.ts';
+import { fetchPatiently, type PatientOptions } from './patient-fetch.ts';
+import type { ReceivedJson } from './receive-json.ts';
 import { normalizeBootstrapData, type StoreBootstrapData } from './snapshot.ts';
 
 const RETRY_WAITS_MS = [1000, 2000, 4000];
@@ -40,10 +41,7 @@ async function identify(): Promise<{ headers: Record<string, string>; deviceId: 
 const snapshotPath = (storeId: string, deviceId: string | null) =>
   withQuery(apiPath`/stores/${storeId}/bootstrap`, { device_id: deviceId });
 
-async function parseBootstrapResponse(
-  { status, ok, json }: PatientAnswer,
-  storeId: string,
-): Promise<BootstrapEnvelope> {
+async function parseBootstrapResponse({ status, ok, json }: ReceivedJson, storeId: string): Promise<BootstrapEnvelope> {
   if (status === 304) return { payload: {}, notModified: true };
   if (json === undefined) throw new ApiError(`Invalid bootstrap response (${status}).`, status);
   const payload = asRecord(json);

@@ -8,10 +8,6 @@ const TABLE_LISTS = [
   'products',
   'product_images',
   'global_units',
-  'product_uom_stacks',
-  'product_price_tiers',
-  'store_products',
-  'store_product_sell_options',
   'inventory',
   'inventory_locations',
   'inventory_balances',
@@ -19,6 +15,14 @@ const TABLE_LISTS = [
   'location_assignments',
   'customers',
   'credit_transactions',
+] as const;
+
+/** Likewise, and read once. */
+const BATCHED_LISTS = [
+  'product_uom_stacks',
+  'product_price_tiers',
+  'store_products',
+  'store_product_sell_options',
 ] as const;
 
 const LISTS = [...TABLE_LISTS, 'members', 'categories', 'media', 'syncMetadata', 'devices'] as const;
@@ -35,11 +39,14 @@ const OPTIONAL_LISTS = [
 const SALE_LISTS = ['transactions', 'sales'] as const;
 
 /** Those that may be long. They stay packed until the import comes to them. */
-export const LONG_LISTS: readonly string[] = [...TABLE_LISTS, ...OPTIONAL_LISTS, ...SALE_LISTS];
+export const LONG_LISTS: readonly string[] = [...TABLE_LISTS, ...BATCHED_LISTS, ...OPTIONAL_LISTS, ...SALE_LISTS];
+
+const ROWS: readonly string[] = [...LONG_LISTS, 'transaction_items', 'sale_items'];
 
 /** What a snapshot may change on the device. */
 export const SNAPSHOT_TABLES: readonly TableName[] = [
   ...TABLE_LISTS,
+  ...BATCHED_LISTS,
   ...OPTIONAL_LISTS,
   ...SALE_LISTS,
   'transaction_items',
@@ -54,10 +61,17 @@ export const SNAPSHOT_TABLES: readonly TableName[] = [
   'product_categories',
 ];
 
+/** With what the page itself needs: the rows stay with whoever saves them. */
+export const withoutRows = (reply: JsonRecord): JsonRecord =>
+  Object.fromEntries(Object.entries(reply).filter(([name]) => !ROWS.includes(name)));
+
 type Lists<Names extends readonly string[]> = Record<Names[number], JsonRecord[]>;
 
 /** A list is read anew each time, so that its rows are in memory only while they are being saved. */
-export interface StoreBootstrapData extends Lists<typeof LISTS>, Partial<Lists<typeof OPTIONAL_LISTS>> {
+export interface StoreBootstrapData
+  extends Lists<typeof LISTS>,
+    Partial<Lists<typeof OPTIONAL_LISTS>>,
+    Record<(typeof BATCHED_LISTS)[number], RowBatches> {
   store: JsonRecord & { id: string };
   merchant: JsonRecord | null;
   settings: JsonRecord | null;
@@ -78,18 +92,22 @@ const rowsOf = (list: unknown): JsonRecord[] =>
 
 const lengthOf = (list: unknown): number => (list instanceof ShelvedRows || Array.isArray(list) ? list.length : 0);
 
-/** Lines come inside their row, or in a list of their own. */
-function withItems(parents: unknown, flatLines: unknown, parentColumn: string): RowBatches {
-  const linesByParent = Map.groupBy(asRecords(flatLines), (line) => line[parentColumn]);
-  const withLines = (parent: JsonRecord) =>
-    asRecords(parent.items).length > 0 ? parent : { ...parent, items: linesByParent.get(parent.id) ?? [] };
-  const rows = parents instanceof ShelvedRows ? parents : asRecords(parents);
+function batchesOf(list: unknown, prepare = (row: JsonRecord) => row): RowBatches {
+  const rows = list instanceof ShelvedRows ? list : asRecords(list);
   return {
     length: rows.length,
     *takeBatches() {
-      for (const batch of Array.isArray(rows) ? [rows] : rows.takeBatches()) yield batch.map(withLines);
+      for (const batch of Array.isArray(rows) ? [rows] : rows.takeBatches()) yield batch.map(prepare);
     },
   };
+}
+
+/** Lines come inside their row, or in a list of their own. */
+function withItems(parents: unknown, flatLines: unknown, parentColumn: string): RowBatches {
+  const linesByParent = Map.groupBy(asRecords(flatLines), (line) => line[parentColumn]);
+  return batchesOf(parents, (parent) =>
+    asRecords(parent.items).length > 0 ? parent : { ...parent, items: linesByParent.get(parent.id) ?? [] },
+  );
 }
 
 export const pickBootstrapMerchant = (reply: JsonRecord): JsonRecord | null =>
@@ -103,6 +121,7 @@ export function normalizeBootstrapData(reply: JsonRecord): StoreBootstrapData | 
   const present = [...LISTS, ...OPTIONAL_LISTS.filter((name) => name in reply)];
   const lists = present.map((name) => [name, { get: () => rowsOf(reply[name]) }]);
   const data = {
+    ...Object.fromEntries(BATCHED_LISTS.map((name) => [name, batchesOf(reply[name])])),
     rowCount: sumBy(LONG_LISTS, (name) => lengthOf(reply[name])),
     store: { ...store, id },
     merchant: pickBootstrapMerchant(reply),

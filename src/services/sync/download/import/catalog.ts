@@ -6,7 +6,16 @@ import { applyMappedRows, mapRows } from '../../apply/mapped-row.ts';
 import { runForEach, textOf, valuesOf } from '../../apply/stored-rows.ts';
 import { IMAGE_MAPPING } from '../../apply/tables/catalog.ts';
 import type { StoreBootstrapData } from '../snapshot.ts';
-import { clearOutletRows, type ImportRun, importRows, inSteps, liveRows, type Rows, withStore } from './import-run.ts';
+import {
+  clearOutletRows,
+  type ImportRun,
+  importRows,
+  inBatches,
+  inSteps,
+  liveRows,
+  type Rows,
+  withStore,
+} from './import-run.ts';
 
 /**
  * The products whose rows the snapshot replaces: its own, and those made at the outlet that it no longer names.
@@ -58,7 +67,9 @@ async function replaceUnitsAndTiers(run: ImportRun, data: StoreBootstrapData, re
     listOf(replaced),
     listOf(work.idsOf('product_uom_stacks')),
   ]);
-  await importRows(run, 'product_uom_stacks', 'pack sizes', liveRows(data.product_uom_stacks));
+  await inBatches(run, data.product_uom_stacks, (counted, rows) =>
+    importRows(counted, 'product_uom_stacks', 'pack sizes', liveRows(rows)),
+  );
 
   // Another outlet's own tiers of a shared product are not this snapshot's to remove.
   await db.run(
@@ -66,7 +77,9 @@ async function replaceUnitsAndTiers(run: ImportRun, data: StoreBootstrapData, re
      WHERE (store_id = ? OR (store_id IS NULL AND product_id IN ${SQL_LIST})) AND id NOT IN ${SQL_LIST}`,
     [storeId, listOf(replaced), listOf(work.idsOf('product_price_tiers'))],
   );
-  await importRows(run, 'product_price_tiers', 'volume prices', liveRows(data.product_price_tiers));
+  await inBatches(run, data.product_price_tiers, (counted, rows) =>
+    importRows(counted, 'product_price_tiers', 'volume prices', liveRows(rows)),
+  );
 }
 
 /** A product made here is listed without an outbox row for the listing, so its rows stay with it. */
@@ -79,19 +92,16 @@ async function replaceListings(run: ImportRun, data: StoreBootstrapData): Promis
     );
   await clear('store_products', `store_id || ':' || product_id`);
   await setCatalogListingMode(db, storeId);
-  await importRows(run, 'store_products', 'listings', data.store_products);
+  await inBatches(run, data.store_products, (counted, rows) => importRows(counted, 'store_products', 'listings', rows));
   await clear('store_product_sell_options', `store_id || ':' || product_id || ':' || uom_id`);
-  await importRows(run, 'store_product_sell_options', 'store prices', data.store_product_sell_options);
+  await inBatches(run, data.store_product_sell_options, (counted, rows) =>
+    importRows(counted, 'store_product_sell_options', 'store prices', rows),
+  );
 }
 
-export async function replaceCatalog(run: ImportRun, data: StoreBootstrapData): Promise<void> {
+/** Returns the ids of the snapshot's products, and of all whose rows it replaces. */
+async function replaceProducts(run: ImportRun, products: Rows): Promise<{ sent: Set<string>; replaced: string[] }> {
   const { db, storeId, work } = run;
-  await clearOutletRows(run, 'product_categories');
-  // A shared product may stand under the label of the outlet that made it.
-  const categories = data.categories.map((label) => ({ ...label, store_id: label.store_id ?? storeId }));
-  await importRows(run, 'product_categories', 'shelf labels', categories);
-
-  const { products } = data;
   const replaced = await readReplacedProducts(run, products);
   await db.run(`DELETE FROM products WHERE id IN ${SQL_LIST} AND +store_id = ? AND id NOT IN ${SQL_LIST}`, [
     listOf(replaced),
@@ -100,8 +110,17 @@ export async function replaceCatalog(run: ImportRun, data: StoreBootstrapData): 
   ]);
   if (products.length === 0) console.warn('[LocalStoreService] No products to insert!');
   await importRows(run, 'products', 'products', withStore(products, storeId));
+  return { sent: new Set(valuesOf(products, 'id')), replaced };
+}
 
-  await replaceProductImages(run, data.product_images, new Set(valuesOf(products, 'id')), replaced);
+export async function replaceCatalog(run: ImportRun, data: StoreBootstrapData): Promise<void> {
+  await clearOutletRows(run, 'product_categories');
+  // A shared product may stand under the label of the outlet that made it.
+  const categories = data.categories.map((label) => ({ ...label, store_id: label.store_id ?? run.storeId }));
+  await importRows(run, 'product_categories', 'shelf labels', categories);
+
+  const { sent, replaced } = await replaceProducts(run, data.products);
+  await replaceProductImages(run, data.product_images, sent, replaced);
   await replaceUnitsAndTiers(run, data, replaced);
   await replaceListings(run, data);
 }

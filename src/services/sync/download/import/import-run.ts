@@ -3,6 +3,7 @@
 import { listOf, SQL_LIST } from '#db/json-sql.ts';
 import type { TableName } from '#db/schema/index.ts';
 import { withSavepoint } from '#db/transaction.ts';
+import type { RowBatches } from '#lib/shelved-rows.ts';
 import { asRecords, chunk, errorMessage, firstNumber, type JsonRecord } from '#lib/values.ts';
 import type { ApplyContext } from '../../apply/applier.ts';
 import { withUnsentEdits } from '../../apply/apply-change.ts';
@@ -71,6 +72,34 @@ export async function inSteps(run: ImportRun, subject: string, rows: Rows, write
     await write(part);
     saved += part.length;
     run.onSaved?.(subject, part.length, saved, rows.length);
+  }
+}
+
+/** So that of a long list only a part is in memory. It counts on through the batches, as if they were one. */
+export async function inBatches(
+  run: ImportRun,
+  list: RowBatches,
+  write: (run: ImportRun, rows: Rows) => Promise<void>,
+  atOnce = 1,
+): Promise<void> {
+  let saved = 0;
+  const onSaved: ImportRun['onSaved'] = (subject, count) => {
+    saved += count;
+    run.onSaved?.(subject, count, saved, list.length);
+  };
+  const writing = new Set<Promise<unknown>>();
+  try {
+    // The next is read while the last are written.
+    for (const rows of list.takeBatches()) {
+      if (writing.size === atOnce) await Promise.race(writing);
+      // A failed one stays, so that the next wait meets it.
+      const batch: Promise<unknown> = write({ ...run, onSaved }, rows).then(() => writing.delete(batch));
+      writing.add(batch);
+    }
+    await Promise.all(writing);
+  } finally {
+    // The transaction ends with this import, and nothing may come after it.
+    await Promise.allSettled(writing);
   }
 }
 

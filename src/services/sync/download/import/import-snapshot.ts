@@ -9,9 +9,9 @@ import { applyMappedRows } from '../../apply/mapped-row.ts';
 import { markCustomerProfilesComplete } from '../../pull/profile-marks.ts';
 import { SNAPSHOT_TABLES, type StoreBootstrapData } from '../snapshot.ts';
 import { replaceCatalog } from './catalog.ts';
-import { clearOutletRows, type ImportRun, type ImportStep, importRows, type Rows, withStore } from './import-run.ts';
+import { clearOutletRows, type ImportRun, type ImportStep, importRows, withStore } from './import-run.ts';
 import { importPaymentAllocationSnapshot, replaceCreditLedger } from './ledger.ts';
-import { type DownloadingUser, replaceMembers, writeMembers } from './members.ts';
+import { type DownloadingUser, replaceMembers } from './members.ts';
 import { importOutlet } from './outlet.ts';
 import { replaceSales, replaceTransactions } from './sales.ts';
 import { replaceStock } from './stock.ts';
@@ -53,10 +53,6 @@ function countingSteps({ rowCount }: StoreBootstrapData, onStep: (step: ImportSt
     onStep({ subject, saved, total, fraction: Math.min(1, done / Math.max(1, rowCount)) });
   };
 }
-
-/** Beside those whom the device knows already. */
-export const addMembers = async (db: LocalDb, storeId: string, members: Rows): Promise<void> =>
-  writeMembers({ ...(await openApplyContext(db, storeId)), storeId }, members);
 
 export async function importStoreSnapshot(
   db: LocalDb,

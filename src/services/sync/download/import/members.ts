@@ -2,6 +2,7 @@ import type { LocalDb } from '#db/types.ts';
 import { firstText, isRecord, type JsonRecord } from '#lib/values.ts';
 import { deviceMadeMemberId } from '#services/auth/passcodes/local-users.ts';
 import { upsertMemberRecord } from '#services/auth/staff/member-records.ts';
+import { openApplyContext } from '../../apply/apply-change.ts';
 import { runForEach, valuesOf } from '../../apply/stored-rows.ts';
 import type { ImportRun, Rows } from './import-run.ts';
 
@@ -31,6 +32,10 @@ export async function writeMembers({ db, storeId, now }: ImportRun, members: Row
     members.map(({ user_id, role }) => ({ id: user_id, username: user_id, role: role ?? 'staff' })),
   );
 }
+
+/** Beside those whom the device knows already. */
+export const addMembers = async (db: LocalDb, storeId: string, members: Rows): Promise<void> =>
+  writeMembers({ ...(await openApplyContext(db, storeId)), storeId }, members);
 
 export const ownMembership = (storeId: string, userId: string, role: string): JsonRecord => ({
   id: deviceMadeMemberId(storeId, userId),

@@ -3,7 +3,7 @@ import { tableOf } from '#db/schema/index.ts';
 import { createIndexSql } from '#db/schema/sql.ts';
 import type { RowBatches } from '#lib/shelved-rows.ts';
 import { applySyncedTransactionRows } from '../../apply/tables/sales.ts';
-import { type ImportRun, importRows, type Rows, withStore } from './import-run.ts';
+import { type ImportRun, importRows, inBatches, type Rows, withStore } from './import-run.ts';
 
 const LINES = {
   transactions: { table: 'transaction_items', parent: 'transaction_id' },
@@ -35,32 +35,11 @@ async function clearSentSales({ db, storeId, work }: ImportRun, table: SaleTable
   await db.run(`DELETE ${sent}`, values);
 }
 
-/** While the database works on one, the page prepares the next. */
-const BATCHES_AT_ONCE = 2;
+/** While the database works on one, others are turned into its rows. */
+const BATCHES_AT_ONCE = 3;
 
-/** Counts on through the batches, as if they were one list. */
-async function importBatches(run: ImportRun, list: RowBatches, write: (run: ImportRun, rows: Rows) => Promise<void>) {
-  let saved = 0;
-  const onSaved: ImportRun['onSaved'] = (subject, count) => {
-    saved += count;
-    run.onSaved?.(subject, count, saved, list.length);
-  };
-  const writing = new Set<Promise<unknown>>();
-  try {
-    for (const rows of list.takeBatches()) {
-      // A failed one stays, so that the next wait meets it.
-      const batch: Promise<unknown> = write({ ...run, onSaved }, withStore(rows, run.storeId)).then(() =>
-        writing.delete(batch),
-      );
-      writing.add(batch);
-      if (writing.size === BATCHES_AT_ONCE) await Promise.race(writing);
-    }
-    await Promise.all(writing);
-  } finally {
-    // The transaction ends with this import, and nothing may come after it.
-    await Promise.allSettled(writing);
-  }
-}
+const importBatches = (run: ImportRun, list: RowBatches, write: (run: ImportRun, rows: Rows) => Promise<void>) =>
+  inBatches(run, list, (counted, rows) => write(counted, withStore(rows, run.storeId)), BATCHES_AT_ONCE);
 
 export function replaceTransactions(run: ImportRun, transactions: RowBatches): Promise<void> {
   return withIndexesBuiltLast(run, 'transactions', transactions.length, async () => {
