@@ -118,6 +118,29 @@ test('Tab stops at one product, the arrow keys go on from there, and the cart is
   expect(stops).toBeLessThanOrEqual(6);
 });
 
+test('what scrolls into view takes over neither the focus nor a press of the product that was there', async () => {
+  const page = await shop.openRegister('akosua', { viewport: { width: 390, height: 844 } });
+  const goods = page.getByRole('region', { name: 'Products' });
+  const names = () => goods.getByRole('heading').allInnerTexts();
+  const scroll = async (by: number) => {
+    for (let step = 0; step < 30; step++) {
+      await page.mouse.wheel(0, by);
+      await page.waitForTimeout(30);
+    }
+  };
+  const first = goods.getByRole('button', { name: /^Add Baked beans/ });
+  await first.hover();
+  await page.mouse.down();
+  await scroll(90);
+  expect(await names()).not.toContain('Baked beans 400 g');
+  await page.mouse.up();
+  expect(await page.evaluate(() => document.activeElement?.closest('article')?.textContent)).toBeUndefined();
+  await scroll(-90);
+  await first.waitFor();
+  expect((await names()).toSorted()).toEqual([...new Set(await names())].toSorted());
+  expect(await page.getByRole('button', { name: 'Open cart' }).isVisible()).toBe(false);
+});
+
 test('a phone reaches its cart from the bar, and scans there too', async () => {
   const page = await shop.openRegister('akosua', { viewport: { width: 390, height: 844 } });
   await page.getByRole('button', { name: 'Increase Baked beans 400 g' }).click();

@@ -98,7 +98,7 @@ export function Stepper(props: StepperProps) {
           tabIndex={tabIndex}
           onPress={() => onStep(-1)}
         >
-          <Icon name={bin ? 'trash-outline' : 'remove'} />
+          {bin ? <Icon name="trash-outline" /> : <span className={styles.minus} />}
         </Pressable>
       )}
       {!folded && (props.field || shown)}
@@ -108,7 +108,7 @@ export function Stepper(props: StepperProps) {
         tabIndex={tabIndex}
         onPress={() => onStep(1)}
       >
-        <Icon name="add" />
+        <span className={styles.plus} />
       </Pressable>
     </div>
   );

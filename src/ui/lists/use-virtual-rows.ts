@@ -20,6 +20,8 @@ const ON_WINDOW = {
   scrollToFn: windowScroll,
 } as unknown as Partial<ReactVirtualizerOptions<HTMLElement, HTMLElement>>;
 
+const allRows = (count: number): number[] => Array.from({ length: count }, (_, index) => index);
+
 /** A list stands at its top while it is searched, and every letter draws all its rows anew: fewer are kept ready. */
 const rowsToDraw = (range: Range): number[] =>
   defaultRangeExtractor(range.startIndex === 0 ? { ...range, overscan: Math.ceil(range.overscan / 3) } : range);
@@ -40,6 +42,8 @@ export interface VirtualRowsOptions {
   scrollToIndex?: number;
   /** Up to so many, every row is in the page, where the browser's search and a screen reader find it. */
   drawAllUpTo?: number;
+  /** The list places its rows itself, so that they can be drawn in any order. They need `position: absolute`. */
+  places?: boolean;
 }
 
 /**
@@ -47,11 +51,11 @@ export interface VirtualRowsOptions {
  * so whatever stands above them scrolls away too. Each drawn row takes `data-index` and `measure` as its ref.
  */
 export function useVirtualRows(count: number, options: VirtualRowsOptions, lastKey?: Key) {
-  const { rowHeight = 64, onEndReached, scrollToIndex, drawAllUpTo = 40 } = options;
+  const { rowHeight = 64, onEndReached, scrollToIndex, drawAllUpTo = 40, places = false } = options;
   const [list, listRef] = useState<HTMLElement | null>(null);
   const [scroller, setScroller] = useState<HTMLElement | null>(null);
   const [scrollMargin, setScrollMargin] = useState(0);
-  const virtual = count > drawAllUpTo;
+  const virtual = places || count > drawAllUpTo;
   const onWindow = scroller === document.documentElement;
 
   const virtualizer = useVirtualizer<HTMLElement, HTMLElement>({
@@ -61,15 +65,18 @@ export function useVirtualRows(count: number, options: VirtualRowsOptions, lastK
     initialOffset: () => scroller?.scrollTop ?? 0,
     estimateSize: () => rowHeight,
     overscan: Math.ceil(OVERSCAN_PX / rowHeight),
-    rangeExtractor: rowsToDraw,
+    rangeExtractor: (range) => (count > drawAllUpTo ? rowsToDraw(range) : allRows(count)),
     scrollMargin,
     useFlushSync: false,
+    directDomUpdates: places,
+    directDomUpdatesMode: 'position',
     ...(onWindow && ON_WINDOW),
   });
 
-  // After every drawing, since a banner may have appeared above or the layout changed with the window.
+  // After every drawing, since a banner may have appeared above or the layout changed with the window. Scrolling
+  // changes neither, and would wait for the layout.
   useLayoutEffect(() => {
-    if (!virtual || !list) return;
+    if (!virtual || !list || (scroller && virtualizer.isScrolling)) return;
     const parent = scrollParentOf(list);
     const origin = parent === document.documentElement ? 0 : parent.getBoundingClientRect().top;
     const margin = list.getBoundingClientRect().top - origin + parent.scrollTop;
@@ -106,7 +113,9 @@ export function useVirtualRows(count: number, options: VirtualRowsOptions, lastK
 
   return {
     listRef,
-    indexes: virtual ? items.map((item) => item.index) : Array.from({ length: count }, (_, index) => index),
+    placesRef: virtualizer.containerRef,
+    isScrolling: virtualizer.isScrolling,
+    indexes: virtual ? items.map((item) => item.index) : allRows(count),
     firstInView: (virtual && virtualizer.range?.startIndex) || 0,
     measure: virtual ? virtualizer.measureElement : undefined,
     spaceBefore: first ? first.start - scrollMargin : 0,

@@ -1,4 +1,14 @@
-import { type Key, type KeyboardEvent, memo, type ReactNode, useRef, useState } from 'react';
+import {
+  type Key,
+  type KeyboardEvent,
+  memo,
+  type ReactNode,
+  type RefObject,
+  useCallback,
+  useId,
+  useRef,
+  useState,
+} from 'react';
 import { clamp } from '#lib/values.ts';
 import { cx } from '../cx.ts';
 import { useBoxSize } from '../hooks/use-box-size.ts';
@@ -85,21 +95,68 @@ interface GridProps<Row> extends Omit<ListProps<Row>, 'renderRow'> {
   maxColumns?: number;
 }
 
+interface Place {
+  key: number;
+  line: number;
+}
+
+/**
+ * Gives the places of lines that scrolled away to those that come into view: other goods in a built tile are drawn
+ * sooner than a new tile. A line that has the focus or a finger on it keeps its place to itself, or a press that began
+ * on one thing would end on another.
+ */
+function usePlaces(lines: number[], isScrolling: boolean, list: RefObject<HTMLElement | null>): Place[] {
+  const places = useRef<Place[]>([]);
+  const lastKey = useRef(0);
+  const shown = new Set(lines);
+  const free = places.current.filter(({ line }) => !shown.has(line));
+  for (const { line } of places.current) shown.delete(line);
+  const isHeld = ({ line }: Place) =>
+    list.current?.querySelector(`[data-index="${line}"]`)?.matches(':focus-within, :active');
+  const coming = [...shown];
+  const moved = new Map<Place, Place | undefined>();
+  for (const place of free) {
+    const held = isHeld(place);
+    const line = held ? undefined : coming.shift();
+    if (line !== undefined) moved.set(place, { key: place.key, line });
+    // While the list scrolls, a free place waits for the next line, which comes a moment later.
+    else if (held || !isScrolling) moved.set(place, undefined);
+  }
+  if (moved.size > 0 || coming.length > 0) {
+    const next = places.current.map((place) => (moved.has(place) ? moved.get(place) : place));
+    places.current = next
+      .filter((place) => place !== undefined)
+      .concat(coming.map((line) => ({ key: ++lastKey.current, line })));
+  }
+  return places.current;
+}
+
 /** Tiles of any number, in as many columns as fit. `renderRow` draws one tile, and `scrollToIndex` counts tiles. */
 export function VirtualGrid<Row>(props: GridProps<Row>) {
-  const { rows, renderRow, keyExtractor = idOrIndex, empty, label, className, onEndReached, scrollToIndex } = props;
+  const { rows, renderRow, empty, label, className, onEndReached, scrollToIndex } = props;
   const { minColumnWidth = 160, maxColumns = 12, gap = 12, rowHeight = 190 } = props;
   const [boxRef, { width }] = useBoxSize();
   const columns = clamp(Math.floor((width + gap) / (minColumnWidth + gap)), 1, maxColumns);
   const lines = width > 0 ? Math.ceil((rows?.length ?? 0) / columns) : 0;
   const scrollToLine = scrollToIndex === undefined ? undefined : Math.floor(scrollToIndex / columns);
-  const options = { rowHeight, onEndReached, scrollToIndex: scrollToLine, drawAllUpTo: 8 };
+  const options = { rowHeight, onEndReached, scrollToIndex: scrollToLine, drawAllUpTo: 8, places: true };
   const drawn = useVirtualRows(lines, options, lastKeyOf(props));
-  const { listRef, indexes, measure, spaceBefore, spaceAfter } = drawn;
+  const { listRef, placesRef, indexes, measure, firstInView, isScrolling } = drawn;
+  const list = useRef<HTMLElement>(null);
+  const places = usePlaces(indexes, isScrolling, list);
+  const id = useId();
+  const takeList = useCallback(
+    (element: HTMLElement | null) => {
+      list.current = element;
+      listRef(element);
+      placesRef(element);
+    },
+    [listRef, placesRef],
+  );
 
   const [stop, setStop] = useState(0);
   // The tile may have scrolled away, and Tab must still find one.
-  const line = indexes.find((line) => line >= drawn.firstInView);
+  const line = indexes.find((line) => line >= firstInView);
   if (line !== undefined && !indexes.includes(Math.floor(stop / columns))) setStop(line * columns);
   // A tile that was clicked has the focus too, but then the arrow keys are the screen's.
   const isWalking = useRef(false);
@@ -119,11 +176,19 @@ export function VirtualGrid<Row>(props: GridProps<Row>) {
       }}
       onKeyDown={onKeyDown}
     >
-      <div ref={listRef} className={styles.list} style={{ paddingTop: spaceBefore, paddingBottom: spaceAfter }}>
-        {indexes.map((line) => (
+      <div
+        ref={takeList}
+        className={styles.places}
+        aria-owns={places
+          .toSorted((a, b) => a.line - b.line)
+          .map(({ key }) => id + key)
+          .join(' ')}
+      >
+        {places.map(({ key, line }) => (
           <div
-            key={line}
-            ref={measure}
+            key={key}
+            id={id + key}
+            ref={(element) => measure?.(element)}
             data-index={line}
             className={styles.line}
             style={{ gridTemplateColumns: `repeat(${columns}, minmax(0, 1fr))`, gap, paddingBottom: gap }}
@@ -131,7 +196,8 @@ export function VirtualGrid<Row>(props: GridProps<Row>) {
             {rows.slice(line * columns, (line + 1) * columns).map((row, column) => {
               const index = line * columns + column;
               const isStop = index === Math.min(stop, rows.length - 1);
-              return <Drawn key={keyExtractor(row, index)} render={renderRow} {...{ row, index, isStop }} />;
+              // biome-ignore lint/suspicious/noArrayIndexKey: a tile stays when its line is given to other rows
+              return <Drawn key={column} render={renderRow} {...{ row, index, isStop }} />;
             })}
           </div>
         ))}

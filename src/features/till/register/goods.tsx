@@ -51,9 +51,6 @@ const GRID = { minColumnWidth: 160, maxColumns: 5, gap: 12, rowHeight: 180 };
 
 const NOTHING_POINTED_AT = -1;
 
-/** Keyed by position, so that a new search reuses the mounted cards instead of building fifty new ones. */
-const placeInGrid = (_product: RegisterProduct, index: number) => index;
-
 /** The products that match the search, or else the open shelf. A search covers all shelves. */
 function useShownProducts(products: readonly RegisterProduct[] | undefined, query: string, chosenShelf: string) {
   const shelves = useMemo(() => shelvesOf(products ?? []), [products]);
@@ -218,7 +215,6 @@ export function Goods() {
             {...GRID}
             label="Products"
             rows={shown}
-            keyExtractor={placeInGrid}
             renderRow={renderCard}
             scrollToIndex={pointer < 0 ? undefined : pointer}
             empty={

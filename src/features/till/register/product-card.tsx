@@ -20,14 +20,21 @@ const observer = new ResizeObserver((entries) => {
   for (const { target } of entries) looks.get(target)?.();
 });
 
-/** Whether an element's text is longer than its box shows. Another `text` in a box of the same size is looked at again. */
+/**
+ * Whether an element's text is longer than its box shows. Another `text` in a box of the same size is looked at again.
+ * `data-cut` says so before the element is drawn.
+ */
 function useIsCut(text: string) {
   const [isCut, setIsCut] = useState(false);
   // biome-ignore lint/correctness/useExhaustiveDependencies: what is observed anew reports at once
   const watch = useCallback(
     (box: HTMLElement | null) => {
       if (!box) return;
-      looks.set(box, () => setIsCut(box.scrollWidth > box.clientWidth || box.scrollHeight > box.clientHeight + 2));
+      looks.set(box, () => {
+        const isCut = box.scrollWidth > box.clientWidth || box.scrollHeight > box.clientHeight + 2;
+        box.toggleAttribute('data-cut', isCut);
+        setIsCut(isCut);
+      });
       observer.observe(box);
       return () => observer.unobserve(box);
     },
