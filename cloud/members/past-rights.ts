@@ -20,10 +20,15 @@ const heldNow = (cloud: Cloud, member: Member): Held => ({
   rights: member.status === 'active' ? rightsOf(cloud.db, member) : [],
 });
 
-export function heldAt(cloud: Cloud, member: Member, atMs: number): Held {
-  const sql = 'SELECT * FROM past_rights WHERE member_id = ? AND held_until > ? ORDER BY held_until, rowid LIMIT 1';
-  const past = cloud.db.first<Row<'past_rights'>>(sql, member.id, toIso(atMs));
-  return past ? { role: past.role, rights: textList(past.rights) as HeldRight[] } : heldNow(cloud, member);
+/** Answers what they held at any time. */
+export function heldBy(cloud: Cloud, member: Member): (atMs: number) => Held {
+  const sql = 'SELECT * FROM past_rights WHERE member_id = ? ORDER BY held_until, rowid';
+  const past = cloud.db.all<Row<'past_rights'>>(sql, member.id);
+  const now = heldNow(cloud, member);
+  return (atMs) => {
+    const then = past.find(({ held_until }) => held_until > toIso(atMs));
+    return then ? { role: then.role, rights: textList(then.rights) as HeldRight[] } : now;
+  };
 }
 
 /** Whatever changes the rights of members runs in here. */

@@ -6,7 +6,7 @@ import type { Cloud } from '../../core/cloud.ts';
 import { readToken, signToken } from '../../core/signing.ts';
 import { deviceKeyOf } from '../../devices/admission.ts';
 import { type Actor, membershipOf } from '../../members/access.ts';
-import { heldAt } from '../../members/past-rights.ts';
+import { heldBy } from '../../members/past-rights.ts';
 import { type Operation, waitFor } from './operation.ts';
 
 /** Each handshake brings a new one, so only a till that stays offline for longer outlives it. */
@@ -45,15 +45,31 @@ function namedOutletId({ payload, entityId, entityType }: Operation): string | n
   return firstText(store_id, storeId, tenant_id, asRecord(data).store_id, asRecord(transaction).store_id, beforeColon);
 }
 
+type Job = Pick<Actor, 'store' | 'member'> & { heldAt: ReturnType<typeof heldBy> };
+
+/** By the sender of each request, which asks for the same few with every row. No row changes who works where. */
+const knownJobs = new WeakMap<Actor, Map<string, Job | undefined>>();
+
+function jobOf(cloud: Cloud, caller: Actor, storeId: string, userId: string): Job | undefined {
+  const known = knownJobs.get(caller) ?? new Map<string, Job | undefined>();
+  knownJobs.set(caller, known);
+  const key = `${storeId}:${userId}`;
+  if (!known.has(key)) {
+    const store = cloud.db.get('stores', storeId);
+    const member = store && membershipOf(cloud, store.id, userId);
+    known.set(key, member && { store, member, heldAt: heldBy(cloud, member) });
+  }
+  return known.get(key);
+}
+
 /**
  * Somebody with the job and rights that they had at an outlet at that time: a row may come after they were given others,
  * or have left. Undefined without any, as for whoever only joined by the outlet's code.
  */
-function actorAt(cloud: Cloud, storeId: string | null, userId: string, atMs: number): Actor | undefined {
-  const store = cloud.db.get('stores', storeId);
-  const member = store && membershipOf(cloud, store.id, userId);
-  if (!member) return undefined;
-  const { role, rights } = heldAt(cloud, member, atMs);
+function actorAt(userId: string, job: Job | undefined, atMs: number): Actor | undefined {
+  if (!job) return undefined;
+  const { store, member, heldAt } = job;
+  const { role, rights } = heldAt(atMs);
   return rights.length > 0 ? { userId, store, member: { ...member, role }, rights } : undefined;
 }
 
@@ -70,7 +86,7 @@ export function actorFor(cloud: Cloud, caller: Actor, operation: Operation, isSh
   const findActor = (userId: string, storeIds: string[], atMs: number) =>
     storeIds
       .filter(isNear)
-      .map((id) => actorAt(cloud, id, userId, atMs))
+      .map((id) => actorAt(userId, jobOf(cloud, caller, id, userId), atMs))
       .find((actor) => actor !== undefined);
   const sender = findActor(caller.userId, [storeId, caller.store.id], cloud.now());
   if (!sender)

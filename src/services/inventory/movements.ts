@@ -8,6 +8,7 @@ import type { JsonRecord } from '#lib/values.ts';
 import { enqueueAll } from '#services/outbox/enqueue.ts';
 import { upsertMetadata } from '#services/outbox/metadata.ts';
 import { requestSync } from '#services/outbox/triggers.ts';
+import type { OutboxEntry } from '#services/outbox/types.ts';
 import { assertCanMutateOffline } from '../auth/session/offline-read-only.ts';
 import { BALANCES_STOCK_AUTHORITY, findFloorLocationId, readStockAuthority } from './floor-stock.ts';
 import {
@@ -148,7 +149,12 @@ async function writeAudit(db: LocalDb, cause: Cause, movements: readonly Movemen
   );
 }
 
-async function queueMovements(db: LocalDb, cause: Cause, movements: readonly Movement[]): Promise<void> {
+async function queueMovements(
+  db: LocalDb,
+  cause: Cause,
+  movements: readonly Movement[],
+  first: readonly OutboxEntry[],
+): Promise<void> {
   const { storeId, metadata = null, timestamp, adjustedBy } = cause;
   const entries = movements.map((movement) => ({
     entityType: 'inventory',
@@ -169,7 +175,7 @@ async function queueMovements(db: LocalDb, cause: Cause, movements: readonly Mov
     lastModifiedAt: timestamp,
     lastModifiedBy: adjustedBy,
   }));
-  await inOneGo(enqueueAll(entries, db), upsertMetadata(changed, db));
+  await inOneGo(enqueueAll([...first, ...entries], db), upsertMetadata(changed, db));
   requestSync(db);
 }
 
@@ -177,7 +183,8 @@ interface MovementOptions {
   enqueue?: boolean;
 }
 
-type Written = () => Promise<StockMovementResult[]>;
+/** `first` are changes that the cloud must know before the movements, which go up with them. */
+export type WriteMovements = (first?: readonly OutboxEntry[]) => Promise<StockMovementResult[]>;
 
 /**
  * Reads what the movements start from, and answers how to write them: in the same transaction, and before anything else
@@ -188,7 +195,7 @@ export async function planInventoryAdjustments(
   input: MovementCause,
   moved: readonly MovedProduct[],
   { enqueue = true }: MovementOptions = {},
-): Promise<Written> {
+): Promise<WriteMovements> {
   for (const { productId, delta } of moved) {
     if (!productId) throw new Error('[inventoryService] productId is required to record an adjustment');
     if (!Number.isFinite(delta)) throw new Error('[inventoryService] delta must be a number');
@@ -198,7 +205,7 @@ export async function planInventoryAdjustments(
   const timestamp = input.timestamp ?? nowIso();
   const cause = { ...input, timestamp };
   const { movements, writeFigures } = await planMovements(db, cause, moved);
-  const write = async (db: LocalDb) => {
+  const write = async (db: LocalDb, first: readonly OutboxEntry[]) => {
     const ledgerRows = movements.map((movement) => ({
       id: movement.adjustmentId,
       ...describe(cause, movement),
@@ -209,7 +216,7 @@ export async function planInventoryAdjustments(
       insertRows('inventory_adjustments', ledgerRows, db),
       writeAudit(db, cause, movements),
     ];
-    if (enqueue) writes.push(queueMovements(db, cause, movements));
+    if (enqueue) writes.push(queueMovements(db, cause, movements, first));
     await inOneGo(...writes);
     return movements.map(({ adjustmentId, before, after }) => ({
       adjustmentId,
@@ -218,7 +225,8 @@ export async function planInventoryAdjustments(
       timestamp,
     }));
   };
-  return () => withDbTransaction(write, { db, changed: STOCK_TABLES, reason: 'inventory-adjustment' });
+  return (first = []) =>
+    withDbTransaction((db) => write(db, first), { db, changed: STOCK_TABLES, reason: 'inventory-adjustment' });
 }
 
 /**

@@ -8,7 +8,7 @@ import { getCustomerById } from '#services/customers/customer-list.ts';
 import { recordPurchase } from '#services/customers/ledger/purchases.ts';
 import { isWalkInCustomer } from '#services/customers/walk-in-rules.ts';
 import { resolveFulfillmentForSale } from '../delivery-fields.ts';
-import { isYetToRecord, recordNewSale } from '../transactions/record-sale.ts';
+import { isYetToRecord, readStockForSale, recordNewSale } from '../transactions/record-sale.ts';
 import { type CheckoutContext, readCheckoutContext } from './checkout-context.ts';
 import { writeLedgerEntries } from './ledger-entries.ts';
 import type { CreditStanding } from './store-credit-plan.ts';
@@ -63,17 +63,26 @@ export async function persistSale(
 ): Promise<Settlement | null> {
   const context = readCheckoutContext(request);
   if (!context) throw new Error(rule.incomplete ?? INCOMPLETE);
-  const sale = { ...context, transactionId: saleId, paymentMethod: rule.method };
 
   return withDbTransaction(
     async (db) => {
+      const now = nowIso();
+      const times = { createdAt: now, updatedAt: now };
+      // As far as it is known before the customer's balance is.
+      const sale = {
+        ...context,
+        ...times,
+        transactionId: saleId,
+        paymentMethod: rule.method,
+        paymentStatus: 'pending',
+      } as const;
+      const stock = readStockForSale(db, sale);
       const [isNew, customer] = await Promise.all([isYetToRecord(db, sale), standingOf(db, context.customerId)]);
       if (!isNew) return null;
       const toSettle = { saleId, request, context, customer };
       const settlement = rule.settle(toSettle);
       const { paymentStatus, amountReceivedCents, changeDueCents } = settlement;
       const metadata = { ...context.metadata, ...settlement.metadata };
-      const now = nowIso();
       const paid = {
         ...sale,
         ...fulfillmentOf(metadata),
@@ -83,10 +92,7 @@ export async function persistSale(
         metadata,
       };
       const inTransaction = (db: LocalDb) => writeLedger(db, toSettle, settlement);
-      await inOneGo(
-        recordNewSale({ ...paid, createdAt: now, updatedAt: now, inTransaction }, db),
-        addToTally(db, context),
-      );
+      await inOneGo(recordNewSale({ ...paid, inTransaction }, stock, db), addToTally(db, context));
       return settlement;
     },
     { label: `[paymentService] Persist ${rule.method} sale locally` },

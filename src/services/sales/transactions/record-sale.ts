@@ -4,6 +4,8 @@ import type { LocalDb } from '#db/types.ts';
 import { firstText } from '#lib/values.ts';
 import { getStoreMembershipRole } from '#services/auth/permissions/membership-role.ts';
 import { assertCanMutateOffline } from '#services/auth/session/offline-read-only.ts';
+import { enqueueAll } from '#services/outbox/enqueue.ts';
+import { requestSync } from '#services/outbox/triggers.ts';
 import { useAuthStore } from '#stores/auth-store.ts';
 import { resolveOrderAssigneeOnCreate } from '../order-queue-scope.ts';
 import { buildTransactionMetadata } from './metadata.ts';
@@ -11,7 +13,7 @@ import { lineRow, salesRow, transactionRow } from './sale-rows.ts';
 import { planSaleStock } from './sale-stock.ts';
 import { SALE_TABLES } from './stored-sale.ts';
 import type { LocalSaleInput } from './types.ts';
-import { queueTransaction } from './upload.ts';
+import { transactionEntry } from './upload.ts';
 
 /** A sales rep's sale is their own, also when the checkout names nobody. */
 async function resolveSaleCashierOnCreate(db: LocalDb, sale: LocalSaleInput): Promise<string | null> {
@@ -53,33 +55,51 @@ const withSnapshots = (sale: LocalSaleInput): LocalSaleInput => ({
   },
 });
 
-async function writeSale(db: LocalDb, sale: LocalSaleInput): Promise<void> {
+function rowsOf(sale: LocalSaleInput) {
   const metadata = buildTransactionMetadata(withSnapshots(sale));
   const items = sale.items.map((line) => lineRow(sale, line));
-  const stored = { ...transactionRow(sale, metadata), items };
-  const takeStock = sale.skipInventoryDeduction ? null : planSaleStock(db, stored);
+  return { metadata, stored: { ...transactionRow(sale, metadata), items } };
+}
 
+type StockPlan = ReturnType<typeof planSaleStock>;
+
+/**
+ * Reads the stock that the sale takes, for `recordNewSale`. Call it together with `isYetToRecord`, whose refusal is named
+ * before anything that is wrong with the stock.
+ */
+export function readStockForSale(db: LocalDb, sale: LocalSaleInput): StockPlan {
+  const plan = resolveSaleCashierOnCreate(db, sale).then((cashierId) =>
+    planSaleStock(db, rowsOf({ ...sale, cashierId }).stored),
+  );
+  plan.catch(() => {});
+  return plan;
+}
+
+/** All rows go in one step: a sale waits for each answer. */
+async function writeSale(db: LocalDb, sale: LocalSaleInput, stock: StockPlan): Promise<void> {
+  const { metadata, stored } = rowsOf(sale);
+  const takeStock = sale.skipInventoryDeduction ? null : await stock;
+  // Before the movements and ledger rows, so that the cloud knows the sale that they name.
+  const upload = [transactionEntry(stored, { operation: 'create', idempotencyKey: stored.id })];
   await inOneGo(
     insertRow('transactions', stored, db),
-    upsertRows('transaction_items', items, db),
+    upsertRows('transaction_items', stored.items, db),
     insertRow('sales', salesRow(sale, metadata), db),
     upsertRows(
       'sale_items',
-      items.map((line) => ({ ...line, sale_id: stored.id })),
+      stored.items.map((line) => ({ ...line, sale_id: stored.id })),
       db,
     ),
-    // Before what follows, so that the cloud knows the sale before the movements and ledger rows that name it.
-    queueTransaction(db, stored, { operation: 'create', idempotencyKey: stored.id }),
-    Promise.resolve(takeStock),
+    takeStock ? takeStock(upload) : enqueueAll(upload, db),
   );
-  await (await takeStock)?.();
+  requestSync(db);
   await sale.inTransaction?.(db);
 }
 
-/** For a transaction that has asked `isYetToRecord`. */
-export function recordNewSale(sale: LocalSaleInput, db: LocalDb): Promise<void> {
+/** For a transaction that has asked `isYetToRecord` and `readStockForSale`. */
+export function recordNewSale(sale: LocalSaleInput, stock: StockPlan, db: LocalDb): Promise<void> {
   return withDbTransaction(
-    async (db) => writeSale(db, { ...sale, cashierId: await resolveSaleCashierOnCreate(db, sale) }),
+    async (db) => writeSale(db, { ...sale, cashierId: await resolveSaleCashierOnCreate(db, sale) }, stock),
     { db, changed: SALE_TABLES, reason: 'record-sale' },
   );
 }
@@ -88,7 +108,8 @@ export function recordNewSale(sale: LocalSaleInput, db: LocalDb): Promise<void> 
 export function recordLocalSale(sale: LocalSaleInput, db?: LocalDb): Promise<void> {
   return withDbTransaction(
     async (db) => {
-      if (await isYetToRecord(db, sale)) await recordNewSale(sale, db);
+      const stock = readStockForSale(db, sale);
+      if (await isYetToRecord(db, sale)) await recordNewSale(sale, stock, db);
     },
     { db, label: `recordLocalSale:${sale.transactionId}` },
   );

@@ -4,7 +4,11 @@ import type { LocalDb } from '#db/types.ts';
 import { roundQuantity } from '#lib/quantity.ts';
 import { seededUuid } from '#lib/seeded-ids.ts';
 import { asRecord, asRecords, firstNumber, firstText, statusWord } from '#lib/values.ts';
-import { planInventoryAdjustments, type StockMovementInput } from '#services/inventory/movements.ts';
+import {
+  planInventoryAdjustments,
+  type StockMovementInput,
+  type WriteMovements,
+} from '#services/inventory/movements.ts';
 import { getLocalAgentBagLocationId } from '#services/inventory/van-stock.ts';
 import { readDeliveryFieldsFromSource } from '../delivery-fields.ts';
 import { IS_STANDING_RETURN } from './returns-sql.ts';
@@ -42,7 +46,7 @@ async function shelfOf(db: LocalDb, sale: TransactionWithItems): Promise<Shelf> 
   return { locationId, skipFloorInventory: delivery.fulfillment_source_type === 'warehouse' };
 }
 
-/** Reads what it takes, and answers how to write it. */
+/** Reads what it takes, and answers how to write it. Null when nothing moves. */
 async function planMove(
   db: LocalDb,
   sale: TransactionWithItems,
@@ -50,9 +54,9 @@ async function planMove(
   direction: 1 | -1,
   entry: Pick<StockMovementInput, 'adjustmentType' | 'reason' | 'referenceType'>,
   idOf?: (productId: string) => string,
-): Promise<() => Promise<unknown>> {
+): Promise<WriteMovements | null> {
   const moving = [...quantities].filter(([, quantity]) => quantity > 0);
-  if (moving.length === 0) return async () => {};
+  if (moving.length === 0) return null;
   return planInventoryAdjustments(
     db,
     {
@@ -72,7 +76,7 @@ async function planMove(
 }
 
 /** Answers how to take it, so that the sale's own rows can go first. */
-export function planSaleStock(db: LocalDb, sale: TransactionWithItems): Promise<() => Promise<unknown>> {
+export function planSaleStock(db: LocalDb, sale: TransactionWithItems): Promise<WriteMovements | null> {
   const sold = sumByProduct(sale.items.map((line) => [line.product_id, line.base_quantity ?? line.quantity]));
   return planMove(db, sale, sold, -1, { adjustmentType: 'sale', reason: `Sale ${sale.id}`, referenceType: 'sale' });
 }
@@ -121,5 +125,5 @@ export async function giveBackSaleStock(db: LocalDb, sale: TransactionWithItems)
   const reason = `Void transaction ${sale.id}`;
   const entry = { adjustmentType: 'correction', reason, referenceType: 'void' } as const;
   const giveBack = await planMove(db, sale, stillOut, 1, entry, idOf);
-  await giveBack();
+  await giveBack?.();
 }

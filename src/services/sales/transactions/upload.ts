@@ -7,6 +7,7 @@ import { asRecord, type JsonRecord } from '#lib/values.ts';
 import { enqueue } from '#services/outbox/enqueue.ts';
 import { hasPending } from '#services/outbox/queries.ts';
 import { requestSync } from '#services/outbox/triggers.ts';
+import type { OutboxEntry } from '#services/outbox/types.ts';
 import { getTransaction, type TransactionWithItems } from './stored-sale.ts';
 import type { TransactionOutboxPayload } from './types.ts';
 
@@ -27,12 +28,10 @@ export function toTransactionItemPayloads(lines: readonly Row<'transaction_items
   });
 }
 
+type Upload = Pick<OutboxEntry, 'operation'> & { idempotencyKey?: string };
+
 /** The caller has made sure that the device may write. */
-export async function queueTransaction(
-  db: LocalDb,
-  sale: TransactionWithItems,
-  { operation, idempotencyKey }: { operation: 'create' | 'update'; idempotencyKey?: string },
-): Promise<void> {
+export function transactionEntry(sale: TransactionWithItems, { operation, idempotencyKey }: Upload): OutboxEntry {
   const { items, synced, upload_intent, ...transaction } = sale;
   const payload: TransactionOutboxPayload = {
     type: 'transaction',
@@ -42,10 +41,18 @@ export async function queueTransaction(
     adjustments: [],
   };
   const entityId = entityIdOf(sale);
-  await enqueue(
-    { entityType: 'transactions', entityId, operation, payload, clientTimestamp: sale.updated_at, assertPolicy: false },
-    db,
-  );
+  return {
+    entityType: 'transactions',
+    entityId,
+    operation,
+    payload,
+    clientTimestamp: sale.updated_at,
+    assertPolicy: false,
+  };
+}
+
+export async function queueTransaction(db: LocalDb, sale: TransactionWithItems, upload: Upload): Promise<void> {
+  await enqueue(transactionEntry(sale, upload), db);
   requestSync(db);
 }
 
