@@ -24,6 +24,11 @@ const ROOM_FOR_SALES_BYTES = 16 * 1024 * 1024;
 
 self.addEventListener('install', (event) => {
   console.log('[SW] Installing version', CACHE_VERSION);
+  // Calls to the cloud are never answered from here, and would wait until this worker has started.
+  event.addRoutes?.([
+    { condition: { requestMethod: 'POST' }, source: 'network' },
+    { condition: { urlPattern: { pathname: '/api/*' } }, source: 'network' },
+  ]);
   event.waitUntil(install());
   self.skipWaiting();
 });
