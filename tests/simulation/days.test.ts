@@ -76,15 +76,15 @@ test('a till that sends a count as a mere difference is found out', { timeout: 3
   expect(problems).toMatch(/the cloud has stock of .*the books say/);
 });
 
-/** The first line of the outbox's `enqueue`. Its name would not do: the bundler gives that to any namesake. */
-const ENQUEUE = 'if (entry.assertPolicy !== false)';
+/** Where each change becomes a row of the outbox. */
+const QUEUED = 'JSON.stringify(entry.payload)';
 
-/** An `enqueue` that runs `fault` on the `payload` of every sale first. */
-const enqueueWith = (fault: string) => `{
-  const { payload } = entry, sent = payload.transaction;
+/** Runs `fault` on the `payload` of every sale first. */
+const queuedWith = (fault: string) => `JSON.stringify((({ payload }) => {
+  const sent = payload.transaction;
   if (sent) { ${fault}; }
-}
-${ENQUEUE}`;
+  return payload;
+})(entry))`;
 
 test.each([
   ['a part payment as fully paid', 'sent.metadata.isPartial = false', 'paid state'],
@@ -95,5 +95,5 @@ test.each([
   ['no discount', 'sent.metadata.discount_cents = 0', 'discount'],
   ['no store credit', 'sent.metadata.creditApplied = 0', 'store credit'],
 ])('an upload that sends %s is found out', { timeout: 300_000 }, async (_, fault, figure) => {
-  expect(await problemsWith(ENQUEUE, enqueueWith(fault))).toContain(`the cloud has the ${figure} of`);
+  expect(await problemsWith(QUEUED, queuedWith(fault))).toContain(`the cloud has the ${figure} of`);
 });

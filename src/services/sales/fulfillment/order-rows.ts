@@ -1,6 +1,7 @@
 // An order stands in up to three rows with one id. They are read, changed and uploaded together.
 import { getRow, updateRow } from '#db/rows.ts';
 import type { Row } from '#db/schema/index.ts';
+import { inOneGo } from '#db/transaction.ts';
 import type { LocalDb } from '#db/types.ts';
 import { isSaleCalledOff } from '#lib/trade/called-off.ts';
 import {
@@ -94,13 +95,17 @@ async function queueChange(db: LocalDb, { sale, transaction, order }: OrderRows,
 export async function writeOrderChange(db: LocalDb, rows: OrderRows, change: OrderChange): Promise<void> {
   const { id, sale, transaction, order } = rows;
   const { details, upload, at: updated_at } = change;
+  const writes: Promise<unknown>[] = [];
   if (transaction)
-    await updateRow('transactions', id, { metadata: merged(transaction.metadata, details), updated_at }, db);
+    writes.push(updateRow('transactions', id, { metadata: merged(transaction.metadata, details), updated_at }, db));
   if (sale) {
     const source = merged(sale.source, details);
-    await updateRow('sales', id, { ...change.sale, source, updated_at, synced: upload ? 0 : undefined }, db);
+    writes.push(updateRow('sales', id, { ...change.sale, source, updated_at, synced: upload ? 0 : undefined }, db));
   }
   if (order && change.order)
-    await updateRow('orders', id, { ...change.order, metadata: merged(order.metadata, details), updated_at }, db);
-  if (upload) await queueChange(db, rows, change);
+    writes.push(
+      updateRow('orders', id, { ...change.order, metadata: merged(order.metadata, details), updated_at }, db),
+    );
+  if (upload) writes.push(queueChange(db, rows, change));
+  await inOneGo(...writes);
 }

@@ -1,6 +1,6 @@
 // A deliver-later sale is recorded without taking stock. This takes it, once.
 import { getRow } from '#db/rows.ts';
-import { withDbTransaction } from '#db/transaction.ts';
+import { inOneGo, withDbTransaction } from '#db/transaction.ts';
 import type { LocalDb } from '#db/types.ts';
 import { roundQuantity } from '#lib/quantity.ts';
 import { seededUuid } from '#lib/seeded-ids.ts';
@@ -54,19 +54,19 @@ async function capture(db: LocalDb, request: CaptureRequest): Promise<StockMovem
     stored.fulfillment_source_location_id ??
     (sourceType === 'floor' ? await getFloorLocationId(storeId, db) : null);
   const at = nowIso();
-  const adjustments: StockMovementResult[] = [];
   const lines = (await salesService.getSaleDetail(storeId, saleId, db))?.itemRows ?? [];
   assertLinesAreHere(lines, detailsOf(rows));
-  for (const line of lines) {
+
+  async function takeLine(line: SaleItemRow, productId: string): Promise<StockMovementResult[]> {
     const quantity = packedQuantity(line);
     // Two devices may pack one order. Both derive the same movement id, so the goods leave once.
     const adjustmentId = seededUuid(`tavo:capture-stock:${saleId}:${line.id}`);
-    if (!line.product_id || quantity === 0 || (await getRow('inventory_adjustments', adjustmentId, db))) continue;
+    if (quantity === 0 || (await getRow('inventory_adjustments', adjustmentId, db))) return [];
     const movement = await recordInventoryAdjustment(
       {
         adjustmentId,
         storeId,
-        productId: line.product_id,
+        productId,
         locationId,
         delta: -quantity,
         adjustmentType: 'sale',
@@ -80,8 +80,19 @@ async function capture(db: LocalDb, request: CaptureRequest): Promise<StockMovem
       },
       { db },
     );
-    adjustments.push(movement);
+    return [movement];
   }
+
+  // The products side by side, since each step waits for the database; the lines of one product in turn.
+  const byProduct = Map.groupBy(lines, (line) => line.product_id || '');
+  byProduct.delete('');
+  const taken = [...byProduct].map(async ([productId, ofProduct]) => {
+    const movements: StockMovementResult[] = [];
+    for (const line of ofProduct) movements.push(...(await takeLine(line, productId)));
+    return movements;
+  });
+  await inOneGo(...taken);
+  const adjustments = (await Promise.all(taken)).flat();
 
   // Uploaded apart from any stage: the cloud drops a stage that comes late, and a void must still find the stamp.
   const details = inBothStyles({
