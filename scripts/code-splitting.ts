@@ -32,6 +32,8 @@ const FIRST_SCREENS = {
   register: ['src/features/shell/routing/screen-files.ts', 'app/(tabs)/_layout.tsx', 'app/(tabs)/store.tsx'],
   // Beside the first goods, as a new till may lose its line at any moment.
   selling: [
+    'app/cart.tsx',
+    'app/checkout.tsx',
     'src/features/customers/sale-customer-picker.tsx',
     'src/features/till/cart/quantity-sheet.tsx',
     'src/features/till/checkout/steps/cheque-step.tsx',

@@ -1,6 +1,6 @@
 import type { Page } from 'playwright-core';
 import { expect, test } from 'vitest';
-import { DEMO_PEOPLE } from '#tests/cloud.ts';
+import { DEMO_PEOPLE, demoProductId } from '#tests/cloud.ts';
 import { addToCart, chooseCustomer, openPayment, payCash, scan, syncByKey, typePasscode } from '#tests/steps.ts';
 import { goOffline, useShop } from '#tests/till.ts';
 
@@ -118,6 +118,32 @@ test('Tab stops at one product, the arrow keys go on from there, and the cart is
   expect(stops).toBeLessThanOrEqual(6);
 });
 
+const focusedProduct = (page: Page) =>
+  page.evaluate(() => document.activeElement?.closest('article')?.querySelector('h3')?.textContent);
+
+test('the focus stays on its product while others come in above it, and Tab goes on from there', async () => {
+  const page = await shop.openRegister('akosua');
+  const { keyboard } = page;
+  const goods = page.getByRole('region', { name: 'Products' });
+  await page.getByRole('radio', { name: 'All', exact: true }).focus();
+  for (const key of ['Tab', 'ArrowDown', 'ArrowLeft']) await keyboard.press(key);
+  const name = await focusedProduct(page);
+  const model = await shop.cloud.row('products', demoProductId('NP-101'));
+  const newcomer = { id: crypto.randomUUID(), name: 'Aniseed 50 g', sku: 'NP-900', barcode: null };
+  await shop.cloud.change('products', 'create', { ...model, ...newcomer });
+  await syncByKey(page);
+  await goods.getByRole('heading', { name: newcomer.name }).waitFor();
+  expect(await focusedProduct(page)).toBe(name);
+
+  await goods.hover();
+  for (let step = 0; step < 20; step++) {
+    await page.mouse.wheel(0, 200);
+    await page.waitForTimeout(30);
+  }
+  await keyboard.press('Tab');
+  expect(await focusedProduct(page)).toBe(name);
+});
+
 test('what scrolls into view takes over neither the focus nor a press of the product that was there', async () => {
   const page = await shop.openRegister('akosua', { viewport: { width: 390, height: 844 } });
   const goods = page.getByRole('region', { name: 'Products' });
@@ -132,13 +158,28 @@ test('what scrolls into view takes over neither the focus nor a press of the pro
   await first.hover();
   await page.mouse.down();
   await scroll(90);
-  expect(await names()).not.toContain('Baked beans 400 g');
   await page.mouse.up();
-  expect(await page.evaluate(() => document.activeElement?.closest('article')?.textContent)).toBeUndefined();
+  expect(await focusedProduct(page)).toBe('Baked beans 400 g');
   await scroll(-90);
   await first.waitFor();
   expect((await names()).toSorted()).toEqual([...new Set(await names())].toSorted());
   expect(await page.getByRole('button', { name: 'Open cart' }).isVisible()).toBe(false);
+});
+
+test('a phone opens a long cart at its newest line', async () => {
+  const page = await shop.openRegister('akosua', { viewport: { width: 390, height: 844 } });
+  for (let n = 101; n <= 112; n++) await scan(page, `NP-${n}`);
+  await cartOf(page).getByText('12 items').waitFor();
+  await page.getByRole('button', { name: 'Open cart' }).click();
+  const newest = page
+    .getByRole('list', { name: 'Cart lines' })
+    .getByRole('button', { name: /^Increase/ })
+    .last();
+  const isInSight = (button: Element) => {
+    const { x, y, width, height } = button.getBoundingClientRect();
+    return button.contains(document.elementFromPoint(x + width / 2, y + height / 2));
+  };
+  await expect.poll(() => newest.evaluate(isInSight)).toBe(true);
 });
 
 test('a phone reaches its cart from the bar, and scans there too', async () => {

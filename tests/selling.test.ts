@@ -6,6 +6,7 @@ import {
   chooseCustomer,
   chooseTender,
   finishSale,
+  goTo,
   openPayment,
   payCash,
   press,
@@ -94,6 +95,10 @@ test('a new till that loses its line at once knows its customers and tenders, pr
   await press(page, 'Print receipt');
   await sees(page, 'Printing is not on the device yet.');
   await finishSale(page);
+  // A phone sells from there.
+  await goTo(page, '/cart');
+  await page.getByRole('heading', { name: 'Cart', exact: true }).waitFor();
+  await press(page, 'Go back');
 
   await page.context().unroute(REST);
   await goOnline(page);

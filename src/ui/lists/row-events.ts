@@ -25,17 +25,30 @@ export function walkRows(event: KeyboardEvent): void {
   rows[index + step]?.focus();
 }
 
+/** The place of the tile that an element stands in, in a grid whose lines have `data-index`. */
+export function tileWith(element: Element | null, columns: number): number | undefined {
+  const line = element?.closest('[data-index]');
+  if (!line) return undefined;
+  return (
+    Number(line.getAttribute('data-index')) * columns + [...line.children].findIndex((tile) => tile.contains(element))
+  );
+}
+
+/** What the focus goes to in a tile, if it is drawn. */
+export const tileAt = (grid: Element, place: number, columns: number) =>
+  grid
+    .querySelector(`[data-index="${Math.floor(place / columns)}"]`)
+    ?.children[place % columns]?.querySelector<HTMLElement>('[data-row]');
+
 /** The same for tiles, in both directions. Returns the place of the tile that got the focus. */
 export function walkTiles(event: KeyboardEvent, columns: number): number | undefined {
-  const { target } = event;
   const step = { ArrowRight: 1, ArrowLeft: -1, ArrowDown: columns, ArrowUp: -columns }[event.key];
-  const line = target instanceof Element && target.closest('[data-index]');
-  if (!step || !line) return;
+  const from = event.target instanceof Element ? tileWith(event.target, columns) : undefined;
+  if (!step || from === undefined) return;
   event.preventDefault();
-  const column = [...line.children].findIndex((tile) => tile.contains(target));
-  const place = Number(line.getAttribute('data-index')) * columns + column + step;
-  const nextLine = event.currentTarget.querySelector(`[data-index="${Math.floor(place / columns)}"]`);
-  const next = nextLine?.children[place % columns]?.querySelector<HTMLElement>('[data-row]');
+  const next = tileAt(event.currentTarget, from + step, columns);
+  // Its neighbours are not drawn where it scrolled away: the first key brings it back.
+  if (!next) (event.target as Element).scrollIntoView({ block: 'nearest' });
   next?.focus();
-  return next ? place : undefined;
+  return next ? from + step : undefined;
 }

@@ -5,7 +5,9 @@ import {
   type ReactNode,
   type RefObject,
   useCallback,
+  useEffectEvent,
   useId,
+  useLayoutEffect,
   useRef,
   useState,
 } from 'react';
@@ -13,7 +15,7 @@ import { clamp } from '#lib/values.ts';
 import { cx } from '../cx.ts';
 import { useBoxSize } from '../hooks/use-box-size.ts';
 import { ListPlaceholder } from './list-placeholder.tsx';
-import { walkRows, walkTiles } from './row-events.ts';
+import { tileAt, tileWith, walkRows, walkTiles } from './row-events.ts';
 import { useVirtualRows, type VirtualRowsOptions } from './use-virtual-rows.ts';
 import styles from './virtual-list.module.css';
 
@@ -102,25 +104,30 @@ interface Place {
 
 /**
  * Gives the places of lines that scrolled away to those that come into view: other goods in a built tile are drawn
- * sooner than a new tile. A line that has the focus or a finger on it keeps its place to itself, or a press that began
- * on one thing would end on another.
+ * sooner than a new tile. A line that has the focus or a finger on it keeps its place, or a press that began on one thing
+ * would end on another, and Tab would go on from nowhere.
  */
-function usePlaces(lines: number[], isScrolling: boolean, list: RefObject<HTMLElement | null>): Place[] {
+function usePlaces(
+  lines: number[],
+  lineCount: number,
+  isScrolling: boolean,
+  list: RefObject<HTMLElement | null>,
+): Place[] {
   const places = useRef<Place[]>([]);
   const lastKey = useRef(0);
   const shown = new Set(lines);
   const free = places.current.filter(({ line }) => !shown.has(line));
   for (const { line } of places.current) shown.delete(line);
   const isHeld = ({ line }: Place) =>
-    list.current?.querySelector(`[data-index="${line}"]`)?.matches(':focus-within, :active');
+    line < lineCount && list.current?.querySelector(`[data-index="${line}"]`)?.matches(':focus-within, :active');
   const coming = [...shown];
   const moved = new Map<Place, Place | undefined>();
   for (const place of free) {
-    const held = isHeld(place);
-    const line = held ? undefined : coming.shift();
+    if (isHeld(place)) continue;
+    const line = coming.shift();
     if (line !== undefined) moved.set(place, { key: place.key, line });
     // While the list scrolls, a free place waits for the next line, which comes a moment later.
-    else if (held || !isScrolling) moved.set(place, undefined);
+    else if (!isScrolling) moved.set(place, undefined);
   }
   if (moved.size > 0 || coming.length > 0) {
     const next = places.current.map((place) => (moved.has(place) ? moved.get(place) : place));
@@ -133,7 +140,7 @@ function usePlaces(lines: number[], isScrolling: boolean, list: RefObject<HTMLEl
 
 /** Tiles of any number, in as many columns as fit. `renderRow` draws one tile, and `scrollToIndex` counts tiles. */
 export function VirtualGrid<Row>(props: GridProps<Row>) {
-  const { rows, renderRow, empty, label, className, onEndReached, scrollToIndex } = props;
+  const { rows, renderRow, keyExtractor = idOrIndex, empty, label, className, onEndReached, scrollToIndex } = props;
   const { minColumnWidth = 160, maxColumns = 12, gap = 12, rowHeight = 190 } = props;
   const [boxRef, { width }] = useBoxSize();
   const columns = clamp(Math.floor((width + gap) / (minColumnWidth + gap)), 1, maxColumns);
@@ -143,7 +150,7 @@ export function VirtualGrid<Row>(props: GridProps<Row>) {
   const drawn = useVirtualRows(lines, options, lastKeyOf(props));
   const { listRef, placesRef, indexes, measure, firstInView, isScrolling } = drawn;
   const list = useRef<HTMLElement>(null);
-  const places = usePlaces(indexes, isScrolling, list);
+  const places = usePlaces(indexes, lines, isScrolling, list);
   const id = useId();
   const takeList = useCallback(
     (element: HTMLElement | null) => {
@@ -157,13 +164,32 @@ export function VirtualGrid<Row>(props: GridProps<Row>) {
   const [stop, setStop] = useState(0);
   // The tile may have scrolled away, and Tab must still find one.
   const line = indexes.find((line) => line >= firstInView);
-  if (line !== undefined && !indexes.includes(Math.floor(stop / columns))) setStop(line * columns);
+  const stopLine = Math.floor(stop / columns);
+  if (line !== undefined && !places.some((place) => place.line === stopLine)) setStop(line * columns);
   // A tile that was clicked has the focus too, but then the arrow keys are the screen's.
   const isWalking = useRef(false);
   function onKeyDown(event: KeyboardEvent): void {
     const place = isWalking.current ? walkTiles(event, columns) : undefined;
     if (place !== undefined) setStop(place);
   }
+
+  const focused = useRef<Key>(undefined);
+  const keyAt = (index: number) => {
+    const row = rows?.[index];
+    return row && keyExtractor(row, index);
+  };
+  // What another device adds or removes moves the rest along, and Enter must not press the neighbour.
+  const followFocus = useEffectEvent(() => {
+    const at = tileWith(document.activeElement, columns);
+    if (at === undefined || !list.current?.contains(document.activeElement) || keyAt(at) === focused.current) return;
+    const index = rows?.findIndex((row, index) => keyExtractor(row, index) === focused.current) ?? -1;
+    const tile = index < 0 ? null : tileAt(list.current, index, columns);
+    if (tile) tile.focus({ preventScroll: true });
+    else (document.activeElement as HTMLElement).blur();
+    if (tile && isWalking.current) setStop(index);
+  });
+  // biome-ignore lint/correctness/useExhaustiveDependencies: either gives the tiles to other rows
+  useLayoutEffect(() => followFocus(), [rows, columns]);
 
   if (!rows?.length) return <ListPlaceholder loading={!rows} empty={empty} />;
   return (
@@ -173,6 +199,7 @@ export function VirtualGrid<Row>(props: GridProps<Row>) {
       className={className}
       onFocus={({ target }) => {
         isWalking.current = target.matches(':focus-visible');
+        focused.current = keyAt(tileWith(target, columns) ?? -1);
       }}
       onKeyDown={onKeyDown}
     >

@@ -125,6 +125,20 @@ function EmptyCart() {
   );
 }
 
+const heights = new ResizeObserver((entries) => {
+  for (const { target } of entries) {
+    target.toggleAttribute('data-measured', true);
+    heights.unobserve(target);
+  }
+});
+
+/** Until its height is known, a line is laid out also where nobody sees it: the newest is scrolled to past all others. */
+function measureOnce(line: HTMLElement | null) {
+  if (!line) return;
+  heights.observe(line);
+  return () => heights.unobserve(line);
+}
+
 /** The cart's lines by product. They take one or two rows each, as their box allows. */
 export function CartLines({ quantityBy = 'sheet' }: { quantityBy?: QuantityBy }) {
   const items = useCartStore((cart) => cart.items);
@@ -136,7 +150,7 @@ export function CartLines({ quantityBy = 'sheet' }: { quantityBy?: QuantityBy })
   return (
     <ul className={cx(styles.lines, quantityBy === 'open-field' && styles.dense)} aria-label="Cart lines">
       {groupCartItemsByProduct(items).map((group) => (
-        <li key={group.productId}>
+        <li key={group.productId} ref={measureOnce}>
           {group.lines.length > 1 && <GroupHeading group={group} currency={currency} />}
           {group.lines.map((line) => (
             <CartLine

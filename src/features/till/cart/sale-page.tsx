@@ -34,8 +34,10 @@ export function SalePage({ title, children, summary, pay }: SalePageProps) {
         <CartTools />
       </header>
       <div className={styles.body}>
-        <div className={styles.work}>{children}</div>
-        {summary && <div className={styles.summary}>{summary}</div>}
+        <div className={styles.scroll}>
+          <div className={styles.work}>{children}</div>
+          {summary && <div className={styles.summary}>{summary}</div>}
+        </div>
         <div className={styles.pay}>{pay}</div>
       </div>
     </ScreenWrapper>
