@@ -1,4 +1,5 @@
 import { withTimeoutOr } from '#lib/async.ts';
+import { workerFailure } from '#lib/worker-failure.ts';
 import { isWebBrowser } from '#platform/runtime.ts';
 import { storageErrorOf } from '../storage-trouble.ts';
 import { CLOSE_CAP_MS, type DatabaseDriver, type Lending, type Request } from './protocol.ts';
@@ -52,7 +53,7 @@ function startWorker(onLost?: () => void) {
   }
 
   worker.onerror = (event) => {
-    end(new Error(`The database worker stopped: ${event.message ?? 'it could not be loaded'}`));
+    end(workerFailure('database', event));
     onLost?.();
   };
   document.addEventListener('visibilitychange', tellVisibility);

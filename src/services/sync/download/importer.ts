@@ -3,6 +3,8 @@
 import { lendTransaction } from '#db/handle.ts';
 import { storageErrorOf } from '#db/storage-trouble.ts';
 import type { LocalDb } from '#db/types.ts';
+import { throwIfAborted } from '#lib/abort.ts';
+import { workerFailure } from '#lib/worker-failure.ts';
 import { isSalesNativeOplogCapable } from '#services/sales/sync-capabilities.ts';
 import type { ImportStep } from './import/import-run.ts';
 import type { DownloadingUser } from './import/members.ts';
@@ -24,9 +26,9 @@ function startImporter(): SnapshotImporter {
   function call(call: ImporterCall, onProgress: (report: ImporterReport) => void, signal?: AbortSignal) {
     return new Promise<unknown>((resolve, reject) => {
       if (!worker) throw new Error('Nothing was received yet');
+      throwIfAborted(signal);
       signal?.addEventListener('abort', () => reject(signal.reason));
-      worker.onerror = ({ message }) =>
-        reject(new Error(`The download's worker stopped: ${message ?? 'it could not be loaded'}`));
+      worker.onerror = (event) => reject(workerFailure('download', event));
       worker.onmessage = ({ data }: MessageEvent<ImporterReport>) => {
         try {
           if ('error' in data) reject(storageErrorOf(data.error) ?? new Error(data.error));

@@ -1,6 +1,8 @@
 // For answers that may take many minutes on a weak line: the request ends on silence, never on its total time.
 import { isAbortError, throwIfAborted } from '#lib/abort.ts';
+import { MissingWorkerError } from '#lib/worker-failure.ts';
 import { API_BASE_URL } from '#platform/api-base-url.ts';
+import { ApiError } from '#services/cloud/api-error.ts';
 import { httpExchanged } from '#services/cloud/signals.ts';
 import { apiFetch, failureBelowHttp } from '#services/cloud/transport.ts';
 import { type Receive, type ReceivedJson, type ReceiveOptions, receiveWith } from './receive-json.ts';
@@ -26,6 +28,7 @@ export async function fetchPatiently(
     return answer;
   } catch (error) {
     throwIfAborted(signal);
+    if (error instanceof MissingWorkerError) throw new ApiError(error.message);
     throw await failureBelowHttp(error, { method: 'GET', path }, isAbortError(error));
   } finally {
     httpExchanged.emit({ path, sent: 0, received });

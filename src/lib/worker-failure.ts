@@ -1,0 +1,11 @@
+/** The line lost the worker's file, or a newer version of the app has taken its place: then only a reload helps. */
+export class MissingWorkerError extends Error {
+  override name = 'MissingWorkerError';
+  constructor() {
+    super('A part of the app could not be fetched. Check your connection, reload this page, then try again.');
+  }
+}
+
+/** For a worker's `onerror`, which says nothing about a file that did not arrive. */
+export const workerFailure = (name: string, { message }: ErrorEvent): Error =>
+  message ? new Error(`The ${name} worker stopped: ${message}`) : new MissingWorkerError();
