@@ -105,6 +105,21 @@ test('a first download shows how far it is, and outlasts the time limit on a slo
   await atRegister(page);
 });
 
+test('a first download that loses its line for good can be started again from the sign-in', async () => {
+  const page = await shop.openTill('/auth/login');
+  await enterPhone(page, 'akosua');
+  await shop.cloud.addRule({ when: { path: '/stores/*/bootstrap' }, times: 0, do: { truncate: 2000 } });
+  await typePasscode(page, DEMO_PEOPLE.akosua.passcode);
+  await overlay(page).getByText('The connection dropped. Trying again…').waitFor();
+  await page.context().setOffline(true);
+  await press(page, 'OK');
+  await page.getByText('Tap the store to open it.').waitFor();
+  await page.context().setOffline(false);
+  await shop.cloud.clearRules();
+  await page.getByRole('button', { name: adum.name }).click();
+  await atRegister(page);
+});
+
 test('a download that keeps breaking leaves the open outlet as it was, and can be repeated', async () => {
   const page = await shop.openTill('/auth/login');
   await signIn(page, 'kwabena');

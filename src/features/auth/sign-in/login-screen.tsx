@@ -16,12 +16,12 @@ import {
 import { checkPasscode, checkPhone } from '../form-checks.ts';
 import { AuthPage, OtherWay, StepHeading } from '../frame/auth-page.tsx';
 import { StatusLine } from '../frame/status-line.tsx';
-import { loadAhead, useSignIn } from './use-sign-in.ts';
+import { loadAhead, loadStoreCards, useSignIn } from './use-sign-in.ts';
 
 const ForgotPasscodePanel = lazy(async () => ({
   default: (await import('../passcode/forgot-passcode-panel.tsx')).ForgotPasscodePanel,
 }));
-const StoreCards = lazy(async () => ({ default: (await import('./store-cards.tsx')).StoreCards }));
+const StoreCards = lazy(async () => ({ default: (await loadStoreCards()).StoreCards }));
 
 export function LoginScreen() {
   const [step, setStep] = useState<'phone' | 'passcode' | 'forgot' | 'new-passcode'>('phone');

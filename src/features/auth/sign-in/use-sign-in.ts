@@ -1,5 +1,6 @@
 import { useEffect, useState } from 'react';
 import { preloadRoute } from '#features/shell/routing/routes.ts';
+import { attempt } from '#lib/attempt.ts';
 import { errorMessage } from '#lib/values.ts';
 import { showInfo } from '#platform/alerts.ts';
 import { router } from '#platform/navigation.ts';
@@ -12,6 +13,7 @@ import { settlePasscodeRotation } from '../passcode/forced-change.ts';
 import { attemptSignIn, type Credentials, type Refusal } from './attempts.ts';
 
 const loadWayIn = () => import('#services/outlets/entry/way-in.ts');
+export const loadStoreCards = () => import('./store-cards.tsx');
 
 /**
  * Fetched while the six digits are typed. On a slow line the register comes last: nobody gets there before the database
@@ -19,6 +21,8 @@ const loadWayIn = () => import('#services/outlets/entry/way-in.ts');
  */
 export async function loadAhead(): Promise<void> {
   await (await loadWayIn()).databaseArrives();
+  // They are shown when a download fails, and then the line may be gone.
+  void attempt('[LoginScreen] Could not load the outlets ahead', loadStoreCards);
   preloadRoute(REGISTER_HREF);
 }
 
