@@ -56,9 +56,12 @@ async function addAndSetUpBantama(page: Page) {
 }
 
 async function priceRiceAtBantama(page: Page, price: string) {
-  await goTo(page, '/merchant/catalog-listings');
-  await page.getByRole('button', { name: new RegExp(`^${RICE}`) }).click();
+  const [rice] = await shop.cloud.rows('products', { name: RICE });
+  await goTo(page, `/merchant/catalog-listings?product=${rice.id}`);
   await page.getByRole('group', { name: 'Bantama' }).first().getByRole('textbox').fill(price);
+  // What is typed must outlive its row's scrolling away.
+  await page.getByRole('searchbox', { name: 'Search products' }).scrollIntoViewIfNeeded();
+  await page.getByRole('list', { name: 'Products' }).locator('[aria-posinset="1"]').waitFor();
   await press(page, 'Save branch listings');
   await sees(page, 'Store listings updated');
 }

@@ -26,6 +26,9 @@ const allRows = (count: number): number[] => Array.from({ length: count }, (_, i
 const rowsToDraw = (range: Range): number[] =>
   defaultRangeExtractor(range.startIndex === 0 ? { ...range, overscan: Math.ceil(range.overscan / 3) } : range);
 
+const withKept = (rows: number[], kept: number | undefined): number[] =>
+  kept === undefined || kept < 0 || rows.includes(kept) ? rows : [...rows, kept].sort((a, b) => a - b);
+
 function scrollParentOf(element: HTMLElement): HTMLElement {
   for (let parent = element.parentElement; parent && parent !== document.body; parent = parent.parentElement) {
     if (/auto|scroll/.test(getComputedStyle(parent).overflowY)) return parent;
@@ -40,6 +43,8 @@ export interface VirtualRowsOptions {
   onEndReached?: () => void;
   /** Kept in view whenever it changes: the row that the keyboard is on. */
   scrollToIndex?: number;
+  /** Stays drawn wherever the list is scrolled: the row in which somebody types. */
+  keptIndex?: number;
   /** Up to so many, every row is in the page, where the browser's search and a screen reader find it. */
   drawAllUpTo?: number;
   /** The list places its rows itself, so that they can be drawn in any order. They need `position: absolute`. */
@@ -51,7 +56,7 @@ export interface VirtualRowsOptions {
  * so whatever stands above them scrolls away too. Each drawn row takes `data-index` and `measure` as its ref.
  */
 export function useVirtualRows(count: number, options: VirtualRowsOptions, lastKey?: Key) {
-  const { rowHeight = 64, onEndReached, scrollToIndex, drawAllUpTo = 40, places = false } = options;
+  const { rowHeight = 64, onEndReached, scrollToIndex, keptIndex, drawAllUpTo = 40, places = false } = options;
   const [list, listRef] = useState<HTMLElement | null>(null);
   const [scroller, setScroller] = useState<HTMLElement | null>(null);
   const [scrollMargin, setScrollMargin] = useState(0);
@@ -65,7 +70,7 @@ export function useVirtualRows(count: number, options: VirtualRowsOptions, lastK
     initialOffset: () => scroller?.scrollTop ?? 0,
     estimateSize: () => rowHeight,
     overscan: Math.ceil(OVERSCAN_PX / rowHeight),
-    rangeExtractor: (range) => (count > drawAllUpTo ? rowsToDraw(range) : allRows(count)),
+    rangeExtractor: (range) => (count > drawAllUpTo ? withKept(rowsToDraw(range), keptIndex) : allRows(count)),
     scrollMargin,
     useFlushSync: false,
     directDomUpdates: places,
@@ -87,6 +92,11 @@ export function useVirtualRows(count: number, options: VirtualRowsOptions, lastK
   const items = virtualizer.getVirtualItems();
   const first = items[0];
   const last = items.at(-1);
+  /** Of the rows that are left out between the `at`th drawn row and the one before it. */
+  const spaceBetween = (at: number): number => {
+    const [before, row] = [items[at - 1], items[at]];
+    return before && row && row.index > before.index + 1 ? row.start - before.end : 0;
+  };
 
   // Effects run again when a hidden screen is shown; these two must not.
   const done = useRef<{ endAt?: string; revealed?: number }>({}).current;
@@ -118,6 +128,7 @@ export function useVirtualRows(count: number, options: VirtualRowsOptions, lastK
     indexes: virtual ? items.map((item) => item.index) : allRows(count),
     firstInView: (virtual && virtualizer.range?.startIndex) || 0,
     measure: virtual ? virtualizer.measureElement : undefined,
+    spaceBetween,
     spaceBefore: first ? first.start - scrollMargin : 0,
     spaceAfter: virtual ? virtualizer.getTotalSize() - (last ? last.end - scrollMargin : 0) : 0,
   };

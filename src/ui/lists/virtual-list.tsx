@@ -57,7 +57,7 @@ export const Drawn = memo(<Row,>({ render, row, index, isStop }: DrawnProps<Row>
 /** A list of any length; `surface` puts it on white. It scrolls with the page, pane or sheet that it stands in. */
 export function VirtualList<Row>(props: ListProps<Row> & { surface?: boolean }) {
   const { rows, renderRow, keyExtractor = idOrIndex, empty, label, gap, surface, className } = props;
-  const { listRef, indexes, measure, spaceBefore, spaceAfter } = useVirtualRows(
+  const { listRef, indexes, measure, spaceBefore, spaceBetween, spaceAfter } = useVirtualRows(
     rows?.length ?? 0,
     props,
     lastKeyOf(props),
@@ -71,7 +71,7 @@ export function VirtualList<Row>(props: ListProps<Row> & { surface?: boolean }) 
       style={{ paddingTop: spaceBefore, paddingBottom: spaceAfter }}
       onKeyDown={walkRows}
     >
-      {indexes.map((index) => {
+      {indexes.map((index, at) => {
         const row = rows[index] as Row;
         return (
           <li
@@ -80,7 +80,7 @@ export function VirtualList<Row>(props: ListProps<Row> & { surface?: boolean }) 
             data-index={index}
             aria-posinset={index + 1}
             aria-setsize={rows.length}
-            style={gap && index > 0 ? { paddingTop: gap } : undefined}
+            style={{ paddingTop: gap && index > 0 ? gap : undefined, marginTop: spaceBetween(at) || undefined }}
           >
             <Drawn render={renderRow} row={row} index={index} />
           </li>

@@ -34,6 +34,7 @@ import {
   showSuccessToast,
   Text,
   useAction,
+  VirtualList,
 } from '#ui/index.ts';
 import { MerchantPage } from '../../kit/index.ts';
 import { useActiveMerchantId } from '../../use-active-merchant.ts';
@@ -51,13 +52,13 @@ const refresh = () => refreshQueries(businessCatalogQuery, branchUnitsQuery, out
 interface ProductRowProps {
   merchantId: string;
   product: CatalogProduct;
+  currency: string;
   open: boolean;
   onToggle(): void;
 }
 
-function ProductRow({ merchantId, product, open, onToggle }: ProductRowProps) {
+function ProductRow({ merchantId, product, currency, open, onToggle }: ProductRowProps) {
   const { id, name, sku, listings, base_price_cents } = product;
-  const currency = useBusinessCurrency();
   const activeStoreIds = listings.filter(({ is_active }) => is_active).map(({ store_id }) => store_id);
   const save = useAction(async (rows: StoreListingRow[]) => {
     // A branch that is sent unchanged would lose the price that its manager has set meanwhile.
@@ -75,7 +76,7 @@ function ProductRow({ merchantId, product, open, onToggle }: ProductRowProps) {
   });
   return (
     <Stack className={styles.product}>
-      <Pressable aria-expanded={open} style={{ textAlign: 'left' }} onPress={onToggle}>
+      <Pressable data-row aria-expanded={open} style={{ textAlign: 'left' }} onPress={onToggle}>
         <Row>
           <Stack gap={2} grow style={{ minWidth: 0 }}>
             <Text weight="semiBold">{name}</Text>
@@ -107,6 +108,7 @@ function Listings({ merchantId, wayBack }: { merchantId: string; wayBack: ReactN
   const [catalogId, setCatalogId] = useState<string | null>(null);
   const [openId, setOpenId] = useState(linked.product ?? null);
   const search = useSettled(typed);
+  const currency = useBusinessCurrency();
   const catalogs = useCloudQuery(merchantCatalogsQuery, { merchantId });
   const page = useProductPages(businessCatalogQuery, { merchantId, search, catalogId });
   // Kept between searches, or the panel would come and go with each search.
@@ -142,15 +144,19 @@ function Listings({ merchantId, wayBack }: { merchantId: string; wayBack: ReactN
           <Stack gap="sm">
             <MetaTitle>{counted(total, 'product')}</MetaTitle>
             <Card padded={false}>
-              {products.map((product) => (
-                <ProductRow
-                  key={product.id}
-                  merchantId={merchantId}
-                  product={product}
-                  open={product.id === openId}
-                  onToggle={() => setOpenId(product.id === openId ? null : product.id)}
-                />
-              ))}
+              <VirtualList
+                label="Products"
+                rows={products}
+                rowHeight={68}
+                keptIndex={products.findIndex(({ id }) => id === openId)}
+                renderRow={(product) => (
+                  <ProductRow
+                    {...{ merchantId, product, currency }}
+                    open={product.id === openId}
+                    onToggle={() => setOpenId(product.id === openId ? null : product.id)}
+                  />
+                )}
+              />
             </Card>
             {total > products.length && (
               <Button
