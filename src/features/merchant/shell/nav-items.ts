@@ -150,5 +150,7 @@ export const matchMerchantNavKey = (path: string): string | null => itemAt(path)
 export const titleForMerchantPath = (path: string): string =>
   itemAt(path)?.label ?? (pathsMatch(path, '/merchant/add-product') ? 'Create Product' : 'Organisation');
 
-export const sectionForMerchantPath = (path: string): string | undefined =>
-  MERCHANT_NAV_SECTIONS.find(({ items }) => items.some(({ key }) => key === matchMerchantNavKey(path)))?.title;
+export function sectionForMerchantPath(path: string): string | undefined {
+  const shown = matchMerchantNavKey(path);
+  return MERCHANT_NAV_SECTIONS.find(({ items }) => items.some(({ key }) => key === shown))?.title;
+}
