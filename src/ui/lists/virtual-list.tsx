@@ -19,7 +19,7 @@ import { tileAt, tileWith, walkRows, walkTiles } from './row-events.ts';
 import { useVirtualRows, type VirtualRowsOptions } from './use-virtual-rows.ts';
 import styles from './virtual-list.module.css';
 
-export interface RowsProps<Row> extends VirtualRowsOptions {
+export interface RowsProps<Row> extends Omit<VirtualRowsOptions, 'keptIndex'> {
   /** Missing while they load. */
   rows: readonly Row[] | null | undefined;
   /** The row's `id` by default. */
@@ -40,6 +40,10 @@ interface ListProps<Row> extends RowsProps<Row> {
   gap?: number;
 }
 
+interface VirtualListProps<Row> extends ListProps<Row>, Pick<VirtualRowsOptions, 'keptIndex'> {
+  surface?: boolean;
+}
+
 interface DrawnProps<Row> {
   render: (row: Row, index: number, isStop?: boolean) => ReactNode;
   row: Row;
@@ -55,7 +59,7 @@ export const Drawn = memo(<Row,>({ render, row, index, isStop }: DrawnProps<Row>
 ) => ReactNode;
 
 /** A list of any length; `surface` puts it on white. It scrolls with the page, pane or sheet that it stands in. */
-export function VirtualList<Row>(props: ListProps<Row> & { surface?: boolean }) {
+export function VirtualList<Row>(props: VirtualListProps<Row>) {
   const { rows, renderRow, keyExtractor = idOrIndex, empty, label, gap, surface, className } = props;
   const { listRef, indexes, measure, spaceBefore, spaceBetween, spaceAfter } = useVirtualRows(
     rows?.length ?? 0,
