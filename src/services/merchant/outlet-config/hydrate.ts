@@ -25,17 +25,14 @@ export const listOwnWarehouses = async (merchantId: string) =>
 
 /** Fails only when the outlet itself cannot be read. Any other source gives its defaults and is listed in `failed`. */
 export async function hydrateOutlet(merchantId: string, storeId: string) {
+  const store = await readStore(storeId);
+  if (store.merchant_id && store.merchant_id !== merchantId) {
+    throw new ApiError('This outlet belongs to another organisation.');
+  }
   const reader = sourceReader();
   const { read, failed } = reader;
-  async function readBasics() {
-    const store = await readStore(storeId);
-    if (store.merchant_id && store.merchant_id !== merchantId) {
-      throw new ApiError('This outlet belongs to another organisation.');
-    }
-    return readOutletBasics(storeId, store, reader);
-  }
   const [basics, tenders, catalogs, suppliers, warehouses, assets, visibility] = await Promise.all([
-    readBasics(),
+    readOutletBasics(storeId, store, reader),
     read('tenders', () => readTenders(storeId)),
     read('catalogs', () => listMerchantCatalogs(merchantId)),
     read('suppliers', () => listMerchantSuppliers(merchantId)),
