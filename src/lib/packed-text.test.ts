@@ -1,5 +1,5 @@
 import { expect, test } from 'vitest';
-import { packText, unpackText } from './packed-text.ts';
+import { decodeText, packText, unpackText } from './packed-text.ts';
 
 const random = (length: number, most: number) => Uint8Array.from({ length }, () => Math.random() * most);
 
@@ -11,5 +11,5 @@ test.each<[string, Uint8Array]>([
   ['hardly a repeat', random(300_000, 128)],
 ])('a text comes out as it went in: %s', (_, bytes) => {
   const text = new TextDecoder().decode(bytes);
-  expect(unpackText(packText(bytes), new Uint8Array(bytes.length)) === text).toBe(true);
+  expect(decodeText(unpackText(packText(bytes), new Uint8Array(bytes.length))) === text).toBe(true);
 });

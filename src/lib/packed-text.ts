@@ -57,8 +57,8 @@ export function packText(bytes: Uint8Array): Uint8Array<ArrayBuffer> {
   return new Uint8Array(packed.buffer.transfer(used));
 }
 
-/** Returns the number of bytes written to `room`. */
-function unpackBytes(packed: Uint8Array, room: Uint8Array): number {
+/** `room` is overwritten, and must be as long as the text was. Returns the part of it that holds the text. */
+export function unpackText(packed: Uint8Array, room: Uint8Array): Uint8Array {
   let at = 0;
   let used = 0;
   const readNumber = () => {
@@ -71,7 +71,7 @@ function unpackBytes(packed: Uint8Array, room: Uint8Array): number {
   };
   for (;;) {
     for (let count = readNumber(); count > 0; count--) room[used++] = packed[at++] as number;
-    if (at >= packed.length) return used;
+    if (at >= packed.length) return room.subarray(0, used);
     const length = readNumber();
     const distance = readNumber();
     // Byte by byte, since a repeat may reach into itself.
@@ -82,23 +82,24 @@ function unpackBytes(packed: Uint8Array, room: Uint8Array): number {
 /** Several times faster than spreading the bytes themselves. */
 const codes: number[] = new Array(BYTES_PER_PIECE).fill(0);
 
-function textOfAscii(bytes: Uint8Array, from: number, end: number): string {
-  const count = end - from;
-  for (let index = 0; index < count; index++) codes[index] = bytes[from + index] as number;
-  return String.fromCharCode.apply(null, count < codes.length ? codes.slice(0, count) : codes);
-}
-
-function decode(bytes: Uint8Array): string {
+export function decodeText(bytes: Uint8Array): string {
   let text = '';
   for (let at = 0, end = 0; at < bytes.length; at = end) {
-    const isAscii = (bytes[at] as number) < FIRST_BEYOND_ASCII;
-    const limit = isAscii ? Math.min(at + BYTES_PER_PIECE, bytes.length) : bytes.length;
-    while (end < limit && (bytes[end] as number) < FIRST_BEYOND_ASCII === isAscii) end++;
-    text += isAscii ? textOfAscii(bytes, at, end) : decoder.decode(bytes.subarray(at, end));
+    end = Math.min(at + BYTES_PER_PIECE, bytes.length);
+    let bits = 0;
+    for (let index = at; index < end; index++) {
+      const byte = bytes[index] as number;
+      codes[index - at] = byte;
+      bits |= byte;
+    }
+    if (bits < FIRST_BEYOND_ASCII) {
+      const count = end - at;
+      text += String.fromCharCode.apply(null, count < codes.length ? codes.slice(0, count) : codes);
+      continue;
+    }
+    // A piece must not end inside a character.
+    while (((bytes[end] ?? 0) & 0xc0) === 0x80) end++;
+    text += decoder.decode(bytes.subarray(at, end));
   }
   return text;
 }
-
-/** `room` is overwritten, and must be as long as the text was. */
-export const unpackText = (packed: Uint8Array, room: Uint8Array): string =>
-  decode(room.subarray(0, unpackBytes(packed, room)));

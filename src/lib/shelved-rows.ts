@@ -1,9 +1,12 @@
 // A long list of JSON rows, kept packed until it is read back a batch at a time. Half a year of sales as text or as
 // objects would take more memory than a cheap laptop has.
-import { packText, unpackText } from './packed-text.ts';
+import { decodeText, packText, unpackText } from './packed-text.ts';
 import { asRecords, type JsonRecord } from './values.ts';
 
 const BATCH_BYTES = 1024 * 1024;
+
+/** A batch is parsed in parts: a text of more than a hundred kilobytes takes three times as long for each of them. */
+const PART_BYTES = 32 * 1024;
 
 const [COMMA, SPACE] = [0x2c, 0x20];
 
@@ -14,13 +17,20 @@ export interface RowBatches {
   takeBatches(): Iterable<JsonRecord[]>;
 }
 
+interface Batch {
+  packed: Uint8Array<ArrayBuffer>;
+  /** Where, among the unpacked bytes, its parts end. */
+  partEnds: number[];
+}
+
 export class ShelvedRows implements RowBatches {
   length = 0;
-  readonly #batches: Uint8Array<ArrayBuffer>[] = [];
+  readonly #batches: Batch[] = [];
   #isTaken = false;
   /** Takes one batch after the other: fresh memory for each would cost more than all that is done with it. */
   #room = new Uint8Array();
   #used = 0;
+  #partEnds: number[] = [];
   #longest = 0;
 
   /** The next bytes between the list's brackets. */
@@ -38,7 +48,8 @@ export class ShelvedRows implements RowBatches {
   /** `count` more rows are complete with what was written; the comma after them is not written. */
   rowsEnd(count: number): void {
     this.length += count;
-    if (this.#used < BATCH_BYTES) this.write(Uint8Array.of(COMMA));
+    if (this.#used - (this.#partEnds.at(-1) ?? 0) < PART_BYTES) this.write(Uint8Array.of(COMMA));
+    else if (this.#used < BATCH_BYTES) this.#partEnds.push(this.#used);
     else this.#shelve();
   }
 
@@ -50,16 +61,23 @@ export class ShelvedRows implements RowBatches {
   }
 
   #shelve(): void {
-    this.#batches.push(packText(this.#room.subarray(0, this.#used)));
+    this.#partEnds.push(this.#used);
+    this.#batches.push({ packed: packText(this.#room.subarray(0, this.#used)), partEnds: this.#partEnds });
     this.#longest = Math.max(this.#longest, this.#used);
     this.#used = 0;
+    this.#partEnds = [];
   }
 
   /** Throws at a row that is no JSON. */
   *batches(): Generator<JsonRecord[]> {
     if (this.#isTaken) throw new Error('The rows were taken already');
     const room = new Uint8Array(this.#longest);
-    for (const batch of this.#batches) yield asRecords(JSON.parse(`[${unpackText(batch, room)}]`));
+    for (const { packed, partEnds } of this.#batches) {
+      const bytes = unpackText(packed, room);
+      const parseUpTo = (end: number, part: number) =>
+        asRecords(JSON.parse(`[${decodeText(bytes.subarray(partEnds[part - 1] ?? 0, end))}]`));
+      yield partEnds.flatMap(parseUpTo);
+    }
   }
 
   *takeBatches(): Generator<JsonRecord[]> {
@@ -67,7 +85,7 @@ export class ShelvedRows implements RowBatches {
     for (const rows of this.batches()) {
       this.#isTaken = true;
       // What is merely dropped stays until the browser collects its garbage, long after the register opened.
-      this.#batches[taken++]?.buffer.transfer(0);
+      this.#batches[taken++]?.packed.buffer.transfer(0);
       yield rows;
     }
   }

@@ -82,7 +82,8 @@ async function findChangedHere(table: TableName, keyOf: Applier['keyOf'], rows: 
   const hasId = tableOf(table).primaryKey.join() === 'id';
   const here = hasId ? await readStored(db, table, unsent) : new Set(unsent);
   const removed = work.removedIdsOf(table);
-  return (row: JsonRecord) => here.has(keyOf(row)) || removed.has(keyOf(row));
+  const held = new Set([...here.keys(), ...removed]);
+  return (row: JsonRecord) => held.size > 0 && held.has(keyOf(row));
 }
 
 /** A table that mirrors the cloud's: rows are upserted, wait for their own outbox row, and are marked when deleted. */

@@ -8,8 +8,12 @@ import { firstText, type JsonRecord } from '#lib/values.ts';
 export const textOf = (value: unknown): string => firstText(value) ?? '';
 
 /** The distinct strings that the rows hold in a column. */
-export const valuesOf = (rows: readonly JsonRecord[], column: string): string[] =>
-  [...new Set(rows.map((row) => textOf(row[column])))].filter(Boolean);
+export function valuesOf(rows: readonly JsonRecord[], column: string): string[] {
+  const values = new Set<string>();
+  for (const row of rows) values.add(textOf(row[column]));
+  values.delete('');
+  return [...values];
+}
 
 /** The stored rows with these ids, by id. */
 export async function readStored<T extends TableName, C extends ColumnName<T> = never>(

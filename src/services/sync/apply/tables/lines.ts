@@ -48,8 +48,10 @@ export async function writeCarriedLines(db: LocalDb, table: LineTable, parents: 
   const stored = await db.all<JsonRecord>(`SELECT id FROM ${table} WHERE ${parentColumn} IN ${SQL_LIST}`, [
     listOf(valuesOf(lines, parentColumn)),
   ]);
-  const carried = new Set<unknown>(valuesOf(lines, 'id'));
-  const dropped = stored.filter((line) => !carried.has(line.id));
-  await runForEach(db, `DELETE FROM ${table} WHERE id = ?`, dropped, ['id']);
+  if (stored.length > 0) {
+    const carried = new Set<unknown>(valuesOf(lines, 'id'));
+    const dropped = stored.filter((line) => !carried.has(line.id));
+    await runForEach(db, `DELETE FROM ${table} WHERE id = ?`, dropped, ['id']);
+  }
   await writeLines(db, table, lines, now);
 }

@@ -126,7 +126,7 @@ export async function importRows(
   const named = rows.filter(applier.keyOf);
   const isHeld = await applier.findHeld(named, run);
   const edits = run.work.editsOf(table);
-  const isMerged = (row: JsonRecord) => edits.has(applier.keyOf(row));
+  const isMerged = (row: JsonRecord) => edits.size > 0 && edits.has(applier.keyOf(row));
   await parkRows(
     run,
     table,
