@@ -5,7 +5,7 @@ import { asRecords, type JsonRecord } from './values.ts';
 
 const BATCH_BYTES = 1024 * 1024;
 
-/** A batch is parsed in parts: a text of more than a hundred kilobytes takes three times as long for each of them. */
+/** A batch is parsed in parts of this length: a longer text needs fresh memory, which costs more than reading it. */
 const PART_BYTES = 32 * 1024;
 
 const [COMMA, SPACE] = [0x2c, 0x20];
