@@ -87,7 +87,6 @@ export function NextButton({ checkout, title, detail, amount, autoFocus, onPress
   );
 }
 
-/** A step that is read from top to bottom; its foot stays in view. */
 /** In the place of a step whose code never reached this device. */
 export const MissingStep = ({ checkout }: StepProps) => (
   <PlainStep checkout={checkout} foot={null}>
@@ -98,6 +97,7 @@ export const MissingStep = ({ checkout }: StepProps) => (
   </PlainStep>
 );
 
+/** A step that is read from top to bottom; its foot stays in view. */
 export function PlainStep({ checkout, foot, children }: StepProps & { foot: ReactNode; children: ReactNode }) {
   return (
     <div className={styles.plain}>
