@@ -1,5 +1,4 @@
 // Warehouses belong to the business. Somebody at an outlet sees all of them, or those assigned to them.
-
 import { withLocalDb } from '#db/connection.ts';
 import { resolveMerchantId } from '#services/auth/selected-store.ts';
 import type { PermissionCheck } from '../auth/permissions/role-table.ts';

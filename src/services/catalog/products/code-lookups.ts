@@ -1,5 +1,4 @@
 // A code belongs to one product of the business, active or not. Only a deleted product gives its codes up.
-
 import { withLocalDb } from '#db/connection.ts';
 import type { LocalDb } from '#db/types.ts';
 import { barcodeSpellings } from '#lib/barcode.ts';

@@ -1,5 +1,4 @@
 // What the owner of the open outlet has still to do.
-
 import { attempt } from '#lib/attempt.ts';
 import { isOnline } from '#platform/network.ts';
 import { jobMayAutoFetchMerchantOrg } from '#services/auth/permissions/jobs.ts';

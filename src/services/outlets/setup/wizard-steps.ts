@@ -1,5 +1,4 @@
 // The steps of the owner's set-up: which are done, and which comes next.
-
 import { getRow } from '#db/rows.ts';
 import { attemptSync } from '#lib/attempt.ts';
 import { router } from '#platform/navigation.ts';
