@@ -1,5 +1,6 @@
 // `npm run bench`: how fast a large shop's till is on this machine. It reports, and never fails a build.
 // Some steps only, in a minute:     npm run bench -- --only searching,cashSales
+// Certain screens only:             npm run bench -- --screens /merchant/gallery,/product/[id]
 // As on an old PC or a cheap phone: npm run bench -- --brake 6
 // A smaller shop:                   npm run bench -- --products 2000 --sales 5000 --customers 1000 --backlog 100
 // A browser collects its garbage late where memory is plenty. With --low-end it behaves as on a cheap laptop.
@@ -13,7 +14,7 @@ import { customerList, openingLists, productList, stockLists } from './lists.ts'
 import { memory, withPeakMemory } from './memory.ts';
 import { printFigure } from './report.ts';
 import { becomeManager, reports, salesHistory } from './reports.ts';
-import { buildSite, setUp } from './rig.ts';
+import { buildSite, type Rig, setUp } from './rig.ts';
 import { slowestScreens } from './rooms.ts';
 import { cashSales, scrolling, searching, tapping } from './selling.ts';
 import { slowFirstSale } from './slow-line.ts';
@@ -43,7 +44,7 @@ const STEPS = {
   salesHistory,
   deskSteps,
   stockLists,
-  slowestScreens,
+  slowestScreens: (rig: Rig) => slowestScreens(rig, values.screens?.split(',')),
 };
 type Step = keyof typeof STEPS;
 
@@ -62,6 +63,7 @@ const { values } = parseArgs({
     'low-end': { type: 'boolean' },
     brake: option(1),
     only: { type: 'string' },
+    screens: { type: 'string' },
   },
 });
 const size = {
@@ -73,7 +75,7 @@ const size = {
 
 const brake = Number(values.brake);
 const names = Object.keys(STEPS) as Step[];
-const chosen = (values.only?.split(',') ?? names) as Step[];
+const chosen = (values.only?.split(',') ?? (values.screens ? ['slowestScreens'] : names)) as Step[];
 const unknown = chosen.filter((name) => !names.includes(name));
 if (unknown.length > 0) throw new Error(`No such step: ${unknown}. There are ${names.join(', ')}`);
 const last = Math.max(...chosen.map((name) => names.indexOf(name)));

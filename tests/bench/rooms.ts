@@ -1,4 +1,5 @@
 // Every screen once, as the owner, who may see them all. The slowest of each room stands for it, the next ones beside it.
+// Screens that were asked for by their addresses each stand for themselves.
 import { readFileSync } from 'node:fs';
 import type { Page } from 'playwright-core';
 import { watchActivity } from '#tests/activity.ts';
@@ -23,7 +24,16 @@ async function changeToOwner(page: Page): Promise<void> {
   await untilQuiet(page);
 }
 
-export async function slowestScreens({ page, cloud }: Rig): Promise<Figure[]> {
+const figureOf = (what: string, value: number, note?: string): Figure => ({
+  what,
+  value,
+  unit: 'ms',
+  target: 300,
+  slowTarget: 1000,
+  note,
+});
+
+export async function slowestScreens({ page, cloud }: Rig, asked?: string[]): Promise<Figure[]> {
   await changeToOwner(page);
   await page.evaluate(() => probe.follow());
   const comesToRest = watchActivity(page, PATIENCE_MS);
@@ -32,6 +42,12 @@ export async function slowestScreens({ page, cloud }: Rig): Promise<Figure[]> {
     if (!(await comesToRest())) return PATIENCE_MS;
     return (await page.evaluate(() => probe.drawnAt)) - (await timeOfEvent(page, 'popstate'));
   };
+
+  if (asked) {
+    const figures: Figure[] = [];
+    for (const path of asked) figures.push(figureOf(path, await timeOpening(await withId(path, cloud))));
+    return figures;
+  }
 
   const rooms = new Map<string, { path: string; value: number }[]>();
   for (const { file, path } of ROUTES) {
@@ -43,13 +59,6 @@ export async function slowestScreens({ page, cloud }: Rig): Promise<Figure[]> {
   return [...rooms].map(([room, screens]) => {
     const [slowest, ...others] = screens.toSorted((a, b) => b.value - a.value);
     const next = others.slice(0, NEXT_SLOWEST).map(({ path, value }) => `${path} ${Math.round(value)}`);
-    return {
-      what: `Slowest screen of ${room}`,
-      value: slowest?.value ?? 0,
-      unit: 'ms',
-      target: 300,
-      slowTarget: 1000,
-      note: [slowest?.path, ...next].join(', '),
-    };
+    return figureOf(`Slowest screen of ${room}`, slowest?.value ?? 0, [slowest?.path, ...next].join(', '));
   });
 }
