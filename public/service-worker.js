@@ -249,16 +249,18 @@ const cacheFirst = async (request) => (await cached(request)) ?? fetchAndKeep(re
 
 const asset = (request) => cacheFirst(request).catch(async () => (await cached('/')) ?? Response.error());
 
-async function deliveryImage(request) {
+async function deliveryImage(request, event) {
   const cache = await caches.open(CDN_CACHE_NAME);
   const copy = await cache.match(request.url);
   if (copy) return copy;
   try {
     const response = await fetch(request.url, { mode: 'cors', credentials: 'omit' });
     if (isCacheableImage(response)) {
-      // On a full disk the picture is shown all the same.
-      await keepImage(cache, request.url, response.clone()).catch((error) =>
-        console.warn('[SW] Could not cache', request.url, error),
+      // It is shown before it is kept, and on a full disk all the same.
+      event.waitUntil(
+        keepImage(cache, request.url, response.clone()).catch((error) =>
+          console.warn('[SW] Could not cache', request.url, error),
+        ),
       );
     }
     return response;

@@ -27,8 +27,16 @@ function startWorker({ room = 0, windows = [] as object[] }) {
     addEventListener: (type: string, handler: (event: object) => void) => Object.assign(handlers, { [type]: handler }),
   };
   new Function('self', 'caches', 'fetch', code)(self, { open: async () => cache }, download);
-  const ask = (url: string) =>
-    new Promise<Response>((respondWith) => handlers.fetch!({ request: new Request(url), respondWith }));
+  /** The answer, once the worker has done all that it does for it. */
+  async function ask(url: string): Promise<Response> {
+    const waits: Promise<unknown>[] = [];
+    const waitUntil = (work: Promise<unknown>) => waits.push(work);
+    const answer = await new Promise<Response>((respondWith) =>
+      handlers.fetch!({ request: new Request(url), respondWith, waitUntil }),
+    );
+    await Promise.all(waits);
+    return answer;
+  }
   const tapNotice = () => {
     const waits: Promise<unknown>[] = [];
     const notification = { close() {}, data: {} };

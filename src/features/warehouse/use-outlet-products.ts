@@ -4,7 +4,7 @@ import type { ProductListRow } from '#services/catalog/product-list.ts';
 import { productService } from '#services/catalog/product-service.ts';
 
 const COLUMNS = [
-  ...(['id', 'name', 'sku', 'barcode', 'base_uom_id', 'cost_cents', 'price_cents'] as const),
+  ...(['id', 'name', 'sku', 'barcode', 'base_uom_id', 'cost_cents'] as const),
   ...(['image_url', 'image_thumbnail_url', 'image_path'] as const),
 ] as const;
 

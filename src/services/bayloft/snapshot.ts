@@ -60,7 +60,8 @@ async function withStock(base: BayloftSnapshot, listed: readonly ListedProduct[]
     }
     balances[product.id] = row;
   }
-  return { ...base, products: listed.map(({ product }) => product), balances };
+  const grid = { ...base, products: listed.map(({ product }) => product), balances };
+  return { ...grid, stockRecords: await loadStockRecords(grid) };
 }
 
 async function loadPlacesAndDocuments(asked: BayloftLiveContext, options?: { askCloud: boolean }) {
@@ -74,11 +75,10 @@ async function loadPlacesAndDocuments(asked: BayloftLiveContext, options?: { ask
 export async function loadSnapshot(context: BayloftLiveContext): Promise<BayloftSnapshot> {
   // The cloud is asked first, so that the figures are not old by the time a slow answer comes.
   const base = await loadPlacesAndDocuments(context);
-  const grid = await withStock(base, await loadProducts(context.storeId));
-  return { ...grid, stockRecords: await loadStockRecords(grid) };
+  return withStock(base, await loadProducts(context.storeId));
 }
 
-/** Enough to draw the top of the stock list and the history, from the device alone. Nothing may be saved on it. */
+/** Enough to draw the top of the stock list, what runs low, and the history, from the device alone. Nothing may be saved on it. */
 export async function loadFirstLook(context: BayloftLiveContext): Promise<BayloftSnapshot> {
   const base = await loadPlacesAndDocuments(context, { askCloud: false });
   const moved = base.documents.flatMap(({ lines }) => lines.map(({ productId }) => productId));

@@ -4,10 +4,8 @@ import type { ProductListRow } from '../catalog/product-list.ts';
 import { stockQtyError } from '../inventory/stock-entry.ts';
 import { getProductUomStack, type UomStackRow } from './unit-stacks.ts';
 
-export type FormProduct = Pick<
-  ProductListRow,
-  'id' | 'name' | 'sku' | 'barcode' | 'cost_cents' | 'price_cents' | 'base_uom_id'
->;
+export type FormProduct = Pick<ProductListRow, 'id' | 'name' | 'sku' | 'barcode' | 'cost_cents' | 'base_uom_id'> &
+  Partial<Pick<ProductListRow, 'price_cents'>>;
 
 export type LineUnit = Pick<UomStackRow, 'uom_id' | 'conversion_factor'> & Partial<UomStackRow>;
 

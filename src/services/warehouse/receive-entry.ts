@@ -4,6 +4,7 @@ import { newSyncUuid } from '#lib/ids.ts';
 import { wholeCents } from '#lib/money.ts';
 import { seededUuid } from '#lib/seeded-ids.ts';
 import { nowMs } from '#lib/time.ts';
+import { listSellableColumns } from '../catalog/product-list.ts';
 import { StockRefusal } from '../inventory/stock-entry.ts';
 import { cancelConsignment, createConsignment, receiveConsignment } from './consignments.ts';
 import {
@@ -52,9 +53,19 @@ export const inBuyUnit = (unit: LineUnit, units: readonly LineUnit[], product: F
   cost: buyUnitCostCents(unit, units, product),
 });
 
+/** Prices are dear to read for a whole catalog, and only a product without a cost needs its own. */
+async function withPrice(storeId: string, product: FormProduct): Promise<FormProduct> {
+  if ((product.cost_cents ?? 0) > 0) return product;
+  const [listed] = await listSellableColumns(storeId, ['price_cents'], [product.id]);
+  return { ...product, ...listed };
+}
+
 /** What a line takes over from its product: the buy units, the usual one and its cost. */
-export async function receiveLineOf(product: FormProduct) {
-  const live = await readLiveUnits(product, '[ConsignmentFormScreen] Falling back to base UOM');
+export async function receiveLineOf(storeId: string, chosen: FormProduct) {
+  const [product, live] = await Promise.all([
+    withPrice(storeId, chosen),
+    readLiveUnits(chosen, '[ConsignmentFormScreen] Falling back to base UOM'),
+  ]);
   const bought = live.filter((row) => row.allow_buying);
   // Loose goods come by weight too: 47.5 kg are no number of sacks.
   const loose = live.find((row) => row.conversion_factor === 1 && row.is_fractional && !row.allow_buying);

@@ -24,7 +24,7 @@ const loseAnswers = (path: string) =>
   cloud.addRule({ when: { method: 'POST', path }, times: 0, do: { drop: 'after' } });
 
 async function delivery(...typed: [qty: number | null, cost: number | null][]) {
-  const line = { ...(await receiveLineOf(rice)), id: '1', uomId: rice.base_uom_id };
+  const line = { ...(await receiveLineOf(storeId, rice)), id: '1', uomId: rice.base_uom_id };
   const lines = typed.map(([qty, cost]) => ({ ...line, qty, cost }));
   return {
     storeId,
@@ -73,7 +73,7 @@ test.each([
   );
 });
 
-test("a unit's cost comes from itself, a sibling, the product's cost or its price", () => {
+test("a unit's cost comes from itself, a sibling, the product's cost or its price", async () => {
   const [six, dozen] = [
     { uom_id: 'six', conversion_factor: 6 },
     { uom_id: 'dozen', conversion_factor: 12, buy_cost_cents: 2400 },
@@ -85,13 +85,19 @@ test("a unit's cost comes from itself, a sibling, the product's cost or its pric
     buyUnitCostCents(six, [six], rice),
     buyUnitCostCents(undefined, [dozen], rice),
   ]).toEqual([2400, 1200, 300, 4200, 700]);
+
+  const { price_cents, ...unpriced } = rice;
+  await db.run('UPDATE product_uom_stacks SET buy_cost_cents = NULL, sell_price_cents = 500 WHERE product_id = ?', [
+    rice.id,
+  ]);
+  expect(await receiveLineOf(storeId, unpriced)).toMatchObject({ cost: 0.7 * 500 * 20 });
 });
 
 test('loose goods are received by weight, also where only sacks of them are bought, and sent in a pack that is there', async () => {
   const gari = { ...rice, id: demoProductId('NP-105'), name: 'Gari, loose', base_uom_id: demoUnitId('Kilogram') };
   await db.run('UPDATE product_uom_stacks SET allow_buying = conversion_factor = 50 WHERE product_id = ?', [gari.id]);
   const before = (await readBalance(db, gari.id, warehouseId)) ?? 0;
-  const line = { ...(await receiveLineOf(gari)), id: '1', qty: 47.5, cost: 1235, uomId: gari.base_uom_id };
+  const line = { ...(await receiveLineOf(storeId, gari)), id: '1', qty: 47.5, cost: 1235, uomId: gari.base_uom_id };
   await saveReceiveEntry({ ...(await delivery()), lines: [line] }, { key: 'paper' });
   expect(await readBalance(db, gari.id, warehouseId)).toBe(before + 47.5);
 

@@ -18,10 +18,12 @@ interface CollapsibleSectionProps {
   children: ReactNode;
 }
 
-/** What is typed inside is kept while it is closed. */
+/** The content is drawn when it is first opened. What is typed inside is kept while it is closed again. */
 export function CollapsibleSection(props: CollapsibleSectionProps) {
   const { title, subtitle, badge, badgeTone = 'primary', icon, iconTone = 'primary', children } = props;
   const [expanded, setExpanded] = useState(props.defaultExpanded ?? false);
+  const [isDrawn, setIsDrawn] = useState(expanded);
+  if (expanded && !isDrawn) setIsDrawn(true);
   const id = useId();
   return (
     <div className={cx(styles.section, expanded && styles.expanded)}>
@@ -49,7 +51,7 @@ export function CollapsibleSection(props: CollapsibleSectionProps) {
       </Pressable>
       <div id={id} className={styles.fold} inert={!expanded}>
         <div>
-          <div className={styles.content}>{children}</div>
+          <div className={styles.content}>{isDrawn && children}</div>
         </div>
       </div>
     </div>

@@ -193,7 +193,7 @@ function ConsignmentForm({ storeId, onDone }: { storeId?: string; onDone(): void
         {...{ lines, setLines, cells }}
         products={products.data ?? []}
         blank={BLANK}
-        lineOf={receiveLineOf}
+        lineOf={(product) => receiveLineOf(storeId ?? '', product)}
         captions={['Item', 'Unit', 'Quantity', 'Cost', 'Total']}
         widths="92px 92px 124px 104px"
         placeholder="Search item..."

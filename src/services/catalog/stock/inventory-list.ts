@@ -74,7 +74,7 @@ interface Clause {
 
 /** What the till charges at the outlet, whose id is bound first: price labels are printed from these lists. */
 const PRICE = localBaseUnitPriceSql({ storeIdExpr: '?' });
-/** Binds the outlet id. */
+/** Binds the outlet id. It comes after the stock's joins, so that no label is looked up for what a filter leaves out. */
 const SHELF_JOIN = `LEFT JOIN product_categories pc ON pc.id = ${shelfLabelSql(chosenLabelSql('?'))}`;
 const ACTIVITY = { active: 'p.is_active = 1', inactive: 'p.is_active != 1', all: '1 = 1' };
 
@@ -121,8 +121,8 @@ export function selectInventoryColumns<Column extends OwnColumn>(
     SELECT ${columns.map((column) => (column === 'shelf_label_id' ? 'pc.id AS shelf_label_id' : `p.${column}`)).join(', ')}, ${PRICE} AS price_cents, pc.name AS shelf_label_name,
            (${plan.qtySql}) AS stock_quantity,
            p.id IN (SELECT entity_id FROM sync_queue WHERE entity_type = 'products' AND ${SQL_OPEN}) AS has_pending_sync
-    FROM products p ${SHELF_JOIN} ${joins.sql} WHERE ${where.clause} ORDER BY p.name, p.id LIMIT ?`;
-  const values = [storeId, storeId, ...joins.bindParams, ...where.bindParams, limit];
+    FROM products p ${joins.sql} ${SHELF_JOIN} WHERE ${where.clause} ORDER BY p.name, p.id LIMIT ?`;
+  const values = [storeId, ...joins.bindParams, storeId, ...where.bindParams, limit];
   return withLocalDb((db) => db.all<Omit<InventoryProduct, Exclude<OwnColumn, Column>>>(sql, values), db);
 }
 
@@ -138,8 +138,8 @@ async function countMatching(plan: InventoryQtyPlan, params: InventoryListParams
   const where = buildInventoryListFilterClause(params, { qtySql: plan.qtySql });
   // Counting reads every product, so it is spared the stock where no filter asks for it.
   const joins = (params.stockFilter ?? 'all') === 'all' ? null : planJoinsAt(plan, params.storeId);
-  const sql = `SELECT count(*) AS count FROM products p ${SHELF_JOIN} ${joins?.sql ?? ''} WHERE ${where.clause}`;
-  const values = [params.storeId, ...(joins?.bindParams ?? []), ...where.bindParams];
+  const sql = `SELECT count(*) AS count FROM products p ${joins?.sql ?? ''} ${SHELF_JOIN} WHERE ${where.clause}`;
+  const values = [...(joins?.bindParams ?? []), params.storeId, ...where.bindParams];
   return (await withLocalDb((db) => db.first<{ count: number }>(sql, values)))?.count ?? 0;
 }
 
