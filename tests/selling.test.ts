@@ -370,7 +370,7 @@ function dieAt(moment: string): void {
   Worker.prototype.postMessage = function (this: Worker, message: unknown, options?: any) {
     const text = JSON.stringify(message);
     selling ||= text.includes('Partial payment for transaction');
-    if (moment === 'before the commit' && selling && /commit/i.test(text)) return die();
+    if (moment === 'before the commit' && selling && /"op":"(commit|transaction)"/.test(text)) return die();
     postMessage.call(this, message, options);
   };
   Storage.prototype.setItem = function (this: Storage, key: string, value: string) {

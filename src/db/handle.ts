@@ -31,29 +31,38 @@ export interface Committed<T> {
   callbacks: (() => void)[];
 }
 
-/** One transaction on a connection that the caller has to itself. */
-export async function transact<T>(send: Send, label: string, work: (db: LocalDb) => Promise<T>): Promise<Committed<T>> {
+/** The handle of one transaction, which fails once that has ended. */
+export function openHandle(label: string, send: (statement: Statement) => Promise<unknown>) {
   let open = true;
   const sendInside = async (statement: Statement) => {
     if (!open) throw new Error(`The handle of "${label}" was used after its transaction had ended`);
-    return send({ ...statement, inTransaction: true });
+    return send(statement);
   };
   const db = createHandle(sendInside);
   sendsInside.set(db, sendInside);
   const callbacks: (() => void)[] = [];
   commitCallbacks.set(db, callbacks);
+  const end = () => {
+    open = false;
+  };
+  return { db, callbacks, end };
+}
+
+/** One transaction on a connection that the caller has to itself. */
+export async function transact<T>(send: Send, label: string, work: (db: LocalDb) => Promise<T>): Promise<Committed<T>> {
+  const { db, callbacks, end } = openHandle(label, (statement) => send({ ...statement, inTransaction: true }));
 
   // The connection keeps the order, so the first statements need not wait for this answer.
   const begun = send({ op: 'begin' });
   begun.catch(() => {});
   try {
     const result = await work(db);
-    open = false;
+    end();
     await begun;
     await send({ op: 'commit', inTransaction: true });
     return { result, callbacks };
   } catch (error) {
-    open = false;
+    end();
     await send({ op: 'rollback' }).catch((failure) => console.error('[DBQueue] ROLLBACK failed:', failure));
     // Without it every statement has failed, for no reason of its own.
     await begun;

@@ -2,10 +2,12 @@ import { afterEach, expect, test, vi } from 'vitest';
 import { sleep } from '#lib/async.ts';
 import { switchDatabase, useTestDatabase } from '#tests/database.ts';
 import { nodeDriver } from '#tests/node-driver.ts';
-import { listAppState, setAppState } from './app-state.ts';
+import { getAppState, listAppState, setAppState } from './app-state.ts';
 import type { Connection } from './driver/protocol.ts';
 import { localDataEvents } from './events.ts';
 import { forceReleaseExclusiveWriter, isExclusiveDbAccessActive, withExclusiveDbAccess } from './exclusive.ts';
+import { askAhead } from './foreseen.ts';
+import { deleteRow } from './rows.ts';
 import { afterCommit, inOneGo, withDbTransaction, withSavepoint } from './transaction.ts';
 import type { LocalDb } from './types.ts';
 import { unbrickLocalSqlite } from './unbrick.ts';
@@ -124,6 +126,74 @@ test('on a full disk nothing of the transaction is saved, even if the error is s
   await expect(sale).rejects.toThrow('rolled back');
   expect(await saved()).toEqual(['earlier']);
 });
+
+/** What the page sends from now on. */
+async function watchMessages(): Promise<string[]> {
+  const sent: string[] = [];
+  const sound = nodeDriver();
+  await switchDatabase({
+    ...sound,
+    async open(onLost) {
+      const connection = await sound.open(onLost);
+      const send: Connection['send'] = (request) => {
+        sent.push(request.op);
+        return connection.send(request);
+      };
+      return { ...connection, send };
+    },
+  });
+  return sent;
+}
+
+const AS_A_WHOLE = ['transaction'];
+
+test.each<[string, (db: LocalDb) => Promise<unknown>, { stock: string; sent: string[]; error?: string }]>([
+  ['goes as foreseen', async () => {}, { stock: '6', sent: AS_A_WHOLE }],
+  [
+    'meets what has changed since',
+    async () => {},
+    { stock: '4', sent: [...AS_A_WHOLE, 'begin', 'first', 'run', 'commit'] },
+  ],
+  ['asks more', (db) => listAppState('t:', db), { stock: '6', sent: ['begin', 'first', 'run', 'all', 'commit'] }],
+  [
+    'counts what it wrote, and takes no answer for none',
+    (db) => deleteRow('app_state', 't:stock', db).catch(() => {}),
+    { stock: 'none', sent: ['begin', 'first', 'run', 'run', 'commit'] },
+  ],
+  [
+    'fails',
+    (db) => db.run('INSERT INTO app_state (key) VALUES (NULL)'),
+    { stock: '7', sent: [...AS_A_WHOLE, 'begin', 'first', 'run', 'run', 'rollback'], error: 'NOT NULL constraint' },
+  ],
+])(
+  'a transaction asked for ahead that %s is saved once or not at all',
+  async (what, andThen, { error, ...expected }) => {
+    const messages = await watchMessages();
+    const heard = vi.fn();
+    await setAppState('t:stock', '7');
+    const foreseen = await askAhead((db) => getAppState('t:stock', db));
+    if (what.includes('changed')) await setAppState('t:stock', '5');
+
+    messages.length = 0;
+    let handle: LocalDb | undefined;
+    const selling = withDbTransaction(
+      async (db) => {
+        handle = db;
+        afterCommit(db, heard);
+        await setAppState('t:stock', `${Number(await getAppState('t:stock', db)) - 1}`, db);
+        await andThen(db);
+      },
+      { foreseen },
+    );
+    if (error) await expect(selling).rejects.toThrow(error);
+    else await selling;
+
+    const sent = [...messages];
+    await expect(put('late', handle)).rejects.toThrow('had ended');
+    expect(heard).toHaveBeenCalledTimes(error ? 0 : 1);
+    expect({ stock: (await getAppState('t:stock')) ?? 'none', sent }).toEqual(expected);
+  },
+);
 
 test('a hung exclusive writer that is forced out keeps what it committed and can write no more', async () => {
   const { promise: hang, resolve: wake } = Promise.withResolvers<void>();

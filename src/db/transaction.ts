@@ -1,5 +1,6 @@
 import { type LocalDataSource, localDataEvents } from './events.ts';
 import { exclusiveSends } from './exclusive.ts';
+import { type Answers, transactAsForeseen } from './foreseen.ts';
 import { type Committed, commitCallbacks, transact } from './handle.ts';
 import { connect } from './opening.ts';
 import { acquireLease } from './queue.ts';
@@ -14,6 +15,8 @@ interface TransactionOptions {
   source?: LocalDataSource;
   reason?: string;
   label?: string;
+  /** What `askAhead` has read for it. The work may then run twice, and is saved once. */
+  foreseen?: Answers | null;
 }
 
 type Work<T> = (db: LocalDb) => Promise<T>;
@@ -28,10 +31,16 @@ export function afterCommit(db: LocalDb | undefined, callback: () => void): void
   else callback();
 }
 
-async function transactInTurn<T>(label: string, work: Work<T>): Promise<Committed<T>> {
+async function transactInTurn<T>(
+  label: string,
+  work: Work<T>,
+  foreseen: TransactionOptions['foreseen'],
+): Promise<Committed<T>> {
   const lease = await acquireLease(label);
   try {
-    return await transact(lease.attach(await connect()), label, work);
+    const send = lease.attach(await connect());
+    const committed = foreseen && (await transactAsForeseen(send, label, work, foreseen));
+    return committed ?? (await transact(send, label, work));
   } catch (error) {
     console.error(`[DBQueue] Operation failed: ${label}`, error);
     throw error;
@@ -66,7 +75,7 @@ export async function withDbTransaction<T>(work: Work<T>, options: TransactionOp
 
   const { result, callbacks } = await (exclusiveSend
     ? transact(exclusiveSend, label, announcing)
-    : transactInTurn(label, announcing));
+    : transactInTurn(label, announcing, options.foreseen));
   callbacks.forEach(notify);
   return result;
 }

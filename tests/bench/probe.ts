@@ -83,13 +83,12 @@ export function installProbe(landmarks: Record<string, string>): void {
   performance.setResourceTimingBufferSize(10_000);
 
   globalThis.Worker = class extends Worker {
-    #open = new Map<number, Statement>();
+    #open = new Map<number, Statement[]>();
 
     constructor(...args: ConstructorParameters<typeof Worker>) {
       super(...args);
       this.addEventListener('message', ({ data }: MessageEvent<WorkerAnswer>) => {
-        const statement = this.#open.get(data.id);
-        if (statement) statement.answeredAt = performance.now();
+        for (const statement of this.#open.get(data.id) ?? []) statement.answeredAt = performance.now();
         this.#open.delete(data.id);
       });
     }
@@ -98,9 +97,11 @@ export function installProbe(landmarks: Record<string, string>): void {
       super.postMessage(call, options);
       if (!('command' in call)) return;
       const { id, command } = call;
-      const statement = { text: 'sql' in command ? command.sql : command.op, sentAt: performance.now() };
-      this.#open.set(id, statement);
-      probe.statements.push(statement);
+      const steps = command.op === 'transaction' ? [{ op: 'begin' }, ...command.steps, { op: 'commit' }] : [command];
+      const sentAt = performance.now();
+      const statements = steps.map((step) => ({ text: 'sql' in step ? step.sql : step.op, sentAt }));
+      this.#open.set(id, statements);
+      probe.statements.push(...statements);
     }
   };
 }

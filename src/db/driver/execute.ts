@@ -1,7 +1,8 @@
+import { attemptSync } from '#lib/attempt.ts';
 import type { SqlParams } from '../types.ts';
 import { type BoundValue, toBound } from './bound-value.ts';
 import { type Authorizer, inspect } from './inspect.ts';
-import type { InspectionLimits, Request } from './protocol.ts';
+import type { InspectionLimits, Request, TransactionStep } from './protocol.ts';
 
 export interface PreparedStatement<Rows> {
   /** Returns the number of changed rows, as does `runEach`. */
@@ -39,6 +40,29 @@ function runMany<Rows>(engine: Engine<Rows>, sql: string, rows: Rows): number {
   }
 }
 
+/** False for a question that is answered otherwise than before. */
+function take<Rows>(engine: Engine<Rows>, step: TransactionStep): boolean {
+  if (step.op === 'exec') engine.exec(step.sql);
+  else if (step.op === 'runMany') for (const row of step.rows) engine.prepare(step.sql).run(row.map(toBound));
+  else {
+    const answer = engine.prepare(step.sql)[step.op](step.params.map(toBound));
+    return step.op === 'run' || JSON.stringify(answer) === step.expected;
+  }
+  return true;
+}
+
+/** Saves all steps or none. False when one went otherwise than expected: taken one by one, a failed write names itself. */
+function transact<Rows>(engine: Engine<Rows>, steps: readonly TransactionStep[]): boolean {
+  engine.exec('BEGIN IMMEDIATE TRANSACTION');
+  try {
+    const isAsExpected = attemptSync('[DB] A step failed', () => steps.every((step) => take(engine, step))) === true;
+    if (isAsExpected) engine.exec('COMMIT');
+    return isAsExpected;
+  } finally {
+    rollBack(engine);
+  }
+}
+
 function perform<Rows>(engine: Engine<Rows>, request: Request<Rows>): unknown {
   switch (request.op) {
     case 'begin':
@@ -51,6 +75,8 @@ function perform<Rows>(engine: Engine<Rows>, request: Request<Rows>): unknown {
       return engine.exec(request.sql);
     case 'inspect':
       return inspect((authorize) => engine.readGuarded(request.sql, authorize, request), request);
+    case 'transaction':
+      return transact(engine, request.steps);
     case 'lend':
       throw new Error('Only a worker takes the statements of another');
     case 'runMany':

@@ -1,13 +1,23 @@
 import type { SqlParams } from '../types.ts';
 
+export type Question = { op: 'first' | 'all'; sql: string; params: SqlParams };
+
+type Write<Rows = readonly SqlParams[]> =
+  | { op: 'exec'; sql: string }
+  | { op: 'run'; sql: string; params: SqlParams }
+  | { op: 'runMany'; sql: string; rows: Rows };
+
+/** Of a transaction that comes as a whole: a question is asked again, and must be answered as before. */
+export type TransactionStep = Write | (Question & { expected: string });
+
 export type Statement<Rows = readonly SqlParams[]> =
   | { op: 'begin' }
   | { op: 'commit' }
   | { op: 'rollback' }
-  | { op: 'exec'; sql: string }
-  | { op: 'run' | 'first' | 'all'; sql: string; params: SqlParams }
-  | { op: 'runMany'; sql: string; rows: Rows }
+  | Question
+  | Write<Rows>
   | ({ op: 'inspect'; sql: string } & InspectionLimits)
+  | { op: 'transaction'; steps: TransactionStep[] }
   | Lending;
 
 /** Until `done` settles, the transaction's statements come through `port`, from another worker and past the page. */

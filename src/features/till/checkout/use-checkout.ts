@@ -1,5 +1,6 @@
 // The state of one opening of the payment sheet.
 import { useEffect, useEffectEvent, useRef, useState } from 'react';
+import { attempt } from '#lib/attempt.ts';
 import type { PaymentMethodId } from '#lib/trade/payment-methods.ts';
 import { errorMessage } from '#lib/values.ts';
 import { showAlert } from '#platform/alerts.ts';
@@ -14,7 +15,13 @@ import {
 } from '#services/till/checkout/customer-rules.ts';
 import { FINISH_CARD_PAYMENT, verifyCard } from '#services/till/checkout/gateway-actions.ts';
 import { chargeOfCart } from '#services/till/checkout/open-sale.ts';
-import { type CashThenCheque, type Payment, refused, type TenderOutcome } from '#services/till/checkout/payment.ts';
+import {
+  type CashThenCheque,
+  foresee,
+  type Payment,
+  refused,
+  type TenderOutcome,
+} from '#services/till/checkout/payment.ts';
 import { buildCheckoutFields, withCoupon } from '#services/till/checkout/sale-metadata.ts';
 import { stockRefusal } from '#services/till/checkout/stock-check.ts';
 import { resolvePaymentEntryStep, type TenderPolicy, tendersForSale } from '#services/till/checkout/tender-list.ts';
@@ -87,6 +94,13 @@ export function useCheckout(input: CheckoutInput) {
     setTillPaymentCloser(() => close());
     return () => setTillPaymentCloser(null);
   }, []);
+
+  const lookAhead = useEffectEvent(() => foresee(payment, tender ?? 'cash'));
+  const charge = metadata.total_cents;
+  // biome-ignore lint/correctness/useExhaustiveDependencies: what the answers depend on
+  useEffect(() => {
+    void attempt('[PaymentCheckout] Could not read ahead for the sale', lookAhead);
+  }, [input.cartItems, charge, customer, tender]);
 
   const { floorLocationId } = policy;
   useEffect(() => {

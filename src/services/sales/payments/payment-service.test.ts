@@ -10,6 +10,7 @@ import { loosePayment } from '#tests/loose-payment.ts';
 import { useStockedOutlet } from '#tests/stocked-outlet.ts';
 import { salesService } from '../records/sales-service.ts';
 import { paymentService } from './payment-service.ts';
+import { foreseeSale } from './persist-sale.ts';
 import { persistStorePosPaymentOverride } from './policy.ts';
 
 const { db, stock, outbox } = useStockedOutlet();
@@ -36,16 +37,16 @@ const line = { id: 'cart-line', product_id: 'milk', quantity: 2, conversion_fact
 const credit = { customer_id: 'ama', applyStoreCredit: true };
 
 /** For a sale of 10000. */
-const pay = (method: string, amount: number, metadata: JsonRecord = {}, saleId?: string) =>
-  paymentService.processPayment(
-    loosePayment({
-      method,
-      amount,
-      currency: 'GHS',
-      saleId,
-      metadata: { store_id: 'adum', total_cents: 10000, cartItems: [line, null], ...metadata },
-    }),
-  );
+const requestFor = (method: string, amount: number, metadata: JsonRecord = {}, saleId?: string) =>
+  loosePayment({
+    method,
+    amount,
+    currency: 'GHS',
+    saleId,
+    metadata: { store_id: 'adum', total_cents: 10000, cartItems: [line, null], ...metadata },
+  });
+
+const pay = (...sale: Parameters<typeof requestFor>) => paymentService.processPayment(requestFor(...sale));
 
 const ledger = async () =>
   (
@@ -192,6 +193,20 @@ test("a cheque's photo that is not uploaded yet is stored and sent only with its
   expect([await getRow('transactions', 's'), await getRow('sales', 's'), await outbox()].map(copiesIn)).toEqual([
     0, 0, 1,
   ]);
+});
+
+test.each([
+  ['nothing', async () => {}, 76],
+  ['the stock', () => pay('cash', 10000), 52],
+  ['the sale, in another tab,', () => pay('cash', 10000, {}, 'sale-1'), 76],
+])('a foreseen sale is right when %s has changed meanwhile', async (_, change, left) => {
+  await foreseeSale('sale-1', requestFor('cash', 10000), { method: 'cash' });
+  await change();
+  expect(await pay('cash', 10000, {}, 'sale-1')).toMatchObject({ success: true, transactionId: 'sale-1' });
+  expect((await stock()).floor).toBe(left);
+  const [movement] = await db.all("SELECT * FROM inventory_adjustments WHERE reference_id = 'sale-1'");
+  expect(movement).toMatchObject({ quantity_before: left + 24, quantity_after: left });
+  expect((await outbox()).slice(-2).map(({ type }) => type)).toEqual(['transactions', 'inventory']);
 });
 
 test('two sales at once cannot spend the same credit, and each keeps its own lines', async () => {

@@ -1,3 +1,4 @@
+import { type Answers, askAhead } from '#db/foreseen.ts';
 import { inOneGo, withDbTransaction } from '#db/transaction.ts';
 import type { LocalDb } from '#db/types.ts';
 import { attempt } from '#lib/attempt.ts';
@@ -52,6 +53,36 @@ function fulfillmentOf(metadata: CheckoutContext['metadata']) {
   return { ...statuses, skipInventoryDeduction: skipInventory };
 }
 
+/** The sale as far as it is known before the customer's balance is. */
+function saleOf(saleId: string, context: CheckoutContext, { method }: Pick<TenderRule, 'method'>) {
+  const now = nowIso();
+  return {
+    ...context,
+    createdAt: now,
+    updatedAt: now,
+    transactionId: saleId,
+    paymentMethod: method,
+    paymentStatus: 'pending',
+  } as const;
+}
+
+type KnownSale = ReturnType<typeof saleOf>;
+
+/** All that is read for a sale is asked for at once. */
+const readFor = (db: LocalDb, sale: KnownSale) => ({
+  stock: readStockForSale(db, sale),
+  others: Promise.all([isYetToRecord(db, sale), standingOf(db, sale.customerId)]),
+});
+
+let foreseen: Answers | null = null;
+
+/** For a sale that is about to be paid: it then goes to the disk in one step. */
+export async function foreseeSale(saleId: string, request: PaymentRequest, rule: Pick<TenderRule, 'method'>) {
+  const context = readCheckoutContext(request);
+  if (!context) return;
+  foreseen = await askAhead((db) => Promise.all(Object.values(readFor(db, saleOf(saleId, context, rule)))));
+}
+
 /**
  * Records the sale with its ledger rows. The balance is read in the same transaction, so that one credit can't be
  * spent twice. Null when this sale was recorded before.
@@ -66,18 +97,9 @@ export async function persistSale(
 
   return withDbTransaction(
     async (db) => {
-      const now = nowIso();
-      const times = { createdAt: now, updatedAt: now };
-      // As far as it is known before the customer's balance is.
-      const sale = {
-        ...context,
-        ...times,
-        transactionId: saleId,
-        paymentMethod: rule.method,
-        paymentStatus: 'pending',
-      } as const;
-      const stock = readStockForSale(db, sale);
-      const [isNew, customer] = await Promise.all([isYetToRecord(db, sale), standingOf(db, context.customerId)]);
+      const sale = saleOf(saleId, context, rule);
+      const { stock, others } = readFor(db, sale);
+      const [isNew, customer] = await others;
       if (!isNew) return null;
       const toSettle = { saleId, request, context, customer };
       const settlement = rule.settle(toSettle);
@@ -95,6 +117,6 @@ export async function persistSale(
       await inOneGo(recordNewSale({ ...paid, inTransaction }, stock, db), addToTally(db, context));
       return settlement;
     },
-    { label: `[paymentService] Persist ${rule.method} sale locally` },
+    { label: `[paymentService] Persist ${rule.method} sale locally`, foreseen },
   );
 }

@@ -55,12 +55,6 @@ const withSnapshots = (sale: LocalSaleInput): LocalSaleInput => ({
   },
 });
 
-function rowsOf(sale: LocalSaleInput) {
-  const metadata = buildTransactionMetadata(withSnapshots(sale));
-  const items = sale.items.map((line) => lineRow(sale, line));
-  return { metadata, stored: { ...transactionRow(sale, metadata), items } };
-}
-
 type StockPlan = ReturnType<typeof planSaleStock>;
 
 /**
@@ -68,16 +62,19 @@ type StockPlan = ReturnType<typeof planSaleStock>;
  * before anything that is wrong with the stock.
  */
 export function readStockForSale(db: LocalDb, sale: LocalSaleInput): StockPlan {
-  const plan = resolveSaleCashierOnCreate(db, sale).then((cashierId) =>
-    planSaleStock(db, rowsOf({ ...sale, cashierId }).stored),
-  );
+  const plan = resolveSaleCashierOnCreate(db, sale).then((cashier_id) => {
+    const { transactionId: id, storeId: store_id, updatedAt: updated_at } = sale;
+    const goods = { id, store_id, cashier_id, updated_at, metadata: buildTransactionMetadata(sale) };
+    return planSaleStock(db, goods, sale.items);
+  });
   plan.catch(() => {});
   return plan;
 }
 
 /** All rows go in one step: a sale waits for each answer. */
 async function writeSale(db: LocalDb, sale: LocalSaleInput, stock: StockPlan): Promise<void> {
-  const { metadata, stored } = rowsOf(sale);
+  const metadata = buildTransactionMetadata(withSnapshots(sale));
+  const stored = { ...transactionRow(sale, metadata), items: sale.items.map((line) => lineRow(sale, line)) };
   const takeStock = sale.skipInventoryDeduction ? null : await stock;
   // Before the movements and ledger rows, so that the cloud knows the sale that they name.
   const upload = [transactionEntry(stored, { operation: 'create', idempotencyKey: stored.id })];

@@ -69,6 +69,9 @@ export const salesRow = (sale: LocalSaleInput, metadata: TransactionMetadata): N
   legacy_transaction_id: sale.transactionId,
 });
 
+export const baseQuantityOf = (line: LocalSaleLine): number =>
+  line.baseQuantity ?? (line.selectedQuantity ?? line.quantity) * (line.conversionFactor || 1);
+
 export const lineRow = (
   sale: Pick<LocalSaleInput, 'transactionId' | 'createdAt' | 'updatedAt'>,
   line: LocalSaleLine,
@@ -79,7 +82,7 @@ export const lineRow = (
   product_name: line.productName,
   quantity: line.quantity,
   selected_quantity: line.selectedQuantity ?? line.quantity,
-  base_quantity: line.baseQuantity ?? (line.selectedQuantity ?? line.quantity) * (line.conversionFactor || 1),
+  base_quantity: baseQuantityOf(line),
   conversion_factor: line.conversionFactor || 1,
   selected_uom_id: line.selectedUomId ?? null,
   selected_uom_name: line.selectedUomName ?? null,

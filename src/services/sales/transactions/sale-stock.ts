@@ -12,10 +12,15 @@ import {
 import { getLocalAgentBagLocationId } from '#services/inventory/van-stock.ts';
 import { readDeliveryFieldsFromSource } from '../delivery-fields.ts';
 import { IS_STANDING_RETURN } from './returns-sql.ts';
+import { baseQuantityOf } from './sale-rows.ts';
 import type { TransactionWithItems } from './stored-sale.ts';
+import type { LocalSaleLine } from './types.ts';
 
 type Shelf = Pick<StockMovementInput, 'locationId' | 'skipFloorInventory'>;
 type Quantities = Map<string, number>;
+
+/** What of a sale says which goods move, and between whom. */
+type SaleOfGoods = Pick<TransactionWithItems, 'id' | 'store_id' | 'cashier_id' | 'updated_at'> & { metadata: unknown };
 
 const FLOOR: Shelf = {};
 
@@ -27,14 +32,14 @@ function sumByProduct(entries: [productId: string | null, quantity: number][]): 
   return sums;
 }
 
-async function vanOf(db: LocalDb, sale: TransactionWithItems): Promise<string> {
+async function vanOf(db: LocalDb, sale: SaleOfGoods): Promise<string> {
   const vanId = await getLocalAgentBagLocationId(sale.store_id, sale.cashier_id, db);
   if (!vanId) throw new Error('Ask a manager to assign Van Inventory.');
   return vanId;
 }
 
 /** Goods handed over at once come from the van or the floor; packed ones from where they were packed. */
-async function shelfOf(db: LocalDb, sale: TransactionWithItems): Promise<Shelf> {
+async function shelfOf(db: LocalDb, sale: SaleOfGoods): Promise<Shelf> {
   const metadata = asRecord(sale.metadata);
   const fields = { ...asRecord(metadata.source), ...(metadata.stock_captured_at ? metadata : {}) };
   const delivery = readDeliveryFieldsFromSource(metadata);
@@ -49,7 +54,7 @@ async function shelfOf(db: LocalDb, sale: TransactionWithItems): Promise<Shelf> 
 /** Reads what it takes, and answers how to write it. Null when nothing moves. */
 async function planMove(
   db: LocalDb,
-  sale: TransactionWithItems,
+  sale: SaleOfGoods,
   quantities: Quantities,
   direction: 1 | -1,
   entry: Pick<StockMovementInput, 'adjustmentType' | 'reason' | 'referenceType'>,
@@ -76,8 +81,12 @@ async function planMove(
 }
 
 /** Answers how to take it, so that the sale's own rows can go first. */
-export function planSaleStock(db: LocalDb, sale: TransactionWithItems): Promise<WriteMovements | null> {
-  const sold = sumByProduct(sale.items.map((line) => [line.product_id, line.base_quantity ?? line.quantity]));
+export function planSaleStock(
+  db: LocalDb,
+  sale: SaleOfGoods,
+  lines: readonly LocalSaleLine[],
+): Promise<WriteMovements | null> {
+  const sold = sumByProduct(lines.map((line) => [line.productId, baseQuantityOf(line)]));
   return planMove(db, sale, sold, -1, { adjustmentType: 'sale', reason: `Sale ${sale.id}`, referenceType: 'sale' });
 }
 

@@ -13,6 +13,7 @@ import type {
   SaleLinePayload,
 } from '#services/sales/payments/checkout-metadata.ts';
 import { paymentService } from '#services/sales/payments/payment-service.ts';
+import { foreseeSale } from '#services/sales/payments/persist-sale.ts';
 import { planTenderStoreCredit } from '#services/sales/payments/store-credit-plan.ts';
 import type { TenderKeys } from '#services/sales/payments/tender-keys.ts';
 import type { PaymentRequest } from '#services/sales/payments/types.ts';
@@ -162,6 +163,19 @@ export function recordOf(
     customer_phone: payment.customer?.phone,
   };
 }
+
+/** While the cashier counts the money, what the sale will ask the database is asked already. */
+export const foresee = (payment: Payment, method: PaymentMethodId): Promise<void> =>
+  foreseeSale(
+    saleIdOfCart(),
+    {
+      method,
+      amount: chargeOf(payment),
+      currency: payment.currency,
+      metadata: checkoutMetadataOf(payment),
+    } as PaymentRequest,
+    { method },
+  );
 
 /** The service writes the sale, its stock and its ledger rows in one transaction: nothing is left to do here. */
 export async function send<

@@ -197,7 +197,7 @@ export function CashTenderPanel({ checkout }: StepProps) {
       />
       <div className={styles.foot}>
         <StepError checkout={checkout} />
-        <NextButton checkout={checkout} title={title} detail={detail} onPress={complete} />
+        <NextButton checkout={checkout} title={title} detail={detail} keepsFocus onPress={complete} />
       </div>
     </div>
   );

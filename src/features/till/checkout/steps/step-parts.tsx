@@ -59,11 +59,14 @@ interface NextButtonProps extends StepProps {
   detail?: string;
   amount?: string;
   autoFocus?: boolean;
+  /** A pointer leaves the focus in the field that has it. Moving it would be drawn before the sale is sent off. */
+  keepsFocus?: boolean;
   onPress(): void;
 }
 
 /** The step's one big button. Enter presses it from anywhere in the sheet. */
-export function NextButton({ checkout, title, detail, amount, autoFocus, onPress }: NextButtonProps) {
+export function NextButton(props: NextButtonProps) {
+  const { checkout, title, detail, amount, autoFocus, keepsFocus, onPress } = props;
   const button = useRef<HTMLButtonElement>(null);
   useShortcut('primaryContinue', onPress, { inDialog: true, allowInEditable: true, within: button });
   return (
@@ -76,6 +79,7 @@ export function NextButton({ checkout, title, detail, amount, autoFocus, onPress
       className={cx(amount && styles.spread)}
       keyHint={useShortcutLabel('primaryContinue')}
       loading={checkout.processing}
+      onMouseDown={keepsFocus ? (event) => event.preventDefault() : undefined}
       onClick={onSinglePress(onPress)}
     >
       <span>
