@@ -1,4 +1,4 @@
-import { Activity, Fragment, useEffect, useMemo, useRef, useState } from 'react';
+import { Activity, Fragment, memo, useEffect, useMemo, useRef, useState } from 'react';
 import { useAddress } from '#platform/navigation.ts';
 import { useAuthStore } from '#stores/auth-store.ts';
 import { useOnShown } from '#ui/index.ts';
@@ -29,6 +29,39 @@ interface BranchProps {
   level: number;
 }
 
+const isSameList = (a: readonly unknown[], b: readonly unknown[]) =>
+  a.length === b.length && a.every((item, index) => item === b[index]);
+
+/** Dozens of screens are kept, and each step would draw them all anew. One that is hidden is drawn when it shows again. */
+const Kept = memo(
+  function Kept({ routes, ...branch }: BranchProps) {
+    const route = routes.at(-1);
+    const layout = route?.layouts[branch.level];
+    const code = route && codeOf(layout ?? route.screen);
+    if (!code) return null;
+    const { default: Component, Gate = Fragment } = code;
+    return (
+      <RouteContext value={route}>
+        <ErrorBoundary resetKey={route}>
+          {layout ? (
+            <Component>
+              <Branch {...branch} routes={routes} level={branch.level + 1} />
+            </Component>
+          ) : (
+            <>
+              <ScreenStart />
+              <Gate>
+                <Component />
+              </Gate>
+            </>
+          )}
+        </ErrorBoundary>
+      </RouteContext>
+    );
+  },
+  (before, { routes, shown }) => routes.at(-1) !== shown && isSameList(before.routes, routes),
+);
+
 /** One level of the tree: its screens, and its layouts, each around the screens it has. */
 function Branch({ routes, shown, leaving, level }: BranchProps) {
   const keyOf = (route: Route) =>
@@ -36,30 +69,11 @@ function Branch({ routes, shown, leaving, level }: BranchProps) {
   // In a fixed order, since moving an element resets its scrolling.
   const groups = [...Map.groupBy(routes, keyOf)].sort(([a], [b]) => a.localeCompare(b));
   return groups.map(([key, members]) => {
-    const route = members.at(-1);
-    const layout = route?.layouts[level];
-    const code = route && codeOf(layout ?? route.screen);
-    if (!code) return null;
-    const { default: Component, Gate = Fragment } = code;
+    const isShown = members.at(-1) === shown;
     return (
-      <div key={key} className={styles.screen} hidden={route !== shown} aria-busy={leaving || undefined}>
-        <Activity mode={route === shown ? 'visible' : 'hidden'}>
-          <RouteContext value={route}>
-            <ErrorBoundary resetKey={route}>
-              {layout ? (
-                <Component>
-                  <Branch {...{ routes: members, shown, leaving }} level={level + 1} />
-                </Component>
-              ) : (
-                <>
-                  <ScreenStart />
-                  <Gate>
-                    <Component />
-                  </Gate>
-                </>
-              )}
-            </ErrorBoundary>
-          </RouteContext>
+      <div key={key} className={styles.screen} hidden={!isShown} aria-busy={leaving || undefined}>
+        <Activity mode={isShown ? 'visible' : 'hidden'}>
+          <Kept {...{ routes: members, shown, leaving, level }} />
         </Activity>
       </div>
     );
