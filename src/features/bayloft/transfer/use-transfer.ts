@@ -106,5 +106,9 @@ export function useTransfer() {
     startAnew();
   });
 
-  return { from, to, setEnds, lines, setLines, add, refusal, setRefusal, startAnew, save };
+  /** The first goods will do for a new transfer, but not for a line or a link that names others. */
+  const isLinked = Boolean(params.productId || params.fromPlaceId || params.toPlaceId);
+  const early = !isLinked && lines.every(({ productId }) => !productId || byId(products, productId));
+
+  return { early, from, to, setEnds, lines, setLines, add, refusal, setRefusal, startAnew, save };
 }
