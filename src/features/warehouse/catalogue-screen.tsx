@@ -27,13 +27,7 @@ import {
 } from '#ui/index.ts';
 import { type OutletProduct, useOutletProducts } from './use-outlet-products.ts';
 
-const itemOf = (product: OutletProduct) => ({
-  ...product,
-  sku: product.sku || 'NO-SKU',
-  cost: plainAmount(product.cost_cents ?? 0),
-});
-
-type CatalogueItem = ReturnType<typeof itemOf>;
+const skuOf = ({ sku }: OutletProduct) => sku || 'NO-SKU';
 
 export function CatalogueScreen() {
   const currency = useTillCurrency();
@@ -41,18 +35,23 @@ export function CatalogueScreen() {
   const products = useOutletProducts();
   const units = useLocalQuery(['global_units'], () => loadGlobalUnitCatalog('[CatalogueScreen]'), []).data;
   const [search, setSearch] = useState('');
-  const items = useMemo(() => products.data?.map(itemOf) ?? [], [products.data]);
-  const shown = useMemo(() => items.filter(({ name, sku }) => holdsSearch(search, name, sku)), [items, search]);
-  const unitOf = (item: CatalogueItem) => units?.find(({ id }) => id === item.base_uom_id)?.abbr;
+  const shown = useMemo(
+    () => products.data?.filter((item) => holdsSearch(search, item.name, skuOf(item))) ?? [],
+    [products.data, search],
+  );
+  const unitOf = (item: OutletProduct) => units?.find(({ id }) => id === item.base_uom_id)?.abbr;
 
   const download = useAction(() => {
-    const rows = shown.map((item) => [...[item.name, item.sku, unitOf(item)].map(spreadsheetText), item.cost]);
+    const rows = shown.map((item) => [
+      ...[item.name, skuOf(item), unitOf(item)].map(spreadsheetText),
+      plainAmount(item.cost_cents ?? 0),
+    ]);
     return reportExportService
       .exportCsv('catalogue', buildCsv(['Name', 'SKU', 'Base unit', 'Cost'], rows))
       .catch((error) => showInfo('Export failed', errorMessage(error)));
   });
 
-  function renderRow(item: CatalogueItem) {
+  function renderRow(item: OutletProduct) {
     const unit = units ? unitOf(item) : WORDS_TO_COME;
     return (
       <ListRow
@@ -67,7 +66,7 @@ export function CatalogueScreen() {
           />
         }
         title={item.name}
-        subtitle={<Text mono>{item.sku}</Text>}
+        subtitle={<Text mono>{skuOf(item)}</Text>}
         value={formatCurrency(item.cost_cents, currency)}
         note={unit && <StatusBadge label={unit} />}
         trailing={

@@ -12,9 +12,11 @@ import { holdsSearch } from '#lib/search.ts';
 import { formatStockBaseSecondary } from '#services/inventory/packaging.ts';
 import { formatStockStatusLabel } from '#services/inventory/stock-status.ts';
 import {
-  listWarehouseStock,
+  listHeldStock,
+  listOutletStock,
   type WarehouseStockItem,
   warehouseStockStatus,
+  withUnheldProducts,
 } from '#services/warehouse/warehouse-stock.ts';
 import { Button, Card, DetailPane, KeyValueList, StatusBadge, statusTone, Text, WORDS_TO_COME } from '#ui/index.ts';
 import { NoWarehouse, RecordHeading, RecordsPage } from './records-page.tsx';
@@ -25,13 +27,26 @@ export function WarehouseStockScreen() {
   const storeId = useScopeOutletId();
   const { can } = usePermission();
   const { warehouse, options, choose, isLoading } = useChosenWarehouse();
-  const stock = useLocalQuery(
-    ['inventory_balances', 'products', 'store_products'],
-    async () => (storeId && warehouse ? listWarehouseStock(storeId, warehouse.id) : undefined),
-    [storeId, warehouse?.id],
+  // The outlet's products need not wait until the cloud has said which warehouses there are.
+  const sold = useLocalQuery(['products', 'store_products'], async () => (storeId ? listOutletStock(storeId) : []), [
+    storeId,
+  ]);
+  const held = useLocalQuery(
+    ['inventory_balances', 'products'],
+    async () => (warehouse ? listHeldStock(warehouse.id) : undefined),
+    [warehouse?.id],
   );
-  // While it loads, `data` is still that of the last warehouse.
-  const items = stock.loading ? undefined : stock.data;
+  // While one of them loads, its `data` is still that of the last warehouse or outlet.
+  const isLast = held.loading || sold.loading;
+  const items = useMemo(
+    () => (isLast || !held.data || !sold.data ? undefined : withUnheldProducts(held.data, sold.data)),
+    [isLast, held.data, sold.data],
+  );
+  const slower = held.loading || held.error ? held : sold;
+  function reload() {
+    held.reload();
+    sold.reload();
+  }
   const [search, setSearch] = useState('');
   const [selectedId, select] = useState<string>();
   const [adjusting, setAdjusting] = useState<WarehouseAdjustIntent | null>(null);
@@ -61,7 +76,7 @@ export function WarehouseStockScreen() {
       <RecordsPage
         title="Warehouse stock"
         subtitle={warehouse?.name ?? (isLoading ? WORDS_TO_COME : undefined)}
-        of={{ ...stock, data: items }}
+        of={{ ...slower, data: items, reload }}
         search={{ value: search, onChange: setSearch, placeholder: 'Search stock...' }}
         summary={<Chips label="Warehouse" options={options} value={warehouse?.id ?? null} onChange={choose} />}
         countLine={countLine(rows.length, 'PRODUCT', search)}
@@ -81,7 +96,7 @@ export function WarehouseStockScreen() {
         detail={selected && warehouse && detailOf(selected, warehouse.id)}
         emptyDetail={{ title: 'Select a product', description: 'Choose a row to see its stock and adjust it.' }}
       />
-      <InventoryWarehouseAdjustSheet intent={adjusting} onClose={() => setAdjusting(null)} onApplied={stock.reload} />
+      <InventoryWarehouseAdjustSheet intent={adjusting} onClose={() => setAdjusting(null)} onApplied={reload} />
     </>
   );
 }

@@ -62,8 +62,12 @@ export interface SellableColumns extends ProductListRow {
   base_unit: string | null;
 }
 
+/** One statement for a large catalog would hold up every sale behind it. */
+const STEP = 5000;
+
 const LISTED = {
-  from: 'store_products sp JOIN products p ON p.id = sp.product_id',
+  // CROSS JOIN fixes the order: each step then walks the name index and stops.
+  from: 'products p CROSS JOIN store_products sp ON sp.product_id = p.id',
   where: SELLABLE_LISTING_SQL,
   storeId: 'sp.store_id',
   shelfLabel: shelfLabelSql('sp.shelf_label_id'),
@@ -91,6 +95,7 @@ export function listSellableColumns<Column extends keyof SellableColumns>(
   productIds?: readonly string[],
   db?: LocalDb,
 ) {
+  type Product = Pick<SellableColumns, Column | 'id' | 'name'>;
   return withLocalDb(async (db) => {
     const source = (await isCatalogListingMode(db, storeId)) ? LISTED : OWNED;
     const atOutlet: Record<string, string> = {
@@ -102,15 +107,24 @@ export function listSellableColumns<Column extends keyof SellableColumns>(
       marketplace_enabled: source.marketplace,
       base_unit: BASE_UNIT_SQL,
     };
-    return db.all<Pick<SellableColumns, Column>>(
-      `SELECT ${columns.map((column) => `${atOutlet[column] ?? `p.${column}`} AS ${column}`).join(', ')}
-       FROM ${source.from}
-       LEFT JOIN product_categories pc ON pc.id = ${source.shelfLabel}
-       ${floorStockJoinsSql('?1')}
-       WHERE ${source.where} ${productIds ? `AND p.id IN ${SQL_LIST}` : ''}
-       ORDER BY p.name`,
-      productIds ? [storeId, storeId, listOf(productIds)] : [storeId, storeId],
-    );
+    const selected = [...new Set<string>(['id', 'name', ...columns])];
+    const read = (condition: string, values: readonly string[], limit = -1) =>
+      db.all<Product>(
+        `SELECT ${selected.map((column) => `${atOutlet[column] ?? `p.${column}`} AS ${column}`).join(', ')}
+         FROM ${source.from}
+         LEFT JOIN product_categories pc ON pc.id = ${source.shelfLabel}
+         ${floorStockJoinsSql('?1')}
+         WHERE ${source.where} ${condition}
+         ORDER BY p.name, p.id LIMIT ${limit}`,
+        [storeId, storeId, ...values],
+      );
+    if (productIds) return read(`AND p.id IN ${SQL_LIST}`, [listOf(productIds)]);
+
+    async function readAfter(last?: Product): Promise<Product[]> {
+      const step = await (last ? read('AND (p.name, p.id) > (?, ?)', [last.name, last.id], STEP) : read('', [], STEP));
+      return step.length < STEP ? step : step.concat(await readAfter(step.at(-1)));
+    }
+    return readAfter();
   }, db);
 }
 

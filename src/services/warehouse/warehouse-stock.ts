@@ -33,19 +33,28 @@ export async function listHeldStock(warehouseId: string): Promise<WarehouseStock
   return [...held.values()];
 }
 
-/** Those by name, and after them the outlet's other products, so that a first count can be entered. */
-export async function listWarehouseStock(storeId: string, warehouseId: string): Promise<WarehouseStockItem[]> {
-  const [held, sold] = await Promise.all([listHeldStock(warehouseId), listSellableColumns(storeId, COLUMNS)]);
-  const categories = new Map(sold.map(({ id, shelf_label_name }) => [id, shelf_label_name]));
-  const heldIds = new Set(held.map(({ id }) => id));
-  const others = sold
-    .filter(({ id }) => !heldIds.has(id))
-    .map(({ id, name, sku, base_uom_id, cost_cents, low_stock_threshold }) => ({
-      ...{ id, name, sku, base_uom_id },
-      stock_quantity: 0,
-      cost_cents: cost_cents ?? 0,
-      low_stock_threshold: low_stock_threshold ?? DEFAULT_LOW_STOCK_THRESHOLD,
-    }));
-  held.sort((a, b) => a.name.localeCompare(b.name));
-  return [...held, ...others].map((item) => ({ ...item, category: categories.get(item.id) ?? null }));
+export const listOutletStock = (storeId: string) => listSellableColumns(storeId, COLUMNS);
+
+type OutletStock = Awaited<ReturnType<typeof listOutletStock>>;
+
+/** What is held, by name, and after it the outlet's other products, so that a first count can be entered. */
+export function withUnheldProducts(held: readonly WarehouseStockItem[], sold: OutletStock): WarehouseStockItem[] {
+  const heldById = new Map(held.map((item) => [item.id, { ...item }]));
+  const others: WarehouseStockItem[] = [];
+  for (const product of sold) {
+    const item = heldById.get(product.id);
+    if (item) item.category = product.shelf_label_name;
+    else
+      others.push({
+        id: product.id,
+        name: product.name,
+        sku: product.sku,
+        stock_quantity: 0,
+        low_stock_threshold: product.low_stock_threshold ?? DEFAULT_LOW_STOCK_THRESHOLD,
+        category: product.shelf_label_name,
+        cost_cents: product.cost_cents ?? 0,
+        base_uom_id: product.base_uom_id,
+      });
+  }
+  return [...[...heldById.values()].sort((a, b) => a.name.localeCompare(b.name)), ...others];
 }

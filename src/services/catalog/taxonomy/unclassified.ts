@@ -14,8 +14,10 @@ const UNCLASSIFIED = `${OF_OUTLET} AND p.taxonomy_leaf_id IS NULL`;
 export const readUnclassifiedProducts = (storeId: string) =>
   withLocalDb(async (db) => {
     const sql = `SELECT p.id, p.name ${UNCLASSIFIED} ORDER BY p.name ASC`;
-    const products = await db.all<{ id: string; name: string }>(sql, [storeId]);
-    const all = await db.first<{ total: number }>(`SELECT COUNT(*) AS total ${OF_OUTLET}`, [storeId]);
+    const [products, all] = await Promise.all([
+      db.all<{ id: string; name: string }>(sql, [storeId]),
+      db.first<{ total: number }>(`SELECT COUNT(*) AS total ${OF_OUTLET}`, [storeId]),
+    ]);
     return { products, total: all?.total ?? 0 };
   });
 
