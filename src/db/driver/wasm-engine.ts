@@ -2,7 +2,9 @@
 import type { Database, Sqlite3Static } from '@sqlite.org/sqlite-wasm';
 import type { BoundValue } from './bound-value.ts';
 import type { Engine, PreparedStatement } from './execute.ts';
+import { unpackRecords } from './packed-records.ts';
 import { type PackedRows, readPackedRows } from './packed-rows.ts';
+import { createTextReader } from './read-texts.ts';
 import { writeText } from './write-text.ts';
 
 const CACHED_STATEMENTS = 250;
@@ -10,17 +12,6 @@ const STEPS_BETWEEN_CHECKS = 10_000;
 
 /** Bytes for the texts that are bound to one statement. What does not fit gets memory of its own. */
 const SCRATCH_BYTES = 64 * 1024;
-
-const LONGEST_SHORT_TEXT = 64;
-
-const decoder = new TextDecoder('utf-8', { ignoreBOM: true });
-
-/** Most texts are ids and times, for which calling the decoder takes more than twice as long. */
-function readIfShortAscii(bytes: Uint8Array): string | null {
-  if (bytes.length > LONGEST_SHORT_TEXT) return null;
-  for (const byte of bytes) if (byte >= 0x80) return null;
-  return String.fromCharCode.apply(null, bytes as unknown as number[]);
-}
 
 export interface WasmEngine extends Engine<PackedRows> {
   close(): void;
@@ -33,6 +24,8 @@ export function createWasmEngine({ capi, wasm }: Sqlite3Static, file: Database):
 
   const scratch = wasm.alloc(SCRATCH_BYTES);
   let scratchUsed = 0;
+
+  const texts = createTextReader(() => wasm.heap8u(), wasm.alloc);
 
   function check(code: number): void {
     if (code !== capi.SQLITE_OK) throw new Error(capi.sqlite3_errmsg(file));
@@ -61,14 +54,15 @@ export function createWasmEngine({ capi, wasm }: Sqlite3Static, file: Database):
     return c.sqlite3_bind_double(statement, position, value);
   }
 
-  function readColumn(statement: number, column: number): BoundValue {
+  function readColumn(statement: number, column: number, into: BoundValue[]): void {
     const type = c.sqlite3_column_type(statement, column);
-    if (type === capi.SQLITE_NULL) return null;
-    if (type === capi.SQLITE_INTEGER || type === capi.SQLITE_FLOAT) return c.sqlite3_column_double(statement, column);
-    const start = c.sqlite3_column_text(statement, column);
-    const length = c.sqlite3_column_bytes(statement, column);
-    const bytes = wasm.heap8u().subarray(start, start + length);
-    return readIfShortAscii(bytes) ?? decoder.decode(bytes);
+    if (type === capi.SQLITE_NULL) into.push(null);
+    else if (type === capi.SQLITE_INTEGER || type === capi.SQLITE_FLOAT) {
+      into.push(c.sqlite3_column_double(statement, column));
+    } else {
+      const start = c.sqlite3_column_text(statement, column);
+      texts.read(start, c.sqlite3_column_bytes(statement, column), into);
+    }
   }
 
   const columnNames = (statement: number): string[] =>
@@ -83,23 +77,23 @@ export function createWasmEngine({ capi, wasm }: Sqlite3Static, file: Database):
   }
 
   function query(statement: number, values: BoundValue[], limit = Infinity): object[] {
-    const rows: object[] = [];
-    let names: string[] | undefined;
-    // A copy has all its columns at once; an object that gains thirty one by one becomes a slow dictionary.
-    let blank: Record<string, BoundValue> | undefined;
+    let count = 0;
+    let columns: [name: string, values: BoundValue[]][] | undefined;
     try {
       for (let index = 0; index < values.length; index++) check(bind(statement, index + 1, values[index] ?? null));
-      while (rows.length < limit && step(statement)) {
-        names ??= columnNames(statement);
-        blank ??= Object.fromEntries(names.map((name) => [name, null]));
-        const row = { ...blank };
-        let column = 0;
-        for (const name of names) row[name] = readColumn(statement, column++);
-        rows.push(row);
+      while (count < limit && step(statement)) {
+        columns ??= columnNames(statement).map((name) => [name, []]);
+        for (let column = 0; column < columns.length; column++) {
+          readColumn(statement, column, (columns[column] as [string, BoundValue[]])[1]);
+        }
+        count++;
       }
+      texts.finish();
       // A write that returns rows is committed only here, and that can fail.
       check(c.sqlite3_reset(statement));
-      return rows;
+      // A copy has all its columns at once; an object that gains thirty one by one becomes a slow dictionary.
+      const first = Object.fromEntries((columns ?? []).map(([name]) => [name, null]));
+      return unpackRecords({ first, columns: columns ?? [], count });
     } finally {
       c.sqlite3_reset(statement);
       c.sqlite3_clear_bindings(statement);
@@ -187,6 +181,7 @@ export function createWasmEngine({ capi, wasm }: Sqlite3Static, file: Database):
       while (cache.size > 0) evictOldest();
       file.close();
       wasm.dealloc(scratch);
+      wasm.dealloc(texts.room);
     },
   };
 }
