@@ -149,7 +149,8 @@ export function listCommercialSales(
   const isTooLong = listBusinessDates(start, end).length > ORDER_REPORT_MAX_WINDOW_DAYS;
   const first = isTooLong ? addCalendarDay(end, 1 - ORDER_REPORT_MAX_WINDOW_DAYS) : start;
   const { startIso, endIso } = paddedUtcWindow(first, end);
-  const read = <T>(sql: string) => readInParts<T>(sql, storeId, Date.parse(startIso), Date.parse(endIso) + 1, cap);
+  const read = <T>(sql: string) =>
+    readInParts<T>(sql, storeId, Date.parse(startIso), Date.parse(endIso) + 1, { enough: cap });
   return withLocalDb(async () => {
     const sales = await attempt('[commercial-source] sales read skipped', async () =>
       (await read<SalesRow>(SALES_SQL)).map(fromSalesRow),

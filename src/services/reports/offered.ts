@@ -6,7 +6,6 @@ import {
   type StoreTimestamp,
 } from '#lib/calendar/index.ts';
 import { nowMs } from '#lib/time.ts';
-import { type AnalyticsQuery, getSalesInsights } from './inventory-analytics.ts';
 import { getReportMetricDefinition, REPORT_METRIC_DEFINITIONS, type ReportMetricId } from './metrics.ts';
 
 export const REPORT_METRIC_DICTIONARY_VERSION = 2;
@@ -66,7 +65,3 @@ export const isProductSalesView = (view: string): boolean => view === 'by_produc
 
 export const topStockHoldings = <T extends { costValueCents: number }>(rows: readonly T[], count = 8): T[] =>
   rows.toSorted((a, b) => b.costValueCents - a.costValueCents).slice(0, count);
-
-export const getProductPerformance = async (query: AnalyticsQuery) => (await getSalesInsights(query)).products;
-export const getCategoryPerformance = async (query: AnalyticsQuery) => (await getSalesInsights(query)).categories;
-export const getDailySalesSummary = async (query: AnalyticsQuery) => (await getSalesInsights(query)).daily;

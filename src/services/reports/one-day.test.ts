@@ -20,13 +20,13 @@ import { useSyncedDevice } from '#tests/synced-device.ts';
 import { wireAllocations } from '../../start/allocations.ts';
 import { listCommercialSales } from './commercial-sales.ts';
 import { readOutletBook } from './dashboard.ts';
-import { getSalesInsights } from './inventory-analytics.ts';
 import { buildHistoryCsv, buildLineItemsCsv, buildProductsCsv } from './orders/order-csv.ts';
 import { aggregateLineItemsByProduct } from './orders/product-sales.ts';
 import { salesOutstandingHeaderCents, salesReceivedHeaderCents } from './orders/ticket-money.ts';
 import { isCancelledTicket, readTickets } from './orders/tickets.ts';
 import { isStandingSale, soldLines, ticketsValueCents } from './orders/view-rows.ts';
 import { countPendingSync } from './pending-sync.ts';
+import { getDailySalesSummary, getProductPerformance } from './sales-insights.ts';
 import { loadCashDrawer } from './till/cash-drawer.ts';
 import { computeDayClose } from './till/day-close.ts';
 import { listCategorySales, listHourlySalePoints, listTopCustomers } from './till/sales-breakdowns.ts';
@@ -91,7 +91,7 @@ async function readSums(): Promise<Record<string, number>> {
   const net = (rows: { netCents: number }[]) => sumBy(rows, (row) => row.netCents);
   const tax = await loadTaxReport(storeId, { from: `${today}T00:00:00.000Z`, to: `${tomorrow}T23:59:59.999Z` });
   const period = { startDate: `${today}T00:00:00.000Z`, endDate: `${tomorrow}T23:59:59.999Z` };
-  const insights = await getSalesInsights({ storeId, ...period });
+  const insights = { storeId, ...period };
   return {
     ...(await loadCashDrawer(storeId, today, tomorrow, 'Africa/Accra')),
     ...Object.fromEntries(tax.map((row) => [row.code, row.netCents])),
@@ -102,8 +102,8 @@ async function readSums(): Promise<Record<string, number>> {
     byHour: net(await listHourlySalePoints(storeId, today, tomorrow)),
     byCustomer: net(await listTopCustomers(storeId, today, tomorrow)),
     byCategory: net(await listCategorySales(storeId, today, tomorrow)),
-    insights: sumBy(insights.daily, (day) => day.total_revenue_cents),
-    topProducts: sumBy(insights.products, (product) => product.total_revenue_cents),
+    insights: sumBy(await getDailySalesSummary(insights), (day) => day.total_revenue_cents),
+    topProducts: sumBy(await getProductPerformance(insights), (product) => product.total_revenue_cents),
     debts: sumOfColumn(buildCollectionsCsv(await listCollectionsDue(storeId)), 1),
   };
 }

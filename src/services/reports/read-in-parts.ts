@@ -8,14 +8,14 @@ const HOLD_MS = 40;
 /**
  * Runs `sql` for one part of the period between two instants after the other, the newest first, so that a sale at the
  * till never waits behind a whole month. It binds the outlet, the first time, and the time after the last. Parts grow
- * from a day to what this device reads quickly. With `enough` rows it reads no older ones.
+ * from a day to what this device reads quickly. With `enough` rows it reads no older ones. `values` are bound last.
  */
 export function readInParts<T>(
   sql: string,
   storeId: string,
   fromMs: number,
   untilMs: number,
-  enough = Number.POSITIVE_INFINITY,
+  { enough = Number.POSITIVE_INFINITY, values = [] }: { enough?: number; values?: readonly number[] } = {},
 ): Promise<T[]> {
   return withLocalDb(async (db) => {
     const parts: T[][] = [];
@@ -24,7 +24,7 @@ export function readInParts<T>(
     for (let until = untilMs; until > fromMs && count < enough; ) {
       const since = Math.max(fromMs, until - span);
       const asked = performance.now();
-      const rows = await db.all<T>(sql, [storeId, toIso(since), toIso(until)]);
+      const rows = await db.all<T>(sql, [storeId, toIso(since), toIso(until), ...values]);
       span = Math.max(DAY_MS, span * clamp(HOLD_MS / (performance.now() - asked), 0, 2));
       parts.unshift(rows);
       count += rows.length;

@@ -1,23 +1,31 @@
 import { buildCsv, spreadsheetText } from '#lib/csv.ts';
-import { type SalesInsights, soldIn } from '#services/reports/inventory-analytics.ts';
+import {
+  type CategoryPerformance,
+  type DailySales,
+  type ProductPerformance,
+  soldIn,
+} from '#services/reports/sales-insights.ts';
 import { UNCATEGORIZED } from '#services/reports/till/sales-breakdowns.ts';
 
-export interface Insights extends SalesInsights {
-  period: { startDate: string; endDate: string };
-}
+/** What one tab shows. */
+export type Insights = { period: { startDate: string; endDate: string } } & (
+  | { tab: 'products'; rows: ProductPerformance[] }
+  | { tab: 'categories'; rows: CategoryPerformance[] }
+  | { tab: 'daily'; rows: DailySales[] }
+);
 
-export type InsightsTab = Exclude<keyof Insights, 'period'>;
+export type InsightsTab = Insights['tab'];
 
-export function insightsCsv(tab: InsightsTab, { period, products, categories, daily }: Insights) {
+export function insightsCsv({ period, ...insights }: Insights) {
   const file = (name: string, ...table: Parameters<typeof buildCsv>) => ({
     fileName: `${name}_${period.startDate.slice(0, 10)}_${period.endDate.slice(0, 10)}.csv`,
     content: buildCsv(...table),
   });
-  if (tab === 'products') {
+  if (insights.tab === 'products') {
     return file(
       'top_products',
       ['product', 'shelf_label', 'revenue_cents', 'qty_sold', 'orders', 'last_sold_at', 'qty_by_unit'],
-      products.map((row) => [
+      insights.rows.map((row) => [
         spreadsheetText(row.product_name),
         spreadsheetText(row.shelf_label_name),
         row.total_revenue_cents,
@@ -28,11 +36,11 @@ export function insightsCsv(tab: InsightsTab, { period, products, categories, da
       ]),
     );
   }
-  if (tab === 'categories') {
+  if (insights.tab === 'categories') {
     return file(
       'category_performance',
       ['category', 'revenue_cents', 'qty_sold', 'transactions', 'products', 'qty_by_unit'],
-      categories.map((row) => [
+      insights.rows.map((row) => [
         spreadsheetText(row.shelf_label_name ?? UNCATEGORIZED),
         row.total_revenue_cents,
         row.total_quantity_sold,
@@ -45,7 +53,7 @@ export function insightsCsv(tab: InsightsTab, { period, products, categories, da
   return file(
     'daily_sales',
     ['date', 'revenue_cents', 'orders', 'items_sold', 'avg_ticket_cents', 'items_by_unit'],
-    daily.map((row) => [
+    insights.rows.map((row) => [
       row.date,
       row.total_revenue_cents,
       row.transaction_count,

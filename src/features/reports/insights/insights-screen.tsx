@@ -1,7 +1,15 @@
 import { useState } from 'react';
 import { formatStoreDate } from '#lib/calendar/index.ts';
 import { numberText, unitNameFor } from '#lib/quantity.ts';
-import { getSalesInsights, inventoryReportPeriod, soldIn } from '#services/reports/inventory-analytics.ts';
+import { inventoryReportPeriod } from '#services/reports/inventory-analytics.ts';
+import {
+  type CategoryPerformance,
+  getCategoryPerformance,
+  getDailySalesSummary,
+  getProductPerformance,
+  type ProductPerformance,
+  soldIn,
+} from '#services/reports/sales-insights.ts';
 import { UNCATEGORIZED } from '#services/reports/till/sales-breakdowns.ts';
 import { whenUnlocked } from '#stores/session-lock-store.ts';
 import {
@@ -39,10 +47,18 @@ export const insightsBasis = (tab: InsightsTab): string =>
     ? 'Returns are not taken off. A carton counts as one item.'
     : 'Before coupons. Returns are not taken off.';
 
-export async function readInsights(storeId: string, period: Insights['period']): Promise<Insights> {
+/** Only what the tab shows: each goes through all sales of the period. */
+export async function readInsights(storeId: string, tab: InsightsTab, period: Insights['period']): Promise<Insights> {
   await whenUnlocked();
-  return { period, ...(await getSalesInsights({ storeId, ...period })) };
+  const query = { storeId, ...period };
+  if (tab === 'products') return { period, tab, rows: await getProductPerformance(query) };
+  if (tab === 'categories') return { period, tab, rows: await getCategoryPerformance(query) };
+  return { period, tab, rows: await getDailySalesSummary(query) };
 }
+
+/** The last tab stays until the next one is read, but not when that fails. */
+export const shownInsights = (insights: Insights | undefined, tab: InsightsTab, loading: boolean) =>
+  loading || insights?.tab === tab ? insights : undefined;
 
 export function InsightsScreen() {
   const [tab, setTab] = useState<InsightsTab>('products');
@@ -51,13 +67,15 @@ export function InsightsScreen() {
     preset: 'thisMonth',
     logTag: 'insights',
     // The period is by the device's own clock, unlike that of the other reports.
-    load: ({ storeId, preset }) => readInsights(storeId, inventoryReportPeriod(preset)),
+    load: ({ storeId, preset }) => readInsights(storeId, tab, inventoryReportPeriod(preset)),
+    deps: [tab],
   });
-  const { data, frame, gate } = report;
+  const { frame, gate } = report;
+  const data = shownInsights(report.data, tab, frame.loading);
   const download =
     data &&
     report.exportMenu({
-      csv: () => insightsCsv(tab, data),
+      csv: () => insightsCsv(data),
       done: 'Insights CSV downloaded',
       failed: 'Could not export insights.',
     });
@@ -80,17 +98,17 @@ export function InsightsScreen() {
         )
       }
       headerExtension={<Tabs<InsightsTab> label="Insights" options={INSIGHT_TABS} value={tab} onChange={setTab} />}
-      loading={frame.loading}
+      loading={frame.loading && !data}
       loadingLabel="Loading insights..."
     >
       <LoadState
         of={{ data, loading: frame.loading, error: report.error, reload: frame.onRetry }}
-        isEmpty={(insights) => insights[tab].length === 0}
+        isEmpty={({ rows }) => rows.length === 0}
         empty={<EmptyState icon="analytics-outline" title="No sales in this period" />}
       >
         {(insights) => (
-          <Section title={PERIOD_LABELS[report.preset]} hint={insightsBasis(tab)}>
-            <InsightRows tab={tab} insights={insights} currency={gate.currency} money={report.money} />
+          <Section title={PERIOD_LABELS[report.preset]} hint={insightsBasis(insights.tab)}>
+            <InsightRows insights={insights} currency={gate.currency} money={report.money} />
           </Section>
         )}
       </LoadState>
@@ -101,23 +119,22 @@ export function InsightsScreen() {
 const counted = (count: number, noun: string) => `${numberText(count)} ${unitNameFor(count, noun)}`;
 
 interface InsightRowsProps {
-  tab: InsightsTab;
   insights: Insights;
   currency: string;
   money(cents: number): string;
 }
 
-export function InsightRows({ tab, insights, currency, money }: InsightRowsProps) {
+export function InsightRows({ insights, currency, money }: InsightRowsProps) {
   const revenueOf = (row: { total_revenue_cents: number }) => moneyFigure(row.total_revenue_cents, currency);
-  const soldOf = (row: Insights['products' | 'categories'][number]) =>
+  const soldOf = (row: ProductPerformance | CategoryPerformance) =>
     `${soldIn(row)} sold · ${counted(row.total_transactions, 'order')}`;
 
-  if (tab === 'products') {
+  if (insights.tab === 'products') {
     return (
       <VirtualList
-        key={tab}
+        key={insights.tab}
         surface
-        rows={insights.products}
+        rows={insights.rows}
         renderRow={(row, index) => (
           <ListRow
             leading={<Rank place={index + 1} />}
@@ -129,12 +146,12 @@ export function InsightRows({ tab, insights, currency, money }: InsightRowsProps
       />
     );
   }
-  if (tab === 'categories') {
+  if (insights.tab === 'categories') {
     return (
       <VirtualList
-        key={tab}
+        key={insights.tab}
         surface
-        rows={insights.categories}
+        rows={insights.rows}
         renderRow={(row) => (
           <ListRow
             title={row.shelf_label_name ?? UNCATEGORIZED}
@@ -148,9 +165,9 @@ export function InsightRows({ tab, insights, currency, money }: InsightRowsProps
   }
   return (
     <VirtualList
-      key={tab}
+      key={insights.tab}
       surface
-      rows={insights.daily}
+      rows={insights.rows}
       keyExtractor={({ date }) => date}
       renderRow={(row) => (
         <ListRow

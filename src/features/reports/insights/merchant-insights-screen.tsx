@@ -13,7 +13,14 @@ import { DatePresets } from '../frame/report-controls.tsx';
 import { SALES_REPORT_TABLES } from '../use-till-report.ts';
 import { useTillDatePreset } from '../use-till-report-gate.ts';
 import type { InsightsTab } from './insights-export.ts';
-import { INSIGHT_TABS, InsightRows, insightsBasis, PERIOD_LABELS, readInsights } from './insights-screen.tsx';
+import {
+  INSIGHT_TABS,
+  InsightRows,
+  insightsBasis,
+  PERIOD_LABELS,
+  readInsights,
+  shownInsights,
+} from './insights-screen.tsx';
 
 export function MerchantInsightsScreen() {
   const [preset, setPreset] = useState<QuickDateId>('thisMonth');
@@ -44,7 +51,8 @@ function OutletInsights({ storeId, preset, tab }: { storeId: string; preset: Qui
   const { start, end } = useTillDatePreset(timezone, preset);
   const startDate = storeLocalDayBounds(start, timezone).startIso;
   const endDate = toIso(Date.parse(storeLocalDayBounds(end, timezone).endExclusiveIso) - 1);
-  const read = useLocalQuery(SALES_REPORT_TABLES, () => readInsights(storeId, { startDate, endDate }), [
+  const read = useLocalQuery(SALES_REPORT_TABLES, () => readInsights(storeId, tab, { startDate, endDate }), [
+    tab,
     storeId,
     startDate,
     endDate,
@@ -58,13 +66,13 @@ function OutletInsights({ storeId, preset, tab }: { storeId: string; preset: Qui
         </Banner>
       )}
       <LoadState
-        of={read}
-        isEmpty={(insights) => insights[tab].length === 0}
+        of={{ ...read, data: shownInsights(read.data, tab, read.loading) }}
+        isEmpty={({ rows }) => rows.length === 0}
         empty={<EmptyState icon="analytics-outline" title="No sales in this period" />}
       >
         {(insights) => (
-          <Section title={PERIOD_LABELS[preset]} hint={insightsBasis(tab)}>
-            <InsightRows {...{ tab, insights, currency }} money={(cents) => formatCurrency(cents, currency)} />
+          <Section title={PERIOD_LABELS[preset]} hint={insightsBasis(insights.tab)}>
+            <InsightRows {...{ insights, currency }} money={(cents) => formatCurrency(cents, currency)} />
           </Section>
         )}
       </LoadState>

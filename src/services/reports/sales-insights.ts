@@ -1,0 +1,209 @@
+// What sold between two instants of the device's clock: by product, by category and by day. Returns are not taken off.
+import { businessDateInTimezone } from '#lib/calendar/business-dates.ts';
+import { roundQuantity } from '#lib/quantity.ts';
+import { DAY_MS, SECOND_MS } from '#lib/time.ts';
+import { clockAheadMs } from '#lib/time-zone.ts';
+import { chosenLabelSql, shelfLabelSql } from '#lib/trade/shelf-labels.ts';
+import { leftBehindSql, soldCentsSql, soldQuantitySql } from '#lib/trade/short-supply.ts';
+import { UNIT_SQL, unitsText } from '#lib/trade/unit-counts.ts';
+import { sumBy } from '#lib/values.ts';
+import type { AnalyticsQuery } from './inventory-analytics.ts';
+import { readInParts } from './read-in-parts.ts';
+import { loadStoreTimezone } from './store-timezone.ts';
+import { LEGACY_TICKET_COUNTS, SALE_COUNTS } from './till/sales-breakdowns.ts';
+
+/** Each sale once: from `sales`, and from `transactions` where that has no row. */
+const SOURCES = [
+  {
+    tickets: 'sales t',
+    lines: 'sale_items line',
+    link: 'line.sale_id = t.id AND line.deleted_at IS NULL',
+    counts: SALE_COUNTS,
+    soldAt: 't.placed_at',
+    total: `t.total_cents - ${leftBehindSql('t')}`,
+    quantity: soldQuantitySql('t'),
+    cents: soldCentsSql('t'),
+  },
+  {
+    tickets: 'transactions t',
+    lines: 'transaction_items line',
+    link: 'line.transaction_id = t.id AND line.deleted_at IS NULL',
+    counts: LEGACY_TICKET_COUNTS,
+    soldAt: 't.created_at',
+    total: 't.total_cents',
+    quantity: 'line.quantity',
+    cents: 'line.subtotal_cents',
+  },
+];
+
+type SqlOf = (source: (typeof SOURCES)[number]) => string;
+
+/** The sums of each part of the period, still to be added up. */
+async function readSums<Sum>(query: AnalyticsQuery, sqlOf: SqlOf, values?: number[]): Promise<Sum[]> {
+  const { storeId, startDate, endDate = '9999-12-31' } = query;
+  const [from, until] = [startDate ? Date.parse(startDate) : 0, Date.parse(endDate) + 1];
+  const sums: Sum[][] = [];
+  for (const source of SOURCES) sums.push(await readInParts<Sum>(sqlOf(source), storeId, from, until, { values }));
+  return sums.flat();
+}
+
+interface Sold {
+  label: string | null;
+  cents: number;
+  quantity: number;
+  tickets: number;
+  /** Units with their quantities. */
+  units: string;
+}
+
+const soldSql = ({ quantity, cents }: Parameters<SqlOf>[0]) => `
+  sum(${cents}) AS cents, total(${quantity}) AS quantity, count(DISTINCT t.id) AS tickets,
+  json_group_array(json_array(${UNIT_SQL}, ${quantity})) AS units`;
+
+interface Performance {
+  shelf_label_name: string | null;
+  /** A sum of lines, so before any coupon. */
+  total_revenue_cents: number;
+  total_quantity_sold: number;
+  /** That, unit by unit, for `soldIn` to put into words: thousands of rows come, and a dozen are seen. */
+  units: readonly string[];
+  total_transactions: number;
+}
+
+/** "2 box · 5 pcs" */
+export const soldIn = ({ units }: Performance): string =>
+  unitsText(
+    units.flatMap((json): [string, number][] => JSON.parse(json)).map(([unit, quantity]) => ({ unit, quantity })),
+  );
+
+const performanceOf = (sums: readonly Sold[]): Performance => ({
+  shelf_label_name: sums[0]?.label ?? null,
+  total_revenue_cents: sumBy(sums, (sum) => sum.cents),
+  total_quantity_sold: roundQuantity(sumBy(sums, (sum) => sum.quantity)),
+  units: sums.map((sum) => sum.units),
+  total_transactions: sumBy(sums, (sum) => sum.tickets),
+});
+
+const hasSold = (row: Performance): boolean => row.total_quantity_sold > 0;
+
+export interface ProductPerformance extends Performance {
+  product_id: string | null;
+  product_name: string;
+  last_sold_at: string;
+}
+
+interface SoldProduct extends Sold {
+  product_id: string | null;
+  name: string;
+  lastAt: string;
+}
+
+/** Joins the product, and the category that it stands under at the outlet. */
+const withLabel = (productId: string, storeId: string) => `LEFT JOIN products p ON p.id = ${productId}
+  LEFT JOIN product_categories pc ON pc.id = ${shelfLabelSql(chosenLabelSql(storeId))}`;
+
+const PRODUCTS: SqlOf = (source) => `
+  SELECT sold.*, COALESCE(p.name, sold.product_name, 'Product') AS name, pc.name AS label FROM (
+    SELECT t.store_id, line.product_id, line.product_name, max(${source.soldAt}) AS lastAt, ${soldSql(source)}
+    FROM ${source.tickets} CROSS JOIN ${source.lines} ON ${source.link}
+    WHERE ${source.counts} AND ${source.quantity} <> 0
+    GROUP BY COALESCE(line.product_id, line.product_name)
+  ) sold ${withLabel('sold.product_id', 'sold.store_id')}`;
+
+/** The best sellers first. */
+export async function getProductPerformance(query: AnalyticsQuery): Promise<ProductPerformance[]> {
+  const sold = await readSums<SoldProduct>(query, PRODUCTS);
+  return [...Map.groupBy(sold, (sum) => sum.product_id ?? sum.name).values()]
+    .map((sums) => {
+      const { product_id, name, lastAt } = sums.reduce((last, sum) => (sum.lastAt > last.lastAt ? sum : last));
+      return { ...performanceOf(sums), product_id, product_name: name, last_sold_at: lastAt };
+    })
+    .filter(hasSold)
+    .sort((a, b) => b.total_revenue_cents - a.total_revenue_cents || (a.product_name < b.product_name ? -1 : 1));
+}
+
+export interface CategoryPerformance extends Performance {
+  product_count: number;
+}
+
+const CATEGORIES: SqlOf = (source) => `
+  SELECT pc.name AS label, json_group_array(DISTINCT line.product_id) AS productIds, ${soldSql(source)}
+  FROM ${source.tickets} CROSS JOIN ${source.lines} ON ${source.link} ${withLabel('line.product_id', 't.store_id')}
+  WHERE ${source.counts} AND ${source.quantity} <> 0 GROUP BY label`;
+
+/** The best sellers first. */
+export async function getCategoryPerformance(query: AnalyticsQuery): Promise<CategoryPerformance[]> {
+  const sold = await readSums<Sold & { productIds: string }>(query, CATEGORIES);
+  return [...Map.groupBy(sold, (sum) => sum.label).values()]
+    .map((sums) => {
+      const productIds = new Set(sums.flatMap((sum): (string | null)[] => JSON.parse(sum.productIds)));
+      productIds.delete(null);
+      return { ...performanceOf(sums), product_count: productIds.size };
+    })
+    .filter(hasSold)
+    .sort((a, b) => b.total_revenue_cents - a.total_revenue_cents);
+}
+
+export interface DailySales {
+  date: string;
+  total_revenue_cents: number;
+  transaction_count: number;
+  items_sold: number;
+  /** These, unit by unit. */
+  sold: string;
+  average_transaction_cents: number;
+}
+
+/** SQLite knows no zones: `clock` says how far the outlet's is ahead, and into what steps the time is cut. */
+const STEP_SQL = '((unixepoch(soldAt) + ahead) / step * step - ahead) * 1000 AS began';
+const CLOCK = '(SELECT ? AS ahead, ? AS step)';
+
+const TICKETS: SqlOf = ({ tickets, lines, link, counts, soldAt, total }) => `
+  SELECT ${STEP_SQL}, sum(cents) AS cents, count(*) AS tickets
+  FROM (SELECT ${soldAt} AS soldAt, ${total} AS cents FROM ${tickets}
+        WHERE ${counts} AND EXISTS (SELECT 1 FROM ${lines} WHERE ${link})), ${CLOCK}
+  GROUP BY began`;
+
+const ITEMS: SqlOf = ({ tickets, lines, link, counts, soldAt, quantity }) => `
+  SELECT ${STEP_SQL}, unit, total(quantity) AS quantity
+  FROM (SELECT ${soldAt} AS soldAt, ${UNIT_SQL} AS unit, ${quantity} AS quantity
+        FROM ${tickets} CROSS JOIN ${lines} ON ${link} WHERE ${counts}), ${CLOCK}
+  GROUP BY began, unit`;
+
+const WEEK_MS = 7 * DAY_MS;
+const DAY_S = DAY_MS / SECOND_MS;
+/** Every day of every zone begins with one. */
+const QUARTER_HOUR_S = 900;
+
+/** Whole days, unless the clocks change within the period: then parts that lie in one day whichever way. */
+function clockOf({ startDate, endDate }: AnalyticsQuery, timezone: string): [ahead: number, step: number] {
+  const [start, end] = [Date.parse(startDate ?? ''), Date.parse(endDate ?? '')];
+  const ahead = clockAheadMs(start, timezone);
+  for (let ms = start; ms < end + WEEK_MS; ms += WEEK_MS)
+    if (clockAheadMs(ms, timezone) !== ahead) return [0, QUARTER_HOUR_S];
+  return start <= end ? [ahead / SECOND_MS, DAY_S] : [0, QUARTER_HOUR_S];
+}
+
+/** By the outlet's business days, the newest first. */
+export async function getDailySalesSummary(query: AnalyticsQuery): Promise<DailySales[]> {
+  const timezone = await loadStoreTimezone(query.storeId);
+  const clock = clockOf(query, timezone);
+  const dateOf = ({ began }: { began: number }) => businessDateInTimezone(began, timezone);
+  const tickets = await readSums<{ began: number; cents: number; tickets: number }>(query, TICKETS, clock);
+  const items = await readSums<{ began: number; unit: string; quantity: number }>(query, ITEMS, clock);
+  const itemsByDate = Map.groupBy(items, dateOf);
+  return [...Map.groupBy(tickets, dateOf)]
+    .map(([date, own]) => {
+      const [cents, count] = [sumBy(own, (sum) => sum.cents), sumBy(own, (sum) => sum.tickets)];
+      const sold = itemsByDate.get(date) ?? [];
+      return {
+        date,
+        total_revenue_cents: cents,
+        transaction_count: count,
+        items_sold: roundQuantity(sumBy(sold, (sum) => sum.quantity)),
+        sold: unitsText(sold),
+        average_transaction_cents: cents / count,
+      };
+    })
+    .sort((a, b) => b.date.localeCompare(a.date));
+}
