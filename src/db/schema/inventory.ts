@@ -40,6 +40,7 @@ export const inventory_adjustments = table({
   index('idx_inventory_adjustments_product_store_location_created', 'product_id, store_id, location_id, created_at'),
   index('idx_inventory_adjustments_store_created', 'store_id, created_at'),
   index('idx_inventory_adjustments_location_created', 'location_id, created_at'),
+  index('idx_inventory_adjustments_counts', 'reference_type, store_id, created_at', "reference_type = 'count'"),
 );
 
 /**

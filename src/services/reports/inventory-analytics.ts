@@ -1,10 +1,11 @@
 // How stock moved between two instants of the device's clock.
-
 import { withLocalDb } from '#db/connection.ts';
 import { startOfMondayWeek } from '#lib/calendar/business-dates.ts';
 import { nowMs, toIso } from '#lib/time.ts';
 import { withOrderNumber } from '#lib/trade/order-reference.ts';
 import { CHANGE_TYPE_SQL, ONE_CHANGE_SQL } from '#lib/trade/stock-count.ts';
+import { sumBy } from '#lib/values.ts';
+import { readInParts } from './read-in-parts.ts';
 
 export interface AnalyticsQuery {
   storeId: string;
@@ -29,34 +30,55 @@ export function inventoryReportPeriod(preset: string, now = new Date(nowMs())) {
   return period('this month', new Date(year, month));
 }
 
-/** A warehouse belongs to the business, though the cloud files its rows under one of the outlets. */
-const LEDGER_WHERE = `m.store_id = ? AND m.created_at BETWEEN ? AND ? AND m.product_id = COALESCE(?, m.product_id)
-  AND NOT EXISTS (SELECT 1 FROM inventory_locations place WHERE place.id = m.location_id AND place.store_id IS NULL)`;
+/**
+ * Without a warehouse's, which belong to the business, though the cloud files them under one of the outlets. A count is
+ * one change with its corrections, and the few of them have an index: nothing else needs to be grouped.
+ */
+const LEDGER = `inventory_adjustments m WHERE m.store_id = ?1 AND m.created_at >= ?2 AND m.created_at < ?3
+  AND m.product_id = COALESCE(?4, m.product_id)
+  AND COALESCE(m.location_id, '') NOT IN (SELECT id FROM inventory_locations WHERE store_id IS NULL)`;
+const COUNTS = `${LEDGER} AND m.reference_type = 'count' GROUP BY ${ONE_CHANGE_SQL}`;
+const OTHERS = `${LEDGER} AND m.reference_type IS NOT 'count'`;
 
-const ledgerParams = ({ storeId, startDate = '', endDate = '9999-12-31', productId }: MovementQuery) => [
-  storeId,
-  startDate,
-  endDate,
-  productId ?? null,
-];
+export function periodOf({ startDate, endDate = '9999-12-31' }: AnalyticsQuery): [from: number, until: number] {
+  return [startDate ? Date.parse(startDate) : 0, Date.parse(endDate) + 1];
+}
 
-export type StockMovementSummary = Record<
-  `total_${'additions' | 'removals' | 'sales' | 'corrections' | 'transfers' | 'consignments'}` | 'net_change',
-  number
->;
+const SUMS = {
+  total_additions: 'total(quantity) FILTER (WHERE quantity > 0)',
+  total_removals: "total(-quantity) FILTER (WHERE quantity < 0 AND type <> 'sale')",
+  total_sales: "total(abs(quantity)) FILTER (WHERE type = 'sale')",
+  total_corrections: "total(quantity) FILTER (WHERE type = 'correction')",
+  total_transfers: "total(quantity) FILTER (WHERE type = 'transfer')",
+  total_consignments: "total(quantity) FILTER (WHERE 'consignment' IN (type, reference_type))",
+  net_change: 'total(quantity)',
+};
+
+export type StockMovementSummary = Record<keyof typeof SUMS, number>;
+
+const SUM_NAMES = Object.keys(SUMS) as (keyof typeof SUMS)[];
+
+const summarySql = (changes: string) =>
+  `SELECT ${SUM_NAMES.map((name) => `${SUMS[name]} AS ${name}`).join(', ')} FROM (SELECT ${changes})`;
 
 export async function getStockMovementSummary(query: MovementQuery): Promise<StockMovementSummary> {
-  const sql = `
-    SELECT total(quantity_change) FILTER (WHERE quantity_change > 0) AS total_additions,
-      total(-quantity_change) FILTER (WHERE quantity_change < 0 AND adjustment_type <> 'sale') AS total_removals,
-      total(abs(quantity_change)) FILTER (WHERE adjustment_type = 'sale') AS total_sales,
-      total(quantity_change) FILTER (WHERE adjustment_type = 'correction') AS total_corrections,
-      total(quantity_change) FILTER (WHERE adjustment_type = 'transfer') AS total_transfers,
-      total(quantity_change) FILTER (WHERE 'consignment' IN (adjustment_type, reference_type)) AS total_consignments,
-      total(quantity_change) AS net_change
-    FROM (SELECT sum(m.quantity_change) AS quantity_change, ${CHANGE_TYPE_SQL} AS adjustment_type, m.reference_type
-          FROM inventory_adjustments m WHERE ${LEDGER_WHERE} GROUP BY ${ONE_CHANGE_SQL})`;
-  return (await withLocalDb((db) => db.first<StockMovementSummary>(sql, ledgerParams(query)))) as StockMovementSummary;
+  const { storeId, productId = null } = query;
+  const [from, until] = periodOf(query);
+  const others = summarySql(
+    `m.quantity_change AS quantity, m.adjustment_type AS type, m.reference_type FROM ${OTHERS}`,
+  );
+  const counts = summarySql(
+    `sum(m.quantity_change) AS quantity, 'correction' AS type, m.reference_type FROM ${COUNTS}`,
+  );
+  const parts = [
+    ...(await readInParts<StockMovementSummary>(others, storeId, from, until, { values: [productId] })),
+    ...(await withLocalDb((db) =>
+      db.all<StockMovementSummary>(counts, [storeId, toIso(from), toIso(until), productId]),
+    )),
+  ];
+  return Object.fromEntries(
+    SUM_NAMES.map((name) => [name, sumBy(parts, (part) => part[name])]),
+  ) as StockMovementSummary;
 }
 
 export interface InventoryMovement {
@@ -71,17 +93,26 @@ export interface InventoryMovement {
   created_at: string;
 }
 
+const CHANGE_COLUMNS = `m.product_id, m.location_id, ${CHANGE_TYPE_SQL} AS adjustment_type, m.reason, m.created_at,
+  m.reference_id`;
+
 /** Newest first. */
 export async function getInventoryMovements(query: MovementQuery): Promise<InventoryMovement[]> {
   const sql = `
-    SELECT min(m.id) AS id, m.product_id, COALESCE(p.name, 'Product') AS product_name, p.base_uom_id, l.name AS location_name,
-           ${CHANGE_TYPE_SQL} AS adjustment_type, sum(m.quantity_change) AS quantity_change, m.reason, m.created_at, m.reference_id, sale.payment_ref
-    FROM inventory_adjustments m LEFT JOIN products p ON p.id = m.product_id
-    LEFT JOIN transactions sale ON sale.id = m.reference_id
-    LEFT JOIN inventory_locations l ON l.id = m.location_id
-    WHERE ${LEDGER_WHERE} GROUP BY ${ONE_CHANGE_SQL} ORDER BY m.created_at DESC LIMIT ?`;
+    WITH change AS (
+      SELECT * FROM (SELECT m.id, ${CHANGE_COLUMNS}, m.quantity_change FROM ${OTHERS} ORDER BY m.created_at DESC LIMIT ?5)
+      UNION ALL SELECT min(m.id), ${CHANGE_COLUMNS}, sum(m.quantity_change) FROM ${COUNTS}
+      ORDER BY created_at DESC LIMIT ?5)
+    SELECT change.id, change.product_id, COALESCE(p.name, 'Product') AS product_name, p.base_uom_id, l.name AS location_name,
+      change.adjustment_type, change.quantity_change, change.reason, change.created_at, change.reference_id, sale.payment_ref
+    FROM change LEFT JOIN products p ON p.id = change.product_id
+    LEFT JOIN transactions sale ON sale.id = change.reference_id
+    LEFT JOIN inventory_locations l ON l.id = change.location_id
+    ORDER BY change.created_at DESC`;
   type Stored = InventoryMovement & Record<'reference_id' | 'payment_ref', string | null>;
-  const rows = await withLocalDb((db) => db.all<Stored>(sql, [...ledgerParams(query), query.limit ?? -1]));
+  const [from, until] = periodOf(query);
+  const values = [query.storeId, toIso(from), toIso(until), query.productId ?? null, query.limit ?? -1];
+  const rows = await withLocalDb((db) => db.all<Stored>(sql, values));
   return rows.map(({ reference_id, payment_ref, reason, ...row }) => ({
     ...row,
     reason: reason && reference_id ? withOrderNumber(reason, reference_id, payment_ref) : reason,

@@ -1,4 +1,5 @@
 import { withLocalDb } from '#db/connection.ts';
+import type { SqlParams } from '#db/types.ts';
 import { DAY_MS, toIso } from '#lib/time.ts';
 import { clamp } from '#lib/values.ts';
 
@@ -15,7 +16,7 @@ export function readInParts<T>(
   storeId: string,
   fromMs: number,
   untilMs: number,
-  { enough = Number.POSITIVE_INFINITY, values = [] }: { enough?: number; values?: readonly number[] } = {},
+  { enough = Number.POSITIVE_INFINITY, values = [] }: { enough?: number; values?: SqlParams } = {},
 ): Promise<T[]> {
   return withLocalDb(async (db) => {
     const parts: T[][] = [];

@@ -7,7 +7,7 @@ import { chosenLabelSql, shelfLabelSql } from '#lib/trade/shelf-labels.ts';
 import { leftBehindSql, soldCentsSql, soldQuantitySql } from '#lib/trade/short-supply.ts';
 import { UNIT_SQL, unitsText } from '#lib/trade/unit-counts.ts';
 import { sumBy } from '#lib/values.ts';
-import type { AnalyticsQuery } from './inventory-analytics.ts';
+import { type AnalyticsQuery, periodOf } from './inventory-analytics.ts';
 import { readInParts } from './read-in-parts.ts';
 import { loadStoreTimezone } from './store-timezone.ts';
 import { LEGACY_TICKET_COUNTS, SALE_COUNTS } from './till/sales-breakdowns.ts';
@@ -40,10 +40,10 @@ type SqlOf = (source: (typeof SOURCES)[number]) => string;
 
 /** The sums of each part of the period, still to be added up. */
 async function readSums<Sum>(query: AnalyticsQuery, sqlOf: SqlOf, values?: number[]): Promise<Sum[]> {
-  const { storeId, startDate, endDate = '9999-12-31' } = query;
-  const [from, until] = [startDate ? Date.parse(startDate) : 0, Date.parse(endDate) + 1];
+  const [from, until] = periodOf(query);
   const sums: Sum[][] = [];
-  for (const source of SOURCES) sums.push(await readInParts<Sum>(sqlOf(source), storeId, from, until, { values }));
+  for (const source of SOURCES)
+    sums.push(await readInParts<Sum>(sqlOf(source), query.storeId, from, until, { values }));
   return sums.flat();
 }
 
