@@ -10,12 +10,14 @@ const set = (sql: string) => attempt('[DB] Setting not changed', () => withLocal
  * the browser has yet to collect its garbage. And new rows go straight into the file, with a journal only of what they
  * replace: the write-ahead log would write every one of them twice.
  */
-export async function withBulkWriting<T>(work: () => Promise<T>): Promise<T> {
+export async function beginBulkWriting(): Promise<void> {
   await set(cacheSizeSql('small'));
   await set('PRAGMA journal_mode = TRUNCATE');
-  try {
-    return await work();
-  } finally {
-    await set('PRAGMA journal_mode = WAL');
-  }
+}
+
+export const endBulkWriting = () => set('PRAGMA journal_mode = WAL');
+
+export async function withBulkWriting<T>(work: () => Promise<T>): Promise<T> {
+  await beginBulkWriting();
+  return work().finally(endBulkWriting);
 }

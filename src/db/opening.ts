@@ -10,6 +10,7 @@ import { dbHooks } from './hooks.ts';
 import { applyMigrations } from './repairs/pass.ts';
 import { applyInstitutionIdentityRenames } from './repairs/renames.ts';
 import { LOCAL_DB_SCHEMA } from './schema/sql.ts';
+import { dropSideTables } from './side-tables.ts';
 import { wipeStorage } from './wipe.ts';
 
 interface Session {
@@ -70,6 +71,7 @@ async function initialise(current: Session): Promise<Connection> {
   const connection = await current.opened;
   try {
     await transact(connection.send, 'initialisation', async (db) => {
+      await dropSideTables(db);
       await applyInstitutionIdentityRenames(db);
       await db.exec(LOCAL_DB_SCHEMA);
       await applyMigrations(db);

@@ -1,6 +1,6 @@
 // Reads a JSON object while it arrives. Its lists are parsed a few rows at a time, so that a large one never stands in
 // memory as text, never stops the page, and may be longer than the longest text a browser can hold.
-import { ShelvedRows } from './shelved-rows.ts';
+import { ShelvedRows, type TakeRows } from './shelved-rows.ts';
 import { parseJson } from './values.ts';
 
 const [QUOTE, BACKSLASH, COMMA] = [0x22, 0x5c, 0x2c];
@@ -27,6 +27,7 @@ export class JsonReader {
   #outline = '';
   readonly #lists: (unknown[] | ShelvedRows)[] = [];
   readonly #longLists: readonly string[];
+  readonly #takers: Record<string, TakeRows>;
   #openList: unknown[] | ShelvedRows | null = null;
   /** Of the open list. */
   #unparsed = '';
@@ -36,9 +37,10 @@ export class JsonReader {
   #textGoesOnAt: number | null = null;
   #isBroken = false;
 
-  /** The lists of the names `longLists` come back as `ShelvedRows`. */
-  constructor(longLists: readonly string[] = []) {
+  /** The lists of the names `longLists` come back as `ShelvedRows`, without what their taker has taken. */
+  constructor(longLists: readonly string[] = [], takers: Record<string, TakeRows> = {}) {
     this.#longLists = longLists;
+    this.#takers = takers;
   }
 
   /** The bytes may be overwritten afterwards. */
@@ -107,7 +109,7 @@ export class JsonReader {
   #beginList(textBefore: string): void {
     const name = (this.#outline + textBefore).slice(-NAME_CHARACTERS).match(/"(\w+)"\s*:\s*\[$/)?.[1] ?? '';
     this.#outline += textBefore + this.#lists.length;
-    this.#openList = this.#longLists.includes(name) ? new ShelvedRows() : [];
+    this.#openList = this.#longLists.includes(name) ? new ShelvedRows(this.#takers[name]) : [];
     this.#lists.push(this.#openList);
   }
 

@@ -23,7 +23,16 @@ interface Batch {
   partEnds: number[];
 }
 
+/** Takes a full batch at once, so that it need not be shelved. False leaves it to the shelf. */
+export type TakeRows = (rows: JsonRecord[]) => boolean;
+
+const parseParts = (bytes: Uint8Array, partEnds: readonly number[]): JsonRecord[] =>
+  partEnds.flatMap((end, part) =>
+    asRecords(JSON.parse(`[${decodeText(bytes.subarray(partEnds[part - 1] ?? 0, end))}]`)),
+  );
+
 export class ShelvedRows implements RowBatches {
+  /** Of the rows on the shelf. */
   length = 0;
   readonly #batches: Batch[] = [];
   #isTaken = false;
@@ -32,6 +41,12 @@ export class ShelvedRows implements RowBatches {
   #used = 0;
   #partEnds: number[] = [];
   #longest = 0;
+  readonly #take?: TakeRows;
+  #hasGivenAny = false;
+
+  constructor(take?: TakeRows) {
+    this.#take = take;
+  }
 
   /** The next bytes between the list's brackets. */
   write(bytes: Uint8Array): void {
@@ -50,22 +65,34 @@ export class ShelvedRows implements RowBatches {
     this.length += count;
     if (this.#used - (this.#partEnds.at(-1) ?? 0) < PART_BYTES) this.write(Uint8Array.of(COMMA));
     else if (this.#used < BATCH_BYTES) this.#partEnds.push(this.#used);
-    else this.#shelve();
+    else this.#endBatch(true);
   }
 
   listEnd(count: number): void {
     if (this.length === 0 && this.#room.subarray(0, this.#used).every((byte) => byte <= SPACE)) return;
     this.length += count;
-    this.#shelve();
+    this.#endBatch(this.#hasGivenAny);
     this.#room = new Uint8Array();
   }
 
-  #shelve(): void {
+  #endBatch(mayBeTaken: boolean): void {
     this.#partEnds.push(this.#used);
-    this.#batches.push({ packed: packText(this.#room.subarray(0, this.#used)), partEnds: this.#partEnds });
-    this.#longest = Math.max(this.#longest, this.#used);
+    const bytes = this.#room.subarray(0, this.#used);
+    if (!(mayBeTaken && this.#give(bytes))) {
+      this.#batches.push({ packed: packText(bytes), partEnds: this.#partEnds });
+      this.#longest = Math.max(this.#longest, this.#used);
+    }
     this.#used = 0;
     this.#partEnds = [];
+  }
+
+  #give(bytes: Uint8Array): boolean {
+    if (!this.#take) return false;
+    const rows = parseParts(bytes, this.#partEnds);
+    if (!this.#take(rows)) return false;
+    this.length -= rows.length;
+    this.#hasGivenAny = true;
+    return true;
   }
 
   /** Throws at a row that is no JSON. */
@@ -73,10 +100,7 @@ export class ShelvedRows implements RowBatches {
     if (this.#isTaken) throw new Error('The rows were taken already');
     const room = new Uint8Array(this.#longest);
     for (const { packed, partEnds } of this.#batches) {
-      const bytes = unpackText(packed, room);
-      const parseUpTo = (end: number, part: number) =>
-        asRecords(JSON.parse(`[${decodeText(bytes.subarray(partEnds[part - 1] ?? 0, end))}]`));
-      yield partEnds.flatMap(parseUpTo);
+      yield parseParts(unpackText(packed, room), partEnds);
     }
   }
 

@@ -156,6 +156,55 @@ describe('a download', () => {
     expect(await column('SELECT sale_id FROM sale_returns')).toEqual(['s9']);
   });
 
+  describe('of a busy outlet onto a new device', () => {
+    const at = '2026-01-02T03:04:05.000Z';
+    const sale = (n: number, more = {}) => {
+      const items = [{ id: `${n}-line`, product_id: 'rice', product_name: 'Rice', updated_at: at }];
+      return saleRow(`s${n}`, { items, created_at: at, updated_at: at, notes: 'x'.repeat(500), ...more });
+    };
+    const many = Array.from({ length: 5000 }, (_, n) => sale(n));
+    // Its line needs the name of a product, which may come last.
+    const sales = [
+      ...many.slice(0, 4000),
+      sale(5000, { items: [{ id: 'nameless', product_id: 'rice', updated_at: at }] }),
+      ...many.slice(4000),
+    ];
+    const busy = { transactions: sales, sales };
+
+    const TABLES = ['transactions', 'transaction_items', 'sales', 'sale_items'];
+    const schema = () =>
+      column(`SELECT tbl_name || ' ' || name FROM sqlite_master WHERE name NOT GLOB 'sqlite_*' ORDER BY 1`);
+    const content = () => Promise.all(TABLES.map((table) => db.all(`SELECT * FROM ${table} ORDER BY id`)));
+
+    test('writes its sales while they arrive, unseen, and as any other download would', async () => {
+      const before = await schema();
+      let early: unknown[] = [];
+      const onProgress = ({ stage }: DownloadProgress) => {
+        if (stage === 'processing') early = [column('SELECT count(*) FROM transactions'), schema()];
+      };
+      await download(busy, { onProgress });
+      const [seen, during] = (await Promise.all(early)) as unknown[][];
+      expect([seen, during?.length]).toEqual([[0], before.length + TABLES.length]);
+      expect(await schema()).toEqual(before);
+      const written = await content();
+      expect(written.map((rows) => rows.length)).toEqual([5001, 5001, 5001, 5001]);
+      expect(await column(`SELECT product_name FROM sale_items WHERE id = 'nameless'`)).toEqual(['rice']);
+
+      await download(busy);
+      expect(await content()).toEqual(written);
+    });
+
+    test('leaves nothing behind when it is cancelled, and succeeds when it is repeated', async () => {
+      const before = await schema();
+      const cancelled = new AbortController();
+      const onProgress = ({ stage }: DownloadProgress) => stage === 'importing' && cancelled.abort();
+      await expect(download(busy, { signal: cancelled.signal, onProgress })).rejects.toThrow('Aborted');
+      expect([await schema(), await content()]).toEqual([before, [[], [], [], []]]);
+      await download(busy);
+      expect((await content()).map((rows) => rows.length)).toEqual([5001, 5001, 5001, 5001]);
+    });
+  });
+
   test('drops what the feed had parked for this outlet, and not for another', async () => {
     await download();
     for (const tenant_id of [STORE, 'tafo']) {

@@ -29,6 +29,7 @@ import { isOplogCursorString, setOplogCursor } from '../pull/oplog-cursor.ts';
 import { advancePullCursor, endPullRewind, writeLastSuccessfulSyncAt } from '../pull/pull-cursor.ts';
 import { clearSyncRecoveryState } from '../recovery/recovery-state.ts';
 import { restoreIntoNewDatabase } from '../rescue/restore.ts';
+import { writingEarly } from './early-writing.ts';
 import { addMembers, type DownloadingUser } from './import/members.ts';
 import { openImporter, type SnapshotImporter } from './importer.ts';
 import { isBootstrapFresh } from './local-status.ts';
@@ -183,11 +184,12 @@ export function downloadAndBootstrapStore(
     });
   }
 
-  const importer = openImporter();
+  const importer = writingEarly(openImporter());
   const run = () => withUnbrickRetry(`bootstrap:${storeId}`, () => download(storeId, options, progress, importer));
   const result = withSyncPaused(() => withEnginePaused(run))
-    .finally(() => {
+    .finally(async () => {
       importer.end();
+      await importer.endEarly();
       pendingDownloads.delete(storeId);
     })
     .then((result) => {

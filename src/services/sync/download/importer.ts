@@ -6,14 +6,15 @@ import type { LocalDb } from '#db/types.ts';
 import { throwIfAborted } from '#lib/abort.ts';
 import { workerFailure } from '#lib/worker-failure.ts';
 import { isSalesNativeOplogCapable } from '#services/sales/sync-capabilities.ts';
+import type { EarlyWriting } from './early-writing.ts';
 import type { ImportStep } from './import/import-run.ts';
 import type { DownloadingUser } from './import/members.ts';
 import type { ImporterCall, ImporterReport } from './importer-messages.ts';
-import type { Receive, ReceivedJson } from './receive-json.ts';
+import type { Receive, ReceivedJson, ReceiveOptions } from './receive-json.ts';
 
 export interface SnapshotImporter {
-  /** The answer comes without its rows. */
-  receive: Receive;
+  /** The answer comes without its rows. With `early` those of the sales may be written before it ends. */
+  receive: Receive<ReceiveOptions & { early?: EarlyWriting }>;
   /** Saves what was received last, inside the caller's transaction. */
   save(db: LocalDb, user: DownloadingUser, onStep: (step: ImportStep) => void): Promise<void>;
   /** Gives back all memory. */
@@ -42,14 +43,45 @@ function startImporter(): SnapshotImporter {
     });
   }
 
-  const end = () => worker?.terminate();
+  /** Settles when the worker has written into the transaction that it asked for. */
+  let written = Promise.withResolvers<void>();
+
+  function end(): void {
+    worker?.terminate();
+    // Its transaction must not stay open.
+    written.promise.catch(() => {});
+    written.reject(new Error('The download was given up'));
+  }
+
+  function lend(db: LocalDb): Promise<void> {
+    const { port1, port2 } = new MessageChannel();
+    written = Promise.withResolvers();
+    worker?.postMessage({ lent: port1 } satisfies ImporterCall, [port1]);
+    return lendTransaction(db, port2, written.promise);
+  }
 
   return {
-    async receive(url, headers, { signal, onBytes }) {
+    async receive(url, headers, { signal, onBytes, early }) {
       end();
       worker = new Worker(new URL('./importer-worker.ts', import.meta.url), { type: 'module', name: 'download' });
-      const tell = (report: ImporterReport) => 'bytes' in report && onBytes?.(report.bytes);
-      return (await call({ url, headers }, tell, signal)) as ReceivedJson;
+      const failed = Promise.withResolvers<never>();
+      let saved = Promise.resolve();
+      function tell(report: ImporterReport): void {
+        if ('bytes' in report) onBytes?.(report.bytes);
+        else if ('hasWritten' in report) written.resolve();
+        else if ('hasRows' in report && early) {
+          saved = early.transact(lend);
+          saved.catch(failed.reject);
+        }
+      }
+      try {
+        const answer = await Promise.race([call({ url, headers, early: early?.name }, tell, signal), failed.promise]);
+        await saved;
+        return answer as ReceivedJson;
+      } catch (error) {
+        end();
+        throw error;
+      }
     },
     async save(db, user, onStep) {
       const { port1, port2 } = new MessageChannel();

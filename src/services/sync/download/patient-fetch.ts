@@ -1,4 +1,5 @@
 // For answers that may take many minutes on a weak line: the request ends on silence, never on its total time.
+import { StorageError } from '#db/storage-trouble.ts';
 import { isAbortError, throwIfAborted } from '#lib/abort.ts';
 import { MissingWorkerError } from '#lib/worker-failure.ts';
 import { API_BASE_URL } from '#platform/api-base-url.ts';
@@ -29,6 +30,7 @@ export async function fetchPatiently(
   } catch (error) {
     throwIfAborted(signal);
     if (error instanceof MissingWorkerError) throw new ApiError(error.message);
+    if (error instanceof StorageError) throw error;
     throw await failureBelowHttp(error, { method: 'GET', path }, isAbortError(error));
   } finally {
     httpExchanged.emit({ path, sent: 0, received });

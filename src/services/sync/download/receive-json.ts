@@ -1,6 +1,7 @@
 // Receives a long answer and reads it while it arrives, on the page or in a worker.
 import { combineAbortSignals } from '#lib/abort.ts';
 import { JsonReader } from '#lib/json-reader.ts';
+import type { TakeRows } from '#lib/shelved-rows.ts';
 import { SECOND_MS } from '#lib/time.ts';
 import type { Fetch } from '#services/cloud/transport.ts';
 
@@ -16,6 +17,13 @@ export interface ReceiveOptions {
   onBytes?(received: number): void;
 }
 
+/** Takes rows of the long lists while they arrive. */
+export interface RowTaker {
+  takers: Record<string, TakeRows>;
+  /** Resolves when more may come. */
+  hasRoom(): Promise<void>;
+}
+
 export interface ReceivedJson {
   status: number;
   ok: boolean;
@@ -25,7 +33,11 @@ export interface ReceivedJson {
   received: number;
 }
 
-export type Receive = (url: string, headers: Record<string, string>, options: ReceiveOptions) => Promise<ReceivedJson>;
+export type Receive<Options = ReceiveOptions> = (
+  url: string,
+  headers: Record<string, string>,
+  options: Options,
+) => Promise<ReceivedJson>;
 
 /**
  * The same bytes, each piece in the memory of the last where the browser can: fresh memory costs more than the reading.
@@ -53,17 +65,18 @@ function reusingMemory(body: ReadableStream<Uint8Array<ArrayBuffer>>): typeof bo
 
 /** The lists of the names `longLists` come back as `ShelvedRows`. */
 export const receiveWith =
-  (send: Fetch, longLists?: readonly string[]): Receive =>
-  async (url, headers, { signal, onBytes }) => {
+  (send: Fetch, longLists?: readonly string[]): Receive<ReceiveOptions & { rows?: RowTaker }> =>
+  async (url, headers, { signal, onBytes, rows }) => {
     const silence = new AbortController();
     const startTimer = () => setTimeout(() => silence.abort(), MAX_SILENCE_MS);
     let timer = startTimer();
     let received = 0;
     let toldAt = -Infinity;
-    const reader = new JsonReader(longLists);
-    function write(bytes: Uint8Array) {
+    const reader = new JsonReader(longLists, rows?.takers);
+    async function write(bytes: Uint8Array) {
       clearTimeout(timer);
       reader.write(bytes);
+      await rows?.hasRoom();
       timer = startTimer();
       received += bytes.byteLength;
       if (performance.now() - toldAt < PROGRESS_INTERVAL_MS) return;

@@ -1,4 +1,5 @@
 // Asks the cloud for an outlet's snapshot. Beside the API client, so that a 401 here never ends the session.
+import { StorageError } from '#db/storage-trouble.ts';
 import { delayWithAbort, throwIfAborted } from '#lib/abort.ts';
 import { MINUTE_MS } from '#lib/time.ts';
 import { asRecord, errorMessage, firstText, type JsonRecord } from '#lib/values.ts';
@@ -76,7 +77,7 @@ export async function fetchBootstrapEnvelope(
       );
     } catch (error) {
       throwIfAborted(signal);
-      if (isAccessDenial(error)) throw error;
+      if (isAccessDenial(error) || error instanceof StorageError) throw error;
       const wait = RETRY_WAITS_MS[attempt];
       if (wait === undefined) throw hasAnswer(error) ? new ApiError(error.message) : error;
       console.warn(

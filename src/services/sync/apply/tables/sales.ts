@@ -79,7 +79,7 @@ const STORED_SALE = [
 ] as const;
 
 /** Writes those of the cloud's sales that are newer than the device's, with the lines they carry. */
-async function upsertSalesFromSync(db: LocalDb, rows: Rows, now: string): Promise<void> {
+export async function upsertSalesFromSync(db: LocalDb, rows: Rows, now: string): Promise<void> {
   const stored = await readStored(db, 'sales', valuesOf(rows, 'id'), STORED_SALE);
   const storedOf = (sale: JsonRecord) => stored.get(textOf(sale.id));
   const version = (sale: JsonRecord) => firstNumber(sale.version) || 1;

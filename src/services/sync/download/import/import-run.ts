@@ -20,7 +20,7 @@ const ESSENTIAL_TABLES: readonly TableName[] = ['stores', 'store_settings', 'inv
 /** Too many to be tried one by one, and written several lists at a time. What can't be stored is told beforehand. */
 const LONG_HISTORIES: readonly TableName[] = ['transactions', 'sales', 'credit_transactions'];
 
-const canBeStored = (table: TableName, row: JsonRecord): boolean =>
+export const canBeStored = (table: TableName, row: JsonRecord): boolean =>
   table === 'credit_transactions'
     ? firstNumber(row.amount_cents) !== null
     : asRecords(row.items).every((line) => textOf(line.id) !== '');

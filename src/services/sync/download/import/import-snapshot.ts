@@ -9,6 +9,7 @@ import { applyMappedRows } from '../../apply/mapped-row.ts';
 import { markCustomerProfilesComplete } from '../../pull/profile-marks.ts';
 import { SNAPSHOT_TABLES, type StoreBootstrapData } from '../snapshot.ts';
 import { replaceCatalog } from './catalog.ts';
+import type { EarlySales } from './early-sales.ts';
 import { clearOutletRows, type ImportRun, type ImportStep, importRows, withStore } from './import-run.ts';
 import { importPaymentAllocationSnapshot, replaceCreditLedger } from './ledger.ts';
 import { type DownloadingUser, replaceMembers } from './members.ts';
@@ -59,6 +60,7 @@ export async function importStoreSnapshot(
   data: StoreBootstrapData,
   user: DownloadingUser,
   onStep: (step: ImportStep) => void = () => {},
+  early?: EarlySales,
 ): Promise<void> {
   const storeId = data.store.id;
   const quiet: ImportRun = { ...(await openApplyContext(db, storeId)), storeId };
@@ -72,11 +74,10 @@ export async function importStoreSnapshot(
   await replaceStock(run, data);
   await replaceCustomers(run, data);
   await replaceTransactions(run, data.transactions);
-  if (data.sales) {
-    await replaceSales(run, data.sales);
-    // Returns come as transactions only. The check after a sync takes samples, and the tax report would lack some.
-    await legacyLocalToSales(db, storeId);
-  }
+  if (data.sales) await replaceSales(run, data.sales);
+  await early?.takePlace(db);
+  // Returns come as transactions only. The check after a sync takes samples, and the tax report would lack some.
+  if (data.sales) await legacyLocalToSales(db, storeId);
   await replaceCreditLedger(run, data.customers, data.credit_transactions);
   await importPaymentAllocationSnapshot(run, data);
   await replaceBookkeeping(run, data);

@@ -5,12 +5,12 @@ import type { RowBatches } from '#lib/shelved-rows.ts';
 import { applySyncedTransactionRows } from '../../apply/tables/sales.ts';
 import { type ImportRun, importRows, inBatches, type Rows, withStore } from './import-run.ts';
 
-const LINES = {
+export const LINES = {
   transactions: { table: 'transaction_items', parent: 'transaction_id' },
   sales: { table: 'sale_items', parent: 'sale_id' },
 } as const;
 
-type SaleTable = keyof typeof LINES;
+export type SaleTable = keyof typeof LINES;
 
 const MANY_SALES = 5000;
 
