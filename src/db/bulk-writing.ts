@@ -15,7 +15,8 @@ export async function beginBulkWriting(): Promise<void> {
   await set('PRAGMA journal_mode = TRUNCATE');
 }
 
-export const endBulkWriting = () => set('PRAGMA journal_mode = WAL');
+/** The log opens with the next read, before which the database worker could not ask how long it is. */
+export const endBulkWriting = () => set('PRAGMA journal_mode = WAL; SELECT 1 FROM sqlite_master LIMIT 1');
 
 export async function withBulkWriting<T>(work: () => Promise<T>): Promise<T> {
   await beginBulkWriting();
