@@ -1,6 +1,7 @@
 import react from '@vitejs/plugin-react';
 import { defineConfig } from 'vite';
 import { codeSplitting } from './scripts/code-splitting.ts';
+import { downloadWorkerPlugin } from './scripts/download-worker-plugin.ts';
 import { kitPlugin } from './scripts/kit-plugin.ts';
 import { colorMixFallback } from './scripts/pages/color-mix-fallback.ts';
 import { deliveryPlugin } from './scripts/pages/delivery-plugin.ts';
@@ -8,7 +9,7 @@ import { sidePagesPlugin } from './scripts/pages/side-pages.ts';
 import { sqlitePlugin } from './scripts/sqlite-plugin.ts';
 
 export default defineConfig({
-  plugins: [react(), kitPlugin(), deliveryPlugin(), sidePagesPlugin()],
+  plugins: [react(), downloadWorkerPlugin(), kitPlugin(), deliveryPlugin(), sidePagesPlugin()],
   cacheDir: '.cache/vite',
   // Pre-bundling would part the module from the .wasm file beside it.
   optimizeDeps: { exclude: ['@sqlite.org/sqlite-wasm'] },

@@ -20,6 +20,7 @@ const FIRST_SCREENS = {
     'src/features/support/reportable-error-modal.tsx',
   ],
   session: [
+    'src/features/auth/sign-in/attempts.ts',
     'src/platform/tabs/single-instance.ts',
     'src/services/outlets/entry/way-in.ts',
     'src/services/sync/download/convergence.ts',
@@ -86,6 +87,10 @@ const AREAS: Partial<Record<string, string[]>> = {
 };
 
 const SCREENS = idOf('app');
+/** What it shares with the first screens stands in files of its own, in which nothing may need a window. */
+const DOWNLOAD_WORKER = 'download-worker';
+/** In a file of their own they run before those that the worker shares. */
+const STAND_INS = idOf('public/stand-ins.js');
 /** What the first screens fetch once they stand, each piece by itself. */
 const ON_DEMAND = 'on demand';
 
@@ -123,6 +128,7 @@ function readAreas(infoOf: InfoOf): Map<string, string[]> {
     for (const id of reached) areas.set(id, [...(areas.get(id) ?? []), area]);
   };
   for (const [area, files = []] of Object.entries(AREAS)) addArea(area, files.map(idOf));
+  addArea(DOWNLOAD_WORKER, [idOf('src/services/sync/download/importer-worker.ts')]);
   const first = [...areas].filter(([, needing]) => needing.some((area) => area in FIRST_SCREENS));
   const fetchedLater = first.flatMap(([id]) => infoOf(id)?.dynamicallyImportedIds ?? []);
   addArea(
@@ -138,8 +144,10 @@ let areas: Map<string, string[]> | undefined;
 function fileFor(id: string, context: Rolldown.ChunkingContext): string | null {
   areas ??= readAreas((id) => context.getModuleInfo(id));
   const needing = areas.get(id) ?? [];
-  if (needing.length === 0) return null;
+  if (id === STAND_INS) return 'stand-ins';
+  if (needing.length === 0 || `${needing}` === DOWNLOAD_WORKER) return null;
   const first = Object.keys(FIRST_SCREENS).find((area) => needing.includes(area));
+  if (needing.includes(DOWNLOAD_WORKER)) return first === 'sign-in' ? 'sign-in-data' : 'session-data';
   if (first) return first;
   if (needing.includes(ON_DEMAND)) return null;
   return needing.length === 1 ? (needing[0] ?? null) : 'rooms';
