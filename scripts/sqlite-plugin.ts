@@ -13,6 +13,27 @@ const UNUSED = [
   'const installOpfsWlVfs = ',
 ];
 const OWN_WORKER = 'new Worker(new URL("sqlite3-worker1.mjs", import.meta.url), { type: "module" })';
+/** A file system in memory, beside the pool that holds all files. */
+const MEMORY_FILES = /^\tvar (?:FS|MEMFS|TTY|SYSCALLS|PATH|PATH_FS) = \{\n[\s\S]*?^\t\};\n/gm;
+const MEMORY_FILES_START = /^\t+(?:.*FS\.init|TTY\.init|FS\.staticInit)\(\);\n|^\t+FS\.\w+ = \w+;\n/gm;
+/** SQLite's calls to it are answered with "no such call": the system's below zero, the others above. */
+const SYSTEM_CALLS = /\b(__syscall_\w+|_m(?:un)?map_js): \w+/g;
+const STREAM_CALLS = /\b(fd_\w+): \w+/g;
+/** Changes recorded to be replayed elsewhere. */
+const RECORDING = /if \([^()]*\b(?:sqlite3_preupdate_hook|capi\.sqlite3session_create)\)/g;
+/** Names under which nobody asks for what the library exports. */
+const SECOND_NAMES = /^\t+Module\["_\w+"\] = wasmExports\["\w+"\];\n/gm;
+const PAGE_SIDE = /^globalThis\.sqlite3Worker1Promiser = [\s\S]*^(var sqlite3_worker1_promiser_default) = .*$/m;
+
+const CUTS: [part: RegExp, left: string][] = [
+  [MEMORY_FILES, ''],
+  [MEMORY_FILES_START, ''],
+  [SYSTEM_CALLS, '$1: () => -52'],
+  [STREAM_CALLS, '$1: () => 52'],
+  [RECORDING, 'if (false)'],
+  [SECOND_NAMES, ''],
+  [PAGE_SIDE, '$1'],
+];
 
 /** Leaves out what the till never calls: a new one waits for this script before it can fetch anything else. */
 export function sqlitePlugin(): Plugin {
@@ -26,9 +47,13 @@ export function sqlitePlugin(): Plugin {
       handler(code) {
         const left = new Set([...UNUSED, OWN_WORKER]);
         const isUnused = (part: string) => UNUSED.some((mark) => part.includes(mark) && left.delete(mark));
-        const short = code
+        let short = code
           .replace(PARTS, (part) => (isUnused(part) ? '' : part))
           .replace(OWN_WORKER, () => (left.delete(OWN_WORKER) ? 'null' : ''));
+        for (const [part, rest] of CUTS) {
+          if (short.search(part) < 0) left.add(`${part}`);
+          short = short.replace(part, rest);
+        }
         if (left.size > 0) throw new Error(`SQLite's script has changed: ${[...left].join(' ')}`);
         return { code: short, map: null };
       },
