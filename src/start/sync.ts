@@ -1,6 +1,7 @@
 import { dbHooks } from '#db/hooks.ts';
 import { sleep } from '#lib/async.ts';
 import { SECOND_MS } from '#lib/time.ts';
+import { firstScreenStands } from '#platform/first-screen.ts';
 import { assertCanMutateOffline } from '#services/auth/session/offline-read-only.ts';
 import { apiHooks } from '#services/cloud/hooks.ts';
 import { outboxHooks } from '#services/outbox/hooks.ts';
@@ -15,13 +16,14 @@ export function wireSyncEngine(): void {
 
 const loadHealers = () => import('#services/sync/healers/integrity.ts');
 
-/** The first screen gets the database before the healers do. */
-const HEAL_AFTER_OPEN_MS = 5 * SECOND_MS;
+/** The first screen gets the line and the database before the healers do. */
+const HEAL_AFTER_FIRST_SCREEN_MS = 5 * SECOND_MS;
 
 export function wireHealers(): void {
   dbHooks.hang({
     async runLocalDataIntegrity(trigger) {
-      await sleep(HEAL_AFTER_OPEN_MS);
+      await firstScreenStands;
+      await sleep(HEAL_AFTER_FIRST_SCREEN_MS);
       // Paused, the device is being downloaded or repaired, or its hidden tab has let go of the file.
       if (!isSyncPaused()) await (await loadHealers()).runLocalDataIntegrity({ trigger });
     },

@@ -16,6 +16,7 @@ import { wireSyncEngine } from '../../src/start/sync.ts';
 
 export { sharedDb as db } from '#db/connection.ts';
 export { withDbTransaction } from '#db/transaction.ts';
+export { noteFirstScreen } from '#platform/first-screen.ts';
 export { setNetworkOnline } from '#platform/network.ts';
 export { checkAuth } from '#services/auth/session/restore.ts';
 export { login, loginWithOfflinePasscode } from '#services/auth/sign-in/login.ts';

@@ -197,6 +197,7 @@ export class Till {
     await this.#signIn();
     await this.page.downloadAndBootstrapStore(this.storeId);
     this.page.startSync();
+    this.page.noteFirstScreen();
   }
 
   /** A later start, as the app's shell makes it. */
@@ -204,6 +205,7 @@ export class Till {
     this.#load();
     await this.page.checkAuth();
     this.page.startSync();
+    this.page.noteFirstScreen();
   }
 
   /** No statement, timer or answer reaches the page any more; its open transaction is lost. */
