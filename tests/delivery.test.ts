@@ -38,7 +38,7 @@ async function openSite(host = 'pos.localhost') {
 
   const release = (version: string) => {
     const file = join(dir, 'service-worker.js');
-    writeFileSync(file, readFileSync(file, 'utf8').replace(/CACHE_VERSION = '.*'/, `CACHE_VERSION = '${version}'`));
+    writeFileSync(file, readFileSync(file, 'utf8').replace(/(?<=CACHE_VERSION=`)\w+/, version));
     return page.evaluate(async () => void (await (await navigator.serviceWorker.ready).update()));
   };
   return { page, dir, line, release, url: `http://${host}:${(server.address() as AddressInfo).port}` };

@@ -3,17 +3,21 @@ import { readdirSync, readFileSync, statSync, writeFileSync } from 'node:fs';
 import { join, relative, sep } from 'node:path';
 import { promisify } from 'node:util';
 import { brotliCompress } from 'node:zlib';
-import type { Plugin } from 'vite';
+import { minifySync, type Plugin } from 'vite';
 import { sumBy } from '../../src/lib/values.ts';
 import { configScript } from './config-script.ts';
 
 const WORKER = 'service-worker.js';
+/** The other scripts of the start page are smaller, and must run in browsers that can't read a shortened one. */
+const PAGE_SCRIPTS = ['stand-ins.js', 'splash.js'];
 const EXTRAS = /\.(woff2|png)$|zxing/;
 const OTHER_ROOMS = /^\/assets\/rooms?-/;
 const SHRINKS = /\.(js|css|html|svg|json|wasm)$/;
 
 /** The worker fetches first what the register may ask for, such as printing, and last what a till can do without. */
 const placeOf = (path: string): number => (EXTRAS.test(path) ? 2 : Number(OTHER_ROOMS.test(path)));
+
+const shorten = (name: string, script: string): string => minifySync(name, script, { module: false }).code;
 
 /** Beside each file, for the server to send in its place. Whoever deploys may still edit the configuration. */
 async function writeCompressed(dir: string, files: string[]): Promise<void> {
@@ -37,6 +41,10 @@ export function deliveryPlugin(): Plugin {
         .filter((entry) => entry.isFile())
         .map((entry) => relative(dir, join(entry.parentPath, entry.name)).replaceAll(sep, '/'))
         .sort();
+      for (const name of PAGE_SCRIPTS) {
+        const file = join(dir, name);
+        writeFileSync(file, shorten(name, readFileSync(file, 'utf8')));
+      }
       const version = createHash('sha256');
       for (const file of files) version.update(readFileSync(join(dir, file)));
       const paths = files.filter((file) => file !== WORKER && file !== 'index.html').map((file) => `/${file}`);
@@ -46,7 +54,7 @@ export function deliveryPlugin(): Plugin {
         .replace('__BUILD_VERSION__', version.digest('hex').slice(0, 12))
         .replace('BUILD_FILES = []', () => `BUILD_FILES = ${JSON.stringify(paths)}`)
         .replace('BUILD_BYTES = 0', `BUILD_BYTES = ${sumBy(files, (file) => statSync(join(dir, file)).size)}`);
-      writeFileSync(join(dir, WORKER), worker);
+      writeFileSync(join(dir, WORKER), shorten(WORKER, worker));
       await writeCompressed(dir, files);
     },
   };
