@@ -2,6 +2,7 @@ import { useEffect, useState } from 'react';
 import { preloadRoute } from '#features/shell/routing/routes.ts';
 import { attempt } from '#lib/attempt.ts';
 import { errorMessage } from '#lib/values.ts';
+import { MISSING_FILE } from '#lib/worker-failure.ts';
 import { showInfo } from '#platform/alerts.ts';
 import { router } from '#platform/navigation.ts';
 import { readPendingStoreLogin } from '#services/auth/sign-in/pending-store-login.ts';
@@ -10,8 +11,12 @@ import { CONTROL_CENTRE_HOME_HREF, OUTLET_PICKER_HREF, REGISTER_HREF } from '#se
 import type { SignInStoreEntry } from '#services/outlets/entry/way-in.ts';
 import { useAuthStore } from '#stores/auth-store.ts';
 import { settlePasscodeRotation } from '../passcode/forced-change.ts';
-import { attemptSignIn, type Credentials, type Refusal } from './attempts.ts';
+import type { Credentials, Refusal } from './attempts.ts';
 
+const loadAttempts = () =>
+  import('./attempts.ts').catch((cause) => {
+    throw new Error(MISSING_FILE, { cause });
+  });
 const loadWayIn = () => import('#services/outlets/entry/way-in.ts');
 export const loadStoreCards = () => import('./store-cards.tsx');
 
@@ -58,6 +63,7 @@ export function useSignIn() {
 
   const signIn = (credentials: Credentials) =>
     run('Signing in…', async () => {
+      const { attemptSignIn } = await loadAttempts();
       const outcome = await attemptSignIn(credentials, refuse, (leave) => setGoOffline(() => leave));
       if (outcome === 'refused') return;
       if (outcome === 'choose-outlet') return openOutletPicker();

@@ -2,11 +2,14 @@ import { useEffect } from 'react';
 import { attempt } from '#lib/attempt.ts';
 import { router, useAddress } from '#platform/navigation.ts';
 import { fieldActionBeginHref } from '#services/field/field-links.ts';
-import { followOpenVisit } from '#services/field/visits/cart-visit.ts';
 import { canOpenFieldRegister } from '#services/till/checkout/field-sell-gate.ts';
 import { useCartStore } from '#stores/cart-store.ts';
 import { isFieldWorkspace, useWorkspaceModeStore } from '#stores/workspace-mode-store.ts';
 import { useFieldIds } from './field-actor.ts';
+
+/** Most tills never see a visit. */
+const followOpenVisit = async (storeId: string, userId: string) =>
+  (await import('#services/field/visits/cart-visit.ts')).followOpenVisit(storeId, userId);
 
 /** A rep sells at a visit. One who comes to the register without any is led to begin it. */
 export function useFieldRegisterGuard(): void {
