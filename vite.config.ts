@@ -18,6 +18,8 @@ export default defineConfig({
     // The lowest versions that can keep the database. What they lack is in public/stand-ins.js.
     target: ['chrome109', 'edge109', 'firefox111', 'safari16.4'],
     chunkSizeWarningLimit: 700,
+    // A style sheet with a face's letters in it would bring alphabets that nobody reads there.
+    assetsInlineLimit: (file) => (file.includes('@fontsource') ? false : undefined),
     rolldownOptions: { output: { codeSplitting } },
   },
   worker: { format: 'es', plugins: () => [sqlitePlugin()] },

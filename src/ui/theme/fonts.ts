@@ -21,8 +21,8 @@ export function getFontPresetSampleFamily(id: FontPresetId): string {
 async function loadFontFace(id: FontPresetId): Promise<void> {
   const { family, declare } = faceOf(id);
   await declare?.();
-  // The others keep the cedi sign in a second file. The default face's own stands in the style sheet.
-  if (family) await document.fonts.load(`1em '${family}'`, declare ? 'a₵' : 'a');
+  // They keep the cedi sign in a second file. Of the default face each text fetches the file that holds its letters.
+  if (declare) await document.fonts.load(`1em '${family}'`, 'a₵');
 }
 
 /** For samples of all of them side by side. */
