@@ -38,7 +38,9 @@ async function openSite(host = 'pos.localhost') {
 
   const release = (version: string) => {
     const file = join(dir, 'service-worker.js');
-    writeFileSync(file, readFileSync(file, 'utf8').replace(/(?<=CACHE_VERSION=`)\w+/, version));
+    const worker = readFileSync(file, 'utf8');
+    const [current = ''] = worker.match(/(?<=CACHE_VERSION=`)\w+/) ?? [];
+    writeFileSync(file, worker.replaceAll(current, version));
     return page.evaluate(async () => void (await (await navigator.serviceWorker.ready).update()));
   };
   return { page, dir, line, release, url: `http://${host}:${(server.address() as AddressInfo).port}` };
