@@ -1,7 +1,7 @@
 import type { JsonRecord } from '#lib/values.ts';
 import { audiencesSql } from './audiences.ts';
 import { type Database, matchSql } from './database.ts';
-import { type TableName, tableOf } from './tables.ts';
+import { oncePerTable, type TableName, tableOf } from './tables.ts';
 import { keyOf, wireSql } from './wire.ts';
 
 export type Operation = 'create' | 'update' | 'delete';
@@ -30,10 +30,19 @@ export interface LogEntry {
 }
 
 /** The outlet leads, as in the ids that devices send. */
-export function entityIdOf(table: TableName, row: JsonRecord): string {
-  const columns = tableOf(table).primaryKey.toSorted((a, b) => Number(b === 'store_id') - Number(a === 'store_id'));
-  return columns.map((column) => row[column]).join(':');
-}
+const idColumns = oncePerTable((table) =>
+  tableOf(table).primaryKey.toSorted((a, b) => Number(b === 'store_id') - Number(a === 'store_id')),
+);
+
+export const entityIdOf = (table: TableName, row: JsonRecord): string =>
+  idColumns(table)
+    .map((column) => row[column])
+    .join(':');
+
+const loggedSql = oncePerTable(
+  (table) => `SELECT ${audiencesSql(table)} AS audiences, ${wireSql(table)} AS data
+    FROM ${table} t WHERE ${matchSql(tableOf(table).primaryKey)}`,
+);
 
 /** Every change that devices must learn of, in order. Positions and times both only grow. */
 export class ChangeLog {
@@ -74,11 +83,7 @@ export class ChangeLog {
 
   record(change: RowChange, nowMs: number): LoggedChange {
     const { table, operation, row } = change;
-    const stored = this.#db.first<{ audiences: string; data: string }>(
-      `SELECT ${audiencesSql(table)} AS audiences, ${wireSql(table)} AS data
-       FROM ${table} t WHERE ${matchSql(tableOf(table).primaryKey)}`,
-      ...keyOf(table, row),
-    );
+    const stored = this.#db.first<{ audiences: string; data: string }>(loggedSql(table), ...keyOf(table, row));
     if (!stored) throw new Error(`A changed row of ${table} is gone before it was logged`);
     const audiences = (JSON.parse(stored.audiences) as (string | null)[]).filter((audience) => audience !== null);
     const data =

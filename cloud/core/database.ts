@@ -2,7 +2,7 @@ import { mkdirSync } from 'node:fs';
 import { dirname } from 'node:path';
 import { DatabaseSync, type SQLInputValue, type StatementSync } from 'node:sqlite';
 import { columnSql } from '#db/schema/sql.ts';
-import { type Row, SCHEMA_SQL, TABLE_NAMES, type TableName, tableOf } from './tables.ts';
+import { oncePerTable, type Row, SCHEMA_SQL, TABLE_NAMES, type TableName, tableOf } from './tables.ts';
 
 export type Stored = string | number | null;
 
@@ -13,12 +13,35 @@ export type Filter<T extends TableName> = { [C in keyof Row<T>]?: Row<T>[C] | nu
 
 const IN_MEMORY = ':memory:';
 
+/** How many rows of a table a transaction keeps at hand. */
+const MOST_KNOWN = 1000;
+
+const WRITTEN_TABLE = /^(?:INSERT(?: OR \w+)? INTO|UPDATE|DELETE FROM) (\w+)/;
+
 export const matchSql = (columns: string[], alias = 't'): string =>
   columns.map((column) => `${alias}.${column} IS ?`).join(' AND ') || 'TRUE';
+
+const valuesOf = (row: object, columns: string[]): Stored[] =>
+  columns.map((name) => (row as Record<string, Stored>)[name] ?? null);
+
+const placeOf = (key: Stored[]): string => (key.length === 1 ? String(key[0]) : JSON.stringify(key));
+
+const sqlOf = oncePerTable((table) => {
+  const { columns, primaryKey } = tableOf(table);
+  const names = Object.keys(columns);
+  return {
+    names,
+    byKey: `SELECT * FROM ${table} t WHERE ${matchSql(primaryKey)}`,
+    insert: `INSERT INTO ${table} (${names}) VALUES (${names.map(() => '?')})`,
+  };
+});
 
 export class Database {
   readonly #sqlite: DatabaseSync;
   readonly #statements = new Map<string, StatementSync>();
+  /** What the running transaction has read or written, by table and key: a push asks for the same few rows all the time. */
+  readonly #known = new Map<string, Map<string, object | undefined>>();
+  #depth = 0;
   /** Each reads to its end what is still being read a piece at a time. */
   readonly #unfinished = new Set<() => void>();
 
@@ -96,34 +119,79 @@ export class Database {
   }
 
   run(sql: string, ...params: Params): void {
+    const table = WRITTEN_TABLE.exec(sql)?.[1];
+    if (table) this.#known.delete(table);
+    else this.#known.clear();
+    this.#write(sql, params);
+  }
+
+  #write(sql: string, params: Params): void {
     for (const finish of this.#unfinished) finish();
     this.#prepared(sql).run(...(params as SQLInputValue[]));
   }
 
   /** The rows that match, in the order they were made. */
   where<T extends TableName>(table: T, filter: Filter<T>): Row<T>[] {
-    const sql = `SELECT * FROM ${table} t WHERE ${matchSql(Object.keys(filter))} ORDER BY +rowid`;
+    // Sorting a few rows takes longer than finding them, so they are fetched in their order.
+    const places = `SELECT rowid FROM ${table} t WHERE ${matchSql(Object.keys(filter))}`;
+    const sql = `SELECT * FROM ${table} WHERE rowid IN (${places}) ORDER BY rowid`;
     return this.all(sql, ...(Object.values(filter) as Stored[]));
   }
 
   find<T extends TableName>(table: T, filter: Filter<T>): Row<T> | undefined {
-    return this.where(table, filter)[0];
+    const { primaryKey } = tableOf(table);
+    const isKey = Object.keys(filter).length === primaryKey.length && primaryKey.every((column) => column in filter);
+    return isKey ? this.byKey(table, valuesOf(filter, primaryKey)) : this.where(table, filter)[0];
   }
 
   /** A row of a table with a single key. */
   get<T extends TableName>(table: T, id: string | null | undefined): Row<T> | undefined {
-    return id ? this.first(`SELECT * FROM ${table} t WHERE ${matchSql(tableOf(table).primaryKey)}`, id) : undefined;
+    return id ? this.byKey(table, [id]) : undefined;
+  }
+
+  byKey<T extends TableName>(table: T, key: Stored[]): Row<T> | undefined {
+    const read = () => this.first<Row<T>>(sqlOf(table).byKey, ...key);
+    if (this.#depth === 0) return read();
+    const [rows, place] = [this.#knownOf(table), placeOf(key)];
+    if (!rows.has(place)) rows.set(place, read());
+    return rows.get(place) as Row<T> | undefined;
+  }
+
+  #knownOf(table: TableName): Map<string, object | undefined> {
+    const known = this.#known.get(table);
+    if (known && known.size < MOST_KNOWN) return known;
+    const rows = new Map<string, object | undefined>();
+    this.#known.set(table, rows);
+    return rows;
+  }
+
+  /** Makes the row, or brings the one that was found `before` to its new state. */
+  put(table: TableName, row: Record<string, Stored>, before?: Record<string, Stored>): void {
+    const { names, insert } = sqlOf(table);
+    const { primaryKey } = tableOf(table);
+    const key = valuesOf(row, primaryKey);
+    const changed = before && names.filter((name) => row[name] !== before[name]);
+    if (!changed) this.#write(insert, valuesOf(row, names));
+    else if (changed.length > 0) {
+      const sql = `UPDATE ${table} AS t SET ${changed.map((name) => `${name} = ?`)} WHERE ${matchSql(primaryKey)}`;
+      this.#write(sql, [...valuesOf(row, changed), ...key]);
+    }
+    if (this.#depth > 0) this.#knownOf(table).set(placeOf(key), row);
   }
 
   /** Transactions nest; an inner one that fails takes back only its own work. */
   transaction<T>(work: () => T): T {
     this.#prepared('SAVEPOINT work').run();
+    this.#depth += 1;
     try {
       return work();
     } catch (error) {
       this.#prepared('ROLLBACK TO work').run();
+      this.#known.clear();
       throw error;
     } finally {
+      this.#depth -= 1;
+      if (this.#depth === 0) this.#known.clear();
       this.#prepared('RELEASE work').run();
     }
   }

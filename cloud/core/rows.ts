@@ -3,12 +3,12 @@
 import { coerceValue } from '#db/schema/coerce.ts';
 import { type ColumnSpec, NOW } from '#db/schema/declare.ts';
 import { newSyncUuid } from '#lib/ids.ts';
-import { parseJson } from '#lib/values.ts';
+import { type JsonRecord, parseJson } from '#lib/values.ts';
 import { isSentDown } from './audiences.ts';
 import type { Cloud } from './cloud.ts';
 import { type Filter, matchSql, type Stored } from './database.ts';
 import { invalid } from './refusal.ts';
-import { hasColumn, type Patch, type Row, type TableName, tableOf } from './tables.ts';
+import { hasColumn, oncePerTable, type Patch, type Row, type TableName, tableOf } from './tables.ts';
 import { keyOf } from './wire.ts';
 
 export type StoredRow = Record<string, Stored>;
@@ -25,13 +25,28 @@ function toStored({ kind }: ColumnSpec, value: unknown): Stored {
   return JSON.stringify(typeof value === 'string' ? (parseJson(value) ?? value) : value);
 }
 
+const specsOf = oncePerTable((table) =>
+  Object.entries(tableOf(table).columns).map(([name, { spec }]) => ({ name, spec })),
+);
+
+/** The columns that a patch may name. */
+const patchable = oncePerTable(
+  (table) =>
+    new Map(
+      specsOf(table).flatMap(({ name, spec }) =>
+        spec.deviceOnly || name === 'version' || name === 'updated_at' ? [] : [[name, spec]],
+      ),
+    ),
+);
+
 /** The known columns of a patch as they are stored. A null where none is allowed is left out. */
 export function storedValues(table: TableName, patch: object): StoredRow {
-  const { columns } = tableOf(table);
+  const specs = patchable(table);
   const values: StoredRow = {};
-  for (const [name, value] of Object.entries(patch)) {
-    const spec = Object.hasOwn(columns, name) ? columns[name]?.spec : undefined;
-    if (!spec || spec.deviceOnly || value === undefined || name === 'version' || name === 'updated_at') continue;
+  for (const name of Object.keys(patch)) {
+    const spec = specs.get(name);
+    const value = (patch as JsonRecord)[name];
+    if (!spec || value === undefined) continue;
     const stored = toStored(spec, value);
     if (stored !== null || spec.nullable) values[name] = stored;
   }
@@ -40,7 +55,7 @@ export function storedValues(table: TableName, patch: object): StoredRow {
 
 function withDefaults(table: TableName, values: StoredRow, now: string): StoredRow {
   const row: StoredRow = {};
-  for (const [name, { spec }] of Object.entries(tableOf(table).columns)) {
+  for (const { name, spec } of specsOf(table)) {
     const isStamp = spec.default === NOW || name === 'created_at' || name === 'updated_at';
     const fallback = isStamp ? now : (spec.default as Stored | undefined);
     const value = values[name] === undefined ? fallback : values[name];
@@ -50,27 +65,10 @@ function withDefaults(table: TableName, values: StoredRow, now: string): StoredR
   return row;
 }
 
-const writeStatements = new Map<TableName, string>();
-
-function writeSql(table: TableName): string {
-  const known = writeStatements.get(table);
-  if (known) return known;
-  const { columns, primaryKey } = tableOf(table);
-  const names = Object.keys(columns);
-  const sql = `INSERT INTO ${table} (${names}) VALUES (${names.map(() => '?')})
-    ON CONFLICT (${primaryKey}) DO UPDATE SET ${names.map((name) => `${name} = excluded.${name}`)}`;
-  writeStatements.set(table, sql);
-  return sql;
-}
-
-const writeRow = (cloud: Cloud, table: TableName, row: StoredRow): void =>
-  cloud.db.run(writeSql(table), ...Object.keys(tableOf(table).columns).map((name) => row[name] ?? null));
-
 /** Makes the row, or changes the columns that the patch names. */
 export function save<T extends TableName>(cloud: Cloud, table: T, patch: Patch<T>, options: SaveOptions = {}): Row<T> {
   const values = storedValues(table, patch);
-  const sql = `SELECT * FROM ${table} t WHERE ${matchSql(tableOf(table).primaryKey)}`;
-  const before = cloud.db.first<StoredRow>(sql, ...keyOf(table, values));
+  const before = cloud.db.byKey(table, keyOf(table, values)) as StoredRow | undefined;
   if (before) {
     delete values.created_at;
     if (!options.touch && Object.keys(values).every((name) => values[name] === before[name])) return before as Row<T>;
@@ -84,7 +82,7 @@ export function save<T extends TableName>(cloud: Cloud, table: T, patch: Patch<T
     const next = Number(before?.version ?? 0) + (before && cloud.hasUnloggedChange(table, row) ? 0 : 1);
     row.version = Math.max(next, Math.trunc(options.above ?? 0) + 1);
   }
-  writeRow(cloud, table, row);
+  cloud.db.put(table, row, before);
 
   const operation = row.deleted_at ? 'delete' : before ? 'update' : 'create';
   if (isSentDown(table)) cloud.noteChange({ table, operation, row, before });
@@ -97,7 +95,7 @@ export const create = <T extends TableName>(cloud: Cloud, table: T, patch: Patch
 
 /** For bulk loads: no device hears of it, so the caller must expire the cursors. */
 export function insertUnlogged<T extends TableName>(cloud: Cloud, table: T, row: Filter<T>, at: string): void {
-  writeRow(cloud, table, withDefaults(table, row as StoredRow, at));
+  cloud.db.put(table, withDefaults(table, row as StoredRow, at));
 }
 
 /** Deletes the live rows that match: by their mark where they have one, else for good. */

@@ -10,7 +10,7 @@ export type TableName = keyof typeof TABLES;
 type ColumnsOf<T extends TableName> = (typeof TABLES)[T]['columns'];
 
 export type Row<T extends TableName> = {
-  [C in keyof ColumnsOf<T>]: ColumnsOf<T>[C] extends Column<infer Value, boolean> ? Value : never;
+  readonly [C in keyof ColumnsOf<T>]: ColumnsOf<T>[C] extends Column<infer Value, boolean> ? Value : never;
 };
 
 /** Values for some columns, in whatever form a client sent them. */
@@ -21,6 +21,15 @@ export const TABLE_NAMES = Object.keys(TABLES) as TableName[];
 export const isTableName = (name: string): name is TableName => Object.hasOwn(TABLES, name);
 
 export const tableOf = (name: TableName): Table => TABLES[name];
+
+/** Works a thing out once for each table. */
+export function oncePerTable<Value>(make: (table: TableName) => Value): (table: TableName) => Value {
+  const made = new Map<TableName, Value>();
+  return (table) => {
+    if (!made.has(table)) made.set(table, make(table));
+    return made.get(table) as Value;
+  };
+}
 
 /** The columns that people fill in. */
 export const enteredColumns = (name: TableName): string[] => enteredIn(tableOf(name));

@@ -29,6 +29,9 @@ const documentId = (sourceId: string | null) => seededUuid(`tavo:fiscal:${source
 
 const NUMBER_PREFIXES = { sale: 'INV', refund: 'REF', credit_note: 'CRN' };
 
+/** Counting them all would take longer with every sale. */
+const LAST_OF_OUTLET = 'SELECT invoice_number FROM fiscal_events WHERE +store_id = ? ORDER BY rowid DESC LIMIT 1';
+
 interface NewDocument extends Patch<'fiscal_events'> {
   store_id: string;
   mode: string;
@@ -38,13 +41,15 @@ interface NewDocument extends Patch<'fiscal_events'> {
 
 /** `sourceId` is the id of the sale, return or credit note. */
 export function issueDocument(cloud: Cloud, sourceId: string, fields: NewDocument): FiscalDocument {
-  const serial = cloud.db.number('SELECT count(*) + 1 FROM fiscal_events WHERE store_id = ?', fields.store_id);
+  const last = cloud.db.first<FiscalDocument>(LAST_OF_OUTLET, fields.store_id)?.invoice_number ?? '';
+  const serial = Number(/\d+$/.exec(last)?.[0] ?? 0) + 1;
   return save(cloud, 'fiscal_events', {
     ...fields,
     id: documentId(sourceId),
     status: waitingStatus(fields.mode),
     invoice_number: `${NUMBER_PREFIXES[fields.doc_type]}-${String(serial).padStart(6, '0')}`,
-    original_invoice_number: cloud.db.get('fiscal_events', documentId(fields.sale_id))?.invoice_number,
+    original_invoice_number:
+      fields.doc_type === 'sale' ? null : cloud.db.get('fiscal_events', documentId(fields.sale_id))?.invoice_number,
   });
 }
 

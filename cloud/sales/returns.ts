@@ -39,18 +39,18 @@ function quantitiesOf(lines: JsonRecord[]): Map<unknown, number> {
   return quantities;
 }
 
-const soldOf = (cloud: Cloud, saleId: string) =>
-  quantitiesOf(cloud.db.where('transaction_items', { transaction_id: saleId, deleted_at: null }));
+const linesOf = (cloud: Cloud, transactionId: string) =>
+  cloud.db.where('transaction_items', { transaction_id: transactionId, deleted_at: null });
+
+const soldOf = (cloud: Cloud, saleId: string) => quantitiesOf(linesOf(cloud, saleId));
 
 /** The refund for goods that were packed short brings none back. */
 const returnedOf = (cloud: Cloud, saleId: string) =>
   quantitiesOf(
-    cloud.db.all(
-      `SELECT line.* FROM sale_returns r JOIN transaction_items line ON line.transaction_id = r.id
-       WHERE r.sale_id = ? AND r.id <> ? AND r.status = 'completed' AND line.deleted_at IS NULL`,
-      saleId,
-      shortRefundIdForSale(saleId),
-    ),
+    cloud.db
+      .where('sale_returns', { sale_id: saleId, status: 'completed' })
+      .filter(({ id }) => id !== shortRefundIdForSale(saleId))
+      .flatMap(({ id }) => linesOf(cloud, id)),
   );
 
 const neverSuppliedOf = (cloud: Cloud, saleId: string) =>

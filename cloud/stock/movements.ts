@@ -32,6 +32,16 @@ export const stockAt = (cloud: Cloud, locationId: string, productId: string): nu
     productId,
   );
 
+export const balanceAt = (cloud: Cloud, location: Location, product_id: string) =>
+  cloud.db.find('inventory_balances', {
+    product_id,
+    store_id: balanceStoreId(cloud, location),
+    location_id: location.id,
+  });
+
+export const isRetired = (cloud: Cloud, productId: string): boolean =>
+  cloud.db.number('SELECT deleted_at IS NOT NULL FROM products WHERE id = ?', productId) === 1;
+
 export function assertEnoughStock(cloud: Cloud, location: Location, productId: string, quantity: number): void {
   if (stockAt(cloud, location.id, productId) >= quantity) return;
   const name = cloud.db.get('products', productId)?.name ?? 'this product';
@@ -39,7 +49,7 @@ export function assertEnoughStock(cloud: Cloud, location: Location, productId: s
 }
 
 function setStock(cloud: Cloud, location: Location, store_id: string, product_id: string, quantity: number): void {
-  const id = seededUuid(`balance:${location.id}:${product_id}`);
+  const id = balanceAt(cloud, location, product_id)?.id ?? seededUuid(`balance:${location.id}:${product_id}`);
   save(cloud, 'inventory_balances', { id, product_id, store_id, location_id: location.id, quantity_base: quantity });
   if (location.location_type !== 'floor') return;
   save(cloud, 'inventory', { product_id, store_id, tenant_id: store_id, quantity });
@@ -52,11 +62,10 @@ function applyMovement(
 ): Movement {
   const { product_id, quantity_change, adjustment_type } = movement;
   const store_id = balanceStoreId(cloud, location);
-  const quantity_before = stockAt(cloud, location.id, product_id);
+  const quantity_before = balanceAt(cloud, location, product_id)?.quantity_base ?? 0;
   const quantity_after = withoutDust(quantity_before + quantity_change);
   // A late movement of a retired product is kept in the ledger, but must not bring its stock back.
-  if (!cloud.db.get('products', product_id)?.deleted_at)
-    setStock(cloud, location, store_id, product_id, quantity_after);
+  if (!isRetired(cloud, product_id)) setStock(cloud, location, store_id, product_id, quantity_after);
   return save(cloud, 'inventory_adjustments', {
     location_id: location.id,
     ...movement,
@@ -89,7 +98,7 @@ const MOVED_SINCE = `SELECT total(quantity_change) FROM inventory_adjustments
 /** The correction belongs to the count and bears its time, so the next one has seen it too. */
 function holdToCount(cloud: Cloud, location: Location, count: Count): void {
   const { product_id, created_at, found } = count;
-  if (cloud.db.get('products', product_id)?.deleted_at) return;
+  if (isRetired(cloud, product_id)) return;
   const store_id = balanceStoreId(cloud, location);
   const since = cloud.db.number(MOVED_SINCE, product_id, store_id, floorId(store_id), location.id, created_at);
   const quantity_change = withoutDust(found + since - stockAt(cloud, location.id, product_id));

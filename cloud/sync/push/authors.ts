@@ -70,7 +70,8 @@ function actorAt(userId: string, job: Job | undefined, atMs: number): Actor | un
   if (!job) return undefined;
   const { store, member, heldAt } = job;
   const { role, rights } = heldAt(atMs);
-  return rights.length > 0 ? { userId, store, member: { ...member, role }, rights } : undefined;
+  const then = member.role === role ? member : { ...member, role };
+  return rights.length > 0 ? { userId, store, member: then, rights } : undefined;
 }
 
 /**

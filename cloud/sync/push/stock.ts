@@ -4,7 +4,7 @@ import { asRecord, firstText } from '#lib/values.ts';
 import { pick, requireNumber, requireText } from '../../core/input.ts';
 import { evenOutCalledOffStock, evenOutChangedStock } from '../../sales/order-stock.ts';
 import { floorId, requireLocation } from '../../stock/locations.ts';
-import { isLegacyOutlet, moveStock, stockAt, timeHere } from '../../stock/movements.ts';
+import { balanceAt, isLegacyOutlet, isRetired, moveStock, timeHere } from '../../stock/movements.ts';
 import {
   type Ask,
   type EntityHandler,
@@ -73,17 +73,17 @@ export const inventory: EntityHandler = {
     });
     evenOutChangedStock(cloud, movement.reference_id);
     evenOutCalledOffStock(cloud, returnedSaleId ?? movement.reference_id, returnedSaleId !== null);
-    if (cloud.db.get('products', product_id)?.deleted_at) return undefined;
+    if (isRetired(cloud, product_id)) return undefined;
 
     // The device adopts the figure, so a movement that comes again is told the stock as it is now.
-    const quantity = stockAt(cloud, location.id, product_id);
+    const balance = balanceAt(cloud, location, product_id);
+    const quantity = balance?.quantity_base ?? 0;
     const stock = { product_id, store_id: movement.store_id, updated_at: cloud.nowIso() };
     if (isLegacyFloor) {
       const version = cloud.db.find('inventory', { product_id, store_id: store.id })?.version;
       return { server_inventory: { ...stock, quantity, version } };
     }
     // The feed brings this balance as well, which the device would drop if the answer bore a later time.
-    const balance = cloud.db.find('inventory_balances', { product_id, location_id: location.id });
     const updated_at = balance?.updated_at ?? stock.updated_at;
     const figures = { quantity_before: withoutDust(quantity - movement.quantity_change), quantity_after: quantity };
     return {

@@ -48,18 +48,27 @@ export function pushCycleStatus(accepted: number, sent: number, excused: number)
 
 const idsOf = (rows: readonly OutboxRow[]) => rows.map((row) => row.id);
 
+type TakenRow = OutboxRow & { place: number };
+
 /** The next rows to send. `done` holds the places in the queue that have had their turn in this push. */
-async function takeRows(done: Set<number>): Promise<(OutboxRow & { place: number })[]> {
+async function takeRows(done: Set<number>): Promise<TakenRow[]> {
   const where = `${sqlSendable()} AND rowid NOT IN ${SQL_LIST} AND ${SQL_IS_ITS_TURN}`;
   const skipped = listOf(done);
   if ((await countOutboxRows(where, [skipped])) === 0) return [];
   return withOutboxWrite(async (db) => {
     const sql = `SELECT rowid AS place, * FROM sync_queue WHERE ${where} ORDER BY ${SQL_PUSH_ORDER} LIMIT ${ROWS_PER_ROUND}`;
-    const rows = await db.all<OutboxRow & { place: number }>(sql, [skipped]);
+    const rows = await db.all<TakenRow>(sql, [skipped]);
     await markProcessing(idsOf(rows), db);
     return rows;
   });
 }
+
+/** Leaves rows that were taken, but not sent, as they were. */
+const putBack = (rows: TakenRow[], db: LocalDb) =>
+  db.runMany(
+    `UPDATE sync_queue SET sync_status = ?, processing_started_at = NULL WHERE id = ? AND sync_status = 'processing'`,
+    rows.map(({ id, sync_status }) => [sync_status, id]),
+  );
 
 /** The sent rows as they stand now. One that was settled or rewritten on the way is not what the answer is about. */
 async function stillAsSent(sent: OutboxRow[], db: LocalDb): Promise<OutboxRow[]> {
@@ -120,22 +129,23 @@ async function drain({ signal, reclaimReason, fallbackError = 'Push failed' }: P
   await reclaimStuckProcessing(reclaimReason, { leaseMs: 0 });
   const outcome: PushOutcome = { processed: 0, succeeded: 0, excused: 0 };
   const done = new Set<number>();
-  async function sendNext() {
-    const rows = signal?.aborted ? [] : await takeRows(done);
-    return rows.length > 0 ? { rows, askedAt: nowMs(), answer: send(rows) } : undefined;
-  }
+  const takeNext = async () => (signal?.aborted ? [] : takeRows(done));
+  const sendOff = (rows: TakenRow[]) => (rows.length > 0 ? { rows, askedAt: nowMs(), answer: send(rows) } : undefined);
 
-  let next = await sendNext();
+  let next = sendOff(await takeNext());
   while (next) {
     const { rows, askedAt, answer } = next;
-    const response = await answer;
+    for (const row of rows) done.add(row.place);
+    // The next rows are read while these travel, and travel while the answers to these are saved.
+    const [response, ahead] = await Promise.all([answer, takeNext()]);
     const unsent = new Set(response.unsent?.ids);
-    for (const row of rows) if (!unsent.has(row.id)) done.add(row.place);
-    // The next rows travel while these answers are saved.
-    next = isPlain(rows, response) ? await sendNext() : undefined;
-    const { accepted, refusals, hadConflict } = await withOutboxWrite((db) =>
-      recordAnswers(rows, response, fallbackError, db),
-    );
+    for (const row of rows) if (unsent.has(row.id)) done.delete(row.place);
+    const mayFollow = isPlain(rows, response) && !signal?.aborted;
+    next = mayFollow ? sendOff(ahead) : undefined;
+    const { accepted, refusals, hadConflict } = await withOutboxWrite(async (db) => {
+      if (!mayFollow) await putBack(ahead, db);
+      return recordAnswers(rows, response, fallbackError, db);
+    });
     for (const { followUp } of refusals) await followUp?.();
 
     outcome.processed += accepted.length + refusals.length;
@@ -148,7 +158,7 @@ async function drain({ signal, reclaimReason, fallbackError = 'Push failed' }: P
     // A conflict saves nothing of its request: those rows go again, merged. Each conflict costs an attempt, so this ends.
     if (response.unsent && !hadConflict) return { ...outcome, interruptedBy: response.unsent.cause };
     // Some may have waited for what has been saved now.
-    next ??= await sendNext();
+    next ??= sendOff(await takeNext());
   }
   return outcome;
 }
