@@ -60,6 +60,14 @@ describe('every operation counts once', () => {
     expect(await manager.push(product)).toMatchObject([{ success: true }]);
   });
 
+  test('what a refused one had written is not taken for saved by the next of its request', async () => {
+    const stolenLine = sale('b');
+    stolenLine.payload.items[0]!.id = 'a-line';
+    const results = await (await cloud.signIn()).push(sale('a'), stolenLine, sale('b'));
+    expect(results.map(({ success }) => success)).toEqual([true, false, true]);
+    expect(await cloud.row('transactions', 'b')).toMatchObject({ items: [{ id: 'b-line' }] });
+  });
+
   test('the same id with another payload is handled anew', async () => {
     const till = await cloud.signIn('kwabena');
     const customer = operation('customers', { name: 'Ama' });

@@ -26,7 +26,7 @@ const HANDLERS = new Map<string, EntityHandler>(
 
 export const PUSHED_TYPES = [...HANDLERS.keys()];
 
-const LOCAL_ID = /(^|:)local-\d+-[0-9a-f]+$/i;
+const isLocalId = (id: unknown): boolean => typeof id === 'string' && /(^|:)local-\d+-[0-9a-f]+$/i.test(id);
 
 const answerId = ({ id }: Operation): string => `operation:${id}`;
 
@@ -45,8 +45,8 @@ function prepare(cloud: Cloud, caller: Actor, operation: Operation): { handler: 
   const handler = HANDLERS.get(operation.entityType);
   if (!handler)
     throw new Refusal(400, `The cloud keeps no "${operation.entityType}".`, { code: 'UNKNOWN_ENTITY_TYPE' });
-  const ids = Object.entries(operation.payload).flatMap(([name, value]) => (/(^|_)id$/.test(name) ? [value] : []));
-  if ([operation.entityId, ...ids].some((id) => typeof id === 'string' && LOCAL_ID.test(id))) {
+  const { entityId, payload } = operation;
+  if (isLocalId(entityId) || Object.keys(payload).some((name) => /(^|_)id$/.test(name) && isLocalId(payload[name]))) {
     throw new Refusal(400, 'This change still has a temporary id.', { code: 'INVALID_LOCAL_ID', retriable: true });
   }
   const work = { ...operation, cloud, actor: actorFor(cloud, caller, operation, handler.isShared) };

@@ -366,6 +366,19 @@ test.each([
   expect(await getSummary()).toMatchObject({ pending: 0, needsReview: merged ? 0 : 1 });
 });
 
+test('a push that is cut short leaves the rows behind as they were', async () => {
+  for (let n = 0; n < 500; n += 1) await queueChange('agent_visits', `v${n}`);
+  const behind = [await queueChange('products', 'p1', {}, { sync_status: 'failed', last_error: 'No such unit' })];
+  behind.push(await queueChange('transactions', 't1'));
+  const before = await Promise.all(behind.map(outboxRow));
+  answer = (operations) =>
+    sent.length < 5
+      ? { results: operations.map(({ id }) => ({ id, success: true })) }
+      : Promise.reject(new TypeError('Failed to fetch'));
+  expect(await pushOutbox()).toMatchObject({ succeeded: 400, interruptedBy: expect.any(ApiError) });
+  expect(await Promise.all(behind.map(outboxRow))).toEqual(before);
+});
+
 test('a conflict that never ends goes to Review', async () => {
   await queueChange('products', 'p1');
   answer = (operations) => conflictOn(operations, {});
