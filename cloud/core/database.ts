@@ -13,7 +13,7 @@ export type Filter<T extends TableName> = { [C in keyof Row<T>]?: Row<T>[C] | nu
 
 const IN_MEMORY = ':memory:';
 
-/** How many rows of a table a transaction keeps at hand. */
+/** How many rows of a table a transaction keeps at hand: a bulk load would fill the memory. */
 const MOST_KNOWN = 1000;
 
 const WRITTEN_TABLE = /^(?:INSERT(?: OR \w+)? INTO|UPDATE|DELETE FROM) (\w+)/;
@@ -39,7 +39,7 @@ const sqlOf = oncePerTable((table) => {
 export class Database {
   readonly #sqlite: DatabaseSync;
   readonly #statements = new Map<string, StatementSync>();
-  /** What the running transaction has read or written, by table and key: a push asks for the same few rows all the time. */
+  /** What the running transaction has read or written, by table and key: a push asks for the same few rows again. */
   readonly #known = new Map<string, Map<string, object | undefined>>();
   #depth = 0;
   /** Each reads to its end what is still being read a piece at a time. */
@@ -149,6 +149,7 @@ export class Database {
     return id ? this.byKey(table, [id]) : undefined;
   }
 
+  /** The values of the key stand in the order of its columns. */
   byKey<T extends TableName>(table: T, key: Stored[]): Row<T> | undefined {
     const read = () => this.first<Row<T>>(sqlOf(table).byKey, ...key);
     if (this.#depth === 0) return read();
