@@ -10,6 +10,9 @@ const KIT_SCRIPT = /\/src\/ui\/.*\.tsx?$/;
 const BEFORE_SIGN_IN =
   /^src\/(ui\/(controls\/(icon-button|theme-toggle)|fields\/(field|keypad|passcode|phone-field)|overlays\/)|features\/auth\/(frame|sign-in)\/)/;
 
+/** Names of icons, which there are keys, roles and events. */
+const OTHER_WORDS = new Set(['alert', 'backspace', 'card', 'resize', 'text']);
+
 /** Sorted by whether the sign-in needs them. */
 function iconsNamedInSources(root: string) {
   const files = globSync('{app,src}/**/*.{ts,tsx}', { cwd: root, exclude: ['**/*.test.*', 'src/ui/gallery/**'] });
@@ -18,7 +21,9 @@ function iconsNamedInSources(root: string) {
     const names = words.map((word) => word.replace(/-(.)/g, (_, letter) => letter.toUpperCase()));
     return new Set(names.filter((name) => name in DRAWINGS));
   };
-  const first = namesIn(files.filter((file) => BEFORE_SIGN_IN.test(file.replaceAll('\\', '/'))));
+  const first = namesIn(files.filter((file) => BEFORE_SIGN_IN.test(file.replaceAll('\\', '/')))).difference(
+    OTHER_WORDS,
+  );
   return { first, later: namesIn(files).difference(first) };
 }
 

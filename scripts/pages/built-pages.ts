@@ -4,6 +4,7 @@ import { getRequestListener } from '@hono/node-server';
 import { serveStatic } from '@hono/node-server/serve-static';
 import { Hono } from 'hono';
 import { compress } from 'hono/compress';
+import { etag } from 'hono/etag';
 
 /** The app knows the download page without its ending. */
 export const pageAt = (path: string): string => (path === '/download' ? '/download.html' : path);
@@ -13,6 +14,7 @@ export function builtPages(root: string): RequestListener {
   const startPage = serveStatic({ root, path: 'index.html', precompressed: true });
   const app = new Hono()
     .use(compress())
+    .use(etag())
     .use((c, next) => {
       c.header('Cache-Control', c.req.path.startsWith('/assets/') ? 'max-age=31536000, immutable' : 'no-cache');
       return next();
