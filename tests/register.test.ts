@@ -147,7 +147,6 @@ test('the focus stays on its product while others come in above it, and Tab goes
 test('what scrolls into view takes over neither the focus nor a press of the product that was there', async () => {
   const page = await shop.openRegister('akosua', { viewport: { width: 390, height: 844 } });
   const goods = page.getByRole('region', { name: 'Products' });
-  const names = () => goods.getByRole('heading').allInnerTexts();
   const scroll = async (by: number) => {
     for (let step = 0; step < 30; step++) {
       await page.mouse.wheel(0, by);
@@ -162,7 +161,8 @@ test('what scrolls into view takes over neither the focus nor a press of the pro
   expect(await focusedProduct(page)).toBe('Baked beans 400 g');
   await scroll(-90);
   await first.waitFor();
-  expect((await names()).toSorted()).toEqual([...new Set(await names())].toSorted());
+  const names = await goods.getByRole('heading').allInnerTexts();
+  expect(names).toEqual([...new Set(names)]);
   expect(await page.getByRole('button', { name: 'Open cart' }).isVisible()).toBe(false);
 });
 

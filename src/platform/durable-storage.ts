@@ -74,9 +74,12 @@ function write(key: string, value: string | null): void {
   void attempt(`${TAG} No copy saved; the next change tries again`, saveUnsaved);
 }
 
-const FRAME_LIMIT_MS = 100;
+const LONGEST_WAIT_MS = 100;
 
-/** What is written once the frame that shows it is drawn, or before anything else happens to the storage or the page. */
+/**
+ * What is written once the frame that shows it is drawn and the page has nothing else to do, or before anything else
+ * happens to the storage or the page.
+ */
 const waiting = new Map<string, () => string>();
 
 function writeWaiting(): void {
@@ -91,8 +94,9 @@ function writeAfterFrame(key: string, text: () => string): void {
   // A hidden page draws no frame.
   if (!globalThis.document || document.hidden) writeWaiting();
   else if (!isScheduled) {
-    requestAnimationFrame(() => setTimeout(writeWaiting));
-    setTimeout(writeWaiting, FRAME_LIMIT_MS);
+    // Safari has no idle callbacks.
+    requestAnimationFrame(() => (globalThis.requestIdleCallback ?? setTimeout)(writeWaiting));
+    setTimeout(writeWaiting, LONGEST_WAIT_MS);
   }
 }
 

@@ -29,6 +29,8 @@ const SCROLL = { frames: 240, pixels: 60 };
 const LATE_FRAME_MS = 25;
 /** Nobody's fingers are faster. */
 const BETWEEN_PRESSES_MS = 200;
+/** A finger rests on the glass, and the page has answered its coming when it goes. */
+const PRESS_MS = 80;
 
 const product = (page: Page, place: number) => page.locator(`${GRID} article > button:first-child`).nth(place);
 
@@ -88,7 +90,7 @@ export async function tapping({ page }: Rig): Promise<Figure[]> {
     const times = [];
     for (let place = 0; place < TAPS; place++) {
       await page.waitForTimeout(BETWEEN_PRESSES_MS);
-      times.push(await timeReaction(page, 'click', CART, () => product(page, place).click()));
+      times.push(await timeReaction(page, 'click', CART, () => product(page, place).click({ delay: PRESS_MS })));
     }
     rounds.push(times);
   }

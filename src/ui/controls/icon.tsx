@@ -1,5 +1,5 @@
 import { mdiCashRegister, mdiTruck, mdiTruckOutline } from '@mdi/js';
-import { type CSSProperties, useSyncExternalStore } from 'react';
+import { type CSSProperties, useCallback, useSyncExternalStore } from 'react';
 import { singleFlight } from '#lib/async.ts';
 import { attempt } from '#lib/attempt.ts';
 import { createSignal } from '#lib/signal.ts';
@@ -31,7 +31,7 @@ export const loadAllIcons = singleFlight(() =>
   }),
 );
 
-const markups = new Map<string, { __html: string }>();
+const shapes = new Map<string, DocumentFragment>();
 
 function draw(name: string): string | undefined {
   const path = (EXTRA_PATHS as Record<string, string>)[name];
@@ -40,8 +40,17 @@ function draw(name: string): string | undefined {
   return file?.slice(file.indexOf('>') + 1, file.lastIndexOf('<'));
 }
 
-function markupOf(name: string) {
-  const known = markups.get(name);
+/** Read once a drawing: a cart line has two, and each touch waits for them. */
+function parse(drawing: string): DocumentFragment {
+  const svg = document.createElementNS('http://www.w3.org/2000/svg', 'svg');
+  svg.innerHTML = drawing;
+  const shape = document.createDocumentFragment();
+  shape.append(...svg.childNodes);
+  return shape;
+}
+
+function shapeOf(name: string) {
+  const known = shapes.get(name);
   if (known) return known;
   const drawing = draw(name);
   if (drawing === undefined && !hasAll) {
@@ -49,9 +58,9 @@ function markupOf(name: string) {
     return;
   }
   if (drawing === undefined) console.warn(`[Icon] No drawing named ${name}`);
-  const markup = { __html: drawing ?? '' };
-  markups.set(name, markup);
-  return markup;
+  const shape = parse(drawing ?? '');
+  shapes.set(name, shape);
+  return shape;
 }
 
 export interface IconProps {
@@ -68,9 +77,11 @@ export interface IconProps {
 }
 
 export function Icon({ name, size = 20, color, label, turning, className, style }: IconProps) {
-  const markup = useSyncExternalStore(completed.subscribe, () => markupOf(name));
+  const shape = useSyncExternalStore(completed.subscribe, () => shapeOf(name));
+  const fill = useCallback((svg: SVGElement | null) => svg?.replaceChildren(shape?.cloneNode(true) ?? ''), [shape]);
   return (
     <svg
+      ref={fill}
       viewBox="0 0 512 512"
       width={size}
       height={size}
@@ -80,8 +91,6 @@ export function Icon({ name, size = 20, color, label, turning, className, style 
       aria-hidden={label ? undefined : true}
       className={cx(styles.icon, turning && styles.turning, className)}
       style={color ? { color, ...style } : style}
-      // biome-ignore lint/security/noDangerouslySetInnerHtml: the drawings are bundled with the program
-      dangerouslySetInnerHTML={markup}
     />
   );
 }

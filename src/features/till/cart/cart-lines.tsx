@@ -125,19 +125,11 @@ function EmptyCart() {
   );
 }
 
-const heights = new ResizeObserver((entries) => {
-  for (const { target } of entries) {
-    target.toggleAttribute('data-measured', true);
-    heights.unobserve(target);
-  }
-});
+/** At least so many of the newest lines are laid out wherever they stand: a tap brings the last into sight past them. */
+const NEWEST = 12;
 
-/** Until its height is known, a line is laid out also where nobody sees it: the newest is scrolled to past all others. */
-function measureOnce(line: HTMLElement | null) {
-  if (!line) return;
-  heights.observe(line);
-  return () => heights.unobserve(line);
-}
+/** The lines before this place are old. They become so in groups, as each change holds up the tap that brings it. */
+const oldUntil = (count: number): number => count - NEWEST - (count % NEWEST);
 
 /** The cart's lines by product. They take one or two rows each, as their box allows. */
 export function CartLines({ quantityBy = 'sheet' }: { quantityBy?: QuantityBy }) {
@@ -149,8 +141,8 @@ export function CartLines({ quantityBy = 'sheet' }: { quantityBy?: QuantityBy })
   if (items.length === 0) return <EmptyCart />;
   return (
     <ul className={cx(styles.lines, quantityBy === 'open-field' && styles.dense)} aria-label="Cart lines">
-      {groupCartItemsByProduct(items).map((group) => (
-        <li key={group.productId} ref={measureOnce}>
+      {groupCartItemsByProduct(items).map((group, index, { length }) => (
+        <li key={group.productId} className={cx(index < oldUntil(length) && styles.old)}>
           {group.lines.length > 1 && <GroupHeading group={group} currency={currency} />}
           {group.lines.map((line) => (
             <CartLine

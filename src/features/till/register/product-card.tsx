@@ -9,6 +9,7 @@ import { formatProductTillStockLabel, hasSeveralUnits, productCardState } from '
 import { formatSellQuantityValue } from '#services/till/sell-quantity.ts';
 import { ignoresStock, useCartStore } from '#stores/cart-store.ts';
 import { cx, Icon, Pressable, ProductImage, ProductListThumb, Stepper, Tooltip } from '#ui/index.ts';
+import { useGoodsInCart } from './goods-in-cart.ts';
 import type { ProductActions } from './product-actions.ts';
 import styles from './product-card.module.css';
 
@@ -117,7 +118,7 @@ export const ProductCard = memo(function ProductCard({
   const tabIndex = isStop ? undefined : -1;
   const picture = useRef<HTMLButtonElement>(null);
   const [isCounting, setCounting] = useState(false);
-  const lines = useCartStore(useShallow((cart) => cart.items.filter((line) => line.product_id === id)));
+  const lines = useGoodsInCart(useShallow((items) => items.filter((line) => line.product_id === id)));
   const state = productCardState(product, lines, useCartStore(ignoresStock));
   const { unitPriceCents, listPriceCents } = resolvePosUnitPriceCents(product, product.default_sell_option, now);
   const price = formatCurrency(unitPriceCents, currency);
