@@ -1,5 +1,6 @@
 // Tables that are filled beside the real ones, a transaction at a time, and take their place in a last one. Nobody reads
 // them before, so what comes over a slow line can be written as it comes and still appears all at once.
+import { randomHex } from '#lib/ids.ts';
 import { type TableName, tableOf } from './schema/index.ts';
 import { createIndexSql, createTableSql } from './schema/sql.ts';
 import type { LocalDb } from './types.ts';
@@ -8,7 +9,7 @@ const MARK = 'arriving_';
 
 const SIDE_TABLES = `SELECT name FROM sqlite_master WHERE type = 'table' AND name GLOB '${MARK}*'`;
 
-export const newSideName = (): string => `${MARK}${crypto.randomUUID().slice(0, 8)}_`;
+export const newSideName = (): string => `${MARK}${randomHex(4)}_`;
 
 /** Somebody's side tables stand in the file: those of a tab at work, or what a killed one left. */
 export const hasSideTables = async (db: LocalDb): Promise<boolean> => (await db.first(SIDE_TABLES)) !== null;
@@ -24,7 +25,7 @@ export interface SideTables {
   aside(sql: string): string;
   /** For when the rows are there: for many an index is built several times faster at the end. */
   buildIndexes(db: LocalDb, table: TableName): Promise<void>;
-  /** Brings along what the real ones hold. */
+  /** Brings along what the real ones hold by then, which counts more. */
   takePlace(db: LocalDb): Promise<void>;
   drop(db: LocalDb): Promise<void>;
 }

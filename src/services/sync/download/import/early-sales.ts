@@ -16,7 +16,7 @@ type Write = (db: LocalDb) => Promise<unknown>;
 
 const WRITERS = { transactions: applySyncedTransactionRows, sales: upsertSalesFromSync };
 
-/** Each transaction writes much of an index again, since new ids fall anywhere in it. */
+/** Packed. Each transaction writes much of an index again, since ids fall anywhere in it, and waits for the disk. */
 const BYTES_A_TRANSACTION = 8 * 1024 * 1024;
 
 /** The line is read no further until they are written. */
