@@ -73,6 +73,18 @@ test('an outlet sells its own products, or once it has listings those of its cat
   expect((await productService.searchProducts('adum', ' 603 ')).map(({ id }) => id)).toEqual(['milk']);
 });
 
+test('a catalog that is read in steps is whole and by name, also where one name runs on', async () => {
+  const goods = Array.from({ length: 10_000 }, (_, index) => ({
+    id: `p${index}`,
+    name: index < 3000 ? `Ade ${9999 - index}` : 'Gari',
+    store_id: 'adum',
+  }));
+  await upsertRows('products', goods);
+  const names = (await productService.getProductColumns('adum', ['id', 'name'])).map(({ id, name }) => `${name} ${id}`);
+  expect(new Set(names).size).toBe(10_002);
+  expect(names).toEqual(names.toSorted((a, b) => Number(a > b) - Number(a < b)));
+});
+
 test('an unsent unlisting wins over the cloud', async () => {
   await enqueue({
     entityType: 'store_products',
