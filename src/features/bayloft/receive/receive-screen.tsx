@@ -89,7 +89,6 @@ function Delivery({ onSaved }: { onSaved(receipt: ReceiveReceipt): void }) {
   return (
     <BayloftScreen
       title="Receive Stock"
-      early={delivery.early}
       maxWidth={FORM_SCREEN_DEFAULT_MAX_WIDTH}
       headerActionsEnd={isMobile ? undefined : <StatusBadge label={receiveDocBadge(invoiceRef)} />}
       footer={

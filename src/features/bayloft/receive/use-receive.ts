@@ -3,7 +3,7 @@ import { useLocalQuery } from '#features/shared/use-local-query.ts';
 import { useRouteParams } from '#features/shell/navigation.tsx';
 import { readNextInvoiceRef } from '#services/bayloft/invoice-ref.ts';
 import type { SavedStep } from '#services/bayloft/live-types.ts';
-import { type BayloftProduct, type BayloftSupplier, byId } from '#services/bayloft/model.ts';
+import type { BayloftProduct, BayloftSupplier } from '#services/bayloft/model.ts';
 import {
   applyReceiveProduct,
   defaultInvoiceRef,
@@ -101,22 +101,5 @@ export function useReceive(suppliers: BayloftSupplier[], onSaved: (receipt: Rece
     setRefusal(null);
   }
 
-  /** The first goods will do for a new delivery, but not for a line or a link that names others. */
-  const early = !linkedPlaceId && lines.every(({ productId }) => !productId || byId(products, productId));
-
-  return {
-    early,
-    supplierId,
-    invoiceRef,
-    date,
-    placeId,
-    lines,
-    setLines,
-    change,
-    add,
-    save,
-    refusal,
-    setRefusal,
-    startAnew,
-  };
+  return { supplierId, invoiceRef, date, placeId, lines, setLines, change, add, save, refusal, setRefusal, startAnew };
 }

@@ -106,9 +106,5 @@ export function useTransfer() {
     startAnew();
   });
 
-  /** The first goods will do for a new transfer, but not for a line or a link that names others. */
-  const isLinked = Boolean(params.productId || params.fromPlaceId || params.toPlaceId);
-  const early = !isLinked && lines.every(({ productId }) => !productId || byId(products, productId));
-
-  return { early, from, to, setEnds, lines, setLines, add, refusal, setRefusal, startAnew, save };
+  return { from, to, setEnds, lines, setLines, add, refusal, setRefusal, startAnew, save };
 }
