@@ -21,7 +21,7 @@ import { primaryReceiveUom } from './pack-quantities.ts';
 import { defaultInvoiceRef, receiveLineUnitCostGhs } from './receive-lines.ts';
 import { ALREADY_RECEIVED_REASON } from './save-receive.ts';
 import { readMovedSince } from './since-count.ts';
-import { loadFirstLook, loadFirstLow, loadSnapshot } from './snapshot.ts';
+import { loadFirstLook, loadSnapshot } from './snapshot.ts';
 
 const { db, cloud, storeId, sync, setOnline, newDevice } = useSyncedDevice();
 const { warehouseId } = DEMO_BUSINESS;
@@ -80,7 +80,7 @@ test.each([
   expect(Boolean(byId((await loadSnapshot(owner)).locations, warehouseId))).toBe(stays);
 });
 
-test('the last product of a large catalog is scanned and counted; the first look names it in the history, and the next what runs low', async () => {
+test('the last product of a large catalog is scanned and counted; the first look names it in the history, and what runs low', async () => {
   cloud.grow({ products: 5200, sales: 0, customers: 0 });
   await newDevice();
   const { products, floor } = await loadSnapshot(owner);
@@ -95,9 +95,8 @@ test('the last product of a large catalog is scanned and counted; the first look
   expect([byId(look.products, last.id), qtyAt(look.balances, last.id, floor!.id)]).toEqual([last, 7]);
   const lowIn = (snapshot: BayloftSnapshot) =>
     lowStockRowsForPlace(snapshot.balances, snapshot.products, snapshot.locations, floor!.id, snapshot.stockRecords);
-  const firstLow = lowIn(await loadFirstLow(look));
-  expect(firstLow.length).toBeGreaterThan(1);
-  expect(firstLow).toEqual(lowIn(await loadSnapshot(owner)));
+  expect(lowIn(look).length).toBeGreaterThan(1);
+  expect(lowIn(look)).toEqual(lowIn(await loadSnapshot(owner)));
 }, 120_000);
 
 test('a receive that stopped half-way goes on from there, and changed lines are not received on top', async () => {

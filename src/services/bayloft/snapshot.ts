@@ -7,7 +7,7 @@ import { loadStockRecords, projectDocuments } from './documents.ts';
 import type { BayloftLiveContext } from './live-types.ts';
 import { type BayloftBalances, type BayloftPlace, type BayloftSnapshot, emptyPlaceQty } from './model.ts';
 import { loadPlaces } from './places.ts';
-import { type ListedProduct, loadFirstProducts, loadLowProducts, loadProducts } from './products.ts';
+import { type ListedProduct, loadFirstProducts, loadProducts } from './products.ts';
 
 export const BAYLOFT_LOCAL_TABLES = [
   ...STOCK_TABLES,
@@ -60,11 +60,7 @@ async function withStock(base: BayloftSnapshot, listed: readonly ListedProduct[]
     }
     balances[product.id] = row;
   }
-  return { ...base, products: listed.map(({ product }) => product), balances };
-}
-
-async function withStockAndRecords(base: BayloftSnapshot, listed: readonly ListedProduct[]): Promise<BayloftSnapshot> {
-  const grid = await withStock(base, listed);
+  const grid = { ...base, products: listed.map(({ product }) => product), balances };
   return { ...grid, stockRecords: await loadStockRecords(grid) };
 }
 
@@ -79,16 +75,12 @@ async function loadPlacesAndDocuments(asked: BayloftLiveContext, options?: { ask
 export async function loadSnapshot(context: BayloftLiveContext): Promise<BayloftSnapshot> {
   // The cloud is asked first, so that the figures are not old by the time a slow answer comes.
   const base = await loadPlacesAndDocuments(context);
-  return withStockAndRecords(base, await loadProducts(context.storeId));
+  return withStock(base, await loadProducts(context.storeId));
 }
 
-/** Enough to draw the top of the stock list and the history, from the device alone. Nothing may be saved on it. */
+/** Enough to draw the top of the stock list, what runs low, and the history, from the device alone. Nothing may be saved on it. */
 export async function loadFirstLook(context: BayloftLiveContext): Promise<BayloftSnapshot> {
   const base = await loadPlacesAndDocuments(context, { askCloud: false });
   const moved = base.documents.flatMap(({ lines }) => lines.map(({ productId }) => productId));
   return withStock(base, await loadFirstProducts(context.storeId, moved));
 }
-
-/** The same for the list of what runs low on the floor. */
-export const loadFirstLow = async (look: BayloftSnapshot): Promise<BayloftSnapshot> =>
-  withStockAndRecords(look, await loadLowProducts(look.storeId));

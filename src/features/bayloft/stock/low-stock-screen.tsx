@@ -1,6 +1,5 @@
 import { useMemo, useState } from 'react';
 import { Chips } from '#features/shared/chips.tsx';
-import { useLocalQuery } from '#features/shared/use-local-query.ts';
 import { router } from '#features/shell/navigation.tsx';
 import { dotted } from '#lib/values.ts';
 import {
@@ -13,7 +12,6 @@ import {
 import { statusLabel, stockStatusBadgeTone } from '#services/bayloft/model.ts';
 import { productMatchesOpeningQuery } from '#services/bayloft/opening-rules.ts';
 import { chosenPlaceOrFloor } from '#services/bayloft/place-selection.ts';
-import { loadFirstLow } from '#services/bayloft/snapshot.ts';
 import { unitsWord } from '#services/bayloft/unit-words.ts';
 import { productStockCtaPath } from '#services/inventory/stock-status.ts';
 import {
@@ -82,13 +80,7 @@ function LowStockDetail({ row }: { row: LowStockRow }) {
 }
 
 export function LowStockScreen() {
-  const bayloft = useBayloft();
-  const { storeId, locations, hasFirstLook, reload } = bayloft;
-  const firstLow = useLocalQuery([], async () => (hasFirstLook ? loadFirstLow(bayloft) : undefined), [
-    storeId,
-    hasFirstLook,
-  ]).data;
-  const { balances, products, stockRecords } = (hasFirstLook && firstLow) || bayloft;
+  const { balances, products, locations, stockRecords, reload } = useBayloft();
   const split = useSplit();
   const [search, setSearch] = useState('');
   const [chosenId, setChosenId] = useState<string>();
@@ -109,7 +101,7 @@ export function LowStockScreen() {
   return (
     <BayloftScreen
       title="Low Stock"
-      early={firstLow && !search && place?.locationType === 'floor'}
+      early={!search && place?.locationType === 'floor'}
       subtitle="Floor first. Switch warehouse to see that location. Floor uses each product’s reorder point."
       scrollable={false}
       searchQuery={search}
