@@ -15,7 +15,7 @@ import { readNextInvoiceRef } from './invoice-ref.ts';
 import { dispatchLiveCommand } from './live-service.ts';
 import type { BayloftLiveCommand, BayloftLiveContext, CountDraft } from './live-types.ts';
 import { lowStockRowsForPlace } from './low-stock.ts';
-import { type BayloftSnapshot, byId, qtyAt, roundMoney } from './model.ts';
+import { byId, qtyAt, roundMoney } from './model.ts';
 import { documentEffects } from './movements.ts';
 import { primaryReceiveUom } from './pack-quantities.ts';
 import { defaultInvoiceRef, receiveLineUnitCostGhs } from './receive-lines.ts';
@@ -80,7 +80,7 @@ test.each([
   expect(Boolean(byId((await loadSnapshot(owner)).locations, warehouseId))).toBe(stays);
 });
 
-test('the last product of a large catalog is scanned and counted; the first look names it in the history, and what runs low', async () => {
+test('the last product of a large catalog is scanned and counted, and the first look names it in the history', async () => {
   cloud.grow({ products: 5200, sales: 0, customers: 0 });
   await newDevice();
   const { products, floor } = await loadSnapshot(owner);
@@ -93,10 +93,6 @@ test('the last product of a large catalog is scanned and counted; the first look
   const look = await loadFirstLook(owner);
   expect(look.products.slice(0, 50)).toEqual(products.slice(0, 50));
   expect([byId(look.products, last.id), qtyAt(look.balances, last.id, floor!.id)]).toEqual([last, 7]);
-  const lowIn = (snapshot: BayloftSnapshot) =>
-    lowStockRowsForPlace(snapshot.balances, snapshot.products, snapshot.locations, floor!.id, snapshot.stockRecords);
-  expect(lowIn(look).length).toBeGreaterThan(1);
-  expect(lowIn(look)).toEqual(lowIn(await loadSnapshot(owner)));
 }, 120_000);
 
 test('a receive that stopped half-way goes on from there, and changed lines are not received on top', async () => {

@@ -112,15 +112,11 @@ export async function loadProducts(storeId: string, after?: ProductRow): Promise
   return [...listed, ...rest];
 }
 
-/** The top of the list, the first that run low on the floor, and those of `alsoIds`; all by name. */
+/** The top of the list, and after it those of `alsoIds` that are not among them. */
 export async function loadFirstProducts(storeId: string, alsoIds: readonly string[]): Promise<ListedProduct[]> {
   const all = buildInventoryListFilterClause({ storeId });
-  const low = buildInventoryListFilterClause({ storeId, stockFilter: 'low_or_out' });
-  const [top, runningLow] = await Promise.all([
-    selectProducts(storeId, all, FIRST_SCREENS),
-    selectProducts(storeId, low, FIRST_SCREENS),
-  ]);
-  const others = listOf([...alsoIds, ...runningLow.map(({ id }) => id)].filter((id) => !byId(top, id)));
+  const top = await selectProducts(storeId, all, FIRST_SCREENS);
+  const others = listOf(alsoIds.filter((id) => !byId(top, id)));
   const where = { clause: `p.id IN ${SQL_LIST} AND ${all.clause}`, bindParams: [others, ...all.bindParams] };
   return withUnits([...top, ...(await selectProducts(storeId, where))]);
 }

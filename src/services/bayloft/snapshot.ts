@@ -60,8 +60,7 @@ async function withStock(base: BayloftSnapshot, listed: readonly ListedProduct[]
     }
     balances[product.id] = row;
   }
-  const grid = { ...base, products: listed.map(({ product }) => product), balances };
-  return { ...grid, stockRecords: await loadStockRecords(grid) };
+  return { ...base, products: listed.map(({ product }) => product), balances };
 }
 
 async function loadPlacesAndDocuments(asked: BayloftLiveContext, options?: { askCloud: boolean }) {
@@ -75,10 +74,11 @@ async function loadPlacesAndDocuments(asked: BayloftLiveContext, options?: { ask
 export async function loadSnapshot(context: BayloftLiveContext): Promise<BayloftSnapshot> {
   // The cloud is asked first, so that the figures are not old by the time a slow answer comes.
   const base = await loadPlacesAndDocuments(context);
-  return withStock(base, await loadProducts(context.storeId));
+  const grid = await withStock(base, await loadProducts(context.storeId));
+  return { ...grid, stockRecords: await loadStockRecords(grid) };
 }
 
-/** Enough to draw the top of the stock list, what runs low, and the history, from the device alone. Nothing may be saved on it. */
+/** Enough to draw the top of the stock list and the history, from the device alone. Nothing may be saved on it. */
 export async function loadFirstLook(context: BayloftLiveContext): Promise<BayloftSnapshot> {
   const base = await loadPlacesAndDocuments(context, { askCloud: false });
   const moved = base.documents.flatMap(({ lines }) => lines.map(({ productId }) => productId));

@@ -101,7 +101,6 @@ export function LowStockScreen() {
   return (
     <BayloftScreen
       title="Low Stock"
-      early={!search && place?.locationType === 'floor'}
       subtitle="Floor first. Switch warehouse to see that location. Floor uses each product’s reorder point."
       scrollable={false}
       searchQuery={search}
