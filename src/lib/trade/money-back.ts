@@ -10,6 +10,7 @@ import {
   type OpenOrder,
   type OrderAccount,
   type OrderFacts,
+  openByOwnMoney,
   openCents,
   rowsWithoutShares,
 } from './open-orders.ts';
@@ -135,9 +136,13 @@ function wayOfPayment({ type, notes }: LedgerEntry): Way {
   return type === 'payment' && notes === CARD_PAYMENT_NOTES ? 'card' : wayOfTender(String(type));
 }
 
-/** Nobody's account knows of a delivery that a walk-in customer has paid for: only the sale says so. */
-function paidUnseen({ sale, order, refunds }: MoneyFacts, seen: readonly Paid[]): Paid[] {
-  if (order.isOnAccount) return [];
+/** What only the sale says: nobody's account knows of a delivery that a walk-in customer has paid for. */
+function paidUnseen({ sale, account, order, refunds }: MoneyFacts, seen: readonly Paid[]): Paid[] {
+  if (order.isOnAccount) {
+    // Of a payment at another till the news comes first, and its rows with the next sync.
+    const open = countsAsPaid(sale) ? openCents(openByOwnMoney(sale, account)) : 0;
+    return [{ way: 'cash', isLater: true, cents: Math.max(0, open - openCents(order) - order.coveredCents) }];
+  }
   const refunded = sumBy(refunds, (refund) => sumBy(Object.values(refund), (cents) => cents ?? 0));
   const short = Math.max(0, sale.short_supply_goods_cents + sale.short_supply_shipping_cents - refunded);
   const received = countsAsPaid(sale) ? sale.total_cents - short : sale.amount_paid_cents;

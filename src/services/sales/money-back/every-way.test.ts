@@ -390,6 +390,20 @@ test.each(['return', 'void'] as const)(
   },
 );
 
+test.each([
+  ['return', 'cash 100', 0],
+  ['void', 'store_credit 100', -10000],
+] as const)('a payment of which only the news has come yet goes back after a %s', async (road, expected, account) => {
+  const customer = await createCustomer({ store_id: storeId, name: 'Ama', created_by: cashierId });
+  const saleId = await sell(customer.id, 'on_account', 10000);
+  await settleOutstandingSalePayment({ saleId, storeId });
+  await sync();
+  await db.exec("DELETE FROM payment_allocations; DELETE FROM credit_transactions WHERE type <> 'debit'");
+  expect(listed(await ROADS[road](saleId))).toBe(expected);
+  await sync();
+  expect((await cloud.row('customers', customer.id)).credit_balance_cents).toBe(account);
+});
+
 test('the cheque of a voided sale is to be given back, not taken to the bank', async () => {
   const customer = await createCustomer({ store_id: storeId, name: 'Esi', created_by: cashierId });
   const saleId = await sell(customer.id, 'cheque', 10000, { chequeDetails });
