@@ -21,6 +21,8 @@ const SYSTEM_CALLS = /\b(__syscall_\w+|_m(?:un)?map_js): \w+/g;
 const STREAM_CALLS = /\b(fd_\w+): \w+/g;
 /** Changes recorded to be replayed elsewhere. */
 const RECORDING = /if \([^()]*\b(?:sqlite3_preupdate_hook|capi\.sqlite3session_create)\)/g;
+/** Whoever closes a file would end that too. */
+const RECORDING_END = /^\t+\["sqlite3_preupdate_hook", 3\],\n/m;
 /** Names under which nobody asks for what the library exports. */
 const SECOND_NAMES = /^\t+Module\["_\w+"\] = wasmExports\["\w+"\];\n/gm;
 const PAGE_SIDE = /^globalThis\.sqlite3Worker1Promiser = [\s\S]*^(var sqlite3_worker1_promiser_default) = .*$/m;
@@ -31,6 +33,7 @@ const CUTS: [part: RegExp, left: string][] = [
   [SYSTEM_CALLS, '$1: () => -52'],
   [STREAM_CALLS, '$1: () => 52'],
   [RECORDING, 'if (false)'],
+  [RECORDING_END, ''],
   [SECOND_NAMES, ''],
   [PAGE_SIDE, '$1'],
 ];

@@ -31,6 +31,8 @@ const read = (tab: Page, key: string) => tab.evaluate((key) => window.database.g
 const write = (tab: Page, key: string) => tab.evaluate((key) => window.database.setAppState(key, 'saved'), key);
 
 test('values come back as they went in, errors arrive, and only a wipe empties the file', async () => {
+  const warnings: string[] = [];
+  browser.on('console', (message) => message.type() === 'warning' && warnings.push(message.text()));
   const tab = await openTab();
   const values = ['GH₵ Ɛkɔm 🍌', '', 0.5, -7, 2 ** 40 + 1, null];
   const row = await tab.evaluate(
@@ -53,6 +55,7 @@ test('values come back as they went in, errors arrive, and only a wipe empties t
   expect(await read(tab, 'kept')).toBe('saved');
   await tab.evaluate(() => window.database.clearLocalDatabaseStorage());
   expect(await read(tab, 'kept')).toBeNull();
+  expect(warnings).toEqual([]);
 });
 
 test('tabs that open and write at the same time lose nothing', async () => {

@@ -1,6 +1,7 @@
 // Tables that are filled beside the real ones, a transaction at a time, and take their place in a last one. Nobody reads
 // them before, so what comes over a slow line can be written as it comes and still appears all at once.
 import { randomHex } from '#lib/ids.ts';
+import { holdLock } from '#platform/tabs/hold-lock.ts';
 import { type TableName, tableOf } from './schema/index.ts';
 import { createIndexSql, createTableSql } from './schema/sql.ts';
 import type { LocalDb } from './types.ts';
@@ -11,7 +12,9 @@ const SIDE_TABLES = `SELECT name FROM sqlite_master WHERE type = 'table' AND nam
 
 export const newSideName = (): string => `${MARK}${randomHex(4)}_`;
 
-/** Somebody's side tables stand in the file: those of a tab at work, or what a killed one left. */
+/** Until it lets go, other tabs that open the file leave the tables of this name alone. */
+export const claimSideTables = (name: string): Promise<() => void> => holdLock(name);
+
 export const hasSideTables = async (db: LocalDb): Promise<boolean> => (await db.first(SIDE_TABLES)) !== null;
 
 const indexesSql = (table: TableName): string =>
@@ -60,7 +63,11 @@ export function sideTables(name: string, tables: readonly TableName[]): SideTabl
   };
 }
 
-/** What a killed tab left. The indexes that made room come back with all that the file lacks. */
+/** What killed tabs left. The indexes that made room come back with all that the file lacks. */
 export async function dropSideTables(db: LocalDb): Promise<void> {
-  for (const { name } of await db.all<{ name: string }>(SIDE_TABLES)) await db.exec(`DROP TABLE ${name}`);
+  const found = await db.all<{ name: string }>(SIDE_TABLES);
+  if (found.length === 0) return;
+  const { held = [] } = await navigator.locks.query();
+  const isClaimed = (table: string) => held.some(({ name }) => name && table.startsWith(name));
+  for (const { name } of found) if (!isClaimed(name)) await db.exec(`DROP TABLE ${name}`);
 }

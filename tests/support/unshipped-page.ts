@@ -3,6 +3,7 @@ import { tmpdir } from 'node:os';
 import { join } from 'node:path';
 import { build, type InlineConfig, type PreviewServer, preview } from 'vite';
 import { afterAll, beforeAll } from 'vitest';
+import { sqlitePlugin } from '../../scripts/sqlite-plugin.ts';
 
 /** Builds the folder `name` of tests/pages, and serves it to the tests of one file. */
 export function useUnshippedPage(name: string): { url: string } {
@@ -14,7 +15,7 @@ export function useUnshippedPage(name: string): { url: string } {
     outDir = mkdtempSync(join(tmpdir(), `${name}-page-`));
     const config: InlineConfig = {
       configFile: false,
-      worker: { format: 'es' },
+      worker: { format: 'es', plugins: () => [sqlitePlugin()] },
       root: join(import.meta.dirname, '../pages', name),
       logLevel: 'error',
       build: { outDir },

@@ -1,4 +1,5 @@
 // The file belongs to one tab's worker at a time. The others ask for it until its owner lets go, or dies.
+import { holdLock } from '#platform/tabs/hold-lock.ts';
 import { createDbBusyError } from '../errors.ts';
 import { BUSY_TIMEOUT_MS } from './protocol.ts';
 
@@ -34,11 +35,7 @@ export function lockFile(): Promise<() => void> {
   workListeners.add(heard);
   ask();
 
-  return new Promise<() => void>((resolve, reject) => {
-    navigator.locks
-      .request(NAME, { signal: patience.signal }, () => new Promise<void>((letGo) => resolve(letGo)))
-      .catch(reject);
-  }).finally(() => {
+  return holdLock(NAME, { signal: patience.signal }).finally(() => {
     clearInterval(asking);
     workListeners.delete(heard);
   });

@@ -1,5 +1,7 @@
 import { afterEach, describe, expect, test, vi } from 'vitest';
 import { getRow, insertRow, updateRow } from '#db/rows.ts';
+import { dropSideTables } from '#db/side-tables.ts';
+import { withDbTransaction } from '#db/transaction.ts';
 import { withDbTurn } from '#db/turns.ts';
 import { MINUTE_MS, setClock } from '#lib/time.ts';
 import { isSyncPaused } from '#services/outbox/sync-pause.ts';
@@ -180,7 +182,10 @@ describe('a download', () => {
       const before = await schema();
       let early: unknown[] = [];
       const onProgress = ({ stage }: DownloadProgress) => {
-        if (stage === 'processing') early = [column('SELECT count(*) FROM transactions'), schema()];
+        if (stage !== 'processing') return;
+        // As another tab does that opens now.
+        void withDbTransaction(dropSideTables);
+        early = [column('SELECT count(*) FROM transactions'), schema()];
       };
       await download(busy, { onProgress });
       const [seen, during] = (await Promise.all(early)) as unknown[][];

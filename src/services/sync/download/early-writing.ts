@@ -1,7 +1,7 @@
 // Whether a download may write its sales before it ends, and where.
 import { beginBulkWriting, endBulkWriting } from '#db/bulk-writing.ts';
 import type { runManyLater } from '#db/guest.ts';
-import { hasSideTables, newSideName, type SideTables, sideTables } from '#db/side-tables.ts';
+import { claimSideTables, hasSideTables, newSideName, type SideTables, sideTables } from '#db/side-tables.ts';
 import { withDbTransaction } from '#db/transaction.ts';
 import type { LocalDb } from '#db/types.ts';
 import { attempt } from '#lib/attempt.ts';
@@ -31,6 +31,7 @@ const hasSales = async (db: LocalDb): Promise<boolean> =>
 /** The same importer, which writes the sales of a new device while they arrive. */
 export function writingEarly(importer: SnapshotImporter) {
   let name: string | null = null;
+  let claim = Promise.resolve(() => {});
 
   /** Removes what was written for a download that came to nothing. */
   async function endEarly(): Promise<void> {
@@ -40,6 +41,7 @@ export function writingEarly(importer: SnapshotImporter) {
     await attempt('[StoreService] What had arrived is removed at the next start', () =>
       withDbTransaction((db) => tables.drop(db), { label: 'drop early sales' }),
     );
+    (await claim)();
     await endBulkWriting();
   }
 
@@ -52,8 +54,11 @@ export function writingEarly(importer: SnapshotImporter) {
       name: newName,
       runManyLater: (sql, rows) => ({ bytes: 0, write: (db) => db.runMany(sql, rows) }),
       async transact(work) {
-        if (!name) await beginBulkWriting();
-        name = newName;
+        if (!name) {
+          name = newName;
+          claim = claimSideTables(newName);
+          await Promise.all([claim, beginBulkWriting()]);
+        }
         await withDbTransaction(work, { label: 'early sales' });
       },
     };

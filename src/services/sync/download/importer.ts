@@ -21,6 +21,8 @@ export interface SnapshotImporter {
   end(): void;
 }
 
+const GIVEN_UP = 'The download was given up';
+
 function startImporter(): SnapshotImporter {
   let worker: Worker | undefined;
 
@@ -48,29 +50,33 @@ function startImporter(): SnapshotImporter {
 
   function end(): void {
     worker?.terminate();
+    worker = undefined;
     // Its transaction must not stay open.
     written.promise.catch(() => {});
-    written.reject(new Error('The download was given up'));
+    written.reject(new Error(GIVEN_UP));
   }
 
-  function lend(db: LocalDb): Promise<void> {
+  const lendTo = (taker: Worker) => async (db: LocalDb) => {
+    // It may have waited long for its turn, and nobody would end it.
+    if (taker !== worker) throw new Error(GIVEN_UP);
     const { port1, port2 } = new MessageChannel();
     written = Promise.withResolvers();
-    worker?.postMessage({ lent: port1 } satisfies ImporterCall, [port1]);
-    return lendTransaction(db, port2, written.promise);
-  }
+    taker.postMessage({ lent: port1 } satisfies ImporterCall, [port1]);
+    await lendTransaction(db, port2, written.promise);
+  };
 
   return {
     async receive(url, headers, { signal, onBytes, early }) {
       end();
-      worker = new Worker(new URL('./importer-worker.ts', import.meta.url), { type: 'module', name: 'download' });
+      const taker = new Worker(new URL('./importer-worker.ts', import.meta.url), { type: 'module', name: 'download' });
+      worker = taker;
       const failed = Promise.withResolvers<never>();
       let saved = Promise.resolve();
       function tell(report: ImporterReport): void {
         if ('bytes' in report) onBytes?.(report.bytes);
         else if ('hasWritten' in report) written.resolve();
         else if ('hasRows' in report && early) {
-          saved = early.transact(lend);
+          saved = early.transact(lendTo(taker));
           saved.catch(failed.reject);
         }
       }
