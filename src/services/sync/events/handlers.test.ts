@@ -26,6 +26,7 @@ import { onCreditUpdate, onCustomerUpdate } from './customer-events.ts';
 import { onFiscalUpdate } from './fiscal-events.ts';
 import { onInventoryUpdate, onProductDelete, onProductUpdate } from './goods-events.ts';
 import { initializeRealtimeSyncHandlers } from './handlers.ts';
+import { schedulePullAfterSocketEvent } from './handling.ts';
 import { onOrderUpdate, onSaleUpdate, onTransactionCreated, onTransactionUpdated } from './sale-events.ts';
 
 const triggers = vi.hoisted(() => ({ triggerThrottledSync: vi.fn(async () => null), requestSync: vi.fn() }));
@@ -78,6 +79,21 @@ test('a till that was removed while in use hears its outlet again once the cloud
   expect(socketService.getState()).toBe('disconnected');
   cycle(true);
   await eventually(socketService.isConnected).toBe(true);
+});
+
+test('a burst of events shares one pull, and events that never pause do not put it off', async () => {
+  vi.useFakeTimers({ toFake: ['setTimeout', 'clearTimeout', 'performance'] });
+  onTestFinished(() => void vi.useRealTimers());
+  const pullsAfter = async (events: number) => {
+    triggers.triggerThrottledSync.mockClear();
+    for (let event = 0; event < events; event++) {
+      schedulePullAfterSocketEvent('sale:update');
+      await vi.advanceTimersByTimeAsync(100);
+    }
+    await vi.advanceTimersByTimeAsync(300);
+    return triggers.triggerThrottledSync.mock.calls.length;
+  };
+  expect([await pullsAfter(5), await pullsAfter(60)]).toEqual([1, 3]);
 });
 
 test("another till's sale and its stock arrive over the socket, and an echo is ignored", async () => {

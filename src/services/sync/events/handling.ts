@@ -16,6 +16,8 @@ import { syncForEvent } from '../socket/sync-for-event.ts';
 export const TAG = '[RealtimeSync]';
 
 const PULL_AFTER_MS = 300;
+/** The events of a long upload at another till come without a pause. */
+const PULL_AT_THE_LATEST_MS = 2000;
 
 export const note = (title: string, body: string, data?: object): void =>
   addDebugEvent(`socket:${title}`, body, { deviceId: socketService.getDeviceId(), ...data });
@@ -23,15 +25,21 @@ export const note = (title: string, body: string, data?: object): void =>
 export const currentStoreId = (): Promise<string | null> => secureStorage.getCurrentStoreId().catch(() => null);
 
 let pullTimer: ReturnType<typeof setTimeout> | undefined;
+let pullBy: number | null = null;
 
 /** The feed has the last word, whether or not the event was written. A burst of events shares one pull. */
 export function schedulePullAfterSocketEvent(reason: string): void {
   clearTimeout(pullTimer);
-  pullTimer = setTimeout(() => {
-    console.info(`${TAG} Triggering pull after socket event`, reason);
-    addDebugEvent('socket:pull', reason);
-    syncForEvent().catch((error) => console.warn(`${TAG} Pull after socket failed`, error));
-  }, PULL_AFTER_MS);
+  pullBy ??= performance.now() + PULL_AT_THE_LATEST_MS;
+  pullTimer = setTimeout(
+    () => {
+      pullBy = null;
+      console.info(`${TAG} Triggering pull after socket event`, reason);
+      addDebugEvent('socket:pull', reason);
+      syncForEvent().catch((error) => console.warn(`${TAG} Pull after socket failed`, error));
+    },
+    Math.min(PULL_AFTER_MS, pullBy - performance.now()),
+  );
 }
 
 /** A cycle may be applying older rows or newer ones; a pause means a download, or a tab that has let go of the file. */
