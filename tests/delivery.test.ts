@@ -1,4 +1,4 @@
-import { cpSync, mkdtempSync, readdirSync, readFileSync, rmSync, writeFileSync } from 'node:fs';
+import { cpSync, mkdtempSync, readdirSync, rmSync, writeFileSync } from 'node:fs';
 import { createServer } from 'node:http';
 import type { AddressInfo } from 'node:net';
 import { tmpdir } from 'node:os';
@@ -6,7 +6,7 @@ import { join } from 'node:path';
 import type { Browser, Page } from 'playwright-core';
 import { afterAll, beforeAll, expect, onTestFinished, test } from 'vitest';
 import { launchBrowser } from '#tests/browser.ts';
-import { copyPages } from '#tests/build-pages.ts';
+import { copyPages, nextWorker } from '#tests/build-pages.ts';
 import { signIn } from '#tests/steps.ts';
 import { cacheBuild, openPushLine, startShop } from '#tests/till.ts';
 import { builtPages } from '../scripts/pages/built-pages.ts';
@@ -37,10 +37,7 @@ async function openSite(host = 'pos.localhost') {
   });
 
   const release = (version: string) => {
-    const file = join(dir, 'service-worker.js');
-    const worker = readFileSync(file, 'utf8');
-    const [current = ''] = worker.match(/(?<=CACHE_VERSION=`)\w+/) ?? [];
-    writeFileSync(file, worker.replaceAll(current, version));
+    nextWorker(dir, version);
     return page.evaluate(async () => void (await (await navigator.serviceWorker.ready).update()));
   };
   return { page, dir, line, release, url: `http://${host}:${(server.address() as AddressInfo).port}` };

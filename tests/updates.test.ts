@@ -2,7 +2,7 @@ import { existsSync, mkdirSync, readdirSync, readFileSync, renameSync, rmSync, w
 import { join, resolve } from 'node:path';
 import type { Page } from 'playwright-core';
 import { afterAll, beforeEach, expect, test } from 'vitest';
-import { copyPages } from '#tests/build-pages.ts';
+import { copyPages, nextWorker } from '#tests/build-pages.ts';
 import { DESKTOP_ORIGIN, startDesktop } from '#tests/desktop.ts';
 import { addToCart, openPayment, payCash, press, sees, signIn, unlock } from '#tests/steps.ts';
 import { fillDisk, roomIsKept } from '#tests/storage.ts';
@@ -31,8 +31,9 @@ function deploy(): void {
     const text = readFileSync(file, 'utf8')
       .replaceAll(OLD, NEW)
       .replace(/assets\/(?=[\w.-]+\.\w+)/g, 'assets/next/');
-    writeFileSync(file, text.replace("CACHE_VERSION = '", "CACHE_VERSION = 'next-"));
+    writeFileSync(file, text);
   }
+  nextWorker(SITE, 'next-build');
   renameSync(join(SITE, 'assets'), join(SITE, 'next'));
   mkdirSync(join(SITE, 'assets'));
   renameSync(join(SITE, 'next'), join(SITE, 'assets/next'));

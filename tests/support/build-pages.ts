@@ -1,6 +1,6 @@
 import { execFileSync } from 'node:child_process';
-import { cpSync } from 'node:fs';
-import { resolve } from 'node:path';
+import { cpSync, readFileSync, writeFileSync } from 'node:fs';
+import { join, resolve } from 'node:path';
 import { clearShelf } from './made-once.ts';
 
 export const TEST_PAGES = resolve('.cache/test-pages');
@@ -19,6 +19,15 @@ export function buildPagesInto(folder: string): void {
 /** For a test that changes files: compressed copies of them would hide that. */
 export const copyPages = (folder: string): void =>
   cpSync(TEST_PAGES, folder, { recursive: true, filter: (file) => !file.endsWith('.br') });
+
+/** The service worker of another build, with a cache of its own. */
+export function nextWorker(folder: string, version: string): void {
+  const file = join(folder, 'service-worker.js');
+  const worker = readFileSync(file, 'utf8');
+  const current = worker.match(/(?<=CACHE_VERSION=`)\w+/)?.[0];
+  if (!current) throw new Error('The service worker names its version otherwise');
+  writeFileSync(file, worker.replaceAll(current, version));
+}
 
 /** Once before all browser tests. */
 export default function buildPages(): void {
