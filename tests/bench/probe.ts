@@ -37,11 +37,11 @@ export type Landmark = keyof typeof LANDMARKS;
 
 /** Travels to the page as text, so it can use nothing outside itself. */
 export function installProbe(landmarks: Record<string, string>): void {
+  /** The first task after the frame: what the page puts off until then holds up nobody. */
   const drawn = () =>
     new Promise<number>((resolve) => {
-      const { port1, port2 } = new MessageChannel();
-      port1.onmessage = () => resolve(performance.now());
-      requestAnimationFrame(() => port2.postMessage(null));
+      const note = () => resolve(performance.now());
+      requestAnimationFrame(() => void scheduler.postTask(note, { priority: 'user-blocking' }));
     });
 
   const anyChange = { subtree: true, childList: true, characterData: true, attributes: true };
