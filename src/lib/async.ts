@@ -55,13 +55,31 @@ export function createChain(): <T>(work: () => Promise<T>) => Promise<T> {
   };
 }
 
-/** Calls `work` with the latest arguments once the calls have stopped for `ms`. */
-export function debounce<Args extends unknown[]>(work: (...args: Args) => void, ms: number) {
+/** Calls `work` with the latest arguments once the calls have stopped for `ms`, or after `atLatestMs` though they go on. */
+export function debounce<Args extends unknown[]>(work: (...args: Args) => void, ms: number, atLatestMs = Infinity) {
   let timer: ReturnType<typeof setTimeout> | undefined;
-  const cancel = () => clearTimeout(timer);
+  let dueBy: number | undefined;
+  function cancel(): void {
+    clearTimeout(timer);
+    dueBy = undefined;
+  }
   function call(...args: Args): void {
-    cancel();
-    timer = setTimeout(() => work(...args), ms);
+    clearTimeout(timer);
+    dueBy ??= performance.now() + atLatestMs;
+    const wait = Math.min(ms, dueBy - performance.now());
+    timer = setTimeout(() => {
+      dueBy = undefined;
+      work(...args);
+    }, wait);
   }
   return Object.assign(call, { cancel });
+}
+
+/** A page that is covered or busy may draw no frame for long. */
+const LONGEST_FRAME_MS = 100;
+
+/** Calls `work` when the next frame is drawn, and again in case none was: it must do no harm the second time. */
+export function afterFrame(work: () => void, whenDrawn: (work: () => void) => unknown = setTimeout): void {
+  requestAnimationFrame(() => whenDrawn(work));
+  setTimeout(work, LONGEST_FRAME_MS);
 }

@@ -1,6 +1,6 @@
 // A browser brings localStorage to disk up to a minute late, and a full one takes nothing. What is written here is
 // read at once, like any other key, and has a copy in the database that wins at the next start when it is newer.
-import { createChain } from '#lib/async.ts';
+import { afterFrame, createChain } from '#lib/async.ts';
 import { attempt, attemptSync } from '#lib/attempt.ts';
 import { createSignal } from '#lib/signal.ts';
 import { nowMs } from '#lib/time.ts';
@@ -74,8 +74,6 @@ function write(key: string, value: string | null): void {
   void attempt(`${TAG} No copy saved; the next change tries again`, saveUnsaved);
 }
 
-const LONGEST_WAIT_MS = 100;
-
 /**
  * What is written once the frame that shows it is drawn and the page has nothing else to do, or before anything else
  * happens to the storage or the page.
@@ -95,8 +93,7 @@ function writeAfterFrame(key: string, text: () => string): void {
   if (!globalThis.document || document.hidden) writeWaiting();
   else if (!isScheduled) {
     // Safari has no idle callbacks.
-    requestAnimationFrame(() => (globalThis.requestIdleCallback ?? setTimeout)(writeWaiting));
-    setTimeout(writeWaiting, LONGEST_WAIT_MS);
+    afterFrame(writeWaiting, globalThis.requestIdleCallback);
   }
 }
 

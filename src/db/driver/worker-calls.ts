@@ -1,5 +1,4 @@
 // Calls to the database's worker: by the page, or by another worker to which it lends a transaction.
-
 import type { SqlParams } from '../types.ts';
 import { type PackedRecords, unpackRecords } from './packed-records.ts';
 import { type PackedRows, packRows } from './packed-rows.ts';

@@ -5,6 +5,7 @@ import type { TableName } from '#db/schema/index.ts';
 import { tableOf } from '#db/schema/index.ts';
 import { withDbTransaction } from '#db/transaction.ts';
 import type { LocalDb } from '#db/types.ts';
+import { debounce } from '#lib/async.ts';
 import { firstNumber, type JsonRecord } from '#lib/values.ts';
 import { secureStorage } from '#platform/secure-storage.ts';
 import { isEnginePaused, isSyncPaused } from '#services/outbox/sync-pause.ts';
@@ -24,23 +25,16 @@ export const note = (title: string, body: string, data?: object): void =>
 
 export const currentStoreId = (): Promise<string | null> => secureStorage.getCurrentStoreId().catch(() => null);
 
-let pullTimer: ReturnType<typeof setTimeout> | undefined;
-let pullBy: number | null = null;
-
 /** The feed has the last word, whether or not the event was written. A burst of events shares one pull. */
-export function schedulePullAfterSocketEvent(reason: string): void {
-  clearTimeout(pullTimer);
-  pullBy ??= performance.now() + PULL_AT_THE_LATEST_MS;
-  pullTimer = setTimeout(
-    () => {
-      pullBy = null;
-      console.info(`${TAG} Triggering pull after socket event`, reason);
-      addDebugEvent('socket:pull', reason);
-      syncForEvent().catch((error) => console.warn(`${TAG} Pull after socket failed`, error));
-    },
-    Math.min(PULL_AFTER_MS, pullBy - performance.now()),
-  );
-}
+export const schedulePullAfterSocketEvent = debounce(
+  (reason: string) => {
+    console.info(`${TAG} Triggering pull after socket event`, reason);
+    addDebugEvent('socket:pull', reason);
+    syncForEvent().catch((error) => console.warn(`${TAG} Pull after socket failed`, error));
+  },
+  PULL_AFTER_MS,
+  PULL_AT_THE_LATEST_MS,
+);
 
 /** A cycle may be applying older rows or newer ones; a pause means a download, or a tab that has let go of the file. */
 export function mayWrite(): boolean {

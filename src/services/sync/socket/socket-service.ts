@@ -1,4 +1,5 @@
 import type { Socket } from 'socket.io-client';
+import { debounce } from '#lib/async.ts';
 import { SECOND_MS } from '#lib/time.ts';
 import { asRecord, asRecords, firstText, type JsonRecord } from '#lib/values.ts';
 import { API_BASE_URL } from '#platform/api-base-url.ts';
@@ -43,7 +44,6 @@ class SocketService extends RealtimeEventEmitter {
   #reconnectAttempts = 0;
   #heartbeat?: Timer;
   #manualReconnect?: Timer;
-  #durablePull?: Timer;
   #stopWatchingForWake?: () => void;
 
   getState = (): SocketState => this.#state;
@@ -59,7 +59,7 @@ class SocketService extends RealtimeEventEmitter {
     this.#stopWatchingForWake = undefined;
     this.#reconnectAttempts = 0;
     this.#generation++;
-    clearTimeout(this.#durablePull);
+    this.#scheduleDurablePull.cancel();
     this.#tearDown();
   }
 
@@ -183,13 +183,10 @@ class SocketService extends RealtimeEventEmitter {
   }
 
   /** A socket misses events while it is down, so every return is followed by a pull over HTTP. */
-  #scheduleDurablePull(reason: string): void {
-    clearTimeout(this.#durablePull);
-    this.#durablePull = setTimeout(() => {
-      breadcrumb('http-catchup-scheduled', { reason });
-      requestSync(`Durable HTTP catch-up failed (${reason})`);
-    }, DURABLE_PULL_DELAY_MS);
-  }
+  readonly #scheduleDurablePull = debounce((reason: string) => {
+    breadcrumb('http-catchup-scheduled', { reason });
+    requestSync(`Durable HTTP catch-up failed (${reason})`);
+  }, DURABLE_PULL_DELAY_MS);
 
   #scheduleManualReconnect(reason: string): void {
     if (this.#manualReconnect) return;
