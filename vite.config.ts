@@ -19,7 +19,7 @@ export default defineConfig({
     target: ['chrome109', 'edge109', 'firefox111', 'safari16.4'],
     chunkSizeWarningLimit: 700,
     // A style sheet with a face's letters in it would bring alphabets that nobody reads there.
-    assetsInlineLimit: (file) => (file.includes('@fontsource') ? false : undefined),
+    assetsInlineLimit: (file) => (/@fontsource|ghana-letters/.test(file) ? false : undefined),
     rolldownOptions: { output: { codeSplitting } },
   },
   worker: { format: 'es', plugins: () => [sqlitePlugin()] },
