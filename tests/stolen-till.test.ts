@@ -69,6 +69,8 @@ test('a stolen till reads and changes nothing once it is blocked and the passcod
 
 test("a suspended cashier's unsent sales arrive from the shared till with the next colleague", async () => {
   const page = await shop.openRegister('akosua');
+  // The start asks whether she still works here, and would word it otherwise.
+  await expect.poll(() => shop.cloud.requests('*/staff/me/status')).toHaveLength(1);
   const goBackOnline = await cutOff(page);
   await addToCart(page, 'Perfumed rice 1 kg');
   await payCash(page);

@@ -1,15 +1,14 @@
 import { attempt } from '#lib/attempt.ts';
 import { showAlert } from '#platform/alerts.ts';
 import { withdrawAccess } from '#services/auth/permissions/grants.ts';
-import { forceLogout } from '#services/auth/session/sign-out.ts';
+import { drainSyncThenLogout } from '#services/auth/session/membership-loss.ts';
 import { staffService } from '#services/auth/staff/staff-service.ts';
 import { useAuthStore } from '#stores/auth-store.ts';
-import { navigateToUnauthenticatedLanding } from './unauthenticated-landing.ts';
 
-const NOTICES = new Map([
-  ['revoked', { title: 'Access Revoked', what: 'permanently revoked' }],
-  ['suspended', { title: 'Account Suspended', what: 'temporarily suspended' }],
-]);
+const NOTICES = {
+  revoked: { title: 'Access Revoked', what: 'permanently revoked' },
+  suspended: { title: 'Account Suspended', what: 'temporarily suspended' },
+};
 
 /** Signs out a member whom the open outlet has suspended or removed. A failed check signs nobody out. */
 export async function checkOpenOutletMembership(): Promise<void> {
@@ -18,17 +17,14 @@ export async function checkOpenOutletMembership(): Promise<void> {
   const answer = await attempt('[RootLayoutNav] Member status check failed', () =>
     staffService.checkMemberStatus(store.id),
   );
-  const notice = NOTICES.get(answer?.status ?? '');
-  if (!notice) return;
-  await withdrawAccess(store.id, user.id, answer?.status);
+  if (answer?.status !== 'revoked' && answer?.status !== 'suspended') return;
+  const reason = answer.status;
+  await withdrawAccess(store.id, user.id, reason);
   const now = useAuthStore.getState();
   // Another user may have signed in while the request ran.
   if (now.user?.id !== user.id || now.selectedStore?.id !== store.id) return;
-  await forceLogout('membership-lost', notice.title);
-  await navigateToUnauthenticatedLanding();
-  showAlert(
-    notice.title,
-    `Your access to the following store has been ${notice.what}:\n\n${answer?.storeName ?? store.name}\n\nPlease contact the store owner for more information.`,
-    [{ text: 'OK' }],
-  );
+  const { title, what } = NOTICES[reason];
+  const text = `Your access to the following store has been ${what}:\n\n${answer.storeName ?? store.name}\n\nPlease contact the store owner for more information.`;
+  const onSignedOut = () => showAlert(title, text, [{ text: 'OK' }]);
+  await drainSyncThenLogout({ reason, storeId: store.id, showAlert: false, onSignedOut });
 }

@@ -40,6 +40,8 @@ export interface MembershipLoss {
   showAlert?: boolean;
   /** The outlet that refused, when it is not the current one. */
   storeId?: string | null;
+  /** For a notice that comes after the sign-out. Not called when another loss was being dealt with: that one tells. */
+  onSignedOut?: () => void;
 }
 
 /** Only this user's changes at this outlet: those of colleagues and of other outlets still go up. */
@@ -56,15 +58,16 @@ export const drainSyncThenLogout = singleFlight(async (loss: MembershipLoss): Pr
   console.warn(`${TAG} Draining before sign-out`, reason);
 
   await attempt(`${TAG} drain sync failed (continuing to logout)`, triggerForegroundSync);
+  // A slow upload may end with somebody else at the till, who then sends what is left.
+  const isStillThere = (await describeSessionEnd('membership-lost')).userId === userId;
   if (userId && storeId) {
-    await attempt(`${TAG} failed to freeze leftover queue`, () => freezeUnsentWork(userId, storeId));
+    if (isStillThere) await attempt(`${TAG} failed to freeze leftover queue`, () => freezeUnsentWork(userId, storeId));
     await withdrawAccess(storeId, userId, reason);
   }
-
-  // A slow upload may end with somebody else at the till.
-  if ((await describeSessionEnd('membership-lost')).userId !== userId) return;
+  if (!isStillThere) return;
   const { title, text } = NOTICES[reason];
   if (loss.showAlert ?? true) await acknowledge(title, loss.message || text);
   await attempt(`${TAG} logout failed`, () => forceLogout('membership-lost', title));
   attemptSync(`${TAG} navigate to login failed`, () => router.replace(SIGN_IN_ROUTE));
+  loss.onSignedOut?.();
 });

@@ -5,6 +5,7 @@ import { setNetworkOnline } from '#platform/network.ts';
 import { secureStorage } from '#platform/secure-storage.ts';
 import { keyValueStorage } from '#platform/storage.ts';
 import { ApiError } from '#services/cloud/api-error.ts';
+import { checkOpenOutletMembership } from '#services/navigation/member-status.ts';
 import { skippedResult } from '#services/outbox/cycle-result.ts';
 import { outboxHooks } from '#services/outbox/hooks.ts';
 import { useAuthStore } from '#stores/auth-store.ts';
@@ -46,6 +47,20 @@ afterEach(() => {
   setClock();
   vi.unstubAllGlobals();
 });
+
+const queued = (id: string, user: { id: string }, outlet: { id: string }) => ({
+  id,
+  entity_type: 'customers',
+  entity_id: id,
+  operation: 'create',
+  payload: JSON.stringify({ store_id: outlet.id }),
+  created_by_user_id: user.id,
+});
+
+async function unfrozen(): Promise<string[]> {
+  const rows = await db.all<{ id: string }>(`SELECT id FROM sync_queue WHERE retry_policy_reason IS NULL ORDER BY id`);
+  return rows.map(({ id }) => id);
+}
 
 async function reload(): Promise<void> {
   seen = resetSession();
@@ -129,8 +144,19 @@ test('a lost membership whose upload is slow does not sign the next cashier out'
   const runSyncCycle = vi.fn(async () => skippedResult('manual', undefined));
   runSyncCycle.mockImplementationOnce(() => signInAs('yaw').then(() => skippedResult('manual', undefined)));
   outboxHooks.hang({ loadEngine: async () => ({ runSyncCycle }) });
+  await upsertRows('sync_queue', [queued('sale', akosua, adum)]);
   await drainSyncThenLogout({ reason: 'suspended' });
-  expect([auth().user?.id, seen.alerts]).toEqual([yaw.id, []]);
+  expect([auth().user?.id, seen.alerts, await unfrozen()]).toEqual([yaw.id, [], ['sale']]);
+});
+
+test('a suspension that two calls hear of at once ends in one sign-out and one notice', async () => {
+  await cloud.addRule({ when: { path: '*/staff/me/status' }, do: { status: 200, body: { status: 'suspended' } } });
+  await upsertRows('sync_queue', [queued('sale', akosua, adum)]);
+  const frozenAtSignOut: string[][] = [];
+  authHooks.hang({ releaseTill: async () => void frozenAtSignOut.push(await unfrozen()) });
+  handleApiError(new ApiError('No.', 403, undefined, undefined, 'suspended'));
+  await checkOpenOutletMembership();
+  expect([seen.alerts, seen.routes, frozenAtSignOut]).toEqual([['Access Suspended'], ['/auth/login'], [[]]]);
 });
 
 test('work puts the idle sign-out off', async () => {
@@ -148,14 +174,6 @@ test('work puts the idle sign-out off', async () => {
 });
 
 test("a lost membership freezes all of that person's work at that outlet, and nobody else's", async () => {
-  const queued = (id: string, user: { id: string }, outlet: { id: string }) => ({
-    id,
-    entity_type: 'customers',
-    entity_id: id,
-    operation: 'create',
-    payload: JSON.stringify({ store_id: outlet.id }),
-    created_by_user_id: user.id,
-  });
   const own = Array.from({ length: 700 }, (_, n) => queued(`own-${n}`, akosua, adum));
   await upsertRows('sync_queue', [queued('colleague', yaw, adum), queued('elsewhere', akosua, tafo), ...own]);
 
@@ -163,8 +181,7 @@ test("a lost membership freezes all of that person's work at that outlet, and no
   handleApiError(refusal);
   handleApiError(refusal);
   await expect.poll(() => seen).toMatchObject({ alerts: ['Access Suspended'], routes: ['/auth/login'] });
-  const pending = await db.all(`SELECT id FROM sync_queue WHERE retry_policy_reason IS NULL ORDER BY id`);
-  expect(pending).toEqual([{ id: 'colleague' }, { id: 'elsewhere' }]);
+  expect(await unfrozen()).toEqual(['colleague', 'elsewhere']);
   await expect(loginWithOfflinePasscode(akosua)).rejects.toMatchObject({ code: 'not-found' });
 });
 
