@@ -33,11 +33,12 @@ test('the movements of last month, seen from January', async () => {
 
 test("deliveries, one change a count, and no warehouse's goods", async () => {
   await insertRow('inventory_locations', { id: 'depot', merchant_id: 'm', location_type: 'warehouse' });
+  await insertRow('inventory_locations', { id: 'shop', store_id: 'adum', code: 'floor' });
   const row = { store_id: 'adum', product_id: 'rice', created_at: at(9) };
   const delivery = { ...row, adjustment_type: 'received', reference_type: 'consignment', quantity_change: 24 };
   const count = { ...row, reference_type: 'count', reference_id: 'sheet' };
   for (const each of [
-    { ...delivery, id: 'to-floor' },
+    { ...delivery, id: 'to-floor', location_id: 'shop' },
     { ...delivery, id: 'to-depot', location_id: 'depot' },
     { ...count, id: 'counted', adjustment_type: 'manual', quantity_change: -3 },
     { ...count, id: 'corrected', adjustment_type: 'correction', quantity_change: 2 },

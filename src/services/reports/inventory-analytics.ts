@@ -31,12 +31,14 @@ export function inventoryReportPeriod(preset: string, now = new Date(nowMs())) {
 }
 
 /**
- * Without a warehouse's, which belong to the business, though the cloud files them under one of the outlets. A count is
- * one change with its corrections, and the few of them have an index: nothing else needs to be grouped.
+ * Without a warehouse's, which belong to the business, though the cloud files them under one of the outlets. Nearly all
+ * are of the floor, and to compare them with that is quicker than to look each up among the warehouses. A count is one
+ * change with its corrections, and the few of them have an index: nothing else needs to be grouped.
  */
 const LEDGER = `inventory_adjustments m WHERE m.store_id = ?1 AND m.created_at >= ?2 AND m.created_at < ?3
-  AND m.product_id = COALESCE(?4, m.product_id)
-  AND COALESCE(m.location_id, '') NOT IN (SELECT id FROM inventory_locations WHERE store_id IS NULL)`;
+  AND (?4 IS NULL OR m.product_id = ?4)
+  AND (m.location_id = (SELECT id FROM inventory_locations WHERE store_id = ?1 AND code = 'floor')
+    OR COALESCE(m.location_id, '') NOT IN (SELECT id FROM inventory_locations WHERE store_id IS NULL))`;
 const COUNTS = `${LEDGER} AND m.reference_type = 'count' GROUP BY ${ONE_CHANGE_SQL}`;
 const OTHERS = `${LEDGER} AND m.reference_type IS NOT 'count'`;
 
