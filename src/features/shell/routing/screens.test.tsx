@@ -9,6 +9,7 @@ import { Screens } from './screens.tsx';
 vi.stubGlobal('IS_REACT_ACT_ENVIRONMENT', true);
 
 const drawn: string[] = vi.hoisted(() => []);
+const nextCode = vi.hoisted(() => ({ isHere: true, arrival: Promise.withResolvers<void>() }));
 
 /** Counts what is typed into it. */
 function Screen({ name }: { name: string }) {
@@ -41,7 +42,8 @@ vi.mock('./routes.ts', async () => {
       file('merchant/index', { default: () => <Screen name="Business" /> }),
     ]),
     codeOf: (load: RouteLoader) => codes.get(load),
-    isRouteLoaded: () => true,
+    isRouteLoaded: () => nextCode.isHere,
+    loadRoute: () => nextCode.arrival.promise,
   };
 });
 
@@ -58,7 +60,14 @@ test('a step draws only the screen that it leads to, as it was left; a form that
   useAddress.setState({ pathname: '/orders', depth: 0 });
   await act(async () => createRoot(page).render(<Screens />));
   await type();
-  expect(await goTo('/store', 1)).toEqual(['Store']);
+
+  nextCode.isHere = false;
+  expect(await goTo('/store', 1)).toEqual([]);
+  expect(shown()?.textContent).toBe('Orders 1');
+  nextCode.isHere = true;
+  await act(async () => nextCode.arrival.resolve());
+  expect([...new Set(drawn)]).toEqual(['Store']);
+
   expect(await goTo('/merchant', 2)).toEqual(['Business']);
   expect(await goTo('/product/create', 3)).toEqual(['New product']);
   await type();

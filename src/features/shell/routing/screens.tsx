@@ -32,7 +32,10 @@ interface BranchProps {
 const isSameList = (a: readonly unknown[], b: readonly unknown[]) =>
   a.length === b.length && a.every((item, index) => item === b[index]);
 
-/** Dozens of screens are kept, and each step would draw them all anew. One that is hidden is drawn when it shows again. */
+/**
+ * Dozens of screens are kept, and each step would draw them all anew. One that is hidden is drawn when it shows again, and
+ * the one in view is not drawn once more only because the next one's code is on its way.
+ */
 const Kept = memo(
   function Kept({ routes, ...branch }: BranchProps) {
     const route = routes.at(-1);
@@ -59,7 +62,11 @@ const Kept = memo(
       </RouteContext>
     );
   },
-  (before, { routes, shown }) => routes.at(-1) !== shown && isSameList(before.routes, routes),
+  (before, { routes, shown, leaving, level }) => {
+    const route = routes.at(-1);
+    const isSame = before.shown === shown && (before.leaving === leaving || !route?.layouts[level]);
+    return (route !== shown || isSame) && isSameList(before.routes, routes);
+  },
 );
 
 /** One level of the tree: its screens, and its layouts, each around the screens it has. */
