@@ -3,11 +3,10 @@ import { withLocalDb } from '#db/connection.ts';
 import { listOf, SQL_LIST } from '#db/json-sql.ts';
 import type { SqlParams } from '#db/types.ts';
 import { attempt } from '#lib/attempt.ts';
-import { storeInstantMillis } from '#lib/calendar/index.ts';
 import { wholeCents } from '#lib/money.ts';
 import { roundQuantity } from '#lib/quantity.ts';
 import { holdsSearch } from '#lib/search.ts';
-import { DAY_MS, nowMs, toIso } from '#lib/time.ts';
+import { DAY_MS, nowMs, parseTimeMs, toIso } from '#lib/time.ts';
 import { WAS_SUPPLIED_SQL } from '#lib/trade/short-supply.ts';
 import { classifyStockStatus, DEFAULT_LOW_STOCK_THRESHOLD } from '#lib/trade/stock-status.ts';
 import { unitsText } from '#lib/trade/unit-counts.ts';
@@ -107,22 +106,26 @@ const LAST_LEGACY_SALES_SQL = `
 
 async function readLastSales(storeId: string, productIds: string[]): Promise<Map<string, string>> {
   const last = new Map<string, string>();
-  async function note(sql: string, ...values: SqlParams): Promise<void> {
-    const read = () => withLocalDb((db) => db.all<{ productId: string; soldAt: string }>(sql, [storeId, ...values]));
-    for (const { productId, soldAt } of (await attempt(QUERY_FAILED, read)) ?? []) {
-      if (soldAt > (last.get(productId) ?? '')) last.set(productId, soldAt);
-    }
+  const read = async (sql: string, ...values: SqlParams) =>
+    (await attempt(QUERY_FAILED, () =>
+      withLocalDb((db) => db.all<{ productId: string; soldAt: string }>(sql, [storeId, ...values])),
+    )) ?? [];
+  function note(sales: { productId: string; soldAt: string }[]): void {
+    for (const { productId, soldAt } of sales) if (soldAt > (last.get(productId) ?? '')) last.set(productId, soldAt);
   }
-  await note(RECENT_SALES_SQL, toIso(nowMs() - RECENT_DAYS * DAY_MS));
+  const recent = read(RECENT_SALES_SQL, toIso(nowMs() - RECENT_DAYS * DAY_MS));
+  // The database reads these while the page goes through the others.
+  const legacy = read(LAST_LEGACY_SALES_SQL);
+  note(await recent);
   const others = productIds.filter((id) => !last.has(id));
-  for (const ids of chunk(others, PRODUCTS_AT_ONCE)) await note(LAST_SALES_SQL, listOf(ids));
-  await note(LAST_LEGACY_SALES_SQL);
+  for (const ids of chunk(others, PRODUCTS_AT_ONCE)) note(await read(LAST_SALES_SQL, listOf(ids)));
+  note(await legacy);
   return last;
 }
 
 function daysSince(time: string | null): number | null {
-  const ms = storeInstantMillis(time);
-  return Number.isNaN(ms) ? null : Math.max(0, Math.floor((nowMs() - ms) / DAY_MS));
+  const ms = parseTimeMs(time);
+  return ms === null ? null : Math.max(0, Math.floor((nowMs() - ms) / DAY_MS));
 }
 
 export async function listSlowStock(storeId: string, minDays = 14): Promise<SlowStock[]> {
