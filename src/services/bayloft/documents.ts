@@ -70,6 +70,8 @@ const AS_SHOWN: { [type in BayloftDocType]?: (rows: LedgerRow[]) => LedgerRow[] 
   count: withCorrections,
 };
 
+const actorOf = (row: LedgerRow): string => firstText(row.actor_name, row.username) ?? 'Staff';
+
 function toDocument(group: LedgerRow[]): BayloftDocument[] {
   const type = group[0] && mapAdjustmentToDocType(group[0]);
   const rows = (type && AS_SHOWN[type]?.(group)) ?? group;
@@ -82,6 +84,7 @@ function toDocument(group: LedgerRow[]): BayloftDocument[] {
     qty: row.quantity_change,
     placeId: row.location_id ?? undefined,
     placeName: row.depot_name ?? undefined,
+    ...(row.created_at !== first.created_at && { at: row.created_at, actor: actorOf(row) }),
     ...(type === 'count' && {
       systemQty: withoutDust(row.quantity_after - row.quantity_change),
       countedQty: row.quantity_after,
@@ -94,7 +97,7 @@ function toDocument(group: LedgerRow[]): BayloftDocument[] {
       id: first.reference_id || first.id,
       type,
       at: first.created_at,
-      actor: firstText(first.actor_name, first.username) ?? 'Staff',
+      actor: actorOf(first),
       placeId: places.length === 1 ? places[0] : undefined,
       ...(type === 'transfer' && { fromPlaceId: end(-1), toPlaceId: end(1) }),
       note: first.reason ?? undefined,

@@ -16,7 +16,13 @@ import { dispatchLiveCommand } from './live-service.ts';
 import type { BayloftLiveCommand, BayloftLiveContext, CountDraft } from './live-types.ts';
 import { lowStockRowsForPlace } from './low-stock.ts';
 import { byId, qtyAt, roundMoney } from './model.ts';
-import { documentEffects } from './movements.ts';
+import {
+  documentEffects,
+  filterDocuments,
+  flattenMovementRows,
+  isInRange,
+  resolveMovementDateRange,
+} from './movements.ts';
 import { primaryReceiveUom } from './pack-quantities.ts';
 import { defaultInvoiceRef, receiveLineUnitCostGhs } from './receive-lines.ts';
 import { ALREADY_RECEIVED_REASON } from './save-receive.ts';
@@ -311,6 +317,45 @@ test("a warehouse's count and both ends of its transfer are in the history of an
   expect(counted?.lines.at(-1)?.varianceValueGhs).not.toBe(0);
   expect(moved).toMatchObject({ type: 'transfer', fromPlaceId: warehouseId, toPlaceId });
   expect(moved?.lines.map(({ qty }) => qty).sort()).toEqual([-40, 40]);
+});
+
+test('each end of a transfer keeps its own day and person in the history', async () => {
+  const { warehouseId: from } = DEMO_BUSINESS;
+  const before = await loadSnapshot(owner);
+  const move = {
+    store_id: storeId,
+    product_id: noodles,
+    adjustment_type: 'transfer',
+    reference_type: 'transfer',
+    reference_id: 'tr',
+    quantity_before: 500,
+  };
+  await upsertRows('inventory_adjustments', [
+    {
+      ...move,
+      id: 'sent',
+      location_id: from,
+      quantity_change: -40,
+      adjusted_by: DEMO_PEOPLE.kwabena.id,
+      created_at: '2099-01-01T16:00:00Z',
+    },
+    {
+      ...move,
+      id: 'arrived',
+      location_id: before.floor?.id,
+      quantity_change: 40,
+      adjusted_by: DEMO_PEOPLE.abena.id,
+      created_at: '2099-01-02T09:00:00Z',
+    },
+  ]);
+  const { documents, locations, products } = await loadSnapshot(owner);
+  const shownOn = (day: string) => {
+    const range = resolveMovementDateRange('custom', undefined, { from: day, to: day });
+    const rows = flattenMovementRows(filterDocuments(documents, { ...range, type: 'all' }), locations, products);
+    return rows.filter(({ at }) => isInRange(at, range)).map(({ qty, actor }) => `${qty} ${actor}`);
+  };
+  expect(shownOn('2099-01-01')).toEqual(['-40 Kwabena Owusu']);
+  expect(shownOn('2099-01-02')).toEqual(['40 Abena Boateng']);
 });
 
 test('spoilt goods do not read as a delivery, and their release is one movement', async () => {

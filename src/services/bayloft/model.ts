@@ -66,6 +66,9 @@ export interface BayloftDocumentLine extends Whereabouts {
   qty: number;
   /** Of the Isolation Depot, which is none of the snapshot's places. */
   placeName?: string;
+  /** Where it differs from the document's: goods that one sent yesterday and another received today. */
+  at?: string;
+  actor?: string;
   supplierId?: string;
   uomId?: string;
   unitCostGhs?: number | null;

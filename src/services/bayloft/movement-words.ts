@@ -80,6 +80,15 @@ export function movementQtyBadgeTone(qty: number): 'neutral' | 'success' | 'dang
 export const movementRowSubtitle = (row: { placeLabel: string; at: string; actor: string; displayRef?: string }) =>
   dotted(row.placeLabel, formatRecentTime(row.at), row.actor, row.displayRef);
 
+/** Within its document: the end of a transfer that moved at another time names who was there. */
+export function movementEffectSubtitle(
+  document: BayloftDocument,
+  { placeLabel, at = document.at, actor }: { placeLabel: string; at?: string; actor?: string },
+): string {
+  const time = formatRecentTime(at);
+  return time === formatRecentTime(document.at) ? placeLabel : dotted(placeLabel, time, actor);
+}
+
 export function movementDocumentListSubtitle(document: BayloftDocument): string {
   const { humanRef, humanRefLabel } = describeMovementDocument(document);
   const reference = [humanRefLabel, humanRef].filter(Boolean).join(' ');

@@ -47,15 +47,23 @@ export function resolveMovementDateRange(preset: MovementDatePreset, now = new D
   return { startMs: from ? localMidnight(from) : null, endMs: to ? localMidnight(addCalendarDay(to, 1)) - 1 : null };
 }
 
-interface MovementFilter extends ReturnType<typeof resolveMovementDateRange> {
+type Range = ReturnType<typeof resolveMovementDateRange>;
+
+export function isInRange(time: string, { startMs, endMs }: Range): boolean {
+  const at = parseTimeMs(time) ?? 0;
+  return at >= (startMs ?? at) && at <= (endMs ?? at);
+}
+
+interface MovementFilter extends Range {
   type: BayloftDocType | 'all';
   productId?: string;
 }
 
-export const filterDocuments = (documents: Documents, { startMs, endMs, type, productId }: MovementFilter) =>
+/** A document belongs to each day on which something of it moved. */
+export const filterDocuments = (documents: Documents, { type, productId, ...range }: MovementFilter) =>
   documents.filter((document) => {
-    const at = parseTimeMs(document.at) ?? 0;
-    if (at < (startMs ?? at) || at > (endMs ?? at) || (type !== 'all' && document.type !== type)) return false;
+    const times = [document.at, ...document.lines.flatMap(({ at }) => at ?? [])];
+    if ((type !== 'all' && document.type !== type) || !times.some((at) => isInRange(at, range))) return false;
     return !productId || document.lines.some((line) => line.productId === productId);
   });
 
@@ -106,7 +114,7 @@ export function flattenMovementRows(documents: Documents, places: Places, produc
     const displayRef = describeMovementDocument(document).humanRef;
     return documentEffects(document, places).flatMap((effect) => {
       const product = productsById.get(effect.productId);
-      return product ? { ...effect, product, documentId, displayRef, type, at, actor } : [];
+      return product ? { at, actor, ...effect, product, documentId, displayRef, type } : [];
     });
   });
   return rows.sort((a, b) => compareTexts(b.at, a.at) || compareTexts(a.key, b.key));
@@ -124,7 +132,7 @@ export function buildProductTimelines(
       const { id: documentId, type, at, actor } = document;
       const effects = documentLineEffects(document, line, places);
       const placeLabel = effects.map((effect) => effect.placeLabel).join(' → ');
-      return { ...line, documentId, type, at, actor, effects, placeLabel };
+      return { at, actor, ...line, documentId, type, effects, placeLabel };
     }),
   );
   allEvents.sort(

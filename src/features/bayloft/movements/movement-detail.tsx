@@ -4,6 +4,7 @@ import {
   describeMovementDocument,
   formatMovementQty,
   MOVEMENTS_DETAIL_TITLES,
+  movementEffectSubtitle,
   movementQtyBadgeTone,
 } from '#services/bayloft/movement-words.ts';
 import { documentEffects } from '#services/bayloft/movements.ts';
@@ -45,10 +46,10 @@ export function MovementDetail({ document }: { document: BayloftDocument }) {
           label={productsHeading}
           rows={documentEffects(document, locations)}
           keyExtractor={({ key }) => key}
-          renderRow={({ productId, placeLabel, qty, countedQty, systemQty, varianceQty, varianceValueGhs = 0 }) => (
+          renderRow={({ productId, qty, countedQty, systemQty, varianceQty, varianceValueGhs = 0, ...where }) => (
             <ListRow
               title={byId(products, productId)?.name ?? ''}
-              subtitle={placeLabel}
+              subtitle={movementEffectSubtitle(document, where)}
               detail={
                 varianceQty !== undefined && (
                   <Text tone={movementQtyBadgeTone(varianceQty)}>

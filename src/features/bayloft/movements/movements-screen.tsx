@@ -17,6 +17,7 @@ import {
   buildProductTimelines,
   filterDocuments,
   flattenMovementRows,
+  isInRange,
   movementDocumentKey,
   resolveMovementDateRange,
 } from '#services/bayloft/movements.ts';
@@ -72,14 +73,15 @@ function Movements({ productId, doc, byRef }: { productId?: string; doc?: string
   const [chosenKey, choose] = useState<string | null>();
   const product = byId(products, productId);
 
-  const listed = useMemo(() => {
-    const range = resolveMovementDateRange(view.preset, undefined, view);
-    return filterDocuments(documents, { ...range, type: view.type, productId: product?.id });
-  }, [documents, view, product]);
-  const rows = useMemo(
-    () => flattenMovementRows(listed, locations, product ? [product] : products),
-    [listed, locations, product, products],
+  const range = useMemo(() => resolveMovementDateRange(view.preset, undefined, view), [view]);
+  const listed = useMemo(
+    () => filterDocuments(documents, { ...range, type: view.type, productId: product?.id }),
+    [documents, range, view.type, product],
   );
+  const rows = useMemo(() => {
+    const all = flattenMovementRows(listed, locations, product ? [product] : products);
+    return all.filter(({ at }) => isInRange(at, range));
+  }, [listed, locations, product, products, range]);
   const selected = chosenKey === undefined ? byId(listed, doc) : listed.find((each) => keyOf(each) === chosenKey);
   const choice = (key: string) => ({
     selected: split && selected && keyOf(selected) === key,
