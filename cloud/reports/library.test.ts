@@ -1,7 +1,7 @@
 import { expect, test } from 'vitest';
 import { DAY_MS, toIso } from '#lib/time.ts';
 import { type JsonRecord, sumBy } from '#lib/values.ts';
-import { DEMO_OUTLETS, DEMO_PEOPLE, demoProductId, useTestCloud } from '#tests/cloud.ts';
+import { DEMO_BUSINESS, DEMO_OUTLETS, DEMO_PEOPLE, demoProductId, useTestCloud } from '#tests/cloud.ts';
 import { moveDemoStock } from '../demo/seed-stock.ts';
 import { floorId, isolationId } from '../stock/locations.ts';
 
@@ -103,6 +103,19 @@ test('damaged goods are lost once, when they are written off', async () => {
   const body = { product_id, quantity: 2, quantity_base: 2, reason_type: 'damage' };
   await till.succeed('POST', `/stores/${till.storeId}/isolation/write-off`, body);
   expect(await lost()).toBe(2);
+});
+
+test('what moved or was lost in a depot is not told of the outlet that counted it', async () => {
+  const { read } = await library();
+  const product_id = demoProductId('NP-103');
+  for (const place of [floorId(DEMO_OUTLETS.tafo.id), DEMO_BUSINESS.warehouseId]) {
+    moveDemoStock(cloud.cloud, place, { product_id, quantity_change: -1, adjustment_type: 'loss', reason: 'theft' });
+  }
+  for (const report of ['stock_movements', 'shrinkage']) {
+    const rows = (await read(report, ALWAYS)).rows.filter((row: JsonRecord) => row.reason === 'theft');
+    const places = new Set(rows.map(({ location }: JsonRecord) => location));
+    expect(places).toEqual(new Set([DEMO_OUTLETS.tafo.name, 'Oforikrom Store']));
+  }
 });
 
 test('a delivery costs the same in the report as on its own paper', async () => {

@@ -117,16 +117,19 @@ function coverOf(scope: ReportScope) {
 
 const newestFirst = <T extends { at: string }>(rows: T[]) => rows.sort((a, b) => b.at.localeCompare(a.at));
 
+/** A floor goes by its outlet's name: all floors have one name. */
+const placeSql = (locationId: string) => `(SELECT CASE WHEN l.location_type = 'floor' THEN s.name ELSE l.name END
+  FROM inventory_locations l LEFT JOIN stores s ON s.id = l.store_id WHERE l.id = ${locationId})`;
+
 const movementsOf = (scope: ReportScope, condition = 'TRUE', having = 'TRUE') =>
   newestFirst(
     readOutlets<{ at: string; adjustment_type: string; quantity: number; estimated_cost_value_cents: number }>(
       scope,
       `SELECT min(m.id) AS movement_id, m.created_at AS at, coalesce(p.name, 'Product') AS product,
          ${CHANGE_TYPE_SQL} AS adjustment_type,
-         l.name AS location, m.reason, sum(m.quantity_change) AS quantity, ${BASE_UNIT_SQL} AS unit,
+         coalesce(${placeSql('m.location_id')}, (SELECT name FROM stores WHERE id = @store)) AS location, m.reason, sum(m.quantity_change) AS quantity, ${BASE_UNIT_SQL} AS unit,
          round(sum(m.quantity_change) * coalesce(p.cost_cents, 0)) AS estimated_cost_value_cents
        FROM inventory_adjustments m LEFT JOIN products p ON p.id = m.product_id
-       LEFT JOIN inventory_locations l ON l.id = m.location_id
        WHERE m.store_id = @store AND m.created_at >= @from AND m.created_at < @to AND ${condition}
        GROUP BY ${ONE_CHANGE_SQL} HAVING ${having}`,
     ),
@@ -153,10 +156,6 @@ function shipmentsOf(scope: ReportScope, columns: string, from: string) {
     received_cost_cents: ['received', 'completed'].includes(status) ? cost : 0,
   }));
 }
-
-/** A floor goes by its outlet's name: all floors have one name. */
-const placeSql = (column: string) => `(SELECT CASE WHEN l.location_type = 'floor' THEN s.name ELSE l.name END
-  FROM inventory_locations l LEFT JOIN stores s ON s.id = l.store_id WHERE l.id = t.${column})`;
 
 export const STOCK_REPORTS: Record<string, ReportReader> = {
   stock_on_hand: (scope) => ({ rows: inStock(scope), basis: STOCK_BASIS, isOfNow: true }),
@@ -197,8 +196,8 @@ export const STOCK_REPORTS: Record<string, ReportReader> = {
   transfers: (scope) => ({
     rows: shipmentsOf(
       scope,
-      `t.id AS transfer_id, ${placeSql('source_location_id')} AS source,
-       ${placeSql('destination_location_id')} AS destination, ${costSql('l.base_quantity * p.cost_cents')}`,
+      `t.id AS transfer_id, ${placeSql('t.source_location_id')} AS source,
+       ${placeSql('t.destination_location_id')} AS destination, ${costSql('l.base_quantity * p.cost_cents')}`,
       'transfers t WHERE @store IN (t.source_store_id, t.destination_store_id)',
     ),
   }),
