@@ -10,8 +10,8 @@ interface ShipmentItem {
   base_quantity: number | null;
   /** Of one `uom_name`, in cents. */
   cost_per_unit?: number | null;
-  /** The destination's stock once this is received, in base units. */
-  onReceiving?: number;
+  /** The destination's stock once this is received, in its packs. */
+  onReceiving?: string;
 }
 
 const quantityOf = ({ quantity, uom_name }: ShipmentItem) => `${quantity ?? 0} ${uom_name ?? ''}`;
@@ -64,7 +64,7 @@ const itemRow = (item: ShipmentItem) => (
     value={quantityOf(item)}
     note={
       item.onReceiving === undefined
-        ? item.cost_per_unit !== undefined && dotted(lineCost(item), unitCost(item))
+        ? item.cost_per_unit != null && dotted(lineCost(item), unitCost(item))
         : `Stock after ${item.onReceiving}`
     }
   />
@@ -77,9 +77,7 @@ export const ShipmentItems = ({ items }: { items: readonly ShipmentItem[] }) => 
     renderCard={itemRow}
     columns={[
       ...COLUMNS,
-      ...(items.some((item) => item.cost_per_unit !== undefined)
-        ? [{ ...BASE_UNITS, hideBelow: 640 }, COST]
-        : [BASE_UNITS]),
+      ...(items.some((item) => item.cost_per_unit != null) ? [{ ...BASE_UNITS, hideBelow: 640 }, COST] : [BASE_UNITS]),
       ...(items.some((item) => item.onReceiving !== undefined) ? [ON_RECEIVING] : []),
     ]}
   />

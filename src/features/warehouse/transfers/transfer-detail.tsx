@@ -1,5 +1,6 @@
 import { usePermission } from '#features/auth/use-permission.ts';
 import { useScopeOutletId } from '#features/inventory/scope/use-location-scope.ts';
+import { usePackagingStacks } from '#features/inventory/use-packaging-stacks.ts';
 import { useCloudQuery } from '#features/shared/use-cloud-query.ts';
 import { useRouteParams, useSafeBackHandler } from '#features/shell/navigation.tsx';
 import { formatStoreDateTime } from '#lib/calendar/index.ts';
@@ -146,12 +147,14 @@ export function TransferDetailBody({ transferId, embedded, onDismiss, onUpdated 
 function TransferFacts({ transfer }: { transfer: Transfer }) {
   const { id, status, created_at, notes } = transfer;
   const preview = useCloudQuery(receivePreviewQuery, status === 'shipped' ? { id } : null).data;
+  const stacks = usePackagingStacks(transfer.items.map((item) => item.product_id));
 
-  function onReceiving(productId: string): number | undefined {
+  function onReceiving(productId: string): string | undefined {
     const lines = preview?.items.filter(({ product_id }) => product_id === productId) ?? [];
     const before = lines[0]?.quantity_before;
     if (before === undefined) return undefined;
-    return toBaseQuantity(before + sumBy(lines, (line) => line.quantity_change), 1);
+    const after = toBaseQuantity(before + sumBy(lines, (line) => line.quantity_change), 1);
+    return stacks.shortLabel(productId, after);
   }
 
   return (
