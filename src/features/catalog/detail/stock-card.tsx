@@ -1,4 +1,5 @@
 import { usePermission } from '#features/auth/use-permission.ts';
+import { mayOpen } from '#features/shell/routing/route-rights.ts';
 import { quantityText } from '#lib/quantity.ts';
 import { classifyStockStatus, DEFAULT_LOW_STOCK_THRESHOLD } from '#lib/trade/stock-status.ts';
 import { router } from '#platform/navigation.ts';
@@ -47,10 +48,12 @@ export function StockCard({ details, readOnly }: { details: ProductDetails; read
                 }
               />
             )}
-            <WorkspaceFooterButton
-              {...productStockCtaPresentation(action)}
-              onPress={() => router.push(productStockCtaPath(action, product.id))}
-            />
+            {mayOpen(`/bayloft/${action}`, can) && (
+              <WorkspaceFooterButton
+                {...productStockCtaPresentation(action)}
+                onPress={() => router.push(productStockCtaPath(action, product.id))}
+              />
+            )}
           </Row>
         )}
       </Row>

@@ -1,3 +1,5 @@
+import { usePermission } from '#features/auth/use-permission.ts';
+import { mayOpen } from '#features/shell/routing/route-rights.ts';
 import { router } from '#platform/navigation.ts';
 import type { ProductTaxonomyValue } from '#services/catalog/taxonomy/spec-values.ts';
 import { LinkButton, Row, SelectField, Stack, Text } from '#ui/index.ts';
@@ -15,6 +17,7 @@ const NONE = 'none';
 /** Picks the shelf label; the rest of `value` passes through. */
 export function ProductTaxonomyFields(props: ProductTaxonomyFieldsProps) {
   const { shelfLabels, value, onChange, disabled, hideHeading } = props;
+  const { can } = usePermission();
   const options = shelfLabels.filter(({ name }) => name).map(({ id, name }) => ({ id, label: name }));
   return (
     <Stack gap="xs">
@@ -27,9 +30,11 @@ export function ProductTaxonomyFields(props: ProductTaxonomyFieldsProps) {
             </Text>
           </Text>
         )}
-        <Text variant="sm">
-          <LinkButton onPress={() => router.push('/categories')}>Set up shelves</LinkButton>
-        </Text>
+        {mayOpen('/categories', can) && (
+          <Text variant="sm">
+            <LinkButton onPress={() => router.push('/categories')}>Set up shelves</LinkButton>
+          </Text>
+        )}
       </Row>
       <SelectField
         label="Shelf label"
