@@ -35,7 +35,7 @@ export { recordInventoryAdjustment } from '#services/inventory/movements.ts';
 export { reviewPayout, sendPayout, unansweredPayout } from '#services/marketplace/payouts/pay-out.ts';
 export { listOpenQueueItems } from '#services/outbox/queries.ts';
 export { syncEvents } from '#services/outbox/sync-events.ts';
-export { triggerForegroundSync } from '#services/outbox/triggers.ts';
+export { isSyncInProgress, triggerForegroundSync } from '#services/outbox/triggers.ts';
 export { recordCustomerSettlement } from '#services/sales/allocations/customer-payments.ts';
 export { resolveDefaultAllocationLines } from '#services/sales/allocations/debt-lines.ts';
 export { cancelUnpaidOrder } from '#services/sales/cancellation/cancel-order.ts';

@@ -18,6 +18,7 @@ const GLOBALS = [
   'globalThis',
   'window',
   'console',
+  'performance',
   'setTimeout',
   'setInterval',
   'clearTimeout',
@@ -154,6 +155,8 @@ export class Till {
       globalThis: { window },
       window,
       console: { debug: ignore, info: ignore, log: ignore, warn: complain, error: complain },
+      // The app reads in smaller parts where reading takes long. On a busy machine the day would go otherwise.
+      performance: { now: () => time.now },
       setTimeout: later,
       setInterval: repeat,
       clearTimeout: cancel,

@@ -50,8 +50,12 @@ function openInCloud(): Record<string, number> {
   return Object.fromEntries(orders.map((order) => [order.id, openCents(order)]));
 }
 
+/** A request that meets a running cycle only joins it, and that one may be past its push. */
 async function sync(...tills: Till[]): Promise<void> {
-  for (const till of tills) await diary.wait(till.page.triggerForegroundSync());
+  for (const till of tills) {
+    while (till.page.isSyncInProgress()) await shop.time.pass(100);
+    await diary.wait(till.page.triggerForegroundSync());
+  }
 }
 
 async function comeBackOnline(till: Till): Promise<void> {

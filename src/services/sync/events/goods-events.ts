@@ -2,7 +2,7 @@
 import { getRow, updateRow } from '#db/rows.ts';
 import { enteredColumns, type TableName } from '#db/schema/index.ts';
 import type { LocalDb } from '#db/types.ts';
-import { nowIso } from '#lib/time.ts';
+import { nowIso, parseTimeMs } from '#lib/time.ts';
 import { asRecord, firstNumber, firstText, type JsonRecord } from '#lib/values.ts';
 import { isCatalogListingMode } from '#services/catalog/listing-mode.ts';
 import { isFloorLocation } from '#services/inventory/floor-stock.ts';
@@ -85,6 +85,9 @@ export async function onInventoryUpdate(event: JsonRecord): Promise<void> {
     });
     if (!decision.apply)
       return leaveToPull('Ignored inventory:update', { productId, reason: decision.reason, ...plan });
+    // Of several movements in one moment each has its event, and a pull may have brought the last of them already.
+    if (stored && parseTimeMs(stored.updated_at) === parseTimeMs(event.timestamp))
+      return leaveToPull('Ignored inventory:update of the same moment', { productId, ...plan });
 
     const { quantity } = plan;
     const updated_at = firstText(event.timestamp) ?? nowIso();

@@ -188,6 +188,17 @@ test('a ledger row counts once, and a cheque when it clears', async () => {
   expect(await balanceOf('c')).toBe(500);
 });
 
+test('the stock that a pull has brought stands against the late events of how it came about', async () => {
+  const before = await readBalance(db, rice, location_id);
+  // One push: a sale, and its void.
+  await (await cloud.signIn('kwabena')).push(movement(-2), movement(2));
+  const pulled = await cloud.rows('inventory_balances', { product_id: rice, location_id });
+  await writeServerRows(db, 'inventory_balances', pulled);
+  const timestamp = pulled[0].updated_at;
+  await onInventoryUpdate({ id: rice, store_id, location_id, timestamp, changes: { location_quantity: before - 2 } });
+  expect(await readBalance(db, rice, location_id)).toBe(before);
+});
+
 test('an unlisted product can be listed again; a retired one is gone', async () => {
   await onProductDelete({ id: rice, unlisted: true });
   expect(await getRow('store_products', { store_id, product_id: rice })).toMatchObject({ is_active: 0 });
