@@ -77,25 +77,30 @@ const DECIDED = `SELECT t.visit_id AS visitId, ${decidedCents('t')} AS cents FRO
     AND ${noted('$.decidedRefund.at')} >= ? AND ${noted('$.decidedRefund.at')} < ?`;
 
 /** With what a decision has paid since left to that. */
-const EARLIER_VOIDS = `SELECT sale.visit_id AS visitId,
-    COALESCE(${jsonOrEmpty('sale.metadata')} ->> '$.void.refundedBy.cash', 0) - ${decidedCents('sale')} AS cents
-  FROM transactions sale WHERE sale.store_id = ? AND ${IS_VOID} AND sale.deleted_at IS NULL
-    AND ${VOIDED_AT} >= ? AND ${VOIDED_AT} < ? AND sale.created_at < ?`;
+const VOIDS = `SELECT sale.visit_id AS visitId, iif(sale.created_at >= ?2, sale.id, NULL) AS voidedId,
+    COALESCE(${jsonOrEmpty('sale.metadata')} ->> '$.void.refundedBy.cash', 0) - ${decidedCents('sale')} AS cents,
+    ${jsonOrEmpty('sale.metadata')} ->> '$.void.refundedCents' AS earlierCents
+  FROM transactions sale WHERE sale.store_id = ?1 AND ${IS_VOID} AND sale.deleted_at IS NULL
+    AND ${VOIDED_AT} >= ?2 AND ${VOIDED_AT} < ?3`;
 
 /**
- * The movements of a period, from its first time until the one after its last. A sale that was both made and voided in
- * it has moved nothing; the void of an earlier one is a movement by itself. So the day close of a past day stays what it
- * was, whatever is voided since.
+ * The movements of a period, from its first time until the one after its last. Those of a sale that was both made and
+ * voided in it name that sale, as together they mostly come to nothing; the void of an earlier one is a movement by
+ * itself. So the day close of a past day stays what it was, whatever is voided since.
  */
 function movementsSql(from: string, until: string) {
-  const isVoided = (saleId: string, condition = 'TRUE') => `EXISTS (SELECT 1 FROM transactions sale
+  /** From before voids noted what they handed back. Such a sale moved nothing. */
+  const isOldVoid = (saleId: string, condition = 'TRUE') => `EXISTS (SELECT 1 FROM transactions sale
+    WHERE sale.id = ${saleId} AND ${IS_VOID} AND ${condition} AND ${VOIDED_AT} IS NULL)`;
+  const voidedId = (saleId: string, condition = 'TRUE') => `(SELECT sale.id FROM transactions sale
     WHERE sale.id = ${saleId} AND ${IS_VOID} AND ${condition}
-      AND (${VOIDED_AT} IS NULL OR sale.created_at >= '${from}' AND ${VOIDED_AT} < '${until}'))`;
-  const TENDERS = `SELECT t.visit_id AS visitId, ${CLEARS_LATER.sql('t.payment_method')} OR ${noted('isPartial')} AS isPart,
+      AND sale.created_at >= '${from}' AND ${VOIDED_AT} < '${until}') AS voidedId`;
+  const TENDERS = `SELECT t.visit_id AS visitId, ${voidedId('t.id')},
+    ${CLEARS_LATER.sql('t.payment_method')} OR ${noted('isPartial')} AS isPart,
     t.total_cents - COALESCE(${noted('creditApplied')}, 0) - ${TAKEN_OFF_SINCE} AS dueCents,
     ${noted('amountReceivedCents')} - COALESCE(${noted('changeDueCents')}, 0) AS keptCents
   FROM transactions t WHERE ${IN_DAY} AND t.total_cents > 0 AND ${BROUGHT_CASH}
-    AND t.payment_status NOT IN ('pending', 'processing', 'failed') AND NOT ${isVoided('t.id')}`;
+    AND t.payment_status NOT IN ('pending', 'processing', 'failed') AND NOT ${isOldVoid('t.id')}`;
 
   /**
    * A void hands back what the sale cost in the end. What a cut had credited before stays on the account, and its cash
@@ -104,42 +109,69 @@ function movementsSql(from: string, until: string) {
   const KEPT_OF_VOIDED = `SELECT t.visit_id AS visitId, max(0, -(SELECT total(amount_cents) FROM credit_transactions
     WHERE transaction_id = t.id AND type IN ('debit', 'adjustment') AND deleted_at IS NULL)) AS cents
   FROM transactions t WHERE ${IN_DAY} AND t.total_cents > 0 AND ${BROUGHT_CASH}
-    AND ${isVoided('t.id')}`;
+    AND ${isOldVoid('t.id')}`;
 
   /**
    * What the cloud refused afterwards had left the drawer all the same, besides whatever a void handed back. A sale for
    * 100 is voided at another till while 30 of it is refunded here: 130 has gone out, and the 30 counts here.
    */
-  const REFUNDS = `SELECT t.visit_id AS visitId, ${refundedSql('t', IN_CASH)} - ${decidedCents('t')} AS cents
+  const REFUNDS = `SELECT t.visit_id AS visitId, ${voidedId('t.payment_ref', `NOT ${IS_REFUSED_RETURN}`)},
+    ${refundedSql('t', IN_CASH)} - ${decidedCents('t')} AS cents
   FROM transactions t WHERE ${IN_DAY} AND t.total_cents < 0
-    AND (${IS_REFUSED_RETURN} OR NOT ${IS_CALLED_OFF} AND NOT ${isVoided('t.payment_ref')})`;
+    AND (${IS_REFUSED_RETURN} OR NOT ${IS_CALLED_OFF} AND NOT ${isOldVoid('t.payment_ref')})`;
 
   /**
    * A void takes back the change that was left on the account at the sale itself. A debt's later payment stays there as
    * credit, and its cash here: a delivery that was paid with 100 and then voided leaves 100.
    */
-  const COLLECTIONS = `SELECT t.visit_id AS visitId, -t.amount_cents AS cents
+  const COLLECTIONS = `SELECT t.visit_id AS visitId, ${voidedId('t.transaction_id', "sale.payment_method = 'cash'")},
+    -t.amount_cents AS cents
   FROM credit_transactions t WHERE ${IN_DAY} AND t.type = 'payment' AND t.notes IS NOT '${CARD_PAYMENT_NOTES}'
-    AND NOT ${isVoided('t.transaction_id', "sale.payment_method = 'cash'")}`;
+    AND NOT ${isOldVoid('t.transaction_id', "sale.payment_method = 'cash'")}`;
 
   return { TENDERS, KEPT_OF_VOIDED, REFUNDS, COLLECTIONS };
 }
 
 interface Movement {
   visitId: string | null;
+  /** The sale, if it was made and voided in the same period. */
+  voidedId?: string | null;
   cents: number;
 }
 
-type Tender = Pick<Movement, 'visitId'> & { isPart: number | null; dueCents: number; keptCents: number | null };
+interface Void extends Movement {
+  /** Paid back by returns before it, as far as its till had heard. */
+  earlierCents: number | null;
+}
+
+type Tender = Omit<Movement, 'cents'> & { isPart: number | null; dueCents: number; keptCents: number | null };
 
 /**
  * What was kept beyond the sale is a payment on the account, and is counted there. 200 kept for a sale of 100 is 100
  * here.
  */
-function cashOf({ visitId, isPart, dueCents, keptCents }: Tender): Movement {
+function cashOf({ isPart, dueCents, keptCents, ...tender }: Tender): Movement {
   const handedOver = isPart ? (keptCents ?? 0) : keptCents || dueCents;
-  return { visitId, cents: nonNegativeCents(Math.min(handedOver, dueCents)) };
+  return { ...tender, cents: nonNegativeCents(Math.min(handedOver, dueCents)) };
 }
+
+const negative = (rows: Movement[]): Movement[] => rows.map((row) => ({ ...row, cents: 0 - row.cents }));
+
+/**
+ * What is left of each sale that was voided. Below zero when its customer was paid twice: of 100 with 40 returned here,
+ * a till that had not heard of it hands back 100.
+ */
+function leftOfVoided(tenders: Movement[], since: Movement[], voids: Void[]): Movement[] {
+  // An order that nobody had paid yet has the same row as one that was paid in cash.
+  const unpaid = new Set(voids.flatMap((row) => (row.cents + (row.earlierCents ?? 0) === 0 ? row.voidedId : [])));
+  const rows = [...tenders.filter(({ voidedId }) => !unpaid.has(voidedId)), ...since, ...negative(voids)];
+  const left = new Map<string, Movement>();
+  for (const { visitId, voidedId, cents } of rows)
+    if (voidedId) left.set(voidedId, { visitId, cents: cents + (left.get(voidedId)?.cents ?? 0) });
+  return [...left.values()];
+}
+
+const isOfStanding = ({ voidedId }: Movement): boolean => !voidedId;
 
 const inShop = (rows: Movement[]): number => sumBy(rows, (row) => (row.visitId ? 0 : row.cents));
 
@@ -155,17 +187,24 @@ export async function loadCashDrawer(
   const closing = storeInstantMillis(storeLocalDayBounds(end, timezone).endExclusiveIso);
   const [from, until] = [toIso(opening), toIso(closing)];
   const { TENDERS, KEPT_OF_VOIDED, REFUNDS, COLLECTIONS } = movementsSql(from, until);
+  const tenders = (await readInParts<Tender>(TENDERS, storeId, opening, closing)).map(cashOf);
+  const collections = await readInParts<Movement>(COLLECTIONS, storeId, opening, closing);
+  const refunds = await readInParts<Movement>(REFUNDS, storeId, opening, closing);
+  const voids = await withLocalDb((db) => db.all<Void>(VOIDS, [storeId, from, until]));
+  const left = leftOfVoided(tenders, [...collections, ...negative(refunds)], voids);
   const sales = [
-    ...(await readInParts<Tender>(TENDERS, storeId, opening, closing)).map(cashOf),
+    ...tenders.filter(isOfStanding),
     ...(await readInParts<Movement>(KEPT_OF_VOIDED, storeId, opening, closing)),
+    ...left.filter(({ cents }) => cents > 0),
   ];
-  const collected = await readInParts<Movement>(COLLECTIONS, storeId, opening, closing);
+  const collected = collections.filter(isOfStanding);
   const refunded = [
-    ...(await readInParts<Movement>(REFUNDS, storeId, opening, closing)),
+    ...refunds.filter(isOfStanding),
+    ...negative(left.filter(({ cents }) => cents < 0)),
     ...(await readInParts<Movement>(EXCESS_REFUNDS, storeId, opening, closing)),
     ...(await withLocalDb((db) => db.all<Movement>(DECIDED, [storeId, from, until]))),
   ];
-  const voided = await withLocalDb((db) => db.all<Movement>(EARLIER_VOIDS, [storeId, from, until, from]));
+  const voided = voids.filter(isOfStanding);
   return {
     salesCents: inShop(sales),
     collectedCents: inShop(collected),

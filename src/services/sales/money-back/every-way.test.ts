@@ -129,6 +129,19 @@ const ORDERS: Record<string, Row> = {
     short: 'owed 30, cash 10',
     edit: 'owed 30, store_credit 10',
   },
+  'part cash, the rest since': {
+    async pay(id) {
+      const saleId = await sell(id, 'cash', 7000);
+      await settleOutstandingSalePayment({ saleId, storeId });
+      return saleId;
+    },
+    return: 'cash 100',
+    part: 'cash 40',
+    void: 'store_credit 30, cash 70',
+    cancel: 'store_credit 100',
+    short: 'store_credit 30, cash 10',
+    edit: 'store_credit 40',
+  },
   'store credit': {
     async pay(id) {
       await giveCredit(id, 10000);
@@ -445,4 +458,18 @@ test('a voided wallet sale leaves nothing to pay out', async () => {
   expect([await payable(), await held()]).toEqual([0, expect.not.arrayContaining([saleId])]);
   const { metadata } = (await getRow('transactions', saleId))!;
   expect(refundInWords({ metadata }, 'GHS')).toBe('Given back: ₵100.00 · Mobile Money');
+});
+
+test('what a void hands back after a return leaves the drawer, for every way of paying', async () => {
+  const [handedBack, left]: Record<string, number>[] = [{}, {}];
+  for (const [name, row] of Object.entries(ORDERS)) {
+    if (!row.part) continue;
+    const customer = await createCustomer({ store_id: storeId, name, created_by: cashierId });
+    const saleId = await row.pay(customer.id);
+    await sync();
+    const before = await drawer();
+    handedBack![name] = (await ROADS.part(saleId)).cash + (await ROADS.void(saleId)).cash;
+    left![name] = before - (await drawer());
+  }
+  expect(left).toEqual(handedBack);
 });
