@@ -52,7 +52,8 @@ function BulkAdd({ merchantId }: { merchantId: string }) {
     open && (open.merchant_id ?? merchantId) === merchantId ? open.id : null,
   );
   // The guided set-up sends somebody here for an outlet that need not be the open one.
-  const setUp = useMerchantOutletPicker().outlets.find(({ id }) => id === params.storeId);
+  const { outlets } = useMerchantOutletPicker();
+  const setUp = outlets.find(({ id }) => id === params.storeId);
   const originStoreId = setUp?.id ?? openId;
   const storeId = originStoreId === openId ? openId : null;
   const catalogs = useCloudQuery(merchantCatalogsQuery, { merchantId });
@@ -222,6 +223,7 @@ function BulkAdd({ merchantId }: { merchantId: string }) {
       {step === 'review' && review && (
         <ReviewStep
           {...{ rows, review, leftOut, known, choice }}
+          stockOutlet={outlets.length > 1 ? outlets.find(({ id }) => id === storeId)?.name : undefined}
           onChoice={setChoice}
           onChange={list.change}
           onToggle={list.toggle}

@@ -4,7 +4,7 @@ import { counted } from '#lib/quantity.ts';
 import { readMoney } from '#lib/typed-number.ts';
 import { type BulkRow, bulkRowHasWarning } from '#services/catalog/bulk/bulk-row.ts';
 import { type KnownRow, type KnownRowsChoice, planImport } from '#services/catalog/bulk/known-products.ts';
-import { type BulkImportReview, parseBulkStockQty } from '#services/catalog/bulk/review.ts';
+import { type BulkImportReview, codeKey, parseBulkStockQty } from '#services/catalog/bulk/review.ts';
 import {
   Card,
   Choices,
@@ -25,8 +25,13 @@ type Problem = { message: string; tone: 'danger' | 'warning' };
 
 /** What only looks wrong does not hold a row back. */
 function doubtAbout(row: BulkRow, known?: KnownRow): string | undefined {
-  if (known?.priceCents) return `You have it at ${formatPrice(known.product?.priceCents, 'GHS')}.`;
-  if (known) return 'You already have a product of this name: this would be a second one.';
+  if (known) {
+    const { product, priceCents } = known;
+    // Found by its code, it may be another product altogether.
+    const name = product && codeKey(product.name) !== codeKey(row.name) ? ` as ${product.name}` : '';
+    if (priceCents) return `You have it${name} at ${formatPrice(product?.priceCents, 'GHS')}.`;
+    return `You already have it${name}: this would be a second one.`;
+  }
   if (/^\d([.,]\d+)?E\+\d+$/i.test(row.barcode.trim()))
     return `The spreadsheet shortened its barcode to "${row.barcode}": it will not scan.`;
   if (row.stockQty.trim() && parseBulkStockQty(row.stockQty, -1) < 0)
@@ -60,13 +65,15 @@ interface ReviewStepProps {
   leftOut: ReadonlySet<string>;
   known: ReadonlyMap<string, KnownRow>;
   choice: KnownRowsChoice;
+  /** The outlet that opening stock is recorded at, where there are several. */
+  stockOutlet?: string;
   onChoice(choice: KnownRowsChoice): void;
   onChange(row: BulkRow): void;
   onToggle(row: BulkRow): void;
 }
 
 export function ReviewStep(props: ReviewStepProps) {
-  const { rows, review, leftOut, known, choice, onChoice, onChange, onToggle } = props;
+  const { rows, review, leftOut, known, choice, stockOutlet, onChoice, onChange, onToggle } = props;
   const problems = problemsOf(review, known);
   // A row stays in the list once it has been there: the first digit of its price must not take it away.
   const [listed, setListed] = useState<ReadonlySet<string>>(leftOut);
@@ -137,6 +144,11 @@ export function ReviewStep(props: ReviewStepProps) {
           { label: 'Left out', value: String(leftOut.size) },
         ]}
       />
+      {stockOutlet && toAdd.some(({ stockQty }) => parseBulkStockQty(stockQty) > 0) && (
+        <Text as="p" tone="muted">
+          The stock in the file is recorded at {stockOutlet}.
+        </Text>
+      )}
       {known.size > 0 && (
         <Section title={`${counted(known.size, 'product')} that you already have`}>
           <Choices label="Products that you already have" options={options} value={choice} onChange={onChoice} />

@@ -20,11 +20,11 @@ import {
 } from '#ui/index.ts';
 
 const FIELDS = [
-  { key: 'name', label: 'Name', flex: 2 },
+  { key: 'name', label: 'Name', flex: 1.85 },
   { key: 'price', label: 'Price', align: 'right', flex: 1.15 },
   { key: 'cost', label: 'Cost', align: 'right', flex: 1.15 },
   { key: 'sku', label: 'SKU', flex: 1.1 },
-  { key: 'barcode', label: 'Barcode', width: 156 },
+  { key: 'barcode', label: 'Barcode', width: 174 },
   { key: 'stockQty', label: 'Stock', align: 'right', width: 88 },
   { key: 'lowStockThreshold', label: 'Low at', align: 'right', width: 80 },
   { key: 'uom', label: 'Unit', width: 92 },
