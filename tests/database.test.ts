@@ -127,6 +127,12 @@ test('a hidden tab lets go of the file unasked, as it cannot be asked once it is
 
 const keepRoom = (tab: Page) => tab.evaluate(() => window.database.keepRoomForSales());
 
+const sellHundreds = (tab: Page) =>
+  tab.evaluate(async () => {
+    for (let n = 0; n < 400; n++) await window.database.setAppState(`sale ${n}`, 'x'.repeat(2000));
+    return (await window.database.listAppState('sale ')).length;
+  });
+
 test('on a full disk the file opens, and hundreds of sales go through on the room that was kept', async () => {
   const tab = await openTab();
   await write(tab, 'earlier');
@@ -134,12 +140,27 @@ test('on a full disk the file opens, and hundreds of sales go through on the roo
   await fillDisk(tab);
   await tab.reload();
   expect(await read(tab, 'earlier')).toBe('saved');
-  const sales = await tab.evaluate(async () => {
-    for (let n = 0; n < 400; n++) await window.database.setAppState(`sale ${n}`, 'x'.repeat(2000));
-    return (await window.database.listAppState('sale ')).length;
-  });
-  expect(sales).toBe(400);
+  expect(await sellHundreds(tab)).toBe(400);
   expect(await keepRoom(tab)).toBe(true);
+});
+
+test('a download that fills the disk gives the room back that was kept for sales', async () => {
+  const tab = await openTab();
+  await write(tab, 'earlier');
+  expect(await keepRoom(tab)).toBe(true);
+  await fillDisk(tab);
+  const download = tab.evaluate(async () => {
+    const { setAppState, withBulkWriting, withDbTransaction } = window.database;
+    await withBulkWriting(() =>
+      withDbTransaction(async (db) => {
+        for (let n = 0; n < 100; n++) await setAppState(`arriving ${n}`, 'x'.repeat(1_000_000), db);
+      }),
+    );
+  });
+  // As the app does at the first sign of a full disk.
+  const room = keepRoom(tab);
+  await expect(download).rejects.toThrow('storage is full');
+  expect([await room, await sellHundreds(tab)]).toEqual([true, 400]);
 });
 
 test('a full disk refuses the whole transaction, and the file works on once there is room', async () => {

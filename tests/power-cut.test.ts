@@ -48,6 +48,49 @@ test('a power cut neither brings a paid cart back nor loses a parked sale', asyn
   await expect.poll(async () => (await shop.cloud.rows('sales')).length, { timeout: 60_000 }).toBe(before + 2);
 });
 
+/** In the page: stops a first download where its sales stand in the file, and the rest does not. */
+function stopHalfway(): void {
+  const { postMessage } = Worker.prototype;
+  let lent = 0;
+  Worker.prototype.postMessage = function (...args: [object]) {
+    if ('guest' in args[0] && ++lent === 2) console.log('half saved');
+    else postMessage.apply(this, args);
+  };
+}
+
+test('a power cut in the middle of the first download leaves nothing to sell from, and the next one is whole', async () => {
+  const tables = ['transactions', 'transaction_items', 'sales', 'sale_items', 'credit_transactions', 'products'];
+  const counts = tables.map((table) => `SELECT count(*) AS n FROM ${table}`);
+  const rows = tables.map((table) => `SELECT * FROM ${table} ORDER BY id`);
+  const schema = 'SELECT name, sql FROM sqlite_master ORDER BY 1';
+  // Fewer would not be worth writing early.
+  shop.cloud.grow({ sales: 1500 });
+  const untouched = poweredDevice(shop.url);
+  await signIn(await untouched.switchOn('/auth/login'));
+  await untouched.shutDown();
+
+  const device = poweredDevice(shop.url);
+  let page = await device.switchOn('/auth/login');
+  await page.addInitScript(stopHalfway);
+  const isHalfSaved = page.waitForEvent('console', (message) => message.text() === 'half saved');
+  await page.reload();
+  await enterPhone(page, 'akosua');
+  await typePasscode(page, DEMO_PEOPLE.akosua.passcode);
+  await isHalfSaved;
+  await device.cutPower();
+  expect(device.ask(counts)).toEqual(tables.map(() => [{ n: 0 }]));
+  expect(device.ask([`SELECT count(*) AS n FROM sqlite_master WHERE name GLOB 'arriving_*_sales'`])).toEqual([
+    [{ n: 1 }],
+  ]);
+
+  page = await device.switchOn('/favicon.ico');
+  // Whether the session had reached the disk is chance.
+  await page.evaluate(() => localStorage.clear());
+  await signIn(page);
+  await device.shutDown();
+  expect(device.ask([...rows, schema])).toEqual(untouched.ask([...rows, schema]));
+});
+
 test('an outlet downloaded just before a power cut opens without the cloud', async () => {
   const device = poweredDevice(shop.url);
   let page = await device.switchOn('/auth/login');

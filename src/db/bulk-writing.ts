@@ -3,6 +3,11 @@ import { attempt } from '#lib/attempt.ts';
 import { withLocalDb } from './connection.ts';
 import { cacheSizeSql } from './driver/cache-size.ts';
 
+let running: PromiseWithResolvers<void> | null = null;
+
+/** Until then the log is gone, and no room can be kept in it. */
+export const bulkWritingEnds = async (): Promise<void> => running?.promise;
+
 const set = (sql: string) => attempt('[DB] Setting not changed', () => withLocalDb((db) => db.exec(sql)));
 
 /**
@@ -11,12 +16,17 @@ const set = (sql: string) => attempt('[DB] Setting not changed', () => withLocal
  * replace: the write-ahead log would write every one of them twice.
  */
 export async function beginBulkWriting(): Promise<void> {
+  running ??= Promise.withResolvers();
   await set(cacheSizeSql('small'));
   await set('PRAGMA journal_mode = TRUNCATE');
 }
 
 /** The log opens with the next read, before which the database worker could not ask how long it is. */
-export const endBulkWriting = () => set('PRAGMA journal_mode = WAL; SELECT 1 FROM sqlite_master LIMIT 1');
+export async function endBulkWriting(): Promise<void> {
+  await set('PRAGMA journal_mode = WAL; SELECT 1 FROM sqlite_master LIMIT 1');
+  running?.resolve();
+  running = null;
+}
 
 export async function withBulkWriting<T>(work: () => Promise<T>): Promise<T> {
   await beginBulkWriting();

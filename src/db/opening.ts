@@ -1,7 +1,9 @@
 // The life of the page's one connection: opened at first use, checked, brought up to date, recovered, closed.
 import { withTimeoutOr } from '#lib/async.ts';
+import { attempt } from '#lib/attempt.ts';
 import { nowMs, SECOND_MS } from '#lib/time.ts';
 import { canAutoHealBaselineBreach, evaluateLocalSchemaBaseline } from './baseline.ts';
+import { compactDatabase } from './compact.ts';
 import { databaseDriver } from './driver/index.ts';
 import { CLOSE_CAP_MS, type Connection } from './driver/protocol.ts';
 import { isOfflineStorageBlockedError, isWebLockOrVfsError, STORAGE_BLOCKED_MESSAGE } from './errors.ts';
@@ -70,12 +72,14 @@ const isStaleFailure = ({ failedAt }: Session): boolean =>
 async function initialise(current: Session): Promise<Connection> {
   const connection = await current.opened;
   try {
-    await transact(connection.send, 'initialisation', async (db) => {
-      await dropSideTables(db);
+    const { result: hasDropped } = await transact(connection.send, 'initialisation', async (db) => {
+      const hasDropped = await dropSideTables(db);
       await applyInstitutionIdentityRenames(db);
       await db.exec(LOCAL_DB_SCHEMA);
       await applyMigrations(db);
+      return hasDropped;
     });
+    if (hasDropped) await attempt('[DB] The file keeps its size', () => compactDatabase(createHandle(connection.send)));
   } catch (error) {
     current.ready = null;
     console.warn('[DB] Initialization failed; local schema upgrade will retry on next access', error);

@@ -1,7 +1,7 @@
 import { expect, test } from 'vitest';
 import { useTestDatabase } from '#tests/database.ts';
 import { column } from '#tests/pulled-rows.ts';
-import { recoverWebSqliteConnection } from './connection.ts';
+import { recoverWebSqliteConnection, sharedDb } from './connection.ts';
 import { insertRow } from './rows.ts';
 import { newSideName, sideTables } from './side-tables.ts';
 import { withDbTransaction } from './transaction.ts';
@@ -33,9 +33,11 @@ test('side tables take the place of the real ones, and what was saved there mean
   expect([rows, await schema()]).toEqual([['arrived cloud', 'both till', 'here till'], before]);
 });
 
-test('those that a killed tab left are gone at the next start, and the indexes that made room are back', async () => {
-  const before = await schema();
-  await fill();
+test('those that a killed tab left are gone at the next start, with their room, and the indexes are back', async () => {
+  const state = async () => [await schema(), (await column('PRAGMA page_count'))[0]];
+  const before = await state();
+  const tables = await fill();
+  await sharedDb.run(tables.aside('UPDATE receipts SET transaction_id = zeroblob(20000000)'));
   await recoverWebSqliteConnection();
-  expect(await schema()).toEqual(before);
+  expect(await state()).toEqual(before);
 });

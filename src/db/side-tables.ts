@@ -63,11 +63,12 @@ export function sideTables(name: string, tables: readonly TableName[]): SideTabl
   };
 }
 
-/** What killed tabs left. The indexes that made room come back with all that the file lacks. */
-export async function dropSideTables(db: LocalDb): Promise<void> {
+/** What killed tabs left; false when they left none. The indexes that made room come back with all that the file lacks. */
+export async function dropSideTables(db: LocalDb): Promise<boolean> {
   const found = await db.all<{ name: string }>(SIDE_TABLES);
-  if (found.length === 0) return;
+  if (found.length === 0) return false;
   const { held = [] } = await navigator.locks.query();
-  const isClaimed = (table: string) => held.some(({ name }) => name && table.startsWith(name));
-  for (const { name } of found) if (!isClaimed(name)) await db.exec(`DROP TABLE ${name}`);
+  const left = found.filter(({ name: table }) => !held.some(({ name }) => name && table.startsWith(name)));
+  for (const { name } of left) await db.exec(`DROP TABLE ${name}`);
+  return left.length > 0;
 }

@@ -1,3 +1,4 @@
+import { localDataEvents } from '#db/events.ts';
 import { storageFailed } from '#db/storage-trouble.ts';
 import { singleFlight } from '#lib/async.ts';
 import { attempt } from '#lib/attempt.ts';
@@ -17,5 +18,8 @@ const FIRST_SALES_MS = 30 * SECOND_MS;
 /** Nobody has to know where a repair is to be found. */
 export function wireStorage(): void {
   storageFailed.subscribe((trouble) => (trouble === 'full' ? ensureRoom() : announceStorageTrouble(trouble)));
-  globalThis.window?.addEventListener('workspace-up', () => setTimeout(ensureRoom, FIRST_SALES_MS), { once: true });
+  const ensureRoomSoon = () => setTimeout(ensureRoom, FIRST_SALES_MS);
+  globalThis.window?.addEventListener('workspace-up', ensureRoomSoon, { once: true });
+  // A download gives up the log, and with it the room that was kept.
+  localDataEvents.subscribe(({ source }) => source === 'bootstrap' && ensureRoomSoon());
 }

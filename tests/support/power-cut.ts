@@ -1,10 +1,12 @@
 // A closed tab or context still brings its storage to disk. Only a killed browser shows what a power cut leaves.
-import { mkdtempSync, rmSync } from 'node:fs';
+import { globSync, mkdtempSync, readFileSync, rmSync, statSync, writeFileSync } from 'node:fs';
 import { tmpdir } from 'node:os';
 import { join } from 'node:path';
+import { DatabaseSync } from 'node:sqlite';
 import { type BrowserContext, chromium, type Page } from 'playwright-core';
 import { onTestFinished } from 'vitest';
 import { launchOptions } from './browser.ts';
+import { PAST_THE_NAME } from './storage.ts';
 import { cacheBuild } from './till.ts';
 
 export interface PoweredDevice {
@@ -14,6 +16,27 @@ export interface PoweredDevice {
   cutPower(): Promise<void>;
   /** Closes the browser in good order. */
   shutDown(): Promise<void>;
+  /** What the database on the disk answers to each query, as the next start will find it. For a browser that is off. */
+  ask(queries: readonly string[]): unknown[][];
+}
+
+/** Opens a copy, with the journals that belong to it. */
+function askFile(profile: string, queries: readonly string[]): unknown[][] {
+  const folder = mkdtempSync(join(tmpdir(), 'till-database-'));
+  try {
+    for (const file of globSync(join(profile, 'Default/File System/**'))) {
+      if (!statSync(file).isFile()) continue;
+      const bytes = readFileSync(file);
+      const name = bytes.toString('latin1', 0, 32).match(/^\/(vuno_pos\.db[-\w]*)\0/)?.[1];
+      if (name && bytes.length > PAST_THE_NAME) writeFileSync(join(folder, name), bytes.subarray(PAST_THE_NAME));
+    }
+    const database = new DatabaseSync(join(folder, 'vuno_pos.db'));
+    const answers = queries.map((sql) => database.prepare(sql).all());
+    database.close();
+    return answers;
+  } finally {
+    rmSync(folder, { recursive: true });
+  }
 }
 
 /** A device with a profile on disk, for the length of the test that calls this. */
@@ -47,6 +70,7 @@ export function poweredDevice(baseURL: string, browserArgs: string[] = []): Powe
       await gone;
     },
     shutDown: async () => context?.close(),
+    ask: (queries) => askFile(profile, queries),
   };
   onTestFinished(async () => {
     await device.shutDown();

@@ -58,7 +58,7 @@ export const openOutletFromHome = (page: Page, outlet: DemoOutletKey): Promise<v
 export async function chooseOutlet(page: Page, outlet: DemoOutletKey): Promise<void> {
   const list = new URL(page.url()).pathname;
   const card = page.getByRole('button', { name: `Open ${DEMO_OUTLETS[outlet].name}` });
-  const isSaved = (await card.innerText()).includes('Offline ready');
+  const isSaved = (await card.getByText(/Offline ready|Online only/).innerText()) === 'Offline ready';
   await card.click();
   if (!isSaved) await page.getByRole('button', { name: 'Download', exact: true }).click();
   await page.waitForURL((url) => url.pathname !== list, { timeout: 60_000 });

@@ -107,6 +107,15 @@ async function setAside(): Promise<void> {
   await setFilesAside().finally(letGo);
 }
 
+/** A browser counts room that a file has given up, as after a download that failed, until that file is closed. */
+async function growForSales(): Promise<boolean> {
+  await openEngine();
+  if (owned?.log?.growForSales()) return true;
+  handOver();
+  await openEngine();
+  return owned?.log?.growForSales() === true;
+}
+
 async function perform(command: WorkerCommand): Promise<unknown> {
   switch (command.op) {
     case 'open':
@@ -119,8 +128,7 @@ async function perform(command: WorkerCommand): Promise<unknown> {
     case 'setAside':
       return setAside();
     case 'grow':
-      await openEngine();
-      return owned?.log?.growForSales();
+      return growForSales();
     case 'all':
       return packRecords(execute(await openEngine(), command) as object[]);
     default:

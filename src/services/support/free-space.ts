@@ -1,5 +1,6 @@
 // Housekeeping that deletes only what the cloud holds. A refusal is an error with the text for the user.
 import { compactDatabase } from '#db/compact.ts';
+import { withLocalDb } from '#db/connection.ts';
 import { listOf, SQL_LIST } from '#db/json-sql.ts';
 import { sqliteOrderableTimestamp, sqliteOrderableTimestampSql } from '#db/timestamps.ts';
 import { withDbTransaction } from '#db/transaction.ts';
@@ -82,5 +83,5 @@ export async function freeUpDeviceSpace({ keepDays = KEEP_DAYS } = {}) {
     label: 'free-up-space',
   });
   // Only a phone app keeps pictures as files.
-  return { ...trimmed, bytesFreed: await compactDatabase(), imagesCleaned: 0, imagesLruFreed: 0 };
+  return { ...trimmed, bytesFreed: await withLocalDb(compactDatabase), imagesCleaned: 0, imagesLruFreed: 0 };
 }

@@ -1,15 +1,27 @@
+import { useLocalStatus } from '#features/shared/use-local-status.ts';
 import { signOut } from '#features/shell/sign-out.ts';
 import { dotted } from '#lib/values.ts';
-import type { SignInStoreEntry } from '#services/outlets/entry/way-in.ts';
+import type { StoreMembershipSummary } from '#services/navigation/post-login.ts';
+import { isSavedHere } from '#services/sync/download/local-status.ts';
 import { ListRow, Stack, StatusBadge } from '#ui/index.ts';
 import { OtherWay, StepHeading } from '../frame/auth-page.tsx';
 import { StatusLine } from '../frame/status-line.tsx';
 import { roleInWords } from '../wording.ts';
 
+function SavedBadge({ storeId }: { storeId: string }) {
+  const status = useLocalStatus(storeId);
+  if (!status) return null;
+  return isSavedHere(status) ? (
+    <StatusBadge tone="success" label="Offline ready" />
+  ) : (
+    <StatusBadge tone="warning" label="Online only" />
+  );
+}
+
 interface StoreCardsProps {
-  stores: SignInStoreEntry[];
+  stores: StoreMembershipSummary[];
   progress: string | null;
-  onEnter(store: SignInStoreEntry): void;
+  onEnter(store: StoreMembershipSummary): void;
 }
 
 export function StoreCards({ stores, progress, onEnter }: StoreCardsProps) {
@@ -24,13 +36,7 @@ export function StoreCards({ stores, progress, onEnter }: StoreCardsProps) {
             variant="card"
             title={store.name}
             subtitle={dotted(roleInWords(store.role), store.storeCode && `Code: ${store.storeCode}`)}
-            titleBadge={
-              store.offline.available ? (
-                <StatusBadge tone="success" label="Offline ready" />
-              ) : (
-                <StatusBadge tone="warning" label="Online only" />
-              )
-            }
+            titleBadge={<SavedBadge storeId={store.id} />}
             showChevron
             onPress={busy ? undefined : () => onEnter(store)}
           />

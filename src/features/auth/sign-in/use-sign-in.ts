@@ -8,7 +8,7 @@ import { router } from '#platform/navigation.ts';
 import { readPendingStoreLogin } from '#services/auth/sign-in/pending-store-login.ts';
 import { holdGuard } from '#services/navigation/guard-hold.ts';
 import { CONTROL_CENTRE_HOME_HREF, OUTLET_PICKER_HREF, REGISTER_HREF } from '#services/navigation/paths.ts';
-import type { SignInStoreEntry } from '#services/outlets/entry/way-in.ts';
+import type { StoreMembershipSummary } from '#services/navigation/post-login.ts';
 import { useAuthStore } from '#stores/auth-store.ts';
 import { settlePasscodeRotation } from '../passcode/forced-change.ts';
 import type { Credentials, Refusal } from './attempts.ts';
@@ -41,7 +41,7 @@ export function useSignIn() {
   const [progress, setProgress] = useState<string | null>(null);
   const [refusal, setRefusal] = useState<(Refusal & { close(): void }) | null>(null);
   const [goOffline, setGoOffline] = useState<() => void>();
-  const [listed, setListed] = useState<SignInStoreEntry[]>([]);
+  const [listed, setListed] = useState<StoreMembershipSummary[]>([]);
   const isAuthenticated = useAuthStore((state) => state.isAuthenticated);
   /** Offered when the outlet did not open by itself. */
   const stores = isAuthenticated ? listed : [];
@@ -73,7 +73,7 @@ export function useSignIn() {
       await (await loadWayIn()).routeAfterSignIn({ onProgress: setProgress, onStuck: setListed });
     });
 
-  const enterStore = (store: SignInStoreEntry) =>
+  const enterStore = (store: StoreMembershipSummary) =>
     run('Checking local snapshot…', async () => {
       await (await loadWayIn()).handleEnterStore(store, setProgress);
     });

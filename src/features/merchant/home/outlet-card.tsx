@@ -1,5 +1,7 @@
+import { useLocalStatus } from '#features/shared/use-local-status.ts';
 import { storeAudienceBadges } from '#lib/trade/store-targets.ts';
 import type { HomeOutlet } from '#services/merchant/home.ts';
+import { isSavedHere } from '#services/sync/download/local-status.ts';
 import { Icon, Pressable, ProductListThumb, Spinner, StatusBadge, Text } from '#ui/index.ts';
 import { StoreCardMapThumbnail } from '../kit/index.ts';
 import styles from './outlet-card.module.css';
@@ -15,7 +17,9 @@ interface OutletCardProps {
 }
 
 export function OutletCard({ outlet, lastOpened, openingId, onPress }: OutletCardProps) {
-  const { id, name, logoUrl, storeCode, offlineAvailable, target } = outlet;
+  const { id, name, logoUrl, storeCode, target } = outlet;
+  const status = useLocalStatus(id);
+  const isSaved = status ? isSavedHere(status) : outlet.offlineAvailable;
   const audience = storeAudienceBadges(target)
     .map(({ label }) => label)
     .sort()
@@ -28,7 +32,7 @@ export function OutletCard({ outlet, lastOpened, openingId, onPress }: OutletCar
       disabled={openingId !== null}
       onPress={onPress}
     >
-      {offlineAvailable && !logoUrl ? (
+      {isSaved && !logoUrl ? (
         <StoreCardMapThumbnail size={PICTURE_SIZE} />
       ) : (
         <ProductListThumb name={name} seed={id} imageUrl={logoUrl} size={PICTURE_SIZE} borderRadius={16} />
@@ -39,9 +43,7 @@ export function OutletCard({ outlet, lastOpened, openingId, onPress }: OutletCar
         </Text>
         <Text variant="sm" tone="muted">
           {storeCode?.trim() || '—'} ·{' '}
-          <Text tone={offlineAvailable ? 'success' : 'warning'}>
-            {offlineAvailable ? 'Offline ready' : 'Online only'}
-          </Text>
+          <Text tone={isSaved ? 'success' : 'warning'}>{isSaved ? 'Offline ready' : 'Online only'}</Text>
         </Text>
         {lastOpened && <StatusBadge label="Last opened" tone="primary" className={styles.last} />}
       </span>

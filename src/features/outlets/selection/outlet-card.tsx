@@ -1,7 +1,8 @@
+import { useLocalStatus } from '#features/shared/use-local-status.ts';
 import { formatStoreDateTime } from '#lib/calendar/index.ts';
 import { jobLabel } from '#services/auth/permissions/jobs.ts';
 import type { StoreChoice } from '#services/outlets/selection/store-choices.ts';
-import { isSavedHere } from '#services/sync/download/local-status.ts';
+import { isSavedHere, type LocalStoreStatus } from '#services/sync/download/local-status.ts';
 import { getAvatarPalette, Icon, Pressable, ProductImage, Spinner, StatusBadge, type Tone } from '#ui/index.ts';
 import styles from './store-selection.module.css';
 
@@ -27,9 +28,9 @@ function OutletLogo({ store: { id, name, logoUrl } }: { store: StoreChoice }) {
   );
 }
 
-function statusNote({ offline }: StoreChoice): string {
-  if (!isSavedHere(offline)) return 'Download snapshot to work offline.';
-  const savedAt = offline.metadata?.downloadedAt ?? offline.metadata?.generatedAt;
+function statusNote(status: LocalStoreStatus): string {
+  if (!isSavedHere(status)) return 'Download snapshot to work offline.';
+  const savedAt = status.metadata?.downloadedAt ?? status.metadata?.generatedAt;
   return savedAt ? `Downloaded ${formatStoreDateTime(savedAt).replace(/:\d\d$/, '')}` : 'Saved on this device.';
 }
 
@@ -41,7 +42,8 @@ interface OutletCardProps {
 }
 
 export function OutletCard({ store, current, busy, onPress }: OutletCardProps) {
-  const saved = isSavedHere(store.offline);
+  const status = useLocalStatus(store.id);
+  const saved = status && isSavedHere(status);
   return (
     <Pressable className={styles.card} aria-label={`Open ${store.name}`} aria-current={current} onClick={onPress}>
       <OutletLogo store={store} />
@@ -50,9 +52,13 @@ export function OutletCard({ store, current, busy, onPress }: OutletCardProps) {
         {store.storeCode && <span className={styles.note}>Store code {store.storeCode}</span>}
         <span className={styles.chips}>
           <StatusBadge label={jobLabel(store.role)} tone={JOB_TONES[store.role]} />
-          <StatusBadge label={saved ? 'Offline ready' : 'Online only'} tone={saved ? 'success' : 'warning'} />
+          {status && (
+            <StatusBadge label={saved ? 'Offline ready' : 'Online only'} tone={saved ? 'success' : 'warning'} />
+          )}
         </span>
-        <span className={styles.note}>{current ? 'You are working here now.' : statusNote(store)}</span>
+        <span className={styles.note}>
+          {current ? 'You are working here now.' : status ? statusNote(status) : '\u00a0'}
+        </span>
       </span>
       <span className={styles.end}>{busy ? <Spinner /> : <Icon name="chevron-forward" size={18} />}</span>
     </Pressable>

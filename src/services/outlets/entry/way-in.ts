@@ -18,17 +18,13 @@ import {
   toStoreMembershipSummaries,
 } from '#services/navigation/post-login.ts';
 import { workspaceModeForMemberRole } from '#services/navigation/workspace-mode.ts';
-import { getLocalStoreStatus } from '#services/sync/download/local-status.ts';
+import { isSavedHere } from '#services/sync/download/local-status.ts';
 import { useAuthStore } from '#stores/auth-store.ts';
 import { dismissOutletLaunch } from '#stores/outlet-launch-store.ts';
 import { navigateAfterMemberships } from './after-memberships.ts';
 import { enterOutletAndNavigate } from './launch.ts';
 import { openFailureText, STORE_OPEN_BUSY_HINT } from './open-failure.ts';
-
-export interface SignInStoreEntry extends StoreMembershipSummary {
-  /** Whether a downloaded copy is on this device. */
-  offline: { available: boolean };
-}
+import { readLocalStatus } from './saved-copy.ts';
 
 type OnProgress = (message: string) => void;
 
@@ -62,9 +58,9 @@ async function explainFailure(error: unknown): Promise<void> {
 }
 
 /** False when the outlet did not open, which the user has been told. A blocked device is led to the wall. */
-export async function handleEnterStore(store: SignInStoreEntry, onProgress: OnProgress): Promise<boolean> {
+export async function handleEnterStore(store: StoreMembershipSummary, onProgress: OnProgress): Promise<boolean> {
   onProgress('Checking local snapshot…');
-  if (!store.offline.available && !(await isOnline())) {
+  if (!isSavedHere(await readLocalStatus(store.id)) && !(await isOnline())) {
     showAlert('Offline', 'Connect to the internet to access this store.');
     return false;
   }
@@ -87,7 +83,7 @@ export async function handleEnterStore(store: SignInStoreEntry, onProgress: OnPr
 interface Routing {
   onProgress: OnProgress;
   /** The user's only outlet did not open, and they are still on this screen. */
-  onStuck(stores: SignInStoreEntry[]): void;
+  onStuck(stores: StoreMembershipSummary[]): void;
 }
 
 export async function routeAfterSignIn({ onProgress, onStuck }: Routing): Promise<void> {
@@ -99,7 +95,5 @@ export async function routeAfterSignIn({ onProgress, onStuck }: Routing): Promis
   const destination = resolvePostLoginDestination(stores, merchants);
   if (destination.type !== 'auto-enter') return navigateAfterMemberships({ stores, merchants, userId: user.id });
 
-  const { available, metadata } = await getLocalStoreStatus(destination.store.id);
-  const store = { ...destination.store, offline: { available: available && metadata !== null } };
-  if (!(await handleEnterStore(store, onProgress))) onStuck([store]);
+  if (!(await handleEnterStore(destination.store, onProgress))) onStuck([destination.store]);
 }

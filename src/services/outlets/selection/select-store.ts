@@ -26,6 +26,7 @@ import { enterOutlet, type OutletEntryOptions } from '../entry/enter-outlet.ts';
 import { catchUpAtWork } from '../entry/launch.ts';
 import { openFailureText, STORE_OPEN_BUSY_HINT } from '../entry/open-failure.ts';
 import { deviceWallHref, resolvePostStoreEntryRoute } from '../entry/post-entry.ts';
+import { readLocalStatus } from '../entry/saved-copy.ts';
 import type { SelectionVariant, StoreChoice } from './store-choices.ts';
 import { mayDropOpenSale, mayLeaveCurrentStore } from './switch-check.ts';
 
@@ -86,14 +87,15 @@ async function mayDownload({ name }: StoreChoice): Promise<boolean> {
 }
 
 function noticeOf(
-  { name, offline }: StoreChoice,
+  { name }: StoreChoice,
+  isNew: boolean,
   { status, metadata: { counts } }: StoreDownloadResult,
 ): SnapshotNotice {
   const figures =
     counts &&
     `Products: ${counts.products ?? 0} • Customers: ${counts.customers ?? 0} • Transactions: ${counts.transactions ?? 0}`;
   const withFigures = (text: string, separator: string) => (figures ? text + separator + figures : text);
-  if (!isSavedHere(offline)) {
+  if (isNew) {
     return { title: 'Offline snapshot ready', message: withFigures(`"${name}" is now cached for offline use.`, '\n') };
   }
   return status === 'updated'
@@ -101,8 +103,7 @@ function noticeOf(
     : { title: 'Offline snapshot restored', message: 'We rebuilt the offline cache for this store.' };
 }
 
-async function reportFailure(error: unknown, { id, offline }: StoreChoice): Promise<void> {
-  const firstDownload = !isSavedHere(offline);
+async function reportFailure(error: unknown, id: string, firstDownload: boolean): Promise<void> {
   if (offerStorageFix(error)) return;
   if (firstDownload && isServerUnreachableError(error)) {
     showAlert("Couldn't Download Store", (await getLoginFailureDetails(error)).message);
@@ -117,20 +118,19 @@ async function reportFailure(error: unknown, { id, offline }: StoreChoice): Prom
   }
 }
 
-async function open(choice: StoreChoice, { onProgress, signal }: Watch): Promise<Selection | null> {
+async function open(choice: StoreChoice, isNew: boolean, { onProgress, signal }: Watch): Promise<Selection | null> {
   const { id: storeId, name, role: memberRole } = choice;
   const userId = useAuthStore.getState().user?.id;
   try {
-    const forceDownload = !isSavedHere(choice.offline);
-    const { deviceRequiresAuth, download } = await enterOutlet({ storeId, userId, forceDownload, onProgress, signal });
+    const { deviceRequiresAuth, download } = await enterOutlet({ storeId, userId, onProgress, signal });
     if (deviceRequiresAuth) return { href: deviceWallHref(storeId, name) };
     if (download) void catchUpAtWork(storeId);
     return {
       href: await resolvePostStoreEntryRoute(storeId, { memberRole, hydrate: download !== undefined }),
-      notice: download && noticeOf(choice, download),
+      notice: download && noticeOf(choice, isNew, download),
     };
   } catch (error) {
-    if (!signal?.aborted) await reportFailure(error, choice);
+    if (!signal?.aborted) await reportFailure(error, storeId, isNew);
     return null;
   }
 }
@@ -148,8 +148,9 @@ export async function selectStore(
       if (variant === 'switch' && !(await mayLeaveCurrentStore())) return null;
       if (!(await mayDropOpenSale())) return null;
     }
-    if (!isSavedHere(choice.offline) && !(await mayDownload(choice))) return null;
-    return await open(choice, watch);
+    const isNew = !isSavedHere(await readLocalStatus(choice.id));
+    if (isNew && !(await mayDownload(choice))) return null;
+    return await open(choice, isNew, watch);
   } catch (error) {
     console.warn('[StoreSelection] Failed to access the store', error);
     showAlert('Error', ACCESS_FAILED);

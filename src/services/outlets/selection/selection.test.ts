@@ -75,6 +75,16 @@ test('the choice finishes the sign-in, downloads the outlet and makes it the cur
   expect(readPendingStoreLogin()).toBeNull();
 });
 
+test('an outlet whose download has ended since the list was shown opens without another', async () => {
+  const { userId } = await signInAs('kwabena');
+  const { stores } = await loadStoreChoices('picker');
+  await enterOutlet({ storeId: tafo.id, userId });
+  const downloads = async () => (await cloud.requests('/stores/*/bootstrap')).length;
+  const before = await downloads();
+  await selectStore(stores.find(({ id }) => id === tafo.id)!, 'picker');
+  expect([titles(), await downloads()]).toEqual([[], before]);
+});
+
 test('an offline choice without a membership signs nobody in, and keeps the list', async () => {
   waitingSignIn(true);
   expect(await tapTafo('login')).toBeNull();

@@ -8,7 +8,6 @@ import { checkDeviceAuth } from '#services/auth/devices/device-authorization.ts'
 import { ensureStoredSessionIsActive } from '#services/auth/session/session-expiry.ts';
 import { readPendingStoreLogin } from '#services/auth/sign-in/pending-store-login.ts';
 import { getUserStores } from '#services/auth/user-stores.ts';
-import { getLocalStoreStatus, type LocalStoreStatus } from '#services/sync/download/local-status.ts';
 import { activeStoreId } from '#stores/auth-store.ts';
 import { listCachedStores } from '../directory.ts';
 
@@ -23,7 +22,6 @@ export interface StoreChoice {
   logoUrl: string | null;
   /** An offline sign-in needs it. */
   memberId?: string | null;
-  offline: LocalStoreStatus;
 }
 
 export interface StoreChoices {
@@ -32,12 +30,6 @@ export interface StoreChoices {
 }
 
 const SESSION_EXPIRED = 'Your session expired. Please sign in again to continue switching stores.';
-
-const withLocalStatus = (stores: Omit<StoreChoice, 'offline'>[]): Promise<StoreChoice[]> =>
-  Promise.all(stores.map(async (store) => ({ ...store, offline: await getLocalStoreStatus(store.id) })));
-
-const cachedChoices = async (): Promise<StoreChoice[]> =>
-  (await listCachedStores()).map(({ metadata, ...store }) => ({ ...store, offline: { available: true, metadata } }));
 
 export const pendingLoginChoices = () =>
   asRecords(parseJson(readPendingStoreLogin()?.choices ?? '[]')).map((choice) => ({
@@ -52,23 +44,23 @@ export const pendingLoginChoices = () =>
 async function loginChoices(): Promise<StoreChoice[]> {
   const cached = await listCachedStores();
   const logoOf = (id: string) => cached.find((store) => store.id === id)?.logoUrl ?? null;
-  return withLocalStatus(pendingLoginChoices().map((each) => ({ ...each, logoUrl: each.logoUrl ?? logoOf(each.id) })));
+  return pendingLoginChoices().map((each) => ({ ...each, logoUrl: each.logoUrl ?? logoOf(each.id) }));
 }
 
 async function readChoices(variant: SelectionVariant): Promise<StoreChoice[]> {
   if (variant === 'login' && pendingLoginChoices().length > 0) return loginChoices();
-  if (!(await isOnline())) return cachedChoices();
+  if (!(await isOnline())) return listCachedStores();
   if (variant === 'switch') {
     const hasSession =
       (await secureStorage.getAuthToken()) &&
       (await ensureStoredSessionIsActive({ reason: SESSION_EXPIRED, source: 'store-selection' }));
-    if (!hasSession) return cachedChoices();
+    if (!hasSession) return listCachedStores();
   }
   const stores = await getUserStores();
   const current = activeStoreId();
   if (current && stores.length > 0)
     void attempt('[StoreSelection] Device check failed', () => checkDeviceAuth(current));
-  return withLocalStatus(stores);
+  return stores;
 }
 
 /** Never throws: when the cloud fails, it says so and answers the outlets on this device. */
@@ -76,7 +68,7 @@ export async function loadStoreChoices(variant: SelectionVariant): Promise<Store
   try {
     return { stores: await readChoices(variant) };
   } catch (error) {
-    const stores = await cachedChoices();
+    const stores = await listCachedStores();
     if (stores.length === 0) showAlert('Error', 'Failed to load your stores. Please try again.');
     else {
       const message = 'Could not reach the server. Showing your cached stores. Some features may be limited.';

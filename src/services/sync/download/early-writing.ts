@@ -1,5 +1,7 @@
 // Whether a download may write its sales before it ends, and where.
 import { beginBulkWriting, endBulkWriting } from '#db/bulk-writing.ts';
+import { compactDatabase } from '#db/compact.ts';
+import { withLocalDb } from '#db/connection.ts';
 import type { runManyLater } from '#db/guest.ts';
 import { claimSideTables, hasSideTables, newSideName, type SideTables, sideTables } from '#db/side-tables.ts';
 import { withDbTransaction } from '#db/transaction.ts';
@@ -38,9 +40,10 @@ export function writingEarly(importer: SnapshotImporter) {
     if (!name) return;
     const tables = earlyTables(name);
     name = null;
-    await attempt('[StoreService] What had arrived is removed at the next start', () =>
-      withDbTransaction((db) => tables.drop(db), { label: 'drop early sales' }),
-    );
+    await attempt('[StoreService] What had arrived is removed at the next start', async () => {
+      await withDbTransaction((db) => tables.drop(db), { label: 'drop early sales' });
+      await withLocalDb(compactDatabase);
+    });
     (await claim)();
     await endBulkWriting();
   }

@@ -1,0 +1,6 @@
+import { getLocalStoreStatus, type LocalStoreStatus } from '#services/sync/download/local-status.ts';
+import { useLocalQuery } from './use-local-query.ts';
+
+/** What this device holds of an outlet, whose download may end while the screen is open. Undefined at first. */
+export const useLocalStatus = (storeId: string): LocalStoreStatus | undefined =>
+  useLocalQuery(['stores'], () => getLocalStoreStatus(storeId), [storeId]).data;
