@@ -8,9 +8,14 @@ import { enteredColumns, type Patch, type Row } from '../core/tables.ts';
 
 export type Location = Row<'inventory_locations'>;
 
+/** As much of a location as finds its stock. */
+export type Place = Pick<Location, 'id' | 'store_id' | 'merchant_id'>;
+
 export const WAREHOUSE_DETAILS = enteredColumns('warehouse_details');
 
 export const floorId = (storeId: string): string => seededUuid(`floor:${storeId}`);
+
+export const floorOf = (store_id: string): Place => ({ id: floorId(store_id), store_id, merchant_id: null });
 
 export const isolationId = (storeId: string): string => seededUuid(`isolation:${storeId}`);
 
@@ -51,6 +56,6 @@ export function requireLocation(cloud: Cloud, store: Row<'stores'>, id: unknown)
 }
 
 /** Under which outlet a location's balances stand: a warehouse has none, so it takes the business's oldest. */
-export function balanceStoreId(cloud: Cloud, location: Location): string {
+export function balanceStoreId(cloud: Cloud, location: Place): string {
   return location.store_id ?? found(cloud.db.find('stores', { merchant_id: location.merchant_id }), 'Outlet').id;
 }

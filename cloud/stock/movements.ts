@@ -9,7 +9,7 @@ import { pick } from '../core/input.ts';
 import { conflict } from '../core/refusal.ts';
 import { save } from '../core/rows.ts';
 import type { Patch, Row } from '../core/tables.ts';
-import { balanceStoreId, floorId, type Location } from './locations.ts';
+import { balanceStoreId, floorId, type Location, type Place } from './locations.ts';
 
 export type Movement = Row<'inventory_adjustments'>;
 
@@ -25,25 +25,21 @@ export interface NewMovement extends Patch<'inventory_adjustments'> {
 export const isLegacyOutlet = (cloud: Cloud, storeId: string): boolean =>
   cloud.db.get('store_settings', storeId)?.stock_authority !== 'balances_v1';
 
-export const stockAt = (cloud: Cloud, locationId: string, productId: string): number =>
-  cloud.db.number(
-    'SELECT quantity_base FROM inventory_balances WHERE location_id = ? AND product_id = ?',
-    locationId,
-    productId,
-  );
-
-export const balanceAt = (cloud: Cloud, location: Location, product_id: string) =>
+export const balanceAt = (cloud: Cloud, location: Place, product_id: string) =>
   cloud.db.find('inventory_balances', {
     product_id,
     store_id: balanceStoreId(cloud, location),
     location_id: location.id,
   });
 
+export const stockAt = (cloud: Cloud, location: Place, productId: string): number =>
+  balanceAt(cloud, location, productId)?.quantity_base ?? 0;
+
 export const isRetired = (cloud: Cloud, productId: string): boolean =>
   cloud.db.number('SELECT deleted_at IS NOT NULL FROM products WHERE id = ?', productId) === 1;
 
 export function assertEnoughStock(cloud: Cloud, location: Location, productId: string, quantity: number): void {
-  if (stockAt(cloud, location.id, productId) >= quantity) return;
+  if (stockAt(cloud, location, productId) >= quantity) return;
   const name = cloud.db.get('products', productId)?.name ?? 'this product';
   throw conflict(`Not enough stock of ${name} at ${location.name}.`, 'INSUFFICIENT_STOCK');
 }
@@ -62,7 +58,7 @@ function applyMovement(
 ): Movement {
   const { product_id, quantity_change, adjustment_type } = movement;
   const store_id = balanceStoreId(cloud, location);
-  const quantity_before = balanceAt(cloud, location, product_id)?.quantity_base ?? 0;
+  const quantity_before = stockAt(cloud, location, product_id);
   const quantity_after = withoutDust(quantity_before + quantity_change);
   // A late movement of a retired product is kept in the ledger, but must not bring its stock back.
   if (!isRetired(cloud, product_id)) setStock(cloud, location, store_id, product_id, quantity_after);
@@ -101,7 +97,7 @@ function holdToCount(cloud: Cloud, location: Location, count: Count): void {
   if (isRetired(cloud, product_id)) return;
   const store_id = balanceStoreId(cloud, location);
   const since = cloud.db.number(MOVED_SINCE, product_id, store_id, floorId(store_id), location.id, created_at);
-  const quantity_change = withoutDust(found + since - stockAt(cloud, location.id, product_id));
+  const quantity_change = withoutDust(found + since - stockAt(cloud, location, product_id));
   if (quantity_change === 0) return;
   const cause = pick(count, ['location_id', 'reason', 'adjusted_by', 'reference_type', 'reference_id', 'created_at']);
   const correction = { id: newSyncUuid(), product_id, quantity_change, adjustment_type: 'correction' };

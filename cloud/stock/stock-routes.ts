@@ -143,7 +143,7 @@ export const stockRoutes: Routes = {
         adjustment: wire(cloud.db, 'inventory_adjustments', movement),
         location_balance: {
           ...pick(movement, ['store_id', 'location_id', 'quantity_before']),
-          quantity_after: stockAt(cloud, location.id, movement.product_id),
+          quantity_after: stockAt(cloud, location, movement.product_id),
           updated_at: cloud.nowIso(),
         },
       };

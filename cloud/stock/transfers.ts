@@ -147,8 +147,9 @@ export const transferRoutes: Routes = {
 
   'GET /transfers/:id/preview-receive': ofTransfer('inventory:read', (call) => {
     const { id, destination_location_id } = transferOf(call);
+    const destination = found(call.cloud.db.get('inventory_locations', destination_location_id), 'Location');
     const items = linesOf(call.cloud, id).map(({ product_id, base_quantity: quantity_change }) => {
-      const quantity_before = stockAt(call.cloud, destination_location_id, product_id);
+      const quantity_before = stockAt(call.cloud, destination, product_id);
       return {
         product_id,
         quantity_before,

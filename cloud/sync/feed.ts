@@ -5,7 +5,7 @@ import type { LogEntry } from '../core/change-log.ts';
 import type { Cloud } from '../core/cloud.ts';
 import type { Row } from '../core/tables.ts';
 import { deviceKeyOf } from '../devices/admission.ts';
-import { floorId } from '../stock/locations.ts';
+import { floorOf } from '../stock/locations.ts';
 import { stockAt } from '../stock/movements.ts';
 
 /** Who reads the log: a device at an outlet. */
@@ -68,7 +68,7 @@ export function pageAfter(cloud: Cloud, reader: Reader, position: number) {
 /** A product shows each outlet its own stock. */
 export function rowFor(cloud: Cloud, storeId: string, table: string, data: string): JsonRecord {
   const row = JSON.parse(data);
-  return table === 'products' ? { ...row, stock_quantity: stockAt(cloud, floorId(storeId), row.id) } : row;
+  return table === 'products' ? { ...row, stock_quantity: stockAt(cloud, floorOf(storeId), row.id) } : row;
 }
 
 export function toChange(

@@ -86,7 +86,7 @@ export const counts: Room = {
     for (const place of cloud.db.where('inventory_locations', { deleted_at: null })) {
       if (!place.store_id) continue;
       for (const productId of PRODUCTS) {
-        const before = stockAt(cloud, place.id, productId) - movedIn(shop, place.store_id, place.id, productId);
+        const before = stockAt(cloud, place, productId) - movedIn(shop, place.store_id, place.id, productId);
         beginnings.set(`${place.id} ${productId}`, before);
       }
     }
