@@ -1,6 +1,6 @@
 // Money that a till sends back through its provider. What that can't do waits until a person decides.
-import { BY_PROVIDER, HELD_IN_ESCROW } from '#lib/trade/payment-methods.ts';
-import { refundsOf, UNDECIDED } from '#lib/trade/refunds.ts';
+import { BY_PROVIDER, HELD_IN_ESCROW, IN_CASH } from '#lib/trade/payment-methods.ts';
+import { refundedCents, refundsOf, UNDECIDED } from '#lib/trade/refunds.ts';
 import { asRecord, firstText, type JsonRecord } from '#lib/values.ts';
 import type { Cloud } from '../core/cloud.ts';
 import { omit, pick } from '../core/input.ts';
@@ -63,8 +63,13 @@ export function withVoidRefund(cloud: Cloud, before: Row<'transactions'> | undef
   const [metadata, known] = [asRecord(sent.metadata), asRecord(asRecord(before?.metadata).void)];
   const given = asRecord(metadata.void);
   if (!given.at) return sent;
-  if (known.at && !isDecision({ metadata: known }, sent))
-    return { ...sent, metadata: { ...omit(metadata, ['decidedRefund']), void: known } };
+  if (known.at && !isDecision({ metadata: known }, sent)) {
+    // Another till has voided it too, without knowing of this void, and handed the cash back once more.
+    const again = known.at !== given.at && {
+      paidAgain: { ...asRecord(known.paidAgain), [String(given.at)]: refundedCents({ metadata: given }, IN_CASH) },
+    };
+    return { ...sent, metadata: { ...omit(metadata, ['decidedRefund']), void: { ...known, ...again } } };
+  }
   const refundedBy = waitingRefunds(cloud, firstText(sent.id), { metadata: given }) ?? given.refundedBy;
   return { ...sent, metadata: { ...metadata, void: { ...given, refundedBy } } };
 }

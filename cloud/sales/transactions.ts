@@ -3,7 +3,7 @@
 
 import { HANDED_OVER } from '#lib/trade/fulfillment-stage.ts';
 import { tenderAtTill } from '#lib/trade/money-back.ts';
-import { HELD_IN_ESCROW, PAID_LATER } from '#lib/trade/payment-methods.ts';
+import { HELD_IN_ESCROW, IN_CASH, PAID_LATER } from '#lib/trade/payment-methods.ts';
 import { clearedDebtCents, refundedCents } from '#lib/trade/refunds.ts';
 import { isShortRefund } from '#lib/trade/short-supply.ts';
 import { asRecord, firstNumber, firstText, isFlagOn, type JsonRecord } from '#lib/values.ts';
@@ -226,6 +226,13 @@ function followSale(cloud: Cloud, before: Transaction | undefined, after: Transa
   }
 }
 
+function saveUndoneReturn(cloud: Cloud, store_id: string, transaction: JsonRecord, lines: JsonRecord[]): void {
+  if (refundedCents(transaction, IN_CASH) === 0) return;
+  const customer_id = survivorId(cloud, firstText(transaction.customer_id));
+  const row = { ...omit(transaction, ['deleted_at']), id: String(transaction.id), store_id, customer_id };
+  saveLines(cloud, save(cloud, 'transactions', { ...row, payment_status: 'cancelled' }), lines, false);
+}
+
 export function saveTransaction(cloud: Cloud, store: Row<'stores'>, upload: Upload): void {
   const { transaction: given, lines } = upload;
   const before = cloud.db.get('transactions', given.id);
@@ -234,13 +241,19 @@ export function saveTransaction(cloud: Cloud, store: Row<'stores'>, upload: Uplo
   if (!before && isSale && !store.is_active)
     throw conflict('The store is not accepting new orders right now.', 'STORE_NOT_SELLING');
   if (!before && !isSale && !isVoid) assertReturnable(cloud, store.id, given, lines);
-  // A return that was refused and then undone on its device has nothing left to tell.
-  if (!before && !isSale && isVoid) return;
+  // A return that was refused, and then undone on its device, only tells the other tills what it paid out.
+  if (!before && !isSale && isVoid) {
+    saveUndoneReturn(cloud, store.id, given, lines);
+    return;
+  }
   // Two tills packed the order short. The first refund stands, and the second till is sent it.
   if (before && !isVoid && isShortRefund(before) && !isDecision(before, given)) {
     save(cloud, 'transactions', { id: before.id }, { touch: true });
     return;
   }
+  // A backup may bring it back as it was before.
+  if (before && !isSale && !isVoid && isVoided(before))
+    throw conflict('This return was refused before.', 'OVER_RETURN');
 
   const sent: Upload['transaction'] = { ...(isSale ? withVoidRefund : withRefund)(cloud, before, given), id: given.id };
   // Only an order can be edited. Goods that were handed over are corrected by a void or a return.

@@ -76,9 +76,13 @@ const DECIDED = `SELECT t.visit_id AS visitId, ${decidedCents('t')} AS cents FRO
   WHERE t.store_id = ? AND t.deleted_at IS NULL AND (t.total_cents < 0 OR ${CALLED_OFF.sql('t.payment_status')})
     AND ${noted('$.decidedRefund.at')} >= ? AND ${noted('$.decidedRefund.at')} < ?`;
 
+/** By tills that voided it as well, before they heard of the first void. */
+const PAID_AGAIN = `(SELECT total(value) FROM json_each(${jsonOrEmpty('sale.metadata')}, '$.void.paidAgain'))`;
+
 /** With what a decision has paid since left to that. */
 const VOIDS = `SELECT sale.visit_id AS visitId, iif(sale.created_at >= ?2, sale.id, NULL) AS voidedId,
-    COALESCE(${jsonOrEmpty('sale.metadata')} ->> '$.void.refundedBy.cash', 0) - ${decidedCents('sale')} AS cents,
+    COALESCE(${jsonOrEmpty('sale.metadata')} ->> '$.void.refundedBy.cash', 0) + ${PAID_AGAIN}
+      - ${decidedCents('sale')} AS cents,
     ${jsonOrEmpty('sale.metadata')} ->> '$.void.refundedCents' AS earlierCents
   FROM transactions sale WHERE sale.store_id = ?1 AND ${IS_VOID} AND sale.deleted_at IS NULL
     AND ${VOIDED_AT} >= ?2 AND ${VOIDED_AT} < ?3`;

@@ -37,7 +37,7 @@ import { moneyBackInWords, refundInWords } from './words.ts';
 
 vi.setConfig({ testTimeout: 240_000 });
 
-const { db, cloud, storeId, sync, newDevice, layAside } = useSyncedDevice();
+const { db, cloud, storeId, sync, newDevice, layAside, setOnline } = useSyncedDevice();
 const RICE = demoProductId('NP-101');
 const cashierId = DEMO_PEOPLE.abena.id;
 const chequeDetails = { chequeNumber: '001', bankCode: 'GCB', chequeDate: '2026-03-05', dueDate: '2026-04-05' };
@@ -472,4 +472,29 @@ test('what a void hands back after a return leaves the drawer, for every way of 
     left![name] = before - (await drawer());
   }
   expect(left).toEqual(handedBack);
+});
+
+test.each<[keyof typeof ROADS, keyof typeof ROADS]>([
+  ['part', 'void'],
+  ['void', 'part'],
+  ['void', 'void'],
+  ['return', 'return'],
+])('cash that two tills pay back for one sale has left the drawer on both (%s there, %s here)', async (there, here) => {
+  const customer = await createCustomer({ store_id: storeId, name: 'Efua', created_by: cashierId });
+  const saleId = await sell(customer.id, 'cash', 10000);
+  await sync();
+  const before = await drawer();
+  setOnline(false);
+  const handedBack = [(await ROADS[here](saleId)).cash];
+  const takeUp = layAside();
+  setOnline(true);
+  await newDevice('kwabena');
+  handedBack.push((await ROADS[there](saleId)).cash);
+  await sync();
+  await takeUp();
+  await sync();
+  const left = before - (await drawer());
+  expect(left).toBe(sumBy(handedBack, (cents) => cents));
+  await newDevice();
+  expect(before - (await drawer())).toBe(left);
 });

@@ -16,7 +16,8 @@ import { showInfo } from '#platform/alerts.ts';
 import { liftOfflineReadOnly } from '#services/auth/session/offline-read-only.ts';
 import { accountHolderId } from '#services/customers/account-holder.ts';
 import { recordCreditTransaction } from '#services/customers/ledger/ledger.ts';
-import { readOrderNumber, SALE_TABLES } from '../transactions/stored-sale.ts';
+import { getTransaction, readOrderNumber, SALE_TABLES } from '../transactions/stored-sale.ts';
+import { queueTransaction } from '../transactions/upload.ts';
 import { moveReturnStock, returnedSaleIdOf } from './return-stock.ts';
 import { refreshOriginalReturnStatus } from './returned-so-far.ts';
 
@@ -71,7 +72,11 @@ export async function compensateRejectedReturn(returnId: string, code = 'OVER_RE
     await takeStoreCreditBack(db, row, why);
     await oweAgain(db, row, why);
     const notes = `${row.notes ?? ''} [rejected: ${code}]`;
-    await updateRow('transactions', returnId, { payment_status: 'cancelled', notes, updated_at: nowIso() }, db);
+    const changes = { payment_status: 'cancelled', notes, updated_at: nowIso() };
+    await updateRow('transactions', returnId, changes, db);
+    // The other tills count the drawer too, and that cash is gone.
+    const sent = refundedCents(row, IN_CASH) > 0 && (await getTransaction(returnId, db));
+    if (sent) await queueTransaction(db, sent, { operation: 'create' });
     await attempt('[transactionService] Failed to refresh original status after compensate:', () =>
       withSavepoint(db, (db) => refreshSale(db, row)),
     );
