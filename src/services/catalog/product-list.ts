@@ -63,7 +63,15 @@ export interface SellableColumns extends ProductListRow {
 }
 
 /** One statement for a large catalog would hold up every sale behind it. */
-const STEP = 5000;
+const STEP = 2500;
+
+/** After which product each step begins, by the name index alone. */
+const STEP_STARTS_SQL = `
+  WITH RECURSIVE start(name, id) AS (
+    SELECT '', ''
+    UNION ALL SELECT p.name, p.id FROM start JOIN products p ON p.rowid = (
+      SELECT rowid FROM products WHERE (name, id) > (start.name, start.id) ORDER BY name, id LIMIT 1 OFFSET ${STEP - 1}))
+  SELECT name, id FROM start`;
 
 const LISTED = {
   // CROSS JOIN fixes the order: each step then walks the name index and stops.
@@ -108,23 +116,32 @@ export function listSellableColumns<Column extends keyof SellableColumns>(
       base_unit: BASE_UNIT_SQL,
     };
     const selected = [...new Set<string>(['id', 'name', ...columns])];
-    const read = (condition: string, values: readonly string[], limit = -1) =>
+    const read = (condition: string, values: readonly string[]) =>
       db.all<Product>(
         `SELECT ${selected.map((column) => `${atOutlet[column] ?? `p.${column}`} AS ${column}`).join(', ')}
          FROM ${source.from}
          LEFT JOIN product_categories pc ON pc.id = ${source.shelfLabel}
          ${floorStockJoinsSql('?1')}
          WHERE ${source.where} ${condition}
-         ORDER BY p.name, p.id LIMIT ${limit}`,
+         ORDER BY p.name, p.id`,
         [storeId, storeId, ...values],
       );
     if (productIds) return read(`AND p.id IN ${SQL_LIST}`, [listOf(productIds)]);
 
-    async function readAfter(last?: Product): Promise<Product[]> {
-      const step = await (last ? read('AND (p.name, p.id) > (?, ?)', [last.name, last.id], STEP) : read('', [], STEP));
-      return step.length < STEP ? step : step.concat(await readAfter(step.at(-1)));
+    const starts = await db.all<{ name: string; id: string }>(STEP_STARTS_SQL);
+    const steps: Product[][] = [];
+    let next = 0;
+    async function readSteps(): Promise<void> {
+      while (next < starts.length) {
+        const at = next++;
+        const bounds = starts.slice(at, at + 2).flatMap(({ name, id }) => [name, id]);
+        const end = bounds.length > 2 ? 'AND (p.name, p.id) <= (?, ?)' : '';
+        steps[at] = await read(`AND (p.name, p.id) > (?, ?) ${end}`, bounds);
+      }
     }
-    return readAfter();
+    // The database reads one step while the page takes in the last.
+    await Promise.all([readSteps(), readSteps()]);
+    return steps.flat();
   }, db);
 }
 
