@@ -33,14 +33,14 @@ export async function sellMany(
   }
 }
 
-/** Ten past movements for every product, as if they had come from the cloud. */
+/** Ten past movements for every product, as if they had come from the cloud: in the order in which they happened. */
 export async function fillLedger(storeId: string, floorId: string): Promise<void> {
   await sharedDb.run(
     `INSERT INTO inventory_adjustments (id, product_id, store_id, location_id, adjustment_type, quantity_before,
        quantity_after, quantity_change, reference_type, reference_id, created_at)
      SELECT p.id || n.value, p.id, ?, ?, 'sale', 501, 500, -1, 'transaction', 'past-' || (p.rowid / 3) || n.value,
        strftime('%Y-%m-%dT%H:%M:%fZ', 'now', '-1 day', '-' || (n.value * 20000 + p.rowid) || ' seconds')
-     FROM products p, json_each('[0,1,2,3,4,5,6,7,8,9]') n`,
+     FROM products p, json_each('[0,1,2,3,4,5,6,7,8,9]') n ORDER BY created_at`,
     [storeId, floorId],
   );
 }

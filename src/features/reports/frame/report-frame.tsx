@@ -79,6 +79,8 @@ const SPLIT_CHART_HEIGHT = 380;
 export function ReportFrame<Item>(props: ReportFrameProps<Item>) {
   const { loading, hasData = !loading, error = null, needsNetwork, dateRangeId, onDateRangeSelect } = props;
   const filters = useFiltersPanel(props);
+  // Known before the figures come, so that they are laid out once.
+  const [bodyRef, { width }] = useBoxSize();
 
   return (
     <ReportScreenLayout
@@ -93,17 +95,18 @@ export function ReportFrame<Item>(props: ReportFrameProps<Item>) {
       <PendingSyncBanner count={props.pendingSyncCount} />
       {props.outletScope && <OutletScopeChip {...props.outletScope} />}
       {props.lead}
-      <LoadState of={{ data: hasData || undefined, loading, error, needsNetwork, reload: () => props.onRetry?.() }}>
-        {() => <ReportBody {...props} />}
-      </LoadState>
+      <Stack ref={bodyRef} gap="group">
+        <LoadState of={{ data: hasData || undefined, loading, error, needsNetwork, reload: () => props.onRetry?.() }}>
+          {() => <ReportBody {...props} width={width} />}
+        </LoadState>
+      </Stack>
       {filters.panel}
     </ReportScreenLayout>
   );
 }
 
-function ReportBody<Item>(props: ReportFrameProps<Item>) {
-  const { chart, chartTitle, columns, kpis, rows } = props;
-  const [bodyRef, { width }] = useBoxSize();
+function ReportBody<Item>(props: ReportFrameProps<Item> & { width: number }) {
+  const { chart, chartTitle, columns, kpis, rows, width } = props;
   const table = useRef<HTMLDivElement>(null);
   const { isMobile } = useResponsive();
   const storeId = useAuthStore((state) => props.columnPrefsScopeId ?? state.selectedStore?.id);
@@ -128,7 +131,7 @@ function ReportBody<Item>(props: ReportFrameProps<Item>) {
   }
 
   return (
-    <div ref={bodyRef} className={styles.body} aria-busy={props.loading}>
+    <div className={styles.body} aria-busy={props.loading}>
       {kpis.length > 0 && <KpiRow items={kpis} isWide={!isMobile} tinted={props.tintedKpis} />}
       <div
         className={cx(styles.blocks, isSplit && styles.split)}

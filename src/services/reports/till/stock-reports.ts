@@ -104,7 +104,8 @@ const LAST_LEGACY_SALES_SQL = `
   WHERE t.id IN (SELECT id FROM transactions EXCEPT SELECT id FROM sales) AND NOT (${IS_RETURN}) AND +${LIVE}
   GROUP BY line.product_id`;
 
-async function readLastSales(storeId: string, productIds: string[]): Promise<Map<string, string>> {
+/** Starts at once, so that the page goes through the sales while the database still reads the stock. */
+async function readLastSales(storeId: string, stock: Promise<StockRow[]>): Promise<Map<string, string>> {
   const last = new Map<string, string>();
   const read = async (sql: string, ...values: SqlParams) =>
     (await attempt(QUERY_FAILED, () =>
@@ -113,11 +114,9 @@ async function readLastSales(storeId: string, productIds: string[]): Promise<Map
   function note(sales: { productId: string; soldAt: string }[]): void {
     for (const { productId, soldAt } of sales) if (soldAt > (last.get(productId) ?? '')) last.set(productId, soldAt);
   }
-  const recent = read(RECENT_SALES_SQL, toIso(nowMs() - RECENT_DAYS * DAY_MS));
-  // The database reads these while the page goes through the others.
   const legacy = read(LAST_LEGACY_SALES_SQL);
-  note(await recent);
-  const others = productIds.filter((id) => !last.has(id));
+  note(await read(RECENT_SALES_SQL, toIso(nowMs() - RECENT_DAYS * DAY_MS)));
+  const others = (await stock).map((row) => row.productId).filter((id) => !last.has(id));
   for (const ids of chunk(others, PRODUCTS_AT_ONCE)) note(await read(LAST_SALES_SQL, listOf(ids)));
   note(await legacy);
   return last;
@@ -129,11 +128,10 @@ function daysSince(time: string | null): number | null {
 }
 
 export async function listSlowStock(storeId: string, minDays = 14): Promise<SlowStock[]> {
-  const stock = (await readProducts(storeId)).map(stockRow).filter(isInHand);
-  const productIds = stock.map((row) => row.productId);
-  const lastSales = await readLastSales(storeId, productIds);
+  const stock = readProducts(storeId).then((products) => products.map(stockRow).filter(isInHand));
+  const lastSales = await readLastSales(storeId, stock);
   const idleDays = (row: SlowStock) => row.daysSinceSale ?? NEVER_SOLD_DAYS;
-  return stock
+  return (await stock)
     .map((row) => {
       const lastSoldAt = lastSales.get(row.productId) ?? null;
       return { ...row, lastSoldAt, daysSinceSale: daysSince(lastSoldAt), deadValueCents: costValueOf(row) };
