@@ -77,8 +77,12 @@ export function phoneLines(row: JsonRecord): { title: string; meta: string } {
       row,
       'customer_name institution_name category product name hour cashier_name agent_name reason_label reference status',
     ) || firstSet(row, 'channel date store_name');
+  const { source, destination } = row;
   const parts = [
-    firstSet(row, 'store_name date last_purchase_at sku'),
+    // Of goods, where they lay: the outlet only says who filed their movement.
+    source && destination
+      ? `${textOf(source)} → ${textOf(destination)}`
+      : firstSet(row, 'location store_name date last_purchase_at sku'),
     firstSet(row, 'bucket age_label channel type adjustment_type supplier_name'),
   ];
   return { title, meta: parts.filter((part) => part && part !== title).join(' · ') };

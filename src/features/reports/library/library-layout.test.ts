@@ -1,5 +1,6 @@
 import { expect, test } from 'vitest';
 import { useTestCloud } from '#tests/cloud.ts';
+import { phoneLines } from './library-cells.ts';
 import { labelOf, libraryLayout } from './library-layout.ts';
 import { aboutReport, CC_ARTIFACT_META } from './library-reports.ts';
 
@@ -15,6 +16,14 @@ test('every column and figure of a layout is a field that the cloud sends', asyn
     const sent = Object.keys({ basket: 'of two fields', ...data.totals, ...data.rows[0] });
     expect(sent, id).toEqual(expect.arrayContaining([...fields, ...figures]));
   }
+});
+
+test('on a phone, goods are told of where they lay and not of the outlet that filed them', () => {
+  const store_name = 'Adum';
+  const meta = (row: object) => phoneLines({ product: 'Rice', store_name, ...row }).meta;
+  expect(meta({ location: 'Depot', adjustment_type: 'Loss' })).toBe('Depot · Loss');
+  expect(meta({ source: 'Depot', destination: 'Tafo' })).toBe('Depot → Tafo');
+  expect(meta({})).toBe('Adum');
 });
 
 test('a report without a layout shows the fields that came, but no ids', () => {
