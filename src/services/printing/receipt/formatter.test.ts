@@ -136,6 +136,11 @@ test.each<[string, Partial<ReceiptData['transaction']>, string[]]>([
     ['Payment Method: CHEQUE 0042', 'Cash: GH₵200.00', 'Cheque 0042: GH₵1,120.00', 'Cheque status: PENDING CLEARANCE'],
   ],
   [
+    'a voided sale, whose cheque goes back',
+    { payment_method: 'cheque', status: 'cancelled', metadata: { chequeDetails: { cheque_number: '0042' } } },
+    ['Payment Method: CHEQUE 0042', 'Status: CANCELLED'],
+  ],
+  [
     'a delivery that the store collects',
     { metadata: { shippingCents: 1500, deliverySettlement: 'store_collect', customerPaysStoreCents: 133_500 } },
     ['Goods: GH₵1,320.00', 'Delivery: GH₵15.00', '='.repeat(48), 'PAY STORE: GH₵1,335.00'],

@@ -1,5 +1,6 @@
 // The blocks that several templates share.
 import { wholeCents } from '#lib/money.ts';
+import { CALLED_OFF } from '#lib/trade/called-off.ts';
 import { clearedDebtCents } from '#lib/trade/refunds.ts';
 import { asRecord, asRecords, firstNumber, firstText, sumBy } from '#lib/values.ts';
 import { EVAT_LABEL_COLUMNS, type EvatReceiptView, evatPrintedBanners } from '#services/sales/fiscal/evat-view.ts';
@@ -143,7 +144,8 @@ export function writePaymentInfo(slip: Slip, receipt: Receipt): void {
 
   const split = resolveCashChequeSplit(sale);
   if (split) slip.total('Cash:', money(split.cashCents)).total(`${split.chequeLabel}:`, money(split.chequeCents));
-  slip.total('Cheque status:', formatChequeClearanceStatus(sale)?.toUpperCase());
+  // With the sale called off, the cheque goes back to the customer.
+  if (!CALLED_OFF.includes(sale.status)) slip.total('Cheque status:', formatChequeClearanceStatus(sale)?.toUpperCase());
 
   if (sale.payment_method === 'cash') {
     const received = firstNumber(asRecord(sale.metadata).amountReceived);
