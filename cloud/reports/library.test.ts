@@ -111,10 +111,14 @@ test('what moved or was lost in a depot is not told of the outlet that counted i
   for (const place of [floorId(DEMO_OUTLETS.tafo.id), DEMO_BUSINESS.warehouseId]) {
     moveDemoStock(cloud.cloud, place, { product_id, quantity_change: -1, adjustment_type: 'loss', reason: 'theft' });
   }
+  const placesOf = async (report: string, query: string) => {
+    const rows = (await read(report, query)).rows.filter((row: JsonRecord) => row.reason === 'theft');
+    return new Set(rows.map(({ location }: JsonRecord) => location));
+  };
+  const outlets = Object.values(DEMO_OUTLETS).map(({ id }) => id);
   for (const report of ['stock_movements', 'shrinkage']) {
-    const rows = (await read(report, ALWAYS)).rows.filter((row: JsonRecord) => row.reason === 'theft');
-    const places = new Set(rows.map(({ location }: JsonRecord) => location));
-    expect(places).toEqual(new Set([DEMO_OUTLETS.tafo.name, 'Oforikrom Store']));
+    expect(await placesOf(report, ALWAYS)).toEqual(new Set([DEMO_OUTLETS.tafo.name, 'Oforikrom Store']));
+    expect(await placesOf(report, `${ALWAYS}&store_ids=${outlets}`)).toEqual(new Set([DEMO_OUTLETS.tafo.name]));
   }
 });
 

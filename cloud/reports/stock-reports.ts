@@ -62,11 +62,10 @@ function depotHoldingsOf({ cloud, outlets: [days] }: ReportScope) {
     .map(valued);
 }
 
-/** Beside all outlets. Who chooses some of them asks for these alone. */
-export const depotsBeside = (scope: ReportScope) => {
-  const { store_ids, store_id, audience } = scope.query;
-  return store_ids || store_id || audience ? [] : depotHoldingsOf(scope);
-};
+/** Depots stand beside all outlets. Who chooses some of them asks for these alone. */
+const hasDepots = ({ query: { store_ids, store_id, audience } }: ReportScope) => !(store_ids || store_id || audience);
+
+export const depotsBeside = (scope: ReportScope) => (hasDepots(scope) ? depotHoldingsOf(scope) : []);
 
 /** Without the category, which a phone would show in place of the product's name. */
 const stockOf = (scope: ReportScope) => holdingsOf(scope).map(({ category, ...row }) => row);
@@ -121,6 +120,10 @@ const newestFirst = <T extends { at: string }>(rows: T[]) => rows.sort((a, b) =>
 const placeSql = (locationId: string) => `(SELECT CASE WHEN l.location_type = 'floor' THEN s.name ELSE l.name END
   FROM inventory_locations l LEFT JOIN stores s ON s.id = l.store_id WHERE l.id = ${locationId})`;
 
+/** Their movements are filed under one of the outlets. */
+const NOT_OF_DEPOTS = `coalesce(m.location_id, '') NOT IN
+  (SELECT id FROM inventory_locations WHERE location_type = 'warehouse')`;
+
 const movementsOf = (scope: ReportScope, condition = 'TRUE', having = 'TRUE') =>
   newestFirst(
     readOutlets<{ at: string; adjustment_type: string; quantity: number; estimated_cost_value_cents: number }>(
@@ -131,6 +134,7 @@ const movementsOf = (scope: ReportScope, condition = 'TRUE', having = 'TRUE') =>
          round(sum(m.quantity_change) * coalesce(p.cost_cents, 0)) AS estimated_cost_value_cents
        FROM inventory_adjustments m LEFT JOIN products p ON p.id = m.product_id
        WHERE m.store_id = @store AND m.created_at >= @from AND m.created_at < @to AND ${condition}
+         AND ${hasDepots(scope) ? 'TRUE' : NOT_OF_DEPOTS}
        GROUP BY ${ONE_CHANGE_SQL} HAVING ${having}`,
     ),
   ).map((row) => ({ ...row, adjustment_type: labelOf(row.adjustment_type) }));
