@@ -11,6 +11,7 @@ import {
   useRef,
   useState,
 } from 'react';
+import { afterFrame } from '#lib/async.ts';
 import { clamp } from '#lib/values.ts';
 import { cx } from '../cx.ts';
 import { useBoxSize } from '../hooks/use-box-size.ts';
@@ -152,7 +153,12 @@ export function VirtualGrid<Row>(props: GridProps<Row>) {
   const scrollToLine = scrollToIndex === undefined ? undefined : Math.floor(scrollToIndex / columns);
   const options = { rowHeight, onEndReached, scrollToIndex: scrollToLine, drawAllUpTo: 8, places: true };
   const drawn = useVirtualRows(lines, options, lastKeyOf(props));
-  const { listRef, placesRef, indexes, measure, firstInView, isScrolling } = drawn;
+  const { listRef, placesRef, indexes, measure, firstInView, lastInView, isScrolling } = drawn;
+  // A search changes every tile. Those that nobody sees yet follow after the frame.
+  const [rowsBelow, setRowsBelow] = useState(rows);
+  const catchUp = useEffectEvent(() => setRowsBelow(rows));
+  // biome-ignore lint/correctness/useExhaustiveDependencies: each change of the rows calls for it
+  useLayoutEffect(() => afterFrame(catchUp), [rows]);
   const list = useRef<HTMLElement>(null);
   const places = usePlaces(indexes, lines, isScrolling, list);
   const id = useId();
@@ -164,6 +170,9 @@ export function VirtualGrid<Row>(props: GridProps<Row>) {
     },
     [listRef, placesRef],
   );
+
+  const tilesOf = (line: number) =>
+    ((line > lastInView && rowsBelow) || rows || []).slice(line * columns, (line + 1) * columns);
 
   const [stop, setStop] = useState(0);
   // The tile may have scrolled away, and Tab must still find one.
@@ -224,7 +233,7 @@ export function VirtualGrid<Row>(props: GridProps<Row>) {
             className={styles.line}
             style={{ gridTemplateColumns: `repeat(${columns}, minmax(0, 1fr))`, gap, paddingBottom: gap }}
           >
-            {rows.slice(line * columns, (line + 1) * columns).map((row, column) => {
+            {tilesOf(line).map((row, column) => {
               const index = line * columns + column;
               const isStop = index === Math.min(stop, rows.length - 1);
               // biome-ignore lint/suspicious/noArrayIndexKey: a tile stays when its line is given to other rows

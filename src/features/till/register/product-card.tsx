@@ -175,26 +175,28 @@ export const ProductCard = memo(function ProductCard({
         onPressValue={() => actions.typeQuantity(product)}
       />
       <ProductName name={name} onPress={() => actions.add(product)} />
-      <p className={styles.price}>{price}</p>
-      {hasSeveralUnits(product) && (
-        <Pressable
-          aria-label={`View sell options for ${name}`}
-          tabIndex={tabIndex}
-          className={styles.units}
-          onPress={() => actions.chooseUnit(product)}
-        >
-          <Icon name="chevron-down" size={16} />
-        </Pressable>
-      )}
-      {stockText && (
-        <StockLine
-          productName={name}
-          text={stockText}
-          low={state.showLowStockStyle}
-          tabIndex={tabIndex}
-          was={unitPriceCents < listPriceCents ? formatCurrency(listPriceCents, currency) : null}
-        />
-      )}
+      <div className={styles.foot}>
+        <p className={styles.price}>{price}</p>
+        {hasSeveralUnits(product) && (
+          <Pressable
+            aria-label={`View sell options for ${name}`}
+            tabIndex={tabIndex}
+            className={styles.units}
+            onPress={() => actions.chooseUnit(product)}
+          >
+            <Icon name="chevron-down" size={16} />
+          </Pressable>
+        )}
+        {stockText && (
+          <StockLine
+            productName={name}
+            text={stockText}
+            low={state.showLowStockStyle}
+            tabIndex={tabIndex}
+            was={unitPriceCents < listPriceCents ? formatCurrency(listPriceCents, currency) : null}
+          />
+        )}
+      </div>
     </article>
   );
 });
