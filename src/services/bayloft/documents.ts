@@ -145,11 +145,15 @@ export async function projectDocuments(
   return [...Map.groupBy(rows.filter(mapAdjustmentToDocType), documentKey).values()].flatMap(toDocument);
 }
 
+/** At a warehouse or in a van, where less moves than there are products. */
+const MOVED_ELSEWHERE_SQL = 'SELECT DISTINCT product_id AS productId FROM inventory_adjustments WHERE location_id = ?';
+
 /**
- * The ledger's index runs by product, outlet and location. Its few outlets are listed first, null last, so that
- * each product is a seek and not a walk through all its sales. A row without a location is the floor's.
+ * On a floor, of the products that it lacks. The ledger's index runs by product, outlet and location. Its few outlets are
+ * listed first, null last, so that each product is a seek and not a walk through all its sales. A row without a location
+ * is the floor's.
  */
-const MOVED_SQL = `
+const MOVED_ON_FLOOR_SQL = `
   WITH RECURSIVE outlet(id) AS MATERIALIZED (
     SELECT min(store_id) FROM inventory_adjustments
     UNION ALL
@@ -158,8 +162,8 @@ const MOVED_SQL = `
   WHERE EXISTS (
       SELECT 1 FROM outlet CROSS JOIN inventory_adjustments a
       WHERE a.product_id = product.value AND a.store_id IS outlet.id AND a.location_id = ?2)
-    OR (?3 NOTNULL AND EXISTS (
-      SELECT 1 FROM inventory_adjustments WHERE product_id = product.value AND store_id = ?3 AND location_id IS NULL))`;
+    OR EXISTS (
+      SELECT 1 FROM inventory_adjustments WHERE product_id = product.value AND store_id = ?3 AND location_id IS NULL)`;
 
 /** For each place, the products that are not there now but have been. */
 export function loadStockRecords(
@@ -167,9 +171,13 @@ export function loadStockRecords(
 ): Promise<StockRecord[]> {
   return Promise.all(
     grid.locations.map(async ({ id: placeId, locationType }) => {
-      const absent = grid.products.map(({ id }) => id).filter((id) => qtyAt(grid.balances, id, placeId) <= 0);
-      const values = [listOf(absent), placeId, locationType === 'floor' ? grid.storeId : null];
-      return { placeId, lines: await withLocalDb((db) => db.all<{ productId: string }>(MOVED_SQL, values)) };
+      const absent = new Set(grid.products.map(({ id }) => id).filter((id) => qtyAt(grid.balances, id, placeId) <= 0));
+      const [sql, values] =
+        locationType === 'floor'
+          ? [MOVED_ON_FLOOR_SQL, [listOf(absent), placeId, grid.storeId]]
+          : [MOVED_ELSEWHERE_SQL, [placeId]];
+      const moved = await withLocalDb((db) => db.all<{ productId: string }>(sql, values));
+      return { placeId, lines: moved.filter(({ productId }) => absent.has(productId)) };
     }),
   );
 }

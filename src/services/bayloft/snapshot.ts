@@ -33,25 +33,28 @@ export const resolvePlaceGridQty = (locationType: string, floorQty: unknown, bal
   firstNumber(locationType === 'floor' ? floorQty : balanceQty) ?? 0;
 
 /** By place, then by product. */
-async function loadPlaceBalances(places: readonly BayloftPlace[], listed: readonly ListedProduct[]) {
+async function loadPlaceBalances(places: readonly BayloftPlace[], productIds?: readonly string[]) {
   const sql = `
     SELECT product_id, SUM(quantity_base) AS quantity FROM inventory_balances
-    WHERE location_id = ? AND product_id IN ${SQL_LIST} GROUP BY product_id`;
-  const ids = listOf(listed.map(({ product }) => product.id));
+    WHERE location_id = ? ${productIds ? `AND product_id IN ${SQL_LIST}` : ''} GROUP BY product_id`;
+  const ids = productIds ? [listOf(productIds)] : [];
   const stored = new Map<string, Map<string, number>>();
   for (const { id } of places) {
-    const rows = await withLocalDb((db) => db.all<{ product_id: string; quantity: number }>(sql, [id, ids]));
+    const rows = await withLocalDb((db) => db.all<{ product_id: string; quantity: number }>(sql, [id, ...ids]));
     stored.set(id, new Map(rows.map(({ product_id, quantity }) => [product_id, quantity])));
   }
   return stored;
 }
 
-async function withStock(base: BayloftSnapshot, listed: readonly ListedProduct[]): Promise<BayloftSnapshot> {
+/** `productIds` are those of `listed`, where they are few: a warehouse is then not read whole. */
+async function withStock(
+  base: BayloftSnapshot,
+  listed: readonly ListedProduct[],
+  productIds?: readonly string[],
+): Promise<BayloftSnapshot> {
   const { locations } = base;
-  const stored = await loadPlaceBalances(
-    locations.filter(({ locationType }) => locationType !== 'floor'),
-    listed,
-  );
+  const others = locations.filter(({ locationType }) => locationType !== 'floor');
+  const stored = await loadPlaceBalances(others, productIds);
   const balances: BayloftBalances = {};
   for (const { product, floorQty } of listed) {
     const row = emptyPlaceQty();
@@ -82,5 +85,10 @@ export async function loadSnapshot(context: BayloftLiveContext): Promise<Bayloft
 export async function loadFirstLook(context: BayloftLiveContext): Promise<BayloftSnapshot> {
   const base = await loadPlacesAndDocuments(context, { askCloud: false });
   const moved = base.documents.flatMap(({ lines }) => lines.map(({ productId }) => productId));
-  return withStock(base, await loadFirstProducts(context.storeId, moved));
+  const listed = await loadFirstProducts(context.storeId, moved);
+  return withStock(
+    base,
+    listed,
+    listed.map(({ product }) => product.id),
+  );
 }
