@@ -1,6 +1,7 @@
 // The state of one opening of the payment sheet.
 import { useEffect, useEffectEvent, useRef, useState } from 'react';
 import { attempt } from '#lib/attempt.ts';
+import { formatCurrency } from '#lib/money.ts';
 import type { PaymentMethodId } from '#lib/trade/payment-methods.ts';
 import { errorMessage } from '#lib/values.ts';
 import { showAlert } from '#platform/alerts.ts';
@@ -65,6 +66,8 @@ export function useCheckout(input: CheckoutInput) {
   const [split, setSplit] = useState<CashThenCheque | null>(null);
   const [error, setError] = useState<string | null>(null);
   const [processing, setProcessing] = useState(false);
+  // A press can come between the end of a sale and the redraw that takes its button away.
+  const sold = useRef(false);
   /** `to_deliver`: a sale for later delivery needs a named customer. */
   const [picking, setPicking] = useState<'any' | 'to_deliver' | null>(null);
 
@@ -73,7 +76,11 @@ export function useCheckout(input: CheckoutInput) {
   const modeLocked = deliverLaterLockedByHub({ isFieldWorkspace: isFieldWorkspace(), activeVisit: cart.activeVisit });
   const coupon = usePartnerCoupon(input.metadata, input.cartItems);
   const metadata = withCoupon(input.metadata, coupon.applied);
-  const credit = useStoreCredit(customer, metadata.total_cents);
+  const credit = useStoreCredit(customer, metadata.total_cents, (dueCents) => {
+    // The sale that is just being recorded spends the credit itself.
+    if (sold.current || isTillPaymentProcessing()) return;
+    setError(`The customer’s store credit has changed. To pay now: ${formatCurrency(dueCents, input.currency)}`);
+  });
   const tenders = tendersForSale(policy, named, fulfillmentMode);
   // A charge that is under way can be finished even if the outlet has stopped taking its tender.
   const tender = tenders.some(({ id }) => id === chosen) || chosen === chargeOfCart()?.method ? chosen : null;
@@ -152,9 +159,6 @@ export function useCheckout(input: CheckoutInput) {
       onClose();
     }
   }
-
-  // A press can come between the end of a sale and the redraw that takes its button away.
-  const sold = useRef(false);
 
   async function run(action: (payment: Payment) => Promise<TenderOutcome>): Promise<void> {
     if (sold.current || isTillPaymentProcessing()) return;
