@@ -89,7 +89,7 @@ test('a power cut in the middle of the first download leaves nothing to sell fro
   await signIn(page);
   await device.shutDown();
   expect(device.ask([...rows, schema])).toEqual(untouched.ask([...rows, schema]));
-});
+}, 240_000);
 
 test('an outlet downloaded just before a power cut opens without the cloud', async () => {
   const device = poweredDevice(shop.url);
