@@ -130,7 +130,8 @@ const movementsOf = (scope: ReportScope, condition = 'TRUE', having = 'TRUE') =>
       scope,
       `SELECT min(m.id) AS movement_id, m.created_at AS at, coalesce(p.name, 'Product') AS product,
          ${CHANGE_TYPE_SQL} AS adjustment_type,
-         coalesce(${placeSql('m.location_id')}, (SELECT name FROM stores WHERE id = @store)) AS location, m.reason, sum(m.quantity_change) AS quantity, ${BASE_UNIT_SQL} AS unit,
+         coalesce(${placeSql('m.location_id')}, (SELECT name FROM stores WHERE id = @store)) AS location,
+         m.reason, sum(m.quantity_change) AS quantity, ${BASE_UNIT_SQL} AS unit,
          round(sum(m.quantity_change) * coalesce(p.cost_cents, 0)) AS estimated_cost_value_cents
        FROM inventory_adjustments m LEFT JOIN products p ON p.id = m.product_id
        WHERE m.store_id = @store AND m.created_at >= @from AND m.created_at < @to AND ${condition}

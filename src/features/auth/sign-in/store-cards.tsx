@@ -1,4 +1,4 @@
-import { useLocalStatus } from '#features/shared/use-local-status.ts';
+import { savedBadge, useLocalStatus } from '#features/shared/use-local-status.ts';
 import { signOut } from '#features/shell/sign-out.ts';
 import { dotted } from '#lib/values.ts';
 import type { StoreMembershipSummary } from '#services/navigation/post-login.ts';
@@ -10,12 +10,7 @@ import { roleInWords } from '../wording.ts';
 
 function SavedBadge({ storeId }: { storeId: string }) {
   const status = useLocalStatus(storeId);
-  if (!status) return null;
-  return isSavedHere(status) ? (
-    <StatusBadge tone="success" label="Offline ready" />
-  ) : (
-    <StatusBadge tone="warning" label="Online only" />
-  );
+  return status ? <StatusBadge {...savedBadge(isSavedHere(status))} /> : null;
 }
 
 interface StoreCardsProps {

@@ -21,6 +21,7 @@ export function StockCard({ details, readOnly }: { details: ProductDetails; read
   const floorQty = product.current_stock;
   const status = classifyStockStatus(floorQty, product.low_stock_threshold ?? DEFAULT_LOW_STOCK_THRESHOLD);
   const action = resolveProductStockCta({ floorQty, hasStockHistory });
+  const actionPath = productStockCtaPath(action, product.id);
   // Units are spelt out here, and what was oversold is shown as it is.
   const packs = stackRowsToPackagingUnits(units).map((unit) => ({ ...unit, abbr: null }));
   return (
@@ -48,11 +49,8 @@ export function StockCard({ details, readOnly }: { details: ProductDetails; read
                 }
               />
             )}
-            {mayOpen(`/bayloft/${action}`, can) && (
-              <WorkspaceFooterButton
-                {...productStockCtaPresentation(action)}
-                onPress={() => router.push(productStockCtaPath(action, product.id))}
-              />
+            {mayOpen(actionPath, can) && (
+              <WorkspaceFooterButton {...productStockCtaPresentation(action)} onPress={() => router.push(actionPath)} />
             )}
           </Row>
         )}

@@ -1,4 +1,4 @@
-import { useLocalStatus } from '#features/shared/use-local-status.ts';
+import { savedBadge, useLocalStatus } from '#features/shared/use-local-status.ts';
 import { storeAudienceBadges } from '#lib/trade/store-targets.ts';
 import type { HomeOutlet } from '#services/merchant/home.ts';
 import { isSavedHere } from '#services/sync/download/local-status.ts';
@@ -20,6 +20,7 @@ export function OutletCard({ outlet, lastOpened, openingId, onPress }: OutletCar
   const { id, name, logoUrl, storeCode, target } = outlet;
   const status = useLocalStatus(id);
   const isSaved = status ? isSavedHere(status) : outlet.offlineAvailable;
+  const saved = savedBadge(isSaved);
   const audience = storeAudienceBadges(target)
     .map(({ label }) => label)
     .sort()
@@ -42,8 +43,7 @@ export function OutletCard({ outlet, lastOpened, openingId, onPress }: OutletCar
           {name}
         </Text>
         <Text variant="sm" tone="muted">
-          {storeCode?.trim() || '—'} ·{' '}
-          <Text tone={isSaved ? 'success' : 'warning'}>{isSaved ? 'Offline ready' : 'Online only'}</Text>
+          {storeCode?.trim() || '—'} · <Text tone={saved.tone}>{saved.label}</Text>
         </Text>
         {lastOpened && <StatusBadge label="Last opened" tone="primary" className={styles.last} />}
       </span>

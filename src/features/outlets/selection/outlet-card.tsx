@@ -1,4 +1,4 @@
-import { useLocalStatus } from '#features/shared/use-local-status.ts';
+import { savedBadge, useLocalStatus } from '#features/shared/use-local-status.ts';
 import { formatStoreDateTime } from '#lib/calendar/index.ts';
 import { jobLabel } from '#services/auth/permissions/jobs.ts';
 import type { StoreChoice } from '#services/outlets/selection/store-choices.ts';
@@ -43,7 +43,6 @@ interface OutletCardProps {
 
 export function OutletCard({ store, current, busy, onPress }: OutletCardProps) {
   const status = useLocalStatus(store.id);
-  const saved = status && isSavedHere(status);
   return (
     <Pressable className={styles.card} aria-label={`Open ${store.name}`} aria-current={current} onClick={onPress}>
       <OutletLogo store={store} />
@@ -52,9 +51,7 @@ export function OutletCard({ store, current, busy, onPress }: OutletCardProps) {
         {store.storeCode && <span className={styles.note}>Store code {store.storeCode}</span>}
         <span className={styles.chips}>
           <StatusBadge label={jobLabel(store.role)} tone={JOB_TONES[store.role]} />
-          {status && (
-            <StatusBadge label={saved ? 'Offline ready' : 'Online only'} tone={saved ? 'success' : 'warning'} />
-          )}
+          {status && <StatusBadge {...savedBadge(isSavedHere(status))} />}
         </span>
         <span className={styles.note}>
           {current ? 'You are working here now.' : status ? statusNote(status) : '\u00a0'}
