@@ -1,5 +1,6 @@
 import { seededUuid } from '#lib/seeded-ids.ts';
-import { firstText, type JsonRecord } from '#lib/values.ts';
+import { personName } from '#lib/trade/person-name.ts';
+import type { JsonRecord } from '#lib/values.ts';
 import type { Cloud } from '../core/cloud.ts';
 import { requireOneOf } from '../core/input.ts';
 import { conflict } from '../core/refusal.ts';
@@ -18,7 +19,7 @@ export const roleDefinitionId = (merchantId: string | null, roleKey: string): st
 
 export function displayName(cloud: Cloud, userId: string | null): string {
   const user = cloud.db.get('users', userId);
-  return firstText([user?.first_name, user?.last_name].filter(Boolean).join(' '), user?.username) ?? 'Team member';
+  return personName(user) ?? 'Team member';
 }
 
 export function memberRecord(cloud: Cloud, member: Member): JsonRecord {

@@ -19,6 +19,7 @@ import {
   PRODUCTIVE_VISIT_PRED,
 } from '#lib/trade/field/work-sql.ts';
 import { PAYMENT_ENTRIES } from '#lib/trade/payment-methods.ts';
+import { personNameSql } from '#lib/trade/person-name.ts';
 import { asRecord, asRecords, firstNumber, firstText, sumBy } from '#lib/values.ts';
 import {
   average,
@@ -26,7 +27,6 @@ import {
   groupsOf,
   type OutletDays,
   percent,
-  personSql,
   type ReportReader,
   type ReportScope,
   readOutlets,
@@ -49,7 +49,7 @@ function readAtVisits<T>(scope: ReportScope, at: string, columns: string, from =
   const { agent_id, customer_id } = scope.query;
   return readOutlets<AtVisit & T>(
     scope,
-    `SELECT ${at} AS at, v.id AS visit_id, v.agent_user_id AS agent_id, coalesce(${personSql('u')}, 'Sales Rep') AS agent_name,
+    `SELECT ${at} AS at, v.id AS visit_id, v.agent_user_id AS agent_id, coalesce(${personNameSql('u')}, 'Sales Rep') AS agent_name,
        v.customer_id, coalesce(c.name, 'Stop') AS customer_name, ${columns}
      FROM ${from} LEFT JOIN users u ON u.id = v.agent_user_id LEFT JOIN customers c ON c.id = v.customer_id
      WHERE v.store_id = @store AND v.deleted_at IS NULL AND ${at} >= @from AND ${at} < @to AND ${where}`,
@@ -149,7 +149,10 @@ function attainmentAt(scope: ReportScope, days: OutletDays) {
         plannedStops: countPlannedRouteStops(fromDate, toDate, planned),
         visitCountTarget: goalForDays(goals.visits, month, dayCount(days)),
       });
-      const user = db.first<{ name: string }>(`SELECT ${personSql('u')} AS name FROM users u WHERE id = ?`, agent_id);
+      const user = db.first<{ name: string }>(
+        `SELECT ${personNameSql('u')} AS name FROM users u WHERE id = ?`,
+        agent_id,
+      );
       return {
         ...{ agent_id, agent_name: user?.name ?? 'Sales Rep', store_id: store.id, store_name: store.name },
         visit_count: rates.stops,

@@ -4,11 +4,12 @@ import { formatBusinessDate } from '#lib/calendar/index.ts';
 import { DAY_MS, toIso } from '#lib/time.ts';
 import { CALLED_OFF } from '#lib/trade/called-off.ts';
 import { orderNumber } from '#lib/trade/order-reference.ts';
+import { personNameSql } from '#lib/trade/person-name.ts';
 import { sumBy } from '#lib/values.ts';
 import type { Routes } from '../core/call.ts';
 import { can } from '../members/access.ts';
 import { atOutlet, type WorkCall } from '../members/entries.ts';
-import { askedDays, groupsOf, personSql, type ReportScope, readOutlets } from './scope.ts';
+import { askedDays, groupsOf, type ReportScope, readOutlets } from './scope.ts';
 import { SALE_STANDS, SOLD_IN_PERIOD } from './tickets.ts';
 
 const RECENT_DAYS = 30;
@@ -74,7 +75,7 @@ export const outletReportRoutes: Routes = {
     const rows = readOutlets<{ given_away_cents: number }>(
       scopeAt(call),
       `SELECT s.id AS sale_id, l.id AS line_id, s.placed_at AS sold_at, l.product_name, l.quantity, l.public_unit_price_cents,
-         l.unit_price_cents, l.unit_cost_cents, ${personSql('approver')} AS approver_name, ${personSql('cashier')} AS cashier_name,
+         l.unit_price_cents, l.unit_cost_cents, ${personNameSql('approver')} AS approver_name, ${personNameSql('cashier')} AS cashier_name,
          round(l.quantity * max(0, coalesce(l.public_unit_price_cents, 0) - l.unit_price_cents)) AS given_away_cents
        FROM sales s CROSS JOIN transaction_items l ON l.transaction_id = s.id
        LEFT JOIN users approver ON approver.id = l.agreed_approver_user_id LEFT JOIN users cashier ON cashier.id = s.cashier_id

@@ -136,9 +136,5 @@ export const percent = (part: number, whole: number): number | null =>
 
 export const average = (sum: number, count: number): number => (count > 0 ? Math.round(sum / count) : 0);
 
-/** SQL for the name of the user under `alias`. */
-export const personSql = (alias: string): string =>
-  `coalesce(nullif(trim(coalesce(${alias}.first_name, '') || ' ' || coalesce(${alias}.last_name, '')), ''), ${alias}.username)`;
-
 export const groupsOf = <T>(items: readonly T[], keyOf: (item: T) => unknown) =>
   [...Map.groupBy(items, keyOf).values()] as [T, ...T[]][];

@@ -1,11 +1,12 @@
 // The sales and returns of a period, and their lines: what every sales report is summed from.
 import { NEVER_COUNTED } from '#lib/trade/called-off.ts';
 import { METHOD_NAMES } from '#lib/trade/payment-methods.ts';
+import { personNameSql } from '#lib/trade/person-name.ts';
 import { chosenLabelSql, shelfLabelSql } from '#lib/trade/shelf-labels.ts';
 import { leftBehindSql, soldCentsSql, soldQuantitySql } from '#lib/trade/short-supply.ts';
 import { BASE_UNIT_SQL, UNIT_SQL } from '#lib/trade/unit-counts.ts';
 import { sumBy } from '#lib/values.ts';
-import { average, personSql, type ReportScope, readOutlets } from './scope.ts';
+import { average, type ReportScope, readOutlets } from './scope.ts';
 
 export interface Ticket {
   id: string;
@@ -63,7 +64,7 @@ const TICKETS = `ticket AS (
 export const ticketsOf = (scope: ReportScope): Ticket[] =>
   readOutlets<Ticket>(
     scope,
-    `WITH ${TICKETS} SELECT ticket.*, coalesce(${personSql('u')}, 'Unassigned') AS cashier_name,
+    `WITH ${TICKETS} SELECT ticket.*, coalesce(${personNameSql('u')}, 'Unassigned') AS cashier_name,
        coalesce(c.name, 'Walk-in / unassigned') AS customer_name,
        iif(coalesce(c.is_default, 1), 'walk_in', coalesce(c.party_type, 'person')) AS party_type
      FROM ticket LEFT JOIN users u ON u.id = ticket.cashier_id LEFT JOIN customers c ON c.id = ticket.customer_id

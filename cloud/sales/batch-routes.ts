@@ -4,6 +4,7 @@ import { newSyncUuid } from '#lib/ids.ts';
 import { CALLED_OFF } from '#lib/trade/called-off.ts';
 import { OPEN_STAGES } from '#lib/trade/fulfillment-stage.ts';
 import { newBatchCode } from '#lib/trade/order-reference.ts';
+import { personName } from '#lib/trade/person-name.ts';
 import { firstText } from '#lib/values.ts';
 import type { Call, Routes } from '../core/call.ts';
 import type { Cloud } from '../core/cloud.ts';
@@ -63,7 +64,7 @@ function assignmentOf({ cloud, body }: Call, actor: Actor) {
   if (assigned_to !== actor.userId && ['cashier', 'agent'].includes(actor.member.role))
     throw new Refusal(403, 'You can only assign orders to yourself.');
   const user = cloud.db.get('users', assigned_to);
-  const assigned_to_name = [user?.first_name, user?.last_name].filter(Boolean).join(' ');
+  const assigned_to_name = personName(user);
   return { assigned_to, assigned_to_name, assigned_to_username: user?.username, assigned_at: cloud.nowIso() };
 }
 

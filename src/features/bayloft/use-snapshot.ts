@@ -1,7 +1,7 @@
 import { useMemo, useRef, useState } from 'react';
 import { usePermission } from '#features/auth/use-permission.ts';
-import { fullName } from '#features/auth/wording.ts';
 import { useLocalQuery } from '#features/shared/use-local-query.ts';
+import { personName } from '#lib/trade/person-name.ts';
 import { useNetworkStatus } from '#platform/use-network-status.ts';
 import type { BayloftLiveContext } from '#services/bayloft/live-types.ts';
 import type { BayloftSnapshot } from '#services/bayloft/model.ts';
@@ -24,7 +24,7 @@ export function useSnapshot() {
   const storeId = useAuthStore((state) => state.selectedStore?.id ?? state.currentStoreId ?? '');
   const merchantId = useAuthStore((state) => state.selectedStore?.merchant_id ?? null);
   const actorUserId = useAuthStore((state) => state.user?.id ?? null);
-  const actorName = useAuthStore(({ user }) => (user && fullName(user)?.trim()) || 'You');
+  const actorName = useAuthStore(({ user }) => personName(user) ?? 'You');
   const { can, loading: rightsLoading } = usePermission(storeId || null);
   const context: BayloftLiveContext = useMemo(
     () => ({ storeId, merchantId, actorUserId, actorName, can }),

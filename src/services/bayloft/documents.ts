@@ -4,6 +4,7 @@ import { listOf } from '#db/json-sql.ts';
 import type { Row } from '#db/schema/index.ts';
 import { withoutDust } from '#lib/quantity.ts';
 import { orderNumber } from '#lib/trade/order-reference.ts';
+import { personNameSql } from '#lib/trade/person-name.ts';
 import { firstNumber, firstText, statusWord, sumBy } from '#lib/values.ts';
 import type { BayloftLiveContext } from './live-types.ts';
 import { type BayloftDocType, type BayloftDocument, type BayloftSnapshot, qtyAt, type StockRecord } from './model.ts';
@@ -11,7 +12,7 @@ import { type BayloftDocType, type BayloftDocument, type BayloftSnapshot, qtyAt,
 type Movement = Row<'inventory_adjustments'>;
 type Figures = Pick<Movement, 'quantity_before' | 'quantity_after' | 'quantity_change'>;
 type LedgerRow = Movement & {
-  actor_name: string;
+  actor_name: string | null;
   username: string | null;
   cost_cents: number | null;
   depot_name: string | null;
@@ -70,7 +71,7 @@ const AS_SHOWN: { [type in BayloftDocType]?: (rows: LedgerRow[]) => LedgerRow[] 
   count: withCorrections,
 };
 
-const actorOf = (row: LedgerRow): string => firstText(row.actor_name, row.username) ?? 'Staff';
+const actorOf = (row: LedgerRow): string => firstText(row.actor_name) ?? 'Staff';
 
 function toDocument(group: LedgerRow[]): BayloftDocument[] {
   const type = group[0] && mapAdjustmentToDocType(group[0]);
@@ -119,7 +120,7 @@ const RECENT_SQL = `
     UNION
     SELECT a.rowid FROM json_each(?) warehouse CROSS JOIN inventory_adjustments a
     WHERE a.rowid IN (SELECT rowid FROM inventory_adjustments WHERE location_id = warehouse.value ${NEWEST}))
-  SELECT a.*, COALESCE(u.first_name, '') || ' ' || COALESCE(u.last_name, '') AS actor_name, u.username, p.cost_cents,
+  SELECT a.*, ${personNameSql('u')} AS actor_name, p.cost_cents,
     depot.name AS depot_name, sale.payment_ref
   FROM recent CROSS JOIN inventory_adjustments a ON a.rowid = recent.row
   LEFT JOIN users u ON u.id = a.adjusted_by LEFT JOIN products p ON p.id = a.product_id

@@ -2,6 +2,7 @@
 import { withLocalDb } from '#db/connection.ts';
 import { getRow } from '#db/rows.ts';
 import type { Row } from '#db/schema/index.ts';
+import { personNameSql } from '#lib/trade/person-name.ts';
 import { firstText } from '#lib/values.ts';
 import { isOnline } from '#platform/network.ts';
 import { isConnectivityFailure } from '../cloud/api-failures.ts';
@@ -102,12 +103,12 @@ async function loadWarehouses(context: BayloftLiveContext, askCloud: boolean): P
 }
 
 const VANS_SQL = `
-  SELECT l.*, COALESCE(u.first_name, '') || ' ' || COALESCE(u.last_name, '') AS assignee
+  SELECT l.*, ${personNameSql('u')} AS assignee
   FROM inventory_locations l LEFT JOIN users u ON u.id = l.assigned_user_id
   WHERE l.store_id = ? AND l.location_type = 'agent_bag' AND l.deleted_at IS NULL ORDER BY l.name`;
 
 async function loadVans({ storeId, actorUserId, can }: BayloftLiveContext): Promise<BayloftPlace[]> {
-  const rows = await withLocalDb((db) => db.all<Location & { assignee: string }>(VANS_SQL, [storeId]));
+  const rows = await withLocalDb((db) => db.all<Location & { assignee: string | null }>(VANS_SQL, [storeId]));
   return rows
     .filter((row) => seesAllVans(can) || (actorUserId && row.assigned_user_id === actorUserId))
     .map((row) => ({

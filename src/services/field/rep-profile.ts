@@ -1,6 +1,7 @@
+import { type PersonNames, personName } from '#lib/trade/person-name.ts';
 import { firstText } from '#lib/values.ts';
 
-type RepProfile = { first_name?: unknown; last_name?: unknown; username?: unknown } | null | undefined;
+type RepProfile = PersonNames | null | undefined;
 
 export const FIELD_HOME_ACCOUNT_MENU = {
   profile: 'Profile',
@@ -9,8 +10,7 @@ export const FIELD_HOME_ACCOUNT_MENU = {
   signOut: 'Sign out',
 } as const;
 
-export const fieldRepDisplayName = (rep: RepProfile): string =>
-  firstText([firstText(rep?.first_name), firstText(rep?.last_name)].join(' '), rep?.username) ?? '';
+export const fieldRepDisplayName = (rep: RepProfile): string => personName(rep) ?? '';
 
 export const fieldRepProfileName = (rep: RepProfile): string =>
   firstText(rep?.first_name, rep?.last_name, rep?.username) ?? '';

@@ -3,6 +3,7 @@ import { getRow } from '#db/rows.ts';
 import { formatCurrency, wholeCents } from '#lib/money.ts';
 import { nowMs, parseTimeMs } from '#lib/time.ts';
 import { isPaymentMethod } from '#lib/trade/payment-methods.ts';
+import { personName } from '#lib/trade/person-name.ts';
 import { firstText } from '#lib/values.ts';
 import { readableNotes } from '#services/customers/account/ledger-view.ts';
 import type { CreditTransaction, Customer } from '#services/customers/types.ts';
@@ -81,8 +82,7 @@ export async function printCustomerAccountReceipt(input: AccountReceiptInput) {
   receiptData.store.phone = (await resolveReceiptPhone(input.selectedStore)) ?? '';
   const { recorded_by: cashierId } = input.creditTx;
   const cashier = cashierId ? await getRow('users', cashierId) : null;
-  const names = [cashier?.first_name, cashier?.last_name].filter(Boolean).join(' ');
-  const cashier_name = firstText(names, cashier?.username);
+  const cashier_name = personName(cashier);
   const { printer } = await prepareStorePrinter();
   const service = await loadPrinterService();
   const result = await service.printReceipt(

@@ -4,6 +4,7 @@ import { sqliteOrderableTimestamp } from '#db/timestamps.ts';
 import { attempt } from '#lib/attempt.ts';
 import { addCalendarDay, compareStoreInstantsDesc, listBusinessDates, paddedUtcWindow } from '#lib/calendar/index.ts';
 import { nonNegativeCents, wholeCents } from '#lib/money.ts';
+import { personNameSql } from '#lib/trade/person-name.ts';
 import { clearedDebtCents, returnedTaxCents } from '#lib/trade/refunds.ts';
 import { leftBehindSql, suppliedAmounts } from '#lib/trade/short-supply.ts';
 import { asRecord, clamp, firstText, type JsonRecord, statusWord } from '#lib/values.ts';
@@ -67,7 +68,7 @@ interface SalesRow extends SharedRow {
 
 const newestSql = (table: string, time: string, columns: string, condition = 'TRUE') => `
   SELECT s.id, s.${time} AS placed_at, s.cashier_id, c.name AS customer_name,
-    TRIM(COALESCE(u.first_name || ' ' || u.last_name, u.username, '')) AS cashier_name,
+    COALESCE(${personNameSql('u')}, '') AS cashier_name,
     s.subtotal_cents, s.tax_cents, s.total_cents, s.payment_method, s.synced, ${columns},
     iif(s.total_cents <= 0, (SELECT ${RETURN_IS_UNDONE} FROM transactions t WHERE t.id = s.id), 0) AS is_undone
   FROM ${table} s LEFT JOIN users u ON u.id = s.cashier_id LEFT JOIN customers c ON c.id = s.customer_id

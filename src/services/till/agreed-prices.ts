@@ -2,6 +2,7 @@
 
 import { withLocalDb } from '#db/connection.ts';
 import { nowIso } from '#lib/time.ts';
+import { personNameSql } from '#lib/trade/person-name.ts';
 import { OWNER_OR_MANAGER } from '#lib/trade/rights.ts';
 import { firstText } from '#lib/values.ts';
 import { SQL_MAY_WORK } from '#services/auth/passcodes/local-users.ts';
@@ -40,7 +41,7 @@ export interface Approver {
 
 const APPROVERS_SQL = `
   SELECT m.id AS memberId, u.id AS userId, LOWER(TRIM(m.role)) AS role,
-         COALESCE(NULLIF(TRIM(COALESCE(u.first_name, '') || ' ' || COALESCE(u.last_name, '')), ''), u.username, 'Manager') AS label
+         COALESCE(${personNameSql('u')}, 'Manager') AS label
   FROM store_members m JOIN users u ON u.id = m.user_id AND u.is_active = 1
   WHERE m.store_id = ? AND ${OWNER_OR_MANAGER.sql('LOWER(TRIM(m.role))')} AND ${SQL_MAY_WORK}
   ORDER BY label`;

@@ -1,10 +1,10 @@
 import { signOutFromLock } from '#features/shell/sign-out.ts';
+import { personName } from '#lib/trade/person-name.ts';
 import { unlockSession } from '#services/auth/session/unlock.ts';
 import { reconnectOnlineWithPasscode } from '#services/auth/sign-in/reconnect.ts';
 import { useAuthStore } from '#stores/auth-store.ts';
 import { useOnlineReconnectStore } from '#stores/online-reconnect-store.ts';
 import { useSessionLockStore } from '#stores/session-lock-store.ts';
-import { fullName } from '../wording.ts';
 import { SessionLockOverlay } from './session-lock-overlay.tsx';
 import { useLockKeys } from './use-lock-keys.ts';
 
@@ -23,7 +23,7 @@ export function SessionGate() {
       key={variant}
       variant={variant}
       userId={user.id}
-      userName={fullName(user)}
+      userName={personName(user) ?? ''}
       storeName={storeName}
       onUnlock={isLocked ? unlockSession : reconnectOnlineWithPasscode}
       onLogout={signOutFromLock}

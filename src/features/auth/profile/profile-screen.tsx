@@ -3,12 +3,12 @@ import { CustomerDisplaySwitch } from '#features/settings/customer-display-switc
 import { Redirect, useSafeBackHandler } from '#features/shell/navigation.tsx';
 import { PersonalIdentityForm } from '#features/verification/personal-identity-form.tsx';
 import { formatPhoneForDisplay, parseE164 } from '#lib/phone.ts';
+import { personName } from '#lib/trade/person-name.ts';
 import { dotted } from '#lib/values.ts';
 import { SIGN_IN_ROUTE } from '#services/auth/hooks.ts';
 import { isCustomerDisplaySupported } from '#services/till/customer-display.ts';
 import { type AuthUser, useAuthStore } from '#stores/auth-store.ts';
 import { Avatar, FormScreenLayout, Row, Stack, StatusBadge, Tabs, Text } from '#ui/index.ts';
-import { fullName } from '../wording.ts';
 import { DeviceSection } from './device-section.tsx';
 import { DetailsForm, PASSCODE, PASSWORD, SecretForm } from './profile-sections.tsx';
 
@@ -21,12 +21,13 @@ const TABS = [
 ] as const;
 
 function IdentityCard({ user }: { user: AuthUser }) {
+  const name = personName(user) ?? '';
   return (
     <Row gap="lg">
-      <Avatar name={fullName(user)} seed={user.id} size={64} />
+      <Avatar name={name} seed={user.id} size={64} />
       <Stack gap="xs" align="start" grow>
         <Text variant="lg" weight="bold" lines={2}>
-          {fullName(user)}
+          {name}
         </Text>
         <Text variant="sm" tone="muted" lines={1}>
           {dotted(`@${user.username}`, user.email)}

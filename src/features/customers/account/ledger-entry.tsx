@@ -1,8 +1,7 @@
 // The pieces of one row of the account, for the table and for the phone's list alike.
-import { usePermission } from '#features/auth/use-permission.ts';
 import { formatCurrency } from '#lib/money.ts';
 import { chequeStatus } from '#lib/trade/ledger-rows.ts';
-import { dotted, errorMessage, firstText } from '#lib/values.ts';
+import { dotted } from '#lib/values.ts';
 import {
   accountHistoryFieldMark,
   formatCreditNotes,
@@ -11,14 +10,11 @@ import {
   ledgerAmountTone,
   resolveCreditOrderId,
 } from '#services/customers/account/ledger-view.ts';
-import { type NextChequeStatus, parseChequeDetails } from '#services/customers/cheques/details.ts';
-import { nextChequeActions } from '#services/customers/cheques/queue.ts';
-import { updateChequeStatus } from '#services/customers/cheques/status.ts';
-import { canConfirmCheque, canMarkChequeDeposited } from '#services/customers/collecting/collect-rules.ts';
+import { parseChequeDetails } from '#services/customers/cheques/details.ts';
 import type { CreditTransaction, Customer } from '#services/customers/types.ts';
-import { useAuthStore } from '#stores/auth-store.ts';
-import { Button, confirm, StatusBadge, showErrorToast, showSuccessToast, Text, useAction } from '#ui/index.ts';
+import { Button, StatusBadge, Text, useAction } from '#ui/index.ts';
 import { formatChequeQueueDate } from '../collections/cheque-format.ts';
+import { useChequeSteps } from '../collections/use-cheque-steps.ts';
 import styles from './account.module.css';
 import { printAccountReceipt, viewOrder } from './account-paper.ts';
 import { CreditTransactionAllocationLines } from './allocation-lines.tsx';
@@ -85,12 +81,6 @@ export function EntryAmount({ row, currencyCode }: EntryProps) {
   );
 }
 
-function actingUser() {
-  const { user } = useAuthStore.getState();
-  const name = [user?.first_name, user?.last_name].join(' ');
-  return { userId: user?.id, displayName: firstText(name, user?.username, user?.phone) };
-}
-
 interface ActionsProps extends EntryProps {
   row: CreditTransaction & { balanceAfterCents: number };
   customer: Customer;
@@ -98,26 +88,11 @@ interface ActionsProps extends EntryProps {
 }
 
 function ChequeButtons({ row, currencyCode, customer, onChanged }: ActionsProps) {
-  const { can, role } = usePermission();
-  const steps = nextChequeActions(
-    chequeStatus(chequeOf(row)),
-    canMarkChequeDeposited(can('payments', 'process')),
-    canConfirmCheque(role),
-  );
-  const { run, busy } = useAction(async (next: NextChequeStatus) => {
-    const { label, done } = CHEQUE_STEPS[next];
-    const question = `${formatCurrency(Math.abs(row.amount_cents), currencyCode)} from ${customer.name}. This cannot be undone.`;
-    const options = { confirmText: label, destructive: next === 'bounced' };
-    // "Clear" appears under the finger that pressed "Deposited".
-    if (next !== 'deposited' && !(await confirm(`${label}?`, question, options))) return;
-    try {
-      await updateChequeStatus(row.id, next, actingUser());
-      showSuccessToast(done);
-      onChanged();
-    } catch (error) {
-      showErrorToast(errorMessage(error, 'Could not update cheque'));
-    }
-  });
+  const cheque = {
+    ...{ id: row.id, status: chequeStatus(chequeOf(row)), cents: Math.abs(row.amount_cents) },
+    ...{ customerName: customer.name, currencyCode },
+  };
+  const { steps, take, busy } = useChequeSteps(cheque, (step) => CHEQUE_STEPS[step], onChanged);
   return steps.map((next) => (
     <Button
       key={next}
@@ -126,7 +101,7 @@ function ChequeButtons({ row, currencyCode, customer, onChanged }: ActionsProps)
       title={busy && next !== 'bounced' ? 'Updating…' : CHEQUE_STEPS[next].title}
       aria-label={CHEQUE_STEPS[next].label}
       disabled={busy}
-      onPress={() => run(next)}
+      onPress={() => take(next)}
     />
   ));
 }

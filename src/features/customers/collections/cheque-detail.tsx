@@ -1,30 +1,23 @@
-import { usePermission } from '#features/auth/use-permission.ts';
 import { formatStoreDateTime } from '#lib/calendar/index.ts';
-import { formatCurrency } from '#lib/money.ts';
-import { dotted, errorMessage, firstText } from '#lib/values.ts';
+import { dotted, firstText } from '#lib/values.ts';
 import { router } from '#platform/navigation.ts';
-import { showErrorToast, showSuccessToast } from '#platform/toast.ts';
 import { type ChequeBank, chequeBankName } from '#services/customers/cheques/banks.ts';
-import { type NextChequeStatus, TO_GIVE_BACK } from '#services/customers/cheques/details.ts';
+import { TO_GIVE_BACK } from '#services/customers/cheques/details.ts';
 import {
   type ChequeRow,
   chequeDueDate,
   chequeListStatusLabel,
   formatChequeActionLabel,
-  nextChequeActions,
 } from '#services/customers/cheques/queue.ts';
-import { canConfirmCheque, canMarkChequeDeposited } from '#services/customers/collecting/collect-rules.ts';
-import { customerService } from '#services/customers/customer-service.ts';
-import { useAuthStore } from '#stores/auth-store.ts';
-import { Banner, Button, Card, confirm, LinkButton, Money, Row, Section, Stack, Text, useAction } from '#ui/index.ts';
+import { Banner, Button, Card, LinkButton, Money, Row, Section, Stack, Text } from '#ui/index.ts';
 import { chequeQueueStatusTone, formatChequeQueueDate } from './cheque-format.ts';
 import styles from './collections.module.css';
+import { useChequeSteps } from './use-cheque-steps.ts';
 
-function actingUser() {
-  const { user } = useAuthStore.getState();
-  const name = user?.first_name && `${user.first_name} ${user.last_name ?? ''}`;
-  return { userId: user?.id, displayName: firstText(name, user?.username) };
-}
+const wordsOf = (step: string) => {
+  const label = formatChequeActionLabel(step);
+  return { label, done: label.replace('Mark ', 'Cheque ') };
+};
 
 interface ChequeDetailProps {
   cheque: ChequeRow;
@@ -33,32 +26,16 @@ interface ChequeDetailProps {
 }
 
 function ChequeActions({ cheque, currencyCode }: ChequeDetailProps) {
-  const { can, role } = usePermission();
-  const actions = nextChequeActions(
-    cheque.status,
-    canMarkChequeDeposited(can('payments', 'process')),
-    canConfirmCheque(role),
-  );
-  const { run, busy } = useAction(async (next: NextChequeStatus) => {
-    const label = formatChequeActionLabel(next);
-    // "Mark cleared" appears under the finger that pressed "Mark deposited", and neither end can be undone.
-    const question = `${formatCurrency(cheque.amountCents, currencyCode)} from ${cheque.customerName}. This cannot be undone.`;
-    if (next !== 'deposited' && !(await confirm(`${label}?`, question, { confirmText: label }))) return;
-    try {
-      await customerService.updateChequeStatus(cheque.id, next, actingUser());
-      showSuccessToast(label.replace('Mark ', 'Cheque '));
-    } catch (error) {
-      showErrorToast(errorMessage(error, 'Could not update cheque'));
-    }
-  });
-  return actions.map((next) => (
+  const { id, status, amountCents: cents, customerName } = cheque;
+  const { steps, take, busy } = useChequeSteps({ id, status, cents, customerName, currencyCode }, wordsOf);
+  return steps.map((next) => (
     <Button
       key={next}
       fullWidth
       title={formatChequeActionLabel(next)}
       variant={next === 'bounced' ? 'secondary' : 'primary'}
       loading={busy}
-      onPress={() => run(next)}
+      onPress={() => take(next)}
     />
   ));
 }

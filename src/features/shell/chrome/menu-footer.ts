@@ -1,3 +1,4 @@
+import { personName } from '#lib/trade/person-name.ts';
 import { jobLabel } from '#services/auth/permissions/jobs.ts';
 import type { AuthUser } from '#stores/auth-store.ts';
 
@@ -14,9 +15,8 @@ export function sideMenuFooterHint(jobTitle: Text, username: Text): string | nul
 export function sideMenuFooterLabel(workspaceName: string, user: AuthUser | null, membershipRole: Text) {
   const role = membershipRole?.trim();
   const username = user?.username.trim() ?? '';
-  const ownName = joined([user?.first_name, user?.last_name], ' ') || username;
   return {
-    name: (role && role !== 'owner' && ownName) || workspaceName.trim(),
+    name: (role && role !== 'owner' && personName(user)) || workspaceName.trim(),
     username,
     jobTitle: role ? jobLabel(role) : null,
   };

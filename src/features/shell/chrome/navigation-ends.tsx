@@ -1,4 +1,5 @@
 // The head and the foot of a side navigation.
+import { personName } from '#lib/trade/person-name.ts';
 import { useAuthStore } from '#stores/auth-store.ts';
 import { Avatar, cx, Icon, Tooltip } from '#ui/index.ts';
 import { sideMenuFooterHint, sideMenuFooterLabel } from './menu-footer.ts';
@@ -38,7 +39,7 @@ export function NavigationPerson({ name: workspace, role, collapsed, onPress }: 
       className={cx(styles.item, styles.person)}
       onClick={onPress}
     >
-      <Avatar name={[user?.first_name, user?.last_name].join(' ').trim() || username} seed={user?.id} size={40} />
+      <Avatar name={personName(user) ?? ''} seed={user?.id} size={40} />
       {!collapsed && (
         <span className={cx(styles.label, 'clip')}>
           {name}

@@ -55,9 +55,6 @@ export const PRODUCTIVE_VISIT_PRED = `(${[liveSaleCount, fulfilledCount, collect
 /** For a visit's id: a row when it must not be discarded. */
 export const VISIT_HAS_WORK_SQL = `SELECT 1 FROM (SELECT ? AS id) v WHERE ${PRODUCTIVE_VISIT_PRED}`;
 
-/** Over a user `u`. */
-export const AGENT_NAME_SQL = `TRIM(COALESCE(u.first_name, '') || ' ' || COALESCE(u.last_name, ''))`;
-
 /** For an outlet and a rep: their routes, the latest last, each with its number of stops. */
 export const PLANNED_ROUTES_SQL = `
   SELECT r.route_date, r.weekday, r.past_stops,

@@ -1,4 +1,5 @@
 import { withLocalDb } from '#db/connection.ts';
+import { personName } from '#lib/trade/person-name.ts';
 import { formatPhoneForStorage } from '#lib/trade/phone-keys.ts';
 import { asRecord, asRecords, firstNumber, firstText, isFlagOn, type JsonRecord } from '#lib/values.ts';
 import type { RoleKey } from '../permissions/role-table.ts';
@@ -37,13 +38,12 @@ export interface StaffEntry {
 }
 
 function toStaffMember(member: JsonRecord, user: JsonRecord, passcode: JsonRecord): StaffMember {
-  const name = [firstText(user.first_name), firstText(user.last_name)].filter(Boolean).join(' ');
   return {
     memberId: String(member.id),
     storeId: String(member.store_id),
     userId: String(member.user_id),
     username: firstText(user.username) ?? 'unknown',
-    displayName: firstText(name, user.username) ?? 'Staff Member',
+    displayName: personName(user) ?? 'Staff Member',
     email: firstText(user.email),
     // The device keeps bare digits of whoever has signed in on it.
     phone: formatPhoneForStorage(firstText(user.phone), firstText(user.country_code)) || null,

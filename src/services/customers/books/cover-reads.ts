@@ -1,11 +1,12 @@
 // Who covers whom, as far as this device knows.
 import { withLocalDb } from '#db/connection.ts';
 import type { Row } from '#db/schema/index.ts';
+import type { PersonNames } from '#lib/trade/person-name.ts';
 import { firstText } from '#lib/values.ts';
 import { isSalesRepJob } from '#services/auth/permissions/jobs.ts';
 import { getStoreMembershipRole } from '#services/auth/permissions/membership-role.ts';
 import { staffService } from '#services/auth/staff/staff-service.ts';
-import { ownerDisplayOrPool, UNNAMED_REP, type UserNames } from './labels.ts';
+import { ownerDisplayOrPool, UNNAMED_REP } from './labels.ts';
 import { type BookCustomer, isCustomerInSalesRepBook, isUnclaimedCustomer } from './scope.ts';
 
 export type Cover = Row<'customer_service_covers'>;
@@ -58,7 +59,7 @@ export async function listSalesReps(storeId: string): Promise<SalesRepOption[]> 
 
 export async function listCoveringOwners(storeId: string, repUserId: string): Promise<CoveringOwner[]> {
   const rows = await withLocalDb((db) =>
-    db.all<UserNames & { ownerUserId: string | null }>(
+    db.all<PersonNames & { ownerUserId: string | null }>(
       `SELECT DISTINCT c.primary_owner_id AS ownerUserId, owner.first_name, owner.last_name, owner.username
        FROM customer_service_covers cover
        JOIN customers c ON c.id = cover.customer_id AND c.deleted_at IS NULL AND c.is_default = 0

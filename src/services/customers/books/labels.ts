@@ -1,4 +1,5 @@
 // The words for who looks after a customer.
+import { type PersonNames, personName } from '#lib/trade/person-name.ts';
 import { firstText } from '#lib/values.ts';
 import type { Customer } from '../types.ts';
 
@@ -9,16 +10,9 @@ export const UNNAMED_REP = 'Sales Rep';
 
 type Text = string | null | undefined;
 
-export interface UserNames {
-  first_name?: Text;
-  last_name?: Text;
-  username?: Text;
-}
+export const ownerDisplayName = (user: PersonNames | null | undefined): string => personName(user) ?? UNNAMED_REP;
 
-export const ownerDisplayName = (user: UserNames | null | undefined): string =>
-  firstText(`${user?.first_name?.trim() ?? ''} ${user?.last_name?.trim() ?? ''}`, user?.username) ?? UNNAMED_REP;
-
-export const ownerDisplayOrPool = (ownerUserId: Text, user: UserNames | null | undefined): string =>
+export const ownerDisplayOrPool = (ownerUserId: Text, user: PersonNames | null | undefined): string =>
   ownerUserId ? ownerDisplayName(user) : STORE_POOL_LABEL;
 
 export const firstNameOf = (name: Text): string => firstText(name)?.split(/\s+/)[0] ?? UNNAMED_REP;

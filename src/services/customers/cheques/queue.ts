@@ -5,6 +5,7 @@ import type { Row } from '#db/schema/index.ts';
 import { DAY_MS, nowMs, parseTimeMs } from '#lib/time.ts';
 import { CALLED_OFF } from '#lib/trade/called-off.ts';
 import { chequeStatus } from '#lib/trade/ledger-rows.ts';
+import { personNameSql } from '#lib/trade/person-name.ts';
 import { firstText, statusWord } from '#lib/values.ts';
 import {
   allowedChequeTransitions,
@@ -85,7 +86,7 @@ const IS_STORE_CHEQUE = `entry.store_id = ? AND entry.type = 'cheque' AND entry.
 /** Newest first. */
 export async function listStoreCheques(storeId: string): Promise<ChequeRow[]> {
   const sql = `SELECT entry.*, ${IS_TO_GIVE_BACK} AS is_called_off, customer.name AS customer_name,
-      COALESCE(NULLIF(trim(concat_ws(' ', u.first_name, u.last_name)), ''), u.username) AS recorder_name
+      ${personNameSql('u')} AS recorder_name
     FROM credit_transactions entry
     LEFT JOIN customers customer ON customer.id = entry.customer_id LEFT JOIN users u ON u.id = entry.recorded_by
     WHERE ${IS_STORE_CHEQUE} ORDER BY entry.created_at DESC, entry.rowid DESC`;

@@ -3,7 +3,7 @@ import type { Row } from '#db/schema/index.ts';
 import type { LocalDb, SqlParams } from '#db/types.ts';
 import { storeLocalDayBounds } from '#lib/calendar/business-dates.ts';
 import { nowMs } from '#lib/time.ts';
-import { AGENT_NAME_SQL } from '#lib/trade/field/work-sql.ts';
+import { personNameSql } from '#lib/trade/person-name.ts';
 import { isFlagOn } from '#lib/values.ts';
 import { enqueue } from '#services/outbox/enqueue.ts';
 import { requestSync } from '#services/outbox/triggers.ts';
@@ -67,7 +67,7 @@ export async function findUndoableDutySession(storeId: string, userId: string, n
 }
 
 const DAY_SQL = `
-  SELECT d.*, ${AGENT_NAME_SQL} AS agent_name FROM agent_duty_sessions d LEFT JOIN users u ON u.id = d.agent_user_id
+  SELECT d.*, ${personNameSql('u')} AS agent_name FROM agent_duty_sessions d LEFT JOIN users u ON u.id = d.agent_user_id
   WHERE d.store_id = ?1 AND d.deleted_at IS NULL AND (?2 IS NULL OR d.agent_user_id = ?2)
     AND unixepoch(d.checkin_at) < unixepoch(?4)
     AND (unixepoch(d.checkin_at) >= unixepoch(?3) OR d.status = 'open' OR unixepoch(d.checkout_at) >= unixepoch(?3))

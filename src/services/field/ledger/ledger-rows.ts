@@ -2,9 +2,10 @@
 import { withLocalDb } from '#db/connection.ts';
 import { storeLocalDayBounds } from '#lib/calendar/business-dates.ts';
 import { parseTimeMs } from '#lib/time.ts';
-import { AGENT_NAME_SQL, LIVE_SALE_PRED, PRODUCTIVE_VISIT_PRED } from '#lib/trade/field/work-sql.ts';
+import { LIVE_SALE_PRED, PRODUCTIVE_VISIT_PRED } from '#lib/trade/field/work-sql.ts';
 import { HANDED_OVER, OPEN_STAGES } from '#lib/trade/fulfillment-stage.ts';
 import { chequeStatus } from '#lib/trade/ledger-rows.ts';
+import { personNameSql } from '#lib/trade/person-name.ts';
 import { asRecord, firstText, statusWord } from '#lib/values.ts';
 import { loadStoreTimezone } from '#services/reports/store-timezone.ts';
 import { readDeliveryFieldsFromSource } from '#services/sales/delivery-fields.ts';
@@ -49,7 +50,7 @@ export const isNoSaleStop = (visit: { unproductiveReason?: string | null; produc
 
 /** The rep is the visit's; `by` stands in while that visit has not reached this device. */
 const stampedSql = (table: string, { at, visit, by }: Record<'at' | 'visit' | 'by', string>, columns: string) => `
-  SELECT s.id, ${at} AS occurredAt, COALESCE(v.agent_user_id, ${by}) AS agentUserId, ${AGENT_NAME_SQL} AS agentName,
+  SELECT s.id, ${at} AS occurredAt, COALESCE(v.agent_user_id, ${by}) AS agentUserId, ${personNameSql('u')} AS agentName,
     s.customer_id AS customerId, c.name AS customerName, trim(${visit}) AS visitId, ${columns}
   FROM ${table} s LEFT JOIN agent_visits v ON v.id = ${visit} LEFT JOIN customers c ON c.id = s.customer_id
   LEFT JOIN users u ON u.id = COALESCE(v.agent_user_id, ${by})

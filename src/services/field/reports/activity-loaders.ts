@@ -7,8 +7,9 @@ import { attempt } from '#lib/attempt.ts';
 import { parseTimeMs } from '#lib/time.ts';
 import { wallClock } from '#lib/time-zone.ts';
 import { localDateKeyFromIso } from '#lib/trade/field/calendar.ts';
+import type { PersonNames } from '#lib/trade/person-name.ts';
 import { firstText } from '#lib/values.ts';
-import { ownerDisplayName, type UserNames } from '#services/customers/books/labels.ts';
+import { ownerDisplayName } from '#services/customers/books/labels.ts';
 import { requireOwnReportAgent } from './access.ts';
 import {
   expandMerchandisingPhotos,
@@ -23,7 +24,7 @@ import { type OwnReportRange, type ReportRange, rangeBounds } from './range.ts';
 
 export const ACTIVITY_REPORT_TABLES: TableName[] = ['agent_visit_activities', 'agent_visits', 'customers', 'products'];
 
-interface StoredActivity extends UserNames {
+interface StoredActivity extends PersonNames {
   id: string;
   agent_user_id: string;
   payload: string;

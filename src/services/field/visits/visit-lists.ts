@@ -3,12 +3,12 @@ import type { TableName } from '#db/schema/index.ts';
 import type { LocalDb } from '#db/types.ts';
 import { nowMs, toIso } from '#lib/time.ts';
 import {
-  AGENT_NAME_SQL,
   countedTwiceSql,
   VISIT_FIGURE_SQL as FIGURE,
   PRODUCTIVE_VISIT_PRED,
   VISIT_HAS_WORK_SQL,
 } from '#lib/trade/field/work-sql.ts';
+import { personNameSql } from '#lib/trade/person-name.ts';
 import { clamp } from '#lib/values.ts';
 import { strikeRatePercent, type VisitBreakdown } from './productivity.ts';
 import { type AgentVisit, toAgentVisit, type VisitRow } from './visit.ts';
@@ -46,7 +46,7 @@ export interface VisitMetrics {
 const VISIBLE = 'v.store_id = ?1 AND v.deleted_at IS NULL AND (?2 IS NULL OR v.agent_user_id = ?2)';
 
 const listSql = (where: string) => `
-  SELECT v.*, c.name AS customer_name, ${AGENT_NAME_SQL} AS agent_name,
+  SELECT v.*, c.name AS customer_name, ${personNameSql('u')} AS agent_name,
     ${FIGURE.liveSaleCount} AS sale_count, ${FIGURE.liveSaleCents} AS sale_total_cents
   FROM agent_visits v LEFT JOIN customers c ON c.id = v.customer_id LEFT JOIN users u ON u.id = v.agent_user_id
   WHERE ${VISIBLE} AND ${where} ORDER BY v.started_at DESC, v.id DESC`;

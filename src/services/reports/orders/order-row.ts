@@ -154,13 +154,12 @@ export function toOrderReportRow(row: StoredOrder, items: OrderReportItem[]) {
       fulfillmentMode: fulfillmentModeFromSource(details),
       expectedDeliveryAt: delivery.expectedDeliveryAt,
     });
-  const fullName = [row.cashier_first_name, row.cashier_last_name].flatMap((name) => firstText(name) ?? []).join(' ');
   const visitId = visitIdFromLedgerRow(row);
   return {
     id: row.id,
     storeId: row.store_id,
     cashierId: row.cashier_id,
-    cashierName: firstText(fullName, row.cashier_username),
+    cashierName: row.cashier_name,
     paymentRef: row.payment_ref,
     customerId: row.customer_id,
     customerName: row.customer_name,

@@ -8,6 +8,7 @@ import type { LocalDb } from '#db/types.ts';
 import { UNDONE } from '#lib/trade/called-off.ts';
 import { stageWords } from '#lib/trade/fulfillment-stage.ts';
 import { BY_PROVIDER, HELD_IN_ESCROW } from '#lib/trade/payment-methods.ts';
+import { personNameSql } from '#lib/trade/person-name.ts';
 import { leftBehindSql, soldCentsSql, soldQuantitySql } from '#lib/trade/short-supply.ts';
 import { firstNumber, firstText } from '#lib/values.ts';
 import { deliveryAddressSql } from '#services/sales/delivery-address.ts';
@@ -31,10 +32,7 @@ const SALE_COLUMNS = [
 export type StoredOrder = Row<'transactions'> & {
   [C in (typeof ORDER_COLUMNS)[number] as `order_${C}`]: Row<'orders'>[C] | null;
 } & { [C in (typeof SALE_COLUMNS)[number] as `sale_${C}`]: Row<'sales'>[C] | null } & Record<
-    | `cashier_${'first_name' | 'last_name' | 'username'}`
-    | `customer_${'name' | 'phone'}`
-    | 'delivery_address'
-    | 'fulfillment_batch_code',
+    'cashier_name' | `customer_${'name' | 'phone'}` | 'delivery_address' | 'fulfillment_batch_code',
     string | null
   > & { is_undone_return: number; left_behind_cents: number };
 
@@ -45,8 +43,7 @@ const ROWS_AT_ONCE = 200;
 
 const ORDERS_SQL = `SELECT t.*, b.code AS fulfillment_batch_code,
     iif(t.total_cents <= 0, ${RETURN_IS_UNDONE}, 0) AS is_undone_return, ${leftBehindSql('s')} AS left_behind_cents,
-    u.first_name AS cashier_first_name, u.last_name AS cashier_last_name, u.username AS cashier_username,
-    COALESCE(c.name, o.customer_name) AS customer_name, COALESCE(c.phone, o.customer_phone) AS customer_phone,
+    ${personNameSql('u')} AS cashier_name, COALESCE(c.name, o.customer_name) AS customer_name, COALESCE(c.phone, o.customer_phone) AS customer_phone,
     ${deliveryAddressSql('o', 'c')} AS delivery_address,
     ${ORDER_COLUMNS.map((column) => `o.${column} AS order_${column}`).join(', ')},
     ${SALE_COLUMNS.map((column) => `s.${column} AS sale_${column}`).join(', ')}

@@ -1,8 +1,10 @@
 // Which payments paid a sale, and where a payment went.
+
 import { withLocalDb } from '#db/connection.ts';
 import type { LocalDb, SqlParams } from '#db/types.ts';
 import { isBeyondSale } from '#lib/trade/ledger-notes.ts';
 import { PAYMENT_ENTRIES } from '#lib/trade/payment-methods.ts';
+import { personNameSql } from '#lib/trade/person-name.ts';
 import { EARLIER_BALANCE_LINE_ID } from './lines.ts';
 
 export interface SalePayment {
@@ -33,8 +35,8 @@ const all = <T>(sql: string, params: SqlParams, db?: LocalDb) => withLocalDb((db
 
 const paymentColumns = (recorder: string) => `payment.id AS creditTransactionId,
   payment.created_at AS paymentCreatedAt, payment.type AS paymentType,
-  COALESCE((SELECT NULLIF(trim(COALESCE(NULLIF(trim(concat_ws(' ', first_name, last_name)), ''), username, email, phone)), '')
-    FROM users WHERE id = ${recorder}), ${recorder}) AS recordedByLabel`;
+  COALESCE((SELECT COALESCE(${personNameSql('users')}, email, phone) FROM users WHERE id = ${recorder}),
+    ${recorder}) AS recordedByLabel`;
 
 /** Shares of every status, the oldest payment first. */
 export const listSalePaymentApplications = (saleId: string): Promise<SalePaymentApplication[]> =>

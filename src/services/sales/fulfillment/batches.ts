@@ -9,6 +9,7 @@ import { nowIso } from '#lib/time.ts';
 import { CALLED_OFF } from '#lib/trade/called-off.ts';
 import { isAtOrPast, parseStage } from '#lib/trade/fulfillment-stage.ts';
 import { newBatchCode } from '#lib/trade/order-reference.ts';
+import { personName } from '#lib/trade/person-name.ts';
 import { assertCanMutateOffline } from '#services/auth/session/offline-read-only.ts';
 import { apiClient } from '#services/cloud/api-client.ts';
 import { ApiError } from '#services/cloud/api-error.ts';
@@ -116,8 +117,7 @@ async function makeOnDevice({ storeId, saleIds, assignedTo, cashierId }: BatchRe
 
 async function assignment(assigned_to: string, assigned_at: string) {
   const user = await getRow('users', assigned_to);
-  const assigned_to_name = [user?.first_name, user?.last_name].filter(Boolean).join(' ') || null;
-  return { assigned_to, assigned_at, assigned_to_name, assigned_to_username: user?.username ?? null };
+  return { assigned_to, assigned_at, assigned_to_name: personName(user), assigned_to_username: user?.username ?? null };
 }
 
 const isSalesNotFound = (error: unknown): boolean =>

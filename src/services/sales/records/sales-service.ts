@@ -3,6 +3,7 @@ import { withLocalDb } from '#db/connection.ts';
 import type { LocalDb } from '#db/types.ts';
 import { roundQuantity } from '#lib/quantity.ts';
 import { stageWords } from '#lib/trade/fulfillment-stage.ts';
+import { personNameSql } from '#lib/trade/person-name.ts';
 import { deliveryAddressSql } from '../delivery-address.ts';
 import { IS_RETURN, RETURN_IS_UNDONE } from '../transactions/returns-sql.ts';
 import { type Filter, LEGACY, PROJECTED, type SaleSource, salesFilter, scopeFilter, sourceOf } from './sources.ts';
@@ -28,7 +29,7 @@ function selectSales(db: LocalDb, source: SaleSource, { where, params }: Filter,
     `SELECT t.*, ${source.columns}, COALESCE(customer.name, o.customer_name) AS customer_name,
        COALESCE(customer.phone, o.customer_phone) AS customer_phone,
        ${deliveryAddressSql('o', 'customer')} AS delivery_address,
-       COALESCE(NULLIF(trim(concat_ws(' ', trim(cashier.first_name), trim(cashier.last_name))), ''), cashier.username) AS cashier_name,
+       ${personNameSql('cashier')} AS cashier_name,
        ${overLines(source, 'round(total(quantity), 4)')} AS item_count, ${overLines(source, 'count(*)')} AS line_count
      FROM ${source.from}
      LEFT JOIN customers customer ON customer.id = t.customer_id

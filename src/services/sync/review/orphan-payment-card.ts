@@ -6,6 +6,7 @@ import { attempt } from '#lib/attempt.ts';
 import { formatDayOfMonth } from '#lib/calendar/index.ts';
 import { formatCurrency } from '#lib/money.ts';
 import { parseTimeMs, toIso } from '#lib/time.ts';
+import { personName } from '#lib/trade/person-name.ts';
 import { firstNumber, firstText, type JsonRecord } from '#lib/values.ts';
 import {
   ALLOCATION_DECIDER_NEEDED_MESSAGE,
@@ -74,7 +75,6 @@ export async function lookUpOrphanPayment(
     findReceipt(firstText(payload.sale_id)),
   ]);
   const collector = await find('users', entry?.recorded_by, payload.recorded_by);
-  const fullName = [firstText(collector?.first_name), firstText(collector?.last_name)].join(' ');
   const currency = store?.currency_code ?? null;
   const needsDecider = lastError === ALLOCATION_DECIDER_NEEDED_MESSAGE;
   return {
@@ -82,7 +82,7 @@ export async function lookUpOrphanPayment(
     amountCents: Math.max(0, Math.round(firstNumber(payload.amount_cents) ?? 0)),
     currency,
     paidAt: firstText(entry?.created_at, payload.created_at),
-    collectorName: firstText(fullName, collector?.username),
+    collectorName: personName(collector),
     orderLabel: describeOrderForCard({
       receiptNumber: receipt?.receipt_number,
       placedAt: firstText(sale?.placed_at, sale?.created_at),

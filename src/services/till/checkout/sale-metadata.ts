@@ -1,5 +1,6 @@
 // What a sale says about itself besides its lines and its tender.
-import { firstNumber, firstText } from '#lib/values.ts';
+import { personName } from '#lib/trade/person-name.ts';
+import { firstNumber } from '#lib/values.ts';
 import type { Customer } from '#services/customers/types.ts';
 import { buildDeliverySourcePatch } from '#services/sales/delivery-fields.ts';
 import type { CheckoutFields, PaymentMetadata } from '#services/sales/payments/checkout-metadata.ts';
@@ -13,8 +14,7 @@ import { isNamedCustomer } from './customer-rules.ts';
 
 type StaffName = Partial<Pick<AuthUser, 'first_name' | 'last_name' | 'username'>>;
 
-export const resolveStaffDisplayName = (user: StaffName | null | undefined): string =>
-  firstText(`${user?.first_name?.trim() ?? ''} ${user?.last_name?.trim() ?? ''}`, user?.username) ?? 'Cashier';
+export const resolveStaffDisplayName = (user: StaffName | null | undefined): string => personName(user) ?? 'Cashier';
 
 interface SaleParts {
   storeId: string;
