@@ -1,18 +1,19 @@
 import { businessDateInTimezone } from '#lib/calendar/index.ts';
-import { sumBy } from '#lib/values.ts';
+import { leftBehindSql, soldCentsSql, soldQuantitySql } from '#lib/trade/short-supply.ts';
+import { type JsonRecord, sumBy } from '#lib/values.ts';
 import type { Routes } from '../core/call.ts';
 import type { Row } from '../core/tables.ts';
 import { atOutlet, type WorkCall } from '../members/entries.ts';
 import { SALE_STANDS } from '../reports/tickets.ts';
 
-type Sale = Row<'sales'> & { partner_name: string | null; customer_name: string | null };
+type Sale = Row<'sales'> & { partner_name: string | null; customer_name: string | null; sold_cents: number };
 
 /** The outlet's sales on partner terms, newest first. A partner's include those of its sub-partners. */
 function partnerSales(call: WorkCall): Sale[] {
   const { store } = call.actor;
   const { from, to, partner_id } = call.query;
   const sales = call.cloud.db.all<Sale>(
-    `SELECT s.*, p.name AS partner_name, c.name AS customer_name
+    `SELECT s.*, s.total_cents - ${leftBehindSql('s')} AS sold_cents, p.name AS partner_name, c.name AS customer_name
      FROM sales s JOIN partners p ON p.id = s.partner_id LEFT JOIN customers c ON c.id = s.customer_id
      WHERE ${SALE_STANDS} AND (@partner IS NULL OR @partner IN (p.id, p.parent_partner_id))
      ORDER BY s.placed_at DESC`,
@@ -24,9 +25,14 @@ function partnerSales(call: WorkCall): Sale[] {
   });
 }
 
+const LINES_SQL = `
+  SELECT line.product_name, ${soldQuantitySql('s')} AS quantity, line.unit_price_cents, ${soldCentsSql('s')} AS subtotal_cents
+  FROM sale_items line JOIN sales s ON s.id = line.sale_id
+  WHERE line.sale_id = ? AND line.deleted_at IS NULL ORDER BY line.rowid`;
+
 const totalsOf = (sales: Sale[]) => ({
   sale_count: sales.length,
-  total_cents: sumBy(sales, (sale) => sale.total_cents),
+  total_cents: sumBy(sales, (sale) => sale.sold_cents),
   discount_cents: sumBy(sales, (sale) => sale.discount_cents),
 });
 
@@ -42,11 +48,9 @@ export const partnerSalesRoutes: Routes = {
   'GET /stores/:storeId/partners/sales/lines': atOutlet('partners:read', (call) => {
     const lines = partnerSales(call).flatMap(({ id: sale_id, placed_at: sold_at, partner_name, customer_name }) =>
       call.cloud.db
-        .where('sale_items', { sale_id, deleted_at: null })
-        .map(({ product_name, quantity, unit_price_cents, subtotal_cents }) => ({
-          ...{ sale_id, sold_at, partner_name, customer_name },
-          ...{ product_name, quantity, unit_price_cents, subtotal_cents },
-        })),
+        .all<JsonRecord & { quantity: number }>(LINES_SQL, sale_id)
+        .filter(({ quantity }) => quantity > 0)
+        .map((line) => ({ sale_id, sold_at, partner_name, customer_name, ...line })),
     );
     return { data: { lines } };
   }),

@@ -73,6 +73,13 @@ export const soldQuantitySql = (sale: string, quantity = 'line.quantity'): strin
     `iif(${leftBehindSql(sale)} < ${sale}.short_supply_goods_cents, ${quantity}, round(${quantity} * (1 - ${MISSING_SHARE}), 4))`,
   );
 
+/** What a line comes to without what was missing of it. */
+export const suppliedLineCents = (line: {
+  lineTotalCents: number;
+  selectedQuantity: number;
+  unavailableSelectedQuantity: number;
+}): number => wholeCents(line.lineTotalCents * (1 - line.unavailableSelectedQuantity / (line.selectedQuantity || 1)));
+
 /** A line that `decided` does not name is supplied in full. */
 export function planShortSupply(totalCents: number, ordered: readonly OrderedLine[], decided: unknown) {
   const decisions = new Map(asRecords(decided).map((line) => [line.itemId, line]));

@@ -1,9 +1,13 @@
 import { expect, onTestFinished, test } from 'vitest';
 import { useCartStore } from '#stores/cart-store.ts';
-import { DEMO_BUSINESS, DEMO_OUTLETS, demoCustomerId, demoId, demoProductId } from '#tests/cloud.ts';
+import { DEMO_BUSINESS, DEMO_OUTLETS, DEMO_PEOPLE, demoCustomerId, demoId, demoProductId } from '#tests/cloud.ts';
+import { loosePayment } from '#tests/loose-payment.ts';
 import { useSyncedDevice } from '#tests/synced-device.ts';
 import { savePriceUpdate } from '../catalog/price-update.ts';
 import { updateProductStoreSellOptions } from '../cloud/business/listings.ts';
+import { commitShortPick } from '../sales/fulfillment/short-pick.ts';
+import { paymentService } from '../sales/payments/payment-service.ts';
+import { salesService } from '../sales/records/sales-service.ts';
 import { buildCartLine } from '../till/cart/line.ts';
 import { loadCustomerBook, partnerPricingSettled, startPartnerPricingSync } from '../till/cart/partner-sync.ts';
 import { setCheckout } from '../till/cart/prices.ts';
@@ -21,6 +25,8 @@ import {
   createPartnerCoupon,
   deletePartner,
   detachPartnerCoupon,
+  getPartnerSalesLines,
+  getPartnerSalesReport,
   listPartnerMembers,
   setPartnerActiveAtOutlet,
 } from './partners-api.ts';
@@ -142,6 +148,22 @@ test('a coupon gives a member the better of itself and the book, and nobody else
   expect(await preview('OLD')).toEqual(refused);
   await detachPartnerCoupon(storeId, groupId, demoId('coupons', 'akwaaba'));
   expect(await preview('AKWAABA5')).toEqual(refused);
+});
+
+test('a member’s order that was packed short counts with what was there', async () => {
+  const saleId = crypto.randomUUID();
+  const sums = { subtotal_cents: 10_000, tax_cents: 0, total_cents: 10_000 };
+  const terms = { customer_id: boadi, partner_id: groupId, price_book_id: bookId, fulfillment_mode: 'deliver_later' };
+  const cartItems = [{ ...sums, product_id, product_name: 'Rice', quantity: 5, unit_price_cents: 2000 }];
+  const metadata = { ...sums, ...terms, store_id: storeId, cashier_id: DEMO_PEOPLE.abena.id, cartItems };
+  const payment = loosePayment({ saleId, method: 'on_account', amount: 10_000, currency: 'GHS', metadata });
+  await paymentService.processPayment(payment);
+  const sale = await salesService.getSaleDetail(storeId, saleId);
+  const lines = [{ itemId: sale?.items[0]?.id ?? '', fulfilledSelectedQuantity: 3 }];
+  await commitShortPick({ saleId, storeId, actorId: DEMO_PEOPLE.abena.id, lines, isMarketplace: false, online: true });
+  await device.sync();
+  expect((await getPartnerSalesReport(storeId)).totals).toMatchObject({ sale_count: 1, total_cents: 6000 });
+  expect((await getPartnerSalesLines(storeId)).lines).toMatchObject([{ quantity: 3, subtotal_cents: 6000 }]);
 });
 
 test('an approved shopper becomes a member once, and a link ends with its days', async () => {

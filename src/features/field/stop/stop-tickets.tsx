@@ -3,6 +3,7 @@ import { usePermission } from '#features/auth/use-permission.ts';
 import { CodOverrideReasonModal } from '#features/orders/cod-override-reason-modal.tsx';
 import { useLocalQuery } from '#features/shared/use-local-query.ts';
 import { formatCurrency } from '#lib/money.ts';
+import { suppliedLineCents } from '#lib/trade/short-supply.ts';
 import { errorMessage } from '#lib/values.ts';
 import type { AgentVisit } from '#services/field/agent-visit-service.ts';
 import { stopHubWhenLabel } from '#services/field/stop/customer-brief.ts';
@@ -88,7 +89,7 @@ function Ticket({ ticket, next, ...props }: StopTicketsProps & { ticket: Fulfilm
             leading={<span className={styles.count}>{line.fulfilledSelectedQuantity ?? line.selectedQuantity}</span>}
             title={line.name}
             subtitle={line.unitName}
-            {...moneyFigure(line.lineTotalCents, currency)}
+            {...moneyFigure(suppliedLineCents(line), currency)}
           />
         ))}
       </div>

@@ -1,5 +1,6 @@
 import { formatCurrency } from '#lib/money.ts';
 import { counted } from '#lib/quantity.ts';
+import { suppliedLineCents } from '#lib/trade/short-supply.ts';
 import { firstText } from '#lib/values.ts';
 import type { FulfilmentTicket } from '#services/sales/fulfillment/tickets/types.ts';
 import { Button, Card, Checkbox, Icon, Row, Section, Text } from '#ui/index.ts';
@@ -70,7 +71,7 @@ export function TicketItems({
               leading={isOpen ? tick : mark}
               about={`Ordered ${[ordered, line.unitName].filter(Boolean).join(' ')} × ${formatCurrency(line.unitPriceCents, currency)}`}
               reason={isOpen ? drafts.of(ticket.id, line.id).reason : `${supplied} supplied`}
-              outcome={formatCurrency(line.lineTotalCents, currency)}
+              outcome={formatCurrency(suppliedLineCents(line), currency)}
               disabled={commands.busy}
               onChange={isOpen ? (changes) => drafts.change(ticket.id, line.id, changes) : undefined}
             />

@@ -2,6 +2,7 @@
 import { CALLED_OFF } from '../called-off.ts';
 import { HANDED_OVER, OPEN_STAGES } from '../fulfillment-stage.ts';
 import { CLEARS_LATER, PAYMENT_ENTRIES } from '../payment-methods.ts';
+import { leftBehindSql } from '../short-supply.ts';
 
 /** Over a sale `s`. A draft is work too. */
 export const LIVE_SALE_PRED = `(s.deleted_at IS NULL AND NOT ${CALLED_OFF.sql('s.lifecycle_status')})`;
@@ -10,6 +11,9 @@ export const LIVE_SALE_PRED = `(s.deleted_at IS NULL AND NOT ${CALLED_OFF.sql('s
 export const IS_OPEN_TICKET = `s.fulfillment_status IN ${OPEN_STAGES.list}`;
 
 export const IS_SETTLED_SALE = `s.fulfillment_status IN ${HANDED_OVER.list}`;
+
+/** Over a sale `s`: what it brings, without goods that it was packed without. */
+export const SOLD_CENTS = `(s.total_cents - ${leftBehindSql('s')})`;
 
 /** Over a ledger row `ct`: money that has come in. It counts as `ABS(ct.amount_cents)`. */
 export const COLLECTION_PRED = `(ct.deleted_at IS NULL AND ct.type IN ${PAYMENT_ENTRIES.list}
@@ -20,16 +24,19 @@ export const PAID_FOR_SOLD = `FROM credit_transactions ct
     JOIN payment_allocations share ON share.credit_transaction_id = ct.id JOIN sales s ON s.id = share.sale_id
   WHERE ${COLLECTION_PRED} AND share.deleted_at IS NULL AND share.status = 'applied' AND ${LIVE_SALE_PRED} AND ${IS_SETTLED_SALE}`;
 
+/** Of such a share. What was paid ahead for goods that were missing is no part of the sale. */
+export const COUNTED_TWICE_CENTS = `min(share.amount_cents, ${SOLD_CENTS})`;
+
 /** To take off a sum of sales and collections. `where` says which `s` and which `ct` that sum holds. */
 export const countedTwiceSql = (where: string): string =>
-  `(SELECT COALESCE(SUM(share.amount_cents), 0) ${PAID_FOR_SOLD} AND ${where})`;
+  `(SELECT COALESCE(SUM(${COUNTED_TWICE_CENTS}), 0) ${PAID_FOR_SOLD} AND ${where})`;
 
 const salesOfVisit = (select: string, where = 'TRUE') =>
   `(SELECT ${select} FROM sales s WHERE s.visit_id = v.id AND ${LIVE_SALE_PRED} AND ${where})`;
 const ledgerOfVisit = (select: string, where: string) =>
   `(SELECT ${select} FROM credit_transactions ct WHERE ct.visit_id = v.id AND ${where})`;
 
-const TOTAL = 'COALESCE(SUM(s.total_cents), 0)';
+const TOTAL = `COALESCE(SUM(${SOLD_CENTS}), 0)`;
 
 /** Each is one figure of a visit `v`. They are subqueries: a join would count a sale once for each of its neighbours. */
 export const VISIT_FIGURE_SQL = {

@@ -1,7 +1,7 @@
 // Today's round and the rep's book. Both are the rep's own, whoever's figures stand beside them.
 import type { LocalDb } from '#db/types.ts';
 import { attempt } from '#lib/attempt.ts';
-import { countedTwiceSql, VISIT_FIGURE_SQL as FIGURE, LIVE_SALE_PRED } from '#lib/trade/field/work-sql.ts';
+import { countedTwiceSql, VISIT_FIGURE_SQL as FIGURE, LIVE_SALE_PRED, SOLD_CENTS } from '#lib/trade/field/work-sql.ts';
 import { firstText } from '#lib/values.ts';
 import { type Condition, ownedBy, viewerBookSql } from '#services/customers/books/scope.ts';
 import { optionalRows } from '../plan/plan-reads.ts';
@@ -23,7 +23,7 @@ const BOOK_LIMIT = 60;
 /** Of a customer `c`. */
 const CANDIDATE_COLUMNS = `c.id AS customerId, c.name, ${PLACE} AS address, c.latitude, c.longitude, c.phone,
   c.credit_balance_cents AS balanceCents, c.party_type AS partyType,
-  (SELECT AVG(s.total_cents) FROM sales s WHERE s.customer_id = c.id AND +s.store_id = ?1 AND ${LIVE_SALE_PRED})
+  (SELECT AVG(${SOLD_CENTS}) FROM sales s WHERE s.customer_id = c.id AND +s.store_id = ?1 AND ${LIVE_SALE_PRED})
     AS avgOrderCents,
   (SELECT MAX(v.started_at) FROM agent_visits v WHERE v.customer_id = c.id AND ${IN_SCOPE} AND v.status <> 'cancelled')
     AS lastVisitAt`;

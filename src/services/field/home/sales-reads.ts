@@ -7,12 +7,15 @@ import { wholeCents } from '#lib/money.ts';
 import { holdsSearch } from '#lib/search.ts';
 import {
   COLLECTION_PRED,
+  COUNTED_TWICE_CENTS,
   IS_OPEN_TICKET,
   IS_SETTLED_SALE,
   LIVE_SALE_PRED,
   PAID_FOR_SOLD,
+  SOLD_CENTS,
 } from '#lib/trade/field/work-sql.ts';
 import { chosenLabelSql, shelfLabelSql } from '#lib/trade/shelf-labels.ts';
+import { soldCentsSql, soldQuantitySql } from '#lib/trade/short-supply.ts';
 import { firstNumber, firstText, sumBy } from '#lib/values.ts';
 import { optionalRows } from '../plan/plan-reads.ts';
 import { type FieldHomePreset, orderCountNote } from './copy.ts';
@@ -42,11 +45,11 @@ const SETTLED = IS_SETTLED_SALE;
 
 export const readTakings = (db: LocalDb, scope: Scope, sinceIso: string): Promise<Taking[]> =>
   db.all<Taking>(
-    `SELECT s.placed_at AS atIso, s.total_cents AS cents, NULL AS soldAtIso FROM sales s
+    `SELECT s.placed_at AS atIso, ${SOLD_CENTS} AS cents, NULL AS soldAtIso FROM sales s
      WHERE ${REP_SALE} AND ${SETTLED} AND s.placed_at >= ?3
      UNION ALL SELECT ct.created_at, ABS(ct.amount_cents), NULL FROM credit_transactions ct
      WHERE ct.store_id = ?1 AND ${COLLECTION_PRED} AND ct.created_at >= ?3 AND ct.visit_id IN ${VISITS}
-     UNION ALL SELECT ct.created_at, 0 - share.amount_cents, s.placed_at ${PAID_FOR_SOLD}
+     UNION ALL SELECT ct.created_at, 0 - ${COUNTED_TWICE_CENTS}, s.placed_at ${PAID_FOR_SOLD}
        AND ct.store_id = ?1 AND ct.created_at >= ?3 AND ct.visit_id IN ${VISITS} AND ${REP_SALE} AND s.placed_at >= ?3`,
     [...scope, sinceIso],
   );
@@ -80,10 +83,10 @@ export async function readFocusProducts(db: LocalDb, scope: Scope, windows: Fiel
 
   const sold = await optionalRows<{ productId: string; revenue: number; units: number }>(
     db,
-    `SELECT i.product_id AS productId, TOTAL(i.subtotal_cents) AS revenue,
-       TOTAL(COALESCE(i.base_quantity, i.quantity, i.selected_quantity)) AS units
-     FROM sales s JOIN sale_items i ON i.sale_id = s.id AND i.deleted_at IS NULL
-     WHERE ${REP_SALE} AND ${SETTLED} AND s.placed_at >= ?3 AND i.product_id IN ${SQL_LIST} GROUP BY i.product_id`,
+    `SELECT line.product_id AS productId, TOTAL(${soldCentsSql('s')}) AS revenue,
+       TOTAL(${soldQuantitySql('s', 'COALESCE(line.base_quantity, line.quantity, line.selected_quantity)')}) AS units
+     FROM sales s JOIN sale_items line ON line.sale_id = s.id AND line.deleted_at IS NULL
+     WHERE ${REP_SALE} AND ${SETTLED} AND s.placed_at >= ?3 AND line.product_id IN ${SQL_LIST} GROUP BY line.product_id`,
     [...scope, windows.monthStartIso, listOf(targets.map(({ productId }) => productId))],
   );
   const actuals = targets.map(({ productId, metricType }) => ({
@@ -120,9 +123,9 @@ export function bucketMixSlices(rows: readonly MixRow[]): SalesMix {
 
 export async function readSalesMix(db: LocalDb, scope: Scope, sinceIso: string): Promise<SalesMix> {
   const label = shelfLabelSql(chosenLabelSql('?1'));
-  const sql = `SELECT ${label} AS categoryId, TRIM(c.name) AS categoryName, TOTAL(i.subtotal_cents) AS amountCents
-    FROM sales s JOIN sale_items i ON i.sale_id = s.id AND i.deleted_at IS NULL
-      LEFT JOIN products p ON p.id = i.product_id AND p.deleted_at IS NULL
+  const sql = `SELECT ${label} AS categoryId, TRIM(c.name) AS categoryName, TOTAL(${soldCentsSql('s')}) AS amountCents
+    FROM sales s JOIN sale_items line ON line.sale_id = s.id AND line.deleted_at IS NULL
+      LEFT JOIN products p ON p.id = line.product_id AND p.deleted_at IS NULL
       LEFT JOIN product_categories c ON c.id = ${label} AND c.deleted_at IS NULL
     WHERE ${REP_SALE} AND s.placed_at >= ?3 GROUP BY 1, 2`;
   return bucketMixSlices(await db.all<MixRow>(sql, [...scope, sinceIso]));
@@ -151,7 +154,7 @@ export async function readTopAccounts(
       : [storeLocalDayBounds(start, timezone).startIso, storeLocalDayBounds(end, timezone).endExclusiveIso];
   type Row = { id: string; name: string; address: string | null; cents: number; orders: number; open: number };
   const rows = await db.all<Row>(
-    `SELECT c.id, c.name, ${PLACE} AS address, SUM(s.total_cents) AS cents, COUNT(*) AS orders,
+    `SELECT c.id, c.name, ${PLACE} AS address, SUM(${SOLD_CENTS}) AS cents, COUNT(*) AS orders,
        MAX(${IS_OPEN_TICKET}) AS open
      FROM sales s JOIN customers c ON c.id = s.customer_id AND c.deleted_at IS NULL AND c.is_default IS NOT 1
      WHERE ${REP_SALE} ${preset === 'all' ? '' : 'AND s.placed_at >= ?3 AND s.placed_at < ?4'}

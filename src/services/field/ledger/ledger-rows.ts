@@ -2,10 +2,11 @@
 import { withLocalDb } from '#db/connection.ts';
 import { storeLocalDayBounds } from '#lib/calendar/business-dates.ts';
 import { parseTimeMs } from '#lib/time.ts';
-import { LIVE_SALE_PRED, PRODUCTIVE_VISIT_PRED } from '#lib/trade/field/work-sql.ts';
+import { LIVE_SALE_PRED, PRODUCTIVE_VISIT_PRED, SOLD_CENTS } from '#lib/trade/field/work-sql.ts';
 import { HANDED_OVER, OPEN_STAGES } from '#lib/trade/fulfillment-stage.ts';
 import { chequeStatus } from '#lib/trade/ledger-rows.ts';
 import { personNameSql } from '#lib/trade/person-name.ts';
+import { soldQuantitySql } from '#lib/trade/short-supply.ts';
 import { asRecord, firstText, statusWord } from '#lib/values.ts';
 import { loadStoreTimezone } from '#services/reports/store-timezone.ts';
 import { readDeliveryFieldsFromSource } from '#services/sales/delivery-fields.ts';
@@ -60,10 +61,11 @@ const stampedSql = (table: string, { at, visit, by }: Record<'at' | 'visit' | 'b
 const SALES_SQL = `${stampedSql(
   'sales',
   { at: 's.placed_at', visit: 's.visit_id', by: 's.cashier_id' },
-  `s.total_cents AS amountCents, s.source, s.fulfillment_status AS fulfillmentStatus,
-   (SELECT json_group_array(json_object('productName', i.product_name, 'quantity', COALESCE(i.selected_quantity, i.quantity),
-      'uom', COALESCE(i.selected_uom_abbreviation, i.selected_uom_name)))
-    FROM sale_items i WHERE i.sale_id = s.id AND i.deleted_at IS NULL) AS lines`,
+  `${SOLD_CENTS} AS amountCents, s.source, s.fulfillment_status AS fulfillmentStatus,
+   (SELECT json_group_array(json_object('productName', line.product_name,
+      'quantity', ${soldQuantitySql('s', 'COALESCE(line.selected_quantity, line.quantity)')},
+      'uom', COALESCE(line.selected_uom_abbreviation, line.selected_uom_name)))
+    FROM sale_items line WHERE line.sale_id = s.id AND line.deleted_at IS NULL) AS lines`,
 )} AND ${LIVE_SALE_PRED}`;
 
 const COLLECTIONS_SQL = `${stampedSql(

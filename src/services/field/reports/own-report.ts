@@ -9,6 +9,7 @@ import {
   IS_OPEN_TICKET,
   IS_SETTLED_SALE,
   LIVE_SALE_PRED,
+  SOLD_CENTS,
 } from '#lib/trade/field/work-sql.ts';
 import {
   optionalRows,
@@ -102,8 +103,8 @@ const IS_SOLD = `s.store_id = ?1 AND s.visit_id IN ${OWN_VISITS} AND s.placed_at
 
 /** A sale is either handed over or still booked, and counts once. */
 const SALES_SQL = `
-  SELECT TOTAL(s.total_cents) FILTER (WHERE ${IS_SETTLED_SALE}) AS van,
-    TOTAL(s.total_cents) FILTER (WHERE ${IS_OPEN_TICKET}) AS booked
+  SELECT TOTAL(${SOLD_CENTS}) FILTER (WHERE ${IS_SETTLED_SALE}) AS van,
+    TOTAL(${SOLD_CENTS}) FILTER (WHERE ${IS_OPEN_TICKET}) AS booked
   FROM sales s WHERE ${LIVE_SALE_PRED} AND ${IS_SOLD}`;
 
 const IS_COLLECTED = `ct.store_id = ?1 AND ct.visit_id IN ${OWN_VISITS} AND ct.created_at >= ?3 AND ct.created_at < ?4`;

@@ -5,7 +5,9 @@ import { HOUR_MS, nowIso, nowMs, toIso } from '#lib/time.ts';
 import type { JsonRecord } from '#lib/values.ts';
 import { apiClient } from '#services/cloud/api-client.ts';
 import { recordCustomerPaymentWithAllocations } from '#services/sales/allocations/customer-payments.ts';
+import { commitShortPick } from '#services/sales/fulfillment/short-pick.ts';
 import { paymentService } from '#services/sales/payments/payment-service.ts';
+import { salesService } from '#services/sales/records/sales-service.ts';
 import { loosePayment } from '#tests/loose-payment.ts';
 import { useSyncedDevice } from '#tests/synced-device.ts';
 import { DEMO_BUSINESS, DEMO_PEOPLE, demoCustomerId, demoProductId } from '../../../../cloud/demo/business.ts';
@@ -15,6 +17,8 @@ import { startDutySession } from '../duty-session-service.ts';
 import { loadFieldRepOutstanding } from '../home/outstanding.ts';
 import { fetchCustomerRecruiting } from '../home/recruiting.ts';
 import { buildFieldHome } from '../home/snapshot.ts';
+import { loadFieldLedger } from '../ledger/ledger-rows.ts';
+import { loadStopHubCustomerBrief } from '../stop/customer-brief.ts';
 import { loadOwnMerchandisingPhotos, loadOwnMerchandisingReport, loadOwnStockCountReport } from './activity-loaders.ts';
 import { loadFieldOwnReport } from './own-report.ts';
 
@@ -107,6 +111,31 @@ test("the home, the rep's own report and the manager's count each sale of a visi
     { attendance_pct: own.attendancePct, visits_pct: own.visitsPct, productive_pct: 100, visits_goal_pct: 80 },
   ]);
   await expect(apiClient.get(path('agent_visits'))).rejects.toMatchObject({ statusCode: 403 });
+});
+
+test('an order that is packed short counts with what was there, on the road as in the shop', async () => {
+  await sync();
+  const before = await buildFieldHome(rep);
+  const { sell, collect } = await atStop();
+  const saleId = await sell(4000, { method: 'on_account', fulfillment_mode: 'deliver_later' });
+  await collect(4000, [{ saleId, amountCents: 4000 }]);
+  const [item] = (await salesService.getSaleDetail(storeId, saleId))!.items;
+  const lines = [{ itemId: item!.id, fulfilledSelectedQuantity: 1 }];
+  await commitShortPick({ saleId, storeId, actorId: YAW, lines, isMarketplace: false, online: false });
+
+  const home = await buildFieldHome(rep);
+  expect(home.today).toMatchObject({ bookedCents: 2000, moneyCents: 4000 });
+  expect(home.salesMix.totalCents).toBe(before.salesMix.totalCents + 2000);
+  expect(await loadFieldOwnReport(ownDay())).toMatchObject({ bookedCents: 2000 });
+  const [booked] = (await loadFieldLedger(storeId, today())).filter(({ kind }) => kind === 'booked_order');
+  expect(booked).toMatchObject({ amountCents: 2000, lines: [{ quantity: 1 }] });
+  const { orders } = await loadStopHubCustomerBrief(storeId, SHOP);
+  expect(orders[0]).toMatchObject({ id: saleId, totalCents: 2000, moneyLabel: 'Paid' });
+
+  await updateRow('sales', saleId, { fulfillment_status: 'delivered' });
+  const delivered = await buildFieldHome(rep);
+  expect(delivered.today).toMatchObject({ bookedCents: 0, moneyCents: 4000 });
+  expect(delivered.focusProducts.items[0]?.actual).toBe(before.focusProducts.items[0]!.actual + 1);
 });
 
 test('money that pays a sale of the same day counts once', async () => {

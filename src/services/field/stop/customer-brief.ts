@@ -7,6 +7,7 @@ import { wholeCents } from '#lib/money.ts';
 import { counted } from '#lib/quantity.ts';
 import { nowMs } from '#lib/time.ts';
 import { NEVER_COUNTED } from '#lib/trade/called-off.ts';
+import { SOLD_CENTS } from '#lib/trade/field/work-sql.ts';
 import { PAYMENT_ENTRIES } from '#lib/trade/payment-methods.ts';
 import { firstText, statusWord } from '#lib/values.ts';
 import { formatCustomerDirectoryId } from '#services/customers/account/history-csv.ts';
@@ -27,7 +28,7 @@ const STOP_HUB_GOODS_ORDER_SQL = `s.deleted_at IS NULL
 const ITEMS = 'FROM sale_items i WHERE i.sale_id = s.id AND i.deleted_at IS NULL';
 
 const ORDERS_SQL = `
-  SELECT s.id, s.placed_at AS placedAt, COALESCE(s.total_cents, 0) AS totalCents,
+  SELECT s.id, s.placed_at AS placedAt, COALESCE(${SOLD_CENTS}, 0) AS totalCents,
     COALESCE(s.fulfillment_status, 'placed') AS fulfillmentStatus, s.payment_method AS paymentMethod,
     s.buyer_payment_status AS buyerPaymentStatus, (SELECT COUNT(*) ${ITEMS}) AS itemCount,
     (SELECT i.product_name ${ITEMS} ORDER BY i.created_at, i.rowid LIMIT 1) AS firstItemName
