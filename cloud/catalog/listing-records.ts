@@ -1,5 +1,6 @@
 // What an outlet sells of a product, as the back office is told.
 
+import { listPriceOf } from '#lib/trade/product-prices.ts';
 import type { Cloud } from '../core/cloud.ts';
 import { textList } from '../core/input.ts';
 import type { Row } from '../core/tables.ts';
@@ -48,7 +49,7 @@ export function outletUnits(cloud: Cloud, product_id: string, store_id: string) 
       marketplace_override,
       marketplace_enabled: marketplace_override ?? marketplace_enabled === 1,
       sell_price_cents: option?.sell_price_cents ?? null,
-      master_sell_price_cents: unit.sell_price_cents ?? Math.round(price_cents * unit.conversion_factor),
+      master_sell_price_cents: listPriceOf({ price_cents }, unit),
     };
   });
 }

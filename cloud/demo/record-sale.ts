@@ -1,11 +1,11 @@
 // A sale or a return as a till would have recorded it at that moment.
+import { GHANA_TAXES } from '#lib/trade/ghana-taxes.ts';
 import { firstNumber, type JsonRecord, sumBy } from '#lib/values.ts';
 import type { Cloud } from '../core/cloud.ts';
 import { found } from '../core/refusal.ts';
 import type { Patch } from '../core/tables.ts';
 import { stamp } from '../fiscal/stamping.ts';
 import { saveTransaction } from '../sales/transactions.ts';
-import { GHANA_TAXES } from '../stores/countries.ts';
 import { DEMO_PEOPLE, demoId, demoProductId, demoUnitId } from './business.ts';
 import { barcodeOf, demoGood, packOf, shortUnit } from './goods.ts';
 import { baseQuantity, type SoldLine } from './past-sales.ts';

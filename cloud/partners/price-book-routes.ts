@@ -1,3 +1,4 @@
+import { listPriceOf } from '#lib/trade/product-prices.ts';
 import { asRecords, firstText, isFlagOn, type JsonRecord } from '#lib/values.ts';
 import { sellableUnits } from '../catalog/listing-records.ts';
 import { priceAtOutlet } from '../catalog/outlet-prices.ts';
@@ -36,7 +37,7 @@ const readBook = (source: JsonRecord) => ({
 function gridOf(cloud: Cloud, bookId: string, storeId: string) {
   const saved = new Map(pricesOf(cloud, bookId).map((row) => [`${row.product_id}:${row.uom_id}`, row]));
   return (product: Row<'products'>) => {
-    const { id: product_id, name, sku, barcode, price_cents, cost_cents } = product;
+    const { id: product_id, name, sku, barcode, cost_cents } = product;
     return sellableUnits(cloud, product_id).map((unit) => {
       const { uom_id } = unit;
       const row = saved.get(`${product_id}:${uom_id}`);
@@ -45,7 +46,7 @@ function gridOf(cloud: Cloud, bookId: string, storeId: string) {
         ...{ product_id, name, sku, barcode, uom_id },
         unit_label: unit.display_name ?? cloud.db.get('global_units', uom_id)?.name ?? 'Unit',
         is_default_sell: Boolean(unit.is_default_sell),
-        public_price_cents: unit.sell_price_cents ?? Math.round(price_cents * unit.conversion_factor),
+        public_price_cents: listPriceOf(product, unit),
         outlet_price_cents: priceAtOutlet(cloud, storeId, product, unit),
         cost_cents: unit.buy_cost_cents ?? costOfContents,
         book_price_cents: row?.sell_price_cents ?? null,

@@ -31,12 +31,6 @@ export const COUNTRIES = [
   { code: 'CM', name: 'Cameroon', tax_rate: 19.25, currency_code: 'XAF', banks: [] },
 ];
 
-export const GHANA_TAXES = [
-  { code: 'VAT', name: 'VAT', rate_percent: 15, enabled: true },
-  { code: 'NHIL', name: 'NHIL', rate_percent: 2.5, enabled: true },
-  { code: 'GETFUND', name: 'GETFund', rate_percent: 2.5, enabled: true },
-];
-
 export const openMarketId = (name: string): string => seededUuid(`demo:open_markets:${name.toLowerCase()}`);
 
 const GHANA_MARKETS = Object.entries({

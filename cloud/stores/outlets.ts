@@ -1,4 +1,5 @@
 import { randomFraction } from '#lib/ids.ts';
+import { GHANA_TAXES } from '#lib/trade/ghana-taxes.ts';
 import { methodsOffered } from '#lib/trade/payment-methods.ts';
 import type { JsonRecord } from '#lib/values.ts';
 import type { Cloud } from '../core/cloud.ts';
@@ -9,7 +10,6 @@ import { wire } from '../core/wire.ts';
 import { addMember, roleDefinitionId } from '../members/members.ts';
 import { JOB_NAMES, MICRO_ROLE_NAMES } from '../members/rights.ts';
 import { createOutletLocations } from '../stock/locations.ts';
-import { GHANA_TAXES } from './countries.ts';
 
 type Store = Row<'stores'>;
 

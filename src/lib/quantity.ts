@@ -12,9 +12,6 @@ export function unitNameFor(count: number, name: string): string {
   return /(x|ch|sh)$/i.test(name) ? `${name}es` : `${name}s`;
 }
 
-/** "1 item", "3 items". */
-export const counted = (count: number, noun: string): string => `${count} ${unitNameFor(count, noun)}`;
-
 /** At most three decimals, and no zeros at the end. */
 export const quantityText = (quantity: number): string => String(Number(quantity.toFixed(3)));
 
@@ -22,3 +19,6 @@ const grouped = new Intl.NumberFormat('en', { maximumFractionDigits: 3 });
 
 /** A number to read: 1,234.5 */
 export const numberText = (value: number): string => grouped.format(value);
+
+/** "1 item", "1,200 items". */
+export const counted = (count: number, noun: string): string => `${numberText(count)} ${unitNameFor(count, noun)}`;

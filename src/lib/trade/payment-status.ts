@@ -1,5 +1,6 @@
 import { statusWord } from '../values.ts';
 import { CALLED_OFF } from './called-off.ts';
+import { wordGroup } from './word-group.ts';
 
 export const PAYMENT_STATUS_WORDS = {
   completed: ['completed', 'success', 'successful', 'succeeded', 'paid', 'settled'],
@@ -9,6 +10,9 @@ export const PAYMENT_STATUS_WORDS = {
   refunded: ['refunded'],
   cancelled: CALLED_OFF.words,
 };
+
+/** Of a sale's `buyer_payment_status`: the buyer has paid in full, whatever went back later. */
+export const PAID_BY_BUYER = wordGroup('paid', 'refunded', 'partially_refunded');
 
 export type PaymentStatus = keyof typeof PAYMENT_STATUS_WORDS | 'pending';
 

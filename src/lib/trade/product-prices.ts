@@ -83,6 +83,12 @@ export function withPercentOff<Unit extends SoldUnit>(unit: Unit, product: Perce
   return { ...unit, discount_price_cents, discount_percentage, discount_start_date, discount_end_date };
 }
 
+/** A carton without a price of its own costs what its pieces do. */
+export const listPriceOf = (
+  product: { price_cents: number },
+  unit: Pick<SoldUnit, 'conversion_factor' | 'sell_price_cents'>,
+) => unit.sell_price_cents ?? Math.round(product.price_cents * unit.conversion_factor);
+
 /** The public price of one sell unit, and the list price that a discount replaces. */
 export function resolvePosUnitPriceCents(
   product: Discount & { price_cents: number },
@@ -90,8 +96,7 @@ export function resolvePosUnitPriceCents(
   now = nowMs(),
 ) {
   const factor = sellOption?.conversion_factor ?? 1;
-  // A carton without a price of its own costs what its pieces do.
-  const listPriceCents = sellOption?.sell_price_cents ?? Math.round(product.price_cents * factor);
+  const listPriceCents = sellOption ? listPriceOf(product, sellOption) : product.price_cents;
   // The product's discount price is for one piece, and must not be applied to a carton.
   const productDiscount = factor === 1 ? activeDiscountCents(product, now) : null;
   const discountedCents = activeDiscountCents(sellOption, now) ?? productDiscount ?? listPriceCents;

@@ -1,6 +1,7 @@
 import { attempt } from '#lib/attempt.ts';
 import { errorMessage } from '#lib/values.ts';
 import { ApiError } from '#services/cloud/api-error.ts';
+import { isSalesNotFound } from '#services/cloud/api-failures.ts';
 import { showReportableError } from '#stores/reportable-error-store.ts';
 import { drainSyncThenLogout, isMembershipLossReason, type MembershipLossReason } from './session/membership-loss.ts';
 import { isSessionInUse } from './session/server-session.ts';
@@ -26,16 +27,11 @@ const LOSS_MESSAGES: Record<MembershipLossReason, string> = {
 };
 
 function explain(error: unknown): string {
-  if (error instanceof ApiError) {
-    if (error.code === 'SALES_REPS_OUTLET_UNAVAILABLE') {
-      return 'Sales Rep does not run on this shop outlet. Switch to your trade store, or ask the store admin.';
-    }
-    if (
-      error.code === 'sales_not_found' ||
-      (error.statusCode === 404 && /orders were not found/i.test(error.message))
-    ) {
-      return 'These orders are not on the server yet. Assign on this device first, or wait for sync to finish if they should already be uploaded.';
-    }
+  if (error instanceof ApiError && error.code === 'SALES_REPS_OUTLET_UNAVAILABLE') {
+    return 'Sales Rep does not run on this shop outlet. Switch to your trade store, or ask the store admin.';
+  }
+  if (isSalesNotFound(error)) {
+    return 'These orders are not on the server yet. Assign on this device first, or wait for sync to finish if they should already be uploaded.';
   }
   return errorMessage(error, 'An unexpected error occurred');
 }

@@ -1,4 +1,5 @@
 import { counted, isWholeQuantity, roundQuantity, unitNameFor } from '#lib/quantity.ts';
+import { unitName } from '#lib/trade/unit-name.ts';
 import type { UnitStackRow } from './unit-stack.ts';
 
 export interface SellableUom {
@@ -7,8 +8,7 @@ export interface SellableUom {
   name: string;
 }
 
-export const getUomLabel = (row: Pick<UnitStackRow, 'display_name' | 'uom_name' | 'uom_abbr'>): string =>
-  (row.display_name ?? row.uom_name ?? row.uom_abbr)?.trim() || 'Unit';
+export const getUomLabel = (row: Pick<UnitStackRow, 'display_name' | 'uom_name' | 'uom_abbr'>): string => unitName(row);
 
 const isUsableFactor = (factor: number): boolean => Number.isFinite(factor) && factor > 0;
 

@@ -26,6 +26,11 @@ export const isMissingApiRouteError = (error: unknown): boolean =>
   error.payload == null &&
   /non-json response|endpoint exists/i.test(errorMessage(error));
 
+/** A batch of orders names one that has not gone up yet. */
+export const isSalesNotFound = (error: unknown): boolean =>
+  error instanceof ApiError &&
+  (error.code === 'sales_not_found' || (error.statusCode === 404 && /orders were not found/i.test(error.message)));
+
 export const isServerError = (error: unknown): boolean => error instanceof ApiError && (error.statusCode ?? 0) >= 500;
 
 export const mentionsTimeout = (error: unknown): boolean => /timed out|timeout/i.test(errorMessage(error));

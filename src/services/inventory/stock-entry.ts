@@ -1,7 +1,9 @@
 // A quantity typed unit by unit: 2 cartons and 5 pieces.
+
 import { isWholeQuantity, numberText, roundQuantity, unitNameFor } from '#lib/quantity.ts';
+import { unitName } from '#lib/trade/unit-name.ts';
 import { QUANTITY_DECIMALS, readNumber } from '#lib/typed-number.ts';
-import { firstText, sumBy } from '#lib/values.ts';
+import { sumBy } from '#lib/values.ts';
 
 /** Marks the single line of a product without packaging units. */
 export const PLAIN_STOCK_UOM_ID = '__plain__';
@@ -65,7 +67,7 @@ export function stackToStockCountUnits(rows: readonly StackRow[], baseUomId?: st
     .filter((row, index, all) => all.findIndex((other) => other.uom_id === row.uom_id) === index)
     .map((row) => ({
       uomId: row.uom_id,
-      name: firstText(row.display_name, row.uom_name) ?? 'Unit',
+      name: unitName(row),
       conversionFactor: row.conversion_factor,
       isBase: row.uom_id === baseUomId || row.conversion_factor === 1,
       isFractional: row.is_fractional === true,

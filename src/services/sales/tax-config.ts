@@ -1,12 +1,8 @@
+import { GHANA_TAXES } from '#lib/trade/ghana-taxes.ts';
 import { asRecord, firstNumber, firstText, type JsonRecord } from '#lib/values.ts';
 import { effectiveRateFromComponents, type TaxComponent } from './tax.ts';
 
-/** The order matters: the last one takes the rounding remainder. */
-export const GHANA_DEFAULT_TAX_COMPONENTS: readonly TaxComponent[] = [
-  { code: 'VAT', name: 'VAT', rate_percent: 15, enabled: true },
-  { code: 'NHIL', name: 'NHIL', rate_percent: 2.5, enabled: true },
-  { code: 'GETFUND', name: 'GETFund', rate_percent: 2.5, enabled: true },
-];
+export const GHANA_DEFAULT_TAX_COMPONENTS: readonly TaxComponent[] = GHANA_TAXES;
 
 type Text = string | null | undefined;
 

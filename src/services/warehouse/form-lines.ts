@@ -45,8 +45,6 @@ export const unitOfLine = ({ uomList, uomId }: FormLine): LineUnit | undefined =
 
 export const factorOf = (unit?: LineUnit): number => unit?.conversion_factor || 1;
 
-export const unitLabel = (unit?: LineUnit): string => unit?.display_name || unit?.uom_name || unit?.uom_abbr || 'Unit';
-
 export const lineQtyError = (line: FormLine): string | undefined =>
   line.qty ? stockQtyError(line.qty, unitOfLine(line)?.is_fractional ?? true) : 'Enter more than 0';
 

@@ -1,5 +1,7 @@
 // A transfer from a warehouse to an outlet's floor, checked against the warehouse's stock before it is made.
+
 import { seededUuid } from '#lib/seeded-ids.ts';
+import { unitName } from '#lib/trade/unit-name.ts';
 import { sumBy } from '#lib/values.ts';
 import { getWarehouseStockByLocation } from '../inventory/location-stock.ts';
 import { getFloorLocationId } from '../inventory/locations.ts';
@@ -14,7 +16,6 @@ import {
   lineQtyError,
   readLiveUnits,
   standByUnit,
-  unitLabel,
   unitOfLine,
 } from './form-lines.ts';
 import { createTransfer } from './transfers.ts';
@@ -40,7 +41,7 @@ export const nextUnitId = ({ uomList, uomId }: TransferLine): string =>
 
 const baseOf = (line: TransferLine) => toBaseQuantity(line.qty ?? 0, factorOf(unitOfLine(line)));
 
-const amountOf = (line: TransferLine) => `${line.qty} ${unitLabel(unitOfLine(line))}`;
+const amountOf = (line: TransferLine) => `${line.qty} ${unitName(unitOfLine(line))}`;
 
 export function transferHint(line: TransferLine, have: number): string | null {
   if (!line.product || !line.uomId || !line.qty) return null;

@@ -4,6 +4,7 @@ import { newSyncUuid } from '#lib/ids.ts';
 import { wholeCents } from '#lib/money.ts';
 import { seededUuid } from '#lib/seeded-ids.ts';
 import { nowMs } from '#lib/time.ts';
+import { unitName } from '#lib/trade/unit-name.ts';
 import { listSellableColumns } from '../catalog/product-list.ts';
 import { StockRefusal } from '../inventory/stock-entry.ts';
 import { cancelConsignment, createConsignment, receiveConsignment } from './consignments.ts';
@@ -16,7 +17,6 @@ import {
   lineQtyError,
   readLiveUnits,
   standByUnit,
-  unitLabel,
   unitOfLine,
 } from './form-lines.ts';
 import { requireMoved } from './server-adjustments.ts';
@@ -88,7 +88,7 @@ export function receiveHint(line: ReceiveLine): string | null {
   const [unit, quantity] = [unitOfLine(line), line.qty || 0];
   const base = Number((quantity * factorOf(unit)).toFixed(3));
   if (!line.product || base <= 0 || factorOf(unit) <= 1) return null;
-  return `${quantity} ${unitLabel(unit)} → ${base} base units into warehouse`;
+  return `${quantity} ${unitName(unit)} → ${base} base units into warehouse`;
 }
 
 export interface ReceiveForm {

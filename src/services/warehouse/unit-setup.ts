@@ -5,7 +5,7 @@ import { getGlobalUnits } from '../catalog/global-units.ts';
 import { productService } from '../catalog/product-service.ts';
 import { validateUomStackBeforeSave } from '../catalog/unit-stack.ts';
 import { setupFromPayload } from '../catalog/units/guided-setup.ts';
-import { type CatalogUnit, guessBaseUnitFromProductName } from '../catalog/units/unit-catalog.ts';
+import { type CatalogUnit, catalogUnitOf, guessBaseUnitFromProductName } from '../catalog/units/unit-catalog.ts';
 import type { SellingUnit, UnitSettings, UomConfiguratorPayload } from '../catalog/units/unit-payload.ts';
 import { draftFromPayload, resolveUnitsDraft, type UnitsDraft } from '../catalog/units/units-draft.ts';
 import { type PriceTierDraft, validateProductPriceTiers } from '../catalog/units/volume-tiers.ts';
@@ -192,8 +192,7 @@ export async function loadUnitsDraft(
   return draftFromPayload(payload, nameOf, tiers ?? null);
 }
 
-export const readSharedUnits = async (): Promise<CatalogUnit[]> =>
-  (await getGlobalUnits()).map(({ id, name, abbreviation }) => ({ id, name, abbr: abbreviation ?? '' }));
+export const readSharedUnits = async (): Promise<CatalogUnit[]> => (await getGlobalUnits()).map(catalogUnitOf);
 
 export async function loadGuidedSetup(productId: string, productName = '') {
   const [shared, { rows, payload }] = await Promise.all([readSharedUnits(), readUnitSetup(productId)]);

@@ -7,6 +7,16 @@ import styles from './packs.module.css';
 /** Where one goes from a quantity: with Enter to the next product, and with a scan to that product's line. */
 export const LineKeysContext = createContext<{ onEnter(): void; onScan(code: string): void } | null>(null);
 
+/** Enter in a quantity goes there. */
+export function useLineEnter() {
+  const keys = use(LineKeysContext);
+  return (event: KeyboardEvent): void => {
+    if (!keys || event.repeat || event.key !== 'Enter') return;
+    event.preventDefault();
+    keys.onEnter();
+  };
+}
+
 interface QtyInputProps {
   /** NaN for a text that is no number. */
   value: number;
@@ -20,18 +30,12 @@ interface QtyInputProps {
 
 /** The count of one pack. A part of a pack that is not sold in parts is for the paper to refuse. */
 export function QtyInput({ value, onChange, accessibilityLabel, fractional, blankWhenZero, invalid }: QtyInputProps) {
-  const keys = use(LineKeysContext);
+  const onKeyDown = useLineEnter();
   const typing = useTypedNumber(
     nanWhenRefused(value, (count) => onChange(count ?? 0)),
     (text) => readNumber(text, { decimals: QUANTITY_DECIMALS }),
   );
   const resting = blankWhenZero && value === 0 ? '' : String(value);
-
-  function onKeyDown(event: KeyboardEvent): void {
-    if (!keys || event.repeat || event.key !== 'Enter') return;
-    event.preventDefault();
-    keys.onEnter();
-  }
 
   return (
     <input

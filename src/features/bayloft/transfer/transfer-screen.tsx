@@ -1,5 +1,5 @@
 import { useMemo } from 'react';
-import { numberText, unitNameFor } from '#lib/quantity.ts';
+import { counted } from '#lib/quantity.ts';
 import { useNetworkStatus } from '#platform/use-network-status.ts';
 import { qtyAt } from '#services/bayloft/model.ts';
 import {
@@ -112,7 +112,7 @@ export function TransferScreen() {
           />
           <Stack gap={0} grow>
             <Text as="output" variant="lg" weight="bold" numeric>
-              {numberText(units)} {unitNameFor(units, 'unit')}
+              {counted(units, 'unit')}
             </Text>
             <Text variant="sm" tone="muted">
               Lines {lines.filter(({ productId }) => productId).length}

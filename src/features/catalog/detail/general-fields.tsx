@@ -1,6 +1,7 @@
 import { useState } from 'react';
 import { useLocalQuery } from '#features/shared/use-local-query.ts';
 import { attempt } from '#lib/attempt.ts';
+import { unitName } from '#lib/trade/unit-name.ts';
 import { QUANTITY_DECIMALS } from '#lib/typed-number.ts';
 import type { ProductDetails } from '#services/catalog/products/product-details.ts';
 import { getGlobalTaxonomyIndex } from '#services/catalog/taxonomy/platform-catalog.ts';
@@ -10,7 +11,6 @@ import { ProductCategoryField } from '../form/product-category-field.tsx';
 import { ProductCategoryWizardModal } from '../form/product-category-wizard-modal.tsx';
 import { ProductExpiryFields } from '../form/product-expiry-fields.tsx';
 import { ProductTaxonomyFields } from '../form/product-taxonomy-fields.tsx';
-import { unitName } from './price-cards.tsx';
 import type { ProductEditor } from './use-product-editor.ts';
 
 export function useCategoryLabel(leafId: string | null): string | undefined {

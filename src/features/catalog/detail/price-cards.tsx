@@ -1,7 +1,7 @@
 import { formatAmount, formatCurrency } from '#lib/money.ts';
 import { quantityText, unitNameFor } from '#lib/quantity.ts';
-import { percentOffAt } from '#lib/trade/product-prices.ts';
-import { firstText } from '#lib/values.ts';
+import { listPriceOf, percentOffAt } from '#lib/trade/product-prices.ts';
+import { unitName } from '#lib/trade/unit-name.ts';
 import { router } from '#platform/navigation.ts';
 import type { ProductDetails, ProductUnit } from '#services/catalog/products/product-details.ts';
 import { priceHere } from '#services/catalog/products/product-edits.ts';
@@ -21,9 +21,6 @@ interface CardProps {
 }
 
 type EditorProps = CardProps & { editor: ProductEditor };
-
-export const unitName = (unit?: ProductUnit): string =>
-  firstText(unit?.display_name, unit?.uom_name, unit?.uom_abbr) ?? 'Unit';
 
 const baseUnitOf = ({ product, units }: ProductDetails) =>
   units.find(({ uom_id }) => uom_id === product.base_uom_id) ?? units.find((unit) => unit.conversion_factor === 1);
@@ -51,7 +48,7 @@ const OutletPrice = ({ unit, currency }: { unit?: ProductUnit; currency: string 
   );
 
 function UnitRow({ unit, details, currency }: CardProps & { unit?: ProductUnit }) {
-  const cents = unit?.sell_price_cents ?? Math.round(details.product.price_cents * (unit?.conversion_factor ?? 1));
+  const cents = unit ? listPriceOf(details.product, unit) : details.product.price_cents;
   return (
     <SettingsRow label={<UnitTitle unit={unit} details={details} />}>
       {unit?.allow_selling === false ? (

@@ -1,4 +1,5 @@
-import { firstNumber, firstText, isFlagOn } from '#lib/values.ts';
+import { unitName } from '#lib/trade/unit-name.ts';
+import { firstNumber, isFlagOn } from '#lib/values.ts';
 import { pluralUnitLabel } from '#services/catalog/units/unit-labels.ts';
 import { ListRow, Text } from '#ui/index.ts';
 import { ProductTabSection } from './product-tab-section.tsx';
@@ -25,8 +26,6 @@ interface ProductUnitsSummaryProps {
 }
 
 const factorOf = (item: UnitItem) => firstNumber(item.conversion_factor) || 1;
-
-const nameOf = (item?: UnitItem) => firstText(item?.display_name, item?.uom_name, item?.uom_abbreviation) ?? 'Unit';
 
 export function ProductUnitsSummary({
   items,
@@ -57,12 +56,12 @@ export function ProductUnitsSummary({
           return (
             <ListRow
               key={item.id}
-              title={nameOf(item)}
+              title={unitName(item)}
               subtitle={
-                isBase(item) ? 'Base' : `1 = ${Number(factorOf(item).toFixed(2))} ${pluralUnitLabel(nameOf(base))}`
+                isBase(item) ? 'Base' : `1 = ${Number(factorOf(item).toFixed(2))} ${pluralUnitLabel(unitName(base))}`
               }
               value={cents == null ? '—' : formatCurrency(cents)}
-              {...(canManage && { onPress: onManage, accessibilityLabel: `Manage ${nameOf(item)}` })}
+              {...(canManage && { onPress: onManage, accessibilityLabel: `Manage ${unitName(item)}` })}
             />
           );
         })}

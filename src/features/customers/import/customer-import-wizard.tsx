@@ -1,4 +1,4 @@
-import { numberText, unitNameFor } from '#lib/quantity.ts';
+import { counted, numberText } from '#lib/quantity.ts';
 import { customerCsvTemplate } from '#services/customers/import/mapped-rows.ts';
 import { validateCustomerMapping } from '#services/customers/import/targets.ts';
 import { Banner, Button, Checkbox, FileField, ProgressBar, Row, Text, WizardFrame } from '#ui/index.ts';
@@ -13,8 +13,6 @@ const STEPS = [
   { key: 'check', label: 'Check' },
   { key: 'import', label: 'Import' },
 ] as const;
-
-const counted = (count: number, noun: string): string => `${numberText(count)} ${unitNameFor(count, noun)}`;
 
 const Counts = ({ of }: { of: Record<string, number> }) => (
   <CrmStatStrip items={Object.entries(of).map(([label, count]) => crmCountStatItem(label, label, count))} />

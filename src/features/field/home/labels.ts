@@ -2,11 +2,12 @@
 
 import { formatCurrency, getCurrencySymbol } from '#lib/money.ts';
 import { numberText } from '#lib/quantity.ts';
-import { nowIso, parseTimeMs, SECOND_MS } from '#lib/time.ts';
+import { nowIso } from '#lib/time.ts';
 import { formatFocusQty } from '#services/catalog/sellable-units.ts';
 import type { VisitMetrics } from '#services/field/agent-visit-service.ts';
 import type { RouteStop } from '#services/field/home/route.ts';
 import { type FocusProduct, remainingToGoal, type TargetItem } from '#services/field/home/targets.ts';
+import { formatVisitDuration } from '#services/field/visits/visit.ts';
 
 const TARGET_MET = 'Target met';
 
@@ -65,13 +66,7 @@ export function routeStopOutcome({ status, soldCents, timeLabel }: RouteStop, cu
   return soldCents > 0 ? `Sold ${formatCurrency(soldCents, currency)}` : 'No sale';
 }
 
-export function formatElapsed(startIso: string, endIso = nowIso()): string {
-  const [start, end] = [parseTimeMs(startIso), parseTimeMs(endIso)];
-  if (start === null || end === null || end < start) return '—';
-  const seconds = Math.round((end - start) / SECOND_MS);
-  const minutes = Math.floor(seconds / 60);
-  return minutes < 60 ? `${minutes}m ${seconds % 60}s` : `${Math.floor(minutes / 60)}h ${minutes % 60}m`;
-}
+export const formatElapsed = (startIso: string, endIso = nowIso()): string => formatVisitDuration(startIso, endIso);
 
 export const distanceLabel = (meters: number | null): string | null =>
   meters === null ? null : meters < 1000 ? `${meters} m` : `${oneDecimal(meters / 1000)} km`;

@@ -1,13 +1,14 @@
 import { useState } from 'react';
 import * as v from 'valibot';
-import { businessDateInTimezone, formatStoreDate, storeLocalDayBounds } from '#lib/calendar/index.ts';
-import { HOUR_MS, nowMs, parseTimeMs, toIso } from '#lib/time.ts';
+import { businessDateInTimezone, formatStoreDate } from '#lib/calendar/index.ts';
+import { nowMs } from '#lib/time.ts';
 import { showSuccessToast } from '#platform/toast.ts';
 import { dispatchOrder } from '#services/sales/fulfillment/delivery.ts';
 import { confirmDeliveryDate, saveDeliveryFee } from '#services/sales/fulfillment/delivery-edits.ts';
 import { showsTicketActions } from '#services/sales/fulfillment/mode.ts';
 import type { SalesRecord } from '#services/sales/records/types.ts';
 import { Banner, Button, DatePickerField, MoneyField, Sheet, Stack, useForm } from '#ui/index.ts';
+import { deliveryDaySchema, deliveryTimeOn, proposedDay } from '../delivery-day.ts';
 import { useFulfilmentMode } from '../use-fulfillment-mode.ts';
 import type { OrderViewer } from '../use-order-viewer.ts';
 import { formatOrderDetailTitle } from './order-words.ts';
@@ -24,21 +25,16 @@ export function SendOutSheet({ order, viewer, timeZone, onClose }: SendOutSheetP
   const [failure, setFailure] = useState<string | null>(null);
   // Without a delivery schedule this is where the date is agreed and the fee noted.
   const isSolo = showsTicketActions(useFulfilmentMode().mode);
-  const proposed = Math.max(nowMs(), parseTimeMs(order.expectedDeliveryAt) ?? 0);
   const form = useForm({
-    initial: { day: businessDateInTimezone(proposed, timeZone), feeCents: null as number | null },
+    initial: { day: proposedDay([order], timeZone), feeCents: null as number | null },
     schema: v.object({
-      day: v.pipe(
-        v.string(),
-        v.check((day) => day >= today, 'Choose today or a later day'),
-      ),
+      day: deliveryDaySchema(today),
       feeCents: v.nullable(v.number()),
     }),
     onError: setFailure,
     async onSubmit({ day, feeCents }) {
       const isPos = order.saleChannel === 'pos';
-      // Noon, so that it reads as the same day in any nearby time zone.
-      const expectedDeliveryAt = toIso(Date.parse(storeLocalDayBounds(day, timeZone).startIso) + 12 * HOUR_MS);
+      const expectedDeliveryAt = deliveryTimeOn(day, timeZone);
       await dispatchOrder({
         saleId: order.id,
         storeId: viewer.storeId,

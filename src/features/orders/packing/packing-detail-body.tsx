@@ -2,7 +2,7 @@ import * as v from 'valibot';
 import { businessDateInTimezone } from '#lib/calendar/index.ts';
 import { phoneText } from '#lib/phone.ts';
 import { counted } from '#lib/quantity.ts';
-import { nowMs, parseTimeMs } from '#lib/time.ts';
+import { nowMs } from '#lib/time.ts';
 import { dotted } from '#lib/values.ts';
 import { confirm } from '#platform/alerts.ts';
 import { NO_FULFIL_PERMISSION_MESSAGE } from '#services/sales/fulfillment/delivery.ts';
@@ -28,6 +28,7 @@ import {
   Text,
   useForm,
 } from '#ui/index.ts';
+import { deliveryDaySchema, proposedDay } from '../delivery-day.ts';
 import styles from '../queue.module.css';
 import { DetailHeading, StepFooter } from '../queue-frame.tsx';
 import { PackingOrderCard, shortPickLinesOf } from './packing-order-card.tsx';
@@ -49,16 +50,10 @@ export function PackingDetailBody({ page, queue, onDismiss, onNavigatePage, onCo
   const { packed, total, ready } = getPackingPageProgress(page, checklist);
   const nextId = findNextIncompletePageId(queue.pages, page.id);
   const today = businessDateInTimezone(nowMs(), timeZone);
-  const promised = eligible.map((order) => parseTimeMs(order.expectedDeliveryAt) ?? 0);
 
   const form = useForm({
-    initial: { day: businessDateInTimezone(Math.max(nowMs(), ...promised), timeZone) },
-    schema: v.object({
-      day: v.pipe(
-        v.string(),
-        v.check((day) => day >= today, 'Choose today or a later day'),
-      ),
-    }),
+    initial: { day: proposedDay(eligible, timeZone) },
+    schema: v.object({ day: deliveryDaySchema(today) }),
     async onSubmit({ day }) {
       const question = `${packed} of ${counted(total, 'line')} ticked. The goods leave stock as the orders show them.`;
       if (!ready && !(await confirm('Not everything is ticked', question, { confirmText: 'Complete anyway' }))) return;

@@ -2,8 +2,7 @@ import { useMemo, useState } from 'react';
 import { useLocalQuery } from '#features/shared/use-local-query.ts';
 import { useStoreTimezone } from '#features/shared/use-store-timezone.ts';
 import { useTillCurrency } from '#features/till/use-till-currency.ts';
-import { createStoreDatePresetRange, storeLocalDayBounds, toStoreFilterInstants } from '#lib/calendar/index.ts';
-import { HOUR_MS, toIso } from '#lib/time.ts';
+import { createStoreDatePresetRange, toStoreFilterInstants } from '#lib/calendar/index.ts';
 import { errorMessage } from '#lib/values.ts';
 import { showSuccessToast, showWarningToast } from '#platform/toast.ts';
 import { useNetworkStatus } from '#platform/use-network-status.ts';
@@ -30,6 +29,7 @@ import {
 } from '#services/sales/fulfillment/packing/pages.ts';
 import type { ShortPickLine } from '#services/sales/fulfillment/short-pick.ts';
 import { useAction } from '#ui/index.ts';
+import { deliveryTimeOn } from '../delivery-day.ts';
 import { tellShortRefunds } from '../short-refunds.ts';
 import { useSupplyDrafts } from '../supply-line.tsx';
 import { ORDER_DATA } from '../use-new-order-count.ts';
@@ -81,7 +81,7 @@ export function usePackingQueue() {
   async function completePage(page: PackingPage, day: string, linesByOrderId?: Record<string, ShortPickLine[]>) {
     const eligible = getEligiblePackingOrders(page);
     try {
-      const expectedDeliveryAt = toIso(Date.parse(storeLocalDayBounds(day, timeZone).startIso) + 12 * HOUR_MS);
+      const expectedDeliveryAt = deliveryTimeOn(day, timeZone);
       const request = { ...packer, pageId: page.id, orders: eligible, expectedDeliveryAt, linesByOrderId };
       const { packed, cancelled, refunds } = await packOrders(request);
       void closeFinishedBatches(storeId, eligible);

@@ -1,6 +1,6 @@
 import { useState } from 'react';
 import { formatStoreDate } from '#lib/calendar/index.ts';
-import { numberText, unitNameFor } from '#lib/quantity.ts';
+import { counted } from '#lib/quantity.ts';
 import { inventoryReportPeriod } from '#services/reports/inventory-analytics.ts';
 import {
   type CategoryPerformance,
@@ -115,8 +115,6 @@ export function InsightsScreen() {
     </ReportScreenLayout>
   );
 }
-
-const counted = (count: number, noun: string) => `${numberText(count)} ${unitNameFor(count, noun)}`;
 
 interface InsightRowsProps {
   insights: Insights;

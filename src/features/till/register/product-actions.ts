@@ -1,14 +1,9 @@
 import { useMemo } from 'react';
+import { unitName } from '#lib/trade/unit-name.ts';
 import { showWarningToast } from '#platform/toast.ts';
 import type { SellOption } from '#services/catalog/sell-options.ts';
 import type { RegisterProduct } from '#services/till/register/product.ts';
-import {
-  addDefaultUnit,
-  isSoldAtTill,
-  quickStep,
-  setUnitQuantity,
-  unitName,
-} from '#services/till/register/quick-step.ts';
+import { addDefaultUnit, isSoldAtTill, quickStep, setUnitQuantity } from '#services/till/register/quick-step.ts';
 import { hasSeveralUnits, productCardState, unitInCart } from '#services/till/register/stock.ts';
 import { ignoresStock, useCartStore } from '#stores/cart-store.ts';
 import type { QuantityQuestion } from '../cart/quantity-sheet.tsx';

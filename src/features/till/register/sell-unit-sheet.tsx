@@ -1,11 +1,12 @@
 import { useRef } from 'react';
 import { formatCurrency } from '#lib/money.ts';
+import { unitName } from '#lib/trade/unit-name.ts';
 import { dotted } from '#lib/values.ts';
 import type { SellOption } from '#services/catalog/sell-options.ts';
 import { buildCartLine } from '#services/till/cart/line.ts';
 import { filterPosSellableOptions } from '#services/till/cart/pricing.ts';
 import type { RegisterProduct } from '#services/till/register/product.ts';
-import { stepUnit, unitName, unitStockRefusal } from '#services/till/register/quick-step.ts';
+import { stepUnit, unitStockRefusal } from '#services/till/register/quick-step.ts';
 import { formatProductTillStockLabel, unitInCart } from '#services/till/register/stock.ts';
 import { formatSellQuantityValue, getSellRuleSummary } from '#services/till/sell-quantity.ts';
 import { ignoresStock, useCartStore } from '#stores/cart-store.ts';

@@ -7,8 +7,9 @@ import { useTillCurrency } from '#features/till/use-till-currency.ts';
 import { localDateString } from '#lib/dates.ts';
 import { newSyncUuid } from '#lib/ids.ts';
 import { formatAmount, formatCurrency } from '#lib/money.ts';
+import { unitName } from '#lib/trade/unit-name.ts';
 import { errorMessage, sumBy } from '#lib/values.ts';
-import { factorOf, type LineUnit, lineQtyError, unitLabel, unitOfLine } from '#services/warehouse/form-lines.ts';
+import { factorOf, type LineUnit, lineQtyError, unitOfLine } from '#services/warehouse/form-lines.ts';
 import { outletSuppliersQuery } from '#services/warehouse/queries.ts';
 import {
   buyUnitCostCents,
@@ -107,7 +108,7 @@ function ConsignmentForm({ storeId, onDone }: { storeId?: string; onDone(): void
       <>
         <Pressable className={styles.cell} disabled={!product || !unit} onPress={() => setUnitsOf(line.id)}>
           <span>
-            {product ? unitLabel(unit) : '—'} {uomList.length > 1 && <Icon name="chevron-down" size={14} />}
+            {product ? unitName(unit) : '—'} {uomList.length > 1 && <Icon name="chevron-down" size={14} />}
           </span>
           {factorOf(unit) > 1 && <small>×{factorOf(unit)}</small>}
         </Pressable>
@@ -227,7 +228,7 @@ function UnitPicker({ line, onChoose, onClose }: UnitPickerProps) {
         key={unit.uom_id}
         variant="inset"
         leading={<Icon name={unit.uom_id === uomId ? 'checkmark-circle' : 'ellipse-outline'} />}
-        title={unitLabel(unit)}
+        title={unitName(unit)}
         titleBadge={unit.is_default_buy && <StatusBadge label="Default buy" />}
         subtitle={factorOf(unit) === 1 ? 'Base unit' : `${factorOf(unit)} base units`}
         detail={cost > 0 && `Unit price ${formatCurrency(cost, currency)}`}

@@ -5,8 +5,9 @@ import { useCloudQuery } from '#features/shared/use-cloud-query.ts';
 import { useLocalQuery } from '#features/shared/use-local-query.ts';
 import { useSafeBackHandler } from '#features/shell/navigation.tsx';
 import { newSyncUuid } from '#lib/ids.ts';
+import { unitName } from '#lib/trade/unit-name.ts';
 import { getWarehouseStockByLocation } from '#services/inventory/location-stock.ts';
-import { factorOf, lineQtyError, unitLabel, unitOfLine } from '#services/warehouse/form-lines.ts';
+import { factorOf, lineQtyError, unitOfLine } from '#services/warehouse/form-lines.ts';
 import {
   nextUnitId,
   saveNewTransfer,
@@ -86,7 +87,7 @@ function TransferForm({ storeId, formKey, onDone }: { storeId: string; formKey: 
           </Text>
           {unit && (
             <Text variant="sm" tone={canSwap ? 'primary' : 'muted'}>
-              {unitLabel(unit)}
+              {unitName(unit)}
               {factor > 1 && ` (×${factor})`} {canSwap && <Icon name="swap-horizontal-outline" size={14} />}
             </Text>
           )}

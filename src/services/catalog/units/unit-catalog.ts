@@ -49,20 +49,24 @@ const byName = (a: CatalogUnit, b: CatalogUnit) => a.name.localeCompare(b.name, 
 
 type UnitRow = { id: string; name: string; abbreviation: string | null };
 
-const fromRow = ({ id, name, abbreviation }: UnitRow): CatalogUnit => ({ id, name, abbr: abbreviation ?? '' });
+export const catalogUnitOf = ({ id, name, abbreviation }: UnitRow): CatalogUnit => ({
+  id,
+  name,
+  abbr: abbreviation ?? '',
+});
 
 /** The cloud's list, else the device's, else none. Never fails. */
 export async function loadGlobalUnitCatalog(logTag = TAG): Promise<CatalogUnit[]> {
   const asked = attempt(`${logTag} API global units failed; trying local`, () => getGlobalUnits());
   const fetched = await withTimeoutOr(asked, CLOUD_PATIENCE_MS, undefined);
-  if (fetched?.length) return fetched.filter((unit) => unit.is_active && unit.name).map(fromRow);
+  if (fetched?.length) return fetched.filter((unit) => unit.is_active && unit.name).map(catalogUnitOf);
 
   const stored = await attempt(`${logTag} local global units failed`, () =>
     withLocalDb((db) =>
       db.all<UnitRow>('SELECT id, name, abbreviation FROM global_units WHERE COALESCE(is_active, 1) = 1'),
     ),
   );
-  return (stored ?? []).map(fromRow).sort(byName);
+  return (stored ?? []).map(catalogUnitOf).sort(byName);
 }
 
 export function filterGlobalUnitCatalog(

@@ -1,5 +1,5 @@
 // A business's catalogs, warehouses and suppliers, as an outlet chooses among them.
-import { numberText, unitNameFor } from '#lib/quantity.ts';
+import { counted } from '#lib/quantity.ts';
 import { firstText } from '#lib/values.ts';
 import type { MerchantCatalog } from '#services/cloud/business/catalogs.ts';
 import type { MerchantSupplier, MerchantWarehouse } from '#services/cloud/business/outlet-assets.ts';
@@ -25,7 +25,7 @@ export const wholeCount = (count: number): number => (Number.isFinite(count) ? M
 
 export function formatCatalogProductCount(count: number): string {
   const whole = wholeCount(count);
-  return `${numberText(whole)} ${unitNameFor(whole, 'product')}`;
+  return counted(whole, 'product');
 }
 
 export const toWizardCatalogOption = (catalog: Named<MerchantCatalog> & { currency?: string }) => ({

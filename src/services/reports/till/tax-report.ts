@@ -1,15 +1,16 @@
 // The tax to remit for a period, by component. A return counts in the period of its sale.
+
 import { withLocalDb } from '#db/connection.ts';
 import { jsonOrEmpty } from '#db/json-sql.ts';
 import { attempt } from '#lib/attempt.ts';
-import { startOfMondayWeek } from '#lib/calendar/index.ts';
 import { buildCsv, spreadsheetText } from '#lib/csv.ts';
 import { wholeCents } from '#lib/money.ts';
-import { nowMs } from '#lib/time.ts';
 import { CALLED_OFF, NEVER_COUNTED } from '#lib/trade/called-off.ts';
+import { GHANA_TAXES } from '#lib/trade/ghana-taxes.ts';
 import { leftBehindSql } from '#lib/trade/short-supply.ts';
 import { asRecord, firstText } from '#lib/values.ts';
 import { legacyLocalToSales } from '#services/sales/projection/legacy-local-to-sales.ts';
+import { inventoryReportPeriod } from '../inventory-analytics.ts';
 import { readInParts } from '../read-in-parts.ts';
 
 export interface TaxComponentRow {
@@ -25,22 +26,12 @@ export interface TaxWindow {
   to: string;
 }
 
-const BUILT_IN = new Map([
-  ['VAT', 'VAT'],
-  ['NHIL', 'NHIL'],
-  ['GETFUND', 'GETFund'],
-]);
+const BUILT_IN = new Map(GHANA_TAXES.map(({ code, name }) => [code, name]));
 
 /** By the device's clock, both ends included. */
-export function taxWindowOf(preset: string, now = new Date(nowMs())): TaxWindow {
-  const [year, month, day] = [now.getFullYear(), now.getMonth(), now.getDate()];
-  const starts: Record<string, Date> = {
-    today: new Date(year, month, day),
-    thisWeek: new Date(startOfMondayWeek(now).setHours(0, 0, 0, 0)),
-    lastMonth: new Date(year, month - 1, 1),
-  };
-  const end = new Date(year, month, preset === 'lastMonth' ? 0 : day, 23, 59, 59, 999);
-  return { from: (starts[preset] ?? new Date(year, month, 1)).toISOString(), to: end.toISOString() };
+export function taxWindowOf(preset: string, now?: Date): TaxWindow {
+  const { startDate: from, endDate: to } = inventoryReportPeriod(preset, now);
+  return { from, to };
 }
 
 /** Some sales carry their breakdown only inside `source`. */

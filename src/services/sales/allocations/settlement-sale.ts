@@ -1,8 +1,7 @@
 import { withLocalDb } from '#db/connection.ts';
 import type { Row } from '#db/schema/index.ts';
 import type { LocalDb } from '#db/types.ts';
-import { normalizeTransactionPaymentStatus } from '#lib/trade/payment-status.ts';
-import { statusWord } from '#lib/values.ts';
+import { normalizeTransactionPaymentStatus, PAID_BY_BUYER } from '#lib/trade/payment-status.ts';
 
 /** `payment_status` is its transaction's. */
 export type SettlementSale = Row<'sales'> & { payment_status: string | null };
@@ -13,5 +12,5 @@ export function loadSettlementSale(saleId: string, db?: LocalDb): Promise<Settle
 }
 
 export const isSaleSettled = (sale: { buyer_payment_status?: string | null; payment_status?: string | null }) =>
-  ['paid', 'refunded', 'partially_refunded'].includes(statusWord(sale.buyer_payment_status)) ||
+  PAID_BY_BUYER.includes(sale.buyer_payment_status) ||
   normalizeTransactionPaymentStatus(sale.payment_status) === 'completed';

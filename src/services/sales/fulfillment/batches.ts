@@ -12,7 +12,7 @@ import { newBatchCode } from '#lib/trade/order-reference.ts';
 import { personName } from '#lib/trade/person-name.ts';
 import { assertCanMutateOffline } from '#services/auth/session/offline-read-only.ts';
 import { apiClient } from '#services/cloud/api-client.ts';
-import { ApiError } from '#services/cloud/api-error.ts';
+import { isSalesNotFound } from '#services/cloud/api-failures.ts';
 import { apiPath } from '#services/cloud/api-request.ts';
 import { checked, listOf, numeric, numericOrNull, textOrNull } from '#services/cloud/reply.ts';
 import { useAuthStore } from '#stores/auth-store.ts';
@@ -119,10 +119,6 @@ async function assignment(assigned_to: string, assigned_at: string) {
   const user = await getRow('users', assigned_to);
   return { assigned_to, assigned_at, assigned_to_name: personName(user), assigned_to_username: user?.username ?? null };
 }
-
-const isSalesNotFound = (error: unknown): boolean =>
-  error instanceof ApiError &&
-  (error.code === 'sales_not_found' || (error.statusCode === 404 && /orders were not found/i.test(error.message)));
 
 async function makeBatch(request: BatchRequest): Promise<CreatedBatch> {
   const { storeId, saleIds, assignedTo, notes } = request;

@@ -1,8 +1,9 @@
 // The `sales` row that a transaction, and its order if it has one, stand for.
+
 import type { Row } from '#db/schema/index.ts';
 import { CANCELLED, VOIDED } from '#lib/trade/called-off.ts';
 import { NOT_REQUIRED, OPEN_STAGES, storedStage } from '#lib/trade/fulfillment-stage.ts';
-import { normalizeTransactionPaymentStatus } from '#lib/trade/payment-status.ts';
+import { normalizeTransactionPaymentStatus, PAID_BY_BUYER } from '#lib/trade/payment-status.ts';
 import { asRecord, firstNumber, firstText, type JsonRecord, statusWord } from '#lib/values.ts';
 import { resolveStoreFundsState, type StoreFundsState } from '../records/money-status.ts';
 
@@ -85,7 +86,7 @@ export function projectSale(transaction: Transaction, order: Order, currency: st
   const amounts = amountsOf(transaction, order, metadata);
   const method = firstText(order?.payment_method, transaction.payment_method) ?? 'cash';
   const buyerStatus = buyerStatusOf(transaction, order, method);
-  const buyerPaid = ['paid', 'refunded', 'partially_refunded'].includes(buyerStatus);
+  const buyerPaid = PAID_BY_BUYER.includes(buyerStatus);
   const funds = resolveStoreFundsState({
     hasOrder: Boolean(order),
     buyerPaid,

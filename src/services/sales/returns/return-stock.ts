@@ -1,14 +1,16 @@
 // The movements of a return, forwards when it is recorded and backwards when the cloud refuses it.
+
 import { withLocalDb } from '#db/connection.ts';
 import { listOf } from '#db/json-sql.ts';
 import { getRow } from '#db/rows.ts';
 import type { Row } from '#db/schema/index.ts';
 import type { LocalDb } from '#db/types.ts';
 import { seededUuid } from '#lib/seeded-ids.ts';
-import { asRecord, asRecords, firstNumber, firstText, type JsonRecord } from '#lib/values.ts';
+import { asRecord, asRecords, firstText } from '#lib/values.ts';
 import { CANONICAL_FLOOR_STOCK_EXPR, floorStockJoinsSql } from '#services/inventory/floor-stock.ts';
 import { getIsolationLocationId } from '#services/inventory/locations.ts';
 import { recordInventoryAdjustment, type StockMovementInput } from '#services/inventory/movements.ts';
+import { baseQuantityBack } from '../transactions/sale-stock.ts';
 import { destinationOf, type QuoteLine } from './quote.ts';
 
 type Return = Row<'transactions'>;
@@ -26,9 +28,6 @@ async function shelfFor(db: LocalDb, row: Return, condition: string) {
   return { locationId, skipFloorInventory: true };
 }
 
-const baseQuantityOf = (line: JsonRecord): number =>
-  Math.abs(firstNumber(line.baseQuantity, line.base_quantity, line.returnQuantity, line.quantity) ?? 0);
-
 export async function moveReturnStock(db: LocalDb, row: Return, way: 'record' | 'undo'): Promise<void> {
   const { returnedItems, refundMethod } = asRecord(row.metadata);
   const isUndo = way === 'undo';
@@ -37,7 +36,7 @@ export async function moveReturnStock(db: LocalDb, row: Return, way: 'record' | 
 
   for (const [index, line] of asRecords(returnedItems).entries()) {
     const productId = firstText(line.productId, line.product_id);
-    const delta = baseQuantityOf(line) * (isUndo ? -1 : 1);
+    const delta = baseQuantityBack(line) * (isUndo ? -1 : 1);
     if (!productId || delta === 0) continue;
     const move = async (leg: 'goods' | 'replacement', movement: Omit<StockMovementInput, 'storeId' | 'productId'>) => {
       // An older backup can bring back a return that was undone already.

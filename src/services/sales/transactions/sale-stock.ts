@@ -3,7 +3,7 @@ import { getRow } from '#db/rows.ts';
 import type { LocalDb } from '#db/types.ts';
 import { roundQuantity } from '#lib/quantity.ts';
 import { seededUuid } from '#lib/seeded-ids.ts';
-import { asRecord, asRecords, firstNumber, firstText, statusWord } from '#lib/values.ts';
+import { asRecord, asRecords, firstNumber, firstText, type JsonRecord, statusWord } from '#lib/values.ts';
 import {
   planInventoryAdjustments,
   type StockMovementInput,
@@ -104,6 +104,10 @@ async function quantitiesTaken(db: LocalDb, sale: TransactionWithItems): Promise
   );
 }
 
+/** Of one line of a return's `returnedItems`. */
+export const baseQuantityBack = (line: JsonRecord): number =>
+  Math.abs(firstNumber(line.baseQuantity, line.base_quantity, line.returnQuantity, line.quantity) ?? 0);
+
 async function quantitiesReturned(db: LocalDb, saleId: string): Promise<Quantities> {
   const returns = await db.all<{ metadata: string }>(
     `SELECT t.metadata FROM transactions t WHERE t.payment_ref = ? AND ${IS_STANDING_RETURN}`,
@@ -114,10 +118,7 @@ async function quantitiesReturned(db: LocalDb, saleId: string): Promise<Quantiti
       // The customer left with as much as they brought.
       .filter(({ metadata }) => asRecord(metadata).refundMethod !== 'replacement')
       .flatMap(({ metadata }) => asRecords(asRecord(metadata).returnedItems))
-      .map((line) => [
-        firstText(line.productId, line.product_id),
-        Math.abs(firstNumber(line.baseQuantity, line.base_quantity, line.returnQuantity, line.quantity) ?? 0),
-      ]),
+      .map((line) => [firstText(line.productId, line.product_id), baseQuantityBack(line)]),
   );
 }
 

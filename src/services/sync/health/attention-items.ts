@@ -1,4 +1,5 @@
 // The issues that the signed-in user can act on, the most pressing first.
+import { counted } from '#lib/quantity.ts';
 import { dotted } from '#lib/values.ts';
 import type { Path } from '#platform/navigation.ts';
 import type { SetupTask } from '#stores/attention-store.ts';
@@ -58,7 +59,6 @@ export interface AttentionGroup {
 type Candidates = (AttentionItem | false)[];
 
 const opens = (href: Path) => ({ type: 'href', href }) as const;
-const counted = (count: number, one: string, many: string) => `${count} ${count === 1 ? one : many}`;
 
 const deviceItems = (input: AttentionInput): Candidates => [
   input.queue.unknown === 'unreadable' && {
@@ -161,7 +161,7 @@ function outletItems(input: AttentionInput, gates: AttentionGates): Candidates {
         id: 'orders-new',
         category: 'orders',
         title: 'New orders',
-        description: `${counted(orders, 'order is', 'orders are')} waiting in the fulfilment queue`,
+        description: `${counted(orders, 'order')} ${orders === 1 ? 'is' : 'are'} waiting in the fulfilment queue`,
         count: orders,
         tone: 'warning',
         action: opens('/(tabs)/orders'),
@@ -185,7 +185,7 @@ function outletItems(input: AttentionInput, gates: AttentionGates): Candidates {
         id: 'inbox-messages',
         category: 'inbox',
         title: 'Unread messages',
-        description: counted(unreadMessages, 'unread message', 'unread messages'),
+        description: counted(unreadMessages, 'unread message'),
         count: unreadMessages,
         tone: 'warning',
         action: opens('/(tabs)/messages'),
@@ -196,7 +196,7 @@ function outletItems(input: AttentionInput, gates: AttentionGates): Candidates {
         id: 'inbox-notifications',
         category: 'inbox',
         title: 'Notifications',
-        description: counted(unreadNotifications, 'unread notification', 'unread notifications'),
+        description: counted(unreadNotifications, 'unread notification'),
         count: unreadNotifications,
         tone: 'warning',
         action: opens('/(tabs)/notifications'),

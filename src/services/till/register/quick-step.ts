@@ -1,6 +1,7 @@
 // What the cashier's touch on a product does to the cart.
+
 import { roundQuantity } from '#lib/quantity.ts';
-import { firstText } from '#lib/values.ts';
+import { unitName } from '#lib/trade/unit-name.ts';
 import type { SellOption } from '#services/catalog/sell-options.ts';
 import { ignoresStock, useCartStore } from '#stores/cart-store.ts';
 import type { CartItem } from '#stores/cart-types.ts';
@@ -18,9 +19,6 @@ import { hasSeveralUnits, resolveBaseUnitLabel, type StockedProduct, unitInCart 
 type Unit = SellOption | null;
 
 const cartLines = () => useCartStore.getState().items;
-
-export const unitName = (unit: Unit): string =>
-  firstText(unit?.display_name, unit?.uom_name, unit?.uom_abbreviation) ?? 'Unit';
 
 /** A product without units sells as it is; one whose units are all switched off for the till does not. */
 export const isSoldAtTill = (product: StockedProduct): boolean =>

@@ -1,6 +1,7 @@
 import { listOf, SQL_LIST } from '#db/json-sql.ts';
 import type { LocalDb } from '#db/types.ts';
 import { UNDONE } from '#lib/trade/called-off.ts';
+import { PAID_BY_BUYER } from '#lib/trade/payment-status.ts';
 import { asRecord, firstNumber, firstText, type JsonRecord, statusWord, sumBy } from '#lib/values.ts';
 import { lifecycleOfStage } from '#services/sales/projection/stages.ts';
 import { resolveIncomingSaleFulfillmentStatus, shouldSkipSaleApply } from '#services/sales/server-sale-rules.ts';
@@ -54,8 +55,7 @@ function mirrorFulfillmentIntoSales(db: LocalDb, transactions: Rows, now: string
 }
 
 const isSettledInCloud = (sale: JsonRecord) =>
-  ['paid', 'refunded', 'partially_refunded'].includes(statusWord(sale.buyer_payment_status)) ||
-  statusWord(sale.store_funds_status) === 'received';
+  PAID_BY_BUYER.includes(sale.buyer_payment_status) || statusWord(sale.store_funds_status) === 'received';
 
 /** A local payment had marked these sales paid; from now on the cloud's status applies. */
 async function settlePaidMarks(db: LocalDb, sales: Rows, now: string): Promise<void> {
