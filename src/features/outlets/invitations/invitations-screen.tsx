@@ -50,7 +50,10 @@ function InvitationCard({
     },
     {
       refreshes: [myInvitationsQuery],
-      onError: (error) => showInfo('Error', errorMessage(error, 'Failed to decline the invitation')),
+      onError(error) {
+        showInfo('Error', errorMessage(error, 'Failed to decline the invitation'));
+        void refreshQueries(myInvitationsQuery);
+      },
     },
   );
   const closed = offline || timeLeft === EXPIRED;
@@ -140,7 +143,11 @@ export function InvitationsScreen() {
       {accepting && (
         <AcceptSheet
           invitation={accepting}
-          onClose={() => setAccepting(undefined)}
+          onClose={() => {
+            setAccepting(undefined);
+            // It may have been refused because the store has withdrawn it.
+            void refreshQueries(myInvitationsQuery);
+          }}
           onAccepted={() => {
             setAccepting(undefined);
             return goOnAfterJoining(accepting);

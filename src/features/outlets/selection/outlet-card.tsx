@@ -31,7 +31,7 @@ function OutletLogo({ store: { id, name, logoUrl } }: { store: StoreChoice }) {
 function statusNote(status: LocalStoreStatus): string {
   if (!isSavedHere(status)) return 'Download snapshot to work offline.';
   const savedAt = status.metadata?.downloadedAt ?? status.metadata?.generatedAt;
-  return savedAt ? `Downloaded ${formatStoreDateTime(savedAt).replace(/:\d\d$/, '')}` : 'Saved on this device.';
+  return savedAt ? `Downloaded ${formatStoreDateTime(savedAt)}` : 'Saved on this device.';
 }
 
 interface OutletCardProps {

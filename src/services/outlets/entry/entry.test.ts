@@ -16,7 +16,7 @@ import { setAuthMode, useAuthStore } from '#stores/auth-store.ts';
 import { useCartStore } from '#stores/cart-store.ts';
 import { dismissOutletLaunch, useOutletLaunchStore } from '#stores/outlet-launch-store.ts';
 import { useWorkspaceModeStore } from '#stores/workspace-mode-store.ts';
-import { DEMO_OUTLETS, DEMO_PEOPLE, type DemoPersonKey, useTestCloud } from '#tests/cloud.ts';
+import { DEMO_OUTLETS, DEMO_PEOPLE, type DemoPersonKey, demoMemberId, useTestCloud } from '#tests/cloud.ts';
 import { useTestDatabase } from '#tests/database.ts';
 import { resetDevice, type TestDevice } from '#tests/device.ts';
 import { resetSession, signInAs } from '#tests/session.ts';
@@ -87,6 +87,19 @@ test('a sales rep without a field right lands in the till, a bare team member at
   saveCachedPermissions(adum, userId, { role: 'agent', fullAccess: false, permissions: ['sales:read'], fetchedAt: '' });
   expect(await resolveWorkspaceLanding(adum, { memberRole: 'agent' })).toBe('/(tabs)/store');
   expect(await resolveWorkspaceLanding(adum, { memberRole: 'team_member' })).toBe('/(tabs)/home');
+});
+
+test('somebody without a job is not told that the owner must finish the set-up, nor once they have one', async () => {
+  wireSyncEngine();
+  const setJob = (role: string) =>
+    cloud.cloud.db.run('UPDATE store_members SET role = ? WHERE id = ?', role, demoMemberId('akosua'));
+  setJob('team_member');
+  await launchAs();
+  expect(useAddress.getState().pathname).toBe('/home');
+  expect(await resolvePostStoreEntryRoute(adum, { hydrate: false })).toBe('/(tabs)/home');
+  setJob('cashier');
+  await db.run(`UPDATE store_members SET role = 'cashier'`);
+  expect(await resolvePostStoreEntryRoute(adum)).toBe('/(tabs)/store');
 });
 
 test("a Sales Rep's new till has the day's route when it opens, and waits for no whole sync", async () => {

@@ -31,13 +31,20 @@ export async function resolveSetupRoute(storeId: string, options: { hydrate?: bo
   if (postponed.has(storeId)) return null;
   if (!user || authMode === 'offline' || authMode === 'reauth_required' || !(await isOnline())) return null;
   const seat = `${user.id}@${storeId}`;
-  if (options.hydrate ?? seat !== refreshed) {
+  const refresh = () => withTimeoutOr(hydrateOwnerSetupFromServer(storeId), HYDRATE_WAIT_MS, null);
+  const isFresh = options.hydrate ?? seat !== refreshed;
+  if (isFresh) {
     refreshed = seat;
-    await withTimeoutOr(hydrateOwnerSetupFromServer(storeId), HYDRATE_WAIT_MS, null);
+    await refresh();
   }
-  const { needsMigration, isOwner } = await syncOwnerWizardCompletion(storeId);
-  if (!needsMigration) return null;
-  return isOwner ? OWNER_WIZARD_HREF : MIGRATION_WAITING_HREF;
+  let status = await syncOwnerWizardCompletion(storeId);
+  if (status.needsMigration && !isFresh) {
+    // Set up since, or by somebody else; or the member had no job yet, and was told little of the outlet.
+    await refresh();
+    status = await syncOwnerWizardCompletion(storeId);
+  }
+  if (!status.needsMigration) return null;
+  return status.isOwner ? OWNER_WIZARD_HREF : MIGRATION_WAITING_HREF;
 }
 
 interface PostEntryOptions extends LandingOptions {

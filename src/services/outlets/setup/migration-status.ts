@@ -2,6 +2,7 @@
 import { getRow } from '#db/rows.ts';
 import { isAmbiguousStoreAudience } from '#lib/trade/store-targets.ts';
 import { firstText } from '#lib/values.ts';
+import { isBareTeamMemberRole } from '#services/auth/permissions/jobs.ts';
 import { getStoreMembershipRole } from '#services/auth/permissions/membership-role.ts';
 import { type AuthUser, type SelectedStore, useAuthStore } from '#stores/auth-store.ts';
 import { ownerWizardService } from './owner-wizard.ts';
@@ -40,12 +41,15 @@ export async function getStoreMigrationStatus(
   user?: AuthUser | null,
   store?: SelectedStore | null,
 ): Promise<StoreMigrationStatus> {
-  const isOwner = (await getStoreMembershipRole(storeId, userId)) === 'owner';
+  const role = await getStoreMembershipRole(storeId, userId);
+  const isOwner = role === 'owner';
+  // Without a job they are told nothing of the set-up, and have no till to wait for.
+  const isTold = !isBareTeamMemberRole(role);
   const missing = {
-    missingPlatformCategory: !resolvePlatformChannelId(store),
-    missingStorePhone: !firstText((await getRow('stores', storeId))?.phone, store?.phone),
+    missingPlatformCategory: isTold && !resolvePlatformChannelId(store),
+    missingStorePhone: isTold && !firstText((await getRow('stores', storeId))?.phone, store?.phone),
     missingOwnerLastName: isOwner && !firstText(user?.last_name),
-    missingStoreAudience: needsStoreAudienceMigration(store?.target),
+    missingStoreAudience: isTold && needsStoreAudienceMigration(store?.target),
   };
   return { ...missing, isOwner, needsMigration: missingSetupItems(missing).length > 0 };
 }
