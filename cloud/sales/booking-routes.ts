@@ -16,6 +16,7 @@ import type { Row } from '../core/tables.ts';
 import { saveLedgerRow } from '../customers/ledger.ts';
 import { type Actor, missingRight } from '../members/access.ts';
 import { atOutlet, type WorkCall } from '../members/entries.ts';
+import { partnerTermsOf } from '../partners/partners.ts';
 import { saveLines } from './lines.ts';
 import { coveredCents } from './sale-money.ts';
 import { isCalledOff, refreshSale, type Sale } from './sale-state.ts';
@@ -42,16 +43,27 @@ const SELL_UNITS = `SELECT t.id AS product_id, t.name AS product_name, t.tax_exe
   WHERE ${SELLABLE_SQL} AND stack.allow_selling AND stack.pos_enabled AND COALESCE(own.is_active, 1)
   ORDER BY t.name, stack.conversion_factor`;
 
-type SellUnit = SoldUnit & { selected_uom_id: string; base_uom_id: string | null; product: string };
+type SellUnit = SoldUnit & { product_id: string; selected_uom_id: string; base_uom_id: string | null; product: string };
 
-/** What the outlet sells, at the prices that its tills charge today. */
-function sellUnitsOf(cloud: Cloud, store: Row<'stores'>): JsonRecord[] {
+/** What the outlet sells, at the prices that its tills charge this customer today. */
+function sellUnitsOf(cloud: Cloud, store: Row<'stores'>, customerId: string | null): JsonRecord[] {
   const cap = cloud.db.get('store_settings', store.id)?.max_product_discount_percent ?? null;
+  const terms = partnerTermsOf(cloud, store, customerId);
+  const bookPrices = terms
+    ? cloud.db.where('price_book_sell_options', { price_book_id: terms.price_book_id, deleted_at: null })
+    : [];
+  const bookCents = new Map(bookPrices.map((price) => [`${price.product_id}:${price.uom_id}`, price.sell_price_cents]));
   return cloud.db.all<SellUnit>(SELL_UNITS, { store: store.id, catalog: store.catalog_id }).map((unit) => {
     const product = JSON.parse(unit.product);
     const sold = unit.selected_uom_id === unit.base_uom_id ? withPercentOff(unit, product, cap) : unit;
     const { unitPriceCents } = resolvePosUnitPriceCents(product, sold, cloud.now());
-    return { ...omit(unit, PRICED_BY), unit_price_cents: unitPriceCents };
+    const ofBook = bookCents.get(`${unit.product_id}:${unit.selected_uom_id}`);
+    return {
+      ...omit(unit, PRICED_BY),
+      unit_price_cents: ofBook ?? unitPriceCents,
+      public_unit_price_cents: unitPriceCents,
+      price_source: ofBook === undefined ? 'public' : 'price_book',
+    };
   });
 }
 
@@ -156,7 +168,7 @@ function moveAccount(cloud: Cloud, actor: Actor, sale: Sale, nextCents: number) 
 export const bookingRoutes: Routes = {
   'GET /orders/:saleId/booking-edit-context': atOutlet(RIGHT, (call) => {
     const { actor, sale } = bookingOf(call);
-    const products = sellUnitsOf(call.cloud, actor.store);
+    const products = sellUnitsOf(call.cloud, actor.store, sale.customer_id);
     return { items: linesOf(call.cloud, sale, products), products, totals: pick(sale, TOTALS) };
   }),
 
@@ -166,7 +178,7 @@ export const bookingRoutes: Routes = {
     const { id } = sale;
     if (body.customer_confirmed !== true)
       throw refuse('BOOKING_NOT_CONFIRMED', 'The customer must agree to the change.');
-    const units = sellUnitsOf(cloud, actor.store);
+    const units = sellUnitsOf(cloud, actor.store, sale.customer_id);
     const booked = linesOf(cloud, sale, units);
     const sentLines = new Map(asRecords(body.items).map((sent) => [firstText(sent.id), sent]));
     const lines = [...sentLines].map(([lineId, sent]) =>

@@ -5,6 +5,7 @@ import { loosePayment } from '#tests/loose-payment.ts';
 import { useSyncedDevice } from '#tests/synced-device.ts';
 import { savePriceUpdate } from '../catalog/price-update.ts';
 import { updateProductStoreSellOptions } from '../cloud/business/listings.ts';
+import { loadRepBookingEditContext, saveRepBookingEdit } from '../sales/booking-edit/booking-service.ts';
 import { commitShortPick } from '../sales/fulfillment/short-pick.ts';
 import { paymentService } from '../sales/payments/payment-service.ts';
 import { salesService } from '../sales/records/sales-service.ts';
@@ -150,7 +151,8 @@ test('a coupon gives a member the better of itself and the book, and nobody else
   expect(await preview('AKWAABA5')).toEqual(refused);
 });
 
-test('a member’s order that was packed short counts with what was there', async () => {
+/** Five for 10000. */
+async function bookForMember(): Promise<string> {
   const saleId = crypto.randomUUID();
   const sums = { subtotal_cents: 10_000, tax_cents: 0, total_cents: 10_000 };
   const terms = { customer_id: boadi, partner_id: groupId, price_book_id: bookId, fulfillment_mode: 'deliver_later' };
@@ -158,6 +160,28 @@ test('a member’s order that was packed short counts with what was there', asyn
   const metadata = { ...sums, ...terms, store_id: storeId, cashier_id: DEMO_PEOPLE.abena.id, cartItems };
   const payment = loosePayment({ saleId, method: 'on_account', amount: 10_000, currency: 'GHS', metadata });
   await paymentService.processPayment(payment);
+  return saleId;
+}
+
+test('what is added to a member’s booked order costs what a till would charge them', async () => {
+  const orderId = await bookForMember();
+  await device.sync();
+  const [unit] = (await getPriceBookGrid(storeId, bookId, [demoProductId('NP-102')])).rows;
+  const added = { product_id: unit!.product_id, selected_uom_id: unit!.uom_id };
+  const price = { product_id: unit!.product_id, uom_id: unit!.uom_id, sell_price_cents: 777 };
+  await savePriceBookGrid(storeId, bookId, [price]);
+  const { items: booked, products } = await loadRepBookingEditContext(storeId, orderId);
+  expect(products).toContainEqual(expect.objectContaining({ ...added, unit_price_cents: 777 }));
+  const items = [
+    { id: booked[0]!.id, quantity: 5 },
+    { id: crypto.randomUUID(), quantity: 1, ...added },
+  ];
+  const saved = await saveRepBookingEdit({ storeId, orderId, booked, items, customerConfirmed: true });
+  expect(saved.totals.total_cents).toBe(10_777);
+});
+
+test('a member’s order that was packed short counts with what was there', async () => {
+  const saleId = await bookForMember();
   const sale = await salesService.getSaleDetail(storeId, saleId);
   const lines = [{ itemId: sale?.items[0]?.id ?? '', fulfilledSelectedQuantity: 3 }];
   await commitShortPick({ saleId, storeId, actorId: DEMO_PEOPLE.abena.id, lines, isMarketplace: false, online: true });
