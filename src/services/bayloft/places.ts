@@ -8,8 +8,8 @@ import { isOnline } from '#platform/network.ts';
 import { isConnectivityFailure } from '../cloud/api-failures.ts';
 import { suggestedRepStockName } from '../inventory/field-stock-api.ts';
 import { FLOOR_LOCATION_CODE } from '../inventory/floor-stock.ts';
-import { getWarehouseLocationsForMerchant } from '../inventory/locations.ts';
-import { grantsAllWarehouses } from '../inventory/warehouse-scope.ts';
+
+import { grantsAllWarehouses, warehouseScopeIn } from '../inventory/warehouse-scope.ts';
 import { getWarehouses } from '../warehouse/warehouses.ts';
 import type { BayloftLiveContext } from './live-types.ts';
 import type { BayloftPlace } from './model.ts';
@@ -39,22 +39,11 @@ async function loadFloor(storeId: string): Promise<BayloftPlace[]> {
   return [{ id: row.id, name, code: FLOOR_LOCATION_CODE, locationType: 'floor', isSellable }];
 }
 
-const RUNS_THE_BUSINESS_SQL = `
-  SELECT 1 FROM merchants WHERE id = ?1 AND owner_user_id = ?2
-  UNION ALL
-  SELECT 1 FROM role_definitions WHERE role_key IN ('owner', 'admin') AND id = (
-    SELECT role_id FROM merchant_members WHERE merchant_id = ?1 AND user_id = ?2 AND is_active = 1)`;
-
-async function localWarehouseIds({ can, actorUserId }: BayloftLiveContext, merchantId: string): Promise<string[]> {
-  const ids = (await getWarehouseLocationsForMerchant(merchantId)).map(({ id }) => id);
-  if (!actorUserId || grantsAllWarehouses(can)) return ids;
-  return withLocalDb(async (db) => {
-    if (await db.first(RUNS_THE_BUSINESS_SQL, [merchantId, actorUserId])) return ids;
-    const sql = 'SELECT location_id FROM location_assignments WHERE user_id = ? AND is_active = 1';
-    const assigned = await db.all<{ location_id: string }>(sql, [actorUserId]);
-    return ids.filter((id) => assigned.some(({ location_id }) => location_id === id));
+const localWarehouseIds = ({ can, actorUserId }: BayloftLiveContext, merchantId: string): Promise<string[]> =>
+  withLocalDb(async (db) => {
+    const scope = await warehouseScopeIn(merchantId, actorUserId ?? '', grantsAllWarehouses(can), db);
+    return scope.accessibleWarehouseIds;
   });
-}
 
 /** The floor can be counted without the cloud, so a dead line must not keep it waiting. */
 const CLOUD_PATIENCE_MS = 3000;

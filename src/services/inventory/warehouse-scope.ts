@@ -1,5 +1,6 @@
 // Warehouses belong to the business. Somebody at an outlet sees all of them, or those assigned to them.
 import { withLocalDb } from '#db/connection.ts';
+import type { LocalDb } from '#db/types.ts';
 import { resolveMerchantId } from '#services/auth/selected-store.ts';
 import type { PermissionCheck } from '../auth/permissions/role-table.ts';
 import { getWarehouseLocationsForMerchant } from './locations.ts';
@@ -23,6 +24,25 @@ const RUNS_BUSINESS_SQL = `
   WHERE m.merchant_id = ?1 AND m.user_id = ?2 AND m.is_active = 1 AND r.role_key IN ('owner', 'admin')`;
 
 /** `isGranted` is what `grantsAllWarehouses` says of the user's rights at the outlet. */
+export async function warehouseScopeIn(
+  merchantId: string,
+  userId: string,
+  isGranted: boolean,
+  db: LocalDb,
+): Promise<WarehouseScope> {
+  const hasAll = isGranted || Boolean(await db.first(RUNS_BUSINESS_SQL, [merchantId, userId]));
+  const assigned = await db.all<{ location_id: string }>(
+    'SELECT location_id FROM location_assignments WHERE user_id = ? AND is_active = 1',
+    [userId],
+  );
+  const ids = (await getWarehouseLocationsForMerchant(merchantId, db)).map(({ id }) => id);
+  return {
+    accessibleWarehouseIds: ids.filter((id) => hasAll || assigned.some((row) => row.location_id === id)),
+    hasFullBusinessWarehouseAccess: hasAll,
+  };
+}
+
+/** Likewise, in the outlet's business. */
 export async function resolveWarehouseScope(
   userId: string | null | undefined,
   storeId: string | null | undefined,
@@ -32,17 +52,7 @@ export async function resolveWarehouseScope(
   try {
     return await withLocalDb(async (db) => {
       const merchantId = await resolveMerchantId(storeId, db);
-      if (!merchantId) return NO_WAREHOUSES;
-      const hasAll = isGranted || Boolean(await db.first(RUNS_BUSINESS_SQL, [merchantId, userId]));
-      const assigned = await db.all<{ location_id: string }>(
-        'SELECT location_id FROM location_assignments WHERE user_id = ? AND is_active = 1',
-        [userId],
-      );
-      const ids = (await getWarehouseLocationsForMerchant(merchantId, db)).map(({ id }) => id);
-      return {
-        accessibleWarehouseIds: ids.filter((id) => hasAll || assigned.some((row) => row.location_id === id)),
-        hasFullBusinessWarehouseAccess: hasAll,
-      };
+      return merchantId ? warehouseScopeIn(merchantId, userId, isGranted, db) : NO_WAREHOUSES;
     });
   } catch (error) {
     console.warn('[useLocationScope] Failed to resolve warehouse scope', error);

@@ -9,7 +9,7 @@ import { chosenLabelSql, shelfLabelSql } from '#lib/trade/shelf-labels.ts';
 import { resolveMerchantId } from '#services/auth/selected-store.ts';
 import { CANONICAL_FLOOR_STOCK_EXPR, floorStockJoinsSql } from '#services/inventory/floor-stock.ts';
 import { categoryService } from '../category-service.ts';
-import type { ProductImageRow } from '../images/image-rows.ts';
+import { getProductImages } from '../images/image-rows.ts';
 import { isCatalogListingMode } from '../listing-mode.ts';
 import { readDiscountCap } from './discount-cap.ts';
 
@@ -155,10 +155,7 @@ export const loadProductDetails = (productId: string, openStoreId: string | null
       /** In which the days of its discount begin and end. */
       timeZone: (await getRow('store_settings', homeId, db))?.timezone ?? null,
       units,
-      photos: await db.all<ProductImageRow>(
-        'SELECT * FROM product_images WHERE product_id = ? AND deleted_at IS NULL ORDER BY display_order, created_at DESC',
-        [productId],
-      ),
+      photos: await getProductImages(productId, db),
       /** Those of this outlet, and the one that the product came with. */
       shelfLabels: current && !current.deleted_at ? [...labels, current] : labels,
       hasStockHistory: await readHasStockHistory(db, productId, storeId),
