@@ -2,7 +2,7 @@
 import type { Page } from 'playwright-core';
 import { expect, test } from 'vitest';
 import { DEMO_OUTLETS, DEMO_PEOPLE, demoProductId } from '#tests/cloud.ts';
-import { addToCart, payCash, typePasscode } from '#tests/steps.ts';
+import { addToCart, openPayment, payCash, typePasscode } from '#tests/steps.ts';
 import { setVisible } from '#tests/tabs.ts';
 import { goOffline, goOnline, useShop } from '#tests/till.ts';
 
@@ -25,6 +25,17 @@ async function turnTo(tab: Page): Promise<void> {
   await setVisible(tab, true);
 }
 
+async function openSecondTab(first: Page): Promise<Page> {
+  const second = await first.context().newPage();
+  await second.goto(first.url());
+  const register = second.getByRole('searchbox', { name: 'Search products' });
+  const passcodePad = second.getByRole('img', { name: '0 of 6 digits' });
+  await register.or(passcodePad).first().waitFor();
+  if (await passcodePad.isVisible()) await typePasscode(second, DEMO_PEOPLE.akosua.passcode);
+  await register.waitFor();
+  return second;
+}
+
 test('sales taken offline in one tab arrive once when the other tab is opened first', {
   timeout: 240_000,
 }, async () => {
@@ -35,13 +46,7 @@ test('sales taken offline in one tab arrive once when the other tab is opened fi
   await expect.poll(inCloud).toEqual(afterSelling(1));
 
   await setVisible(first, false);
-  const second = await first.context().newPage();
-  await second.goto(first.url());
-  const register = second.getByRole('searchbox', { name: 'Search products' });
-  const passcodePad = second.getByRole('img', { name: '0 of 6 digits' });
-  await register.or(passcodePad).first().waitFor();
-  if (await passcodePad.isVisible()) await typePasscode(second, DEMO_PEOPLE.akosua.passcode);
-  await register.waitFor();
+  const second = await openSecondTab(first);
   await setVisible(second, false);
 
   await turnTo(first);
@@ -61,4 +66,27 @@ test('sales taken offline in one tab arrive once when the other tab is opened fi
   await turnTo(first);
   await sellRice(first);
   await expect.poll(inCloud).toEqual(afterSelling(5));
+});
+
+test('a sale that is completed in both tabs at once has one receipt, and the other tab says so', {
+  timeout: 120_000,
+}, async () => {
+  const before = await inCloud();
+  const first = await shop.openRegister('akosua');
+  const tabs = [first, await openSecondTab(first)];
+  await addToCart(first, RICE);
+  for (const tab of tabs) await openPayment(tab);
+  const at = Date.now() + 1000;
+  await Promise.all(
+    tabs.map((tab) =>
+      tab.getByRole('button', { name: 'Complete sale' }).evaluate((button, at) => {
+        while (Date.now() < at);
+        (button as HTMLElement).click();
+      }, at),
+    ),
+  );
+  const shown = (text: string) => Promise.all(tabs.map((tab) => tab.getByText(text, { exact: true }).count()));
+  await expect.poll(async () => (await shown('Completed in another window')).toSorted()).toEqual([0, 1]);
+  await expect.poll(async () => (await shown('Sale complete')).toSorted()).toEqual([0, 1]);
+  await expect.poll(inCloud).toEqual({ sales: before.sales + 1, rice: before.rice - 1 });
 });

@@ -78,7 +78,8 @@ function showNextUnread(): void {
 /** For what must not be missed, such as money to hand back: it comes again until somebody has answered it. */
 export function showUntilRead(title: string, message: string): void {
   unread.push({ title, message, buttons: [{ text: 'OK' }] });
-  showNextUnread();
+  // A sheet that opens in the same moment, such as a receipt, would keep screen readers off it.
+  setTimeout(showNextUnread, HANDLER_DELAY_MS);
 }
 
 export const showAlert = showActionSheet;

@@ -10,8 +10,9 @@ import type {
   LiveSale,
   PartnerPricing,
   PriceUpdateNotice,
+  SoldCart,
 } from './cart-types.ts';
-import { parseStoredSale, storedText } from './stored-sale.ts';
+import { parseSoldCart, parseStoredSale, storedText } from './stored-sale.ts';
 import { cartStorage } from './till-storage.ts';
 
 export const CART_STORAGE_KEY = 'pos-cart-storage';
@@ -23,6 +24,8 @@ export interface CartState extends LiveSale {
   partnerPricing: PartnerPricing | null;
   agreedPriceApproval: AgreedPriceApproval | null;
   priceUpdateNotice: PriceUpdateNotice | null;
+  /** A window that still has it on the till learns from this what was sold. */
+  lastSold: SoldCart | null;
   /** A payment sheet is taking money: the customer can't change and the sale can't be paused. */
   paymentProcessing: boolean;
 }
@@ -70,12 +73,18 @@ export const useCartStore = create<CartState>()(
       partnerPricing: null,
       agreedPriceApproval: null,
       priceUpdateNotice: null,
+      lastSold: null,
       paymentProcessing: false,
     }),
     {
       name: CART_STORAGE_KEY,
       storage: cartStorage(),
-      partialize: (cart) => ({ ...liveSaleOf(cart), userId: cart.userId, storeId: cart.storeId }),
+      partialize: (cart) => ({
+        ...liveSaleOf(cart),
+        userId: cart.userId,
+        storeId: cart.storeId,
+        lastSold: cart.lastSold,
+      }),
       merge(persisted, current) {
         const stored = asRecord(persisted);
         return {
@@ -83,6 +92,7 @@ export const useCartStore = create<CartState>()(
           ...withApproval(parseStoredSale(stored)),
           userId: storedText(stored.userId) ?? null,
           storeId: storedText(stored.storeId) ?? null,
+          lastSold: parseSoldCart(stored.lastSold),
         };
       },
     },

@@ -40,6 +40,12 @@ export interface CartItem {
   metadata?: { price_book_label?: string };
 }
 
+/** What a recorded sale took from the cart: quantities by line id. */
+export interface SoldCart {
+  saleId: string;
+  quantities: Record<string, number>;
+}
+
 export interface CartCheckout {
   customerId: string | null;
   fulfillmentMode: 'take_now' | 'deliver_later';

@@ -1,6 +1,13 @@
 import { nowIso } from '#lib/time.ts';
 import { asRecord, asRecords, isRecord, type JsonRecord } from '#lib/values.ts';
-import { type CartActiveVisit, type CartCheckout, type CartItem, HUB_ACTIONS, type LiveSale } from './cart-types.ts';
+import {
+  type CartActiveVisit,
+  type CartCheckout,
+  type CartItem,
+  HUB_ACTIONS,
+  type LiveSale,
+  type SoldCart,
+} from './cart-types.ts';
 
 // A sale as it comes back from storage: whatever is damaged is left out.
 
@@ -43,3 +50,11 @@ export const parseStoredSale = ({
     : null,
   activeVisit: parseVisit(asRecord(activeVisit)),
 });
+
+export function parseSoldCart(stored: unknown): SoldCart | null {
+  const { saleId, quantities } = asRecord(stored);
+  const known = Object.entries(asRecord(quantities)).filter((entry): entry is [string, number] =>
+    Number.isFinite(entry[1]),
+  );
+  return typeof saleId === 'string' ? { saleId, quantities: Object.fromEntries(known) } : null;
+}

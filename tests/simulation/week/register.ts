@@ -178,7 +178,7 @@ const TENDERS: Record<Tender, (payment: Payment, cash: CashOptions) => Promise<T
 export async function takePayment(payment: Payment, tender: Tender, cash: CashOptions = {}): Promise<string> {
   const outcome = await TENDERS[tender](payment, cash);
   if (outcome.kind !== 'sold') throw new Error(`Not sold: ${JSON.stringify(outcome)}`);
-  closeOpenSale();
+  closeOpenSale(outcome.record.items);
   return outcome.record.id;
 }
 

@@ -15,7 +15,7 @@ import {
   isNamedCustomer,
 } from '#services/till/checkout/customer-rules.ts';
 import { FINISH_CARD_PAYMENT, verifyCard } from '#services/till/checkout/gateway-actions.ts';
-import { chargeOfCart } from '#services/till/checkout/open-sale.ts';
+import { chargeOfCart, leaveToOtherWindow } from '#services/till/checkout/open-sale.ts';
 import {
   type CashThenCheque,
   foresee,
@@ -158,6 +158,10 @@ export function useCheckout(input: CheckoutInput) {
       input.onSuccess(outcome.record);
       onClose();
     }
+    if (outcome.kind === 'sold_elsewhere') {
+      onClose();
+      void leaveToOtherWindow(outcome.saleId);
+    }
   }
 
   async function run(action: (payment: Payment) => Promise<TenderOutcome>): Promise<void> {
@@ -169,7 +173,7 @@ export function useCheckout(input: CheckoutInput) {
       console.error('[PaymentCheckout] Payment error:', cause);
       return refused(errorMessage(cause, 'Payment failed'));
     });
-    sold.current = outcome.kind === 'sold';
+    sold.current = outcome.kind === 'sold' || outcome.kind === 'sold_elsewhere';
     clearTimeout(drawing);
     setProcessing(false);
     setTillPaymentProcessing(false);

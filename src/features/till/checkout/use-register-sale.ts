@@ -28,6 +28,8 @@ import { startRefusal } from '#services/till/checkout/start-checks.ts';
 import { stockRefusal } from '#services/till/checkout/stock-check.ts';
 import { CASH_ONLY, loadTenderPolicy, type TenderPolicy } from '#services/till/checkout/tender-list.ts';
 import type { CompletedSaleRecord, PayOptions, Refusal } from '#services/till/checkout/types.ts';
+import { cartReadAgain } from '#services/till/session/persistence.ts';
+import { followOtherWindow } from '#services/till/session/sold-cart.ts';
 import { activeStoreId, useAuthStore } from '#stores/auth-store.ts';
 import { useCart, useCartStore } from '#stores/cart-store.ts';
 import { useSessionLockStore } from '#stores/session-lock-store.ts';
@@ -56,6 +58,7 @@ async function dropSoldCart(): Promise<boolean> {
 /** Puts an end to what an interrupted till has left: a cart whose sale was saved, and charges nobody finished. */
 function useUnfinishedSales(storeId: string | null): void {
   const locked = useSessionLockStore((session) => session.isLocked);
+  useEffect(() => cartReadAgain.subscribe(followOtherWindow), []);
   // Not behind the lock, where nobody would read the message.
   useEffect(() => {
     if (!locked) void dropSoldCart();
@@ -70,8 +73,19 @@ function useUnfinishedSales(storeId: string | null): void {
   }, [locked, storeId]);
 }
 
-const linesOf = (lines: CompletedSaleRecord['items']): string =>
-  lines.map((line) => `${line.product_id}:${line.base_quantity}`).join();
+/** A customer may pay a charge after goods were taken off its cart. */
+const cartLacks = (lines: CompletedSaleRecord['items']): boolean => {
+  const { items } = useCartStore.getState();
+  return lines.some(
+    (sold) =>
+      !items.some(
+        (line) =>
+          line.product_id === sold.product_id &&
+          line.selected_uom_id === sold.selected_uom_id &&
+          line.quantity >= sold.quantity,
+      ),
+  );
+};
 
 export type RegisterSale = ReturnType<typeof useRegisterSale>;
 
@@ -89,14 +103,14 @@ export function useRegisterSale() {
   const lock = useOfflineSalesLock();
   const policy = useKeptQuery(policyOfOutlets, ['store_settings', 'inventory_locations'], loadTenderPolicy, storeId);
   const { showReceipt, ...receipt } = useReceipt();
-  const [payOptions, setPayOptions] = useState<PayOptions | null>(null);
+  const [payOptions, setPayOptions] = useState<(PayOptions & { saleId: string }) | null>(null);
   const [showCustomerModal, setShowCustomerModal] = useState(false);
   const opening = useRef(false);
   const wasAtVisit = useRef(false);
 
   useUnfinishedSales(storeId);
-  // Another tab may sell or pause the cart while the sheet is open here.
-  if (payOptions && cart.items.length === 0) setPayOptions(null);
+  // Another window may sell or pause the cart while the sheet is open here.
+  if (payOptions && cart.saleId !== payOptions.saleId) setPayOptions(null);
 
   const tenderPolicy = policy.data ?? CASH_ONLY;
   const cashEnabled = tenderPolicy.tenders.includes('cash');
@@ -149,12 +163,13 @@ export function useRegisterSale() {
     await partnerPricingSettled();
     if (await dropSoldCart()) return;
     // A cart that an older version stored has no id yet.
-    saleIdOfCart();
+    const saleId = saleIdOfCart();
     // The stock is not looked at again: the cloud may have taken it for this very sale.
     const charge = chargeOfCart();
-    if (charge) return setPayOptions({ initialMethod: charge.method });
+    if (charge) return setPayOptions({ saleId, initialMethod: charge.method });
     if (!passes(await stockRefusal(storeId ?? '', user?.id ?? ''))) return;
-    setPayOptions({ ...options, initialMethod: options.initialMethod ?? (cashEnabled ? 'cash' : undefined) });
+    const initialMethod = options.initialMethod ?? (cashEnabled ? 'cash' : undefined);
+    setPayOptions({ ...options, saleId, initialMethod });
   }
 
   function openPayment(options: PayOptions = {}): void {
@@ -172,14 +187,14 @@ export function useRegisterSale() {
   }
 
   function handlePaymentSuccess(record: CompletedSaleRecord): void {
-    const cartHasChanged = chargeOfCart() !== null && linesOf(record.items) !== linesOf(transactionItems);
     wasAtVisit.current = useCartStore.getState().activeVisit !== null;
-    closeOpenSale();
+    const paidForMore = chargeOfCart() !== null && cartLacks(record.items);
+    closeOpenSale(record.items, payOptions?.saleId);
     showReceipt(record);
-    if (cartHasChanged)
+    if (paidForMore)
       showAlert(
         'The cart changed after the charge',
-        'Only what is on the receipt was paid for. Ring up the rest again.',
+        'The customer has paid for all that is on the receipt, also for what was taken off the cart since.',
       );
   }
 
@@ -203,7 +218,7 @@ export function useRegisterSale() {
     transactionItems,
     paymentMetadata,
     tenderPolicy,
-    payOptions: payOptions ?? {},
+    payOptions: (payOptions ?? {}) as PayOptions,
     showPaymentModal: payOptions !== null,
     canStartSale,
     openPayment,

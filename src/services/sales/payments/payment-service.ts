@@ -12,6 +12,7 @@ import { recordMeaningfulActivity } from '#services/auth/session/activity.ts';
 import { getOfflineSalesBlockMessage, isOfflineSalesBlocked } from '#services/auth/session/offline-read-only.ts';
 import { offerStorageFix } from '#services/cloud/quick-fix.ts';
 import { useCartStore } from '#stores/cart-store.ts';
+import { SaleIdTakenError } from '../transactions/record-sale.ts';
 import { checkoutStoreId } from './checkout-context.ts';
 import { initiateDirectReceive, settleSaleWithCash, verifyMomoRegistration } from './direct-receive.ts';
 import * as escrow from './escrow.ts';
@@ -147,10 +148,12 @@ async function take(request: PaymentRequest, handling: Handling): Promise<Paymen
       transactionId,
       message: settlement?.message ?? handling.message,
       data: { amount, currency: request.currency, method: handling.method, timestamp: nowMs() },
+      ...(!settlement && { wasRecorded: true }),
     };
   } catch (error) {
     const [logLine, fallback] = handling.failure;
     console.error(logLine, error);
+    if (error instanceof SaleIdTakenError) return { ...failed(error.message), wasRecorded: true };
     if (!isStorageTrouble(error, 'full')) return failed(errorMessage(error, fallback));
     // It stands behind the refusal, and pauses the sale by itself.
     offerStorageFix(error);

@@ -29,6 +29,8 @@ export interface PaymentResult {
   reference?: string;
   message?: string;
   data?: JsonRecord;
+  /** A sale with this id was there already, so this request has recorded nothing. */
+  wasRecorded?: true;
 }
 
 export interface ChequeInput {

@@ -25,13 +25,18 @@ async function resolveSaleCashierOnCreate(db: LocalDb, sale: LocalSaleInput): Pr
 
 type SaleKey = Pick<LocalSaleInput, 'transactionId' | 'storeId' | 'totalCents' | 'paymentMethod'>;
 
+/** Another window has completed the same cart otherwise: by another tender, or without a line that was added here. */
+export class SaleIdTakenError extends Error {
+  override message = 'Another sale is already recorded under this id. Nothing was recorded.';
+}
+
 /** True when this very sale is there already. Another sale under its id is an error, never a silent success. */
 async function isSaleRecorded(db: LocalDb, sale: SaleKey): Promise<boolean> {
   const stored = await db.first<{ same: number }>(
     'SELECT store_id = ? AND total_cents = ? AND payment_method = ? AS same FROM transactions WHERE id = ?',
     [sale.storeId, sale.totalCents, sale.paymentMethod, sale.transactionId],
   );
-  if (stored && !stored.same) throw new Error('Another sale is already recorded under this id. Nothing was recorded.');
+  if (stored && !stored.same) throw new SaleIdTakenError();
   return stored !== null;
 }
 

@@ -1,13 +1,15 @@
 // The power can fail between recording a sale and emptying its cart. So a cart carries the id of its sale from its
 // first line on, and one that comes back can be told from one that is still to be paid.
+import { withLocalDb } from '#db/connection.ts';
 import { getRow } from '#db/rows.ts';
 import { attempt } from '#lib/attempt.ts';
 import { newSyncUuid } from '#lib/ids.ts';
 import { getDesktopHostApi } from '#platform/runtime.ts';
 import { forgetCharge, type OpenCharge, openChargeOf } from '#services/sales/payments/open-charges.ts';
-import { clearLiveSale, isTillPaymentProcessing, useCartStore } from '#stores/cart-store.ts';
+import { isTillPaymentProcessing, useCartStore } from '#stores/cart-store.ts';
 import { clearParkedTill, sessionsFor } from '#stores/parked-till-store.ts';
 import { tillContext } from '../session/pause.ts';
+import { type SoldLine, saySoldElsewhere, takeOffTill } from '../session/sold-cart.ts';
 
 /** The sale id is stable for the cart's life, across tabs and restarts, so a repeated payment books one sale. */
 export function saleIdOfCart(): string {
@@ -23,10 +25,11 @@ export const CART_SUBJECT = 'cart:';
 /** The card or wallet charge that was started for the cart, and whose sale is not finished. */
 export const chargeOfCart = (): OpenCharge | null => openChargeOf(CART_SUBJECT + useCartStore.getState().saleId);
 
-/** The sale is recorded: the till is free for the next customer, who may well buy the same. */
-export function closeOpenSale(): void {
-  forgetCharge(CART_SUBJECT + useCartStore.getState().saleId);
-  clearLiveSale();
+/** The sale is recorded with these lines: the till is free for the next customer, who may well buy the same. */
+export function closeOpenSale(lines: readonly SoldLine[], saleId = useCartStore.getState().saleId): void {
+  if (!saleId) return;
+  forgetCharge(CART_SUBJECT + saleId);
+  takeOffTill(saleId, lines);
   void attempt('[registerSale] Could not flush the storage', () => getDesktopHostApi()?.flushStorage());
 }
 
@@ -37,9 +40,21 @@ const isRecorded = async (saleId: string | null): Promise<boolean> =>
 export async function dropCartIfSold(): Promise<boolean> {
   if (isTillPaymentProcessing()) return false;
   const { saleId } = useCartStore.getState();
-  const sold = (await isRecorded(saleId)) && useCartStore.getState().saleId === saleId;
-  if (sold) closeOpenSale();
-  return sold;
+  if (!saleId || !(await isRecorded(saleId))) return false;
+  const lines = await withLocalDb((db) =>
+    db.all<SoldLine>('SELECT product_id, selected_uom_id, quantity FROM transaction_items WHERE transaction_id = ?', [
+      saleId,
+    ]),
+  );
+  if (useCartStore.getState().saleId !== saleId) return false;
+  closeOpenSale(lines, saleId);
+  return true;
+}
+
+/** Another window was quicker with this sale. */
+export async function leaveToOtherWindow(saleId: string): Promise<void> {
+  await attempt('[registerSale] Could not look for the sale of the other window', dropCartIfSold);
+  saySoldElsewhere(saleId);
 }
 
 /** Removes the cashier's parked tills whose sales are recorded. True when there was one. */

@@ -52,7 +52,9 @@ export type TenderOutcome =
   | { kind: 'needs_verifying' }
   /** An earlier charge has paid for the sale, which is finished on that tender's step. */
   | { kind: 'already_paid'; method: PaymentMethodId }
-  | { kind: 'needs_cheque'; split: CashThenCheque };
+  | { kind: 'needs_cheque'; split: CashThenCheque }
+  /** Another window has completed this cart. */
+  | { kind: 'sold_elsewhere'; saleId: string };
 
 export const refused = (message: string, dialogTitle?: string): TenderOutcome => ({
   kind: 'refused',
@@ -177,6 +179,9 @@ export const foresee = (payment: Payment, method: PaymentMethodId): Promise<void
     { method },
   );
 
+/** After a lost answer the same window asks again, and the sale that it finds then is its own. */
+let lastTried: string | null = null;
+
 /** The service writes the sale, its stock and its ledger rows in one transaction: nothing is left to do here. */
 export async function send<
   Method extends PaymentMethodId,
@@ -187,15 +192,20 @@ export async function send<
   tender: Tender<Method, Only<TenderKeys[Method], Keys>, Only<ReceiptKeys, Receipt>>,
 ): Promise<TenderOutcome> {
   const failures = FAILURES[tender.method];
+  const saleId = saleIdOfCart();
+  const isRepeat = lastTried === saleId;
+  lastTried = saleId;
   try {
     const request = {
-      saleId: saleIdOfCart(),
+      saleId,
       method: tender.method,
       amount: tender.amount,
       currency: payment.currency,
       metadata: { ...checkoutMetadataOf(payment), ...tender.keys },
     } satisfies PaymentRequest<Method> as PaymentRequest;
-    const { success, transactionId, reference, message } = await paymentService.processPayment(request);
+    const result = await paymentService.processPayment(request);
+    const { success, transactionId, reference, message } = result;
+    if (result.wasRecorded && !isRepeat) return { kind: 'sold_elsewhere', saleId };
     if (!success || !transactionId) return refused(message || failures.refused, failures.dialogTitles?.refused);
     return { kind: 'sold', record: recordOf(payment, tender, transactionId, reference) };
   } catch (error) {

@@ -221,7 +221,7 @@ test('one cart sells once, and the same goods sell again to the next customer', 
   const payment = await sale();
   await Promise.all([cash(payment, 10000), cash(payment, 10000)]);
   expect(await salesCount()).toBe(1);
-  closeOpenSale();
+  closeOpenSale(payment.items);
   await cash(await sale(), 10000);
   expect([await salesCount(), (await stock()).floor]).toEqual([2, 96]);
 });

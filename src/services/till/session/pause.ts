@@ -24,6 +24,13 @@ export function setTillPaymentCloser(close: (() => void) | null): void {
   closePaymentSheet = close;
 }
 
+/** False when none is open. */
+export function closeTillPayment(): boolean {
+  const isOpen = closePaymentSheet !== null;
+  closePaymentSheet?.();
+  return isOpen;
+}
+
 /** The current cashier and outlet. */
 export function tillContext(): TillOwner | null {
   const { user, currentStoreId } = useAuthStore.getState();
@@ -66,6 +73,6 @@ export function pauseLiveTill({ customerName }: { customerName?: string | null }
   const session = snapshotLiveTill(owner, customerName);
   addSession(session);
   clearCart();
-  closePaymentSheet?.();
+  closeTillPayment();
   return { ok: true, session };
 }

@@ -2,6 +2,7 @@ import { afterEach, beforeEach, expect, test, vi } from 'vitest';
 import { deleteAppState, listAppState } from '#db/app-state.ts';
 import { databaseCopies } from '#db/durable-copies.ts';
 import { insertRow } from '#db/rows.ts';
+import { newSyncUuid } from '#lib/ids.ts';
 import { type ActionSheetRequest, hideActionSheet, registerActionSheet } from '#platform/alerts.ts';
 import { durableStorage, keepDurableCopiesIn, restoreDurableStorage } from '#platform/durable-storage.ts';
 import { keyValueStorage } from '#platform/storage.ts';
@@ -71,8 +72,12 @@ test('an emptied database costs no parked sale, and gets its copy again', async 
 });
 
 test('a cart or a parked till whose sale is recorded is dropped, and no other', async () => {
-  const record = () =>
-    insertRow('transactions', { id: useCartStore.getState().saleId!, store_id: 'adum', total_cents: 500 });
+  async function record(): Promise<void> {
+    const { saleId, items } = useCartStore.getState();
+    await insertRow('transactions', { id: saleId!, store_id: 'adum', total_cents: 500 });
+    for (const { product_id, quantity } of items)
+      await insertRow('transaction_items', { id: newSyncUuid(), transaction_id: saleId!, product_id, quantity });
+  }
   add(1);
   await record();
   pauseLiveTill();
@@ -83,7 +88,8 @@ test('a cart or a parked till whose sale is recorded is dropped, and no other', 
   add(1);
   await restartWith([]);
   expect([await dropCartIfSold(), await dropSoldParkedTills()]).toEqual([true, true]);
-  expect([cartInWords(), parked()]).toEqual([[], ['Walk-in · 2 items']]);
+  // The one that was added since is not paid.
+  expect([cartInWords(), parked()]).toEqual([['1 milk:base at 500'], ['Walk-in · 2 items']]);
 });
 
 test('signing out asks only when it would clear a sale', async () => {
