@@ -1,5 +1,6 @@
 import { CALLED_OFF } from '#lib/trade/called-off.ts';
 import { customerPhoneKey } from '#lib/trade/phone-keys.ts';
+import { leftBehindSql } from '#lib/trade/short-supply.ts';
 import { firstText, type JsonRecord } from '#lib/values.ts';
 import type { Cloud } from '../core/cloud.ts';
 import { pick } from '../core/input.ts';
@@ -49,7 +50,8 @@ export function totalsOf(cloud: Cloud, customerId: string): JsonRecord {
   const purchases = cloud.db.first<JsonRecord>(
     `SELECT coalesce(sum(cents), 0) AS total_purchases_cents, count(sales_id) AS total_visits,
        max(iif(sales_id IS NULL, NULL, created_at)) AS last_purchase_at
-     FROM (SELECT total_cents - coalesce(metadata ->> 'outstandingReductionCents', 0) AS cents, created_at,
+     FROM (SELECT total_cents - coalesce(metadata ->> 'outstandingReductionCents', 0)
+             - coalesce((SELECT ${leftBehindSql('s')} FROM sales s WHERE s.id = t.id), 0) AS cents, created_at,
              (SELECT id FROM sales WHERE id = t.id) AS sales_id
            FROM transactions t
            WHERE customer_id = ? AND NOT ${CALLED_OFF.sql('payment_status')} AND deleted_at IS NULL AND NOT EXISTS (

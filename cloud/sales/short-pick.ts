@@ -10,6 +10,7 @@ import { floorId } from '../stock/locations.ts';
 import { moveStock } from '../stock/movements.ts';
 import { refreshSale, type Sale } from './sale-state.ts';
 import { stageMetadata } from './stages.ts';
+import { recountPurchases } from './transactions.ts';
 
 const linesOf = (cloud: Cloud, saleId: string) => cloud.db.where('sale_items', { sale_id: saleId, deleted_at: null });
 
@@ -61,9 +62,11 @@ export function decideShortPick(cloud: Cloud, sale: Sale, decision: unknown): vo
     putBackMissingGoods(cloud, sale);
   }
   if (anythingShips && shortCents > 0 && cloud.db.get('sale_tenders', id)) refreshSale(cloud, id);
-  if (anythingShips) return;
-  const transaction = cloud.db.get('transactions', id);
-  const metadata = { ...asRecord(transaction?.metadata), ...stageMetadata('cancelled') };
-  const notes = voidedNotes(transaction?.notes, NOTHING_SUPPLIED);
-  save(cloud, 'transactions', { id, payment_status: 'cancelled', metadata, notes });
+  if (!anythingShips) {
+    const transaction = cloud.db.get('transactions', id);
+    const metadata = { ...asRecord(transaction?.metadata), ...stageMetadata('cancelled') };
+    const notes = voidedNotes(transaction?.notes, NOTHING_SUPPLIED);
+    save(cloud, 'transactions', { id, payment_status: 'cancelled', metadata, notes });
+  }
+  if (shortCents > 0) recountPurchases(cloud, sale.customer_id);
 }

@@ -195,7 +195,9 @@ export function recountPurchases(cloud: Cloud, ...customerIds: (string | null)[]
 function followPurchases(cloud: Cloud, before: Transaction | undefined, after: Transaction): void {
   const counted = (transaction: Transaction) =>
     isVoided(transaction) ? null : `${transaction.customer_id}:${transaction.total_cents}`;
-  if (!before && counted(after)) addPurchase(cloud, after);
+  // What was missing has left the figures already.
+  if (!before && isShortRefund(after)) recountPurchases(cloud, after.customer_id);
+  else if (!before && counted(after)) addPurchase(cloud, after);
   if (before && counted(before) !== counted(after)) recountPurchases(cloud, before.customer_id, after.customer_id);
 }
 

@@ -60,8 +60,8 @@ async function pay(amountCents: number, prioritizeSaleId: string | null, type: '
 
 const lineOf = async (saleId: string) => (await loadReturnableSale(storeId, saleId))!.items[0]!.id;
 
-async function packShort(saleId: string) {
-  const lines = [{ itemId: await lineOf(saleId), fulfilledSelectedQuantity: 3 }];
+async function packShort(saleId: string, packed = 3) {
+  const lines = [{ itemId: await lineOf(saleId), fulfilledSelectedQuantity: packed }];
   await commitShortPick({ saleId, storeId, actorId: cashierId, lines, isMarketplace: false, online: true });
 }
 
@@ -98,6 +98,19 @@ test.each(['on_account', 'cod'] as const)('%s: an order packed short is paid by 
   await newDevice();
   expect(await stateOf(saleId)).toBe('paid');
   await expectOwed({ [older]: 10000 });
+});
+
+test.each([
+  ['on_account', 3, 6000],
+  ['cash', 3, 6000],
+  ['cash', 0, 0],
+] as const)('%s: of five ordered and %i packed, the customer has bought %i', async (method, packed, bought) => {
+  const before = (await cloud.row('customers', customerId)).total_purchases_cents;
+  const saleId = await sell(method, LATER);
+  await sync();
+  await packShort(saleId, packed);
+  await sync();
+  expect(await cloud.row('customers', customerId)).toMatchObject({ total_purchases_cents: before + bought });
 });
 
 test.each([
