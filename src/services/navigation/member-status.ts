@@ -19,10 +19,9 @@ export async function checkOpenOutletMembership(): Promise<void> {
   );
   if (answer?.status !== 'revoked' && answer?.status !== 'suspended') return;
   const reason = answer.status;
-  await withdrawAccess(store.id, user.id, reason);
   const now = useAuthStore.getState();
-  // Another user may have signed in while the request ran.
-  if (now.user?.id !== user.id || now.selectedStore?.id !== store.id) return;
+  // Another user may have signed in while the request ran, and stays.
+  if (now.user?.id !== user.id || now.selectedStore?.id !== store.id) return withdrawAccess(store.id, user.id, reason);
   const { title, what } = NOTICES[reason];
   const text = `Your access to the following store has been ${what}:\n\n${answer.storeName ?? store.name}\n\nPlease contact the store owner for more information.`;
   const onSignedOut = () => showAlert(title, text, [{ text: 'OK' }]);

@@ -50,21 +50,20 @@ async function freezeUnsentWork(userId: string, storeId: string): Promise<void> 
   await freezeRows(rows.filter(isOfStore(storeId)).map((row) => row.id));
 }
 
-/** Uploads what it can, freezes the rest, tells the user and signs them out. */
+/** Ends their access, uploads what it can, freezes the rest, tells the user and signs them out. */
 export const drainSyncThenLogout = singleFlight(async (loss: MembershipLoss): Promise<void> => {
   const { reason } = loss;
   const { userId, storeId: currentStoreId } = await describeSessionEnd('membership-lost');
   const storeId = loss.storeId ?? currentStoreId;
   console.warn(`${TAG} Draining before sign-out`, reason);
 
+  // First, as the page may be closed during the upload.
+  if (userId && storeId) await withdrawAccess(storeId, userId, reason);
   await attempt(`${TAG} drain sync failed (continuing to logout)`, triggerForegroundSync);
   // A slow upload may end with somebody else at the till, who then sends what is left.
-  const isStillThere = (await describeSessionEnd('membership-lost')).userId === userId;
-  if (userId && storeId) {
-    if (isStillThere) await attempt(`${TAG} failed to freeze leftover queue`, () => freezeUnsentWork(userId, storeId));
-    await withdrawAccess(storeId, userId, reason);
-  }
-  if (!isStillThere) return;
+  if ((await describeSessionEnd('membership-lost')).userId !== userId) return;
+  if (userId && storeId)
+    await attempt(`${TAG} failed to freeze leftover queue`, () => freezeUnsentWork(userId, storeId));
   const { title, text } = NOTICES[reason];
   if (loss.showAlert ?? true) await acknowledge(title, loss.message || text);
   await attempt(`${TAG} logout failed`, () => forceLogout('membership-lost', title));
