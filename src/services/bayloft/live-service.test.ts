@@ -199,7 +199,7 @@ test('a creation whose answer was lost leaves nothing behind that could be recei
   const paper = { key: 'paper', lines: await delivery(1, warehouseId) };
   const way = { fromPlaceId: warehouseId, toPlaceId: await floorId() };
   const commands = {
-    consignments: { kind: 'receive', input: { ...paper, referenceNumber: 'W-1', progress: new Map() } },
+    consignments: { kind: 'receive', input: { ...paper, progress: new Map() } },
     transfers: { kind: 'transfer', input: { ...paper, ...way, progress: new Map() } },
   } as const;
   for (const table of ['consignments', 'transfers'] as const) {

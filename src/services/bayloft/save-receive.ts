@@ -50,6 +50,10 @@ async function cancelAbandonedTries(progress: SaveProgress, contents: string[]):
   }
 }
 
+/** For a delivery without a waybill. A second try must name the same, or the cloud would take it for another paper. */
+const numberOf = (paper?: string): string =>
+  `RCV-${String(paper ? Number.parseInt(seededUuid(paper).slice(0, 8), 16) : nowMs()).slice(-6)}`;
+
 function deliveryDate(receivedAt?: string): string {
   if (receivedAt?.length === 'YYYY-MM-DD'.length) return receivedAt;
   return localDateString(new Date(receivedAt || nowMs()));
@@ -71,7 +75,7 @@ export function saveReceive(context: BayloftLiveContext, snapshot: BayloftSnapsh
       const consignment = {
         ...form,
         store_id: context.storeId,
-        reference_number: input.referenceNumber?.trim() || `RCV-${String(nowMs()).slice(-6)}`,
+        reference_number: input.referenceNumber?.trim() || numberOf(input.key && input.key + content),
         expected_delivery_date: deliveryDate(input.receivedAt),
       };
       // Lines that are changed back are a paper of their own, not the cancelled one again.

@@ -77,8 +77,8 @@ export function useReceive(suppliers: BayloftSupplier[], onSaved: (receipt: Rece
     setRefusal(problem);
     if (problem) return;
     const receivedAt = receivedAtFromDate(date);
-    // A second try is the same paper, whatever came in meanwhile.
-    change({ invoiceRef });
+    // A second try is the same paper, whatever came in meanwhile, also after midnight.
+    change({ invoiceRef, date });
     // In the order of the delivery note; the screen has the newest line on top.
     const inOrder = lines.toReversed();
     const entries = flattenReceiveLines(inOrder, products, supplierId);
