@@ -69,6 +69,7 @@ const AS_SHOWN: { [type in BayloftDocType]?: (rows: LedgerRow[]) => LedgerRow[] 
   transfer: collapseMirrorLedgerRows,
   receive: collapseMirrorLedgerRows,
   count: withCorrections,
+  opening: withCorrections,
 };
 
 const actorOf = (row: LedgerRow): string => firstText(row.actor_name) ?? 'Staff';

@@ -29,7 +29,7 @@ import { ALREADY_RECEIVED_REASON } from './save-receive.ts';
 import { readMovedSince } from './since-count.ts';
 import { loadFirstLook, loadSnapshot } from './snapshot.ts';
 
-const { db, cloud, storeId, sync, setOnline, newDevice } = useSyncedDevice();
+const { db, cloud, storeId, sync, setOnline, newDevice, layAside } = useSyncedDevice();
 const { warehouseId } = DEMO_BUSINESS;
 const [noodles, milk, carton] = [demoProductId('NP-137'), demoProductId('NP-125'), demoUnitId('Carton')];
 const owner: BayloftLiveContext = {
@@ -294,6 +294,26 @@ test('opening stock is recorded once, and never again when its record has grown 
     Array.from({ length: 500 }, (_, n) => ({ ...sale, id: `sale-${n}` })),
   );
   expect(await run(opening)).toMatchObject({ reason: expect.stringContaining('Oforikrom Store already has stock') });
+});
+
+test('two people who open the same shelf on a slow line record its goods once', async () => {
+  for (const table of ['inventory_adjustments', 'inventory_balances', 'inventory'])
+    cloud.cloud.db.run(`DELETE FROM ${table} WHERE product_id = ?`, milk);
+  await newDevice();
+  const placeId = await floorId();
+  const open = async () => {
+    const lines = [{ placeId, uomId: carton, qty: 2 }];
+    expect(await run({ kind: 'opening', input: { productId: milk, lines } })).toMatchObject({ ok: true });
+  };
+  await cloud.addRule({ when: { path: '*/sync/push' }, times: 0, do: { status: 503 } });
+  await open();
+  const backToFirst = layAside();
+  await cloud.clearRules();
+  await newDevice('kwabena');
+  await open();
+  await sync();
+  await backToFirst();
+  expect(await stock(milk, placeId)).toBe(320);
 });
 
 test('three measures of loose goods are booked with their half kilogram', async () => {

@@ -1,6 +1,7 @@
 import { newSyncUuid } from '#lib/ids.ts';
 import { roundQuantity } from '#lib/quantity.ts';
 import { nowIso } from '#lib/time.ts';
+import { countMetadata } from '#lib/trade/stock-count.ts';
 import { sumBy } from '#lib/values.ts';
 import {
   carryOut,
@@ -47,9 +48,11 @@ async function writeOpeningLines(context: BayloftLiveContext, snapshot: BayloftS
     const change = { productId, locationId: place.id, delta: baseQty, reason: 'Opening stock' };
     if (place.locationType === 'floor') {
       if (!snapshot.floor) refuse('This outlet has no Floor location yet. Sync and try again.', { stage: 'floor' });
-      const movement = { ...change, adjustmentType: 'restock', referenceType: 'opening', referenceId: id } as const;
+      // A count, as somebody else's opening of the same shelf may still be on its way to the cloud.
+      const metadata = countMetadata({ quantity: baseQty, at: nowIso() });
+      const opening = { adjustmentType: 'restock', referenceType: 'opening', referenceId: id, metadata } as const;
       const failure = 'Could not save opening on Floor.';
-      await step(() => postFloorMovement(context, movement), failure, { ...stop, stage: 'floor' });
+      await step(() => postFloorMovement(context, { ...change, ...opening }), failure, { ...stop, stage: 'floor' });
     } else {
       // After a lost answer the device still reads 0 there, and only the cloud can tell that this is a repeat.
       const idempotencyKey = `opening:${place.id}:${productId}:${nowIso().slice(0, 10)}`;
