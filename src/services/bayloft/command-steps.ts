@@ -4,7 +4,7 @@ import { withTimeoutOr } from '#lib/async.ts';
 import { attempt } from '#lib/attempt.ts';
 import { errorMessage, type JsonRecord } from '#lib/values.ts';
 import { isOnline } from '#platform/network.ts';
-import { ApiError } from '../cloud/api-error.ts';
+import { ApiError, isRefusal } from '../cloud/api-error.ts';
 import {
   BALANCES_STOCK_AUTHORITY,
   CANONICAL_FLOOR_STOCK_EXPR,
@@ -55,6 +55,21 @@ export async function cancelled(cancel: () => Promise<unknown>): Promise<boolean
   } catch (error) {
     if (error instanceof ApiError && error.code === 'ALREADY_MOVED') return false;
     return refuse(errorMessage(error, 'Could not cancel the earlier try.'));
+  }
+}
+
+/** One that somebody has cancelled in the list is refused, and made anew at the next press. */
+export async function bookPaper<Answer>(
+  id: string,
+  book: (id: string) => Promise<Answer>,
+  read: (id: string) => Promise<{ status: string | null }>,
+  note: (step: SavedStep) => void,
+): Promise<Answer> {
+  try {
+    return await book(id);
+  } catch (error) {
+    if (isRefusal(error) && (await read(id)).status === 'cancelled') note({ id, done: 'cancelled' });
+    throw error;
   }
 }
 

@@ -211,6 +211,32 @@ test('a creation whose answer was lost leaves nothing behind that could be recei
   }
 });
 
+test('a paper that somebody else cancelled, or that changed after a lost answer, is booked once', async () => {
+  const way = { fromPlaceId: warehouseId, toPlaceId: await floorId() };
+  for (const table of ['consignments', 'transfers'] as const) {
+    const progress = new Map();
+    const save = async (qty: number) => {
+      const paper = { key: table, lines: await delivery(qty, warehouseId), progress };
+      return run(
+        table === 'consignments'
+          ? { kind: 'receive', input: paper }
+          : { kind: 'transfer', input: { ...paper, ...way } },
+      );
+    };
+    const before = (await cloud.rows(table)).length;
+    await loseAnswer(`*/${table}`);
+    expect(await save(1)).toMatchObject({ ok: false, stage: 'create' });
+    await cloud.addRule({ when: { path: table === 'transfers' ? '*/ship' : '*/receive' }, do: { status: 503 } });
+    const { id } = (await save(2)) as { id: string };
+    await apiClient.post(`/${table}/${id}/cancel`);
+    expect(await save(2)).toMatchObject({ ok: false, reason: expect.stringContaining('was cancelled') });
+    expect(await save(2)).toMatchObject({ ok: true });
+    const statuses = (await cloud.rows(table)).slice(before).map(({ status }) => status);
+    expect(statuses).toEqual(['cancelled', 'cancelled', 'received']);
+  }
+  expect(await stock(noodles, way.toPlaceId)).toBe(1280);
+});
+
 test.each([3100, 3150])('a warehouse count that went unanswered ends at what is posted next: %i', async (second) => {
   await loseAnswer('*/inventory/adjust');
   expect(await run(count(warehouseId, { [noodles]: 3100 }))).toMatchObject({ stage: 'warehouse' });

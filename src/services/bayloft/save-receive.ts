@@ -2,8 +2,10 @@ import { localDateString } from '#lib/dates.ts';
 import { dollarsToCents } from '#lib/money.ts';
 import { seededUuid } from '#lib/seeded-ids.ts';
 import { nowMs } from '#lib/time.ts';
-import { cancelConsignment, createConsignment, receiveConsignment } from '../warehouse/consignments.ts';
+import { cancelConsignment, createConsignment, getConsignment, receiveConsignment } from '../warehouse/consignments.ts';
+import { createFromPaper } from '../warehouse/create-paper.ts';
 import {
+  bookPaper,
   cancelled,
   carryOut,
   openTry,
@@ -81,7 +83,12 @@ export function saveReceive(context: BayloftLiveContext, snapshot: BayloftSnapsh
       // Lines that are changed back are a paper of their own, not the cancelled one again.
       const earlier = progress.get(content)?.id ?? '';
       const create = () =>
-        createConsignment(consignment, input.key && seededUuid(input.key + JSON.stringify(consignment) + earlier));
+        createFromPaper({
+          paper: input.key,
+          content: JSON.stringify(consignment) + earlier,
+          create: (key) => createConsignment(consignment, key),
+          cancel: cancelConsignment,
+        });
       const tried = openTry(progress, content) ?? {
         id: (await step(create, 'Could not create receive.', { id: firstId, stage: 'create' })).id,
       };
@@ -89,7 +96,8 @@ export function saveReceive(context: BayloftLiveContext, snapshot: BayloftSnapsh
       const { id } = tried;
       firstId ??= id;
       if (tried.done) continue;
-      await step(() => receiveConsignment(id), 'Receive was created but not posted.', { id, stage: 'receive' });
+      const book = () => bookPaper(id, receiveConsignment, getConsignment, (step) => progress.set(content, step));
+      await step(book, 'Receive was created but not posted.', { id, stage: 'receive' });
       progress.set(content, { id, done: 'received' });
     }
     if (!firstId) refuse('Add at least one qty.');

@@ -1,8 +1,9 @@
-import { seededUuid } from '#lib/seeded-ids.ts';
 import { sumBy } from '#lib/values.ts';
-import { cancelTransfer, createTransfer, receiveTransfer, shipTransfer } from '../warehouse/transfers.ts';
+import { createFromPaper } from '../warehouse/create-paper.ts';
+import { cancelTransfer, createTransfer, getTransfer, receiveTransfer, shipTransfer } from '../warehouse/transfers.ts';
 import { getWarehouses } from '../warehouse/warehouses.ts';
 import {
+  bookPaper,
   cancelled,
   carryOut,
   openTry,
@@ -87,12 +88,19 @@ export function saveTransfer(context: BayloftLiveContext, snapshot: BayloftSnaps
       }
       // Lines that are changed back are a paper of their own, not the cancelled one again.
       const earlier = progress.get(content)?.id ?? '';
-      const create = () => createTransfer(form, input.key && seededUuid(input.key + content + earlier));
+      const create = () =>
+        createFromPaper({
+          paper: input.key,
+          content: content + earlier,
+          create: (key) => createTransfer(form, key),
+          cancel: cancelTransfer,
+        });
       tried = { id: (await step(create, 'Could not create transfer.', { stage: 'create' })).id };
       progress.set(content, tried);
     }
     const { id } = tried;
-    if (!tried.done) await step(() => shipTransfer(id), 'Transfer was created but not shipped.', { id, stage: 'ship' });
+    const ship = () => bookPaper(id, shipTransfer, getTransfer, (step) => progress.set(content, step));
+    if (!tried.done) await step(ship, 'Transfer was created but not shipped.', { id, stage: 'ship' });
     tried.done ??= 'shipped';
     await receive(id);
     tried.done = 'received';

@@ -57,6 +57,10 @@ export class ApiError extends Error {
 export const hasApiStatus = (error: unknown, ...statuses: number[]): boolean =>
   error instanceof ApiError && statuses.some((status) => status === error.statusCode);
 
+/** Nothing was carried out. An expired session, a time-out and a rate limit say nothing of an earlier try. */
+export const isRefusal = (error: unknown): boolean =>
+  error instanceof ApiError && Math.floor((error.statusCode ?? 0) / 100) === 4 && !hasApiStatus(error, 401, 408, 429);
+
 /** What to tell the user: the cloud's own message, or `fallback` for any other error. */
 export const apiErrorMessage = (error: unknown, fallback: string): string =>
   error instanceof ApiError ? errorMessage(error) : fallback;

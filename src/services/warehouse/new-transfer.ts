@@ -1,12 +1,12 @@
 // A transfer from a warehouse to an outlet's floor, checked against the warehouse's stock before it is made.
 
-import { seededUuid } from '#lib/seeded-ids.ts';
 import { unitName } from '#lib/trade/unit-name.ts';
 import { sumBy } from '#lib/values.ts';
 import { getWarehouseStockByLocation } from '../inventory/location-stock.ts';
 import { getFloorLocationId } from '../inventory/locations.ts';
 import { toBaseQuantity } from '../inventory/packaging.ts';
 import { StockRefusal } from '../inventory/stock-entry.ts';
+import { createFromPaper } from './create-paper.ts';
 import {
   type FormLine,
   type FormProduct,
@@ -18,7 +18,7 @@ import {
   standByUnit,
   unitOfLine,
 } from './form-lines.ts';
-import { createTransfer } from './transfers.ts';
+import { cancelTransfer, createTransfer } from './transfers.ts';
 
 export type TransferLine = FormLine;
 
@@ -91,5 +91,10 @@ export async function saveNewTransfer(
     notes,
     items: complete.map(({ product, uomId, qty }) => ({ ...itemOfLine(product, uomId), quantity: qty ?? 0 })),
   };
-  return createTransfer(transfer, seededUuid(formKey + JSON.stringify(transfer)));
+  return createFromPaper({
+    paper: formKey,
+    content: JSON.stringify(transfer),
+    create: (key) => createTransfer(transfer, key),
+    cancel: cancelTransfer,
+  });
 }

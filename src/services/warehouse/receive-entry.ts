@@ -2,12 +2,12 @@
 
 import { newSyncUuid } from '#lib/ids.ts';
 import { wholeCents } from '#lib/money.ts';
-import { seededUuid } from '#lib/seeded-ids.ts';
 import { nowMs } from '#lib/time.ts';
 import { unitName } from '#lib/trade/unit-name.ts';
 import { listSellableColumns } from '../catalog/product-list.ts';
 import { StockRefusal } from '../inventory/stock-entry.ts';
 import { cancelConsignment, createConsignment, receiveConsignment } from './consignments.ts';
+import { createFromPaper } from './create-paper.ts';
 import {
   type FormLine,
   type FormProduct,
@@ -144,7 +144,13 @@ export async function saveReceiveEntry(form: ReceiveForm, progress: ReceiveProgr
     const checked = checkedEntry(form);
     progress.reference ??= `PO - ${nowMs()}`;
     const entry = { ...checked, reference_number: form.reference.trim() || progress.reference };
-    progress.entryId = (await createConsignment(entry, seededUuid(progress.key + JSON.stringify(entry)))).id;
+    const made = await createFromPaper({
+      paper: progress.key,
+      content: JSON.stringify(entry),
+      create: (key) => createConsignment(entry, key),
+      cancel: cancelConsignment,
+    });
+    progress.entryId = made.id;
   }
   await postReceiveEntry(progress.entryId);
 }

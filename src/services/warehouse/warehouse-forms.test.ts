@@ -120,6 +120,20 @@ test('a transfer to another outlet is made once after a lost answer', async () =
   expect(await getTransfers(storeId, { status: 'pending' })).toHaveLength(1);
 });
 
+test('a form that is changed after a lost answer leaves no second entry for somebody to book', async () => {
+  const progress: ReceiveProgress = { key: 'paper' };
+  await loseAnswers('*/consignments');
+  await loseAnswers('*/transfers');
+  await expect(saveReceiveEntry(await delivery([2, 1999]), progress)).rejects.toThrow();
+  await expect(saveNewTransfer(await transfer(2), 'paper')).rejects.toThrow();
+  await cloud.clearRules();
+  const pending = (await getConsignments(storeId)).filter(({ status }) => status === 'ordered').length;
+  await saveReceiveEntry(await delivery([3, 1999]), progress);
+  await saveNewTransfer(await transfer(3), 'paper');
+  expect((await getConsignments(storeId)).filter(({ status }) => status === 'ordered')).toHaveLength(pending - 1);
+  expect(await getTransfers(storeId, { status: 'pending' })).toMatchObject([{ item_count: 1 }]);
+});
+
 const units = [
   { uom_id: 'piece', conversion_factor: 1, pos_enabled: true, is_default_pos: true, is_default_buy: true },
   { uom_id: 'carton', conversion_factor: 12 },

@@ -3,7 +3,7 @@ import * as v from 'valibot';
 import { withLocalDb } from '#db/connection.ts';
 import { asRecord, firstText, isRecord } from '#lib/values.ts';
 import { durableStorage } from '#platform/durable-storage.ts';
-import { ApiError, hasApiStatus } from '#services/cloud/api-error.ts';
+import { isRefusal } from '#services/cloud/api-error.ts';
 import { requestSync } from '#services/outbox/triggers.ts';
 import type { PayoutBatchRequest, PayoutSelection } from '#services/sales/payments/escrow.ts';
 import { paymentService } from '#services/sales/payments/payment-service.ts';
@@ -77,10 +77,6 @@ export function unansweredPayout(storeId: string): PayoutBatchRequest | null {
   const kept = durableStorage.getJson(keyOf(storeId));
   return v.is(KeptRequest, kept) ? kept : null;
 }
-
-/** An expired session, a time-out and a rate limit say nothing of an earlier try. */
-const isRefusal = (error: unknown): boolean =>
-  error instanceof ApiError && Math.floor((error.statusCode ?? 0) / 100) === 4 && !hasApiStatus(error, 401, 408, 429);
 
 export async function sendPayout(request: PayoutBatchRequest) {
   durableStorage.setJson(keyOf(request.storeId), request);
