@@ -1,8 +1,8 @@
 import type { Page } from 'playwright-core';
 import { expect, test, vi } from 'vitest';
-import { DEMO_BUSINESS, DEMO_OUTLETS } from '#tests/cloud.ts';
+import { DEMO_BUSINESS, DEMO_OUTLETS, demoProductId } from '#tests/cloud.ts';
 import { openSecondBusiness, SPICES } from '#tests/second-business.ts';
-import { goTo, press, sees } from '#tests/steps.ts';
+import { goTo, lockOf, press, sees, unlockAs } from '#tests/steps.ts';
 import { useShop } from '#tests/till.ts';
 
 vi.setConfig({ testTimeout: 150_000 });
@@ -98,4 +98,24 @@ test('with two businesses of two outlets each, everything lands where its owner 
   expect(shop.cloud.cloud.db.where('outlet_warehouses', { location_id: depot.id })).toMatchObject([
     { store_id: tafo.id },
   ]);
+});
+
+test('a tab that opens an outlet of the other business takes the other tabs there, a page of the Control Centre later', async () => {
+  openSecondBusiness(shop.cloud);
+  const tab = await shop.openRegister('abena');
+  const office = await tab.context().newPage();
+  await office.goto('/merchant/suppliers/new');
+  await unlockAs(office, 'abena');
+  await fill(office, 'Name', 'Half typed');
+  const third = await tab.context().newPage();
+  await third.goto('/store-selection');
+  await unlockAs(third, 'abena');
+  await third.getByRole('button', { name: `Open ${SPICES.outlets.bantama.name}` }).click();
+  await press(third, 'Download');
+
+  const lock = lockOf(tab, 'abena');
+  await lock.getByText(SPICES.outlets.bantama.name).waitFor({ timeout: 60_000 });
+  expect(await office.getByRole('textbox', { name: 'Name', exact: true }).inputValue()).toBe('Half typed');
+  await goTo(office, `/product/${demoProductId('NP-101')}`);
+  await lockOf(office, 'abena').getByText(SPICES.outlets.bantama.name).waitFor();
 });

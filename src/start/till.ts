@@ -1,6 +1,7 @@
 import { authHooks } from '#services/auth/hooks.ts';
 import { outboxHooks } from '#services/outbox/hooks.ts';
 import { repointLiveCartAndParked } from '#services/till/session/customer-merge.ts';
+import { followOutletOfOtherTabs } from '#services/till/session/outlet-of-tabs.ts';
 import { bindTillToStore, followTillOwner, releaseTill } from '#services/till/session/ownership.ts';
 import { guardOpenSales } from '#services/till/session/pending-sale.ts';
 import { watchTillStorage } from '#services/till/session/persistence.ts';
@@ -13,5 +14,6 @@ export function wireTill(): void {
   outboxHooks.hang({ repointLiveCartAndParked });
   followTillOwner();
   watchTillStorage();
+  followOutletOfOtherTabs();
   guardOpenSales();
 }

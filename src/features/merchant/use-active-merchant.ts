@@ -6,7 +6,6 @@ import { attempt } from '#lib/attempt.ts';
 import { getOdStaffSession } from '#services/auth/console-session.ts';
 import {
   chooseActiveMerchantId,
-  isInControlCentre,
   loadRememberedMerchant,
   persistActiveMerchantId,
   useRememberedMerchant,
@@ -17,6 +16,7 @@ import {
   readLocalMerchantIdentity,
 } from '#services/merchant/identity.ts';
 import { myMerchantsQuery, userOutletsQuery } from '#services/merchant/queries.ts';
+import { isInControlCentre } from '#services/navigation/paths.ts';
 import { useAuthStore } from '#stores/auth-store.ts';
 
 useRememberedMerchant.subscribe((now, before) => before.id && now.id !== before.id && dropUnusedQueries());

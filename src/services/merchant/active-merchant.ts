@@ -3,9 +3,9 @@
 import { create } from 'zustand';
 import { attempt } from '#lib/attempt.ts';
 import { firstText } from '#lib/values.ts';
-import { type Address, useAddress } from '#platform/navigation.ts';
+import { useAddress } from '#platform/navigation.ts';
 import { secureStorage } from '#platform/secure-storage.ts';
-import { CONTROL_CENTRE_HOME_HREF, isAuthOnboardingScreen, isWithin, pathsMatch } from '#services/navigation/paths.ts';
+import { CONTROL_CENTRE_HOME_HREF, isAtOutlet, isInControlCentre, pathsMatch } from '#services/navigation/paths.ts';
 import { pickDefaultMerchantId } from '#services/navigation/post-login.ts';
 import { useAuthStore } from '#stores/auth-store.ts';
 
@@ -28,14 +28,6 @@ export async function loadRememberedMerchant(): Promise<void> {
   const id = await readPersistedActiveMerchantId();
   if (useRememberedMerchant.getState().id === undefined) useRememberedMerchant.setState({ id });
 }
-
-export const isInControlCentre = (path: string): boolean => isWithin(path, CONTROL_CENTRE_HOME_HREF);
-
-/** The page of a product has its address at the till, and names the business when the Control Centre opens it. */
-const isAtOutlet = ({ pathname, search }: Address) =>
-  !isInControlCentre(pathname) &&
-  !isAuthOnboardingScreen(pathname.split('/')[1]) &&
-  !new URLSearchParams(search).has('merchantId');
 
 /**
  * Somebody who opens price books or the suppliers at a till means those of that outlet's business, so the Control Centre

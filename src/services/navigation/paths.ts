@@ -1,5 +1,5 @@
 import { countsAs } from '#lib/trade/rights.ts';
-import type { Path } from '#platform/navigation.ts';
+import type { Address, Path } from '#platform/navigation.ts';
 
 export const REGISTER_HREF = '/(tabs)/store';
 export const STORE_TILL_CREATE_PRODUCT_HREF = '/product/create';
@@ -63,3 +63,11 @@ export const branchOf = (path: string): string => `${normalizeNavPath(path)}/`;
 
 /** At `base` or below it. */
 export const isWithin = (path: string, base: string): boolean => branchOf(path).startsWith(branchOf(base));
+
+export const isInControlCentre = (path: string): boolean => isWithin(path, CONTROL_CENTRE_HOME_HREF);
+
+/** The page of a product has its address at the till, and names the business when the Control Centre opens it. */
+export const isAtOutlet = ({ pathname, search }: Pick<Address, 'pathname' | 'search'>): boolean =>
+  !isInControlCentre(pathname) &&
+  !isAuthOnboardingScreen(pathname.split('/')[1]) &&
+  !new URLSearchParams(search).has('merchantId');

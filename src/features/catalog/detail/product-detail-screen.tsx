@@ -1,7 +1,7 @@
 import { useEffect, useEffectEvent, useState } from 'react';
 import { type PermissionHandle, usePermission } from '#features/auth/use-permission.ts';
 import { useLocalQuery } from '#features/shared/use-local-query.ts';
-import { router, useSafeBackHandler } from '#features/shell/navigation.tsx';
+import { router, useRouteParams, useSafeBackHandler } from '#features/shell/navigation.tsx';
 import { formatCurrency } from '#lib/money.ts';
 import { acknowledge } from '#platform/alerts.ts';
 import { useAddress } from '#platform/navigation.ts';
@@ -154,10 +154,14 @@ async function load(productId: string, storeId: string | null) {
 
 export function ProductDetailScreen({ productId }: { productId: string }) {
   const storeId = useAuthStore(activeStoreId);
-  const currency = useAuthStore((state) => state.selectedStore?.currency_code || 'GHS');
+  const business = useAuthStore((state) => state.selectedStore?.merchant_id);
+  const { merchantId: namedBusiness } = useRouteParams();
   const workspaceMode = useWorkspaceModeStore((state) => state.mode);
   const query = useLocalQuery(PRODUCT_DETAIL_TABLES, () => load(productId, storeId), [productId, storeId]);
-  const details = query.data?.product.id === productId ? query.data : null;
+  const found = query.data?.product.id === productId ? query.data : null;
+  // After a switch, Back leads to pages of the last outlet. The Control Centre names the business that it works for.
+  const isElsewhere = !namedBusiness && business && found?.merchantId && found.merchantId !== business;
+  const details = isElsewhere ? null : found;
   const access = usePermission(storeId ?? details?.storeId);
   const onBack = useSafeBackHandler('/(tabs)/products');
   // The outbox announces no change of its own.
@@ -182,7 +186,7 @@ export function ProductDetailScreen({ productId }: { productId: string }) {
             ) : (
               <Obstacle
                 icon="cube-outline"
-                title="This product is not on this device"
+                title={isElsewhere ? 'This outlet does not have this product' : 'This product is not on this device'}
                 reason="Open an outlet that sells it, and change it there."
               >
                 <Button size="sm" title="Choose an outlet" onPress={chooseOutlet} />
@@ -196,6 +200,7 @@ export function ProductDetailScreen({ productId }: { productId: string }) {
     );
   }
 
+  const { currency } = details;
   if (isSalesRepCatalogReadOnly({ memberRole: access.role, workspaceMode })) {
     return (
       <Page {...headerOf(details)} compact maxWidth={720} onBack={onBack}>

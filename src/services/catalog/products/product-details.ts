@@ -120,10 +120,13 @@ async function readSyncState(db: LocalDb, productId: string): Promise<ProductSyn
 }
 
 /** Null when the device has no such product. */
-export const loadProductDetails = (productId: string, openStoreId: string | null) =>
+export const loadProductDetails = (productId: string, atStoreId: string | null) =>
   withLocalDb(async (db) => {
     const stored = await getRow('products', productId, db);
     if (!stored) return null;
+    // The Control Centre may work for another business than the open outlet's.
+    const business = stored.merchant_id && (await resolveMerchantId(atStoreId, db));
+    const openStoreId = business && business !== stored.merchant_id ? null : atStoreId;
     const homeId = stored.store_id ?? openStoreId ?? '';
     const listing = await db.first<{ is_active: number }>(
       'SELECT is_active FROM store_products WHERE store_id = ? AND product_id = ?',
@@ -147,6 +150,7 @@ export const loadProductDetails = (productId: string, openStoreId: string | null
     return {
       product,
       storeId,
+      currency: (await getRow('stores', storeId, db))?.currency_code || 'GHS',
       merchantId: product.merchant_id ?? (await resolveMerchantId(storeId, db)),
       /** What this outlet charges in place of the product's price. Null where that holds. */
       outletPriceCents: units.find(({ uom_id }) => uom_id === product.base_uom_id)?.outlet_price_cents ?? null,

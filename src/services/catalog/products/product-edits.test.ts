@@ -57,6 +57,11 @@ test('a percentage follows a new price, and its days come back as typed in any t
   expect(storedPriceInputs(await load())).toMatchObject(days);
 });
 
+test('a product of another business shows as at its own outlet, not as at the open one', async () => {
+  await upsertRow('stores', { id: 'spices', merchant_id: 'other', name: 'Yaw Spices', currency_code: 'NGN' });
+  expect(await load('spices')).toMatchObject({ storeId, currency: 'GHS', isActive: true });
+});
+
 test("an outlet's own price is what its product page shows and changes", async () => {
   const soap = demoProductId('NP-151');
   const { tafo } = DEMO_OUTLETS;

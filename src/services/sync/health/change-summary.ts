@@ -23,6 +23,8 @@ export interface QueuedFacts {
   quantityBefore?: number | null;
   quantityAfter?: number | null;
   reason?: string | null;
+  /** Of the outlet that it belongs to, which need not be the open one. */
+  currency?: string | null;
 }
 
 interface ChangeSummary {
@@ -40,9 +42,9 @@ const usable = (...values: unknown[]): string | null =>
 
 const join = (...parts: (string | null | false)[]): string | null => dotted(...parts) || null;
 
-function amount(...values: unknown[]): string | null {
+function amount({ currency }: QueuedFacts, ...values: unknown[]): string | null {
   const cents = firstNumber(...values);
-  return cents === null ? null : formatCurrency(cents);
+  return cents === null ? null : formatCurrency(cents, currency);
 }
 
 const titleCase = (text: string) =>
@@ -91,7 +93,7 @@ function describeLines(items: JsonRecord[]): string | null {
 
 const sale: Summarize = (payload, facts) => {
   const record = asRecord(payload.transaction ?? payload);
-  const total = amount(record.total_cents, record.total_amount_cents, facts.totalCents);
+  const total = amount(facts, record.total_cents, record.total_amount_cents, facts.totalCents);
   const method = normalizePaymentMethod(firstText(record.payment_method, facts.paymentMethod));
   return {
     title: join(total, label(TENDERS, method)) ?? 'Sale',
@@ -132,7 +134,7 @@ function moneyOf(opening: string, payload: JsonRecord, facts: QueuedFacts, note:
   const cents = firstNumber(payload.amount_cents);
   return {
     title: `${opening} ${usable(facts.customerName) ?? 'a customer'}`,
-    detail: join(cents !== null && amount(Math.abs(cents)), note),
+    detail: join(cents !== null && amount(facts, Math.abs(cents)), note),
   };
 }
 
@@ -140,7 +142,7 @@ const partOfProduct =
   (part: string): Summarize =>
   (payload, facts) => ({
     title: `${part} of ${usable(facts.productName) ?? 'a product'}`,
-    detail: amount(payload.price_cents),
+    detail: amount(facts, payload.price_cents),
   });
 
 const SUMMARIES: Partial<Record<string, Summarize>> = {
@@ -161,13 +163,13 @@ const SUMMARIES: Partial<Record<string, Summarize>> = {
     const sku = usable(payload.sku, facts.productSku);
     return {
       title: usable(payload.name, payload.product_name, facts.productName) ?? 'Product',
-      detail: join(amount(payload.price_cents, facts.priceCents), sku && `SKU ${sku}`),
+      detail: join(amount(facts, payload.price_cents, facts.priceCents), sku && `SKU ${sku}`),
     };
   },
   orders: (payload, facts) => ({
     title: usable(payload.customer_name, facts.customerName) ?? 'Order',
     detail: join(
-      amount(payload.total_cents, facts.totalCents),
+      amount(facts, payload.total_cents, facts.totalCents),
       humanised(payload.fulfillment_status, facts.fulfillmentStatus) ?? humanised(payload.status, facts.orderStatus),
     ),
   }),

@@ -89,16 +89,17 @@ test('the list of uploads shows failures first, named from local rows or from ea
     { operation: 'delete', sync_status: 'failed', push_attempts: 6, outbox_author_token: 'secret' },
   );
   await queueChange('products', 'p1');
+  await insertRow('stores', { id: 'store-1', name: 'Lagos', currency_code: 'NGN' });
   expect(await listOutboundStatusItems(2)).toMatchObject({
     truncated: true,
     items: [
       { entityLabel: 'Ama', willUpload: false, customerRemoval: true },
-      { entityLabel: '₵9.00 · Cash', detail: 'Ama · Rice ×2', willUpload: true, hold: null },
+      { entityLabel: '₦9.00 · Cash', detail: 'Ama · Rice ×2', willUpload: true, hold: null },
     ],
   });
   const text = buildOwnerSyncShareText(await getOwnerSyncStatusSnapshot(), { appVersion: '1.2', updateId: 'embedded' });
   expect(text).toContain('Device: —\nApp: 1.2\n\nSummary\n- Pending upload: 2\n');
-  expect(text).toContain('- [pending] create transactions ₵9.00 · Cash — Ama · Rice ×2 id=store-1:t1 created=');
+  expect(text).toContain('- [pending] create transactions ₦9.00 · Cash — Ama · Rice ×2 id=store-1:t1 created=');
   expect(text).not.toContain('secret');
 });
 

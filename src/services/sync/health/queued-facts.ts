@@ -3,12 +3,12 @@ import { withLocalDb } from '#db/connection.ts';
 import { listOf, SQL_LIST } from '#db/json-sql.ts';
 import type { Row } from '#db/schema/index.ts';
 import { asRecord, firstText } from '#lib/values.ts';
-import { queueRecordId } from '#services/outbox/entity.ts';
+import { payloadStoreId, queueRecordId } from '#services/outbox/entity.ts';
 import type { OutboxRow } from '#services/outbox/types.ts';
 import type { QueuedFacts } from './change-summary.ts';
 
 type Id = string | null | undefined;
-type LookedUpTable = 'customers' | 'products' | 'transactions' | 'orders' | 'agent_visits';
+type LookedUpTable = 'stores' | 'customers' | 'products' | 'transactions' | 'orders' | 'agent_visits';
 
 async function selectFor<T>(sql: string, ids: Id[]): Promise<T[]> {
   const distinct = [...new Set(ids)].filter(Boolean);
@@ -77,6 +77,10 @@ export async function lookUpQueuedFacts(rows: OutboxRow[]): Promise<QueuedFacts[
       idsOf('sale'),
     ),
   ]);
+  const storeIds = rows.map(
+    (row, index) => sales.get(named[index]?.sale)?.store_id ?? payloadStoreId(asRecord(row.payload)),
+  );
+  const stores = await rowsById('stores', storeIds);
   const customerIds = named.map((ids) => (sales.get(ids.sale) ?? visits.get(ids.visit))?.customer_id ?? ids.customer);
   const customers = await rowsById('customers', customerIds);
   const isNameless = (_: Id, index: number) => !firstText(customers.get(customerIds[index])?.name);
@@ -100,6 +104,7 @@ export async function lookUpQueuedFacts(rows: OutboxRow[]): Promise<QueuedFacts[
       lines: lines.filter((line) => line.saleId === ids.sale),
       orderStatus: order?.status,
       fulfillmentStatus: order?.fulfillment_status,
+      currency: stores.get(storeIds[index])?.currency_code,
     };
   });
 }

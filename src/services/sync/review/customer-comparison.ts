@@ -71,12 +71,16 @@ function headlineOf(words: string[], operation: string, here: Side, online: Side
   return here || online ? 'This phone changed this customer.' : null;
 }
 
-export function compareCustomer(operation: string, here: Side, online: Side) {
+export function compareCustomer(operation: string, here: Side, online: Side, currency?: string | null) {
   const told = (word: string, sentence: string | null): Difference | null => (sentence ? { word, sentence } : null);
   const differences = [
     bothDiffer('name', nameOf(here), nameOf(online), true),
     ...Object.entries(TEXT_FIELDS).map(([field, word]) => compareText(field, word, here, online)),
-    bothDiffer('credit', moneyText(here?.credit_balance_cents), moneyText(online?.credit_balance_cents)),
+    bothDiffer(
+      'credit',
+      moneyText(here?.credit_balance_cents, currency),
+      moneyText(online?.credit_balance_cents, currency),
+    ),
     told('shop location', comparePlace(here, online)),
     told('status', compareStatus(here, online)),
   ].filter((difference) => difference !== null);

@@ -195,10 +195,11 @@ const changedOf = ({ entityType, localPayload }: NeedsReviewItem) =>
 export function explainSyncReviewItem(item: NeedsReviewItem): SyncReviewExplanation {
   const { local, saved } = sidesOf(item);
   const [title, story] = [titleOf(item), storyOf(item)];
-  const customer = item.entityType === 'customers' ? compareCustomer(item.operation, local, saved) : null;
+  const customer =
+    item.entityType === 'customers' ? compareCustomer(item.operation, local, saved, item.currency) : null;
   const others = GOODS.includes(item.entityType)
-    ? compareGoods(changedOf(item), item.serverSnapshot)
-    : compareDocuments(local, saved);
+    ? compareGoods(changedOf(item), item.serverSnapshot, item.currency)
+    : compareDocuments(local, saved, item.currency);
   const differences = partOfSale(item) ? [] : (customer?.differences ?? others);
   const comparisonLeads =
     !OUTRANKS_COMPARISON.test(story.whatHappened) && (customer?.isSpecific || story.kind === 'generic');

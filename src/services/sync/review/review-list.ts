@@ -26,6 +26,8 @@ export interface NeedsReviewItem {
   changeId: string;
   /** The sale that it belongs to. */
   saleId?: string | null;
+  /** Of its outlet. */
+  currency?: string | null;
   /** The change as the list of waiting uploads names it. */
   summary?: { title: string; detail: string | null };
   orphanPayment?: OrphanPaymentDetails;
@@ -126,6 +128,7 @@ export async function listNeedsReview(limit = 20, decider?: Decider): Promise<Ne
     rows.map(async (row, index) => ({
       ...(await toItem(row, { customer: customers.get(customerIdOf(row)), productName: facts[index]?.productName })),
       saleId: row.sale_id,
+      currency: facts[index]?.currency,
       summary: summaries[index],
     })),
   );

@@ -33,9 +33,11 @@ export function nameOrNull(label: unknown): string | null {
 export const nameOf = (side: Side): string | null =>
   nameOrNull(firstText(side?.name, side?.customer_name, side?.business_name));
 
-export function moneyText(value: unknown): string | null {
+type Currency = string | null | undefined;
+
+export function moneyText(value: unknown, currency: Currency): string | null {
   const cents = firstNumber(value);
-  return cents === null ? null : formatCurrency(cents);
+  return cents === null ? null : formatCurrency(cents, currency);
 }
 
 export function bothDiffer(
@@ -62,21 +64,21 @@ function compareFigure(word: string, local: string | null, saved: string | null)
 
 const stockText = (side: Side) => String(side?.quantity_after ?? side?.quantity ?? side?.stock_quantity ?? '') || null;
 
-export const compareGoods = (local: Side, saved: Side): Difference[] =>
+export const compareGoods = (local: Side, saved: Side, currency?: Currency): Difference[] =>
   [
     bothDiffer('name', firstText(local?.name), firstText(saved?.name), true),
-    compareFigure('price', moneyText(local?.price_cents), moneyText(saved?.price_cents)),
+    compareFigure('price', moneyText(local?.price_cents, currency), moneyText(saved?.price_cents, currency)),
     compareFigure('stock', stockText(local), stockText(saved)),
   ].filter((difference) => difference !== null);
 
 const wordsOf = (value: unknown) => firstText(value)?.replaceAll('_', ' ') ?? null;
 
 /** For sales, orders, payments and visits: the fields on which their conflicts turn. */
-export function compareDocuments(here: Side, saved: Side): Difference[] {
+export function compareDocuments(here: Side, saved: Side, currency?: Currency): Difference[] {
   const local = asRecord(here?.transaction ?? here);
   return [
-    bothDiffer('total', moneyText(local.total_cents), moneyText(saved?.total_cents)),
-    bothDiffer('amount', moneyText(local.amount_cents), moneyText(saved?.amount_cents)),
+    bothDiffer('total', moneyText(local.total_cents, currency), moneyText(saved?.total_cents, currency)),
+    bothDiffer('amount', moneyText(local.amount_cents, currency), moneyText(saved?.amount_cents, currency)),
     bothDiffer('payment', wordsOf(local.payment_status), wordsOf(saved?.payment_status), true),
     bothDiffer('delivery stage', wordsOf(local.fulfillment_status), wordsOf(saved?.fulfillment_status), true),
     bothDiffer('status', wordsOf(local.status), wordsOf(saved?.status), true),

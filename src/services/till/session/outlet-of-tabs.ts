@@ -1,0 +1,35 @@
+// All tabs of a device share its open outlet: requests and the cart take it from the device's storage. A tab that went on
+// showing another would sell one outlet's goods at the other.
+import { reloadAtOnce, router, useAddress } from '#platform/navigation.ts';
+import { getUserCurrentStoreIdKey, secureStorage, toStoredKey } from '#platform/secure-storage.ts';
+import { isAtOutlet } from '#services/navigation/paths.ts';
+import { activeStoreId, useAuthStore } from '#stores/auth-store.ts';
+import { isTillPaymentProcessing, useCartStore } from '#stores/cart-store.ts';
+
+function reopen(): void {
+  // The page may be about a record of the outlet that is left.
+  router.replace('/');
+  reloadAtOnce();
+}
+
+/** A payment is finished first, and the Control Centre left alone until somebody returns from it to the till. */
+export function followOutletOfOtherTabs({ reload = reopen } = {}): void {
+  let hasNews = false;
+  async function follow(): Promise<void> {
+    if (!hasNews || isTillPaymentProcessing() || !isAtOutlet(useAddress.getState())) return;
+    hasNews = false;
+    const current = await secureStorage.getCurrentStoreIdForUser(useAuthStore.getState().user?.id);
+    const shown = activeStoreId();
+    if (current && shown && current !== shown) reload();
+  }
+  globalThis.window?.addEventListener('storage', ({ key }) => {
+    const { user } = useAuthStore.getState();
+    if (!user || key !== toStoredKey(getUserCurrentStoreIdKey(user.id))) return;
+    hasNews = true;
+    void follow();
+  });
+  useAddress.subscribe(() => void follow());
+  useCartStore.subscribe((cart, before) => {
+    if (before.paymentProcessing && !cart.paymentProcessing) void follow();
+  });
+}
