@@ -28,6 +28,15 @@ test('the same phone and kind is one customer, and the merged id stays valid bef
   });
 });
 
+test('a rep who records a customer of the pool again has them in the book; another rep’s customer stays theirs', async () => {
+  const [rep, manager] = [await cloud.signIn('yaw'), await cloud.signIn('kwabena')];
+  const again = { name: 'Akua', phone: '0244812718', primary_owner_id: DEMO_PEOPLE.yaw.id };
+  const [{ row }] = await rep.push(operation('customers', again));
+  expect(row).toMatchObject({ id: akua, primary_owner_id: DEMO_PEOPLE.yaw.id });
+  await manager.push(operation('customers', { ...again, primary_owner_id: DEMO_PEOPLE.kwabena.id }));
+  expect(await cloud.row('customers', akua)).toMatchObject({ primary_owner_id: DEMO_PEOPLE.yaw.id });
+});
+
 test('a person who is made a business gets a profile of that kind, which takes the limit', async () => {
   const { profile_id: own, version } = await cloud.row('customers', akua);
   const change = { id: akua, version, profile_id: own, party_type: 'business', credit_limit_cents: 9000 };

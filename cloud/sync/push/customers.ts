@@ -37,6 +37,12 @@ function answer({ cloud }: Work, sentId: string): JsonRecord {
   return { row: wire(cloud.db, 'customers', { id }), ...(id !== sentId && { code: 'CUSTOMER_MERGED', winner_id: id }) };
 }
 
+/** The Sales Rep in whose book they are, or were when the till recorded them. */
+function ownerOf({ cloud, actor, payload }: Work, id: string): string | null {
+  const ownerId = firstText(cloud.db.get('customers', id)?.primary_owner_id, payload.primary_owner_id);
+  return ownerId && membershipOf(cloud, actor.store.id, ownerId) ? ownerId : null;
+}
+
 /** The winner keeps what it has, and gains what only the other knew. */
 function foldInto(work: Work, loserId: string, winner: Customer): void {
   const { cloud, actor, payload } = work;
@@ -50,6 +56,8 @@ function foldInto(work: Work, loserId: string, winner: Customer): void {
   const newTerms = Object.entries(profileFields(work)).filter(([field]) => (terms?.[field] ?? null) === null);
   save(cloud, 'customers', {
     id: saved.id,
+    // Whoever recruited them on the road goes on seeing what they owe.
+    ...(isNews && !saved.is_default && !saved.primary_owner_id && { primary_owner_id: ownerOf(work, loserId) }),
     profile_id: settleProfile(cloud, actor.store.merchant_id, saved, Object.fromEntries(newTerms)),
   });
   if (isNews) mergeCustomer(cloud, loserId, winner.id);
@@ -73,7 +81,6 @@ function add(work: Work, id: string): void {
     foldInto(work, id, twin);
     return;
   }
-  const ownerId = firstText(payload.primary_owner_id);
   const givenTerms = Object.fromEntries(Object.entries(profileFields(work)).filter(([, value]) => value !== null));
   save(cloud, 'customers', {
     ...fields,
@@ -82,7 +89,7 @@ function add(work: Work, id: string): void {
     id,
     store_id: actor.store.id,
     created_by: firstText(payload.created_by) ?? actor.userId,
-    primary_owner_id: ownerId && membershipOf(cloud, actor.store.id, ownerId) ? ownerId : null,
+    primary_owner_id: ownerOf(work, id),
     profile_id: settleProfile(cloud, actor.store.merchant_id, fields, givenTerms),
   });
 }

@@ -6,6 +6,7 @@ import { DELIVERED, isAtOrPast, parseStage } from '#lib/trade/fulfillment-stage.
 import { orderNumber } from '#lib/trade/order-reference.ts';
 import { dotted, firstNumber, firstText } from '#lib/values.ts';
 import type { OrderQueueScope } from '../../order-queue-scope.ts';
+import { suppliedCents } from '../../records/linked-money.ts';
 import { salesService } from '../../records/sales-service.ts';
 import type { SaleItemRecord, SalesRecord } from '../../records/types.ts';
 
@@ -123,11 +124,11 @@ export function toCounterTicket(sale: SalesRecord, items: readonly SaleItemRecor
     placedLabel: ageLabel(sale.createdAt),
     dueLabel,
     items: linesOf(sale, items),
-    totalCents: sale.totalCents,
+    totalCents: suppliedCents(sale),
     deliveryFeeCents: fees.find(Boolean) ?? 0,
     fulfillmentStatus: sale.fulfillmentStatus || 'placed',
     moneyStatus,
-    amountPaidCents: isPaid ? sale.totalCents : 0,
+    amountPaidCents: isPaid ? suppliedCents(sale) : 0,
     tenderMethod: (isPaid && TENDERS.get(sale.paymentMethod)) || null,
     onHold: false,
     shortNote: null,
