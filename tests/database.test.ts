@@ -58,6 +58,17 @@ test('values come back as they went in, errors arrive, and only a wipe empties t
   expect(warnings).toEqual([]);
 });
 
+test('a page that was closed while it made its first files leaves a database that opens', async () => {
+  const tab = await openTab();
+  await tab.evaluate(async () => {
+    const pool = await (await navigator.storage.getDirectory()).getDirectoryHandle('vuno-pos', { create: true });
+    const files = await pool.getDirectoryHandle('.opaque', { create: true });
+    await files.getFileHandle('the only one', { create: true });
+  });
+  await write(tab, 'kept');
+  expect(await read(tab, 'kept')).toBe('saved');
+});
+
 test('tabs that open and write at the same time lose nothing', async () => {
   const tabs = await Promise.all([openTab(), openTab(), openTab()]);
   const count = (tab: Page) =>

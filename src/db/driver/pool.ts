@@ -1,9 +1,13 @@
 // SQLite's pooled layer on the origin-private file system.
 import initSqlite, { type Database, type SAHPoolUtil, type Sqlite3Static } from '@sqlite.org/sqlite-wasm';
+import { attempt } from '#lib/attempt.ts';
 import { createWriteGatherer } from './gathered-writes.ts';
 import { answerWhetherLogStays } from './log-file.ts';
 import { POOL_DIRECTORY, waitUntilFilesAreUsable } from './pool-files.ts';
 import type { SyncFileHandle } from './sync-file.ts';
+
+/** For the database, its log, its journal, and one more. */
+const FILES = 4;
 
 let loading: Promise<Sqlite3Static> | undefined;
 let pool: SAHPoolUtil | undefined;
@@ -45,16 +49,20 @@ function gatherWrites(): void {
   };
 }
 
+async function startPool(): Promise<SAHPoolUtil> {
+  const sqlite = await loadSqlite();
+  tameFileSystem();
+  gatherWrites();
+  return sqlite.installOpfsSAHPoolVfs({ directory: POOL_DIRECTORY, initialCapacity: FILES });
+}
+
 /** The caller holds the file's lock, and pauses the pool before it lets go. */
 export async function resumePool(): Promise<SAHPoolUtil> {
   await waitUntilFilesAreUsable();
-  if (pool) {
-    await pool.unpauseVfs();
-    return pool;
-  }
-  tameFileSystem();
-  gatherWrites();
-  pool = await (await loadSqlite()).installOpfsSAHPoolVfs({ directory: POOL_DIRECTORY, initialCapacity: 4 });
+  await pool?.unpauseVfs();
+  pool ??= await startPool();
+  // A page that was closed while it made them has left fewer, and the pool is content with one.
+  await attempt('[DB] The pool lacks files', () => pool?.reserveMinimumCapacity(FILES));
   return pool;
 }
 
