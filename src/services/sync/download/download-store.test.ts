@@ -1,9 +1,10 @@
-import { afterEach, describe, expect, test, vi } from 'vitest';
+import { afterEach, describe, expect, onTestFinished, test, vi } from 'vitest';
 import { getRow, insertRow, updateRow } from '#db/rows.ts';
 import { dropSideTables } from '#db/side-tables.ts';
 import { withDbTransaction } from '#db/transaction.ts';
 import { withDbTurn } from '#db/turns.ts';
 import { MINUTE_MS, setClock } from '#lib/time.ts';
+import { hearOtherTabs } from '#platform/tabs/download-news.ts';
 import { isSyncPaused } from '#services/outbox/sync-pause.ts';
 import { listCachedStores } from '#services/outlets/directory.ts';
 import { useTestDatabase } from '#tests/database.ts';
@@ -95,6 +96,14 @@ describe('a download', () => {
     expect(await listCachedStores()).toMatchObject([{ id: STORE, role: 'cashier', target: ['b2c'] }]);
     expect(progress.map((step) => step.message)).toContain('Saving products… 1 of 1');
     expect([progress.at(-1)?.stage, isSyncPaused()]).toEqual(['completed', false]);
+  });
+
+  test('tells a tab that waits for the database how far it is, until it has ended', async () => {
+    const heard: (string | null)[] = [];
+    onTestFinished(hearOtherTabs((message) => heard.push(message)));
+    await download();
+    await expect.poll(() => heard.at(-1)).toBe(null);
+    expect(heard).toContain('Saving products… 1 of 1');
   });
 
   test('leaves a product that was made here to the other outlet that still sells it', async () => {

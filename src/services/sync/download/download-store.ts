@@ -14,6 +14,7 @@ import { nowIso, nowMs } from '#lib/time.ts';
 import { asRecords, type JsonRecord } from '#lib/values.ts';
 import { isOnline } from '#platform/network.ts';
 import { secureStorage } from '#platform/secure-storage.ts';
+import { tellOtherTabs } from '#platform/tabs/download-news.ts';
 import { getCurrentUser } from '#services/auth/account/profile.ts';
 import { ApiError } from '#services/cloud/api-error.ts';
 import {
@@ -184,12 +185,15 @@ export function downloadAndBootstrapStore(
     });
   }
 
+  const otherTabs = tellOtherTabs();
+  progress.subscribe(({ message }) => otherTabs.tell(message));
   const importer = writingEarly(openImporter());
   const run = () => withUnbrickRetry(`bootstrap:${storeId}`, () => download(storeId, options, progress, importer));
   const result = withSyncPaused(() => withEnginePaused(run))
     .finally(async () => {
       importer.end();
       await importer.endEarly();
+      otherTabs.end();
       pendingDownloads.delete(storeId);
     })
     .then((result) => {
