@@ -12,6 +12,7 @@ import {
   keepCharge,
   notePaid,
   type OpenCharge,
+  type WalletCharge,
 } from '#services/sales/payments/open-charges.ts';
 import { paymentService } from '#services/sales/payments/payment-service.ts';
 import { CART_SUBJECT, chargeOfCart, saleIdOfCart } from './open-sale.ts';
@@ -65,8 +66,31 @@ export const chargeCard = preChecked(async (payment, typedEmail: string) => {
   return { kind: 'needs_verifying' };
 });
 
+const finishedHere = new Set<string>();
+
+/** A payment arrives in every window that waits for it, and one of them finishes the sale. */
+async function finishOnce(subject: string, finish: () => Promise<TenderOutcome>): Promise<TenderOutcome> {
+  const locks = globalThis.navigator?.locks;
+  if (!locks || finishedHere.has(subject)) return finish();
+  return new Promise((resolve, reject) => {
+    const work = async (lock: Lock | null) => {
+      if (!lock) return resolve({ kind: 'sold_elsewhere', saleId: subject.slice(CART_SUBJECT.length) });
+      const outcome = await finish();
+      resolve(outcome);
+      if (outcome.kind !== 'sold') return;
+      finishedHere.add(subject);
+      // Kept while this window lives: the other may learn a moment later that the charge is closed.
+      await new Promise(() => {});
+    };
+    locks.request(`finish:${subject}`, { ifAvailable: true }, work).catch(reject);
+  });
+}
+
 /** The cloud has made the sale, unless store credit pays a part: that sale is recorded here. */
-export async function finishCardSale(charge: CardCharge): Promise<TenderOutcome> {
+export const finishCardSale = (charge: CardCharge): Promise<TenderOutcome> =>
+  finishOnce(charge.subject, () => recordCardSale(charge));
+
+async function recordCardSale(charge: CardCharge): Promise<TenderOutcome> {
   const { reference, email, amountCents, currency } = charge;
   const payment = paymentOf(charge);
   const hasCredit = amountCents < chargeOf(payment);
@@ -109,6 +133,10 @@ export async function verifyCard(): Promise<TenderOutcome> {
 export async function finishMobileMoneySale({ saleId, paymentRef }: DirectReceivePaid): Promise<TenderOutcome> {
   const charge = chargeOfCart();
   if (charge?.method !== 'mobile_money') return refused(SALE_CHANGED_MESSAGE);
+  return finishOnce(charge.subject, async () => mobileMoneySaleOf(charge, saleId, paymentRef));
+}
+
+function mobileMoneySaleOf(charge: WalletCharge, saleId: string, paymentRef: string): TenderOutcome {
   const payment = paymentOf(charge);
   const { phone } = charge.request;
   const receipt = {
