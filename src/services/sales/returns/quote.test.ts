@@ -28,6 +28,11 @@ test.each<[object, Partial<QuoteRequest>, string]>([
   [{}, { ...of('a', 2), priorReturnedByLine: { a: 2 } }, 'OVER_RETURN'],
 ])('%j with %j is %s', (sale, request, code) => expect(quote(sale, request).code).toBe(code));
 
+test('a line that comes back piece by piece brings what it cost, no more', () => {
+  const back = [0, 1, 2].map((a) => quote({}, { ...of('a', 1), priorReturnedByLine: { a } }).merchandiseRefundCents);
+  expect([back, quote({}, of('a', 1, 1, 1)).merchandiseRefundCents]).toEqual([[333, 334, 333], 1000]);
+});
+
 const partPaid = { total_cents: 10000, amount_paid_cents: 6000 };
 
 test.each<[object, Partial<QuoteRequest>, number, number]>([

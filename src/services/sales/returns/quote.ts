@@ -48,9 +48,11 @@ export function findSaleLine(lines: readonly SaleLine[], { itemId, productId }: 
 
 export const destinationOf = (condition: string) => (condition === 'sellable' ? 'current_outlet_floor' : 'isolation');
 
-export function quoteLine(line: SaleLine, returnQuantity: number, item: RequestedReturnItem) {
+/** `returnedBefore` of the line came back earlier: all its returns together bring what it cost, to the pesewa. */
+export function quoteLine(line: SaleLine, returnQuantity: number, item: RequestedReturnItem, returnedBefore = 0) {
   const condition = item.condition ?? 'sellable';
-  const share = (cents: number) => allocateCents(cents, returnQuantity, line.selectedQuantity);
+  const upTo = (cents: number, quantity: number) => allocateCents(cents, quantity, line.selectedQuantity);
+  const share = (cents: number) => upTo(cents, returnedBefore + returnQuantity) - upTo(cents, returnedBefore);
   return {
     itemId: line.id,
     productId: line.productId,
@@ -129,11 +131,12 @@ export function quoteReturn(request: QuoteRequest) {
     if (quantity <= 0) return answer('INVALID_AMOUNT', 'Each return item must have a positive quantity');
     const line = findSaleLine(sale.lines, item);
     if (!line) return answer('MISSING_ORIGINAL_LINE', 'Return item was not on the original sale');
-    const total = (taken.get(line.id) ?? 0) + quantity;
+    const before = taken.get(line.id) ?? 0;
+    const total = before + quantity;
     if (total > line.selectedQuantity + QUANTITY_TOLERANCE)
       return answer('OVER_RETURN', 'Return exceeds remaining returnable quantity for one or more items');
     taken.set(line.id, total);
-    lines.push(quoteLine(line, quantity, item));
+    lines.push(quoteLine(line, quantity, item, before));
   }
   return answer('eligible', '', lines);
 }
