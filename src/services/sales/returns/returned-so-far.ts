@@ -60,18 +60,29 @@ export type ReturnableLine = ReturnableSale['items'][number];
  * A coupon comes off the total, not the lines. Each line bears its share, or the first goods back would fetch more than
  * they cost. Of a coupon for 10, lines of 60 and 40 bear 6 and 4.
  */
-function linesAsPaid({ items, totalCents }: ReturnableSale) {
+function linesAsPaid(sale: ReturnableSale) {
+  const { items } = sale;
   const gross = sumBy(items, (item) => item.subtotalCents);
-  const coupon = Math.max(0, gross - totalCents);
-  const couponUpTo = (end: number) =>
-    allocateCents(
+  const coupon = Math.max(0, gross - sale.totalCents);
+  if (coupon === 0) return items.map((item) => ({ ...item, discountCents: 0 }));
+  const lineTax = sumBy(items, (item) => item.taxCents);
+  const taxOff = Math.max(0, lineTax - sale.taxCents);
+  const upTo = (end: number) => ({
+    discount: allocateCents(
       coupon,
       sumBy(items.slice(0, end), (item) => item.subtotalCents),
       gross,
-    );
+    ),
+    tax: allocateCents(
+      taxOff,
+      sumBy(items.slice(0, end), (item) => item.taxCents),
+      lineTax,
+    ),
+  });
   return items.map((item, index) => {
-    const discountCents = couponUpTo(index + 1) - couponUpTo(index);
-    const taxCents = item.taxCents - allocateCents(item.taxCents, discountCents, item.subtotalCents);
+    const [before, after] = [upTo(index), upTo(index + 1)];
+    const discountCents = after.discount - before.discount;
+    const taxCents = item.taxCents - (after.tax - before.tax);
     return { ...item, discountCents, taxCents, subtotalCents: item.subtotalCents - discountCents };
   });
 }

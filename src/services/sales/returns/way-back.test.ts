@@ -191,10 +191,15 @@ test.each<[PaymentMethodId, number, JsonRecord]>([
   expect(await figures()).toEqual([0, 0]);
 });
 
-test('goods bought with a coupon fetch what was paid for them', async () => {
-  const saleId = await sell('cash', 9000, { subtotal_cents: 9000, total_cents: 9000, coupon_discount_cents: 1000 });
-  expect(await getRow('transactions', await takeBack(saleId, 4, 'cash'))).toMatchObject({ total_cents: -7200 });
-  expect(await getRow('transactions', await takeBack(saleId, 1, 'cash'))).toMatchObject({ total_cents: -1800 });
+test('goods bought with a coupon fetch what was paid for them, tax too', async () => {
+  const rice = { product_id: RICE, product_name: 'Rice', quantity: 5, unit_price_cents: 2000, subtotal_cents: 10000 };
+  // Each tax of the sale is rounded by itself, so together they are not quite nine tenths of the line's.
+  const cartItems = [{ ...rice, tax_cents: 1667 }];
+  const charge = { subtotal_cents: 7499, tax_cents: 1501, total_cents: 9000, coupon_discount_cents: 1000 };
+  const saleId = await sell('cash', 9000, { ...charge, cartItems });
+  const back = async (quantity: number) => getRow('transactions', await takeBack(saleId, quantity, 'cash'));
+  expect(await back(4)).toMatchObject({ total_cents: -7200, tax_cents: -1201 });
+  expect(await back(1)).toMatchObject({ total_cents: -1800, tax_cents: -300 });
 });
 
 test.each([
