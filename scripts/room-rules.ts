@@ -2,7 +2,7 @@
 import { posix } from 'node:path';
 
 /** The rooms of `src/services/`, from the ground up. Each may import only those before it. */
-export const SERVICE_ROOMS = [
+const SERVICE_ROOMS = [
   ...['cloud', 'outbox'],
   ...['auth'],
   ...['inventory', 'partners', 'catalog', 'warehouse'],

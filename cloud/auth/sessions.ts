@@ -16,7 +16,7 @@ const REFRESH_LIFE_MS = 60 * DAY_MS;
 /** Two tabs may refresh at once, and an answer may be lost. */
 const REFRESH_GRACE_MS = MINUTE_MS;
 
-export const sessionOver = (): Refusal => new Refusal(401, 'Your session has ended. Please sign in again.');
+const sessionOver = (): Refusal => new Refusal(401, 'Your session has ended. Please sign in again.');
 
 export function accessToken(
   cloud: Cloud,

@@ -18,8 +18,9 @@ const MOST_KNOWN = 1000;
 
 const WRITTEN_TABLE = /^(?:INSERT(?: OR \w+)? INTO|UPDATE|DELETE FROM) (\w+)/;
 
-export const matchSql = (columns: string[], alias = 't'): string =>
-  columns.map((column) => `${alias}.${column} IS ?`).join(' AND ') || 'TRUE';
+/** Of a table `t`. */
+export const matchSql = (columns: string[]): string =>
+  columns.map((column) => `t.${column} IS ?`).join(' AND ') || 'TRUE';
 
 const valuesOf = (row: object, columns: string[]): Stored[] =>
   columns.map((name) => (row as Record<string, Stored>)[name] ?? null);

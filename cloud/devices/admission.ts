@@ -45,7 +45,7 @@ export function policyOf(cloud: Cloud, storeId: string) {
 export const isExempt = (cloud: Cloud, { store, member }: Actor): boolean =>
   policyOf(cloud, store.id).unrestricted_role_keys.includes(member.role);
 
-export const needsApproval = (cloud: Cloud, actor: Actor): boolean =>
+const needsApproval = (cloud: Cloud, actor: Actor): boolean =>
   policyOf(cloud, actor.store.id).mode === 'strict' && !isExempt(cloud, actor);
 
 const BLOCKED_SQL = `SELECT d.* FROM stores s JOIN store_devices d ON d.store_id = s.id

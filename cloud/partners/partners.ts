@@ -41,7 +41,7 @@ export function partnerRecord(cloud: Cloud, store: Store, partner: Partner) {
 }
 
 /** By the rule of the tills: the profile's membership first, and the card's only where it is bound to no profile. */
-export function membershipOfCustomer(cloud: Cloud, { merchant_id }: Store, { id, profile_id }: Row<'customers'>) {
+function membershipOfCustomer(cloud: Cloud, { merchant_id }: Store, { id, profile_id }: Row<'customers'>) {
   const live = { merchant_id, deleted_at: null };
   return (
     (profile_id ? cloud.db.find('partner_members', { ...live, profile_id }) : undefined) ??

@@ -3,7 +3,7 @@ import { join } from 'node:path';
 import { build } from 'vite';
 import manifest from '../../package.json' with { type: 'json' };
 
-export const HOST_FOLDER = 'dist-host';
+const HOST_FOLDER = 'dist-host';
 
 /** Each is one file: a sandboxed preload script can load nothing but "electron". */
 const SCRIPTS = {

@@ -18,7 +18,7 @@ export async function readAppFile(name: string): Promise<string | null> {
 }
 
 /** The browser swaps the contents in at the end, so a write that is cut short leaves the earlier ones whole. */
-export async function writeFileIn(folder: FileSystemDirectoryHandle, name: string, contents: string | Blob) {
+async function writeFileIn(folder: FileSystemDirectoryHandle, name: string, contents: string | Blob) {
   const handle = await folder.getFileHandle(name, { create: true });
   const stream = await handle.createWritable();
   await stream.write(contents);

@@ -42,7 +42,7 @@ async function isMissing(url: string): Promise<boolean> {
 }
 
 /** "v01.25.00" gives "1.25.0"; a placeholder or anything else that is no version gives "". */
-export function displayVersion(value: unknown): string {
+function displayVersion(value: unknown): string {
   const text = String(value ?? '')
     .replace(/^v/i, '')
     .trim();

@@ -15,7 +15,7 @@ import { breakdownStock } from './unit-words.ts';
 export type QtyByUom = Record<string, number>;
 
 /** More than this is a barcode that landed in a quantity field. */
-export const MAX_PACK_COUNT = 999_999;
+const MAX_PACK_COUNT = 999_999;
 
 /** The count of one pack. A paper that is kept over a reload has null for NaN. */
 export function packCount(qtyByUom: QtyByUom, unitId: string): number {

@@ -73,14 +73,6 @@ test('an outlet sells its own products, or once it has listings those of its cat
   expect((await productService.searchProducts('adum', ' 603 ')).map(({ id }) => id)).toEqual(['milk']);
 });
 
-test('a large catalog, which is read in steps, is whole and in order, also where a name stands many times', async () => {
-  await db.run(`
-    WITH RECURSIVE n(n) AS (SELECT 1 UNION ALL SELECT n + 1 FROM n WHERE n < 6000)
-    INSERT INTO products (id, store_id, name) SELECT printf('%05d', n), 'branch', 'Soap ' || (n / 3000) FROM n`);
-  const ids = (await sold('branch')).map(([id]) => id);
-  expect(ids).toEqual(Array.from({ length: 6000 }, (_, n) => `${n + 1}`.padStart(5, '0')));
-});
-
 test('a catalog that is read in steps is whole and by name, also where one name runs on', async () => {
   const goods = Array.from({ length: 10_000 }, (_, index) => ({
     id: `p${index}`,

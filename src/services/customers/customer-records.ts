@@ -167,14 +167,14 @@ export async function updateCustomer(id: string, changes: CustomerChanges): Prom
 }
 
 /** What may still bring a customer store credit, so that they would be missed: orders on their way, and open cheques. */
-export function countUnfinishedBusiness(customerId: string, db?: LocalDb) {
+export function countUnfinishedBusiness(customerId: string) {
   const sql = `SELECT
     (SELECT count(*) FROM sales WHERE customer_id = ?1 AND deleted_at IS NULL AND fulfillment_status IN ${OPEN_STAGES.list}
        AND NOT ${UNDONE.sql('lifecycle_status')}) AS orders,
     (SELECT count(*) FROM credit_transactions WHERE customer_id = ?1 AND deleted_at IS NULL AND type = 'cheque'
        AND COALESCE(${jsonOrEmpty('cheque_details')} ->> 'status', 'pending') IN ('pending', 'deposited')) AS cheques`;
   const read = (db: LocalDb) => db.first<{ orders: number; cheques: number }>(sql, [customerId]);
-  return withLocalDb(async (db) => (await read(db)) ?? { orders: 0, cheques: 0 }, db);
+  return withLocalDb(async (db) => (await read(db)) ?? { orders: 0, cheques: 0 });
 }
 
 export const customerOwedBalanceBlocksDelete = (balanceCents: unknown): boolean => wholeCents(balanceCents) > 0;

@@ -233,7 +233,7 @@ export async function planInventoryAdjustments(
  * The only way stock changes on the device: the figures, their ledger rows and their outbox entries, all or none.
  * Names each product once.
  */
-export function recordInventoryAdjustments(
+function recordInventoryAdjustments(
   input: MovementCause,
   moved: readonly MovedProduct[],
   { db, ...options }: MovementOptions & { db?: LocalDb } = {},

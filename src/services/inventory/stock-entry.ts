@@ -9,7 +9,7 @@ import { sumBy } from '#lib/values.ts';
 export const PLAIN_STOCK_UOM_ID = '__plain__';
 
 /** Above any shelf, and below any barcode that a scanner types into the field. */
-export const MAX_STOCK_QUANTITY = 1_000_000;
+const MAX_STOCK_QUANTITY = 1_000_000;
 
 export interface StockLine {
   id: string;

@@ -45,7 +45,7 @@ export async function newOutletDefaults(outlets: Outlets) {
   };
 }
 
-export const OUTLET_NAME_TOO_SHORT = 'Outlet name must be at least 3 characters';
+const OUTLET_NAME_TOO_SHORT = 'Outlet name must be at least 3 characters';
 
 /** What is wrong with the first step, and where; or null. */
 export function newOutletFault({ name, phone, storeTypeScope, openMarketId }: NewOutlet) {

@@ -34,7 +34,6 @@ interface DataTableProps<Row> extends RowsProps<Row> {
   /** Opens under the row of `selectedKey`. */
   expansion?: ReactNode;
   emptyTitle?: string;
-  defaultSort?: Sort;
   /** With these two the rows come sorted, as from a query; without them the table sorts. */
   sort?: Sort;
   onSortChange?: (sort: Sort) => void;
@@ -80,7 +79,7 @@ export function DataTable<Row>(props: DataTableProps<Row>) {
   const { keyExtractor = idOrIndex } = props;
   const { isMobile } = useResponsive();
   const tracks = useTracks(props);
-  const [ownSort, setOwnSort] = useState(props.defaultSort);
+  const [ownSort, setOwnSort] = useState<Sort>();
   const [folded, setFolded] = useState<ReadonlySet<string>>(new Set());
   const sort = onSortChange ? props.sort : ownSort;
   const sortable = !onSortChange && props.columns.find(({ key }) => key === sort?.key)?.sortable;

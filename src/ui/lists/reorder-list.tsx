@@ -1,6 +1,5 @@
 import { type Key, type KeyboardEvent, type PointerEvent, type ReactNode, useState } from 'react';
 import { clamp } from '#lib/values.ts';
-import { Icon } from '../controls/icon.tsx';
 import { IconButton } from '../controls/icon-button.tsx';
 import { cx } from '../cx.ts';
 import styles from './reorder-list.module.css';
@@ -23,9 +22,6 @@ interface ReorderListProps<Row> {
   nameOf: (row: Row) => string;
   renderRow: (row: Row, index: number) => ReactNode;
   onReorder: (rows: Row[]) => void;
-  /** So many rows at the top keep their place. */
-  locked?: number;
-  lockedLabel?: string;
 }
 
 /** A row has taken another's place once its leading edge is past that one's middle. */
@@ -37,10 +33,10 @@ function targetOf({ from, travel, boxes }: Drag): number {
 
 /** Rows that are put in order by their handles: by dragging, or with the arrow keys. */
 export function ReorderList<Row>(props: ReorderListProps<Row>) {
-  const { rows, keyExtractor, nameOf, renderRow, onReorder, locked = 0, lockedLabel = 'Locked' } = props;
+  const { rows, keyExtractor, nameOf, renderRow, onReorder } = props;
   const [drag, setDrag] = useState<Drag | null>(null);
   const [announcement, setAnnouncement] = useState('');
-  const allowed = (index: number) => clamp(index, locked, rows.length - 1);
+  const allowed = (index: number) => clamp(index, 0, rows.length - 1);
 
   function move(from: number, to: number) {
     if (from === to) return;
@@ -90,19 +86,13 @@ export function ReorderList<Row>(props: ReorderListProps<Row>) {
             className={cx(styles.item, drag?.from === index && styles.held)}
             style={drag ? { translate: `0 ${shiftOf(index)}px` } : undefined}
           >
-            {index < locked ? (
-              <span className={styles.lock} title={lockedLabel}>
-                <Icon name="lock-closed-outline" size={18} label={lockedLabel} />
-              </span>
-            ) : (
-              <IconButton
-                icon="reorder-three-outline"
-                label={`Reorder ${nameOf(row)}`}
-                title="Drag to reorder"
-                className={styles.handle}
-                {...handleOf(index)}
-              />
-            )}
+            <IconButton
+              icon="reorder-three-outline"
+              label={`Reorder ${nameOf(row)}`}
+              title="Drag to reorder"
+              className={styles.handle}
+              {...handleOf(index)}
+            />
             <div className={styles.content}>{renderRow(row, index)}</div>
           </li>
         ))}

@@ -33,7 +33,7 @@ async function openDetector(): Promise<BarcodeDetector> {
 const OVERRIDES = { locateFile: () => wasmUrl };
 
 /** A UPC-A is printed and stored with twelve digits; some detectors report it as an EAN-13 with a leading zero. */
-export const printedCode = ({ format, rawValue }: { format: string; rawValue: string }): string =>
+const printedCode = ({ format, rawValue }: { format: string; rawValue: string }): string =>
   format === 'upc_a' || format === 'ean_13' ? shortestSpelling(rawValue) : rawValue;
 
 /** Resolves to a function that gives the first code in a picture, or null. */

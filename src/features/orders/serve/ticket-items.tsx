@@ -21,7 +21,7 @@ interface GoodsProps {
 const isUndecided = (ticket: FulfilmentTicket): boolean =>
   Boolean(actionOf(ticket, 'confirm_goods')) && ticket.lines.every((line) => line.fulfilledSelectedQuantity === null);
 
-export const overridesOf = (ticket: FulfilmentTicket, drafts: SupplyDrafts) =>
+const overridesOf = (ticket: FulfilmentTicket, drafts: SupplyDrafts) =>
   Object.fromEntries(
     ticket.lines.map(({ id, fulfilledSelectedQuantity: recorded }) => [
       id,

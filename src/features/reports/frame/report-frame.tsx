@@ -62,8 +62,6 @@ export interface ReportFrameProps<Item> extends ReportHeaderProps, FilterProps, 
   chart?: ReportChartSpec | ReactElement;
   tableTitle: string;
   tableHint?: string;
-  /** `table` keeps rows of figures a table on a phone. */
-  tableLayout?: 'table' | 'cards';
   columnPrefsId: string;
   /** The open outlet and the signed-in user by default. */
   columnPrefsScopeId?: string | null;
@@ -119,7 +117,7 @@ function ReportBody<Item>(props: ReportFrameProps<Item> & { width: number }) {
     availableKeys,
   });
 
-  const layout = props.tableLayout ?? reportTableLayout(!isMobile);
+  const layout = reportTableLayout(!isMobile);
   // By all columns, so that hiding one does not move the chart.
   const tableWidth = leastTableWidth(columns);
   const isWide = isReportFrameWide(width);

@@ -14,7 +14,7 @@ export interface PasscodeMeta {
 
 export const isSixDigits = (passcode: string): boolean => /^\d{6}$/.test(passcode);
 
-export const hashPasscode = (salt: string, passcode: string): string => sha256Hex(`${salt}:${passcode}`);
+const hashPasscode = (salt: string, passcode: string): string => sha256Hex(`${salt}:${passcode}`);
 
 export const matchesHash = (stored: { passcode_salt: string; passcode_hash: string }, passcode: string): boolean =>
   stored.passcode_salt !== '' &&

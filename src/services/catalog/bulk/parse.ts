@@ -5,7 +5,7 @@ import { amountInCell, cleanCell, cleanCode, quantityInCell, splitCells } from '
 import { BULK_CSV_HEADERS, type BulkField, type BulkMapping, detectBulkLayout, isContentLine } from './layout.ts';
 import { splitBulkLines } from './read-file.ts';
 
-export const MAX_BULK_PRODUCTS = 20_000;
+const MAX_BULK_PRODUCTS = 20_000;
 const SAMPLE_LINES = 3;
 const MOST_SKU_MESSAGES = 5;
 

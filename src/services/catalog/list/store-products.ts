@@ -23,7 +23,7 @@ import {
 import { enrichLocalSellOptions, type WithSellOptions } from '../sell-options.ts';
 import { localBaseUnitPriceSql } from '../unit-price.ts';
 
-export const STORE_PRODUCTS_PAGE_SIZE = 200;
+const STORE_PRODUCTS_PAGE_SIZE = 200;
 
 export type StockFilter = 'all' | StockStatus | 'expiring';
 export type ActivityFilter = 'active' | 'inactive' | 'all';

@@ -11,7 +11,7 @@ import type { ActivityFilter } from '../list/store-products.ts';
 import { INVENTORY_ADJUSTMENT_WHERE_SQL, OUTLET_INVENTORY_PRODUCT_SQL } from '../listing-mode.ts';
 import { localBaseUnitPriceSql } from '../unit-price.ts';
 
-export const INVENTORY_PAGE_SIZE = 200;
+const INVENTORY_PAGE_SIZE = 200;
 
 const OWN_COLUMNS = [
   'id',

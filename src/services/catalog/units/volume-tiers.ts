@@ -2,7 +2,7 @@
 import { dollarsToCents } from '#lib/money.ts';
 import { roundQuantity } from '#lib/quantity.ts';
 
-export const TIER_CHANNELS = ['b2b', 'b2c', 'both'] as const;
+const TIER_CHANNELS = ['b2b', 'b2c', 'both'] as const;
 
 /** Stands for the base unit until a save gives it its id. */
 export const BASE_UNIT_ID = '__base__';

@@ -10,7 +10,7 @@ export type Instant = Date | number | string;
 
 type Zone = string | null | undefined;
 
-export function instantMs(instant: Instant | null | undefined): number | null {
+function instantMs(instant: Instant | null | undefined): number | null {
   const ms = instant instanceof Date || typeof instant === 'number' ? Number(instant) : parseTimeMs(instant);
   return Number.isFinite(ms) ? ms : null;
 }

@@ -76,7 +76,7 @@ const NOT_RESOLVED: Reason = {
   lock: false,
 };
 
-export const outletNameOf = (outlet: { store_name: string | null }): string =>
+const outletNameOf = (outlet: { store_name: string | null }): string =>
   firstText(outlet.store_name) ?? 'Unnamed outlet';
 
 /** An id is looked up from the front, so an exclusion never hides a report that is offered. */

@@ -52,7 +52,7 @@ export function readSaleAccounts(saleIds: readonly string[], db?: LocalDb): Prom
 export const readSaleAccount = async (saleId: string, db?: LocalDb): Promise<SaleAccount> =>
   (await readSaleAccounts([saleId], db))(saleId);
 
-export function linkedLedgerOf(account: SaleAccount): SaleLinkedLedger {
+function linkedLedgerOf(account: SaleAccount): SaleLinkedLedger {
   const { rows, shares, credits } = account;
   const creditSettledCents = centsWithStatus(credits, 'applied');
   const outside = shares.filter((share) => !rows.some((row) => row.id === share.credit_transaction_id));

@@ -56,7 +56,7 @@ const waysOf = ({ outboxId }: Pick<Row, 'outboxId'>) => (outboxId ? BY_PROVIDER 
 
 const readWaiting = (storeId: string, db: LocalDb) => db.all<Row>(WAITING, [REFUND_DECLINED_MESSAGE, storeId]);
 
-export const listWaitingRefunds = (storeId: string, db?: LocalDb): Promise<WaitingRefund[]> =>
+export const listWaitingRefunds = (storeId: string): Promise<WaitingRefund[]> =>
   withLocalDb(async (db) => {
     const rows = await readWaiting(storeId, db);
     return rows.map((row) => ({
@@ -67,7 +67,7 @@ export const listWaitingRefunds = (storeId: string, db?: LocalDb): Promise<Waiti
       cents: refundedCents(refundOf(row), waysOf(row)),
       isDeclined: row.outboxId !== null,
     }));
-  }, db);
+  });
 
 type Decision = 'cash' | 'store_credit';
 

@@ -49,5 +49,4 @@ export async function readOrderNumbers(saleIds: readonly string[], db?: LocalDb)
   return (saleId) => orderNumber(saleId, references.get(saleId));
 }
 
-export const readOrderNumber = async (saleId: string, db?: LocalDb): Promise<string> =>
-  (await readOrderNumbers([saleId], db))(saleId);
+export const readOrderNumber = async (saleId: string): Promise<string> => (await readOrderNumbers([saleId]))(saleId);

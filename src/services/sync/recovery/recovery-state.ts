@@ -108,8 +108,8 @@ export const createUpgradeRefreshPendingState = (previous?: Previous, now = nowM
 const OUTLET_MISSING_CODE = 'OUTLET_MISSING';
 
 /** For a new database: the feed would bring the goods, but not the members, and nobody could unlock the till offline. */
-export const createOutletMissingState = (now = nowMs()): SyncRecoveryState =>
-  dueNow('bootstrap_required', OUTLET_MISSING_CODE, null, now);
+export const createOutletMissingState = (): SyncRecoveryState =>
+  dueNow('bootstrap_required', OUTLET_MISSING_CODE, null, nowMs());
 
 /** Checks the code rather than the mode, because a deferral changes the mode. */
 export const isOutletMissing = (state: Previous): boolean => state?.code === OUTLET_MISSING_CODE;

@@ -93,7 +93,6 @@ function Groups() {
           nameOf={String}
           renderRow={(unit) => <b>{unit}</b>}
           onReorder={setUnits}
-          locked={1}
         />
         <CollapsibleSection title="Printing" subtitle="Receipts and labels" icon="print-outline" badge={0}>
           <Checkbox label="Print a copy" checked={kept} onChange={setKept} />
