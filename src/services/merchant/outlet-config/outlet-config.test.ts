@@ -76,6 +76,20 @@ test('every section comes back as it was saved, and the till has it at once', as
   expect(await getRow('store_settings', storeId)).toMatchObject({ max_product_discount_percent: 13 });
 });
 
+test('two colleagues who save at once both keep what they switched', async () => {
+  const loaded = await load();
+  const only = (...ids: string[]) =>
+    loaded.posPayments.map((option) => ({ ...option, locked: false, enabled: ids.includes(option.id) }));
+  await save({}, { posPayments: only('cash', 'card') });
+  const seen = await load();
+  await save({}, { loaded: seen, posPayments: only('cash', 'card', 'cod'), supplierIds: [] });
+  const warehouseIds: string[] = [];
+  await save({}, { loaded: seen, posPayments: only('cash'), supplierIds: seen.supplierIds, warehouseIds });
+  const { posPayments, ...now } = await load();
+  expect(posPayments.flatMap(({ id, enabled }) => (enabled ? id : []))).toEqual(['cash', 'cod']);
+  expect([seen.supplierIds.length > 0, now.supplierIds, now.warehouseIds]).toEqual([true, [], []]);
+});
+
 test('held money goes to no half-typed wallet number', async () => {
   const numberOnFile = async () => (await load()).form.payoutMasked;
   const before = await numberOnFile();

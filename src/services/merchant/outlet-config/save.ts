@@ -1,6 +1,6 @@
 import { attempt } from '#lib/attempt.ts';
 import { asRecord, firstText } from '#lib/values.ts';
-import { putOutletAssets } from '#services/cloud/business/outlet-assets.ts';
+import { getOutletAssets, putOutletAssets } from '#services/cloud/business/outlet-assets.ts';
 import { isStoreTypeScopeComplete } from '#services/outlets/store-type-scope.ts';
 import { fiscalApiError, putFiscalCredentials } from '#services/sales/fiscal/fiscal-service.ts';
 import { isGhanaOutletForm, validateGhanaEvatForm } from '#services/sales/fiscal/outlet-form.ts';
@@ -9,6 +9,7 @@ import { isSame, normalizeOutletDisplayName, type OutletForm } from './form.ts';
 import type { HydratedOutlet } from './hydrate.ts';
 import { mirrorSavedProfile } from './mirror.ts';
 import { usableIds } from './payment-options.ts';
+import { readTenders } from './sources.ts';
 import {
   brandingColumns,
   checkoutWrite,
@@ -21,6 +22,7 @@ import {
   sendWrites,
   shopWrites,
   type Write,
+  withChoices,
 } from './writes.ts';
 
 type Tenders = Pick<HydratedOutlet, 'posPayments' | 'ledgerCheque' | 'ledgerMomo'>;
@@ -114,10 +116,15 @@ const tenderBody = ({ posPayments, ledgerCheque, ledgerMomo }: Tenders) => ({
 });
 
 function tenderWrite(input: OutletSaveInput): Write | false {
-  const body = tenderBody(input);
-  if (isSame(body, tenderBody(input.loaded))) return false;
-  if (body.methods.length === 0) throw new OutletEntryError('Select at least one in-store POS payment method.');
+  const [chosen, before] = [tenderBody(input), tenderBody(input.loaded)];
+  if (isSame(chosen, before)) return false;
+  if (chosen.methods.length === 0) throw new OutletEntryError('Select at least one in-store POS payment method.');
   async function send() {
+    const saved = tenderBody(await readTenders(input.storeId));
+    const body = {
+      methods: withChoices(chosen.methods, before.methods, saved.methods),
+      ledger_enabled: withChoices(chosen.ledger_enabled, before.ledger_enabled, saved.ledger_enabled),
+    };
     const answer = await putSetting(input.storeId, 'pos-payment-methods', body);
     await attempt('[OutletConfig] Could not keep the tenders on this device', async () => {
       if (answer?.global) await cacheGlobalPosPaymentPolicy(answer.global);
@@ -139,7 +146,15 @@ function assignmentWrite(input: OutletSaveInput): Write | false {
     warehouse_ids: changedIds(warehouseIds, loaded.warehouseIds),
     supplier_ids: changedIds(supplierIds, loaded.supplierIds),
   };
-  return !isSame(body, {}) && { source: 'assignments', send: () => putOutletAssets(merchantId, storeId, body) };
+  async function send() {
+    const saved = await getOutletAssets(merchantId, storeId);
+    await putOutletAssets(merchantId, storeId, {
+      ...body,
+      warehouse_ids: body.warehouse_ids && withChoices(warehouseIds, loaded.warehouseIds, saved.warehouse_ids),
+      supplier_ids: body.supplier_ids && withChoices(supplierIds, loaded.supplierIds, saved.supplier_ids),
+    });
+  }
+  return !isSame(body, {}) && { source: 'assignments', send };
 }
 
 /** Everything is checked before the first request, and E-VAT goes first: its refusal leaves the outlet untouched. */

@@ -108,7 +108,7 @@ async function readShopSettings(storeId: string, store: JsonRecord) {
 
 const Checkout = v.looseObject({ global: v.nullish(v.array(v.string())), effective: listOf(v.string()) });
 
-async function readCheckout(storeId: string, variant: string): Promise<PaymentOption[]> {
+export async function readCheckout(storeId: string, variant: string): Promise<PaymentOption[]> {
   const path = apiPath`/stores/${storeId}/marketplace-checkout-payment-methods?variant=${variant}`;
   const { global, effective } = await checked(Checkout, apiClient.get(path));
   const allowed = global?.length ? global : ['cod'];

@@ -15,7 +15,7 @@ import {
   PAYOUT_NEEDS_RIGHT,
   putPayoutProfile,
 } from './payout.ts';
-import { type OutletSource, SOURCE_NAMES } from './sources.ts';
+import { type OutletSource, readCheckout, SOURCE_NAMES } from './sources.ts';
 
 /** An entry that cannot be saved as it stands. Nothing has been sent. */
 export class OutletEntryError extends Error {
@@ -43,6 +43,14 @@ export interface Edited {
   loaded: { form: OutletForm; payments: PaymentOption[]; failed: OutletSource[] };
   canUpdateSettings: boolean;
 }
+
+type Ids = readonly string[];
+
+/** What was ticked or unticked since `loaded`, on top of what a colleague has saved meanwhile. */
+export const withChoices = (chosen: Ids, loaded: Ids, saved: Ids): string[] => [
+  ...saved.filter((id) => chosen.includes(id) || !loaded.includes(id)),
+  ...chosen.filter((id) => !loaded.includes(id) && !saved.includes(id)),
+];
 
 /** In order, and without a way back: a failure leaves the earlier ones saved. */
 export async function sendWrites(planned: (Write | false)[], failed: readonly OutletSource[]): Promise<void> {
@@ -82,11 +90,15 @@ export function profileChanges({ form, loaded }: Edited, columnsOf: (form: Outle
 }
 
 export function checkoutWrite({ storeId, form, payments, loaded }: Edited): Write | false {
-  const methods = usableIds(payments);
-  if (isSame(methods, usableIds(loaded.payments))) return false;
-  if (methods.length === 0) throw new OutletEntryError('Select at least one marketplace checkout method.');
-  const body = { variant: form.audience, methods };
-  return { source: 'checkout', send: () => putSetting(storeId, 'marketplace-checkout-payment-methods', body) };
+  const [chosen, before] = [usableIds(payments), usableIds(loaded.payments)];
+  if (isSame(chosen, before)) return false;
+  if (chosen.length === 0) throw new OutletEntryError('Select at least one marketplace checkout method.');
+  async function send() {
+    const saved = usableIds(await readCheckout(storeId, form.audience));
+    const methods = withChoices(chosen, before, saved);
+    await putSetting(storeId, 'marketplace-checkout-payment-methods', { variant: form.audience, methods });
+  }
+  return { source: 'checkout', send };
 }
 
 export function payoutWrite({ storeId, form, loaded, canUpdateSettings }: Edited): Write | false {
