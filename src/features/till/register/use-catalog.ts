@@ -64,6 +64,9 @@ export function useCatalog() {
       } catch (error) {
         console.error('[POSScreen] loadProducts() FAILED ✗', error);
         setFailedScope(scope);
+        const { isAuthenticated } = useAuthStore.getState();
+        // Nobody waits for the goods of a till that was left meanwhile.
+        if (!isAuthenticated || activeStoreId() !== scope?.storeId) return;
         if (showErrorAlert && !offerStorageFix(error)) showInfo('Error', 'Failed to load products. Please try again.');
       }
     },
