@@ -7,7 +7,7 @@ import { type JsonRecord, parseJson } from '#lib/values.ts';
 import { isSentDown } from './audiences.ts';
 import type { Cloud } from './cloud.ts';
 import { type Filter, matchSql, type Stored } from './database.ts';
-import { invalid } from './refusal.ts';
+import { conflict, invalid } from './refusal.ts';
 import { hasColumn, oncePerTable, type Patch, type Row, type TableName, tableOf } from './tables.ts';
 import { keyOf } from './wire.ts';
 
@@ -20,9 +20,17 @@ interface SaveOptions {
   touch?: boolean;
 }
 
-function toStored({ kind }: ColumnSpec, value: unknown): Stored {
-  if (kind !== 'json' || value === null) return coerceValue(kind, value);
-  return JSON.stringify(typeof value === 'string' ? (parseJson(value) ?? value) : value);
+/** A hundred billion cedis, as from a barcode in a field for money: what sums up to more than 2^53 can't be read again. */
+const MOST_CENTS = 1e13;
+
+function toStored(name: string, { kind }: ColumnSpec, value: unknown): Stored {
+  if (kind === 'json' && value !== null)
+    return JSON.stringify(typeof value === 'string' ? (parseJson(value) ?? value) : value);
+  const stored = coerceValue(kind, value);
+  const most = kind === 'cents' ? MOST_CENTS : kind === 'integer' ? Number.MAX_SAFE_INTEGER : Infinity;
+  if (typeof stored === 'number' && Math.abs(stored) > most)
+    throw invalid(name, `The ${name.replaceAll('_', ' ')} is too large.`);
+  return stored;
 }
 
 const specsOf = oncePerTable((table) =>
@@ -47,7 +55,7 @@ export function storedValues(table: TableName, patch: object): StoredRow {
     const spec = specs.get(name);
     const value = (patch as JsonRecord)[name];
     if (!spec || value === undefined) continue;
-    const stored = toStored(spec, value);
+    const stored = toStored(name, spec, value);
     if (stored !== null || spec.nullable) values[name] = stored;
   }
   return values;
@@ -112,6 +120,16 @@ export function remove<T extends TableName>(cloud: Cloud, table: T, filter: Filt
     }
     cloud.db.run(`DELETE FROM ${table} AS t WHERE ${matchSql(tableOf(table).primaryKey)}`, ...keyOf(table, row));
   }
+}
+
+const OTHER_KIND = { customers: 'global_units', global_units: 'customers' } as const;
+
+/** From now on `winner_id` stands for the id. It may have had no row, but never that of another kind. */
+export function mergeId(cloud: Cloud, table: keyof typeof OTHER_KIND, id: string, winner_id: string): void {
+  const standing = survivorId(cloud, id);
+  if (!cloud.db.get(table, standing) && cloud.db.get(OTHER_KIND[table], standing))
+    throw conflict('This id belongs to another record.');
+  save(cloud, 'merged_ids', { id, winner_id });
 }
 
 /** The id that stands for this one today: its own, unless its row was merged into another. */

@@ -5,7 +5,7 @@ import { firstText, type JsonRecord } from '#lib/values.ts';
 import type { Cloud } from '../core/cloud.ts';
 import { pick } from '../core/input.ts';
 import { conflict } from '../core/refusal.ts';
-import { create, save } from '../core/rows.ts';
+import { create, mergeId, save } from '../core/rows.ts';
 import { enteredColumns, type Row } from '../core/tables.ts';
 import { balanceOf } from './ledger.ts';
 
@@ -107,7 +107,7 @@ function linkOwner(cloud: Cloud, { id, merchant_id }: Row<'customer_profiles'>, 
 
 /** Everything of the loser goes to the winner, now and whenever a late row still names the loser. */
 export function mergeCustomer(cloud: Cloud, loserId: string, winnerId: string): void {
-  save(cloud, 'merged_ids', { id: loserId, winner_id: winnerId });
+  mergeId(cloud, 'customers', loserId, winnerId);
   for (const table of TABLES_NAMING_A_CUSTOMER) {
     for (const { id } of cloud.db.where(table, { customer_id: loserId }))
       save(cloud, table, { id, customer_id: winnerId });

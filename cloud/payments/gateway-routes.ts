@@ -11,6 +11,7 @@ import { found, invalid } from '../core/refusal.ts';
 import { create, save } from '../core/rows.ts';
 import { actorAt, actorOf } from '../members/access.ts';
 import { entry, type WorkCall } from '../members/entries.ts';
+import { assertOwnRecords } from '../stores/own-records.ts';
 import { CHARGE_MESSAGES, type Charge, chargeWallet, currentCharge, customerIdOf } from './charges.ts';
 
 const CARD_LAPSES_MS = 30 * 60_000;
@@ -32,7 +33,9 @@ function initiate({ cloud, body, actor }: WorkCall) {
   const checkout = asRecord(body.metadata);
   const method = requireOneOf(body, 'method', PROVIDER_METHODS);
   const amount_cents = Math.round(requirePositive(body, 'amount_cents'));
-  if (asRecords(checkout.cartItems).length === 0) throw invalid('metadata', 'The sale has no lines.');
+  const lines = asRecords(checkout.cartItems);
+  if (lines.length === 0) throw invalid('metadata', 'The sale has no lines.');
+  assertOwnRecords(cloud, actor.store, checkout, ...lines);
   // Where store credit pays the rest, the till records the sale.
   const makesSale = amount_cents >= (firstNumber(checkout.total_cents) ?? 0);
   const id = newSyncUuid();

@@ -7,6 +7,7 @@ import { conflict, found, invalid, Refusal } from '../core/refusal.ts';
 import { readToken, signToken } from '../core/signing.ts';
 import { atOutlet, type WorkCall } from '../members/entries.ts';
 import { partnerTermsOf } from '../partners/partners.ts';
+import { assertOwnRecords } from '../stores/own-records.ts';
 import {
   CHARGE_MESSAGES,
   type Charge,
@@ -61,6 +62,7 @@ function receive(call: WorkCall) {
   const orderId = firstText(body.sale_id);
   const order = orderId && found(cloud.db.find('sales', { id: orderId, store_id }), 'Sale');
   const cartItems = order ? [] : asRecords(body.items);
+  assertOwnRecords(cloud, actor.store, body, ...cartItems);
   const customer_id = order ? order.customer_id : customerIdOf(cloud, actor, body.customer_id);
   const total_cents = Math.max(amount_cents, Math.round(firstNumber(body.sale_total_cents) ?? 0));
   if (order && amount_cents > dueOn(cloud, order)) throw conflict('This is more than the sale still owes.', 'OVER_DUE');

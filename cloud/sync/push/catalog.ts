@@ -14,7 +14,7 @@ import { placeOnShelf } from '../../catalog/shelf-labels.ts';
 import type { Cloud } from '../../core/cloud.ts';
 import { pick, requireText } from '../../core/input.ts';
 import { conflict } from '../../core/refusal.ts';
-import { remove, save, survivorId } from '../../core/rows.ts';
+import { mergeId, remove, save, survivorId } from '../../core/rows.ts';
 import type { Row } from '../../core/tables.ts';
 import { wire } from '../../core/wire.ts';
 import { followMainPhoto, savePhoto } from '../../media/photos.ts';
@@ -189,7 +189,7 @@ export const global_units: EntityHandler = {
     const id = rowIdOf(work);
     const unit = ensureUnit(work.cloud, { ...work.payload, id });
     if (unit.id === id) return undefined;
-    save(work.cloud, 'merged_ids', { id, winner_id: unit.id });
+    mergeId(work.cloud, 'global_units', id, unit.id);
     return { server_row: wire(work.cloud.db, 'global_units', unit) };
   },
 };

@@ -21,8 +21,8 @@ const SEEN_VERSION: Partial<Record<TableName, (work: Work) => number>> = {
 export function requireRecord(work: Work): void {
   const { cloud, entityType } = work;
   if (!isEdit(work) || !isTableName(entityType) || tableOf(entityType).primaryKey.length > 1) return;
-  const id = survivorId(cloud, rowIdOf(work));
-  if (!cloud.db.get(entityType, id) && !wasRemovedUnseen(work, id))
+  const id = rowIdOf(work);
+  if (!cloud.db.get(entityType, id) && !cloud.db.get(entityType, survivorId(cloud, id)) && !wasRemovedUnseen(work, id))
     throw waitFor('record_missing', 'The record of this change has not arrived yet.');
 }
 

@@ -11,6 +11,7 @@ import {
   demoUnitId,
   useTestCloud,
 } from '#tests/cloud.ts';
+import { save } from '../../core/rows.ts';
 import { ledgerRow, movement, operation, RICE, sale, saleOnAccount } from '../../testing/operations.ts';
 
 const cloud = useTestCloud();
@@ -190,6 +191,53 @@ describe('whose row it is', () => {
   test("a sale cannot name another outlet's customer", async () => {
     const results = await (await cloud.signIn()).push(sale('s', 1, { customer_id: demoCustomerId('adjoa') }));
     expect(results).toMatchObject([{ code: 'PERMISSION_DENIED' }]);
+  });
+
+  test("no row counts in another business's reports, reads from its records or puts its own in their place", async () => {
+    const theirs = { store_id: 'theirs', merchant_id: 'them', name: 'Theirs' };
+    const customer = { ...theirs, id: 'their customer' };
+    cloud.cloud.write(() => {
+      save(cloud.cloud, 'stores', { ...theirs, id: 'theirs' });
+      save(cloud.cloud, 'products', { ...theirs, id: 'their product', cost_cents: 900 });
+      save(cloud.cloud, 'customers', customer);
+      save(cloud.cloud, 'institutions', { ...theirs, id: 'their school' });
+      save(cloud.cloud, 'partners', { ...theirs, id: 'their partner' });
+      const visit = {
+        id: 'their visit',
+        agent_user_id: 'their rep',
+        customer_id: customer.id,
+        started_at: '2026-01-05',
+      };
+      save(cloud.cloud, 'agent_visits', { ...theirs, ...visit });
+    });
+    const soldTheirs = sale('c');
+    soldTheirs.payload.items[0]!.product_id = 'their product';
+    const activity = { visit_id: 'their visit', activity_type: 'feedback' };
+    const manager = await cloud.signIn('kwabena');
+    const results = await manager.push(
+      movement(7, { product_id: 'their product' }),
+      soldTheirs,
+      sale('a', 1, { visit_id: 'their visit' }),
+      sale('b', 1, { partner_id: 'their partner' }),
+      ledgerRow('payment', -100, { visit_id: 'their visit' }),
+      operation('customers', { name: 'Efe', party_type: 'institution', institution_id: 'their school' }),
+      operation('agent_visits', { customer_id: customer.id, started_at: '2026-01-05T09:00:00Z' }),
+      operation('agent_visit_activities', activity),
+    );
+    expect(results.map(({ code }) => code)).toEqual(Array(8).fill('PERMISSION_DENIED'));
+
+    const checkout = { store_id: adum.id, visit_id: 'their visit', cartItems: soldTheirs.payload.items };
+    const charge = { method: 'card', amount_cents: 100, email: 'a@b.c', metadata: checkout };
+    expect((await manager.call('POST', '/payments/initiate', charge)).status).toBe(403);
+
+    const akua = await cloud.row('customers', demoCustomerId('akua'));
+    const merged = await manager.push(
+      operation('global_units', { id: customer.id, name: 'Bag' }),
+      operation('customers', { id: demoUnitId('Crate'), name: 'Akua', phone: akua.phone, party_type: akua.party_type }),
+      operation('global_units', { id: RICE, name: 'Bag' }),
+      operation('products', { id: RICE, base_version: 1, description: 'Still found' }, 'update'),
+    );
+    expect(merged.map(({ success }) => success)).toEqual([false, false, true, true]);
   });
 });
 

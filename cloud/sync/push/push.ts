@@ -1,4 +1,4 @@
-import { asRecord, isRecord, type JsonRecord } from '#lib/values.ts';
+import { asRecord, asRecords, isRecord, type JsonRecord } from '#lib/values.ts';
 import type { Cloud } from '../../core/cloud.ts';
 import { invalid, Refusal } from '../../core/refusal.ts';
 import { save } from '../../core/rows.ts';
@@ -7,6 +7,7 @@ import { restoreAccountHolders } from '../../customers/customers.ts';
 import { seeDevice } from '../../devices/admission.ts';
 import type { Actor } from '../../members/access.ts';
 import type { WorkCall } from '../../members/entries.ts';
+import { assertOwnRecords } from '../../stores/own-records.ts';
 import { actorFor } from './authors.ts';
 import * as catalog from './catalog.ts';
 import * as customers from './customers.ts';
@@ -51,6 +52,9 @@ function prepare(cloud: Cloud, caller: Actor, operation: Operation): { handler: 
   }
   const work = { ...operation, cloud, actor: actorFor(cloud, caller, operation, handler.isShared) };
   requireRight(work, handler.right(work));
+  const transaction = asRecord(payload.transaction);
+  const lines = asRecords(payload.items ?? transaction.items);
+  assertOwnRecords(cloud, work.actor.store, payload, transaction, ...lines);
   return { handler, work: withoutLateFields(work) };
 }
 

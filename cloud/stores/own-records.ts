@@ -1,0 +1,39 @@
+import { firstText, type JsonRecord } from '#lib/values.ts';
+import type { Cloud } from '../core/cloud.ts';
+import { Refusal } from '../core/refusal.ts';
+import type { Row, TableName } from '../core/tables.ts';
+
+/** The fields by which rows from outside name other records. */
+const NAMED: Record<string, TableName> = {
+  product_id: 'products',
+  customer_id: 'customers',
+  visit_id: 'agent_visits',
+  fulfillment_visit_id: 'agent_visits',
+  partner_id: 'partners',
+  price_book_id: 'price_books',
+  institution_id: 'institutions',
+  employer_institution_id: 'institutions',
+  department_id: 'departments',
+  media_asset_id: 'business_media_assets',
+};
+
+function businessOf(cloud: Cloud, record: JsonRecord): unknown {
+  const outlet = cloud.db.get('stores', firstText(record.store_id));
+  const institution = outlet ? undefined : cloud.db.get('institutions', firstText(record.institution_id));
+  return record.merchant_id ?? record.business_id ?? (outlet ?? institution)?.merchant_id ?? null;
+}
+
+/**
+ * A row that names another business's record would count in its reports there, and show its names and prices here.
+ * Records that have not arrived yet may be named.
+ */
+export function assertOwnRecords(cloud: Cloud, store: Row<'stores'>, ...rows: JsonRecord[]): void {
+  for (const row of rows) {
+    for (const [field, table] of Object.entries(NAMED)) {
+      const record = cloud.db.get(table, firstText(row[field])) as JsonRecord | undefined;
+      if (!record || record.store_id === store.id || businessOf(cloud, record) === store.merchant_id) continue;
+      const sentence = "This phone is not allowed to use another business's records.";
+      throw new Refusal(403, sentence, { code: 'PERMISSION_DENIED' });
+    }
+  }
+}
