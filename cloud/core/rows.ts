@@ -20,16 +20,19 @@ interface SaveOptions {
   touch?: boolean;
 }
 
-/** A hundred billion cedis, as from a barcode in a field for money: what sums up to more than 2^53 can't be read again. */
-const MOST_CENTS = 1e13;
+/** Whole numbers above 2^53 can't be read again, nor can sums. So a barcode in a field for money must not get in. */
+const MOST: Partial<Record<ColumnSpec['kind'], number>> = { cents: 1e13, integer: Number.MAX_SAFE_INTEGER };
+
+function assertReadable(name: string, value: Stored, most = Infinity): void {
+  if (typeof value === 'number' && Math.abs(value) > most)
+    throw invalid(name, `The ${name.replaceAll('_', ' ')} is too large.`);
+}
 
 function toStored(name: string, { kind }: ColumnSpec, value: unknown): Stored {
   if (kind === 'json' && value !== null)
     return JSON.stringify(typeof value === 'string' ? (parseJson(value) ?? value) : value);
   const stored = coerceValue(kind, value);
-  const most = kind === 'cents' ? MOST_CENTS : kind === 'integer' ? Number.MAX_SAFE_INTEGER : Infinity;
-  if (typeof stored === 'number' && Math.abs(stored) > most)
-    throw invalid(name, `The ${name.replaceAll('_', ' ')} is too large.`);
+  assertReadable(name, stored, MOST[kind]);
   return stored;
 }
 
@@ -89,6 +92,7 @@ export function save<T extends TableName>(cloud: Cloud, table: T, patch: Patch<T
     // Writes that are logged as one change are one version.
     const next = Number(before?.version ?? 0) + (before && cloud.hasUnloggedChange(table, row) ? 0 : 1);
     row.version = Math.max(next, Math.trunc(options.above ?? 0) + 1);
+    assertReadable('version', row.version, MOST.cents);
   }
   cloud.db.put(table, row, before);
 

@@ -69,6 +69,23 @@ describe('every operation counts once', () => {
     expect(await cloud.row('transactions', 'b')).toMatchObject({ items: [{ id: 'b-line' }] });
   });
 
+  test('an amount that cannot be read or added up is refused, and every device can still download', async () => {
+    const till = await cloud.signIn('kwabena');
+    const [settings] = await cloud.rows('store_settings', { store_id: adum.id });
+    const huge = 2 ** 53;
+    const results = await till.push(
+      sale('unreadable', 1, { total_cents: Number.NaN }),
+      sale('huge', 1, { total_cents: huge }),
+      ledgerRow('debit', huge - 1),
+      operation('products', { id: RICE, base_version: 1, price_cents: 6_001_234_567_890_100 }, 'update'),
+      operation('store_settings', { ...settings, auto_lock_minutes: huge }, 'update'),
+      { ...operation('product_categories', { name: 'Rice', version: huge }) },
+      ledgerRow('debit', 100),
+    );
+    expect(results.map(({ success, retriable }) => success || retriable)).toEqual([...Array(6).fill(undefined), true]);
+    expect((await till.snapshot()).store.id).toBe(adum.id);
+  });
+
   test('the same id with another payload is handled anew', async () => {
     const till = await cloud.signIn('kwabena');
     const customer = operation('customers', { name: 'Ama' });

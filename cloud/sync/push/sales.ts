@@ -1,7 +1,7 @@
 import { parseTimeMs } from '#lib/time.ts';
 import { isShortRefund } from '#lib/trade/short-supply.ts';
 import { asRecord, asRecords, firstText, type JsonRecord } from '#lib/values.ts';
-import { omit } from '../../core/input.ts';
+import { omit, requireNumber } from '../../core/input.ts';
 import { conflict } from '../../core/refusal.ts';
 import { survivorId } from '../../core/rows.ts';
 import type { Row } from '../../core/tables.ts';
@@ -80,6 +80,8 @@ export const transactions: EntityHandler = {
     const { id, sent, known } = readTransaction(work);
     if (work.kind === 'delete') return deleteSale(work, id);
     ownRow(work, 'customers', survivorId(cloud, firstText(sent.customer_id)));
+    // Stored without one, it would be a sale of nothing.
+    if (!known) requireNumber(sent, 'total_cents');
     const isPaidTwice =
       known && (isDecidedTwice(known, sent) || (isVoided(sent) && isVoidPaidTwice(cloud, known, sent.metadata)));
     saveTransaction(cloud, actor.store, {
