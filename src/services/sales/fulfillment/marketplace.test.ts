@@ -90,6 +90,22 @@ test('a step counts as done when the cloud has told of it before the till has wr
   });
 });
 
+test('an order whose short packing got no answer is packed by the next press, and refunded once', async () => {
+  const viewer = { userId: actorId, canFulfil: true, canTakePayment: true, deviceWritable: true, online: true };
+  const items = (await loadDeskOrder(storeId, saleId))!.items;
+  const lines = items.map(({ id }) => ({ itemId: id, fulfilledSelectedQuantity: 1 }));
+  const press = () =>
+    applyTicketCommand({ ticketId: saleId, storeId, viewer, command: { type: 'confirm_goods', lines } });
+  await cloud.addRule({ when: { method: 'POST', path: '/orders/*/short-pick' }, do: { drop: 'after' } });
+  await expect(press()).rejects.toThrow();
+  expect(await press()).toMatchObject({ status: 'applied' });
+  await sync();
+  await dispatchOrder({ ...owner, saleId });
+  await sync();
+  expect(await cloud.row('sales', saleId)).toMatchObject({ fulfillment_status: 'shipped' });
+  expect(await cloud.rows('transactions', { payment_ref: saleId })).toMatchObject([{ total_cents: -800 }]);
+});
+
 test('an online order is packed, dispatched by the cloud only, and delivered offline', async () => {
   await pack();
   device.setOnline(false);

@@ -8,6 +8,7 @@ import { codShortSupplyCreditIdForSale } from '#lib/trade/ledger-ids.ts';
 import { type MoneyBack, moneyBack, offAccountCents, refundCents } from '#lib/trade/money-back.ts';
 import { NOTHING_SUPPLIED, SHORT_SUPPLY_NOTE, voidedNotes } from '#lib/trade/order-notes.ts';
 import { planShortSupply } from '#lib/trade/short-supply.ts';
+import { errorMessage } from '#lib/values.ts';
 import { assertCanMutateOffline } from '#services/auth/session/offline-read-only.ts';
 import { apiClient } from '#services/cloud/api-client.ts';
 import { apiPath } from '#services/cloud/api-request.ts';
@@ -58,6 +59,10 @@ export interface ShortPickQuote {
 }
 
 type Plan = ReturnType<typeof planShortSupply>;
+
+/** Of a failed short pick: by a colleague, or by this till, whose answer was lost. */
+export const isDecidedAlready = (error: unknown): boolean =>
+  /already has a short-pick decision/i.test(errorMessage(error));
 
 export const buildFullSupplyLines = (
   items: readonly { id: string; quantity: number; selectedQuantity?: number | null }[],

@@ -10,7 +10,13 @@ import { getFulfillmentBatch, markBatchPacked } from '../batches.ts';
 import { NO_FULFIL_PERMISSION_MESSAGE } from '../delivery.ts';
 import { isMarketplaceChannel } from '../handover.ts';
 import { isCalledOff, readOrderRows, stageOf } from '../order-rows.ts';
-import { buildFullSupplyLines, commitShortPick, type ShortPickLine, type ShortPickRefund } from '../short-pick.ts';
+import {
+  buildFullSupplyLines,
+  commitShortPick,
+  isDecidedAlready,
+  type ShortPickLine,
+  type ShortPickRefund,
+} from '../short-pick.ts';
 import { writeSaleTransition } from '../transition.ts';
 import { orderHasFulfillmentDecision, type PackingOrder } from './pages.ts';
 
@@ -38,9 +44,8 @@ export async function shortPickOrder(order: PackingOrder, lines: readonly ShortP
     const isMarketplace = isMarketplaceChannel(order.saleChannel);
     return (await commitShortPick({ ...packer, saleId: order.id, lines, isMarketplace })).quote;
   } catch (cause) {
-    const message = errorMessage(cause, 'Could not record fulfilled quantities.');
-    if (/already has a short-pick decision/i.test(message)) return null;
-    throw new PackingRefusal(message, { cause });
+    if (isDecidedAlready(cause)) return null;
+    throw new PackingRefusal(errorMessage(cause, 'Could not record fulfilled quantities.'), { cause });
   }
 }
 

@@ -3,7 +3,7 @@ import { nowIso } from '#lib/time.ts';
 import { dispatchOrder, markOrderDelivered } from '../delivery.ts';
 import { sendOrderStatus } from '../order-api.ts';
 import { confirmMarketplaceCodPayment, settleOutstandingSalePayment } from '../settlement.ts';
-import { commitShortPick, type ShortPickLine } from '../short-pick.ts';
+import { commitShortPick, isDecidedAlready, type ShortPickLine } from '../short-pick.ts';
 import type { StockSource } from '../stock-capture.ts';
 import { type TransitionOutcome, writeSaleTransition } from '../transition.ts';
 import { loadFulfilmentTicket } from './load-tickets.ts';
@@ -52,16 +52,17 @@ async function confirmGoods(ticket: FulfilmentTicket, request: CommandRequest, l
   const step = stepOf(ticket, request);
   const effects: TicketEffect[] = [];
   if (lines && ticket.lines.every((line) => line.fulfilledSelectedQuantity === null)) {
-    const { quote } = await commitShortPick({
-      ...step,
-      lines,
-      isMarketplace: !step.isPos,
-      online: request.viewer.online,
+    const pick = { ...step, lines, isMarketplace: !step.isPos, online: request.viewer.online };
+    const { quote } = await commitShortPick(pick).catch((error) => {
+      // What the cloud holds comes with the next sync, and the refund with the order's next step.
+      if (pick.isMarketplace && isDecidedAlready(error)) return { quote: null };
+      throw error;
     });
-    const { anythingShips, prepaid, refundCents, remainingDueCents, refund } = quote;
-    const short = { anythingShips, prepaid, refundCents, remainingDueCents, refund };
-    if (quote.isShort) effects.push({ kind: 'short_picked', ...short });
-    if (!anythingShips) return effects;
+    if (quote?.isShort) {
+      const { anythingShips, prepaid, refundCents, remainingDueCents, refund } = quote;
+      effects.push({ kind: 'short_picked', anythingShips, prepaid, refundCents, remainingDueCents, refund });
+    }
+    if (quote?.anythingShips === false) return effects;
   }
   const update = {
     store_id: step.storeId,
