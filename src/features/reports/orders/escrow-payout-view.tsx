@@ -7,6 +7,7 @@ import { FulfillmentStatusMark } from '#features/orders/status-mark.tsx';
 import { useStoreTimezone } from '#features/shared/use-store-timezone.ts';
 import { formatStoreDate, formatStoreDateTime } from '#lib/calendar/index.ts';
 import { formatCurrency } from '#lib/money.ts';
+import { dotted } from '#lib/values.ts';
 import { escrowTransferStatusLabel } from '#services/marketplace/payouts/escrow-history.ts';
 import {
   canPayOutPosEscrowRow,
@@ -17,7 +18,7 @@ import {
   selectEligiblePayoutRows,
   togglePayoutRowSelection,
 } from '#services/marketplace/payouts/hold-rules.ts';
-import { filterLedgerRows } from '#services/marketplace/payouts/ledger.ts';
+import { filterLedgerRows, netCentsOf } from '#services/marketplace/payouts/ledger.ts';
 import { buildEscrowPayoutCsv } from '#services/reports/orders/order-csv.ts';
 import { ORDER_REPORT_STATUS_OPTIONS } from '#services/reports/orders/statuses.ts';
 import { customerLabelOf, referenceOf } from '#services/reports/orders/ticket-words.ts';
@@ -205,7 +206,10 @@ export function EscrowPayoutView({ scope }: ViewProps) {
             <ListRow
               title={customerLabelOf(row)}
               subtitle={escrowPayoutHoldLine(row)}
-              detail={holdReferenceOf(row)}
+              detail={dotted(
+                holdReferenceOf(row),
+                netCentsOf(row) !== row.valueCents && `Store share ${formatCurrency(netCentsOf(row), currency)}`,
+              )}
               value={formatCurrency(row.valueCents, currency)}
               note={escrowPayoutTrailingMeta(row).label}
               noteTone={escrowPayoutTrailingMeta(row).tone}
