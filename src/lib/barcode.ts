@@ -7,17 +7,22 @@ export function barcodeSpellings(code: string): string[] {
 /** This many digits are a barcode, not a name, a price or a count. */
 export const looksLikeBarcode = (text: string): boolean => /^\d{8,}$/.test(text);
 
-/** By its whole barcode or SKU, as a scanner types it. */
+/** The product for a scanned or typed code: by its whole barcode, else its whole SKU. */
 export function findByCode<Item extends { barcode: string | null; sku: string | null }>(
   items: readonly Item[],
   code: string,
 ): Item | undefined {
   const typed = code.trim();
   if (!typed) return undefined;
-  const spellings = barcodeSpellings(typed);
+  // Caps Lock also inverts the case of a scanner's letters.
+  const upper = typed.toUpperCase();
+  const spellings = barcodeSpellings(upper);
   return (
-    items.find(({ barcode }) => barcode && spellings.includes(barcode)) ??
-    items.find(({ sku }) => sku?.toLowerCase() === typed.toLowerCase())
+    items.find(({ barcode }) => barcode === typed) ??
+    items.find(({ sku }) => sku === typed) ??
+    items.find(
+      ({ barcode, sku }) => (barcode && spellings.includes(barcode.toUpperCase())) || sku?.toUpperCase() === upper,
+    )
   );
 }
 

@@ -18,6 +18,14 @@ export async function checked<Schema extends v.GenericSchema>(
   throw new ApiError(UNEXPECTED_REPLY, undefined, undefined, undefined, API_ERROR_REASON.UNEXPECTED_REPLY);
 }
 
+/** The same of a reply that stands under `data`. */
+export async function dataOf<Schema extends v.GenericSchema>(schema: Schema, reply: Promise<unknown>) {
+  const { data } = (await checked(v.looseObject({ data: schema }), reply)) as { data: v.InferOutput<Schema> };
+  return data;
+}
+
+export const WithId = v.looseObject({ id: v.string() });
+
 /** An amount or a count. The cloud sends its large and decimal columns as strings. */
 export const numeric = v.union([v.number(), v.pipe(v.string(), v.decimal(), v.transform(Number))]);
 

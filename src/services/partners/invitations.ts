@@ -6,8 +6,7 @@ import { asRecord, dotted } from '#lib/values.ts';
 import { apiClient } from '../cloud/api-client.ts';
 import { apiPath } from '../cloud/api-request.ts';
 import { oncePerForm } from '../cloud/once-per-form.ts';
-import { checked, flag, listOf, numeric, numericOrNull, textOrNull } from '../cloud/reply.ts';
-import { dataOf } from './data-reply.ts';
+import { checked, dataOf, flag, listOf, numeric, numericOrNull, textOrNull } from '../cloud/reply.ts';
 
 export const INVITE_STATUS_LABELS = {
   active: 'active',

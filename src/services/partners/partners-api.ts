@@ -4,9 +4,8 @@ import type { EnteredColumn } from '#db/schema/index.ts';
 import { apiClient } from '../cloud/api-client.ts';
 import { apiPath, withQuery } from '../cloud/api-request.ts';
 import { oncePerForm } from '../cloud/once-per-form.ts';
-import { flag, listOf, numeric, textOrNull } from '../cloud/reply.ts';
+import { dataOf, flag, listOf, numeric, textOrNull, WithId } from '../cloud/reply.ts';
 import { uploadFirst } from '../outbox/upload-first.ts';
-import { dataOf, WithId } from './data-reply.ts';
 
 const orZero = v.nullish(numeric, 0);
 

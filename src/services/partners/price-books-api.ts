@@ -3,8 +3,7 @@ import * as v from 'valibot';
 import type { EnteredColumn } from '#db/schema/index.ts';
 import { apiClient } from '../cloud/api-client.ts';
 import { apiPath, withQuery } from '../cloud/api-request.ts';
-import { flag, listOf, numeric, numericOrNull, textOrNull } from '../cloud/reply.ts';
-import { dataOf, WithId } from './data-reply.ts';
+import { dataOf, flag, listOf, numeric, numericOrNull, textOrNull, WithId } from '../cloud/reply.ts';
 
 const PriceBook = v.looseObject({
   id: v.string(),

@@ -5,6 +5,7 @@ import { useStoreTimezone } from '#features/shared/use-store-timezone.ts';
 import { router, useRouteParams, useSafeBackHandler } from '#features/shell/navigation.tsx';
 import { useTillCurrency } from '#features/till/use-till-currency.ts';
 import { addCalendarDay, businessDateInTimezone } from '#lib/calendar/business-dates.ts';
+import { counted } from '#lib/quantity.ts';
 import { nowMs } from '#lib/time.ts';
 import { RETURNS_STAY_IN } from '#lib/trade/field/figure-notes.ts';
 import { dotted } from '#lib/values.ts';
@@ -30,7 +31,7 @@ import {
 } from '#ui/index.ts';
 import { useFieldIds } from '../gate/field-actor.ts';
 import { FieldListPage } from '../list-page/field-list-page.tsx';
-import { ALL, countOf, type ListModel } from '../list-page/list-model.ts';
+import { ALL, type ListModel } from '../list-page/list-model.ts';
 import {
   fieldLedgerAgentName,
   fieldLedgerClockLabel,
@@ -130,7 +131,7 @@ function StoreFieldLedgerPanel({ drill }: { drill: FieldLedgerDrill }) {
       model={MODEL}
       initialChip={drill.kind}
       searchPlaceholder="Search customer or Sales Rep…"
-      metaTitle={(count) => countOf(count, 'FIELD ROW')}
+      metaTitle={(count) => counted(count, 'field row').toUpperCase()}
       columns={columnsIn(currency)}
       renderCard={(row) => <LedgerCard row={row} currency={currency} onPress={() => openRow(row, day)} />}
       onRowPress={(row) => openRow(row, day)}

@@ -17,7 +17,3 @@ export const filterBySearch = <Row>(model: ListModel<Row>, rows: readonly Row[],
 
 export const filterByChip = <Row>(model: ListModel<Row>, rows: readonly Row[], chip: string): Row[] =>
   rows.filter((row) => chip === ALL || model.chipOf?.(row) === chip);
-
-/** "1 OPEN VISIT", "3 OPEN VISITS". */
-export const countOf = (count: number, noun: string): string =>
-  `${count} ${noun}${count === 1 ? '' : noun === noun.toUpperCase() ? 'S' : 's'}`;

@@ -1,6 +1,7 @@
 import { useState } from 'react';
 import { businessDateInTimezone } from '#lib/calendar/index.ts';
 import { formatCurrency } from '#lib/money.ts';
+import { counted } from '#lib/quantity.ts';
 import { isoWeekdayOf, weekdayLabel } from '#lib/trade/field/calendar.ts';
 import {
   EmptyState,
@@ -17,7 +18,7 @@ import {
   Text,
   VirtualList,
 } from '#ui/index.ts';
-import { countOf, filterBySearch, type ListModel } from '../list-page/list-model.ts';
+import { filterBySearch, type ListModel } from '../list-page/list-model.ts';
 import styles from './agent-map.module.css';
 import type { ListedStop } from './map-stops.ts';
 import { StopBadge } from './stop-badge.tsx';
@@ -67,7 +68,7 @@ export function StopPanel(props: StopPanelProps) {
         <div className={styles.titles}>
           <MetaTitle>{props.eyebrow}</MetaTitle>
           <Text as="h2" variant="lg" weight="bold">
-            {stops.data ? countOf(stops.data.length, 'stop') : 'Stops'}
+            {stops.data ? counted(stops.data.length, 'stop') : 'Stops'}
           </Text>
         </div>
         {onClose && <IconButton icon="chevron-down" label="Hide stops" onPress={onClose} />}

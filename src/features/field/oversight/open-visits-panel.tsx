@@ -4,6 +4,7 @@ import { useStoreTimezone } from '#features/shared/use-store-timezone.ts';
 import { useSafeBackHandler } from '#features/shell/navigation.tsx';
 import { useTillCurrency } from '#features/till/use-till-currency.ts';
 import { formatStoreDateTime } from '#lib/calendar/index.ts';
+import { counted } from '#lib/quantity.ts';
 import { errorMessage, firstText } from '#lib/values.ts';
 import {
   type AgentVisit,
@@ -20,7 +21,6 @@ import { Avatar, Button, ListRow, StatusBadge, showInfo, useAction } from '#ui/i
 import { EndVisitModal } from '../end-visit-modal.tsx';
 import { useFieldIds } from '../gate/field-actor.ts';
 import { FieldListPage } from '../list-page/field-list-page.tsx';
-import { countOf } from '../list-page/list-model.ts';
 import { EndOwnVisit } from '../stop/end-own-visit.tsx';
 import { OversightMenu } from './oversight-links.tsx';
 import { openVisitStatus, openVisitsModel, repNameOf } from './oversight-models.ts';
@@ -90,7 +90,7 @@ export function StoreOpenVisitsPanel() {
       rows={visits}
       model={openVisitsModel(userId)}
       searchPlaceholder="Search Sales Rep or customer…"
-      metaTitle={(count) => countOf(count, 'OPEN VISIT')}
+      metaTitle={(count) => counted(count, 'open visit').toUpperCase()}
       columns={[
         { key: 'rep', label: 'Sales Rep', flex: 1, render: repNameOf },
         { key: 'customer', label: 'Customer', flex: 1, render: customerOf },

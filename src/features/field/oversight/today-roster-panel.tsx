@@ -2,6 +2,7 @@ import { useLocalQuery } from '#features/shared/use-local-query.ts';
 import { useStoreTimezone } from '#features/shared/use-store-timezone.ts';
 import { router, useSafeBackHandler } from '#features/shell/navigation.tsx';
 import { formatBusinessDate } from '#lib/calendar/index.ts';
+import { counted } from '#lib/quantity.ts';
 import { dotted } from '#lib/values.ts';
 import { formatDutyStartTime } from '#services/field/duty/duty-clock.ts';
 import { DUTY_DAY_COPY as COPY, forceEndDayA11y } from '#services/field/duty/duty-copy.ts';
@@ -10,7 +11,6 @@ import { type AgentDutySession, listTodayDutySessions } from '#services/field/du
 import { Avatar, Button, Card, ListRow, LoadState, Section, StatusBadge, Text, useAction } from '#ui/index.ts';
 import { useFieldIds } from '../gate/field-actor.ts';
 import { FieldListPage } from '../list-page/field-list-page.tsx';
-import { countOf } from '../list-page/list-model.ts';
 import { useToday } from '../use-today.ts';
 import { forceEndDay } from './force-end-day.ts';
 import { OversightMenu } from './oversight-links.tsx';
@@ -89,7 +89,7 @@ export function StoreTodayRosterPanel() {
       rows={entries}
       model={TODAY_ROSTER_MODEL}
       searchPlaceholder="Search Sales Rep…"
-      metaTitle={(count) => countOf(count, 'DUTY SESSION')}
+      metaTitle={(count) => counted(count, 'duty session').toUpperCase()}
       columns={[
         { key: 'rep', label: 'Sales Rep', flex: 1, render: repNameOf },
         { key: 'status', label: 'Status', width: 130, render: (entry) => <RosterBadge entry={entry} /> },

@@ -6,13 +6,13 @@ import { useTillDatePreset } from '#features/reports/use-till-report-gate.ts';
 import { useLocalQuery } from '#features/shared/use-local-query.ts';
 import { useStoreTimezone } from '#features/shared/use-store-timezone.ts';
 import { router, useRouteParams, useSafeBackHandler } from '#features/shell/navigation.tsx';
+import { counted } from '#lib/quantity.ts';
 import { firstText } from '#lib/values.ts';
 import { showPermissionDenied } from '#services/auth/permissions/permission-notice.ts';
 import { FIELD_ACTIVITY_REPORT_COPY as COPY, type ShelfPhotoTile } from '#services/field/reports/activity-rows.ts';
 import { loadShelfPhotos } from '#services/field/reports/shelf-photos.ts';
 import { useAuthStore } from '#stores/auth-store.ts';
 import { EmptyState, LoadState, MetaTitle, NoResults, Stack, Text } from '#ui/index.ts';
-import { countOf } from '../list-page/list-model.ts';
 import { MerchandisingPhotoGrid } from './photo-grid.tsx';
 import { filterShelfPhotosBySearch, SHELF_PHOTOS_EMPTY_COPY, SHELF_PHOTOS_EMPTY_HINT } from './photo-labels.ts';
 import { usePhotoViewer } from './use-photo-viewer.ts';
@@ -47,7 +47,7 @@ export function FieldMerchandisingGalleryScreen() {
     return (
       <Stack gap="md">
         <div>
-          <MetaTitle>{countOf(tiles.length, 'PHOTO')}</MetaTitle>
+          <MetaTitle>{counted(tiles.length, 'photo').toUpperCase()}</MetaTitle>
           <Text as="p" variant="sm" tone="muted" className="wide-only">
             {COPY.tableHint}
           </Text>

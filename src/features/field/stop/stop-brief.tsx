@@ -2,6 +2,7 @@ import type { ReactNode } from 'react';
 import type { Row } from '#db/schema/index.ts';
 import { useLocalQuery } from '#features/shared/use-local-query.ts';
 import { formatCurrency } from '#lib/money.ts';
+import { counted } from '#lib/quantity.ts';
 import { chequeStatus } from '#lib/trade/ledger-rows.ts';
 import { chequeLifecycleLabel } from '#services/customers/cheques/details.ts';
 import {
@@ -12,7 +13,6 @@ import {
   stopHubWhenLabel,
 } from '#services/field/stop/customer-brief.ts';
 import { ListRow, LoadState, MetaTitle, moneyFigure, type PageStat, PageStats } from '#ui/index.ts';
-import { countOf } from '../list-page/list-model.ts';
 import styles from './stop.module.css';
 
 const LEDGER_LABELS: Record<string, string> = {
@@ -57,7 +57,7 @@ export function StopBrief({ storeId, customerId, currency }: Record<'storeId' | 
         const stats: PageStat[] = [{ label, ...moneyFigure(cents, currency) }];
         if (creditLimitCents !== null)
           stats.push({ label: 'Credit limit', value: formatCurrency(creditLimitCents, currency) });
-        if (paymentTermsDays !== null) stats.push({ label: 'Terms', value: countOf(paymentTermsDays, 'day') });
+        if (paymentTermsDays !== null) stats.push({ label: 'Terms', value: counted(paymentTermsDays, 'day') });
         return (
           <>
             <PageStats items={stats} />

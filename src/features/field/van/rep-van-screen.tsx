@@ -1,4 +1,5 @@
 import { type Gate, needs, PermissionGate } from '#features/shared/permission-gate.tsx';
+import { counted } from '#lib/quantity.ts';
 import { displayVanInventoryName } from '#services/field/van/van-names.ts';
 import type { BagStockLine } from '#services/inventory/van-stock.ts';
 import {
@@ -8,7 +9,7 @@ import {
 } from '#services/till/checkout/field-sell-gate.ts';
 import { FORM_SCREEN_SETTINGS_MAX_WIDTH, Page, Text } from '#ui/index.ts';
 import { FieldListPage } from '../list-page/field-list-page.tsx';
-import { countOf, type ListModel } from '../list-page/list-model.ts';
+import type { ListModel } from '../list-page/list-model.ts';
 import { useMyVan } from '../use-my-van.ts';
 import { renderVanLine } from './van-line.tsx';
 
@@ -53,7 +54,7 @@ function RepVan() {
               {displayVanInventoryName(van.name)}
             </Text>
             <Text as="p" tone="muted" numeric>
-              {countOf(van.lines.length, 'product')} · {countOf(van.unitCount, 'unit')}
+              {counted(van.lines.length, 'product')} · {counted(van.unitCount, 'unit')}
             </Text>
           </div>
         )

@@ -8,6 +8,7 @@ import { useDraft } from '#features/shared/use-draft.ts';
 import { useSyncEnd } from '#features/shared/use-sync-end.ts';
 import { useRouteParams, useSafeBackHandler } from '#features/shell/navigation.tsx';
 import { MANAGE_VANS } from '#features/shell/routing/route-rights.ts';
+import { counted } from '#lib/quantity.ts';
 import { firstText } from '#lib/values.ts';
 import { vanItemsQuery } from '#services/field/queries.ts';
 import { vanInventoriesQuery } from '#services/merchant/queries.ts';
@@ -28,7 +29,7 @@ import {
   SearchField,
   useMasterDetailSplit,
 } from '#ui/index.ts';
-import { ALL, countOf, filterByChip, filterBySearch, toggleChip } from '../list-page/list-model.ts';
+import { ALL, filterByChip, filterBySearch, toggleChip } from '../list-page/list-model.ts';
 import { VanDetail, VanStatus } from './van-detail.tsx';
 import {
   VAN_INVENTORY_MODEL as MODEL,
@@ -103,7 +104,7 @@ function OutletVans({ storeId, outletName, outletChips, onBack }: OutletVansProp
             value={chip}
             onChange={(id) => setChip(toggleChip(chip, id))}
           />
-          <MetaTitle>{countOf(shown.length, 'bag')}</MetaTitle>
+          <MetaTitle>{counted(shown.length, 'bag')}</MetaTitle>
         </>
       )}
     </>

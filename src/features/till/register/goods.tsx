@@ -7,7 +7,7 @@ import { useLocalQuery } from '#features/shared/use-local-query.ts';
 import { DrawerButton } from '#features/shell/chrome/drawer-context.tsx';
 import { router } from '#features/shell/navigation.tsx';
 import { mayOpen } from '#features/shell/routing/route-rights.ts';
-import { looksLikeBarcode } from '#lib/barcode.ts';
+import { findByCode, looksLikeBarcode } from '#lib/barcode.ts';
 import { MINUTE_MS, nowMs } from '#lib/time.ts';
 import { clamp } from '#lib/values.ts';
 import { FIRST_PRODUCT_NEEDED } from '#services/catalog/category-onboarding.ts';
@@ -15,7 +15,7 @@ import { hasCatalogProducts } from '#services/catalog/products/listing-status.ts
 import { STORE_TILL_CREATE_PRODUCT_HREF } from '#services/navigation/paths.ts';
 import { FIELD_STOCK_EMPTY_CATALOG_TITLE, FIELD_STOCK_EMPTY_MESSAGE } from '#services/till/checkout/field-sell-gate.ts';
 import type { RegisterProduct } from '#services/till/register/product.ts';
-import { findByCode, searchCatalog, shelvesOf } from '#services/till/register/search.ts';
+import { searchCatalog, shelvesOf } from '#services/till/register/search.ts';
 import { hasSeveralUnits } from '#services/till/register/stock.ts';
 import { activeStoreId, useAuthStore } from '#stores/auth-store.ts';
 import { useCartStore } from '#stores/cart-store.ts';

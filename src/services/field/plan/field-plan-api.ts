@@ -5,7 +5,7 @@ import { apiClient } from '#services/cloud/api-client.ts';
 import { hasApiStatus } from '#services/cloud/api-error.ts';
 import { isMissingApiRouteError } from '#services/cloud/api-failures.ts';
 import { apiPath, withQuery } from '#services/cloud/api-request.ts';
-import { checked, listOf, numeric, numericOrNull, textOrNull } from '#services/cloud/reply.ts';
+import { dataOf, listOf, numeric, numericOrNull, textOrNull } from '#services/cloud/reply.ts';
 
 export const FIELD_PLAN_MAX_FOCUS = 5;
 
@@ -62,10 +62,6 @@ export interface RouteDay {
 }
 
 const pathOf = (storeId: string, part: string) => apiPath`/stores/${storeId}/field-plan/${part}`;
-
-async function dataOf<Data extends v.GenericSchema>(data: Data, reply: Promise<unknown>): Promise<v.InferOutput<Data>> {
-  return (await checked(v.looseObject({ data: data as v.GenericSchema }), reply)).data;
-}
 
 export const fetchFieldPlanTargets = (storeId: string, month: string, signal?: AbortSignal) =>
   dataOf(Targets, apiClient.get(withQuery(pathOf(storeId, 'targets'), { month }), undefined, { signal }));

@@ -1,7 +1,9 @@
 // The register's goods, kept in memory: read whole once, and after that only the products that were written.
+
 import { create } from 'zustand';
 import { withLocalDb } from '#db/connection.ts';
 import { attempt } from '#lib/attempt.ts';
+import { findByCode } from '#lib/barcode.ts';
 import { chunk, isEqual } from '#lib/values.ts';
 import { isCatalogListingMode } from '#services/catalog/listing-mode.ts';
 import { readDiscountCap } from '#services/catalog/products/discount-cap.ts';
@@ -15,7 +17,7 @@ import { partnerPricingSettled } from '../cart/partner-sync.ts';
 import { applyCatalogPrices } from '../cart/prices.ts';
 import { applyLiveStock } from '../cart/quantities.ts';
 import { productIdsByName, productIdsWithCode, type RegisterProduct, readRegisterProducts } from './product.ts';
-import { findByCode, prepareSearch, searchTextOf } from './search.ts';
+import { prepareSearch, searchTextOf } from './search.ts';
 
 export const REGISTER_CATALOG_TABLES = [
   'products',

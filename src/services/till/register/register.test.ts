@@ -1,8 +1,9 @@
 import { beforeEach, describe, expect, test } from 'vitest';
+import { findByCode } from '#lib/barcode.ts';
 import { useCartStore } from '#stores/cart-store.ts';
 import { CARTON, milk, resetTill, sellUnit, TIN } from '#tests/sample-cart.ts';
 import { addDefaultUnit, quickStep, stepUnit } from './quick-step.ts';
-import { findByCode, searchCatalog } from './search.ts';
+import { searchCatalog } from './search.ts';
 import { formatProductTillStockLabel, productCardState } from './stock.ts';
 
 const lines = () => useCartStore.getState().items;
@@ -85,7 +86,8 @@ describe('finding goods', () => {
   test.each([
     ['036000291452', '0036000291452'],
     ['0036000291452', '036000291452'],
-  ])('a UPC-A stored as %s is found by %s', (barcode, scanned) => {
+    ['shelf-7b', 'SHELF-7B'],
+  ])('a barcode stored as %s is found by %s', (barcode, scanned) => {
     const tissues = { name: 'Tissues', sku: null, barcode, shelf_label_name: null };
     expect(findByCode([...goods, tissues], scanned)).toBe(tissues);
     expect(searchCatalog([...goods, tissues], scanned)).toEqual([tissues]);

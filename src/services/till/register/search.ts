@@ -1,4 +1,4 @@
-import { barcodeSpellings, shortestSpelling } from '#lib/barcode.ts';
+import { shortestSpelling } from '#lib/barcode.ts';
 
 export interface Searchable {
   name: string;
@@ -20,20 +20,6 @@ export function searchTextOf(product: Searchable): string {
     searchTexts.set(product, text);
   }
   return text;
-}
-
-/** The product for a scanned code. */
-export function findByCode<P extends Searchable>(products: readonly P[], code: string): P | undefined {
-  // Caps Lock also inverts the case of a scanner's letters.
-  const upper = code.toUpperCase();
-  const spellings = barcodeSpellings(upper);
-  return (
-    products.find(({ barcode }) => barcode === code) ??
-    products.find(({ sku }) => sku === code) ??
-    products.find(
-      ({ barcode, sku }) => (barcode && spellings.includes(barcode.toUpperCase())) || sku?.toUpperCase() === upper,
-    )
-  );
 }
 
 /** The texts of the goods by their places: a look-up for each of 20,000 takes longer than the search itself. */
