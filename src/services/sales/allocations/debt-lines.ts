@@ -118,7 +118,8 @@ async function earlierBalanceLines(
   const line = {
     saleId: EARLIER_BALANCE_LINE_ID,
     orderNumber: null,
-    createdAt: rows[0]?.created_at ?? null,
+    // Not that of a payment: nothing has been owed since then.
+    createdAt: charges[0]?.created_at ?? null,
     paymentMethod: null,
     totalCents: cents,
     coveredCents: 0,
