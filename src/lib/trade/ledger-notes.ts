@@ -5,6 +5,7 @@ export const STORE_CREDIT_APPLIED_NOTE_PREFIX = 'Store credit applied to sale';
 export const COD_SHORT_SUPPLY_NOTE = 'CoD short supply: not delivered';
 
 export const RETURNED_GOODS_NOTE = 'Returned goods, no longer owed';
+export const REFUSED_RETURN_NOTE_PREFIX = 'Compensate rejected return';
 
 export const storeCreditAppliedNote = (saleId: string): string => `${STORE_CREDIT_APPLIED_NOTE_PREFIX} ${saleId}`;
 

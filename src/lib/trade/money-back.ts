@@ -66,7 +66,7 @@ export type Road = keyof typeof HANDS_BACK;
  * then what store credit paid. Only the rest goes back as money, by each way at most what it brought.
  */
 export function moneyBack(money: SaleMoney, road: Road, cents = Infinity): MoneyBack {
-  const isWhole = road === 'void' || road === 'cancel';
+  const isReturn = road === 'return' || road === 'returnForCredit';
   const back = { owed: Math.min(cents, money.owedCents), store_credit: 0, cash: 0, card: 0, mobile_money: 0 };
   let left = cents - back.owed;
   for (const paid of money.paid) {
@@ -75,7 +75,9 @@ export function moneyBack(money: SaleMoney, road: Road, cents = Infinity): Money
     left -= part;
   }
   if (road === 'void') back.cash += money.beyondCents;
-  return { ...back, cheque: isWhole ? money.chequeCents : 0 };
+  // Returned goods may leave the cheque nothing to pay.
+  const endsDebt = isReturn && back.owed > 0 && back.owed === money.owedCents;
+  return { ...back, cheque: road === 'void' || road === 'cancel' || endsDebt ? money.chequeCents : 0 };
 }
 
 /** All but what was never paid. */

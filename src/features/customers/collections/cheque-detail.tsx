@@ -88,7 +88,9 @@ export function ChequeDetail(props: ChequeDetailProps) {
       </Card>
       <Stack gap="sm">
         {cheque.status === TO_GIVE_BACK && (
-          <Banner tone="warning">The sale of this cheque was called off. Give the cheque back to the customer.</Banner>
+          <Banner tone="warning">
+            The sale of this cheque was called off or returned. Give the cheque back to the customer.
+          </Banner>
         )}
         <ChequeActions key={cheque.id} {...props} />
       </Stack>

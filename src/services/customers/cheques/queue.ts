@@ -4,6 +4,7 @@ import { jsonOrEmpty } from '#db/json-sql.ts';
 import type { Row } from '#db/schema/index.ts';
 import { DAY_MS, nowMs, parseTimeMs } from '#lib/time.ts';
 import { CALLED_OFF } from '#lib/trade/called-off.ts';
+import { REFUSED_RETURN_NOTE_PREFIX, RETURNED_GOODS_NOTE } from '#lib/trade/ledger-notes.ts';
 import { chequeStatus } from '#lib/trade/ledger-rows.ts';
 import { personNameSql } from '#lib/trade/person-name.ts';
 import { firstText, statusWord } from '#lib/values.ts';
@@ -77,9 +78,14 @@ export const chequeDueDate = (details: ChequeDetails | null): string | null =>
 
 const STATUS = `lower(trim(COALESCE(${jsonOrEmpty('entry.cheque_details')} ->> 'status', '')))`;
 
+/** Returned goods have cleared what the cheque was to pay. */
+const IS_RETURNED = `abs(entry.amount_cents) <= (SELECT -sum(amount_cents) FROM credit_transactions
+  WHERE transaction_id = entry.transaction_id AND deleted_at IS NULL
+    AND (notes = '${RETURNED_GOODS_NOTE}' OR notes LIKE '${REFUSED_RETURN_NOTE_PREFIX}%'))`;
+
 /** Over the ledger row `entry`. A cheque that is at the bank already becomes store credit once it clears. */
-export const IS_TO_GIVE_BACK = `(${STATUS} IN ('', 'pending') AND EXISTS (SELECT 1 FROM sales
-  WHERE id = entry.transaction_id AND ${CALLED_OFF.sql('lifecycle_status')}))`;
+export const IS_TO_GIVE_BACK = `(${STATUS} IN ('', 'pending') AND (coalesce(${IS_RETURNED}, 0)
+  OR EXISTS (SELECT 1 FROM sales WHERE id = entry.transaction_id AND ${CALLED_OFF.sql('lifecycle_status')})))`;
 
 const IS_STORE_CHEQUE = `entry.store_id = ? AND entry.type = 'cheque' AND entry.deleted_at IS NULL`;
 

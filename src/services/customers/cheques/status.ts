@@ -45,7 +45,7 @@ export function updateChequeStatus(
     if (before?.type !== 'cheque' || before.deleted_at) throw new Error('Cheque not found');
     const sql = `SELECT 1 FROM credit_transactions entry WHERE id = ? AND ${IS_TO_GIVE_BACK}`;
     if (await db.first(sql, [chequeId]))
-      throw new Error('The sale of this cheque was called off. Give the cheque back.');
+      throw new Error('The sale of this cheque was called off or returned. Give the cheque back.');
 
     const now = nowIso();
     const details = applyChequeStatus(parseChequeDetails(before.cheque_details), next, now, actor);

@@ -417,15 +417,23 @@ test.each([
   expect((await cloud.row('customers', customer.id)).credit_balance_cents).toBe(account);
 });
 
-test('the cheque of a voided sale is to be given back, not taken to the bank', async () => {
-  const customer = await createCustomer({ store_id: storeId, name: 'Esi', created_by: cashierId });
-  const saleId = await sell(customer.id, 'cheque', 10000, { chequeDetails });
-  const { back } = await voidSaleWithAccount(saleId);
-  expect(moneyBackInWords({ back }, 'GHS')).toContain('Give the cheque for ₵100.00 back.');
-  const cheque = (await listStoreCheques(storeId)).find(({ transactionId }) => transactionId === saleId);
-  expect(cheque).toMatchObject({ status: 'to_give_back' });
-  await expect(updateChequeStatus(cheque!.id, 'deposited')).rejects.toThrow('Give the cheque back');
-});
+const CASH_FIRST = { splitCashReceivedCents: 4000, amountReceived: 4000, isPartial: true };
+
+test.each([
+  ['void', 10000, {}, 'Give the cheque for ₵100.00 back.'],
+  ['return', 6000, CASH_FIRST, 'Hand back ₵40.00 in cash. Give the cheque for ₵60.00 back.'],
+] as const)(
+  'the cheque of a sale that was undone by a %s is to be given back, not taken to the bank',
+  async (road, amount, split, words) => {
+    const customer = await createCustomer({ store_id: storeId, name: 'Esi', created_by: cashierId });
+    const saleId = await sell(customer.id, 'cheque', amount, { chequeDetails, ...split });
+    const back = await ROADS[road](saleId);
+    expect(moneyBackInWords({ back }, 'GHS')).toContain(words);
+    const cheque = (await listStoreCheques(storeId)).find(({ transactionId }) => transactionId === saleId);
+    expect(cheque).toMatchObject({ status: 'to_give_back' });
+    await expect(updateChequeStatus(cheque!.id, 'deposited')).rejects.toThrow('Give the cheque back');
+  },
+);
 
 test('what is still owed after a part return reads alike on the account, the order and its ticket, and can be paid', async () => {
   const customer = await createCustomer({ store_id: storeId, name: 'Ama', created_by: cashierId });

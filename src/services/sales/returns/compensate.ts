@@ -8,6 +8,7 @@ import { formatCurrency } from '#lib/money.ts';
 import { nowIso } from '#lib/time.ts';
 import { CALLED_OFF } from '#lib/trade/called-off.ts';
 import { returnClearedDebtId, returnCreditTakenBackId } from '#lib/trade/ledger-ids.ts';
+import { REFUSED_RETURN_NOTE_PREFIX } from '#lib/trade/ledger-notes.ts';
 import { IN_CASH } from '#lib/trade/payment-methods.ts';
 import { refundedCents, refundsOf } from '#lib/trade/refunds.ts';
 import { isShortRefund } from '#lib/trade/short-supply.ts';
@@ -68,7 +69,7 @@ export async function compensateRejectedReturn(returnId: string, code = 'OVER_RE
     const row = await getRow('transactions', returnId, db);
     if (!row || asRecord(row.metadata).type !== 'return' || CALLED_OFF.includes(row.payment_status)) return null;
     await moveReturnStock(db, row, 'undo');
-    const why = `Compensate rejected return ${row.id}`;
+    const why = `${REFUSED_RETURN_NOTE_PREFIX} ${row.id}`;
     await takeStoreCreditBack(db, row, why);
     await oweAgain(db, row, why);
     const notes = `${row.notes ?? ''} [rejected: ${code}]`;
