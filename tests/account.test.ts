@@ -4,6 +4,7 @@ import { DEMO_OUTLETS, DEMO_PEOPLE } from '#tests/cloud.ts';
 import { goTo, press, sees, typePasscode } from '#tests/steps.ts';
 import { goOffline, useShop } from '#tests/till.ts';
 import { setPassword } from '../cloud/auth/accounts.ts';
+import { createBusiness, createOutlet } from '../cloud/stores/outlets.ts';
 
 const shop = useShop({ akosua: 'adum' });
 const { akosua } = DEMO_PEOPLE;
@@ -51,6 +52,17 @@ test('a cashier who has a passcode is told so before she types another', async (
   await sees(page, 'You have a passcode already');
   await press(page, 'Continue');
   await page.waitForURL('/store');
+});
+
+test('a cashier with a shop of her own adds a product to it while she works at the other', async () => {
+  const { cloud } = shop.cloud;
+  const owner_id = akosua.id;
+  const { id: merchant_id } = createBusiness(cloud, { name: 'Akosua Fabrics', owner_user_id: owner_id });
+  createOutlet(cloud, { merchant_id, name: 'Akosua Fabrics', owner_id, store_code: '233-300-GH', target: ['b2c'] });
+  const page = await shop.openAs('akosua', '/product/create');
+  await sees(page, 'You do not have permission to add products');
+  await goTo(page, `/product/create?mode=master&merchantId=${merchant_id}`);
+  await page.getByRole('textbox', { name: 'Product name' }).waitFor();
 });
 
 test('a cashier whom a second shop invites learns of it at her till', async () => {

@@ -1,5 +1,6 @@
 import { useState } from 'react';
 import { useCloudQuery } from '#features/shared/use-cloud-query.ts';
+import { useRouteParams } from '#features/shell/navigation.tsx';
 import { currencyOf } from '#services/merchant/outlets.ts';
 import { userOutletsQuery } from '#services/merchant/queries.ts';
 import { useAuthStore } from '#stores/auth-store.ts';
@@ -14,6 +15,13 @@ export function useBusinessCurrency(): string {
   return (isOpens && open?.currency_code) || currencyOf(outlets, merchantId);
 }
 
+/** The Control Centre opened this page, which has its address at the till, for another business than the open outlet's. */
+export function useIsForAnotherBusiness(): boolean {
+  const { merchantId } = useRouteParams();
+  const ofOpen = useAuthStore((state) => state.selectedStore?.merchant_id);
+  return Boolean(merchantId && ofOpen && merchantId !== ofOpen);
+}
+
 /**
  * The outlets that this screen can work at, and the one that it does. In the Control Centre they are the business's, and
  * the chosen one, the open one or the first; at a till and in the field there is only the open one.
@@ -21,12 +29,13 @@ export function useBusinessCurrency(): string {
 export function useMerchantOutletPicker() {
   const merchant = useActiveMerchantId();
   const inControlCentre = useIsInControlCentre();
+  const isAway = useIsForAnotherBusiness();
   const listed = useCloudQuery(userOutletsQuery, {});
   const open = useAuthStore((state) => state.selectedStore);
   const [chosenId, setManagedStoreId] = useState<string>();
 
   const { merchantId } = merchant;
-  const isBound = open !== null && !inControlCentre;
+  const isBound = open !== null && !inControlCentre && !isAway;
   const loading = !isBound && (merchant.loading || listed.loading);
   const openOnly = open ? [{ id: open.id, name: open.name, merchantId: open.merchant_id ?? merchantId }] : [];
   const known = listed.data?.length ? listed.data : openOnly;

@@ -1,5 +1,6 @@
 import { useCallback, useEffect, useRef, useState } from 'react';
 import { usePermission } from '#features/auth/use-permission.ts';
+import { useIsForAnotherBusiness, useMerchantOutletPicker } from '#features/merchant/use-outlet-picker.ts';
 import { useRouteParams, useSafeBackHandler } from '#features/shell/navigation.tsx';
 import { useUSBBarcodeScanner } from '#features/till/shortcuts/use-barcode-scanner.ts';
 import { looksLikeBarcode } from '#lib/barcode.ts';
@@ -41,8 +42,10 @@ export function useCreateProduct() {
   const params = useRouteParams();
   const open = useAuthStore((auth) => auth.selectedStore);
   // The Control Centre may be at another business, whose shelves and codes are not this outlet's.
-  const store = params.merchantId && open?.merchant_id && open.merchant_id !== params.merchantId ? null : open;
-  const access = usePermission();
+  const isAway = useIsForAnotherBusiness();
+  const store = isAway ? null : open;
+  const { storeId: ofBusiness } = useMerchantOutletPicker();
+  const access = usePermission(isAway ? ofBusiness : null);
   const home: ProductHome = {
     isMaster: params.mode === 'master',
     storeId: store?.id ?? null,

@@ -1,7 +1,8 @@
 import { useEffect, useEffectEvent, useState } from 'react';
 import { type PermissionHandle, usePermission } from '#features/auth/use-permission.ts';
+import { useIsForAnotherBusiness } from '#features/merchant/use-outlet-picker.ts';
 import { useLocalQuery } from '#features/shared/use-local-query.ts';
-import { router, useRouteParams, useSafeBackHandler } from '#features/shell/navigation.tsx';
+import { router, useSafeBackHandler } from '#features/shell/navigation.tsx';
 import { formatCurrency } from '#lib/money.ts';
 import { acknowledge } from '#platform/alerts.ts';
 import { useAddress } from '#platform/navigation.ts';
@@ -155,14 +156,14 @@ async function load(productId: string, storeId: string | null) {
 export function ProductDetailScreen({ productId }: { productId: string }) {
   const storeId = useAuthStore(activeStoreId);
   const business = useAuthStore((state) => state.selectedStore?.merchant_id);
-  const { merchantId: namedBusiness } = useRouteParams();
+  const isAway = useIsForAnotherBusiness();
   const workspaceMode = useWorkspaceModeStore((state) => state.mode);
   const query = useLocalQuery(PRODUCT_DETAIL_TABLES, () => load(productId, storeId), [productId, storeId]);
   const found = query.data?.product.id === productId ? query.data : null;
-  // After a switch, Back leads to pages of the last outlet. The Control Centre names the business that it works for.
-  const isElsewhere = !namedBusiness && business && found?.merchantId && found.merchantId !== business;
+  // After a switch, Back leads to pages of the last outlet.
+  const isElsewhere = !isAway && business && found?.merchantId && found.merchantId !== business;
   const details = isElsewhere ? null : found;
-  const access = usePermission(storeId ?? details?.storeId);
+  const access = usePermission((!isAway && storeId) || details?.storeId);
   const onBack = useSafeBackHandler('/(tabs)/products');
   // The outbox announces no change of its own.
   useEffect(() => syncEvents.subscribe(query.reload), [query.reload]);

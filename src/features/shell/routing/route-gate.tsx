@@ -5,7 +5,7 @@ import { useRoute, useSafeBackHandler } from '../navigation.tsx';
 import { rightOfPath } from './route-rights.ts';
 import { isTabRoute } from './route-table.ts';
 
-export type GateProps = Pick<PermissionGateProps, 'right' | 'children'>;
+export type GateProps = Pick<PermissionGateProps, 'right' | 'storeId' | 'children'>;
 
 /** Titles that can't be derived from the path. */
 const TITLES: Record<string, string> = {
@@ -49,7 +49,7 @@ function titleOf(pattern: string): string {
   return TITLES[pattern] ?? name.charAt(0).toUpperCase() + name.slice(1).replaceAll('-', ' ');
 }
 
-function CurrentOutletGate(props: GateProps) {
+export function OutletGate(props: GateProps) {
   const route = useRoute();
   const goBack = useSafeBackHandler();
   const frame = (state: ReactNode) => (
@@ -61,7 +61,7 @@ function CurrentOutletGate(props: GateProps) {
 }
 
 /** A layout whose screens work for another outlet than the current one provides its own gate. */
-export const GateContext = createContext<ComponentType<GateProps>>(CurrentOutletGate);
+export const GateContext = createContext<ComponentType<GateProps>>(OutletGate);
 
 /** Stands around every screen behind the sign-in; one that is listed in `route-rights.ts` needs no gate of its own. */
 export function RouteGate({ children }: { children?: ReactNode }) {

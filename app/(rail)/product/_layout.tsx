@@ -1,0 +1,1 @@
+export { ProductLayout as default } from '#features/catalog/product-layout.tsx';
