@@ -135,19 +135,19 @@ interface TaxedSale {
   left_behind_cents: number;
   tax_cents: number;
   breakdown: string | null;
-  refunds: string;
+  refunded_cents: number;
 }
 
-function taxesOf({ breakdown, refunds, tax_cents, total_cents, left_behind_cents }: TaxedSale) {
+function taxesOf({ breakdown, refunded_cents, tax_cents, total_cents, left_behind_cents }: TaxedSale) {
   const supplied = (cents: number) =>
     left_behind_cents > 0 ? average(cents * (total_cents - left_behind_cents), total_cents) : cents;
   const components = asRecords(asRecord(breakdown).components);
   if (components.length === 0) return [{ field: 'tax_other_cents', cents: supplied(tax_cents) }];
   return components.map((component) => {
     const cents = firstNumber(component.cents) ?? 0;
-    const givenBack = (refund: number) => average(cents * Math.min(refund, total_cents), total_cents);
+    const givenBack = average(cents * Math.min(refunded_cents, total_cents), total_cents);
     const field = TAX_FIELDS.get(firstText(component.code)?.toUpperCase() ?? '') ?? 'tax_other_cents';
-    return { field, cents: supplied(cents) - sumBy<number>(JSON.parse(refunds), givenBack) };
+    return { field, cents: supplied(cents) - givenBack };
   });
 }
 
@@ -224,7 +224,8 @@ export const SALES_REPORTS: Record<string, ReportReader> = {
     const sales = readOutlets<TaxedSale>(
       scope,
       `SELECT s.placed_at AS at, s.total_cents, ${leftBehindSql('s')} AS left_behind_cents, s.tax_cents, s.tax_breakdown AS breakdown,
-         (SELECT json_group_array(total_refund_cents) FROM sale_returns WHERE sale_id = s.id AND status = 'completed') AS refunds
+         (SELECT COALESCE(sum(total_refund_cents), 0) FROM sale_returns
+           WHERE sale_id = s.id AND status = 'completed') AS refunded_cents
        FROM sales s WHERE ${SOLD_IN_PERIOD}`,
     );
     const rows = groupsOf(sales, (sale) => sale.date + sale.store_id).map((own) => {

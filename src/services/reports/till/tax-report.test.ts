@@ -40,6 +40,13 @@ test.each([
   expect(await figures()).toBe(`GETFund 0 0, ${expected}`);
 });
 
+test('a sale that comes back in three parts gives back its tax, no more', async () => {
+  await addSale('a', { total_cents: 9999 });
+  for (const id of ['r1', 'r2', 'r3'])
+    await insertRow('sale_returns', { id, store_id: 's', sale_id: 'a', status: 'completed', total_refund_cents: 3333 });
+  expect(await figures()).toBe('GETFund 0 0, NHIL 250 250, VAT 1500 1500');
+});
+
 test('codes are matched in any spelling, and other taxes are listed when they hold something', async () => {
   const odd = [
     { code: 'get_fund', name: 'x', cents: 5 },

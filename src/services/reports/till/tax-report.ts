@@ -45,12 +45,15 @@ const SALE_COUNTS = `s.store_id = ? AND s.placed_at >= ? AND s.placed_at < ? AND
 const SALES = `SELECT ${COMPONENTS}, s.tax_cents AS taxCents,
     1 - COALESCE(1.0 * ${leftBehindSql('s')} / s.total_cents, 0) AS supplied FROM sales s WHERE ${SALE_COUNTS}`;
 
-/** Each gives back its share of the sale's tax. 50 refunded of 100 with 15 VAT gives back 7.50. */
-const RETURNS = `SELECT ${COMPONENTS}, s.total_cents AS totalCents, r.total_refund_cents AS refundCents
+/**
+ * A sale's returns together give back their share of its tax. 50 refunded of 100 with 15 VAT give back 7.50, and all of
+ * it all of the tax, in however many returns.
+ */
+const RETURNS = `SELECT ${COMPONENTS}, s.total_cents AS totalCents, sum(abs(r.total_refund_cents)) AS refundCents
   FROM sales s CROSS JOIN sale_returns r ON r.sale_id = s.id
   WHERE ${SALE_COUNTS} AND +r.store_id = s.store_id AND r.deleted_at IS NULL
     AND COALESCE(r.refund_status, r.status, '') <> 'failed'
-    AND NOT ${CALLED_OFF.sql('COALESCE(r.refund_status, r.status)')}`;
+    AND NOT ${CALLED_OFF.sql('COALESCE(r.refund_status, r.status)')} GROUP BY s.id`;
 
 type Stored = { components: string | null };
 
@@ -88,7 +91,7 @@ export async function loadTaxReport(storeId: string, { from, to }: TaxWindow): P
       rowOf('TAX', 'Tax').collectedCents += wholeCents(sale.taxCents * sale.supplied);
   }
   for (const sold of returns ?? []) {
-    const refund = Math.min(Math.abs(sold.refundCents), sold.totalCents);
+    const refund = Math.min(sold.refundCents, sold.totalCents);
     for (const { code, name, cents } of refund > 0 ? componentsOf(sold) : []) {
       rowOf(code, name).creditedCents += Math.round((Math.abs(cents) * refund) / sold.totalCents);
     }
