@@ -2,7 +2,7 @@ import { useEffect, useMemo, useRef, useState } from 'react';
 import { useSalesRepJob } from '#features/auth/use-permission.ts';
 import { useKeptQuery } from '#features/shared/use-local-query.ts';
 import { attempt } from '#lib/attempt.ts';
-import { acknowledge, showAlert } from '#platform/alerts.ts';
+import { acknowledge, showAlert, showUntilRead } from '#platform/alerts.ts';
 import { router } from '#platform/navigation.ts';
 import { showInfoToast } from '#platform/toast.ts';
 import type { Customer } from '#services/customers/types.ts';
@@ -192,7 +192,7 @@ export function useRegisterSale() {
     closeOpenSale(record.items, payOptions?.saleId);
     showReceipt(record);
     if (paidForMore)
-      showAlert(
+      showUntilRead(
         'The cart changed after the charge',
         'The customer has paid for all that is on the receipt, also for what was taken off the cart since.',
       );
