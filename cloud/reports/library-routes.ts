@@ -1,6 +1,6 @@
 // A report of the business library, as figures or as a file. Both come from the same rows.
 
-import { formatBusinessDate, resolveStoreTimezone } from '#lib/calendar/index.ts';
+import { formatBusinessDates, resolveStoreTimezone } from '#lib/calendar/index.ts';
 import { buildCsv, type CsvValue, spreadsheetText } from '#lib/csv.ts';
 import { newSyncUuid } from '#lib/ids.ts';
 import { formatCurrency } from '#lib/money.ts';
@@ -45,9 +45,7 @@ const sumsOf = (rows: JsonRecord[]) =>
       .map((field) => [field, sumBy(rows, (row) => firstNumber(row[field]) ?? 0)]),
   );
 
-function periodOf({ outlets: [days] }: ReportScope): string {
-  return days ? [...new Set([days.first, days.last])].map(formatBusinessDate).join(' – ') : '';
-}
+const periodOf = ({ outlets: [days] }: ReportScope): string => (days ? formatBusinessDates(days.first, days.last) : '');
 
 function coverageOf(scope: ReportScope, { basis, isOfNow }: ReportAnswer): string {
   const { outlets } = scope;

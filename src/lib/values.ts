@@ -64,6 +64,9 @@ export function isEqual(a: unknown, b: unknown): boolean {
   return keys.length === Object.keys(b).length && keys.every((key) => key in b && isEqual(a[key], b[key]));
 }
 
+/** "deliveredAt" as "delivered_at". */
+export const snakeCase = (name: string): string => name.replace(/[A-Z]/g, (letter) => `_${letter.toLowerCase()}`);
+
 /** The named fields that the source carries. */
 export function pick(source: object, fields: readonly string[]): JsonRecord {
   const record = source as JsonRecord;

@@ -6,7 +6,7 @@ import {
 } from '#lib/trade/ledger-ids.ts';
 import { REFUNDED_TWICE_NOTE } from '#lib/trade/order-notes.ts';
 import { OWNER_OR_MANAGER } from '#lib/trade/rights.ts';
-import { isShortRefund } from '#lib/trade/short-supply.ts';
+import { isShortRefund, shortSupplyCents } from '#lib/trade/short-supply.ts';
 import { asRecord, firstNumber, firstText, type JsonRecord, sumBy } from '#lib/values.ts';
 import { pick, requireNumber, requirePositive, requireText } from '../../core/input.ts';
 import { Refusal } from '../../core/refusal.ts';
@@ -95,7 +95,7 @@ function isForMissingGoods({ cloud, payload }: Work, id: string): boolean {
   const refund = cloud.db.get('transactions', saleId);
   if (refund && isShortRefund(refund)) return cents <= Math.abs(refund.total_cents);
   const sale = cloud.db.get('sales', saleId);
-  const missingCents = sale ? sale.short_supply_goods_cents + sale.short_supply_shipping_cents : cents;
+  const missingCents = sale ? shortSupplyCents(sale) : cents;
   return id === codShortSupplyCreditIdForSale(saleId) && cents <= missingCents;
 }
 

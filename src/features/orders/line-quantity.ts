@@ -1,4 +1,5 @@
-import { firstNumber, firstText } from '#lib/values.ts';
+import { soldUnit } from '#lib/trade/unit-name.ts';
+import { firstNumber } from '#lib/values.ts';
 
 export interface LineQuantity {
   quantity?: number | null;
@@ -12,7 +13,7 @@ export const formatQuantityNumber = (quantity: number): string =>
   String(Number.isFinite(quantity) ? Number(quantity.toFixed(3)) || quantity : 0);
 
 export function formatLineQuantityWithUnit(line: LineQuantity): string {
-  const unit = firstText(line.selectedUomAbbreviation, line.selectedUomName);
+  const unit = soldUnit(line);
   const selected = firstNumber(line.selectedQuantity) ?? 0;
   const number = formatQuantityNumber(unit && selected > 0 ? selected : (line.quantity ?? 0));
   return unit ? `${number} ${unit}` : number;

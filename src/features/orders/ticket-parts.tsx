@@ -1,8 +1,10 @@
 // What the delivery, the payment and the return of one order all show of it.
+
 import { useLocalQuery } from '#features/shared/use-local-query.ts';
 import { formatCurrency } from '#lib/money.ts';
 import { counted } from '#lib/quantity.ts';
-import { dotted, firstText } from '#lib/values.ts';
+import { soldUnit } from '#lib/trade/unit-name.ts';
+import { dotted } from '#lib/values.ts';
 import { loadReturnableSale } from '#services/sales/returns/returned-so-far.ts';
 import { IconButton, ListRow, MetaTitle, Row, Section, Stack, Text } from '#ui/index.ts';
 import { formatLineQuantityWithUnit, formatQuantityNumber, type LineQuantity } from './line-quantity.ts';
@@ -113,7 +115,7 @@ export function PurchasedItems({ order: { id, storeId, items }, currency }: Purc
   const about = (item: TicketItem) =>
     dotted(
       `qty ${formatQuantityNumber(item.selectedQuantity || item.quantity || 0)}`,
-      firstText(item.selectedUomAbbreviation, item.selectedUomName),
+      soldUnit(item),
       `${formatCurrency(item.unitPriceCents, currency)} ea`,
       Boolean(item.unavailableSelectedQuantity) &&
         `${formatQuantityNumber(item.unavailableSelectedQuantity ?? 0)} not supplied`,

@@ -1,7 +1,7 @@
 import { useState } from 'react';
 import { useLocalQuery } from '#features/shared/use-local-query.ts';
 import { useSafeBackHandler } from '#features/shell/navigation.tsx';
-import { formatBusinessDate } from '#lib/calendar/index.ts';
+import { formatBusinessDate, formatBusinessDates } from '#lib/calendar/index.ts';
 import { counted, numberText } from '#lib/quantity.ts';
 import { errorMessage } from '#lib/values.ts';
 import { shareText } from '#platform/share.ts';
@@ -35,12 +35,10 @@ const total = ({ sent, received }: Usage) => formatBytes(sent + received);
 const inDetail = ({ sent, received, requests }: Usage) =>
   `${formatBytes(sent)} up · ${formatBytes(received)} down · ${counted(requests, 'request')}`;
 
-const periodOf = ({ from, to }: Report) => [...new Set([from, to])].map(formatBusinessDate).join(' – ');
-
 async function textOf(report: Report): Promise<string> {
   return [
     `Outlet: ${useAuthStore.getState().selectedStore?.name ?? 'none'}`,
-    `${periodOf(report)}: ${inDetail(report)}`,
+    `${formatBusinessDates(report.from, report.to)}: ${inDetail(report)}`,
     ...report.kinds.map((usage) => `${usage.kind}: ${inDetail(usage)}`),
     ...report.days.map((usage) => `${usage.day}: ${inDetail(usage)}`),
     ...formatSupportEnvironmentLines(await collectSupportEnvironment()),
@@ -66,7 +64,7 @@ function UsageReport({ report }: { report: Report }) {
   if (report.requests === 0) return <Text tone="muted">This device has exchanged nothing in this period.</Text>;
   return (
     <>
-      <Section title="This device" hint={periodOf(report)}>
+      <Section title="This device" hint={formatBusinessDates(report.from, report.to)}>
         <Card className={styles.metrics}>
           {Object.entries(metrics).map(([label, value]) => (
             <Stack key={label} gap={2}>

@@ -39,6 +39,10 @@ export function formatBusinessDate(ymd: string): string {
   return `${day.padStart(2, '0')} ${MONTHS[Number(month) - 1]} ${year}`;
 }
 
+/** "03 Feb 2025 – 09 Feb 2025", or the one day. */
+export const formatBusinessDates = (from: string, to: string): string =>
+  [...new Set([from, to])].map(formatBusinessDate).join(' – ');
+
 /** 3 Feb */
 export const formatDayOfMonth = (ymd: string): string => formatBusinessDate(ymd).replace(/^0/, '').replace(YEAR, '');
 

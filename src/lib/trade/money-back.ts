@@ -1,5 +1,6 @@
 // What a sale has brought, and what goes back to the customer when it is undone, in whole or in part, and by which way.
 // Till and cloud reckon alike, from the same rows.
+
 import { asRecord, clamp, firstNumber, isFlagOn, sumBy } from '../values.ts';
 import { CARD_PAYMENT_NOTES, isBeyondSale } from './ledger-notes.ts';
 import { chequeStatus, creditRowBalanceAmount, type LedgerEntry } from './ledger-rows.ts';
@@ -17,6 +18,7 @@ import {
 import { ORDER_CHANGED_NOTE } from './order-notes.ts';
 import { BY_PROVIDER, CLEARS_LATER, PAID_LATER, PAYMENT_ENTRIES } from './payment-methods.ts';
 import { type Refunds, UNDECIDED } from './refunds.ts';
+import { shortSupplyCents } from './short-supply.ts';
 
 const WAYS = ['store_credit', 'cash', 'card', 'mobile_money'] as const;
 
@@ -146,7 +148,7 @@ function paidUnseen({ sale, account, order, refunds }: MoneyFacts, seen: readonl
     return [{ way: 'cash', isLater: true, cents: Math.max(0, open - openCents(order) - order.coveredCents) }];
   }
   const refunded = sumBy(refunds, (refund) => sumBy(Object.values(refund), (cents) => cents ?? 0));
-  const short = Math.max(0, sale.short_supply_goods_cents + sale.short_supply_shipping_cents - refunded);
+  const short = Math.max(0, shortSupplyCents(sale) - refunded);
   const received = countsAsPaid(sale) ? sale.total_cents - short : sale.amount_paid_cents;
   const way = sale.store_funds_status === 'in_escrow' ? 'mobile_money' : wayOfTender(sale.payment_method);
   return [{ way, isLater: false, cents: Math.max(0, received - sumBy(seen, ({ cents }) => cents)) }];

@@ -1,4 +1,5 @@
 // What is still open on each order of a customer. Till and cloud reckon it alike, from the same rows.
+
 import { nonNegativeCents } from '../money.ts';
 import { statusWord, sumBy } from '../values.ts';
 import { isSaleCalledOff } from './called-off.ts';
@@ -13,6 +14,7 @@ import {
   openChequeCents,
 } from './ledger-rows.ts';
 import { PAID_LATER } from './payment-methods.ts';
+import { shortSupplyCents } from './short-supply.ts';
 
 /** Of its row of `sales`. */
 export interface OrderFacts {
@@ -107,7 +109,7 @@ export function accountNetCents(sale: OrderFacts, account: OrderAccount): number
 export function openByOwnMoney(sale: OrderFacts, account: OrderAccount): OpenAmounts & { isOnAccount: boolean } {
   const total = nonNegativeCents(sale.total_cents);
   if (!account.rows.some(isBookingDebit)) {
-    const short = sale.short_supply_goods_cents + sale.short_supply_shipping_cents;
+    const short = shortSupplyCents(sale);
     // What is on account has its debit there, or is owed to nobody.
     const owed = sale.payment_method === 'on_account' ? 0 : total - short;
     const received = Math.max(nonNegativeCents(sale.amount_paid_cents), paidCents(account));

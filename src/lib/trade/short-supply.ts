@@ -30,6 +30,11 @@ export const leftBehindSql = (sale: string): string => `iif(${sale}.short_supply
       AND instr(COALESCE(refund.notes, ''), '[rejected:') = 0
       AND iif(json_valid(refund.metadata), json_array_length(refund.metadata, '$.returnedItems'), NULL) = 0), 0)), 0)`;
 
+/** What was missing of an order when it was packed, with what its delivery cost less. */
+export const shortSupplyCents = (
+  sale: Record<'short_supply_goods_cents' | 'short_supply_shipping_cents', number>,
+): number => sale.short_supply_goods_cents + sale.short_supply_shipping_cents;
+
 interface SaleAmounts {
   subtotal_cents: number;
   tax_cents: number;

@@ -1,6 +1,7 @@
 import { formatCurrency } from '#lib/money.ts';
 import { roundQuantity } from '#lib/quantity.ts';
-import { clamp, firstText } from '#lib/values.ts';
+import { soldUnit } from '#lib/trade/unit-name.ts';
+import { clamp } from '#lib/values.ts';
 import { formatPurchasedUomLabel, type ReturnCondition, returnQuantityStep } from '#services/sales/returns/quote.ts';
 import type { ReturnableLine } from '#services/sales/returns/returned-so-far.ts';
 import { Card, FilterChip, MetaTitle, Row, Stack, Stepper, Text } from '#ui/index.ts';
@@ -23,7 +24,7 @@ interface ReturnLineProps {
 export function ReturnLine({ line, currency, quantity, condition, onQuantity, onCondition }: ReturnLineProps) {
   const name = line.productName ?? 'Item';
   const most = line.returnableQuantity;
-  const unit = firstText(line.selectedUomAbbreviation, line.selectedUomName);
+  const unit = soldUnit(line);
   // Half a bag may have been sold by a unit that no longer says so; it must still be able to come back in parts.
   const step = returnQuantityStep({ ...line, isFractional: line.isFractional || !Number.isInteger(most) });
 

@@ -1,4 +1,3 @@
-import { formatBusinessDate } from '#lib/calendar/index.ts';
 import {
   AnchoredMenu,
   Banner,
@@ -74,9 +73,6 @@ export const SetFilterChip = ({ label, onClear }: { label: string; onClear(): vo
     <Icon name="close" />
   </FilterChip>
 );
-
-export const datesLabel = (from: string, to: string): string =>
-  [...new Set([from, to])].map(formatBusinessDate).join(' – ');
 
 interface ChoiceProps<Id extends string> {
   label: string;

@@ -1,9 +1,9 @@
 // What every report of the library hands to its frame alike.
 import { useEffect, useState } from 'react';
-import { formatStoreDateTime } from '#lib/calendar/index.ts';
+import { formatBusinessDates, formatStoreDateTime } from '#lib/calendar/index.ts';
 import { SECOND_MS } from '#lib/time.ts';
 import { Banner, type PageHeaderExportMenu, Row } from '#ui/index.ts';
-import { datesLabel, OutletScopeChip, SetFilterChip } from '../frame/report-controls.tsx';
+import { OutletScopeChip, SetFilterChip } from '../frame/report-controls.tsx';
 import { AUDIENCE_LABELS, CcReportFilters, CHANNEL_OPTIONS } from './library-filters.tsx';
 import { aboutReport, isFieldReport } from './library-reports.ts';
 import type { LibraryReportState } from './use-library-report.ts';
@@ -32,7 +32,7 @@ function Lead({ report }: { report: LibraryReportState }) {
   const { from, to, channel, audience, agentId, outletScope } = report;
   const filters = [
     {
-      label: from && to && datesLabel(from, to),
+      label: from && to && formatBusinessDates(from, to),
       clear: () => report.setPreset(report.preset),
     },
     { label: CHANNEL_OPTIONS.find(({ id }) => id === channel)?.label, clear: () => report.setChannel(null) },

@@ -2,7 +2,7 @@ import { useMemo, useState } from 'react';
 import { formatLineQuantityWithUnit, formatQuantityNumber } from '#features/orders/line-quantity.ts';
 import { useSafeBackHandler } from '#features/shell/navigation.tsx';
 import { holdsSearch } from '#lib/search.ts';
-import { firstText } from '#lib/values.ts';
+import { soldUnit } from '#lib/trade/unit-name.ts';
 import { buildLineItemsCsv, buildPickCsv, buildProductsCsv } from '#services/reports/orders/order-csv.ts';
 import { aggregateLineItemsByProduct, type ProductSalesRow } from '#services/reports/orders/product-sales.ts';
 import { ORDER_REPORT_STATUS_OPTIONS } from '#services/reports/orders/statuses.ts';
@@ -78,7 +78,7 @@ function lineColumns(place: Place): Column<SoldLine>[] {
       key: 'uom',
       label: 'UOM',
       width: 84,
-      render: (line) => firstText(line.selectedUomAbbreviation, line.selectedUomName),
+      render: (line) => soldUnit(line),
     },
     // Beside an open menu it would push the line's total out of sight.
     {

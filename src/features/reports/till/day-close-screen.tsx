@@ -1,4 +1,4 @@
-import { businessRangeOf } from '#lib/calendar/index.ts';
+import { businessRangeOf, formatBusinessDates } from '#lib/calendar/index.ts';
 import { errorMessage } from '#lib/values.ts';
 import { showPrintResultFeedback } from '#services/printing/feedback.ts';
 import { runPrintOrOfferSetup } from '#services/printing/setup-prompt.ts';
@@ -15,7 +15,7 @@ import {
 import { buildDayCloseHtml, buildDayCloseReceiptText } from '#services/reports/till/day-close-print.ts';
 import { buildDayCloseCsv } from '#services/reports/till/till-csv.ts';
 import { Grid, KeyValueList, Row, Section, Stack, showWarningToast, Text, useAction } from '#ui/index.ts';
-import { datesLabel, SetFilterChip } from '../frame/report-controls.tsx';
+import { SetFilterChip } from '../frame/report-controls.tsx';
 import { ReportFrame } from '../frame/report-frame.tsx';
 import { CustomDates } from '../library/library-filters.tsx';
 import { useTillReport } from '../use-till-report.ts';
@@ -66,7 +66,7 @@ export function DayCloseScreen() {
       lead={
         picked && (
           <Row>
-            <SetFilterChip label={datesLabel(picked.start, picked.end)} onClear={() => setPicked(null)} />
+            <SetFilterChip label={formatBusinessDates(picked.start, picked.end)} onClear={() => setPicked(null)} />
           </Row>
         )
       }

@@ -1,11 +1,13 @@
 // Whose fieldwork somebody may see: every rep's, their own, or none.
+
 import { firstText } from '#lib/values.ts';
+import { canDrillToFieldLedger } from '#services/auth/permissions/field-grants.ts';
 import type { PermissionCheck } from '#services/auth/permissions/role-table.ts';
 
 type UserId = string | null | undefined;
 
 export function fieldReportAccess(can: PermissionCheck): { storeWide: boolean; ownOnly: boolean } {
-  const storeWide = can('reports', 'view_staff') || can('agents', 'manage');
+  const storeWide = canDrillToFieldLedger(can);
   const works = can('agents', 'read') || can('visits', 'read') || can('visits', 'create');
   return { storeWide, ownOnly: works && !storeWide };
 }

@@ -1,10 +1,11 @@
 // The files of the order reports. Money is in major units.
+
 import { formatStoreDate, formatStoreDateTime } from '#lib/calendar/index.ts';
 import { buildCsv, type CsvValue, spreadsheetText } from '#lib/csv.ts';
 import { centsToDollars } from '#lib/money.ts';
 import { roundQuantity } from '#lib/quantity.ts';
 import { orderNumber } from '#lib/trade/order-reference.ts';
-import { firstText } from '#lib/values.ts';
+import { soldUnit } from '#lib/trade/unit-name.ts';
 import type { CustomerOutstandingRow } from '#services/customers/collecting/debtors.ts';
 import { saleOriginLabel } from '#services/sales/sale-origin.ts';
 import type { OrderReportRow } from './order-row.ts';
@@ -122,7 +123,7 @@ export function buildLineItemsCsv(lines: readonly SoldLine[], timeZone: string, 
     product: ['Product', (line) => line.productName],
     sku: ['Item code', (line) => line.productSku],
     productId: ['Product ID', (line) => line.productId],
-    uom: ['UOM', (line) => firstText(line.selectedUomAbbreviation, line.selectedUomName)],
+    uom: ['UOM', (line) => soldUnit(line)],
     quantity: ['Quantity', (line) => line.quantity],
     unitPrice: ['Unit Price', (line) => centsToDollars(line.unitPriceCents)],
     lineTotal: ['Line Total', (line) => centsToDollars(line.subtotalCents)],

@@ -1,6 +1,7 @@
 import { roundQuantity } from '#lib/quantity.ts';
 import { unitsText } from '#lib/trade/unit-counts.ts';
-import { firstText, sumBy } from '#lib/values.ts';
+import { soldUnit } from '#lib/trade/unit-name.ts';
+import { sumBy } from '#lib/values.ts';
 import type { OrderReportItem } from './stored-rows.ts';
 
 export interface ProductSalesRow {
@@ -26,7 +27,7 @@ export const productSalesGroupKey = (item: Pick<OrderReportItem, 'productId' | '
 
 const quantityOf = (lines: readonly OrderReportItem[]): number => roundQuantity(sumBy(lines, (line) => line.quantity));
 
-const unitOf = (line: OrderReportItem): string => firstText(line.selectedUomAbbreviation, line.selectedUomName) ?? '';
+const unitOf = (line: OrderReportItem): string => soldUnit(line) ?? '';
 
 /** "2 box · 5 pcs" */
 export const soldOfLines = (lines: readonly OrderReportItem[]): string =>

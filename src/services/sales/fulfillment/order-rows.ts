@@ -10,7 +10,7 @@ import {
   laterFulfillmentStatus,
   parseStage,
 } from '#lib/trade/fulfillment-stage.ts';
-import { asRecord, firstText, type JsonRecord, statusWord } from '#lib/values.ts';
+import { asRecord, firstText, type JsonRecord, snakeCase, statusWord } from '#lib/values.ts';
 import { enqueueEdit } from '#services/outbox/enqueue.ts';
 import { requestSync } from '#services/outbox/triggers.ts';
 
@@ -70,7 +70,7 @@ export const isCalledOff = (rows: OrderRows): boolean =>
 /** `{ deliveredAt }` as `{ deliveredAt, delivered_at }`: readers of a sale take either. */
 export function inBothStyles(fields: JsonRecord): JsonRecord {
   const given = Object.entries(fields).filter(([, value]) => value !== undefined);
-  const snake = given.map(([key, value]) => [key.replace(/[A-Z]/g, (letter) => `_${letter.toLowerCase()}`), value]);
+  const snake = given.map(([key, value]) => [snakeCase(key), value]);
   return Object.fromEntries([...given, ...snake]);
 }
 

@@ -3,10 +3,8 @@ import { wholeCents } from '#lib/money.ts';
 import { CALLED_OFF } from '#lib/trade/called-off.ts';
 import { HANDED_OVER } from '#lib/trade/fulfillment-stage.ts';
 import { wordGroup } from '#lib/trade/word-group.ts';
-import { asRecords, firstNumber, firstText, isRecord, statusWord } from '#lib/values.ts';
+import { asRecords, firstNumber, firstText, isRecord, snakeCase, statusWord } from '#lib/values.ts';
 import type { ReturnCode } from './codes.ts';
-
-const snakeCase = (name: string) => name.replace(/[A-Z]/g, (letter) => `_${letter.toLowerCase()}`);
 
 function fieldsOf(value: unknown) {
   const record = isRecord(value) ? value : {};

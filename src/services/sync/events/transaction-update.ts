@@ -7,7 +7,7 @@ import { UNDONE } from '#lib/trade/called-off.ts';
 import { DELIVERED } from '#lib/trade/fulfillment-stage.ts';
 import { HELD_IN_ESCROW, normalizePaymentMethod } from '#lib/trade/payment-methods.ts';
 import { PAYMENT_STATUS_WORDS } from '#lib/trade/payment-status.ts';
-import { asRecord, firstText, type JsonRecord, statusWord } from '#lib/values.ts';
+import { asRecord, firstText, type JsonRecord, snakeCase, statusWord } from '#lib/values.ts';
 import { lifecycleOfStage } from '#services/sales/projection/stages.ts';
 import { isSalesNativeOplogCapable } from '#services/sales/sync-capabilities.ts';
 import { carriedColumns } from './handling.ts';
@@ -24,7 +24,7 @@ const ORDER_PAYMENT = [
 export function inColumnNames(changes: JsonRecord): JsonRecord {
   const columns: JsonRecord = {};
   for (const [key, value] of Object.entries(changes)) {
-    const column = key.replace(/[A-Z]/g, (letter) => `_${letter.toLowerCase()}`);
+    const column = snakeCase(key);
     if (value !== undefined) columns[column] ??= value;
   }
   return columns;

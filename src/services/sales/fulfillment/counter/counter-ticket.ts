@@ -1,9 +1,11 @@
 // An order as the counter shows it: one flat record that needs no further reads.
+
 import { calendarDaysAgo, formatStoreDay, formatStoreTime } from '#lib/calendar/index.ts';
 import { phoneText } from '#lib/phone.ts';
 import { MINUTE_MS, nowMs, parseTimeMs } from '#lib/time.ts';
 import { DELIVERED, isAtOrPast, parseStage } from '#lib/trade/fulfillment-stage.ts';
 import { orderNumber } from '#lib/trade/order-reference.ts';
+import { soldUnit } from '#lib/trade/unit-name.ts';
 import { dotted, firstNumber, firstText } from '#lib/values.ts';
 import type { OrderQueueScope } from '../../order-queue-scope.ts';
 import { suppliedCents } from '../../records/linked-money.ts';
@@ -71,7 +73,7 @@ function linesOf(sale: SalesRecord, items: readonly SaleItemRecord[]): CounterTi
     name: item.productName || 'Item',
     // The unit and the price are those of the selling unit.
     qty: item.selectedQuantity || item.quantity || 1,
-    uom: firstText(item.selectedUomAbbreviation, item.selectedUomName) ?? 'Unit',
+    uom: soldUnit(item) ?? 'Unit',
     unitPriceCents: item.unitPriceCents || 0,
     short: item.unavailableSelectedQuantity > 0,
   }));
