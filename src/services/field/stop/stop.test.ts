@@ -1,11 +1,13 @@
-import { describe, expect, test } from 'vitest';
+import { describe, expect, test, vi } from 'vitest';
 import { withLocalDb } from '#db/connection.ts';
 import { getRow, updateRow } from '#db/rows.ts';
 import { businessDateInTimezone } from '#lib/calendar/business-dates.ts';
 import { DAY_MS, nowIso, nowMs, setClock } from '#lib/time.ts';
+import * as alerts from '#platform/alerts.ts';
 import { listLocalBagStock } from '#services/inventory/van-stock.ts';
 import { recordCustomerPaymentWithAllocations } from '#services/sales/allocations/customer-payments.ts';
 import { listUnpaidCustomerOrders } from '#services/sales/allocations/debt-lines.ts';
+import { writeSaleTransition } from '#services/sales/fulfillment/transition.ts';
 import { paymentService } from '#services/sales/payments/payment-service.ts';
 import { loosePayment } from '#tests/loose-payment.ts';
 import { useSyncedDevice } from '#tests/synced-device.ts';
@@ -19,7 +21,7 @@ import { isBlankVisitBreakdown } from '../visits/productivity.ts';
 import { loadStopHubCustomerBrief } from './customer-brief.ts';
 import { fulfillTicketFromFieldBag, listCustomerOpenTickets, loadCustomerTickets } from './field-tickets.ts';
 
-const { cloud, storeId, sync, setOnline } = useSyncedDevice('yaw');
+const { cloud, storeId, sync, setOnline, newDevice, layAside } = useSyncedDevice('yaw');
 const [YAW, SHOP, PASTE] = [DEMO_PEOPLE.yaw.id, demoCustomerId('adwoa'), demoProductId('NP-117')];
 const rep = { storeId, agentUserId: YAW, coords: { latitude: 6.7, longitude: -1.62 } };
 
@@ -85,6 +87,25 @@ describe('delivering from the van', () => {
       fulfillment_visit_id: visitId,
     });
     expect(await inVan()).toBe(before - 4);
+  });
+
+  test('a rep hears that the shop has packed the order from its floor meanwhile', async () => {
+    const told = vi.spyOn(alerts, 'showInfo').mockReturnValue(undefined);
+    const { sell, deliver } = await atStop();
+    const [saleId, other] = [await sell('cash'), await sell('cash')];
+    setOnline(true);
+    await sync();
+    const takeUpAgain = layAside();
+    await newDevice('kwabena');
+    const step = { storeId, actorId: DEMO_PEOPLE.kwabena.id, stage: 'packed', push: { kind: 'outbox' } } as const;
+    await writeSaleTransition({ ...step, saleId });
+    await sync();
+    await takeUpAgain();
+    setOnline(false);
+    for (const id of [saleId, other]) expect(await deliver(id)).toEqual({ ok: true });
+    setOnline(true);
+    await sync();
+    expect(told.mock.calls.map(([title]) => title)).toEqual([expect.stringContaining('packed at another till too')]);
   });
 
   test.each(['payment', 'override'])(

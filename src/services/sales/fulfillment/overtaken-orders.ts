@@ -16,6 +16,8 @@ import { isCalledOff, readOrderRows } from './order-rows.ts';
 interface Packed {
   /** What the customer gets, by line. */
   goods: string;
+  /** The floor, or the van or warehouse that the goods were taken from. */
+  places: string;
   missing: number;
   /** For what was missing. */
   cashRefundCents: number;
@@ -38,10 +40,17 @@ async function readPacked(saleId: string, db: LocalDb): Promise<Packed> {
      FROM sale_items WHERE sale_id = ? AND deleted_at IS NULL ORDER BY id`,
     [saleId],
   );
+  const places = await db.all<{ id: string }>(
+    `SELECT DISTINCT iif(place.id IS NULL OR 'floor' IN (place.code, place.location_type), 'floor', place.id) AS id
+     FROM inventory_adjustments moved LEFT JOIN inventory_locations place ON place.id = moved.location_id
+     WHERE moved.reference_id = ? AND moved.adjustment_type = 'sale' ORDER BY 1`,
+    [saleId],
+  );
   const row = await getRow('transactions', shortRefundIdForSale(saleId), db);
   const isCash = row?.payment_method === 'cash' && !CALLED_OFF.includes(row.payment_status);
   return {
     goods: JSON.stringify(lines.map(({ id, supplied }) => [id, supplied])),
+    places: places.map(({ id }) => id).join(),
     missing: sumBy(lines, (line) => line.missing),
     cashRefundCents: isCash ? Math.abs(row.total_cents) : 0,
   };
@@ -100,6 +109,13 @@ async function changeNotice(saleId: string, before: Packed & { isSecond: boolean
     };
   }
   if (isCalledOff(rows)) return null;
+  if (before.places !== after.places) {
+    return {
+      title: `${order} was packed at another till too`,
+      message:
+        'The other till took its goods from another place, and only the stock there has gone down. Tell a manager: what the customer did not get has to go back, and both places need a count.',
+    };
+  }
   const excessCents = before.cashRefundCents - after.cashRefundCents;
   const parts = [
     before.goods !== after.goods &&
