@@ -1,12 +1,13 @@
-import { insertRow, updateRow, upsertRows } from '#db/rows.ts';
+import { getRow, insertRow, updateRow, upsertRows } from '#db/rows.ts';
 import { type Row, type TableName, tableOf } from '#db/schema/index.ts';
 import type { LocalDb } from '#db/types.ts';
 import { newSyncUuid } from '#lib/ids.ts';
 import { nowIso, parseTimeMs, toIso } from '#lib/time.ts';
-import { asRecord, pick } from '#lib/values.ts';
+import { asRecord, firstText, pick } from '#lib/values.ts';
 import { activeStoreId, useAuthStore } from '#stores/auth-store.ts';
 import { findOutboxAuthorToken } from './author-token.ts';
 import { editPayload, isEdit, joinEdits, withStep } from './edit-payload.ts';
+import { payloadStoreId } from './entity.ts';
 import { outboxHooks } from './hooks.ts';
 import { FRESH_START, markSuperseded, patchOutboxRows, withOutboxWrite } from './marks.ts';
 import { selectOutboxRows } from './queries.ts';
@@ -42,11 +43,13 @@ export const newOutboxRowId = (): string => `sync_${newSyncUuid()}`;
  * Queues a change for the cloud and returns the id of the row that holds it. Pass the `db` of the transaction that
  * makes the change.
  */
-export async function enqueue(entry: OutboxEntry, db?: LocalDb): Promise<string> {
-  if (entry.assertPolicy !== false) await outboxHooks.assertCanMutateOffline(db);
+export async function enqueue(change: OutboxEntry, db?: LocalDb): Promise<string> {
+  if (change.assertPolicy !== false) await outboxHooks.assertCanMutateOffline(db);
   const now = nowIso();
-  const row = rowOf(entry, await authorOf(entry), now);
+  const author = await authorOf(change);
   return withOutboxWrite(async (db) => {
+    const entry = await withItsOutlet(change, db);
+    const row = rowOf(entry, author, now);
     const created_at = await queueTimeOf(entry, now, db);
     const last = isJoined(entry) ? await findStepToJoin(entry, row, db) : null;
     const payload = last ? await joinToStep(last, entry, db) : entry.payload;
@@ -87,6 +90,20 @@ export async function enqueueAll(entries: readonly OutboxEntry[], db: LocalDb): 
   const author = await authorOf({});
   const rows = entries.map((entry) => rowOf(entry, author, now));
   await withOutboxWrite((db) => upsertRows('sync_queue', rows, db), db);
+}
+
+/**
+ * The cloud takes a row without an outlet for one of the open outlet. The Control Centre may work for another business,
+ * whose units and volume prices would be refused there.
+ */
+async function withItsOutlet(entry: OutboxEntry, db: LocalDb): Promise<OutboxEntry> {
+  const payload = asRecord(entry.payload);
+  const productId = firstText(payload.product_id);
+  const business = useAuthStore.getState().selectedStore?.merchant_id;
+  if (!productId || !business || payloadStoreId(payload)) return entry;
+  const product = await getRow('products', productId, db);
+  const isOthers = product?.store_id && product.merchant_id && product.merchant_id !== business;
+  return isOthers ? { ...entry, payload: { ...payload, tenant_id: product.store_id } } : entry;
 }
 
 const rowOf = (entry: OutboxEntry, author: Awaited<ReturnType<typeof authorOf>>, now: string) => ({

@@ -1,11 +1,14 @@
 import { expect, test } from 'vitest';
 import { upsertRow } from '#db/rows.ts';
 import { loadUnitsDraft, readSharedUnits, saveUnitsDraft } from '#services/warehouse/unit-setup.ts';
-import { DEMO_OUTLETS, demoProductId, demoUnitId } from '#tests/cloud.ts';
+import { useAuthStore } from '#stores/auth-store.ts';
+import { DEMO_BUSINESS, DEMO_OUTLETS, demoProductId, demoUnitId } from '#tests/cloud.ts';
+import { openSecondBusiness, SPICES } from '#tests/second-business.ts';
 import { useSyncedDevice } from '#tests/synced-device.ts';
 import { categoryService } from '../category-service.ts';
 import { queryStoreProductsPage } from '../list/store-products.ts';
 import { productService } from '../product-service.ts';
+import { createProduct } from './create-product.ts';
 import { deleteProductPermanently, getProductDeleteImpact } from './delete-product.ts';
 import { loadProductDetails } from './product-details.ts';
 import {
@@ -60,6 +63,22 @@ test('a percentage follows a new price, and its days come back as typed in any t
 test('a product of another business shows as at its own outlet, not as at the open one', async () => {
   await upsertRow('stores', { id: 'spices', merchant_id: 'other', name: 'Yaw Spices', currency_code: 'NGN' });
   expect(await load('spices')).toMatchObject({ storeId, currency: 'GHS', isActive: true });
+});
+
+test('a product that the Control Centre makes for another business reaches it with its unit', async () => {
+  openSecondBusiness(cloud);
+  const { id, outlets, catalogId } = SPICES;
+  const made = {
+    storeId: outlets.bantama.id,
+    merchantId: id,
+    catalogId,
+    name: 'Cloves',
+    baseUomId: demoUnitId('Piece'),
+  };
+  useAuthStore.setState({ selectedStore: { id: storeId, name: 'Adum', merchant_id: DEMO_BUSINESS.id } });
+  const product = await createProduct({ ...made, priceCents: 500 });
+  await sync();
+  expect(await cloud.rows('product_uom_stacks', { product_id: product.id })).toMatchObject([{ sell_price_cents: 500 }]);
 });
 
 test("an outlet's own price is what its product page shows and changes", async () => {
