@@ -7,6 +7,7 @@ import {
   creditHistoryDownloadFileName,
 } from '#services/customers/account/history-csv.ts';
 import { resolveCreditOrderId } from '#services/customers/account/ledger-view.ts';
+import { withChequesToGiveBack } from '#services/customers/cheques/queue.ts';
 import { getCreditHistory } from '#services/customers/ledger/ledger.ts';
 import { listUseCreditHistoryGroups } from '#services/customers/ledger/use-credit-history.ts';
 import type { CreditTransaction, Customer } from '#services/customers/types.ts';
@@ -22,7 +23,8 @@ export async function readHistory(customerId: string) {
     getCreditHistory(customerId, null),
     listUseCreditHistoryGroups(customerId),
   ]);
-  const transactions = rows.filter((row) => !row.deleted_at);
+  const standing = rows.filter((row) => !row.deleted_at);
+  const transactions = await withChequesToGiveBack(customerId, standing);
   const numberOf = await readOrderNumbers(transactions.flatMap((row) => resolveCreditOrderId(row) ?? []));
   return { transactions, useCreditGroups, numberOf };
 }

@@ -49,9 +49,11 @@ export function CreditTab(props: CreditTabProps) {
   const [filter, setFilter] = useState('all');
   const [query, setQuery] = useState('');
   const isWide = useMinWidth(TABLE_MIN_WIDTH);
-  const history = useLocalQuery(['credit_transactions', 'use_credit_allocations'], () => readHistory(customer.id), [
-    customer.id,
-  ]);
+  const history = useLocalQuery(
+    ['credit_transactions', 'sales', 'use_credit_allocations'],
+    () => readHistory(customer.id),
+    [customer.id],
+  );
   const lines = useMemo((): Line[] => {
     const { transactions = [], useCreditGroups = [] } = history.data ?? {};
     const rows = filterCreditTransactions(withBalancesAfter(transactions, customer.credit_balance_cents), {

@@ -9,7 +9,7 @@ import {
 import { chequeStatus, creditRowBalanceAmount } from '#lib/trade/ledger-rows.ts';
 import { PAYMENT_ENTRIES } from '#lib/trade/payment-methods.ts';
 import { firstText, statusWord } from '#lib/values.ts';
-import { parseChequeDetails } from '../cheques/details.ts';
+import { parseChequeDetails, TO_GIVE_BACK } from '../cheques/details.ts';
 import type { CreditTransaction } from '../types.ts';
 
 type Text = string | null | undefined;
@@ -37,6 +37,7 @@ export const readableNotes = (notes: Text): string =>
 export function getCreditTypeLabel(type: string, chequeDetails?: unknown): string {
   const status = type === 'cheque' ? chequeStatus(parseChequeDetails(chequeDetails)) : null;
   if (status === 'pending') return 'Cheque · received';
+  if (status === TO_GIVE_BACK) return 'Cheque · to give back';
   if (status === 'deposited' || status === 'cleared' || status === 'bounced') return `Cheque · ${status}`;
   return CREDIT_LEDGER_FILTERS.find(({ id }) => id === type)?.label ?? type;
 }

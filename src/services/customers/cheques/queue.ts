@@ -14,6 +14,7 @@ import {
   chequeLifecycleLabel,
   type NextChequeStatus,
   parseChequeDetails,
+  serializeChequeDetails,
   TO_GIVE_BACK,
 } from './details.ts';
 
@@ -97,6 +98,23 @@ export async function listStoreCheques(storeId: string): Promise<ChequeRow[]> {
     LEFT JOIN customers customer ON customer.id = entry.customer_id LEFT JOIN users u ON u.id = entry.recorded_by
     WHERE ${IS_STORE_CHEQUE} ORDER BY entry.created_at DESC, entry.rowid DESC`;
   return (await withLocalDb((db) => db.all<NamedCreditRow>(sql, [storeId]))).map(chequeRowFromCreditRow);
+}
+
+type AccountRow = Pick<Row<'credit_transactions'>, 'id' | 'cheque_details'>;
+
+/** The rows of a customer's account. A cheque that is to be given back says so there too. */
+export async function withChequesToGiveBack<Entry extends AccountRow>(
+  customerId: string,
+  rows: readonly Entry[],
+): Promise<Entry[]> {
+  const sql = `SELECT id FROM credit_transactions entry
+    WHERE customer_id = ? AND type = 'cheque' AND deleted_at IS NULL AND ${IS_TO_GIVE_BACK}`;
+  const found = await withLocalDb((db) => db.all<{ id: string }>(sql, [customerId]));
+  const marked = (row: Entry): Entry => {
+    const details = { ...parseChequeDetails(row.cheque_details), status: TO_GIVE_BACK };
+    return { ...row, cheque_details: serializeChequeDetails(details) };
+  };
+  return rows.map((row) => (found.some(({ id }) => id === row.id) ? marked(row) : row));
 }
 
 export async function countOpenChequesForStore(storeId: string): Promise<number> {

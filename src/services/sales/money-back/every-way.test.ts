@@ -6,10 +6,11 @@ import { BY_PROVIDER } from '#lib/trade/payment-methods.ts';
 import { refundedCents } from '#lib/trade/refunds.ts';
 import { asRecord, type JsonRecord, sumBy } from '#lib/values.ts';
 import * as alerts from '#platform/alerts.ts';
-import { listStoreCheques } from '#services/customers/cheques/queue.ts';
+import { getCreditTypeLabel } from '#services/customers/account/ledger-view.ts';
+import { listStoreCheques, withChequesToGiveBack } from '#services/customers/cheques/queue.ts';
 import { updateChequeStatus } from '#services/customers/cheques/status.ts';
 import { createCustomer } from '#services/customers/customer-records.ts';
-import { recordCreditTransaction } from '#services/customers/ledger/ledger.ts';
+import { getCreditHistory, recordCreditTransaction } from '#services/customers/ledger/ledger.ts';
 import { canPayOutPosEscrowRow } from '#services/marketplace/payouts/hold-rules.ts';
 import { loadEscrowLog, loadSaleHolds } from '#services/marketplace/payouts/sale-holds.ts';
 import { loadCashDrawer } from '#services/reports/till/cash-drawer.ts';
@@ -431,6 +432,8 @@ test.each([
     expect(moneyBackInWords({ back }, 'GHS')).toContain(words);
     const cheque = (await listStoreCheques(storeId)).find(({ transactionId }) => transactionId === saleId);
     expect(cheque).toMatchObject({ status: 'to_give_back' });
+    const account = await withChequesToGiveBack(customer.id, await getCreditHistory(customer.id));
+    expect(account.map((row) => getCreditTypeLabel(row.type, row.cheque_details))).toContain('Cheque · to give back');
     await expect(updateChequeStatus(cheque!.id, 'deposited')).rejects.toThrow('Give the cheque back');
   },
 );
