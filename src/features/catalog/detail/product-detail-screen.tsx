@@ -82,6 +82,7 @@ interface WorkspaceProps {
 
 function Workspace({ details, currency, access, onBack, onDeleted }: WorkspaceProps) {
   const { product } = details;
+  const isAway = useIsForAnotherBusiness();
   const storedCents = priceHere(details);
   const storeName = useAuthStore((state) => state.selectedStore?.name);
   const isManager = canDeleteProducts(access.role);
@@ -128,7 +129,8 @@ function Workspace({ details, currency, access, onBack, onDeleted }: WorkspacePr
       }
     >
       <PriceAndUnitsCard {...cards} />
-      <StockCard details={details} />
+      {/* Its stock is changed on pages of the open outlet. */}
+      <StockCard details={details} readOnly={isAway} />
       <DiscountCard {...cards} />
       <TaxCard {...cards} />
       <PhotosCard details={details} mayEdit={isManager} />
