@@ -1,10 +1,11 @@
 import { useState } from 'react';
 import { formatPrice } from '#lib/money.ts';
-import { counted } from '#lib/quantity.ts';
+import { counted, isWholeQuantity } from '#lib/quantity.ts';
 import { readMoney } from '#lib/typed-number.ts';
-import { type BulkRow, bulkRowHasWarning } from '#services/catalog/bulk/bulk-row.ts';
+import { type BulkRow, bulkRowHasWarning, normalizeBulkUom } from '#services/catalog/bulk/bulk-row.ts';
 import { type KnownRow, type KnownRowsChoice, planImport } from '#services/catalog/bulk/known-products.ts';
 import { type BulkImportReview, codeKey, parseBulkStockQty } from '#services/catalog/bulk/review.ts';
+import { isMeasure } from '#services/catalog/units/unit-catalog.ts';
 import {
   Card,
   Choices,
@@ -36,6 +37,8 @@ function doubtAbout(row: BulkRow, known?: KnownRow): string | undefined {
     return `The spreadsheet shortened its barcode to "${row.barcode}": it will not scan.`;
   if (row.stockQty.trim() && parseBulkStockQty(row.stockQty, -1) < 0)
     return `Stock "${row.stockQty}" is no quantity: none will be recorded.`;
+  if (!isMeasure(row.uom) && !isWholeQuantity(parseBulkStockQty(row.stockQty)))
+    return `Stock ${row.stockQty} is no whole number, but it is sold by the ${normalizeBulkUom(row.uom)}.`;
   if (row.cost.trim() && readMoney(row.cost).value === null)
     return `Cost "${row.cost}" is no amount: none will be saved.`;
   return bulkRowHasWarning(row) ? 'It would sell below its cost.' : undefined;
