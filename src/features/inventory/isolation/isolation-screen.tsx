@@ -1,7 +1,9 @@
 import { useState } from 'react';
+import { usePermission } from '#features/auth/use-permission.ts';
 import { useCloudQuery } from '#features/shared/use-cloud-query.ts';
 import { useSyncEnd } from '#features/shared/use-sync-end.ts';
 import { router, useSafeBackHandler } from '#features/shell/navigation.tsx';
+import { mayOpen } from '#features/shell/routing/route-rights.ts';
 import type { IsolationRow } from '#services/warehouse/isolation.ts';
 import { isolationQuery } from '#services/warehouse/queries.ts';
 import { useAuthStore } from '#stores/auth-store.ts';
@@ -52,16 +54,22 @@ import {
   isolationUnitsLabel,
 } from './isolation-model.ts';
 
+/** Their keys are the ways that they open. */
 const LINKS = [
   {
-    key: 'returns',
+    key: INVENTORY_RETURNS_ROUTE,
     label: 'Returns',
     icon: 'return-down-back-outline',
     onPress: () => router.push(INVENTORY_RETURNS_ROUTE),
   },
-  { key: 'orders', label: 'Order returns', icon: 'receipt-outline', onPress: () => router.push(ORDER_RETURNS_ROUTE) },
   {
-    key: 'count',
+    key: ORDER_RETURNS_ROUTE,
+    label: 'Order returns',
+    icon: 'receipt-outline',
+    onPress: () => router.push(ORDER_RETURNS_ROUTE),
+  },
+  {
+    key: PHYSICAL_COUNT_ROUTE,
     label: 'Physical count',
     icon: 'clipboard-outline',
     onPress: () => router.push(PHYSICAL_COUNT_ROUTE),
@@ -72,6 +80,7 @@ const nameOf = (row: IsolationRow) => row.product_name ?? 'Product';
 
 export function InventoryIsolationScreen() {
   const storeId = useAuthStore((auth) => auth.selectedStore?.id);
+  const { can } = usePermission();
   const depot = useCloudQuery(isolationQuery, storeId ? { storeId } : null);
   // Goods isolated on this device are in the cloud's list only once they have gone up.
   useSyncEnd(depot.reload);
@@ -152,7 +161,7 @@ export function InventoryIsolationScreen() {
           onChange={setSearch}
         />
       }
-      actions={<PageHeaderActions actions={LINKS} />}
+      actions={<PageHeaderActions actions={LINKS.filter(({ key }) => mayOpen(key, can))} />}
     >
       <LoadState
         of={depot}

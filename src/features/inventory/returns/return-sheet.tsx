@@ -1,10 +1,12 @@
+import { usePermission } from '#features/auth/use-permission.ts';
+import { mayOpen } from '#features/shell/routing/route-rights.ts';
 import { formatStoreDateTime } from '#lib/calendar/index.ts';
 import { formatCurrency } from '#lib/money.ts';
 import { router } from '#platform/navigation.ts';
 import { formatSalePaymentMethodLabel } from '#services/printing/receipt/payment-labels.ts';
 import type { ReturnLogEntry } from '#services/sales/returns/return-log.ts';
 import { Button, KeyValueList, Sheet } from '#ui/index.ts';
-import { orderReturnsFocusHref } from '../inventory-links.ts';
+import { ORDER_RETURNS_ROUTE, orderReturnsFocusHref } from '../inventory-links.ts';
 import { inventoryReturnsLogUnitsLabel, saleNumberOf } from './returns-model.ts';
 import { Outcome } from './returns-tables.tsx';
 
@@ -15,6 +17,8 @@ interface ReturnSheetProps {
 }
 
 export function ReturnSheet({ entry, currency, onClose }: ReturnSheetProps) {
+  const { can } = usePermission();
+  const maySeeSale = entry.originalTransactionId && mayOpen(ORDER_RETURNS_ROUTE, can);
   function openSale(): void {
     onClose();
     router.push(orderReturnsFocusHref(entry.originalTransactionId));
@@ -25,7 +29,7 @@ export function ReturnSheet({ entry, currency, onClose }: ReturnSheetProps) {
       title={entry.customerName ?? 'Walk-in customer return'}
       subtitle={formatStoreDateTime(entry.createdAt)}
       onClose={onClose}
-      footer={entry.originalTransactionId && <Button variant="secondary" title="Open the sale" onPress={openSale} />}
+      footer={maySeeSale && <Button variant="secondary" title="Open the sale" onPress={openSale} />}
     >
       <KeyValueList
         items={[

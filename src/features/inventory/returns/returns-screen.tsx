@@ -29,7 +29,7 @@ import {
   Segmented,
   Stack,
 } from '#ui/index.ts';
-import { INVENTORY_ROUTE, ISOLATION_DEPOT_ROUTE, orderReturnsFocusHref } from '../inventory-links.ts';
+import { INVENTORY_ROUTE, ISOLATION_DEPOT_ROUTE, ORDER_RETURNS_ROUTE } from '../inventory-links.ts';
 import { ReturnSheet } from './return-sheet.tsx';
 import {
   filterByKpi,
@@ -44,19 +44,22 @@ import {
 } from './returns-model.ts';
 import { ProductReturnsTable, ReturnLogTable } from './returns-tables.tsx';
 
-const DEPOT: PageHeaderAction = {
-  key: 'depot',
-  label: 'Isolation Depot',
-  icon: 'warning-outline',
-  onPress: () => router.push(ISOLATION_DEPOT_ROUTE),
-};
-const PROCESS: PageHeaderAction = {
-  key: 'process',
-  label: 'Process Return',
-  icon: 'return-down-back-outline',
-  primary: true,
-  onPress: () => router.push(orderReturnsFocusHref()),
-};
+/** Their keys are the ways that they open. */
+const LINKS: PageHeaderAction[] = [
+  {
+    key: ISOLATION_DEPOT_ROUTE,
+    label: 'Isolation Depot',
+    icon: 'warning-outline',
+    onPress: () => router.push(ISOLATION_DEPOT_ROUTE),
+  },
+  {
+    key: ORDER_RETURNS_ROUTE,
+    label: 'Process Return',
+    icon: 'return-down-back-outline',
+    primary: true,
+    onPress: () => router.push(ORDER_RETURNS_ROUTE),
+  },
+];
 
 async function loadReturns(storeId: string | undefined) {
   const lines = storeId ? await queryReturnLines(storeId) : [];
@@ -99,7 +102,7 @@ export function InventoryReturnsScreen() {
       subtitle={texts.subtitle}
       onBack={useSafeBackHandler(INVENTORY_ROUTE)}
       toolbar={<SearchField data-wants-codes placeholder={texts.placeholder} value={search} onChange={setSearch} />}
-      actions={<PageHeaderActions actions={mayOpen(ISOLATION_DEPOT_ROUTE, can) ? [DEPOT, PROCESS] : [PROCESS]} />}
+      actions={<PageHeaderActions actions={LINKS.filter(({ key }) => mayOpen(key, can))} />}
     >
       <Stack gap="sm">
         <Row justify="space-between" wrap>
