@@ -39,8 +39,6 @@ import { StockHealthRing, WeeklyFlowBars } from './gauges.tsx';
 
 const MOST_ROWS = 6;
 
-/** Keeps the name's line, so that the buttons under it stay where they are. */
-
 const SECTIONS = [
   { title: 'Stock', icon: 'cube-outline', path: '/warehouse/inventory' },
   { title: 'Receive Stock', icon: 'download-outline', path: '/warehouse/stock-receive' },
