@@ -1,4 +1,5 @@
 import { seededUuid } from '#lib/seeded-ids.ts';
+import { isOnline } from '#platform/network.ts';
 import { isRefusal } from '../cloud/api-error.ts';
 
 interface Creation<Made> {
@@ -25,7 +26,9 @@ export async function createFromPaper<Made extends { id: string }>(creation: Cre
   if (isTypedAnew) await sent.withdraw?.();
   const now = { round: isTypedAnew ? round + 1 : round };
   const key = keyIn(now.round);
-  papers.set(paper, { ...now, key, withdraw: async () => cancel((await create(key)).id) });
+  const sending = { ...now, key, withdraw: async () => cancel((await create(key)).id) };
+  // Without a network nothing leaves the device.
+  papers.set(paper, (await isOnline()) ? sending : now);
   try {
     const made = await create(key);
     papers.set(paper, now);
