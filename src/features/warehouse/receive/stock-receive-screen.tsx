@@ -2,7 +2,7 @@ import { useState } from 'react';
 import { usePermission } from '#features/auth/use-permission.ts';
 import { useScopeOutletId } from '#features/inventory/scope/use-location-scope.ts';
 import { useWarehouseAvailability } from '#features/inventory/scope/use-warehouse-availability.ts';
-import { refreshQueries, useCloudQuery } from '#features/shared/use-cloud-query.ts';
+import { useCloudQuery } from '#features/shared/use-cloud-query.ts';
 import { router, useRouteParams } from '#features/shell/navigation.tsx';
 import { useTillCurrency } from '#features/till/use-till-currency.ts';
 import { formatStoreDate } from '#lib/calendar/index.ts';
@@ -25,6 +25,7 @@ import {
   showSuccessToast,
   useAction,
 } from '#ui/index.ts';
+import { refreshDeliveries, useFollowedDeliveries } from '../followed-papers.ts';
 import { NoWarehouse, RecordHeading, RecordsPage } from '../records-page.tsx';
 import { ShipmentItems } from '../shipment-items.tsx';
 import { countLine, dayOf, shipmentTone } from '../wording.ts';
@@ -37,6 +38,7 @@ export function StockReceiveScreen() {
   const mayReceive = usePermission().can('warehouse', 'update');
   const [search, setSearch] = useState('');
   const [selectedId, select] = useState<string>();
+  useFollowedDeliveries();
   const rows = entries.data?.filter((entry) => holdsSearch(search, entry.reference_number, entry.vendor_name)) ?? [];
   const selected = entries.data?.find(({ id }) => id === selectedId);
   const count = (test: typeof isPending) => String(rows.filter(({ status }) => test(status)).length);
@@ -47,7 +49,7 @@ export function StockReceiveScreen() {
       (error) => showInfo('Could not post the entry', errorMessage(error)),
     );
     // Also after a failure: it may be the answer that was lost.
-    await refreshQueries(consignmentsQuery);
+    await refreshDeliveries();
   });
 
   const cancel = useAction(async (id: string) => {
@@ -55,7 +57,7 @@ export function StockReceiveScreen() {
       () => showSuccessToast('Entry cancelled'),
       (error) => showInfo('Could not cancel the entry', errorMessage(error)),
     );
-    await refreshQueries(consignmentsQuery);
+    await refreshDeliveries();
   });
 
   return (
@@ -132,6 +134,7 @@ function ReceiveEntryDetail({ item, canPost, posting, cancelling, ...on }: Entry
   const currency = useTillCurrency();
   const entry = useCloudQuery(consignmentQuery, { id: item.id });
   const received = isReceived(item.status);
+  const day = (received && item.received_at) || item.created_at;
   return (
     <DetailPane
       header={
@@ -158,7 +161,7 @@ function ReceiveEntryDetail({ item, canPost, posting, cancelling, ...on }: Entry
           items={[
             { label: 'Supplier', value: item.vendor_name || 'Unknown Vendor' },
             { label: 'Status', value: entryStatusLabel(item.status) },
-            { label: received ? 'Received' : 'Saved', value: item.created_at && formatStoreDate(item.created_at) },
+            { label: received ? 'Received' : 'Saved', value: day && formatStoreDate(day) },
             { label: 'Total cost', value: formatCurrency(item.total_cost, currency), strong: true },
           ]}
         />

@@ -25,10 +25,10 @@ import {
   showSuccessToast,
   useAction,
 } from '#ui/index.ts';
+import { useFollowedTransfers } from '../followed-papers.ts';
 import { RecordHeading } from '../records-page.tsx';
 import { ShipmentItems } from '../shipment-items.tsx';
 import { shipmentTone, transferStatusLabel } from '../wording.ts';
-import { useFollowedTransfers } from './followed-transfers.ts';
 
 const SHIP = {
   title: 'Ship transfer',

@@ -10,9 +10,9 @@ import { dotted } from '#lib/values.ts';
 import { transfersQuery } from '#services/warehouse/queries.ts';
 import type { Transfer } from '#services/warehouse/transfers.ts';
 import { Button, Obstacle, SlimMetricsRibbon, useMasterDetailSplit } from '#ui/index.ts';
+import { refreshTransfers, useFollowedTransfers } from '../followed-papers.ts';
 import { RecordsPage } from '../records-page.tsx';
 import { countLine, dayOf, shipmentTone, transferStatusLabel } from '../wording.ts';
-import { refreshTransfers, useFollowedTransfers } from './followed-transfers.ts';
 import { TransferDetailBody } from './transfer-detail.tsx';
 
 /** Within one outlet its name would stand on both sides, also of what goes to a van. */
