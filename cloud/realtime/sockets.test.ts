@@ -63,6 +63,25 @@ test('a socket is refused without a membership, and hears no rows once that has 
   expect(new Set(await names())).toEqual(new Set(['sync:start']));
 });
 
+test.each([
+  ['on a blocked device', { status: 'blocked' }],
+  ['of somebody without a job', { role: 'team_member' }],
+  ['of a session that is over', null],
+])("a socket %s learns nothing of the outlet's devices", async (_, change) => {
+  const [cashier, manager] = [await cloud.signIn(), await cloud.signIn('abena')];
+  const { socket } = await listen(cashier);
+  const heard: unknown[] = [];
+  socket.on('device:connected', (device) => heard.push(device));
+  const outlet = `/stores/${cashier.storeId}`;
+  if (!change) await cashier.succeed('POST', '/auth/logout', {});
+  else if ('role' in change) await manager.succeed('PATCH', `${outlet}/staff/${demoMemberId('akosua')}/role`, change);
+  else await manager.succeed('PATCH', `${outlet}/devices/${cashier.deviceId}`, change);
+
+  await listen(manager);
+  expect((await socket.emitWithAck('device:list', {})).devices ?? []).toEqual([]);
+  expect(heard).toEqual([]);
+});
+
 test('a catch-up comes in portions, and "current" only when nothing is newer', async () => {
   const till = await cloud.signIn('kwabena');
   const { socket, heard } = await listen(till);

@@ -59,7 +59,11 @@ function serve(cloud: Cloud, socket: Socket): void {
   const seat = seatOf(socket);
   const tellOthers = (event: string, recordId: string | undefined) => {
     const device = cloud.db.get('store_devices', recordId);
-    if (device) socket.to(seat.storeId).emit(event, deviceRecord(cloud, device));
+    if (!device) return;
+    for (const other of socket.nsp.sockets.values()) {
+      const isNeighbour = other !== socket && seatOf(other).storeId === seat.storeId;
+      if (isNeighbour && admittedActor(cloud, seatOf(other))) other.emit(event, deviceRecord(cloud, device));
+    }
   };
 
   /** Answers with what `handle` returns, where the client waits for an answer. */
@@ -85,10 +89,11 @@ function serve(cloud: Cloud, socket: Socket): void {
     tellOthers('device:connected', device.id);
   });
   on('device:heartbeat', (_, actor) => {
+    if (!admittedActor(cloud, seat)) return;
     if (seat.deviceId && findDevice(cloud, seat.storeId, seat.deviceId)) seeDevice(cloud, actor, seat.deviceId);
   });
-  on('device:list', (_, actor) => ({
-    devices: (holdsAnyRight(actor) ? devicesOf(cloud, seat.storeId) : [])
+  on('device:list', () => ({
+    devices: (admittedActor(cloud, seat) ? devicesOf(cloud, seat.storeId) : [])
       .map((device) => deviceRecord(cloud, device))
       .filter(({ isOnline }) => isOnline),
   }));
@@ -100,7 +105,6 @@ function serve(cloud: Cloud, socket: Socket): void {
     cloud.online.delete(socket.id);
     if (reason !== 'server shutting down') tellOthers('device:disconnected', recordId);
   });
-  void socket.join(seat.storeId);
 }
 
 function tell(cloud: Cloud, socket: Socket, { changes, announcements, deviceKey }: Commit): void {
