@@ -3,6 +3,7 @@
 import { newSyncUuid } from '#lib/ids.ts';
 import { wholeCents } from '#lib/money.ts';
 import { roundQuantity } from '#lib/quantity.ts';
+import { MINUTE_MS } from '#lib/time.ts';
 import { readBalance } from '#lib/trade/account-balance.ts';
 import { addedToCreditNote, paymentIdempotencyNote, storeCreditAppliedNote } from '#lib/trade/ledger-notes.ts';
 import { HELD_IN_ESCROW } from '#lib/trade/payment-methods.ts';
@@ -23,7 +24,7 @@ import { moveStock } from '../stock/movements.ts';
 export type Charge = Row<'charges'>;
 
 const WALLET_ANSWERS_MS = 3000;
-const WALLET_LAPSES_MS = 5 * 60_000;
+const WALLET_LAPSES_MS = 5 * MINUTE_MS;
 
 export const CHARGE_MESSAGES: Record<string, string> = {
   pending: 'Waiting for the customer to approve',

@@ -3,6 +3,7 @@
 import { html, htmlDocument } from '#lib/html.ts';
 import { newSyncUuid } from '#lib/ids.ts';
 import { formatCurrency } from '#lib/money.ts';
+import { MINUTE_MS } from '#lib/time.ts';
 import { methodsWhere } from '#lib/trade/payment-methods.ts';
 import { asRecord, asRecords, firstNumber } from '#lib/values.ts';
 import { type OpenCall, open, type Routes, withAccount } from '../core/call.ts';
@@ -14,7 +15,7 @@ import { entry, type WorkCall } from '../members/entries.ts';
 import { assertOwnRecords } from '../stores/own-records.ts';
 import { CHARGE_MESSAGES, type Charge, chargeWallet, currentCharge, customerIdOf } from './charges.ts';
 
-const CARD_LAPSES_MS = 30 * 60_000;
+const CARD_LAPSES_MS = 30 * MINUTE_MS;
 
 const PROVIDER_METHODS = methodsWhere(({ through }) => through === 'provider');
 

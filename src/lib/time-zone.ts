@@ -1,3 +1,4 @@
+import { DAY_MS } from './time.ts';
 import { firstText } from './values.ts';
 
 export const DEFAULT_STORE_TIMEZONE = 'Africa/Accra';
@@ -40,7 +41,6 @@ function readClock(instant: Date | number, zone: string) {
   return { date: `${year.padStart(4, '0')}-${month}-${day}`, time: `${hour}:${minute}:${second}` };
 }
 
-const DAY_MS = 86_400_000;
 const YEAR_2200_MS = Date.UTC(2200);
 
 /** By zone and day of UTC, how far the clocks are ahead; null for a day on which they change. */

@@ -3,6 +3,7 @@ import { asRecord, errorMessage } from '#lib/values.ts';
 import { getOrCreateDeviceId } from '#platform/device-identity.ts';
 import { secureStorage } from '#platform/secure-storage.ts';
 import { API_ERROR_REASON, ApiError } from './api-error.ts';
+import { isSalesNotFound } from './api-failures.ts';
 import {
   type ApiHeaders,
   type ApiMethod,
@@ -84,11 +85,10 @@ function isExpected(error: ApiError, path: string, options: ApiRequestOptions): 
   if (error.reason === API_ERROR_REASON.NETWORK_TIMEOUT) return true;
   if (path.includes('/sync/') && /cancell?ed/i.test(error.message)) return true;
   if (error.statusCode !== 404) return false;
-  const ordersAreGone = error.code === 'sales_not_found' || /orders were not found/i.test(error.message);
   return Boolean(
     options.suppressExpectedNotFoundLog ||
       path.includes('/push-token') ||
-      (path.includes('/fulfillment-batches') && ordersAreGone),
+      (path.includes('/fulfillment-batches') && isSalesNotFound(error)),
   );
 }
 

@@ -243,6 +243,9 @@ function recordInventoryAdjustments(
   return withDbTransaction(record, { db, label });
 }
 
+/** What a product's first stock is filed under. */
+export const OPENING_STOCK = { adjustmentType: 'received', reason: 'Opening stock', referenceType: 'opening' } as const;
+
 /** One product's movement. */
 export async function recordInventoryAdjustment(
   { adjustmentId, productId, delta, ...cause }: StockMovementInput,

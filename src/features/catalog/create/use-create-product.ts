@@ -15,7 +15,7 @@ import {
 } from '#services/catalog/products/save-errors.ts';
 import type { Problem } from '#services/catalog/units/unit-payload.ts';
 import type { PackDraft } from '#services/catalog/units/units-draft.ts';
-import { recordInventoryAdjustment } from '#services/inventory/movements.ts';
+import { OPENING_STOCK, recordInventoryAdjustment } from '#services/inventory/movements.ts';
 import { finishOwnerWizardProductsAndAdvance, ownerWizardHref } from '#services/outlets/setup/wizard-steps.ts';
 import { assertCanAddPersonalProduct } from '#services/outlets/verification/identity.ts';
 import { persistUomConfiguratorPayload, readUnitSetup } from '#services/warehouse/unit-setup.ts';
@@ -161,14 +161,13 @@ export function useCreateProduct() {
     const delta = form.addStockNow ? form.openingStock : 0;
     if (delta === null || delta < 0)
       return showInfo('Invalid Quantity', 'Please enter a valid stock level (0 or greater).');
-    const cause = { reason: 'Opening stock', adjustmentType: 'received', referenceType: 'opening' } as const;
     try {
       if (delta > 0)
         await recordInventoryAdjustment({
           storeId,
           productId,
           delta,
-          ...cause,
+          ...OPENING_STOCK,
           adjustedBy: useAuthStore.getState().user?.id ?? null,
         });
     } catch (error) {

@@ -4,6 +4,7 @@ import { formatCurrency } from '#lib/money.ts';
 import { confirm } from '#platform/alerts.ts';
 import { showSuccessToast } from '#platform/toast.ts';
 import { COD_CHEQUE_WAITING_PAYMENT_MESSAGE } from '#services/customers/collecting/cod-rules.ts';
+import { isNamedCustomerOf } from '#services/sales/fulfillment/cancel-eligibility.ts';
 import { isWaitingOnCheque } from '#services/sales/fulfillment/tickets/steps.ts';
 import type { FulfilmentTicket } from '#services/sales/fulfillment/tickets/types.ts';
 import type { MomoPhase } from '#services/sales/payments/momo-flow.ts';
@@ -28,7 +29,7 @@ export function TicketMomoPrompt({ ticket, currency, onPaid, onPhaseChange }: Mo
       {...{ storeId, customerId, customerPhone, currency, onPhaseChange }}
       saleId={ticket.id}
       amountCents={ticket.charges.remainingDueCents || (money.kind === 'owing' ? money.outstandingCents : 0)}
-      isNamedCustomer={Boolean(customerId) && ticket.customerName !== 'Walk-in'}
+      isNamedCustomer={isNamedCustomerOf(ticket)}
       onPaid={() => {
         showSuccessToast('MoMo paid — held in escrow');
         onPaid();

@@ -9,7 +9,7 @@ import { UNPRICED } from '#lib/trade/product-prices.ts';
 import { DEFAULT_LOW_STOCK_THRESHOLD } from '#lib/trade/stock-status.ts';
 import { firstNumber, firstText, type JsonRecord } from '#lib/values.ts';
 import { assertCanMutateOffline } from '#services/auth/session/offline-read-only.ts';
-import { recordInventoryAdjustment } from '#services/inventory/movements.ts';
+import { OPENING_STOCK, recordInventoryAdjustment } from '#services/inventory/movements.ts';
 import { isBalancesCanonical } from '#services/inventory/stock-authority.ts';
 import { enqueue } from '#services/outbox/enqueue.ts';
 import { requestSync } from '#services/outbox/triggers.ts';
@@ -120,8 +120,7 @@ async function openStock(db: LocalDb, input: NewProduct, productId: string): Pro
     byMovement ? 0 : stockQuantity,
   ]);
   if (!byMovement) return;
-  const cause = { adjustmentType: 'received', reason: 'Opening stock', referenceType: 'opening' } as const;
-  await recordInventoryAdjustment({ storeId, productId, delta: stockQuantity, ...cause }, { db });
+  await recordInventoryAdjustment({ storeId, productId, delta: stockQuantity, ...OPENING_STOCK }, { db });
 }
 
 /** The product with its units, listings, stock and outbox rows, all or none. It sells at once, also offline. */

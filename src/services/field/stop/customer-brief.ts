@@ -14,6 +14,7 @@ import { formatCustomerDirectoryId } from '#services/customers/account/history-c
 import { readOpenOrders } from '#services/sales/allocations/open-orders.ts';
 import { PART_PAID_MONEY_LABEL } from '#services/sales/part-paid.ts';
 import { moneyLabelOf } from '#services/sales/records/linked-money.ts';
+import { RETURNED_LABELS } from '#services/sales/records/money-status.ts';
 
 const STOP_HUB_HISTORY_LIMIT = 5;
 const STOP_HUB_CHARGE_TYPES = ['debit', 'credit', 'adjustment'];
@@ -71,8 +72,7 @@ export interface StopHubCustomerBrief extends Account {
 }
 
 const MONEY_LABELS = new Map([
-  ['refunded', 'Returned'],
-  ['partially_refunded', 'Partly returned'],
+  ...RETURNED_LABELS,
   ['partially_paid', PART_PAID_MONEY_LABEL],
   ['partial', PART_PAID_MONEY_LABEL],
   ['paid', 'Paid'],

@@ -15,7 +15,8 @@ import { NEVER_COUNTED } from '#lib/trade/called-off.ts';
 import { chosenLabelSql, shelfLabelSql } from '#lib/trade/shelf-labels.ts';
 import { leftBehindSql, soldCentsSql, soldQuantitySql } from '#lib/trade/short-supply.ts';
 import { UNIT_SQL, unitsText } from '#lib/trade/unit-counts.ts';
-import { firstNumber, isFlagOn, statusWord, sumBy } from '#lib/values.ts';
+import { firstNumber, sumBy } from '#lib/values.ts';
+import { isWalkInCustomer } from '#services/customers/walk-in-rules.ts';
 import { IS_RETURN } from '#services/sales/transactions/returns-sql.ts';
 import { readInParts } from '../read-in-parts.ts';
 import { loadStoreTimezone } from '../store-timezone.ts';
@@ -122,12 +123,10 @@ export async function listTopCustomers(storeId: string, start: string, end: stri
     .sort(byNet);
 }
 
-const WALK_IN_NAMES = ['walk-in customer', 'walk-in / unassigned', 'walk-in', 'unknown customer'];
-
 type CustomerRow = { customerId?: string | null; name?: string | null; isDefault?: boolean | number };
 
 export const isWalkInCustomerRow = (row: CustomerRow): boolean =>
-  !row.customerId || isFlagOn(row.isDefault) || WALK_IN_NAMES.includes(statusWord(row.name));
+  !row.customerId || isWalkInCustomer({ is_default: row.isDefault, name: row.name });
 
 export const effectiveIncludeWalkIn = (includeWalkIn: boolean, isSalesRep: boolean): boolean =>
   includeWalkIn && !isSalesRep;

@@ -1,9 +1,11 @@
 // Whether an order may be cancelled, and by whom.
+
 import { wholeCents } from '#lib/money.ts';
 import { CALLED_OFF } from '#lib/trade/called-off.ts';
 import { knownStage, NOT_REQUIRED } from '#lib/trade/fulfillment-stage.ts';
 import { OWNER_OR_MANAGER } from '#lib/trade/rights.ts';
 import { statusWord } from '#lib/values.ts';
+import { isWalkInCustomerName } from '#services/customers/walk-in-rules.ts';
 import type { SalesRecord } from '../records/types.ts';
 
 type Refusal =
@@ -17,10 +19,8 @@ type Refusal =
 
 export type CancelEligibility = { eligible: true; moneyTaken?: true } | { eligible: false; reason: Refusal };
 
-const NOBODY = ['walk-in customer', 'walk-in', 'walk-in / unassigned', 'unknown customer'];
-
-export const isNamedCustomerOf = (order: SalesRecord): boolean =>
-  !!order.customerId && !NOBODY.includes(statusWord(order.customerName));
+export const isNamedCustomerOf = (order: Pick<SalesRecord, 'customerId' | 'customerName'>): boolean =>
+  !!order.customerId && !isWalkInCustomerName(order.customerName);
 
 const refuse = (reason: Refusal) => ({ eligible: false, reason }) as const;
 

@@ -2,7 +2,7 @@
 // closed sheet or a power cut leads back to that charge, and not to a second one.
 import { newSyncUuid } from '#lib/ids.ts';
 import { formatCurrency } from '#lib/money.ts';
-import { nowMs } from '#lib/time.ts';
+import { MINUTE_MS, nowMs } from '#lib/time.ts';
 import { asRecord } from '#lib/values.ts';
 import { confirm } from '#platform/alerts.ts';
 import { durableStorage } from '#platform/durable-storage.ts';
@@ -14,7 +14,7 @@ import type { PaymentResult } from './types.ts';
 const STORAGE_KEY = 'pos-open-charges';
 const GIVEN_UP = 'given-up:';
 /** The cloud's clock may be behind this device's. */
-const PROOF_MARGIN_MS = 60_000;
+const PROOF_MARGIN_MS = MINUTE_MS;
 
 export const MOMO_REVIEW = 'The money was taken. Do not charge again; ask a manager to review this sale.';
 

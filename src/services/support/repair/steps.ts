@@ -1,8 +1,10 @@
 // What the quick fixes share.
+
 import { attemptSync } from '#lib/attempt.ts';
 import { errorMessage } from '#lib/values.ts';
 import { getOrCreateDeviceId } from '#platform/device-identity.ts';
 import { secureStorage } from '#platform/secure-storage.ts';
+import { BLOCKING_DRIFT_KINDS } from '#services/sync/handshake/device-health.ts';
 import { runSchemaHandshake } from '#services/sync/handshake/schema-handshake.ts';
 import type { SchemaHandshakeResult } from '#services/sync/handshake/types.ts';
 import { useSyncAttentionStore } from '#stores/sync-attention-store.ts';
@@ -51,5 +53,4 @@ export const shakeHands = async (forceLocalSchemaReconcile = false): Promise<Sch
     forceLocalSchemaReconcile,
   });
 
-export const isAppTooOld = ({ reason = '' }: SchemaHandshakeResult): boolean =>
-  ['client_schema_outdated', 'store_protocol_update_required', 'stock_authority_update_required'].includes(reason);
+export const isAppTooOld = ({ reason = '' }: SchemaHandshakeResult): boolean => BLOCKING_DRIFT_KINDS.includes(reason);

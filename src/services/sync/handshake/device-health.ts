@@ -21,14 +21,14 @@ export interface ClientHealthSignals {
   localProtocolStale?: boolean;
 }
 
-const BLOCKING_DRIFT_KINDS = [
+/** A drift of such a kind, or a refusal for such a reason, means that this app is too old to sync. */
+export const BLOCKING_DRIFT_KINDS = [
   'client_schema_outdated',
   'stock_authority_update_required',
   'store_protocol_update_required',
 ];
 const TOO_OLD = 'This app version is too old for the current sync contract. Update the app.';
 
-/** The drift that means this app is too old to sync, if the reply reports one. */
 export function blockingDriftOf(reply?: HandshakeReply | null): SchemaDrift | null {
   const drift = reply?.client?.drift;
   return drift && BLOCKING_DRIFT_KINDS.includes(drift.kind) ? drift : null;
