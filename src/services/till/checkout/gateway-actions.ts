@@ -15,7 +15,7 @@ import {
   type WalletCharge,
 } from '#services/sales/payments/open-charges.ts';
 import { paymentService } from '#services/sales/payments/payment-service.ts';
-import { CART_SUBJECT, chargeOfCart, saleIdOfCart } from './open-sale.ts';
+import { CART_SUBJECT, chargeOfCart, isRecorded, saleIdOfCart } from './open-sale.ts';
 import {
   chargeOf,
   checkoutMetadataOf,
@@ -44,7 +44,7 @@ export const chargeCard = preChecked(async (payment, typedEmail: string) => {
 
   const { currency, customer } = payment;
   const amountCents = planFor(payment, 'card').tenderCents;
-  const subject = CART_SUBJECT + saleIdOfCart();
+  const saleId = saleIdOfCart();
   const metadata = { ...checkoutMetadataOf(payment), customerEmail: customer?.email || email };
   const result = await paymentService.processPayment({
     method: 'card',
@@ -55,11 +55,13 @@ export const chargeCard = preChecked(async (payment, typedEmail: string) => {
   });
   const { reference } = result;
   if (!result.success || !reference) return refused(result.message || 'Card payment failed');
+  // Another window may have taken cash meanwhile. Nobody pays before the checkout window is open.
+  if (await isRecorded(saleId)) return { kind: 'sold_elsewhere', saleId };
   const authorizationUrl = firstText(result.data?.authorizationUrl);
   if (authorizationUrl && !isSecureAddress(authorizationUrl))
     return refused('The checkout window is not secure, so it was not opened. Nothing was charged.');
 
-  const about = { subject, storeId: metadata.store_id, amountCents, currency, memo: payment };
+  const about = { subject: CART_SUBJECT + saleId, storeId: metadata.store_id, amountCents, currency, memo: payment };
   await keepCharge({ ...about, method: 'card', reference, email, authorizationUrl });
   // The step has a button that opens it again, and says so when that fails.
   if (authorizationUrl) await attempt('Card payment error:', () => openSecureAddress(authorizationUrl));

@@ -362,6 +362,12 @@ describe('card', () => {
     expect(await getRow('customers', id)).toMatchObject({ credit_balance_cents: -9000 });
   });
 
+  test('no card is asked for once another window has taken cash', async () => {
+    const payment = await sale();
+    await upsertRow('transactions', { id: 'cart-1', store_id: storeId, total_cents: 10000 });
+    expect([await charge(payment), openCharges()]).toEqual([{ kind: 'sold_elsewhere', saleId: 'cart-1' }, []]);
+  });
+
   test('a declined card frees the cart', async () => {
     await charge(await sale());
     await customerDoes('decline');

@@ -33,7 +33,7 @@ export function closeOpenSale(lines: readonly SoldLine[], saleId = useCartStore.
   void attempt('[registerSale] Could not flush the storage', () => getDesktopHostApi()?.flushStorage());
 }
 
-const isRecorded = async (saleId: string | null): Promise<boolean> =>
+export const isRecorded = async (saleId: string | null): Promise<boolean> =>
   saleId !== null && (await getRow('transactions', saleId)) !== null;
 
 /** Empties a cart whose sale is recorded. True when there was one. */
