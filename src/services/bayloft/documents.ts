@@ -25,13 +25,17 @@ const figure = (value: unknown) => firstNumber(value) ?? 0;
 export const isPlaceholderLedgerMirror = (row: Figures): boolean =>
   figure(row.quantity_before) === 0 && figure(row.quantity_after) === figure(row.quantity_change);
 
-/** A movement of the cloud can stand twice here: as a placeholder, and with its real figures. */
+/**
+ * A movement of the cloud can stand twice here: as a placeholder, and with its real figures. The first of several equal
+ * lines looks like a placeholder where the shelf was empty, but the next one goes on from it.
+ */
 export function collapseMirrorLedgerRows<R extends Figures & Pick<Movement, 'product_id' | 'location_id'>>(
   rows: readonly R[],
 ): R[] {
   const groups = Map.groupBy(rows, (row) => `${row.product_id}:${row.location_id ?? ''}:${row.quantity_change}`);
   return [...groups.values()].flatMap((group) => {
-    const real = group.filter((row) => !isPlaceholderLedgerMirror(row));
+    const starts = new Set(group.map((row) => row.quantity_before));
+    const real = group.filter((row) => !isPlaceholderLedgerMirror(row) || starts.has(row.quantity_after));
     const distinct = Map.groupBy(
       real.length > 0 ? real : group,
       (row) => `${row.quantity_before}:${row.quantity_after}`,

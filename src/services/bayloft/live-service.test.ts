@@ -156,6 +156,14 @@ test('each delivery of a day gets a number of its own', async () => {
   expect(numbers).toEqual([first, `${first}-2`, `${first}-3`]);
 });
 
+test('three cartons that were scanned one by one are all in the history, also where the shelf was empty', async () => {
+  const [line] = await delivery(1, warehouseId);
+  const lines = [1, 2, 3].map(() => ({ ...line!, productId: milk }));
+  expect(await run({ kind: 'receive', input: { lines, progress: new Map() } })).toMatchObject({ ok: true });
+  const [received] = (await loadSnapshot(owner)).documents;
+  expect(received?.lines.map(({ qty }) => qty)).toEqual([160, 160, 160]);
+});
+
 test("a carton's automatic cost is shown on its delivery, and stays automatic", async () => {
   await db.run('UPDATE product_uom_stacks SET buy_cost_cents = NULL WHERE product_id = ?', [noodles]);
   const product = byId((await loadSnapshot(owner)).products, noodles);
