@@ -1,6 +1,7 @@
 import { useMemo, useState } from 'react';
 import { Chips } from '#features/shared/chips.tsx';
 import { router } from '#features/shell/navigation.tsx';
+import { mayOpen } from '#features/shell/routing/route-rights.ts';
 import { dotted } from '#lib/values.ts';
 import {
   type LowStockRow,
@@ -36,6 +37,9 @@ import {
 } from '../kit/list-and-detail.tsx';
 import { placeOptions } from '../kit/options.ts';
 
+const TRANSFER = '/bayloft/transfer';
+const COUNT = '/bayloft/count';
+
 function LowStockDetail({ row }: { row: LowStockRow }) {
   const { product, place, qty, status } = row;
   const { can } = useBayloft();
@@ -59,21 +63,23 @@ function LowStockDetail({ row }: { row: LowStockRow }) {
             onPress={() => router.push(productStockCtaPath('opening', product.id))}
           />
         ) : (
+          mayOpen(TRANSFER, can) && (
+            <Button
+              title="Transfer"
+              onPress={() =>
+                router.push({ pathname: TRANSFER, params: { productId: product.id, toPlaceId: place.id } })
+              }
+            />
+          )
+        )}
+        {mayOpen(COUNT, can) && (
           <Button
-            title="Transfer"
-            onPress={() =>
-              router.push({ pathname: '/bayloft/transfer', params: { productId: product.id, toPlaceId: place.id } })
-            }
+            variant="outline"
+            title="Physical Count"
+            aria-label={`Physical Count for ${product.name}`}
+            onPress={() => router.push({ pathname: COUNT, params: { productId: product.id, placeId: place.id } })}
           />
         )}
-        <Button
-          variant="outline"
-          title="Physical Count"
-          aria-label={`Physical Count for ${product.name}`}
-          onPress={() =>
-            router.push({ pathname: '/bayloft/count', params: { productId: product.id, placeId: place.id } })
-          }
-        />
       </Grid>
     </>
   );
