@@ -89,24 +89,40 @@ describe('delivering from the van', () => {
     expect(await inVan()).toBe(before - 4);
   });
 
-  test('a rep hears that the shop has packed the order from its floor meanwhile', async () => {
-    const told = vi.spyOn(alerts, 'showInfo').mockReturnValue(undefined);
-    const { sell, deliver } = await atStop();
-    const [saleId, other] = [await sell('cash'), await sell('cash')];
-    setOnline(true);
-    await sync();
-    const takeUpAgain = layAside();
-    await newDevice('kwabena');
-    const step = { storeId, actorId: DEMO_PEOPLE.kwabena.id, stage: 'packed', push: { kind: 'outbox' } } as const;
-    await writeSaleTransition({ ...step, saleId });
-    await sync();
-    await takeUpAgain();
-    setOnline(false);
-    for (const id of [saleId, other]) expect(await deliver(id)).toEqual({ ok: true });
-    setOnline(true);
-    await sync();
-    expect(told.mock.calls.map(([title]) => title)).toEqual([expect.stringContaining('packed at another till too')]);
-  });
+  test.each(['rep', 'shop'])(
+    'an order that leaves the van and the floor: the %s, who comes second, hears of it',
+    async (second) => {
+      const told = vi.spyOn(alerts, 'showInfo').mockReturnValue(undefined).mockClear();
+      const { sell, deliver } = await atStop();
+      const [saleId, other] = [await sell('cash'), await sell('cash')];
+      setOnline(true);
+      await sync();
+      const takeUpPhone = layAside();
+      await newDevice('kwabena');
+      const pack = () => {
+        const step = { storeId, actorId: DEMO_PEOPLE.kwabena.id, stage: 'packed', push: { kind: 'outbox' } } as const;
+        return writeSaleTransition({ ...step, saleId });
+      };
+      setOnline(false);
+      await pack();
+      const takeUpTill = layAside();
+      if (second === 'rep') {
+        await takeUpTill();
+        await sync();
+      }
+      await takeUpPhone();
+      setOnline(false);
+      for (const id of [saleId, other]) expect(await deliver(id)).toEqual({ ok: true });
+      setOnline(true);
+      await sync();
+      if (second === 'shop') {
+        expect(told).not.toHaveBeenCalled();
+        await takeUpTill();
+        await sync();
+      }
+      expect(told.mock.calls.map(([title]) => title)).toEqual([expect.stringContaining('packed at another till too')]);
+    },
+  );
 
   test.each(['payment', 'override'])(
     'unpaid cash on delivery goes through after a %s, the goods taken once',

@@ -74,6 +74,12 @@ export async function recordAccepted(accepted: Answered[], db: LocalDb): Promise
     if (result.server_row) notePaidTwice(String(id));
     if (asRecord(metadata).stockCapturedAt) await notePackedOrder(String(id), db);
   }
+  // The stage of an order that another till has taken further is refused. What was taken off the shelf here is not.
+  const packed = ofType(accepted, 'inventory').flatMap(({ row }) => {
+    const { metadata, reference_id } = asRecord(row.payload);
+    return asRecord(metadata).fulfillment_source_type ? String(reference_id) : [];
+  });
+  for (const saleId of new Set(packed)) await notePackedOrder(saleId, db);
   for (const { row, result } of ofType(accepted, 'transactions')) {
     const sent = asRecord(asRecord(row.payload).transaction);
     if (isShortRefund(sent)) await notePackedOrder(String(sent.payment_ref), db, Boolean(result.server_row));
