@@ -16,7 +16,7 @@ test('a list is imported, repriced by keyboard and given a cropped picture', asy
   // A long list is only walked through: the focus must outlive the rows that scroll away.
   const many = Array.from({ length: 20_000 }, (_, at) => `Item ${at},5`);
   await page.getByLabel('Product list').setInputFiles(csv(['name,price', ...many].join('\n')));
-  await sees(page, 'has 20000 rows');
+  await sees(page, 'has 20,000 rows');
   await press(page, 'Next');
   await box('Price for Item 0').focus();
   for (let row = 1; row <= 40; row++) {

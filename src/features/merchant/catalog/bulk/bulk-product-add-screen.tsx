@@ -1,27 +1,13 @@
-import { useMemo, useState } from 'react';
+import { useState } from 'react';
 import { catalogProductsHref } from '#features/catalog/catalog-links.ts';
-import { useCloudQuery } from '#features/shared/use-cloud-query.ts';
-import { useLocalQuery } from '#features/shared/use-local-query.ts';
 import { router, useRouteParams, useSafeBackHandler } from '#features/shell/navigation.tsx';
 import { counted } from '#lib/quantity.ts';
 import { dotted, sumBy } from '#lib/values.ts';
-import {
-  findKnownRows,
-  type KnownProduct,
-  type KnownRowsChoice,
-  planImport,
-  readKnownProducts,
-} from '#services/catalog/bulk/known-products.ts';
 import { bulkMappingIssues } from '#services/catalog/bulk/layout.ts';
 import type { BulkPublishSummary } from '#services/catalog/bulk/publish.ts';
-import { reviewBulkImport } from '#services/catalog/bulk/review.ts';
-import { pickDefaultCatalog, readOutletCatalog } from '#services/catalog/outlet-catalog.ts';
-import { merchantCatalogsQuery } from '#services/catalog/queries.ts';
 import { safeOutletWizardReturn } from '#services/merchant/outlet-wizard/steps.ts';
-import { useAuthStore } from '#stores/auth-store.ts';
 import { Banner, Button, LoadState, Steps, useAction, useConfirmLeave } from '#ui/index.ts';
 import { MerchantPage, WithMerchant } from '../../kit/index.ts';
-import { useMerchantOutletPicker } from '../../use-outlet-picker.ts';
 import { BulkCatalogSelect } from './bulk-catalog-select.tsx';
 import { ColumnsStep } from './columns-step.tsx';
 import { FileStep } from './file-step.tsx';
@@ -30,6 +16,8 @@ import { ReviewStep } from './review-step.tsx';
 import { RowsStep } from './rows-step.tsx';
 import { useBulkPublish } from './use-bulk-publish.ts';
 import { useImportList } from './use-import-list.ts';
+import { useImportReview } from './use-import-review.ts';
+import { useImportTarget } from './use-import-target.ts';
 
 const STEPS = [
   { key: 'file', label: 'File' },
@@ -48,25 +36,13 @@ function BulkAdd({ merchantId }: { merchantId: string }) {
   const returnTo = safeOutletWizardReturn(params.returnTo);
   // Back to the wizard that is open: a new one would lack what was typed there.
   const goBack = useSafeBackHandler(returnTo ?? undefined);
-  const openId = useAuthStore(({ selectedStore: open }) =>
-    open && (open.merchant_id ?? merchantId) === merchantId ? open.id : null,
-  );
-  // The guided set-up sends somebody here for an outlet that need not be the open one.
-  const { outlets } = useMerchantOutletPicker();
-  const setUp = outlets.find(({ id }) => id === params.storeId);
-  const originStoreId = setUp?.id ?? openId;
-  const storeId = originStoreId === openId ? openId : null;
-  const catalogs = useCloudQuery(merchantCatalogsQuery, { merchantId });
-  const outlet = useLocalQuery(['stores'], async () => (storeId ? readOutletCatalog(storeId) : null), [storeId]);
-  const [chosenId, setChosenId] = useState<string>();
-  const usable = catalogs.data?.filter(({ is_active }) => is_active !== false) ?? [];
-  const ofOutlet = usable.find(({ assigned_stores }) => assigned_stores.some(({ id }) => id === originStoreId));
-  const catalogId = chosenId || outlet.data?.catalogId || ofOutlet?.id || pickDefaultCatalog(usable)?.id || null;
+  const target = useImportTarget(merchantId);
+  const { outlets, setUp, originStoreId, storeId, catalogs, usable, catalogId } = target;
 
   const [chosenStep, setStep] = useState<Step>('file');
   const [shelfLabelId, setShelfLabelId] = useState<string | null>(null);
   const list = useImportList();
-  const { file, mapping, rows, leftOut, errors } = list;
+  const { file, mapping, rows, leftOut } = list;
   const [summary, setSummary] = useState<BulkPublishSummary>();
 
   const publish = useBulkPublish({ merchantId, storeId, originStoreId, catalogId }, (result) => {
@@ -74,31 +50,15 @@ function BulkAdd({ merchantId }: { merchantId: string }) {
     setSummary(result);
     setStep('import');
   });
-  const [products, setProducts] = useState<readonly KnownProduct[]>([]);
-  const [choice, setChoice] = useState<KnownRowsChoice>('leave');
+  const checked = useImportReview(list, { merchantId, catalogId }, chosenStep === 'review');
+  const { review, known, choice, toAdd, toReprice } = checked;
   const openReview = useAction(async () => {
-    setProducts(catalogId ? await readKnownProducts({ merchantId, catalogId }) : []);
-    setChoice('leave');
+    await checked.readProducts();
     setStep('review');
   });
   const step = publish.progress ? 'import' : chosenStep;
   useConfirmLeave(rows.length > 0);
-  const review = useMemo(
-    () =>
-      chosenStep === 'review'
-        ? reviewBulkImport(
-            rows.filter(({ id }) => !leftOut.has(id)),
-            errors,
-          )
-        : null,
-    [chosenStep, rows, leftOut, errors],
-  );
-  const known = useMemo(
-    () => findKnownRows(review?.ready ?? [], products, catalogId ?? ''),
-    [review, products, catalogId],
-  );
   const elsewhere = sumBy(usable, ({ id, productCount }) => (id === catalogId ? 0 : (productCount ?? 0)));
-  const { toAdd, toReprice } = planImport(review?.ready ?? [], known, choice);
 
   function addRow() {
     list.add();
@@ -149,7 +109,7 @@ function BulkAdd({ merchantId }: { merchantId: string }) {
               toAdd: toAdd.map((row) => ({ ...row, shelfLabelId })),
               toReprice,
               known,
-              productCount: products.length + elsewhere,
+              productCount: checked.productCount + elsewhere,
             })
           }
         />
@@ -196,7 +156,7 @@ function BulkAdd({ merchantId }: { merchantId: string }) {
                   catalogs={usable}
                   catalogId={catalogId}
                   productCounts={Object.fromEntries(usable.map(({ id, productCount }) => [id, productCount ?? null]))}
-                  onSelect={setChosenId}
+                  onSelect={target.chooseCatalog}
                 />
               )}
             </LoadState>
@@ -224,7 +184,7 @@ function BulkAdd({ merchantId }: { merchantId: string }) {
         <ReviewStep
           {...{ rows, review, leftOut, known, choice }}
           stockOutlet={outlets.length > 1 ? outlets.find(({ id }) => id === storeId)?.name : undefined}
-          onChoice={setChoice}
+          onChoice={checked.setChoice}
           onChange={list.change}
           onToggle={list.toggle}
         />
