@@ -112,6 +112,7 @@ export class Ledger {
       add(figures[figure], key, amount);
     };
     for (const ticket of this.tickets.values()) if (!ticket.isVoid) this.#postSale(post, ticket);
+    const returnedBefore = new Map<string, number>();
     for (const { saleId, date, cents, handedBackCents } of this.returns) {
       const sold = this.tickets.get(saleId);
       if (!sold || sold.isVoid) continue;
@@ -120,9 +121,13 @@ export class Ledger {
       post('net sales in all', 'in all', -cents);
       post('paid sales less returns', 'in all', -cents);
       post('received', 'in all', -handedBackCents);
-      // The report shares out the sale's own taxes; the return's are worked out anew.
-      for (const [code, tax] of Object.entries(taxOf(sold)))
-        post('tax due', `${sold.date} ${code}`, -Math.round((tax * cents) / totalOf(sold)));
+      // The report shares out the sale's own taxes, for all its returns together; the return's are worked out anew.
+      const before = returnedBefore.get(saleId) ?? 0;
+      returnedBefore.set(saleId, before + cents);
+      for (const [code, tax] of Object.entries(taxOf(sold))) {
+        const upTo = (returned: number) => Math.round((tax * returned) / totalOf(sold));
+        post('tax due', `${sold.date} ${code}`, upTo(before) - upTo(before + cents));
+      }
       post('tax after returns', date, -sumOf(taxIn(cents)));
     }
     for (const { saleId = '', date, cents, isWithRep } of this.cash)
