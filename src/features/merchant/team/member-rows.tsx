@@ -1,8 +1,7 @@
-import type { ReactNode } from 'react';
 import { jobLabel, jobWithPacksLabel } from '#services/auth/permissions/jobs.ts';
 import type { Invitation } from '#services/auth/staff/invitations.ts';
 import type { StaffMember } from '#services/auth/staff/staff-member.ts';
-import { AvatarListRow } from '#ui/index.ts';
+import { AvatarListRow, IconButton } from '#ui/index.ts';
 import { staffStatusBadgeLabel, staffStatusBadgeTone } from './team-view.ts';
 
 interface MemberRowProps {
@@ -28,16 +27,24 @@ export function MemberRow({ member, isCurrentUser, ...row }: MemberRowProps) {
   );
 }
 
-export function InvitationRow({ invitation, trailing }: { invitation: Invitation; trailing?: ReactNode }) {
+interface InvitationRowProps {
+  invitation: Invitation;
+  onCancel?(): unknown;
+}
+
+export function InvitationRow({ invitation, onCancel }: InvitationRowProps) {
+  const name = invitation.invitee_name ?? invitation.invitee_phone ?? 'Invited person';
   return (
     <AvatarListRow
       variant="inset"
       avatarSeed={invitation.invitee_user_id}
-      title={invitation.invitee_name ?? invitation.invitee_phone ?? 'Invited person'}
+      title={name}
       subtitle={`Invited as ${jobLabel(invitation.role)}`}
-      trailingBadge={trailing ? undefined : 'Pending'}
+      trailingBadge={onCancel ? undefined : 'Pending'}
       badgeTone="warning"
-      trailing={trailing}
+      trailing={
+        onCancel && <IconButton icon="close" label={`Cancel invitation: ${name}`} onPress={() => void onCancel()} />
+      }
     />
   );
 }

@@ -17,7 +17,6 @@ import {
   EmptyState,
   FilterChip,
   HorizontalCarouselScrollView,
-  IconButton,
   ListPane,
   type Loadable,
   LoadState,
@@ -58,11 +57,7 @@ function PendingInvitations({ of, onCancel }: PendingInvitationsProps) {
             <InvitationRow
               key={invitation.id}
               invitation={invitation}
-              trailing={
-                onCancel && (
-                  <IconButton icon="close" label="Cancel invitation" onPress={() => void onCancel(invitation)} />
-                )
-              }
+              onCancel={onCancel && (() => onCancel(invitation))}
             />
           ))
         }

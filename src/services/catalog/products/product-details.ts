@@ -146,6 +146,8 @@ export const loadProductDetails = (productId: string, atStoreId: string | null) 
     const isOwn = !label_here || labels.some(({ id }) => id === label_here);
     const current = isOwn ? null : await getRow('product_categories', label_here, db);
     const byListing = await isCatalogListingMode(db, openStoreId ?? homeId);
+    // What another business lists may not have come to this device yet.
+    const isListed = listing ? listing.is_active === 1 : openStoreId === null;
     const units = await readUnits(db, product, storeId);
     return {
       product,
@@ -154,7 +156,7 @@ export const loadProductDetails = (productId: string, atStoreId: string | null) 
       merchantId: product.merchant_id ?? (await resolveMerchantId(storeId, db)),
       /** What this outlet charges in place of the product's price. Null where that holds. */
       outletPriceCents: units.find(({ uom_id }) => uom_id === product.base_uom_id)?.outlet_price_cents ?? null,
-      isActive: byListing ? listing?.is_active === 1 && product.is_active !== 0 : product.is_active === 1,
+      isActive: byListing ? isListed && product.is_active !== 0 : product.is_active === 1,
       discountCap: await readDiscountCap(storeId, db),
       /** In which the days of its discount begin and end. */
       timeZone: (await getRow('store_settings', homeId, db))?.timezone ?? null,

@@ -63,6 +63,9 @@ test('a percentage follows a new price, and its days come back as typed in any t
 test('a product of another business shows as at its own outlet, not as at the open one', async () => {
   await upsertRow('stores', { id: 'spices', merchant_id: 'other', name: 'Yaw Spices', currency_code: 'NGN' });
   expect(await load('spices')).toMatchObject({ storeId, currency: 'GHS', isActive: true });
+  // This device may not know yet what is listed there.
+  await db.run('DELETE FROM store_products WHERE product_id = ?', [noodles]);
+  expect((await load('spices')).isActive).toBe(true);
 });
 
 test('a product that the Control Centre makes for another business reaches it with its unit', async () => {
