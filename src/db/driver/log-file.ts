@@ -23,29 +23,15 @@ type FileMethods = InstanceType<Sqlite3Static['capi']['sqlite3_io_methods']>;
 
 let isKept = false;
 
-/** SQLite asks at the close whether the log stays; the pool has no answer. */
-export function answerWhetherLogStays({ capi, wasm }: Sqlite3Static, methods: FileMethods): void {
-  methods.installMethod('xFileControl', (_file: number, question: number, answer: number) => {
-    if (question !== capi.SQLITE_FCNTL_PERSIST_WAL) return capi.SQLITE_NOTFOUND;
-    wasm.poke32(answer, Number(isKept));
-    return capi.SQLITE_OK;
-  });
-}
-
-/** The log of an open file, as the file layer knows it. */
-function openLog({ capi, wasm }: Sqlite3Static, file: Database) {
-  const stack = wasm.pstack.pointer;
-  const found = wasm.pstack.allocPtr();
-  capi.sqlite3_file_control(file, 'main', capi.SQLITE_FCNTL_JOURNAL_POINTER, found);
-  const log = wasm.peekPtr(found);
-  wasm.pstack.restore(stack);
-  const methods = new capi.sqlite3_io_methods(new capi.sqlite3_file(log).$pMethods) as FileMethods &
+/** An open file, as the file layer knows it. */
+function fileAt({ capi, wasm }: Sqlite3Static, file: number) {
+  const methods = new capi.sqlite3_io_methods(new capi.sqlite3_file(file).$pMethods) as FileMethods &
     Record<'$xWrite' | '$xFileSize', number>;
   const [write, readSize] = [wasm.functionEntry(methods.$xWrite), wasm.functionEntry(methods.$xFileSize)];
   return {
     size(): number {
       const answer = wasm.alloc(8);
-      readSize?.(log, answer);
+      readSize?.(file, answer);
       const size = Number(wasm.peek(answer, 'i64'));
       wasm.dealloc(answer);
       return size;
@@ -54,11 +40,42 @@ function openLog({ capi, wasm }: Sqlite3Static, file: Database) {
     writeZeros(length: number, at: number): boolean {
       const zeros = wasm.alloc(length);
       wasm.heap8u().fill(0, zeros, zeros + length);
-      const isWritten = write?.(log, zeros, length, BigInt(at)) === capi.SQLITE_OK;
+      const isWritten = write?.(file, zeros, length, BigInt(at)) === capi.SQLITE_OK;
       wasm.dealloc(zeros);
       return isWritten;
     },
   };
+}
+
+function openLog(sqlite: Sqlite3Static, database: Database) {
+  const { capi, wasm } = sqlite;
+  const stack = wasm.pstack.pointer;
+  const found = wasm.pstack.allocPtr();
+  capi.sqlite3_file_control(database, 'main', capi.SQLITE_FCNTL_JOURNAL_POINTER, found);
+  const log = wasm.peekPtr(found);
+  wasm.pstack.restore(stack);
+  return fileAt(sqlite, log);
+}
+
+/** SQLite says how large the database is about to be. Written page after page behind its end, each would cost a call. */
+function growInSteps(sqlite: Sqlite3Static, database: number, needed: number): void {
+  const { size, writeZeros } = fileAt(sqlite, database);
+  // Where the disk lacks the room, the write that needs it is refused itself.
+  while (size() < needed && writeZeros(STEP_BYTES, size()));
+}
+
+/** What SQLite asks and says of a file, for which the pool has no answer: at the close, whether the log stays. */
+export function answerFileControls(sqlite: Sqlite3Static, methods: FileMethods): void {
+  const { capi, wasm } = sqlite;
+  methods.installMethod('xFileControl', (file: number, subject: number, value: number) => {
+    if (subject === capi.SQLITE_FCNTL_PERSIST_WAL) wasm.poke32(value, Number(isKept));
+    else if (subject === capi.SQLITE_FCNTL_SIZE_HINT) {
+      const needed = Number(wasm.peek(value, 'i64'));
+      // An error may not leave through SQLite, which does without.
+      attemptSync('[DB] The file grows page by page', () => growInSteps(sqlite, file, needed));
+    } else return capi.SQLITE_NOTFOUND;
+    return capi.SQLITE_OK;
+  });
 }
 
 function growAhead(engine: WasmEngine): boolean {

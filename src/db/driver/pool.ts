@@ -2,7 +2,7 @@
 import initSqlite, { type Database, type SAHPoolUtil, type Sqlite3Static } from '@sqlite.org/sqlite-wasm';
 import { attempt } from '#lib/attempt.ts';
 import { createWriteGatherer } from './gathered-writes.ts';
-import { answerWhetherLogStays } from './log-file.ts';
+import { answerFileControls } from './log-file.ts';
 import { POOL_DIRECTORY, waitUntilFilesAreUsable } from './pool-files.ts';
 import type { SyncFileHandle } from './sync-file.ts';
 
@@ -108,7 +108,7 @@ export async function openFile(pool: SAHPoolUtil, name: string): Promise<Databas
     const methods = methodsOf(sqlite, file);
     denyOtherWriters(sqlite, methods);
     tellFullDisk(sqlite, methods);
-    answerWhetherLogStays(sqlite, methods);
+    answerFileControls(sqlite, methods);
   }
   isAdapted = true;
   return file;
