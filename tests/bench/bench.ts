@@ -96,7 +96,8 @@ try {
   }
   console.log(`\nAt the end: ${load()}`);
 } catch (error) {
-  console.log(`\nThe rest could not be measured (${load()}): ${errorMessage(error)}`);
+  const shown = await rig.page.innerText('body').catch(errorMessage);
+  console.log(`\nThe rest could not be measured (${load()}): ${errorMessage(error)}\nThe page shows: ${shown}`);
 } finally {
   await rig.close();
 }

@@ -1,6 +1,6 @@
 // From a closed browser to a register full of goods.
 import { gzipSync } from 'node:zlib';
-import type { Page } from 'playwright-core';
+import type { Page, Request } from 'playwright-core';
 import { sumBy } from '#lib/values.ts';
 import { DEMO_PEOPLE } from '#tests/cloud.ts';
 import { enterPhone, typePasscode } from '#tests/steps.ts';
@@ -47,15 +47,17 @@ async function goodsOnRegister(page: Page, when: string): Promise<Figure> {
 }
 
 export async function firstDownload({ page }: Rig): Promise<Figure[]> {
-  // A worker sends it, so it is missing among the page's own.
-  const request = page.context().waitForEvent('requestfinished', (request) => request.url().includes('/bootstrap?'));
+  // A worker sends it, so it is missing among the page's own. The browser may call it cut off when that worker ends.
+  const sentRequests: Request[] = [];
+  page.context().on('request', (request) => sentRequests.push(request));
   await enterPhone(page, 'akosua');
   await typePasscode(page, DEMO_PEOPLE.akosua.passcode);
   const typed = await timeOfEvent(page, 'keydown');
   const saved = await timeOfCommit(page, 'PRAGMA optimize', typed);
   const opened = await timeOfLandmark(page, 'register');
   const goods = await goodsOnRegister(page, 'first time');
-  const snapshot = await request;
+  const snapshot = sentRequests.find((request) => request.url().includes('/bootstrap?'));
+  if (!snapshot) throw new Error('The outlet was not downloaded');
   const { responseStart, responseEnd, ...sent } = snapshot.timing();
   const { responseBodySize } = await snapshot.sizes();
   const startTime = sent.startTime - (await page.evaluate(() => performance.timeOrigin));
