@@ -20,7 +20,11 @@ export default defineConfig({
     chunkSizeWarningLimit: 700,
     // A style sheet with a face's letters in it would bring alphabets that nobody reads there.
     assetsInlineLimit: (file) => (/@fontsource|ghana-letters/.test(file) ? false : undefined),
-    rolldownOptions: { output: { codeSplitting } },
+    rolldownOptions: {
+      output: { codeSplitting },
+      // What one screen loads late, another may need at once.
+      checks: { ineffectiveDynamicImport: false, bundlerTimings: false },
+    },
   },
   worker: { format: 'es', plugins: () => [sqlitePlugin()] },
   css: { modules: { localsConvention: 'camelCaseOnly' }, postcss: { plugins: [colorMixFallback] } },
