@@ -26,7 +26,15 @@ export async function createFromPaper<Made extends { id: string }>(creation: Cre
   if (isTypedAnew) await sent.withdraw?.();
   const now = { round: isTypedAnew ? round + 1 : round };
   const key = keyIn(now.round);
-  const sending = { ...now, key, withdraw: async () => cancel((await create(key)).id) };
+  const withdraw = async () => {
+    const left = await create(key).catch((error) => {
+      // Then the first try left nothing behind either.
+      if (isRefusal(error)) return null;
+      throw error;
+    });
+    if (left) await cancel(left.id);
+  };
+  const sending = { ...now, key, withdraw };
   // Without a network nothing leaves the device.
   papers.set(paper, (await isOnline()) ? sending : now);
   try {

@@ -134,6 +134,14 @@ test('a form that is changed after a lost answer leaves no second entry for some
   expect(await getTransfers(storeId, { status: 'pending' })).toMatchObject([{ item_count: 1 }]);
 });
 
+test('a form whose first try would be refused by now can be put right and saved', async () => {
+  const path = '*/transfers';
+  await cloud.addRule({ when: { method: 'POST', path }, do: { drop: 'before' } });
+  await expect(saveNewTransfer(await transfer(2), 'refused')).rejects.toThrow();
+  await cloud.addRule({ when: { method: 'POST', path }, do: { status: 422, body: { error: 'Not these lines.' } } });
+  expect((await saveNewTransfer(await transfer(3), 'refused')).items).toMatchObject([{ quantity: 3 }]);
+});
+
 const units = [
   { uom_id: 'piece', conversion_factor: 1, pos_enabled: true, is_default_pos: true, is_default_buy: true },
   { uom_id: 'carton', conversion_factor: 12 },

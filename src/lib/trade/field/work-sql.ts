@@ -24,8 +24,15 @@ export const PAID_FOR_SOLD = `FROM credit_transactions ct
     JOIN payment_allocations share ON share.credit_transaction_id = ct.id JOIN sales s ON s.id = share.sale_id
   WHERE ${COLLECTION_PRED} AND share.deleted_at IS NULL AND share.status = 'applied' AND ${LIVE_SALE_PRED} AND ${IS_SETTLED_SALE}`;
 
-/** Of such a share. What was paid ahead for goods that were missing is no part of the sale. */
-export const COUNTED_TWICE_CENTS = `min(share.amount_cents, ${SOLD_CENTS})`;
+const PAID_BEFORE = `(SELECT COALESCE(SUM(earlier.amount_cents), 0) FROM payment_allocations earlier
+  WHERE earlier.sale_id = s.id AND earlier.rowid < share.rowid AND earlier.deleted_at IS NULL AND earlier.status = 'applied')`;
+
+/**
+ * Of such a share. What was paid ahead for goods that were missing is no part of the sale: of 25 and 15 for an order
+ * that came to 20, the 20 of the first count.
+ */
+export const COUNTED_TWICE_CENTS = `iif(s.short_supply_goods_cents > 0,
+  max(0, min(share.amount_cents, ${SOLD_CENTS} - ${PAID_BEFORE})), share.amount_cents)`;
 
 /** To take off a sum of sales and collections. `where` says which `s` and which `ct` that sum holds. */
 export const countedTwiceSql = (where: string): string =>

@@ -118,7 +118,7 @@ test('an order that is packed short counts with what was there, on the road as i
   const before = await buildFieldHome(rep);
   const { sell, collect } = await atStop();
   const saleId = await sell(4000, { method: 'on_account', fulfillment_mode: 'deliver_later' });
-  await collect(4000, [{ saleId, amountCents: 4000 }]);
+  for (const cents of [2500, 1500]) await collect(cents, [{ saleId, amountCents: cents }]);
   const [item] = (await salesService.getSaleDetail(storeId, saleId))!.items;
   const lines = [{ itemId: item!.id, fulfilledSelectedQuantity: 1 }];
   await commitShortPick({ saleId, storeId, actorId: YAW, lines, isMarketplace: false, online: false });
