@@ -100,13 +100,17 @@ test('with two businesses of two outlets each, everything lands where its owner 
   ]);
 });
 
-test('a tab that opens an outlet of the other business takes the other tabs there, a page of the Control Centre later', async () => {
+test('a tab that opens an outlet of the other business takes the other tabs there, those with half-typed work later', async () => {
   openSecondBusiness(shop.cloud);
   const tab = await shop.openRegister('abena');
   const office = await tab.context().newPage();
   await office.goto('/merchant/suppliers/new');
   await unlockAs(office, 'abena');
   await fill(office, 'Name', 'Half typed');
+  const desk = await tab.context().newPage();
+  await desk.goto('/product/create');
+  await unlockAs(desk, 'abena');
+  await fill(desk, 'Product name', 'Half typed');
   const third = await tab.context().newPage();
   await third.goto('/store-selection');
   await unlockAs(third, 'abena');
@@ -115,7 +119,12 @@ test('a tab that opens an outlet of the other business takes the other tabs ther
 
   const lock = lockOf(tab, 'abena');
   await lock.getByText(SPICES.outlets.bantama.name).waitFor({ timeout: 60_000 });
-  expect(await office.getByRole('textbox', { name: 'Name', exact: true }).inputValue()).toBe('Half typed');
-  await goTo(office, `/product/${demoProductId('NP-101')}`);
-  await lockOf(office, 'abena').getByText(SPICES.outlets.bantama.name).waitFor();
+  for (const [page, name] of [
+    [office, 'Name'],
+    [desk, 'Product name'],
+  ] as const) {
+    expect(await page.getByRole('textbox', { name, exact: true }).inputValue()).toBe('Half typed');
+    await goTo(page, `/product/${demoProductId('NP-101')}`);
+    await lockOf(page, 'abena').getByText(SPICES.outlets.bantama.name).waitFor();
+  }
 });

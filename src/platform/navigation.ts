@@ -108,6 +108,9 @@ export function reloadAtOnce(): void {
   location.reload();
 }
 
+/** False while something typed on the page would be missed. */
+export const mayReload = (): boolean => dispatchEvent(new Event('may-reload', { cancelable: true }));
+
 export const router = {
   push(href: Href): void {
     if (parseHref(href).pathname === useAddress.getState().pathname) go(href, 1);

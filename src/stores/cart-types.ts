@@ -40,7 +40,7 @@ export interface CartItem {
   metadata?: { price_book_label?: string };
 }
 
-/** What a recorded sale took from the cart: quantities by line id. */
+/** What a recorded sale took from the cart: quantities by product and unit. */
 export interface SoldCart {
   saleId: string;
   quantities: Record<string, number>;

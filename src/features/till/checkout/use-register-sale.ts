@@ -109,8 +109,8 @@ export function useRegisterSale() {
   const wasAtVisit = useRef(false);
 
   useUnfinishedSales(storeId);
-  // Another window may sell or pause the cart while the sheet is open here.
-  if (payOptions && cart.saleId !== payOptions.saleId) setPayOptions(null);
+  // Another window may sell, pause or empty the cart while the sheet is open here.
+  if (payOptions && (cart.saleId !== payOptions.saleId || cart.items.length === 0)) setPayOptions(null);
 
   const tenderPolicy = policy.data ?? CASH_ONLY;
   const cashEnabled = tenderPolicy.tenders.includes('cash');

@@ -1,10 +1,12 @@
 // All tabs of a device share its open outlet: requests and the cart take it from the device's storage. A tab that went on
 // showing another would sell one outlet's goods at the other.
-import { reloadAtOnce, router, useAddress } from '#platform/navigation.ts';
+import { mayReload, reloadAtOnce, router, useAddress } from '#platform/navigation.ts';
 import { getUserCurrentStoreIdKey, secureStorage, toStoredKey } from '#platform/secure-storage.ts';
-import { isAtOutlet } from '#services/navigation/paths.ts';
+import { isAtOutlet, pathsMatch, REGISTER_HREF } from '#services/navigation/paths.ts';
 import { activeStoreId, useAuthStore } from '#stores/auth-store.ts';
 import { isTillPaymentProcessing, useCartStore } from '#stores/cart-store.ts';
+
+const sells = (path: string): boolean => [REGISTER_HREF, '/cart', '/checkout'].some((page) => pathsMatch(path, page));
 
 function reopen(): void {
   // The page may be about a record of the outlet that is left.
@@ -12,11 +14,16 @@ function reopen(): void {
   reloadAtOnce();
 }
 
-/** A payment is finished first, and the Control Centre left alone until somebody returns from it to the till. */
+/**
+ * A payment is finished first. The Control Centre is left alone until somebody returns from it to the till, and a
+ * half-typed page that sells nothing, such as a delivery of forty lines, until somebody leaves it.
+ */
 export function followOutletOfOtherTabs({ reload = reopen } = {}): void {
   let hasNews = false;
-  async function follow(): Promise<void> {
-    if (!hasNews || isTillPaymentProcessing() || !isAtOutlet(useAddress.getState())) return;
+  async function follow({ hasLeftPage = false } = {}): Promise<void> {
+    const address = useAddress.getState();
+    if (!hasNews || isTillPaymentProcessing() || !isAtOutlet(address)) return;
+    if (!hasLeftPage && !sells(address.pathname) && !mayReload()) return;
     hasNews = false;
     const current = await secureStorage.getCurrentStoreIdForUser(useAuthStore.getState().user?.id);
     const shown = activeStoreId();
@@ -28,7 +35,7 @@ export function followOutletOfOtherTabs({ reload = reopen } = {}): void {
     hasNews = true;
     void follow();
   });
-  useAddress.subscribe(() => void follow());
+  useAddress.subscribe((now, before) => void follow({ hasLeftPage: now.pathname !== before.pathname }));
   useCartStore.subscribe((cart, before) => {
     if (before.paymentProcessing && !cart.paymentProcessing) void follow();
   });

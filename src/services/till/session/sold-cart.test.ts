@@ -3,8 +3,10 @@ import { answerActionSheet, registerActionSheet } from '#platform/alerts.ts';
 import { durableKeyRestored, durableStorage } from '#platform/durable-storage.ts';
 import { keyValueStorage } from '#platform/storage.ts';
 import { CART_STORAGE_KEY, setTillPaymentProcessing, useCartStore } from '#stores/cart-store.ts';
-import { cartInWords, milk, resetTill } from '#tests/sample-cart.ts';
+import { CARTON, cartInWords, milk, resetTill, sellUnit } from '#tests/sample-cart.ts';
+import { applyAgreedPrices } from '../cart/prices.ts';
 import { addToCart } from '../cart/quantities.ts';
+import { toSaleLine } from '../checkout/sale-lines.ts';
 import { cartReadAgain, watchTillStorage } from './persistence.ts';
 import { followOtherWindow, takeOffTill } from './sold-cart.ts';
 
@@ -30,6 +32,21 @@ function sell(): void {
   const { saleId, items } = useCartStore.getState();
   takeOffTill(saleId!, items);
 }
+
+test('a sale takes all its goods off the till: weighed, in packs, at an agreed price, from an older cart', () => {
+  const product = milk();
+  addToCart({ product, sellOption: sellUnit('Kg', { is_fractional: true }), quantityToAdd: 0.375 });
+  addToCart({ product, sellOption: CARTON, quantityToAdd: 2 });
+  const { saleId, items } = useCartStore.getState();
+  const checkout = { ...useCartStore.getState().checkout, customerId: 'ama' };
+  useCartStore.setState({ checkout, items: items.map((line, at) => (at === 0 ? { ...line, id: 'milk' } : line)) });
+  const agreed = { id: 'milk:carton', unitPriceCents: 5000, priorUnitPriceCents: 5500, unitCostCents: null };
+  applyAgreedPrices([agreed], { approverUserId: 'abena', approvedAt: '2026-03-05T10:00:00.000Z' });
+  expect(cartInWords()).toEqual(['1 milk at 500', '0.375 milk:kg at 500', '2 milk:carton at 5000']);
+  const sold = useCartStore.getState().items.map((line) => toSaleLine(line, { taxRate: 0, taxEnabled: false }, null));
+  takeOffTill(saleId!, sold);
+  expect([cartInWords(), dialogs]).toEqual([[], []]);
+});
 
 /** Another window does this to the same cart. What it stores arrives when the result is called. */
 function elsewhere(act: () => void): () => void {

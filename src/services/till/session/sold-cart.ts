@@ -15,9 +15,12 @@ export interface SoldLine {
   quantity: number | null;
 }
 
+const goodsOf = (line: Pick<SoldLine, 'product_id' | 'selected_uom_id'>): string =>
+  `${line.product_id}:${line.selected_uom_id || 'base'}`;
+
 function unsoldLines(items: readonly CartItem[], { quantities }: SoldCart): CartItem[] {
   return items.flatMap((line) => {
-    const left = roundQuantity(line.quantity - (quantities[line.id] ?? 0));
+    const left = roundQuantity(line.quantity - (quantities[goodsOf(line)] ?? 0));
     return left > 0 ? withQuantity(line, left) : [];
   });
 }
@@ -38,7 +41,7 @@ function keepOnTill(lines: readonly CartItem[]): void {
 /** The sale is recorded: the till is free for the next customer. */
 export function takeOffTill(saleId: string, lines: readonly SoldLine[]): void {
   const cart = useCartStore.getState();
-  const quantities = lines.map((line) => [`${line.product_id}:${line.selected_uom_id ?? 'base'}`, line.quantity ?? 0]);
+  const quantities = lines.map((line) => [goodsOf(line), line.quantity ?? 0]);
   const lastSold: SoldCart = { saleId, quantities: Object.fromEntries(quantities) };
   useCartStore.setState({ lastSold });
   if (cart.saleId !== saleId) return;
