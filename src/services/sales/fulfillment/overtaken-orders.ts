@@ -2,6 +2,7 @@
 // off has to hear of it.
 
 import { sharedDb } from '#db/connection.ts';
+import { listOf, SQL_LIST } from '#db/json-sql.ts';
 import { getRow } from '#db/rows.ts';
 import type { LocalDb } from '#db/types.ts';
 import { formatCurrency } from '#lib/money.ts';
@@ -16,6 +17,7 @@ import { isCalledOff, readOrderRows } from './order-rows.ts';
 interface Packed {
   /** What the customer gets, by line. */
   goods: string;
+  products: string;
   /** The floor, or the van or warehouse that the goods were taken from. */
   places: string;
   missing: number;
@@ -34,22 +36,26 @@ const paidTwice = new Set<string>();
 
 const packed = new Map<string, Packed & { isSecond: boolean }>();
 
-async function readPacked(saleId: string, db: LocalDb): Promise<Packed> {
-  const lines = await db.all<{ id: string; supplied: number; missing: number }>(
-    `SELECT id, COALESCE(fulfilled_selected_quantity, quantity) AS supplied, unavailable_selected_quantity AS missing
+/** `before`: as it was packed here. A change of the order may have taken its products off since. */
+async function readPacked(saleId: string, db: LocalDb, before?: Packed): Promise<Packed> {
+  const lines = await db.all<{ id: string; product_id: string | null; supplied: number; missing: number }>(
+    `SELECT id, product_id, COALESCE(fulfilled_selected_quantity, quantity) AS supplied, unavailable_selected_quantity AS missing
      FROM sale_items WHERE sale_id = ? AND deleted_at IS NULL ORDER BY id`,
     [saleId],
   );
+  const products = before?.products ?? listOf(lines.map((line) => line.product_id));
+  // By product, as the ledger has no index for what its rows refer to.
   const places = await db.all<{ id: string }>(
     `SELECT DISTINCT iif(place.id IS NULL OR 'floor' IN (place.code, place.location_type), 'floor', place.id) AS id
      FROM inventory_adjustments moved LEFT JOIN inventory_locations place ON place.id = moved.location_id
-     WHERE moved.reference_id = ? AND moved.adjustment_type = 'sale' ORDER BY 1`,
-    [saleId],
+     WHERE moved.product_id IN ${SQL_LIST} AND moved.reference_id = ? AND moved.adjustment_type = 'sale' ORDER BY 1`,
+    [products, saleId],
   );
   const row = await getRow('transactions', shortRefundIdForSale(saleId), db);
   const isCash = row?.payment_method === 'cash' && !CALLED_OFF.includes(row.payment_status);
   return {
     goods: JSON.stringify(lines.map(({ id, supplied }) => [id, supplied])),
+    products,
     places: places.map(({ id }) => id).join(),
     missing: sumBy(lines, (line) => line.missing),
     cashRefundCents: isCash ? Math.abs(row.total_cents) : 0,
@@ -100,7 +106,7 @@ async function paidTwiceNotice(id: string): Promise<Notice> {
 
 async function changeNotice(saleId: string, before: Packed & { isSecond: boolean }): Promise<Notice | null> {
   const order = `Order #${await readOrderNumber(saleId)}`;
-  const [rows, after] = [await readOrderRows(saleId), await readPacked(saleId, sharedDb)];
+  const [rows, after] = [await readOrderRows(saleId), await readPacked(saleId, sharedDb, before)];
   const money = (cents: number) => formatCurrency(cents, rows.sale?.currency);
   if (before.isSecond && before.cashRefundCents > 0) {
     return {
