@@ -68,6 +68,14 @@ test('sales taken offline in one tab arrive once when the other tab is opened fi
   await expect.poll(inCloud).toEqual(afterSelling(5));
 });
 
+test('with two windows in sight, what is sold in either goes up at once', async () => {
+  const before = await inCloud();
+  const first = await shop.openRegister('akosua');
+  const tabs = [first, await openSecondTab(first)];
+  for (const tab of tabs) await sellRice(tab);
+  await expect.poll(inCloud).toEqual({ sales: before.sales + 2, rice: before.rice - 2 });
+});
+
 test('a sale that is completed in both tabs at once has one receipt, and the other tab says so', {
   timeout: 120_000,
 }, async () => {

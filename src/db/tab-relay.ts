@@ -1,7 +1,8 @@
 // The tabs of a browser share one file, so what one of them writes, the others' screens must read again.
 import { localDataEvents } from './events.ts';
 
-const OTHER_TAB = 'other-tab';
+/** The reason of what another tab has written. */
+export const OTHER_TAB = 'other-tab';
 
 /** Tells the other tabs which tables this one changed, and repeats here what they say. Returns how to stop. */
 export function relayDataEventsBetweenTabs(): () => void {

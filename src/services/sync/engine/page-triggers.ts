@@ -1,4 +1,6 @@
 // What makes a page sync by itself: being shown, getting its network back, taking the lead, and the clock.
+import { localDataEvents } from '#db/events.ts';
+import { OTHER_TAB } from '#db/tab-relay.ts';
 import { unbrickLocalSqlite } from '#db/unbrick.ts';
 import { attempt } from '#lib/attempt.ts';
 import { SECOND_MS } from '#lib/time.ts';
@@ -9,7 +11,7 @@ import { shouldReleaseSqliteHandleOnHidden, shouldRunVisibilitySync } from '#ser
 import { clearDeviceSyncPause, isDeviceSyncPaused } from '#services/outbox/device-pause.ts';
 import { startSchedule, stopSchedule } from '#services/outbox/schedule.ts';
 import { isSyncPaused, pauseSync, resumeSync } from '#services/outbox/sync-pause.ts';
-import { isSyncInProgress, triggerThrottledSync } from '#services/outbox/triggers.ts';
+import { isSyncInProgress, requestSync, triggerThrottledSync } from '#services/outbox/triggers.ts';
 import { useAuthStore } from '#stores/auth-store.ts';
 import { useSessionLockStore } from '#stores/session-lock-store.ts';
 
@@ -66,6 +68,7 @@ export function registerBackgroundSync(): void {
   // The throttle is a second shorter than the poll, or a slightly early tick would be dropped and halve the rate.
   const poll = setInterval(() => syncByTheClock(POLL_MS - SECOND_MS), POLL_MS);
   globalThis.document?.addEventListener('visibilitychange', followVisibility);
+  const manager = getSingleInstanceManager();
   subscriptions = [
     stopSchedule,
     endHiddenPause,
@@ -74,6 +77,10 @@ export function registerBackgroundSync(): void {
     // Not throttled: a request made offline a second ago sent nothing.
     subscribeToNetworkStatus(({ isOnline }) => isOnline && syncByItself(0, 'network-online')),
     // A tab becomes leader just after it is shown, when its own sync request has already been refused.
-    getSingleInstanceManager().subscribe((status) => status === 'primary' && syncOnReturn()),
+    manager.subscribe((status) => status === 'primary' && syncOnReturn()),
+    // Two windows may be in sight. One of them sends what is sold in either.
+    localDataEvents.subscribe(({ tables, reason }) => {
+      if (reason === OTHER_TAB && tables.includes('sync_queue') && manager.isPrimary()) requestSync();
+    }),
   ];
 }
