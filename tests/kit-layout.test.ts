@@ -150,14 +150,14 @@ test('a row tells a press from a long press and from a press on its own button',
   await said('Pressed').waitFor();
 });
 
-test('rows are reordered by dragging and by keys, but never past a locked one', async () => {
+test('rows are reordered by dragging and by keys, and stop at either end', async () => {
   const page = await kit.open('only=lists');
   const order = () => page.locator('ol', { hasText: 'Pallet' }).locator('b').allTextContents();
   const pallet = page.getByRole('button', { name: 'Reorder Pallet' });
   await dragBy(page, pallet, 0, -250);
-  await expect.poll(order).toEqual(['Bottle', 'Pallet', 'Pack', 'Crate']);
+  await expect.poll(order).toEqual(['Pallet', 'Bottle', 'Pack', 'Crate']);
   await pallet.focus();
-  for (const key of ['ArrowUp', 'ArrowDown', 'ArrowDown']) await page.keyboard.press(key);
+  for (const key of ['ArrowUp', ...Array(4).fill('ArrowDown')]) await page.keyboard.press(key);
   await expect.poll(order).toEqual(['Bottle', 'Pack', 'Crate', 'Pallet']);
 });
 

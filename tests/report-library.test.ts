@@ -47,6 +47,7 @@ test('the owner builds a pivot by mouse and keys, exports and saves it, and offl
   const download = page.waitForEvent('download');
   await page.getByRole('button', { name: /^Export/ }).click();
   const [headers, ...lines] = (await readFile(await (await download).path(), 'utf8'))
+    .replace(/^\uFEFF/, '')
     .split('\n')
     .map((line): string[] => JSON.parse(`[${line}]`));
   const total = sumBy(lines, (cells) => Number(cells[headers!.indexOf('Total · net_merchandise')]));
