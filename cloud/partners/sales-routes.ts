@@ -1,5 +1,5 @@
 import { businessDateInTimezone } from '#lib/calendar/index.ts';
-import { leftBehindSql, soldCentsSql, soldQuantitySql } from '#lib/trade/short-supply.ts';
+import { soldCentsSql, soldQuantitySql, soldTotalSql } from '#lib/trade/short-supply.ts';
 import { type JsonRecord, sumBy } from '#lib/values.ts';
 import type { Routes } from '../core/call.ts';
 import type { Row } from '../core/tables.ts';
@@ -13,7 +13,7 @@ function partnerSales(call: WorkCall): Sale[] {
   const { store } = call.actor;
   const { from, to, partner_id } = call.query;
   const sales = call.cloud.db.all<Sale>(
-    `SELECT s.*, s.total_cents - ${leftBehindSql('s')} AS sold_cents, p.name AS partner_name, c.name AS customer_name
+    `SELECT s.*, ${soldTotalSql('s')} AS sold_cents, p.name AS partner_name, c.name AS customer_name
      FROM sales s JOIN partners p ON p.id = s.partner_id LEFT JOIN customers c ON c.id = s.customer_id
      WHERE ${SALE_STANDS} AND (@partner IS NULL OR @partner IN (p.id, p.parent_partner_id))
      ORDER BY s.placed_at DESC`,

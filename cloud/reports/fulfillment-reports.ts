@@ -1,7 +1,7 @@
 import { HOUR_MS, parseTimeMs } from '#lib/time.ts';
 import { CALLED_OFF } from '#lib/trade/called-off.ts';
 import { DELIVERED, NOT_REQUIRED } from '#lib/trade/fulfillment-stage.ts';
-import { leftBehindSql } from '#lib/trade/short-supply.ts';
+import { soldTotalSql } from '#lib/trade/short-supply.ts';
 import { sumBy } from '#lib/values.ts';
 import { groupsOf, percent, type ReportReader, type ReportScope, readOutlets } from './scope.ts';
 import { labelOf, SOLD_IN_PERIOD } from './tickets.ts';
@@ -28,7 +28,7 @@ function ordersOf(scope: ReportScope) {
   const orders = readOutlets<Order>(
     scope,
     `SELECT s.id AS sale_id, s.placed_at AS at, coalesce(c.name, o.customer_name, 'Walk-in') AS customer_name,
-       s.total_cents - ${leftBehindSql('s')} AS amount_cents, s.fulfillment_status AS status, b.id AS batch_id, b.code AS batch_code, b.status AS batch_status,
+       ${soldTotalSql('s')} AS amount_cents, s.fulfillment_status AS status, b.id AS batch_id, b.code AS batch_code, b.status AS batch_status,
        ${detail('deliveredAt', 'delivered_at')} AS delivered_at, ${detail('expectedDeliveryAt', 'expected_delivery_at')} AS promised_at
      FROM sales s LEFT JOIN orders o ON o.id = s.id LEFT JOIN transactions t ON t.id = s.id
      LEFT JOIN customers c ON c.id = s.customer_id LEFT JOIN fulfillment_batches b ON b.id = s.fulfillment_batch_id

@@ -1,7 +1,7 @@
 // Who owes, and where the money of each sale stands.
 import { counted } from '#lib/quantity.ts';
 import { DAY_MS, parseTimeMs } from '#lib/time.ts';
-import { leftBehindSql } from '#lib/trade/short-supply.ts';
+import { soldTotalSql } from '#lib/trade/short-supply.ts';
 import { FUNDS_SETTLED } from '#lib/trade/store-funds.ts';
 import { sumBy } from '#lib/values.ts';
 import { customerOwingSince } from '../customers/open-orders.ts';
@@ -49,7 +49,7 @@ function bucketOf(days: number | null): string {
 
 function fundsOf(scope: ReportScope, condition: string) {
   const sql = `SELECT s.id AS sale_id, s.placed_at AS at, coalesce(c.name, o.customer_name, 'Walk-in') AS customer_name,
-      s.store_funds_status AS status, s.channel, s.total_cents - ${leftBehindSql('s')} AS amount_cents,
+      s.store_funds_status AS status, s.channel, ${soldTotalSql('s')} AS amount_cents,
       coalesce(o.escrow_dispute_reason, o.escrow_hold_reason) AS hold_reason
     FROM sales s LEFT JOIN orders o ON o.id = s.id LEFT JOIN customers c ON c.id = s.customer_id WHERE ${condition}`;
   return readOutlets<{ at: string; status: string; channel: string }>(scope, sql)
@@ -89,7 +89,7 @@ export const MONEY_REPORTS: Record<string, ReportReader> = {
       `SELECT c.id AS customer_id, coalesce(i.name, c.name) AS institution_name,
          coalesce((SELECT minimum_order_cents FROM institution_outlet_terms
            WHERE institution_id = i.id AND store_id = @store AND deleted_at IS NULL), i.minimum_order_cents, 0) AS moq_cents,
-         (SELECT count(*) ${sold}) AS visit_count, (SELECT total(s.total_cents - ${leftBehindSql('s')}) ${sold}) AS net_merchandise_cents,
+         (SELECT count(*) ${sold}) AS visit_count, (SELECT total(${soldTotalSql('s')}) ${sold}) AS net_merchandise_cents,
          max(0, c.credit_balance_cents) AS outstanding_cents
        FROM customers c LEFT JOIN institutions i ON i.id = c.institution_id
        WHERE c.store_id = @store AND c.deleted_at IS NULL AND (i.id IS NOT NULL OR c.party_type IN ('business', 'institution'))`,

@@ -3,7 +3,7 @@ import { NEVER_COUNTED } from '#lib/trade/called-off.ts';
 import { METHOD_NAMES } from '#lib/trade/payment-methods.ts';
 import { personNameSql } from '#lib/trade/person-name.ts';
 import { chosenLabelSql, shelfLabelSql } from '#lib/trade/shelf-labels.ts';
-import { leftBehindSql, soldCentsSql, soldQuantitySql } from '#lib/trade/short-supply.ts';
+import { soldCentsSql, soldQuantitySql, soldTotalSql } from '#lib/trade/short-supply.ts';
 import { BASE_UNIT_SQL, UNIT_SQL } from '#lib/trade/unit-counts.ts';
 import { sumBy } from '#lib/values.ts';
 import { average, type ReportScope, readOutlets } from './scope.ts';
@@ -52,7 +52,7 @@ export const SALE_STANDS = `s.store_id = @store AND s.deleted_at IS NULL AND s.c
 export const SOLD_IN_PERIOD = `${SALE_STANDS} AND s.placed_at >= @from AND s.placed_at < @to`;
 
 const TICKETS = `ticket AS (
-  SELECT s.id, s.placed_at AS at, 0 AS is_return, s.total_cents - ${leftBehindSql('s')} AS cents, s.discount_cents, s.payment_method, s.channel,
+  SELECT s.id, s.placed_at AS at, 0 AS is_return, ${soldTotalSql('s')} AS cents, s.discount_cents, s.payment_method, s.channel,
     s.cashier_id, s.customer_id, coalesce(s.source ->> 'card_paid_cents', 0) AS card_cents
   FROM sales s WHERE ${SOLD_IN_PERIOD}
   UNION ALL

@@ -30,6 +30,9 @@ export const leftBehindSql = (sale: string): string => `iif(${sale}.short_supply
       AND instr(COALESCE(refund.notes, ''), '[rejected:') = 0
       AND iif(json_valid(refund.metadata), json_array_length(refund.metadata, '$.returnedItems'), NULL) = 0), 0)), 0)`;
 
+/** SQL over a row of `sales`: what it comes to by that rule. */
+export const soldTotalSql = (sale: string): string => `(${sale}.total_cents - ${leftBehindSql(sale)})`;
+
 /** What was missing of an order when it was packed, with what its delivery cost less. */
 export const shortSupplyCents = (
   sale: Record<'short_supply_goods_cents' | 'short_supply_shipping_cents', number>,

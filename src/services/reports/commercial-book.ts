@@ -3,7 +3,7 @@ import { jsonOrEmpty } from '#db/json-sql.ts';
 import type { LocalDb } from '#db/types.ts';
 import { roundQuantity } from '#lib/quantity.ts';
 import { NEVER_COUNTED } from '#lib/trade/called-off.ts';
-import { leftBehindSql, soldCentsSql, soldQuantitySql } from '#lib/trade/short-supply.ts';
+import { soldCentsSql, soldQuantitySql, soldTotalSql } from '#lib/trade/short-supply.ts';
 import { UNIT_SQL, unitsText } from '#lib/trade/unit-counts.ts';
 import { errorMessage, firstNumber, sumBy } from '#lib/values.ts';
 import { CLEARED_DEBT_CENTS } from '#services/sales/transactions/returns-sql.ts';
@@ -41,7 +41,7 @@ const HAS_BEEN_COLLECTED_ON = [
 const SALES = {
   table: 'sales',
   time: 't.placed_at',
-  cents: `t.total_cents - ${leftBehindSql('t')}`,
+  cents: soldTotalSql('t'),
   lines: 'sale_items line ON line.sale_id = t.id AND line.deleted_at IS NULL',
   lineQuantity: soldQuantitySql('t'),
   lineCents: soldCentsSql('t'),

@@ -4,7 +4,7 @@ import { roundQuantity } from '#lib/quantity.ts';
 import { DAY_MS, SECOND_MS } from '#lib/time.ts';
 import { clockAheadMs } from '#lib/time-zone.ts';
 import { chosenLabelSql, shelfLabelSql } from '#lib/trade/shelf-labels.ts';
-import { leftBehindSql, soldCentsSql, soldQuantitySql } from '#lib/trade/short-supply.ts';
+import { soldCentsSql, soldQuantitySql, soldTotalSql } from '#lib/trade/short-supply.ts';
 import { UNIT_SQL, unitsText } from '#lib/trade/unit-counts.ts';
 import { sumBy } from '#lib/values.ts';
 import { type AnalyticsQuery, periodOf } from './inventory-analytics.ts';
@@ -20,7 +20,7 @@ const SOURCES = [
     link: 'line.sale_id = t.id AND line.deleted_at IS NULL',
     counts: SALE_COUNTS,
     soldAt: 't.placed_at',
-    total: `t.total_cents - ${leftBehindSql('t')}`,
+    total: soldTotalSql('t'),
     quantity: soldQuantitySql('t'),
     cents: soldCentsSql('t'),
   },

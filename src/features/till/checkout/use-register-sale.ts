@@ -29,7 +29,7 @@ import { stockRefusal } from '#services/till/checkout/stock-check.ts';
 import { CASH_ONLY, loadTenderPolicy, type TenderPolicy } from '#services/till/checkout/tender-list.ts';
 import type { CompletedSaleRecord, PayOptions, Refusal } from '#services/till/checkout/types.ts';
 import { cartReadAgain } from '#services/till/session/persistence.ts';
-import { followOtherWindow } from '#services/till/session/sold-cart.ts';
+import { cartLacks, followOtherWindow } from '#services/till/session/sold-cart.ts';
 import { activeStoreId, useAuthStore } from '#stores/auth-store.ts';
 import { useCart, useCartStore } from '#stores/cart-store.ts';
 import { useSessionLockStore } from '#stores/session-lock-store.ts';
@@ -72,20 +72,6 @@ function useUnfinishedSales(storeId: string | null): void {
     return () => clearInterval(timer);
   }, [locked, storeId]);
 }
-
-/** A customer may pay a charge after goods were taken off its cart. */
-const cartLacks = (lines: CompletedSaleRecord['items']): boolean => {
-  const { items } = useCartStore.getState();
-  return lines.some(
-    (sold) =>
-      !items.some(
-        (line) =>
-          line.product_id === sold.product_id &&
-          line.selected_uom_id === sold.selected_uom_id &&
-          line.quantity >= sold.quantity,
-      ),
-  );
-};
 
 export type RegisterSale = ReturnType<typeof useRegisterSale>;
 

@@ -2,7 +2,7 @@
 import { CALLED_OFF } from '../called-off.ts';
 import { HANDED_OVER, OPEN_STAGES } from '../fulfillment-stage.ts';
 import { CLEARS_LATER, PAYMENT_ENTRIES } from '../payment-methods.ts';
-import { leftBehindSql } from '../short-supply.ts';
+import { soldTotalSql } from '../short-supply.ts';
 
 /** Over a sale `s`. A draft is work too. */
 export const LIVE_SALE_PRED = `(s.deleted_at IS NULL AND NOT ${CALLED_OFF.sql('s.lifecycle_status')})`;
@@ -13,7 +13,7 @@ export const IS_OPEN_TICKET = `s.fulfillment_status IN ${OPEN_STAGES.list}`;
 export const IS_SETTLED_SALE = `s.fulfillment_status IN ${HANDED_OVER.list}`;
 
 /** Over a sale `s`: what it brings, without goods that it was packed without. */
-export const SOLD_CENTS = `(s.total_cents - ${leftBehindSql('s')})`;
+export const SOLD_CENTS = soldTotalSql('s');
 
 /** Over a ledger row `ct`: money that has come in. It counts as `ABS(ct.amount_cents)`. */
 export const COLLECTION_PRED = `(ct.deleted_at IS NULL AND ct.type IN ${PAYMENT_ENTRIES.list}

@@ -13,7 +13,7 @@ import { roundQuantity } from '#lib/quantity.ts';
 import { wallClock } from '#lib/time-zone.ts';
 import { NEVER_COUNTED } from '#lib/trade/called-off.ts';
 import { chosenLabelSql, shelfLabelSql } from '#lib/trade/shelf-labels.ts';
-import { leftBehindSql, soldCentsSql, soldQuantitySql } from '#lib/trade/short-supply.ts';
+import { soldCentsSql, soldQuantitySql, soldTotalSql } from '#lib/trade/short-supply.ts';
 import { UNIT_SQL, unitsText } from '#lib/trade/unit-counts.ts';
 import { firstNumber, sumBy } from '#lib/values.ts';
 import { isWalkInCustomer } from '#services/customers/walk-in-rules.ts';
@@ -90,7 +90,7 @@ async function readRange<T extends { placedAt: string }>(
 }
 
 const ticketQueries = (columns = '', join = '') => [
-  `SELECT t.placed_at AS placedAt, t.total_cents - ${leftBehindSql('t')} AS netCents ${columns}
+  `SELECT t.placed_at AS placedAt, ${soldTotalSql('t')} AS netCents ${columns}
    FROM sales t ${join} WHERE ${SALE_COUNTS}`,
   `SELECT t.created_at AS placedAt, t.total_cents AS netCents ${columns} FROM transactions t ${join}
    WHERE ${LEGACY_TICKET_COUNTS}`,

@@ -25,6 +25,14 @@ function unsoldLines(items: readonly CartItem[], { quantities }: SoldCart): Cart
   });
 }
 
+/** A customer may pay a charge after goods were taken off its cart. */
+export function cartLacks(lines: readonly SoldLine[]): boolean {
+  const { items } = useCartStore.getState();
+  return lines.some(
+    (sold) => !items.some((line) => goodsOf(line) === goodsOf(sold) && line.quantity >= (sold.quantity ?? 0)),
+  );
+}
+
 /** The next sale has no customer yet, so prices of the last one's don't pass on. */
 function keepOnTill(lines: readonly CartItem[]): void {
   const { items, saleId, partnerPricing } = useCartStore.getState();
