@@ -4,6 +4,9 @@ export default defineConfig({
   cacheDir: '.cache/vitest',
   test: {
     silent: 'passed-only',
+    // A line logged while its test file closes finds nobody to take it; that is no fault of the code.
+    onUnhandledError: ({ name, message }) =>
+      !(name === 'EnvironmentTeardownError' && message.includes('"onUserConsoleLog"')),
     experimental: { fsModuleCache: true },
     projects: [
       {

@@ -7,6 +7,7 @@ import { useAppSettingsStore } from '#stores/app-settings-store.ts';
 import { DisplaySection } from './display-section.tsx';
 
 vi.stubGlobal('IS_REACT_ACT_ENVIRONMENT', true);
+Object.assign(document, { fonts: { load: async () => [] } });
 
 test('each font says which device it suits and shows itself before it is chosen', async () => {
   const root = createRoot(document.body.appendChild(document.createElement('div')));
