@@ -1,3 +1,4 @@
+import { movesBalanceSql } from '#lib/trade/ledger-rows.ts';
 import { asRecord } from '#lib/values.ts';
 import type { Cloud } from '../core/cloud.ts';
 import { save } from '../core/rows.ts';
@@ -5,15 +6,12 @@ import type { Patch, Row } from '../core/tables.ts';
 
 export type LedgerRow = Row<'credit_transactions'>;
 
-/** SQL over the ledger row `t`: a cheque counts only once it is cleared. */
-const COUNTS_SQL = `t.deleted_at IS NULL AND (t.type <> 'cheque' OR t.cheque_details ->> 'status' = 'cleared')`;
-
 export const chequeStatus = (row: { cheque_details?: unknown }): string =>
   String(asRecord(row.cheque_details).status ?? 'pending');
 
 export const balanceOf = (cloud: Cloud, customerId: string): number =>
   cloud.db.number(
-    `SELECT sum(amount_cents) FROM credit_transactions t WHERE customer_id = ? AND ${COUNTS_SQL}`,
+    `SELECT sum(amount_cents) FROM credit_transactions t WHERE customer_id = ? AND ${movesBalanceSql('t')}`,
     customerId,
   );
 

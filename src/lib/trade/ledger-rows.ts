@@ -2,6 +2,7 @@
 import { nonNegativeCents, wholeCents } from '../money.ts';
 import { asRecord, firstNumber, statusWord, sumBy } from '../values.ts';
 import { isStoreCreditAppliedDebit } from './ledger-notes.ts';
+import { CLEARS_LATER } from './payment-methods.ts';
 
 export interface LedgerAmount {
   type?: unknown;
@@ -18,6 +19,11 @@ export function creditRowBalanceAmount(row: LedgerAmount | null | undefined): nu
   if (!row || (statusWord(row.type) === 'cheque' && chequeStatus(row.cheque_details) !== 'cleared')) return 0;
   return firstNumber(row.amount_cents) ?? 0;
 }
+
+/** SQL over a ledger row, by the same rule: its amount is part of the balance. */
+export const movesBalanceSql = (row: string): string =>
+  `(${row}.deleted_at IS NULL AND (${row}.type NOT IN ${CLEARS_LATER.list}
+    OR iif(json_valid(${row}.cheque_details), ${row}.cheque_details ->> 'status', NULL) IS 'cleared'))`;
 
 export const linkedLedgerBalanceCentsFromRows = (rows: readonly LedgerEntry[] = []): number =>
   sumBy(rows, (row) => wholeCents(creditRowBalanceAmount(row)));

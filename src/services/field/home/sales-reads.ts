@@ -7,11 +7,10 @@ import { wholeCents } from '#lib/money.ts';
 import { holdsSearch } from '#lib/search.ts';
 import {
   COLLECTION_PRED,
-  COUNTED_TWICE_CENTS,
+  countedTwiceRowsSql,
   IS_OPEN_TICKET,
   IS_SETTLED_SALE,
   LIVE_SALE_PRED,
-  PAID_FOR_SOLD,
   SOLD_CENTS,
 } from '#lib/trade/field/work-sql.ts';
 import { chosenLabelSql, shelfLabelSql } from '#lib/trade/shelf-labels.ts';
@@ -49,8 +48,9 @@ export const readTakings = (db: LocalDb, scope: Scope, sinceIso: string): Promis
      WHERE ${REP_SALE} AND ${SETTLED} AND s.placed_at >= ?3
      UNION ALL SELECT ct.created_at, ABS(ct.amount_cents), NULL FROM credit_transactions ct
      WHERE ct.store_id = ?1 AND ${COLLECTION_PRED} AND ct.created_at >= ?3 AND ct.visit_id IN ${VISITS}
-     UNION ALL SELECT ct.created_at, 0 - ${COUNTED_TWICE_CENTS}, s.placed_at ${PAID_FOR_SOLD}
-       AND ct.store_id = ?1 AND ct.created_at >= ?3 AND ct.visit_id IN ${VISITS} AND ${REP_SALE} AND s.placed_at >= ?3`,
+     UNION ALL SELECT paidAt, 0 - cents, soldAt FROM (${countedTwiceRowsSql(
+       `ct.store_id = ?1 AND ct.created_at >= ?3 AND ct.visit_id IN ${VISITS} AND ${REP_SALE} AND s.placed_at >= ?3`,
+     )}) WHERE cents > 0`,
     [...scope, sinceIso],
   );
 

@@ -4,10 +4,14 @@ import { businessDateInTimezone, storeLocalDayBounds } from '#lib/calendar/index
 import { HOUR_MS, nowIso, nowMs, toIso } from '#lib/time.ts';
 import type { JsonRecord } from '#lib/values.ts';
 import { apiClient } from '#services/cloud/api-client.ts';
+import { updateChequeStatus } from '#services/customers/cheques/status.ts';
 import { recordCustomerPaymentWithAllocations } from '#services/sales/allocations/customer-payments.ts';
+import { readSaleAccount } from '#services/sales/allocations/linked-ledger.ts';
+import { voidSaleWithAccount } from '#services/sales/cancellation/void-with-account.ts';
 import { commitShortPick } from '#services/sales/fulfillment/short-pick.ts';
 import { paymentService } from '#services/sales/payments/payment-service.ts';
 import { salesService } from '#services/sales/records/sales-service.ts';
+import { returnItems } from '#services/sales/returns/return-items.ts';
 import { loosePayment } from '#tests/loose-payment.ts';
 import { useSyncedDevice } from '#tests/synced-device.ts';
 import { DEMO_BUSINESS, DEMO_PEOPLE, demoCustomerId, demoProductId } from '../../../../cloud/demo/business.ts';
@@ -28,10 +32,10 @@ const rep = { storeId, agentUserId: YAW, coords: { latitude: 6.7, longitude: -1.
 const today = () => businessDateInTimezone(nowMs());
 const ownDay = () => ({ storeId, userId: YAW, fromDate: today(), toDate: today() });
 
-async function atStop() {
+async function atStop(customerId = SHOP) {
   setOnline(false);
   await startDutySession(rep);
-  const { id: visitId } = await beginVisit({ ...rep, customerId: SHOP });
+  const { id: visitId } = await beginVisit({ ...rep, customerId });
   async function sell(cents: number, { method = 'cash', ...more }: JsonRecord = {}) {
     const saleId = crypto.randomUUID();
     const sums = { subtotal_cents: cents, tax_cents: 0, total_cents: cents };
@@ -41,7 +45,7 @@ async function atStop() {
       ...more,
       store_id: storeId,
       cashier_id: YAW,
-      customer_id: SHOP,
+      customer_id: customerId,
       visit_id: visitId,
       cartItems,
     };
@@ -52,7 +56,7 @@ async function atStop() {
   }
   const collect = (amountCents: number, allocationLines: { saleId: string; amountCents: number }[] = []) =>
     recordCustomerPaymentWithAllocations({
-      customerId: SHOP,
+      customerId,
       storeId,
       amountCents,
       type: 'payment',
@@ -151,6 +155,55 @@ test('money that pays a sale of the same day counts once', async () => {
   expect(await loadFieldOwnReport(ownDay())).toMatchObject({
     ...{ vanSaleCents: 3000, collectedCents: 1800, takingsCents: 3300 },
   });
+});
+
+test("money on a customer's account counts when it comes in, and not again when it is spent", async () => {
+  const { sell, collect } = await atStop(demoCustomerId('suame'));
+  const onAccount = (cents: number) => sell(cents, { method: 'on_account', applyStoreCredit: true });
+  const cheque = { chequeNumber: '1', bankCode: 'GCB', chequeDate: today(), dueDate: today() };
+  const keptChange = { amountReceived: 1500, changeToCredit: true, newCredit: 500 };
+  const sparkline = async () => (await buildFieldHome(rep)).sparkline.bars.at(-1)!.valueCents;
+  const earlier = await sparkline();
+  let saleId = '';
+  async function clearCheque() {
+    const { rows } = await readSaleAccount(saleId);
+    const { id } = rows.find(({ type }) => type === 'cheque')!;
+    for (const step of ['deposited', 'cleared'] as const) await updateChequeStatus(id, step);
+  }
+  async function bringBack() {
+    const [line] = (await salesService.getSaleDetail(storeId, saleId))!.items;
+    const items = [{ itemId: line!.id, returnQuantity: 2 }];
+    await returnItems({ storeId, saleId, items, cashierId: YAW, refundMethod: 'store_credit', reason: 'Other' });
+  }
+
+  const steps: [what: string, bringsInCents: number, work: () => Promise<unknown>][] = [
+    ['paid ahead', 5000, () => collect(5000)],
+    ['spent', 0, () => onAccount(3000)],
+    ['spent, with some left owing', 1000, async () => (saleId = await onAccount(3000))],
+    ['that is paid', 0, () => collect(1000, [{ saleId, amountCents: 1000 }])],
+    ['more than the sale is paid, and kept', 1500, async () => (saleId = await sell(1000, keptChange))],
+    ['all of it is handed back', -1500, () => voidSaleWithAccount(saleId)],
+    ['paid ahead again', 700, () => collect(700)],
+    ['spent on a mistake', 0, async () => (saleId = await onAccount(700))],
+    ['which is voided', 0, () => voidSaleWithAccount(saleId)],
+    ['and rung up again', 0, () => onAccount(700)],
+    ['sold', 800, async () => (saleId = await sell(800))],
+    ['brought back for store credit', 0, bringBack],
+    ['which buys something else, as cash would', 800, () => onAccount(800)],
+    ['sold on account', 900, () => onAccount(900)],
+    ['sold for a cheque', 600, async () => (saleId = await sell(600, { method: 'cheque', chequeDetails: cheque }))],
+    ['which clears', 0, clearCheque],
+  ];
+  const seen: [string, number][] = [];
+  let sum = 0;
+  for (const [what, , work] of steps) {
+    await work();
+    const { today } = await buildFieldHome(rep);
+    seen.push([what, today.moneyCents - sum]);
+    sum = today.moneyCents;
+    expect([(await sparkline()) - earlier, (await loadFieldOwnReport(ownDay())).takingsCents]).toEqual([sum, sum]);
+  }
+  expect(seen).toEqual(steps.map(([what, cents]) => [what, cents]));
 });
 
 test("yesterday evening's sale is not among today's top accounts", async () => {

@@ -74,6 +74,7 @@ function repOf(person: (typeof REPS)[number], size: number) {
     const sums = { subtotal_cents: total, tax_cents: 0, total_cents: total };
     const line = { product_id: PASTE, product_name: 'Paste', quantity: units * size, unit_price_cents: 350 };
     const metadata: JsonRecord = {
+      applyStoreCredit: true,
       ...{ ...sums, store_id: storeId, cashier_id: userId, fulfillment_mode: mode },
       ...{ customer_id: effectiveCartCustomerId(), visit_id: activeVisit?.visitId, cartItems: [{ ...line, ...sums }] },
     };
@@ -82,12 +83,13 @@ function repOf(person: (typeof REPS)[number], size: number) {
     return saleId;
   }
 
-  async function collect(units: number, saleId: string, type: 'payment' | 'cheque') {
+  /** Without a sale it stays on the account. */
+  async function collect(units: number, saleId: string | null, type: 'payment' | 'cheque') {
     const open = await getActiveVisit(storeId, userId);
     const cheque = { cheque_number: '1', bank_code: 'GCB', cheque_date: isoDateOf(), due_date: isoDateOf() };
     const { id } = await recordCustomerPaymentWithAllocations({
       ...{ storeId, type, customerId: open?.customer_id ?? '', amountCents: cents(units), recordedBy: userId },
-      ...{ visitId: open?.id, allocationLines: [{ saleId, amountCents: cents(units) }] },
+      ...{ visitId: open?.id, allocationLines: saleId ? [{ saleId, amountCents: cents(units) }] : [] },
       ...(type === 'cheque' && { chequeDetails: cheque }),
     });
     return id;
@@ -103,7 +105,7 @@ function repOf(person: (typeof REPS)[number], size: number) {
     await sync();
   }
 
-  const report = () => loadFieldOwnReport({ storeId, userId, fromDate: day(1), toDate: LAST });
+  const report = (fromDate: string) => loadFieldOwnReport({ storeId, userId, fromDate, toDate: LAST });
   return { userId, cents, sell, collect, at, report };
 }
 
@@ -154,7 +156,7 @@ test('the phones, the manager and a plain sum agree on a month of three reps', a
   );
   goTo(day(9));
   await onEachPhone((rep) =>
-    rep.at('suame', async () => {
+    rep.at('bantama', async () => {
       const cheque = await rep.collect(3, await rep.sell(6, 'on_account'), 'cheque');
       kept[rep.person] = { cheque, bad: '', order: '' };
     }),
@@ -163,7 +165,8 @@ test('the phones, the manager and a plain sum agree on a month of three reps', a
   await plan(4, [weekday]);
   goTo(day(16));
   await onEachPhone((rep) =>
-    rep.at('efua', async () => {
+    rep.at('suame', async () => {
+      await rep.collect(8, null, 'payment');
       const product = { ...milk(), id: PASTE, base_uom_id: null };
       addToCart({ product, sellOption: null, quantityToAdd: 1 });
       const paused = pauseLiveTill();
@@ -183,32 +186,36 @@ test('the phones, the manager and a plain sum agree on a month of three reps', a
   });
   goTo(LAST);
   await onEachPhone((rep) =>
-    rep.at('adwoa', async () => {
+    rep.at('suame', async () => {
+      // Paid with what was left on the account a fortnight ago: one sale, not two.
+      await rep.sell(8, 'on_account');
       Object.assign(kept[rep.person]!, { order: await rep.sell(7, 'cash', 'deliver_later') });
     }),
   );
 
   /** In units, by hand. */
-  async function agreeOn(sums: { van: number; booked: number; collected: number; takings: number; returned: number }) {
+  async function agreeOn(sums: Record<'van' | 'booked' | 'collected' | 'takings' | 'returned' | 'lastDay', number>) {
     const till = await manager();
     const path = `/merchants/${DEMO_BUSINESS.id}/reports`;
     const ask = (id: string) => till.succeed('GET', `${path}/${id}/data?from=${day(1)}&to=${LAST}`);
     const [scoreboard, targets] = [await ask('agent_visits'), await ask('field_target_attainment')];
     await onEachPhone(async ({ userId, cents, report }) => {
-      const phone = await report();
+      const phone = await report(day(1));
       const ofRep = scoreboard.rows.filter((row: JsonRecord) => row.agent_id === userId);
       const sumOf = (field: string) => sumBy(ofRep, (row: JsonRecord) => Number(row[field]));
       const byHand = { van: cents(sums.van), booked: cents(sums.booked), collected: cents(sums.collected) };
       expect([phone.vanSaleCents, phone.bookedCents, phone.collectedCents]).toEqual(Object.values(byHand));
       expect(['van_sale_cents', 'booked_cents', 'collected_cents'].map(sumOf)).toEqual(Object.values(byHand));
       expect([phone.takingsCents, sumOf('returned_cents')]).toEqual([cents(sums.takings), cents(sums.returned)]);
+      // What had been paid before counts as sold all the same.
+      expect((await report(LAST)).takingsCents).toBe(cents(sums.lastDay));
       // Two stops on the first two of these weekdays, four on the others: the later plan changes no past day.
       const planned = 2 * 2 + 4 * (LAST < day(30) ? 2 : 3);
       const target = targets.rows.find((row: JsonRecord) => row.agent_id === userId);
       expect([phone.visitsPct, target.visits_pct]).toEqual(Array(2).fill(Math.round((4 / planned) * 1000) / 10));
     });
   }
-  await agreeOn({ van: 17, booked: 7, collected: 7, takings: 17, returned: 5 });
+  await agreeOn({ van: 25, booked: 7, collected: 15, takings: 25, returned: 5, lastDay: 8 });
 
   // Delivered in the next month, it stands where it was booked.
   goTo(shiftIsoDate(LAST, 2));
@@ -216,5 +223,5 @@ test('the phones, the manager and a plain sum agree on a month of three reps', a
     const saleId = kept[person]!.order;
     await writeSaleTransition({ saleId, storeId, actorId, stage: 'delivered', push: { kind: 'outbox' } });
   });
-  await agreeOn({ van: 24, booked: 0, collected: 7, takings: 24, returned: 5 });
+  await agreeOn({ van: 32, booked: 0, collected: 15, takings: 32, returned: 5, lastDay: 15 });
 });
