@@ -162,6 +162,7 @@ function seedReturn(
     { productId: line.product_id, condition: 'sellable', baseQuantity: -line.base_quantity, returnQuantity: quantity },
   ];
   record(cloud, adum.id, key, [line], floorId(adum.id), {
+    cashier_id: DEMO_PEOPLE.kwabena.id,
     customer_id: demoCustomerId(customer),
     payment_method: 'cash',
     payment_ref: saleId(sale),

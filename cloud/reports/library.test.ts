@@ -55,6 +55,17 @@ test.each([
   expect(total.net_merchandise_cents).toBe((await read('daily_summary')).totals.net_merchandise_cents);
 });
 
+test('what a manager took back comes off the row of the cashier who sold it', async () => {
+  const { read } = await library();
+  const { rows: sold } = await read('sales_by_cashier');
+  const { rows } = await read('pivot_builder', `${ALWAYS}&row_dims=cashier&measures=net_merchandise,returns_cents`);
+  expect(rows.at(-1).returns_cents).toBeGreaterThan(0);
+  for (const { is_total, cashier, net_merchandise_cents, returns_cents } of rows) {
+    const own = sold.find((row: JsonRecord) => row.cashier_name === cashier);
+    if (!is_total) expect(net_merchandise_cents + returns_cents, cashier).toBe(own?.net_merchandise_cents);
+  }
+});
+
 test('what is not the caller’s to see or cannot be asked is refused', async () => {
   const [owner, cashier] = [await library(), await library('akosua')];
   const { base } = owner;

@@ -22,6 +22,7 @@ export interface Ticket {
   card_cents: number;
   payment_method: string;
   channel: string;
+  /** Whose sale it is, also once a manager has taken it back. */
   cashier_id: string | null;
   cashier_name: string;
   customer_id: string | null;
@@ -56,7 +57,7 @@ const TICKETS = `ticket AS (
     s.cashier_id, s.customer_id, coalesce(s.source ->> 'card_paid_cents', 0) AS card_cents
   FROM sales s WHERE ${SOLD_IN_PERIOD}
   UNION ALL
-  SELECT t.id, t.created_at, 1, -r.total_refund_cents, 0, t.payment_method, s.channel, t.cashier_id, s.customer_id, 0
+  SELECT t.id, t.created_at, 1, -r.total_refund_cents, 0, t.payment_method, s.channel, s.cashier_id, s.customer_id, 0
   FROM sale_returns r CROSS JOIN transactions t ON t.id = r.id CROSS JOIN sales s ON s.id = r.sale_id
   WHERE r.status = 'completed' AND t.deleted_at IS NULL AND t.created_at >= @from AND t.created_at < @to
     AND t.payment_method IS NOT 'replacement' AND ${SALE_STANDS})`;

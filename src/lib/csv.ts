@@ -18,3 +18,9 @@ export function csvCell(value: CsvValue): string {
   const text = spreadsheetText(value);
   return /[",\r\n]/.test(text) ? escapeCsvValue(text) : text;
 }
+
+const BYTE_ORDER_MARK = '\uFEFF';
+
+/** Without its mark a spreadsheet takes the file for an older encoding, and Kɔfi's name for gibberish. */
+export const withByteOrderMark = (csv: string): string =>
+  csv.startsWith(BYTE_ORDER_MARK) ? csv : BYTE_ORDER_MARK + csv;

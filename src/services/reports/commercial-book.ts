@@ -6,7 +6,7 @@ import { NEVER_COUNTED } from '#lib/trade/called-off.ts';
 import { soldCentsSql, soldQuantitySql, soldTotalSql } from '#lib/trade/short-supply.ts';
 import { UNIT_SQL, unitsText } from '#lib/trade/unit-counts.ts';
 import { errorMessage, firstNumber, sumBy } from '#lib/values.ts';
-import { CLEARED_DEBT_CENTS } from '#services/sales/transactions/returns-sql.ts';
+import { CLEARED_DEBT_CENTS, SOLD_BY } from '#services/sales/transactions/returns-sql.ts';
 
 export interface BookScope {
   storeId?: string | null;
@@ -41,6 +41,7 @@ const HAS_BEEN_COLLECTED_ON = [
 const SALES = {
   table: 'sales',
   time: 't.placed_at',
+  cashier: 't.cashier_id',
   cents: soldTotalSql('t'),
   lines: 'sale_items line ON line.sale_id = t.id AND line.deleted_at IS NULL',
   lineQuantity: soldQuantitySql('t'),
@@ -53,6 +54,7 @@ const SALES = {
 const TRANSACTIONS = {
   table: 'transactions',
   time: 't.created_at',
+  cashier: SOLD_BY,
   cents: `t.total_cents - ${CLEARED_DEBT_CENTS}`,
   lines: 'transaction_items line ON line.transaction_id = t.id AND line.deleted_at IS NULL',
   lineQuantity: 'line.quantity',
@@ -81,12 +83,12 @@ type Reader = Pick<LocalDb, 'all'>;
 
 function filterOf(
   { storeId, cashierId, startIso, endIso, matchNone }: BookScope,
-  time: string,
+  { time, cashier }: Side,
 ): [sql: string, ...values: string[]][] {
   if (matchNone) return [['0']];
   const filters: [string, ...string[]][] = [];
   if (storeId) filters.push(['t.store_id = ?', storeId]);
-  if (cashierId) filters.push(['t.cashier_id = ?', cashierId]);
+  if (cashierId) filters.push([`${cashier} = ?`, cashierId]);
   if (startIso && endIso) filters.push([`${time} BETWEEN ? AND ?`, startIso, endIso]);
   return filters;
 }
@@ -112,12 +114,11 @@ const topProductsOf = (sold: readonly SoldOfUnit[]): CommercialBook['topProducts
     .sort((a, b) => b.total_qty - a.total_qty);
 
 async function readSides(db: Reader, sides: Side[], scope: BookScope, totalsOnly: boolean): Promise<CommercialBook> {
-  const values = sides.flatMap(({ time }) => filterOf(scope, time).flatMap(([, ...own]) => own));
+  const values = sides.flatMap((side) => filterOf(scope, side).flatMap(([, ...own]) => own));
   const union = (select: (side: Side) => string) =>
     sides
       .map(
-        (side) =>
-          `${select(side)} WHERE ${[side.counts, ...filterOf(scope, side.time).map(([sql]) => sql)].join(' AND ')}`,
+        (side) => `${select(side)} WHERE ${[side.counts, ...filterOf(scope, side).map(([sql]) => sql)].join(' AND ')}`,
       )
       .join(' UNION ALL ');
   const tickets = union(

@@ -2,9 +2,12 @@ import { expect, test } from 'vitest';
 import { insertRow } from '#db/rows.ts';
 import type { Row } from '#db/schema/index.ts';
 import { tillBusinessRange } from '#lib/calendar/index.ts';
+import { salesService } from '#services/sales/records/sales-service.ts';
 import { useTestDatabase } from '#tests/database.ts';
 import { readDashboardCommercialBook } from './commercial-book.ts';
 import { bucketSalesTrend, readOutletBook } from './dashboard.ts';
+import { readTickets } from './orders/tickets.ts';
+import { ticketsValueCents } from './orders/view-rows.ts';
 
 const db = useTestDatabase();
 const NOON = '2026-03-10T12:00:00.000Z';
@@ -74,6 +77,34 @@ test("a cashier's book holds no colleague's sale, in neither table", async () =>
     totalSales: 1,
     totalItemsSold: 1,
   });
+});
+
+test('what a manager takes back comes off the sales of the cashier who sold it, at home, in the list and in the summary', async () => {
+  for (const [id, cents, cashier_id] of [
+    ['mine', 1000, 'akosua'],
+    ['theirs', 5000, 'esi'],
+    ['nobodys', 300, null],
+  ] as const) {
+    await addSale(id, cents, { cashier_id });
+    const sold = { id, store_id: 's', created_at: NOON, total_cents: cents, payment_status: 'completed', cashier_id };
+    await insertRow('transactions', sold);
+    const back = {
+      ...sold,
+      id: `${id} back`,
+      total_cents: -cents / 10,
+      payment_ref: id,
+      metadata: '{"type":"return"}',
+    };
+    await insertRow('transactions', { ...back, cashier_id: 'kwabena' });
+  }
+  const netOf = async (cashierId: string) => {
+    const query = { storeId: 's', cashierId };
+    const { orders } = await readTickets({ ...query, unbounded: true });
+    const { totalRevenueCents } = await salesService.getSalesSummary(query);
+    return [(await readDashboardCommercialBook(db, query)).totalSales, ticketsValueCents(orders), totalRevenueCents];
+  };
+  expect(await netOf('akosua')).toEqual([900, 900, 900]);
+  expect(await netOf('kwabena')).toEqual([0, 0, 0]);
 });
 
 test('a sale on account counts from its first collection, without waiting for the cloud', async () => {

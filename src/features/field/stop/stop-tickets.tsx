@@ -1,6 +1,6 @@
 import { useState } from 'react';
 import { usePermission } from '#features/auth/use-permission.ts';
-import { CodOverrideReasonModal } from '#features/orders/cod-override-reason-modal.tsx';
+import { CodOverrideReasonModal } from '#features/orders/cod-override.tsx';
 import { useLocalQuery } from '#features/shared/use-local-query.ts';
 import { formatCurrency } from '#lib/money.ts';
 import { suppliedLineCents } from '#lib/trade/short-supply.ts';

@@ -21,7 +21,7 @@ import type { DeskOrder } from '#services/sales/fulfillment/order-desk.ts';
 import { confirmMarketplaceCodPayment, settleOutstandingSalePayment } from '#services/sales/fulfillment/settlement.ts';
 import type { SalesRecord } from '#services/sales/records/types.ts';
 import { useAction } from '#ui/index.ts';
-import { CodOverrideReasonModal } from '../cod-override-reason-modal.tsx';
+import { CodOverrideReasonModal } from '../cod-override.tsx';
 import type { OrderViewer } from '../use-order-viewer.ts';
 import { AssignSheet } from './assign-sheet.tsx';
 import { type Assignee, type Assignment, assign, mayBatch } from './assigning.ts';

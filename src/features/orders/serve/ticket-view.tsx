@@ -1,15 +1,11 @@
-import { useState } from 'react';
 import { useStoreTimezone } from '#features/shared/use-store-timezone.ts';
 import { formatStoreDateTime } from '#lib/calendar/index.ts';
 import { formatCurrency } from '#lib/money.ts';
 import { phoneText } from '#lib/phone.ts';
 import { dotted } from '#lib/values.ts';
-import {
-  COD_OVERRIDE_MAX_REASON_LENGTH,
-  COD_OVERRIDE_MIN_REASON_LENGTH,
-} from '#services/customers/collecting/cod-rules.ts';
 import type { FulfilmentTicket } from '#services/sales/fulfillment/tickets/types.ts';
-import { Banner, Button, Card, DetailPane, Row, Stack, StatusBadge, Text, TextField } from '#ui/index.ts';
+import { Banner, Button, DetailPane, Row, StatusBadge, Text } from '#ui/index.ts';
+import { CodOverrideCard } from '../cod-override.tsx';
 import { DetailHeading, StepFooter } from '../queue-frame.tsx';
 import { FulfillmentStatusMark } from '../status-mark.tsx';
 import type { SupplyDrafts } from '../supply-line.tsx';
@@ -34,29 +30,6 @@ function TicketStatus({ ticket }: { ticket: FulfilmentTicket }) {
       <StatusBadge label={online || 'In-store'} />
       <StatusBadge label={delivery || 'Pickup'} icon={handoverIcon(ticket)} />
     </Row>
-  );
-}
-
-function CodOverride({ owed, commands }: { owed: string; commands: TicketCommands }) {
-  const [reason, setReason] = useState('');
-  return (
-    <Card>
-      <Stack gap="sm">
-        <TextField
-          label="Reason for marking delivered unpaid"
-          hint={`Override: ${owed} stays on the customer's Due. Your reason is saved and can't be edited.`}
-          maxLength={COD_OVERRIDE_MAX_REASON_LENGTH}
-          value={reason}
-          onChange={setReason}
-        />
-        <Button
-          title="Mark delivered (override)"
-          variant="secondary"
-          disabled={commands.busy || reason.trim().length < COD_OVERRIDE_MIN_REASON_LENGTH}
-          onPress={() => commands.run({ type: 'complete', codOverrideReason: reason })}
-        />
-      </Stack>
-    </Card>
   );
 }
 
@@ -127,7 +100,13 @@ export function TicketView({ onBack, onOpen, ...props }: TicketViewProps) {
       )}
       <TicketProgress ticket={ticket} ticks={queue.lineTicks(ticket.id)} currency={currency} />
       {step === 'settle' ? sections.toReversed() : sections}
-      {mayOverride && <CodOverride owed={formatCurrency(codDelivery.owedCents, currency)} commands={commands} />}
+      {mayOverride && (
+        <CodOverrideCard
+          owedLabel={formatCurrency(codDelivery.owedCents, currency)}
+          busy={commands.busy}
+          onSubmit={(codOverrideReason) => commands.run({ type: 'complete', codOverrideReason })}
+        />
+      )}
       <TicketCorrections ticket={ticket} currency={currency} busy={commands.busy} />
     </DetailPane>
   );

@@ -1,5 +1,5 @@
 // A customer's whole account as a spreadsheet, oldest first.
-import { csvCell } from '#lib/csv.ts';
+import { csvCell, withByteOrderMark } from '#lib/csv.ts';
 import { plainAmount, wholeCents } from '#lib/money.ts';
 import { parseTimeMs, toIso } from '#lib/time.ts';
 import { creditRowBalanceAmount } from '#lib/trade/ledger-rows.ts';
@@ -75,5 +75,5 @@ export function buildCustomerCreditHistoryCsv(account: {
     'Date,Type,Amount,Effect on due,Notes,Order ID,Field,Cheque number,Cheque status',
     ...records.map(({ date, cells }) => [date, ...cells].map(csvCell).join(',')),
   ];
-  return `\uFEFF${lines.join('\n')}\n`;
+  return withByteOrderMark(`${lines.join('\n')}\n`);
 }

@@ -12,7 +12,7 @@ import { personNameSql } from '#lib/trade/person-name.ts';
 import { leftBehindSql, soldCentsSql, soldQuantitySql } from '#lib/trade/short-supply.ts';
 import { firstNumber, firstText } from '#lib/values.ts';
 import { deliveryAddressSql } from '#services/sales/delivery-address.ts';
-import { scopeFilter } from '#services/sales/records/sources.ts';
+import { LEGACY, scopeFilter } from '#services/sales/records/sources.ts';
 import { RETURN_IS_UNDONE } from '#services/sales/transactions/returns-sql.ts';
 
 const ORDER_COLUMNS = [
@@ -69,7 +69,7 @@ interface OrderScope {
 /** The newest of the window, then the included ones that are not among them. The cashier limits both. */
 export async function readStoredOrders(db: LocalDb, scope: OrderScope) {
   const { storeId, cashierId, maxRows, includedIds, owingOnly } = scope;
-  const window = scopeFilter(scope, 't.created_at');
+  const window = scopeFilter(scope, LEGACY);
   const found = await db.all<{ id: string }>(
     `SELECT t.id FROM transactions t LEFT JOIN sales s ON s.id = t.id
      WHERE ${IS_KEPT} AND ${owingOnly ? `${MAY_OWE} AND +` : ''}${window.where} ORDER BY t.created_at DESC LIMIT ?`,
@@ -80,7 +80,7 @@ export async function readStoredOrders(db: LocalDb, scope: OrderScope) {
   const byId = new Map((await queryInChunks(ids, read, ROWS_AT_ONCE)).map((row) => [row.id, row]));
   const newest = ids.flatMap((id) => byId.get(id) ?? []);
   const missing = includedIds.filter((id) => !byId.has(id));
-  const owner = scopeFilter({ storeId, cashierId }, 't.created_at');
+  const owner = scopeFilter({ storeId, cashierId }, LEGACY);
   // The plus keeps SQLite from walking the outlet's index instead of these few ids.
   const includedSql = `${ORDERS_SQL} AND t.id IN ${SQL_LIST} AND +${owner.where}`;
   const readIncluded = (part: string[]) => db.all<StoredOrder>(includedSql, [listOf(part), ...owner.params]);

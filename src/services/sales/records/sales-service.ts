@@ -79,7 +79,7 @@ interface Totals {
 }
 
 async function loadReturnNets(db: LocalDb, query: SalesRecordQuery): Promise<Totals> {
-  const { where, params } = scopeFilter(query, LEGACY.time);
+  const { where, params } = scopeFilter(query, LEGACY);
   const nets = await db.first<Totals>(
     `SELECT total(abs(${LEGACY.total})) AS cents, total(abs(t.tax_cents)) AS tax,
        total(${overLines(LEGACY, 'total(abs(quantity))')}) AS items

@@ -9,7 +9,7 @@ import { parseTimeMs } from '#lib/time.ts';
 import { CALLED_OFF } from '#lib/trade/called-off.ts';
 import { DELIVERED } from '#lib/trade/fulfillment-stage.ts';
 import { PAYMENT_STATUS_WORDS } from '#lib/trade/payment-status.ts';
-import { IS_RETURN } from '../transactions/returns-sql.ts';
+import { IS_RETURN, SOLD_BY } from '../transactions/returns-sql.ts';
 import { ORDER_COLUMNS } from './to-record.ts';
 import type { SalesRecordQuery } from './types.ts';
 
@@ -18,6 +18,8 @@ export interface SaleSource {
   columns: string;
   lines: { table: string; saleId: string };
   time: string;
+  /** Whose sale it is. */
+  cashier: string;
   total: string;
   stage: string;
   /** The JSON that holds the delivery fields. */
@@ -42,6 +44,7 @@ export const PROJECTED: SaleSource = {
   columns: 'tendered.metadata, tendered.payment_ref, o.fulfillment_status AS order_fulfillment_status',
   lines: { table: 'sale_items', saleId: 'sale_id' },
   time: 't.placed_at',
+  cashier: 't.cashier_id',
   total: 't.total_cents',
   stage: 't.fulfillment_status',
   details: jsonOrEmpty('t.source'),
@@ -66,6 +69,7 @@ export const LEGACY: SaleSource = {
   columns: ORDER_COLUMNS.map((column) => `o.${column} AS order_${column}`).join(', '),
   lines: { table: 'transaction_items', saleId: 'transaction_id' },
   time: 't.created_at',
+  cashier: SOLD_BY,
   total: 'COALESCE(t.total_amount_cents, t.total_cents)',
   stage: STAGE,
   details: METADATA,
@@ -92,17 +96,17 @@ export interface Filter {
 const isoOf = (date: DateInput): string => new Date(parseTimeMs(date) ?? date).toISOString();
 
 /** Outlet, window and cashier. Times are compared as stored, so that the index serves. */
-export function scopeFilter(query: SalesRecordQuery, time: string): Filter {
-  const cashier = query.includeUnassigned ? "COALESCE(t.cashier_id, '') IN (?, '')" : 't.cashier_id = ?';
+export function scopeFilter(query: SalesRecordQuery, { time, cashier }: Pick<SaleSource, 'time' | 'cashier'>): Filter {
+  const isTheirs = query.includeUnassigned ? `COALESCE(${cashier}, '') IN (?, '')` : `${cashier} = ?`;
   const terms: [string, SqlValue][] = [['t.store_id = ?', query.storeId]];
   if (query.startDate) terms.push([`${time} >= ?`, isoOf(query.startDate)]);
   if (query.endDate) terms.push([`${time} <= ?`, isoOf(query.endDate)]);
-  if (query.cashierId) terms.push([cashier, query.cashierId]);
+  if (query.cashierId) terms.push([isTheirs, query.cashierId]);
   return { where: terms.map(([sql]) => sql).join(' AND '), params: terms.map(([, value]) => value) };
 }
 
 export function salesFilter(query: SalesRecordQuery, source: SaleSource): Filter {
-  const { where, params } = scopeFilter(query, source.time);
+  const { where, params } = scopeFilter(query, source);
   const terms = [
     where,
     source.isSale,
