@@ -54,6 +54,10 @@ export const salesReceivedHeaderCents = (tickets: readonly MoneyTicket[], ledger
 export const salesOutstandingHeaderCents = (tickets: readonly MoneyTicket[]): number =>
   sumBy(tickets, (ticket) => ticket.dueCents);
 
+/** As when goods came off a debt, or were paid back in store credit. */
+const isReturnWithoutMoney = (ticket: MoneyTicket): boolean =>
+  (ticket.valueCents ?? ticket.totalCents) < 0 && refundedCents(asRefund(ticket), HANDED_BACK) === 0;
+
 /** A sale by cheque is closed at the till, and stays outstanding until the cheque clears. */
 export const filterSalesListRows = <T extends MoneyTicket>(
   tickets: readonly T[],
@@ -61,7 +65,7 @@ export const filterSalesListRows = <T extends MoneyTicket>(
 ): T[] =>
   tickets.filter((ticket) => {
     const isInView = matchesSalesMoneyView(Boolean(ticket.storeFundsReceived), view, ticket);
-    if (view === 'received') return isInView && ticket.dueCents === 0;
+    if (view === 'received') return isInView && ticket.dueCents === 0 && !isReturnWithoutMoney(ticket);
     if (view !== 'outstanding') return isInView;
     return ticket.dueCents > 0 || (isInView && ticket.moneyStatusLabel !== COVERED_BY_CREDIT_LABEL);
   });

@@ -110,10 +110,16 @@ export const isReturnedOrCancelledRecord = (sale: ListedSale): boolean =>
 
 type SalesMoneyView = 'all' | 'received' | 'outstanding' | 'returned';
 
-/** What was cancelled or wholly returned is neither held nor owed, and what store credit paid is not owed. */
+/**
+ * What was cancelled is neither received nor owed. What came back whole stays received, since its refund is a ticket of
+ * its own; neither that nor what store credit paid is owed.
+ */
 export function matchesSalesMoneyView(fundsReceived: boolean, view: SalesMoneyView, sale: ListedSale = {}): boolean {
   if (view === 'all') return true;
   if (view === 'returned') return isReturnedOrCancelledRecord(sale);
-  if (isCancelled(sale) || statusWord(sale.paymentStatus) === 'refunded') return false;
-  return view === 'received' ? fundsReceived : !fundsReceived && sale.moneyStatusLabel !== PAID_BY_CREDIT_LABEL;
+  if (isCancelled(sale)) return false;
+  if (view === 'received') return fundsReceived;
+  return (
+    !fundsReceived && statusWord(sale.paymentStatus) !== 'refunded' && sale.moneyStatusLabel !== PAID_BY_CREDIT_LABEL
+  );
 }
