@@ -7,7 +7,16 @@ import { putOutletAssets } from '#services/cloud/business/outlet-assets.ts';
 import { businessOutletsQuery, outletCatalogQuery } from '#services/merchant/assets/queries.ts';
 import { requestSync } from '#services/outbox/triggers.ts';
 import { useAuthStore } from '#stores/auth-store.ts';
-import { Choices, confirm, LoadState, Section, SlimMetricsRibbon, showInfo, useAction } from '#ui/index.ts';
+import {
+  Choices,
+  confirm,
+  LoadState,
+  Section,
+  SlimMetricsRibbon,
+  showInfo,
+  showSuccessToast,
+  useAction,
+} from '#ui/index.ts';
 import { MerchantGradientButton, RecordBrowser, RecordIdentity, WithMerchant } from '../kit/index.ts';
 import { Hint } from '../outlets/pieces.tsx';
 
@@ -36,7 +45,9 @@ function OutletCatalogs({ merchantId }: { merchantId: string }) {
     try {
       await putOutletAssets(merchantId, outletId, catalogId ? { catalog_id: catalogId } : {});
       requestSync();
-      showInfo('Saved', 'Outlet catalog updated');
+      // Whoever has just answered one dialog needs no second.
+      if (leavesNothingListed) showSuccessToast('Outlet catalog updated');
+      else showInfo('Saved', 'Outlet catalog updated');
       await assignment.reload();
     } catch (error) {
       showInfo('Error', errorMessage(error, 'Could not save'));

@@ -13,7 +13,7 @@ import { leftBehindSql, soldCentsSql, soldQuantitySql } from '#lib/trade/short-s
 import { firstNumber, firstText } from '#lib/values.ts';
 import { deliveryAddressSql } from '#services/sales/delivery-address.ts';
 import { LEGACY, scopeFilter } from '#services/sales/records/sources.ts';
-import { RETURN_IS_UNDONE } from '#services/sales/transactions/returns-sql.ts';
+import { RETURN_IS_UNDONE, RETURNED_SALE_ID } from '#services/sales/transactions/returns-sql.ts';
 
 const ORDER_COLUMNS = [
   ...(['id', 'status', 'fulfillment_status', 'payment_confirmed_at', 'payment_method', 'total_cents'] as const),
@@ -34,7 +34,7 @@ export type StoredOrder = Row<'transactions'> & {
 } & { [C in (typeof SALE_COLUMNS)[number] as `sale_${C}`]: Row<'sales'>[C] | null } & Record<
     'cashier_name' | `customer_${'name' | 'phone'}` | 'delivery_address' | 'fulfillment_batch_code',
     string | null
-  > & { is_undone_return: number; left_behind_cents: number };
+  > & { is_undone_return: number; left_behind_cents: number; returned_sale_funds_status: string | null };
 
 const IS_KEPT = 't.deleted_at IS NULL AND s.deleted_at IS NULL';
 
@@ -43,6 +43,7 @@ const ROWS_AT_ONCE = 200;
 
 const ORDERS_SQL = `SELECT t.*, b.code AS fulfillment_batch_code,
     iif(t.total_cents <= 0, ${RETURN_IS_UNDONE}, 0) AS is_undone_return, ${leftBehindSql('s')} AS left_behind_cents,
+    iif(t.total_cents <= 0, (SELECT store_funds_status FROM sales WHERE id = ${RETURNED_SALE_ID}), NULL) AS returned_sale_funds_status,
     ${personNameSql('u')} AS cashier_name, COALESCE(c.name, o.customer_name) AS customer_name, COALESCE(c.phone, o.customer_phone) AS customer_phone,
     ${deliveryAddressSql('o', 'c')} AS delivery_address,
     ${ORDER_COLUMNS.map((column) => `o.${column} AS order_${column}`).join(', ')},

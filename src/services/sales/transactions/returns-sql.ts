@@ -15,14 +15,14 @@ export const IS_REFUSED_RETURN = `instr(COALESCE(t.notes, ''), '[rejected:') > 0
 /** Cancelled here, or refused by the cloud. */
 export const IS_CALLED_OFF = `(${CALLED_OFF.sql('t.payment_status')} OR ${IS_REFUSED_RETURN})`;
 
-const ITS_SALE_ID = `COALESCE(t.payment_ref, ${jsonOrEmpty('t.metadata')} ->> 'originalTransactionId')`;
+export const RETURNED_SALE_ID = `COALESCE(t.payment_ref, ${jsonOrEmpty('t.metadata')} ->> 'originalTransactionId')`;
 
 /**
  * Whose sale it is, also of a return: a manager makes it, and it comes off the cashier's sales. One whose sale is not on
  * this device stays with whoever made it.
  */
 export const SOLD_BY = `iif(t.total_cents > 0, t.cashier_id, (SELECT cashier_id FROM transactions
-  WHERE id IN (t.id, ${ITS_SALE_ID}) ORDER BY id = t.id LIMIT 1))`;
+  WHERE id IN (t.id, ${RETURNED_SALE_ID}) ORDER BY id = t.id LIMIT 1))`;
 
 /**
  * A void gives back what earlier returns left, so those returns leave the figures with their sale. An order that was
@@ -30,7 +30,7 @@ export const SOLD_BY = `iif(t.total_cents > 0, t.cashier_id, (SELECT cashier_id 
  * the rest voided is 0, not -20.
  */
 export const RETURN_IS_UNDONE = `(${IS_CALLED_OFF} OR EXISTS (SELECT 1 FROM transactions sold
-  WHERE sold.id = ${ITS_SALE_ID}
+  WHERE sold.id = ${RETURNED_SALE_ID}
     AND (${CALLED_OFF.sql('sold.payment_status')} OR ${CALLED_OFF.sql(`${jsonOrEmpty('sold.metadata')} ->> 'fulfillmentStatus'`)})))`;
 
 export const IS_STANDING_RETURN = `t.deleted_at IS NULL AND ${IS_RETURN} AND NOT ${IS_CALLED_OFF}`;
