@@ -3,6 +3,7 @@ import { insertRow } from '#db/rows.ts';
 import type { Row } from '#db/schema/index.ts';
 import { tillBusinessRange } from '#lib/calendar/index.ts';
 import { salesService } from '#services/sales/records/sales-service.ts';
+import { filterBySaleOrigin } from '#services/sales/sale-origin.ts';
 import { useTestDatabase } from '#tests/database.ts';
 import { readDashboardCommercialBook } from './commercial-book.ts';
 import { bucketSalesTrend, readOutletBook } from './dashboard.ts';
@@ -85,9 +86,10 @@ test('what a manager takes back comes off the sales of the cashier who sold it, 
     ['theirs', 5000, 'esi'],
     ['nobodys', 300, null],
   ] as const) {
-    await addSale(id, cents, { cashier_id });
+    const visit_id = id === 'theirs' ? 'visit' : null;
+    await addSale(id, cents, { cashier_id, visit_id });
     const sold = { id, store_id: 's', created_at: NOON, total_cents: cents, payment_status: 'completed', cashier_id };
-    await insertRow('transactions', sold);
+    await insertRow('transactions', { ...sold, visit_id });
     const back = {
       ...sold,
       id: `${id} back`,
@@ -105,6 +107,8 @@ test('what a manager takes back comes off the sales of the cashier who sold it, 
   };
   expect(await netOf('akosua')).toEqual([900, 900, 900]);
   expect(await netOf('kwabena')).toEqual([0, 0, 0]);
+  const { orders } = await readTickets({ storeId: 's', unbounded: true });
+  expect(ticketsValueCents(filterBySaleOrigin(orders, 'field'))).toBe(4500);
 });
 
 test('a sale on account counts from its first collection, without waiting for the cloud', async () => {

@@ -107,7 +107,7 @@ function moneyStateOf(row: StoredOrder, paymentStatus: string) {
     areFundsReversed: row.sale_store_funds_status === 'reversed',
     /** What the buyer paid has not reached the outlet. A return goes by its sale. */
     areFundsHeld: !NOT_HELD.includes(
-      row.returned_sale_funds_status ? storeFundsStatusToState(row.returned_sale_funds_status) : storeFundsState,
+      row.returned_store_funds_status ? storeFundsStatusToState(row.returned_store_funds_status) : storeFundsState,
     ),
     escrowStatus,
     payoutStatus,
@@ -160,7 +160,8 @@ export function toOrderReportRow(row: StoredOrder, items: OrderReportItem[]) {
       fulfillmentMode: fulfillmentModeFromSource(details),
       expectedDeliveryAt: delivery.expectedDeliveryAt,
     });
-  const visitId = visitIdFromLedgerRow(row);
+  // What a van sold comes off the van's sales, though it is taken back at the till.
+  const visitId = visitIdFromLedgerRow(row) ?? row.returned_visit_id;
   return {
     id: row.id,
     storeId: row.store_id,

@@ -34,7 +34,10 @@ export type StoredOrder = Row<'transactions'> & {
 } & { [C in (typeof SALE_COLUMNS)[number] as `sale_${C}`]: Row<'sales'>[C] | null } & Record<
     'cashier_name' | `customer_${'name' | 'phone'}` | 'delivery_address' | 'fulfillment_batch_code',
     string | null
-  > & { is_undone_return: number; left_behind_cents: number; returned_sale_funds_status: string | null };
+  > & { is_undone_return: number; left_behind_cents: number } & {
+    /** Of a return: its sale's. */
+    [C in 'visit_id' | 'store_funds_status' as `returned_${C}`]: Row<'sales'>[C] | null;
+  };
 
 const IS_KEPT = 't.deleted_at IS NULL AND s.deleted_at IS NULL';
 
@@ -43,12 +46,13 @@ const ROWS_AT_ONCE = 200;
 
 const ORDERS_SQL = `SELECT t.*, b.code AS fulfillment_batch_code,
     iif(t.total_cents <= 0, ${RETURN_IS_UNDONE}, 0) AS is_undone_return, ${leftBehindSql('s')} AS left_behind_cents,
-    iif(t.total_cents <= 0, (SELECT store_funds_status FROM sales WHERE id = ${RETURNED_SALE_ID}), NULL) AS returned_sale_funds_status,
+    returned.visit_id AS returned_visit_id, returned.store_funds_status AS returned_store_funds_status,
     ${personNameSql('u')} AS cashier_name, COALESCE(c.name, o.customer_name) AS customer_name, COALESCE(c.phone, o.customer_phone) AS customer_phone,
     ${deliveryAddressSql('o', 'c')} AS delivery_address,
     ${ORDER_COLUMNS.map((column) => `o.${column} AS order_${column}`).join(', ')},
     ${SALE_COLUMNS.map((column) => `s.${column} AS sale_${column}`).join(', ')}
   FROM transactions t LEFT JOIN orders o ON o.id = t.id LEFT JOIN sales s ON s.id = t.id
+  LEFT JOIN sales returned ON returned.id = iif(t.total_cents <= 0, ${RETURNED_SALE_ID}, NULL)
   LEFT JOIN users u ON u.id = t.cashier_id LEFT JOIN customers c ON c.id = t.customer_id
   LEFT JOIN fulfillment_batches b ON b.id = s.fulfillment_batch_id
   WHERE ${IS_KEPT}`;
