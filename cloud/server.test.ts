@@ -2,10 +2,11 @@ import { mkdtempSync, rmSync } from 'node:fs';
 import { tmpdir } from 'node:os';
 import { join } from 'node:path';
 import { expect, onTestFinished, test } from 'vitest';
+import { toIso } from '#lib/time.ts';
 import { DEMO_BUSINESS, DEMO_OUTLETS, demoCustomerId, demoId, startTestCloud } from '#tests/cloud.ts';
 import { ROUTES } from './routes.ts';
 import type { CloudOptions } from './server.ts';
-import { RICE, sale } from './testing/operations.ts';
+import { operation, RICE, sale } from './testing/operations.ts';
 
 async function start(options?: CloudOptions) {
   const cloud = await startTestCloud(options);
@@ -91,6 +92,21 @@ test('data, sessions and pictures outlive a restart at another port', async () =
   expect(await second.rows('sales', { id: 'kept' })).toHaveLength(1);
   expect(new URL(body.image_url).host).toBe(`imagekit.localhost:${second.port}`);
   expect((await second.fetch(new Request(body.image_thumbnail_url))).headers.get('Content-Type')).toBe('image/svg+xml');
+});
+
+test('the data of an earlier version takes edits, though a column that it demanded is gone', async () => {
+  const folder = mkdtempSync(join(tmpdir(), 'cloud-'));
+  onTestFinished(() => rmSync(folder, { recursive: true }));
+  const dataFile = join(folder, 'cloud.db');
+  const earlier = await startTestCloud({ dataFile });
+  earlier.cloud.db.run('DROP TABLE newest_edits');
+  earlier.cloud.db.run(`CREATE TABLE newest_edits
+    (id TEXT NOT NULL, queued_ms INTEGER NOT NULL, sent_version INTEGER NOT NULL, taken_ms INTEGER NOT NULL, PRIMARY KEY (id))`);
+  await earlier.close();
+
+  const owner = await (await start({ dataFile })).signIn('abena');
+  const edit = { ...operation('products', { id: RICE, price_cents: 3300, base_version: 1 }, 'update'), queued_at: toIso(0) };
+  expect(await owner.push(edit)).toMatchObject([{ success: true }]);
 });
 
 test('a signed upload becomes the main photo of a product, once', async () => {

@@ -51,17 +51,26 @@ export class Database {
     this.#sqlite = new DatabaseSync(file, { allowUnknownNamedParameters: true });
     this.#sqlite.exec('PRAGMA journal_mode = wal; PRAGMA cache_size = -65536; PRAGMA temp_store = memory');
     this.transaction(() => {
-      if (file !== IN_MEMORY) this.#addNewColumns();
+      if (file !== IN_MEMORY) this.#renewColumns();
       this.#sqlite.exec(SCHEMA_SQL);
     });
   }
 
-  #addNewColumns(): void {
+  /** Adds what a file of an earlier version lacks, and drops what it demands of each row and nobody fills any more. */
+  #renewColumns(): void {
     for (const table of TABLE_NAMES) {
-      const present = this.column<string>('SELECT name FROM pragma_table_info(?)', table);
+      const { columns } = tableOf(table);
+      const present = this.all<{ name: string; isDemanded: number }>(
+        'SELECT name, "notnull" AND dflt_value IS NULL AS isDemanded FROM pragma_table_info(?)',
+        table,
+      );
       if (present.length === 0) continue;
-      for (const [name, { spec }] of Object.entries(tableOf(table).columns)) {
-        if (!present.includes(name)) this.#sqlite.exec(`ALTER TABLE ${table} ADD COLUMN ${columnSql(name, spec)}`);
+      for (const [name, { spec }] of Object.entries(columns)) {
+        if (!present.some((column) => column.name === name))
+          this.#sqlite.exec(`ALTER TABLE ${table} ADD COLUMN ${columnSql(name, spec)}`);
+      }
+      for (const { name, isDemanded } of present) {
+        if (isDemanded && !(name in columns)) this.#sqlite.exec(`ALTER TABLE ${table} DROP COLUMN ${name}`);
       }
     }
   }
