@@ -105,7 +105,10 @@ test('the data of an earlier version takes edits, though a column that it demand
   await earlier.close();
 
   const owner = await (await start({ dataFile })).signIn('abena');
-  const edit = { ...operation('products', { id: RICE, price_cents: 3300, base_version: 1 }, 'update'), queued_at: toIso(0) };
+  const edit = {
+    ...operation('products', { id: RICE, price_cents: 3300, base_version: 1 }, 'update'),
+    queued_at: toIso(0),
+  };
   expect(await owner.push(edit)).toMatchObject([{ success: true }]);
 });
 

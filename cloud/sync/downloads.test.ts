@@ -186,3 +186,10 @@ test('a client that is too old is stopped by the handshake and by the snapshot',
   });
   expect(body.reason).toBe('store_protocol_update_required');
 });
+
+test('a till of an earlier build is not asked for columns that came after it', async () => {
+  const client_shape_version = '2026-10-18-use-credit-allocations';
+  const reply = await (await cloud.signIn()).succeed('POST', '/sync/schema-handshake', { client_shape_version });
+  expect(reply.client.drift).toBeNull();
+  expect(reply.required_shape_version).not.toBe(client_shape_version);
+});

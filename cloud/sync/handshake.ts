@@ -1,3 +1,4 @@
+import { MIRRORED_ENSURES_SHAPE_VERSION } from '#db/schema/shape.ts';
 import { RUNS_OUTLET } from '#lib/trade/rights.ts';
 import { firstNumber, firstText } from '#lib/values.ts';
 import { ADDRESSED_TABLES } from '../core/audiences.ts';
@@ -8,7 +9,7 @@ import type { WorkCall } from '../members/entries.ts';
 import { STORE_PROTOCOL_VERSION } from '../stores/outlets.ts';
 import { authorToken } from './push/authors.ts';
 
-const SHAPE_VERSION = '2026-10-18-use-credit-allocations';
+const MIN_SHAPE_VERSION = '2026-10-18-use-credit-allocations';
 const MIN_SCHEMA_VERSION = '2026-07-13';
 
 const REQUIRED_SHAPE = Object.fromEntries(
@@ -71,9 +72,9 @@ export function handshake(call: WorkCall) {
     client: { client_shape_version: firstText(body.client_shape_version), drift: clientDrift },
     drift_from_lock: null,
     required_shape: REQUIRED_SHAPE,
-    required_shape_version: SHAPE_VERSION,
+    required_shape_version: MIRRORED_ENSURES_SHAPE_VERSION,
     min_client_schema_version: MIN_SCHEMA_VERSION,
-    min_client_shape_version: SHAPE_VERSION,
+    min_client_shape_version: MIN_SHAPE_VERSION,
     recommended_action: action,
     device_action: action,
     health_reasons: reasons,

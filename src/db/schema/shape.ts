@@ -1,3 +1,4 @@
+import { sumBy } from '#lib/values.ts';
 import { TABLE_NAMES, tableOf } from './index.ts';
 
 /** Versions compare as plain text. */
@@ -5,8 +6,6 @@ export const CURRENT_LOCAL_SCHEMA_VERSION = '2026-10-18';
 
 /** A file stamped with an earlier version is too old to be brought up to date. */
 export const MIN_SUPPORTED_LOCAL_SCHEMA_VERSION = '2026-07-13';
-
-export const MIRRORED_ENSURES_SHAPE_VERSION = '2026-10-18-use-credit-allocations';
 
 export const SHAPE_FINGERPRINT_SCHEME = 'required-columns-v1';
 
@@ -17,3 +16,9 @@ export const LOCAL_REQUIRED_COLUMNS: Record<string, readonly string[]> = Object.
     return [table, columns.map(([name]) => name)];
   }),
 );
+
+/**
+ * A cloud of another shape version may ask for columns that this build has never heard of, and no repair could add them.
+ * Columns are only ever added, so with their number each new one makes a new version.
+ */
+export const MIRRORED_ENSURES_SHAPE_VERSION = `2026-12-28-${sumBy(Object.values(LOCAL_REQUIRED_COLUMNS), (columns) => columns.length)}-columns`;
