@@ -73,7 +73,9 @@ export class Cloud {
     this.isForTests = options.isForTests;
     this.mediaUrl = options.mediaUrl;
     this.secret = this.db.get('cloud_state', 'secret')?.value ?? randomHex(32);
-    this.db.run("INSERT OR IGNORE INTO cloud_state (id, value) VALUES ('secret', ?)", this.secret);
+    const keep = 'INSERT OR IGNORE INTO cloud_state (id, value) VALUES (?, ?)';
+    this.db.run(keep, 'secret', this.secret);
+    this.db.run(keep, 'author_tokens_name_devices', this.nowIso());
   }
 
   now(): number {

@@ -1,6 +1,7 @@
 import { describe, expect, test } from 'vitest';
 import { DAY_MS, toIso } from '#lib/time.ts';
 import { DEMO_OUTLETS, DEMO_PEOPLE, demoMemberId, type TestTill, useTestCloud } from '#tests/cloud.ts';
+import { signToken } from '../../core/signing.ts';
 import { operation, sale } from '../../testing/operations.ts';
 
 const cloud = useTestCloud();
@@ -44,6 +45,15 @@ describe("a manager's row that a cashier sends", () => {
       'taken',
       'PERMISSION_DENIED',
     ]);
+  });
+
+  test('is taken with a token of an earlier version, which names no device, for two months after the update', async () => {
+    const updated = "UPDATE cloud_state SET value = ? WHERE id = 'author_tokens_name_devices'";
+    cloud.cloud.db.run(updated, cloud.cloud.nowIso());
+    const token = signToken(cloud.cloud, 'author', { sub: DEMO_PEOPLE.kwabena.id, store_id: DEMO_OUTLETS.adum.id });
+    expect(await sendAsManager(await signIn('akosua'), token)).toBe('taken');
+    await cloud.advanceClock(61 * DAY_MS);
+    expect(await sendAsManager(await signIn('akosua'), token)).toBe('PERMISSION_DENIED');
   });
 
   const staff = `/stores/${DEMO_OUTLETS.adum.id}/staff/${demoMemberId('kwabena')}`;

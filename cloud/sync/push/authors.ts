@@ -1,7 +1,7 @@
 // A shared till sends what colleagues wrote, so each row is judged by its author's rights, else by the caller's.
 
 import { DAY_MS, parseTimeMs } from '#lib/time.ts';
-import { asRecord, firstNumber, firstText } from '#lib/values.ts';
+import { asRecord, firstNumber, firstText, type JsonRecord } from '#lib/values.ts';
 import type { Cloud } from '../../core/cloud.ts';
 import { readToken, signToken } from '../../core/signing.ts';
 import { deviceKeyOf } from '../../devices/admission.ts';
@@ -19,6 +19,17 @@ export function authorToken(cloud: Cloud, { userId, store }: Actor, deviceId: st
   return signToken(cloud, 'author', claims, cloud.now() + TOKEN_LIFE_MS);
 }
 
+/**
+ * A token of an earlier version names no device and no end. What was written with one may still wait on a till, so it
+ * counts as if it had been given when the cloud was updated.
+ */
+function readAuthorToken(cloud: Cloud, token: unknown, madeMs: number): JsonRecord | null {
+  const claims = readToken(cloud, 'author', token, madeMs);
+  if (!claims || 'device' in claims) return claims;
+  const issued_ms = parseTimeMs(cloud.db.get('cloud_state', 'author_tokens_name_devices')?.value) ?? 0;
+  return cloud.now() < issued_ms + TOKEN_LIFE_MS ? { ...claims, device: cloud.deviceKey, issued_ms } : null;
+}
+
 interface Author {
   userId: string;
   storeId: string;
@@ -29,7 +40,7 @@ interface Author {
 /** Whoever is shown to have written the row, by a token that held at the time. It may have ended since. */
 function authorOf(cloud: Cloud, { authorToken, madeAt }: Operation): Author | null {
   const madeMs = parseTimeMs(madeAt) ?? cloud.now();
-  const claims = readToken(cloud, 'author', authorToken, madeMs);
+  const claims = readAuthorToken(cloud, authorToken, madeMs);
   const [userId, storeId] = [firstText(claims?.sub), firstText(claims?.store_id)];
   if (!userId || !storeId || claims?.device !== cloud.deviceKey) return null;
   // Whoever still signs in offline with the old passcode need not be its owner.
