@@ -12,11 +12,15 @@ const stored = async (product_id: string, location_id = warehouseId) =>
   (await shop.cloud.rows('inventory_balances', { product_id, location_id }))[0]?.quantity_base;
 
 /** Every time, since the browser itself repeats a request whose connection broke. */
-async function pressThroughLostAnswer(page: Page, button: string, path: string, meanwhile?: () => Promise<unknown>) {
+async function loseAnswer(page: Page, button: string, path: string): Promise<void> {
   await shop.cloud.addRule({ when: { method: 'POST', path }, times: 0, do: { drop: 'after' } });
   await press(page, button);
   await page.getByRole('button', { name: 'Dismiss', exact: true }).waitFor();
   await shop.cloud.clearRules();
+}
+
+async function pressThroughLostAnswer(page: Page, button: string, path: string, meanwhile?: () => Promise<unknown>) {
+  await loseAnswer(page, button, path);
   await meanwhile?.();
   await press(page, button);
 }
@@ -106,6 +110,30 @@ test('goods are received, moved to the floor, sold and counted, each once, and e
   const titles = (await refs.allInnerTexts()).map((text) => text.split('\n')[0]);
   expect(titles.slice(0, 4)).toEqual(['Physical count', 'Sold', 'Stock moved', 'Stock received']);
 }, 240_000);
+
+test('a delivery that is corrected in another tab after a lost answer arrives once, as last typed', async () => {
+  const path = '/bayloft/receive';
+  const first = await shop.openAs('abena', `${path}?placeId=${warehouseId}`);
+  await first.getByLabel('Supplier').selectOption({ label: 'Tema Dry Goods' });
+  for (const id of [milk, noodles]) {
+    await scan(first, (await shop.cloud.row('products', id)).barcode);
+    await first.keyboard.type('6', { delay: 150 });
+  }
+  const before = (await shop.cloud.rows('consignments')).length;
+  await loseAnswer(first, 'Accept Delivery & Stock In', '*/consignments');
+
+  const second = await first.context().newPage();
+  await second.goto(path);
+  await unlockAs(second, 'abena');
+  await press(second, 'Remove row 2');
+  await second.getByLabel(/^Receive Instant noodles/).fill('5');
+  await press(second, 'Accept Delivery & Stock In');
+  await sees(second, 'This receive is in Movements for this outlet.');
+  await sees(first, 'Scan a product, or type its name.');
+  const made = (await shop.cloud.rows('consignments')).slice(before);
+  expect(made.map(({ status }) => status)).toEqual(['cancelled', 'received']);
+  expect([await stored(noodles), (await stored(milk)) ?? 0]).toEqual([3200 + 5 * 40, 0]);
+});
 
 test('a code that no product has becomes one, and the delivery goes on with it', async () => {
   const page = await shop.openAs('abena', '/bayloft/receive');

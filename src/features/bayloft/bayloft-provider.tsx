@@ -1,4 +1,5 @@
 import { createContext, type ReactNode, use, useState } from 'react';
+import { newSyncUuid } from '#lib/ids.ts';
 import { nowIso } from '#lib/time.ts';
 import { errorMessage } from '#lib/values.ts';
 import { recordMeaningfulActivity } from '#services/auth/session/activity.ts';
@@ -19,8 +20,8 @@ import { reconcileStockPlaceSelection } from '#services/bayloft/place-selection.
 import { useKept } from './use-kept.ts';
 import { useSnapshot } from './use-snapshot.ts';
 
-/** `begunAt` is missing in one of an earlier version. */
-type OpenCount = CountDraft & { begunAt?: string };
+/** `id` and `begunAt` are missing in one of an earlier version. */
+type OpenCount = Omit<CountDraft, 'posted'> & { begunAt?: string; posted?: string[] };
 
 const STILL_LOADING = { ok: false, reason: 'Store stock is still loading.' } as const;
 
@@ -61,14 +62,16 @@ function useBayloftValue() {
   ) {
     if (isLoading) return STILL_LOADING;
     if (!countDraft) return { ok: false, reason: 'Start a count first.' } as const;
+    const posted = new Set(countDraft.posted);
     const draft = {
       ...countDraft,
+      posted,
       countedBy: countedBy.trim() || countDraft.countedBy,
       counted: counted ?? countDraft.counted,
       countedAt,
     };
     const result = await run({ kind: 'count', draft, postedBy });
-    if (result.ok) setCountDraft(null);
+    setCountDraft((draft) => (draft && !result.ok ? { ...draft, posted: [...posted] } : null));
     return result;
   }
 
@@ -102,7 +105,13 @@ function useBayloftValue() {
     setStockQtyFilter,
     countDraft,
     startCount: (placeId: string, countedBy = '') =>
-      setCountDraft({ placeId, countedBy: countedBy.trim() || context.actorName, counted: {}, begunAt: nowIso() }),
+      setCountDraft({
+        id: newSyncUuid(),
+        placeId,
+        countedBy: countedBy.trim() || context.actorName,
+        counted: {},
+        begunAt: nowIso(),
+      }),
     setCountQty,
     removeCountProduct,
     clearCount: () => setCountDraft(null),

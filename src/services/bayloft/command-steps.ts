@@ -1,5 +1,7 @@
 // What the commands share. A step that cannot go on throws a `Refused`, which `carryOut` turns into the result.
 import { withLocalDb } from '#db/connection.ts';
+import { listOf } from '#db/json-sql.ts';
+import type { LocalDb } from '#db/types.ts';
 import { withTimeoutOr } from '#lib/async.ts';
 import { attempt } from '#lib/attempt.ts';
 import { errorMessage, type JsonRecord } from '#lib/values.ts';
@@ -11,9 +13,10 @@ import {
   floorStockJoinsSql,
   readStockAuthority,
 } from '../inventory/floor-stock.ts';
-import { recordInventoryAdjustment } from '../inventory/movements.ts';
+import { recordInventoryAdjustments } from '../inventory/movements.ts';
+import type { ConfirmedMovement } from '../inventory/server-movements.ts';
 import { isSyncInProgress, requestSync, triggerThrottledSync } from '../outbox/triggers.ts';
-import { adjustStock, type StockAdjustment } from '../warehouse/server-adjustments.ts';
+import { mirrorServerMovements, type StockAdjustment, sendAdjustment } from '../warehouse/server-adjustments.ts';
 import type {
   BayloftLiveContext,
   BayloftRefusal,
@@ -135,56 +138,89 @@ export function resolveLineUnit(snapshot: BayloftSnapshot, line: InputLine) {
 }
 
 const FLOOR_QTY_SQL = `
-  SELECT ${CANONICAL_FLOOR_STOCK_EXPR} AS quantity FROM products p ${floorStockJoinsSql('?2')} WHERE p.id = ?1`;
+  SELECT p.id AS productId, ${CANONICAL_FLOOR_STOCK_EXPR} AS quantity
+  FROM products p ${floorStockJoinsSql('?2')} WHERE p.id IN (SELECT value FROM json_each(?1))`;
 const BALANCE_SQL = `
-  SELECT TOTAL(quantity_base) AS quantity FROM inventory_balances WHERE product_id = ? AND location_id = ?`;
+  SELECT product_id AS productId, TOTAL(quantity_base) AS quantity FROM inventory_balances
+  WHERE product_id IN (SELECT value FROM json_each(?1)) AND location_id = ?2 GROUP BY 1`;
 
-export async function readLivePlaceQty(snapshot: BayloftSnapshot, productId: string, place: BayloftPlace) {
-  const [sql, where] = place.locationType === 'floor' ? [FLOOR_QTY_SQL, snapshot.storeId] : [BALANCE_SQL, place.id];
-  const row = await withLocalDb((db) => db.first<{ quantity: number }>(sql, [productId, where]));
-  return row?.quantity ?? qtyAt(snapshot.balances, productId, place.id);
+/** What a place holds of each product by now. */
+export async function readLivePlaceQtys(
+  { storeId, balances }: BayloftSnapshot,
+  productIds: readonly string[],
+  place: BayloftPlace,
+  db?: LocalDb,
+) {
+  const isFloor = place.locationType === 'floor';
+  const [sql, where] = isFloor ? [FLOOR_QTY_SQL, storeId] : [BALANCE_SQL, place.id];
+  const query = (db: LocalDb) => db.all<{ productId: string; quantity: number }>(sql, [listOf(productIds), where]);
+  const found = new Map((await withLocalDb(query, db)).map(({ productId, quantity }) => [productId, quantity]));
+  return (productId: string): number => found.get(productId) ?? (isFloor ? qtyAt(balances, productId, place.id) : 0);
 }
 
-interface Change {
-  productId: string;
+interface Cause {
   locationId: string;
-  delta: number;
   reason: string;
 }
 
-/** Never a transfer or a consignment: those are the cloud's to make. */
-export const postFloorMovement = (
+/** All lines or none. Never a transfer or a consignment: those are the cloud's to make. */
+export const postFloorMovements = (
   { storeId, actorUserId }: BayloftLiveContext,
-  movement: Change & {
-    adjustmentType: 'restock' | 'manual';
-    referenceType: 'opening' | 'count';
-    referenceId: string;
-    metadata?: JsonRecord;
-  },
-) => recordInventoryAdjustment({ ...movement, storeId, adjustedBy: actorUserId });
+  cause: Cause & { referenceType: 'opening' | 'count'; referenceId: string },
+  lines: readonly { productId: string; delta: number; adjustmentType: 'restock' | 'manual'; metadata?: JsonRecord }[],
+  db?: LocalDb,
+) => recordInventoryAdjustments({ ...cause, storeId, adjustedBy: actorUserId }, lines, { db });
 
-export async function postWarehouseAdjustment(
-  { storeId }: BayloftLiveContext,
-  change: Change & {
-    type: 'correction' | 'recount';
-    idempotencyKey?: string;
-    count?: StockAdjustment['count'];
-    countId?: string;
-  },
-  where: Stop,
-): Promise<void> {
-  const stop = { ...where, stage: 'warehouse' } as const;
+export interface WarehouseLine extends Cause {
+  productId: string;
+  delta: number;
+  type: 'correction' | 'recount';
+  idempotencyKey?: string;
+  count?: StockAdjustment['count'];
+  countId?: string;
+}
+
+/** Answers how the stock has moved. */
+async function postWarehouseLine({ storeId }: BayloftLiveContext, line: WarehouseLine, stop: Stop) {
   await requireNetwork('Connect to update warehouse stock.', stop);
   const request = {
-    product_id: change.productId,
+    product_id: line.productId,
     store_id: storeId,
-    location_id: change.locationId,
+    location_id: line.locationId,
     location_type: 'warehouse',
-    adjustment_type: change.type,
-    quantity_change: change.delta,
-    reason: change.reason,
-    count: change.count,
-    countId: change.countId,
+    adjustment_type: line.type,
+    quantity_change: line.delta,
+    reason: line.reason,
+    count: line.count,
+    countId: line.countId,
   };
-  await step(() => adjustStock(request, change), 'Warehouse adjust failed.', stop);
+  return (await step(() => sendAdjustment(request, line), 'Warehouse adjust failed.', stop)).moved;
+}
+
+/** A browser has six connections to the cloud. One stays free for the sales. */
+const LINES_AT_ONCE = 5;
+
+/**
+ * The cloud takes one line a call. Each failure ends one of the rows that they go up in: a single lost answer holds up no
+ * other line, and a dead line is soon given up.
+ */
+export async function postWarehouseLines<Line extends WarehouseLine>(
+  context: BayloftLiveContext,
+  lines: readonly Line[],
+  where: Stop,
+  onPosted?: (line: Line) => void,
+): Promise<void> {
+  const waiting = lines.values();
+  const moved: ConfirmedMovement[] = [];
+  async function postInTurn(): Promise<void> {
+    for (const line of waiting) {
+      moved.push(...(await postWarehouseLine(context, line, { ...where, stage: 'warehouse' })));
+      onPosted?.(line);
+    }
+  }
+  const rows = Array.from({ length: LINES_AT_ONCE }, postInTurn);
+  await Promise.allSettled(rows);
+  // Together, as every screen reads the stock again after each change.
+  await mirrorServerMovements(moved);
+  await Promise.all(rows);
 }

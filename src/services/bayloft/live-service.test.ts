@@ -2,6 +2,7 @@ import { expect, test } from 'vitest';
 import { upsertRows } from '#db/rows.ts';
 import { sleep } from '#lib/async.ts';
 import { findByCode } from '#lib/barcode.ts';
+import { newSyncUuid } from '#lib/ids.ts';
 import { MINUTE_MS, nowIso, nowMs, toIso } from '#lib/time.ts';
 import type { RightPair } from '#lib/trade/rights.ts';
 import { DEMO_BUSINESS, DEMO_OUTLETS, DEMO_PEOPLE, demoProductId, demoUnitId } from '#tests/cloud.ts';
@@ -26,6 +27,7 @@ import {
 import { primaryReceiveUom } from './pack-quantities.ts';
 import { defaultInvoiceRef, receiveLineUnitCostGhs } from './receive-lines.ts';
 import { ALREADY_RECEIVED_REASON } from './save-receive.ts';
+import { ALREADY_TRANSFERRED_REASON } from './save-transfer.ts';
 import { readMovedSince } from './since-count.ts';
 import { loadFirstLook, loadSnapshot } from './snapshot.ts';
 
@@ -245,11 +247,66 @@ test('a paper that somebody else cancelled, or that changed after a lost answer,
   expect(await stock(noodles, way.toPlaceId)).toBe(1280);
 });
 
+test('changed lines are not booked on top of what a colleague has booked from the list', async () => {
+  const way = { fromPlaceId: warehouseId, toPlaceId: await floorId() };
+  const cases = [
+    { table: 'consignments', call: 'receive', refusal: ALREADY_RECEIVED_REASON },
+    { table: 'transfers', call: 'ship', refusal: ALREADY_TRANSFERRED_REASON },
+  ] as const;
+  for (const { table, call, refusal } of cases) {
+    const progress = new Map();
+    const save = async (qty: number) => {
+      const paper = { key: table, lines: await delivery(qty, warehouseId), progress };
+      return run(
+        call === 'receive' ? { kind: 'receive', input: paper } : { kind: 'transfer', input: { ...paper, ...way } },
+      );
+    };
+    await loseAnswer(`*/${table}`);
+    expect(await save(1)).toMatchObject({ ok: false, stage: 'create' });
+    await apiClient.post(`/${table}/${(await cloud.rows(table)).at(-1).id}/${call}`, {});
+    expect(await save(2)).toMatchObject({ ok: false, reason: refusal });
+    expect(await save(1)).toMatchObject({ ok: true });
+  }
+  expect([await stock(noodles, warehouseId), await stock(noodles, way.toPlaceId)]).toEqual([3200, 1240]);
+});
+
 test.each([3100, 3150])('a warehouse count that went unanswered ends at what is posted next: %i', async (second) => {
   await loseAnswer('*/inventory/adjust');
   expect(await run(count(warehouseId, { [noodles]: 3100 }))).toMatchObject({ stage: 'warehouse' });
   expect(await run(count(warehouseId, { [noodles]: second }))).toMatchObject({ ok: true });
   expect(await stock(noodles, warehouseId)).toBe(second);
+});
+
+const LINE_MS = 200;
+
+test('the lines of a warehouse count do not wait for each other, and only what was lost is sent again', async () => {
+  const products = (await loadSnapshot(owner)).products.filter(({ id }) => id !== noodles).slice(0, 20);
+  const counted = Object.fromEntries(products.map(({ id }) => [id, 7]));
+  const draft = { id: newSyncUuid(), placeId: warehouseId, countedBy: 'Abena', counted, posted: new Set<string>() };
+  const post = (changes: Partial<CountDraft> = {}) =>
+    run({ kind: 'count', draft: { ...draft, ...changes }, postedBy: 'Abena' });
+  const sent = async () => (await cloud.requests('*/inventory/adjust')).length;
+  await loseAnswer('*/inventory/adjust', 3);
+  await cloud.addRule({ when: { path: '*/inventory/adjust' }, times: 0, do: { delay_ms: LINE_MS } });
+
+  const begun = nowMs();
+  expect(await post()).toMatchObject({ ok: false, stage: 'warehouse' });
+  expect(nowMs() - begun).toBeLessThan(products.length * LINE_MS);
+  expect(await sent()).toBe(20);
+  expect(await post({ counted: { ...counted, [noodles]: 8 } })).toMatchObject({ ok: true });
+  expect(await sent()).toBe(22);
+
+  expect([await stock(noodles, warehouseId), await stock(products[0]!.id, warehouseId)]).toEqual([8, 7]);
+  const counts = (await loadSnapshot(owner)).documents.filter(({ type }) => type === 'count');
+  expect(counts.map(({ id, lines }) => [id, lines.length])).toEqual([[draft.id, 21]]);
+});
+
+test('a floor count is written whole or not at all', async () => {
+  const floor = await floorId();
+  await db.exec(`CREATE TRIGGER full_disk BEFORE INSERT ON inventory_adjustments WHEN NEW.product_id = '${milk}'
+    BEGIN SELECT RAISE(ABORT, 'The disk is full'); END`);
+  expect(await run(count(floor, { [noodles]: 5, [milk]: 5 }))).toMatchObject({ ok: false, stage: 'floor' });
+  expect(await stock(noodles, floor)).toBe(1200);
 });
 
 test('the floor is counted offline, a perfect match too; a warehouse is not', async () => {

@@ -79,12 +79,16 @@ export interface ReturnInput {
 }
 
 export interface CountDraft {
+  /** The same at each try. */
+  id?: string;
   placeId: string;
   countedBy: string;
   /** Base units, by product. */
   counted: Record<string, number>;
   /** When each was typed: now, if it is missing. Null for what was left at the record, which it follows. */
   countedAt?: Record<string, string | null>;
+  /** The lines that the cloud has confirmed, as they were typed then. */
+  posted?: Set<string>;
 }
 
 export type BayloftLiveCommand =

@@ -1,18 +1,20 @@
+import { withDbTransaction } from '#db/transaction.ts';
+import type { LocalDb } from '#db/types.ts';
 import { newSyncUuid } from '#lib/ids.ts';
 import { nowIso } from '#lib/time.ts';
 import { countMetadata } from '#lib/trade/stock-count.ts';
 import {
   carryOut,
-  postFloorMovement,
-  postWarehouseAdjustment,
-  readLivePlaceQty,
+  postFloorMovements,
+  postWarehouseLines,
+  readLivePlaceQtys,
   refuse,
   requireNetwork,
   requirePlace,
   step,
 } from './command-steps.ts';
 import type { BayloftLiveContext, CountDraft } from './live-types.ts';
-import { type BayloftPlace, type BayloftSnapshot, byId } from './model.ts';
+import { type BayloftPlace, type BayloftProduct, type BayloftSnapshot, byId } from './model.ts';
 import { resolveCountPostQuantities } from './pack-quantities.ts';
 import { readMovedSince } from './since-count.ts';
 
@@ -24,6 +26,30 @@ export function countDeniedReason(can: BayloftLiveContext['can'], place: Bayloft
   return can('inventory', 'count') || can('inventory', 'adjust') ? null : 'Cashiers cannot post a count.';
 }
 
+/** How far the record is off by now, and what was found. */
+async function findVariances(
+  snapshot: BayloftSnapshot,
+  place: BayloftPlace,
+  { counted, countedAt }: CountDraft,
+  products: readonly BayloftProduct[],
+  db?: LocalDb,
+) {
+  const [ids, now] = [products.map(({ id }) => id), nowIso()];
+  const times = Object.fromEntries(ids.map((id) => [id, countedAt?.[id] ?? now]));
+  const liveOf = await readLivePlaceQtys(snapshot, ids, place, db);
+  const moved = await readMovedSince(snapshot.storeId, place, times, db);
+  return products.map((product) => {
+    const { id: productId } = product;
+    const [typed, live] = [countedAt?.[productId] === null ? null : (counted[productId] ?? 0), liveOf(productId)];
+    const left = typed === null ? live : typed + (moved.get(productId)?.change ?? 0);
+    const { countedBase, variance: delta } = resolveCountPostQuantities(product, left, live);
+    // What nobody touched says nothing of the shelf, unless the record cannot be right.
+    const isFollowed = typed === null && delta === 0;
+    const count = isFollowed ? undefined : { quantity: typed ?? countedBase, at: times[productId] ?? now };
+    return { productId, delta, count };
+  });
+}
+
 export function postCount(context: BayloftLiveContext, snapshot: BayloftSnapshot, draft: CountDraft) {
   return carryOut(context, async () => {
     const place = requirePlace(snapshot, draft.placeId);
@@ -31,32 +57,33 @@ export function postCount(context: BayloftLiveContext, snapshot: BayloftSnapshot
     if (denied) refuse(denied);
     const products = Object.keys(draft.counted).flatMap((id) => byId(snapshot.products, id) ?? []);
     if (products.length === 0) refuse('Add at least one product to post.');
-    const isFloor = place.locationType === 'floor';
-    if (!isFloor) await requireNetwork(COUNT_OFFLINE_REASON, { stage: 'warehouse' });
-    else if (!snapshot.floor) refuse('This outlet has no Floor location yet.');
-    const id = newSyncUuid();
+    const { id = newSyncUuid(), posted = new Set() } = draft;
+    const cause = { locationId: place.id, reason: 'Physical count' };
 
-    // A count that is sent again, after an answer was lost or another line failed, says the same once more.
-    for (const product of products) {
-      const [counted, countedAt] = [draft.counted[product.id] ?? 0, draft.countedAt?.[product.id]];
-      const live = await readLivePlaceQty(snapshot, product.id, place);
-      const at = countedAt ?? nowIso();
-      const since = await readMovedSince(snapshot.storeId, place, { [product.id]: at });
-      const now = countedAt === null ? live : counted + (since.get(product.id)?.change ?? 0);
-      const { countedBase, variance: delta } = resolveCountPostQuantities(product, now, live);
-      // What nobody touched says nothing of the shelf, unless the record cannot be right.
-      const isFollowed = countedAt === null && delta === 0;
-      const count = isFollowed ? undefined : { quantity: countedAt === null ? countedBase : counted, at };
-      const change = { productId: product.id, locationId: place.id, delta, reason: 'Physical count' };
-      if (!isFloor) {
-        await postWarehouseAdjustment(context, { ...change, type: 'recount', count, countId: id }, { id });
-        continue;
-      }
-      const adjustmentType = delta > 0 ? 'restock' : 'manual';
-      const metadata = count && countMetadata(count);
-      const movement = { ...change, adjustmentType, referenceType: 'count', referenceId: id, metadata } as const;
-      await step(() => postFloorMovement(context, movement), 'Could not post Floor count.', { id, stage: 'floor' });
+    if (place.locationType === 'floor') {
+      if (!snapshot.floor) refuse('This outlet has no Floor location yet.');
+      const post = async (db: LocalDb) => {
+        const lines = (await findVariances(snapshot, place, draft, products, db)).map(({ productId, delta, count }) => {
+          const adjustmentType = delta > 0 ? ('restock' as const) : ('manual' as const);
+          return { productId, delta, adjustmentType, metadata: count && countMetadata(count) };
+        });
+        return postFloorMovements(context, { ...cause, referenceType: 'count', referenceId: id }, lines, db);
+      };
+      await step(() => withDbTransaction(post), 'Could not post Floor count.', { id, stage: 'floor' });
+      return { id };
     }
+
+    await requireNetwork(COUNT_OFFLINE_REASON, { stage: 'warehouse' });
+    // A line whose answer was lost says the same once more. One that was typed anew since it was posted is sent again.
+    const saidOf = (productId: string) => [productId, draft.counted[productId], draft.countedAt?.[productId]].join();
+    const unsaid = products.filter((product) => !posted.has(saidOf(product.id)));
+    const lines = (await findVariances(snapshot, place, draft, unsaid)).map((line) => ({
+      ...cause,
+      ...line,
+      type: 'recount' as const,
+      countId: id,
+    }));
+    await postWarehouseLines(context, lines, { id }, ({ productId }) => posted.add(saidOf(productId)));
     return { id };
   });
 }

@@ -6,9 +6,9 @@ import { sumBy } from '#lib/values.ts';
 import {
   carryOut,
   catchUp,
-  postFloorMovement,
-  postWarehouseAdjustment,
-  readLivePlaceQty,
+  postFloorMovements,
+  postWarehouseLines,
+  readLivePlaceQtys,
   refuse,
   requireNetwork,
   requirePlace,
@@ -34,29 +34,39 @@ async function requireMayOpen({ can }: BayloftLiveContext): Promise<void> {
 async function writeOpeningLines(context: BayloftLiveContext, snapshot: BayloftSnapshot, lines: Line[]) {
   // Another till may have opened the product since the last pull.
   await catchUp();
-  for (const { productId, place } of lines) {
-    const isEligible = isOpeningEligibleAtPlace(productId, place.id, snapshot.balances, snapshot.stockRecords);
-    if (!isEligible || (await readLivePlaceQty(snapshot, productId, place)) > 0) {
-      refuse(`${place.name} already has stock or a stock record for this product. Use Physical Count.`, {
-        reload: true,
-      });
-    }
+  const byPlace = [...Map.groupBy(lines, ({ place }) => place)];
+  for (const [place, own] of byPlace) {
+    const ids = own.map(({ productId }) => productId);
+    const liveOf = await readLivePlaceQtys(snapshot, ids, place);
+    const isOpen = (id: string) =>
+      isOpeningEligibleAtPlace(id, place.id, snapshot.balances, snapshot.stockRecords) && liveOf(id) <= 0;
+    if (ids.every(isOpen)) continue;
+    refuse(`${place.name} already has stock or a stock record for this product. Use Physical Count.`, { reload: true });
   }
   const id = newSyncUuid();
   const stop = { id, reload: true };
-  for (const { productId, place, baseQty } of lines) {
-    const change = { productId, locationId: place.id, delta: baseQty, reason: 'Opening stock' };
+  for (const [place, own] of byPlace) {
+    const cause = { locationId: place.id, reason: 'Opening stock' };
     if (place.locationType === 'floor') {
       if (!snapshot.floor) refuse('This outlet has no Floor location yet. Sync and try again.', { stage: 'floor' });
       // A count, as somebody else's opening of the same shelf may still be on its way to the cloud.
-      const metadata = countMetadata({ quantity: baseQty, at: nowIso() });
-      const opening = { adjustmentType: 'restock', referenceType: 'opening', referenceId: id, metadata } as const;
-      const failure = 'Could not save opening on Floor.';
-      await step(() => postFloorMovement(context, { ...change, ...opening }), failure, { ...stop, stage: 'floor' });
+      const movements = own.map(({ productId, baseQty: delta }) => {
+        const metadata = countMetadata({ quantity: delta, at: nowIso() });
+        return { productId, delta, adjustmentType: 'restock' as const, metadata };
+      });
+      const post = () =>
+        postFloorMovements(context, { ...cause, referenceType: 'opening', referenceId: id }, movements);
+      await step(post, 'Could not save opening on Floor.', { ...stop, stage: 'floor' });
     } else {
-      // After a lost answer the device still reads 0 there, and only the cloud can tell that this is a repeat.
-      const idempotencyKey = `opening:${place.id}:${productId}:${nowIso().slice(0, 10)}`;
-      await postWarehouseAdjustment(context, { ...change, type: 'correction', idempotencyKey }, stop);
+      const openings = own.map(({ productId, baseQty: delta }) => ({
+        ...cause,
+        productId,
+        delta,
+        type: 'correction' as const,
+        // After a lost answer the device still reads 0 there, and only the cloud can tell that this is a repeat.
+        idempotencyKey: `opening:${place.id}:${productId}:${nowIso().slice(0, 10)}`,
+      }));
+      await postWarehouseLines(context, openings, stop);
     }
   }
   return { id };

@@ -42,12 +42,16 @@ function groupLines(snapshot: BayloftSnapshot, lines: ReceiveInput['lines']) {
   });
 }
 
+async function withdraw(id: string): Promise<void> {
+  if (!(await cancelled(() => cancelConsignment(id)))) refuse(ALREADY_RECEIVED_REASON, { id, stage: 'receive' });
+}
+
 /** What was typed otherwise and did not arrive must not wait to be received as well. */
 async function cancelAbandonedTries(progress: SaveProgress, contents: string[]): Promise<void> {
   for (const [content, { id, done }] of progress) {
     if (contents.includes(content) || done === 'cancelled') continue;
-    const isReceived = done === 'received' || !(await cancelled(() => cancelConsignment(id)));
-    if (isReceived) refuse(ALREADY_RECEIVED_REASON, { id, stage: 'receive' });
+    if (done === 'received') refuse(ALREADY_RECEIVED_REASON, { id, stage: 'receive' });
+    await withdraw(id);
     progress.set(content, { id, done: 'cancelled' });
   }
 }
@@ -80,14 +84,14 @@ export function saveReceive(context: BayloftLiveContext, snapshot: BayloftSnapsh
         reference_number: input.referenceNumber?.trim() || numberOf(input.key && input.key + content),
         expected_delivery_date: deliveryDate(input.receivedAt),
       };
-      // Lines that are changed back are a paper of their own, not the cancelled one again.
-      const earlier = progress.get(content)?.id ?? '';
       const create = () =>
         createFromPaper({
           paper: input.key,
-          content: JSON.stringify(consignment) + earlier,
-          create: (key) => createConsignment(consignment, key),
-          cancel: cancelConsignment,
+          form: consignment,
+          // Lines that are changed back are a paper of their own, not the cancelled one again.
+          earlier: progress.get(content)?.id,
+          create: createConsignment,
+          cancel: withdraw,
         });
       const tried = openTry(progress, content) ?? {
         id: (await step(create, 'Could not create receive.', { id: firstId, stage: 'create' })).id,

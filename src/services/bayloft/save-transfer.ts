@@ -13,7 +13,7 @@ import {
   settleFloor,
   step,
 } from './command-steps.ts';
-import type { BayloftLiveContext, SaveProgress, TransferInput } from './live-types.ts';
+import type { BayloftLiveContext, SavedStep, SaveProgress, TransferInput } from './live-types.ts';
 import { type BayloftPlace, type BayloftSnapshot, byId, qtyAt } from './model.ts';
 import { notEnoughInSource, transferRouteError } from './transfer-lines.ts';
 
@@ -50,13 +50,16 @@ const receive = (id: string) =>
  * Goods that an earlier try shipped are brought to their end, and changed lines are not sent on top of them. What has not
  * left must not wait to be shipped as well.
  */
+async function withdraw(id: string, done?: SavedStep['done']): Promise<void> {
+  if (!done && (await cancelled(() => cancelTransfer(id)))) return;
+  if (done !== 'received') await receive(id);
+  refuse(ALREADY_TRANSFERRED_REASON, { id, stage: 'receive' });
+}
+
 async function settleAbandonedTries(progress: SaveProgress, current: string): Promise<void> {
   for (const [content, { id, done }] of progress) {
     if (content === current || done === 'cancelled') continue;
-    if (done || !(await cancelled(() => cancelTransfer(id)))) {
-      if (done !== 'received') await receive(id);
-      refuse(ALREADY_TRANSFERRED_REASON, { id, stage: 'receive' });
-    }
+    await withdraw(id, done);
     progress.set(content, { id, done: 'cancelled' });
   }
 }
@@ -86,14 +89,14 @@ export function saveTransfer(context: BayloftLiveContext, snapshot: BayloftSnaps
           refuse(notEnoughInSource(available));
         }
       }
-      // Lines that are changed back are a paper of their own, not the cancelled one again.
-      const earlier = progress.get(content)?.id ?? '';
       const create = () =>
         createFromPaper({
           paper: input.key,
-          content: content + earlier,
-          create: (key) => createTransfer(form, key),
-          cancel: cancelTransfer,
+          form,
+          // Lines that are changed back are a paper of their own, not the cancelled one again.
+          earlier: progress.get(content)?.id,
+          create: createTransfer,
+          cancel: withdraw,
         });
       tried = { id: (await step(create, 'Could not create transfer.', { stage: 'create' })).id };
       progress.set(content, tried);

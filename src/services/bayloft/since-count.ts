@@ -1,5 +1,6 @@
 // What has moved at a place since its goods were counted. Other counts are no movements: they say what lies there.
 import { withLocalDb } from '#db/connection.ts';
+import type { LocalDb } from '#db/types.ts';
 import type { BayloftPlace } from './model.ts';
 
 export interface MovedSince {
@@ -23,8 +24,9 @@ export async function readMovedSince(
   storeId: string,
   place: Pick<BayloftPlace, 'id' | 'locationType'>,
   countedAt: Record<string, string | null>,
+  db?: LocalDb,
 ): Promise<ReadonlyMap<string, MovedSince>> {
   const values = [JSON.stringify(countedAt), place.id, place.locationType === 'floor' ? storeId : null];
-  const rows = await withLocalDb((db) => db.all<MovedSince>(MOVED_SQL, values));
+  const rows = await withLocalDb((db) => db.all<MovedSince>(MOVED_SQL, values), db);
   return new Map(rows.map((row) => [row.productId, row]));
 }

@@ -46,6 +46,9 @@ interface MovedProduct {
   productId: string;
   /** Signed, in base units. */
   delta: number;
+  /** Where it is not the same for all that move together. */
+  adjustmentType?: AdjustmentType;
+  metadata?: JsonRecord | null;
 }
 
 export type StockMovementInput = MovementCause & MovedProduct;
@@ -82,8 +85,9 @@ interface Plan {
 /** All that is read is asked for at once, since a sale waits for each answer. */
 async function planMovements(db: LocalDb, cause: Cause, moved: readonly MovedProduct[]): Promise<Plan> {
   const { storeId, skipFloorInventory, timestamp } = cause;
-  const typeOf = (delta: number) => cause.adjustmentType ?? (delta < 0 ? 'sale' : 'restock');
-  const isSale = moved.some(({ delta }) => typeOf(delta) === 'sale');
+  const typeOf = ({ adjustmentType = cause.adjustmentType, delta }: MovedProduct) =>
+    adjustmentType ?? (delta < 0 ? 'sale' : 'restock');
+  const isSale = moved.some((each) => typeOf(each) === 'sale');
   const productIds = moved.map(({ productId }) => productId);
   const [authority, floor, balances] = await Promise.all([
     readStockAuthority(db, storeId),
@@ -98,11 +102,12 @@ async function planMovements(db: LocalDb, cause: Cause, moved: readonly MovedPro
   const shelf = onBalances || skipFloorInventory ? locationId : null;
   const readOutlet = onBalances ? readOutletStocks : readShownLegacyStocks;
   const stock = shelf ? balances : await readOutlet(db, storeId, productIds);
-  const movements = moved.map(({ adjustmentId = newSyncUuid(), productId, delta }): Movement => {
+  const movements = moved.map((each): Movement => {
+    const { adjustmentId = newSyncUuid(), productId, delta, metadata = cause.metadata ?? null } = each;
     const before = stock.get(productId) ?? 0;
     const after = withoutDust(before + delta);
     const shown = shelf && skipFloorInventory ? Math.max(0, after) : after;
-    return { adjustmentId, productId, delta, adjustmentType: typeOf(delta), locationId, before, after: shown };
+    return { adjustmentId, productId, delta, metadata, adjustmentType: typeOf(each), locationId, before, after: shown };
   });
 
   async function writeFigures(): Promise<void> {
@@ -132,17 +137,16 @@ const describe = (cause: Cause, movement: Movement) => ({
 });
 
 async function writeAudit(db: LocalDb, cause: Cause, movements: readonly Movement[]): Promise<void> {
-  if (!cause.metadata && !cause.referenceId) return;
-  const metadata = JSON.stringify({ ...cause.metadata, referenceId: cause.referenceId ?? null });
+  if (!cause.referenceId && movements.every(({ metadata }) => !metadata)) return;
   await insertRows(
     'inventory_audit',
-    movements.map(({ productId, delta, adjustmentType }) => ({
+    movements.map(({ productId, delta, adjustmentType, metadata }) => ({
       id: newSyncUuid(),
       product_id: productId,
       store_id: cause.storeId,
       change_amount: delta,
       reason: cause.reason || adjustmentType,
-      metadata,
+      metadata: JSON.stringify({ ...metadata, referenceId: cause.referenceId ?? null }),
       created_at: cause.timestamp,
     })),
     db,
@@ -155,7 +159,7 @@ async function queueMovements(
   movements: readonly Movement[],
   first: readonly OutboxEntry[],
 ): Promise<void> {
-  const { storeId, metadata = null, timestamp, adjustedBy } = cause;
+  const { storeId, timestamp, adjustedBy } = cause;
   const entries = movements.map((movement) => ({
     entityType: 'inventory',
     entityId: `${storeId}:${movement.productId}`,
@@ -164,7 +168,7 @@ async function queueMovements(
       type: 'inventory_adjustment',
       adjustment_id: movement.adjustmentId,
       ...describe(cause, movement),
-      metadata,
+      metadata: movement.metadata,
       timestamp,
     },
     assertPolicy: false,
@@ -233,7 +237,7 @@ export async function planInventoryAdjustments(
  * The only way stock changes on the device: the figures, their ledger rows and their outbox entries, all or none.
  * Names each product once.
  */
-function recordInventoryAdjustments(
+export function recordInventoryAdjustments(
   input: MovementCause,
   moved: readonly MovedProduct[],
   { db, ...options }: MovementOptions & { db?: LocalDb } = {},

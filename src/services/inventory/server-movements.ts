@@ -1,5 +1,5 @@
 import { listOf, SQL_LIST } from '#db/json-sql.ts';
-import { getRow, insertRow } from '#db/rows.ts';
+import { insertRows } from '#db/rows.ts';
 import { withDbTransaction } from '#db/transaction.ts';
 import type { LocalDb } from '#db/types.ts';
 import { nowIso, toIso } from '#lib/time.ts';
@@ -10,8 +10,11 @@ import { withUnsentStock } from './unsent-stock.ts';
 
 /** A movement that the cloud has carried out already. Applying it queues nothing. */
 export interface ConfirmedMovement {
+  /** Without one the ledger does not name it. */
+  adjustmentId?: string | null;
   storeId: string;
   productId: string;
+  /** Without one no balance is known. */
   locationId?: string | null;
   quantityBefore: number;
   quantityAfter: number;
@@ -26,18 +29,20 @@ export interface ConfirmedMovement {
 
 const EVENT = { source: 'background-sync', reason: 'inventory-server-movement' } as const;
 
+export async function knownMovements(movements: readonly ConfirmedMovement[], db: LocalDb): Promise<Set<unknown>> {
+  const sql = `SELECT id FROM inventory_adjustments WHERE id IN ${SQL_LIST}`;
+  const stored = await db.all<{ id: string }>(sql, [listOf(movements.map(({ adjustmentId }) => adjustmentId))]);
+  return new Set(stored.map(({ id }) => id));
+}
+
 /** The ledger only grows: a movement that is known already, as every acknowledged own one is, stays as it is. */
-export function recordInventoryAdjustmentLedger(
-  movement: ConfirmedMovement & { id: string },
-  db?: LocalDb,
-): Promise<void> {
-  return withDbTransaction(
-    async (db) => {
-      if (await getRow('inventory_adjustments', movement.id, db)) return;
-      await insertRow(
-        'inventory_adjustments',
-        {
-          id: movement.id,
+async function recordInLedger(movements: readonly ConfirmedMovement[], db: LocalDb): Promise<void> {
+  const known = await knownMovements(movements, db);
+  const distinct = new Map(movements.map((movement) => [movement.adjustmentId, movement]));
+  const rows = [...distinct].flatMap(([id, movement]) =>
+    id && !known.has(id)
+      ? {
+          id,
           product_id: movement.productId,
           store_id: movement.storeId,
           location_id: movement.locationId,
@@ -50,24 +55,10 @@ export function recordInventoryAdjustmentLedger(
           reference_type: movement.referenceType,
           reference_id: movement.referenceId,
           created_at: movement.timestamp ?? nowIso(),
-        },
-        db,
-      );
-    },
-    { db, changed: ['inventory_adjustments'], ...EVENT },
+        }
+      : [],
   );
-}
-
-type LocatedMovement = ConfirmedMovement & { locationId: string; adjustmentId?: string | null };
-
-async function recordInLedger(movements: readonly LocatedMovement[], db: LocalDb): Promise<void> {
-  const sql = `SELECT id FROM inventory_adjustments WHERE id IN ${SQL_LIST}`;
-  const stored = await db.all<{ id: string }>(sql, [listOf(movements.map(({ adjustmentId }) => adjustmentId))]);
-  const known = new Set(stored.map(({ id }) => id));
-  for (const movement of movements) {
-    const id = movement.adjustmentId;
-    if (id && !known.has(id)) await recordInventoryAdjustmentLedger({ ...movement, id }, db);
-  }
+  await insertRows('inventory_adjustments', rows, db);
 }
 
 async function writeFigures(figures: readonly LocatedFigure[], db: LocalDb): Promise<void> {
@@ -80,18 +71,17 @@ async function writeFigures(figures: readonly LocatedFigure[], db: LocalDb): Pro
   }
 }
 
-const figureOf = (movement: LocatedMovement): LocatedFigure => ({
-  ...movement,
-  quantity: movement.quantityAfter,
-  timestamp: movement.timestamp ?? toIso(cloudNowMs()),
-});
+const figuresOf = ({ locationId, ...movement }: ConfirmedMovement): LocatedFigure[] => {
+  const timestamp = movement.timestamp ?? toIso(cloudNowMs());
+  return locationId ? [{ ...movement, locationId, quantity: movement.quantityAfter, timestamp }] : [];
+};
 
 /** The ledger takes the movements as the cloud made them; the balances are set, and also count what is still unsent. */
-export function adoptServerLocationBalances(movements: readonly LocatedMovement[], db?: LocalDb): Promise<void> {
+export function adoptServerLocationBalances(movements: readonly ConfirmedMovement[], db?: LocalDb): Promise<void> {
   return withDbTransaction(
     async (db) => {
       await recordInLedger(movements, db);
-      await writeFigures(await withUnsentStock(movements.map(figureOf), db), db);
+      await writeFigures(await withUnsentStock(movements.flatMap(figuresOf), db), db);
     },
     { db, changed: STOCK_TABLES, ...EVENT },
   );

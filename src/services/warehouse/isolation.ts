@@ -5,7 +5,7 @@ import { apiClient } from '../cloud/api-client.ts';
 import { apiPath } from '../cloud/api-request.ts';
 import { checked, listOf, numeric, numericOrNull, textOrNull } from '../cloud/reply.ts';
 import { requestSync } from '../outbox/triggers.ts';
-import { mirrorServerMovement, postStockMove, readStockChange } from './server-adjustments.ts';
+import { mirrorServerMovements, postStockMove, readStockChange } from './server-adjustments.ts';
 
 const IsolationRow = v.looseObject({
   product_id: v.string(),
@@ -29,16 +29,18 @@ async function mirror(storeId: string, referenceType: string, adjustment: unknow
   const row = asRecord(adjustment);
   const [id, productId] = [firstText(row.id), firstText(row.product_id)];
   if (!id || !productId) return;
-  await mirrorServerMovement({
-    id,
-    storeId,
-    productId,
-    ...readStockChange(row),
-    adjustmentType: firstText(row.adjustment_type) ?? 'correction',
-    adjustedBy: firstText(row.adjusted_by),
-    referenceType,
-    referenceId: id,
-  });
+  await mirrorServerMovements([
+    {
+      adjustmentId: id,
+      storeId,
+      productId,
+      ...readStockChange(row),
+      adjustmentType: firstText(row.adjustment_type) ?? 'correction',
+      adjustedBy: firstText(row.adjusted_by),
+      referenceType,
+      referenceId: id,
+    },
+  ]);
 }
 
 /** A retry with the key of the first attempt moves nothing again. */

@@ -93,8 +93,8 @@ export async function saveNewTransfer(
   };
   return createFromPaper({
     paper: formKey,
-    content: JSON.stringify(transfer),
-    create: (key) => createTransfer(transfer, key),
+    form: transfer,
+    create: createTransfer,
     cancel: cancelTransfer,
   });
 }

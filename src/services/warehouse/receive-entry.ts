@@ -146,8 +146,8 @@ export async function saveReceiveEntry(form: ReceiveForm, progress: ReceiveProgr
     const entry = { ...checked, reference_number: form.reference.trim() || progress.reference };
     const made = await createFromPaper({
       paper: progress.key,
-      content: JSON.stringify(entry),
-      create: (key) => createConsignment(entry, key),
+      form: entry,
+      create: createConsignment,
       cancel: cancelConsignment,
     });
     progress.entryId = made.id;

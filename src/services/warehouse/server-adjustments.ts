@@ -1,7 +1,6 @@
 // The stock has moved on the cloud by the time these read the answer. Nothing that goes wrong here may look like a
 // failed move, or the storekeeper would make it again: it is logged, and a sync closes the gap.
 import * as v from 'valibot';
-import { getRow } from '#db/rows.ts';
 import { withDbTransaction } from '#db/transaction.ts';
 import { countMetadata } from '#lib/trade/stock-count.ts';
 import { asRecord, asRecords, firstNumber, firstText, type JsonRecord, statusWord } from '#lib/values.ts';
@@ -10,30 +9,25 @@ import { apiClient } from '../cloud/api-client.ts';
 import { toCloudTime } from '../cloud/clock.ts';
 import { apiHooks } from '../cloud/hooks.ts';
 import { checked, numericOrNull, orNull, textOrNull } from '../cloud/reply.ts';
-import {
-  adoptServerLocationBalances,
-  type ConfirmedMovement,
-  recordInventoryAdjustmentLedger,
-} from '../inventory/server-movements.ts';
+import { adoptServerLocationBalances, type ConfirmedMovement, knownMovements } from '../inventory/server-movements.ts';
 import { requestSync } from '../outbox/triggers.ts';
 
 const LEDGER_TYPES = ['sale', 'restock', 'manual', 'transfer', 'consignment', 'correction', 'return', 'received'];
 
-type Movement = ConfirmedMovement & { id: string | null };
-
-/** False when it could not be written. */
-export async function mirrorServerMovement({ id, ...movement }: Movement): Promise<boolean> {
-  const { locationId } = movement;
+/** All of them, or false. */
+export async function mirrorServerMovements(movements: readonly ConfirmedMovement[]): Promise<boolean> {
+  if (movements.length === 0) return true;
   try {
     await withDbTransaction(async (db) => {
+      const known = await knownMovements(movements, db);
+      const fresh = movements.filter(({ adjustmentId }) => !known.has(adjustmentId));
       // A repeated call gets its first answer again, whose balance may be out of date by now.
-      if (id && (await getRow('inventory_adjustments', id, db))) return requestSync(db);
-      if (locationId) await adoptServerLocationBalances([{ ...movement, locationId, adjustmentId: id }], db);
-      else if (id) await recordInventoryAdjustmentLedger({ ...movement, id }, db);
+      if (fresh.length < movements.length) requestSync(db);
+      await adoptServerLocationBalances(fresh, db);
     });
     return true;
   } catch (error) {
-    console.warn('[warehouseService] ledger write failed', id, error);
+    console.warn('[warehouseService] ledger write failed', movements[0]?.adjustmentId, error);
     requestSync();
     return false;
   }
@@ -49,12 +43,12 @@ export const readStockChange = (row: JsonRecord) => ({
   timestamp: firstText(row.created_at),
 });
 
-function readMovement(row: JsonRecord, adjustedBy: string | null): Movement | null {
+function readMovement(row: JsonRecord, adjustedBy: string | null): ConfirmedMovement | null {
   const [id, productId, storeId] = [firstText(row.id), firstText(row.product_id), firstText(row.store_id)];
   const adjustmentType = statusWord(row.adjustment_type);
   if (!id || !productId || !storeId || !LEDGER_TYPES.includes(adjustmentType)) return null;
   return {
-    id,
+    adjustmentId: id,
     productId,
     storeId,
     adjustmentType,
@@ -66,12 +60,9 @@ function readMovement(row: JsonRecord, adjustedBy: string | null): Movement | nu
 }
 
 export async function applyServerAdjustmentRows(adjustments: unknown, userId: string | null) {
-  const counts = { applied: 0, failed: 0 };
-  for (const row of asRecords(adjustments)) {
-    const movement = readMovement(row, userId);
-    if (movement) counts[(await mirrorServerMovement(movement)) ? 'applied' : 'failed'] += 1;
-  }
-  return counts;
+  const movements = asRecords(adjustments).flatMap((row) => readMovement(row, userId) ?? []);
+  const isApplied = await mirrorServerMovements(movements);
+  return { applied: isApplied ? movements.length : 0, failed: isApplied ? 0 : movements.length };
 }
 
 /** It may be only the answer that was lost: a count made against the old balance would then move the stock again. */
@@ -134,8 +125,10 @@ const Adjusted = v.fallback(
 /**
  * Give a retry the `idempotencyKey` of the first attempt, and a lost answer cannot move the stock twice. A count goes
  * without: sent again it says the same once more, but bears a later time, and a key takes no other details.
+ *
+ * Answers how the stock has moved, too. The device's own figures are the caller's to set, with `mirrorServerMovements`.
  */
-export async function adjustStock(
+export async function sendAdjustment(
   { count, countId, ...request }: StockAdjustment,
   { idempotencyKey }: { idempotencyKey?: string } = {},
 ) {
@@ -145,9 +138,10 @@ export async function adjustStock(
   const key = count ? undefined : idempotencyKey;
   const reply = await checked(Adjusted, postStockMove('/inventory/adjust', { ...request, metadata }, key));
   const balance = reply.location_balance;
+  const moved: ConfirmedMovement[] = [];
   if (request.store_id && request.location_id && balance?.quantity_after != null) {
-    await mirrorServerMovement({
-      id: reply.adjustment?.id ?? null,
+    moved.push({
+      adjustmentId: reply.adjustment?.id,
       storeId: balance.store_id ?? request.store_id,
       productId: request.product_id,
       locationId: request.location_id,
@@ -162,5 +156,11 @@ export async function adjustStock(
       timestamp: balance.updated_at,
     });
   }
+  return { reply, moved };
+}
+
+export async function adjustStock(...request: Parameters<typeof sendAdjustment>) {
+  const { reply, moved } = await sendAdjustment(...request);
+  await mirrorServerMovements(moved);
   return reply;
 }

@@ -26,6 +26,8 @@ import { useBayloft } from '../bayloft-provider.tsx';
 import { NotedMap, useKept } from '../use-kept.ts';
 
 interface DeliveryPaper {
+  /** From the first try on. */
+  key?: string;
   supplierId: string;
   invoiceRef?: string;
   date?: string;
@@ -77,13 +79,13 @@ export function useReceive(suppliers: BayloftSupplier[], onSaved: (receipt: Rece
     setRefusal(problem);
     if (problem) return;
     const receivedAt = receivedAtFromDate(date);
-    // A second try is the same paper, whatever came in meanwhile, also after midnight.
-    change({ invoiceRef, date });
     // In the order of the delivery note; the screen has the newest line on top.
     const inOrder = lines.toReversed();
+    const { key = inOrder[0]?.key } = paper;
+    // A second try is the same paper, whatever came in or was taken off meanwhile, also after midnight.
+    change({ key, invoiceRef, date });
     const entries = flattenReceiveLines(inOrder, products, supplierId);
     const progress = new NotedMap(paper.progress, (progress) => change({ progress }));
-    const key = inOrder[0]?.key;
     const result = await saveReceive({ key, lines: entries, referenceNumber: invoiceRef, receivedAt, progress });
     if (!result.ok) return setRefusal(result.reason);
 

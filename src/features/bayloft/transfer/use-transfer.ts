@@ -23,6 +23,8 @@ interface Ends {
 }
 
 interface TransferPaper {
+  /** From the first try on: it is the same paper without its first line. */
+  key?: string;
   ends: Ends;
   /** The day on which they were chosen. */
   day?: string;
@@ -98,8 +100,10 @@ export function useTransfer() {
     setRefusal(problem);
     if (problem) return;
     const entries = flattenTransferLines(inOrder, products);
+    const { key = inOrder[0]?.key } = paper;
+    setPaper((paper) => ({ ...paper, key }));
     const progress = new NotedMap(paper.progress, (progress) => setPaper((paper) => ({ ...paper, progress })));
-    const result = await saveTransfer({ key: inOrder[0]?.key, fromPlaceId, toPlaceId, lines: entries, progress });
+    const result = await saveTransfer({ key, fromPlaceId, toPlaceId, lines: entries, progress });
     if (!result.ok) return setRefusal(result.reason);
     const productNames = entries.map(({ productId }) => byId(products, productId)?.name ?? '');
     showSuccessToast(transferSavedMessage({ fromName: from?.name, toName: to?.name, productNames }));

@@ -1,5 +1,6 @@
 // What must hold before anything is sent: a session that the cloud accepts, and agreement on the shape of the data.
 import { getLocalSchemaBaselineBreach } from '#db/baseline.ts';
+import { singleFlight } from '#lib/async.ts';
 import { MINUTE_MS, nowMs } from '#lib/time.ts';
 import { getOrCreateDeviceId } from '#platform/device-identity.ts';
 import { secureStorage } from '#platform/secure-storage.ts';
@@ -64,5 +65,6 @@ export async function checkContract(storeId: string | null): Promise<string | nu
   return null;
 }
 
-export const measureClock = async (): Promise<void> =>
-  void (await checkContract(await secureStorage.getCurrentStoreId()));
+export const measureClock = singleFlight(
+  async (): Promise<void> => void (await checkContract(await secureStorage.getCurrentStoreId())),
+);
