@@ -135,6 +135,27 @@ test('a delivery that is corrected in another tab after a lost answer arrives on
   expect([await stored(noodles), (await stored(milk)) ?? 0]).toEqual([3200 + 5 * 40, 0]);
 });
 
+test('what is counted in another tab while a count goes up is kept', async () => {
+  const path = `/bayloft/count?placeId=${warehouseId}&productId=${noodles}`;
+  const first = await shop.openAs('abena', path);
+  await first.getByLabel(/^Counted Instant noodles/).fill('70');
+  const second = await first.context().newPage();
+  await second.goto(path);
+  await unlockAs(second, 'abena');
+  await second.getByLabel(/^Counted Instant noodles/).waitFor();
+
+  await shop.cloud.addRule({ when: { path: '*/inventory/adjust' }, do: { delay_ms: 8000 } });
+  await press(first, 'Post Stock Reconciliation');
+  await second.bringToFront();
+  await scan(second, (await shop.cloud.row('products', milk)).barcode);
+  await second.getByLabel(/^Counted Milk powder/).fill('3');
+  await sees(first, 'Saved count on Oforikrom Store.');
+  await second.getByLabel(/^Counted Instant noodles/).waitFor({ state: 'detached' });
+  await press(second, 'Post Stock Reconciliation');
+  await sees(second, 'Saved count on Oforikrom Store.');
+  expect([await stored(noodles), await stored(milk)]).toEqual([70 * 40, 3 * 160]);
+});
+
 test('a code that no product has becomes one, and the delivery goes on with it', async () => {
   const page = await shop.openAs('abena', '/bayloft/receive');
   const field = (name: string) => page.getByRole('textbox', { name });

@@ -277,7 +277,7 @@ test.each([3100, 3150])('a warehouse count that went unanswered ends at what is 
   expect(await stock(noodles, warehouseId)).toBe(second);
 });
 
-const LINE_MS = 200;
+const LINE_MS = 300;
 
 test('the lines of a warehouse count do not wait for each other, and only what was lost is sent again', async () => {
   const products = (await loadSnapshot(owner)).products.filter(({ id }) => id !== noodles).slice(0, 20);

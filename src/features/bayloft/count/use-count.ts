@@ -114,9 +114,20 @@ export function useCount() {
   const early =
     !params.placeId && !params.productId && lines.every((line) => !line.productId || countProductOf(line, products));
 
+  /** What another tab has typed since is still to be posted. */
   function finish(): void {
     forgetLink();
+    const isPosted = (line: CountLine) =>
+      lines.some(({ key, countedAt }) => key === line.key && countedAt === line.countedAt);
+    let left = NO_LINES;
+    setLines((lines) => {
+      left = lines.filter((line) => !isPosted(line));
+      return lines;
+    });
     begin(placeId);
+    if (left.length === 0) return;
+    bayloft.startCount(placeId);
+    setLines(left);
   }
 
   return { placeId, lines, movedSince, staleSince, early, add, change, pick, remove, startOver, finish };
