@@ -1,7 +1,7 @@
 import { create } from 'zustand';
 import { persist } from 'zustand/middleware';
 import { useShallow } from 'zustand/react/shallow';
-import { asRecord } from '#lib/values.ts';
+import type { JsonRecord } from '#lib/values.ts';
 import type {
   AgreedPriceApproval,
   CartActiveVisit,
@@ -17,15 +17,19 @@ import { cartStorage } from './till-storage.ts';
 
 export const CART_STORAGE_KEY = 'pos-cart-storage';
 
-export interface CartState extends LiveSale {
+/** What all windows of the till share. */
+export interface StoredCart extends LiveSale {
   /** Whose cart it is, and where. */
   userId: string | null;
   storeId: string | null;
+  /** A window that still has it on the till learns from this what was sold. */
+  lastSold: SoldCart | null;
+}
+
+export interface CartState extends StoredCart {
   partnerPricing: PartnerPricing | null;
   agreedPriceApproval: AgreedPriceApproval | null;
   priceUpdateNotice: PriceUpdateNotice | null;
-  /** A window that still has it on the till learns from this what was sold. */
-  lastSold: SoldCart | null;
   /** A payment sheet is taking money: the customer can't change and the sale can't be paused. */
   paymentProcessing: boolean;
 }
@@ -53,7 +57,7 @@ function approvalOf(items: CartItem[]): AgreedPriceApproval | null {
     : null;
 }
 
-const withApproval = (sale: LiveSale) => ({ ...sale, agreedPriceApproval: approvalOf(sale.items) });
+const withApproval = <Sale extends LiveSale>(sale: Sale) => ({ ...sale, agreedPriceApproval: approvalOf(sale.items) });
 
 export const liveSaleOf = ({ saleId, items, checkout, pendingOrder, activeVisit }: LiveSale): LiveSale => ({
   saleId,
@@ -62,6 +66,17 @@ export const liveSaleOf = ({ saleId, items, checkout, pendingOrder, activeVisit 
   pendingOrder,
   activeVisit,
 });
+
+const storage = cartStorage(
+  (stored: JsonRecord): StoredCart => ({
+    ...parseStoredSale(stored),
+    userId: storedText(stored.userId) ?? null,
+    storeId: storedText(stored.storeId) ?? null,
+    lastSold: parseSoldCart(stored.lastSold),
+  }),
+);
+
+export const overwrittenCart = storage.overwritten;
 
 /** The sale on the till. What needs prices or stock to change it is in `#services/till/cart/`. */
 export const useCartStore = create<CartState>()(
@@ -78,23 +93,14 @@ export const useCartStore = create<CartState>()(
     }),
     {
       name: CART_STORAGE_KEY,
-      storage: cartStorage(),
-      partialize: (cart) => ({
+      storage,
+      partialize: (cart): StoredCart => ({
         ...liveSaleOf(cart),
         userId: cart.userId,
         storeId: cart.storeId,
         lastSold: cart.lastSold,
       }),
-      merge(persisted, current) {
-        const stored = asRecord(persisted);
-        return {
-          ...current,
-          ...withApproval(parseStoredSale(stored)),
-          userId: storedText(stored.userId) ?? null,
-          storeId: storedText(stored.storeId) ?? null,
-          lastSold: parseSoldCart(stored.lastSold),
-        };
-      },
+      merge: (stored, current) => ({ ...current, ...withApproval(stored as StoredCart) }),
     },
   ),
 );

@@ -1,10 +1,10 @@
 import { create } from 'zustand';
 import { persist } from 'zustand/middleware';
 import { nowIso } from '#lib/time.ts';
-import { asRecord, asRecords, isRecord } from '#lib/values.ts';
+import { asRecords, isRecord, type JsonRecord } from '#lib/values.ts';
 import type { CartCheckout, LiveSale } from './cart-types.ts';
 import { parseStoredSale, storedText } from './stored-sale.ts';
-import { tillStorage } from './till-storage.ts';
+import { sharedStorage } from './till-storage.ts';
 
 export const PARKED_TILLS_STORAGE_KEY = 'pos-parked-tills-v1';
 export const PARKED_TILL_CAP = 8;
@@ -51,16 +51,46 @@ export function parseParkedTillSession(stored: unknown): ParkedTillSession | nul
 export const parseParkedTillSessions = (stored: unknown): ParkedTillSession[] =>
   asRecords(stored).flatMap((entry) => parseParkedTillSession(entry) ?? []);
 
+const storage = sharedStorage(
+  (stored: JsonRecord): ParkedTills => ({
+    sessions: parseParkedTillSessions(stored.sessions),
+    interrupted: parseParkedTillSessions(stored.interrupted),
+  }),
+);
+
 export const useParkedTillStore = create<ParkedTills>()(
   persist((): ParkedTills => ({ sessions: [], interrupted: [] }), {
     name: PARKED_TILLS_STORAGE_KEY,
-    storage: tillStorage(),
-    merge: (stored) => ({
-      sessions: parseParkedTillSessions(asRecord(stored).sessions),
-      interrupted: parseParkedTillSessions(asRecord(stored).interrupted),
-    }),
+    storage,
+    merge: (stored) => stored as ParkedTills,
   }),
 );
+
+type Tills = ParkedTillSession[];
+
+/** What was parked or taken back here since `base`, done again on `theirs`. */
+function withOwnChanges(theirs: Tills, base: Tills, mine: Tills): Tills {
+  const isIn = (tills: Tills, { id }: ParkedTillSession) => tills.some((till) => till.id === id);
+  // Both windows may have parked the same sale.
+  const isParkedThere = ({ cart }: ParkedTillSession) =>
+    cart.saleId !== null && theirs.some((till) => till.cart.saleId === cart.saleId);
+  return [
+    ...theirs.filter((till) => isIn(mine, till) || !isIn(base, till)),
+    ...mine.filter((till) => !isIn(base, till) && !isParkedThere(till)),
+  ];
+}
+
+/** Another window has stored the list. */
+export function readParkedTillsAgain(): void {
+  void useParkedTillStore.persist.rehydrate();
+  const crossed = storage.overwritten();
+  if (!crossed) return;
+  const { base, mine } = crossed;
+  useParkedTillStore.setState(({ sessions, interrupted }) => ({
+    sessions: withOwnChanges(sessions, base.sessions, mine.sessions),
+    interrupted: withOwnChanges(interrupted, base.interrupted, mine.interrupted),
+  }));
+}
 
 export const isOwnedBy = (till: TillOwner, owner: TillOwner | null): boolean =>
   till.userId === owner?.userId && till.storeId === owner.storeId;

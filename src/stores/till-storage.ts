@@ -1,25 +1,80 @@
-import { createJSONStorage, type PersistStorage } from 'zustand/middleware';
+import { createJSONStorage, type PersistStorage, type StorageValue } from 'zustand/middleware';
+import { randomHex } from '#lib/ids.ts';
+import { HOUR_MS, nowMs } from '#lib/time.ts';
+import { asRecord, isEqual, type JsonRecord } from '#lib/values.ts';
 import { durableStorage } from '#platform/durable-storage.ts';
 
 /** Neither a power cut nor a full storage may cost a sale that is being rung up or waits. */
 export const tillStorage = <State>() => createJSONStorage<State>(() => durableStorage);
 
+/** What this window had changed since `base` when another, which had not read it yet, wrote over it. */
+export interface Overwritten<State> {
+  base: State;
+  mine: State;
+}
+
+interface SharedStorage<State> extends PersistStorage<State> {
+  /** Found by the last reading. Whoever does it again on top of what was read stores it anew. */
+  overwritten(): Overwritten<State> | null;
+}
+
+/** A payment under way reads nothing, and may take minutes. */
+const UNREAD_AT_MOST_MS = HOUR_MS;
+
+const isRecent = (at: unknown): boolean => Number(at) > nowMs() - UNREAD_AT_MOST_MS;
+
+/**
+ * For a state that all windows show and change. With it is stored the time of the last change that it holds of each window,
+ * so that a window whose change crossed another's can tell.
+ */
+export function sharedStorage<State>(
+  parse: (stored: JsonRecord) => State,
+  save: (name: string, value: StorageValue<State>) => void = durableStorage.setJson,
+): SharedStorage<State> {
+  const me = randomHex(4);
+  let latest = parse({});
+  let held: JsonRecord = {};
+  let changes: { at: number; before: State }[] = [];
+  let lastAt = 0;
+  let overwritten: Overwritten<State> | null = null;
+
+  return {
+    getItem(name) {
+      const stored = asRecord(durableStorage.getJson(name));
+      const state = parse(asRecord(stored.state));
+      held = asRecord(stored.held);
+      // An older version stores no times.
+      const unread = stored.held ? changes.find(({ at }) => isRecent(at) && !(Number(held[me]) >= at)) : undefined;
+      overwritten = unread ? { base: unread.before, mine: latest } : null;
+      changes = [];
+      latest = state;
+      return { ...stored, state };
+    },
+    setItem(name, { state, ...rest }) {
+      // Storing the same again would undo what another window has changed meanwhile.
+      if (isEqual(state, latest)) return;
+      lastAt = Math.max(nowMs(), lastAt + 1);
+      changes = [...changes.filter(({ at }) => isRecent(at)), { at: lastAt, before: latest }];
+      latest = state;
+      const others = Object.entries(held).filter(([, at]) => isRecent(at));
+      held = { ...Object.fromEntries(others), [me]: lastAt };
+      save(name, { ...rest, state, held } as StorageValue<State>);
+    },
+    removeItem: durableStorage.removeItem,
+    overwritten: () => overwritten,
+  };
+}
+
 /**
  * A tap on a product is shown before it is stored. A sale that begins, ends, is parked or resumed is stored at once:
  * one that is paid must not come back.
  */
-export function cartStorage<State extends { saleId: string | null }>(): PersistStorage<State> | undefined {
-  const storage = tillStorage<State>();
+export function cartStorage<State extends { saleId: string | null }>(parse: (stored: JsonRecord) => State) {
   let storedId: string | null = null;
-  return (
-    storage && {
-      ...storage,
-      setItem(name, value) {
-        const { saleId } = value.state;
-        if (saleId !== null && saleId === storedId) durableStorage.setJsonAfterFrame(name, value);
-        else storage.setItem(name, value);
-        storedId = saleId;
-      },
-    }
-  );
+  return sharedStorage(parse, (name, value) => {
+    const { saleId } = value.state;
+    const goesOn = saleId !== null && saleId === storedId;
+    storedId = saleId;
+    (goesOn ? durableStorage.setJsonAfterFrame : durableStorage.setJson)(name, value);
+  });
 }

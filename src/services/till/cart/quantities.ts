@@ -9,7 +9,7 @@ import { storeRepriced } from './prices.ts';
 import { dropAgreedPrice, mapPrices } from './pricing.ts';
 
 /** An agreed price covers the agreed quantity only; a larger one needs a new approval. */
-function resized(line: CartItem, quantity: number): CartItem {
+export function resized(line: CartItem, quantity: number): CartItem {
   const exceedsApproval = quantity > (line.agreed_approved_quantity ?? quantity);
   return withQuantity(exceedsApproval ? dropAgreedPrice(line) : line, quantity);
 }

@@ -2,8 +2,15 @@ import { withTimeoutOr } from '#lib/async.ts';
 import { attempt } from '#lib/attempt.ts';
 import { createSignal } from '#lib/signal.ts';
 import { durableKeyRestored, durableStorage } from '#platform/durable-storage.ts';
-import { CART_STORAGE_KEY, type CartState, isTillPaymentProcessing, useCartStore } from '#stores/cart-store.ts';
-import { PARKED_TILLS_STORAGE_KEY, useParkedTillStore } from '#stores/parked-till-store.ts';
+import {
+  CART_STORAGE_KEY,
+  isTillPaymentProcessing,
+  overwrittenCart,
+  type StoredCart,
+  useCartStore,
+} from '#stores/cart-store.ts';
+import { PARKED_TILLS_STORAGE_KEY, readParkedTillsAgain } from '#stores/parked-till-store.ts';
+import type { Overwritten } from '#stores/till-storage.ts';
 
 const FLUSH_WAIT_MS = 2000;
 
@@ -11,8 +18,14 @@ const FLUSH_WAIT_MS = 2000;
 export const flushTillPersist = (): Promise<void> =>
   withTimeoutOr(attempt('[Till] Could not save the till', durableStorage.saved), FLUSH_WAIT_MS, undefined);
 
-/** Another window has stored the cart, which is read by now. Tells what this window held before. */
-export const cartReadAgain = createSignal<CartState>('[Till]');
+export interface CartNews {
+  /** What this window showed until now. */
+  before: StoredCart;
+  crossed: Overwritten<StoredCart> | null;
+}
+
+/** Another window has stored the cart, which is read by now. */
+export const cartReadAgain = createSignal<CartNews>('[Till]');
 
 /** A payment under way keeps the cart that it charges for, and what another window stored meanwhile is read after it. */
 let isOutdated = false;
@@ -22,11 +35,11 @@ function readCartAgain(): void {
   if (isOutdated) return;
   const before = useCartStore.getState();
   void useCartStore.persist.rehydrate();
-  cartReadAgain.emit(before);
+  cartReadAgain.emit({ before, crossed: overwrittenCart() });
 }
 
 function readAgain(key: string | null): void {
-  if (key === PARKED_TILLS_STORAGE_KEY) void useParkedTillStore.persist.rehydrate();
+  if (key === PARKED_TILLS_STORAGE_KEY) readParkedTillsAgain();
   if (key === CART_STORAGE_KEY) readCartAgain();
 }
 

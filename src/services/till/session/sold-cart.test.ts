@@ -1,107 +1,174 @@
-import { beforeEach, expect, test } from 'vitest';
-import { answerActionSheet, registerActionSheet } from '#platform/alerts.ts';
-import { durableKeyRestored, durableStorage } from '#platform/durable-storage.ts';
-import { keyValueStorage } from '#platform/storage.ts';
-import { CART_STORAGE_KEY, setTillPaymentProcessing, useCartStore } from '#stores/cart-store.ts';
-import { CARTON, cartInWords, milk, resetTill, sellUnit } from '#tests/sample-cart.ts';
-import { applyAgreedPrices } from '../cart/prices.ts';
-import { addToCart } from '../cart/quantities.ts';
-import { toSaleLine } from '../checkout/sale-lines.ts';
-import { cartReadAgain, watchTillStorage } from './persistence.ts';
-import { followOtherWindow, takeOffTill } from './sold-cart.ts';
+// @vitest-environment happy-dom
+import { beforeAll, beforeEach, expect, test, vi } from 'vitest';
+import { CARTON, sellUnit } from '#tests/sample-cart.ts';
 
-watchTillStorage();
-cartReadAgain.subscribe(followOtherWindow);
-let dialogs: string[];
+/** A window has its own memory over the storage that all share. What another has stored arrives when it `reads`. */
+async function openWindow() {
+  vi.resetModules();
+  const { answerActionSheet, registerActionSheet } = await import('#platform/alerts.ts');
+  const { durableKeyRestored } = await import('#platform/durable-storage.ts');
+  const { useAuthStore } = await import('#stores/auth-store.ts');
+  const carts = await import('#stores/cart-store.ts');
+  const parked = await import('#stores/parked-till-store.ts');
+  const { cartInWords, milk, resetTill } = await import('#tests/sample-cart.ts');
+  const { applyAgreedPrices, setCheckout } = await import('../cart/prices.ts');
+  const { addToCart, applyLiveStock } = await import('../cart/quantities.ts');
+  const { toSaleLine } = await import('../checkout/sale-lines.ts');
+  const { bindTillToStore } = await import('./ownership.ts');
+  const { pauseLiveTill } = await import('./pause.ts');
+  const { cartReadAgain, watchTillStorage } = await import('./persistence.ts');
+  const { followOtherWindow, takeOffTill } = await import('./sold-cart.ts');
+  const cart = carts.useCartStore.getState;
+  const sessions = () => parked.useParkedTillStore.getState().sessions;
+  const dialogs: string[] = [];
 
-beforeEach(() => {
-  resetTill();
-  dialogs = [];
+  useAuthStore.setState({ user: { id: 'kofi', username: 'kofi' }, currentStoreId: 'adum' });
+  watchTillStorage();
+  cartReadAgain.subscribe(followOtherWindow);
   registerActionSheet((request) => {
     if (!request) return;
     dialogs.push(request.title);
     answerActionSheet(request.buttons[0]);
   });
-  add('milk');
-});
 
-const add = (id: string) =>
-  addToCart({ product: milk({ id, name: id, base_uom_id: null }), sellOption: null, quantityToAdd: 1 });
-
-function sell(): void {
-  const { saleId, items } = useCartStore.getState();
-  takeOffTill(saleId!, items);
-}
-
-test('a sale takes all its goods off the till: weighed, in packs, at an agreed price, from an older cart', () => {
-  const product = milk();
-  addToCart({ product, sellOption: sellUnit('Kg', { is_fractional: true }), quantityToAdd: 0.375 });
-  addToCart({ product, sellOption: CARTON, quantityToAdd: 2 });
-  const { saleId, items } = useCartStore.getState();
-  const checkout = { ...useCartStore.getState().checkout, customerId: 'ama' };
-  useCartStore.setState({ checkout, items: items.map((line, at) => (at === 0 ? { ...line, id: 'milk' } : line)) });
-  const agreed = { id: 'milk:carton', unitPriceCents: 5000, priorUnitPriceCents: 5500, unitCostCents: null };
-  applyAgreedPrices([agreed], { approverUserId: 'abena', approvedAt: '2026-03-05T10:00:00.000Z' });
-  expect(cartInWords()).toEqual(['1 milk at 500', '0.375 milk:kg at 500', '2 milk:carton at 5000']);
-  const sold = useCartStore.getState().items.map((line) => toSaleLine(line, { taxRate: 0, taxEnabled: false }, null));
-  takeOffTill(saleId!, sold);
-  expect([cartInWords(), dialogs]).toEqual([[], []]);
-});
-
-/** Another window does this to the same cart. What it stores arrives when the result is called. */
-function elsewhere(act: () => void): () => void {
-  const mine = useCartStore.getState();
-  act();
-  const stored = durableStorage.getItem(CART_STORAGE_KEY)!;
-  useCartStore.setState(mine);
-  return () => {
-    keyValueStorage.setItem(CART_STORAGE_KEY, stored);
-    durableKeyRestored.emit(CART_STORAGE_KEY);
+  return {
+    cart,
+    setCart: carts.useCartStore.setState,
+    cartInWords,
+    dialogs,
+    paused: () => sessions().map(({ label }) => label),
+    addToCart,
+    milk,
+    toSaleLine,
+    takeOffTill,
+    applyAgreedPrices,
+    add: (id: string) =>
+      addToCart({ product: milk({ id, name: id, base_uom_id: null }), sellOption: null, quantityToAdd: 1 }),
+    choose: (customerId: string) => setCheckout({ customerId }),
+    countStock: () => applyLiveStock(new Map([['milk', 7]])),
+    sell: () => takeOffTill(cart().saleId!, cart().items),
+    pause: () => void pauseLiveTill(),
+    clear: carts.clearCart,
+    resume(): void {
+      const [till] = sessions();
+      if (cart().items.length > 0) pauseLiveTill();
+      carts.replaceLiveTill(parked.parkedSaleOf(till!));
+      parked.clearParkedTill(till!.id);
+    },
+    moveTo: bindTillToStore,
+    setPaying: carts.setTillPaymentProcessing,
+    reads(): void {
+      for (const key of [parked.PARKED_TILLS_STORAGE_KEY, carts.CART_STORAGE_KEY]) durableKeyRestored.emit(key);
+    },
+    reset(): void {
+      resetTill();
+      bindTillToStore('adum');
+      dialogs.length = 0;
+    },
   };
 }
 
-test.each([
-  [
-    'here, while it is sold elsewhere',
-    () => {
-      const arrive = elsewhere(sell);
-      add('rice');
-      arrive();
-    },
-  ],
-  [
-    'elsewhere, just before it is sold here',
-    () => {
-      const arrive = elsewhere(() => add('rice'));
-      setTillPaymentProcessing(true);
-      const sold = useCartStore.getState();
-      arrive();
-      expect(cartInWords()).toEqual(['1 milk:base at 500']);
-      setTillPaymentProcessing(false);
-      takeOffTill(sold.saleId!, sold.items);
-    },
-  ],
-  [
-    'elsewhere, just after it was sold here',
-    () => {
-      const arrive = elsewhere(() => add('rice'));
-      sell();
-      arrive();
-    },
-  ],
-])('a line that is added %s waits for the next sale', async (_, happen) => {
-  const { saleId } = useCartStore.getState();
-  happen();
-  expect(cartInWords()).toEqual(['1 rice:base at 500']);
-  await expect.poll(() => dialogs).toEqual(['Not on the last receipt']);
-  expect(useCartStore.getState().saleId).not.toBe(saleId);
+type Till = Awaited<ReturnType<typeof openWindow>>;
+let here: Till;
+let there: Till;
+
+function readAll(): void {
+  for (let round = 0; round < 3; round++) for (const till of [here, there]) till.reads();
+}
+
+beforeAll(async () => {
+  here = await openWindow();
+  there = await openWindow();
+});
+
+beforeEach(() => {
+  here.reset();
+  there.reads();
+  there.dialogs.length = 0;
+  here.add('milk');
+  there.reads();
+});
+
+test('a sale takes all its goods off the till: weighed, in packs, at an agreed price, from an older cart', () => {
+  const { addToCart, cartInWords } = here;
+  const product = here.milk();
+  addToCart({ product, sellOption: sellUnit('Kg', { is_fractional: true }), quantityToAdd: 0.375 });
+  addToCart({ product, sellOption: CARTON, quantityToAdd: 2 });
+  here.choose('ama');
+  const agreed = { id: 'milk:carton', unitPriceCents: 5000, priorUnitPriceCents: 5500, unitCostCents: null };
+  here.applyAgreedPrices([agreed], { approverUserId: 'abena', approvedAt: '2026-03-05T10:00:00.000Z' });
+  expect(cartInWords()).toEqual(['1 milk:base at 500', '0.375 milk:kg at 500', '2 milk:carton at 5000']);
+  const { saleId, items } = here.cart();
+  here.setCart({ items: items.map((line, at) => (at === 0 ? { ...line, id: 'milk' } : line)) });
+  const sold = here.cart().items.map((line) => here.toSaleLine(line, { taxRate: 0, taxEnabled: false }, null));
+  here.takeOffTill(saleId!, sold);
+  expect([cartInWords(), here.dialogs]).toEqual([[], []]);
+});
+
+const MILK = '1 milk:base at 500';
+const RICE = '1 rice:base at 500';
+const rice = (till: Till) => void till.add('rice');
+
+type Act = (till: Till) => void;
+const CROSSINGS: [string, Act, Act, cart: string[], paused?: string[], dialogs?: string[]][] = [
+  ['a sale and a new line', (till) => till.sell(), rice, [RICE], [], ['Not on the last receipt']],
+  ['a pause and a new line', (till) => till.pause(), rice, [RICE], ['Walk-in · 1 item']],
+  ['an emptied cart and a new line', (till) => till.clear(), rice, [RICE]],
+  ['two new lines', (till) => void till.add('oil'), rice, [MILK, '1 oil:base at 500', RICE]],
+  ['the same product twice', rice, rice, [MILK, '2 rice:base at 500']],
+  ['a customer and a new line', (till) => till.choose('ama'), rice, [MILK, RICE]],
+  ['a stock count and one more', (till) => till.countStock(), (till) => void till.add('milk'), ['2 milk:base at 500']],
+  ['two pauses', (till) => till.pause(), (till) => till.pause(), [], ['Walk-in · 1 item']],
+  ['a sale and a pause', (till) => till.sell(), (till) => till.pause(), []],
+  ['another outlet and a new line', (till) => till.moveTo('tafo'), rice, []],
+];
+
+test.each(
+  CROSSINGS.flatMap(([name, first, second, ...then]) => [
+    [name, first, second, ...then] as const,
+    [`${name}, the other way round`, second, first, ...then] as const,
+  ]),
+)('%s in the same moment', async (_, first, second, cart, paused = [], dialogs = []) => {
+  first(here);
+  second(there);
+  readAll();
+  for (const till of [here, there]) expect([till.cartInWords().toSorted(), till.paused()]).toEqual([cart, paused]);
+  await expect.poll(() => [...here.dialogs, ...there.dialogs]).toEqual(dialogs);
 });
 
 test('a sale that was completed elsewhere leaves the till, and one that is rung up there since stays', () => {
-  const arrive = elsewhere(() => {
-    sell();
-    add('rice');
-  });
-  arrive();
-  expect([cartInWords(), dialogs]).toEqual([['1 rice:base at 500'], []]);
+  there.sell();
+  rice(there);
+  readAll();
+  expect([here.cartInWords(), here.dialogs, there.dialogs]).toEqual([[RICE], [], []]);
+});
+
+test.each<[string, Act, cart: string[], dialogs: string[]]>([
+  ['adds a line', rice, [RICE], ['Not on the last receipt']],
+  ['adds a line and pauses', (till) => [rice(till), till.pause()], [RICE], ['Not on the last receipt']],
+  ['empties the cart', (till) => till.clear(), [], []],
+])(
+  'what is paid here is sold once, and nothing else, though another window %s meanwhile',
+  async (_, act, cart, dialogs) => {
+    here.setPaying(true);
+    const { saleId, items } = here.cart();
+    act(there);
+    here.reads();
+    expect(here.cartInWords()).toEqual([MILK]);
+    here.setPaying(false);
+    here.takeOffTill(saleId!, items);
+    readAll();
+    for (const till of [here, there]) expect([till.cartInWords(), till.paused()]).toEqual([cart, []]);
+    await expect.poll(() => here.dialogs).toEqual(dialogs);
+    expect(here.cart().saleId).not.toBe(saleId);
+  },
+);
+
+test('a paused sale that both windows resume at once is on the till once, and the one that gave way is paused once', () => {
+  here.pause();
+  rice(here);
+  readAll();
+  for (const till of [here, there]) till.resume();
+  readAll();
+  for (const till of [here, there]) expect([till.cartInWords(), till.paused()]).toEqual([[MILK], ['Walk-in · 1 item']]);
 });

@@ -1,13 +1,18 @@
-// Two windows share one cart, and one may add a line in the very moment in which the other completes the sale. What is
-// not on the receipt stays on the till, for the next one.
+// Two windows share one cart, and one may add a line in the very moment in which the other completes, pauses or empties
+// the sale. What did not leave with it stays on the till, for the next one.
 import { newSyncUuid } from '#lib/ids.ts';
 import { roundQuantity } from '#lib/quantity.ts';
+import { changedFields, isEqual } from '#lib/values.ts';
 import { showUntilRead } from '#platform/alerts.ts';
-import { type CartState, clearLiveSale, useCartStore } from '#stores/cart-store.ts';
+import { clearLiveSale, replaceLiveTill, type StoredCart, useCartStore } from '#stores/cart-store.ts';
 import type { CartItem, SoldCart } from '#stores/cart-types.ts';
+import { clearParkedTill, useParkedTillStore } from '#stores/parked-till-store.ts';
+import type { Overwritten } from '#stores/till-storage.ts';
 import { withQuantity } from '../cart/line.ts';
 import { applyBookPrice, dropAgreedPrice } from '../cart/pricing.ts';
+import { resized } from '../cart/quantities.ts';
 import { closeTillPayment } from './pause.ts';
+import type { CartNews } from './persistence.ts';
 
 export interface SoldLine {
   product_id: string;
@@ -18,12 +23,16 @@ export interface SoldLine {
 const goodsOf = (line: Pick<SoldLine, 'product_id' | 'selected_uom_id'>): string =>
   `${line.product_id}:${line.selected_uom_id || 'base'}`;
 
-function unsoldLines(items: readonly CartItem[], { quantities }: SoldCart): CartItem[] {
-  return items.flatMap((line) => {
-    const left = roundQuantity(line.quantity - (quantities[goodsOf(line)] ?? 0));
+type Quantities = SoldCart['quantities'];
+
+const quantitiesOf = (lines: readonly SoldLine[]): Quantities =>
+  Object.fromEntries(lines.map((line) => [goodsOf(line), line.quantity ?? 0]));
+
+const linesBeyond = (gone: Quantities, items: readonly CartItem[]): CartItem[] =>
+  items.flatMap((line) => {
+    const left = roundQuantity(line.quantity - (gone[goodsOf(line)] ?? 0));
     return left > 0 ? withQuantity(line, left) : [];
   });
-}
 
 /** A customer may pay a charge after goods were taken off its cart. */
 export function cartLacks(lines: readonly SoldLine[]): boolean {
@@ -33,28 +42,55 @@ export function cartLacks(lines: readonly SoldLine[]): boolean {
   );
 }
 
+/** Of a line that was changed here since `base`, and by another window too. */
+function withBothChanges(base?: CartItem, mine?: CartItem, theirs?: CartItem): CartItem | undefined {
+  if (isEqual(mine, base)) return theirs;
+  if (isEqual(theirs, base)) return mine;
+  const line = mine && theirs && base ? { ...theirs, ...changedFields(base, mine) } : (theirs ?? mine);
+  const quantity = roundQuantity((mine?.quantity ?? 0) + (theirs?.quantity ?? 0) - (base?.quantity ?? 0));
+  return line && quantity > 0 ? resized(line, quantity) : undefined;
+}
+
+function mergeLines(base: readonly CartItem[], mine: readonly CartItem[], theirs: readonly CartItem[]): CartItem[] {
+  const ids = new Set([...theirs, ...mine].map(({ id }) => id));
+  const find = (lines: readonly CartItem[], id: string) => lines.find((line) => line.id === id);
+  return [...ids].flatMap((id) => withBothChanges(find(base, id), find(mine, id), find(theirs, id)) ?? []);
+}
+
 /** The next sale has no customer yet, so prices of the last one's don't pass on. */
-function keepOnTill(lines: readonly CartItem[]): void {
+function keepOnTill(lines: readonly CartItem[]): string {
   const { items, saleId, partnerPricing } = useCartStore.getState();
-  const added = lines.filter((line) => !items.some(({ id }) => id === line.id));
-  if (added.length === 0) return;
-  const priced = added.map((line) =>
+  const priced = lines.map((line) =>
     applyBookPrice(dropAgreedPrice(line), line.public_unit_price_cents, partnerPricing),
   );
-  useCartStore.setState({ items: [...items, ...priced], saleId: saleId ?? newSyncUuid() });
-  const names = added.map(({ name }) => name).join(', ');
-  showUntilRead('Not on the last receipt', `Added after its payment had begun, and still to be paid: ${names}.`);
+  if (lines.length > 0)
+    useCartStore.setState({ items: mergeLines([], priced, items), saleId: saleId ?? newSyncUuid() });
+  return lines.map(({ name }) => name).join(', ');
+}
+
+function keepUnsold(lines: readonly CartItem[]): void {
+  const names = keepOnTill(lines);
+  if (names)
+    showUntilRead('Not on the last receipt', `Added after its payment had begun, and still to be paid: ${names}.`);
+}
+
+/** Another window may have paused the sale while it was being paid. */
+function takeOffPaused({ saleId, quantities }: SoldCart): void {
+  const paused = useParkedTillStore.getState().sessions.find(({ cart }) => cart.saleId === saleId);
+  if (!paused) return;
+  clearParkedTill(paused.id);
+  keepUnsold(linesBeyond(quantities, paused.cart.items));
 }
 
 /** The sale is recorded: the till is free for the next customer. */
 export function takeOffTill(saleId: string, lines: readonly SoldLine[]): void {
   const cart = useCartStore.getState();
-  const quantities = lines.map((line) => [goodsOf(line), line.quantity ?? 0]);
-  const lastSold: SoldCart = { saleId, quantities: Object.fromEntries(quantities) };
+  const lastSold: SoldCart = { saleId, quantities: quantitiesOf(lines) };
   useCartStore.setState({ lastSold });
+  takeOffPaused(lastSold);
   if (cart.saleId !== saleId) return;
   clearLiveSale();
-  keepOnTill(unsoldLines(cart.items, lastSold));
+  keepUnsold(linesBeyond(lastSold.quantities, cart.items));
 }
 
 let toldAbout: string | null = null;
@@ -68,16 +104,44 @@ export function saySoldElsewhere(saleId: string): void {
   );
 }
 
-/** For `cartReadAgain`. Doing it twice changes nothing. */
-export function followOtherWindow(before: CartState): void {
-  const { saleId, items, lastSold } = useCartStore.getState();
-  if (saleId === before.saleId) return;
-  if (lastSold && lastSold.saleId === before.saleId) {
-    if (closeTillPayment()) saySoldElsewhere(lastSold.saleId);
-    keepOnTill(unsoldLines(before.items, lastSold));
-  } else if (before.lastSold && before.lastSold.saleId === saleId) {
-    // It has stored its line over the cart that was sold here.
-    useCartStore.setState(before);
-    keepOnTill(unsoldLines(items, before.lastSold));
-  }
+/** The sale has left the till in one of the windows. What the other has added to it since `base` waits for the next. */
+function keepLate(base: StoredCart, mine: StoredCart, theirs: StoredCart): void {
+  const isBehind = theirs.saleId === base.saleId || theirs.saleId === null;
+  const [till, other] = mine.saleId !== base.saleId && isBehind ? [mine, theirs] : [theirs, mine];
+  replaceLiveTill(till);
+  const late = linesBeyond(other.saleId === base.saleId ? quantitiesOf(base.items) : {}, other.items);
+  const { lastSold } = useCartStore.getState();
+  if (lastSold && lastSold.saleId === base.saleId) keepUnsold(late);
+  else keepOnTill(late);
+}
+
+/** What was done here in the same moment is done again on what the other window has stored. */
+function repeatChanges({ base, mine }: Overwritten<StoredCart>): void {
+  const theirs = useCartStore.getState();
+  const isOfBase = (cart: StoredCart) => cart.userId === base.userId && cart.storeId === base.storeId;
+  // A till that was handed to the next cashier, or to another outlet, keeps nothing of the last one's.
+  if (!isOfBase(theirs)) return;
+  const latest = <Key extends keyof StoredCart>(key: Key) => (isEqual(mine[key], base[key]) ? theirs : mine)[key];
+  useCartStore.setState({ lastSold: latest('lastSold'), userId: mine.userId, storeId: mine.storeId });
+  if (!isOfBase(mine)) replaceLiveTill(mine);
+  else if (mine.saleId !== theirs.saleId) keepLate(base, mine, theirs);
+  // Otherwise both have resumed the same sale.
+  else if (mine.saleId === base.saleId)
+    replaceLiveTill({
+      saleId: mine.saleId,
+      items: mergeLines(base.items, mine.items, theirs.items),
+      checkout: latest('checkout'),
+      pendingOrder: latest('pendingOrder'),
+      activeVisit: latest('activeVisit'),
+    });
+}
+
+/** For `cartReadAgain`. */
+export function followOtherWindow({ before, crossed }: CartNews): void {
+  if (crossed) repeatChanges(crossed);
+  const { saleId, lastSold } = useCartStore.getState();
+  if (!lastSold) return;
+  takeOffPaused(lastSold);
+  if (lastSold.saleId === before.saleId && saleId !== before.saleId && closeTillPayment())
+    saySoldElsewhere(lastSold.saleId);
 }
