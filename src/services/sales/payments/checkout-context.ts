@@ -32,6 +32,7 @@ function readLine(entry: JsonRecord): LocalSaleLine {
     ...(typeof entry.barcode === 'string' && { barcode: entry.barcode }),
   };
   return {
+    id: text('row_id') ?? undefined,
     productId: text('product_id', 'id', 'sku', 'barcode'),
     productName: text('product_name', 'name') ?? 'POS Item',
     quantity,

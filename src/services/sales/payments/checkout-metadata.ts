@@ -5,6 +5,8 @@ import type { TaxBreakdown, TaxComponentAmount } from '../tax.ts';
 
 /** A line as it leaves the till. Prices hold their tax; quantities are in the sold unit unless they say "base". */
 export interface SaleLinePayload {
+  /** For the line's row. */
+  row_id?: string;
   product_id: string;
   product_name: string;
   quantity: number;

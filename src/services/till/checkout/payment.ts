@@ -1,5 +1,7 @@
 // One sale at the moment of payment, and the one way in which a tender sends it off.
 
+import { getRow } from '#db/rows.ts';
+import { newSyncUuid } from '#lib/ids.ts';
 import { nowMs } from '#lib/time.ts';
 import { CLEARS_LATER, type PaymentMethodId } from '#lib/trade/payment-methods.ts';
 import { errorMessage } from '#lib/values.ts';
@@ -179,8 +181,21 @@ export const foresee = (payment: Payment, method: PaymentMethodId): Promise<void
     { method },
   );
 
-/** After a lost answer the same window asks again, and the sale that it finds then is its own. */
-let lastTried: string | null = null;
+interface Try {
+  saleId: string;
+  firstLineId: string;
+  payment: Payment;
+  tender: Pick<Tender, 'method' | 'receipt' | 'status'>;
+}
+
+/** What this window has asked for the cart on the till. An answer may get lost, and the cashier asks again. */
+let tries: Try[] = [];
+
+/** The recorded sale's first line has the id that its window gave it. */
+async function findOwnTry(): Promise<Try | undefined> {
+  for (const own of tries) if (await getRow('transaction_items', own.firstLineId)) return own;
+  return undefined;
+}
 
 /** The service writes the sale, its stock and its ledger rows in one transaction: nothing is left to do here. */
 export async function send<
@@ -193,19 +208,24 @@ export async function send<
 ): Promise<TenderOutcome> {
   const failures = FAILURES[tender.method];
   const saleId = saleIdOfCart();
-  const isRepeat = lastTried === saleId;
-  lastTried = saleId;
+  const firstLineId = newSyncUuid();
+  tries = [...tries.filter((own) => own.saleId === saleId), { saleId, firstLineId, payment, tender }];
   try {
+    const items = payment.items.map((line, index) => (index === 0 ? { ...line, row_id: firstLineId } : line));
     const request = {
       saleId,
       method: tender.method,
       amount: tender.amount,
       currency: payment.currency,
-      metadata: { ...checkoutMetadataOf(payment), ...tender.keys },
+      metadata: { ...checkoutMetadataOf({ ...payment, items }), ...tender.keys },
     } satisfies PaymentRequest<Method> as PaymentRequest;
     const result = await paymentService.processPayment(request);
     const { success, transactionId, reference, message } = result;
-    if (result.wasRecorded && !isRepeat) return { kind: 'sold_elsewhere', saleId };
+    if (result.wasRecorded) {
+      const own = await findOwnTry();
+      if (!own) return { kind: 'sold_elsewhere', saleId };
+      return { kind: 'sold', record: recordOf(own.payment, own.tender, saleId, reference) };
+    }
     if (!success || !transactionId) return refused(message || failures.refused, failures.dialogTitles?.refused);
     return { kind: 'sold', record: recordOf(payment, tender, transactionId, reference) };
   } catch (error) {

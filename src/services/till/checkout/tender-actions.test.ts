@@ -226,6 +226,25 @@ test('one cart sells once, and the same goods sell again to the next customer', 
   expect([await salesCount(), (await stock()).floor]).toEqual([2, 96]);
 });
 
+test.each([
+  ['was recorded', true, { kind: 'sold', record: { metadata: { change: 2000 } } }],
+  ['was not, and another window has sold the cart since', false, { kind: 'sold_elsewhere' }],
+])('the answer to a payment gets lost: it %s', async (_, isRecorded, outcome) => {
+  const payment = await sale();
+  const { processPayment } = paymentService;
+  let payElsewhere = async () => {};
+  vi.spyOn(paymentService, 'processPayment').mockImplementationOnce(async (request) => {
+    const metadata = { ...request.metadata, cartItems: payment.items };
+    if (isRecorded) await processPayment(request);
+    else payElsewhere = async () => void (await processPayment({ ...request, metadata } as typeof request));
+    throw new Error('No answer');
+  });
+  expect(await cash(payment, 12000)).toMatchObject({ kind: 'refused' });
+  await payElsewhere();
+  expect(await cash(payment, 10000)).toMatchObject(outcome);
+  expect(await salesCount()).toBe(1);
+});
+
 test('a cart that outlived its sale is emptied, and only that', async () => {
   await cash(await sale(), 9000);
   expect(await dropCartIfSold()).toBe(false);
