@@ -1,8 +1,8 @@
+import { router, useRouteParams } from '#features/shell/navigation.tsx';
 import { formatAmount, formatCurrency } from '#lib/money.ts';
 import { quantityText, unitNameFor } from '#lib/quantity.ts';
 import { listPriceOf, percentOffAt } from '#lib/trade/product-prices.ts';
 import { unitName } from '#lib/trade/unit-name.ts';
-import { router } from '#platform/navigation.ts';
 import type { ProductDetails, ProductUnit } from '#services/catalog/products/product-details.ts';
 import { priceHere } from '#services/catalog/products/product-edits.ts';
 import { loadGlobalUnitCatalog } from '#services/catalog/units/unit-catalog.ts';
@@ -137,7 +137,9 @@ export function PriceAndUnitsCard({ details, currency, editor }: CardProps & { e
     <OutletPrice unit={details.units.find(({ uom_id }) => uom_id === uomId)} currency={currency} />
   );
 
-  const openUnits = () => router.push({ pathname: '/product/[id]/units', params: { id: details.product.id } });
+  const { merchantId } = useRouteParams();
+  const openUnits = () =>
+    router.push({ pathname: '/product/[id]/units', params: { id: details.product.id, merchantId } });
   const footer = editor && (
     <WorkspaceFooterButton
       icon="layers-outline"

@@ -2,10 +2,9 @@ import { useEffect, useEffectEvent, useState } from 'react';
 import { type PermissionHandle, usePermission } from '#features/auth/use-permission.ts';
 import { useIsForAnotherBusiness } from '#features/merchant/use-outlet-picker.ts';
 import { useLocalQuery } from '#features/shared/use-local-query.ts';
-import { router, useSafeBackHandler } from '#features/shell/navigation.tsx';
+import { useSafeBackHandler } from '#features/shell/navigation.tsx';
 import { formatCurrency } from '#lib/money.ts';
 import { acknowledge } from '#platform/alerts.ts';
-import { useAddress } from '#platform/navigation.ts';
 import { canDeleteProducts } from '#services/catalog/products/delete-product.ts';
 import {
   loadProductDetails,
@@ -13,8 +12,6 @@ import {
   type ProductDetails,
 } from '#services/catalog/products/product-details.ts';
 import { priceHere } from '#services/catalog/products/product-edits.ts';
-import { captureInitialDeepLink } from '#services/navigation/deep-link.ts';
-import { OUTLET_PICKER_HREF } from '#services/navigation/paths.ts';
 import { syncEvents } from '#services/outbox/sync-events.ts';
 import { activeStoreId, useAuthStore } from '#stores/auth-store.ts';
 import { useWorkspaceModeStore } from '#stores/workspace-mode-store.ts';
@@ -25,7 +22,6 @@ import {
   IconButton,
   ListSkeleton,
   LoadState,
-  Obstacle,
   Page,
   Panel,
   ProductListThumb,
@@ -39,6 +35,7 @@ import { PrintPriceLabelModal } from '../print-price-label-modal.tsx';
 import { GeneralFields } from './general-fields.tsx';
 import { PhotosCard } from './photos-card.tsx';
 import { DiscountCard, PriceAndUnitsCard, TaxCard } from './price-cards.tsx';
+import { ProductNotHere, useIsElsewhere } from './product-not-here.tsx';
 import { isSalesRepCatalogReadOnly, SalesRepCards } from './sales-rep-cards.tsx';
 import { StatusCard } from './status-card.tsx';
 import { StockCard } from './stock-card.tsx';
@@ -157,24 +154,16 @@ async function load(productId: string, storeId: string | null) {
 
 export function ProductDetailScreen({ productId }: { productId: string }) {
   const storeId = useAuthStore(activeStoreId);
-  const business = useAuthStore((state) => state.selectedStore?.merchant_id);
   const isAway = useIsForAnotherBusiness();
   const workspaceMode = useWorkspaceModeStore((state) => state.mode);
   const query = useLocalQuery(PRODUCT_DETAIL_TABLES, () => load(productId, storeId), [productId, storeId]);
   const found = query.data?.product.id === productId ? query.data : null;
-  // After a switch, Back leads to pages of the last outlet.
-  const isElsewhere = !isAway && business && found?.merchantId && found.merchantId !== business;
+  const isElsewhere = useIsElsewhere(found?.merchantId);
   const details = isElsewhere ? null : found;
   const access = usePermission((!isAway && storeId) || details?.storeId);
   const onBack = useSafeBackHandler('/(tabs)/products');
   // The outbox announces no change of its own.
   useEffect(() => syncEvents.subscribe(query.reload), [query.reload]);
-
-  function chooseOutlet(): void {
-    const { pathname, search } = useAddress.getState();
-    captureInitialDeepLink(pathname + search);
-    router.replace(OUTLET_PICKER_HREF);
-  }
 
   if (!details || details.product.deleted_at || access.loading) {
     const isGone = !query.loading && (!details || Boolean(details.product.deleted_at));
@@ -187,13 +176,7 @@ export function ProductDetailScreen({ productId }: { productId: string }) {
             details ? (
               <EmptyState icon="cube-outline" title="This product was deleted" />
             ) : (
-              <Obstacle
-                icon="cube-outline"
-                title={isElsewhere ? 'This outlet does not have this product' : 'This product is not on this device'}
-                reason="Open an outlet that sells it, and change it there."
-              >
-                <Button size="sm" title="Choose an outlet" onPress={chooseOutlet} />
-              </Obstacle>
+              <ProductNotHere title={isElsewhere ? undefined : 'This product is not on this device'} />
             )
           }
         >

@@ -19,6 +19,7 @@ import {
   showInfo,
   WORDS_TO_COME,
 } from '#ui/index.ts';
+import { ProductNotHere, useIsElsewhere } from '../detail/product-not-here.tsx';
 import { MasterUnitsPricingEditor, UNSAVED_UNITS, type UnitsEditorHandle } from './master-units-pricing-editor.tsx';
 import { UomConfiguratorWizard } from './uom-configurator-wizard.tsx';
 
@@ -43,7 +44,10 @@ export function UnitsScreen() {
   const id = params.productId || params.id;
   const editor = useRef<UnitsEditorHandle>(null);
   const product = useLocalQuery(['products'], async () => (id ? productService.getById(id) : null), [id]);
-  const goBack = useSafeBackHandler(id ? pathOf({ pathname: '/product/[id]', params: { id } }) : '/merchant/catalogs');
+  const { merchantId } = params;
+  const ofProduct = id && pathOf({ pathname: '/product/[id]', params: { id, merchantId } });
+  const goBack = useSafeBackHandler(ofProduct || '/merchant/catalogs');
+  const isElsewhere = useIsElsewhere(product.data?.merchant_id);
   const [guided, setGuided] = useState(false);
   const guide = () => confirmLeave(editor.current?.hasUnsavedChanges ?? false, () => setGuided(true), UNSAVED_UNITS);
   const reportSaved = () => showInfo('Saved', 'Unit settings saved successfully.', goBack);
@@ -61,6 +65,7 @@ export function UnitsScreen() {
     </FormScreenLayout>
   );
   if (!id) return frame(<EmptyState icon="cube-outline" title="Select a product to configure its units." />);
+  if (isElsewhere) return frame(<ProductNotHere />);
   const save = (payload: UomConfiguratorPayload) => persistUomConfiguratorPayload(id, payload);
   return (
     <PermissionGate right={CHANGE_PRODUCTS} frame={frame}>

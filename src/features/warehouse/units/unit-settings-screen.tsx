@@ -1,4 +1,5 @@
 import { useState } from 'react';
+import { ProductNotHere, useIsElsewhere } from '#features/catalog/detail/product-not-here.tsx';
 import { useLocalQuery } from '#features/shared/use-local-query.ts';
 import { useStoredEdit } from '#features/shared/use-stored-edit.ts';
 import { useRouteParams, useSafeBackHandler } from '#features/shell/navigation.tsx';
@@ -45,7 +46,7 @@ const NEW_ROW = {
 async function readSettings(productId: string) {
   const [rows, product] = await Promise.all([getProductUomStack(productId), productService.getById(productId)]);
   const baseUomId = product?.base_uom_id ?? rows.find((row) => row.conversion_factor === 1)?.uom_id ?? null;
-  return { rows, baseUomId, name: product?.name };
+  return { rows, baseUomId, name: product?.name, merchantId: product?.merchant_id };
 }
 
 export function ProductUnitSettingsScreen() {
@@ -56,6 +57,7 @@ export function ProductUnitSettingsScreen() {
 function UnitSettings({ productId }: { productId: string }) {
   const goBack = useSafeBackHandler('/warehouse/catalogue');
   const stored = useLocalQuery(['product_uom_stacks', 'products'], () => readSettings(productId), [productId]);
+  const isElsewhere = useIsElsewhere(stored.data?.merchantId);
   const shared = useLocalQuery(['global_units'], () => loadGlobalUnitCatalog(), []);
   const edit = useStoredEdit<Draft>(stored.data);
   const [creating, setCreating] = useState(false);
@@ -99,9 +101,9 @@ function UnitSettings({ productId }: { productId: string }) {
       subtitle={stored.data?.name ?? WORDS_TO_COME}
       maxWidth={FORM_SCREEN_WIDE_MAX_WIDTH}
       onBack={goBack}
-      footer={stored.data && <Button size="lg" title="Save" loading={save.busy} onPress={save.run} />}
+      footer={stored.data && !isElsewhere && <Button size="lg" title="Save" loading={save.busy} onPress={save.run} />}
     >
-      <LoadState of={stored}>
+      <LoadState of={stored} isEmpty={() => isElsewhere} empty={<ProductNotHere />}>
         {() => (
           <>
             <Grid align="end">
