@@ -2,7 +2,7 @@ import type { Page } from 'playwright-core';
 import { expect, test, vi } from 'vitest';
 import { DEMO_BUSINESS, DEMO_OUTLETS, demoProductId } from '#tests/cloud.ts';
 import { openSecondBusiness, SPICES } from '#tests/second-business.ts';
-import { goTo, lockOf, press, sees, unlockAs } from '#tests/steps.ts';
+import { addToCart, finishSale, goTo, lockOf, openPayment, press, sees, unlockAs } from '#tests/steps.ts';
 import { useShop } from '#tests/till.ts';
 
 vi.setConfig({ testTimeout: 150_000 });
@@ -127,4 +127,32 @@ test('a tab that opens an outlet of the other business takes the other tabs ther
     await goTo(page, `/product/${demoProductId('NP-101')}`);
     await lockOf(page, 'abena').getByText(SPICES.outlets.bantama.name).waitFor();
   }
+});
+
+test('a receipt stays on the screen while another tab opens an outlet elsewhere, and Back leads to no prices of the last one', async () => {
+  openSecondBusiness(shop.cloud);
+  const till = await shop.openAs('abena', `/product/${demoProductId('NP-101')}/units`);
+  await till.getByRole('button', { name: 'Save units' }).waitFor();
+  await goTo(till, '/store');
+  await addToCart(till, 'Perfumed rice 1 kg');
+  await openPayment(till);
+  await till.getByRole('textbox', { name: 'Amount received' }).fill('100');
+  await press(till, 'Complete sale');
+  await sees(till, 'Sale complete');
+
+  const other = await till.context().newPage();
+  await other.goto('/store-selection');
+  await unlockAs(other, 'abena');
+  await other.getByRole('button', { name: `Open ${SPICES.outlets.bantama.name}` }).click();
+  await press(other, 'Download');
+  await other.getByRole('heading', { name: 'Offline snapshot ready' }).waitFor({ timeout: 60_000 });
+  await other.waitForURL((url) => url.pathname !== '/store-selection');
+
+  await sees(till, 'Sale complete');
+  await finishSale(till);
+  await lockOf(till, 'abena').getByText(SPICES.outlets.bantama.name).waitFor();
+  await unlockAs(till, 'abena');
+  await goTo(till, `/product/${demoProductId('NP-101')}/units`);
+  await sees(till, 'This outlet does not have this product');
+  expect(await till.getByRole('button', { name: 'Save units' }).count()).toBe(0);
 });

@@ -1,5 +1,6 @@
 // All tabs of a device share its open outlet: requests and the cart take it from the device's storage. A tab that went on
 // showing another would sell one outlet's goods at the other.
+import { create } from 'zustand';
 import { mayReload, reloadAtOnce, router, useAddress } from '#platform/navigation.ts';
 import { getUserCurrentStoreIdKey, secureStorage, toStoredKey } from '#platform/secure-storage.ts';
 import { isAtOutlet, pathsMatch, REGISTER_HREF } from '#services/navigation/paths.ts';
@@ -8,6 +9,9 @@ import { isTillPaymentProcessing, useCartStore } from '#stores/cart-store.ts';
 
 const sells = (path: string): boolean => [REGISTER_HREF, '/cart', '/checkout'].some((page) => pathsMatch(path, page));
 
+/** The change due is read from it, and it may still be printed. */
+export const useReceiptOnScreen = create(() => ({ isShown: false }));
+
 function reopen(): void {
   // The page may be about a record of the outlet that is left.
   router.replace('/');
@@ -15,17 +19,18 @@ function reopen(): void {
 }
 
 /**
- * A payment is finished first. The Control Centre is left alone until somebody returns from it to the till, and a
- * half-typed page that sells nothing, such as a delivery of forty lines, until somebody leaves it.
+ * A payment is finished first, and its receipt put away. The Control Centre is left alone until somebody returns from it to
+ * the till, and a half-typed page that sells nothing, such as a delivery of forty lines, until somebody leaves it.
  */
 export function followOutletOfOtherTabs({ reload = reopen } = {}): void {
   let hasNews = false;
   async function follow({ hasLeftPage = false } = {}): Promise<void> {
+    if (!hasNews) return;
+    const current = await secureStorage.getCurrentStoreIdForUser(useAuthStore.getState().user?.id);
     const address = useAddress.getState();
-    if (!hasNews || isTillPaymentProcessing() || !isAtOutlet(address)) return;
+    if (!hasNews || isTillPaymentProcessing() || useReceiptOnScreen.getState().isShown || !isAtOutlet(address)) return;
     if (!hasLeftPage && !sells(address.pathname) && !mayReload()) return;
     hasNews = false;
-    const current = await secureStorage.getCurrentStoreIdForUser(useAuthStore.getState().user?.id);
     const shown = activeStoreId();
     if (current && shown && current !== shown) reload();
   }
@@ -36,6 +41,7 @@ export function followOutletOfOtherTabs({ reload = reopen } = {}): void {
     void follow();
   });
   useAddress.subscribe((now, before) => void follow({ hasLeftPage: now.pathname !== before.pathname }));
+  useReceiptOnScreen.subscribe(() => void follow());
   useCartStore.subscribe((cart, before) => {
     if (before.paymentProcessing && !cart.paymentProcessing) void follow();
   });

@@ -1,10 +1,11 @@
-import { useRef, useState } from 'react';
+import { useEffect, useRef, useState } from 'react';
 import { errorMessage } from '#lib/values.ts';
 import { withPrintWindow } from '#platform/print-document.ts';
 import { canSharePdf } from '#platform/share.ts';
 import { showErrorToast } from '#platform/toast.ts';
 import { prefersDigitalReceiptDelivery } from '#services/printing/capabilities.ts';
 import type { CompletedSaleRecord } from '#services/till/checkout/types.ts';
+import { useReceiptOnScreen } from '#services/till/session/outlet-of-tabs.ts';
 
 type Printing = typeof import('#services/printing/sale-receipt.ts');
 
@@ -19,6 +20,12 @@ async function loadPrinting(): Promise<Printing> {
 /** The sale just made, and printing it. The next sale never waits for the printer. */
 export function useReceipt() {
   const [sale, setSale] = useState<CompletedSaleRecord | null>(null);
+  const show = (record: CompletedSaleRecord | null) => {
+    setSale(record);
+    // At once, and not with the next drawing: the page may be about to follow to another outlet.
+    useReceiptOnScreen.setState({ isShown: record !== null });
+  };
+  useEffect(() => () => useReceiptOnScreen.setState({ isShown: false }), []);
   const [printingId, setPrintingId] = useState<string | null>(null);
   const printedId = useRef<string | null>(null);
 
@@ -56,10 +63,10 @@ export function useReceipt() {
     showReceiptModal: sale !== null,
     isPrinting: sale !== null && printingId === sale.id,
     showReceipt(record: CompletedSaleRecord): void {
-      setSale(record);
+      show(record);
       void print(record, (printing) => printing.printSaleReceipt(record, { automatic: true }));
     },
-    handleCloseReceipt: () => setSale(null),
+    handleCloseReceipt: () => show(null),
     handlePrintReceipt,
     handleShareReceiptPdf: share,
     handleAirPrintReceipt: printByDialog,
