@@ -76,7 +76,7 @@ const storage = cartStorage(
   }),
 );
 
-export const overwrittenCart = storage.overwritten;
+export const { takeOverwritten: takeOverwrittenCart } = storage;
 
 /** The sale on the till. What needs prices or stock to change it is in `#services/till/cart/`. */
 export const useCartStore = create<CartState>()(

@@ -83,7 +83,7 @@ function withOwnChanges(theirs: Tills, base: Tills, mine: Tills): Tills {
 /** Another window has stored the list. */
 export function readParkedTillsAgain(): void {
   void useParkedTillStore.persist.rehydrate();
-  const crossed = storage.overwritten();
+  const crossed = storage.takeOverwritten();
   if (!crossed) return;
   const { base, mine } = crossed;
   useParkedTillStore.setState(({ sessions, interrupted }) => ({

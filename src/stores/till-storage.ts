@@ -14,8 +14,8 @@ export interface Overwritten<State> {
 }
 
 interface SharedStorage<State> extends PersistStorage<State> {
-  /** Found by the last reading. Whoever does it again on top of what was read stores it anew. */
-  overwritten(): Overwritten<State> | null;
+  /** Found by the last reading, and told once: whoever takes it does the same again on top of what was read. */
+  takeOverwritten(): Overwritten<State> | null;
 }
 
 /** A payment under way reads nothing, and may take minutes. */
@@ -61,7 +61,11 @@ export function sharedStorage<State>(
       save(name, { ...rest, state, held } as StorageValue<State>);
     },
     removeItem: durableStorage.removeItem,
-    overwritten: () => overwritten,
+    takeOverwritten() {
+      const taken = overwritten;
+      overwritten = null;
+      return taken;
+    },
   };
 }
 

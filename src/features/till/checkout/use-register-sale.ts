@@ -58,7 +58,8 @@ async function dropSoldCart(): Promise<boolean> {
 /** Puts an end to what an interrupted till has left: a cart whose sale was saved, and charges nobody finished. */
 function useUnfinishedSales(storeId: string | null): void {
   const locked = useSessionLockStore((session) => session.isLocked);
-  useEffect(() => cartReadAgain.subscribe(followOtherWindow), []);
+  // A listener for each screen: the register stays mounted below the cart's page, and outlives it.
+  useEffect(() => cartReadAgain.subscribe((before) => followOtherWindow(before)), []);
   // Not behind the lock, where nobody would read the message.
   useEffect(() => {
     if (!locked) void dropSoldCart();

@@ -9,8 +9,8 @@ import { isTillPaymentProcessing, useCartStore } from '#stores/cart-store.ts';
 
 const sells = (path: string): boolean => [REGISTER_HREF, '/cart', '/checkout'].some((page) => pathsMatch(path, page));
 
-/** The change due is read from it, and it may still be printed. */
-export const useReceiptOnScreen = create(() => ({ isShown: false }));
+/** Whose change due is being read, and whose receipt may still be printed. */
+export const useReceiptOnScreen = create<{ saleId: string | null }>(() => ({ saleId: null }));
 
 function reopen(): void {
   // The page may be about a record of the outlet that is left.
@@ -28,7 +28,7 @@ export function followOutletOfOtherTabs({ reload = reopen } = {}): void {
     if (!hasNews) return;
     const current = await secureStorage.getCurrentStoreIdForUser(useAuthStore.getState().user?.id);
     const address = useAddress.getState();
-    if (!hasNews || isTillPaymentProcessing() || useReceiptOnScreen.getState().isShown || !isAtOutlet(address)) return;
+    if (!hasNews || isTillPaymentProcessing() || useReceiptOnScreen.getState().saleId || !isAtOutlet(address)) return;
     if (!hasLeftPage && !sells(address.pathname) && !mayReload()) return;
     hasNews = false;
     const shown = activeStoreId();

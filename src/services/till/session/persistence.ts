@@ -2,15 +2,8 @@ import { withTimeoutOr } from '#lib/async.ts';
 import { attempt } from '#lib/attempt.ts';
 import { createSignal } from '#lib/signal.ts';
 import { durableKeyRestored, durableStorage } from '#platform/durable-storage.ts';
-import {
-  CART_STORAGE_KEY,
-  isTillPaymentProcessing,
-  overwrittenCart,
-  type StoredCart,
-  useCartStore,
-} from '#stores/cart-store.ts';
+import { CART_STORAGE_KEY, isTillPaymentProcessing, type StoredCart, useCartStore } from '#stores/cart-store.ts';
 import { PARKED_TILLS_STORAGE_KEY, readParkedTillsAgain } from '#stores/parked-till-store.ts';
-import type { Overwritten } from '#stores/till-storage.ts';
 
 const FLUSH_WAIT_MS = 2000;
 
@@ -18,14 +11,8 @@ const FLUSH_WAIT_MS = 2000;
 export const flushTillPersist = (): Promise<void> =>
   withTimeoutOr(attempt('[Till] Could not save the till', durableStorage.saved), FLUSH_WAIT_MS, undefined);
 
-export interface CartNews {
-  /** What this window showed until now. */
-  before: StoredCart;
-  crossed: Overwritten<StoredCart> | null;
-}
-
-/** Another window has stored the cart, which is read by now. */
-export const cartReadAgain = createSignal<CartNews>('[Till]');
+/** Another window has stored the cart, which is read by now. Tells what this window held before. */
+export const cartReadAgain = createSignal<StoredCart>('[Till]');
 
 /** A payment under way keeps the cart that it charges for, and what another window stored meanwhile is read after it. */
 let isOutdated = false;
@@ -35,7 +22,7 @@ function readCartAgain(): void {
   if (isOutdated) return;
   const before = useCartStore.getState();
   void useCartStore.persist.rehydrate();
-  cartReadAgain.emit({ before, crossed: overwrittenCart() });
+  cartReadAgain.emit(before);
 }
 
 function readAgain(key: string | null): void {

@@ -24,7 +24,8 @@ async function openWindow() {
 
   useAuthStore.setState({ user: { id: 'kofi', username: 'kofi' }, currentStoreId: 'adum' });
   watchTillStorage();
-  cartReadAgain.subscribe(followOtherWindow);
+  // As the register and the cart's page do, which may both be mounted.
+  for (let screens = 0; screens < 2; screens++) cartReadAgain.subscribe((before) => followOtherWindow(before));
   registerActionSheet((request) => {
     if (!request) return;
     dialogs.push(request.title);

@@ -4,15 +4,19 @@ import { newSyncUuid } from '#lib/ids.ts';
 import { roundQuantity } from '#lib/quantity.ts';
 import { changedFields, isEqual } from '#lib/values.ts';
 import { showUntilRead } from '#platform/alerts.ts';
-import { clearLiveSale, replaceLiveTill, type StoredCart, useCartStore } from '#stores/cart-store.ts';
+import {
+  clearLiveSale,
+  replaceLiveTill,
+  type StoredCart,
+  takeOverwrittenCart,
+  useCartStore,
+} from '#stores/cart-store.ts';
 import type { CartItem, SoldCart } from '#stores/cart-types.ts';
 import { clearParkedTill, useParkedTillStore } from '#stores/parked-till-store.ts';
-import type { Overwritten } from '#stores/till-storage.ts';
 import { withQuantity } from '../cart/line.ts';
 import { applyBookPrice, dropAgreedPrice } from '../cart/pricing.ts';
 import { resized } from '../cart/quantities.ts';
 import { closeTillPayment } from './pause.ts';
-import type { CartNews } from './persistence.ts';
 
 export interface SoldLine {
   product_id: string;
@@ -116,7 +120,10 @@ function keepLate(base: StoredCart, mine: StoredCart, theirs: StoredCart): void 
 }
 
 /** What was done here in the same moment is done again on what the other window has stored. */
-function repeatChanges({ base, mine }: Overwritten<StoredCart>): void {
+function repeatChanges(): void {
+  const crossed = takeOverwrittenCart();
+  if (!crossed) return;
+  const { base, mine } = crossed;
   const theirs = useCartStore.getState();
   const isOfBase = (cart: StoredCart) => cart.userId === base.userId && cart.storeId === base.storeId;
   // A till that was handed to the next cashier, or to another outlet, keeps nothing of the last one's.
@@ -136,9 +143,9 @@ function repeatChanges({ base, mine }: Overwritten<StoredCart>): void {
     });
 }
 
-/** For `cartReadAgain`. */
-export function followOtherWindow({ before, crossed }: CartNews): void {
-  if (crossed) repeatChanges(crossed);
+/** For `cartReadAgain`. Doing it twice changes nothing. */
+export function followOtherWindow(before: StoredCart): void {
+  repeatChanges();
   const { saleId, lastSold } = useCartStore.getState();
   if (!lastSold) return;
   takeOffPaused(lastSold);

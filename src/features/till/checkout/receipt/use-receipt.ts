@@ -20,12 +20,10 @@ async function loadPrinting(): Promise<Printing> {
 /** The sale just made, and printing it. The next sale never waits for the printer. */
 export function useReceipt() {
   const [sale, setSale] = useState<CompletedSaleRecord | null>(null);
-  const show = (record: CompletedSaleRecord | null) => {
-    setSale(record);
-    // At once, and not with the next drawing: the page may be about to follow to another outlet.
-    useReceiptOnScreen.setState({ isShown: record !== null });
-  };
-  useEffect(() => () => useReceiptOnScreen.setState({ isShown: false }), []);
+  useEffect(() => {
+    if (!sale) return;
+    return () => useReceiptOnScreen.setState(({ saleId }) => ({ saleId: saleId === sale.id ? null : saleId }));
+  }, [sale]);
   const [printingId, setPrintingId] = useState<string | null>(null);
   const printedId = useRef<string | null>(null);
 
@@ -63,10 +61,12 @@ export function useReceipt() {
     showReceiptModal: sale !== null,
     isPrinting: sale !== null && printingId === sale.id,
     showReceipt(record: CompletedSaleRecord): void {
-      show(record);
+      setSale(record);
+      // Before it is drawn: the page may be about to follow another tab to its outlet.
+      useReceiptOnScreen.setState({ saleId: record.id });
       void print(record, (printing) => printing.printSaleReceipt(record, { automatic: true }));
     },
-    handleCloseReceipt: () => show(null),
+    handleCloseReceipt: () => setSale(null),
     handlePrintReceipt,
     handleShareReceiptPdf: share,
     handleAirPrintReceipt: printByDialog,
