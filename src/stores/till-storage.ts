@@ -42,6 +42,8 @@ export function sharedStorage<State>(
     getItem(name) {
       const stored = asRecord(durableStorage.getJson(name));
       const state = parse(asRecord(stored.state));
+      // It is this window's own, which the others may still write over.
+      if (held[me] && isEqual(stored.held, held)) return { ...stored, state };
       held = asRecord(stored.held);
       // An older version stores no times.
       const unread = stored.held ? changes.find(({ at }) => isRecent(at) && !(Number(held[me]) >= at)) : undefined;

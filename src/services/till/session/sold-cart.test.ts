@@ -78,6 +78,8 @@ function readAll(): void {
 }
 
 beforeAll(async () => {
+  // Else each tap would be stored at once, and not after its frame.
+  vi.spyOn(document, 'hidden', 'get').mockReturnValue(false);
   here = await openWindow();
   there = await openWindow();
 });
@@ -135,6 +137,14 @@ test.each(
   readAll();
   for (const till of [here, there]) expect([till.cartInWords().toSorted(), till.paused()]).toEqual([cart, paused]);
   await expect.poll(() => [...here.dialogs, ...there.dialogs]).toEqual(dialogs);
+});
+
+test('taps in both windows all count, though each is stored after its frame', () => {
+  for (let tap = 0; tap < 3; tap++) {
+    for (const till of [here, there]) rice(till);
+    readAll();
+  }
+  for (const till of [here, there]) expect(till.cartInWords()).toEqual([MILK, '6 rice:base at 500']);
 });
 
 test('a sale that was completed elsewhere leaves the till, and one that is rung up there since stays', () => {
