@@ -1,4 +1,5 @@
 import { useState } from 'react';
+import { usePermission } from '#features/auth/use-permission.ts';
 import { useQueueSplit } from '#features/orders/queue-frame.tsx';
 import { OrderReturnsDetailBody } from '#features/orders/returns/order-returns-detail-body.tsx';
 import {
@@ -72,6 +73,7 @@ export function ReturnsView(props: ViewProps) {
   const report = useOrderReport(props, RULES);
   const { rows, place, query } = report;
   const isSplit = useQueueSplit();
+  const { can } = usePermission();
   const actions = useTicketActions(place);
   const [openId, setOpenId] = useState(props.focusSaleId);
   const open = findOrderByFocusSaleId(rows, openId);
@@ -137,7 +139,10 @@ export function ReturnsView(props: ViewProps) {
         empty={
           rows.length === 0 && { icon: 'receipt-outline', title: 'No orders', description: ORDER_RETURNS_EMPTY_COPY }
         }
-        detail={{ content: detail, placeholder: 'Select a ticket to return items or view its receipt.' }}
+        detail={{
+          content: detail,
+          placeholder: `Select a ticket to ${can('orders', 'refund') ? 'return items or ' : ''}view its receipt.`,
+        }}
       >
         <VirtualList surface={!isSplit} label="Orders" rows={shown} renderRow={renderRow} />
       </OrderReportPage>
