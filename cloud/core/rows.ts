@@ -1,5 +1,6 @@
 // The one way in which rows are written: it raises the version and tells the log.
 
+import * as catalog from '#db/schema/catalog.ts';
 import { coerceValue } from '#db/schema/coerce.ts';
 import { type ColumnSpec, NOW } from '#db/schema/declare.ts';
 import { newSyncUuid } from '#lib/ids.ts';
@@ -39,6 +40,24 @@ function toStored(name: string, { kind }: ColumnSpec, value: unknown): Stored {
 const specsOf = oncePerTable((table) =>
   Object.entries(tableOf(table).columns).map(([name, { spec }]) => ({ name, spec })),
 );
+
+const catalogFigures = oncePerTable((table) =>
+  Object.hasOwn(catalog, table)
+    ? specsOf(table).filter(({ name, spec }) => ['cents', 'real'].includes(spec.kind) && name !== 'stock_quantity')
+    : [],
+);
+
+/**
+ * At a price below zero a till would take a sale for a return, and a pack of nothing holds no goods. What stood there
+ * before may be carried along.
+ */
+function assertSellable(table: TableName, values: StoredRow, before: StoredRow | undefined): void {
+  for (const { name } of catalogFigures(table)) {
+    const value = values[name];
+    const isTooSmall = typeof value === 'number' && (name === 'conversion_factor' ? value <= 0 : value < 0);
+    if (isTooSmall && value !== before?.[name]) throw invalid(name, `The ${name.replaceAll('_', ' ')} is too small.`);
+  }
+}
 
 /** The columns that a patch may name. */
 const patchable = oncePerTable(
@@ -85,6 +104,7 @@ export function save<T extends TableName>(cloud: Cloud, table: T, patch: Patch<T
     if (!options.touch && Object.keys(values).every((name) => values[name] === before[name])) return before as Row<T>;
   }
 
+  assertSellable(table, values, before);
   const now = cloud.nowIso();
   const row = before ? { ...before, ...values } : withDefaults(table, values, now);
   if ('updated_at' in row) row.updated_at = now;

@@ -130,8 +130,7 @@ function makeSale(cloud: Cloud, charge: Charge, id: string): void {
     payment_ref: charge.id,
     metadata,
   };
-  // The money is taken, so the sale is made even if the outlet has closed since the charge.
-  saveTransaction(cloud, { ...store, is_active: 1 }, { transaction, lines, idempotencyKey: charge.idempotency_key });
+  saveTransaction(cloud, store, { transaction, lines, idempotencyKey: charge.idempotency_key });
   if (!isLater) takeStock(cloud, store, charge, lines, van?.id);
   if (creditApplied > 0) writeLedger(cloud, charge, 'debit', creditApplied, storeCreditAppliedNote(id));
   if (debtAmount > 0) writeLedger(cloud, charge, 'debit', debtAmount, `Partial payment for transaction ${id}`);

@@ -27,13 +27,20 @@ export const isVoided = ({ payment_status }: JsonRecord): boolean => CALLED_OFF.
 export const returnedSaleId = (transaction: JsonRecord): string | null =>
   firstText(asRecord(transaction.metadata).originalTransactionId, transaction.payment_ref);
 
+/** A return names the sold line. Where that is kept without a product, the till has made one up for the return. */
+function goodsOf({ db }: Cloud, line: JsonRecord): unknown {
+  const { product_id, product_name } =
+    db.get('transaction_items', firstText(asRecord(line.metadata).originalItemId)) ?? line;
+  return product_id ?? product_name;
+}
+
 /** Base units by product: goods may come back in another unit than they were sold in. */
-function quantitiesOf(lines: JsonRecord[]): Map<unknown, number> {
+function quantitiesOf(cloud: Cloud, lines: JsonRecord[]): Map<unknown, number> {
   const quantities = new Map<unknown, number>();
   for (const line of lines) {
     const base =
       firstNumber(line.base_quantity) ?? (firstNumber(line.quantity) ?? 0) * (firstNumber(line.conversion_factor) ?? 1);
-    const goods = line.product_id ?? line.product_name;
+    const goods = goodsOf(cloud, line);
     quantities.set(goods, (quantities.get(goods) ?? 0) + Math.abs(base));
   }
   return quantities;
@@ -42,11 +49,12 @@ function quantitiesOf(lines: JsonRecord[]): Map<unknown, number> {
 const linesOf = (cloud: Cloud, transactionId: string) =>
   cloud.db.where('transaction_items', { transaction_id: transactionId, deleted_at: null });
 
-const soldOf = (cloud: Cloud, saleId: string) => quantitiesOf(linesOf(cloud, saleId));
+const soldOf = (cloud: Cloud, saleId: string) => quantitiesOf(cloud, linesOf(cloud, saleId));
 
 /** The refund for goods that were packed short brings none back. */
 const returnedOf = (cloud: Cloud, saleId: string) =>
   quantitiesOf(
+    cloud,
     cloud.db
       .where('sale_returns', { sale_id: saleId, status: 'completed' })
       .filter(({ id }) => id !== shortRefundIdForSale(saleId))
@@ -55,6 +63,7 @@ const returnedOf = (cloud: Cloud, saleId: string) =>
 
 const neverSuppliedOf = (cloud: Cloud, saleId: string) =>
   quantitiesOf(
+    cloud,
     cloud.db
       .where('sale_items', { sale_id: saleId, deleted_at: null })
       .map((line) => ({ ...line, base_quantity: null, quantity: line.unavailable_selected_quantity })),
@@ -115,7 +124,7 @@ export function assertReturnable(cloud: Cloud, storeId: string, transaction: Jso
   const missing = isShortRefund(transaction) ? null : neverSuppliedOf(cloud, original.id);
   // A till may have packed the order as it stood before a change. Its refund is put right instead.
   const isOutdated = isShortRefund(transaction) && asRecord(original.metadata).bookingChangedAt;
-  for (const [goods, quantity] of isOutdated ? [] : quantitiesOf(lines)) {
+  for (const [goods, quantity] of isOutdated ? [] : quantitiesOf(cloud, lines)) {
     const soldQuantity = sold.get(goods);
     if (soldQuantity === undefined) throw conflict('This item was not part of the sale.', 'MISSING_ORIGINAL_LINE');
     if (quantity + (returned.get(goods) ?? 0) > soldQuantity - (missing?.get(goods) ?? 0) + TOLERANCE) {

@@ -240,7 +240,9 @@ export function saveTransaction(cloud: Cloud, store: Row<'stores'>, upload: Uplo
   const before = cloud.db.get('transactions', given.id);
   const isSale = !isReturn(before ?? given);
   const isVoid = isVoided(given);
-  if (!before && isSale && !store.is_active)
+  // What was paid for or taken home is booked, even if the outlet has closed since.
+  const isOnlyPromised = given.payment_status === 'pending' && isForLater(asRecord(given.metadata));
+  if (!before && isSale && !store.is_active && isOnlyPromised)
     throw conflict('The store is not accepting new orders right now.', 'STORE_NOT_SELLING');
   if (!before && !isSale && !isVoid) assertReturnable(cloud, store.id, given, lines);
   // A return that was refused, and then undone on its device, only tells the other tills what it paid out.

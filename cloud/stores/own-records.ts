@@ -1,5 +1,6 @@
 import { firstText, type JsonRecord } from '#lib/values.ts';
 import type { Cloud } from '../core/cloud.ts';
+import { omit } from '../core/input.ts';
 import { Refusal } from '../core/refusal.ts';
 import type { Row, TableName } from '../core/tables.ts';
 
@@ -23,17 +24,28 @@ function businessOf(cloud: Cloud, record: JsonRecord): unknown {
   return record.merchant_id ?? record.business_id ?? (outlet ?? institution)?.merchant_id ?? null;
 }
 
-/**
- * A row that names another business's record would count in its reports there, and show its names and prices here.
- * Records that have not arrived yet may be named.
- */
+/** Records that have not arrived yet may be named. */
+const foreignLinksOf = (cloud: Cloud, store: Row<'stores'>, row: JsonRecord): string[] =>
+  Object.keys(NAMED).filter((field) => {
+    const record = cloud.db.get(NAMED[field] as TableName, firstText(row[field])) as JsonRecord | undefined;
+    return record && record.store_id !== store.id && businessOf(cloud, record) !== store.merchant_id;
+  });
+
+/** A row that names another business's record would count in its reports there, and show its names and prices here. */
 export function assertOwnRecords(cloud: Cloud, store: Row<'stores'>, ...rows: JsonRecord[]): void {
-  for (const row of rows) {
-    for (const [field, table] of Object.entries(NAMED)) {
-      const record = cloud.db.get(table, firstText(row[field])) as JsonRecord | undefined;
-      if (!record || record.store_id === store.id || businessOf(cloud, record) === store.merchant_id) continue;
-      const sentence = "This phone is not allowed to use another business's records.";
-      throw new Refusal(403, sentence, { code: 'PERMISSION_DENIED' });
-    }
-  }
+  if (rows.every((row) => foreignLinksOf(cloud, store, row).length === 0)) return;
+  const sentence = "This phone is not allowed to use another business's records.";
+  throw new Refusal(403, sentence, { code: 'PERMISSION_DENIED' });
 }
+
+/** For what was sold or paid at a till, which a refusal would only hide. The links in `judged` are left to the caller. */
+export const withoutForeignLinks = (
+  cloud: Cloud,
+  store: Row<'stores'>,
+  row: JsonRecord,
+  judged: readonly string[] = [],
+): JsonRecord =>
+  omit(
+    row,
+    foreignLinksOf(cloud, store, row).filter((field) => !judged.includes(field)),
+  );

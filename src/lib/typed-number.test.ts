@@ -36,6 +36,8 @@ test.each<[typed: string, ofWhole: Answer, inParts: Answer, cents: Answer]>([
   ['12abc', NO_NUMBER, NO_NUMBER, NO_NUMBER],
   ['.', null, null, null],
   ['1e3', NO_NUMBER, NO_NUMBER, NO_NUMBER],
+  ['99999999999.99', WHOLE, 99_999_999_999.99, 9_999_999_999_999],
+  ['036000291452', 'This number is too large', 'This number is too large', 'This number is too large'],
   ['6034000181142', 'This number is too large', 'This number is too large', 'This number is too large'],
   ['GH₵ 9,50', NO_NUMBER, NO_NUMBER, 950],
   ['US$5', NO_NUMBER, NO_NUMBER, NO_NUMBER],

@@ -22,8 +22,8 @@ interface Accepts {
 /** What goods that are sold in parts are measured to. */
 export const QUANTITY_DECIMALS = 4;
 
-/** More digits than this are a barcode that landed in the wrong field, and no longer count exactly. */
-const MOST_DIGITS = 12;
+/** More digits than this are a barcode that landed in the wrong field, and an amount that the cloud refuses. */
+const MOST_DIGITS = 11;
 
 // In each, what stands before the decimals, and the decimals.
 const SHAPES = [

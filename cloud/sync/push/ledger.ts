@@ -100,6 +100,8 @@ function isForMissingGoods({ cloud, payload }: Work, id: string): boolean {
 }
 
 export const credit_transactions: EntityHandler = {
+  changedHands: true,
+
   right(work) {
     const { payload } = work;
     const id = rowIdOf(work);

@@ -45,6 +45,8 @@ export interface EntityHandler {
   right(work: Work): Ask | null;
   /** The row is the whole business's, so it may be changed from another outlet than the one it names. */
   isShared?: boolean;
+  /** Goods or money have changed hands: the row is kept, without its links to another business's records. */
+  changedHands?: boolean;
   /** Looks at the state before the request. */
   conflict?(work: Work): Conflict | null;
   /** Returns what the result tells beyond success. */

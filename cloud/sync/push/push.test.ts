@@ -112,6 +112,7 @@ describe('every operation counts once', () => {
   test.each([
     operation('agent_visits', { customer_id: demoCustomerId('efua'), started_at: '2026-01-05T09:00:00Z' }),
     operation('products', { name: 'Kenkey' }),
+    operation('transactions', { cashier_id: DEMO_PEOPLE.akosua.id, base_version: 1 }, 'update'),
   ])(
     'one that was held up on the line until its record was removed brings nothing back: $entity_type',
     async (late) => {
@@ -205,9 +206,19 @@ describe('whose row it is', () => {
     expect(results).toMatchObject([{ success: false, retriable: true }]);
   });
 
-  test("a sale cannot name another outlet's customer", async () => {
-    const results = await (await cloud.signIn()).push(sale('s', 1, { customer_id: demoCustomerId('adjoa') }));
-    expect(results).toMatchObject([{ code: 'PERMISSION_DENIED' }]);
+  test('what a till sold before it heard that its outlet has closed is taken, but no new order', async () => {
+    const till = await cloud.signIn();
+    save(cloud.cloud, 'stores', { id: adum.id, is_active: false });
+    const order = saleOnAccount('order', 1, { metadata: { fulfillmentMode: 'deliver_later' } });
+    const results = await till.push(sale('paid'), saleOnAccount('taken home', 1), order);
+    expect(results.map(({ code, success }) => code ?? success)).toEqual([true, true, 'STORE_NOT_SELLING']);
+  });
+
+  test("a sale to another outlet's customer is kept without the name, unless that says who owes for it", async () => {
+    const buyer = { customer_id: demoCustomerId('adjoa') };
+    const results = await (await cloud.signIn()).push(sale('paid', 1, buyer), saleOnAccount('owed', 1, buyer));
+    expect(results).toMatchObject([{ success: true }, { code: 'PERMISSION_DENIED' }]);
+    expect(await cloud.row('sales', 'paid')).toMatchObject({ customer_id: null, buyer_payment_status: 'paid' });
   });
 
   test("no row counts in another business's reports, reads from its records or puts its own in their place", async () => {
@@ -227,21 +238,30 @@ describe('whose row it is', () => {
       };
       save(cloud.cloud, 'agent_visits', { ...theirs, ...visit });
     });
-    const soldTheirs = sale('c');
+    const soldTheirs = sale('c', 1, { visit_id: 'their visit', partner_id: 'their partner' });
     soldTheirs.payload.items[0]!.product_id = 'their product';
     const activity = { visit_id: 'their visit', activity_type: 'feedback' };
     const manager = await cloud.signIn('kwabena');
-    const results = await manager.push(
+    const refused = await manager.push(
       movement(7, { product_id: 'their product' }),
-      soldTheirs,
-      sale('a', 1, { visit_id: 'their visit' }),
-      sale('b', 1, { partner_id: 'their partner' }),
-      ledgerRow('payment', -100, { visit_id: 'their visit' }),
+      ledgerRow('payment', -100, { customer_id: customer.id }),
       operation('customers', { name: 'Efe', party_type: 'institution', institution_id: 'their school' }),
       operation('agent_visits', { customer_id: customer.id, started_at: '2026-01-05T09:00:00Z' }),
       operation('agent_visit_activities', activity),
     );
-    expect(results.map(({ code }) => code)).toEqual(Array(8).fill('PERMISSION_DENIED'));
+    expect(refused.map(({ code }) => code)).toEqual(Array(5).fill('PERMISSION_DENIED'));
+
+    // What was sold or paid is kept, without them.
+    const payment = ledgerRow('payment', -100, { visit_id: 'their visit' });
+    const taken = { product_id: 'their product', reference_type: 'sale', reference_id: 'c' };
+    const kept = await manager.push(soldTheirs, movement(-1, taken), payment);
+    expect(kept.map(({ success }) => success)).toEqual([true, true, true]);
+    expect(await cloud.row('sales', 'c')).toMatchObject({
+      ...{ total_cents: 3200, visit_id: null, partner_id: null },
+      items: [{ product_id: null, quantity: 1, subtotal_cents: 3200 }],
+    });
+    expect(await cloud.row('credit_transactions', payment.payload.id)).toMatchObject({ visit_id: null });
+    expect(await cloud.rows('inventory_adjustments', { product_id: 'their product' })).toEqual([]);
 
     const checkout = { store_id: adum.id, visit_id: 'their visit', cartItems: soldTheirs.payload.items };
     const charge = { method: 'card', amount_cents: 100, email: 'a@b.c', metadata: checkout };
@@ -398,6 +418,24 @@ describe('catalog', () => {
     const { id } = made.payload as { id: string };
     await till.push(made, operation('products', { id, ...changes, base_version: 1 }, 'update'));
     expect(await cloud.row('products', id)).toMatchObject({ discount_percentage, discount_price_cents });
+  });
+
+  test('no till is sent a price below zero or a pack of nothing, and goods that had one can still be removed', async () => {
+    const till = await cloud.signIn('kwabena');
+    const [crate, soda] = [{ uom_id: demoUnitId('Crate') }, { product_id: demoProductId('NP-146') }];
+    save(cloud.cloud, 'store_products', { store_id: adum.id, product_id: RICE, price_cents: 0 });
+    cloud.cloud.db.run('UPDATE store_products SET price_cents = -5 WHERE product_id = ?', RICE);
+    const results = await till.push(
+      operation('products', { name: 'Kenkey', price_cents: -100 }),
+      operation('products', { id: RICE, base_version: 1, price_cents: -1 }, 'update'),
+      operation('product_uom_stacks', { ...crate, ...soda, conversion_factor: 0 }),
+      operation('product_uom_stacks', { ...crate, ...soda, conversion_factor: 6, min_sell_quantity: -1 }),
+      operation('product_price_tiers', { ...crate, ...soda, min_quantity: 2, unit_price_cents: -1 }),
+      operation('store_product_sell_options', { ...crate, ...soda, sell_price_cents: -1 }, 'update'),
+      operation('store_products', { product_id: RICE, price_cents: -1 }, 'update'),
+      operation('products', { id: RICE }, 'delete'),
+    );
+    expect(results.map(({ success }) => success)).toEqual([...Array(7).fill(false), true]);
   });
 
   test("a listing's price becomes the outlet price of the base unit", async () => {

@@ -7,7 +7,7 @@ import { restoreAccountHolders } from '../../customers/customers.ts';
 import { seeDevice } from '../../devices/admission.ts';
 import type { Actor } from '../../members/access.ts';
 import type { WorkCall } from '../../members/entries.ts';
-import { assertOwnRecords } from '../../stores/own-records.ts';
+import { assertOwnRecords, withoutForeignLinks } from '../../stores/own-records.ts';
 import { actorFor } from './authors.ts';
 import * as catalog from './catalog.ts';
 import * as customers from './customers.ts';
@@ -42,6 +42,24 @@ function firstAnswer(cloud: Cloud, operation: Operation): JsonRecord | undefined
   return isRepeat ? JSON.parse(saved.answer) : undefined;
 }
 
+/** Whose customer it is, and whose goods a movement moves, the handler asks: without those the row may say nothing. */
+const JUDGED = ['customer_id', 'product_id'];
+
+function withOwnLinks(work: Work): Work {
+  const { cloud, actor } = work;
+  const own = (row: JsonRecord, judged?: string[]) => withoutForeignLinks(cloud, actor.store, row, judged);
+  const { transaction, items, ...payload } = work.payload;
+  const lines = items ?? asRecord(transaction).items;
+  return {
+    ...work,
+    payload: {
+      ...own(payload, JUDGED),
+      ...(transaction !== undefined && { transaction: own(asRecord(transaction), JUDGED) }),
+      ...(lines !== undefined && { items: asRecords(lines).map((line) => own(line)) }),
+    },
+  };
+}
+
 function prepare(cloud: Cloud, caller: Actor, operation: Operation): { handler: EntityHandler; work: Work } {
   const handler = HANDLERS.get(operation.entityType);
   if (!handler)
@@ -52,9 +70,8 @@ function prepare(cloud: Cloud, caller: Actor, operation: Operation): { handler: 
   }
   const work = { ...operation, cloud, actor: actorFor(cloud, caller, operation, handler.isShared) };
   requireRight(work, handler.right(work));
-  const transaction = asRecord(payload.transaction);
-  const lines = asRecords(payload.items ?? transaction.items);
-  assertOwnRecords(cloud, work.actor.store, payload, transaction, ...lines);
+  if (handler.changedHands) return { handler, work: withoutLateFields(withOwnLinks(work)) };
+  assertOwnRecords(cloud, work.actor.store, payload);
   return { handler, work: withoutLateFields(work) };
 }
 

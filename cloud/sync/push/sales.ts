@@ -24,7 +24,18 @@ import { STAGE_KEYS } from '../../sales/stages.ts';
 import { AMOUNTS, saveTransaction } from '../../sales/transactions.ts';
 import { isSampleSale, removeSampleSale } from '../../stores/sample-data.ts';
 import { noteUnseenRemoval, wasRemovedUnseen } from './late-edits.ts';
-import { type Ask, type EntityHandler, mayDo, ownRow, rowIdOf, SALE_RIGHTS, type Work, waitFor } from './operation.ts';
+import {
+  type Ask,
+  type EntityHandler,
+  isEdit,
+  mayDo,
+  notAllowed,
+  ownRow,
+  rowIdOf,
+  SALE_RIGHTS,
+  type Work,
+  waitFor,
+} from './operation.ts';
 
 function saleOf(work: Work): Sale {
   const sale = ownRow(work, 'sales', firstText(work.payload.sale_id, work.payload.saleId) ?? rowIdOf(work));
@@ -59,7 +70,17 @@ function ownPartOf(work: Work, sent: JsonRecord, known: Row<'transactions'> | un
   return { ...omit(sent, [...(movesOn ? [] : ['cashier_id']), ...(edits ? [] : AMOUNTS)]), metadata };
 }
 
+/** What was paid for is kept without the customer. Where money is owed, nothing else says by whom. */
+function withOwnCustomer({ cloud, actor }: Work, sent: JsonRecord): JsonRecord {
+  const customer = cloud.db.get('customers', survivorId(cloud, firstText(sent.customer_id)));
+  if (!customer || customer.store_id === actor.store.id) return sent;
+  if (sent.payment_status === 'pending') throw notAllowed("use another outlet's customers");
+  return omit(sent, ['customer_id']);
+}
+
 export const transactions: EntityHandler = {
+  changedHands: true,
+
   right(work) {
     const { sent, known } = readTransaction(work);
     if (work.kind === 'delete') return ['clear sample data', 'products:delete'];
@@ -79,13 +100,14 @@ export const transactions: EntityHandler = {
     const { cloud, actor, payload } = work;
     const { id, sent, known } = readTransaction(work);
     if (work.kind === 'delete') return deleteSale(work, id);
-    ownRow(work, 'customers', survivorId(cloud, firstText(sent.customer_id)));
+    // The samples that it sold were cleared meanwhile.
+    if (!known && isEdit(work)) return undefined;
     // Stored without one, it would be a sale of nothing.
     if (!known) requireNumber(sent, 'total_cents');
     const isPaidTwice =
       known && (isDecidedTwice(known, sent) || (isVoided(sent) && isVoidPaidTwice(cloud, known, sent.metadata)));
     saveTransaction(cloud, actor.store, {
-      transaction: { ...ownPartOf(work, sent, known), id },
+      transaction: { ...ownPartOf(work, withOwnCustomer(work, sent), known), id },
       lines: known && !mayDo(work, EDIT_ORDER) ? [] : asRecords(payload.items ?? sent.items),
       idempotencyKey: firstText(payload.idempotency_key),
     });
@@ -117,6 +139,7 @@ const rightToOrder =
 
 /** An assignment comes twice, in the transaction and here, so one that changes nothing is no refusal. */
 export const sales: EntityHandler = {
+  changedHands: true,
   right: rightToOrder('sales'),
 
   apply(work) {
@@ -138,6 +161,7 @@ export const sales: EntityHandler = {
 };
 
 export const orders: EntityHandler = {
+  changedHands: true,
   right: rightToOrder('orders'),
   apply(work) {
     if (updateFulfillment(work.cloud, saleOf(work), work.payload)) return undefined;

@@ -34,12 +34,16 @@ function isOfSale({ cloud, payload, sentIds }: Work): boolean {
 const isOwnVan = ({ cloud, actor, payload }: Work): boolean =>
   cloud.db.get('inventory_locations', firstText(payload.location_id))?.assigned_user_id === actor.userId;
 
+const OF_SALE = ['sale', 'return', 'void'];
+
 export const inventory: EntityHandler = {
+  changedHands: true,
+
   right(work) {
     const isCount = readStockCount(work.payload.metadata) !== null;
     if (!isCount && isOfSale(work)) return ['move the goods of sales', ...SALE_RIGHTS];
     if (isOwnVan(work)) return null;
-    const isAhead = !isCount && ['sale', 'return', 'void'].includes(String(work.payload.reference_type));
+    const isAhead = !isCount && OF_SALE.includes(String(work.payload.reference_type));
     if (isAhead && !mayDo(work, BY_HAND) && mayDo(work, ['', ...SALE_RIGHTS]))
       throw waitFor('sale_missing', 'Waiting for the sale to sync.');
     return BY_HAND;
@@ -52,6 +56,12 @@ export const inventory: EntityHandler = {
     // Movements of a sale that was called off are evened out where it was sold.
     for (const saleId of [returnedSaleId, firstText(payload.reference_id)]) ownRow(work, 'sales', saleId);
     const product_id = requireText({ product_id: entityId.split(':').at(-1), ...payload }, 'product_id');
+    const product = cloud.db.get('products', product_id);
+    if (product && product.merchant_id !== store.merchant_id) {
+      // Its sale is kept without the product, and so has taken nothing off a shelf.
+      if (OF_SALE.includes(String(payload.reference_type))) return undefined;
+      throw notAllowed("move another business's goods");
+    }
     const named = cloud.db.get('inventory_locations', firstText(payload.location_id));
     if (named && (named.merchant_id !== store.merchant_id || (named.store_id ?? store.id) !== store.id)) {
       throw notAllowed("move another outlet's stock");

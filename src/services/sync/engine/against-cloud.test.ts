@@ -12,15 +12,21 @@ import { createCustomer, updateCustomer } from '#services/customers/customer-rec
 import { recordCreditTransaction } from '#services/customers/ledger/ledger.ts';
 import { listOpenQueueItems } from '#services/outbox/queries.ts';
 import { triggerForegroundSync } from '#services/outbox/triggers.ts';
+import { returnItems } from '#services/sales/returns/return-items.ts';
 import { recordLocalSale } from '#services/sales/transactions/record-sale.ts';
 import { voidTransaction } from '#services/sales/transactions/void-sale.ts';
 import { DEMO_OUTLETS, DEMO_PEOPLE, demoProductId, useTestCloud } from '#tests/cloud.ts';
 import { useTestDatabase } from '#tests/database.ts';
 import { resetDevice, type TestDevice } from '#tests/device.ts';
+import { openSecondBusiness, SPICES } from '#tests/second-business.ts';
 import { resetSession } from '#tests/session.ts';
+import { create } from '../../../../cloud/core/rows.ts';
 import type { NewRule } from '../../../../cloud/testing/rules.ts';
 import { wireSyncEngine } from '../../../start/sync.ts';
 import { downloadAndBootstrapStore } from '../download/download-store.ts';
+import { runIntegrityAfterSyncCycle } from '../healers/integrity.ts';
+import { fetchServerCounts } from '../healers/server-counts.ts';
+import { detectServerBalancesDrift } from '../healers/stock-refresh.ts';
 
 const db = useTestDatabase();
 const cloud = useTestCloud();
@@ -38,10 +44,10 @@ beforeEach(async () => {
   expect(await triggerForegroundSync()).toMatchObject({ status: 'success' });
 });
 
-async function sellRice(db?: LocalDb): Promise<string> {
+async function sellRice(db?: LocalDb, productId = rice): Promise<string> {
   const transactionId = newSyncUuid();
   const money = { subtotalCents: 3200, taxCents: 0, totalCents: 3200 };
-  const items = [{ productId: rice, productName: 'Rice', quantity: 1, unitPriceCents: 3200, subtotalCents: 3200 }];
+  const items = [{ productId, productName: 'Rice', quantity: 1, unitPriceCents: 3200, subtotalCents: 3200 }];
   const times = { createdAt: nowIso(), updatedAt: nowIso() };
   await recordLocalSale(
     { transactionId, storeId, ...money, paymentMethod: 'cash', paymentStatus: 'completed', items, ...times },
@@ -187,4 +193,34 @@ test('a day of a thousand sales goes up in one cycle, a hundred rows a request',
   expect(await triggerForegroundSync()).toMatchObject({ status: 'success', succeeded: 2000, queueDepthAfter: 0 });
   expect(device.requests.filter(({ path }) => path === PUSH.path)).toHaveLength(20);
   expect(await riceOnBothSides()).toEqual([before - 1000, before - 1000]);
+});
+
+test("another business's goods, sold from a cart that was left on the till, are booked as sold and can come back", async () => {
+  openSecondBusiness(cloud);
+  const { bantama } = SPICES.outlets;
+  create(cloud.cloud, 'products', { id: 'pepper', name: 'Pepper', store_id: bantama.id, merchant_id: SPICES.id });
+  const saleId = await sellRice(undefined, 'pepper');
+  const giveBack = async () => {
+    const [line] = await db.all<{ id: string }>('SELECT id FROM sale_items WHERE sale_id = ?', [saleId]);
+    const items = [{ itemId: line!.id, returnQuantity: 0.5 }];
+    await returnItems({ storeId, saleId, cashierId: null, items, reason: 'Damaged' });
+  };
+  await giveBack();
+  await syncUntilQuiet();
+  await giveBack();
+  await syncUntilQuiet();
+
+  const state = { lifecycle_status: 'returned', buyer_payment_status: 'refunded' };
+  expect([await cloud.row('sales', saleId), await getRow('sales', saleId)]).toMatchObject([state, state]);
+  const returns = await cloud.rows('transactions', { payment_ref: saleId });
+  expect(returns.map(({ total_cents, payment_status }) => [total_cents, payment_status])).toEqual([
+    [-1600, 'completed'],
+    [-1600, 'completed'],
+  ]);
+  // The cloud has no such goods at this outlet, and the till takes that over once.
+  await runIntegrityAfterSyncCycle({ pullSuccess: true, storeId });
+  expect(await detectServerBalancesDrift(db, storeId, await fetchServerCounts(storeId))).toMatchObject({
+    serverCountMismatch: false,
+    serverQuantityMismatch: false,
+  });
 });
