@@ -105,8 +105,17 @@ export const useCartStore = create<CartState>()(
   ),
 );
 
-/** For screens. That a payment is under way changes nothing they show, and drawing them again would hold up the sale. */
-export const useCart = () => useCartStore(useShallow(({ paymentProcessing, ...cart }: CartState) => cart));
+/**
+ * For screens. That a payment is under way changes nothing they show, and drawing them again would hold up the sale.
+ * Without its lines, the cart stays the same while it fills.
+ */
+export const useCart = ({ withLines = true } = {}) =>
+  useCartStore(
+    useShallow(({ paymentProcessing, items, ...cart }: CartState) => ({
+      ...cart,
+      items: withLines ? items : NO_SALE.items,
+    })),
+  );
 
 export const effectiveCartCustomerId = (sale: LiveSale = useCartStore.getState()): string | null =>
   sale.checkout.customerId || sale.activeVisit?.customerId || sale.pendingOrder?.customerId || null;

@@ -96,7 +96,7 @@ export function CartActionsProvider({ children, onContinue }: { children: ReactN
   const [dialog, setDialog] = useState<'clear' | 'prices' | 'keys' | QuantityQuestion | null>(null);
   const question = typeof dialog === 'object' ? dialog : null;
   const close = () => setDialog(null);
-  // The sale changes with every tap. Whoever acts on it must not be drawn anew for that.
+  // An open payment draws this anew with every change of the cart, and whoever acts on the sale must not be.
   const latest = useRef(sale);
   latest.current = sale;
   const actions = useMemo(

@@ -76,21 +76,24 @@ function useUnfinishedSales(storeId: string | null): void {
 
 export type RegisterSale = ReturnType<typeof useRegisterSale>;
 
-/** Leads the cart to payment and on to the receipt. Hand the result to `RegisterSaleModals`. */
+/**
+ * Leads the cart to payment and on to the receipt. Hand the result to `RegisterSaleModals`. Its total, lines and metadata
+ * are those of an open payment: before that, each tap on a product would wait for them.
+ */
 export function useRegisterSale() {
   const user = useAuthStore((auth) => auth.user);
   const selectedStore = useAuthStore((auth) => auth.selectedStore);
   const storeId = useAuthStore(activeStoreId);
   const inField = useWorkspaceModeStore(isFieldWorkspace);
   const { isSalesRep } = useSalesRepJob(storeId, user?.id);
-  const cart = useCart();
+  const [payOptions, setPayOptions] = useState<(PayOptions & { saleId: string }) | null>(null);
+  const cart = useCart({ withLines: payOptions !== null });
   const { customer, choose } = useCartCustomer();
   const tax = useOutletTax();
   const currencyCode = useTillCurrency();
   const lock = useOfflineSalesLock();
   const policy = useKeptQuery(policyOfOutlets, ['store_settings', 'inventory_locations'], loadTenderPolicy, storeId);
   const { showReceipt, ...receipt } = useReceipt();
-  const [payOptions, setPayOptions] = useState<(PayOptions & { saleId: string }) | null>(null);
   const [showCustomerModal, setShowCustomerModal] = useState(false);
   const opening = useRef(false);
   const wasAtVisit = useRef(false);
