@@ -102,6 +102,10 @@ test('a first download shows how far it is, and outlasts the time limit on a slo
   const progress = overlay(page).getByText(/Fetching store snapshot… \d/);
   const first = await progress.innerText();
   await expect.poll(() => progress.innerText()).not.toBe(first);
+  const secondTab = await page.context().newPage();
+  await secondTab.goto('/');
+  await secondTab.getByText('It is being downloaded.').waitFor();
+  await secondTab.close();
   await atRegister(page);
 });
 

@@ -76,6 +76,22 @@ test('with two windows in sight, what is sold in either goes up at once', async 
   await expect.poll(inCloud).toEqual({ sales: before.sales + 2, rice: before.rice - 2 });
 });
 
+/** Presses a button of this name in each tab, in the same millisecond. */
+function pressAtOnce(tabs: Page[], name: string): Promise<unknown> {
+  const at = Date.now() + 1000;
+  return Promise.all(
+    tabs.map((tab) =>
+      tab
+        .getByRole('button', { name })
+        .first()
+        .evaluate((button, at) => {
+          while (Date.now() < at);
+          (button as HTMLElement).click();
+        }, at),
+    ),
+  );
+}
+
 test('a sale that is completed in both tabs at once has one receipt, and the other tab says so', {
   timeout: 120_000,
 }, async () => {
@@ -84,17 +100,28 @@ test('a sale that is completed in both tabs at once has one receipt, and the oth
   const tabs = [first, await openSecondTab(first)];
   await addToCart(first, RICE);
   for (const tab of tabs) await openPayment(tab);
-  const at = Date.now() + 1000;
-  await Promise.all(
-    tabs.map((tab) =>
-      tab.getByRole('button', { name: 'Complete sale' }).evaluate((button, at) => {
-        while (Date.now() < at);
-        (button as HTMLElement).click();
-      }, at),
-    ),
-  );
+  await pressAtOnce(tabs, 'Complete sale');
   const shown = (text: string) => Promise.all(tabs.map((tab) => tab.getByText(text, { exact: true }).count()));
   await expect.poll(async () => (await shown('Completed in another window')).toSorted()).toEqual([0, 1]);
   await expect.poll(async () => (await shown('Sale complete')).toSorted()).toEqual([0, 1]);
   await expect.poll(inCloud).toEqual({ sales: before.sales + 1, rice: before.rice - 1 });
+});
+
+test('what is tapped in both tabs at once is all in the cart, and a paused sale that both resume is there once', async () => {
+  const first = await shop.openRegister('akosua');
+  const tabs = [first, await openSecondTab(first)];
+  const lineIn = (tab: Page, units: number) =>
+    tab
+      .getByText(`${(units * 7).toFixed(2)}`)
+      .first()
+      .waitFor();
+  for (let tap = 1; tap <= 4; tap++) await pressAtOnce(tabs, 'Add Cola');
+  for (const tab of tabs) await lineIn(tab, 8);
+  await first.getByRole('button', { name: 'Pause sale' }).click();
+  for (const tab of tabs) await tab.getByRole('button', { name: 'Paused sales, 1' }).press('Enter');
+  await pressAtOnce(tabs, 'Walk-in · 8 items');
+  for (const tab of tabs) {
+    await tab.getByRole('button', { name: 'Paused sales, 0' }).waitFor();
+    await lineIn(tab, 8);
+  }
 });

@@ -1,3 +1,6 @@
+import { useEffect, useState } from 'react';
+import { SECOND_MS } from '#lib/time.ts';
+import { hearOtherTabs } from '#platform/tabs/download-news.ts';
 import { getLocalStoreStatus, type LocalStoreStatus } from '#services/sync/download/local-status.ts';
 import { useLocalQuery } from './use-local-query.ts';
 
@@ -5,8 +8,32 @@ import { useLocalQuery } from './use-local-query.ts';
 export const useLocalStatus = (storeId: string): LocalStoreStatus | undefined =>
   useLocalQuery(['stores'], () => getLocalStoreStatus(storeId), [storeId]).data;
 
+/** A tab that was closed meanwhile does not say so. */
+const LONGEST_SILENCE_MS = 30 * SECOND_MS;
+
+/** This tab or another is downloading the outlet. */
+export function useIsArriving(storeId: string): boolean {
+  const [isArriving, setArriving] = useState(false);
+  useEffect(() => {
+    let timer: ReturnType<typeof setTimeout> | undefined;
+    const stop = hearOtherTabs((message, subject) => {
+      if (subject !== storeId) return;
+      clearTimeout(timer);
+      setArriving(message !== null);
+      timer = setTimeout(setArriving, LONGEST_SILENCE_MS, false);
+    });
+    return () => {
+      clearTimeout(timer);
+      stop();
+    };
+  }, [storeId]);
+  return isArriving;
+}
+
 /** How every list of outlets says it. */
-export const savedBadge = (isSaved: boolean) =>
-  isSaved
-    ? ({ label: 'Offline ready', tone: 'success' } as const)
+export function savedBadge(isSaved: boolean, isArriving: boolean) {
+  if (isSaved) return { label: 'Offline ready', tone: 'success' } as const;
+  return isArriving
+    ? ({ label: 'Downloading', tone: 'primary' } as const)
     : ({ label: 'Online only', tone: 'warning' } as const);
+}

@@ -1,4 +1,4 @@
-import { savedBadge, useLocalStatus } from '#features/shared/use-local-status.ts';
+import { savedBadge, useIsArriving, useLocalStatus } from '#features/shared/use-local-status.ts';
 import { signOut } from '#features/shell/sign-out.ts';
 import { dotted } from '#lib/values.ts';
 import type { StoreMembershipSummary } from '#services/navigation/post-login.ts';
@@ -10,7 +10,8 @@ import { roleInWords } from '../wording.ts';
 
 function SavedBadge({ storeId }: { storeId: string }) {
   const status = useLocalStatus(storeId);
-  return status ? <StatusBadge {...savedBadge(isSavedHere(status))} /> : null;
+  const isArriving = useIsArriving(storeId);
+  return status ? <StatusBadge {...savedBadge(isSavedHere(status), isArriving)} /> : null;
 }
 
 interface StoreCardsProps {

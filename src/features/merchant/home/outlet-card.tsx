@@ -1,4 +1,4 @@
-import { savedBadge, useLocalStatus } from '#features/shared/use-local-status.ts';
+import { savedBadge, useIsArriving, useLocalStatus } from '#features/shared/use-local-status.ts';
 import { storeAudienceBadges } from '#lib/trade/store-targets.ts';
 import type { HomeOutlet } from '#services/merchant/home.ts';
 import { isSavedHere } from '#services/sync/download/local-status.ts';
@@ -20,7 +20,7 @@ export function OutletCard({ outlet, lastOpened, openingId, onPress }: OutletCar
   const { id, name, logoUrl, storeCode, target } = outlet;
   const status = useLocalStatus(id);
   const isSaved = status ? isSavedHere(status) : outlet.offlineAvailable;
-  const saved = savedBadge(isSaved);
+  const saved = savedBadge(isSaved, useIsArriving(id));
   const audience = storeAudienceBadges(target)
     .map(({ label }) => label)
     .sort()

@@ -1,4 +1,4 @@
-import { savedBadge, useLocalStatus } from '#features/shared/use-local-status.ts';
+import { savedBadge, useIsArriving, useLocalStatus } from '#features/shared/use-local-status.ts';
 import { formatStoreDateTime } from '#lib/calendar/index.ts';
 import { jobLabel } from '#services/auth/permissions/jobs.ts';
 import type { StoreChoice } from '#services/outlets/selection/store-choices.ts';
@@ -28,8 +28,8 @@ function OutletLogo({ store: { id, name, logoUrl } }: { store: StoreChoice }) {
   );
 }
 
-function statusNote(status: LocalStoreStatus): string {
-  if (!isSavedHere(status)) return 'Download snapshot to work offline.';
+function statusNote(status: LocalStoreStatus, isArriving: boolean): string {
+  if (!isSavedHere(status)) return isArriving ? 'It is being downloaded.' : 'Download snapshot to work offline.';
   const savedAt = status.metadata?.downloadedAt ?? status.metadata?.generatedAt;
   return savedAt ? `Downloaded ${formatStoreDateTime(savedAt)}` : 'Saved on this device.';
 }
@@ -43,6 +43,7 @@ interface OutletCardProps {
 
 export function OutletCard({ store, current, busy, onPress }: OutletCardProps) {
   const status = useLocalStatus(store.id);
+  const isArriving = useIsArriving(store.id);
   return (
     <Pressable className={styles.card} aria-label={`Open ${store.name}`} aria-current={current} onClick={onPress}>
       <OutletLogo store={store} />
@@ -51,10 +52,10 @@ export function OutletCard({ store, current, busy, onPress }: OutletCardProps) {
         {store.storeCode && <span className={styles.note}>Store code {store.storeCode}</span>}
         <span className={styles.chips}>
           <StatusBadge label={jobLabel(store.role)} tone={JOB_TONES[store.role]} />
-          {status && <StatusBadge {...savedBadge(isSavedHere(status))} />}
+          {status && <StatusBadge {...savedBadge(isSavedHere(status), isArriving)} />}
         </span>
         <span className={styles.note}>
-          {current ? 'You are working here now.' : status ? statusNote(status) : '\u00a0'}
+          {current ? 'You are working here now.' : status ? statusNote(status, isArriving) : '\u00a0'}
         </span>
       </span>
       <span className={styles.end}>{busy ? <Spinner /> : <Icon name="chevron-forward" size={18} />}</span>

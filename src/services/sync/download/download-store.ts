@@ -185,7 +185,7 @@ export function downloadAndBootstrapStore(
     });
   }
 
-  const otherTabs = tellOtherTabs();
+  const otherTabs = tellOtherTabs(storeId);
   progress.subscribe(({ message }) => otherTabs.tell(message));
   const importer = writingEarly(openImporter());
   const run = () => withUnbrickRetry(`bootstrap:${storeId}`, () => download(storeId, options, progress, importer));
