@@ -29,7 +29,6 @@ function toAccountCollectRow(storeId: string, payment: CollectedPayment): OrderT
       buyerPaid: true,
       storeFundsReceived: false,
       areFundsReversed: false,
-      areFundsHeld: true,
     },
     ...({ storeFundsState: 'held_in_escrow', moneyStatusLabel: 'In escrow' } as const),
     escrowStatus: payment.escrow_status || 'held_in_escrow',

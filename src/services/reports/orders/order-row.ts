@@ -88,8 +88,6 @@ function escrowStatusOf(row: StoredOrder, buyerPaid: boolean): string {
   return row.sale_store_funds_status === 'in_escrow' && status === 'not_applicable' ? 'held_in_escrow' : status;
 }
 
-const NOT_HELD = ['paid_out', 'unpaid', 'not_applicable'];
-
 function moneyStateOf(row: StoredOrder, paymentStatus: string) {
   const [hasOrder, revenueRecognized] = [Boolean(row.order_id), row.order_revenue_recognized === 1];
   const buyerPaid = ['completed', 'refunded', 'partially_refunded'].includes(paymentStatus) || revenueRecognized;
@@ -105,10 +103,6 @@ function moneyStateOf(row: StoredOrder, paymentStatus: string) {
     storeFundsReceived: storeFundsState === 'paid_out' || (!row.sale_store_funds_status && revenueRecognized),
     storeFundsState,
     areFundsReversed: row.sale_store_funds_status === 'reversed',
-    /** What the buyer paid has not reached the outlet. A return goes by its sale. */
-    areFundsHeld: !NOT_HELD.includes(
-      row.returned_store_funds_status ? storeFundsStatusToState(row.returned_store_funds_status) : storeFundsState,
-    ),
     escrowStatus,
     payoutStatus,
     escrowHoldReason: row.order_escrow_hold_reason,

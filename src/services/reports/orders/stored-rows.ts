@@ -34,9 +34,11 @@ export type StoredOrder = Row<'transactions'> & {
 } & { [C in (typeof SALE_COLUMNS)[number] as `sale_${C}`]: Row<'sales'>[C] | null } & Record<
     'cashier_name' | `customer_${'name' | 'phone'}` | 'delivery_address' | 'fulfillment_batch_code',
     string | null
-  > & { is_undone_return: number; left_behind_cents: number } & {
+  > & {
+    is_undone_return: number;
+    left_behind_cents: number;
     /** Of a return: its sale's. */
-    [C in 'visit_id' | 'store_funds_status' as `returned_${C}`]: Row<'sales'>[C] | null;
+    returned_visit_id: string | null;
   };
 
 const IS_KEPT = 't.deleted_at IS NULL AND s.deleted_at IS NULL';
@@ -46,7 +48,7 @@ const ROWS_AT_ONCE = 200;
 
 const ORDERS_SQL = `SELECT t.*, b.code AS fulfillment_batch_code,
     iif(t.total_cents <= 0, ${RETURN_IS_UNDONE}, 0) AS is_undone_return, ${leftBehindSql('s')} AS left_behind_cents,
-    returned.visit_id AS returned_visit_id, returned.store_funds_status AS returned_store_funds_status,
+    returned.visit_id AS returned_visit_id,
     ${personNameSql('u')} AS cashier_name, COALESCE(c.name, o.customer_name) AS customer_name, COALESCE(c.phone, o.customer_phone) AS customer_phone,
     ${deliveryAddressSql('o', 'c')} AS delivery_address,
     ${ORDER_COLUMNS.map((column) => `o.${column} AS order_${column}`).join(', ')},

@@ -1,15 +1,10 @@
 import { expect, test } from 'vitest';
-import { updateRow } from '#db/rows.ts';
-import { businessDateInTimezone } from '#lib/calendar/index.ts';
-import { nowMs } from '#lib/time.ts';
 import type { SaleLinkedLedger } from '#services/sales/allocations/linked-ledger.ts';
 import { COVERED_BY_CREDIT_LABEL } from '#services/sales/records/linked-money.ts';
 import { returnItems } from '#services/sales/returns/return-items.ts';
 import { loadReturnableSale } from '#services/sales/returns/returned-so-far.ts';
 import { recordLocalSale } from '#services/sales/transactions/record-sale.ts';
 import { milkSale, useStockedOutlet } from '#tests/stocked-outlet.ts';
-import { listCommercialSales } from '../commercial-sales.ts';
-import { computeDayClose } from '../till/day-close.ts';
 import {
   filterSalesListRows,
   type MoneyTicket,
@@ -50,29 +45,20 @@ test('a ticket is listed by what is open on it', () => {
 });
 
 test.each([
-  ['cash', 'received', 0, 10_000],
-  ['cash', 'received', 1, 5000],
-  ['cash', 'received', 2, 0],
-  ['store_credit', 'received', 1, 10_000],
-  ['store_credit', 'received', 2, 10_000],
-  // It waits for somebody to decide how it is paid back.
-  ['mobile_money', 'received', 1, 10_000],
-  ['mobile_money', 'in_escrow', 0, 0],
-  ['mobile_money', 'in_escrow', 1, 0],
+  ['cash', 1, 5000],
+  ['cash', 2, 0],
+  ['store_credit', 1, 10_000],
+  ['store_credit', 2, 10_000],
 ])(
-  'back by %s, with the money %s and %i of 2 returned, the list under Received adds up to it',
-  async (method, funds, returnQuantity, cents) => {
-    const paymentMethod = method === 'mobile_money' ? method : 'cash';
-    await recordLocalSale(milkSale({ customerId: 'ama', paymentMethod }));
-    await updateRow('sales', 'sale-1', { store_funds_status: funds });
+  'with a refund by %s for %i of 2, the list under Received adds up to it',
+  async (refundMethod, returnQuantity, cents) => {
+    await recordLocalSale(milkSale({ customerId: 'ama' }));
     const items = [{ itemId: (await loadReturnableSale('adum', 'sale-1'))?.items[0]?.id, returnQuantity }];
     const back = { storeId: 'adum', saleId: 'sale-1', cashierId: 'kofi', reason: 'Other' };
-    if (returnQuantity > 0) await returnItems({ ...back, items, refundMethod: method });
+    await returnItems({ ...back, items, refundMethod });
     const { orders, ledgers } = await readTickets({ storeId: 'adum', unbounded: true });
     expect(salesReceivedHeaderCents(orders, ledgers)).toBe(cents);
     expect(ticketsValueCents(filterSalesListRows(orders, 'received'))).toBe(cents);
-    if (returnQuantity > 0) return;
-    const today = businessDateInTimezone(nowMs());
-    expect(computeDayClose(await listCommercialSales('adum', today, today), null, [today]).receivedCents).toBe(cents);
+    expect(filterSalesListRows(orders, 'outstanding')).toEqual([]);
   },
 );

@@ -14,7 +14,7 @@ export type MoneyTicket = Pick<OrderTicket, 'id' | 'totalCents' | 'dueCents'> &
   Partial<
     Pick<
       OrderTicket,
-      | ('amountPaidCents' | 'creditAppliedCents' | 'valueCents' | 'storeFundsReceived' | 'areFundsHeld')
+      | ('amountPaidCents' | 'creditAppliedCents' | 'valueCents' | 'storeFundsReceived')
       | ('paymentMethod' | 'metadata' | 'paymentStatus' | 'displayStatusKey' | 'orderStatus' | 'moneyStatusLabel')
     >
   >;
@@ -22,18 +22,13 @@ export type MoneyTicket = Pick<OrderTicket, 'id' | 'totalCents' | 'dueCents'> &
 /** Store credit is no money, and what waits for a decision is still in the shop. */
 const HANDED_BACK = wordGroup(...IN_CASH.words, ...BY_PROVIDER.words);
 
-/** A provider that still holds the money sends it back itself. */
-const handedBackCents = ({ paymentMethod, totalCents, metadata, areFundsHeld }: MoneyTicket): number =>
-  refundedCents(
-    { payment_method: paymentMethod, total_cents: totalCents, metadata },
-    areFundsHeld ? IN_CASH : HANDED_BACK,
-  );
+const handedBackCents = ({ paymentMethod, totalCents, metadata }: MoneyTicket): number =>
+  refundedCents({ payment_method: paymentMethod, total_cents: totalCents, metadata }, HANDED_BACK);
 
 export function salesTicketClearedReceivedCents(ticket: MoneyTicket, ledgers: LinkedLedgers): number {
   // Its rows still show what was paid or promised, but that has been given back.
   if (ticket.displayStatusKey === 'cancelled') return 0;
   if (ticket.totalCents < 0) return 0 - handedBackCents(ticket);
-  if (ticket.areFundsHeld) return 0;
   const ledger = ledgers.get(ticket.id);
   // A paid sale shows its whole total as paid, also the part that store credit covered.
   const creditCents = Math.max(
