@@ -42,11 +42,5 @@ export const FONT_PRESETS = [
     sampleText,
   },
 ] as const;
-export type FontPresetId = (typeof FONT_PRESETS)[number]['id'];
-
-export const DEFAULT_FONT_PRESET: FontPresetId = 'jakarta';
-
-export const isFontPresetId = (value: unknown): value is FontPresetId =>
-  FONT_PRESETS.some((preset) => preset.id === value);
 
 export const getFontPresetMeta = (id: unknown) => FONT_PRESETS.find((preset) => preset.id === id) ?? FONT_PRESETS[0];

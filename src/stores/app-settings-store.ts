@@ -1,6 +1,6 @@
 import { create } from 'zustand';
 import { persist } from 'zustand/middleware';
-import { DEFAULT_FONT_PRESET, type FontPresetId, isFontPresetId } from '#lib/font-presets.ts';
+import { DEFAULT_FONT_PRESET, type FontPresetId, isFontPresetId } from '#lib/font-ids.ts';
 import {
   DEFAULT_TEXT_SIZE_PRESET,
   isTextSizePresetId,

@@ -1,4 +1,4 @@
-import type { FontPresetId } from '#lib/font-presets.ts';
+import type { FontPresetId } from '#lib/font-ids.ts';
 import type { TextSizeOverrides, TextSizePresetId } from '#lib/text-size.ts';
 import { setPhoneLayout } from './breakpoints.ts';
 import { applyFontPreset } from './fonts.ts';

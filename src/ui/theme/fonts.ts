@@ -1,4 +1,4 @@
-import { FONT_PRESETS, type FontPresetId, getFontPresetMeta } from '#lib/font-presets.ts';
+import { DEFAULT_FONT_PRESET, type FontPresetId, isFontPresetId } from '#lib/font-ids.ts';
 
 const SYSTEM_FONTS = "system-ui, -apple-system, 'Segoe UI', Roboto, 'Helvetica Neue', Arial, sans-serif";
 
@@ -11,7 +11,7 @@ const FACES: Record<FontPresetId, { family?: string; declare?: () => Promise<unk
   plex: { family: 'IBM Plex Sans Variable', declare: () => import('@fontsource-variable/ibm-plex-sans/wght.css') },
 };
 
-const faceOf = (id: FontPresetId) => FACES[getFontPresetMeta(id).id];
+const faceOf = (id: FontPresetId) => FACES[isFontPresetId(id) ? id : DEFAULT_FONT_PRESET];
 
 export function getFontPresetSampleFamily(id: FontPresetId): string {
   const { family } = faceOf(id);
@@ -27,7 +27,7 @@ async function loadFontFace(id: FontPresetId): Promise<void> {
 
 /** For samples of all of them side by side. */
 export async function ensureFontPreviewsLoaded(): Promise<void> {
-  await Promise.all(FONT_PRESETS.map(({ id }) => loadFontFace(id)));
+  await Promise.all(Object.keys(FACES).map((id) => loadFontFace(id as FontPresetId)));
 }
 
 /** Resolves when the face can be drawn; until then, and if it fails, text stands in the system's own. */
