@@ -17,14 +17,18 @@ let lastListed: { userId?: string; outlets: UserOutlet[] } | undefined;
 /**
  * The user's outlets in all their businesses: the cloud's list, else its last one, else those saved on the device.
  * The device knows only what it has downloaded: going by that alone, a lost network would take the workspace to
- * another business, or to none, from under a half-filled form. Never rejects.
+ * another business, or to none, from under a half-filled form. Rejects only when the cloud fails and none is known:
+ * that must not pass for a business without outlets.
  */
 export async function listUserOutlets(): Promise<UserOutlet[]> {
   const userId = useAuthStore.getState().user?.id;
-  const listed = (await isOnline()) && (await attempt('[MerchantShell] Failed to list the outlets', getUserStores));
+  const asked = (await isOnline()) ? getUserStores() : null;
+  const listed = await attempt('[MerchantShell] Failed to list the outlets', () => asked);
   if (listed) lastListed = { userId, outlets: listed };
   const last = lastListed?.userId === userId && lastListed?.outlets;
-  return (last || (await listCachedStores())).map(({ id, name, merchantId, currencyCode, role }) => {
+  const known = last || (await listCachedStores());
+  if (known.length === 0) await asked;
+  return known.map(({ id, name, merchantId, currencyCode, role }) => {
     return { id, name, merchantId, currencyCode, role };
   });
 }

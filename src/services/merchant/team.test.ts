@@ -14,7 +14,7 @@ import { rolePackService, saveRolePack } from './role-packs.ts';
 import { loadTeamGroups, loadTeamGroupsByOutlet, type TeamGroup } from './team.ts';
 
 const cloud = useTestCloud();
-useTestDatabase();
+const db = useTestDatabase();
 const [merchantId, storeId] = [DEMO_BUSINESS.id, DEMO_OUTLETS.adum.id];
 let told: string[];
 
@@ -142,4 +142,7 @@ test('a lost cloud leaves the owner her outlets, downloaded or not, and gives th
   expect(await listUserOutlets()).toEqual(listed);
   useAuthStore.setState({ user: null });
   expect(await listUserOutlets()).not.toEqual(listed);
+  // Where none is known, nobody is told that there are none.
+  await db.run('DELETE FROM stores');
+  await expect(listUserOutlets()).rejects.toThrow();
 });

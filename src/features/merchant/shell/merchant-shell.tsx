@@ -1,11 +1,13 @@
 import { type ReactNode, useMemo, useState } from 'react';
 import { PermissionGate } from '#features/shared/permission-gate.tsx';
+import { useCloudQuery } from '#features/shared/use-cloud-query.ts';
 import { useAnnounceWorkspace } from '#features/shell/boot/page-ready.ts';
 import { type MenuLayer, MenuLayers } from '#features/shell/chrome/menu-layers.tsx';
 import frame from '#features/shell/chrome/tabs-layout.module.css';
 import { GateContext, type GateProps } from '#features/shell/routing/route-gate.tsx';
+import { userOutletsQuery } from '#services/merchant/queries.ts';
 import { activeStoreId, useAuthStore } from '#stores/auth-store.ts';
-import { cx, IconButton, ListSkeleton, PageMenuContext, useMinWidth } from '#ui/index.ts';
+import { cx, IconButton, ListSkeleton, LoadState, PageMenuContext, useMinWidth } from '#ui/index.ts';
 import { MerchantPage } from '../kit/merchant-page.tsx';
 import { MerchantPageHeader, type MerchantPageHeaderProps } from '../kit/pieces.tsx';
 import { useMerchantOutletPicker } from '../use-outlet-picker.ts';
@@ -22,7 +24,9 @@ function BusinessGate(props: GateProps) {
   const picker = useMerchantOutletPicker();
   const openStoreId = useAuthStore(activeStoreId);
   const storeId = picker.storeId ?? openStoreId;
+  const outlets = useCloudQuery(userOutletsQuery, {});
   if (picker.loading && !picker.storeId) return inPage(<ListSkeleton />);
+  if (outlets.error && !storeId) return inPage(<LoadState of={outlets}>{() => null}</LoadState>);
   return storeId ? <PermissionGate {...props} storeId={storeId} frame={inPage} /> : props.children;
 }
 
