@@ -81,16 +81,20 @@ const byCostValue = (a: { costValueCents: number }, b: { costValueCents: number 
 /** A sale at the till waits behind one part, never behind a whole catalog. */
 const PRODUCTS_AT_ONCE = 2000;
 
-/** Most of what sells at all sold in these days, and to go through them is quicker than a search for each product. */
-const RECENT_DAYS = 60;
+/**
+ * Most of what sells at all sold in the last 60 days, and to go through them is quicker than a search for each product.
+ * The page notes one part of them while the database reads the next.
+ */
+const RECENT_PARTS = [60, 45, 30, 15];
 
 const LIVE = 't.store_id = ? AND t.deleted_at IS NULL AND line.deleted_at IS NULL';
 const SALE_COUNTS = `t.total_cents >= 0 AND ${LIVE} AND ${WAS_SUPPLIED_SQL}`;
 
+/** In the order of time: to sort the lines by product takes SQLite longer than to find them. */
 const RECENT_SALES_SQL = `
-  SELECT line.product_id AS productId, max(t.placed_at) AS soldAt
+  SELECT t.placed_at AS soldAt, group_concat(line.product_id, char(10)) AS productIds
   FROM sales t CROSS JOIN sale_items line ON line.sale_id = t.id
-  WHERE ${SALE_COUNTS} AND t.placed_at >= ? GROUP BY line.product_id`;
+  WHERE ${SALE_COUNTS} AND t.placed_at >= ? AND t.placed_at < ? GROUP BY t.placed_at ORDER BY t.placed_at`;
 
 const LAST_SALES_SQL = `
   SELECT line.product_id AS productId, max(t.placed_at) AS soldAt
@@ -104,21 +108,29 @@ const LAST_LEGACY_SALES_SQL = `
   WHERE t.id IN (SELECT id FROM transactions EXCEPT SELECT id FROM sales) AND NOT (${IS_RETURN}) AND +${LIVE}
   GROUP BY line.product_id`;
 
-/** Starts at once, so that the page goes through the sales while the database still reads the stock. */
-async function readLastSales(storeId: string, stock: Promise<StockRow[]>): Promise<Map<string, string>> {
+interface LastSale {
+  productId: string;
+  soldAt: string;
+}
+
+const readSales = async <Sale = LastSale>(sql: string, ...values: SqlParams): Promise<Sale[]> =>
+  (await attempt(QUERY_FAILED, () => withLocalDb((db) => db.all<Sale>(sql, values)))) ?? [];
+
+async function readRecentSales(storeId: string): Promise<Map<string, string>> {
   const last = new Map<string, string>();
-  const read = async (sql: string, ...values: SqlParams) =>
-    (await attempt(QUERY_FAILED, () =>
-      withLocalDb((db) => db.all<{ productId: string; soldAt: string }>(sql, [storeId, ...values])),
-    )) ?? [];
-  function note(sales: { productId: string; soldAt: string }[]): void {
-    for (const { productId, soldAt } of sales) if (soldAt > (last.get(productId) ?? '')) last.set(productId, soldAt);
-  }
-  const legacy = read(LAST_LEGACY_SALES_SQL);
-  note(await read(RECENT_SALES_SQL, toIso(nowMs() - RECENT_DAYS * DAY_MS)));
-  const others = (await stock).map((row) => row.productId).filter((id) => !last.has(id));
-  for (const ids of chunk(others, PRODUCTS_AT_ONCE)) note(await read(LAST_SALES_SQL, listOf(ids)));
-  note(await legacy);
+  const now = nowMs();
+  const timeAgo = (days: number) => toIso(now - days * DAY_MS);
+  type Sales = { soldAt: string; productIds: string | null };
+  // The answers come in the order of the questions, so the last sale of a product is noted last.
+  await Promise.all(
+    RECENT_PARTS.map(async (days, part) => {
+      const next = RECENT_PARTS[part + 1];
+      const until = next ? timeAgo(next) : '9999';
+      for (const { soldAt, productIds } of await readSales<Sales>(RECENT_SALES_SQL, storeId, timeAgo(days), until)) {
+        for (const id of productIds?.split('\n') ?? []) last.set(id, soldAt);
+      }
+    }),
+  );
   return last;
 }
 
@@ -128,10 +140,27 @@ function daysSince(time: string | null): number | null {
 }
 
 export async function listSlowStock(storeId: string, minDays = 14): Promise<SlowStock[]> {
-  const stock = readProducts(storeId).then((products) => products.map(stockRow).filter(isInHand));
-  const lastSales = await readLastSales(storeId, stock);
+  // The page goes through the sales while the database still reads the stock.
+  const products = readProducts(storeId);
+  const legacySales = readSales(LAST_LEGACY_SALES_SQL, storeId);
+  const lastSales = await readRecentSales(storeId);
+  const slowUntil = toIso(nowMs() - minDays * DAY_MS);
+  // What sold since then drops out before anything is made of it.
+  const stock = (await products)
+    .filter(({ id }) => (lastSales.get(id) ?? '') <= slowUntil)
+    .map(stockRow)
+    .filter(isInHand);
+
+  function note(sales: LastSale[]): void {
+    for (const { productId, soldAt } of sales)
+      if (soldAt > (lastSales.get(productId) ?? '')) lastSales.set(productId, soldAt);
+  }
+  const others = stock.map((row) => row.productId).filter((id) => !lastSales.has(id));
+  for (const ids of chunk(others, PRODUCTS_AT_ONCE)) note(await readSales(LAST_SALES_SQL, storeId, listOf(ids)));
+  note(await legacySales);
+
   const idleDays = (row: SlowStock) => row.daysSinceSale ?? NEVER_SOLD_DAYS;
-  return (await stock)
+  return stock
     .map((row) => {
       const lastSoldAt = lastSales.get(row.productId) ?? null;
       return { ...row, lastSoldAt, daysSinceSale: daysSince(lastSoldAt), deadValueCents: costValueOf(row) };

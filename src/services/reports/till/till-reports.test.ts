@@ -85,7 +85,8 @@ test('slow stock goes by the last sale at this outlet, which neither a return is
   await addSale('old', 'rice', 1, { placed_at: '2026-01-01T12:00:00.000Z' });
   await addLegacy('later', 'rice', 1);
   await addLegacy('return', 'rice', -1, { created_at: '2026-03-29T12:00:00.000Z', metadata: '{"type":"return"}' });
-  await addSale('recent', 'oil', 1, { placed_at: '2026-03-29T12:00:00.000Z' });
+  for (const placed_at of ['2026-03-29T12:00:00.000Z', '2026-02-10T12:00:00.000Z'])
+    await addSale(`oil ${placed_at}`, 'oil', 1, { placed_at });
   await addSale('elsewhere', 'soap', 1, { store_id: 'other' });
   for (const product of ['rice', 'soap'])
     await addSale(`no ${product}`, product, 1, { short_supply_goods_cents: 1, placed_at: '2026-03-28T12:00:00.000Z' });
@@ -97,6 +98,9 @@ test('slow stock goes by the last sale at this outlet, which neither a return is
   expect(await listSlowStock('s', 21)).toMatchObject([{ productId: 'soap' }]);
   await addSale('last year', 'soap', 1, { placed_at: '2025-12-30T12:00:00.000Z' });
   expect(await listSlowStock('s')).toMatchObject([{ productId: 'soap', daysSinceSale: 90 }, { productId: 'rice' }]);
+  for (const product of ['rice', 'soap'])
+    await addSale(`${product} at once`, product, 1, { placed_at: '2026-03-28T12:00:00.000Z' });
+  expect(await listSlowStock('s')).toEqual([]);
 });
 
 test('stock is valued, rolled up and called low at its threshold', async () => {
