@@ -26,7 +26,8 @@ function BusinessGate(props: GateProps) {
   const storeId = picker.storeId ?? openStoreId;
   const outlets = useCloudQuery(userOutletsQuery, {});
   if (picker.loading && !picker.storeId) return inPage(<ListSkeleton />);
-  if (outlets.error && !storeId) return inPage(<LoadState of={outlets}>{() => null}</LoadState>);
+  // A refresh that fails later leaves the page, and what is typed there, as it is.
+  if (outlets.error && !outlets.data && !storeId) return inPage(<LoadState of={outlets}>{() => null}</LoadState>);
   return storeId ? <PermissionGate {...props} storeId={storeId} frame={inPage} /> : props.children;
 }
 
