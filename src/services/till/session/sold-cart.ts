@@ -62,20 +62,20 @@ function mergeLines(base: readonly CartItem[], mine: readonly CartItem[], theirs
 }
 
 /** The next sale has no customer yet, so prices of the last one's don't pass on. */
-function keepOnTill(lines: readonly CartItem[]): string {
+function keepOnTill(lines: readonly CartItem[]): void {
+  if (lines.length === 0) return;
   const { items, saleId, partnerPricing } = useCartStore.getState();
   const priced = lines.map((line) =>
     applyBookPrice(dropAgreedPrice(line), line.public_unit_price_cents, partnerPricing),
   );
-  if (lines.length > 0)
-    useCartStore.setState({ items: mergeLines([], priced, items), saleId: saleId ?? newSyncUuid() });
-  return lines.map(({ name }) => name).join(', ');
+  useCartStore.setState({ items: mergeLines([], priced, items), saleId: saleId ?? newSyncUuid() });
 }
 
 function keepUnsold(lines: readonly CartItem[]): void {
-  const names = keepOnTill(lines);
-  if (names)
-    showUntilRead('Not on the last receipt', `Added after its payment had begun, and still to be paid: ${names}.`);
+  if (lines.length === 0) return;
+  keepOnTill(lines);
+  const names = lines.map(({ name }) => name).join(', ');
+  showUntilRead('Not on the last receipt', `Added after its payment had begun, and still to be paid: ${names}.`);
 }
 
 /** Another window may have paused the sale while it was being paid. */
