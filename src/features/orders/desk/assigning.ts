@@ -11,6 +11,7 @@ import { uniqueBatchIds } from '#services/sales/fulfillment/bulk-actions.ts';
 import { canAssignOrdersToOtherStaff } from '#services/sales/order-queue-scope.ts';
 import type { SalesRecord } from '#services/sales/records/types.ts';
 import { assignTransaction } from '#services/sales/transactions/assign-sale.ts';
+import { warehouseHref } from '../packing/batch-words.ts';
 import type { OrderViewer } from '../use-order-viewer.ts';
 
 export interface Assignment {
@@ -50,10 +51,10 @@ export async function mayBatch(storeId: string, orders: readonly SalesRecord[]):
   );
 }
 
-const offerWarehouse = (message: string) =>
+const offerWarehouse = (batchId: string, message: string) =>
   showAlert('Batch created', message, [
     { text: 'Stay here', style: 'cancel' },
-    { text: 'Open Warehouse', onPress: () => router.push('/warehouse-list-report') },
+    { text: 'Open Warehouse', onPress: () => router.push(warehouseHref(batchId)) },
   ]);
 
 /** False when it was refused, and the user has been told why. */
@@ -86,15 +87,15 @@ export async function assign(
     assignedTo: member.userId,
     cashierId: userId,
   });
-  const { code } = batch;
+  const { id, code } = batch;
   if (mode === 'batch') {
     showSuccessToast(
       `Batch ${code} created${createdLocally ? ' on this device' : ''} (${counted(sale_ids.length, 'order')})`,
     );
-    offerWarehouse(`${code} · Mark picked when ready, or open Warehouse.`);
+    offerWarehouse(id, `${code} · Mark picked when ready, or open Warehouse.`);
   } else if (isSelf) {
     showSuccessToast(`Batch ${code} created ${createdLocally ? 'on this device' : '— Processing started'}`);
-    offerWarehouse(`${code} · Open Warehouse to pick this batch?`);
+    offerWarehouse(id, `${code} · Open Warehouse to pick this batch?`);
   } else {
     showSuccessToast(
       `Assigned to ${assigneeName(member)} ${createdLocally ? 'on this device' : `— batch ${code} created`}`,

@@ -13,6 +13,9 @@ const STATUSES = new Map<string, [label: string, tone: Tone]>([
   ['cancelled', ['Cancelled', 'danger']],
 ]);
 
+export const warehouseHref = (batchId: string) =>
+  ({ pathname: '/warehouse-list-report', params: { batchId } }) as const;
+
 export const formatWarehouseBatchStatus = (status: string): string =>
   STATUSES.get(statusWord(status))?.[0] ?? (statusWord(status) || 'Unknown');
 

@@ -1,6 +1,6 @@
-import { useState } from 'react';
+import { useEffect, useState } from 'react';
 import { useLocalQuery } from '#features/shared/use-local-query.ts';
-import { router } from '#platform/navigation.ts';
+import { router, useRouteParams } from '#features/shell/navigation.tsx';
 import { useNetworkStatus } from '#platform/use-network-status.ts';
 import { BATCH_TABLES, listLocalFulfillmentBatches } from '#services/sales/fulfillment/batch-rows.ts';
 import { listFulfillmentBatches } from '#services/sales/fulfillment/batches.ts';
@@ -16,6 +16,7 @@ import {
   VirtualList,
 } from '#ui/index.ts';
 import { QueueFrame, useQueueSplit } from '../queue-frame.tsx';
+import { firstRouteParam } from '../serve/ticket-route.ts';
 import { useOrderViewer } from '../use-order-viewer.ts';
 import { BatchDetailPane } from './batch-detail.tsx';
 import {
@@ -40,8 +41,15 @@ export function WarehouseBatchScreen() {
     ...batch,
     order_count: cloud.data?.get(batch.id) ?? batch.order_count,
   }));
-  const open = batches.find(({ id }) => id === openId) ?? (isSplit ? batches[0] : undefined);
+  // A link's own choice stands until it is there to be opened.
+  const askedId = firstRouteParam(useRouteParams().batchId);
+  const asked = batches.find(({ id }) => id === askedId);
+  const open = asked ?? batches.find(({ id }) => id === openId) ?? (isSplit ? batches[0] : undefined);
   if (open && open.id !== openId) setOpenId(open.id);
+  const isAskedOpen = asked !== undefined;
+  useEffect(() => {
+    if (isAskedOpen) router.setParams({ batchId: null });
+  }, [isAskedOpen]);
   const close = () => setOpenId(null);
 
   const renderRow = (batch: ListedBatch) => (
