@@ -1,6 +1,7 @@
 import type { ReactNode } from 'react';
 import { formatStoreDateTime } from '#lib/calendar/index.ts';
 import { counted } from '#lib/quantity.ts';
+import { WALK_IN_CUSTOMER_NAME } from '#services/customers/walk-in-rules.ts';
 import type { ProductReturnSummary, ReturnLogEntry } from '#services/sales/returns/return-log.ts';
 import {
   Avatar,
@@ -51,7 +52,7 @@ export function ReturnLogTable({ currency, ...table }: TableProps<ReturnLogEntry
       flex: 1.3,
       render: (entry) => (
         <Text weight="medium" lines={2}>
-          {entry.customerName ?? 'Walk-in customer'}
+          {entry.customerName ?? WALK_IN_CUSTOMER_NAME}
         </Text>
       ),
     },

@@ -3,6 +3,7 @@ import {
   calendarYmd,
   createStoreDatePresetRange,
   dateFromCalendarYmd,
+  formatBusinessDates,
   isCalendarDay,
   toStoreFilterInstants,
 } from '#lib/calendar/index.ts';
@@ -47,7 +48,8 @@ export function usePayoutPeriod(timezone: string, initial: Preset = 'thisMonth')
   const [preset, setPreset] = useState<Preset | 'custom'>(initial);
   const [custom, setCustom] = useState<DayRange | null>(null);
   const { from, to } = (preset === 'custom' ? custom : daysOf(preset, timezone)) ?? {};
-  const label = preset === 'custom' ? `${from} – ${to}` : intervalSelectLabel(preset, OPTIONS);
+  const label =
+    preset === 'custom' && from && to ? formatBusinessDates(from, to) : intervalSelectLabel(preset, OPTIONS);
   const period = useMemo((): PayoutPeriod => {
     const dateOf = (day?: string) => (day ? dateFromCalendarYmd(day) : null);
     const { startDate, endDate } = toStoreFilterInstants(dateOf(from), dateOf(to), timezone);

@@ -4,7 +4,7 @@ import { useMerchantOutletPicker } from '#features/merchant/use-outlet-picker.ts
 import { useCloudQuery } from '#features/shared/use-cloud-query.ts';
 import { useStoreTimezone } from '#features/shared/use-store-timezone.ts';
 import { useSafeBackHandler } from '#features/shell/navigation.tsx';
-import { formatBusinessDate, formatStoreDateTime } from '#lib/calendar/index.ts';
+import { formatBusinessDates, formatStoreDateTime } from '#lib/calendar/index.ts';
 import { buildCsv, spreadsheetText } from '#lib/csv.ts';
 import { errorMessage } from '#lib/values.ts';
 import type { AgreedLine } from '#services/reports/library/outlet-reports.ts';
@@ -58,7 +58,7 @@ export function AgreedPricesReportScreen() {
   return (
     <ReportFrame<AgreedLine>
       title="Agreed prices"
-      subtitle={`${formatBusinessDate(from)} – ${formatBusinessDate(to)}`}
+      subtitle={formatBusinessDates(from, to)}
       onBack={useSafeBackHandler('/merchant/reports')}
       loading={read.loading && !empty}
       hasData={read.data !== undefined || empty}

@@ -20,6 +20,7 @@ import type { OrderTicket } from '#services/reports/orders/tickets.ts';
 import { isOwing, outstandingCents } from '#services/reports/orders/view-rows.ts';
 import {
   buildPaymentFollowUpCustomerRows,
+  OWN_SALES_EMPTY_COPY,
   PAYMENT_FOLLOW_UP_DEFAULT_DATE_PRESET,
   PAYMENT_FOLLOW_UP_EMPTY_COPY,
   PAYMENT_FOLLOW_UP_STATUS_KEYS,
@@ -136,7 +137,8 @@ export function PaymentView(props: ViewProps) {
     orders: { name: 'outstanding', build: () => buildOutstandingCsv(rows, timeZone) },
   };
   const isEmpty = list === 'orders' ? rows.length === 0 : debtors.read.data && customers.length === 0;
-  const nothing = list === 'orders' ? 'No order waits for money in the current filters.' : PAYMENT_FOLLOW_UP_EMPTY_COPY;
+  const nobody = isOwnSales ? OWN_SALES_EMPTY_COPY : PAYMENT_FOLLOW_UP_EMPTY_COPY;
+  const nothing = list === 'orders' ? 'No order waits for money in the current filters.' : nobody;
   return (
     <>
       <OrderReportPage

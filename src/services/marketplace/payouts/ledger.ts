@@ -4,6 +4,7 @@ import { nonNegativeCents } from '#lib/money.ts';
 import { holdsSearch } from '#lib/search.ts';
 import { orderNumber } from '#lib/trade/order-reference.ts';
 import { statusWord, sumBy } from '#lib/values.ts';
+import { WALK_IN_CUSTOMER_NAME } from '#services/customers/walk-in-rules.ts';
 import type { OrderTicket } from '#services/reports/orders/tickets.ts';
 import { isPaidOutEvent, sentCentsFromActivity } from './activity.ts';
 import type { EscrowActivityEvent, PayoutRange } from './escrow-history.ts';
@@ -62,7 +63,7 @@ function toLedgerRow(record: OrderTicket) {
     id: record.id,
     kind: isCollect ? ('collect' as const) : ('goods' as const),
     reference: isCollect ? record.id : orderNumber(record.id, record.paymentRef),
-    customerName: record.customerName || (isCollect ? 'Account collect' : 'Walk-in customer'),
+    customerName: record.customerName || (isCollect ? 'Account collect' : WALK_IN_CUSTOMER_NAME),
     grossCents: record.totalCents,
     netCents: netCentsOf(record),
     state: payoutLedgerState(record),

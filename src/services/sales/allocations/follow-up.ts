@@ -22,6 +22,10 @@ export const PAYMENT_FOLLOW_UP_DEFAULT_DATE_PRESET = 'all';
 export const PAYMENT_FOLLOW_UP_EMPTY_COPY =
   'No customers owe money at this outlet for the current filters. Each line is a customer Due (same as the customer page). Open Filters to widen the date or statuses for order history.';
 
+/** Of a Sales Rep's own sales in a period. The same customers may owe on other people's. */
+export const OWN_SALES_EMPTY_COPY =
+  'No customers owe money on your sales for the current filters. Open Filters to widen the date or statuses.';
+
 export interface PaymentState {
   buyerPaid: boolean;
   paymentStatus?: Text;
