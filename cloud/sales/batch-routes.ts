@@ -1,10 +1,10 @@
 // Pick batches. Their steps move orders forward, and leave later and cancelled ones where they are.
 
 import { newSyncUuid } from '#lib/ids.ts';
-import { CALLED_OFF } from '#lib/trade/called-off.ts';
 import { OPEN_STAGES } from '#lib/trade/fulfillment-stage.ts';
 import { newBatchCode } from '#lib/trade/order-reference.ts';
 import { personName } from '#lib/trade/person-name.ts';
+import { PICK_LINES_SQL, type PickRow, pickLinesOf } from '#lib/trade/pick-lines.ts';
 import { firstText } from '#lib/values.ts';
 import type { Call, Routes } from '../core/call.ts';
 import type { Cloud } from '../core/cloud.ts';
@@ -42,15 +42,7 @@ function detailOf(cloud: Cloud, batch: Batch) {
       customer_name: cloud.db.get('customers', sale.customer_id)?.name ?? null,
       total_cents: sale.total_cents,
     })),
-    pick_lines: cloud.db.all(
-      `SELECT line.product_id, line.product_name, total(COALESCE(line.base_quantity, line.quantity)) AS total_base_qty,
-         count(DISTINCT sale.id) AS order_count
-       FROM fulfillment_batch_items item JOIN sales sale ON sale.id = item.sale_id
-       JOIN sale_items line ON line.sale_id = sale.id AND line.deleted_at IS NULL
-       WHERE item.batch_id = ? AND NOT ${CALLED_OFF.sql('sale.lifecycle_status')}
-       GROUP BY COALESCE(line.product_id, line.product_name) ORDER BY line.product_name`,
-      batch.id,
-    ),
+    pick_lines: pickLinesOf(cloud.db.all<PickRow>(PICK_LINES_SQL, batch.id)),
   };
 }
 

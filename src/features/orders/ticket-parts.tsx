@@ -3,20 +3,16 @@
 import { useLocalQuery } from '#features/shared/use-local-query.ts';
 import { formatCurrency } from '#lib/money.ts';
 import { counted } from '#lib/quantity.ts';
+import { suppliedLines } from '#lib/trade/short-supply.ts';
 import { soldUnit } from '#lib/trade/unit-name.ts';
 import { dotted } from '#lib/values.ts';
+import type { OrderTicket } from '#services/reports/orders/tickets.ts';
 import { loadReturnableSale } from '#services/sales/returns/returned-so-far.ts';
 import { IconButton, ListRow, MetaTitle, Row, Section, Stack, Text } from '#ui/index.ts';
-import { formatLineQuantityWithUnit, formatQuantityNumber, type LineQuantity } from './line-quantity.ts';
+import { formatLineQuantityWithUnit, formatQuantityNumber } from './line-quantity.ts';
 import { FulfillmentStatusMark } from './status-mark.tsx';
 
-type TicketItem = LineQuantity & {
-  id: string;
-  productName: string | null;
-  unitPriceCents: number;
-  soldCents: number;
-  unavailableSelectedQuantity?: number;
-};
+type TicketItem = OrderTicket['items'][number];
 
 export interface TicketFacts {
   order: {
@@ -96,7 +92,7 @@ export function TicketHead({
 export const TicketQuantities = ({ items }: { items: readonly TicketItem[] }) => (
   <Section title="Items">
     <div>
-      {items.map((item) => (
+      {suppliedLines(items).map((item) => (
         <ListRow key={item.id} dense title={item.productName} value={formatLineQuantityWithUnit(item)} />
       ))}
     </div>

@@ -30,6 +30,8 @@ interface Paid {
   /** Not with the sale, but onto the customer's account since. */
   isLater: boolean;
   cents: number;
+  /** The ledger's word for a payment on the account. */
+  entry?: unknown;
 }
 
 /** What a sale has brought and not given back. All of it together is what the sale is worth. */
@@ -156,16 +158,17 @@ function paidUnseen({ sale, account, order, refunds }: MoneyFacts, seen: readonl
 
 function paymentsOf({ account, payments }: MoneyFacts): Paid[] {
   const isLater = true;
-  const paymentOf = (id: string) => payments.find((payment) => payment.id === id) ?? {};
+  const paymentOf = (id: string): LedgerEntry => payments.find((payment) => payment.id === id) ?? {};
   return [
     ...account.shares.map((share) => ({
       way: wayOfPayment(paymentOf(share.credit_transaction_id)),
+      entry: paymentOf(share.credit_transaction_id).type,
       isLater,
       cents: centsWithStatus([share], 'applied'),
     })),
     ...rowsWithoutShares(account)
       .filter((row) => PAYMENT_ENTRIES.includes(row.type))
-      .map((row) => ({ way: wayOfPayment(row), isLater, cents: 0 - creditRowBalanceAmount(row) })),
+      .map((row) => ({ way: wayOfPayment(row), entry: row.type, isLater, cents: 0 - creditRowBalanceAmount(row) })),
   ];
 }
 

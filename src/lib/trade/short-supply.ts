@@ -81,12 +81,40 @@ export const soldQuantitySql = (sale: string, quantity = 'line.quantity'): strin
     `iif(${leftBehindSql(sale)} < ${sale}.short_supply_goods_cents, ${quantity}, round(${quantity} * (1 - ${MISSING_SHARE}), 4))`,
   );
 
-/** What a line comes to without what was missing of it. */
-export const suppliedLineCents = (line: {
-  lineTotalCents: number;
+interface PackedLine {
   selectedQuantity: number;
   unavailableSelectedQuantity: number;
-}): number => wholeCents(line.lineTotalCents * (1 - line.unavailableSelectedQuantity / (line.selectedQuantity || 1)));
+}
+
+const suppliedShare = (line: PackedLine): number => 1 - line.unavailableSelectedQuantity / (line.selectedQuantity || 1);
+
+/** What a line comes to without what was missing of it. */
+export const suppliedLineCents = (line: PackedLine & { lineTotalCents: number }): number =>
+  wholeCents(line.lineTotalCents * suppliedShare(line));
+
+/**
+ * An order's lines as they leave the shop, whatever was paid or handed back for the rest. A line of which nothing was
+ * there is left out.
+ */
+export const suppliedLines = <
+  Line extends PackedLine & { quantity: number; baseQuantity: number; subtotalCents: number },
+>(
+  lines: readonly Line[],
+): Line[] =>
+  lines
+    .map((line) => {
+      if (!line.unavailableSelectedQuantity) return line;
+      const share = suppliedShare(line);
+      return {
+        ...line,
+        quantity: roundQuantity(line.quantity * share),
+        selectedQuantity: roundQuantity(line.selectedQuantity * share),
+        baseQuantity: roundQuantity(line.baseQuantity * share),
+        subtotalCents: wholeCents(line.subtotalCents * share),
+        unavailableSelectedQuantity: 0,
+      };
+    })
+    .filter((line) => line.quantity !== 0);
 
 /** A line that `decided` does not name is supplied in full. */
 export function planShortSupply(totalCents: number, ordered: readonly OrderedLine[], decided: unknown) {

@@ -2,6 +2,7 @@ import { formatStoreDate, formatStoreDateTime } from '#lib/calendar/index.ts';
 import { html, htmlDocument } from '#lib/html.ts';
 import { formatCurrency } from '#lib/money.ts';
 import { nowIso } from '#lib/time.ts';
+import { suppliedLines } from '#lib/trade/short-supply.ts';
 import {
   formatPackingPageDates,
   getPackedItemCount,
@@ -10,6 +11,7 @@ import {
   type PackingPage,
 } from '#services/sales/fulfillment/packing/pages.ts';
 import { fulfillmentStatusLabel } from '#services/sales/fulfillment/status-words.ts';
+import { suppliedCents } from '#services/sales/records/linked-money.ts';
 
 const STYLES = `body { font: 13px/1.45 system-ui, sans-serif; margin: 24px } h1 { font-size: 20px; margin: 0 }
   h2, h3 { margin: 18px 0 4px } p { margin: 2px 0 } section { break-inside: avoid }
@@ -25,15 +27,15 @@ export function buildPackingSheet(
   const rows = page.aggregatedItems.map(
     (item) => html`<tr>
       <td>${checklist[getPackingChecklistKey(page.id, item.key)] ? 'Packed' : 'Pending'}</td>
-      <td>${item.productName}</td><td>${item.quantity} pcs</td><td>${item.orderCount} order(s)</td>
+      <td>${item.productName}</td><td>${item.packs}</td><td>${item.orderCount} order(s)</td>
     </tr>`,
   );
   const orders = page.orders.map(
     (order) => html`<section>
       <h3>${fulfillmentStatusLabel(order.fulfillmentStatus)}</h3>
-      <p>${formatStoreDate(order.expectedDeliveryAt, timeZone)} | ${formatCurrency(order.totalCents, currency)}</p>
+      <p>${formatStoreDate(order.expectedDeliveryAt, timeZone)} | ${formatCurrency(suppliedCents(order), currency)}</p>
       <p>${order.deliveryAddress ?? ''}</p>
-      <ul>${order.items.map((item) => html`<li>${item.productName} x${item.selectedQuantity} ${item.selectedUomName}</li>`)}</ul>
+      <ul>${suppliedLines(order.items).map((item) => html`<li>${item.productName} x${item.selectedQuantity} ${item.selectedUomName}</li>`)}</ul>
     </section>`,
   );
   const body = html`<h1>${title}</h1>

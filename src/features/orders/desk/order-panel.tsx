@@ -3,6 +3,7 @@ import { useShortcut } from '#features/till/shortcuts/use-shortcut.ts';
 import { formatStoreDate, formatStoreDateTime } from '#lib/calendar/index.ts';
 import { formatCurrency } from '#lib/money.ts';
 import { phoneText } from '#lib/phone.ts';
+import { suppliedLineCents } from '#lib/trade/short-supply.ts';
 import { dotted } from '#lib/values.ts';
 import { withPrintWindow } from '#platform/print-document.ts';
 import { prefersDigitalReceiptDelivery } from '#services/printing/capabilities.ts';
@@ -34,6 +35,7 @@ import {
   customerTitle,
   displayStage,
   formatOrderDetailTitle,
+  paidByLabel,
   STAGE_STEPS,
   tenderLabel,
 } from './order-words.ts';
@@ -62,12 +64,12 @@ function Line({ item, currency }: { item: SaleItemRecord; currency: string }) {
       className={styles.line}
       leading={
         <Text numeric className={styles.count}>
-          {formatQuantityNumber(item.selectedQuantity)}
+          {formatQuantityNumber(item.selectedQuantity - missing)}
         </Text>
       }
       title={item.productName}
       subtitle={item.selectedUomName}
-      value={formatCurrency(item.subtotalCents, currency)}
+      value={formatCurrency(suppliedLineCents({ ...item, lineTotalCents: item.subtotalCents }), currency)}
       note={missing > 0 && `${formatQuantityNumber(missing)} short`}
       noteTone="warning"
     />
@@ -155,7 +157,7 @@ export function OrderPanel({ order, steps, corrections, busy, currency, timeZone
         <>
           <Total
             label={owedCents > 0 ? 'To collect' : 'Total'}
-            note={dotted(tenderLabel(order), stage && order.moneyStatusLabel)}
+            note={dotted(paidByLabel(order.paidBy) || tenderLabel(order), stage && order.moneyStatusLabel)}
             cents={owedCents || suppliedCents(order)}
             currency={currency}
           />

@@ -18,6 +18,10 @@ export const STAGE_STEPS = [
 export const tenderLabel = ({ paymentMethod }: SalesRecord): string =>
   methodLabel(paymentMethod, { ...METHOD_NAMES, on_account: 'On Account' });
 
+/** "Mobile Money and Cash" */
+export const paidByLabel = (tenders: readonly string[]): string =>
+  tenders.map((word) => methodLabel(word)).join(' and ');
+
 /** Null for an order that was called off. */
 export const displayStage = (order: SalesRecord) =>
   isOrderCalledOff(order) ? null : stageOfStatus(order.fulfillmentStatus);

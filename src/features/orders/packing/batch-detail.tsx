@@ -26,7 +26,7 @@ import { useOrderViewer } from '../use-order-viewer.ts';
 import { formatWarehouseBatchStatus, type ListedBatch, warehouseBatchMetaLine } from './batch-words.ts';
 
 function PickLine({ line }: { line: BatchDetail['pick_lines'][number] }) {
-  const figures = { Qty: line.total_base_qty, Orders: line.order_count };
+  const figures = { Qty: line.packs ?? line.total_base_qty, Orders: line.order_count };
   return (
     <div className={`${styles.line} ${styles.pickLine}`}>
       <Text weight="semiBold" lines={2} className={styles.words}>

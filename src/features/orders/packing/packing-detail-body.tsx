@@ -113,7 +113,7 @@ export function PackingDetailBody({ page, queue, onDismiss, onNavigatePage, onCo
                   />
                 </div>
                 <Text numeric variant="lg" weight="bold">
-                  {item.quantity}
+                  {item.packs}
                 </Text>
               </Row>
             );

@@ -1,7 +1,7 @@
 import { formatCurrency } from '#lib/money.ts';
 import { counted } from '#lib/quantity.ts';
 import { MINUTE_MS, nowMs, parseTimeMs } from '#lib/time.ts';
-import { errorMessage } from '#lib/values.ts';
+import { dotted, errorMessage } from '#lib/values.ts';
 import type { FulfilmentTicket, TicketCommand, TicketEffect } from '#services/sales/fulfillment/tickets/types.ts';
 
 export const actionOf = (ticket: FulfilmentTicket, type: TicketCommand['type']) =>
@@ -24,8 +24,7 @@ export function formatProcessAge(at: string, now = nowMs()): string {
 export function moneyLabel({ money }: FulfilmentTicket, currency: string): string {
   if (money.kind === 'owing') return formatCurrency(money.outstandingCents, currency);
   if (money.via === 'prepaid_marketplace') return 'Paid online';
-  if (money.method === 'on_account') return 'On account';
-  return money.method ? `Paid · ${money.method.replaceAll('_', ' ')}` : 'Paid';
+  return dotted('Paid', money.paidBy.join(' and ').replaceAll('_', ' '));
 }
 
 export function effectMessage(effect: TicketEffect, currency: string): string | null {

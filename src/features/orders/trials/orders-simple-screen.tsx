@@ -7,6 +7,7 @@ import { formatStoreTime } from '#lib/calendar/index.ts';
 import { orderNumber } from '#lib/trade/order-reference.ts';
 import { triggerForegroundSync } from '#services/outbox/triggers.ts';
 import { endOfDay, startOfDay } from '#services/reports/orders/date-presets.ts';
+import { asPacked } from '#services/sales/records/linked-money.ts';
 import { salesService } from '#services/sales/records/sales-service.ts';
 import { SALE_TABLES } from '#services/sales/transactions/stored-sale.ts';
 import {
@@ -45,7 +46,8 @@ const NOTHING = {
 async function loadList(storeId: string, view: keyof typeof NOTHING): Promise<InboxOrder[]> {
   if (!storeId) return [];
   const day = view === 'today' && { startDate: startOfDay(new Date()), endDate: endOfDay(new Date()) };
-  return salesService.getSalesRecords({ storeId, fulfilmentQueueOnly: true, excludeSettledClean: !day, ...day });
+  const waiting = { fulfilmentQueueOnly: true, excludeSettledClean: !day, excludeCancelled: true };
+  return (await salesService.getSalesRecords({ storeId, ...waiting, ...day })).map(asPacked);
 }
 
 export function OrdersSimpleScreen() {

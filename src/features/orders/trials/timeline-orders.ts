@@ -35,7 +35,12 @@ export interface TimelineOrder {
 }
 
 export const MOMO = 'Mobile Money (MTN)';
-const TENDERS: Record<string, string> = { mobile_money: MOMO, cod: 'Cash on Delivery', card: 'Card' };
+const TENDERS: Record<string, string> = {
+  mobile_money: MOMO,
+  cod: 'Cash on Delivery',
+  card: 'Card',
+  on_account: 'On account',
+};
 const COUNTER = 'POS Walk-up';
 
 const totalOf = (items: TimelineItem[]) => sumBy(items, (item) => Math.round(item.quantity * item.unitPriceCents));

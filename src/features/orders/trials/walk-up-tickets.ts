@@ -3,6 +3,9 @@ import { phoneText } from '#lib/phone.ts';
 import { MINUTE_MS, nowMs } from '#lib/time.ts';
 import { type FulfillmentStage, parseStage } from '#lib/trade/fulfillment-stage.ts';
 import { firstText, sumBy } from '#lib/values.ts';
+import { readOpenOrders } from '#services/sales/allocations/open-orders.ts';
+import { readPaidBy } from '#services/sales/money-back/paid-by.ts';
+import { asPacked } from '#services/sales/records/linked-money.ts';
 import { salesService } from '#services/sales/records/sales-service.ts';
 import type { SalesDetail, SalesRecordQuery } from '#services/sales/records/types.ts';
 
@@ -134,12 +137,20 @@ export function saleToWalkUpTicket(sale: SalesDetail): WalkUpTicket {
   };
 }
 
-/** The newest twenty, each with its lines. */
+/** The newest twenty that stand, each with its lines as they were packed. */
 export async function loadLatestSales(query: SalesRecordQuery): Promise<SalesDetail[]> {
   if (!query.storeId) return [];
-  const records = await salesService.getSalesRecords({ ...query, limit: 20 });
+  const records = await salesService.getSalesRecords({ ...query, excludeCancelled: true, limit: 20 });
   const details = await Promise.all(records.map(({ id }) => salesService.getSaleDetail(query.storeId, id)));
-  return details.filter((detail) => detail !== null);
+  const openOf = await readOpenOrders(records.map(({ id }) => id));
+  return Promise.all(
+    details
+      .filter((detail) => detail !== null)
+      .map(async (detail) => {
+        const [paymentMethod = detail.paymentMethod] = await readPaidBy(detail, openOf(detail.id));
+        return { ...asPacked(detail), paymentMethod };
+      }),
+  );
 }
 
 export async function loadWalkUpTickets(storeId: string): Promise<readonly WalkUpTicket[]> {

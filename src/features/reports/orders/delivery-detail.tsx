@@ -10,6 +10,7 @@ import { showWarningToast } from '#platform/toast.ts';
 import { deliveryReceiptOf, printTicketReceipt } from '#services/reports/orders/ticket-receipts.ts';
 import { customerLabelOf, deliveryDateOf } from '#services/reports/orders/ticket-words.ts';
 import type { OrderTicket } from '#services/reports/orders/tickets.ts';
+import { asDelivered } from '#services/reports/orders/view-rows.ts';
 import {
   confirmDeliveryDate,
   loadSuggestedDeliveryFee,
@@ -24,7 +25,9 @@ import type { Place } from './use-order-report.ts';
 
 /** Give it the ticket's id as its key: what was typed belongs to one order. */
 export function DeliveryDetail({ ticket, place, onDismiss }: { ticket: OrderTicket; place: Place; onDismiss(): void }) {
-  const { id, storeId, shippingCents, valueCents } = ticket;
+  const { id, storeId, shippingCents } = ticket;
+  const packed = asDelivered(ticket);
+  const { valueCents } = packed;
   const { can } = usePermission();
   const userId = useAuthStore((auth) => auth.user?.id ?? null);
   const [typedDay, setTypedDay] = useState<string | null>(null);
@@ -64,7 +67,7 @@ export function DeliveryDetail({ ticket, place, onDismiss }: { ticket: OrderTick
 
   return (
     <DeliveryDetailBody
-      order={ticket}
+      order={packed}
       canEdit={can('orders', 'update')}
       embedded={useQueueSplit()}
       onDismiss={onDismiss}

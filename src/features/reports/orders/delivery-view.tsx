@@ -13,7 +13,7 @@ import { dotted } from '#lib/values.ts';
 import { buildDeliveryScheduleCsv } from '#services/reports/orders/order-csv.ts';
 import { deliveryDateOf } from '#services/reports/orders/ticket-words.ts';
 import type { OrderTicket } from '#services/reports/orders/tickets.ts';
-import { deliveryDays, isDelivery } from '#services/reports/orders/view-rows.ts';
+import { asDelivered, deliveryDays, isDelivery } from '#services/reports/orders/view-rows.ts';
 import { cx, SalesStockStatStrip, VirtualList } from '#ui/index.ts';
 import { DeliveryDetail } from './delivery-detail.tsx';
 import styles from './order-report.module.css';
@@ -34,7 +34,8 @@ const RULES = {
 /** What goes out on which day. */
 export function DeliveryView(props: ViewProps) {
   const report = useOrderReport(props, RULES);
-  const { rows, place } = report;
+  const { place } = report;
+  const rows = useMemo(() => report.rows.map(asDelivered), [report.rows]);
   const { currency, timeZone } = place;
   const isSplit = useQueueSplit();
   const [openId, setOpenId] = useState<string | null>(null);
@@ -60,7 +61,7 @@ export function DeliveryView(props: ViewProps) {
         currency={currency}
         subtitle={dotted(...about)}
         standing={deliveryStanding(entry)}
-        selected={entry === open}
+        selected={entry.id === open?.id}
         onPress={() => setOpenId(entry.id)}
       />
     );

@@ -1,6 +1,7 @@
 // Which tickets each view of the order report lists, and what it makes of them.
 import { localDateKey, parseStoreInstant } from '#lib/calendar/index.ts';
 import { roundQuantity } from '#lib/quantity.ts';
+import { suppliedLines } from '#lib/trade/short-supply.ts';
 import { sumBy } from '#lib/values.ts';
 import { storeCollectableDeliveryCents } from '#services/sales/fulfillment/delivery-fee.ts';
 import { aggregateLineItemsByProduct, productSalesGroupKey } from './product-sales.ts';
@@ -62,6 +63,17 @@ export const soldLines = (rows: readonly OrderTicket[]): SoldLine[] =>
 
 export const quantityOfLines = (lines: readonly { quantity: number }[]): number =>
   roundQuantity(sumBy(lines, (line) => line.quantity));
+
+/** As it goes to the customer: once missing goods are refunded, the sale itself counts in full again. */
+export function asDelivered(ticket: OrderTicket): OrderTicket {
+  const items = suppliedLines(ticket.items).map((item) => ({
+    ...item,
+    soldQuantity: item.quantity,
+    soldCents: item.subtotalCents,
+  }));
+  const valueCents = ticket.totalCents - (ticket.shortSupplyGoodsCents ?? 0);
+  return { ...ticket, items, itemCount: items.length, quantityTotal: quantityOfLines(items), valueCents };
+}
 
 export function pickRows(lines: readonly SoldLine[]) {
   const linesOf = Map.groupBy(lines, productSalesGroupKey);

@@ -6,10 +6,10 @@ import { withDbTransaction } from '#db/transaction.ts';
 import { createChain } from '#lib/async.ts';
 import { newSyncUuid } from '#lib/ids.ts';
 import { nowIso } from '#lib/time.ts';
-import { CALLED_OFF } from '#lib/trade/called-off.ts';
 import { isAtOrPast, parseStage } from '#lib/trade/fulfillment-stage.ts';
 import { newBatchCode } from '#lib/trade/order-reference.ts';
 import { personName } from '#lib/trade/person-name.ts';
+import { PICK_LINES_SQL, type PickRow, pickLinesOf } from '#lib/trade/pick-lines.ts';
 import { assertCanMutateOffline } from '#services/auth/session/offline-read-only.ts';
 import { apiClient } from '#services/cloud/api-client.ts';
 import { isSalesNotFound } from '#services/cloud/api-failures.ts';
@@ -56,6 +56,7 @@ const PickLine = v.looseObject({
   product_id: textOrNull,
   product_name: textOrNull,
   total_base_qty: numeric,
+  packs: textOrNull,
   order_count: numeric,
 });
 const Detail = v.looseObject({ batch: Batch, items: listOf(Item), pick_lines: listOf(PickLine) });
@@ -208,24 +209,16 @@ export async function listFulfillmentBatches(storeId: string, options: { status?
   return batches;
 }
 
-const OF_BATCH = `FROM fulfillment_batch_items item JOIN sales sale ON sale.id = item.sale_id`;
-
 export const readOnDevice = (batch: FulfillmentBatch): Promise<BatchDetail> =>
   withLocalDb(async (db) => ({
     batch,
     items: await db.all(
       `SELECT item.sale_id, sale.fulfillment_status AS status, customer.name AS customer_name, sale.total_cents
-       ${OF_BATCH} LEFT JOIN customers customer ON customer.id = sale.customer_id WHERE item.batch_id = ?`,
+       FROM fulfillment_batch_items item JOIN sales sale ON sale.id = item.sale_id
+       LEFT JOIN customers customer ON customer.id = sale.customer_id WHERE item.batch_id = ?`,
       [batch.id],
     ),
-    pick_lines: await db.all(
-      `SELECT line.product_id, line.product_name, round(total(COALESCE(line.base_quantity, line.quantity)), 4) AS total_base_qty,
-         count(DISTINCT sale.id) AS order_count
-       ${OF_BATCH} JOIN sale_items line ON line.sale_id = sale.id AND line.deleted_at IS NULL
-       WHERE item.batch_id = ? AND NOT ${CALLED_OFF.sql('sale.lifecycle_status')}
-       GROUP BY COALESCE(line.product_id, line.product_name) ORDER BY line.product_name`,
-      [batch.id],
-    ),
+    pick_lines: pickLinesOf(await db.all<PickRow>(PICK_LINES_SQL, [batch.id])),
   }));
 
 async function deviceBatch(batchId: string): Promise<FulfillmentBatch | null> {

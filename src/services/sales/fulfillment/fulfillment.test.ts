@@ -182,6 +182,29 @@ test("a device's batch reaches the cloud with its code, and no step reopens a de
   await expect(createFulfillmentBatch(mixed)).rejects.toThrow('Some selected orders have uploaded');
 });
 
+test('a packed order reads as it leaves the shop, and as it was paid', async () => {
+  const unit = { selected_uom_name: 'Olonka', selected_uom_abbreviation: 'olonka' };
+  const line = { product_id: GARI, name: 'Gari', quantity: 4, conversion_factor: 2.5, price_cents: 2500, ...unit };
+  const saleId = await book('on_account', { cartItems: [line] });
+  const pageOf = async () => buildPackingPages(await loadPackingOrders({ storeId }, []), 'Africa/Accra');
+  const packs = async () => (await pageOf()).flatMap((page) => page.aggregatedItems.map((item) => item.packs));
+  expect(await packs()).toContain('4 olonka');
+
+  const { items } = (await salesService.getSaleDetail(storeId, saleId))!;
+  const lines = [{ itemId: items[0]!.id, fulfilledSelectedQuantity: 3, shortReason: 'unavailable' }];
+  await run(saleId, { type: 'confirm_goods', lines });
+  expect(await packs()).toContain('3 olonka');
+  expect(await run(saleId, { type: 'settle', method: 'card', onTerminal: true })).toMatchObject({
+    ticket: { money: { kind: 'settled', method: 'on_account', paidBy: ['card'] } },
+  });
+  const atCounter = (await loadLiveCounterTickets(storeId, 40)).find(({ id }) => id === saleId);
+  expect(atCounter).toMatchObject({
+    items: [{ qty: 3, unitPriceCents: 2500, short: true }],
+    totalCents: 7500,
+    tenderMethod: 'card',
+  });
+});
+
 describe('cash on delivery', () => {
   test.each([
     [{}, { status: 'blocked', canOverride: true, owedCents: 10000 }],

@@ -7,6 +7,8 @@ import { plainAmount } from '#lib/money.ts';
 import { CALLED_OFF } from '#lib/trade/called-off.ts';
 import { refundCents } from '#lib/trade/money-back.ts';
 import { orderNumber } from '#lib/trade/order-reference.ts';
+import { readOpenOrder } from '../allocations/open-orders.ts';
+import { readPaidBy } from '../money-back/paid-by.ts';
 import { legacyLocalToSales } from '../projection/legacy-local-to-sales.ts';
 import {
   reconcileOnlineSaleFulfillment,
@@ -60,6 +62,7 @@ export async function loadDeskOrder(storeId: string, saleId: string) {
   const short = isShort ? await readShortRefund(saleId) : null;
   return {
     ...order,
+    paidBy: await readPaidBy(order, await readOpenOrder(saleId)),
     collectableCents: Math.max(0, orderOwing(order).owedCents - (order.awaitingCents ?? 0)),
     shortRefundedCents: short?.refundedCents ?? 0,
     /** Paid for missing goods, with no word of a refund on this device. */

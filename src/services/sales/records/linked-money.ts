@@ -2,9 +2,10 @@
 import { nonNegativeCents } from '#lib/money.ts';
 import { type OpenOrder, openCents } from '#lib/trade/open-orders.ts';
 import { HELD_IN_ESCROW } from '#lib/trade/payment-methods.ts';
+import { suppliedLines } from '#lib/trade/short-supply.ts';
 import { readOpenOrders } from '../allocations/open-orders.ts';
 import { creditAppliedCentsFromMetadata, PART_PAID_MONEY_LABEL, saleBalanceDueCents } from '../part-paid.ts';
-import type { SalesRecord } from './types.ts';
+import type { SaleItemRecord, SalesRecord } from './types.ts';
 
 export const COVERED_BY_CREDIT_LABEL = 'Covered by credit';
 
@@ -39,6 +40,13 @@ export type WithLinkedDue<T extends SalesRecord = SalesRecord> = T & {
 /** The order's total, without the goods that it was packed without. */
 export const suppliedCents = (record: SalesRecord): number =>
   nonNegativeCents(record.totalCents - (record.shortSupplyGoodsCents ?? 0));
+
+/** For a screen that shows an order as it leaves the shop, and nothing of what was missing. */
+export const asPacked = <T extends SalesRecord & { items?: readonly SaleItemRecord[] }>(order: T): T => ({
+  ...order,
+  totalCents: suppliedCents(order),
+  ...(order.items && { items: suppliedLines(order.items) }),
+});
 
 export async function withLinkedPaymentMoney<T extends SalesRecord>(
   records: readonly T[],

@@ -2,11 +2,15 @@
 
 import { calendarDaysAgo, formatStoreDay, formatStoreTime } from '#lib/calendar/index.ts';
 import { phoneText } from '#lib/phone.ts';
+import { roundQuantity } from '#lib/quantity.ts';
 import { MINUTE_MS, nowMs, parseTimeMs } from '#lib/time.ts';
 import { DELIVERED, isAtOrPast, parseStage } from '#lib/trade/fulfillment-stage.ts';
 import { orderNumber } from '#lib/trade/order-reference.ts';
 import { soldUnit } from '#lib/trade/unit-name.ts';
 import { dotted, firstNumber, firstText } from '#lib/values.ts';
+import { WALK_IN_CUSTOMER_NAME } from '#services/customers/walk-in-rules.ts';
+import { readOpenOrders } from '../../allocations/open-orders.ts';
+import { readPaidBy } from '../../money-back/paid-by.ts';
 import type { OrderQueueScope } from '../../order-queue-scope.ts';
 import { suppliedCents } from '../../records/linked-money.ts';
 import { salesService } from '../../records/sales-service.ts';
@@ -68,15 +72,19 @@ function linesOf(sale: SalesRecord, items: readonly SaleItemRecord[]): CounterTi
     const unitPriceCents = Math.round(sale.totalCents / qty);
     return [{ id: `${sale.id}-summary`, name: `${qty} item(s) on this order`, qty, uom: 'Unit', unitPriceCents }];
   }
-  return items.map((item, index) => ({
-    id: item.id || `line-${index}`,
-    name: item.productName || 'Item',
+  return items.map((item, index) => {
+    const missing = item.unavailableSelectedQuantity;
     // The unit and the price are those of the selling unit.
-    qty: item.selectedQuantity || item.quantity || 1,
-    uom: soldUnit(item) ?? 'Unit',
-    unitPriceCents: item.unitPriceCents || 0,
-    short: item.unavailableSelectedQuantity > 0,
-  }));
+    const ordered = item.selectedQuantity || item.quantity || 1;
+    return {
+      id: item.id || `line-${index}`,
+      name: item.productName || 'Item',
+      qty: roundQuantity(ordered - missing),
+      uom: soldUnit(item) ?? 'Unit',
+      unitPriceCents: item.unitPriceCents || 0,
+      short: missing > 0,
+    };
+  });
 }
 
 function ageLabel(at: string): string {
@@ -106,7 +114,11 @@ function trailOf(sale: SalesRecord, money: CounterTicket['moneyStatus'], dueLabe
   return trail;
 }
 
-export function toCounterTicket(sale: SalesRecord, items: readonly SaleItemRecord[]): CounterTicket {
+export function toCounterTicket(
+  sale: SalesRecord,
+  items: readonly SaleItemRecord[],
+  [paidBy = '']: readonly string[] = [sale.paymentMethod],
+): CounterTicket {
   const moneyStatus = moneyStatusOf(sale);
   const isPaid = moneyStatus === 'paid' || moneyStatus === 'escrow';
   const due = formatStoreDay(sale.expectedDeliveryAt);
@@ -118,7 +130,7 @@ export function toCounterTicket(sale: SalesRecord, items: readonly SaleItemRecor
     id: sale.id,
     ref: sale.id.replaceAll('-', '').slice(0, 5).toUpperCase(),
     number: `#${orderNumber(sale.id, sale.paymentRef)}`,
-    customerName: firstText(sale.customerName) ?? 'Walk-in customer',
+    customerName: firstText(sale.customerName) ?? WALK_IN_CUSTOMER_NAME,
     customerDetail: dotted(sale.institutionName, phoneText(sale.customerPhone)) || null,
     channelLabel: sale.saleChannelLabel,
     handover: sale.expectedDeliveryAt ? 'delivery' : 'counter',
@@ -131,7 +143,7 @@ export function toCounterTicket(sale: SalesRecord, items: readonly SaleItemRecor
     fulfillmentStatus: sale.fulfillmentStatus || 'placed',
     moneyStatus,
     amountPaidCents: isPaid ? suppliedCents(sale) : 0,
-    tenderMethod: (isPaid && TENDERS.get(sale.paymentMethod)) || null,
+    tenderMethod: (isPaid && TENDERS.get(paidBy)) || null,
     onHold: false,
     shortNote: null,
     trail: trailOf(sale, moneyStatus, dueLabel),
@@ -143,13 +155,15 @@ export async function loadLiveCounterTickets(storeId: string, limit = 12, scope:
   const sales = (await salesService.getSalesRecords(query)).sort(
     (a, b) => Number(isDelivered(a)) - Number(isDelivered(b)),
   );
+  const shown = sales.slice(0, limit);
+  const openOf = await readOpenOrders(shown.map(({ id }) => id));
   return Promise.all(
-    sales.slice(0, limit).map(async (sale) => {
+    shown.map(async (sale) => {
       const detail = await salesService.getSaleDetail(storeId, sale.id).catch((error) => {
         console.warn('[counter] Could not read the lines of', sale.id, error);
         return null;
       });
-      return toCounterTicket(sale, detail?.items ?? []);
+      return toCounterTicket(sale, detail?.items ?? [], await readPaidBy(sale, openOf(sale.id)));
     }),
   );
 }

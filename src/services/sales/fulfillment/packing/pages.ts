@@ -2,8 +2,12 @@
 import { formatStoreDate } from '#lib/calendar/index.ts';
 import { roundQuantity } from '#lib/quantity.ts';
 import { parseStage } from '#lib/trade/fulfillment-stage.ts';
+import { suppliedLines } from '#lib/trade/short-supply.ts';
+import { unitsText } from '#lib/trade/unit-counts.ts';
+import { soldUnit } from '#lib/trade/unit-name.ts';
 import { firstText, sumBy } from '#lib/values.ts';
 import { isWalkInCustomerName, WALK_IN_CUSTOMER_NAME } from '#services/customers/walk-in-rules.ts';
+import { suppliedCents } from '../../records/linked-money.ts';
 import { salesService } from '../../records/sales-service.ts';
 import type { SalesDetail, SalesRecordQuery } from '../../records/types.ts';
 import { fulfillmentStatusLabel, resolveFulfillmentVisualKey } from '../status-words.ts';
@@ -24,7 +28,15 @@ export interface PackingPage {
   deliveryDates: string[];
   totalValueCents: number;
   totalQuantity: number;
-  aggregatedItems: { key: string; productName: string; quantity: number; orderCount: number }[];
+  aggregatedItems: {
+    key: string;
+    productName: string;
+    /** In base units, since one order may ask for crates and another for bottles. */
+    quantity: number;
+    /** As it was ordered: "2 crate · 5 btl" */
+    packs: string;
+    orderCount: number;
+  }[];
 }
 
 export async function loadPackingOrders(
@@ -47,14 +59,13 @@ function pageKeyOf(order: PackingOrder): string {
   return JSON.stringify([institutionOf(order), isWalkIn ? customerOf(order) : order.customerId]);
 }
 
-/** In base units, since one order may ask for crates and another for bottles. */
-function aggregateItems(orders: readonly PackingOrder[]): PackingPage['aggregatedItems'] {
-  const items = orders.flatMap((order) => order.items);
+function aggregateItems(items: PackingOrder['items']): PackingPage['aggregatedItems'] {
   return [...Map.groupBy(items, (item) => item.productId ?? item.productName ?? item.id)]
     .map(([key, lines]) => ({
       key,
       productName: lines[0]?.productName ?? 'Item',
       quantity: roundQuantity(sumBy(lines, (line) => line.baseQuantity)),
+      packs: unitsText(lines.map((line) => ({ quantity: line.selectedQuantity, unit: soldUnit(line) ?? '' }))),
       orderCount: new Set(lines.map((line) => line.transactionId)).size,
     }))
     .sort((a, b) => b.quantity - a.quantity);
@@ -65,7 +76,7 @@ export function buildPackingPages(all: readonly PackingOrder[], timeZone: string
   return [...Map.groupBy(byInstitution, pageKeyOf).values()].flatMap((orders) => {
     const [first] = orders.toSorted((a, b) => (a.id < b.id ? -1 : 1));
     if (!first) return [];
-    const aggregatedItems = aggregateItems(orders);
+    const items = suppliedLines(orders.flatMap((order) => order.items));
     const due = orders.map((order) => order.expectedDeliveryAt ?? 'N/A').sort();
     return {
       id: first.id,
@@ -75,9 +86,9 @@ export function buildPackingPages(all: readonly PackingOrder[], timeZone: string
       orders,
       statuses: [...new Set(orders.map((order) => fulfillmentStatusLabel(order.fulfillmentStatus)))],
       deliveryDates: [...new Set(due.map((at) => formatStoreDate(at, timeZone)))],
-      totalValueCents: sumBy(orders, (order) => order.totalCents),
-      totalQuantity: roundQuantity(sumBy(aggregatedItems, (item) => item.quantity)),
-      aggregatedItems,
+      totalValueCents: sumBy(orders, suppliedCents),
+      totalQuantity: roundQuantity(sumBy(items, (item) => item.selectedQuantity)),
+      aggregatedItems: aggregateItems(items),
     };
   });
 }

@@ -25,17 +25,20 @@ interface MoneyInput {
   authority: TicketAuthority;
   momoHint?: string;
   order: OpenOrder;
+  paidBy?: readonly string[];
 }
 
 export type TicketOrderRow = Pick<Row<'orders'>, 'id' | 'shipping_cents' | 'expected_delivery_at'>;
 
-export function parseTicketMoney({ record, authority, momoHint = '', order }: MoneyInput): TicketMoney {
+export function parseTicketMoney(input: MoneyInput): TicketMoney {
+  const { record, authority, momoHint = '', order, paidBy = [] } = input;
   const isMarketplace = authority.kind === 'marketplace';
   if (openCents(order) === 0)
     return {
       kind: 'settled',
       via: isMarketplace ? 'prepaid_marketplace' : 'local',
       method: record.paymentMethod || null,
+      paidBy,
     };
   const isCod = record.paymentMethod === 'cod';
   const owing = { kind: 'owing', outstandingCents: order.pickableCents } as const;

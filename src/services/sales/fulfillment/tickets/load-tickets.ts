@@ -1,6 +1,7 @@
 import { withLocalDb } from '#db/connection.ts';
 import { listOf, SQL_LIST } from '#db/json-sql.ts';
 import { readOpenOrders } from '../../allocations/open-orders.ts';
+import { readPaidBy } from '../../money-back/paid-by.ts';
 import { salesService } from '../../records/sales-service.ts';
 import type { SalesDetail, SalesRecord } from '../../records/types.ts';
 import { isOrderCalledOff } from '../order-desk.ts';
@@ -12,6 +13,7 @@ async function ticketsOf(records: SalesRecord[], details: (SalesDetail | null)[]
   const sql = `SELECT id, shipping_cents, expected_delivery_at FROM orders WHERE id IN ${SQL_LIST}`;
   const orders = await withLocalDb((db) => db.all<TicketOrderRow>(sql, [listOf(ids)]));
   const openOf = await readOpenOrders(ids);
+  const paidBy = await Promise.all(records.map((record) => readPaidBy(record, openOf(record.id))));
   return records.map((record, index) =>
     buildTicket({
       record,
@@ -19,6 +21,7 @@ async function ticketsOf(records: SalesRecord[], details: (SalesDetail | null)[]
       localOrderRow: orders.find(({ id }) => id === record.id),
       viewer,
       order: openOf(record.id),
+      paidBy: paidBy[index],
     }),
   );
 }

@@ -16,7 +16,8 @@ export interface TicketViewer {
 export type TicketAuthority = { kind: 'marketplace'; orderId: string; prepaid: boolean } | { kind: 'local' };
 
 export type TicketMoney =
-  | { kind: 'settled'; via: 'prepaid_marketplace' | 'local'; method: string | null }
+  /** `method` is how the order was placed, and `paidBy` what its payments were. */
+  | { kind: 'settled'; via: 'prepaid_marketplace' | 'local'; method: string | null; paidBy: readonly string[] }
   | { kind: 'owing'; origin: 'marketplace'; outstandingCents: number; onlineRequired: true; canConfirmPayment: boolean }
   | {
       kind: 'owing';

@@ -1,0 +1,17 @@
+// How an order was placed and how it was paid are two things: one sold on account may be paid by phone.
+import { type OpenOrder, openCents } from '#lib/trade/open-orders.ts';
+import { CLEARS_LATER, PAID_LATER } from '#lib/trade/payment-methods.ts';
+import { sumBy } from '#lib/values.ts';
+import { readSaleMoney } from './read-sale-money.ts';
+
+/** The words of its tenders, the one that brought the most first. None for an order that is still open. */
+export async function readPaidBy(sale: { id: string; paymentMethod: string }, order: OpenOrder): Promise<string[]> {
+  if (openCents(order) > 0) return [];
+  if (!order.isOnAccount && !PAID_LATER.includes(sale.paymentMethod)) return [sale.paymentMethod];
+  const { paid } = await readSaleMoney(sale.id);
+  // A cheque would go back as store credit, but it was not paid by that.
+  const tenders = Map.groupBy(paid, ({ way, entry }) => (CLEARS_LATER.includes(entry) ? String(entry) : way));
+  return [...tenders]
+    .sort(([, a], [, b]) => sumBy(b, (part) => part.cents) - sumBy(a, (part) => part.cents))
+    .map(([tender]) => tender);
+}
