@@ -4,6 +4,7 @@ import { afterAll, beforeAll, expect, test } from 'vitest';
 import { newSyncUuid } from '#lib/ids.ts';
 import { HOUR_MS, MINUTE_MS, nowMs, toIso } from '#lib/time.ts';
 import { sumBy } from '#lib/values.ts';
+import { newDeviceId } from '#tests/cloud-calls.ts';
 import { OPENING_STOCK, openShop, SHITO } from '#tests/contract-shop.ts';
 
 let shop: Awaited<ReturnType<typeof openShop>>;
@@ -262,4 +263,44 @@ test('a cashier sells, and does nothing that her job does not allow, here or at 
     body: { reason: 'suspended' },
   });
   expect(byId((await owner.snapshot()).products, shop.productId)).toMatchObject(SHITO);
+});
+
+test('whoever is dismissed loses the outlet and keeps their account', async () => {
+  const owner = await shop.ownerTill();
+  const person = { phone: `+23320${String(nowMs()).slice(-7)}`, passcode: '420975' };
+  const staff = `/stores/${owner.storeId}/staff`;
+  const { member } = await owner.succeed('POST', staff, { displayName: 'Adwoa Sarpong', role: 'cashier', ...person });
+  const signIn = (more = {}) => shop.call('POST', '/auth/login-passcode', { ...person, ...more });
+  expect((await signIn()).body.store).toMatchObject({ id: owner.storeId });
+  await owner.succeed('DELETE', `${staff}/${member.id}`);
+  expect(await signIn()).toMatchObject({ status: 200, body: { store: null, user: { id: member.user_id } } });
+  expect(await signIn({ storeId: owner.storeId })).toMatchObject({ status: 403, body: { reason: 'revoked' } });
+});
+
+test("a colleague's passcode record reaches only the devices on which they have signed in, and ids only those who manage devices", async () => {
+  const { memberId, signIn, userId } = await shop.hireCashier();
+  const [counterId, phoneId] = [newDeviceId(), newDeviceId()];
+  const [counter, phone] = [
+    await shop.ownerTill(undefined, counterId),
+    shop.till((await signIn(undefined, { 'X-Device-Id': phoneId })).body, undefined, phoneId),
+  ];
+  const held = async (till: typeof counter) => {
+    const { members } = await till.succeed('GET', `/stores/${till.storeId}/staff`);
+    const answers = [members, (await till.snapshot()).members];
+    return answers.map((all: any[]) =>
+      all.filter(({ passcode }) => passcode?.passcode_hash).map(({ member, user_id }) => member?.user_id ?? user_id),
+    );
+  };
+  expect(await held(phone)).toEqual([[userId], [userId]]);
+  for (const ids of await held(counter)) expect(ids).not.toContain(userId);
+  await signIn(undefined, { 'X-Device-Id': counterId });
+  for (const ids of await held(counter)) expect(ids).toContain(userId);
+
+  const { devices } = await phone.succeed('GET', `/stores/${phone.storeId}/devices`);
+  const told = JSON.stringify([devices, await phone.snapshot(), await phone.pull()]);
+  expect(told).not.toContain(counterId.split('_')[0]);
+  await phone.call('POST', `/stores/${phone.storeId}/devices/register`, { deviceId: counterId, label: 'MINE' });
+  const { devices: all } = await counter.succeed('GET', `/stores/${phone.storeId}/devices`);
+  expect(all).toContainEqual(expect.objectContaining({ deviceId: counterId }));
+  await counter.succeed('DELETE', `/stores/${phone.storeId}/staff/${memberId}`);
 });

@@ -45,7 +45,7 @@ function call(name: string, person: Pick<TestTill, 'call'>, deviceId = id) {
 }
 
 /** These belong to one device, whoever uses it. */
-const OF_A_DEVICE = /pending-upload-backup/;
+const OF_A_DEVICE = /pending-upload-backup|push-token/;
 
 function expected(name: string, { right }: Route, actor: Actor | null, isElsewhere: boolean): boolean {
   if (typeof right === 'string') return true;

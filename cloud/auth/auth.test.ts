@@ -26,7 +26,13 @@ test.each([
     status: 409,
     body: { choices: [{ role: 'owner' }, { role: 'owner' }] },
   },
-  { who: 'a suspended member', sent: esi, status: 403, body: { reason: 'suspended' } },
+  { who: 'a member who is suspended everywhere', sent: esi, status: 200, body: { store: null, membershipId: null } },
+  {
+    who: 'a suspended member at their outlet',
+    sent: { ...esi, storeId: adum.id },
+    status: 403,
+    body: { reason: 'suspended' },
+  },
   {
     who: 'a cashier at another outlet',
     sent: { ...akosua, storeId: DEMO_OUTLETS.tafo.id },
@@ -102,6 +108,26 @@ test('a changed passcode reaches devices in the form they check offline; a wrong
   const passcode = passcodeOf(members, akosua.id);
   expect(passcode).toMatchObject({ passcode_hash: sha256Hex(`${passcode.passcode_salt}:135790`), version: 3 });
   expect(passcodeOf(members, esi.id)).toBeNull();
+});
+
+test('a stranger who guesses at the code of a phone, or asks for another, keeps nobody from using theirs', async () => {
+  const phone = '+233201234567';
+  const from = (deviceId: string, address = '10.0.0.1') => {
+    const { call } = cloudCalls(cloud.apiUrl, (request) => cloud.fetch(request, address));
+    return (path: string, body = {}) => call('POST', path, { phone, ...body }, { 'X-Device-Id': deviceId });
+  };
+  const [newcomer, stranger] = [from('NEW_WEB'), from('STRANGE_WEB')];
+  await newcomer('/auth/send-otp');
+  const code = await cloud.lastCode(phone);
+  const wrong = { code: code === '000000' ? '000001' : '000000' };
+  const statuses = [];
+  for (let tries = 0; tries < 10; tries += 1) statuses.push((await stranger('/auth/verify-otp', wrong)).status);
+  expect(statuses).toEqual([...Array(9).fill(400), 429]);
+  expect((await stranger('/auth/verify-otp', { code })).status).toBe(429);
+
+  await cloud.advanceClock(MINUTE_MS);
+  expect((await stranger('/auth/send-otp')).status).toBe(200);
+  expect((await newcomer('/auth/verify-otp', { code })).status).toBe(200);
 });
 
 test('a reset takes the code of that phone, works once and ends the sessions', async () => {

@@ -19,17 +19,23 @@ function judge(cloud: Cloud, guess: string, isRight: boolean): void {
     throw tooSoon('Too many wrong tries. Wait a few minutes and try again.', Math.min(...tries) - since);
 }
 
-/** A device on which this person has signed in before has tries of its own: strangers can't use them up. */
-function guesserOf(call: OpenCall, userId: string): string {
-  const deviceId = deviceIdOf(call);
-  const theirs = call.cloud.db.where('sessions', { user_id: userId });
-  const isKnown = theirs.some(({ device_id }) => isSameDevice(device_id, deviceId));
-  return deviceId && isKnown ? deviceKeyOf(deviceId) : call.address;
-}
+const hasSignedIn = (cloud: Cloud, userId: string, deviceId: string): boolean =>
+  cloud.db.where('sessions', { user_id: userId }).some(({ device_id }) => isSameDevice(device_id, deviceId));
 
-/** Throws `wrong` for a wrong try, and after too many of them turns away the right one too. */
-export function judgeTry(call: OpenCall, userId: string, isRight: boolean, wrong: Refusal): void {
-  const guess = `${userId} ${guesserOf(call, userId)}`;
+/**
+ * Throws `wrong` for a wrong try, and after too many of them turns away the right one too. A device that `isKnown` has
+ * tries of its own: strangers can't use them up, nor can whoever learns its id and uses it elsewhere.
+ */
+export function judgeTry(
+  call: OpenCall,
+  userId: string,
+  isRight: boolean,
+  wrong: Refusal,
+  isKnown = (deviceId: string) => hasSignedIn(call.cloud, userId, deviceId),
+): void {
+  const deviceId = deviceIdOf(call);
+  const own = deviceId && isKnown(deviceId) ? ` ${deviceKeyOf(deviceId)}` : '';
+  const guess = `${userId} ${call.address}${own}`;
   judge(call.cloud, guess, isRight);
   if (!isRight) throw wrong;
   call.cloud.memory.wrongTries.delete(guess);

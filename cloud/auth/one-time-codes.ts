@@ -1,38 +1,47 @@
 import { randomFraction } from '#lib/ids.ts';
 import { MINUTE_MS } from '#lib/time.ts';
 import { customerPhoneKey } from '#lib/trade/phone-keys.ts';
-import type { Cloud } from '../core/cloud.ts';
+import type { OpenCall } from '../core/call.ts';
+import type { Cloud, SentCode } from '../core/cloud.ts';
 import { invalid, tooSoon } from '../core/refusal.ts';
 import { sameSecret } from '../core/signing.ts';
+import { deviceIdOf, isSameDevice } from '../devices/admission.ts';
+import { judgeTry } from './guesses.ts';
 
 export const RESEND_AFTER_MS = MINUTE_MS;
 const CODE_LIFE_MS = 5 * MINUTE_MS;
-const MAX_WRONG_TRIES = 5;
 
 /** What a demo sign-up types, on a cloud started for tests. */
 const DEMO_CODE = '123456';
 
 export const phoneKey = (phone: string): string => customerPhoneKey(phone) ?? phone;
 
-export const lastCode = (cloud: Cloud, phone: string) => cloud.memory.codes.get(phoneKey(phone));
+const codesOf = (cloud: Cloud, phone: string): SentCode[] => cloud.memory.codes.get(phoneKey(phone)) ?? [];
+
+export const lastCode = (cloud: Cloud, phone: string): SentCode | undefined => codesOf(cloud, phone).at(-1);
 
 /** No text message leaves a local cloud: its log stands in for the phone. */
-export function sendCode(cloud: Cloud, phone: string, isDemo = false): void {
-  const waitMs = (lastCode(cloud, phone)?.sentMs ?? 0) + RESEND_AFTER_MS - cloud.now();
+export function sendCode(call: OpenCall, phone: string, isDemo = false): void {
+  const { cloud } = call;
+  const last = lastCode(cloud, phone);
+  const waitMs = (last?.sentMs ?? 0) + RESEND_AFTER_MS - cloud.now();
   if (waitMs > 0) throw tooSoon('A code was just sent. Wait a minute before you ask for another.', waitMs);
   const code = isDemo && cloud.isForTests ? DEMO_CODE : String(Math.floor(randomFraction() * 1e6)).padStart(6, '0');
-  cloud.memory.codes.set(phoneKey(phone), { code, sentMs: cloud.now(), wrongTries: 0 });
+  const sent = { code, sentMs: cloud.now(), askedBy: deviceIdOf(call) };
+  // The one before goes on: somebody else may have asked while it was being typed.
+  cloud.memory.codes.set(phoneKey(phone), last ? [last, sent] : [sent]);
   if (!cloud.isForTests) console.info(`[cloud] Text message to ${phone}: your code is ${code}`);
 }
 
-export function redeemCode(cloud: Cloud, phone: string, code: unknown): void {
-  const sent = lastCode(cloud, phone);
-  if (sent && (cloud.now() - sent.sentMs > CODE_LIFE_MS || sent.wrongTries >= MAX_WRONG_TRIES)) {
-    throw invalid('code', 'That code has expired.');
-  }
-  if (!sent || !sameSecret(sent.code, String(code))) {
-    if (sent) sent.wrongTries += 1;
-    throw invalid('code', 'That code is not right.');
-  }
+/** A device that asked for a code has tries of its own, so nobody else can use up those of whoever is signing up. */
+export function redeemCode(call: OpenCall, phone: string, code: unknown): void {
+  const { cloud } = call;
+  const sent = codesOf(cloud, phone);
+  const live = sent.filter(({ sentMs }) => cloud.now() - sentMs <= CODE_LIFE_MS);
+  const isRight = live.some((each) => sameSecret(each.code, String(code)));
+  const hasExpired = sent.length > 0 && live.length === 0;
+  const wrong = invalid('code', hasExpired ? 'That code has expired.' : 'That code is not right.');
+  const hasAsked = (deviceId: string) => live.some(({ askedBy }) => isSameDevice(askedBy, deviceId));
+  judgeTry(call, `code:${phoneKey(phone)}`, isRight, wrong, hasAsked);
   cloud.memory.codes.delete(phoneKey(phone));
 }

@@ -5,9 +5,10 @@ import type { Cloud } from '../core/cloud.ts';
 import { Refusal } from '../core/refusal.ts';
 import { create, save } from '../core/rows.ts';
 import { readToken, signToken } from '../core/signing.ts';
-import type { Row } from '../core/tables.ts';
+import type { Patch, Row } from '../core/tables.ts';
 import { deviceRefusal, isBlockedAt, isSameDevice } from '../devices/admission.ts';
 import { membershipOf } from '../members/access.ts';
+import { noteSignIn } from '../members/sign-ins.ts';
 
 type Session = Row<'sessions'>;
 
@@ -41,8 +42,14 @@ function tokenPair(cloud: Cloud, { id, user_id, store_id, generation, refreshed_
   };
 }
 
-export const startSession = (cloud: Cloud, person: Pick<Session, 'user_id' | 'store_id' | 'device_id'>) =>
-  tokenPair(cloud, create(cloud, 'sessions', { ...person, refreshed_at: cloud.nowIso() }));
+export function startSession(cloud: Cloud, person: Pick<Session, 'user_id' | 'store_id' | 'device_id'>) {
+  noteSignIn(cloud, person);
+  return tokenPair(cloud, create(cloud, 'sessions', { ...person, refreshed_at: cloud.nowIso() }));
+}
+
+/** The session goes on at another outlet, or on the device that it names first. */
+export const moveSession = (cloud: Cloud, id: string, to: Patch<'sessions'>): void =>
+  noteSignIn(cloud, save(cloud, 'sessions', { ...to, id }));
 
 function requireSession(cloud: Cloud, id: unknown): Session {
   const session = cloud.db.get('sessions', firstText(id));
@@ -92,7 +99,7 @@ export function requireCaller(cloud: Cloud, token: unknown, namedDeviceId: strin
   const claims = readToken(cloud, 'access', token);
   const session = requireSession(cloud, claims?.sid);
   const { id, user_id, device_id } = session;
-  if (!device_id && namedDeviceId) cloud.write(() => save(cloud, 'sessions', { id, device_id: namedDeviceId }));
+  if (!device_id && namedDeviceId) cloud.write(() => moveSession(cloud, id, { device_id: namedDeviceId }));
   // Its label may have changed since.
   const isStillSame = !device_id || isSameDevice(device_id, namedDeviceId);
   return {

@@ -4,18 +4,26 @@ import { type OpenCall, open, type Routes, withAccount } from '../core/call.ts';
 import type { Cloud } from '../core/cloud.ts';
 import { pick, requirePhone, requireText } from '../core/input.ts';
 import { conflict, invalid, Refusal } from '../core/refusal.ts';
-import { save } from '../core/rows.ts';
+import { remove, save } from '../core/rows.ts';
 import { readToken, signToken } from '../core/signing.ts';
 import { wire } from '../core/wire.ts';
 import { deviceIdOf, seeDevice } from '../devices/admission.ts';
-import { activeActor, activeMemberships, actorAt, noAccess } from '../members/access.ts';
-import { confirmMember, displayName } from '../members/members.ts';
+import { activeActor, activeMemberships, actorAt } from '../members/access.ts';
+import { displayName } from '../members/members.ts';
 import { storeByCode } from '../stores/outlets.ts';
 import { createUser, setPassword, userByPhone, userWith } from './accounts.ts';
 import { forgiveTries, judgeTry, requireGuessedStore } from './guesses.ts';
 import { phoneKey, RESEND_AFTER_MS, redeemCode, sendCode } from './one-time-codes.ts';
 import { isPasscode, passcodeStatus, requirePasscode, setPasscode } from './passcodes.ts';
-import { accessToken, bearerOf, endSession, refreshSession, sessionIdOf, startSession } from './sessions.ts';
+import {
+  accessToken,
+  bearerOf,
+  endSession,
+  moveSession,
+  refreshSession,
+  sessionIdOf,
+  startSession,
+} from './sessions.ts';
 
 const VERIFICATION_LIFE_MS = 30 * MINUTE_MS;
 
@@ -24,7 +32,7 @@ function signIn(call: OpenCall, userId: string, storeId: string | null) {
   const actor = storeId ? activeActor(cloud, storeId, userId) : null;
   const device_id = deviceIdOf(call);
   if (actor) {
-    confirmMember(cloud, actor.member);
+    remove(cloud, 'unconfirmed_members', { id: actor.member.id });
     // From here on somebody can block it, also when it never opens the outlet.
     seeDevice(cloud, actor, device_id);
   }
@@ -37,6 +45,7 @@ function signIn(call: OpenCall, userId: string, storeId: string | null) {
   };
 }
 
+/** Null for whoever works nowhere: a newcomer, or somebody who was dismissed and may be invited elsewhere. */
 function onlyOutletOf(cloud: Cloud, userId: string): string | null {
   const active = activeMemberships(cloud, userId);
   if (active.length > 1) {
@@ -50,9 +59,7 @@ function onlyOutletOf(cloud: Cloud, userId: string): string | null {
       choices,
     });
   }
-  const member = active[0] ?? cloud.db.find('store_members', { user_id: userId, deleted_at: null });
-  if (member && member.status !== 'active') throw noAccess(member.status);
-  return member?.store_id ?? null;
+  return active[0]?.store_id ?? null;
 }
 
 function signInByPhone(call: OpenCall) {
@@ -101,7 +108,7 @@ export const signInRoutes: Routes = {
   'POST /auth/context': withAccount((call) => {
     const { cloud, body, caller } = call;
     const { store } = actorAt(call, requireText(body, 'store_id'));
-    save(cloud, 'sessions', { id: caller.sessionId, store_id: store.id });
+    moveSession(cloud, caller.sessionId, { store_id: store.id });
     return { token: accessToken(cloud, { ...caller, storeId: store.id }), store: pick(store, ['id', 'name']) };
   }),
 
@@ -112,14 +119,15 @@ export const signInRoutes: Routes = {
 
   'POST /auth/check-phone': open(({ cloud, body }) => ({ available: !isPhoneTaken(cloud, requirePhone(body)) })),
 
-  'POST /auth/send-otp': open(({ cloud, body }) => {
-    sendCode(cloud, requirePhone(body), isFlagOn(body.isDemo));
+  'POST /auth/send-otp': open((call) => {
+    sendCode(call, requirePhone(call.body), isFlagOn(call.body.isDemo));
     return { retryAfterSeconds: RESEND_AFTER_MS / SECOND_MS };
   }),
 
-  'POST /auth/verify-otp': open(({ cloud, body }) => {
+  'POST /auth/verify-otp': open((call) => {
+    const { cloud, body } = call;
     const phone = requirePhone(body);
-    redeemCode(cloud, phone, body.code);
+    redeemCode(call, phone, body.code);
     const expiresMs = cloud.now() + VERIFICATION_LIFE_MS;
     return {
       verificationToken: signToken(cloud, 'phone', { phone: phoneKey(phone) }, expiresMs),
@@ -156,11 +164,12 @@ export const signInRoutes: Routes = {
   }),
 
   // An unknown phone is treated alike, so the answer does not tell who has an account.
-  'POST /auth/request-passcode-reset': open(({ cloud, body }) => sendCode(cloud, requirePhone(body))),
+  'POST /auth/request-passcode-reset': open((call) => sendCode(call, requirePhone(call.body))),
 
-  'POST /auth/verify-passcode-reset': open(({ cloud, body }) => {
+  'POST /auth/verify-passcode-reset': open((call) => {
+    const { cloud, body } = call;
     const phone = requirePhone(body);
-    redeemCode(cloud, phone, body.code);
+    redeemCode(call, phone, body.code);
     const user = userByPhone(cloud, phone);
     if (!user) throw invalid('code', 'That code is not right.');
     const claims = { sub: user.id, version: passcodeStatus(cloud, user.id).version };

@@ -36,9 +36,17 @@ export const DEFAULT_SETTINGS = {
   fiscal_delay_ms: 2000,
 };
 
+/** A one-time code, and the device that asked for it. */
+export interface SentCode {
+  code: string;
+  sentMs: number;
+  askedBy: string | null;
+}
+
 /** What may be lost at a restart. */
 const freshMemory = () => ({
-  codes: new Map<string, { code: string; sentMs: number; wrongTries: number }>(),
+  /** The last two for each phone. */
+  codes: new Map<string, SentCode[]>(),
   wrongTries: new Map<string, number[]>(),
   /** The times at which pages of the time pull ended while more was to come. */
   pageEnds: new Set<number>(),
@@ -76,6 +84,11 @@ export class Cloud {
     const keep = 'INSERT OR IGNORE INTO cloud_state (id, value) VALUES (?, ?)';
     this.db.run(keep, 'secret', this.secret);
     this.db.run(keep, 'author_tokens_name_devices', this.nowIso());
+    if (!this.db.get('cloud_state', 'sign_ins_noted')) {
+      this.db.run(`INSERT OR IGNORE INTO sign_ins (user_id, store_id, device_id)
+        SELECT user_id, store_id, device_id FROM sessions WHERE store_id IS NOT NULL AND device_id IS NOT NULL`);
+      this.db.run(keep, 'sign_ins_noted', this.nowIso());
+    }
   }
 
   now(): number {

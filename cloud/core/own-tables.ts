@@ -21,6 +21,9 @@ export const sessions = table({
   revoked_at: time.orNull,
 });
 
+/** Where a member has entered their passcode. */
+export const sign_ins = table({ user_id: key, store_id: key, device_id: key });
+
 export const identity_documents = table({
   id: key,
   user_id: text,

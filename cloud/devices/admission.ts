@@ -11,6 +11,8 @@ import type { Actor } from '../members/access.ts';
 
 export type Device = Row<'store_devices'>;
 
+export const MANAGE_DEVICES = 'devices:manage';
+
 const DENIALS = {
   device_blocked: 'This device is blocked. Ask the owner or a manager to unblock it.',
   device_pending: 'This device is waiting for the owner or a manager to approve it.',

@@ -2,15 +2,17 @@ import { randomHex } from '#lib/ids.ts';
 import { DAY_MS, MINUTE_MS, toIso } from '#lib/time.ts';
 import { asRecord, firstText, isRecord } from '#lib/values.ts';
 import { judgeTry } from '../auth/guesses.ts';
+import { moveSession } from '../auth/sessions.ts';
 import { type Call, type Routes, withAccount } from '../core/call.ts';
 import type { Cloud } from '../core/cloud.ts';
 import { pick, requireOneOf, requireText, textList } from '../core/input.ts';
 import { conflict, found, invalid, Refusal } from '../core/refusal.ts';
 import { remove, save } from '../core/rows.ts';
 import { signature } from '../core/signing.ts';
-import { type Actor, activeActor, actorAt, actorOf, actorsInBusiness, can, holdsAnyRight } from '../members/access.ts';
+import { type Actor, activeActor, actorAt, actorOf, actorsInBusiness, can } from '../members/access.ts';
 import { ANY_MEMBER, atOutlet, entry, type WorkCall } from '../members/entries.ts';
 import { ANY_RIGHT } from '../members/rights.ts';
+import { forgetSignIns } from '../members/sign-ins.ts';
 import {
   blocksOf,
   businessIdOf,
@@ -21,16 +23,15 @@ import {
   findDevice,
   isExempt,
   isSameDevice,
+  MANAGE_DEVICES,
   policyOf,
   seeDevice,
 } from './admission.ts';
-import { deviceRecord, lastSeenAt } from './devices.ts';
+import { deviceRecord, devicesFor, lastSeenAt } from './devices.ts';
 
 const RECLAIM_CODE_LIFE_MS = 15 * MINUTE_MS;
 const FORGOTTEN_AFTER_MS = 30 * DAY_MS;
 const AUTOMATIC_LABEL = /^WEB-?[0-9A-F]{4}$/;
-
-const MANAGE = 'devices:manage';
 
 const deviceOf = (call: WorkCall): Device =>
   found(findDevice(call.cloud, call.actor.store.id, requireText(call.params, 'deviceId')), 'Device');
@@ -47,23 +48,27 @@ function applicantOf(call: Call): Actor {
 
 const atDoor = entry(applicantOf);
 
+function requireOwnDevice({ params, caller }: Call, sentence: string): string {
+  const deviceId = requireText(params, 'deviceId');
+  if (!isSameDevice(deviceId, caller.deviceId)) throw new Refusal(403, sentence);
+  return deviceId;
+}
+
 /** It holds a till's unsent sales, so it is given to that till and taken from it, and nobody else. */
 function backupKeyOf(call: WorkCall) {
-  const { actor } = call;
-  const deviceId = requireText(call.params, 'deviceId');
-  if (!isSameDevice(deviceId, call.caller.deviceId)) throw new Refusal(403, 'A backup belongs to its own device.');
-  return { store_id: actor.store.id, device_key: deviceKeyOf(deviceId) };
+  const deviceId = requireOwnDevice(call, 'A backup belongs to its own device.');
+  return { store_id: call.actor.store.id, device_key: deviceKeyOf(deviceId) };
 }
 
 /** Also where another outlet has blocked it, if the caller may do so there. */
 function unblock(call: Call, { store_id, device_id }: Device): void {
   const { cloud } = call;
-  const { store } = actorAt(call, store_id, MANAGE);
-  const managed = actorsInBusiness(call, store.merchant_id).filter((actor) => can(actor, MANAGE));
+  const { store } = actorAt(call, store_id, MANAGE_DEVICES);
+  const managed = actorsInBusiness(call, store.merchant_id).filter((actor) => can(actor, MANAGE_DEVICES));
   for (const block of blocksOf(cloud, businessIdOf(store))) {
     if (!isSameDevice(block.device_id, device_id)) continue;
     if (!managed.some((actor) => actor.store.id === block.store_id))
-      throw new Refusal(403, 'Another outlet has blocked this device. Ask the owner.', { permission: MANAGE });
+      throw new Refusal(403, 'Another outlet has blocked this device. Ask the owner.', { permission: MANAGE_DEVICES });
     save(cloud, 'store_devices', { id: block.id, status: 'active' });
   }
 }
@@ -77,14 +82,13 @@ function removeDevice(cloud: Cloud, device: Device): void {
 
 export const deviceRoutes: Routes = {
   'GET /stores/:storeId/devices': atOutlet(ANY_MEMBER, (call) => {
-    const { actor } = call;
-    const devices = holdsAnyRight(actor) ? devicesOf(call.cloud, actor.store.id) : [];
+    const devices = devicesFor(call.cloud, call.actor, call.caller.deviceId);
     return { devices: devices.map((device) => deviceRecord(call.cloud, device)) };
   }),
 
   'GET /stores/:storeId/devices/policy': atOutlet(ANY_MEMBER, (call) => policyOf(call.cloud, call.actor.store.id)),
 
-  'PATCH /stores/:storeId/devices/policy': atOutlet(MANAGE, (call) => {
+  'PATCH /stores/:storeId/devices/policy': atOutlet(MANAGE_DEVICES, (call) => {
     const { cloud, body } = call;
     const { id } = call.actor.store;
     const mode = body.mode ? requireOneOf(body, 'mode', ['open', 'strict']) : undefined;
@@ -107,8 +111,11 @@ export const deviceRoutes: Routes = {
   }),
 
   'POST /stores/:storeId/devices/register': atDoor(ANY_MEMBER, (call) => {
-    const { cloud, body, actor } = call;
-    const deviceId = requireText(body, 'deviceId');
+    const { cloud, body, actor, caller } = call;
+    const named = requireText(body, 'deviceId');
+    // A session is registered where it began, or anybody could rename a colleague's device.
+    const deviceId = caller.deviceId && !isSameDevice(named, caller.deviceId) ? caller.deviceId : named;
+    if (!caller.deviceId) moveSession(cloud, caller.sessionId, { device_id: deviceId });
     const activeBefore = activeCount(cloud, actor.store.id);
     const seen = seeDevice(cloud, actor, deviceId, body);
     if (!seen) return { device: null, firstTrustedActivation: false, activeTrustedCount: 0 };
@@ -139,11 +146,12 @@ export const deviceRoutes: Routes = {
     const interim = findDevice(cloud, store.id, requireText(body, 'deviceId'));
     if (interim && interim.id !== id && interim.status !== 'blocked')
       remove(cloud, 'store_devices', { id: interim.id });
-    save(cloud, 'sessions', { id: caller.sessionId, device_id });
+    forgetSignIns(cloud, device_id);
+    moveSession(cloud, caller.sessionId, { device_id });
     return { identity: { deviceId: device_id, fingerprint, label } };
   }),
 
-  'POST /stores/:storeId/devices/cleanup-auto': atOutlet(MANAGE, (call) => {
+  'POST /stores/:storeId/devices/cleanup-auto': atOutlet(MANAGE_DEVICES, (call) => {
     const { cloud } = call;
     const cutoff = toIso(cloud.now() - FORGOTTEN_AFTER_MS);
     // A blocked device stays: without its record it would be let in again.
@@ -156,12 +164,12 @@ export const deviceRoutes: Routes = {
     return { deleted: forgotten.length };
   }),
 
-  'PUT /stores/:storeId/devices/:deviceId': atOutlet(MANAGE, (call) => {
+  'PUT /stores/:storeId/devices/:deviceId': atOutlet(MANAGE_DEVICES, (call) => {
     const patch = { id: deviceOf(call).id, device_name: requireText(call.body, 'deviceName', 1, 100) };
     return deviceRecord(call.cloud, save(call.cloud, 'store_devices', patch));
   }),
 
-  'PATCH /stores/:storeId/devices/:deviceId': atOutlet(MANAGE, (call) => {
+  'PATCH /stores/:storeId/devices/:deviceId': atOutlet(MANAGE_DEVICES, (call) => {
     const { cloud, body } = call;
     const device = deviceOf(call);
     const { id, store_id, device_id, status: before } = device;
@@ -178,9 +186,11 @@ export const deviceRoutes: Routes = {
     return { device: deviceRecord(cloud, save(cloud, 'store_devices', { id, status })), firstTrustedActivation };
   }),
 
-  'DELETE /stores/:storeId/devices/:deviceId': atOutlet(MANAGE, (call) => removeDevice(call.cloud, deviceOf(call))),
+  'DELETE /stores/:storeId/devices/:deviceId': atOutlet(MANAGE_DEVICES, (call) =>
+    removeDevice(call.cloud, deviceOf(call)),
+  ),
 
-  'POST /stores/:storeId/devices/:deviceId/generate-code': atOutlet(MANAGE, (call) => {
+  'POST /stores/:storeId/devices/:deviceId/generate-code': atOutlet(MANAGE_DEVICES, (call) => {
     const { cloud } = call;
     const { id } = deviceOf(call);
     const code = randomHex(3).toUpperCase();
@@ -204,6 +214,7 @@ export const deviceRoutes: Routes = {
   })),
 
   'PUT /stores/:storeId/devices/:deviceId/push-token': atOutlet(ANY_MEMBER, (call) => {
+    requireOwnDevice(call, 'Notifications are switched on by the device that gets them.');
     save(call.cloud, 'device_details', { id: deviceOf(call).id, push_token: firstText(call.body.push_token) });
   }),
 };

@@ -136,3 +136,24 @@ test("a code hands a lost device's place and backup to a new one, once", async (
   expect((await reclaim()).status).toBe(400);
   expect(await fresh.succeed('GET', backup)).toEqual({ pack: { queue: [{ id: 'q' }] } });
 });
+
+test('only those who manage devices learn their ids, and nobody speaks for another device', async () => {
+  const [owner, cashier] = [await cloud.signIn('abena', 'adum', 'O1_WEB_OFFICE'), await cloud.signIn()];
+  const known = async (till: TestTill) => {
+    const { devices } = await till.succeed('GET', `${outlet}/devices`);
+    const answers = JSON.stringify([devices, await till.snapshot(), await till.pull()]);
+    return [devices.length, answers.includes('O1_WEB')];
+  };
+  expect([await known(owner), await known(cashier)]).toEqual([
+    [2, true],
+    [1, false],
+  ]);
+
+  await cashier.succeed('POST', `${outlet}/devices/register`, { deviceId: 'O1_WEB_OFFICE', label: 'MINE' });
+  const setAddress = (till: TestTill) =>
+    till.call('PUT', `${outlet}/devices/O1_WEB_OFFICE/push-token`, { push_token: '{}' });
+  expect([(await setAddress(cashier)).status, (await setAddress(owner)).status]).toEqual([403, 200]);
+  await owner.succeed('POST', `${outlet}/devices/register`, { deviceId: 'O1_WEB_HOME', label: 'HOME' });
+  const { devices } = await owner.succeed('GET', `${outlet}/devices`);
+  expect(devices.map(({ deviceId }: any) => deviceId).sort()).toEqual([cashier.deviceId, 'O1_WEB_HOME'].sort());
+});

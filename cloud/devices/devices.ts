@@ -3,11 +3,18 @@
 import { asRecord, dotted, firstText } from '#lib/values.ts';
 import type { Cloud } from '../core/cloud.ts';
 import { textList } from '../core/input.ts';
+import { type Actor, can } from '../members/access.ts';
 import { displayName } from '../members/members.ts';
-import { type Device, isBlockedAt } from './admission.ts';
+import { type Device, devicesOf, isBlockedAt, isSameDevice, MANAGE_DEVICES } from './admission.ts';
 
 export const lastSeenAt = (cloud: Cloud, device: Device): string | null =>
   cloud.db.get('device_details', device.id)?.last_seen_at ?? device.last_seen_at;
+
+/** Those whose ids this member may learn: all for whoever manages them, else the one that asks. */
+export const devicesFor = (cloud: Cloud, actor: Actor, ownId: string | null): Device[] =>
+  devicesOf(cloud, actor.store.id).filter(
+    ({ device_id }) => can(actor, MANAGE_DEVICES) || isSameDevice(device_id, ownId),
+  );
 
 /** A browser reports its whole user agent, by which nobody would know their till. */
 function systemOf(reported: string | null): string | null {

@@ -1,4 +1,5 @@
 import { expect, test } from 'vitest';
+import { sha256Hex } from '#lib/ids.ts';
 import { DEMO_OUTLETS, DEMO_PEOPLE, demoId, demoMemberId, type TestTill, useTestCloud } from '#tests/cloud.ts';
 
 const cloud = useTestCloud();
@@ -184,17 +185,24 @@ test("whoever joins by the outlet's code gets no passcode record but their own",
   expect((await joiner.snapshot()).etag).not.toBe((await manager.snapshot()).etag);
 });
 
-test('an outlet that adds a known phone gets that passcode record only once its user has signed in there', async () => {
-  const { id, phone } = DEMO_PEOPLE.yaw;
-  const owner = await cloud.signIn('abena', 'tafo');
-  const hired = await owner.succeed('POST', `/stores/${tafo.id}/staff/create-member`, {
-    firstName: 'Y',
-    phone,
-    role: 'cashier',
-  });
-  expect(hired.passcode).toBeNull();
-  expect((await passcodesSentTo(owner)).flat()).not.toContain(id);
+test("a colleague's passcode record goes only to the devices on which they have signed in here", async () => {
+  const { abena, akosua, kwabena } = DEMO_PEOPLE;
+  const [counter, phone] = [await cloud.signIn('akosua', 'adum', 'C1_WEB_FRONT'), await cloud.signIn('akosua')];
+  const { etag } = await counter.snapshot();
+  await cloud.signIn('kwabena', 'adum', 'C1_WEB_BACK');
+  await cloud.signIn('abena', 'tafo', 'C1_WEB_FRONT');
+  expect((await counter.call('GET', `/stores/${adum.id}/bootstrap`, undefined, { 'If-None-Match': etag })).status).toBe(
+    200,
+  );
+  for (const sent of await passcodesSentTo(counter)) expect(sent.sort()).toEqual([akosua.id, kwabena.id].sort());
+  expect(await passcodesSentTo(phone)).toEqual([[akosua.id], [akosua.id]]);
 
-  await cloud.signIn('yaw', 'tafo');
-  for (const sent of await passcodesSentTo(owner)) expect(sent).toContain(id);
+  // The owner goes over from another outlet, and changes her passcode: the till learns of both.
+  const owner = await cloud.signIn('abena', 'tafo', 'C1_WEB_FRONT');
+  await owner.succeed('POST', '/auth/context', { store_id: adum.id });
+  await owner.succeed('PATCH', '/auth/change-passcode', { currentPasscode: abena.passcode, newPasscode: '135790' });
+  const { members } = await counter.snapshot();
+  const { passcode, passcode_status } = members.find(({ user_id }: any) => user_id === abena.id);
+  expect(passcode.passcode_hash).toBe(sha256Hex(`${passcode.passcode_salt}:135790`));
+  expect(passcode_status).toMatchObject({ version: passcode.version, last_rotated_at: passcode.last_rotated_at });
 });

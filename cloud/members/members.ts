@@ -1,16 +1,18 @@
 import { seededUuid } from '#lib/seeded-ids.ts';
 import { personName } from '#lib/trade/person-name.ts';
 import type { JsonRecord } from '#lib/values.ts';
+import { passcodeStatus } from '../auth/passcodes.ts';
 import type { Cloud } from '../core/cloud.ts';
 import { requireOneOf } from '../core/input.ts';
 import { conflict } from '../core/refusal.ts';
-import { create, remove, save } from '../core/rows.ts';
+import { create, save } from '../core/rows.ts';
 import type { Patch, Row } from '../core/tables.ts';
 import { wire } from '../core/wire.ts';
 import { pushMembershipChange } from '../messages/web-push.ts';
 import { type Actor, holdsAnyRight, membershipOf, requireToGrant } from './access.ts';
 import { changingRights } from './past-rights.ts';
 import { JOB_NAMES, jobRights, packsOf } from './rights.ts';
+import { hasSignedInAt } from './sign-ins.ts';
 
 type Member = Row<'store_members'>;
 
@@ -25,6 +27,7 @@ export function displayName(cloud: Cloud, userId: string | null): string {
 export function memberRecord(cloud: Cloud, member: Member): JsonRecord {
   return {
     ...wire(cloud.db, 'store_members', member),
+    passcode_status: cloud.db.get('user_passcodes', member.user_id) ? passcodeStatus(cloud, member.user_id) : null,
     packs: packsOf(cloud.db, member.id).map(({ id, name }) => ({ id, name })),
     user: wire(cloud.db, 'users', { id: member.user_id }),
   };
@@ -33,11 +36,16 @@ export function memberRecord(cloud: Cloud, member: Member): JsonRecord {
 export const holdsJob = ({ role }: Member): boolean => role !== 'team_member';
 
 /**
- * Six digits are quickly found from their hash. So a colleague's goes neither to somebody who merely knows the outlet's
- * code, nor to an outlet that merely knows the colleague's phone number.
+ * Six digits are quickly found from their hash. So a colleague's goes only to a device on which they have entered the
+ * passcode at this outlet themselves, and there not to somebody who merely knows the outlet's code.
  */
-export function passcodeRecord(cloud: Cloud, member: Member, reader: Member): JsonRecord | null {
-  const mayRead = member.id === reader.id || (holdsJob(reader) && !cloud.db.get('unconfirmed_members', member.id));
+export function passcodeRecord(
+  cloud: Cloud,
+  member: Member,
+  reader: Member,
+  deviceId: string | null,
+): JsonRecord | null {
+  const mayRead = member.id === reader.id || (holdsJob(reader) && hasSignedInAt(cloud, member, deviceId));
   const passcode = mayRead && member.status === 'active' && cloud.db.get('user_passcodes', member.user_id);
   return passcode ? wire(cloud.db, 'user_passcodes', passcode) : null;
 }
@@ -47,14 +55,6 @@ export const visibleMembers = (cloud: Cloud, reader: Actor): Member[] =>
   cloud.db
     .where('store_members', { store_id: reader.store.id, deleted_at: null })
     .filter(({ id }) => holdsAnyRight(reader) || id === reader.member.id);
-
-/** The member has signed in at the outlet, so its tills may now hold their passcode record. */
-export function confirmMember(cloud: Cloud, member: Member): void {
-  if (!cloud.db.get('unconfirmed_members', member.id)) return;
-  remove(cloud, 'unconfirmed_members', { id: member.id });
-  // Changes the snapshot's version, or tills would be told that they have everything.
-  changeMember(cloud, member, {});
-}
 
 /** The job that a request names. An outlet has one owner. */
 export function requireJob(actor: Actor, body: JsonRecord): string {

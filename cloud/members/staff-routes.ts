@@ -41,9 +41,9 @@ const MAX_AUDIT_EVENTS = 20;
 
 const NOT_SUSPENDED = { status: 'active', suspended_at: null, suspended_by: null, suspension_reason: null };
 
-const withPasscode = ({ cloud }: Call, reader: Actor, member: Member) => ({
+const withPasscode = ({ cloud, caller }: Call, reader: Actor, member: Member) => ({
   member: memberRecord(cloud, member),
-  passcode: passcodeRecord(cloud, member, reader.member),
+  passcode: passcodeRecord(cloud, member, reader.member, caller.deviceId),
 });
 
 const ofMember = entry(actorOf, ({ actor, params }) => actor.member.id === params.memberId);

@@ -22,7 +22,6 @@ interface Seen extends Omit<LoggedChange, 'data'> {
 interface Context {
   cloud: Cloud;
   storeId: string;
-  originDeviceKey: string | null;
   all: LoggedChange[];
 }
 
@@ -70,19 +69,14 @@ const EVENTS: Partial<Record<TableName, (change: Seen, context: Context) => Clou
   store_product_sell_options: partOfProduct,
   product_categories: ({ data }) => [['category:update', { id: data.id }]],
 
-  inventory_balances: ({ data, stamp, operation }, { cloud, storeId, originDeviceKey }) => {
+  inventory_balances: ({ data, stamp, operation }, { cloud, storeId }) => {
     if (operation === 'delete') return [];
     const { product_id, store_id, location_id, quantity_base } = data;
     const isFloor = cloud.db.get('inventory_locations', String(location_id))?.location_type === 'floor';
     if (isFloor && store_id !== storeId) return [];
     const version = cloud.db.find('inventory', { product_id: String(product_id), store_id: storeId })?.version;
     const changes = { location_quantity: quantity_base, stock_quantity: isFloor ? quantity_base : undefined };
-    return [
-      [
-        'inventory:update',
-        { ...stamp, id: product_id, version, store_id, location_id, origin_device_id: originDeviceKey, changes },
-      ],
-    ];
+    return [['inventory:update', { ...stamp, id: product_id, version, store_id, location_id, changes }]];
   },
 
   customers: ({ data, stamp, changed }, { all }) => {

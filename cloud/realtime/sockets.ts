@@ -7,10 +7,10 @@ import { audiencesOfOutlet } from '../core/audiences.ts';
 import type { Cloud, Commit } from '../core/cloud.ts';
 import { requireText } from '../core/input.ts';
 import { Refusal } from '../core/refusal.ts';
-import { admitDevice, denialOf, deviceKeyOf, devicesOf, findDevice, seeDevice } from '../devices/admission.ts';
-import { deviceRecord } from '../devices/devices.ts';
-import { type Actor, activeActor, holdsAnyRight } from '../members/access.ts';
-import { pageSince, timeRefusal, toChange } from '../sync/feed.ts';
+import { admitDevice, denialOf, deviceKeyOf, findDevice, MANAGE_DEVICES, seeDevice } from '../devices/admission.ts';
+import { deviceRecord, devicesFor } from '../devices/devices.ts';
+import { type Actor, activeActor, can, holdsAnyRight } from '../members/access.ts';
+import { pageSince, readerOf, timeRefusal, toChange } from '../sync/feed.ts';
 import { eventsOf } from './events.ts';
 
 /** Who is behind a socket. */
@@ -32,7 +32,7 @@ function admittedActor(cloud: Cloud, { userId, sessionId, storeId, deviceId }: S
 }
 
 function catchUp(cloud: Cloud, socket: Socket, actor: Actor, since: unknown): void {
-  const reader = { store: actor.store, deviceId: seatOf(socket).deviceId };
+  const reader = readerOf(actor, seatOf(socket).deviceId);
   let sinceMs = parseTimeMs(since) ?? cloud.now();
   const refusal = timeRefusal(cloud, sinceMs);
   if (refusal) return void socket.emit('sync:catchup', refusal);
@@ -61,8 +61,9 @@ function serve(cloud: Cloud, socket: Socket): void {
     const device = cloud.db.get('store_devices', recordId);
     if (!device) return;
     for (const other of socket.nsp.sockets.values()) {
-      const isNeighbour = other !== socket && seatOf(other).storeId === seat.storeId;
-      if (isNeighbour && admittedActor(cloud, seatOf(other))) other.emit(event, deviceRecord(cloud, device));
+      const neighbour =
+        other !== socket && seatOf(other).storeId === seat.storeId && admittedActor(cloud, seatOf(other));
+      if (neighbour && can(neighbour, MANAGE_DEVICES)) other.emit(event, deviceRecord(cloud, device));
     }
   };
 
@@ -92,8 +93,8 @@ function serve(cloud: Cloud, socket: Socket): void {
     if (!admittedActor(cloud, seat)) return;
     if (seat.deviceId && findDevice(cloud, seat.storeId, seat.deviceId)) seeDevice(cloud, actor, seat.deviceId);
   });
-  on('device:list', () => ({
-    devices: (admittedActor(cloud, seat) ? devicesOf(cloud, seat.storeId) : [])
+  on('device:list', (_, actor) => ({
+    devices: (admittedActor(cloud, seat) ? devicesFor(cloud, actor, seat.deviceId) : [])
       .map((device) => deviceRecord(cloud, device))
       .filter(({ isOnline }) => isOnline),
   }));
@@ -123,7 +124,7 @@ function tell(cloud: Cloud, socket: Socket, { changes, announcements, deviceKey 
     return;
   }
   if (ownKey && ownKey === deviceKey) return;
-  for (const [event, ...payload] of eventsOf({ cloud, storeId: seat.storeId, originDeviceKey: deviceKey, all })) {
+  for (const [event, ...payload] of eventsOf({ cloud, storeId: seat.storeId, all })) {
     socket.emit(event, ...payload);
   }
 }

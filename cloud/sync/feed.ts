@@ -4,7 +4,8 @@ import { outletParams } from '../core/audiences.ts';
 import type { LogEntry } from '../core/change-log.ts';
 import type { Cloud } from '../core/cloud.ts';
 import type { Row } from '../core/tables.ts';
-import { deviceKeyOf } from '../devices/admission.ts';
+import { deviceKeyOf, MANAGE_DEVICES } from '../devices/admission.ts';
+import { type Actor, can } from '../members/access.ts';
 import { floorOf } from '../stock/locations.ts';
 import { stockAt } from '../stock/movements.ts';
 
@@ -12,10 +13,21 @@ import { stockAt } from '../stock/movements.ts';
 export interface Reader {
   store: Row<'stores'>;
   deviceId: string | null;
+  /** Tables that are not for this reader. */
+  hidden: string[];
 }
 
+/** Whoever knows a device's id can act in its name, so only those who manage devices learn them. */
+export const hiddenFrom = (actor: Actor): string[] => (can(actor, MANAGE_DEVICES) ? [] : ['store_devices']);
+
+export const readerOf = (actor: Actor, deviceId: string | null): Reader => ({
+  store: actor.store,
+  deviceId,
+  hidden: hiddenFrom(actor),
+});
+
 /** The audience of what is meant for this reader alone; the whole outlet when the device is unknown. */
-export const privateAudience = ({ store, deviceId }: Reader): string =>
+export const privateAudience = ({ store, deviceId }: Omit<Reader, 'hidden'>): string =>
   deviceId ? `${store.id}/${deviceKeyOf(deviceId)}` : store.id;
 
 const retentionStartMs = (cloud: Cloud): number => cloud.now() - cloud.settings.retention_days * DAY_MS;
@@ -53,8 +65,16 @@ export const positionAt = (cloud: Cloud, ms: number): number =>
 export function entriesBetween(cloud: Cloud, reader: Reader, after: number, upTo: number, limit = -1): LogEntry[] {
   return cloud.db.all(
     `SELECT * FROM change_log WHERE position > @after AND position <= @upTo
-       AND audience IN (@store, @catalog, @merchant, @device, '*') ORDER BY position LIMIT CAST(@limit AS INTEGER)`,
-    { ...outletParams(reader.store), device: privateAudience(reader), after, upTo, limit },
+       AND audience IN (@store, @catalog, @merchant, @device, '*')
+       AND table_name NOT IN (SELECT value FROM json_each(@hidden)) ORDER BY position LIMIT CAST(@limit AS INTEGER)`,
+    {
+      ...outletParams(reader.store),
+      device: privateAudience(reader),
+      hidden: JSON.stringify(reader.hidden),
+      after,
+      upTo,
+      limit,
+    },
   );
 }
 

@@ -16,6 +16,7 @@ import {
   pageSince,
   positionAt,
   type Reader,
+  readerOf,
   timeRefusal,
   toChange,
 } from './feed.ts';
@@ -114,7 +115,7 @@ function pullNothing({ cloud, body }: Call, { id, version, updated_at }: Row<'st
 export function pull(call: WorkCall): JsonRecord {
   const { cloud, body } = call;
   const { actor } = call;
-  const reader = { store: actor.store, deviceId: call.caller.deviceId };
+  const reader = readerOf(actor, call.caller.deviceId);
   seeDevice(cloud, actor, reader.deviceId);
   if (!holdsAnyRight(actor)) return pullNothing(call, actor.member);
   if (body.hydrate_customer_profiles === true)

@@ -1,17 +1,19 @@
 import { DAY_MS, toIso } from '#lib/time.ts';
 import { FUNDS_SETTLED } from '#lib/trade/store-funds.ts';
+import type { JsonRecord } from '#lib/values.ts';
 import { type AddressedTable, FEED_ONLY_TABLES, OF_OUTLET, outletParams, reachesOutletSql } from '../core/audiences.ts';
 import type { LogEntry } from '../core/change-log.ts';
 import type { Cloud } from '../core/cloud.ts';
 import { Refusal } from '../core/refusal.ts';
+import { digest } from '../core/signing.ts';
 import { hasColumn, type Row } from '../core/tables.ts';
 import { wire, wireSql } from '../core/wire.ts';
 import { seeDevice } from '../devices/admission.ts';
 import { type Actor, holdsAnyRight } from '../members/access.ts';
 import type { WorkCall } from '../members/entries.ts';
-import { holdsJob, memberRecord, passcodeRecord, visibleMembers } from '../members/members.ts';
+import { memberRecord, passcodeRecord, visibleMembers } from '../members/members.ts';
 import { storeRecord, storeSign } from '../stores/outlets.ts';
-import { privateAudience, type Reader } from './feed.ts';
+import { hiddenFrom, privateAudience, type Reader } from './feed.ts';
 import { capabilityDrift } from './handshake.ts';
 import { authorToken } from './push/authors.ts';
 
@@ -57,13 +59,18 @@ const liveRowsSql = (table: AddressedTable): string =>
   `FROM ${table} t WHERE ${reachesOutletSql(table)}${hasColumn(table, 'deleted_at') ? ' AND t.deleted_at IS NULL' : ''}`;
 
 /** The snapshot's JSON: the members of `head`, the lists, and how long some of them were. */
-function* readLists(cloud: Cloud, store: Store, head: string, mayRead: boolean): Generator<string> {
+function* readLists(
+  cloud: Cloud,
+  store: Store,
+  head: string,
+  mayRead: (table: AddressedTable) => boolean,
+): Generator<string> {
   const daysAgo = (days: number) => toIso(cloud.now() - days * DAY_MS);
   const params = { ...outletParams(store), movementsSince: daysAgo(MOVEMENT_DAYS), salesSince: daysAgo(SALE_DAYS) };
   const counts: Record<string, number> = {};
   let text = `${head.slice(0, -1)},`;
   for (const [key, table, condition = 'TRUE'] of LISTS) {
-    const sql = `SELECT ${wireSql(table)} AS json ${liveRowsSql(table)} AND ${mayRead ? condition : 'FALSE'}`;
+    const sql = `SELECT ${wireSql(table)} AS json ${liveRowsSql(table)} AND ${mayRead(table) ? condition : 'FALSE'}`;
     let count = 0;
     text += `"${key}":[`;
     for (const { json } of cloud.db.iterate<{ json: string }>(sql, params)) {
@@ -120,7 +127,7 @@ function mediaOf(cloud: Cloud, store: Store) {
  * What a snapshot does not carry follows it in the feed, for this device alone. Deleted rows too: the device goes on
  * behind their removal, and would keep a withdrawn price book for good.
  */
-function sendFeedOnlyRows(cloud: Cloud, reader: Reader): void {
+function sendFeedOnlyRows(cloud: Cloud, reader: Omit<Reader, 'hidden'>): void {
   for (const table of FEED_ONLY_TABLES) {
     const sql = `SELECT t.id AS entity_id, ${wireSql(table)} AS data,
       iif(t.deleted_at IS NULL, 'create', 'delete') AS operation
@@ -134,13 +141,11 @@ function sendFeedOnlyRows(cloud: Cloud, reader: Reader): void {
   }
 }
 
-function versionOf(cloud: Cloud, { store, member }: Actor): string {
+/** Each reader and each device gets other passcodes and devices: one such snapshot must not pass for another. */
+function versionOf(cloud: Cloud, { store }: Actor, members: JsonRecord[], hidden: string[]): string {
   const sql = `SELECT position FROM change_log WHERE audience IN ${OF_OUTLET} ORDER BY position DESC LIMIT 1`;
-  const passcodes =
-    'SELECT sum(version) FROM user_passcodes WHERE user_id IN (SELECT user_id FROM store_members WHERE store_id = ?)';
-  // A snapshot without the colleagues' passcodes must not pass for the whole one.
-  const reader = holdsJob(member) ? '' : `-${member.id}`;
-  return `${Math.max(cloud.db.number(sql, outletParams(store)), cloud.log.floor)}-${cloud.db.number(passcodes, store.id)}${reader}`;
+  const position = Math.max(cloud.db.number(sql, outletParams(store)), cloud.log.floor);
+  return `${position}-${digest(JSON.stringify([members, hidden])).slice(0, 16)}`;
 }
 
 export function snapshot(call: WorkCall): Response {
@@ -158,11 +163,17 @@ export function snapshot(call: WorkCall): Response {
   if (drift) throw new Refusal(403, drift.upgrade_message, { reason: drift.kind, message: drift.upgrade_message });
 
   cloud.logChanges();
-  const version = versionOf(cloud, actor);
+  const members = visibleMembers(cloud, actor)
+    .filter(({ status }) => status !== 'revoked')
+    .map((member) => ({
+      ...memberRecord(cloud, member),
+      passcode: passcodeRecord(cloud, member, actor.member, deviceId),
+    }));
+  const hidden = hiddenFrom(actor);
+  const version = versionOf(cloud, actor, members, hidden);
   if (call.header('If-None-Match')?.replaceAll('"', '') === version) return new Response(null, { status: 304 });
 
   const mayRead = holdsAnyRight(actor);
-  const members = visibleMembers(cloud, actor).filter(({ status }) => status !== 'revoked');
   const head = JSON.stringify({
     version,
     etag: version,
@@ -174,15 +185,12 @@ export function snapshot(call: WorkCall): Response {
     store: mayRead ? storeRecord(cloud, store.id) : storeSign(cloud, store.id),
     merchant: mayRead ? wire(cloud.db, 'merchants', { id: store.merchant_id ?? '' }) : null,
     settings: mayRead ? wire(cloud.db, 'store_settings', { store_id: store.id }) : null,
-    members: members.map((member) => ({
-      ...memberRecord(cloud, member),
-      passcode: passcodeRecord(cloud, member, actor.member),
-    })),
+    members,
     media: mayRead ? mediaOf(cloud, store) : [],
     syncMetadata: [],
     syncQueue: [],
   });
   if (mayRead) sendFeedOnlyRows(cloud, { store, deviceId });
 
-  return jsonResponse(cloud.db.asOfNow(readLists(cloud, store, head, mayRead)));
+  return jsonResponse(cloud.db.asOfNow(readLists(cloud, store, head, (table) => mayRead && !hidden.includes(table))));
 }

@@ -73,7 +73,10 @@ export class Glances {
     const { deviceId } = till.line;
     const [store, cursor] = [this.#cloud.db.get('stores', till.storeId), Number(place?.cursor)];
     if (!place || !store || !deviceId || cursor < this.#cloud.log.floor) return null;
-    return { cursor, entries: entriesBetween(this.#cloud, { store, deviceId }, cursor, this.#cloud.log.head) };
+    return {
+      cursor,
+      entries: entriesBetween(this.#cloud, { store, deviceId, hidden: [] }, cursor, this.#cloud.log.head),
+    };
   }
 
   /** Call when a cycle of the till has ended. */

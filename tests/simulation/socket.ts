@@ -14,7 +14,7 @@ export function relayEvents(till: Till, { cloud: { cloud }, time, dice }: Surrou
     if (!line.isUp || (line.deviceId && deviceKey === deviceKeyOf(line.deviceId))) return;
     const audiences = audiencesOfOutlet(cloud.db, storeId);
     const all = changes.filter((change) => change.audiences.some((audience) => audiences.includes(audience)));
-    const sent = JSON.stringify(eventsOf({ cloud, storeId, originDeviceKey: deviceKey, all }));
+    const sent = JSON.stringify(eventsOf({ cloud, storeId, all }));
     lastAt = Math.max(lastAt, time.now + dice.between(5, dice.pick([100, 100, 100, 8000])));
     time.after(lastAt - time.now, () => {
       if (!isAlive() || !line.isUp) return;

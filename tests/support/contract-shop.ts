@@ -114,8 +114,8 @@ export async function openShop() {
   const cloud = await reachCloud();
   const { call, succeed } = cloud;
 
-  async function signInOwner(storeId?: string): Promise<Answer['body']> {
-    const { status, body } = await call('POST', '/auth/login-passcode', { ...OWNER, storeId });
+  async function signInOwner(storeId?: string, headers = {}): Promise<Answer['body']> {
+    const { status, body } = await call('POST', '/auth/login-passcode', { ...OWNER, storeId }, headers);
     // Who works at several outlets is asked for one.
     if (status === 409 && !storeId) return signInOwner(body.choices[0].store.id);
     if (status !== 200) throw new Error(`The owner cannot sign in: ${JSON.stringify(body)}`);
@@ -146,17 +146,18 @@ export async function openShop() {
   const productId = await stock(OPENING_STOCK);
 
   /** Another device, with what it may send. */
-  function till(login: Answer['body'], product = productId) {
-    const device = cloud.till(login, store.id);
+  function till(login: Answer['body'], product = productId, deviceId?: string) {
+    const device = cloud.till(login, store.id, deviceId);
     return { ...device, rows: rowsOf(store.id, product, device.userId) };
   }
-  const ownerTill = async (product?: string) => till(await signInOwner(store.id), product);
+  const ownerTill = async (product?: string, deviceId?: string) =>
+    till(await signInOwner(store.id, deviceId && { 'X-Device-Id': deviceId }), product, deviceId);
 
   async function hireCashier() {
     const { member } = await owner.succeed('POST', `/stores/${store.id}/staff`, CASHIER);
-    const signIn = (passcode = CASHIER.passcode) =>
-      call('POST', '/auth/store/store-login', { member_id: member.id, passcode });
-    return { memberId: member.id as string, signIn };
+    const signIn = (passcode = CASHIER.passcode, headers = {}) =>
+      call('POST', '/auth/store/store-login', { member_id: member.id, passcode }, headers);
+    return { memberId: member.id as string, userId: member.user_id as string, signIn };
   }
 
   return { ...cloud, storeCode: store.store_code, productId, stock, openOutlet, till, ownerTill, hireCashier };

@@ -6,7 +6,7 @@ import { personNameSql } from '#lib/trade/person-name.ts';
 import { OWNER_OR_MANAGER } from '#lib/trade/rights.ts';
 import { firstText } from '#lib/values.ts';
 import { SQL_MAY_WORK } from '#services/auth/passcodes/local-users.ts';
-import { verifyOfflinePasscode } from '#services/auth/passcodes/verify.ts';
+import { verifyApproval } from '#services/auth/sign-in/approval.ts';
 import type { AgreedPriceApproval, CartItem, LiveSale } from '#stores/cart-types.ts';
 
 export const DYNAMIC_PRICING_PERMISSION = ['agreed_prices', 'approve'] as const;
@@ -57,8 +57,7 @@ const NO_APPROVER = 'Only an owner or manager can approve this price.';
 export async function approveWithPasscode(storeId: string, memberId: string, passcode: string) {
   const approvers = await listApprovers(storeId);
   if (!approvers.some((approver) => approver.memberId === memberId)) throw new Error(NO_APPROVER);
-  const { user } = await verifyOfflinePasscode({ storeId, memberId, passcode, lockScope: 'approval' });
-  return approvalBy(user.id);
+  return approvalBy(await verifyApproval({ storeId, memberId, passcode }));
 }
 
 const UNIT_COST_SQL = `

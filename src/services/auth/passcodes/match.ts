@@ -81,6 +81,13 @@ const CREDENTIALS = `
 
 const notFound = (message: string) => new OfflinePasscodeError(message, 'not-found');
 
+/** A device is not sent the hash of somebody who has never signed in on it. */
+function checkable(rows: Credential[]): Credential[] {
+  const held = rows.filter(({ passcode_hash }) => passcode_hash);
+  if (held.length === 0) throw notFound('Sign in here once with a network first.');
+  return held;
+}
+
 /** Selects the candidates before any hash is compared, so that "not found" reveals nothing about a passcode. */
 async function findCredentials(db: LocalDb, query: OfflinePasscodeQuery): Promise<Credential[]> {
   const { storeId, memberId, username, userId, phone } = query;
@@ -96,10 +103,10 @@ async function findCredentials(db: LocalDb, query: OfflinePasscodeQuery): Promis
         : 'Offline sign-in is not ready on this device yet. Connect to the internet and sign in once to enable offline sign-in.',
     );
   }
-  if (userId || !normalizePhoneDigits(phone)) return rows;
+  if (userId || !normalizePhoneDigits(phone)) return checkable(rows);
   const remembered = rows.filter((row) => phonesMatch(row.login_phone, phone));
   const own = remembered.length > 0 ? remembered : rows.filter((row) => phonesMatch(row.phone, phone));
-  if (own.length > 0) return own;
+  if (own.length > 0) return checkable(own);
   throw notFound(
     'We could not find offline passcode data for this mobile number. Connect online to sync and try again.',
   );

@@ -55,8 +55,9 @@ export async function forgetRefusedPasscode(userId: string, passcode: string): P
   );
 }
 
+/** Whether this device can check the passcode of this person. */
 export const hasPasscode = async (userId: string): Promise<boolean> =>
-  (await getRow('user_passcodes', userId)) !== null;
+  Boolean((await getRow('user_passcodes', userId))?.passcode_hash);
 
 export async function isPasscodeRotationPending(userId: string): Promise<boolean> {
   const row = await withLocalDb((db) =>

@@ -41,7 +41,10 @@ export async function verifyOfflinePasscode(query: OfflinePasscodeQuery): Promis
 export const canSignInOffline = (phone: string): Promise<boolean> =>
   withLocalDb(async (db) => {
     const known = listOf(await findLocalUserIdsByPhone(db, phone));
-    return (await db.first(`SELECT 1 FROM user_passcodes WHERE user_id IN ${SQL_LIST}`, [known])) !== null;
+    return (
+      (await db.first(`SELECT 1 FROM user_passcodes WHERE passcode_hash <> '' AND user_id IN ${SQL_LIST}`, [known])) !==
+      null
+    );
   });
 
 /**

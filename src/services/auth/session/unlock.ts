@@ -1,7 +1,6 @@
 import { withLocalDb } from '#db/connection.ts';
 import { createDbBusyError, isDbBusyError } from '#db/errors.ts';
 import { exclusiveHeldMs, forceReleaseExclusiveWriter, isExclusiveDbAccessActive } from '#db/exclusive.ts';
-import { getRow } from '#db/rows.ts';
 import { StorageError } from '#db/storage-trouble.ts';
 import { waitForDbTurnSlot, waitForLocalWriteIdle } from '#db/turns.ts';
 import { attempt } from '#lib/attempt.ts';
@@ -14,6 +13,7 @@ import { useSessionLockStore } from '#stores/session-lock-store.ts';
 import { refreshProfileFromServer } from '../account/profile.ts';
 import { deviceMadeMemberId } from '../passcodes/local-users.ts';
 import { OfflinePasscodeError } from '../passcodes/offline-passcode-error.ts';
+import { hasPasscode } from '../passcodes/stored-passcode.ts';
 import { findLocalRefusal } from '../passcodes/verify.ts';
 import { lookupStoreMembershipRole } from '../permissions/membership-role.ts';
 import { type LoginResponse, requestLoginAgain, requestMemberLogin } from '../sign-in/credentials.ts';
@@ -76,7 +76,7 @@ async function lockAgainIfOutdated(user: AuthUser, passcode: string): Promise<vo
     await revokeServerSession(token, refresh_token);
   } catch (error) {
     if (!hasApiStatus(error, 401)) throw error;
-    const isForgotten = (await getRow('user_passcodes', user.id)) === null;
+    const isForgotten = !(await hasPasscode(user.id));
     if (isForgotten && useAuthStore.getState().user?.id === user.id) useSessionLockStore.getState().lock();
   }
 }

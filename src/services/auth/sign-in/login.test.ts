@@ -233,11 +233,14 @@ test('a membership that the device made up itself does not lock its user out', a
   expect(await offlineOutcome(akosua, akosua.passcode)).toBe('signed in');
 });
 
-test('a suspended cashier whom the server has refused cannot get in offline either, until she is let back', async () => {
+test('a suspended cashier keeps her account, and gets into the outlet neither online nor offline until she is let back', async () => {
   await signInAs('akosua');
   await logout();
   await asOwner('POST', '/suspend', { reason: 'Till short' });
-  await expect(login(akosua.phone, akosua.passcode)).rejects.toMatchObject({ statusCode: 403 });
+  await expect(login(akosua.phone, akosua.passcode, adum.id)).rejects.toMatchObject({ statusCode: 403 });
+  await login(akosua.phone, akosua.passcode);
+  expect(auth()).toMatchObject({ isAuthenticated: true, currentStoreId: null, selectedStore: null });
+  await logout();
   expect(await offlineOutcome(akosua, akosua.passcode)).toBe('not-found');
 
   await asOwner('POST', '/unsuspend');

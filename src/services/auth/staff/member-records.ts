@@ -1,8 +1,8 @@
 // Writes members as the cloud sends them, in staff answers and in an outlet's download.
-import { upsertRow } from '#db/rows.ts';
+import { getRow, upsertRow } from '#db/rows.ts';
 import { coerceRow } from '#db/schema/coerce.ts';
 import type { LocalDb } from '#db/types.ts';
-import { nowIso } from '#lib/time.ts';
+import { nowIso, parseTimeMs } from '#lib/time.ts';
 import { asRecord, firstNumber, firstText, isFlagOn, isRecord, type JsonRecord } from '#lib/values.ts';
 import { upsertLocalStoreMemberRow, upsertLocalUserRow } from '../passcodes/local-users.ts';
 
@@ -19,6 +19,17 @@ export async function upsertMemberPasscodeRecord(userId: string, passcode: JsonR
     updated_by: firstText(passcode.updated_by),
   };
   await upsertRow('user_passcodes', row, db);
+}
+
+/**
+ * A colleague's passcode reaches this device only once they have signed in on it. Until then it knows that they have one;
+ * a hash that it holds from before stays until that passcode is changed.
+ */
+async function noteWithheldPasscode(userId: string, status: JsonRecord, db: LocalDb): Promise<void> {
+  const stored = await getRow('user_passcodes', userId, db);
+  const heldSince = parseTimeMs(stored?.last_rotated_at ?? stored?.updated_at) ?? 0;
+  if (stored?.passcode_hash && heldSince >= (parseTimeMs(status.last_rotated_at) ?? 0)) return;
+  await upsertMemberPasscodeRecord(userId, status, db);
 }
 
 export async function upsertMemberRecord(
@@ -44,4 +55,5 @@ export async function upsertMemberRecord(
     updated_at,
   });
   if (passcode) await upsertMemberPasscodeRecord(userId, passcode, db);
+  else if (isRecord(member.passcode_status)) await noteWithheldPasscode(userId, member.passcode_status, db);
 }

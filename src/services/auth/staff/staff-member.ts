@@ -49,7 +49,7 @@ function toStaffMember(member: JsonRecord, user: JsonRecord, passcode: JsonRecor
     phone: formatPhoneForStorage(firstText(user.phone), firstText(user.country_code)) || null,
     role: String(member.role),
     status: firstText(member.status) ?? (member.is_active ? 'active' : 'revoked'),
-    hasPasscode: Boolean(passcode.passcode_hash),
+    hasPasscode: passcode.version != null,
     requiresRotation: isFlagOn(passcode.requires_rotation),
     lastRotatedAt: firstText(passcode.last_rotated_at),
     updatedAt: firstText(passcode.updated_at),
@@ -60,7 +60,7 @@ function toStaffMember(member: JsonRecord, user: JsonRecord, passcode: JsonRecor
 }
 
 export const staffMemberFromEntry = ({ member, passcode }: StaffEntry): StaffMember =>
-  toStaffMember(member, asRecord(member.user), passcode ?? {});
+  toStaffMember(member, asRecord(member.user), passcode ?? asRecord(member.passcode_status));
 
 /** From the local copy, suspended and removed members included. */
 export async function readLocalMembers(storeId: string, memberId: string | null = null): Promise<StaffMember[]> {

@@ -18,6 +18,7 @@ const memberId = demoMemberId('akosua');
 beforeEach(async () => {
   resetDevice(cloud.apiUrl);
   resetSession();
+  await signInAs('akosua');
   await signInAs('abena');
   await staffService.fetchMembersFromServer(adum.id);
 });

@@ -4,14 +4,16 @@ import { withDbTransaction } from '#db/transaction.ts';
 import type { LocalDb } from '#db/types.ts';
 import { attempt } from '#lib/attempt.ts';
 import { nowIso } from '#lib/time.ts';
+import { asRecord } from '#lib/values.ts';
 import { apiClient } from '#services/cloud/api-client.ts';
 import { ApiError } from '#services/cloud/api-error.ts';
 import { apiPath } from '#services/cloud/api-request.ts';
 import { clearPasscodeLocksFor } from '../passcodes/lockout.ts';
+import { storePasscode } from '../passcodes/stored-passcode.ts';
 import type { RoleKey } from '../permissions/role-table.ts';
 import { invalidateUserStoresCache } from '../user-stores.ts';
 import { type FieldStockChoice, invitations, requireSignIn } from './invitations.ts';
-import { upsertMemberPasscodeRecord, upsertMemberRecord } from './member-records.ts';
+import { upsertMemberRecord } from './member-records.ts';
 import { readLocalMembers, type StaffEntry, type StaffMember, staffMemberFromEntry } from './staff-member.ts';
 
 interface MemberInvite {
@@ -56,12 +58,12 @@ const mirrorEntries = (storeId: string, entries: StaffEntry[]) =>
     for (const { member, passcode } of entries) await upsertMemberRecord(storeId, member, passcode, db);
   });
 
+/** It was typed on this device, so their first sign-in here needs no network. */
+const mirrorPasscode = ({ member }: StaffEntry, passcode: string) =>
+  mirror((db) => storePasscode(db, member.user_id, passcode, asRecord(member.passcode_status)));
+
 const mirrorMember = (storeId: string, id: string, changes: Partial<Row<'store_members'>>) =>
   mirror((db) => updateRow('store_members', { id, store_id: storeId }, { ...changes, updated_at: nowIso() }, db));
-
-async function mirrorPasscode({ member, passcode }: StaffEntry): Promise<void> {
-  if (passcode) await mirror((db) => upsertMemberPasscodeRecord(member.user_id, passcode, db));
-}
 
 const getMember = async (storeId: string, memberId: string): Promise<StaffMember | null> =>
   (await readLocalMembers(storeId, memberId))[0] ?? null;
@@ -91,8 +93,9 @@ export const staffService = {
   async inviteMember(storeId: string, invite: MemberInvite): Promise<StaffMember> {
     await requireSignIn('manage staff');
     const body = { ...invite, phone: invite.phone ?? null, username: invite.username ?? null };
-    const entry = await apiClient.post<StaffEntry>(staff(storeId), body);
+    const entry = await apiClient.post<StaffEntry & { reusedExistingUser?: boolean }>(staff(storeId), body);
     await mirrorEntries(storeId, [entry]);
+    if (!entry.reusedExistingUser) await mirrorPasscode(entry, invite.passcode);
     return readBack(storeId, entry.member.id, 'Failed to load staff member after invitation.');
   },
 
@@ -131,7 +134,9 @@ export const staffService = {
   async rotatePasscode(storeId: string, memberId: string, passcode: string): Promise<StaffMember> {
     await requireSignIn('manage staff');
     const body = { passcode, requireRotation: false };
-    await mirrorPasscode(await apiClient.patch<StaffEntry>(`${one(storeId, memberId)}/passcode`, body));
+    const entry = await apiClient.patch<StaffEntry>(`${one(storeId, memberId)}/passcode`, body);
+    await mirrorEntries(storeId, [entry]);
+    await mirrorPasscode(entry, passcode);
     const member = await readBack(storeId, memberId, 'Failed to refresh staff member after passcode rotation.');
     clearPasscodeLocksFor(member);
     return member;
@@ -139,7 +144,7 @@ export const staffService = {
 
   async triggerPasscodeReminder(storeId: string, memberId: string): Promise<StaffMember> {
     await requireSignIn('manage staff');
-    await mirrorPasscode(await apiClient.post<StaffEntry>(`${one(storeId, memberId)}/passcode/reminder`));
+    await mirrorEntries(storeId, [await apiClient.post<StaffEntry>(`${one(storeId, memberId)}/passcode/reminder`)]);
     return readBack(storeId, memberId, 'Failed to refresh staff member after reminder update.');
   },
 
