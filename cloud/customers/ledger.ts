@@ -1,13 +1,9 @@
 import { movesBalanceSql } from '#lib/trade/ledger-rows.ts';
-import { asRecord } from '#lib/values.ts';
 import type { Cloud } from '../core/cloud.ts';
 import { save } from '../core/rows.ts';
 import type { Patch, Row } from '../core/tables.ts';
 
 export type LedgerRow = Row<'credit_transactions'>;
-
-export const chequeStatus = (row: { cheque_details?: unknown }): string =>
-  String(asRecord(row.cheque_details).status ?? 'pending');
 
 export const balanceOf = (cloud: Cloud, customerId: string): number =>
   cloud.db.number(

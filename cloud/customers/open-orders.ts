@@ -1,5 +1,6 @@
 // What is still open on a customer's orders, by the rule that the tills go by, and what a payment pays of it.
 import { readBalance } from '#lib/trade/account-balance.ts';
+import { MAY_STAY_OPEN } from '#lib/trade/ledger-rows.ts';
 import { EARLIER_CHARGE, type OpenOrder, openCents, openOrdersOf, owingSince } from '#lib/trade/open-orders.ts';
 import { PAID_LATER } from '#lib/trade/payment-methods.ts';
 import { asRecord, firstText, sumBy } from '#lib/values.ts';
@@ -10,10 +11,10 @@ import { balanceOf, type LedgerRow } from './ledger.ts';
 
 type Sale = Row<'sales'>;
 
-/** What is sold on account or on delivery and paid for owes no more; of a cheque only the account knows. */
+/** What is sold on account or on delivery and paid for owes no more; of money that clears later only the account knows. */
 const MAY_BE_OPEN = `SELECT * FROM sales WHERE customer_id = ?1 AND deleted_at IS NULL AND (buyer_payment_status <> 'paid'
   OR NOT payment_method IN ${PAID_LATER.list} AND id IN
-    (SELECT transaction_id FROM credit_transactions WHERE customer_id = ?1 AND type IN ('debit', 'cheque')))`;
+    (SELECT transaction_id FROM credit_transactions WHERE customer_id = ?1 AND type IN ${MAY_STAY_OPEN.list}))`;
 
 const EARLIEST_CHARGE = `SELECT min(created_at) AS since FROM credit_transactions entry
   WHERE customer_id = ? AND created_at < ? AND ${EARLIER_CHARGE}`;

@@ -1,6 +1,7 @@
 // Who owes, and where the money of each sale stands.
 import { counted } from '#lib/quantity.ts';
 import { DAY_MS, parseTimeMs } from '#lib/time.ts';
+import { movesBalanceSql } from '#lib/trade/ledger-rows.ts';
 import { soldTotalSql } from '#lib/trade/short-supply.ts';
 import { FUNDS_SETTLED } from '#lib/trade/store-funds.ts';
 import { sumBy } from '#lib/values.ts';
@@ -11,8 +12,7 @@ import { labelOf, SALE_STANDS, SOLD_IN_PERIOD } from './tickets.ts';
 /** A cheque counts from the moment it cleared. */
 const OWED_SQL = `SELECT t.customer_id, c.name AS customer_name, sum(t.amount_cents) AS outstanding_cents, @to AS until
   FROM credit_transactions t JOIN customers c ON c.id = t.customer_id
-  WHERE c.store_id = @store AND t.deleted_at IS NULL AND c.deleted_at IS NULL
-    AND (t.type <> 'cheque' OR t.cheque_details ->> 'status' = 'cleared')
+  WHERE c.store_id = @store AND c.deleted_at IS NULL AND ${movesBalanceSql('t')}
     AND coalesce(t.cheque_details ->> 'cleared_at', t.created_at) < @to
   GROUP BY t.customer_id HAVING sum(t.amount_cents) > 0`;
 

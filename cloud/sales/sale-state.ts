@@ -2,6 +2,8 @@
 
 import { CALLED_OFF } from '#lib/trade/called-off.ts';
 import { OPEN_STAGES } from '#lib/trade/fulfillment-stage.ts';
+import { movesBalanceSql } from '#lib/trade/ledger-rows.ts';
+import { CLEARS_LATER } from '#lib/trade/payment-methods.ts';
 import { sumBy } from '#lib/values.ts';
 import type { Cloud } from '../core/cloud.ts';
 import { save } from '../core/rows.ts';
@@ -20,11 +22,11 @@ const payableCents = (sale: Sale): number => sale.total_cents - sale.short_suppl
 export const allocationsOf = (cloud: Cloud, saleId: string) =>
   SALE_ALLOCATION_TABLES.flatMap((table) => cloud.db.where(table, { sale_id: saleId, deleted_at: null }));
 
-/** Cheques that were taken for the sale itself and have cleared; allocated ones count by their allocations. */
-const clearedChequeCents = (cloud: Cloud, saleId: string): number =>
+/** Taken for the sale itself, and cleared since. What has shares counts by those. */
+const clearedCents = (cloud: Cloud, saleId: string): number =>
   cloud.db.number(
     `SELECT -sum(amount_cents) FROM credit_transactions t
-     WHERE transaction_id = ? AND type = 'cheque' AND cheque_details ->> 'status' = 'cleared' AND deleted_at IS NULL
+     WHERE transaction_id = ? AND type IN ${CLEARS_LATER.list} AND ${movesBalanceSql('t')}
        AND NOT EXISTS (SELECT 1 FROM payment_allocations WHERE credit_transaction_id = t.id AND sale_id = t.transaction_id)`,
     saleId,
   );
@@ -32,7 +34,7 @@ const clearedChequeCents = (cloud: Cloud, saleId: string): number =>
 export function moneyOf(cloud: Cloud, saleId: string) {
   const tender = cloud.db.get('sale_tenders', saleId);
   const allocated = sumBy(allocationsOf(cloud, saleId), (each) => (each.status === 'applied' ? each.amount_cents : 0));
-  const paid = (tender?.tender_cents ?? 0) + allocated + clearedChequeCents(cloud, saleId);
+  const paid = (tender?.tender_cents ?? 0) + allocated + clearedCents(cloud, saleId);
   return {
     paid,
     /** With the store credit that was spent at the till. */

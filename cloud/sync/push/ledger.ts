@@ -4,7 +4,9 @@ import {
   codShortSupplyCreditIdForSale,
   returnCreditTakenBackId,
 } from '#lib/trade/ledger-ids.ts';
+import { CLEARING_ENDS, clearingOf } from '#lib/trade/ledger-rows.ts';
 import { REFUNDED_TWICE_NOTE } from '#lib/trade/order-notes.ts';
+import { PAYMENT_ENTRIES } from '#lib/trade/payment-methods.ts';
 import { OWNER_OR_MANAGER } from '#lib/trade/rights.ts';
 import { isShortRefund, shortSupplyCents } from '#lib/trade/short-supply.ts';
 import { asRecord, firstNumber, firstText, type JsonRecord, sumBy } from '#lib/values.ts';
@@ -12,7 +14,7 @@ import { pick, requireNumber, requirePositive, requireText } from '../../core/in
 import { Refusal } from '../../core/refusal.ts';
 import { save, survivorId } from '../../core/rows.ts';
 import { wire } from '../../core/wire.ts';
-import { chequeStatus, type LedgerRow, saveLedgerRow } from '../../customers/ledger.ts';
+import { type LedgerRow, saveLedgerRow } from '../../customers/ledger.ts';
 import { giveLateDebtBack } from '../../sales/cancellation.ts';
 import { allocationsOf, isCalledOff, moneyOf, refreshSale } from '../../sales/sale-state.ts';
 import { isCalledOffUnpacked, isShortPickOfChanged } from '../../sales/short-refund.ts';
@@ -22,12 +24,14 @@ const PAYMENT_ALLOCATION_TABLES = ['payment_allocations', 'payment_balance_alloc
 
 type AllocationTable = (typeof PAYMENT_ALLOCATION_TABLES)[number] | 'use_credit_allocations';
 
-/** A cleared cheque can still bounce; nothing else goes back. */
-const CHEQUE_STEPS = ['pending', 'deposited', 'cleared', 'bounced'];
+/** What has cleared can still bounce; nothing else goes back. */
+const CLEARING_STEPS = ['pending', 'deposited', 'cleared', 'bounced'];
 
 const ALLOCATION_STEPS = ['pending', 'applied', 'reversed'];
 
-const ALLOCATION_STATUS_OF_CHEQUE: Record<string, string> = { cleared: 'applied', bounced: 'reversed' };
+/** Of the shares of money that clears later, by how far it has come. */
+const shareStatusOf = (clearing: string): string =>
+  ({ cleared: 'applied', bounced: 'reversed' })[clearing] ?? 'pending';
 
 function customerIdOf(work: Work): string {
   const id = survivorId(work.cloud, requireText(work.payload, 'customer_id'));
@@ -45,18 +49,18 @@ function moveAllocation({ cloud }: Work, table: AllocationTable, id: string, sta
   refreshSale(cloud, saleId);
 }
 
-function moveCheque(work: Work, cheque: LedgerRow): void {
-  const cheque_details = { ...asRecord(cheque.cheque_details), ...asRecord(work.payload.cheque_details) };
-  const status = chequeStatus({ cheque_details });
-  const isOlder = CHEQUE_STEPS.indexOf(status) < CHEQUE_STEPS.indexOf(chequeStatus(cheque));
-  if (isOlder || JSON.stringify(cheque_details) === cheque.cheque_details) return;
-  saveLedgerRow(work.cloud, { id: cheque.id, cheque_details });
+function moveClearing(work: Work, known: LedgerRow, clearing: string): void {
+  const cheque_details = { ...asRecord(known.cheque_details), ...asRecord(work.payload.cheque_details) };
+  const next = clearingOf({ type: known.type, cheque_details }) ?? clearing;
+  const isOlder = CLEARING_STEPS.indexOf(next) < CLEARING_STEPS.indexOf(clearing);
+  if (isOlder || JSON.stringify(cheque_details) === known.cheque_details) return;
+  saveLedgerRow(work.cloud, { id: known.id, cheque_details });
   for (const table of PAYMENT_ALLOCATION_TABLES) {
-    for (const { id } of work.cloud.db.where(table, { credit_transaction_id: cheque.id })) {
-      moveAllocation(work, table, id, ALLOCATION_STATUS_OF_CHEQUE[status] ?? 'pending');
+    for (const { id } of work.cloud.db.where(table, { credit_transaction_id: known.id })) {
+      moveAllocation(work, table, id, shareStatusOf(next));
     }
   }
-  refreshSale(work.cloud, cheque.transaction_id);
+  refreshSale(work.cloud, known.transaction_id);
 }
 
 /** Ids that every device makes alike name one fact, at whatever time each device writes it down. */
@@ -80,13 +84,11 @@ function assertSameEntry({ payload, kind }: Work, known: LedgerRow): void {
 
 const TAKE_PAYMENTS: Ask = ['record payments', 'payments:process'];
 
-/** Ends a cheque for good, and with it the shares that it pays. */
+/** Ends for good what clears later, and with it the shares that it pays. */
 const CONFIRM_CHEQUES: Ask = ['clear or bounce cheques', OWNER_OR_MANAGER];
 
 /** Money that left the drawer again, or was never paid: the day close expects that much less. */
 const GIVE_BACK = ['sales:void', 'orders:refund'] as const;
-
-const isFinal = (status: string): boolean => status === 'cleared' || status === 'bounced';
 
 /** Whoever packs an order or takes its payment credits what was not there, and no more than that. */
 function isForMissingGoods({ cloud, payload }: Work, id: string): boolean {
@@ -107,13 +109,15 @@ export const credit_transactions: EntityHandler = {
     const id = rowIdOf(work);
     const known = ownRow(work, 'credit_transactions', id);
     const type = known?.type ?? firstText(payload.type);
-    const status = chequeStatus(payload);
-    if (type === 'cheque')
-      return isFinal(status) && status !== chequeStatus(known ?? {}) ? CONFIRM_CHEQUES : TAKE_PAYMENTS;
+    const clearing = clearingOf({ ...payload, type });
+    if (clearing !== null)
+      return CLEARING_ENDS.includes(clearing) && clearing !== (known && clearingOf(known))
+        ? CONFIRM_CHEQUES
+        : TAKE_PAYMENTS;
     const isCharge = known || (type === 'debit' && payload.notes !== REFUNDED_TWICE_NOTE);
     if ((firstNumber(payload.amount_cents) ?? 0) > 0)
       return isCharge ? ['charge accounts', ...SALE_RIGHTS] : ['take payments back', ...GIVE_BACK];
-    if (type === 'payment' || type === 'mobile_money') return TAKE_PAYMENTS;
+    if (PAYMENT_ENTRIES.includes(type)) return TAKE_PAYMENTS;
     if (known || isForMissingGoods(work, id)) return ['credit missing goods', ...SALE_RIGHTS];
     return ['credit accounts', ...GIVE_BACK];
   },
@@ -132,10 +136,11 @@ export const credit_transactions: EntityHandler = {
       if (isSettled || (isShortSupply && kind === 'create'))
         return { server_row: wire(cloud.db, 'credit_transactions', known) };
       assertSameEntry(work, known);
-      if (known.type !== 'cheque') return undefined;
-      moveCheque(work, known);
+      const clearing = clearingOf(known);
+      if (clearing === null) return undefined;
+      moveClearing(work, known, clearing);
       const row = wire(cloud.db, 'credit_transactions', known);
-      return chequeStatus(row) === chequeStatus(payload) ? undefined : { server_row: row };
+      return clearingOf(row) === clearingOf({ ...payload, type: known.type }) ? undefined : { server_row: row };
     }
 
     // Or a cheque of any outlet's own would pay it.
@@ -152,7 +157,7 @@ export const credit_transactions: EntityHandler = {
       customer_id: customerIdOf(work),
       deleted_at: null,
     });
-    if (row.type === 'cheque') refreshSale(cloud, saleId);
+    if (clearingOf(row) !== null) refreshSale(cloud, saleId);
     giveLateDebtBack(cloud, row);
     return isSettled ? { server_row: wire(cloud.db, 'credit_transactions', row) } : undefined;
   },
@@ -194,8 +199,8 @@ function addAllocation(work: Work, table: AllocationTable, id: string, sentStatu
   const payment = needsPayment
     ? ownRow(work, 'credit_transactions', requireText(payload, 'credit_transaction_id'))
     : undefined;
-  const isCheque = payment?.type === 'cheque' && sentStatus !== 'reversed';
-  const status = isCheque ? (ALLOCATION_STATUS_OF_CHEQUE[chequeStatus(payment)] ?? 'pending') : sentStatus;
+  const clearing = payment ? clearingOf(payment) : null;
+  const status = clearing === null || sentStatus === 'reversed' ? sentStatus : shareStatusOf(clearing);
 
   if (status !== 'reversed') {
     if (needsPayment && !payment) throw parentMissing();

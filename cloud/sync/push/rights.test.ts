@@ -96,6 +96,7 @@ const ROWS: [what: string, rights: Right[], row: PushedOperation][] = [
     change('credit_transactions', { ...cheque('deposited'), amount_cents: -100 }),
   ],
   ['a cheque cleared', RUNS_OUTLET, change('credit_transactions', { ...cheque('cleared'), amount_cents: -100 })],
+  ['a cheque Cleared', RUNS_OUTLET, change('credit_transactions', { ...cheque('Cleared'), amount_cents: -100 })],
   ['a share', ['payments:process'], allocation('payment', 'owed', 10)],
   ['a share settled', RUNS_OUTLET, allocation('payment', 'owed', 50, { id: 'share', status: 'applied' })],
   [

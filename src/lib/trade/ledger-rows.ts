@@ -3,6 +3,7 @@ import { nonNegativeCents, wholeCents } from '../money.ts';
 import { asRecord, firstNumber, statusWord, sumBy } from '../values.ts';
 import { isStoreCreditAppliedDebit } from './ledger-notes.ts';
 import { CLEARS_LATER } from './payment-methods.ts';
+import { wordGroup } from './word-group.ts';
 
 export interface LedgerAmount {
   type?: unknown;
@@ -12,18 +13,47 @@ export interface LedgerAmount {
 
 export type LedgerEntry = LedgerAmount & { notes?: unknown };
 
+/** As it is stored. `cheque_details` holds the state of every payment that clears later, and more only of a cheque. */
 export const chequeStatus = (details: unknown): string | null => statusWord(asRecord(details).status) || null;
 
-/** What a ledger row adds to the customer's debt. A cheque counts only once it has cleared. */
-export function creditRowBalanceAmount(row: LedgerAmount | null | undefined): number {
-  if (!row || (statusWord(row.type) === 'cheque' && chequeStatus(row.cheque_details) !== 'cleared')) return 0;
-  return firstNumber(row.amount_cents) ?? 0;
-}
+/** How far the money of a ledger row has come: pending, deposited, cleared or bounced. Null for what counts at once. */
+export const clearingOf = ({ type, cheque_details }: LedgerAmount): string | null =>
+  CLEARS_LATER.includes(type) ? (chequeStatus(cheque_details) ?? 'pending') : null;
+
+/** SQL over a ledger row: the same. */
+export const clearingSql = (row: string): string => `iif(lower(trim(${row}.type)) IN ${CLEARS_LATER.list}, COALESCE(
+  NULLIF(lower(trim(iif(json_valid(${row}.cheque_details), ${row}.cheque_details ->> 'status', NULL))), ''), 'pending'), NULL)`;
+
+const CLEARED = 'cleared';
+
+/** Neither can be undone. */
+export const CLEARING_ENDS = wordGroup(CLEARED, 'bounced');
+
+/** The money of a ledger row counts. */
+export const hasComeIn = (row: LedgerAmount): boolean => (clearingOf(row) ?? CLEARED) === CLEARED;
+
+/** SQL over a ledger row: the same. */
+export const hasComeInSql = (row: string): string => `COALESCE(${clearingSql(row)}, '${CLEARED}') = '${CLEARED}'`;
+
+/** It may still bring the money in, so nobody is asked for that again. */
+export const mayStillClear = (row: LedgerAmount): boolean => {
+  const clearing = clearingOf(row);
+  return clearing !== null && !CLEARING_ENDS.includes(clearing);
+};
+
+/** SQL over a ledger row: the same. */
+export const mayStillClearSql = (row: string): string =>
+  `COALESCE(${clearingSql(row)}, '${CLEARED}') NOT IN ${CLEARING_ENDS.list}`;
+
+/** Of a sale with such rows only the account knows whether anything is open. */
+export const MAY_STAY_OPEN = wordGroup('debit', ...CLEARS_LATER.words);
+
+/** What a ledger row adds to the customer's debt. */
+export const creditRowBalanceAmount = (row: LedgerAmount | null | undefined): number =>
+  row && hasComeIn(row) ? (firstNumber(row.amount_cents) ?? 0) : 0;
 
 /** SQL over a ledger row, by the same rule: its amount is part of the balance. */
-export const movesBalanceSql = (row: string): string =>
-  `(${row}.deleted_at IS NULL AND (${row}.type NOT IN ${CLEARS_LATER.list}
-    OR iif(json_valid(${row}.cheque_details), ${row}.cheque_details ->> 'status', NULL) IS 'cleared'))`;
+export const movesBalanceSql = (row: string): string => `(${row}.deleted_at IS NULL AND ${hasComeInSql(row)})`;
 
 export const linkedLedgerBalanceCentsFromRows = (rows: readonly LedgerEntry[] = []): number =>
   sumBy(rows, (row) => wholeCents(creditRowBalanceAmount(row)));
@@ -37,10 +67,6 @@ export const isBookingDebit = (row: LedgerEntry): boolean => isDebit(row) && !is
 export const creditSpentAtTillCents = (rows: readonly LedgerEntry[]): number =>
   sumBy(rows.filter(isStoreCreditAppliedDebit), (row) => nonNegativeCents(row.amount_cents));
 
-/** Of cheques that may still bring it in. */
+/** Of cheques, and whatever else clears later, that may still bring it in. */
 export const openChequeCents = (rows: readonly LedgerEntry[]): number =>
-  sumBy(rows, (row) =>
-    statusWord(row.type) === 'cheque' && !['cleared', 'bounced'].includes(chequeStatus(row.cheque_details) ?? '')
-      ? Math.abs(wholeCents(row.amount_cents))
-      : 0,
-  );
+  sumBy(rows.filter(mayStillClear), (row) => Math.abs(wholeCents(row.amount_cents)));

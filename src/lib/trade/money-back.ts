@@ -3,7 +3,7 @@
 
 import { asRecord, clamp, firstNumber, isFlagOn, sumBy } from '../values.ts';
 import { CARD_PAYMENT_NOTES, isBeyondSale } from './ledger-notes.ts';
-import { chequeStatus, creditRowBalanceAmount, type LedgerEntry } from './ledger-rows.ts';
+import { clearingOf, creditRowBalanceAmount, type LedgerEntry } from './ledger-rows.ts';
 import {
   accountNetCents,
   centsWithStatus,
@@ -186,8 +186,7 @@ function without(paid: readonly Paid[], cents: number, ...ways: string[]): Paid[
   return paid.map((part) => rest.get(part) ?? part);
 }
 
-const isChequeInHand = ({ type, cheque_details }: LedgerEntry): boolean =>
-  CLEARS_LATER.includes(type) && chequeStatus(cheque_details) === 'pending';
+const isInHand = (row: LedgerEntry): boolean => clearingOf(row) === 'pending';
 
 export function moneyOfSale(facts: MoneyFacts): SaleMoney {
   const { sale, tender, account, order } = facts;
@@ -210,6 +209,6 @@ export function moneyOfSale(facts: MoneyFacts): SaleMoney {
     owedCents: openCents(order),
     isOnAccount: order.isOnAccount,
     beyondCents: sumBy(account.rows.filter(isBeyondSale), (row) => Math.abs(Number(row.amount_cents))),
-    chequeCents: sumBy(account.rows.filter(isChequeInHand), (row) => Math.abs(Number(row.amount_cents))),
+    chequeCents: sumBy(account.rows.filter(isInHand), (row) => Math.abs(Number(row.amount_cents))),
   };
 }

@@ -1,6 +1,5 @@
 // Adding, editing and removing a customer. All of it works offline.
 import { withLocalDb } from '#db/connection.ts';
-import { jsonOrEmpty } from '#db/json-sql.ts';
 import { getRow, insertRow, updateRow } from '#db/rows.ts';
 import { enteredRow } from '#db/schema/coerce.ts';
 import { type EnteredColumn, enteredColumns, type Row } from '#db/schema/index.ts';
@@ -12,6 +11,7 @@ import { wholeCents } from '#lib/money.ts';
 import { nowIso } from '#lib/time.ts';
 import { UNDONE } from '#lib/trade/called-off.ts';
 import { OPEN_STAGES } from '#lib/trade/fulfillment-stage.ts';
+import { mayStillClearSql } from '#lib/trade/ledger-rows.ts';
 import { formatPhoneForStorage } from '#lib/trade/phone-keys.ts';
 import { pick } from '#lib/values.ts';
 import { assertCanMutateOffline } from '#services/auth/session/offline-read-only.ts';
@@ -171,8 +171,8 @@ export function countUnfinishedBusiness(customerId: string) {
   const sql = `SELECT
     (SELECT count(*) FROM sales WHERE customer_id = ?1 AND deleted_at IS NULL AND fulfillment_status IN ${OPEN_STAGES.list}
        AND NOT ${UNDONE.sql('lifecycle_status')}) AS orders,
-    (SELECT count(*) FROM credit_transactions WHERE customer_id = ?1 AND deleted_at IS NULL AND type = 'cheque'
-       AND COALESCE(${jsonOrEmpty('cheque_details')} ->> 'status', 'pending') IN ('pending', 'deposited')) AS cheques`;
+    (SELECT count(*) FROM credit_transactions t WHERE customer_id = ?1 AND deleted_at IS NULL
+       AND ${mayStillClearSql('t')}) AS cheques`;
   const read = (db: LocalDb) => db.first<{ orders: number; cheques: number }>(sql, [customerId]);
   return withLocalDb(async (db) => (await read(db)) ?? { orders: 0, cheques: 0 });
 }

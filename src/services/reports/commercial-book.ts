@@ -1,8 +1,9 @@
 // The home's figures: paid sales less returns, each sale once, whichever of its two tables it stands in.
-import { jsonOrEmpty } from '#db/json-sql.ts';
 import type { LocalDb } from '#db/types.ts';
 import { roundQuantity } from '#lib/quantity.ts';
 import { NEVER_COUNTED } from '#lib/trade/called-off.ts';
+import { hasComeInSql } from '#lib/trade/ledger-rows.ts';
+import { CLEARS_LATER } from '#lib/trade/payment-methods.ts';
 import { soldCentsSql, soldQuantitySql, soldTotalSql } from '#lib/trade/short-supply.ts';
 import { UNIT_SQL, unitsText } from '#lib/trade/unit-counts.ts';
 import { errorMessage, firstNumber, sumBy } from '#lib/values.ts';
@@ -32,8 +33,7 @@ const HAS_BEEN_COLLECTED_ON = [
   ...['payment_allocations', 'use_credit_allocations'].map(
     (table) => `${table} WHERE sale_id = t.id AND +status = 'applied'`,
   ),
-  `credit_transactions WHERE transaction_id = t.id AND +type = 'cheque'
-    AND ${jsonOrEmpty('cheque_details')} ->> 'status' = 'cleared'`,
+  `credit_transactions own WHERE transaction_id = t.id AND +type IN ${CLEARS_LATER.list} AND ${hasComeInSql('own')}`,
 ]
   .map((rows) => `EXISTS (SELECT 1 FROM ${rows} AND +deleted_at IS NULL)`)
   .join(' OR ');

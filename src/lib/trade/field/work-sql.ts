@@ -100,7 +100,7 @@ export const VISIT_FIGURE_SQL = {
   fulfilledCount: `(SELECT COUNT(*) FROM sales s WHERE s.fulfillment_visit_id = v.id AND ${LIVE_SALE_PRED})`,
   collectionCount: ledgerOfVisit('COUNT(*)', COLLECTION_PRED),
   collectedCents: ledgerOfVisit('COALESCE(SUM(ABS(ct.amount_cents)), 0)', COLLECTION_PRED),
-  chequeCount: ledgerOfVisit('COUNT(*)', `ct.type = 'cheque' AND ct.deleted_at IS NULL`),
+  chequeCount: ledgerOfVisit('COUNT(*)', `ct.type IN ${CLEARS_LATER.list} AND ct.deleted_at IS NULL`),
   activityCount: '(SELECT COUNT(*) FROM agent_visit_activities a WHERE a.visit_id = v.id AND a.deleted_at IS NULL)',
 };
 

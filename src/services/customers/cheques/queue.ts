@@ -1,11 +1,11 @@
 // The outlet's cheques as a list: what needs attention, and what may be done next.
 import { withLocalDb } from '#db/connection.ts';
-import { jsonOrEmpty } from '#db/json-sql.ts';
 import type { Row } from '#db/schema/index.ts';
 import { DAY_MS, nowMs, parseTimeMs } from '#lib/time.ts';
 import { CALLED_OFF } from '#lib/trade/called-off.ts';
 import { REFUSED_RETURN_NOTE_PREFIX, RETURNED_GOODS_NOTE } from '#lib/trade/ledger-notes.ts';
-import { chequeStatus } from '#lib/trade/ledger-rows.ts';
+import { chequeStatus, clearingSql, mayStillClearSql } from '#lib/trade/ledger-rows.ts';
+import { CLEARS_LATER } from '#lib/trade/payment-methods.ts';
 import { personNameSql } from '#lib/trade/person-name.ts';
 import { firstText, statusWord } from '#lib/values.ts';
 import {
@@ -51,7 +51,6 @@ export const CHEQUE_FILTER_CHIPS = [
 
 export type ChequeFilter = (typeof CHEQUE_FILTER_CHIPS)[number]['id'];
 
-const OPEN_STATUSES = ['', 'pending', 'deposited'];
 const DUE_SOON_DAYS = 7;
 
 export const chequeRowFromCreditRow = (row: NamedCreditRow): ChequeRow => ({
@@ -69,7 +68,7 @@ export const chequeRowFromCreditRow = (row: NamedCreditRow): ChequeRow => ({
   status: row.is_called_off ? TO_GIVE_BACK : chequeStatus(row.cheque_details),
 });
 
-export const isChequeOpen = (status: MaybeStatus): boolean => OPEN_STATUSES.includes(statusWord(status));
+export const isChequeOpen = (status: MaybeStatus): boolean => allowedChequeTransitions(status).length > 0;
 
 export const countOpenCheques = (rows: readonly ChequeRow[]): number =>
   rows.filter((row) => isChequeOpen(row.status)).length;
@@ -77,18 +76,16 @@ export const countOpenCheques = (rows: readonly ChequeRow[]): number =>
 export const chequeDueDate = (details: ChequeDetails | null): string | null =>
   firstText(details?.due_date, details?.cheque_date);
 
-const STATUS = `lower(trim(COALESCE(${jsonOrEmpty('entry.cheque_details')} ->> 'status', '')))`;
-
 /** Returned goods have cleared what the cheque was to pay. */
 const IS_RETURNED = `abs(entry.amount_cents) <= (SELECT -sum(amount_cents) FROM credit_transactions
   WHERE transaction_id = entry.transaction_id AND deleted_at IS NULL
     AND (notes = '${RETURNED_GOODS_NOTE}' OR notes LIKE '${REFUSED_RETURN_NOTE_PREFIX}%'))`;
 
 /** Over the ledger row `entry`. A cheque that is at the bank already becomes store credit once it clears. */
-export const IS_TO_GIVE_BACK = `(${STATUS} IN ('', 'pending') AND (coalesce(${IS_RETURNED}, 0)
+export const IS_TO_GIVE_BACK = `(${clearingSql('entry')} = 'pending' AND (coalesce(${IS_RETURNED}, 0)
   OR EXISTS (SELECT 1 FROM sales WHERE id = entry.transaction_id AND ${CALLED_OFF.sql('lifecycle_status')})))`;
 
-const IS_STORE_CHEQUE = `entry.store_id = ? AND entry.type = 'cheque' AND entry.deleted_at IS NULL`;
+const IS_OF_STORE = `entry.store_id = ? AND entry.type IN ${CLEARS_LATER.list} AND entry.deleted_at IS NULL`;
 
 /** Newest first. */
 export async function listStoreCheques(storeId: string): Promise<ChequeRow[]> {
@@ -96,7 +93,7 @@ export async function listStoreCheques(storeId: string): Promise<ChequeRow[]> {
       ${personNameSql('u')} AS recorder_name
     FROM credit_transactions entry
     LEFT JOIN customers customer ON customer.id = entry.customer_id LEFT JOIN users u ON u.id = entry.recorded_by
-    WHERE ${IS_STORE_CHEQUE} ORDER BY entry.created_at DESC, entry.rowid DESC`;
+    WHERE ${IS_OF_STORE} ORDER BY entry.created_at DESC, entry.rowid DESC`;
   return (await withLocalDb((db) => db.all<NamedCreditRow>(sql, [storeId]))).map(chequeRowFromCreditRow);
 }
 
@@ -108,7 +105,7 @@ export async function withChequesToGiveBack<Entry extends AccountRow>(
   rows: readonly Entry[],
 ): Promise<Entry[]> {
   const sql = `SELECT id FROM credit_transactions entry
-    WHERE customer_id = ? AND type = 'cheque' AND deleted_at IS NULL AND ${IS_TO_GIVE_BACK}`;
+    WHERE customer_id = ? AND deleted_at IS NULL AND ${IS_TO_GIVE_BACK}`;
   const found = await withLocalDb((db) => db.all<{ id: string }>(sql, [customerId]));
   const marked = (row: Entry): Entry => {
     const details = { ...parseChequeDetails(row.cheque_details), status: TO_GIVE_BACK };
@@ -118,9 +115,9 @@ export async function withChequesToGiveBack<Entry extends AccountRow>(
 }
 
 export async function countOpenChequesForStore(storeId: string): Promise<number> {
-  const sql = `SELECT COUNT(*) AS count FROM credit_transactions entry WHERE ${IS_STORE_CHEQUE}
-    AND ${STATUS} IN (?, ?, ?) AND NOT ${IS_TO_GIVE_BACK}`;
-  return (await withLocalDb((db) => db.first<{ count: number }>(sql, [storeId, ...OPEN_STATUSES])))?.count ?? 0;
+  const sql = `SELECT COUNT(*) AS count FROM credit_transactions entry WHERE ${IS_OF_STORE}
+    AND ${mayStillClearSql('entry')} AND NOT ${IS_TO_GIVE_BACK}`;
+  return (await withLocalDb((db) => db.first<{ count: number }>(sql, [storeId])))?.count ?? 0;
 }
 
 /** Whole days from today to the date, both by the UTC calendar. */

@@ -3,6 +3,7 @@ import type { Row } from '#db/schema/index.ts';
 import { withDbTransaction } from '#db/transaction.ts';
 import type { LocalDb } from '#db/types.ts';
 import { nowIso } from '#lib/time.ts';
+import { clearingOf } from '#lib/trade/ledger-rows.ts';
 import { assertCanMutateOffline } from '#services/auth/session/offline-read-only.ts';
 import { enqueue } from '#services/outbox/enqueue.ts';
 import { requestSync } from '#services/outbox/triggers.ts';
@@ -42,7 +43,7 @@ export function updateChequeStatus(
   const write = async (db: LocalDb) => {
     await assertCanMutateOffline(db);
     const before = await getRow('credit_transactions', chequeId, db);
-    if (before?.type !== 'cheque' || before.deleted_at) throw new Error('Cheque not found');
+    if (!before || before.deleted_at || clearingOf(before) === null) throw new Error('Cheque not found');
     const sql = `SELECT 1 FROM credit_transactions entry WHERE id = ? AND ${IS_TO_GIVE_BACK}`;
     if (await db.first(sql, [chequeId]))
       throw new Error('The sale of this cheque was called off or returned. Give the cheque back.');

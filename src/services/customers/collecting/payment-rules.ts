@@ -2,6 +2,7 @@
 
 import { getCurrencySymbol, nonNegativeCents, plainAmount, wholeCents } from '#lib/money.ts';
 import { readBalance } from '#lib/trade/account-balance.ts';
+import { CLEARS_LATER } from '#lib/trade/payment-methods.ts';
 import { firstText } from '#lib/values.ts';
 
 export type PaymentDueCheck = { storeCreditCents: number } & (
@@ -18,7 +19,7 @@ export function validatePaymentAgainstCustomerDue(payment: {
   type: string;
 }): PaymentDueCheck {
   if (wholeCents(payment.amountCents) <= 0) return { ok: false, message: 'Enter a valid amount', storeCreditCents: 0 };
-  const over = payment.type === 'cheque' ? 0 : paymentStoreCreditCents(payment.dueCents, payment.amountCents);
+  const over = CLEARS_LATER.includes(payment.type) ? 0 : paymentStoreCreditCents(payment.dueCents, payment.amountCents);
   return { ok: true, storeCreditCents: over, needsBalanceConfirm: over > 0 };
 }
 

@@ -7,7 +7,7 @@ import { SALE_MAY_OWE } from '#db/schema/index-conditions.ts';
 import type { LocalDb } from '#db/types.ts';
 import { UNDONE } from '#lib/trade/called-off.ts';
 import { stageWords } from '#lib/trade/fulfillment-stage.ts';
-import { BY_PROVIDER, HELD_IN_ESCROW } from '#lib/trade/payment-methods.ts';
+import { BY_PROVIDER, CLEARS_LATER, HELD_IN_ESCROW } from '#lib/trade/payment-methods.ts';
 import { personNameSql } from '#lib/trade/person-name.ts';
 import { leftBehindSql, soldCentsSql, soldQuantitySql } from '#lib/trade/short-supply.ts';
 import { firstNumber, firstText } from '#lib/values.ts';
@@ -59,9 +59,9 @@ const ORDERS_SQL = `SELECT t.*, b.code AS fulfillment_batch_code,
   LEFT JOIN fulfillment_batches b ON b.id = s.fulfillment_batch_id
   WHERE ${IS_KEPT}`;
 
-/** A cheque may bounce after its sale was settled. */
+/** A cheque may bounce after its sale was settled, as may all that clears later. */
 const MAY_OWE = `t.id IN (SELECT id FROM sales WHERE store_id = ? AND ${SALE_MAY_OWE}
-  UNION ALL SELECT transaction_id FROM credit_transactions WHERE store_id = ? AND type = 'cheque')`;
+  UNION ALL SELECT transaction_id FROM credit_transactions WHERE store_id = ? AND type IN ${CLEARS_LATER.list})`;
 
 interface OrderScope {
   storeId: string;

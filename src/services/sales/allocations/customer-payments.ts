@@ -7,6 +7,8 @@ import { newSyncUuid } from '#lib/ids.ts';
 import { nowIso } from '#lib/time.ts';
 import { readBalance } from '#lib/trade/account-balance.ts';
 import { addedToCreditNote, paymentIdempotencyNote } from '#lib/trade/ledger-notes.ts';
+import { hasComeIn } from '#lib/trade/ledger-rows.ts';
+import { CLEARS_LATER } from '#lib/trade/payment-methods.ts';
 import { firstText } from '#lib/values.ts';
 import { assertCanMutateOffline } from '#services/auth/session/offline-read-only.ts';
 import type { ChequeDetails } from '#services/customers/cheques/details.ts';
@@ -73,7 +75,7 @@ export function recordCustomerPaymentWithAllocations(
     const entry = await recordCreditTransaction(customerId, storeId, -Math.round(amountCents), type, details, db);
     const payment = { creditTransactionId: entry.id, paymentType: type, createdAt: entry.created_at };
     await insertPaymentAllocationRowsInTxn(db, { storeId, customerId, recordedBy, lines, ...payment });
-    if (type !== 'cheque' && !input.skipPaidRefresh) {
+    if (hasComeIn(entry) && !input.skipPaidRefresh) {
       await refreshSalePaidStateForAllocations(storeId, saleIdsOf(lines), db);
     }
     return entry;
@@ -138,7 +140,7 @@ function payOnce(
     if (recorded) return recorded;
 
     const allocationLines = payingLines(lines);
-    const moneyMovesBalance = money.type !== 'cheque';
+    const moneyMovesBalance = !CLEARS_LATER.includes(money.type);
     const balanceCents = (await getRow('customers', input.customerId, db))?.credit_balance_cents ?? 0;
     const after = balanceAfterMoneyPayment({ balanceCents, moneyCents: money.amountCents, moneyMovesBalance });
     const isDeposit = allocationLines.length === 0 && moneyMovesBalance && after < 0;

@@ -5,6 +5,7 @@ import { getRow } from '#db/rows.ts';
 import type { Row } from '#db/schema/index.ts';
 import type { LocalDb } from '#db/types.ts';
 import { readBalance } from '#lib/trade/account-balance.ts';
+import { MAY_STAY_OPEN } from '#lib/trade/ledger-rows.ts';
 import { NOTHING_OPEN, type OpenOrder, openCents, openOrdersOf } from '#lib/trade/open-orders.ts';
 import { PAID_LATER } from '#lib/trade/payment-methods.ts';
 import { isWalkInCustomer } from '#services/customers/walk-in-rules.ts';
@@ -24,7 +25,7 @@ const CANDIDATES = `SELECT sales.*, (SELECT payment_ref FROM transactions WHERE 
     SELECT id FROM sales WHERE customer_id IN (SELECT value FROM json_each(?1)) AND buyer_payment_status <> 'paid'
     UNION ALL
     SELECT entry.transaction_id FROM credit_transactions entry JOIN sales ON sales.id = entry.transaction_id
-    WHERE entry.customer_id IN (SELECT value FROM json_each(?1)) AND entry.type IN ('debit', 'cheque')
+    WHERE entry.customer_id IN (SELECT value FROM json_each(?1)) AND entry.type IN ${MAY_STAY_OPEN.list}
       AND NOT (buyer_payment_status = 'paid' AND payment_method IN ${PAID_LATER.list})))`;
 
 async function readDues(customerIds: readonly string[], db: LocalDb): Promise<Map<string, number>> {

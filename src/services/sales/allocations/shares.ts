@@ -1,8 +1,9 @@
-// Writes the shares of a payment. A cheque moves them on in `customers/allocation-status.ts`.
+// Writes the shares of a payment. What clears later moves them on in `customers/allocation-status.ts`.
 import { insertRow } from '#db/rows.ts';
 import { withDbTransaction } from '#db/transaction.ts';
 import type { LocalDb } from '#db/types.ts';
 import { newSyncUuid } from '#lib/ids.ts';
+import { CLEARS_LATER } from '#lib/trade/payment-methods.ts';
 import type { CreditTransaction } from '#services/customers/types.ts';
 import { enqueue } from '#services/outbox/enqueue.ts';
 import { requestSync } from '#services/outbox/triggers.ts';
@@ -30,7 +31,7 @@ export async function insertPaymentAllocationRowsInTxn(
       customer_id: split.customerId,
       credit_transaction_id: split.creditTransactionId,
       amount_cents: amountCents,
-      status: split.paymentType === 'cheque' ? 'pending' : 'applied',
+      status: CLEARS_LATER.includes(split.paymentType) ? 'pending' : 'applied',
       recorded_by: split.recordedBy ?? null,
       created_at: split.createdAt,
       updated_at: split.createdAt,
@@ -56,7 +57,7 @@ export function persistPaymentAllocations(
     const payment = { creditTransactionId: id, paymentType: type, createdAt };
     await insertPaymentAllocationRowsInTxn(db, { storeId, customerId, recordedBy, lines, ...payment });
     const saleIds = payingLines(lines).map((line) => line.saleId);
-    if (type !== 'cheque') await refreshSalePaidStateForAllocations(storeId, saleIds, db);
+    if (!CLEARS_LATER.includes(type)) await refreshSalePaidStateForAllocations(storeId, saleIds, db);
     requestSync(db);
   };
   return withDbTransaction(write, { db, changed: SHARE_TABLES, reason: 'payment-allocations' });
