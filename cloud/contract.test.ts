@@ -265,6 +265,54 @@ test('a cashier sells, and does nothing that her job does not allow, here or at 
   expect(byId((await owner.snapshot()).products, shop.productId)).toMatchObject(SHITO);
 });
 
+test('the goods of a sale move as its lines say, and nobody deletes customers by calling it a merge', async () => {
+  const [cashier, owner] = [shop.till((await (await shop.hireCashier()).signIn()).body), await shop.ownerTill()];
+  const { rows } = cashier;
+  const [saleId, toCome] = [newSyncUuid(), newSyncUuid()];
+  const customer = rows.customer('Efua Mensah');
+  await owner.push(customer);
+  const merge = { merge_into_customer_id: newSyncUuid(), consolidation_reason: 'duplicate_default_customer' };
+  const sent = [
+    rows.sale(saleId, 3),
+    rows.movement(-2, 'sale', saleId),
+    rows.movement(-1, 'sale', saleId),
+    rows.movement(-1, 'sale', saleId),
+    rows.movement(-1, 'sale', toCome),
+    { ...customer, operation: 'delete', payload: { ...customer.payload, ...merge, loser_is_default: true } },
+  ];
+  const denied = { success: false, code: 'PERMISSION_DENIED' };
+  const taken = { success: true };
+  expect(await cashier.push(...sent)).toMatchObject([
+    ...[taken, taken, taken, denied],
+    { success: false, retriable: true },
+    denied,
+  ]);
+  const { customers } = await owner.snapshot();
+  expect(byId(customers, customer.payload.id)).toMatchObject({ deleted_at: null });
+});
+
+test('what somebody dates before they lost a right is taken until their device has synced', async () => {
+  const owner = await shop.ownerTill();
+  const { memberId, signIn } = await shop.hireCashier();
+  const give = (role: string) => owner.succeed('PATCH', `/stores/${owner.storeId}/staff/${memberId}/role`, { role });
+  await give('manager');
+  const till = shop.till((await signIn()).body);
+  const { outbox_author_token } = await till.snapshot();
+  const sales = [newSyncUuid(), newSyncUuid()];
+  await owner.push(...sales.map((id) => owner.rows.sale(id, 1)));
+  const client_timestamp = toIso(nowMs());
+  await give('cashier');
+
+  const voidOf = (id = '') => ({
+    ...till.rows.sale(id, 1, { payment_status: 'cancelled' }),
+    outbox_author_token,
+    client_timestamp,
+  });
+  expect(await till.push(voidOf(sales[0]))).toMatchObject([{ success: true }]);
+  await till.pull();
+  expect(await till.push(voidOf(sales[1]))).toMatchObject([{ success: false, code: 'PERMISSION_DENIED' }]);
+});
+
 test('whoever is dismissed loses the outlet and keeps their account', async () => {
   const owner = await shop.ownerTill();
   const person = { phone: `+23320${String(nowMs()).slice(-7)}`, passcode: '420975' };

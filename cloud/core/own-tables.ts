@@ -169,6 +169,12 @@ export const newest_edits = table({
   taken_ms: integer,
 });
 
+/** By device and outlet. What comes from there later was made after this time. */
+export const device_syncs = table({ id: key, made_after_ms: integer });
+
+/** Rows that were sent before such a sync, and have to come again. */
+export const held_up_rows = table({ id: key, made_after_ms: integer });
+
 /** Records that were removed before the cloud had heard of them, as `entity type:id`. */
 export const unseen_removals = table({ id: key });
 

@@ -4,12 +4,12 @@
 
 import { withoutDust } from '#lib/quantity.ts';
 import { seededUuid } from '#lib/seeded-ids.ts';
-import { asRecord } from '#lib/values.ts';
+import { asRecord, type JsonRecord } from '#lib/values.ts';
 import type { Cloud } from '../core/cloud.ts';
 import { floorId } from '../stock/locations.ts';
 import { moveStock } from '../stock/movements.ts';
 import { returnState } from './returns.ts';
-import { isCalledOff } from './sale-state.ts';
+import { isCalledOff, type Sale } from './sale-state.ts';
 
 interface Uneven {
   product_id: string;
@@ -35,16 +35,24 @@ const AGAINST_LINES = `SELECT product_id, (SELECT COALESCE(location_id, @floor) 
     FROM sale_items WHERE sale_id = @sale AND product_id IS NOT NULL AND deleted_at IS NULL)
   GROUP BY 1 HAVING change <> 0`;
 
+const detailsOf = (cloud: Cloud, { id }: Sale): JsonRecord => asRecord(cloud.db.get('transactions', id)?.metadata);
+
+const isHandedOver = (cloud: Cloud, { id }: Sale): boolean => cloud.db.get('sale_tenders', id)?.take_now !== 0;
+
+/** Whatever a till takes for such an order or puts back, the right quantity is left in the end. */
+export const isEvenedOut = (cloud: Cloud, sale: Sale): boolean =>
+  isCalledOff(sale) ? !isHandedOver(cloud, sale) : Boolean(detailsOf(cloud, sale).bookingChangedAt);
+
 export function evenOutChangedStock(cloud: Cloud, saleId: string | null): void {
   const sale = cloud.db.get('sales', saleId);
-  if (!sale || isCalledOff(sale)) return;
+  if (!sale || isCalledOff(sale) || !isEvenedOut(cloud, sale)) return;
   const { id, store_id } = sale;
-  const { bookingChangedAt, stockCapturedAt } = asRecord(cloud.db.get('transactions', id)?.metadata);
-  if (!bookingChangedAt || !stockCapturedAt) return;
+  const isPacked = Boolean(detailsOf(cloud, sale).stockCapturedAt);
   const uneven = cloud.db.all<Uneven>(AGAINST_LINES, { sale: id, floor: floorId(store_id) });
   for (const { product_id, location, change } of uneven) {
     const shelf = cloud.db.get('inventory_locations', location);
-    if (!shelf) continue;
+    // Until the order is packed, lines may still have to take theirs, but none too much.
+    if (!shelf || (change > 0 && !isPacked)) continue;
     moveStock(cloud, shelf, {
       product_id,
       quantity_change: withoutDust(-change),
@@ -61,7 +69,7 @@ export function evenOutCalledOffStock(cloud: Cloud, saleId: string | null, metRe
   const sale = cloud.db.get('sales', saleId);
   if (!sale || !isCalledOff(sale)) return;
   const hasReturns = metReturn || returnState(cloud, sale.id) !== null;
-  if (!hasReturns && cloud.db.get('sale_tenders', sale.id)?.take_now !== 0) return;
+  if (!hasReturns && isHandedOver(cloud, sale)) return;
   const uneven = cloud.db.all<Uneven>(hasReturns ? WITH_RETURNS : BY_SHELF, floorId(sale.store_id), sale.id);
   for (const { product_id, location, change } of uneven) {
     // The id of a till's own restock, so that one which is still on its way counts as a repeat.

@@ -8,7 +8,7 @@ import type { Cloud } from '../core/cloud.ts';
 import { conflict } from '../core/refusal.ts';
 import { saveLedgerRow } from '../customers/ledger.ts';
 
-const TOLERANCE = 1e-4;
+export const TOLERANCE = 1e-4;
 
 export const RETURN_REASONS = [
   { code: 'damaged', label: 'Damaged', is_restockable_default: false, sort_order: 10 },
@@ -49,7 +49,7 @@ function quantitiesOf(cloud: Cloud, lines: JsonRecord[]): Map<unknown, number> {
 const linesOf = (cloud: Cloud, transactionId: string) =>
   cloud.db.where('transaction_items', { transaction_id: transactionId, deleted_at: null });
 
-const soldOf = (cloud: Cloud, saleId: string) => quantitiesOf(cloud, linesOf(cloud, saleId));
+export const soldOf = (cloud: Cloud, saleId: string) => quantitiesOf(cloud, linesOf(cloud, saleId));
 
 /** The refund for goods that were packed short brings none back. */
 const returnedOf = (cloud: Cloud, saleId: string) =>

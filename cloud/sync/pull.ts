@@ -20,6 +20,7 @@ import {
   timeRefusal,
   toChange,
 } from './feed.ts';
+import { noteSync } from './push/made-at.ts';
 
 /** A device may have taken its `last_sync` from its own clock. */
 const CLOCK_ALLOWANCE_MS = 2 * MINUTE_MS;
@@ -120,6 +121,7 @@ export function pull(call: WorkCall): JsonRecord {
   if (!holdsAnyRight(actor)) return pullNothing(call, actor.member);
   if (body.hydrate_customer_profiles === true)
     return pullProfiles(cloud, reader, asRecord(body.profile_snapshot_after));
+  noteSync(cloud, actor.store.id);
   const page =
     body.protocol === 'oplog'
       ? pullByCursor(cloud, reader, readCursor(body.cursor))

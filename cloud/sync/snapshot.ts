@@ -16,6 +16,7 @@ import { storeRecord, storeSign } from '../stores/outlets.ts';
 import { hiddenFrom, privateAudience, type Reader } from './feed.ts';
 import { capabilityDrift } from './handshake.ts';
 import { authorToken } from './push/authors.ts';
+import { noteSync } from './push/made-at.ts';
 
 type Store = Row<'stores'>;
 
@@ -162,6 +163,7 @@ export function snapshot(call: WorkCall): Response {
   );
   if (drift) throw new Refusal(403, drift.upgrade_message, { reason: drift.kind, message: drift.upgrade_message });
 
+  noteSync(cloud, store.id);
   cloud.logChanges();
   const members = visibleMembers(cloud, actor)
     .filter(({ status }) => status !== 'revoked')

@@ -1,8 +1,9 @@
 import { describe, expect, test } from 'vitest';
 import { DAY_MS, toIso } from '#lib/time.ts';
 import { DEMO_OUTLETS, DEMO_PEOPLE, demoMemberId, type TestTill, useTestCloud } from '#tests/cloud.ts';
+import type { PushedOperation } from '#tests/cloud-calls.ts';
 import { signToken } from '../../core/signing.ts';
-import { operation, sale } from '../../testing/operations.ts';
+import { operation, RICE, sale } from '../../testing/operations.ts';
 
 const cloud = useTestCloud();
 const SHARED_TILL = 'S1_WEB_FRONT';
@@ -87,6 +88,58 @@ test('what somebody did in an earlier job is taken from their own till, and noth
   // A token of today proves nothing of yesterday.
   const backdated = { ...sale('backdated'), outbox_author_token: await tokenOf(cashier), client_timestamp: toIso(0) };
   expect(await cashier.push(backdated)).toMatchObject([{ code: 'PERMISSION_DENIED' }]);
+});
+
+describe('what a manager dates before he was made a cashier', () => {
+  const job = `/stores/${DEMO_OUTLETS.adum.id}/staff/${demoMemberId('kwabena')}/role`;
+  const yesterday = () => toIso(Date.now() - DAY_MS);
+  const voided = (id: string) => sale(id, 1, { payment_status: 'cancelled' });
+  const newPrice = () => operation('products', { id: RICE, price_cents: 99, base_version: 1 }, 'update');
+
+  /** His till was signed in two days ago, and has been without a network since. */
+  async function demote() {
+    await cloud.advanceClock(-2 * DAY_MS);
+    const outbox_author_token = await tokenOf(await signIn('kwabena'));
+    await cloud.advanceClock(2 * DAY_MS);
+    const owner = await signIn('abena', 'O4_WEB');
+    await owner.push(sale('old', 1, { created_at: toIso(Date.now() - 1.5 * DAY_MS) }));
+    await owner.succeed('PATCH', job, { role: 'cashier' });
+    const till = await signIn('kwabena');
+    const sendBackdated = async (...rows: PushedOperation[]) =>
+      (await till.push(...rows.map((row) => ({ ...row, outbox_author_token, client_timestamp: yesterday() })))).map(
+        ({ success, code }) => (success ? 'taken' : code),
+      );
+    return { till, owner, sendBackdated };
+  }
+
+  test('is taken when his till comes back, but for the void of a later sale', async () => {
+    const { owner, sendBackdated } = await demote();
+    await owner.push(sale('new', 1, { created_at: toIso(Date.now()) }));
+    expect(await sendBackdated(voided('new'), voided('old'), newPrice())).toEqual([
+      'PERMISSION_DENIED',
+      'taken',
+      'taken',
+    ]);
+  });
+
+  test('is taken later too, if it came in time and had to wait', async () => {
+    const { till, owner, sendBackdated } = await demote();
+    const early = voided('late');
+    expect(await sendBackdated({ ...early, payload: { ...early.payload, base_version: 1 } })).toEqual([undefined]);
+    await till.pull();
+    await owner.push(sale('late', 1, { created_at: toIso(Date.now() - 1.5 * DAY_MS) }));
+    expect(await sendBackdated(early)).toEqual(['taken']);
+  });
+
+  test.each<[string, (till: TestTill) => Promise<unknown>]>([
+    ['has synced', (till) => till.pull()],
+    ['has downloaded the outlet', (till) => till.snapshot()],
+    ['has sent a later sale', (till) => till.push({ ...sale('later'), client_timestamp: toIso(Date.now()) })],
+  ])('is refused once his till %s since', async (_, sync) => {
+    const { till, sendBackdated } = await demote();
+    await sync(till);
+    expect(await sendBackdated(voided('old'), newPrice())).toEqual(['PERMISSION_DENIED', 'PERMISSION_DENIED']);
+  });
 });
 
 test("a suspended cashier's sales go up with the next colleague, also those of after her suspension", async () => {

@@ -7,6 +7,7 @@ import { readToken, signToken } from '../../core/signing.ts';
 import { deviceKeyOf } from '../../devices/admission.ts';
 import { type Actor, membershipOf } from '../../members/access.ts';
 import { heldBy } from '../../members/past-rights.ts';
+import { madeMsOf } from './made-at.ts';
 import { type Operation, waitFor } from './operation.ts';
 
 /** Each handshake brings a new one, so only a till that stays offline for longer outlives it. */
@@ -38,8 +39,7 @@ interface Author {
 }
 
 /** Whoever is shown to have written the row, by a token that held at the time. It may have ended since. */
-function authorOf(cloud: Cloud, { authorToken, madeAt }: Operation): Author | null {
-  const madeMs = parseTimeMs(madeAt) ?? cloud.now();
+function authorOf(cloud: Cloud, { authorToken }: Operation, madeMs: number): Author | null {
   const claims = readAuthorToken(cloud, authorToken, madeMs);
   const [userId, storeId] = [firstText(claims?.sub), firstText(claims?.store_id)];
   if (!userId || !storeId || claims?.device !== cloud.deviceKey) return null;
@@ -90,8 +90,9 @@ function actorAt(userId: string, job: Job | undefined, atMs: number): Actor | un
  * A row without a proven author is the sender's own, who vouches for it.
  */
 export function actorFor(cloud: Cloud, caller: Actor, operation: Operation, isShared = false): Actor {
-  const author = authorOf(cloud, operation);
-  const storeId = namedOutletId(operation) ?? (isShared ? author?.storeId : null) ?? caller.store.id;
+  const namedId = namedOutletId(operation);
+  const author = authorOf(cloud, operation, madeMsOf(cloud, operation, namedId ?? caller.store.id));
+  const storeId = namedId ?? (isShared ? author?.storeId : null) ?? caller.store.id;
   const businessOf = (id: string) => cloud.db.get('stores', id)?.merchant_id;
   const isNear = (id: string) => id === storeId || (isShared && businessOf(id) === businessOf(storeId));
 

@@ -1,4 +1,5 @@
 import { RUNS_OUTLET } from '#lib/trade/rights.ts';
+import { isWalkInCustomer } from '#lib/trade/walk-in.ts';
 import { firstText, isFlagOn, type JsonRecord } from '#lib/values.ts';
 import { saveEdit } from '../../core/edits.ts';
 import { omit, pick, requireText } from '../../core/input.ts';
@@ -110,20 +111,23 @@ function edit(work: Work, customer: Customer): void {
     });
 }
 
-/** A duplicate walk-in customer is folded into the one that stays. */
+/** A till folds its second walk-in customer, which the cloud may never have seen, into the one that stays. */
+const foldsWalkIn = ({ payload }: Work, customer: Customer | undefined): boolean =>
+  firstText(payload.merge_into_customer_id) !== null &&
+  (!customer || customer.is_default === 1 || (isWalkInCustomer(customer) && customer.credit_balance_cents === 0));
+
 function foldWalkIn(work: Work, id: string, customer: Customer | undefined): boolean {
+  if (!foldsWalkIn(work, customer)) return false;
   const winner = ownRow(work, 'customers', survivorId(work.cloud, firstText(work.payload.merge_into_customer_id)));
-  if (!winner?.is_default || winner.deleted_at || customer?.is_default === 0) return false;
+  if (!winner?.is_default || winner.deleted_at) return false;
   if (winner.id !== id) mergeCustomer(work.cloud, id, winner.id);
   return true;
 }
 
-const foldsWalkIn = ({ payload }: Work): boolean => firstText(payload.merge_into_customer_id) !== null;
-
 export const customers: EntityHandler = {
   right(work) {
     const customer = ownRow(work, 'customers', survivorId(work.cloud, rowIdOf(work)));
-    if (isRemoval(work) && !foldsWalkIn(work)) return ['delete customers', 'customers:delete'];
+    if (isRemoval(work) && !foldsWalkIn(work, customer)) return ['delete customers', 'customers:delete'];
     // A sale brings its new customer along, and an older till's payment the customer's row as it stands.
     const isEdit = customer && work.kind !== 'create' && Object.keys(customerEdit(work, customer).changes).length > 0;
     return isEdit ? ['change customers', 'customers:update'] : ['add customers', 'customers:create', ...SALE_RIGHTS];

@@ -14,6 +14,7 @@ import * as customers from './customers.ts';
 import * as field from './field.ts';
 import { noteNewestEdit, withoutLateFields } from './late-edits.ts';
 import * as ledger from './ledger.ts';
+import { noteSent } from './made-at.ts';
 import { requireRecord } from './merging.ts';
 import { type EntityHandler, type Operation, readOperations, requireRight, type Work } from './operation.ts';
 import * as sales from './sales.ts';
@@ -134,6 +135,7 @@ export function push(call: WorkCall): JsonRecord {
   const conflicts = operations.flatMap((operation) => conflictOf(cloud, caller, operation));
   if (conflicts.length > 0) throw new Refusal(409, 'conflict', { conflicts });
   const results = operations.map((operation) => applyOperation(cloud, caller, operation));
+  noteSent(cloud, caller.store.id, operations, results);
   // Only now: the same request may bring a debt and its payment.
   restoreAccountHolders(cloud);
   return { results };

@@ -2,6 +2,7 @@ import { withoutDust } from '#lib/quantity.ts';
 import { readStockCount } from '#lib/trade/stock-count.ts';
 import { asRecord, firstText } from '#lib/values.ts';
 import { pick, requireNumber, requireText } from '../../core/input.ts';
+import { isExplained } from '../../sales/moved-goods.ts';
 import { evenOutCalledOffStock, evenOutChangedStock } from '../../sales/order-stock.ts';
 import { floorId, requireLocation } from '../../stock/locations.ts';
 import { balanceAt, isLegacyOutlet, isRetired, moveStock, timeHere } from '../../stock/movements.ts';
@@ -25,37 +26,64 @@ const BY_HAND: Ask = [
   'products:delete',
 ];
 
-/** The goods of a sale or return move with it. What a till knew of the sale may still be on its way. */
-function isOfSale({ cloud, payload, sentIds }: Work): boolean {
-  const id = firstText(payload.reference_id);
-  return id !== null && (sentIds.has(id) || Boolean(cloud.db.get('transactions', id) ?? cloud.db.get('sales', id)));
+const VOID: Ask = ['void sales', 'sales:void'];
+
+const OF_SALE = ['sale', 'return', 'void'];
+
+const isCount = ({ payload }: Work): boolean => readStockCount(payload.metadata) !== null;
+
+const productIdOf = ({ entityId, payload }: Work): string =>
+  requireText({ product_id: entityId.split(':').at(-1), ...payload }, 'product_id');
+
+const changeOf = ({ payload }: Work): number =>
+  requireNumber({ quantity_change: payload.delta, ...payload }, 'quantity_change');
+
+const movementIdOf = ({ payload, id }: Work): string => firstText(payload.adjustment_id) ?? id;
+
+const returnedSaleOf = ({ payload }: Work): string | null =>
+  firstText(asRecord(payload.metadata).originalTransactionId);
+
+/** The goods of a sale or return move with it: those that it sold, and no more. Null while that can't be told. */
+function isOfSale(work: Work): boolean | null {
+  const { cloud, actor, payload } = work;
+  const referenceId = firstText(payload.reference_id);
+  const isNamed = OF_SALE.includes(String(payload.reference_type)) || cloud.db.get('transactions', referenceId);
+  if (isCount(work) || !referenceId || !isNamed) return false;
+  const product = cloud.db.get('products', productIdOf(work));
+  const isOnShelf = product?.merchant_id === actor.store.merchant_id;
+  // It moves nothing.
+  if (!isOnShelf || cloud.db.get('inventory_adjustments', movementIdOf(work))) return true;
+  return isExplained(cloud, {
+    referenceId,
+    returnedSaleId: returnedSaleOf(work),
+    productId: product.id,
+    change: changeOf(work),
+    mayVoid: mayDo(work, VOID),
+  });
 }
 
 const isOwnVan = ({ cloud, actor, payload }: Work): boolean =>
   cloud.db.get('inventory_locations', firstText(payload.location_id))?.assigned_user_id === actor.userId;
 
-const OF_SALE = ['sale', 'return', 'void'];
-
 export const inventory: EntityHandler = {
   changedHands: true,
 
   right(work) {
-    const isCount = readStockCount(work.payload.metadata) !== null;
-    if (!isCount && isOfSale(work)) return ['move the goods of sales', ...SALE_RIGHTS];
+    const isOfItsSale = isOfSale(work);
+    if (isOfItsSale) return ['move the goods of sales', ...SALE_RIGHTS];
     if (isOwnVan(work)) return null;
-    const isAhead = !isCount && OF_SALE.includes(String(work.payload.reference_type));
-    if (isAhead && !mayDo(work, BY_HAND) && mayDo(work, ['', ...SALE_RIGHTS]))
+    if (isOfItsSale === null && !mayDo(work, BY_HAND) && mayDo(work, ['', ...SALE_RIGHTS]))
       throw waitFor('sale_missing', 'Waiting for the sale to sync.');
     return BY_HAND;
   },
 
   apply(work) {
-    const { cloud, actor, payload, id, entityId } = work;
+    const { cloud, actor, payload } = work;
     const { store } = actor;
-    const returnedSaleId = firstText(asRecord(payload.metadata).originalTransactionId);
+    const returnedSaleId = returnedSaleOf(work);
     // Movements of a sale that was called off are evened out where it was sold.
     for (const saleId of [returnedSaleId, firstText(payload.reference_id)]) ownRow(work, 'sales', saleId);
-    const product_id = requireText({ product_id: entityId.split(':').at(-1), ...payload }, 'product_id');
+    const product_id = productIdOf(work);
     const product = cloud.db.get('products', product_id);
     if (product && product.merchant_id !== store.merchant_id) {
       // Its sale is kept without the product, and so has taken nothing off a shelf.
@@ -73,10 +101,10 @@ export const inventory: EntityHandler = {
     const count = readStockCount(payload.metadata);
     const movement = moveStock(cloud, location, {
       ...pick(payload, ['reason', 'adjusted_by', 'reference_type', 'reference_id']),
-      id: firstText(payload.adjustment_id) ?? id,
+      id: movementIdOf(work),
       product_id,
       location_id: isLegacyFloor && !named ? null : location.id,
-      quantity_change: requireNumber({ quantity_change: payload.delta, ...payload }, 'quantity_change'),
+      quantity_change: changeOf(work),
       adjustment_type: firstText(payload.adjustment_type) ?? 'manual',
       counted: count?.quantity,
       created_at: timeHere(cloud, count?.at ?? payload.timestamp, work.clockAheadMs),

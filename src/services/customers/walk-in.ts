@@ -6,6 +6,7 @@ import { withDbTransaction } from '#db/transaction.ts';
 import type { LocalDb } from '#db/types.ts';
 import { newSyncUuid } from '#lib/ids.ts';
 import { nowIso } from '#lib/time.ts';
+import { WALK_IN_CUSTOMER_NAME } from '#lib/trade/walk-in.ts';
 import { sumBy } from '#lib/values.ts';
 import { enqueue, enqueueEdit } from '#services/outbox/enqueue.ts';
 import { requestSync } from '#services/outbox/triggers.ts';
@@ -13,7 +14,6 @@ import { requireCustomer } from './customer-list.ts';
 import { repointCustomerRows, repointTillAfterCommit, TABLES_FOLLOWING_A_MERGE } from './server-merge.ts';
 import type { Customer } from './types.ts';
 import { DUPLICATE_DEFAULT_MERGE_REASON } from './upload-payloads.ts';
-import { WALK_IN_CUSTOMER_NAME } from './walk-in-rules.ts';
 
 type CustomerRow = Row<'customers'>;
 

@@ -1,9 +1,14 @@
 // The cloud judges a change by its author's rights, also when a colleague's session sends it. This token proves the author.
-import { secureStorage } from '#platform/secure-storage.ts';
+import { secureStorage, toStoredKey } from '#platform/secure-storage.ts';
 
 type Id = string | null | undefined;
 
 const keyOf = (storeId: string, userId: string) => `outbox_author_token:${storeId}:${userId}`;
+
+const STORED_KEY = new RegExp(`^${toStoredKey(keyOf('.+', '(.+)'))}$`);
+
+/** Whose token lies under this name in the key-value storage, if it is one. */
+export const authorOfStoredToken = (key: string): string | null => STORED_KEY.exec(key)?.[1] ?? null;
 
 export async function saveOutboxAuthorToken(storeId: Id, userId: Id, token: Id): Promise<void> {
   if (storeId && userId && token) await secureStorage.setItem(keyOf(storeId, userId), token);

@@ -1,17 +1,37 @@
-// What somebody left unsent when they lost their access. They can't send it any more, but whoever signs in next can.
+// What whoever is signed in can't send. Who left it when they lost their access can't either, but the next to sign in can.
+// What only its author may do waits for them, if nothing proves that it is theirs.
+import type { LocalDb } from '#db/types.ts';
+import { useAuthStore } from '#stores/auth-store.ts';
 import { FRESH_START, markFailed, patchOutboxRows, withOutboxWrite } from './marks.ts';
 import { requeueWhatOvertook } from './overtaking.ts';
 import { selectOutboxRows } from './queries.ts';
+import type { OutboxRow } from './types.ts';
 
 const ACCESS_ENDED = 'Access ended — could not sync this change';
 
 export const freezeRows = (ids: readonly string[]): Promise<void> =>
   markFailed(ids, ACCESS_ENDED, { retryPolicyReason: 'non_retriable' });
 
+const NEEDS_ITS_AUTHOR = 'Waits until whoever made this change signs in here with a network.';
+
+type Authored = Pick<OutboxRow, 'created_by_user_id' | 'outbox_author_token'>;
+
+/** Somebody who signed in without a network, after a sign-out with one, has no token here. */
+export const lacksItsAuthor = ({ created_by_user_id, outbox_author_token }: Authored): boolean =>
+  !outbox_author_token && created_by_user_id !== null && created_by_user_id !== useAuthStore.getState().user?.id;
+
+export const keepForAuthor = (id: string, db: LocalDb): Promise<void> =>
+  markFailed(id, NEEDS_ITS_AUTHOR, { retryPolicyReason: 'non_retriable' }, db);
+
 /** The cloud judges each row by what its author was allowed at the time. */
 export function thawFrozenRows(): Promise<void> {
+  const userId = useAuthStore.getState().user?.id ?? null;
   return withOutboxWrite(async (db) => {
-    const rows = await selectOutboxRows(`sync_status = 'failed' AND last_error = ?`, [ACCESS_ENDED], db);
+    const rows = await selectOutboxRows(
+      `sync_status = 'failed' AND (last_error = ? OR (last_error = ? AND created_by_user_id = ?))`,
+      [ACCESS_ENDED, NEEDS_ITS_AUTHOR, userId],
+      db,
+    );
     const ids = rows.map(({ id }) => id);
     await patchOutboxRows(ids, FRESH_START, db);
     for (const id of ids) await requeueWhatOvertook(id, db);

@@ -1,7 +1,7 @@
 import type { ReactNode } from 'react';
 import { formatStoreDateTime } from '#lib/calendar/index.ts';
 import { counted } from '#lib/quantity.ts';
-import { WALK_IN_CUSTOMER_NAME } from '#services/customers/walk-in-rules.ts';
+import { WALK_IN_CUSTOMER_NAME } from '#lib/trade/walk-in.ts';
 import type { ProductReturnSummary, ReturnLogEntry } from '#services/sales/returns/return-log.ts';
 import {
   Avatar,

@@ -3,10 +3,10 @@
 import { getCustomerDisplayName } from '#features/customers/party-display.ts';
 import { formatCurrency } from '#lib/money.ts';
 import { phoneText } from '#lib/phone.ts';
+import { WALK_IN_CUSTOMER_NAME } from '#lib/trade/walk-in.ts';
 import { dotted } from '#lib/values.ts';
 import { customerBalancePillLabel } from '#services/customers/ledger/balance-words.ts';
 import type { Customer } from '#services/customers/types.ts';
-import { WALK_IN_CUSTOMER_NAME } from '#services/customers/walk-in-rules.ts';
 import { cartTotalCents, getTaxBreakdown } from '#services/till/cart/totals.ts';
 import { useCartStore } from '#stores/cart-store.ts';
 import { Avatar, Banner, Button, Icon, IconButton, IconDisc, Pressable, Tooltip, Total } from '#ui/index.ts';

@@ -3,6 +3,7 @@ import { attempt } from '#lib/attempt.ts';
 import { SECOND_MS } from '#lib/time.ts';
 import { isOnline } from '#platform/network.ts';
 import { secureStorage } from '#platform/secure-storage.ts';
+import { forgetNeedlessAuthorTokens } from '#services/outbox/forget-tokens.ts';
 import { useAuthStore } from '#stores/auth-store.ts';
 import type { SessionEndCause } from '../hooks.ts';
 import { clearSessionPolicyActivity } from './activity.ts';
@@ -32,6 +33,8 @@ export function logout(cause: SessionEndCause = 'logout'): Promise<void> {
     clearSessionPolicyActivity();
     useAuthStore.setState({ ...SIGNED_OUT, deviceAuthStatus: null });
     await clearSessionStateOnLogout(end);
+    // Without a network they may sign in again here before anybody can send what they did.
+    if (await isOnline()) await attempt('[AuthService] Failed to forget author tokens', forgetNeedlessAuthorTokens);
   }, failureText('Logout failed'));
 }
 

@@ -1,8 +1,9 @@
 // A Sales Rep's book is the customers they own and those they cover. Everybody else sees the whole outlet.
+
+import { WALK_IN_CUSTOMER_NAME } from '#lib/trade/walk-in.ts';
 import { firstText, isFlagOn } from '#lib/values.ts';
 import { isSalesRepJob } from '#services/auth/permissions/jobs.ts';
 import type { Customer } from '../types.ts';
-import { WALK_IN_CUSTOMER_NAME } from '../walk-in-rules.ts';
 
 export interface BookScope {
   ownerBook?: 'all' | 'book' | 'mine' | 'unclaimed' | 'covering' | 'covering_scopes';

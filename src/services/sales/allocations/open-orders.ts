@@ -8,7 +8,7 @@ import { readBalance } from '#lib/trade/account-balance.ts';
 import { MAY_STAY_OPEN } from '#lib/trade/ledger-rows.ts';
 import { NOTHING_OPEN, type OpenOrder, openCents, openOrdersOf } from '#lib/trade/open-orders.ts';
 import { PAID_LATER } from '#lib/trade/payment-methods.ts';
-import { isWalkInCustomer } from '#services/customers/walk-in-rules.ts';
+import { isWalkInCustomer } from '#lib/trade/walk-in.ts';
 import { distinctIds, readSaleAccounts } from './linked-ledger.ts';
 
 export type OpenSale = OpenOrder & { sale: Row<'sales'> & { payment_ref: string | null } };

@@ -4,8 +4,8 @@ import { wholeCents } from '#lib/money.ts';
 import { CALLED_OFF } from '#lib/trade/called-off.ts';
 import { knownStage, NOT_REQUIRED } from '#lib/trade/fulfillment-stage.ts';
 import { OWNER_OR_MANAGER } from '#lib/trade/rights.ts';
+import { isWalkInCustomerName } from '#lib/trade/walk-in.ts';
 import { statusWord } from '#lib/values.ts';
-import { isWalkInCustomerName } from '#services/customers/walk-in-rules.ts';
 import type { SalesRecord } from '../records/types.ts';
 
 type Refusal =

@@ -3,6 +3,7 @@ import type { LocalDb } from '#db/types.ts';
 import { attempt } from '#lib/attempt.ts';
 import { asRecord, firstNumber, firstText } from '#lib/values.ts';
 import { payloadStoreId, queueRecordId, saleMirrorEntityIds } from '#services/outbox/entity.ts';
+import { keepForAuthor, lacksItsAuthor } from '#services/outbox/frozen-work.ts';
 import { outboxHooks } from '#services/outbox/hooks.ts';
 import { markFailed, markServerWins, patchOutboxRows, withOutboxWrite } from '#services/outbox/marks.ts';
 import { markAllocationParentMissing } from '#services/outbox/parent-wait.ts';
@@ -169,6 +170,10 @@ export async function recordRefusal(answer: Answered, fallbackError: string, db:
   }
   if (row.entity_type === 'payment_allocations' && result.reason === ALLOCATION_DECIDER_UNVERIFIED_REASON) {
     await markOrphanDecisionNeedsDecider(row.id, db);
+    return { excused: false, error };
+  }
+  if (result.code === 'PERMISSION_DENIED' && lacksItsAuthor(row)) {
+    await keepForAuthor(row.id, db);
     return { excused: false, error };
   }
   const mayWait = !isServerFault(answer) && !isInvalidLocalId(answer);

@@ -1,6 +1,6 @@
+import { isWalkInCustomer } from '#lib/trade/walk-in.ts';
 import { firstText } from '#lib/values.ts';
 import type { Customer } from '#services/customers/types.ts';
-import { isWalkInCustomer } from '#services/customers/walk-in-rules.ts';
 import type { CartActiveVisit } from '#stores/cart-types.ts';
 
 export const DELIVER_LATER_NEEDS_CUSTOMER_MESSAGE =

@@ -1,4 +1,4 @@
-import { isFlagOn, statusWord } from '#lib/values.ts';
+import { isFlagOn, statusWord } from '../values.ts';
 
 export const WALK_IN_CUSTOMER_NAME = 'Walk-in Customer';
 

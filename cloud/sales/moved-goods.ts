@@ -1,0 +1,47 @@
+// Whether a sale or return explains that goods move. If none does, somebody has changed the stock by hand.
+
+import type { Cloud } from '../core/cloud.ts';
+import { isEvenedOut } from './order-stock.ts';
+import { isReturn, returnedSaleId, soldOf, TOLERANCE } from './returns.ts';
+import { isCalledOff } from './sale-state.ts';
+import { hasShortPickDecision } from './short-pick.ts';
+
+export interface MovedGoods {
+  /** A sale, or a return. */
+  referenceId: string;
+  /** Where the movement itself says it: the return may have been refused, and then undone on its device. */
+  returnedSaleId: string | null;
+  productId: string;
+  change: number;
+  /** The void of a sale arrives after its goods. */
+  mayVoid: boolean;
+}
+
+const MOVED_SQL = `SELECT total(abs(quantity_change)) FROM inventory_adjustments
+  WHERE reference_id = ? AND product_id = ? AND quantity_change * ? > 0`;
+
+/** Null while it can't be told: the sale, its lines or what puts its goods back may still be on their way. */
+export function isExplained(cloud: Cloud, moved: MovedGoods): boolean | null {
+  const { referenceId, productId, change, mayVoid } = moved;
+  const transaction = cloud.db.get('transactions', referenceId);
+  const returnedId =
+    moved.returnedSaleId ?? (transaction && isReturn(transaction) ? returnedSaleId(transaction) : null);
+  const sale = cloud.db.get('sales', returnedId ?? referenceId);
+  const sold = sale && soldOf(cloud, sale.id);
+  if (!sale || !sold?.size) return null;
+
+  const most = (sold.get(productId) ?? 0) + TOLERANCE;
+  const [taken, back] = [-1, 1].map((way) => cloud.db.number(MOVED_SQL, referenceId, productId, way)) as [
+    number,
+    number,
+  ];
+  if (returnedId) {
+    // What is exchanged goes out once its like has come back.
+    const left = back - taken + change;
+    return left < -TOLERANCE ? null : left <= most;
+  }
+  if (isEvenedOut(cloud, sale)) return true;
+  if (change < 0) return taken - change <= most;
+  if (back + change > most) return false;
+  return mayVoid || isCalledOff(sale) || hasShortPickDecision(cloud, sale.id) || null;
+}

@@ -1,0 +1,99 @@
+// A manager and a cashier take turns at one till, and either sends what the other did.
+import { beforeEach, expect, test } from 'vitest';
+import { newSyncUuid } from '#lib/ids.ts';
+import { nowIso } from '#lib/time.ts';
+import { setNetworkOnline } from '#platform/network.ts';
+import { keyValueStorage } from '#platform/storage.ts';
+import { logout } from '#services/auth/session/sign-out.ts';
+import { login, loginWithOfflinePasscode } from '#services/auth/sign-in/login.ts';
+import { thawFrozenRows } from '#services/outbox/frozen-work.ts';
+import { listOpenQueueItems } from '#services/outbox/queries.ts';
+import { triggerForegroundSync } from '#services/outbox/triggers.ts';
+import { recordLocalSale } from '#services/sales/transactions/record-sale.ts';
+import { voidTransaction } from '#services/sales/transactions/void-sale.ts';
+import { DEMO_OUTLETS, DEMO_PEOPLE, demoProductId, useTestCloud } from '#tests/cloud.ts';
+import { useTestDatabase } from '#tests/database.ts';
+import { resetDevice } from '#tests/device.ts';
+import { resetSession } from '#tests/session.ts';
+import { wireSyncEngine } from '../../../start/sync.ts';
+import { downloadAndBootstrapStore } from '../download/download-store.ts';
+
+const db = useTestDatabase();
+const cloud = useTestCloud();
+const storeId = DEMO_OUTLETS.adum.id;
+const { akosua, kwabena } = DEMO_PEOPLE;
+
+const signIn = async (person: typeof akosua | typeof kwabena) => {
+  setNetworkOnline(true);
+  await login(person.phone, person.passcode, storeId);
+  await thawFrozenRows();
+  await triggerForegroundSync();
+};
+
+async function sell(): Promise<string> {
+  const transactionId = newSyncUuid();
+  const money = { subtotalCents: 3200, taxCents: 0, totalCents: 3200 };
+  const line = { productId: demoProductId('NP-101'), productName: 'Rice', quantity: 1, unitPriceCents: 3200 };
+  const times = { createdAt: nowIso(), updatedAt: nowIso() };
+  const items = [{ ...line, subtotalCents: 3200 }];
+  await recordLocalSale({
+    transactionId,
+    storeId,
+    ...money,
+    paymentMethod: 'cash',
+    paymentStatus: 'completed',
+    items,
+    ...times,
+  });
+  return transactionId;
+}
+
+const statusOf = async (saleId: string) => (await cloud.rows('transactions', { id: saleId }))[0]?.payment_status;
+
+async function tokensOf(userId: string) {
+  const stored = keyValueStorage.keys().filter((key) => key.includes('author_token') && key.endsWith(userId));
+  const sql = 'SELECT id FROM sync_queue WHERE created_by_user_id = ? AND outbox_author_token IS NOT NULL';
+  return stored.length + (await db.all(sql, [userId])).length;
+}
+
+let saleId: string;
+
+beforeEach(async () => {
+  resetDevice(cloud.apiUrl);
+  resetSession();
+  wireSyncEngine();
+  await login(kwabena.phone, kwabena.passcode, storeId);
+  await downloadAndBootstrapStore(storeId);
+  saleId = await sell();
+  await triggerForegroundSync();
+  expect(await tokensOf(kwabena.id)).toBeGreaterThan(0);
+});
+
+test('a void made without a network goes up with the next cashier, and then nothing can be done in that name', async () => {
+  setNetworkOnline(false);
+  await voidTransaction(saleId);
+  await logout();
+  await signIn(akosua);
+  expect([await statusOf(saleId), await listOpenQueueItems(), await tokensOf(kwabena.id)]).toEqual([
+    'cancelled',
+    [],
+    0,
+  ]);
+});
+
+test('who signs out with a network leaves no token, and what they do offline afterwards waits for them', async () => {
+  await logout();
+  expect(await tokensOf(kwabena.id)).toBe(0);
+
+  setNetworkOnline(false);
+  await loginWithOfflinePasscode({ ...kwabena, storeId });
+  await voidTransaction(saleId);
+  const soldOffline = await sell();
+  await logout();
+  await signIn(akosua);
+  expect([await statusOf(soldOffline), await statusOf(saleId)]).toEqual(['completed', 'completed']);
+
+  await logout();
+  await signIn(kwabena);
+  expect([await statusOf(saleId), await listOpenQueueItems()]).toEqual(['cancelled', []]);
+});
