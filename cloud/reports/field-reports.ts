@@ -18,7 +18,8 @@ import {
   PLANNED_ROUTES_SQL,
   PRODUCTIVE_VISIT_PRED,
 } from '#lib/trade/field/work-sql.ts';
-import { PAYMENT_ENTRIES } from '#lib/trade/payment-methods.ts';
+import { clearingOf } from '#lib/trade/ledger-rows.ts';
+import { PAYMENT_ENTRIES, type PaymentEntry } from '#lib/trade/payment-methods.ts';
 import { personNameSql } from '#lib/trade/person-name.ts';
 import { asRecord, asRecords, firstNumber, firstText, sumBy } from '#lib/values.ts';
 import {
@@ -33,7 +34,7 @@ import {
 } from './scope.ts';
 
 const MONEY = ['van_sale_cents', 'returned_cents', 'collected_cents', 'booked_cents'] as const;
-const TENDERS: Record<string, string> = { payment: 'cash', cheque: 'cheque', mobile_money: 'momo' };
+const TENDERS: Record<PaymentEntry, string> = { payment: 'cash', cheque: 'cheque', mobile_money: 'momo' };
 
 interface AtVisit {
   at: string;
@@ -248,7 +249,7 @@ export const FIELD_REPORTS: Record<string, ReportReader> = {
 
   /** Every cheque that was taken is listed, whatever became of it. */
   field_visit_collections: (scope) => ({
-    rows: readAtVisits<{ type: string; cheque_details: string | null }>(
+    rows: readAtVisits<{ type: PaymentEntry; cheque_details: string | null }>(
       scope,
       'ct.created_at',
       'ct.id AS collection_id, ct.type, abs(ct.amount_cents) AS amount_cents, ct.cheque_details',
@@ -256,8 +257,8 @@ export const FIELD_REPORTS: Record<string, ReportReader> = {
       `ct.deleted_at IS NULL AND ct.type IN ${PAYMENT_ENTRIES.list}`,
     ).map(({ at, date, cheque_details, ...row }) => ({
       ...row,
-      tender: TENDERS[row.type] ?? row.type,
-      cheque_status: firstText(asRecord(cheque_details).status),
+      tender: TENDERS[row.type],
+      cheque_status: clearingOf({ type: row.type, cheque_details }),
       recorded_at: `${date} ${clockAt(scope, row.store_id, at)}`,
       business_date: date,
     })),

@@ -34,6 +34,10 @@ export type OfferedAt<At extends Place> = {
   [Id in PaymentMethodId]: At extends (typeof PAYMENT_METHODS)[Id]['offered'][number] ? Id : never;
 }[PaymentMethodId];
 
+export type ClearsLaterId = {
+  [Id in PaymentMethodId]: 'once_cleared' extends (typeof PAYMENT_METHODS)[Id]['paid'] ? Id : never;
+}[PaymentMethodId];
+
 /** A screen that calls one of them otherwise spreads these. */
 export const METHOD_NAMES = Object.fromEntries(
   Object.entries(PAYMENT_METHODS).map(([id, { name }]) => [id, name]),
@@ -60,7 +64,9 @@ export const CLEARS_LATER = group(({ paid }) => paid === 'once_cleared');
 export const methodsOffered = <At extends Place>(at: At): OfferedAt<At>[] =>
   methodsWhere(({ offered }) => offered.includes(at)) as OfferedAt<At>[];
 
-/** The ledger's words for money that came onto an account: "payment" is cash. */
+/** The ledger's words for money that came onto an account: "payment" is cash, or went through the shop's terminal. */
+export type PaymentEntry = 'payment' | OfferedAt<'account'>;
+
 export const PAYMENT_ENTRIES = wordGroup('payment', ...methodsOffered('account'));
 
 /** As old rows and other systems write them, in small letters and with underscores. A wallet goes by its network too. */
@@ -87,6 +93,14 @@ export function normalizePaymentMethod(text: string | null | undefined): string 
   if (isPaymentMethod(text)) return text;
   const word = statusWord(text).replace(/[\s-]+/g, '_');
   return isPaymentMethod(word) ? word : (SPELLINGS[word] ?? text ?? '');
+}
+
+/** What is no payment onto an account must not pass for cash. */
+export function paymentEntryOf(tender: string | null | undefined): PaymentEntry {
+  const word = normalizePaymentMethod(tender || 'cash');
+  if (PAYMENT_ENTRIES.includes(word)) return word as PaymentEntry;
+  if (IN_CASH.includes(word) || word === 'card') return 'payment';
+  throw new Error(`"${word}" can't be paid onto an account.`);
 }
 
 /** A stored word may be another: a return also says "replacement" or "store_credit". */

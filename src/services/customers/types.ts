@@ -1,4 +1,5 @@
 import type { EnteredColumn, Row } from '#db/schema/index.ts';
+import type { PaymentEntry } from '#lib/trade/payment-methods.ts';
 
 export type PartyType = 'person' | 'business' | 'institution';
 
@@ -15,7 +16,7 @@ export interface Customer extends Row<'customers'> {
 /** Kept on the business's profile, not on the customer's row. */
 export type BusinessTerms = Partial<Pick<Row<'customer_profiles'>, EnteredColumn<'customer_profiles'>>>;
 
-export type CreditTransactionType = 'debit' | 'payment' | 'mobile_money' | 'cheque' | 'credit' | 'adjustment';
+export type CreditTransactionType = 'debit' | 'credit' | 'adjustment' | PaymentEntry;
 
 /** A ledger row. An amount above 0 raises what the customer owes, or uses up store credit. */
 export type CreditTransaction = Omit<Row<'credit_transactions'>, 'version' | 'updated_at' | 'deleted_at'>;

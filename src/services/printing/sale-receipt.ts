@@ -1,5 +1,6 @@
 // What a screen calls to print a sale. It stays light: the printer service loads with the first receipt.
 import { getRow } from '#db/rows.ts';
+import { clearingOf } from '#lib/trade/ledger-rows.ts';
 import { orderNumber } from '#lib/trade/order-reference.ts';
 import { asRecord, errorMessage, firstText } from '#lib/values.ts';
 import { showInfo } from '#platform/alerts.ts';
@@ -27,7 +28,7 @@ import {
 import { buildTaxBreakdownSnapshot, proportionalReturnTax } from '#services/sales/tax.ts';
 import { prefersDigitalReceiptDelivery } from './capabilities.ts';
 import { showPrintResultFeedback } from './feedback.ts';
-import { isChequeSale, resolveCashChequeSplit } from './receipt/payment-labels.ts';
+import { isToClear, resolveCashChequeSplit } from './receipt/payment-labels.ts';
 import type { ReceiptData, ReceiptItem, ReceiptOptions, ReceiptTransaction } from './receipt/types.ts';
 import { requestPrinterSetup } from './setup-prompt.ts';
 import { hasPrinter, loadPrinterService, openDrawerForCash } from './triggers.ts';
@@ -35,12 +36,12 @@ import type { PrintOptions, PrintResult } from './types.ts';
 
 type PrintableSale = ReceiptTransaction & ReceiptSale & { store_id: string; items: readonly ReceiptItem[] };
 
-/** The sale's own copy of its cheque stays "pending"; the ledger knows what became of it. */
-async function withChequeStatus(sale: PrintableSale): Promise<PrintableSale> {
-  if (!isChequeSale(sale)) return sale;
-  const cheque = (await readSaleAccount(sale.id)).rows.find((row) => row.type === 'cheque');
-  if (!cheque) return sale;
-  return { ...sale, metadata: { ...asRecord(sale.metadata), cheque_details: cheque.cheque_details } };
+/** The sale's own copy stays "pending"; the ledger knows what became of the money. */
+async function withClearing(sale: PrintableSale): Promise<PrintableSale> {
+  if (!isToClear(sale)) return sale;
+  const taken = (await readSaleAccount(sale.id)).rows.find((row) => clearingOf(row) !== null);
+  if (!taken) return sale;
+  return { ...sale, metadata: { ...asRecord(sale.metadata), cheque_details: taken.cheque_details } };
 }
 
 /** A return belongs to a sale, and gives back its taxes in the shares that the customer was charged. */
@@ -71,7 +72,7 @@ export async function receiptOf(given: PrintableSale): Promise<{ receipt: Receip
     getRow('stores', sale.store_id),
     getRow('store_settings', sale.store_id),
   ]);
-  const printed = await withChequeStatus(sale);
+  const printed = await withClearing(sale);
   const receipt = {
     store: generateStoreInfo({ name: 'Store', ...store, phone: await resolveReceiptPhone(store) }),
     transaction: { ...printed, status: buildReceiptStatus(printed) },

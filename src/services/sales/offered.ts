@@ -105,6 +105,9 @@ export async function getStorePosPaymentOverride(storeId: string): Promise<PosPa
   return methods.length > 0 ? methods : null;
 }
 
+export const resolveStoreLedgerChequeEnabled = async (storeId: string): Promise<boolean> =>
+  (await resolveStoreLedgerEnabled(storeId)).includes('cheque');
+
 export const resolveStoreLedgerMomoEnabled = async (storeId: string): Promise<boolean> =>
   (await resolveStoreLedgerEnabled(storeId)).includes('mobile_money');
 

@@ -3,6 +3,7 @@
 import { nonNegativeCents } from '#lib/money.ts';
 import { parseStage } from '#lib/trade/fulfillment-stage.ts';
 import { chequeStatus } from '#lib/trade/ledger-rows.ts';
+import { CLEARS_LATER } from '#lib/trade/payment-methods.ts';
 import { asRecord, firstText } from '#lib/values.ts';
 import { isDesktopHost } from '#platform/runtime.ts';
 import { getStoreOwner } from '#services/auth/staff/store-owner.ts';
@@ -117,8 +118,8 @@ export function chequeOf(metadata: unknown): ChequeDetails {
  * order that is still to come, "completed" would read as handed over.
  */
 export function buildReceiptStatus(paid: ReceiptSale & { status: string }): string {
-  const isByCheque = paid.payment_method === 'cheque' && chequeStatus(chequeOf(paid.metadata)) !== 'bounced';
-  const isPromised = isByCheque && (paid.status === 'pending' || paid.part_paid);
+  const isToClear = CLEARS_LATER.includes(paid.payment_method) && chequeStatus(chequeOf(paid.metadata)) !== 'bounced';
+  const isPromised = isToClear && (paid.status === 'pending' || paid.part_paid);
   const sale = isPromised ? { ...paid, status: 'completed', part_paid: false } : paid;
   const returned = RETURNED_LABELS.get(sale.status);
   if (returned) return returned;

@@ -1,4 +1,5 @@
 import { attempt } from '#lib/attempt.ts';
+import { CLEARS_LATER, type PaymentEntry } from '#lib/trade/payment-methods.ts';
 import { router } from '#platform/navigation.ts';
 import type { CustomerProfile } from '#services/customers/account/profile.ts';
 import { getCustomerById } from '#services/customers/customer-list.ts';
@@ -20,7 +21,7 @@ interface AccountPaymentProps {
   onClose(): void;
 }
 
-const TOASTS = {
+const TOASTS: Record<PaymentEntry, string> = {
   cheque: 'Cheque recorded — Due unchanged until a manager or owner clears it',
   mobile_money: 'MoMo paid — held in escrow',
   payment: 'Customer account updated',
@@ -41,15 +42,15 @@ export function AccountPayment({
 
   async function finish({ type, amountCents, print, creditTx }: RecordedPayment) {
     onClose();
+    const clearsLater = CLEARS_LATER.includes(type);
     const fresh = await attempt('[CustomerDetailScreen] Balance not read again:', () => getCustomerById(customer.id));
-    const balance =
-      fresh?.credit_balance_cents ?? customer.credit_balance_cents - (type === 'cheque' ? 0 : amountCents);
+    const balance = fresh?.credit_balance_cents ?? customer.credit_balance_cents - (clearsLater ? 0 : amountCents);
     const printReceipt = creditTx && (() => printAccountReceipt(customer, creditTx, balance));
     showSuccessToast(amountCents > 0 ? TOASTS[type] : 'Store credit applied');
     onChanged?.();
     if (print) await printReceipt?.();
     if (returnToHub) return router.replace(CUSTOMER_DETAIL_HUB_BACK_FALLBACK);
-    if (type === 'cheque' || print || amountCents === 0) return;
+    if (clearsLater || print || amountCents === 0) return;
     showAlert('Received', 'Money recorded on the customer account.', [
       { text: 'Done', style: 'cancel' },
       ...(printReceipt ? [{ text: 'Print receipt', onPress: printReceipt }] : []),

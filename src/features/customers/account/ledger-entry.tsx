@@ -1,6 +1,6 @@
 // The pieces of one row of the account, for the table and for the phone's list alike.
 import { formatCurrency } from '#lib/money.ts';
-import { chequeStatus } from '#lib/trade/ledger-rows.ts';
+import { chequeStatus, clearingOf, hasComeIn } from '#lib/trade/ledger-rows.ts';
 import { dotted } from '#lib/values.ts';
 import {
   accountHistoryFieldMark,
@@ -12,6 +12,7 @@ import {
 } from '#services/customers/account/ledger-view.ts';
 import { parseChequeDetails } from '#services/customers/cheques/details.ts';
 import type { CreditTransaction, Customer } from '#services/customers/types.ts';
+import { methodLabel } from '#services/sales/payments/methods.ts';
 import { Button, StatusBadge, Text, useAction } from '#ui/index.ts';
 import { formatChequeQueueDate } from '../collections/cheque-format.ts';
 import { useChequeSteps } from '../collections/use-cheque-steps.ts';
@@ -24,16 +25,18 @@ interface EntryProps {
   currencyCode: string;
 }
 
-const CHEQUE_STEPS = {
-  deposited: { title: 'Deposited', label: 'Mark cheque deposited', done: 'Cheque marked deposited' },
-  cleared: { title: 'Clear', label: 'Clear cheque', done: 'Cheque cleared' },
-  bounced: { title: 'Bounce', label: 'Bounce cheque', done: 'Cheque bounced' },
-};
-
-const chequeOf = (row: CreditTransaction) => (row.type === 'cheque' ? parseChequeDetails(row.cheque_details) : null);
+function clearingSteps(type: string) {
+  const name = methodLabel(type);
+  const what = name.toLowerCase();
+  return {
+    deposited: { title: 'Deposited', label: `Mark ${what} deposited`, done: `${name} marked deposited` },
+    cleared: { title: 'Clear', label: `Clear ${what}`, done: `${name} cleared` },
+    bounced: { title: 'Bounce', label: `Bounce ${what}`, done: `${name} bounced` },
+  };
+}
 
 export function EntryWords({ row, currencyCode, day }: EntryProps & { day?: string }) {
-  const cheque = chequeOf(row);
+  const cheque = parseChequeDetails(row.cheque_details);
   const dated = formatChequeQueueDate(cheque?.cheque_date);
   const paper = cheque?.cheque_number && `No. ${cheque.cheque_number}${dated ? `, dated ${dated}` : ''}`;
   const about = dotted(day, paper, formatCreditNotes(row.notes, resolveCreditOrderId(row)));
@@ -87,19 +90,20 @@ interface ActionsProps extends EntryProps {
   onChanged(): void;
 }
 
-function ChequeButtons({ row, currencyCode, customer, onChanged }: ActionsProps) {
-  const cheque = {
-    ...{ id: row.id, status: chequeStatus(chequeOf(row)), cents: Math.abs(row.amount_cents) },
+function ClearingButtons({ row, currencyCode, customer, onChanged }: ActionsProps) {
+  const words = clearingSteps(row.type);
+  const payment = {
+    ...{ id: row.id, status: clearingOf(row), cents: Math.abs(row.amount_cents) },
     ...{ customerName: customer.name, currencyCode },
   };
-  const { steps, take, busy } = useChequeSteps(cheque, (step) => CHEQUE_STEPS[step], onChanged);
+  const { steps, take, busy } = useChequeSteps(payment, (step) => words[step], onChanged);
   return steps.map((next) => (
     <Button
       key={next}
       size="sm"
       variant={next === 'bounced' ? 'ghost' : 'secondary'}
-      title={busy && next !== 'bounced' ? 'Updating…' : CHEQUE_STEPS[next].title}
-      aria-label={CHEQUE_STEPS[next].label}
+      title={busy && next !== 'bounced' ? 'Updating…' : words[next].title}
+      aria-label={words[next].label}
       disabled={busy}
       onPress={() => take(next)}
     />
@@ -116,10 +120,10 @@ export function EntryActions(props: ActionsProps) {
       {orderId && (
         <Button {...ghost} title="View order" aria-label="View linked order" onPress={() => viewOrder(orderId)} />
       )}
-      {(row.type === 'payment' || chequeStatus(chequeOf(row)) === 'cleared') && (
+      {isTrackedCollectCreditType(row.type) && hasComeIn(row) && (
         <Button {...ghost} title="Print" aria-label="Print receipt" loading={print.busy} onPress={print.run} />
       )}
-      {row.type === 'cheque' && <ChequeButtons {...props} />}
+      {clearingOf(row) !== null && <ClearingButtons {...props} />}
     </div>
   );
 }

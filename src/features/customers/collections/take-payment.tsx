@@ -1,7 +1,9 @@
 import { attempt } from '#lib/attempt.ts';
 import { formatCurrency } from '#lib/money.ts';
+import { CLEARS_LATER } from '#lib/trade/payment-methods.ts';
 import { showSuccessToast, showWarningToast } from '#platform/toast.ts';
 import { getCustomerById } from '#services/customers/customer-list.ts';
+import { methodLabel } from '#services/sales/payments/methods.ts';
 import { useAuthStore } from '#stores/auth-store.ts';
 import { printAccountReceipt } from '../account/account-paper.ts';
 import { RecordCustomerPaymentForm, type RecordedPayment } from '../payments/record-customer-payment-form.tsx';
@@ -19,7 +21,7 @@ interface TakePaymentProps {
 export function TakePayment({ onClose, ...form }: TakePaymentProps) {
   const userId = useAuthStore((auth) => auth.user?.id);
   async function finish({ type, amountCents, print, creditTx }: RecordedPayment) {
-    const what = `${type === 'cheque' ? 'Cheque' : 'Payment'} of ${formatCurrency(amountCents, form.currencyCode)}`;
+    const what = `${CLEARS_LATER.includes(type) ? methodLabel(type) : 'Payment'} of ${formatCurrency(amountCents, form.currencyCode)}`;
     showSuccessToast(amountCents > 0 ? `${what} recorded` : 'Store credit applied');
     onClose();
     if (!print || !creditTx) return;

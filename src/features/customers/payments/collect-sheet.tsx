@@ -1,5 +1,6 @@
 // The form that both a payment on account and a payment on one sale fill in.
 import { type ReactNode, useRef, useState } from 'react';
+import { CLEARS_LATER } from '#lib/trade/payment-methods.ts';
 import { confirm } from '#platform/alerts.ts';
 import { showErrorToast, showWarningToast } from '#platform/toast.ts';
 import {
@@ -167,7 +168,9 @@ export function CollectSheet(props: CollectSheetProps) {
           {balance.cents === undefined ? '…' : <Money cents={balance.cents} currency={currencyCode} lead exact />}
         </div>
         <Text as="p" variant="sm" tone="muted">
-          {tender === 'cheque' ? 'A cheque lowers what is owed only once it clears.' : balance.hint}
+          {CLEARS_LATER.includes(tender)
+            ? `A ${TENDERS[tender].label.toLowerCase()} lowers what is owed only once it clears.`
+            : balance.hint}
         </Text>
       </div>
       {props.children}

@@ -3,6 +3,7 @@ import { useLocalQuery } from '#features/shared/use-local-query.ts';
 import { newSyncUuid } from '#lib/ids.ts';
 import { formatCurrency } from '#lib/money.ts';
 import { readBalance } from '#lib/trade/account-balance.ts';
+import { CLEARS_LATER } from '#lib/trade/payment-methods.ts';
 import { errorMessage, firstText } from '#lib/values.ts';
 import { showErrorToast } from '#platform/toast.ts';
 import {
@@ -25,6 +26,7 @@ import {
   sumLines,
   totalUnpaidOrderRemainingCents,
 } from '#services/sales/allocations/lines.ts';
+import { methodLabel } from '#services/sales/payments/methods.ts';
 import { resolveStoreLedgerEnabled } from '#services/sales/payments/policy.ts';
 import { Switch } from '#ui/index.ts';
 import { PaymentAllocationPickScreen } from './allocation-pick-screen.tsx';
@@ -106,7 +108,8 @@ function OpenForm(props: RecordCustomerPaymentFormProps) {
   function describe(payment: Pending, lines: AllocationLine[], inFull: boolean): string {
     const { amountCents, write } = payment;
     const { creditLines, moneyLines } = split(payment, lines);
-    const paysInFull = inFull && (write.type !== 'cheque' || moneyLines.length === 0);
+    const moneyMovesBalance = !CLEARS_LATER.includes(write.type);
+    const paysInFull = inFull && (moneyMovesBalance || moneyLines.length === 0);
     const credit = {
       creditCents: sumLines(creditLines),
       salesCount: lines.filter(({ saleId }) => !isEarlierBalanceLineId(saleId)).length,
@@ -114,8 +117,8 @@ function OpenForm(props: RecordCustomerPaymentFormProps) {
     const money = {
       moneyCents: amountCents,
       balanceAfterCents: previewBalanceAfterPayment({ ...write, amountCents, currentBalanceCents: balanceCents }),
-      tenderLabel: write.type === 'cheque' ? 'cheque' : 'cash',
-      moneyMovesBalance: write.type !== 'cheque',
+      tenderLabel: moneyMovesBalance ? 'cash' : methodLabel(write.type).toLowerCase(),
+      moneyMovesBalance,
     };
     const say = (part: typeof credit & typeof money) =>
       recordPaymentConfirmSentence({ customerName, currencyCode, paysInFull, ...part });

@@ -4,6 +4,7 @@ import { dotted, firstText } from '#lib/values.ts';
 import type { FieldLedgerDrill } from '#services/field/ledger/ledger-drill.ts';
 import type { FieldLedgerKind, FieldLedgerRow } from '#services/field/ledger/ledger-rows.ts';
 import { UNPRODUCTIVE_REASON_LABELS } from '#services/field/visits/productivity.ts';
+import { methodLabel } from '#services/sales/payments/methods.ts';
 import type { IconName, Tone } from '#ui/index.ts';
 
 export const FIELD_LEDGER_KINDS: Record<FieldLedgerKind, { label: string; tone: Tone; icon: IconName }> = {
@@ -36,7 +37,7 @@ const REASONS = new Map(Object.entries(UNPRODUCTIVE_REASON_LABELS));
 
 export function fieldLedgerStatusLabel(row: FieldLedgerRow): string {
   const { collectionTender: tender, unproductiveReason: reason } = row;
-  if (tender) return dotted(tender === 'cheque' ? 'Cheque' : 'Cash', row.chequePending && 'pending');
+  if (tender) return dotted(methodLabel(tender), row.isPending && 'pending');
   if (row.noSale) return dotted('No-sale', reason && (REASONS.get(reason) ?? reason));
   return row.stopStatus === 'active' ? 'Open visit' : FIELD_LEDGER_KINDS[row.kind].label;
 }

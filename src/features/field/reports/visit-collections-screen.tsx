@@ -2,6 +2,7 @@ import { ReportFrame } from '#features/reports/frame/report-frame.tsx';
 import { libraryFrame } from '#features/reports/library/library-frame.tsx';
 import { useMerchantCcReport } from '#features/reports/library/use-library-report.ts';
 import { formatBusinessMinute } from '#lib/calendar/index.ts';
+import { CLEARS_LATER } from '#lib/trade/payment-methods.ts';
 import { dotted, sumBy } from '#lib/values.ts';
 import {
   toVisitCollectionRow,
@@ -20,7 +21,8 @@ export function VisitCollectionsArtifactScreen({ onBack }: { onBack?(): void }) 
   const standing = rows.filter((row) => row.cheque_status !== 'bounced');
   const kpis = Object.entries(VISIT_TENDER_LABELS).map(([key, label]) => {
     const cents = sumBy(standing, (row) => (row.tender === key ? row.amount_cents : 0));
-    return { key, label, ...moneyFigure(cents, currency), meta: key === 'cheque' ? 'Without bounced ones' : undefined };
+    const meta = CLEARS_LATER.includes(key) ? 'Without bounced ones' : undefined;
+    return { key, label, ...moneyFigure(cents, currency), meta };
   });
   return (
     <ReportFrame<VisitCollectionRow>

@@ -3,8 +3,9 @@ import type { Row } from '#db/schema/index.ts';
 import { useLocalQuery } from '#features/shared/use-local-query.ts';
 import { formatCurrency } from '#lib/money.ts';
 import { counted } from '#lib/quantity.ts';
-import { chequeStatus } from '#lib/trade/ledger-rows.ts';
-import { chequeLifecycleLabel } from '#services/customers/cheques/details.ts';
+import { clearingOf } from '#lib/trade/ledger-rows.ts';
+import { clearingLabel } from '#services/customers/cheques/details.ts';
+import type { CreditTransactionType } from '#services/customers/types.ts';
 import {
   loadStopHubCustomerBrief,
   orderItemSubtitle,
@@ -15,7 +16,7 @@ import {
 import { ListRow, LoadState, MetaTitle, moneyFigure, type PageStat, PageStats } from '#ui/index.ts';
 import styles from './stop.module.css';
 
-const LEDGER_LABELS: Record<string, string> = {
+const LEDGER_LABELS: Record<CreditTransactionType, string> = {
   payment: 'Payment',
   mobile_money: 'MoMo',
   cheque: 'Cheque',
@@ -43,10 +44,10 @@ export function StopBrief({ storeId, customerId, currency }: Record<'storeId' | 
   const ledgerRow = (row: Row<'credit_transactions'>) => (
     <ListRow
       key={row.id}
-      title={LEDGER_LABELS[row.type]}
+      title={LEDGER_LABELS[row.type as CreditTransactionType]}
       subtitle={stopHubWhenLabel(row.created_at)}
       {...moneyFigure(row.type === 'adjustment' ? row.amount_cents : Math.abs(row.amount_cents), currency)}
-      note={row.type === 'cheque' && chequeLifecycleLabel(chequeStatus(row.cheque_details))}
+      note={clearingLabel(clearingOf(row))}
     />
   );
 

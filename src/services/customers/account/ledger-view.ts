@@ -7,22 +7,22 @@ import {
   PAYMENT_IDEMPOTENCY_NOTE_PREFIX,
 } from '#lib/trade/ledger-notes.ts';
 import { chequeStatus, creditRowBalanceAmount } from '#lib/trade/ledger-rows.ts';
-import { PAYMENT_ENTRIES } from '#lib/trade/payment-methods.ts';
-import { firstText, statusWord } from '#lib/values.ts';
-import { parseChequeDetails, TO_GIVE_BACK } from '../cheques/details.ts';
+import { CLEARS_LATER, PAYMENT_ENTRIES, type PaymentEntry } from '#lib/trade/payment-methods.ts';
+import { dotted, firstText, statusWord } from '#lib/values.ts';
+import { clearingLabel } from '../cheques/details.ts';
 import type { CreditTransaction } from '../types.ts';
 
 type Text = string | null | undefined;
 
+const PAYMENT_LABELS: Record<PaymentEntry, string> = { payment: 'Received', mobile_money: 'MoMo', cheque: 'Cheque' };
+
 export const CREDIT_LEDGER_FILTERS = [
   { id: 'all', label: 'All' },
   { id: 'debit', label: 'Due' },
-  { id: 'payment', label: 'Received' },
-  { id: 'mobile_money', label: 'MoMo' },
-  { id: 'cheque', label: 'Cheque' },
+  ...Object.entries(PAYMENT_LABELS).map(([id, label]) => ({ id, label })),
   { id: 'credit', label: 'Store credit' },
   { id: 'adjustment', label: 'Adjustment' },
-] as const;
+];
 
 export const LEGACY_PAYMENT_ORDER_TRACKING_LABEL =
   'Payment before debt tracking — account balance unchanged; split not stored.';
@@ -35,11 +35,9 @@ export const readableNotes = (notes: Text): string =>
   (notes ?? '').replace(/(?:^\s*added_to_credit|(?:pay_key|use_credit):\S*)(?: · )?/gi, '').trim();
 
 export function getCreditTypeLabel(type: string, chequeDetails?: unknown): string {
-  const status = type === 'cheque' ? chequeStatus(parseChequeDetails(chequeDetails)) : null;
-  if (status === 'pending') return 'Cheque · received';
-  if (status === TO_GIVE_BACK) return 'Cheque · to give back';
-  if (status === 'deposited' || status === 'cleared' || status === 'bounced') return `Cheque · ${status}`;
-  return CREDIT_LEDGER_FILTERS.find(({ id }) => id === type)?.label ?? type;
+  const label = CREDIT_LEDGER_FILTERS.find(({ id }) => id === type)?.label ?? type;
+  const status = CLEARS_LATER.includes(type) ? chequeStatus(chequeDetails) : null;
+  return dotted(label, clearingLabel(status)?.toLowerCase());
 }
 
 export const resolveCreditOrderId = (row: Pick<CreditTransaction, 'transaction_id' | 'notes'>): string | null =>

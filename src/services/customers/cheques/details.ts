@@ -1,4 +1,5 @@
 // The details stored on a cheque's ledger row, and its status: received, then cleared or bounced.
+import { nowIso } from '#lib/time.ts';
 import { chequeStatus, creditRowBalanceAmount, type LedgerAmount } from '#lib/trade/ledger-rows.ts';
 import { isRecord, parseJson, statusWord } from '#lib/values.ts';
 
@@ -27,6 +28,14 @@ export interface ChequeDetails {
   cleared_at?: string | null;
   bounced_at?: string | null;
 }
+
+/** What is kept of every payment that clears later. A cheque adds its number, bank, dates and photo. */
+export const toBeCleared = (amount_cents: number, at = nowIso()) => {
+  const status = 'pending' as const;
+  return { amount_cents, status, received_at: at, status_history: [{ status, at }] };
+};
+
+export type ToBeCleared = ChequeDetails & ReturnType<typeof toBeCleared>;
 
 export interface ChequeStatusActor {
   userId?: string | null;
@@ -61,7 +70,9 @@ type MaybeStatus = string | null | undefined;
 
 const orPending = (status: MaybeStatus): string => statusWord(status) || 'pending';
 
-export const chequeLifecycleLabel = (status: MaybeStatus): string => STEPS.get(orPending(status))?.label ?? 'Cheque';
+export const clearingLabel = (status: MaybeStatus): string | undefined => STEPS.get(statusWord(status))?.label;
+
+export const chequeLifecycleLabel = (status: MaybeStatus): string => clearingLabel(orPending(status)) ?? 'Cheque';
 
 export const allowedChequeTransitions = (current: MaybeStatus): readonly NextChequeStatus[] =>
   STEPS.get(orPending(current))?.next ?? [];

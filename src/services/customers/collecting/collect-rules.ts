@@ -2,14 +2,13 @@
 
 import { localDateString } from '#lib/dates.ts';
 import { formatAmount, wholeCents } from '#lib/money.ts';
-import { nowIso } from '#lib/time.ts';
 import { readBalance } from '#lib/trade/account-balance.ts';
 import { joinNotes } from '#lib/trade/ledger-notes.ts';
 import { creditRowBalanceAmount } from '#lib/trade/ledger-rows.ts';
-import type { OfferedAt } from '#lib/trade/payment-methods.ts';
+import type { OfferedAt, PaymentEntry } from '#lib/trade/payment-methods.ts';
 import { OWNER_OR_MANAGER } from '#lib/trade/rights.ts';
 import { firstText, statusWord } from '#lib/values.ts';
-import type { ChequeDetails } from '../cheques/details.ts';
+import { type ChequeDetails, toBeCleared } from '../cheques/details.ts';
 
 export const CHEQUE_NUMBER_PLACEHOLDER = 'Enter cheque number';
 
@@ -21,7 +20,7 @@ export const MOMO_NETWORKS = [
 
 export type CollectTender = 'cash' | OfferedAt<'account'>;
 
-export type CollectType = 'payment' | OfferedAt<'account'>;
+export type CollectType = PaymentEntry;
 
 export interface CollectWrite {
   type: CollectType;
@@ -57,24 +56,7 @@ export function chequeProblems(cheque: Omit<CollectInput, 'amountCents' | 'tende
   };
 }
 
-const isCheque = (input: CollectInput) => input.tender === 'cheque' && input.chequeEnabled === true;
-
-const isMomo = (input: CollectInput) => input.tender === 'mobile_money' && input.momoEnabled === true;
-
 const momoNetworkOf = (code: string | null | undefined) => MOMO_NETWORKS.find((each) => each.code === statusWord(code));
-
-function firstProblem(input: CollectInput): string | null {
-  if (!(Number(input.amountCents) > 0)) return 'Enter an amount. It can be less than Due, or a deposit when not owing.';
-  if (isCheque(input)) return Object.values(chequeProblems(input))[0] ?? null;
-  if (!isMomo(input)) return null;
-  if (!momoNetworkOf(input.momoNetwork)) return 'Select the MoMo network';
-  return firstText(input.momoPhone) ? null : 'Enter the MoMo number';
-}
-
-export function validateCollectInput(input: CollectInput): { ok: true } | { ok: false; message: string } {
-  const message = firstProblem(input);
-  return message ? { ok: false, message } : { ok: true };
-}
 
 export const formatMajorFromCents = (cents: number): string => formatAmount(wholeCents(cents));
 
@@ -89,29 +71,65 @@ export const formatMomoCollectNote = (momo: {
   notes?: string | null;
 }) => joinNotes(`MoMo ${momoNetworkName(momo.network)} ${firstText(momo.phone) ?? ''}`, momo.notes);
 
-function receivedCheque(input: CollectInput): ChequeDetails {
-  const at = input.recordedAt ?? nowIso();
-  const chequeDate = firstText(input.chequeDate) ?? formatCollectDateYmd();
-  return {
-    cheque_number: firstText(input.chequeNumber) ?? '',
-    amount_cents: wholeCents(input.amountCents),
-    bank_code: input.bankCode ?? '',
-    ...(input.photoUrl && { photo_url: input.photoUrl }),
-    status: 'pending',
-    received_at: at,
-    cheque_date: chequeDate,
-    due_date: firstText(input.dueDate) ?? chequeDate,
-    status_history: [{ status: 'pending', at }],
-  };
+interface CollectRule {
+  /** Only where the outlet takes it. */
+  isTaken(input: CollectInput): boolean;
+  problem(input: CollectInput): string | null;
+  write(input: CollectInput): CollectWrite;
 }
 
-export function buildCollectWrite(input: CollectInput): CollectWrite {
-  const notes = firstText(input.notes);
-  if (isCheque(input)) return { type: 'cheque', chequeDetails: receivedCheque(input), notes };
-  if (!isMomo(input)) return { type: 'payment', chequeDetails: null, notes };
-  const momo = { network: input.momoNetwork, phone: input.momoPhone, notes };
-  return { type: 'mobile_money', chequeDetails: null, notes: formatMomoCollectNote(momo) };
+const RULES: Record<CollectTender, CollectRule> = {
+  cash: {
+    isTaken: () => true,
+    problem: () => null,
+    write: ({ notes }) => ({ type: 'payment', chequeDetails: null, notes: firstText(notes) }),
+  },
+  cheque: {
+    isTaken: (input) => input.chequeEnabled === true,
+    problem: (input) => Object.values(chequeProblems(input))[0] ?? null,
+    write(input) {
+      const { amountCents, recordedAt, photoUrl } = input;
+      const cheque_date = firstText(input.chequeDate) ?? formatCollectDateYmd();
+      const chequeDetails = {
+        ...toBeCleared(wholeCents(amountCents), recordedAt),
+        cheque_number: firstText(input.chequeNumber) ?? '',
+        bank_code: input.bankCode ?? '',
+        ...(photoUrl && { photo_url: photoUrl }),
+        cheque_date,
+        due_date: firstText(input.dueDate) ?? cheque_date,
+      };
+      return { type: 'cheque', chequeDetails, notes: firstText(input.notes) };
+    },
+  },
+  mobile_money: {
+    isTaken: (input) => input.momoEnabled === true,
+    problem({ momoNetwork, momoPhone }) {
+      if (!momoNetworkOf(momoNetwork)) return 'Select the MoMo network';
+      return firstText(momoPhone) ? null : 'Enter the MoMo number';
+    },
+    write({ momoNetwork, momoPhone, notes }) {
+      const momo = { network: momoNetwork, phone: momoPhone, notes: firstText(notes) };
+      return { type: 'mobile_money', chequeDetails: null, notes: formatMomoCollectNote(momo) };
+    },
+  },
+};
+
+/** What the outlet does not take is paid in cash instead; a method that nobody knows is not. */
+function ruleFor(input: CollectInput): CollectRule {
+  if (!Object.hasOwn(RULES, input.tender)) throw new Error(`Unsupported payment method: ${input.tender}`);
+  const rule = RULES[input.tender];
+  return rule.isTaken(input) ? rule : RULES.cash;
 }
+
+export function validateCollectInput(input: CollectInput): { ok: true } | { ok: false; message: string } {
+  const hasAmount = Number(input.amountCents) > 0;
+  const message = hasAmount
+    ? ruleFor(input).problem(input)
+    : 'Enter an amount. It can be less than Due, or a deposit when not owing.';
+  return message ? { ok: false, message } : { ok: true };
+}
+
+export const buildCollectWrite = (input: CollectInput): CollectWrite => ruleFor(input).write(input);
 
 export function previewBalanceAfterPayment(payment: {
   type: CollectType;

@@ -4,9 +4,11 @@ import { storeLocalDayBounds } from '#lib/calendar/business-dates.ts';
 import { parseTimeMs } from '#lib/time.ts';
 import { LIVE_SALE_PRED, PRODUCTIVE_VISIT_PRED, SOLD_CENTS } from '#lib/trade/field/work-sql.ts';
 import { HANDED_OVER, OPEN_STAGES } from '#lib/trade/fulfillment-stage.ts';
-import { chequeStatus } from '#lib/trade/ledger-rows.ts';
+import { hasComeInSql } from '#lib/trade/ledger-rows.ts';
+import { CLEARS_LATER, type ClearsLaterId } from '#lib/trade/payment-methods.ts';
 import { personNameSql } from '#lib/trade/person-name.ts';
 import { soldQuantitySql } from '#lib/trade/short-supply.ts';
+import { wordGroup } from '#lib/trade/word-group.ts';
 import { asRecord, firstText, statusWord } from '#lib/values.ts';
 import { loadStoreTimezone } from '#services/reports/store-timezone.ts';
 import { readDeliveryFieldsFromSource } from '#services/sales/delivery-fields.ts';
@@ -29,8 +31,8 @@ interface Stamped {
 export interface FieldLedgerRow extends Stamped {
   kind: FieldLedgerKind;
   saleId?: string;
-  collectionTender?: 'cash' | 'cheque';
-  chequePending?: boolean;
+  collectionTender?: 'cash' | ClearsLaterId;
+  isPending?: boolean;
   noSale?: boolean;
   unproductiveReason?: string | null;
   stopStatus?: string;
@@ -43,8 +45,6 @@ export const fieldLedgerSaleKind = (sale: { fulfillmentMode?: unknown; fulfillme
   statusWord(sale.fulfillmentMode) === 'deliver_later' || OPEN_STAGES.includes(sale.fulfillmentStatus)
     ? 'booked_order'
     : 'van_sale';
-
-export const isChequePending = (details: unknown): boolean => (chequeStatus(details) ?? 'cleared') !== 'cleared';
 
 export const isNoSaleStop = (visit: { unproductiveReason?: string | null; productive?: boolean }): boolean =>
   firstText(visit.unproductiveReason) !== null || visit.productive === false;
@@ -71,8 +71,8 @@ const SALES_SQL = `${stampedSql(
 const COLLECTIONS_SQL = `${stampedSql(
   'credit_transactions',
   { at: 's.created_at', visit: 's.visit_id', by: 's.recorded_by' },
-  `ABS(s.amount_cents) AS amountCents, lower(trim(s.type)) = 'cheque' AS isCheque, s.cheque_details AS details`,
-)} AND lower(trim(s.type)) IN ('payment', 'cheque')`;
+  `ABS(s.amount_cents) AS amountCents, lower(trim(s.type)) AS type, NOT ${hasComeInSql('s')} AS isPending`,
+)} AND lower(trim(s.type)) IN ${wordGroup('payment', ...CLEARS_LATER.words).list}`;
 
 const VISITS_SQL = `${stampedSql(
   'agent_visits',
@@ -88,7 +88,7 @@ export async function loadFieldLedger(storeId: string, dateYmd: string): Promise
     const all = <More>(sql: string) => db.all<Stamped & More>(sql, [storeId, startIso, endExclusiveIso]);
     return Promise.all([
       all<{ source: string | null; fulfillmentStatus: string | null; lines: string }>(SALES_SQL),
-      all<{ isCheque: number; details: string | null }>(COLLECTIONS_SQL),
+      all<{ type: 'payment' | ClearsLaterId; isPending: number }>(COLLECTIONS_SQL),
       all<{ stopStatus: string; unproductiveReason: string | null; hasWork: number }>(VISITS_SQL),
     ]);
   });
@@ -100,11 +100,11 @@ export async function loadFieldLedger(storeId: string, dateYmd: string): Promise
       return { ...row, kind, isDelivered, saleId: row.id, lines: JSON.parse(lines) };
     }),
     ...collections.map(
-      ({ isCheque, details, ...row }): FieldLedgerRow => ({
+      ({ type, isPending, ...row }): FieldLedgerRow => ({
         ...row,
         kind: 'collection',
-        collectionTender: isCheque ? 'cheque' : 'cash',
-        chequePending: Boolean(isCheque) && isChequePending(details),
+        collectionTender: type === 'payment' ? 'cash' : type,
+        isPending: isPending === 1,
       }),
     ),
     // A visit that ends with the day is given the reason "other" whatever was sold there.

@@ -1,5 +1,6 @@
 // Money taken on a customer's account during a visit, as the report of it lists it.
 import { wholeCents } from '#lib/money.ts';
+import type { PaymentEntry } from '#lib/trade/payment-methods.ts';
 import { firstText, type JsonRecord, statusWord } from '#lib/values.ts';
 
 export const VISIT_COLLECTIONS_COPY = {
@@ -13,11 +14,8 @@ type Tender = keyof typeof VISIT_TENDER_LABELS;
 
 /** By the report's word, or the ledger's. */
 const TENDERS = new Map<string, Tender>([
-  ['cash', 'cash'],
-  ['payment', 'cash'],
-  ['cheque', 'cheque'],
-  ['momo', 'momo'],
-  ['mobile_money', 'momo'],
+  ...(Object.keys(VISIT_TENDER_LABELS) as Tender[]).map((tender) => [tender, tender] as const),
+  ...Object.entries({ payment: 'cash', cheque: 'cheque', mobile_money: 'momo' } satisfies Record<PaymentEntry, Tender>),
 ]);
 
 export function toVisitCollectionRow(row: JsonRecord) {

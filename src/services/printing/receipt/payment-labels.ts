@@ -1,6 +1,7 @@
 import { wholeCents } from '#lib/money.ts';
-import { chequeStatus } from '#lib/trade/ledger-rows.ts';
-import { asRecord, firstText, statusWord } from '#lib/values.ts';
+import { CLEARING_ENDS, chequeStatus } from '#lib/trade/ledger-rows.ts';
+import { CLEARS_LATER } from '#lib/trade/payment-methods.ts';
+import { asRecord, firstText } from '#lib/values.ts';
 import { methodLabel } from '#services/sales/payments/methods.ts';
 import { chequeOf, type ReceiptSale } from '#services/sales/receipt-data.ts';
 
@@ -10,28 +11,28 @@ interface CashChequeSplit {
   chequeLabel: string;
 }
 
-export const isChequeSale = (sale: ReceiptSale): boolean => statusWord(sale.payment_method) === 'cheque';
+export const isToClear = (sale: ReceiptSale): boolean => CLEARS_LATER.includes(sale.payment_method);
 
 export function formatSalePaymentMethodLabel(method: string | null | undefined, metadata?: unknown): string {
-  if (statusWord(method) !== 'cheque') return methodLabel(method);
-  return `Cheque ${firstText(chequeOf(metadata).cheque_number) ?? ''}`.trim();
+  const number = CLEARS_LATER.includes(method) && firstText(chequeOf(metadata).cheque_number);
+  return number ? `${methodLabel(method)} ${number}` : methodLabel(method);
 }
 
-/** Of a sale that was paid partly in cash and for the rest by cheque. */
+/** Of a sale that was paid partly in cash and for the rest by cheque, or by what else clears later. */
 export function resolveCashChequeSplit(sale: ReceiptSale): CashChequeSplit | null {
   const meta = asRecord(sale.metadata);
   const cashCents = wholeCents(meta.amountReceived ?? meta.splitCashReceivedCents);
-  if (!isChequeSale(sale) || cashCents <= 0) return null;
+  if (!isToClear(sale) || cashCents <= 0) return null;
   const rest = Math.max(0, wholeCents(sale.total_amount_cents) - cashCents);
   return {
     cashCents,
     chequeCents: wholeCents(chequeOf(meta).amount_cents) || rest,
-    chequeLabel: formatSalePaymentMethodLabel('cheque', meta),
+    chequeLabel: formatSalePaymentMethodLabel(sale.payment_method, meta),
   };
 }
 
 export function formatChequeClearanceStatus(sale: ReceiptSale): string | null {
-  if (!isChequeSale(sale)) return null;
+  if (!isToClear(sale)) return null;
   const status = chequeStatus(chequeOf(sale.metadata));
-  return status === 'cleared' || status === 'bounced' ? `Cheque ${status}` : 'Pending clearance';
+  return CLEARING_ENDS.includes(status) ? `${methodLabel(sale.payment_method)} ${status}` : 'Pending clearance';
 }

@@ -5,13 +5,14 @@ import { clearedDebtCents } from '#lib/trade/refunds.ts';
 import { asRecord, asRecords, firstNumber, firstText, sumBy } from '#lib/values.ts';
 import { EVAT_LABEL_COLUMNS, type EvatReceiptView, evatPrintedBanners } from '#services/sales/fiscal/evat-view.ts';
 import { givenBackBy } from '#services/sales/money-back/words.ts';
+import { methodLabel } from '#services/sales/payments/methods.ts';
 import { buildReceiptAccountNoteLines, pickReceiptPhone } from '#services/sales/receipt-data.ts';
 import type { Slip } from '../escpos/slip.ts';
 import { columnsOf, truncate } from '../escpos/text.ts';
 import {
   formatChequeClearanceStatus,
   formatSalePaymentMethodLabel,
-  isChequeSale,
+  isToClear,
   resolveCashChequeSplit,
 } from './payment-labels.ts';
 import type { ReceiptData, ReceiptItem } from './types.ts';
@@ -139,13 +140,16 @@ export function writePaymentInfo(slip: Slip, receipt: Receipt): void {
   const isReturn = asRecord(sale.metadata).type === 'return';
   if (isReturn && writeMoneyBack(slip, receipt)) return void slip.total('Status:', sale.status.toUpperCase());
 
-  const method = isChequeSale(sale) ? formatSalePaymentMethodLabel('cheque', sale.metadata) : sale.payment_method;
+  const method = isToClear(sale)
+    ? formatSalePaymentMethodLabel(sale.payment_method, sale.metadata)
+    : sale.payment_method;
   slip.total('Payment Method:', method.toUpperCase());
 
   const split = resolveCashChequeSplit(sale);
   if (split) slip.total('Cash:', money(split.cashCents)).total(`${split.chequeLabel}:`, money(split.chequeCents));
   // With the sale called off, the cheque goes back to the customer.
-  if (!CALLED_OFF.includes(sale.status)) slip.total('Cheque status:', formatChequeClearanceStatus(sale)?.toUpperCase());
+  if (!CALLED_OFF.includes(sale.status))
+    slip.total(`${methodLabel(sale.payment_method)} status:`, formatChequeClearanceStatus(sale)?.toUpperCase());
 
   if (sale.payment_method === 'cash') {
     const received = firstNumber(asRecord(sale.metadata).amountReceived);

@@ -2,7 +2,7 @@
 import { attempt } from '#lib/attempt.ts';
 import { formatCurrency } from '#lib/money.ts';
 import { readBalance } from '#lib/trade/account-balance.ts';
-import { PAID_LATER } from '#lib/trade/payment-methods.ts';
+import { CLEARS_LATER, PAID_LATER } from '#lib/trade/payment-methods.ts';
 import { buildCollectWrite, type CollectTender } from '#services/customers/collecting/collect-rules.ts';
 import { getCustomerById } from '#services/customers/customer-list.ts';
 import type { CreditTransaction } from '#services/customers/types.ts';
@@ -16,6 +16,7 @@ import {
   settleOutstandingSalePayment,
 } from '#services/sales/fulfillment/settlement.ts';
 import { settleSaleWithCash } from '#services/sales/payments/direct-receive.ts';
+import { methodLabel } from '#services/sales/payments/methods.ts';
 import type { ChequeInput } from '#services/sales/payments/types.ts';
 import type { OrderTicket } from './tickets.ts';
 
@@ -82,14 +83,15 @@ export async function collectTicketPayment(
   // A sale that the till closed keeps its tender: what it still owes stands on the customer's account.
   if (tender === 'cash' && !ticket.buyerPaid && isSettledByCloud(ticket)) return switchToCash(ticket, payment);
 
-  const { chequeDetails } = buildCollectWrite({ ...cheque, tender, amountCents, chequeEnabled: true });
+  const { type, chequeDetails } = buildCollectWrite({ ...cheque, tender, amountCents, chequeEnabled: true });
   const result = await settleOutstandingSalePayment({
     ...{ saleId: ticket.id, storeId: ticket.storeId, amountCents, notes, allocationLines, recordedBy },
+    collectType: type,
     chequeDetails: chequeDetails ?? undefined,
   });
   requestSync();
   const told = (message: string) => ({ message, creditTransaction: result.creditTransaction });
-  if (chequeDetails) return told('Cheque recorded — Due unchanged until it clears');
+  if (CLEARS_LATER.includes(type)) return told(`${methodLabel(type)} recorded — Due unchanged until it clears`);
   if (result.fullySettled)
     return told(result.creditPaymentRecorded ? 'Payment recorded — customer Due updated' : 'Payment confirmed');
   const amount = formatCurrency(result.amountCents, currency);

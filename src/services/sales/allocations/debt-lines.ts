@@ -59,7 +59,8 @@ function linesOfSale({ sale, pickableCents, awaitingCents, coveredCents }: OpenS
     createdAt: sale.created_at,
     paymentMethod: sale.payment_method,
     totalCents,
-    paidCents: Math.max(0, totalCents - remainingCents),
+    // What is to clear is owed until it has.
+    paidCents: Math.max(0, totalCents - pickableCents - awaitingCents),
     remainingCents,
   });
   return [
@@ -124,7 +125,7 @@ async function earlierBalanceLines(
     totalCents: cents,
     coveredCents: 0,
   };
-  const open = { paidCents: waiting, remainingCents: cents - waiting, breakdown };
+  const open = { paidCents: 0, remainingCents: cents - waiting, breakdown };
   return [
     { ...line, ...open, kind: 'earlier_balance', lineKey: 'balance', pickable: true },
     { ...line, ...WAITING, lineKey: 'awaiting:balance', paidCents: 0, remainingCents: waiting },

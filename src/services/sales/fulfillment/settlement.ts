@@ -9,7 +9,14 @@ import { DELIVERED } from '#lib/trade/fulfillment-stage.ts';
 import { codCollectCreditIdForSale } from '#lib/trade/ledger-ids.ts';
 import { CARD_PAYMENT_NOTES } from '#lib/trade/ledger-notes.ts';
 import { isBookedAtTill, type OpenOrder, openCents } from '#lib/trade/open-orders.ts';
-import { IN_CASH, normalizePaymentMethod, PAID_LATER } from '#lib/trade/payment-methods.ts';
+import {
+  CLEARS_LATER,
+  IN_CASH,
+  normalizePaymentMethod,
+  PAID_LATER,
+  type PaymentEntry,
+  paymentEntryOf,
+} from '#lib/trade/payment-methods.ts';
 import { firstText, statusWord } from '#lib/values.ts';
 import { assertCanMutateOffline } from '#services/auth/session/offline-read-only.ts';
 import { accountHolderId } from '#services/customers/account-holder.ts';
@@ -27,6 +34,7 @@ import { isSaleSettled, loadSettlementSale, type SettlementSale } from '../alloc
 import { insertPaymentAllocationRowsInTxn } from '../allocations/shares.ts';
 import { reconcileCodShortSupplyCredit } from '../allocations/short-supply-credit.ts';
 import { settleSaleWithCash } from '../payments/direct-receive.ts';
+import { methodLabel } from '../payments/methods.ts';
 import { getTransaction } from '../transactions/stored-sale.ts';
 import { queueTransactionChange } from '../transactions/upload.ts';
 import { detailsOf, readOrderRows, writeOrderChange } from './order-rows.ts';
@@ -121,12 +129,15 @@ async function noteCardPart(db: LocalDb, saleId: string, cents: number): Promise
   await writeOrderChange(db, rows, { at: nowIso(), details, upload: true });
 }
 
+const entryTypeOf = ({ collectType, chequeDetails }: Settlement): PaymentEntry =>
+  chequeDetails && !CLEARS_LATER.includes(collectType) ? 'cheque' : paymentEntryOf(collectType);
+
 /** The payment and its share, so that the account names the order that it paid. */
 async function collectOnDelivery(db: LocalDb, sale: SettlementSale, input: Settlement, cents: number, usual: string) {
   const { storeId, recordedBy } = input;
   const holderId = await accountHolderId(sale.customer_id, db);
   if (!holderId || cents === 0) return null;
-  const type = input.collectType === 'mobile_money' ? 'mobile_money' : 'payment';
+  const type = entryTypeOf(input);
   const id = await freeCollectId(db, sale.id);
   const entry = { id, notes: ledgerNotesOf(input, usual), recordedBy, transactionId: sale.id };
   const collected = await recordCreditTransaction(holderId, storeId, -cents, type, entry, db);
@@ -169,7 +180,7 @@ export function confirmPosCodPaymentLocally(saleId: string): Promise<void> {
   return withDbTransaction(confirm, { ...SETTLED, label: `confirmPosCodPayment:${saleId}` });
 }
 
-const ACCOUNT_NOTES = {
+const ACCOUNT_NOTES: Record<PaymentEntry, string> = {
   cheque: 'Cheque recorded from Outstanding',
   mobile_money: 'MoMo recorded from Outstanding',
   payment: 'Payment recorded from Outstanding',
@@ -185,16 +196,16 @@ async function payOntoAccount(
   const { saleId, storeId, chequeDetails, recordedBy } = input;
   const customer = sale.customer_id && (await getRow('customers', sale.customer_id, db));
   if (!customer) throw new Error('On-account sales require a customer to update Due');
-  const tender = input.collectType === 'mobile_money' ? 'mobile_money' : 'payment';
-  const type = chequeDetails ? 'cheque' : tender;
-  const cheque = chequeDetails
-    ? {
+  const type = entryTypeOf(input);
+  const isMoney = !CLEARS_LATER.includes(type);
+  const cheque = isMoney
+    ? null
+    : {
         ...chequeDetails,
         amount_cents: amountCents,
-        photo_url: chequeDetails.photo_url || null,
+        photo_url: chequeDetails?.photo_url || null,
         status: 'pending' as const,
-      }
-    : null;
+      };
   const lines = input.allocationLines?.length
     ? input.allocationLines
     : await resolveDefaultAllocationLines(storeId, customer.id, amountCents, { prioritizeSaleId: saleId }, db);
@@ -204,7 +215,6 @@ async function payOntoAccount(
     { ...payment, type, allocationLines: lines },
     db,
   );
-  const isMoney = type !== 'cheque';
   const share = lines.find((line) => line.saleId === saleId)?.amountCents ?? 0;
   if (input.collectType === 'card' && share > 0) await noteCardPart(db, saleId, share);
   return {
@@ -236,6 +246,8 @@ async function settle(db: LocalDb, input: Settlement) {
 
   const facts = { paymentMethod: statusWord(sale.payment_method, 'unknown'), customerId: sale.customer_id };
   if (onAccount) return { ...facts, ...(await payOntoAccount(db, sale, input, amount, outstanding)) };
+  if (CLEARS_LATER.includes(entryTypeOf(input)))
+    throw new Error(`${methodLabel(entryTypeOf(input))} pays only what is on the customer's account.`);
   if (outstanding > 0 && amount < outstanding)
     throw new Error('Enter the full outstanding amount to confirm this payment.');
   const creditTransaction = await collectCodAndMarkSalePaid(db, sale, input, order, 'CoD collected from Outstanding');

@@ -1,8 +1,9 @@
 // What a tender means for the customer's account, as entries that are written with the sale.
 import type { LocalDb } from '#db/types.ts';
 import { wholeCents } from '#lib/money.ts';
-import { nowIso } from '#lib/time.ts';
 import { storeCreditAppliedNote } from '#lib/trade/ledger-notes.ts';
+import type { ClearsLaterId } from '#lib/trade/payment-methods.ts';
+import { type ToBeCleared, toBeCleared } from '#services/customers/cheques/details.ts';
 import { recordCreditTransaction } from '#services/customers/ledger/ledger.ts';
 import { resolveDefaultAllocationLines } from '../allocations/debt-lines.ts';
 import { persistPaymentAllocations } from '../allocations/shares.ts';
@@ -10,13 +11,13 @@ import type { ChequeInput } from './types.ts';
 
 export interface LedgerEntry {
   id?: string;
-  type: 'debit' | 'payment' | 'cheque';
+  type: 'debit' | 'payment' | ClearsLaterId;
   /** Above 0 raises what the customer owes. An entry of 0 is not written. */
   amountCents: number;
   notes: string;
   /** It pays the customer's other orders, the oldest first. */
   paysDebts?: true;
-  chequeDetails?: ReturnType<typeof pendingCheque>;
+  chequeDetails?: ToBeCleared;
 }
 
 interface SaleParties {
@@ -34,24 +35,18 @@ export const payment = (cents: number, notes: string): LedgerEntry => ({ type: '
 export const storeCreditSpent = (cents: number, saleId: string): LedgerEntry =>
   debit(cents, storeCreditAppliedNote(saleId));
 
-export function pendingCheque(cheque: ChequeInput, amountCents: number) {
-  const at = nowIso();
-  return {
-    cheque_number: cheque.chequeNumber,
-    amount_cents: amountCents,
-    bank_code: cheque.bankCode,
-    ...(cheque.photoUrl ? { photo_url: cheque.photoUrl } : {}),
-    status: 'pending' as const,
-    received_at: at,
-    cheque_date: cheque.chequeDate,
-    due_date: cheque.dueDate,
-    status_history: [{ status: 'pending' as const, at }],
-  };
-}
+export const pendingCheque = (cheque: ChequeInput, amountCents: number) => ({
+  ...toBeCleared(amountCents),
+  cheque_number: cheque.chequeNumber,
+  bank_code: cheque.bankCode,
+  ...(cheque.photoUrl ? { photo_url: cheque.photoUrl } : {}),
+  cheque_date: cheque.chequeDate,
+  due_date: cheque.dueDate,
+});
 
-/** It lowers the balance only once the cheque has cleared. */
-export const chequeTaken = (chequeDetails: ReturnType<typeof pendingCheque>, notes: string): LedgerEntry => ({
-  type: 'cheque',
+/** It lowers the balance only once it has cleared. */
+export const takenToClear = (type: ClearsLaterId, chequeDetails: ToBeCleared, notes: string): LedgerEntry => ({
+  type,
   amountCents: -chequeDetails.amount_cents,
   notes,
   chequeDetails,
@@ -76,5 +71,5 @@ export async function recordChequeTenderForExistingSale(
   const amount = wholeCents(tender.amountCents);
   if (amount <= 0) throw new Error('Enter a valid cheque amount');
   const notes = tender.notes || `Cheque for sale ${tender.transactionId}`;
-  await writeLedgerEntries(tender, [chequeTaken(pendingCheque(tender.cheque, amount), notes)], db);
+  await writeLedgerEntries(tender, [takenToClear('cheque', pendingCheque(tender.cheque, amount), notes)], db);
 }

@@ -3,7 +3,13 @@
 import { isStorageTrouble } from '#db/storage-trouble.ts';
 import { newSyncUuid } from '#lib/ids.ts';
 import { nowMs } from '#lib/time.ts';
-import { isPaymentMethod, PAID_LATER, type PaymentMethodId } from '#lib/trade/payment-methods.ts';
+import {
+  type ClearsLaterId,
+  isPaymentMethod,
+  METHOD_NAMES,
+  PAID_LATER,
+  type PaymentMethodId,
+} from '#lib/trade/payment-methods.ts';
 import { asRecord, errorMessage } from '#lib/values.ts';
 import { isOnline } from '#platform/network.ts';
 import { currentUserLacks } from '#services/auth/permissions/access.ts';
@@ -27,14 +33,14 @@ import { recordChequeTenderForExistingSale } from './ledger-entries.ts';
 import { TENDERS, UNAVAILABLE_LINES_MESSAGE } from './methods.ts';
 import * as online from './online-methods.ts';
 import { persistSale, type TenderRule } from './persist-sale.ts';
-import { resolveStoreLedgerChequeEnabled } from './policy.ts';
+import { resolveStoreLedgerEnabled } from './policy.ts';
 import type { GivenTenderKeys } from './tender-keys.ts';
 import {
   PAID_BY_STORE_CREDIT,
-  settleByCheque,
   settleByStoreCredit,
   settleInCash,
   settleOnAccount,
+  settleOnceCleared,
   settleOnDelivery,
   settleRemainder,
 } from './tenders.ts';
@@ -53,11 +59,12 @@ interface Handling extends TenderRule {
 const NEEDS_INTERNET = 'No internet connection. Card and Mobile Money payments require internet.';
 const COD_NEEDS_INTERNET = 'No internet connection. A cash-on-delivery order can be booked once there is one.';
 
-async function assertChequesAllowed(request: PaymentRequest): Promise<void> {
+/** What clears later is allowed for sales where it is allowed for debts. */
+const assertAllowed = (method: ClearsLaterId) => async (request: PaymentRequest) => {
   const storeId = checkoutStoreId(request);
-  if (!storeId || !(await resolveStoreLedgerChequeEnabled(storeId)))
-    throw new Error('Cheque is not enabled for this store.');
-}
+  const allowed = storeId ? await resolveStoreLedgerEnabled(storeId) : [];
+  if (!allowed.includes(method)) throw new Error(`${METHOD_NAMES[method]} is not enabled for this store.`);
+};
 
 const CASH: Handling = {
   method: 'cash',
@@ -78,8 +85,8 @@ const ON_ACCOUNT: Handling = {
 
 const CHEQUE: Handling = {
   method: 'cheque',
-  precheck: assertChequesAllowed,
-  settle: settleByCheque,
+  precheck: assertAllowed('cheque'),
+  settle: (sale) => settleOnceCleared(sale, 'cheque'),
   incomplete: 'Could not save the cheque sale: sale details are incomplete. Nothing was recorded.',
   status: 'completed',
   message: 'Cheque recorded. Due stays until the cheque clears.',

@@ -61,9 +61,6 @@ export async function resolveStoreLedgerEnabled(storeId: string): Promise<Ledger
   return (await getCachedStoreLedgerEnabled(storeId)) ?? availableLedgerMethods(policy);
 }
 
-export const resolveStoreLedgerChequeEnabled = async (storeId: string): Promise<boolean> =>
-  (await resolveStoreLedgerEnabled(storeId)).includes('cheque');
-
 /** Keeps a choice that the cloud already holds, so nothing is queued. */
 export function persistStorePosPaymentOverride(
   storeId: string,

@@ -4,12 +4,13 @@ import { nonNegativeCents } from '#lib/money.ts';
 import { readBalance } from '#lib/trade/account-balance.ts';
 import { codBookingDebitIdForSale } from '#lib/trade/ledger-ids.ts';
 import { clearedDebtNote, keptChangeNote } from '#lib/trade/ledger-notes.ts';
-import type { PaymentMethodId } from '#lib/trade/payment-methods.ts';
+import { type ClearsLaterId, METHOD_NAMES, type PaymentMethodId } from '#lib/trade/payment-methods.ts';
 import { asRecord, type JsonRecord } from '#lib/values.ts';
+import type { ToBeCleared } from '#services/customers/cheques/details.ts';
 import { buildDeliverySourcePatch, type DeliverySourcePatch } from '../delivery-fields.ts';
 import type { LocalSaleInput } from '../transactions/types.ts';
 import { type CheckoutContext, readCheque } from './checkout-context.ts';
-import { chequeTaken, debit, type LedgerEntry, payment, pendingCheque, storeCreditSpent } from './ledger-entries.ts';
+import { debit, type LedgerEntry, payment, pendingCheque, storeCreditSpent, takenToClear } from './ledger-entries.ts';
 import { type CreditStanding, metadataRequestsStoreCredit, planTenderStoreCredit } from './store-credit-plan.ts';
 import type { PaymentRequest } from './types.ts';
 
@@ -125,46 +126,57 @@ export function settleOnDelivery(sale: SaleToSettle): Settlement {
   });
 }
 
-/** After cash, and maybe store credit, a cheque covers only the balance. */
-function sharesOfChequeSale(sale: SaleToSettle) {
+/** After cash, and maybe store credit, what clears later covers only the balance. */
+function sharesToClear(sale: SaleToSettle, method: ClearsLaterId) {
   const { tender, totalCents } = sale.context;
   const cash = nonNegativeCents(tender.splitCashReceivedCents);
   if (cash === 0 && tender.isPartial !== true) {
-    // The cheque is already written: if the store credit has shrunk, refuse rather than book a larger cheque.
+    // The cheque is already written: if the store credit has shrunk, refuse rather than book a larger one.
     if (metadataRequestsStoreCredit(tender)) assertCreditHeld(sale.customer, totalCents - sale.request.amount);
-    const plan = planOf('cheque', sale);
-    return { cash, credit: plan.creditAppliedCents, cheque: plan.tenderCents, paidByCredit: plan.paidByCredit };
+    const plan = planOf(method, sale);
+    return { cash, credit: plan.creditAppliedCents, toClear: plan.tenderCents, paidByCredit: plan.paidByCredit };
   }
-  const cheque = Math.min(totalCents, nonNegativeCents(sale.request.amount));
-  const credit = nonNegativeCents(tender.creditApplied ?? totalCents - cash - cheque);
-  return { cash, credit, cheque, paidByCredit: false };
+  const toClear = Math.min(totalCents, nonNegativeCents(sale.request.amount));
+  const credit = nonNegativeCents(tender.creditApplied ?? totalCents - cash - toClear);
+  return { cash, credit, toClear, paidByCredit: false };
 }
 
-export function settleByCheque(sale: SaleToSettle): Settlement {
+interface KeptToClear {
+  details: ToBeCleared;
+  /** Where the sale keeps less of them than its ledger row. */
+  onSale?: ToBeCleared;
+  notes: string;
+}
+
+/** What each must have, and what is kept of it. */
+const KEPT_TO_CLEAR: Record<ClearsLaterId, (sale: SaleToSettle, amountCents: number) => KeptToClear> = {
+  cheque({ context }, amountCents) {
+    const cheque = readCheque(context.metadata);
+    if (!cheque) throw new Error('Cheque details are required');
+    const details = pendingCheque(cheque, amountCents);
+    // A photo that is not uploaded yet is the picture itself, and only the ledger row carries it.
+    const onSale = cheque.photoUrl?.startsWith('data:') ? { ...details, photo_url: undefined } : details;
+    return { details, onSale, notes: `Cheque tender ${cheque.chequeNumber}` };
+  },
+};
+
+export function settleOnceCleared(sale: SaleToSettle, method: ClearsLaterId): Settlement {
   const { saleId, context, customer } = sale;
-  if (!customer.named) throw new Error('Named customer required for cheque payment');
-  const { cash, credit, cheque: amount, paidByCredit } = sharesOfChequeSale(sale);
+  const name = METHOD_NAMES[method];
+  if (!customer.named) throw new Error(`Named customer required for ${name.toLowerCase()} payment`);
+  const { cash, credit, toClear, paidByCredit } = sharesToClear(sale, method);
   const paid = { paymentStatus: 'completed', amountReceivedCents: cash } as const;
   const creditEntry = storeCreditSpent(credit, saleId);
   if (paidByCredit)
     return { ...paid, metadata: { creditApplied: credit }, ledger: [creditEntry], message: PAID_BY_STORE_CREDIT };
-  if (amount <= 0) throw new Error('Enter a valid cheque amount');
-  const cheque = readCheque(context.metadata);
-  if (!cheque) throw new Error('Cheque details are required');
-  if (cash + credit + amount < context.totalCents) throw new Error(DO_NOT_ADD_UP);
+  if (toClear <= 0) throw new Error(`Enter a valid ${name.toLowerCase()} amount`);
+  const { details, onSale = details, notes } = KEPT_TO_CLEAR[method](sale, toClear);
+  if (cash + credit + toClear < context.totalCents) throw new Error(DO_NOT_ADD_UP);
   assertCreditHeld(customer, credit);
-
-  const details = pendingCheque(cheque, amount);
-  // A photo that is not uploaded yet is the picture itself, and only the ledger row carries it.
-  const onSale = cheque.photoUrl?.startsWith('data:') ? { ...details, photo_url: undefined } : details;
   return {
     ...paid,
     metadata: { chequeDetails: undefined, cheque_details: onSale, creditApplied: credit },
-    ledger: [
-      creditEntry,
-      debit(amount, `Cheque sale ${saleId}`),
-      chequeTaken(details, `Cheque tender ${cheque.chequeNumber}`),
-    ],
+    ledger: [creditEntry, debit(toClear, `${name} sale ${saleId}`), takenToClear(method, details, notes)],
   };
 }
 

@@ -3,13 +3,12 @@ import { nonNegativeCents } from '#lib/money.ts';
 import { type OpenOrder, openCents } from '#lib/trade/open-orders.ts';
 import { HELD_IN_ESCROW } from '#lib/trade/payment-methods.ts';
 import { suppliedLines } from '#lib/trade/short-supply.ts';
+import { AWAITING_CHEQUE_LINE_LABEL } from '../allocations/debt-lines.ts';
 import { readOpenOrders } from '../allocations/open-orders.ts';
 import { creditAppliedCentsFromMetadata, PART_PAID_MONEY_LABEL, saleBalanceDueCents } from '../part-paid.ts';
 import type { SaleItemRecord, SalesRecord } from './types.ts';
 
 export const COVERED_BY_CREDIT_LABEL = 'Covered by credit';
-
-const WAITING_ON_CHEQUE_LABEL = 'Waiting on cheque';
 
 /** What the sale's own state says. It knows of no payment on the account, and takes a cheque for money. */
 const OWN_LABELS = ['Unpaid', 'On account', 'Buyer paid', PART_PAID_MONEY_LABEL];
@@ -26,7 +25,7 @@ export function moneyLabelOf(sale: Labelled, order: OpenOrder, suppliedCents: nu
   const label = isPaidAtTill ? 'Paid' : sale.moneyStatusLabel;
   if (!OWN_LABELS.includes(label)) return label;
   if (open === 0) return order.coveredCents > 0 ? COVERED_BY_CREDIT_LABEL : label;
-  if (order.pickableCents === 0) return WAITING_ON_CHEQUE_LABEL;
+  if (order.pickableCents === 0) return AWAITING_CHEQUE_LINE_LABEL;
   if (open < suppliedCents) return PART_PAID_MONEY_LABEL;
   return label === 'On account' ? label : 'Unpaid';
 }

@@ -1,10 +1,10 @@
 // Which tenders an outlet takes, which of them fit a sale, and where each leads.
 import { attempt } from '#lib/attempt.ts';
-import { METHOD_NAMES, PAYMENT_METHODS, type PaymentMethodId } from '#lib/trade/payment-methods.ts';
+import { CLEARS_LATER, METHOD_NAMES, PAYMENT_METHODS, type PaymentMethodId } from '#lib/trade/payment-methods.ts';
 import { getFloorLocationId } from '#services/inventory/locations.ts';
 import type { FulfillmentMode } from '#services/sales/delivery-fields.ts';
 import { type PaymentMethod, TENDERS } from '#services/sales/payments/methods.ts';
-import { resolveStoreLedgerChequeEnabled, resolveStorePosPaymentMethods } from '#services/sales/payments/policy.ts';
+import { resolveStoreLedgerEnabled, resolveStorePosPaymentMethods } from '#services/sales/payments/policy.ts';
 import { POS_PAYMENT_METHODS } from '#services/sales/payments/policy-rules.ts';
 
 export interface TenderPolicy {
@@ -16,17 +16,17 @@ export interface TenderPolicy {
 export const CASH_ONLY: TenderPolicy = { tenders: ['cash'], floorLocationId: null };
 
 async function readPolicy(storeId: string): Promise<TenderPolicy> {
-  const [allowed, cheques, floorLocationId] = await Promise.all([
+  const [allowed, onAccounts, floorLocationId] = await Promise.all([
     resolveStorePosPaymentMethods(storeId),
-    resolveStoreLedgerChequeEnabled(storeId),
+    resolveStoreLedgerEnabled(storeId),
     getFloorLocationId(storeId),
   ]);
   const tenders = new Set<PaymentMethodId>([
     ...allowed.filter((id) => !TENDERS[id].requiresOnline),
     ...POS_PAYMENT_METHODS.filter((id) => TENDERS[id].requiresOnline && allowed.includes(id)),
     'on_account',
+    ...onAccounts.filter((id) => CLEARS_LATER.includes(id)),
   ]);
-  if (cheques) tenders.add('cheque');
   return { tenders: [...tenders], floorLocationId };
 }
 
