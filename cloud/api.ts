@@ -73,9 +73,17 @@ function prepare(route: Route, call: OpenCall): { run(): unknown; deviceId: stri
 const refusalResponse = ({ body, status, headers }: Refusal): Response => Response.json(body, { status, headers });
 
 async function answer(route: Route, { env, req }: Context<Env>): Promise<Response> {
-  const body = await readBody(req.raw);
   const { cloud } = env;
-  const call = { ...env, body, query: req.query(), params: req.param(), header: (name: string) => req.header(name) };
+  const arrivedMs = cloud.now();
+  const body = await readBody(req.raw);
+  const call = {
+    ...env,
+    arrivedMs,
+    body,
+    query: req.query(),
+    params: req.param(),
+    header: (name: string) => req.header(name),
+  };
   // Outside the transaction: a session keeps its device, also when the call is refused.
   const { run, deviceId } = prepare(route, call);
   const result = cloud.write(() => {

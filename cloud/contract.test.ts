@@ -102,7 +102,12 @@ test('nobody returns more than was sold, also when two tills do it in the same m
 const CLOCK_AHEAD_MS = 3 * HOUR_MS;
 
 /** What arrives, in this order: minutes ago, by how much the sender takes the stock to change, and what a count found. */
-type Arrival = [minutesAgo: number, change: number, found?: number, how?: 'by call' | 'on a fast clock'];
+type Arrival = [
+  minutesAgo: number,
+  change: number,
+  found?: number,
+  how?: 'by call' | 'on a fast clock' | 'on a slow clock',
+];
 
 test.each<[string, stock: number, arrivals: Arrival[], left: number]>([
   [
@@ -191,6 +196,16 @@ test.each<[string, stock: number, arrivals: Arrival[], left: number]>([
     68,
   ],
   [
+    'the seller has a slow clock, and has measured nothing since its start',
+    72,
+    [
+      [20, -3, 69],
+      [30, -3],
+      [10, -1, undefined, 'on a slow clock'],
+    ],
+    68,
+  ],
+  [
     'whoever counts has a fast clock',
     72,
     [
@@ -206,7 +221,8 @@ test.each<[string, stock: number, arrivals: Arrival[], left: number]>([
   const product_id = await shop.stock(stock, ago(60));
   const till = await shop.ownerTill(product_id);
   for (const [minutes, quantity_change, counted_quantity, how] of arrivals) {
-    const clockAheadMs = how === 'on a fast clock' ? CLOCK_AHEAD_MS : 0;
+    const clockAheadMs = { 'on a fast clock': CLOCK_AHEAD_MS, 'on a slow clock': -CLOCK_AHEAD_MS }[how ?? ''] ?? 0;
+    const clock = how === 'on a slow clock' ? { sentAt: toIso(nowMs() + clockAheadMs) } : { clockAheadMs };
     const at = toIso(now - minutes * MINUTE_MS + clockAheadMs);
     const metadata = counted_quantity === undefined ? null : { counted_quantity, counted_at: at };
     if (how === 'by call') {
@@ -218,7 +234,7 @@ test.each<[string, stock: number, arrivals: Arrival[], left: number]>([
     const more = { metadata, timestamp: metadata ? toIso(now + clockAheadMs) : at };
     const { operations } = till.pushBody([till.rows.movement(quantity_change, 'manual', null, more)]);
     const { results } = await till.succeed('POST', '/sync/push', {
-      device: { id: till.deviceId, clockAheadMs },
+      device: { id: till.deviceId, ...clock },
       operations,
     });
     expect(results).toMatchObject([{ success: true }]);

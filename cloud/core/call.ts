@@ -14,6 +14,8 @@ export interface OpenCall {
   header(name: string): string | undefined;
   /** Where the caller's line comes from. */
   address: string;
+  /** When the request began to arrive: a long one may take minutes. */
+  arrivedMs: number;
 }
 
 export interface Caller {

@@ -12,6 +12,8 @@ type CloudEvent = [name: string, payload?: unknown];
 const MAX_SINGLE_EVENTS = 20;
 
 interface Seen extends Omit<LoggedChange, 'data'> {
+  /** Among the changes of its commit. */
+  place: number;
   data: JsonRecord;
   /** id, version and timestamp: how most events begin. */
   stamp: JsonRecord;
@@ -50,6 +52,16 @@ function paymentChanges({ data }: Seen, { cloud }: Context): JsonRecord {
   };
 }
 
+/**
+ * Of the outlet's figure that was saved with this balance. One commit may move a product again, and with the last version
+ * a till would take the figure in between for the newest.
+ */
+const storeLevelVersion = ({ place, data }: Seen, all: LoggedChange[]): unknown =>
+  all.find(
+    ({ table, row }, index) =>
+      index > place && table === 'inventory' && row.product_id === data.product_id && row.store_id === data.store_id,
+  )?.row.version;
+
 const fieldPlan =
   (scope: string) =>
   ({ data }: Seen): CloudEvent[] => [['field-plan:update', { scope, agent_user_id: data.agent_user_id ?? null }]];
@@ -69,12 +81,13 @@ const EVENTS: Partial<Record<TableName, (change: Seen, context: Context) => Clou
   store_product_sell_options: partOfProduct,
   product_categories: ({ data }) => [['category:update', { id: data.id }]],
 
-  inventory_balances: ({ data, stamp, operation }, { cloud, storeId }) => {
+  inventory_balances: (change, { cloud, storeId, all }) => {
+    const { data, stamp, operation } = change;
     if (operation === 'delete') return [];
     const { product_id, store_id, location_id, quantity_base } = data;
     const isFloor = cloud.db.get('inventory_locations', String(location_id))?.location_type === 'floor';
     if (isFloor && store_id !== storeId) return [];
-    const version = cloud.db.find('inventory', { product_id: String(product_id), store_id: storeId })?.version;
+    const version = isFloor ? storeLevelVersion(change, all) : undefined;
     const changes = { location_quantity: quantity_base, stock_quantity: isFloor ? quantity_base : undefined };
     return [['inventory:update', { ...stamp, id: product_id, version, store_id, location_id, changes }]];
   },
@@ -128,7 +141,7 @@ const EVENTS: Partial<Record<TableName, (change: Seen, context: Context) => Clou
   price_book_sell_options: syncNow,
 };
 
-function see(change: LoggedChange, { cloud, storeId }: Context): Seen {
+function see(change: LoggedChange, { cloud, storeId, all }: Context): Seen {
   const { table, before, row } = change;
   const data = rowFor(cloud, storeId, table, change.data);
   const changed = before
@@ -137,7 +150,13 @@ function see(change: LoggedChange, { cloud, storeId }: Context): Seen {
         Object.keys(row).filter((column) => row[column] !== before[column]),
       )
     : data;
-  return { ...change, data, changed, stamp: { id: data.id, version: data.version, timestamp: data.updated_at } };
+  return {
+    ...change,
+    place: all.indexOf(change),
+    data,
+    changed,
+    stamp: { id: data.id, version: data.version, timestamp: data.updated_at },
+  };
 }
 
 /** The events of one commit for one outlet. Many of a kind become one. */

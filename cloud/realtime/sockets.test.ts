@@ -50,6 +50,19 @@ test("a push is told to the outlet's other devices, and to nobody else", async (
   expect(await neighbour.names()).toEqual(['inventory:bulk_update']);
 });
 
+test('each movement of one push is told with the version that the feed gives its figure', async () => {
+  const till = await cloud.signIn('kwabena');
+  const { oplog_watermark } = await till.snapshot();
+  const { cursor } = await till.pull(oplog_watermark);
+  const neighbour = await listen(await cloud.signIn('kwabena'));
+  await till.push(movement(-1), movement(-2));
+  const told = (await neighbour.heard()).filter(([name]) => name === 'inventory:update');
+  const { changes } = await till.pull(cursor);
+  const figures = changes.filter(({ table }) => table === 'inventory').map(({ data }) => [data.version, data.quantity]);
+  expect(figures).toHaveLength(2);
+  expect(told.map(([, { version, changes }]) => [version, changes.stock_quantity])).toEqual(figures);
+});
+
 test('a socket is refused without a membership, and hears no rows once that has ended', async () => {
   const [cashier, manager] = [await cloud.signIn(), await cloud.signIn('kwabena')];
   for (const auth of [{ token: 'forged' }, { token: cashier.token, storeId: DEMO_OUTLETS.tafo.id }]) {

@@ -3,7 +3,6 @@
 import { newSyncUuid } from '#lib/ids.ts';
 import { withoutDust } from '#lib/quantity.ts';
 import { seededUuid } from '#lib/seeded-ids.ts';
-import { parseTimeMs, toIso } from '#lib/time.ts';
 import type { Cloud } from '../core/cloud.ts';
 import { pick } from '../core/input.ts';
 import { conflict } from '../core/refusal.ts';
@@ -70,12 +69,6 @@ function applyMovement(
     quantity_before,
     quantity_after,
   });
-}
-
-/** A device's time by the cloud's clock. Nothing has happened later than it arrives. */
-export function timeHere(cloud: Cloud, time: unknown, clockAheadMs = 0): string {
-  const ms = parseTimeMs(time);
-  return toIso(Math.min(ms === null ? Infinity : ms - clockAheadMs, cloud.now()));
 }
 
 interface Count extends Movement {

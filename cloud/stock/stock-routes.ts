@@ -2,6 +2,7 @@ import { readStockCount } from '#lib/trade/stock-count.ts';
 import { asRecord, firstText } from '#lib/values.ts';
 import { type Call, oncePerKey, type Routes } from '../core/call.ts';
 import type { Cloud } from '../core/cloud.ts';
+import { clockAheadOf, timeHere } from '../core/device-clock.ts';
 import { pick, pickTyped, requireNumber, requireOneOf, requirePositive, requireText } from '../core/input.ts';
 import { found } from '../core/refusal.ts';
 import { save } from '../core/rows.ts';
@@ -16,7 +17,7 @@ import {
   requireLocation,
   WAREHOUSE_DETAILS,
 } from './locations.ts';
-import { assertEnoughStock, moveStock, type NewMovement, stockAt, timeHere } from './movements.ts';
+import { assertEnoughStock, moveStock, type NewMovement, stockAt } from './movements.ts';
 import { SEND } from './transfers.ts';
 
 const warehouseRecord = (cloud: Cloud, { id }: Location) => ({
@@ -130,7 +131,7 @@ export const stockRoutes: Routes = {
       const reference_id = firstText(asRecord(body.metadata).count_id);
       const movement = moveStock(cloud, location, {
         counted: count?.quantity,
-        created_at: timeHere(cloud, count?.at),
+        created_at: timeHere(cloud, count?.at, clockAheadOf({ sentAt: body.sent_at }, call.arrivedMs)),
         product_id: productIdOf(call, actor),
         adjustment_type: requireOneOf(body, 'adjustment_type', ['recount', 'damage', 'correction']),
         quantity_change: requireNumber(body, 'quantity_change'),

@@ -45,8 +45,8 @@ interface SyncAttentionState {
   updateAvailable: boolean;
   lastSyncAt: number | null;
   trouble: SyncTrouble | null;
-  /** By how much this device's clock runs ahead of the cloud's; below 0 where it is behind. */
-  clockAheadMs: number;
+  /** By how much this device's clock runs ahead of the cloud's; below 0 where it is behind. Null until an answer showed it. */
+  clockAheadMs: number | null;
   markPendingPull(reason?: SyncAttentionReason, message?: string | null): void;
   clearPendingPull(): void;
   setSyncing(isSyncing: boolean): void;
@@ -64,7 +64,7 @@ export const useSyncAttentionStore = create<SyncAttentionState>((set) => ({
   updateAvailable: false,
   lastSyncAt: null,
   trouble: null,
-  clockAheadMs: 0,
+  clockAheadMs: null,
   markPendingPull(reason = 'unknown', message = null) {
     set({ hasPendingPull: true, reason, upgradeMessage: message });
     const fix = ruleOf(reason)?.fix;

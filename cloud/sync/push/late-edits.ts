@@ -1,13 +1,11 @@
 // An upload can be held up on the line until its device has sent newer edits of the record, or has removed it. When it
 // arrives after all, it must not undo that.
-import { MINUTE_MS, parseTimeMs } from '#lib/time.ts';
+import { parseTimeMs } from '#lib/time.ts';
 import { asRecord, firstNumber } from '#lib/values.ts';
+import { LONGEST_DELAY_MS } from '../../core/device-clock.ts';
 import { omit } from '../../core/input.ts';
 import { save } from '../../core/rows.ts';
 import { isEdit, isRemoval, rowIdOf, sentVersionOf, type Work } from './operation.ts';
-
-/** Longer than any request is under way. */
-const LONGEST_DELAY_MS = 15 * MINUTE_MS;
 
 /** Of these older tills send the whole row with each edit. */
 const SENT_WHOLE = ['products', 'customers'];

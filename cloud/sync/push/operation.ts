@@ -69,8 +69,7 @@ function readOperation(sent: JsonRecord): Omit<Operation, 'sentIds' | 'clockAhea
   };
 }
 
-export function readOperations(sent: JsonRecord[], device: JsonRecord = {}): Operation[] {
-  const clockAheadMs = firstNumber(device.clockAheadMs) ?? 0;
+export function readOperations(sent: JsonRecord[], clockAheadMs = 0): Operation[] {
   const operations = sent.map(readOperation);
   const sentIds = new Set(operations.map(({ entityId }) => entityId.split(':').at(-1) ?? ''));
   return operations.map((operation) => ({ ...operation, clockAheadMs, sentIds }));

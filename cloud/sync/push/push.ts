@@ -1,5 +1,6 @@
 import { asRecord, asRecords, isRecord, type JsonRecord } from '#lib/values.ts';
 import type { Cloud } from '../../core/cloud.ts';
+import { clockAheadOf } from '../../core/device-clock.ts';
 import { invalid, Refusal } from '../../core/refusal.ts';
 import { save } from '../../core/rows.ts';
 import { digest } from '../../core/signing.ts';
@@ -131,7 +132,7 @@ export function push(call: WorkCall): JsonRecord {
   if (!Array.isArray(body.operations) || !body.operations.every(isRecord)) {
     throw invalid('operations', 'The request holds no list of operations.');
   }
-  const operations = readOperations(body.operations, device);
+  const operations = readOperations(body.operations, clockAheadOf(device, call.arrivedMs));
   const conflicts = operations.flatMap((operation) => conflictOf(cloud, caller, operation));
   if (conflicts.length > 0) throw new Refusal(409, 'conflict', { conflicts });
   const results = operations.map((operation) => applyOperation(cloud, caller, operation));

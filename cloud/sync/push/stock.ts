@@ -1,11 +1,12 @@
 import { withoutDust } from '#lib/quantity.ts';
 import { readStockCount } from '#lib/trade/stock-count.ts';
 import { asRecord, firstText } from '#lib/values.ts';
+import { timeHere } from '../../core/device-clock.ts';
 import { pick, requireNumber, requireText } from '../../core/input.ts';
 import { isExplained } from '../../sales/moved-goods.ts';
 import { evenOutCalledOffStock, evenOutChangedStock } from '../../sales/order-stock.ts';
 import { floorId, requireLocation } from '../../stock/locations.ts';
-import { balanceAt, isLegacyOutlet, isRetired, moveStock, timeHere } from '../../stock/movements.ts';
+import { balanceAt, isLegacyOutlet, isRetired, moveStock } from '../../stock/movements.ts';
 import {
   type Ask,
   type EntityHandler,

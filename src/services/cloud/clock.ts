@@ -10,8 +10,12 @@ export function noteCloudTime(time: unknown, askedAtMs: number): void {
   useSyncAttentionStore.getState().setClockAhead(least > 0 ? least : Math.min(most, 0));
 }
 
-export const cloudNowMs = (): number => nowMs() - useSyncAttentionStore.getState().clockAheadMs;
+const aheadMs = () => useSyncAttentionStore.getState().clockAheadMs ?? 0;
+
+/** False until an answer of the cloud has shown what its clock says. */
+export const isClockMeasured = (): boolean => useSyncAttentionStore.getState().clockAheadMs !== null;
+
+export const cloudNowMs = (): number => nowMs() - aheadMs();
 
 /** A time of this device by the cloud's clock, for a call that is answered at once. The outbox is corrected as it is sent. */
-export const toCloudTime = (time: string): string =>
-  toIso((parseTimeMs(time) ?? nowMs()) - useSyncAttentionStore.getState().clockAheadMs);
+export const toCloudTime = (time: string): string => toIso((parseTimeMs(time) ?? nowMs()) - aheadMs());

@@ -2,11 +2,12 @@
 // failed move, or the storekeeper would make it again: it is logged, and a sync closes the gap.
 import * as v from 'valibot';
 import { withDbTransaction } from '#db/transaction.ts';
+import { nowIso } from '#lib/time.ts';
 import { countMetadata } from '#lib/trade/stock-count.ts';
 import { asRecord, asRecords, firstNumber, firstText, type JsonRecord, statusWord } from '#lib/values.ts';
 import { useAuthStore } from '#stores/auth-store.ts';
 import { apiClient } from '../cloud/api-client.ts';
-import { toCloudTime } from '../cloud/clock.ts';
+import { isClockMeasured, toCloudTime } from '../cloud/clock.ts';
 import { apiHooks } from '../cloud/hooks.ts';
 import { checked, numericOrNull, orNull, textOrNull } from '../cloud/reply.ts';
 import { adoptServerLocationBalances, type ConfirmedMovement, knownMovements } from '../inventory/server-movements.ts';
@@ -136,7 +137,10 @@ export async function sendAdjustment(
   const found = count && countMetadata({ ...count, at: toCloudTime(count.at) });
   const metadata = found || countId ? { ...found, count_id: countId } : null;
   const key = count ? undefined : idempotencyKey;
-  const reply = await checked(Adjusted, postStockMove('/inventory/adjust', { ...request, metadata }, key));
+  // Where nothing could be measured, the cloud works out itself how wrong this clock is.
+  const sent_at = count && !isClockMeasured() ? nowIso() : undefined;
+  const body = { ...request, metadata, sent_at };
+  const reply = await checked(Adjusted, postStockMove('/inventory/adjust', body, key));
   const balance = reply.location_balance;
   const moved: ConfirmedMovement[] = [];
   if (request.store_id && request.location_id && balance?.quantity_after != null) {

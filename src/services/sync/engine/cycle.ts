@@ -87,7 +87,7 @@ function pushedOutcome({ processed, succeeded, excused, error, interruptedBy, se
     failed: processed - succeeded - excused,
     errorMessage: interruptedBy ? errorMessage(interruptedBy) : error,
     serverTimestamp,
-    clockSkewMs: serverTimestamp ? 0 - useSyncAttentionStore.getState().clockAheadMs : undefined,
+    clockSkewMs: serverTimestamp ? 0 - (useSyncAttentionStore.getState().clockAheadMs ?? 0) : undefined,
   };
 }
 

@@ -71,14 +71,14 @@ function spanOf(ms: number): string {
   return minutes < 120 ? `${minutes} minutes` : `${Math.round(minutes / 60)} hours`;
 }
 
-function describeClock(aheadMs: number): string | null {
-  if (Math.abs(aheadMs) < CLOCK_IS_WRONG_FROM_MS) return null;
+function describeClock(aheadMs: number | null): string | null {
+  if (aheadMs === null || Math.abs(aheadMs) < CLOCK_IS_WRONG_FROM_MS) return null;
   const error = `${spanOf(Math.abs(aheadMs))} ${aheadMs > 0 ? 'ahead' : 'behind'}`;
   return `This device's clock is wrong: it is ${error}. Set it right, or sales get the wrong date.`;
 }
 
 /** For the strip over every screen; null while there is nothing to tell. */
-export function syncNotice(attention: { trouble: SyncTrouble | null; clockAheadMs: number }): string | null {
+export function syncNotice(attention: { trouble: SyncTrouble | null; clockAheadMs: number | null }): string | null {
   const { trouble, clockAheadMs } = attention;
   const clock = describeClock(clockAheadMs);
   if (clock) return clock;

@@ -1,4 +1,4 @@
-import { MINUTE_MS, nowMs } from '#lib/time.ts';
+import { MINUTE_MS, nowIso, nowMs } from '#lib/time.ts';
 import { asRecords, errorMessage, parseJson } from '#lib/values.ts';
 import { getDeviceMetadata, getOrCreateDeviceId } from '#platform/device-identity.ts';
 import { secureStorage } from '#platform/secure-storage.ts';
@@ -33,7 +33,10 @@ const toOperation = (row: OutboxRow) => ({
 type Operation = ReturnType<typeof toOperation>;
 
 /** An answer that names none of the rows says nothing of them: they may have been saved, or not. */
-async function post(operations: Operation[], device: object): Promise<PushResponse> {
+async function post(operations: Operation[], about: object): Promise<PushResponse> {
+  // Stock and edits are judged by their time, and after a start nothing may have shown yet how wrong this clock is.
+  const clock = { sentAt: nowIso(), clockAheadMs: useSyncAttentionStore.getState().clockAheadMs };
+  const device = { ...about, ...clock };
   const body = { stock_authority_capability: STOCK_AUTHORITY_CAPABILITY, device, operations };
   const options = { skipSessionInvalidation: true, timeoutMs: pushTimeoutMs(operations) };
   const answer = await apiClient.post<PushResponse | null>('/sync/push', body, undefined, options);
@@ -66,7 +69,6 @@ export async function pushOperations(rows: readonly OutboxRow[]): Promise<PushRe
     appVersion: APP_VERSION,
     platform: metadata.platform,
     metadata,
-    clockAheadMs: useSyncAttentionStore.getState().clockAheadMs,
   };
   addDebugEvent('push:start', `count=${rows.length}`, {
     storeId: await secureStorage.getCurrentStoreId(),

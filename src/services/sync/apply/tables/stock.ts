@@ -82,15 +82,16 @@ async function writeLegacyStock(storeId: string, rows: JsonRecord[], { db, now, 
     const quantity = firstNumber(row.quantity) ?? 0;
     // Each unsent movement counts as a version of its own, and has set the time by this device's clock.
     const moves = unsent.get(productId) ?? [];
-    // Movements carry the clocks of the tills; one that runs fast must not hold off a figure known to be newer.
-    const isNewer = (firstNumber(row.version) ?? 0) > (local?.version ?? Infinity);
+    // Movements carry the clocks of the tills; one that runs fast must not hold off a figure that is no older. An event
+    // may have brought the same version with less in it.
+    const isCurrent = (firstNumber(row.version) ?? 0) >= (local?.version ?? Infinity);
     const decision = shouldApplyInventoryPullUpdate({
       localVersion: local?.version && local.version - moves.length,
       localUpdatedAt: moves.length > 0 ? null : local?.updated_at,
       incomingVersion: row.version,
       incomingTimestamp: row.updated_at,
       incomingQuantity: quantity,
-      latestLedgerQuantityAfter: isNewer ? null : local?.ledger_quantity,
+      latestLedgerQuantityAfter: isCurrent ? null : local?.ledger_quantity,
       latestLedgerAt: local?.ledger_at,
       hasPendingLocal: moves.length > 0,
     });
