@@ -6,6 +6,7 @@ import { nowIso, parseTimeMs } from '#lib/time.ts';
 import { firstNumber, firstText } from '#lib/values.ts';
 import { adoptServerLocationBalances } from '#services/inventory/server-movements.ts';
 import { withUnsentStock } from '#services/inventory/unsent-stock.ts';
+import { confirmStock } from '../apply/confirmed-stock.ts';
 import type { Answered } from './types.ts';
 
 function readFigure({ row, result }: Answered) {
@@ -65,6 +66,8 @@ export function adoptServerStock(figures: readonly StockFigure[], db: LocalDb): 
       }));
       if (movements.length > 0) await adoptServerLocationBalances(movements, db);
       for (const figure of await withUnsentStock(ofFloors, db)) await adoptFloorStock(figure, db);
+      // Colleagues' movements may be in the figures long before the feed brings them.
+      for (const storeId of new Set(figures.map((figure) => figure.storeId))) await confirmStock(db, storeId);
     },
     { db, changed: ['inventory', 'products'], source: 'background-sync', reason: 'push-stock-adopted' },
   );
