@@ -57,6 +57,13 @@ async function cloudWith(answers: Partial<Record<ReturnType<typeof kindOf>, Fake
   return () => requests.map(kindOf);
 }
 
+test('nothing is fetched between the sign-in and the first download, which brings all of it', async () => {
+  await db.exec('DELETE FROM app_state');
+  const kinds = await cloudWith({ feed: () => ({ cursor: '1', changes: [product('p1')] }) });
+  expect(await pullDuringCycle()).toMatchObject({ pullSuccess: true, pullRan: false, pullError: null });
+  expect(kinds()).toEqual([]);
+});
+
 describe('the feed', () => {
   test('is read 40 pages a cycle, and the rest in the next', async () => {
     await cloudWith({

@@ -3,10 +3,12 @@ import { errorMessage } from '#lib/values.ts';
 import { getOrCreateDeviceId } from '#platform/device-identity.ts';
 import { secureStorage } from '#platform/secure-storage.ts';
 import { deviceDenialReason } from '#services/auth/devices/device-denial.ts';
+import { getLocalStoreStatus } from '../download/local-status.ts';
 import { handleDeviceSyncDenial } from '../engine/device-denial.ts';
 import { decideManualPull } from '../engine/manual-pull.ts';
 import { clearLastPullServerCounts } from '../healers/server-counts.ts';
 import { causeOf, MUST_DOWNLOAD } from '../health/trouble.ts';
+import { getSyncRecoveryState } from '../recovery/recovery-state.ts';
 import { isOplogChangefeedCapable } from './oplog-cursor.ts';
 import { pullOplogChanges } from './oplog-pull.ts';
 import { repairSalesProjectionAfterPull } from './projection-repair.ts';
@@ -67,10 +69,20 @@ async function pullOperations(target: PullTarget): Promise<PullOutcome> {
   return { error: byFeed.error, ...byTime, recoveryPending: true };
 }
 
+/**
+ * The sign-in has left the outlet's name here, and its download is about to begin. The feed would bring the same from the
+ * outlet's first day on.
+ */
+async function isBeforeFirstDownload(storeId: string): Promise<boolean> {
+  const { available, metadata } = await getLocalStoreStatus(storeId);
+  return available && !metadata && !(await readPullCursor(storeId)) && !(await getSyncRecoveryState(storeId));
+}
+
 async function pullCurrentStore(userRequested: boolean, signal?: AbortSignal): Promise<PullOutcome> {
   const storeId = await secureStorage.getCurrentStoreId();
   if (!storeId)
     return skipped(decideManualPull({ userRequested, hasActiveStore: false, bootstrapRefreshed: false }).reason);
+  if (await isBeforeFirstDownload(storeId)) return skipped('This outlet has not been downloaded yet');
   // The last pull's counts are older than what this one brings. Taken for drift, they would cost a download.
   clearLastPullServerCounts();
   const outcome = await pullOperations({ storeId, deviceId: await getOrCreateDeviceId(), signal, userRequested });
