@@ -62,12 +62,13 @@ async function readBody(request: Request): Promise<JsonRecord> {
   return Array.isArray(body) ? { items: body } : asRecord(body);
 }
 
-/** The route with its caller, and the device that calls. */
-function prepare(route: Route, call: OpenCall): { run(): unknown; deviceId: string | null } {
+/** The route with its caller, and who calls from which device. */
+function prepare(route: Route, call: OpenCall): { run(): unknown; deviceId: string | null; userId: string | null } {
   const named = deviceIdOf(call);
-  if ('open' in route) return { run: () => route.open(call), deviceId: named };
+  if ('open' in route) return { run: () => route.open(call), deviceId: named, userId: null };
   const caller = requireCaller(call.cloud, bearerOf(call.header('Authorization')), named);
-  return { run: () => route.answer({ ...call, caller }), deviceId: caller.deviceId };
+  const { deviceId, userId } = caller;
+  return { run: () => route.answer({ ...call, caller }), deviceId, userId };
 }
 
 const refusalResponse = ({ body, status, headers }: Refusal): Response => Response.json(body, { status, headers });
@@ -85,9 +86,10 @@ async function answer(route: Route, { env, req }: Context<Env>): Promise<Respons
     header: (name: string) => req.header(name),
   };
   // Outside the transaction: a session keeps its device, also when the call is refused.
-  const { run, deviceId } = prepare(route, call);
+  const { run, deviceId, userId } = prepare(route, call);
   const result = cloud.write(() => {
     cloud.deviceKey = deviceId && deviceKeyOf(deviceId);
+    cloud.userId = userId;
     try {
       return run();
     } catch (error) {

@@ -221,7 +221,7 @@ test.each<[string, stock: number, arrivals: Arrival[], left: number]>([
   const product_id = await shop.stock(stock, ago(60));
   const till = await shop.ownerTill(product_id);
   for (const [minutes, quantity_change, counted_quantity, how] of arrivals) {
-    const clockAheadMs = { 'on a fast clock': CLOCK_AHEAD_MS, 'on a slow clock': -CLOCK_AHEAD_MS }[how ?? ''] ?? 0;
+    const clockAheadMs = how === 'on a fast clock' ? CLOCK_AHEAD_MS : how === 'on a slow clock' ? -CLOCK_AHEAD_MS : 0;
     const clock = how === 'on a slow clock' ? { sentAt: toIso(nowMs() + clockAheadMs) } : { clockAheadMs };
     const at = toIso(now - minutes * MINUTE_MS + clockAheadMs);
     const metadata = counted_quantity === undefined ? null : { counted_quantity, counted_at: at };

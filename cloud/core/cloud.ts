@@ -69,6 +69,10 @@ export class Cloud {
   memory = freshMemory();
   clockOffsetMs = 0;
   deviceKey: string | null = null;
+  /** Whose request is being answered, or who made the change that it brings. */
+  userId: string | null = null;
+  /** When a device made the change that it brings, by this clock. Null for what is done now. */
+  madeMsOf: ((field: string) => number) | null = null;
 
   readonly #unlogged = new Map<string, RowChange>();
   #changes: LoggedChange[] = [];
@@ -126,6 +130,7 @@ export class Cloud {
     this.#changes = [];
     this.#announcements = [];
     this.deviceKey = null;
+    this.userId = null;
     if (commit.changes.length + commit.announcements.length > 0) this.committed.emit(commit);
   }
 

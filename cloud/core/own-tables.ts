@@ -187,6 +187,9 @@ export const edit_history = table({
   device_key: text.orNull,
 });
 
+/** The last change of each field that tills edit offline, as `table:row id`. */
+export const field_changes = table({ id: key, fields: json.default('{}') });
+
 export const catalogs = table({
   id: key,
   merchant_id: text,

@@ -8,6 +8,7 @@ import { type JsonRecord, parseJson } from '#lib/values.ts';
 import { isSentDown } from './audiences.ts';
 import type { Cloud } from './cloud.ts';
 import { type Filter, matchSql, type Stored } from './database.ts';
+import { noteFieldChanges } from './field-changes.ts';
 import { conflict, invalid } from './refusal.ts';
 import { hasColumn, oncePerTable, type Patch, type Row, type TableName, tableOf } from './tables.ts';
 import { keyOf } from './wire.ts';
@@ -115,6 +116,7 @@ export function save<T extends TableName>(cloud: Cloud, table: T, patch: Patch<T
     assertReadable('version', row.version, MOST.cents);
   }
   cloud.db.put(table, row, before);
+  noteFieldChanges(cloud, table, row, before);
 
   const operation = row.deleted_at ? 'delete' : before ? 'update' : 'create';
   if (isSentDown(table)) cloud.noteChange({ table, operation, row, before });

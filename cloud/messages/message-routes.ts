@@ -1,4 +1,3 @@
-import { newSyncUuid } from '#lib/ids.ts';
 import { RUNS_OUTLET } from '#lib/trade/rights.ts';
 import { firstNumber, isFlagOn } from '#lib/values.ts';
 import { type Call, oncePerKey, type Routes, withAccount } from '../core/call.ts';
@@ -10,12 +9,14 @@ import type { Row } from '../core/tables.ts';
 import { actorAt } from '../members/access.ts';
 import { ANY_MEMBER, atOutlet, entry, type WorkCall } from '../members/entries.ts';
 import { displayName } from '../members/members.ts';
-import { pushToMember } from './web-push.ts';
+import { sendMessage } from './send.ts';
 
 type Message = Row<'messages'>;
 type Marks = Pick<Row<'message_recipients'>, 'read_at' | 'acknowledged_at' | 'dismissed_at'>;
 
 const MARKS = ['read_at', 'acknowledged_at', 'dismissed_at'] as const;
+/** What people write. The cloud itself tells them of changes that did not stand. */
+const ANNOUNCEMENT = 'announcement';
 const NEWEST_FIRST = 'ORDER BY created_at DESC, messages.rowid DESC';
 const DEFAULT_LIMIT = 200;
 
@@ -72,7 +73,7 @@ export const messageRoutes: Routes = {
   })),
 
   'GET /messages/sent': atOutlet(ANY_MEMBER, (call) => {
-    const sql = `SELECT * FROM messages WHERE sender_member_id = ? ${NEWEST_FIRST} LIMIT ${DEFAULT_LIMIT}`;
+    const sql = `SELECT * FROM messages WHERE sender_member_id = ? AND type = '${ANNOUNCEMENT}' ${NEWEST_FIRST} LIMIT ${DEFAULT_LIMIT}`;
     const messages = call.cloud.db.all<Message>(sql, call.actor.member.id);
     return { messages: messages.map((message) => messageRecord(call.cloud, message)) };
   }),
@@ -87,21 +88,15 @@ export const messageRoutes: Routes = {
     if (recipients.length === 0) throw invalid('recipientMemberIds', 'Nobody at this outlet would get this message.');
 
     return oncePerKey(call, () => {
-      const message = save(cloud, 'messages', {
-        id: newSyncUuid(),
+      const content = {
         store_id: actor.store.id,
         sender_member_id: actor.member.id,
-        type: requireOneOf(body, 'type', ['announcement']),
+        type: requireOneOf(body, 'type', [ANNOUNCEMENT]),
         subject: requireText(body, 'subject', 1, 200),
         body: requireText(body, 'body', 1, 100_000),
         priority: requireOneOf(body, 'priority', ['normal', 'high', 'urgent']),
-        created_at: cloud.nowIso(),
-      });
-      for (const member of recipients) {
-        save(cloud, 'message_recipients', { message_id: message.id, member_id: member.id });
-        pushToMember(cloud, member, { title: message.subject, body: message.body.slice(0, 200), tag: message.id });
-      }
-      return { message: messageRecord(cloud, message) };
+      };
+      return { message: messageRecord(cloud, sendMessage(cloud, content, recipients)) };
     });
   }),
 

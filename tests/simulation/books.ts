@@ -45,6 +45,12 @@ export class Books {
   readonly #stockChanges: { storeId: string; productId: string; quantity: number }[] = [];
   readonly #accountChanges: { storeId: string; phone: string; cents: number }[] = [];
   readonly #sections = new Map<unknown, unknown>();
+  /** The wall clock, which no till can set. */
+  readonly now: () => number;
+
+  constructor(now: () => number) {
+    this.now = now;
+  }
 
   /** A room's own pages: one instance of its class for the day. */
   section<T>(Section: new () => T): T {

@@ -20,7 +20,7 @@ const isOvertaken = (row: OutboxRow) => /still owes money/.test(row.last_error ?
 
 export async function decideReviews({ page }: Till): Promise<void> {
   for (const row of (await page.listOpenQueueItems()).filter(awaitsPerson)) {
-    await (isOvertaken(row) ? page.resolveReviewKeepServer : page.resolveReviewKeepDevice)(row.id);
+    await (isOvertaken(row) ? page.resolveReviewKeepServer(row.id) : page.sendReviewedAgain([row.id]));
   }
 }
 

@@ -1,22 +1,29 @@
 // What people typed into a record that several tills edit, as the books remember it.
+import { SECOND_MS } from '#lib/time.ts';
 import type { Reckoning, Row } from './room.ts';
 
-export class LastWords {
-  /** For each edited field, the values that nobody has knowingly replaced. One of them must be the last word. */
-  readonly #words = new Map<string, Set<string>>();
+/** Of two words so close together either may stand: a deed takes its time, and so does a request that tells the clock. */
+const AT_ONCE_MS = 2 * SECOND_MS;
 
-  edit(record: string, field: string, seen: string | null, written: string): void {
+export class LastWords {
+  /** For each edited field, the values that nobody has knowingly replaced, and when they were typed. */
+  readonly #words = new Map<string, Map<string, number>>();
+
+  edit(record: string, field: string, seen: string | null, written: string, at: number): void {
     const key = `${field} of ${record}`;
-    const values = this.#words.get(key) ?? new Set();
+    const values = this.#words.get(key) ?? new Map();
     if (seen) values.delete(seen);
-    this.#words.set(key, values.add(written));
+    this.#words.set(key, values.set(written, at));
   }
 
+  /** The last of them must stand. */
   compare(record: string, row: Row | undefined, fields: readonly string[], compare: Reckoning['compare']): void {
     for (const field of fields) {
-      const words = this.#words.get(`${field} of ${record}`);
+      const words = this.#words.get(`${field} of ${record}`) ?? new Map<string, number>();
+      const lastAt = Math.max(...words.values());
+      const last = [...words.keys()].filter((word) => (words.get(word) ?? 0) >= lastAt - AT_ONCE_MS);
       const found = String(row?.[field]);
-      if (words && !words.has(found)) compare(`the ${field} of ${record} as`, found, [...words].join(' or '));
+      if (last.length > 0 && !last.includes(found)) compare(`the ${field} of ${record} as`, found, last.join(' or '));
     }
   }
 }

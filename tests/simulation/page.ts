@@ -59,7 +59,7 @@ export { getLocalStoreStatus } from '#services/sync/download/local-status.ts';
 export { startSync } from '#services/sync/engine/start-sync.ts';
 export { initializeRealtimeSyncHandlers } from '#services/sync/events/handlers.ts';
 export { getSyncRecoveryState } from '#services/sync/recovery/recovery-state.ts';
-export { resolveReviewKeepDevice, resolveReviewKeepServer } from '#services/sync/review/decisions.ts';
+export { resolveReviewKeepServer, sendReviewedAgain } from '#services/sync/review/decisions.ts';
 export { socketService } from '#services/sync/socket/socket-service.ts';
 export { dropCartIfSold, saleIdOfCart } from '#services/till/checkout/open-sale.ts';
 export { useAuthStore } from '#stores/auth-store.ts';

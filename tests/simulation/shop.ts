@@ -20,7 +20,7 @@ interface Hands {
 
 export class Shop {
   readonly time = new Timeline();
-  readonly books = new Books();
+  readonly books = new Books(() => this.time.now);
   readonly tills: Till[] = [];
   /** What went wrong on the way. */
   readonly problems: string[] = [];

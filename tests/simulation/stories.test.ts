@@ -10,6 +10,7 @@ import { bundlePage } from './bundle.ts';
 import { closeTheDay, decideReviews } from './closing.ts';
 import { PRODUCTS } from './picks.ts';
 import { clearOfflineData, openOutletAgain } from './rooms/repairs.ts';
+import { HAPPENINGS } from './rooms.ts';
 import { Shop } from './shop.ts';
 import { compileProgram, type Program, type Till } from './till.ts';
 
@@ -80,6 +81,39 @@ test('the answer is lost after the cloud saved, the line is slow, and somebody k
   const arrivals = shop.time.log.filter((line) => /\/sync\/push.* 200 transactions/.test(line));
   expect(arrivals.length).toBeGreaterThan(1);
   await expectAllToAgree();
+});
+
+test('a till whose clock is two hours behind sells what was just counted, and its page is new when that goes up', async () => {
+  b.setClockBack(2 * HOUR_MS);
+  const countShelf = HAPPENINGS.get('shelf counted');
+  for (const product of PRODUCTS) {
+    const pick = <T>(from: readonly T[]) => from.find((value) => value === product) ?? (from[0] as T);
+    await countShelf?.(shop, a, { ...dice, pick });
+  }
+  b.setOnline(false);
+  await perform(b, 'cash sale');
+  await shop.reload(b);
+  b.line.expect('lost request');
+  b.setOnline(true);
+  await shop.time.pass(MINUTE_MS);
+  await expectAllToAgree();
+});
+
+test('of two changes made offline the later one stands, also when it comes back first', async () => {
+  for (const till of [a, b]) till.setOnline(false);
+  await editKofi(a, { town: 'Tema', notes: 'Rings first' });
+  await shop.time.pass(MINUTE_MS);
+  await editKofi(b, { town: 'Ho' });
+  await shop.time.pass(MINUTE_MS);
+  // It goes up with the town, which was typed before.
+  await editKofi(a, { address: 'Stall 4' });
+  for (const till of [b, a]) {
+    till.setOnline(true);
+    await sync(till);
+  }
+  await expectAllToAgree();
+  const customer = inCloud().get('customers', KOFI.id);
+  expect(customer).toMatchObject({ town: 'Ho', notes: 'Rings first', address: 'Stall 4' });
 });
 
 test('an order is sent unpaid and paid offline, and the page is reloaded before the next sync', async () => {

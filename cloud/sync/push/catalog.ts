@@ -137,7 +137,12 @@ function listingOf(work: Work) {
   const [, product_id, uom_id] = work.entityId.split(':');
   const named: JsonRecord = { product_id, uom_id, ...work.payload };
   const product = ownProduct(work, requireText(named, 'product_id'));
-  const isActive = work.kind !== 'delete' && !product?.deleted_at && isFlagOn(named.is_active ?? true);
+  const listing = work.cloud.db.find('store_products', {
+    store_id: work.actor.store.id,
+    product_id: firstText(product_id),
+  });
+  const asked = isFlagOn(named.is_active ?? listing?.is_active ?? true);
+  const isActive = work.kind !== 'delete' && !product?.deleted_at && asked;
   if (product && isActive && product.catalog_id !== work.actor.store.catalog_id) {
     throw conflict("OFF_CATALOG_LISTING: this product is not in the outlet's catalog.", 'OFF_CATALOG_LISTING');
   }

@@ -17,6 +17,10 @@ const SEEN_VERSION: Partial<Record<TableName, (work: Work) => number>> = {
   store_settings: (work) => sentVersionOf(work) ?? 0,
 };
 
+/** The version of the row that the upload's author had before them. */
+export const seenVersionOf = (work: Work, table: TableName): number | undefined =>
+  isEdit(work) ? (sentVersionOf(work) ?? 0) : SEEN_VERSION[table]?.(work);
+
 /** An edit names too little to make the record from, so it waits for the upload that does. */
 export function requireRecord(work: Work): void {
   const { cloud, entityType } = work;

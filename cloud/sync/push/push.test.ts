@@ -304,7 +304,7 @@ describe('edits are merged by field', () => {
     ['is dropped', {}, 'Newer'],
     ['counts when it is of a later version', { version: 9 }, 'Older'],
     ['counts when it comes much later', { afterMs: 16 * MINUTE_MS }, 'Older'],
-    ['counts when it is from another till', { isOtherTill: true, conflict_resolution: 'client_wins' }, 'Older'],
+    ['is dropped also when it is from another till', { isOtherTill: true, version: 1 }, 'Newer'],
   ])('an edit that was queued before the last one taken %s', async (_, circumstances: JsonRecord, name) => {
     const { afterMs = 0, isOtherTill, ...payload } = circumstances;
     const records = [

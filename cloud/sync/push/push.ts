@@ -14,6 +14,7 @@ import * as catalog from './catalog.ts';
 import * as customers from './customers.ts';
 import * as field from './field.ts';
 import { noteNewestEdit, withoutLateFields } from './late-edits.ts';
+import { type Clash, findClashes, madeMsOf, settleClashes, withoutLostFields } from './later-changes.ts';
 import * as ledger from './ledger.ts';
 import { noteSent } from './made-at.ts';
 import { requireRecord } from './merging.ts';
@@ -62,7 +63,11 @@ function withOwnLinks(work: Work): Work {
   };
 }
 
-function prepare(cloud: Cloud, caller: Actor, operation: Operation): { handler: EntityHandler; work: Work } {
+function prepare(
+  cloud: Cloud,
+  caller: Actor,
+  operation: Operation,
+): { handler: EntityHandler; work: Work; clashes: Clash[] } {
   const handler = HANDLERS.get(operation.entityType);
   if (!handler)
     throw new Refusal(400, `The cloud keeps no "${operation.entityType}".`, { code: 'UNKNOWN_ENTITY_TYPE' });
@@ -72,9 +77,27 @@ function prepare(cloud: Cloud, caller: Actor, operation: Operation): { handler: 
   }
   const work = { ...operation, cloud, actor: actorFor(cloud, caller, operation, handler.isShared) };
   requireRight(work, handler.right(work));
-  if (handler.changedHands) return { handler, work: withoutLateFields(withOwnLinks(work)) };
+  if (handler.changedHands) return { handler, work: withoutLateFields(withOwnLinks(work)), clashes: [] };
   assertOwnRecords(cloud, work.actor.store, payload);
-  return { handler, work: withoutLateFields(work) };
+  const inOrder = withoutLateFields(work);
+  const clashes = findClashes(inOrder);
+  return { handler, work: withoutLostFields(inOrder, clashes), clashes };
+}
+
+/** Whatever it changes was changed by its author, at the time that it names. */
+function applyAsMade(handler: EntityHandler, work: Work, clashes: Clash[]): JsonRecord | undefined {
+  const { cloud, actor } = work;
+  const caller = cloud.userId;
+  cloud.userId = actor.userId;
+  cloud.madeMsOf = (field) => madeMsOf(work, field);
+  try {
+    const answer = handler.apply(work);
+    settleClashes(work, clashes);
+    return answer;
+  } finally {
+    cloud.userId = caller;
+    cloud.madeMsOf = null;
+  }
 }
 
 function conflictOf(cloud: Cloud, caller: Actor, operation: Operation): JsonRecord[] {
@@ -106,9 +129,9 @@ export function applyOperation(cloud: Cloud, caller: Actor, operation: Operation
     return (
       firstAnswer(cloud, operation) ??
       cloud.write(() => {
-        const { handler, work } = prepare(cloud, caller, operation);
+        const { handler, work, clashes } = prepare(cloud, caller, operation);
         requireRecord(work);
-        const answer = { id, success: true, server_timestamp: cloud.nowIso(), ...handler.apply(work) };
+        const answer = { id, success: true, server_timestamp: cloud.nowIso(), ...applyAsMade(handler, work, clashes) };
         noteNewestEdit(work);
         save(cloud, 'saved_answers', {
           id: answerId(operation),

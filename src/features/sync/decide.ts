@@ -36,7 +36,7 @@ export async function askThenAct(question: Question, work: () => unknown): Promi
 
 const RESOLUTIONS: Record<SyncReviewChoice['id'], (id: string) => unknown> = {
   keep_device: resolveReviewKeepDevice,
-  send_again: resolveReviewKeepDevice,
+  send_again: (id) => sendReviewedAgain([id]),
   keep_server: resolveReviewKeepServer,
   dont_send: resolveReviewKeepServer,
   drop_removal: dropLocalCustomerRemoval,
@@ -52,8 +52,8 @@ export async function decideCard(card: ReviewCard, choice: SyncReviewChoice['id'
 
 const UPLOAD_ACTIONS = {
   onRetryUpload({ id, isDisputed, entityLabel }: OutboundStatusItem) {
-    const retry = () => resolveReviewKeepDevice(id);
-    return isDisputed ? askThenAct(keepDevice(entityLabel), retry) : act(retry);
+    if (isDisputed) return askThenAct(keepDevice(entityLabel), () => resolveReviewKeepDevice(id));
+    return act(() => sendReviewedAgain([id]));
   },
 
   onDropCustomerDelete: ({ id, entityLabel }: OutboundStatusItem) =>

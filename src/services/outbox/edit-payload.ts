@@ -6,6 +6,9 @@ import { asRecord, isEqual, isFlagOn, isRecord, type JsonRecord, omit, parseJson
 /** What the changed fields said before. It stays on this device. */
 export const LOCAL_BEFORE = 'local_before';
 
+/** When each field was changed, where that was before the payload's `updated_at`. The cloud lets the later change stand. */
+const EDITED_AT = 'edited_at';
+
 /** Written with every change, whoever makes it. */
 const STAMPS = ['version', 'created_at', 'updated_at', 'synced', 'upload_intent'];
 
@@ -65,14 +68,23 @@ export function withStep(first: JsonRecord, second: JsonRecord): JsonRecord {
     name,
     { ...asRecord(first[name]), ...asRecord(second[name]) },
   ]);
-  const changes = omit(second, [LOCAL_BEFORE, 'base_version']);
-  return { ...omit(first, CONFLICT_NOTES), ...changes, ...Object.fromEntries(details) };
+  const changes = omit(second, [LOCAL_BEFORE, 'base_version', EDITED_AT]);
+  return { ...omit(first, [...CONFLICT_NOTES, EDITED_AT]), ...changes, ...Object.fromEntries(details) };
+}
+
+/** The fields of the first step that the second leaves alone keep the time at which they were changed. */
+function editTimes(first: JsonRecord, second: JsonRecord): JsonRecord {
+  const chosenAt = asRecord(first.conflict_hint).resolved_at;
+  const earlier = { ...asRecord(first[EDITED_AT]), ...asRecord(second[EDITED_AT]) };
+  const kept = replacedFields(first).filter((name) => !replacedFields(second).includes(name));
+  const times = Object.fromEntries(kept.map((name) => [name, chosenAt ?? earlier[name] ?? first.updated_at]));
+  return kept.length > 0 ? { [EDITED_AT]: times } : {};
 }
 
 /** Two steps of one record as one. Null when the second takes the first back. */
 export function joinEdits(first: JsonRecord, second: JsonRecord): JsonRecord | null {
   const before = { ...asRecord(second[LOCAL_BEFORE]), ...asRecord(first[LOCAL_BEFORE]) };
-  const joined: JsonRecord = { ...withStep(first, second), [LOCAL_BEFORE]: before };
+  const joined: JsonRecord = { ...withStep(first, second), ...editTimes(first, second), [LOCAL_BEFORE]: before };
   const takenBack = Object.keys(before).filter((name) => isEqual(joined[name], before[name]));
   return withoutFields(joined, takenBack);
 }

@@ -18,7 +18,7 @@ const editProduct: Plan = async (till, dice) => {
     told: `changes the ${field} of ${short(id)} from ${seen} to ${value}`,
     act: () => till.page.updateProduct({ id, [field]: value }),
     proof: [`SELECT 1 FROM products WHERE ${field} = ?`, value],
-    book: (books) => books.section(LastWords).edit(id, field, seen, value),
+    book: (books) => books.section(LastWords).edit(id, field, seen, value, books.now()),
   };
 };
 

@@ -35,7 +35,7 @@ const editCustomer: Plan = async (till, dice) => {
     act: () => till.page.updateCustomer(customer.id, { [field]: value }),
     proof: [`SELECT 1 FROM customers WHERE ${field} = ?`, value],
     book: (books) =>
-      books.section(LastWords).edit(`${customer.phone} at ${till.storeId}`, field, customer[field], value),
+      books.section(LastWords).edit(`${customer.phone} at ${till.storeId}`, field, customer[field], value, books.now()),
   };
 };
 

@@ -93,7 +93,8 @@ test.each([
     const { merchant_id } = await cloud.row('stores', storeId);
     const grid = await owner.succeed('GET', `/merchants/${merchant_id}/price-grid?limit=500`);
     const expected = [...products].map(([id, pair]) => {
-      const costs = order.reduce<Costs>((before, device) => EDITS[pair[device]!]![1](before), { price, percent });
+      // The first device's people typed first, whenever it comes back.
+      const costs = [0, 1].reduce<Costs>((before, device) => EDITS[pair[device]!]![1](before), { price, percent });
       const offer = costs.percent ? Math.round((costs.price * (100 - costs.percent)) / 100) : (costs.offer ?? null);
       return [id, pair, { till: offer ?? costs.price, list: costs.price, page: costs.price, unit: costs.price, offer }];
     });

@@ -47,37 +47,40 @@ function versionToKeep(row: OutboxRow, { version }: JsonRecord): unknown {
   return row.entity_type === 'customers' ? version : (firstNumber(row.last_server_version ?? version) ?? 0) + 1;
 }
 
-async function sendAgain(row: OutboxRow, db: LocalDb): Promise<void> {
+/** `isChosen`: over what is saved online. Otherwise a change that somebody has made since stands. */
+async function sendAgain(row: OutboxRow, isChosen: boolean, db: LocalDb): Promise<void> {
   const now = nowIso();
   const payload = asRecord(row.payload);
+  const choice = isChosen && { strategy: 'merchant_keep_device', resolved_at: now };
   const kept = {
     ...payload,
     version: versionToKeep(row, payload),
     conflict_resolution: 'client_wins',
-    conflict_hint: { ...asRecord(payload.conflict_hint), strategy: 'merchant_keep_device', resolved_at: now },
+    conflict_hint: { ...asRecord(payload.conflict_hint), ...choice },
   };
   const resend = { conflict_resolution: 'client_wins', server_timestamp: null, client_timestamp: now };
   await patchOutboxRows(row.id, { ...FRESH_START, ...resend, payload: JSON.stringify(kept) }, db);
   await requeueWhatOvertook(row.id, db);
 }
 
-/** Sends the changes again, oldest first, over what is saved online. Returns how many rows still waited. */
-export function sendReviewedAgain(ids: readonly string[]): Promise<number> {
+/** Sends the changes again, oldest first. Returns how many rows still waited. */
+export function sendReviewedAgain(ids: readonly string[], { isChosen = false } = {}): Promise<number> {
   return withOutboxWrite(async (db) => {
     await healLocalPlaceholderIds(db);
     const rows = (await getOpenRows(ids, db)).filter(
       (row) => row.entity_type !== 'customers' || !isCustomerMergedReview(row.last_error),
     );
-    for (const row of rows) await sendAgain(row, db);
+    for (const row of rows) await sendAgain(row, isChosen, db);
     requestSync(db);
     return rows.length;
   });
 }
 
+/** Over what is saved online. */
 export async function resolveReviewKeepDevice(id: string): Promise<void> {
   const row = await getOutboxRow(id);
   if (!row || row.sync_status === 'synced') throw new Error('Review item not found');
-  await sendReviewedAgain([id]);
+  await sendReviewedAgain([id], { isChosen: true });
 }
 
 /** Gives up a change of a sale. The sale itself is never given up: then the cloud would never hear of its money. */

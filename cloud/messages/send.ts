@@ -1,0 +1,21 @@
+import { newSyncUuid } from '#lib/ids.ts';
+import type { Cloud } from '../core/cloud.ts';
+import { save } from '../core/rows.ts';
+import type { Row } from '../core/tables.ts';
+import { pushToMember } from './web-push.ts';
+
+type Message = Row<'messages'>;
+
+/** Into the recipients' inboxes, and to their devices. */
+export function sendMessage(
+  cloud: Cloud,
+  content: Omit<Message, 'id' | 'created_at'>,
+  recipients: readonly Row<'store_members'>[],
+): Message {
+  const message = save(cloud, 'messages', { ...content, id: newSyncUuid(), created_at: cloud.nowIso() });
+  for (const member of recipients) {
+    save(cloud, 'message_recipients', { message_id: message.id, member_id: member.id });
+    pushToMember(cloud, member, { title: message.subject, body: message.body.slice(0, 200), tag: message.id });
+  }
+  return message;
+}

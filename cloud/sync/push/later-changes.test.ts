@@ -1,0 +1,94 @@
+import { expect, test } from 'vitest';
+import { HOUR_MS, MINUTE_MS, nowMs, toIso } from '#lib/time.ts';
+import type { JsonRecord } from '#lib/values.ts';
+import { DEMO_OUTLETS, demoCustomerId, type TestTill, useTestCloud } from '#tests/cloud.ts';
+import { operation, RICE } from '../../testing/operations.ts';
+
+const cloud = useTestCloud();
+const store_id = DEMO_OUTLETS.adum.id;
+
+/** What somebody changed so long ago, by a clock that may be wrong. */
+const changed = (minutesAgo: number, type: string, payload: JsonRecord, clockAheadMs = 0) => ({
+  ...operation(type, payload, 'update'),
+  queued_at: toIso(nowMs() - minutesAgo * MINUTE_MS + clockAheadMs),
+});
+
+const inboxOf = async (till: TestTill): Promise<string[]> =>
+  (await till.succeed('GET', `/messages/inbox?storeId=${store_id}`)).messages.map(({ body }: any) => body);
+
+const KOFI = { id: demoCustomerId('kofi') };
+
+test.each([
+  ['products', { id: RICE }, { price_cents: 990 }, { price_cents: 950 }],
+  ['products', { id: RICE }, { discount_price_cents: 500 }, { discount_percentage: 10 }],
+  ['customers', KOFI, { town: 'Ejisu' }, { town: 'Tafo' }],
+  ['store_settings', { id: store_id }, { timezone: 'UTC' }, { timezone: 'Africa/Lagos' }],
+])('%s: of two changes to one field the later stands, whichever arrives first', async (type, key, older, newer) => {
+  for (const order of [
+    [0, 1],
+    [1, 0],
+  ]) {
+    await cloud.reset();
+    const [manager, owner] = [await cloud.signIn('kwabena'), await cloud.signIn('abena')];
+    const filter = type === 'store_settings' ? { store_id } : key;
+    const [{ version: base_version }] = await cloud.rows(type, filter);
+    const sends = [
+      () => manager.push(changed(120, type, { ...key, base_version, ...older })),
+      () => owner.push(changed(60, type, { ...key, base_version, ...newer })),
+    ];
+    for (const index of order) expect(await sends[index]?.()).toMatchObject([{ success: true }]);
+    expect(await cloud.rows(type, filter)).toMatchObject([newer]);
+    expect([await inboxOf(manager), await inboxOf(owner)]).toEqual([[expect.stringContaining('after that')], []]);
+  }
+});
+
+test('a price of the Control Centre outlasts an older one of a till with a slow clock, which hears of it', async () => {
+  const [manager, owner] = [await cloud.signIn('kwabena'), await cloud.signIn('abena')];
+  const { base_uom_id: uom_id, version: base_version, merchant_id } = await cloud.row('products', RICE);
+  const { cursor } = await manager.pull((await manager.snapshot()).oplog_watermark);
+  const business = `/merchants/${merchant_id}`;
+  const price = { product_id: RICE, uom_id, sell_price_cents: 950 };
+  await owner.succeed('PATCH', `${business}/price-grid`, { changes: [price] });
+  const own = `${business}/products/${RICE}/sell-options/${store_id}`;
+  await owner.succeed('PUT', own, { items: [{ uom_id, sell_price_cents: 850 }] });
+  const seen = await manager.pull(cursor);
+
+  const clockAheadMs = -3 * HOUR_MS;
+  const atOutlet = { store_id, product_id: RICE, uom_id, sell_price_cents: 890 };
+  const { operations } = manager.pushBody([
+    changed(5, 'products', { id: RICE, base_version, price_cents: 990, description: 'Long grain' }, clockAheadMs),
+    { ...changed(5, 'store_product_sell_options', atOutlet, clockAheadMs), entity_id: `${store_id}:${RICE}:${uom_id}` },
+  ]);
+  const device = { id: manager.deviceId, sentAt: toIso(nowMs() + clockAheadMs) };
+  await manager.succeed('POST', '/sync/push', { device, operations });
+
+  const { changes } = await manager.pull(seen.cursor);
+  const rowOf = (name: string) => changes.findLast(({ table }) => table === name)?.data;
+  expect(rowOf('products')).toMatchObject({ price_cents: 950, description: 'Long grain' });
+  expect(rowOf('store_product_sell_options')).toMatchObject({ sell_price_cents: 850 });
+  expect(await inboxOf(manager)).toHaveLength(2);
+});
+
+test('whoever has seen a change replaces it, whatever their clock says, and nobody is told', async () => {
+  const [manager, owner] = [await cloud.signIn('kwabena'), await cloud.signIn('abena')];
+  const { version: base_version } = await cloud.row('products', RICE);
+  await owner.push(changed(0, 'products', { id: RICE, base_version, price_cents: 950 }));
+  const seen = (await cloud.row('products', RICE)).version;
+  await manager.push(changed(30, 'products', { id: RICE, base_version: seen, price_cents: 990 }));
+  expect(await cloud.row('products', RICE)).toMatchObject({ price_cents: 990 });
+  expect(await inboxOf(owner)).toEqual([]);
+});
+
+test('steps that went up as one keep their own times, and a choice in Review is a new change', async () => {
+  const [manager, owner] = [await cloud.signIn('kwabena'), await cloud.signIn('abena')];
+  const { version: base_version } = await cloud.row('products', RICE);
+  await owner.push(changed(30, 'products', { id: RICE, base_version, price_cents: 950 }));
+  const joined = { id: RICE, base_version, price_cents: 990, name: 'Best rice' };
+  const edited_at = { price_cents: toIso(nowMs() - HOUR_MS) };
+  await manager.push(changed(10, 'products', { ...joined, edited_at }));
+  expect(await cloud.row('products', RICE)).toMatchObject({ price_cents: 950, name: 'Best rice' });
+
+  const conflict_hint = { resolved_at: toIso(nowMs()) };
+  await manager.push(changed(10, 'products', { ...joined, edited_at, conflict_hint }));
+  expect(await cloud.row('products', RICE)).toMatchObject({ price_cents: 990 });
+});

@@ -1,0 +1,161 @@
+// Two people may change the same field, one of them without a network. The later change stands, whichever arrives first,
+// and whoever loses is told.
+import { formatCurrency } from '#lib/money.ts';
+import { parseTimeMs } from '#lib/time.ts';
+import { asRecord, firstNumber, firstText } from '#lib/values.ts';
+import { entityIdOf } from '../../core/change-log.ts';
+import type { Cloud } from '../../core/cloud.ts';
+import type { Stored } from '../../core/database.ts';
+import { type FieldChange, fieldChanges } from '../../core/field-changes.ts';
+import { omit, pick } from '../../core/input.ts';
+import { save, survivorId } from '../../core/rows.ts';
+import { isTableName, type Row, type TableName, tableOf } from '../../core/tables.ts';
+import { activeMemberships, membershipOf } from '../../members/access.ts';
+import { displayName } from '../../members/members.ts';
+import { sendMessage } from '../../messages/send.ts';
+import { editOf, seenVersionOf } from './merging.ts';
+import { isEdit, isRemoval, rowIdOf, type Work } from './operation.ts';
+
+type StoredRow = Record<string, Stored>;
+
+/** A field that somebody else has changed on another device, which the sender had not heard of. */
+export interface Clash {
+  table: TableName;
+  row: StoredRow;
+  field: string;
+  sent: Stored;
+  change: FieldChange;
+  isSentLater: boolean;
+}
+
+/** One thing in two columns. */
+const PAIRS = [
+  ['discount_price_cents', 'discount_percentage'],
+  ['latitude', 'longitude'],
+];
+
+const pairOf = (field: string): string[] => PAIRS.find((pair) => pair.includes(field)) ?? [field];
+
+/** When the field was typed, or chosen over the cloud's in Review. Steps that go up as one keep their own times. */
+export function madeMsOf({ cloud, payload, queuedAt, clockAheadMs }: Work, field: string): number {
+  const chosenAt = asRecord(payload.conflict_hint).resolved_at;
+  const madeMs = parseTimeMs(firstText(chosenAt, asRecord(payload.edited_at)[field], queuedAt));
+  return Math.min(madeMs === null ? Infinity : madeMs - clockAheadMs, cloud.now());
+}
+
+/** What the upload changes. A customer's terms stand in their profile. */
+function rowsOf(work: Work): { table: TableName; row: StoredRow }[] {
+  const { cloud, entityType: table, entityId } = work;
+  if (!isTableName(table)) return [];
+  const isListed = tableOf(table).primaryKey.length > 1;
+  const row = cloud.db.byKey(table, isListed ? entityId.split(':') : [survivorId(cloud, rowIdOf(work))]);
+  if (!row) return [];
+  const profile = 'profile_id' in row && isEdit(work) && cloud.db.get('customer_profiles', firstText(row.profile_id));
+  const rows = [{ table, row: row as StoredRow }];
+  return profile ? [...rows, { table: 'customer_profiles', row: profile as StoredRow }] : rows;
+}
+
+function clashesIn(work: Work, { table, row }: ReturnType<typeof rowsOf>[number]): Clash[] {
+  const { cloud } = work;
+  const changes = fieldChanges(cloud, table, entityIdOf(table, row));
+  const seenVersion = table === work.entityType ? seenVersionOf(work, table) : undefined;
+  const isUnheard = ({ device_key, version }: FieldChange) =>
+    device_key !== cloud.deviceKey && version > (seenVersion ?? 0);
+  const sent = editOf(work, table, row as Row<typeof table>).changes;
+  return Object.keys(sent).flatMap((field): Clash[] => {
+    const [change] = pairOf(field)
+      .flatMap((name) => changes[name] ?? [])
+      .filter(isUnheard)
+      .sort((a, b) => b.made_ms - a.made_ms);
+    const value = sent[field] ?? null;
+    if (!change || value === row[field]) return [];
+    const isSentLater = madeMsOf(work, field) >= change.made_ms;
+    // Some uploads don't say what their author had seen. A later one of those is the next change, as far as one can tell.
+    return isSentLater && seenVersion === undefined ? [] : [{ table, row, field, sent: value, change, isSentLater }];
+  });
+}
+
+/** Call before the upload is applied. */
+export function findClashes(work: Work): Clash[] {
+  if (['create', 'delete'].includes(work.kind) || isRemoval(work)) return [];
+  return rowsOf(work).flatMap((changed) => clashesIn(work, changed));
+}
+
+/** The upload without the fields that were set later elsewhere. */
+export function withoutLostFields(work: Work, clashes: Clash[]): Work {
+  const lost = clashes.filter(({ isSentLater }) => !isSentLater);
+  return lost.length > 0
+    ? {
+        ...work,
+        payload: omit(
+          work.payload,
+          lost.flatMap(({ field }) => pairOf(field)),
+        ),
+      }
+    : work;
+}
+
+const NAMES: Partial<Record<string, string>> = {
+  sell_price_cents: 'price',
+  buy_cost_cents: 'cost',
+  unit_price_cents: 'volume price',
+  is_active: 'choice whether it is in use',
+};
+
+const nameOf = (field: string): string => NAMES[field] ?? field.replace(/_(cents|id)$/, '').replaceAll('_', ' ');
+
+function recordName({ db }: Cloud, { table, row }: Clash): string {
+  if (table === 'store_settings') return `The settings of ${db.get('stores', String(row.store_id))?.name}`;
+  return firstText(row.name, row.display_name, db.get('products', firstText(row.product_id))?.name) ?? 'Something';
+}
+
+/** Null for what means nothing to people, such as an id. */
+function valueText(cloud: Cloud, storeId: string, { table, field }: Clash, value: Stored): string | null {
+  const kind = tableOf(table).columns[field]?.spec.kind;
+  if (kind === 'flag' || kind === 'json' || field.endsWith('_id')) return null;
+  if (value === null || value === '') return 'nothing';
+  if (kind !== 'cents') return `“${value}”`;
+  return formatCurrency(firstNumber(value) ?? 0, cloud.db.get('stores', storeId)?.currency_code);
+}
+
+function sentenceOf(cloud: Cloud, storeId: string, winner: string, clash: Clash): string {
+  const { field, row, sent, isSentLater } = clash;
+  const [lost, won] = isSentLater ? [row[field], sent] : [sent, row[field]];
+  const [yours, theirs] = [lost, won].map((value) => valueText(cloud, storeId, clash, value ?? null));
+  const what = nameOf(field);
+  if (!yours || !theirs) return `You changed the ${what}. ${winner} changed it after that, and this is what counts.`;
+  return `You set the ${what} to ${yours}. ${winner} set it to ${theirs} after that, and this is what counts.`;
+}
+
+/** Tells whoever lost a field, in the inbox that they read at this outlet or else at another of theirs. */
+function tellLosers({ cloud, actor }: Work, clashes: Clash[]): void {
+  const storeId = actor.store.id;
+  const told = clashes.map((clash) => {
+    const [loser, winner] = [actor.userId, clash.change.user_id];
+    return clash.isSentLater ? { clash, loser: winner, winner: loser } : { clash, loser, winner };
+  });
+  for (const ofTwo of Map.groupBy(told, ({ loser, winner }) => `${loser} ${winner}`).values()) {
+    const [{ clash, loser, winner }] = ofTwo as [(typeof told)[number]];
+    const memberOf = (userId: string) => membershipOf(cloud, storeId, userId) ?? activeMemberships(cloud, userId)[0];
+    const member = loser && loser !== winner && memberOf(loser);
+    if (!member) continue;
+    const sentences = ofTwo.map(({ clash }) => sentenceOf(cloud, storeId, displayName(cloud, winner), clash));
+    const content = {
+      store_id: member.store_id,
+      sender_member_id: (winner && memberOf(winner)?.id) || member.id,
+      type: 'overruled_change',
+      subject: `${recordName(cloud, clash)}: a later change counts`,
+      body: sentences.join('\n'),
+      priority: 'normal',
+    };
+    sendMessage(cloud, content, [member]);
+  }
+}
+
+/** Call once the upload is applied, with the clashes from before. */
+export function settleClashes(work: Work, clashes: Clash[]): void {
+  // The feed must bring the standing value to the sender, who may have had the row already.
+  for (const { table, row, isSentLater } of clashes)
+    if (!isSentLater) save(work.cloud, table, pick(row, tableOf(table).primaryKey), { touch: true });
+  tellLosers(work, clashes);
+}
