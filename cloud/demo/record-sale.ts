@@ -1,5 +1,6 @@
 // A sale or a return as a till would have recorded it at that moment.
 import { GHANA_TAXES } from '#lib/trade/ghana-taxes.ts';
+import { amountsOfLines, decomposeInclusiveFlat, type TaxComponentAmount } from '#lib/trade/tax.ts';
 import { firstNumber, type JsonRecord, sumBy } from '#lib/values.ts';
 import type { Cloud } from '../core/cloud.ts';
 import { found } from '../core/refusal.ts';
@@ -13,17 +14,14 @@ import { moveDemoStock } from './seed-stock.ts';
 
 export const saleId = (key: string): string => demoId('transactions', key);
 
-/** Ghana's taxes inside an amount that includes them. */
+/** Ghana's taxes inside a line. A return gives back what its sale took. */
 export function taxesIn(grossCents: number) {
-  const components = GHANA_TAXES.map(({ code, name, rate_percent }) => ({
-    code,
-    name,
-    rate_percent,
-    // A return gives back what its sale took: halves are rounded the same way below zero.
-    cents: Math.sign(grossCents) * Math.round((Math.abs(grossCents) * rate_percent) / 120),
-  }));
-  return { components, cents: sumBy(components, ({ cents }) => cents) };
+  const sign = Math.sign(grossCents);
+  const { components, taxAmount } = decomposeInclusiveFlat(Math.abs(grossCents), GHANA_TAXES);
+  return { components: components.map((tax) => ({ ...tax, cents: sign * tax.cents })), cents: sign * taxAmount };
 }
+
+type LineDetails = JsonRecord & { tax_components: TaxComponentAmount[] };
 
 export function lineOf(key: string, line: SoldLine, outletPrice?: number) {
   const [sku, quantity, unitName] = line;
@@ -47,7 +45,7 @@ export function lineOf(key: string, line: SoldLine, outletPrice?: number) {
     subtotal_cents,
     tax_cents: taxes.cents,
     price_source: 'public',
-    metadata: { sku, barcode: barcodeOf(good), tax_components: taxes.components } as JsonRecord,
+    metadata: { sku, barcode: barcodeOf(good), tax_components: taxes.components } as LineDetails,
   };
 }
 
@@ -75,22 +73,14 @@ export function record(
 ) {
   const id = saleId(key);
   const total_cents = totalOf(lines) - (firstNumber(fields.metadata.discount_cents) ?? 0);
-  const taxes = taxesIn(total_cents);
-  const amounts = {
-    subtotal_cents: total_cents - taxes.cents,
-    tax_cents: taxes.cents,
-    total_cents,
-    total_amount_cents: total_cents,
-  };
-  const metadata = {
-    ...fields.metadata,
-    tax_breakdown: { pricing_mode: 'inclusive_flat', components: taxes.components },
-  };
+  const { amounts, tax_breakdown } = amountsOfLines(lines, total_cents);
+  const metadata = { ...fields.metadata, tax_breakdown };
   const transaction = {
     cashier_id: DEMO_PEOPLE.akosua.id,
     payment_status: 'completed',
     ...fields,
     ...amounts,
+    total_amount_cents: total_cents,
     id,
     metadata,
   };

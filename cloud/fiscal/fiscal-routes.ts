@@ -1,3 +1,4 @@
+import { allocateCents } from '#lib/money.ts';
 import { asRecord, clamp, firstNumber, firstText, isFlagOn, sumBy } from '#lib/values.ts';
 import { type Call, oncePerKey, type Routes } from '../core/call.ts';
 import type { Cloud } from '../core/cloud.ts';
@@ -66,12 +67,14 @@ function issueCreditNote({ cloud, body }: Call, store_id: string): FiscalDocumen
   const mode = fiscalModeOf(cloud, store_id);
   if (!mode) throw conflict('E-VAT is off for this outlet.', 'FISCAL_OFF');
   if (isCalledOff(sale)) throw conflict('This sale was called off.', 'SALE_VOIDED');
-  const credited = sumBy(cloud.db.where('credit_notes', { sale_id: sale.id }), (note) => note.amount_cents);
-  if (credited + amount_cents >= sale.total_cents) {
+  const notes = cloud.db.where('credit_notes', { sale_id: sale.id });
+  const credited = sumBy(notes, (note) => note.amount_cents) + amount_cents;
+  if (credited >= sale.total_cents) {
     throw conflict('A credit note cannot cover the whole invoice.', 'VOID_WHOLE_SALE_FORBIDDEN');
   }
 
-  const tax_cents = Math.round((sale.tax_cents * amount_cents) / sale.total_cents);
+  const tax_cents =
+    allocateCents(sale.tax_cents, credited, sale.total_cents) - sumBy(notes, (earlier) => earlier.tax_cents);
   const note = create(cloud, 'credit_notes', { sale_id: sale.id, amount_cents, tax_cents, reason: body.reason });
   const about = { sale_id: sale.id, credit_note_id: note.id, line_item_count: 1 };
   return issueDocument(cloud, note.id, { ...about, doc_type: 'credit_note', store_id, mode });

@@ -1,5 +1,7 @@
 import { HOUR_MS, toIso } from '#lib/time.ts';
 import { CALLED_OFF } from '#lib/trade/called-off.ts';
+import { returnedTaxSql } from '#lib/trade/refunds.ts';
+import { leftBehindTaxSql } from '#lib/trade/short-supply.ts';
 import type { Cloud } from '../core/cloud.ts';
 import { type FiscalDocument, fiscalModeOf, fiscalRecord } from './documents.ts';
 
@@ -8,9 +10,12 @@ const OPEN_SQL = `
   FROM fiscal_events f LEFT JOIN sales s ON s.id = f.sale_id
   WHERE f.store_id = ? AND (f.status <> 'stamped' OR f.reprint_needed) ORDER BY f.created_at DESC`;
 
+/** As the day close has it. */
+const BOOKED_TAX = `iif(f.doc_type = 'refund', ${returnedTaxSql('t')}, t.tax_cents - ${leftBehindTaxSql('s')})`;
+
 const TAX_SQL = `
-  SELECT f.doc_type, f.status, sum(abs(coalesce(note.tax_cents, t.tax_cents))) AS cents
-  FROM fiscal_events f
+  SELECT f.doc_type, f.status, sum(coalesce(note.tax_cents, ${BOOKED_TAX})) AS cents
+  FROM fiscal_events f JOIN sales s ON s.id = f.sale_id
   JOIN transactions t ON t.id = coalesce(f.return_id, f.sale_id) AND NOT ${CALLED_OFF.sql('t.payment_status')}
   LEFT JOIN credit_notes note ON note.id = f.credit_note_id
   WHERE f.store_id = ? GROUP BY 1, 2`;

@@ -7,6 +7,7 @@ import { MINUTE_MS } from '#lib/time.ts';
 import { readBalance } from '#lib/trade/account-balance.ts';
 import { addedToCreditNote, paymentIdempotencyNote, storeCreditAppliedNote } from '#lib/trade/ledger-notes.ts';
 import { HELD_IN_ESCROW } from '#lib/trade/payment-methods.ts';
+import { buildTaxBreakdownSnapshot, shareTax } from '#lib/trade/tax.ts';
 import { asRecord, asRecords, clamp, firstNumber, firstText, type JsonRecord, sumBy } from '#lib/values.ts';
 import type { Cloud } from '../core/cloud.ts';
 import { omit, pick } from '../core/input.ts';
@@ -75,17 +76,13 @@ function takeStock(cloud: Cloud, store: Row<'stores'>, charge: Charge, lines: Js
 }
 
 /** A wallet charge brings no breakdown of its own. A coupon has taken its share off each of the lines' taxes. */
-function taxBreakdownOf(lines: JsonRecord[], taxCents: number) {
-  const parts = lines.flatMap((line) => asRecords(asRecord(line.metadata).tax_components));
-  let [partsLeft, taxLeft] = [sumBy(parts, (part) => wholeCents(part.cents)), taxCents];
-  const components = [...new Map(parts.map((part) => [part.code, part])).values()].map((component) => {
-    const own = sumBy(parts, (part) => (part.code === component.code ? wholeCents(part.cents) : 0));
-    const cents = own && Math.round((taxLeft * own) / partsLeft);
-    [partsLeft, taxLeft] = [partsLeft - own, taxLeft - cents];
-    return { ...component, cents };
-  });
-  return { pricing_mode: 'inclusive_flat', components };
-}
+const taxBreakdownOf = (lines: JsonRecord[], taxCents: number) =>
+  buildTaxBreakdownSnapshot(
+    shareTax(
+      lines.flatMap((line) => asRecords(asRecord(line.metadata).tax_components)),
+      taxCents,
+    ),
+  );
 
 function makeSale(cloud: Cloud, charge: Charge, id: string): void {
   const { store_id, user_id, customer_id, amount_cents } = charge;

@@ -4,7 +4,7 @@ import { buildCsv, spreadsheetText } from '#lib/csv.ts';
 import { parseTimeMs } from '#lib/time.ts';
 import { NEVER_COUNTED } from '#lib/trade/called-off.ts';
 import { returnedTaxCents } from '#lib/trade/refunds.ts';
-import { leftBehindSql, suppliedAmounts } from '#lib/trade/short-supply.ts';
+import { leftBehindSql, leftBehindTaxSql, suppliedAmounts } from '#lib/trade/short-supply.ts';
 import type { Routes } from '../core/call.ts';
 import type { Row } from '../core/tables.ts';
 import { atOutlet } from '../members/entries.ts';
@@ -29,6 +29,7 @@ type Listed = Pick<Row<'sales'>, Exclude<(typeof COLUMNS)[number], 'return_of'>>
   /** Of a return: its sale. */
   return_of: string | null;
   left_behind_cents: number;
+  left_behind_tax_cents: number;
   metadata: string | null;
 };
 
@@ -36,11 +37,11 @@ type Listed = Pick<Row<'sales'>, Exclude<(typeof COLUMNS)[number], 'return_of'>>
 const SQL = `
   SELECT s.id, s.placed_at, s.channel, s.lifecycle_status, s.payment_method, s.buyer_payment_status, s.currency,
     s.subtotal_cents, s.discount_cents, s.tax_cents, s.total_cents, s.amount_paid_cents, NULL AS return_of,
-    ${leftBehindSql('s')} AS left_behind_cents, NULL AS metadata
+    ${leftBehindSql('s')} AS left_behind_cents, ${leftBehindTaxSql('s')} AS left_behind_tax_cents, NULL AS metadata
   FROM sales s WHERE s.store_id = @store AND s.deleted_at IS NULL AND s.placed_at >= @from AND s.placed_at < @to
   UNION ALL
   SELECT t.id, t.created_at, s.channel, iif(${NEVER_COUNTED.sql('s.lifecycle_status')}, s.lifecycle_status, 'return'),
-    iif(t.total_cents < 0, t.payment_method, NULL), 'refunded', s.currency, 0, 0, t.tax_cents, -r.total_refund_cents, t.total_cents, s.id, 0, t.metadata
+    iif(t.total_cents < 0, t.payment_method, NULL), 'refunded', s.currency, 0, 0, t.tax_cents, -r.total_refund_cents, t.total_cents, s.id, 0, 0, t.metadata
   FROM sale_returns r CROSS JOIN transactions t ON t.id = r.id CROSS JOIN sales s ON s.id = r.sale_id
   WHERE s.store_id = @store AND t.created_at >= @from AND t.created_at < @to AND r.status = 'completed'
     AND t.deleted_at IS NULL AND t.payment_method IS NOT 'replacement'

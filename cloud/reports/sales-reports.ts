@@ -2,9 +2,11 @@
 import { roundQuantity } from '#lib/quantity.ts';
 import { parseTimeMs } from '#lib/time.ts';
 import { wallClock } from '#lib/time-zone.ts';
-import { leftBehindSql } from '#lib/trade/short-supply.ts';
+import { returnedTaxSql } from '#lib/trade/refunds.ts';
+import { leftBehindTaxSql } from '#lib/trade/short-supply.ts';
+import { shareTax } from '#lib/trade/tax.ts';
 import { unitsText } from '#lib/trade/unit-counts.ts';
-import { asRecord, asRecords, firstNumber, firstText, type JsonRecord, sumBy } from '#lib/values.ts';
+import { asRecord, type JsonRecord, sumBy } from '#lib/values.ts';
 import { outstandingOf } from './money-reports.ts';
 import {
   average,
@@ -131,24 +133,21 @@ const TAX_FIELDS = new Map([
 
 interface TaxedSale {
   at: string;
-  total_cents: number;
-  left_behind_cents: number;
   tax_cents: number;
+  left_behind_tax_cents: number;
+  returned_tax_cents: number;
   breakdown: string | null;
-  refunded_cents: number;
 }
 
-function taxesOf({ breakdown, refunded_cents, tax_cents, total_cents, left_behind_cents }: TaxedSale) {
-  const supplied = (cents: number) =>
-    left_behind_cents > 0 ? average(cents * (total_cents - left_behind_cents), total_cents) : cents;
-  const components = asRecords(asRecord(breakdown).components);
-  if (components.length === 0) return [{ field: 'tax_other_cents', cents: supplied(tax_cents) }];
-  return components.map((component) => {
-    const cents = firstNumber(component.cents) ?? 0;
-    const givenBack = average(cents * Math.min(refunded_cents, total_cents), total_cents);
-    const field = TAX_FIELDS.get(firstText(component.code)?.toUpperCase() ?? '') ?? 'tax_other_cents';
-    return { field, cents: supplied(cents) - givenBack };
-  });
+function taxesOf({ breakdown, tax_cents, left_behind_tax_cents, returned_tax_cents }: TaxedSale) {
+  const { components } = asRecord(breakdown);
+  const supplied = shareTax(components, tax_cents - left_behind_tax_cents);
+  if (supplied.length === 0) return [{ field: 'tax_other_cents', cents: tax_cents - left_behind_tax_cents }];
+  const returned = shareTax(components, Math.min(returned_tax_cents, tax_cents));
+  return supplied.map(({ code, cents }, index) => ({
+    field: TAX_FIELDS.get(code) ?? 'tax_other_cents',
+    cents: cents - (returned[index]?.cents ?? 0),
+  }));
 }
 
 export const SALES_REPORTS: Record<string, ReportReader> = {
@@ -223,9 +222,9 @@ export const SALES_REPORTS: Record<string, ReportReader> = {
   tax_report(scope) {
     const sales = readOutlets<TaxedSale>(
       scope,
-      `SELECT s.placed_at AS at, s.total_cents, ${leftBehindSql('s')} AS left_behind_cents, s.tax_cents, s.tax_breakdown AS breakdown,
-         (SELECT COALESCE(sum(total_refund_cents), 0) FROM sale_returns
-           WHERE sale_id = s.id AND status = 'completed') AS refunded_cents
+      `SELECT s.placed_at AS at, s.tax_cents, s.tax_breakdown AS breakdown, ${leftBehindTaxSql('s')} AS left_behind_tax_cents,
+         (SELECT COALESCE(sum(${returnedTaxSql('t')}), 0) FROM sale_returns r JOIN transactions t ON t.id = r.id
+           WHERE r.sale_id = s.id AND r.status = 'completed') AS returned_tax_cents
        FROM sales s WHERE ${SOLD_IN_PERIOD}`,
     );
     const rows = groupsOf(sales, (sale) => sale.date + sale.store_id).map((own) => {

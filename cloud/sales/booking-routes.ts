@@ -5,6 +5,8 @@ import { knownStage } from '#lib/trade/fulfillment-stage.ts';
 import { ORDER_CHANGED_NOTE } from '#lib/trade/order-notes.ts';
 import { resolvePosUnitPriceCents, type SoldUnit, withPercentOff } from '#lib/trade/product-prices.ts';
 import { shortRefundIdForSale } from '#lib/trade/short-supply.ts';
+import { amountsOfLines, decomposeLine } from '#lib/trade/tax.ts';
+import { type ResolvedTaxConfig, resolveStoreTaxConfig } from '#lib/trade/tax-config.ts';
 import { asRecord, asRecords, firstNumber, firstText, isFlagOn, type JsonRecord, sumBy } from '#lib/values.ts';
 import { SELLABLE_SQL } from '../catalog/listings.ts';
 import type { Routes } from '../core/call.ts';
@@ -109,20 +111,11 @@ function bookingOf(call: WorkCall): { actor: Actor; sale: Sale } {
   return { actor, sale };
 }
 
-/** The outlet's taxes inside an amount that includes them. */
-function taxesIn(cloud: Cloud, storeId: string, grossCents: number) {
-  const config = asRecord(cloud.db.get('store_settings', storeId)?.tax_configuration);
-  const parts = asRecords(config.taxes_enabled ? config.components : []).filter((part) => part.enabled !== false);
-  const rateOf = (part: JsonRecord) => firstNumber(part.rate_percent) ?? 0;
-  const components = parts.map((part) => ({
-    ...pick(part, ['code', 'name', 'rate_percent']),
-    cents: Math.round((grossCents * rateOf(part)) / (100 + sumBy(parts, rateOf))),
-  }));
-  return { components, cents: sumBy(components, ({ cents }) => cents) };
-}
+const taxOf = ({ db }: Cloud, store: Row<'stores'>): ResolvedTaxConfig =>
+  resolveStoreTaxConfig({ ...store, tax_configuration: db.get('store_settings', store.id)?.tax_configuration });
 
 /** A booked line keeps its price; an added one takes today's. */
-function priceLine(cloud: Cloud, sale: Sale, sent: JsonRecord, line: JsonRecord | undefined) {
+function priceLine(tax: ResolvedTaxConfig, sent: JsonRecord, line: JsonRecord | undefined) {
   if (!line) throw refuse('BOOKING_PRODUCT_UNAVAILABLE', 'One of these products is not sold here.');
   const quantity = requirePositive(sent, 'quantity');
   const isAllowed =
@@ -131,8 +124,8 @@ function priceLine(cloud: Cloud, sale: Sale, sent: JsonRecord, line: JsonRecord 
   if (!isAllowed && quantity !== line.quantity)
     throw refuse('BOOKING_QUANTITY', `${line.product_name} is not sold in this quantity.`);
   const subtotal_cents = Math.round(quantity * Number(line.unit_price_cents));
-  const taxedCents = isFlagOn(line.tax_exempt) ? 0 : subtotal_cents;
-  const taxes = taxesIn(cloud, sale.store_id, taxedCents);
+  const tax_exempt = isFlagOn(asRecord(line.metadata).tax_exempt ?? line.tax_exempt);
+  const { taxAmount, components } = decomposeLine(subtotal_cents, tax, tax_exempt);
   return {
     ...line,
     id: requireText(sent, 'id'),
@@ -140,9 +133,8 @@ function priceLine(cloud: Cloud, sale: Sale, sent: JsonRecord, line: JsonRecord 
     selected_quantity: quantity,
     base_quantity: roundQuantity(quantity * Number(line.conversion_factor)),
     subtotal_cents,
-    taxedCents,
-    tax_cents: taxes.cents,
-    metadata: { tax_components: taxes.components },
+    tax_cents: taxAmount,
+    metadata: { tax_components: components, tax_exempt },
   };
 }
 
@@ -181,17 +173,15 @@ export const bookingRoutes: Routes = {
     const units = sellUnitsOf(cloud, actor.store, sale.customer_id);
     const booked = linesOf(cloud, sale, units);
     const sentLines = new Map(asRecords(body.items).map((sent) => [firstText(sent.id), sent]));
+    const tax = taxOf(cloud, actor.store);
     const lines = [...sentLines].map(([lineId, sent]) =>
-      priceLine(cloud, sale, sent, booked.find((line) => line.id === lineId) ?? unitOf(units, sent)),
+      priceLine(tax, sent, booked.find((line) => line.id === lineId) ?? unitOf(units, sent)),
     );
     if (lines.length === 0) throw refuse('BOOKING_EMPTY', 'Keep at least one item, or cancel the order.');
 
     const fixedCents = sale.total_cents - sumBy(booked, (line) => Number(line.subtotal_cents));
     const total_cents = Math.max(0, sumBy(lines, (line) => line.subtotal_cents) + fixedCents);
-    const taxedCents = Math.max(0, sumBy(lines, (line) => line.taxedCents) + Math.min(0, fixedCents));
-    const { components, cents: tax_cents } = taxesIn(cloud, sale.store_id, taxedCents);
-    const totals = { subtotal_cents: total_cents - tax_cents, tax_cents, total_cents };
-    const tax_breakdown = { pricing_mode: 'inclusive_flat', components };
+    const { amounts: totals, tax_breakdown } = amountsOfLines(lines, total_cents);
 
     const moved = moveAccount(cloud, actor, sale, total_cents);
     const metadata = {

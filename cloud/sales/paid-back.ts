@@ -35,7 +35,7 @@ export function isVoidPaidTwice(cloud: Cloud, known: Row<'transactions'>, metada
 export function foundNothing(cloud: Cloud, sale: Sale, metadata: unknown): boolean {
   const { lines } = asRecord(asRecord(metadata).shortPick);
   const ordered = cloud.db.where('sale_items', { sale_id: sale.id, deleted_at: null });
-  return Boolean(lines) && !planShortSupply(sale.total_cents, ordered, lines).anythingShips;
+  return Boolean(lines) && !planShortSupply(sale, ordered, lines).anythingShips;
 }
 
 /** Call before the decision of a till that found nothing is saved. */

@@ -35,38 +35,35 @@ function putBackMissingGoods(cloud: Cloud, sale: Sale): void {
 }
 
 export function decideShortPick(cloud: Cloud, sale: Sale, decision: unknown): void {
-  const { id, total_cents } = sale;
+  const { id } = sale;
   if (hasShortPickDecision(cloud, id)) return;
-  const { lines, shortCents, anythingShips } = planShortSupply(
-    total_cents,
-    linesOf(cloud, id),
-    asRecord(decision).lines,
-  );
+  const { lines, short, anythingShips } = planShortSupply(sale, linesOf(cloud, id), asRecord(decision).lines);
+  const isShort = short.short_supply_goods_cents > 0;
   for (const line of lines) {
     save(cloud, 'sale_items', line);
     if (cloud.db.get('order_items', line.id)) save(cloud, 'order_items', line);
   }
   const changes = {
     id,
-    short_supply_goods_cents: shortCents,
+    short_supply_goods_cents: short.short_supply_goods_cents,
     ...(!anythingShips && { fulfillment_status: 'cancelled' }),
   };
   // The buyer gets back what is still held. Of an order that ships in part, the till books the refund.
   const isReversed = !anythingShips && sale.store_funds_status === 'in_escrow';
   const reversed = isReversed && { buyer_payment_status: 'refunded', store_funds_status: 'reversed' };
   const called = !anythingShips && { lifecycle_status: 'cancelled', ...reversed };
-  save(cloud, 'sales', { ...changes, ...called }, { touch: true });
+  save(cloud, 'sales', { ...changes, ...short, ...called }, { touch: true });
   if (cloud.db.get('orders', id)) {
     const ended = !anythingShips && { status: 'cancelled', ...(isReversed && { escrow_status: 'refunded' }) };
     save(cloud, 'orders', { ...changes, ...ended });
     putBackMissingGoods(cloud, sale);
   }
-  if (anythingShips && shortCents > 0 && cloud.db.get('sale_tenders', id)) refreshSale(cloud, id);
+  if (anythingShips && isShort && cloud.db.get('sale_tenders', id)) refreshSale(cloud, id);
   if (!anythingShips) {
     const transaction = cloud.db.get('transactions', id);
     const metadata = { ...asRecord(transaction?.metadata), ...stageMetadata('cancelled') };
     const notes = voidedNotes(transaction?.notes, NOTHING_SUPPLIED);
     save(cloud, 'transactions', { id, payment_status: 'cancelled', metadata, notes });
   }
-  if (shortCents > 0) recountPurchases(cloud, sale.customer_id);
+  if (isShort) recountPurchases(cloud, sale.customer_id);
 }

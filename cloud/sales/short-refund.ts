@@ -2,12 +2,13 @@
 // stood before. That one hands back money for goods that were cut already, and none for goods that were added. Cut from
 // 100 to 60 here and packed there with 40, an order gives 40 to the account and 60 in cash, so 40 is charged again.
 
+import { allocateCents } from '#lib/money.ts';
 import { seededUuid } from '#lib/seeded-ids.ts';
 import { codShortSupplyCreditIdForSale } from '#lib/trade/ledger-ids.ts';
 import { moneyBack, offAccountCents } from '#lib/trade/money-back.ts';
 import { NOTHING_SUPPLIED, REFUNDED_TWICE_NOTE, SHORT_SUPPLY_NOTE, voidedNotes } from '#lib/trade/order-notes.ts';
 import { BY_PROVIDER, PAYMENT_ENTRIES } from '#lib/trade/payment-methods.ts';
-import { shortRefundIdForSale } from '#lib/trade/short-supply.ts';
+import { missingTaxCents, shortRefundIdForSale } from '#lib/trade/short-supply.ts';
 import { asRecord, clamp, firstNumber } from '#lib/values.ts';
 import type { Cloud } from '../core/cloud.ts';
 import { omit } from '../core/input.ts';
@@ -112,7 +113,7 @@ export function correctShortRefund(cloud: Cloud, saleId: string | null): void {
   const due = clamp(sale.short_supply_goods_cents + (credited?.amount_cents ?? 0), 0, booked);
   if (due === booked) return;
 
-  const tax_cents = 0 - Math.round((sale.tax_cents * due) / sale.total_cents);
+  const tax_cents = 0 - allocateCents(missingTaxCents(sale), due, sale.short_supply_goods_cents);
   const amounts = { subtotal_cents: -due - tax_cents, tax_cents, total_cents: 0 - due, total_amount_cents: 0 - due };
   // One over nothing is none.
   const status = due === 0 ? 'cancelled' : 'completed';

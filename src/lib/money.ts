@@ -1,6 +1,6 @@
 // Records hold money in whole minor units ("cents"); only what is typed or shown is in major units.
 
-import { firstNumber } from './values.ts';
+import { firstNumber, sumBy } from './values.ts';
 
 const SYMBOLS = {
   GHS: '₵',
@@ -39,6 +39,24 @@ export const dollarsToCents = (major: number): number => Math.round(Number((majo
 export const wholeCents = (value: unknown): number => Math.round(firstNumber(value) ?? 0) + 0;
 
 export const nonNegativeCents = (value: unknown): number => Math.max(0, wholeCents(value));
+
+/** What a part of the whole bears of an amount. Up to a billionth, all of it is the whole. */
+export function allocateCents(cents: number, portion: number, full: number): number {
+  if (!(full > 0 && portion > 0)) return 0;
+  return portion >= full - 1e-9 ? wholeCents(cents) : wholeCents((wholeCents(cents) * portion) / full);
+}
+
+/** An amount over the parts of a whole, which together bear it exactly. 10 over 60 and 40 is 6 and 4. */
+export function splitCents(cents: number, parts: readonly number[]): number[] {
+  const whole = sumBy(parts, (part) => part);
+  let [reached, given] = [0, 0];
+  return parts.map((part) => {
+    const before = given;
+    reached += part;
+    given = allocateCents(cents, reached, whole);
+    return given - before;
+  });
+}
 
 export const centsToDollars = (cents: number): number => cents / 100;
 

@@ -100,6 +100,7 @@ export const sales = table({
   legacy_transaction_id: text.orNull,
   legacy_order_id: text.orNull, // the marketplace order
   short_supply_goods_cents: cents.default(0), // not delivered
+  short_supply_tax_cents: cents.orNull, // of the goods not delivered; null = not told apart
   short_supply_shipping_cents: cents.default(0),
   partner_id: text.orNull,
   price_book_id: text.orNull,

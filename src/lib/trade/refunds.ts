@@ -36,6 +36,12 @@ export const returnedTaxCents = (refund: { tax_cents: number; metadata?: unknown
     ? 0 - sumBy(asRecords(asRecord(refund.metadata).returnedItems), (line) => wholeCents(line.taxCents))
     : refund.tax_cents;
 
+/** SQL over a row of `transactions`, a return: the same, above zero. */
+export const returnedTaxSql = (refund: string): string => `iif(
+  iif(json_valid(${refund}.metadata), ${refund}.metadata ->> '$.outstandingReductionCents', 0) > 0,
+  (SELECT COALESCE(sum(value ->> '$.taxCents'), 0) FROM json_each(${refund}.metadata, '$.returnedItems')),
+  abs(${refund}.tax_cents))`;
+
 type Ways = Pick<ReturnType<typeof wordGroup>, 'includes' | 'list'>;
 
 export const refundedCents = (refund: Refund, ways: Pick<Ways, 'includes'>): number =>

@@ -1,6 +1,6 @@
 // What it is worth when an order is packed with less than was ordered. The device and the cloud reckon alike.
 
-import { wholeCents } from '../money.ts';
+import { allocateCents, splitCents, wholeCents } from '../money.ts';
 import { roundQuantity } from '../quantity.ts';
 import { seededUuid } from '../seeded-ids.ts';
 import { asRecords, clamp, firstNumber, firstText, sumBy } from '../values.ts';
@@ -11,6 +11,7 @@ interface OrderedLine {
   quantity: number;
   selected_quantity: number | null;
   subtotal_cents: number;
+  tax_cents: number;
 }
 
 /** Every till that packs the order books its refund under this id, so it is one refund. */
@@ -30,6 +31,13 @@ export const leftBehindSql = (sale: string): string => `iif(${sale}.short_supply
       AND instr(COALESCE(refund.notes, ''), '[rejected:') = 0
       AND iif(json_valid(refund.metadata), json_array_length(refund.metadata, '$.returnedItems'), NULL) = 0), 0)), 0)`;
 
+/** SQL over a row of `sales`: the tax in that, as its lines hold it. */
+export function leftBehindTaxSql(sale: string): string {
+  const short = `${sale}.short_supply_goods_cents`;
+  const tax = `COALESCE(${sale}.short_supply_tax_cents, round(1.0 * ${sale}.tax_cents * ${short} / ${sale}.total_cents))`;
+  return `iif(${short} > 0, ${tax} - round(1.0 * ${tax} * (${short} - ${leftBehindSql(sale)}) / ${short}), 0)`;
+}
+
 /** SQL over a row of `sales`: what it comes to by that rule. */
 export const soldTotalSql = (sale: string): string => `(${sale}.total_cents - ${leftBehindSql(sale)})`;
 
@@ -38,18 +46,27 @@ export const shortSupplyCents = (
   sale: Record<'short_supply_goods_cents' | 'short_supply_shipping_cents', number>,
 ): number => sale.short_supply_goods_cents + sale.short_supply_shipping_cents;
 
+/** The tax in an order's missing goods. A sale that an older build has packed only says what these cost. */
+export const missingTaxCents = (
+  sale: Record<'short_supply_goods_cents' | 'tax_cents' | 'total_cents', number> & {
+    short_supply_tax_cents: number | null;
+  },
+): number =>
+  sale.short_supply_tax_cents ?? allocateCents(sale.tax_cents, sale.short_supply_goods_cents, sale.total_cents);
+
 interface SaleAmounts {
   subtotal_cents: number;
   tax_cents: number;
   total_cents: number;
   left_behind_cents: number;
+  left_behind_tax_cents: number;
 }
 
-/** The amounts for what was packed. With 40 missing, 100 with 10 of tax is 60 with 6. */
+/** The amounts for what was packed. With 40 missing that hold 4 of tax, 100 with 10 of tax is 60 with 6. */
 export function suppliedAmounts<Sale extends SaleAmounts>(sale: Sale): Sale {
   if (!sale.left_behind_cents) return sale;
   const total_cents = sale.total_cents - sale.left_behind_cents;
-  const tax_cents = wholeCents((sale.tax_cents * total_cents) / sale.total_cents);
+  const tax_cents = sale.tax_cents - sale.left_behind_tax_cents;
   const subtotal_cents = sale.subtotal_cents - sale.left_behind_cents + sale.tax_cents - tax_cents;
   return { ...sale, subtotal_cents, tax_cents, total_cents };
 }
@@ -116,10 +133,24 @@ export const suppliedLines = <
     })
     .filter((line) => line.quantity !== 0);
 
+/** A coupon takes its share off each line's tax, so that together they hold the tax of the sale. */
+export function taxesAsPaid(saleTaxCents: number, lineTaxes: readonly number[]): number[] {
+  const off = splitCents(Math.max(0, sumBy(lineTaxes, (cents) => cents) - saleTaxCents), lineTaxes);
+  return lineTaxes.map((cents, index) => cents - (off[index] ?? 0));
+}
+
 /** A line that `decided` does not name is supplied in full. */
-export function planShortSupply(totalCents: number, ordered: readonly OrderedLine[], decided: unknown) {
+export function planShortSupply(
+  sale: { total_cents: number; tax_cents: number },
+  ordered: readonly OrderedLine[],
+  decided: unknown,
+) {
   const decisions = new Map(asRecords(decided).map((line) => [line.itemId, line]));
-  const lines = ordered.map((line) => {
+  const taxes = taxesAsPaid(
+    sale.tax_cents,
+    ordered.map((line) => line.tax_cents),
+  );
+  const lines = ordered.map((line, index) => {
     const asked = line.selected_quantity ?? line.quantity;
     const decision = decisions.get(line.id);
     const supplied = clamp(firstNumber(decision?.fulfilledSelectedQuantity) ?? asked, 0, asked);
@@ -130,13 +161,18 @@ export function planShortSupply(totalCents: number, ordered: readonly OrderedLin
       unavailable_selected_quantity: missing,
       short_reason: missing > 0 ? (firstText(decision?.shortReason) ?? 'unavailable') : null,
     };
-    return { columns, missingCents: missing > 0 ? (line.subtotal_cents * missing) / asked : 0 };
+    const missingCents = missing > 0 ? (line.subtotal_cents * missing) / asked : 0;
+    return { columns, missingCents, missingTaxCents: allocateCents(taxes[index] ?? 0, missing, asked) };
   });
   // As a share of the total, so that tax and discount shrink with the goods.
   const share = sumBy(lines, (line) => line.missingCents) / (sumBy(ordered, (line) => line.subtotal_cents) || 1);
   return {
     lines: lines.map(({ columns }) => columns),
-    shortCents: Math.round(totalCents * share),
+    short: {
+      short_supply_goods_cents: Math.round(sale.total_cents * share),
+      // Some lines come without their tax. Then it is not known which of it is missing.
+      short_supply_tax_cents: taxes.some(Boolean) ? sumBy(lines, (line) => line.missingTaxCents) : null,
+    },
     isShort: lines.some(({ columns }) => columns.unavailable_selected_quantity > 0),
     anythingShips: lines.length === 0 || lines.some(({ columns }) => columns.fulfilled_selected_quantity > 0),
   };

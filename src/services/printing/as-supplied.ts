@@ -1,8 +1,13 @@
 import { wholeCents } from '#lib/money.ts';
 import { roundQuantity } from '#lib/quantity.ts';
+import { buildTaxBreakdownSnapshot, shareTax } from '#lib/trade/tax.ts';
 import { asRecord, sumBy } from '#lib/values.ts';
-import { buildTaxBreakdownSnapshot, proportionalReturnTax } from '#services/sales/tax.ts';
 import type { ReceiptItem, ReceiptTransaction } from './receipt/types.ts';
+
+interface PackedOrder {
+  shortSupplyGoodsCents?: number;
+  shortSupplyTaxCents?: number;
+}
 
 /**
  * The receipt of an order that was packed short: whoever brings it must not ask for what stayed behind. `missing` is
@@ -10,7 +15,7 @@ import type { ReceiptItem, ReceiptTransaction } from './receipt/types.ts';
  */
 export function asSupplied<Sale extends ReceiptTransaction & { items: readonly ReceiptItem[] }>(
   sale: Sale,
-  missingCents: number | undefined,
+  { shortSupplyGoodsCents: missingCents, shortSupplyTaxCents: missingTax = 0 }: PackedOrder,
   missing: readonly number[],
 ) {
   const { total_amount_cents: ordered, metadata } = sale;
@@ -18,7 +23,7 @@ export function asSupplied<Sale extends ReceiptTransaction & { items: readonly R
   const total = Math.max(0, ordered - missingCents);
   const details = asRecord(metadata);
   const { components: taxes } = asRecord(sale.tax_breakdown ?? details.tax_breakdown);
-  const { taxCents, components } = proportionalReturnTax(taxes, sale.tax_cents ?? 0, total, ordered);
+  const taxCents = Math.max(0, (sale.tax_cents ?? 0) - missingTax);
   const lines = sale.items.map((item, at) => {
     const asked = item.selected_quantity || item.quantity;
     const quantity = roundQuantity(asked - (missing[at] ?? 0));
@@ -37,7 +42,7 @@ export function asSupplied<Sale extends ReceiptTransaction & { items: readonly R
     items,
     total_amount_cents: total,
     tax_cents: taxCents,
-    tax_breakdown: buildTaxBreakdownSnapshot(components),
+    tax_breakdown: buildTaxBreakdownSnapshot(shareTax(taxes, taxCents)),
     metadata: { ...details, coupon_discount_cents: discount },
   };
 }

@@ -81,7 +81,7 @@ export async function orderReceiptOf(order: SalesDetail) {
   const missing = new Map(order.items.map((item) => [item.id, item.unavailableSelectedQuantity]));
   return asSupplied(
     receipt,
-    order.shortSupplyGoodsCents,
+    order,
     sale.items.map(({ id }) => missing.get(id) ?? 0),
   );
 }

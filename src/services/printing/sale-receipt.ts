@@ -2,6 +2,7 @@
 import { getRow } from '#db/rows.ts';
 import { clearingOf } from '#lib/trade/ledger-rows.ts';
 import { orderNumber } from '#lib/trade/order-reference.ts';
+import { buildTaxBreakdownSnapshot, shareTax } from '#lib/trade/tax.ts';
 import { asRecord, errorMessage, firstText } from '#lib/values.ts';
 import { showInfo } from '#platform/alerts.ts';
 import { withPrintWindow } from '#platform/print-document.ts';
@@ -25,7 +26,6 @@ import {
   type ReceiptSale,
   resolveReceiptPhone,
 } from '#services/sales/receipt-data.ts';
-import { buildTaxBreakdownSnapshot, proportionalReturnTax } from '#services/sales/tax.ts';
 import { prefersDigitalReceiptDelivery } from './capabilities.ts';
 import { showPrintResultFeedback } from './feedback.ts';
 import { isToClear, resolveCashChequeSplit } from './receipt/payment-labels.ts';
@@ -51,8 +51,7 @@ async function withOriginal(sale: PrintableSale) {
   if (!originalId) return { sale };
   const [original, projected] = [await getRow('transactions', originalId), await getRow('sales', originalId)];
   const charged = asRecord(projected?.tax_breakdown ?? asRecord(original?.metadata).tax_breakdown).components;
-  const { components } = proportionalReturnTax(charged, Math.abs(sale.tax_cents ?? 0), 1, 1);
-  const givenBack = components.map((tax) => ({ ...tax, cents: -tax.cents }));
+  const givenBack = shareTax(charged, Math.abs(sale.tax_cents ?? 0)).map((tax) => ({ ...tax, cents: -tax.cents }));
   return {
     sale: { ...sale, tax_breakdown: buildTaxBreakdownSnapshot(givenBack) },
     originalNumber: orderNumber(originalId, original?.payment_ref),

@@ -6,7 +6,7 @@ import { addCalendarDay, compareStoreInstantsDesc, listBusinessDates, paddedUtcW
 import { nonNegativeCents, wholeCents } from '#lib/money.ts';
 import { personNameSql } from '#lib/trade/person-name.ts';
 import { clearedDebtCents, returnedTaxCents } from '#lib/trade/refunds.ts';
-import { leftBehindSql, suppliedAmounts } from '#lib/trade/short-supply.ts';
+import { leftBehindSql, leftBehindTaxSql, suppliedAmounts } from '#lib/trade/short-supply.ts';
 import { asRecord, clamp, firstText, type JsonRecord, statusWord } from '#lib/values.ts';
 import { creditAppliedCentsFromMetadata } from '#services/sales/part-paid.ts';
 import { RETURN_IS_UNDONE } from '#services/sales/transactions/returns-sql.ts';
@@ -64,6 +64,7 @@ interface SalesRow extends SharedRow {
   store_funds_status: string | null;
   amount_paid_cents: number;
   left_behind_cents: number;
+  left_behind_tax_cents: number;
 }
 
 const newestSql = (table: string, time: string, columns: string, condition = 'TRUE') => `
@@ -79,7 +80,7 @@ const SALES_SQL = newestSql(
   'sales',
   'placed_at',
   `s.discount_cents, s.shipping_cents, s.store_funds_status, s.lifecycle_status, s.amount_paid_cents,
-   ${leftBehindSql('s')} AS left_behind_cents, s.source AS details`,
+   ${leftBehindSql('s')} AS left_behind_cents, ${leftBehindTaxSql('s')} AS left_behind_tax_cents, s.source AS details`,
 );
 
 const legacySql = (condition?: string) =>

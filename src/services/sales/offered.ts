@@ -4,6 +4,7 @@ import { listOf, SQL_LIST } from '#db/json-sql.ts';
 import type { Row } from '#db/schema/index.ts';
 import type { LocalDb } from '#db/types.ts';
 import { formatCurrency } from '#lib/money.ts';
+import { cartSum, type decomposeLine, mergeComponentAmounts } from '#lib/trade/tax.ts';
 import { asRecord, asRecords, firstNumber, sumBy, toggled } from '#lib/values.ts';
 import { isPaymentFollowUpTicket, PAYMENT_FOLLOW_UP_STATUS_KEYS, type PaymentState } from './allocations/follow-up.ts';
 import { loadSaleLinkedLedgerBySale } from './allocations/linked-ledger.ts';
@@ -19,7 +20,6 @@ import {
   type StorePaymentOverride,
 } from './payments/policy-rules.ts';
 import { type SaleOrigin, saleOriginIconName, saleOriginLabel } from './sale-origin.ts';
-import { cartSum, type decomposeLine, mergeComponentAmounts } from './tax.ts';
 import { type TransactionWithItems, withItems } from './transactions/stored-sale.ts';
 
 export const PAYMENT_FOLLOW_UP_DEFAULT_STATUSES: readonly string[] = PAYMENT_FOLLOW_UP_STATUS_KEYS;

@@ -1,6 +1,8 @@
 import { beforeEach, expect, test } from 'vitest';
 import { getRow } from '#db/rows.ts';
 import type { PaymentMethodId } from '#lib/trade/payment-methods.ts';
+import { buildTaxBreakdownSnapshot, decomposeInclusiveFlat } from '#lib/trade/tax.ts';
+import { GHANA_DEFAULT_TAX_COMPONENTS } from '#lib/trade/tax-config.ts';
 import type { JsonRecord } from '#lib/values.ts';
 import { getLocalFloorStockByProductIds } from '#services/catalog/product-list.ts';
 import { DEMO_PEOPLE, demoProductId } from '#tests/cloud.ts';
@@ -8,8 +10,6 @@ import { loosePayment } from '#tests/loose-payment.ts';
 import { useSyncedDevice } from '#tests/synced-device.ts';
 import { paymentService } from './payments/payment-service.ts';
 import { salesService } from './records/sales-service.ts';
-import { buildTaxBreakdownSnapshot, decomposeInclusiveFlat } from './tax.ts';
-import { GHANA_DEFAULT_TAX_COMPONENTS } from './tax-config.ts';
 import { assignTransaction } from './transactions/assign-sale.ts';
 import { sweepOrphanedLocalWrites } from './transactions/outbox-sweep.ts';
 import { voidTransaction } from './transactions/void-sale.ts';

@@ -1,13 +1,17 @@
 import { expect, test } from 'vitest';
-import { calculateCartSubtotal, formatTaxInfo } from './offered.ts';
 import {
   calculateCartTax,
   calculateTaxFromDisplayPrice,
   decomposeInclusiveFlat,
   mergeComponentAmounts,
   proportionalReturnTax,
-} from './tax.ts';
-import { GHANA_DEFAULT_TAX_COMPONENTS as GHANA, resolveStoreTaxConfig, type StoreTaxSource } from './tax-config.ts';
+} from '#lib/trade/tax.ts';
+import {
+  GHANA_DEFAULT_TAX_COMPONENTS as GHANA,
+  resolveStoreTaxConfig,
+  type StoreTaxSource,
+} from '#lib/trade/tax-config.ts';
+import { calculateCartSubtotal, formatTaxInfo } from './offered.ts';
 
 const centsOf = ({ components }: { components: { cents: number }[] }) => components.map(({ cents }) => cents);
 

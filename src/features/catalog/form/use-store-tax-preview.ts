@@ -1,6 +1,6 @@
 import { useLocalQuery } from '#features/shared/use-local-query.ts';
+import { resolveStoreTaxConfig, type StoreTaxSource } from '#lib/trade/tax-config.ts';
 import { loadOutletTax } from '#services/sales/outlet-tax.ts';
-import { resolveStoreTaxConfig, type StoreTaxSource } from '#services/sales/tax-config.ts';
 
 type Outlet = Omit<StoreTaxSource, 'tax_configuration'> & { id?: string | null };
 

@@ -1,6 +1,6 @@
 import { useKeptQuery } from '#features/shared/use-local-query.ts';
+import type { ResolvedTaxConfig } from '#lib/trade/tax-config.ts';
 import { loadOutletTax } from '#services/sales/outlet-tax.ts';
-import type { ResolvedTaxConfig } from '#services/sales/tax-config.ts';
 import { activeStoreId, useAuthStore } from '#stores/auth-store.ts';
 
 const taxOfOutlets = new Map<string | null, ResolvedTaxConfig | null>();

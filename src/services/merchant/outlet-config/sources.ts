@@ -3,6 +3,7 @@ import * as v from 'valibot';
 import { getRow } from '#db/rows.ts';
 import { attempt } from '#lib/attempt.ts';
 import { resolveStoreAudience } from '#lib/trade/store-targets.ts';
+import { isGhanaCountry, resolveOutletCountryCode } from '#lib/trade/tax-config.ts';
 import { asRecord, asRecords, firstNumber, firstText, isFlagOn, isRecord, type JsonRecord } from '#lib/values.ts';
 import { BUILD_SETTINGS } from '#platform/deployment.ts';
 import { apiClient } from '#services/cloud/api-client.ts';
@@ -15,7 +16,6 @@ import { parseDeliveryPricingPolicy } from '#services/sales/fulfillment/delivery
 import { getStorePayoutProfile } from '#services/sales/payments/escrow.ts';
 import { cacheGlobalPosPaymentPolicy } from '#services/sales/payments/policy.ts';
 import { parseRemotePosPaymentPolicy, resolveEffectiveMethods } from '#services/sales/payments/policy-rules.ts';
-import { isGhanaCountry, resolveOutletCountryCode } from '#services/sales/tax-config.ts';
 import { amountText, EMPTY_OUTLET_FORM, MARKETPLACE_VISIBILITIES, type OutletForm } from './form.ts';
 import {
   CHECKOUT_PAYMENT_OPTIONS,

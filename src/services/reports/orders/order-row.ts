@@ -4,6 +4,7 @@ import { listedStage, NOT_REQUIRED } from '#lib/trade/fulfillment-stage.ts';
 import { HELD_IN_ESCROW } from '#lib/trade/payment-methods.ts';
 import { normalizeTransactionPaymentStatus } from '#lib/trade/payment-status.ts';
 import { clearedDebtCents } from '#lib/trade/refunds.ts';
+import { missingTaxCents } from '#lib/trade/short-supply.ts';
 import { firstNumber, firstText, type JsonRecord, statusWord, sumBy } from '#lib/values.ts';
 import { isDeliverLaterMode } from '#services/sales/delivery-fields.ts';
 import {
@@ -62,6 +63,7 @@ function amountsOf(row: StoredOrder, details: JsonRecord, items: readonly OrderR
   const subtotalCents = row.sale_subtotal_cents ?? row.subtotal_cents ?? sumBy(items, (item) => item.subtotalCents);
   const taxCents = row.sale_tax_cents ?? row.tax_cents ?? 0;
   const { shippingCents, shipping_cents, amountReceivedCents, amount_received_cents } = details;
+  const short = row.sale_short_supply_goods_cents;
   const totalCents =
     firstNumber(row.sale_total_cents, row.order_total_cents, row.total_amount_cents, row.total_cents) ??
     subtotalCents + taxCents;
@@ -76,7 +78,15 @@ function amountsOf(row: StoredOrder, details: JsonRecord, items: readonly OrderR
     creditAppliedCents: creditAppliedCentsFromMetadata(details),
     subtotalCents,
     taxCents,
-    ...(row.sale_short_supply_goods_cents ? { shortSupplyGoodsCents: row.sale_short_supply_goods_cents } : {}),
+    ...(short && {
+      shortSupplyGoodsCents: short,
+      shortSupplyTaxCents: missingTaxCents({
+        total_cents: totalCents,
+        tax_cents: taxCents,
+        short_supply_goods_cents: short,
+        short_supply_tax_cents: row.sale_short_supply_tax_cents,
+      }),
+    }),
     shippingCents: firstNumber(row.sale_shipping_cents, row.order_shipping_cents, shippingCents, shipping_cents) ?? 0,
   };
 }

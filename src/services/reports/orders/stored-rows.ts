@@ -26,7 +26,8 @@ const ORDER_COLUMNS = [
 const SALE_COLUMNS = [
   ...(['fulfillment_status', 'lifecycle_status', 'shipping_cents', 'subtotal_cents', 'tax_cents'] as const),
   ...(['total_cents', 'store_funds_status', 'amount_paid_cents', 'delivery_settlement'] as const),
-  ...(['delivery_payment_status', 'fulfillment_batch_id', 'short_supply_goods_cents'] as const),
+  ...(['delivery_payment_status', 'fulfillment_batch_id'] as const),
+  ...(['short_supply_goods_cents', 'short_supply_tax_cents'] as const),
 ];
 
 export type StoredOrder = Row<'transactions'> & {

@@ -57,11 +57,11 @@ function receiptSaleOf(row: OrderTicket, returned: ReadonlyMap<string, number> =
 
 export type TicketReceipt = ReturnType<typeof receiptSaleOf>;
 
-const withoutMissing = (sale: TicketReceipt, { items, shortSupplyGoodsCents }: OrderTicket) =>
+const withoutMissing = (sale: TicketReceipt, order: OrderTicket) =>
   asSupplied(
     sale,
-    shortSupplyGoodsCents,
-    items.map((item) => item.unavailableSelectedQuantity),
+    order,
+    order.items.map((item) => item.unavailableSelectedQuantity),
   );
 
 export async function loadHistoryReceipt(row: OrderTicket): Promise<TicketReceipt> {

@@ -4,11 +4,13 @@ import { withLocalDb } from '#db/connection.ts';
 import { jsonOrEmpty } from '#db/json-sql.ts';
 import { attempt } from '#lib/attempt.ts';
 import { buildCsv, spreadsheetText } from '#lib/csv.ts';
-import { wholeCents } from '#lib/money.ts';
+import { allocateCents, wholeCents } from '#lib/money.ts';
 import { CALLED_OFF, NEVER_COUNTED } from '#lib/trade/called-off.ts';
 import { GHANA_TAXES } from '#lib/trade/ghana-taxes.ts';
-import { leftBehindSql } from '#lib/trade/short-supply.ts';
-import { asRecord, firstText } from '#lib/values.ts';
+import { returnedTaxSql } from '#lib/trade/refunds.ts';
+import { leftBehindTaxSql } from '#lib/trade/short-supply.ts';
+import { shareTax } from '#lib/trade/tax.ts';
+import { asRecord, firstText, sumBy } from '#lib/values.ts';
 import { legacyLocalToSales } from '#services/sales/projection/legacy-local-to-sales.ts';
 import { inventoryReportPeriod } from '../inventory-analytics.ts';
 import { readInParts } from '../read-in-parts.ts';
@@ -42,15 +44,17 @@ const COMPONENTS = `COALESCE(NULLIF(${jsonOrEmpty('s.tax_breakdown')} -> '$.comp
 const SALE_COUNTS = `s.store_id = ? AND s.placed_at >= ? AND s.placed_at < ? AND s.deleted_at IS NULL
   AND s.total_cents >= 0 AND NOT ${NEVER_COUNTED.sql('s.lifecycle_status')}`;
 
-const SALES = `SELECT ${COMPONENTS}, s.tax_cents AS taxCents,
-    1 - COALESCE(1.0 * ${leftBehindSql('s')} / s.total_cents, 0) AS supplied FROM sales s WHERE ${SALE_COUNTS}`;
+const SALES = `SELECT ${COMPONENTS}, s.tax_cents AS taxCents, ${leftBehindTaxSql('s')} AS missingCents
+  FROM sales s WHERE ${SALE_COUNTS}`;
 
 /**
- * A sale's returns together give back their share of its tax. 50 refunded of 100 with 15 VAT give back 7.50, and all of
- * it all of the tax, in however many returns.
+ * A sale's returns together give back the tax of their goods, and all of it all of the tax, in however many returns. Of
+ * one whose transaction is not here only the amount is known: 50 refunded of 100 with 15 VAT give back 7.50.
  */
-const RETURNS = `SELECT ${COMPONENTS}, s.total_cents AS totalCents, sum(abs(r.total_refund_cents)) AS refundCents
-  FROM sales s CROSS JOIN sale_returns r ON r.sale_id = s.id
+const RETURNS = `SELECT ${COMPONENTS}, s.total_cents AS totalCents,
+    sum(iif(t.id IS NULL, 0, ${returnedTaxSql('t')})) AS taxCents,
+    sum(iif(t.id IS NULL, abs(r.total_refund_cents), 0)) AS refundCents
+  FROM sales s CROSS JOIN sale_returns r ON r.sale_id = s.id LEFT JOIN transactions t ON t.id = r.id
   WHERE ${SALE_COUNTS} AND +r.store_id = s.store_id AND r.deleted_at IS NULL
     AND COALESCE(r.refund_status, r.status, '') <> 'failed'
     AND NOT ${CALLED_OFF.sql('COALESCE(r.refund_status, r.status)')} GROUP BY s.id`;
@@ -71,9 +75,9 @@ export async function loadTaxReport(storeId: string, { from, to }: TaxWindow): P
   // A return made on this device has no `sale_returns` row until then.
   await withLocalDb((db) => legacyLocalToSales(db, storeId, null, { reach: 'sample' }));
   const read = <T>(sql: string) => readInParts<Stored & T>(sql, storeId, Date.parse(from), Date.parse(to) + 1);
-  const sales = await read<{ taxCents: number; supplied: number }>(SALES);
+  const sales = await read<{ taxCents: number; missingCents: number }>(SALES);
   const returns = await attempt('[tax-report] returns not read', () =>
-    read<{ totalCents: number; refundCents: number }>(RETURNS),
+    read<{ totalCents: number; taxCents: number; refundCents: number }>(RETURNS),
   );
 
   const rows = new Map<string, Omit<TaxComponentRow, 'netCents'>>();
@@ -85,16 +89,18 @@ export async function loadTaxReport(storeId: string, { from, to }: TaxWindow): P
   for (const [code, name] of BUILT_IN) rowOf(code, name);
   for (const sale of sales) {
     const components = componentsOf(sale);
-    for (const { code, name, cents } of components)
-      rowOf(code, name).collectedCents += wholeCents(cents * sale.supplied);
+    const charged = sumBy(components, ({ cents }) => cents);
+    for (const { code, name, cents } of shareTax(components, charged - sale.missingCents))
+      rowOf(code, name).collectedCents += cents;
     if (components.length === 0 && sale.taxCents > 0)
-      rowOf('TAX', 'Tax').collectedCents += wholeCents(sale.taxCents * sale.supplied);
+      rowOf('TAX', 'Tax').collectedCents += sale.taxCents - sale.missingCents;
   }
   for (const sold of returns ?? []) {
-    const refund = Math.min(sold.refundCents, sold.totalCents);
-    for (const { code, name, cents } of refund > 0 ? componentsOf(sold) : []) {
-      rowOf(code, name).creditedCents += Math.round((Math.abs(cents) * refund) / sold.totalCents);
-    }
+    const components = componentsOf(sold);
+    const charged = sumBy(components, ({ cents }) => cents);
+    const returned = sold.taxCents + allocateCents(charged, sold.refundCents, sold.totalCents);
+    for (const { code, name, cents } of shareTax(components, Math.min(charged, returned)))
+      rowOf(code, name).creditedCents += cents;
   }
   return [...rows.values()]
     .filter((row) => BUILT_IN.has(row.code) || row.collectedCents !== 0 || row.creditedCents !== 0)

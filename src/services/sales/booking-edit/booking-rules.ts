@@ -1,12 +1,12 @@
 // Who may change a booked order, and what a change comes to before it is saved.
 import { knownStage } from '#lib/trade/fulfillment-stage.ts';
 import { moneyBack, offAccountCents, type SaleMoney } from '#lib/trade/money-back.ts';
+import { calculateCartTax, proportionalReturnTax } from '#lib/trade/tax.ts';
+import type { ResolvedTaxConfig } from '#lib/trade/tax-config.ts';
 import { asRecord, firstText, parseJson, sumBy } from '#lib/values.ts';
 import { isSalesRepJob } from '#services/auth/permissions/jobs.ts';
 import { readDeliveryFieldsFromSource } from '../delivery-fields.ts';
 import type { SalesRecord } from '../records/types.ts';
-import { calculateCartTax } from '../tax.ts';
-import type { ResolvedTaxConfig } from '../tax-config.ts';
 
 type Text = string | null | undefined;
 
@@ -38,8 +38,10 @@ export function computeRepBookingEditTotals(order: {
   const gross = sumBy(lines, (line) => Math.round(line.quantity * line.unitPriceCents));
   const items = lines.map((line) => ({ ...line, priceCents: line.unitPriceCents }));
   const tax = order.taxConfig;
-  const taxCents = tax ? calculateCartTax(items, tax.taxRate, tax.taxEnabled, tax.components) : 0;
-  return { subtotalCents: gross - taxCents, taxCents, totalCents: Math.max(0, gross + order.fixedCents) };
+  const lineTax = tax ? calculateCartTax(items, tax.taxRate, tax.taxEnabled, tax.components) : 0;
+  const totalCents = Math.max(0, gross + order.fixedCents);
+  const { taxCents } = proportionalReturnTax(null, lineTax, totalCents, gross);
+  return { subtotalCents: gross - taxCents, taxCents, totalCents };
 }
 
 interface BookingMove {

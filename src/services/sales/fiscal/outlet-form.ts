@@ -1,4 +1,4 @@
-import { isGhanaCountry, resolveOutletCountryCode } from '../tax-config.ts';
+import { isGhanaCountry, resolveOutletCountryCode } from '#lib/trade/tax-config.ts';
 
 type Text = string | null;
 

@@ -2,12 +2,12 @@
 import { withLocalDb } from '#db/connection.ts';
 import { getRow } from '#db/rows.ts';
 import { attempt } from '#lib/attempt.ts';
+import { isGhanaCountry, resolveOutletCountryCode } from '#lib/trade/tax-config.ts';
 import { asRecord, statusWord } from '#lib/values.ts';
 import { API_BASE_URL } from '#platform/api-base-url.ts';
 import { BUILD_SETTINGS } from '#platform/deployment.ts';
 import { secureStorage } from '#platform/secure-storage.ts';
 import { isDevEnvironment } from '#platform/version.ts';
-import { isGhanaCountry, resolveOutletCountryCode } from '../tax-config.ts';
 
 const FISCAL_MODES = ['simulator', 'sandbox', 'live'] as const;
 

@@ -119,9 +119,10 @@ async function record(db: LocalDb, pick: ShortPick, sale: SalesDetail, plan: Pla
     await updateRow('sale_items', line.id, { ...line, updated_at: at }, db);
     await updateRow('order_items', line.id, { ...line, updated_at: at }, db);
   }
-  const short = { short_supply_goods_cents: plan.shortCents };
+  const { short } = plan;
+  const order = isMarketplace ? { short_supply_goods_cents: short.short_supply_goods_cents } : undefined;
   const details = { shortPick: { lines: pick.lines, decidedBy: actorId, decidedAt: at } };
-  const change = { at, details, sale: short, order: isMarketplace ? short : undefined, upload: !isMarketplace };
+  const change = { at, details, sale: short, order, upload: !isMarketplace };
   await writeOrderChange(db, await readOrderRows(saleId, db), change);
   if (!isMarketplace && plan.isShort) {
     await creditAccount(db, sale, accountCents, actorId);
@@ -163,10 +164,10 @@ export async function commitShortPick(pick: ShortPick): Promise<{ quote: ShortPi
 
   const decide = async (db: LocalDb): Promise<ShortPickQuote> => {
     const sale = asked ?? (await readUndecided(pick, db));
-    const plan = planShortSupply(sale.totalCents, sale.itemRows, lines);
+    const plan = planShortSupply({ total_cents: sale.totalCents, tax_cents: sale.taxCents }, sale.itemRows, lines);
     const { isShort, anythingShips } = plan;
     const money = await readSaleMoney(saleId, db);
-    const back = moneyBack(money, 'shortPick', plan.shortCents);
+    const back = moneyBack(money, 'shortPick', plan.short.short_supply_goods_cents);
     await record(db, pick, sale, plan, offAccountCents(money, back));
     const cents = refundCents(handedBack(back));
     // A cancelled order leaves the takings whole. A marketplace order is refunded once it is packed.

@@ -1,7 +1,8 @@
 // What a checkout says about a sale, whatever the tender. A new key is declared here, or in `tender-keys.ts`.
+
+import type { TaxBreakdown, TaxComponentAmount } from '#lib/trade/tax.ts';
 import type { AgreedPriceApproval, PriceSource } from '#stores/cart-types.ts';
 import type { DeliverySourcePatch } from '../delivery-fields.ts';
-import type { TaxBreakdown, TaxComponentAmount } from '../tax.ts';
 
 /** A line as it leaves the till. Prices hold their tax; quantities are in the sold unit unless they say "base". */
 export interface SaleLinePayload {

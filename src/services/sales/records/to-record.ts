@@ -3,6 +3,7 @@ import type { Row } from '#db/schema/index.ts';
 import { CALLED_OFF } from '#lib/trade/called-off.ts';
 import { laterFulfillmentStatus } from '#lib/trade/fulfillment-stage.ts';
 import { normalizeTransactionPaymentStatus, type PaymentStatus } from '#lib/trade/payment-status.ts';
+import { missingTaxCents } from '#lib/trade/short-supply.ts';
 import { asRecord, firstNumber, firstText, isFlagOn, statusWord } from '#lib/values.ts';
 import { creditAppliedCentsFromMetadata, saleBalanceDueCents } from '../part-paid.ts';
 import { originFromVisitId } from '../sale-origin.ts';
@@ -93,6 +94,7 @@ function projectedFields(row: ProjectedRow, meta: ParsedTransactionMetadata) {
     institutionName: meta.institutionName,
     saleChannel: saleChannelOfRow(row),
     shortSupplyGoodsCents: row.short_supply_goods_cents,
+    shortSupplyTaxCents: missingTaxCents(row),
     shortSupplyShippingCents: row.short_supply_shipping_cents,
     createdAt: row.placed_at || row.created_at,
   };

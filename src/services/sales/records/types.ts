@@ -61,6 +61,7 @@ export interface SalesRecord {
   expectedDeliveryAt: string | null;
   deliveredAt: string | null;
   shortSupplyGoodsCents?: number;
+  shortSupplyTaxCents?: number;
   shortSupplyShippingCents?: number;
   saleChannel: SaleChannel;
   saleChannelLabel: string;

@@ -1,5 +1,5 @@
 // What returned goods are worth and where they go. Nothing here writes or throws.
-import { nonNegativeCents, wholeCents } from '#lib/money.ts';
+import { allocateCents, nonNegativeCents } from '#lib/money.ts';
 import { roundQuantity } from '#lib/quantity.ts';
 import { moneyBack, refundCents, type SaleMoney, wayOfTender } from '#lib/trade/money-back.ts';
 import { firstNumber, sumBy } from '#lib/values.ts';
@@ -33,12 +33,6 @@ export const toBaseQuantity = (quantity: number, factor: number): number => quan
 
 export const remainingSelectedQty = (selected: number, returned = 0): number =>
   Math.max(0, roundQuantity(selected - returned));
-
-export function allocateCents(lineCents: number, portion: number, full: number): number {
-  if (!(full > 0 && portion > 0)) return 0;
-  const cents = wholeCents(lineCents);
-  return portion >= full - QUANTITY_TOLERANCE ? cents : wholeCents((cents * portion) / full);
-}
 
 export function findSaleLine(lines: readonly SaleLine[], { itemId, productId }: RequestedReturnItem): SaleLine | null {
   const byId = itemId ? lines.find((line) => line.id === itemId) : undefined;

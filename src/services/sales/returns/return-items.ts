@@ -3,6 +3,7 @@ import type { Row } from '#db/schema/index.ts';
 import { withDbTransaction } from '#db/transaction.ts';
 import type { LocalDb } from '#db/types.ts';
 import { newSyncUuid } from '#lib/ids.ts';
+import { allocateCents } from '#lib/money.ts';
 import { nowIso } from '#lib/time.ts';
 import { returnClearedDebtId } from '#lib/trade/ledger-ids.ts';
 import { RETURNED_GOODS_NOTE } from '#lib/trade/ledger-notes.ts';
@@ -16,7 +17,7 @@ import { readSaleMoney } from '../money-back/read-sale-money.ts';
 import { lineRow } from '../transactions/sale-rows.ts';
 import { assertLinesAreHere, SALE_TABLES, type TransactionWithItems } from '../transactions/stored-sale.ts';
 import { queueTransaction } from '../transactions/upload.ts';
-import { allocateCents, quoteReturn, type RequestedReturnItem, type ReturnQuote } from './quote.ts';
+import { quoteReturn, type RequestedReturnItem, type ReturnQuote } from './quote.ts';
 import { refundsBy } from './refund-tender.ts';
 import { moveReturnStock } from './return-stock.ts';
 import {

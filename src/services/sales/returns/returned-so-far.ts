@@ -6,20 +6,21 @@ import { getRow, updateRow } from '#db/rows.ts';
 import type { Row } from '#db/schema/index.ts';
 import { withDbTransaction } from '#db/transaction.ts';
 import type { LocalDb } from '#db/types.ts';
+import { splitCents } from '#lib/money.ts';
 import { roundQuantity } from '#lib/quantity.ts';
 import { nowIso } from '#lib/time.ts';
 import { isSaleCalledOff } from '#lib/trade/called-off.ts';
 import type { SaleMoney } from '#lib/trade/money-back.ts';
 import { openCents } from '#lib/trade/open-orders.ts';
 import { HELD_IN_ESCROW } from '#lib/trade/payment-methods.ts';
-import { isShortRefund } from '#lib/trade/short-supply.ts';
+import { isShortRefund, taxesAsPaid } from '#lib/trade/short-supply.ts';
 import { asRecord, firstNumber, firstText, sumBy } from '#lib/values.ts';
 import { readOpenOrder } from '../allocations/open-orders.ts';
 import { readSaleMoney } from '../money-back/read-sale-money.ts';
 import { standingReturnsOf } from '../money-back/standing-returns.ts';
 import { salesService } from '../records/sales-service.ts';
 import type { SalesDetail } from '../records/types.ts';
-import { allocateCents, QUANTITY_TOLERANCE, type QuoteRequest, remainingSelectedQty } from './quote.ts';
+import { QUANTITY_TOLERANCE, type QuoteRequest, remainingSelectedQty } from './quote.ts';
 import { evaluateReturnEligibility } from './snapshot.ts';
 
 /** By the id of the sold line, or by "product:<id>" for a return that names none. In the unit that was sold. */
@@ -65,25 +66,17 @@ function linesAsPaid(sale: ReturnableSale) {
   const gross = sumBy(items, (item) => item.subtotalCents);
   const coupon = Math.max(0, gross - sale.totalCents);
   if (coupon === 0) return items.map((item) => ({ ...item, discountCents: 0 }));
-  const lineTax = sumBy(items, (item) => item.taxCents);
-  const taxOff = Math.max(0, lineTax - sale.taxCents);
-  const upTo = (end: number) => ({
-    discount: allocateCents(
-      coupon,
-      sumBy(items.slice(0, end), (item) => item.subtotalCents),
-      gross,
-    ),
-    tax: allocateCents(
-      taxOff,
-      sumBy(items.slice(0, end), (item) => item.taxCents),
-      lineTax,
-    ),
-  });
+  const discounts = splitCents(
+    coupon,
+    items.map((item) => item.subtotalCents),
+  );
+  const taxes = taxesAsPaid(
+    sale.taxCents,
+    items.map((item) => item.taxCents),
+  );
   return items.map((item, index) => {
-    const [before, after] = [upTo(index), upTo(index + 1)];
-    const discountCents = after.discount - before.discount;
-    const taxCents = item.taxCents - (after.tax - before.tax);
-    return { ...item, discountCents, taxCents, subtotalCents: item.subtotalCents - discountCents };
+    const discountCents = discounts[index] ?? 0;
+    return { ...item, discountCents, taxCents: taxes[index] ?? 0, subtotalCents: item.subtotalCents - discountCents };
   });
 }
 
@@ -102,7 +95,10 @@ export function quoteBasisOf(sale: ReturnableSale, money: SaleMoney): QuoteReque
       storeFundsStatus: sale.storeFundsState,
       payoutStatus: hasPayout(sale, money) ? sale.payoutStatus : null,
     },
-    priorReturnedByLine: Object.fromEntries(sale.items.map((item) => [item.id, item.returnedQuantity])),
+    // What was packed short has come off the line before: its refund, or the debt that it lowered, is part of the whole.
+    priorReturnedByLine: Object.fromEntries(
+      sale.items.map((item) => [item.id, item.returnedQuantity + item.unavailableSelectedQuantity]),
+    ),
     money,
   };
 }

@@ -184,9 +184,9 @@ const change = (saleId: string, id: string, quantity: number) =>
 
 test.each([
   { kept: 3, supplied: 2, tax: 667, excess: '₵40.00' },
-  { kept: 2, supplied: 3, tax: 666, excess: '₵40.00' },
-  { kept: 2, supplied: 2, tax: 666, excess: '₵60.00' },
-  { kept: 4, supplied: 5, tax: 1334, excess: null },
+  { kept: 2, supplied: 3, tax: 667, excess: '₵40.00' },
+  { kept: 2, supplied: 2, tax: 667, excess: '₵60.00' },
+  { kept: 4, supplied: 5, tax: 1333, excess: null },
 ])(
   'cut to $kept at another till and packed here with $supplied, an order gives back its difference once',
   async (row) => {

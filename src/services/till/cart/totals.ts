@@ -1,13 +1,13 @@
 import { wholeCents } from '#lib/money.ts';
 import { roundQuantity } from '#lib/quantity.ts';
-import { sumBy } from '#lib/values.ts';
 import {
   buildTaxBreakdownSnapshot,
   decomposeInclusiveFlat,
   decomposeLine,
   mergeComponentAmounts,
   type TaxSettings,
-} from '#services/sales/tax.ts';
+} from '#lib/trade/tax.ts';
+import { sumBy } from '#lib/values.ts';
 import type { CartItem } from '#stores/cart-types.ts';
 
 type Lines = readonly CartItem[];

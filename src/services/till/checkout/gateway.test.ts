@@ -2,13 +2,13 @@
 import { afterEach, beforeEach, describe, expect, test, vi } from 'vitest';
 import { getRow, upsertRow } from '#db/rows.ts';
 import { nowMs } from '#lib/time.ts';
+import { resolveStoreTaxConfig } from '#lib/trade/tax-config.ts';
 import { answerActionSheet, registerActionSheet } from '#platform/alerts.ts';
 import { durableStorage } from '#platform/durable-storage.ts';
 import { getCustomerById } from '#services/customers/customer-list.ts';
 import { createMomoFlow, type MomoTerms } from '#services/sales/payments/momo-flow.ts';
 import { makeWayForPayment, mayPayAgain, mayVoidSale, openCharges } from '#services/sales/payments/open-charges.ts';
 import { paymentService } from '#services/sales/payments/payment-service.ts';
-import { resolveStoreTaxConfig } from '#services/sales/tax-config.ts';
 import { downloadAndBootstrapStore } from '#services/sync/download/download-store.ts';
 import { clearCart, EMPTY_CART_CHECKOUT, useCartStore } from '#stores/cart-store.ts';
 import { useSyncAttentionStore } from '#stores/sync-attention-store.ts';

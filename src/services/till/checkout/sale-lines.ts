@@ -1,5 +1,5 @@
+import type { TaxSettings } from '#lib/trade/tax.ts';
 import type { SaleLinePayload } from '#services/sales/payments/checkout-metadata.ts';
-import type { TaxSettings } from '#services/sales/tax.ts';
 import type { CartItem, PartnerPricing } from '#stores/cart-types.ts';
 import { cartLinePartnerPriceLabel } from '../cart/line-view.ts';
 import { cartLineTax, cartLineTotalCents } from '../cart/totals.ts';

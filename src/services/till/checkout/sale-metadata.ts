@@ -1,10 +1,10 @@
 // What a sale says about itself besides its lines and its tender.
 import { personName } from '#lib/trade/person-name.ts';
+import { buildTaxBreakdownSnapshot, proportionalReturnTax, type TaxSettings } from '#lib/trade/tax.ts';
 import { firstNumber } from '#lib/values.ts';
 import type { Customer } from '#services/customers/types.ts';
 import { buildDeliverySourcePatch } from '#services/sales/delivery-fields.ts';
 import type { CheckoutFields, PaymentMetadata } from '#services/sales/payments/checkout-metadata.ts';
-import { buildTaxBreakdownSnapshot, proportionalReturnTax, type TaxSettings } from '#services/sales/tax.ts';
 import type { AuthUser } from '#stores/auth-store.ts';
 import type { CartState } from '#stores/cart-store.ts';
 import type { LiveSale } from '#stores/cart-types.ts';

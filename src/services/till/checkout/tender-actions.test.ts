@@ -1,12 +1,12 @@
 import { afterEach, beforeEach, describe, expect, test, vi } from 'vitest';
 import { getRow, upsertRow, upsertRows } from '#db/rows.ts';
 import { nowMs } from '#lib/time.ts';
+import { resolveStoreTaxConfig } from '#lib/trade/tax-config.ts';
 import { answerActionSheet, registerActionSheet } from '#platform/alerts.ts';
 import { setNetworkOnline } from '#platform/network.ts';
 import { getCustomerById } from '#services/customers/customer-list.ts';
 import { paymentService } from '#services/sales/payments/payment-service.ts';
 import { buildReceiptAccountNoteLines, buildReceiptStatus } from '#services/sales/receipt-data.ts';
-import { resolveStoreTaxConfig } from '#services/sales/tax-config.ts';
 import { EMPTY_CART_CHECKOUT, useCartStore } from '#stores/cart-store.ts';
 import type { CartCheckout, PartnerPricing } from '#stores/cart-types.ts';
 import { useSyncAttentionStore } from '#stores/sync-attention-store.ts';

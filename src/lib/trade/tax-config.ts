@@ -1,5 +1,5 @@
-import { GHANA_TAXES } from '#lib/trade/ghana-taxes.ts';
-import { asRecord, firstNumber, firstText, type JsonRecord } from '#lib/values.ts';
+import { asRecord, firstNumber, firstText, type JsonRecord } from '../values.ts';
+import { GHANA_TAXES } from './ghana-taxes.ts';
 import { effectiveRateFromComponents, type TaxComponent } from './tax.ts';
 
 export const GHANA_DEFAULT_TAX_COMPONENTS: readonly TaxComponent[] = GHANA_TAXES;

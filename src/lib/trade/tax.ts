@@ -1,6 +1,6 @@
 // Every price already holds its tax; these functions take it out again. All amounts are whole cents.
-import { nonNegativeCents, wholeCents } from '#lib/money.ts';
-import { asRecords, firstNumber, firstText, sumBy } from '#lib/values.ts';
+import { nonNegativeCents, wholeCents } from '../money.ts';
+import { asRecords, firstNumber, firstText, sumBy } from '../values.ts';
 
 export interface TaxComponent {
   code: string;
@@ -156,6 +156,16 @@ export const buildTaxBreakdownSnapshot = (components?: readonly TaxComponentAmou
   })),
 });
 
+/**
+ * What a return gives back of a sale's taxes, or what a shortage leaves of them, split as the sale's own. As much as the
+ * sale held gives each of them whole.
+ */
+export function shareTax(saleComponents: unknown, taxCents: number): TaxComponentAmount[] {
+  const { components } = buildTaxBreakdownSnapshot(mergeComponentAmounts(saleComponents));
+  const centsOf = (component: TaxComponentAmount) => component.cents;
+  return sumBy(components, centsOf) > 0 ? shareOut(taxCents, components, centsOf) : [];
+}
+
 /** The tax that goes back with a return: the same share of what the sale was charged, whatever the rates are now. */
 export function proportionalReturnTax(
   saleComponents: unknown,
@@ -165,7 +175,23 @@ export function proportionalReturnTax(
 ): { taxCents: number; components: TaxComponentAmount[] } {
   if (!(soldCents > 0 && returnedCents > 0)) return { taxCents: 0, components: [] };
   const taxCents = wholeCents(saleTaxCents * Math.min(1, returnedCents / soldCents));
-  const { components } = buildTaxBreakdownSnapshot(mergeComponentAmounts(saleComponents));
-  const centsOf = (component: TaxComponentAmount) => component.cents;
-  return { taxCents, components: sumBy(components, centsOf) > 0 ? shareOut(taxCents, components, centsOf) : [] };
+  return { taxCents, components: shareTax(saleComponents, taxCents) };
+}
+
+interface TaxedSaleLine {
+  subtotal_cents: number;
+  metadata: { tax_components: readonly TaxComponentAmount[] };
+}
+
+/** The tax of a sale is that of its lines, each rounded by itself. A coupon takes its share off all of it. */
+export function amountsOfLines(lines: readonly TaxedSaleLine[], totalCents: number) {
+  const gross = sumBy(lines, (line) => line.subtotal_cents);
+  let components = mergeComponentAmounts(...lines.map((line) => line.metadata.tax_components));
+  let tax_cents = sumBy(components, ({ cents }) => cents);
+  if (totalCents < gross)
+    ({ taxCents: tax_cents, components } = proportionalReturnTax(components, tax_cents, totalCents, gross));
+  return {
+    amounts: { subtotal_cents: totalCents - tax_cents, tax_cents, total_cents: totalCents },
+    tax_breakdown: buildTaxBreakdownSnapshot(components),
+  };
 }
