@@ -2,6 +2,7 @@ import { mkdirSync } from 'node:fs';
 import { dirname } from 'node:path';
 import { DatabaseSync, type SQLInputValue, type StatementSync } from 'node:sqlite';
 import { columnSql } from '#db/schema/sql.ts';
+import { fillNewColumns } from './renewal.ts';
 import { oncePerTable, type Row, SCHEMA_SQL, TABLE_NAMES, type TableName, tableOf } from './tables.ts';
 
 export type Stored = string | number | null;
@@ -51,13 +52,15 @@ export class Database {
     this.#sqlite = new DatabaseSync(file, { allowUnknownNamedParameters: true });
     this.#sqlite.exec('PRAGMA journal_mode = wal; PRAGMA cache_size = -65536; PRAGMA temp_store = memory');
     this.transaction(() => {
-      if (file !== IN_MEMORY) this.#renewColumns();
+      const added = file === IN_MEMORY ? [] : this.#renewColumns();
       this.#sqlite.exec(SCHEMA_SQL);
+      fillNewColumns(this, added);
     });
   }
 
   /** Adds what a file of an earlier version lacks, and drops what it demands of each row and nobody fills any more. */
-  #renewColumns(): void {
+  #renewColumns(): string[] {
+    const added: string[] = [];
     for (const table of TABLE_NAMES) {
       const { columns } = tableOf(table);
       const present = this.all<{ name: string; isDemanded: number }>(
@@ -66,13 +69,15 @@ export class Database {
       );
       if (present.length === 0) continue;
       for (const [name, { spec }] of Object.entries(columns)) {
-        if (!present.some((column) => column.name === name))
-          this.#sqlite.exec(`ALTER TABLE ${table} ADD COLUMN ${columnSql(name, spec)}`);
+        if (present.some((column) => column.name === name)) continue;
+        this.#sqlite.exec(`ALTER TABLE ${table} ADD COLUMN ${columnSql(name, spec)}`);
+        added.push(`${table}.${name}`);
       }
       for (const { name, isDemanded } of present) {
         if (isDemanded && !(name in columns)) this.#sqlite.exec(`ALTER TABLE ${table} DROP COLUMN ${name}`);
       }
     }
+    return added;
   }
 
   #prepared(sql: string): StatementSync {

@@ -1,3 +1,5 @@
+import { IS_UNKNOWN_CARD_PAYMENT } from '#lib/trade/facts-from-notes.ts';
+import { tenderOfEntry } from '#lib/trade/ledger-cause.ts';
 import { movesBalanceSql } from '#lib/trade/ledger-rows.ts';
 import type { Cloud } from '../core/cloud.ts';
 import { save } from '../core/rows.ts';
@@ -13,7 +15,8 @@ export const balanceOf = (cloud: Cloud, customerId: string): number =>
 
 /** The customer's row follows each ledger row, also when the balance stays the same. */
 export function saveLedgerRow(cloud: Cloud, patch: Patch<'credit_transactions'>): LedgerRow {
-  const row = save(cloud, 'credit_transactions', patch);
+  const tender = patch.type ? tenderOfEntry(String(patch.type)) : undefined;
+  const row = save(cloud, 'credit_transactions', { tender, ...patch });
   if (cloud.db.get('customers', row.customer_id)) {
     save(
       cloud,
@@ -23,4 +26,14 @@ export function saveLedgerRow(cloud: Cloud, patch: Patch<'credit_transactions'>)
     );
   }
   return row;
+}
+
+/** For tills of a build without the column. Their sale comes after the payment that it tells of. */
+export function confirmCardPayments(cloud: Cloud, saleId: string): void {
+  const ids = cloud.db.column<string>(
+    `SELECT id FROM credit_transactions payment WHERE ${IS_UNKNOWN_CARD_PAYMENT}
+       AND id IN (SELECT credit_transaction_id FROM payment_allocations WHERE sale_id = ?)`,
+    saleId,
+  );
+  for (const id of ids) save(cloud, 'credit_transactions', { id, tender: 'card' });
 }

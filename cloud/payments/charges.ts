@@ -5,6 +5,7 @@ import { wholeCents } from '#lib/money.ts';
 import { roundQuantity } from '#lib/quantity.ts';
 import { MINUTE_MS } from '#lib/time.ts';
 import { readBalance } from '#lib/trade/account-balance.ts';
+import type { LedgerCause } from '#lib/trade/ledger-cause.ts';
 import { addedToCreditNote, paymentIdempotencyNote, storeCreditAppliedNote } from '#lib/trade/ledger-notes.ts';
 import { HELD_IN_ESCROW } from '#lib/trade/payment-methods.ts';
 import { buildTaxBreakdownSnapshot, shareTax } from '#lib/trade/tax.ts';
@@ -51,10 +52,16 @@ export function customerIdOf(cloud: Cloud, { store }: Actor, id: unknown): strin
   return found(customer.store_id === store.id && customer, 'Customer').id;
 }
 
-function writeLedger(cloud: Cloud, charge: Charge, type: string, amount_cents: number, notes: string) {
+interface Why {
+  cause?: LedgerCause;
+  request_key?: string;
+  notes: string;
+}
+
+function writeLedger(cloud: Cloud, charge: Charge, type: string, amount_cents: number, why: Why) {
   const { customer_id, store_id, sale_id: transaction_id, user_id: recorded_by } = charge;
   const visit_id = firstText(asRecord(charge.checkout).visit_id);
-  const row = { customer_id, store_id, transaction_id, recorded_by, visit_id, type, amount_cents, notes };
+  const row = { customer_id, store_id, transaction_id, recorded_by, visit_id, type, amount_cents, ...why };
   return saveLedgerRow(cloud, { ...row, id: newSyncUuid() });
 }
 
@@ -129,16 +136,22 @@ function makeSale(cloud: Cloud, charge: Charge, id: string): void {
   };
   saveTransaction(cloud, store, { transaction, lines, idempotencyKey: charge.idempotency_key });
   if (!isLater) takeStock(cloud, store, charge, lines, van?.id);
-  if (creditApplied > 0) writeLedger(cloud, charge, 'debit', creditApplied, storeCreditAppliedNote(id));
-  if (debtAmount > 0) writeLedger(cloud, charge, 'debit', debtAmount, `Partial payment for transaction ${id}`);
+  if (creditApplied > 0)
+    writeLedger(cloud, charge, 'debit', creditApplied, { cause: 'credit_spent', notes: storeCreditAppliedNote(id) });
+  if (debtAmount > 0)
+    writeLedger(cloud, charge, 'debit', debtAmount, { notes: `Partial payment for transaction ${id}` });
 }
 
 function payAccount(cloud: Cloud, charge: Charge, customer_id: string): void {
   const { id, amount_cents, sale_id } = charge;
   const parts = partsPaidBy(cloud, customer_id, amount_cents, sale_id);
-  const notes = `Mobile money payment ${id}`;
-  const keyed = (parts.length > 0 ? paymentIdempotencyNote : addedToCreditNote)(id, notes);
-  const payment = writeLedger(cloud, { ...charge, customer_id }, 'mobile_money', -amount_cents, keyed);
+  const typed = `Mobile money payment ${id}`;
+  const why: Why =
+    parts.length > 0
+      ? { notes: paymentIdempotencyNote(id, typed) }
+      : { cause: 'added_to_credit', notes: addedToCreditNote(id, typed) };
+  const paid = { ...charge, customer_id };
+  const payment = writeLedger(cloud, paid, 'mobile_money', -amount_cents, { ...why, request_key: id });
   shareOut(cloud, payment, parts);
   for (const { saleId } of parts) refreshSale(cloud, saleId);
 }

@@ -150,6 +150,7 @@ function moveAccount(cloud: Cloud, actor: Actor, sale: Sale, nextCents: number) 
       transaction_id: sale.id,
       amount_cents,
       type: amount_cents > 0 ? 'debit' : 'adjustment',
+      cause: 'order_changed',
       notes: ORDER_CHANGED_NOTE,
       recorded_by: actor.userId,
     });

@@ -2,7 +2,6 @@ import { withoutDust } from '#lib/quantity.ts';
 import { seededUuid } from '#lib/seeded-ids.ts';
 import { CANCELLED, VOIDED } from '#lib/trade/called-off.ts';
 import { knownStage } from '#lib/trade/fulfillment-stage.ts';
-import { VOIDED_NOTE } from '#lib/trade/order-notes.ts';
 import { OWNER_OR_MANAGER } from '#lib/trade/rights.ts';
 import { asRecord } from '#lib/values.ts';
 import type { Cloud } from '../core/cloud.ts';
@@ -52,7 +51,7 @@ export function giveLateDebtBack(cloud: Cloud, { type, transaction_id }: LedgerR
 /** A till that has not heard of the cancellation may void the order, and then gives the money back itself. */
 export function letVoidReplaceCancellation(cloud: Cloud, saleId: string): void {
   const credit = cloud.db.get('credit_transactions', cancelCreditId(saleId));
-  if (!credit || !cloud.db.get('transactions', saleId)?.notes?.includes(VOIDED_NOTE)) return;
+  if (!credit || cloud.db.get('transactions', saleId)?.outcome !== 'voided') return;
   saveLedgerRow(cloud, {
     ...pick(credit, ['customer_id', 'store_id', 'transaction_id', 'type']),
     id: seededUuid(`void-offset:${credit.id}`),

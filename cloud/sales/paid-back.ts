@@ -1,6 +1,6 @@
 // A void, and an order of which nothing is found, give the customer all their money back. A till that has not heard of
 // another's refund pays it again, and somebody there has to learn of that.
-import { NOTHING_SUPPLIED, VOIDED_NOTE, voidedNotes } from '#lib/trade/order-notes.ts';
+import { NOTHING_SUPPLIED, voidedNotes } from '#lib/trade/order-notes.ts';
 import { refundsOf } from '#lib/trade/refunds.ts';
 import { planShortSupply } from '#lib/trade/short-supply.ts';
 import { asRecord, firstNumber, sumBy } from '#lib/values.ts';
@@ -21,8 +21,7 @@ const refundedCents = (cloud: Cloud, saleId: string): number =>
     return sumBy(Object.values(paid), (cents) => cents ?? 0);
   });
 
-const isPaidBack = (transaction: Row<'transactions'> | undefined): boolean =>
-  transaction?.notes?.includes(VOIDED_NOTE) === true;
+const isPaidBack = (transaction: Row<'transactions'> | undefined): boolean => transaction?.outcome === 'voided';
 
 /** `known`: the sale as it was before this void. */
 export function isVoidPaidTwice(cloud: Cloud, known: Row<'transactions'>, metadata: unknown): boolean {
@@ -48,6 +47,6 @@ export function isMissingPaidTwice(cloud: Cloud, sale: Sale): boolean {
 export function letRefundReplaceCancellation(cloud: Cloud, { id }: Sale): void {
   const transaction = cloud.db.get('transactions', id);
   if (isPaidBack(transaction) || !wasPaidAtTill(cloud, id)) return;
-  save(cloud, 'transactions', { id, notes: voidedNotes(transaction?.notes, NOTHING_SUPPLIED) });
+  save(cloud, 'transactions', { id, outcome: 'voided', notes: voidedNotes(transaction?.notes, NOTHING_SUPPLIED) });
   letVoidReplaceCancellation(cloud, id);
 }

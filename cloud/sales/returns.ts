@@ -94,6 +94,7 @@ export function takeReturnCreditsBack(cloud: Cloud, saleId: string): void {
       transaction_id: id,
       amount_cents: cents,
       type: 'debit',
+      cause: 'sale_voided',
       notes: 'Void: Revert store credit of a return',
     });
   }

@@ -63,7 +63,7 @@ export function decideShortPick(cloud: Cloud, sale: Sale, decision: unknown): vo
     const transaction = cloud.db.get('transactions', id);
     const metadata = { ...asRecord(transaction?.metadata), ...stageMetadata('cancelled') };
     const notes = voidedNotes(transaction?.notes, NOTHING_SUPPLIED);
-    save(cloud, 'transactions', { id, payment_status: 'cancelled', metadata, notes });
+    save(cloud, 'transactions', { id, payment_status: 'cancelled', outcome: 'voided', metadata, notes });
   }
   if (isShort) recountPurchases(cloud, sale.customer_id);
 }

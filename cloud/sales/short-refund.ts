@@ -74,6 +74,7 @@ function chargeExcess(cloud: Cloud, sale: Sale, refund: Row<'transactions'>, cen
     id: refundedTwiceId(sale),
     transaction_id: refund.id,
     amount_cents: cents,
+    cause: 'refunded_twice',
     notes: REFUNDED_TWICE_NOTE,
     recorded_by: refund.cashier_id,
     created_at: refund.created_at,

@@ -1,6 +1,7 @@
 // What a till records: a sale, a later state of one, a void or a return. None of them moves stock or writes the
 // ledger: the till sends those rows itself.
 
+import { withFactsFromNotes } from '#lib/trade/facts-from-notes.ts';
 import { HANDED_OVER } from '#lib/trade/fulfillment-stage.ts';
 import { tenderAtTill } from '#lib/trade/money-back.ts';
 import { HELD_IN_ESCROW, IN_CASH, PAID_LATER } from '#lib/trade/payment-methods.ts';
@@ -232,7 +233,12 @@ function saveUndoneReturn(cloud: Cloud, store_id: string, transaction: JsonRecor
   if (refundedCents(transaction, IN_CASH) === 0) return;
   const customer_id = survivorId(cloud, firstText(transaction.customer_id));
   const row = { ...omit(transaction, ['deleted_at']), id: String(transaction.id), store_id, customer_id };
-  saveLines(cloud, save(cloud, 'transactions', { ...row, payment_status: 'cancelled' }), lines, false);
+  saveLines(
+    cloud,
+    save(cloud, 'transactions', { ...row, payment_status: 'cancelled', outcome: 'refused' }),
+    lines,
+    false,
+  );
 }
 
 export function saveTransaction(cloud: Cloud, store: Row<'stores'>, upload: Upload): void {
@@ -276,6 +282,8 @@ export function saveTransaction(cloud: Cloud, store: Row<'stores'>, upload: Uplo
     'transactions',
     {
       ...omit(sent, ['deleted_at', ...fixed]),
+      // A till that has not heard of it sends the sale as it was.
+      outcome: (isVoid && withFactsFromNotes('transactions', sent).outcome) || before?.outcome,
       store_id: store.id,
       customer_id: sent.customer_id === undefined ? undefined : survivorId(cloud, firstText(sent.customer_id)),
       payment_status: isVoid ? 'cancelled' : (before?.payment_status ?? firstText(sent.payment_status) ?? 'completed'),

@@ -1,4 +1,5 @@
 import { expect, test } from 'vitest';
+import { codCollectCreditIdForSale } from '#lib/trade/ledger-ids.ts';
 import { useTestDatabase } from '#tests/database.ts';
 import { getAppState } from './app-state.ts';
 import { checkLocalCapability, findMissingLocalRequiredColumns } from './capability.ts';
@@ -121,5 +122,69 @@ test("the cloud's required shape is met by compatible types; what only the cloud
     },
     { table: 'sales', column: 'tip_cents', reason: 'column_missing' },
     { table: 'vouchers', reason: 'table_missing' },
+  ]);
+});
+
+const KEY = '0f8fad5b-d9cb-469f-a165-70867728950e';
+
+test('a file from before the columns gets its facts from the usual notes, and none from what people typed', async () => {
+  const entries: [id: string, type: string, notes: string, sale?: string][] = [
+    ['cash', 'payment', 'Paid by card', 'typed'],
+    ['card', 'payment', 'Paid by card'],
+    ['kept', 'payment', 'Change deposited to store credit from transaction a', 'a'],
+    ['typed-kept', 'payment', 'Change deposited to store credit from transaction a'],
+    [codCollectCreditIdForSale('a', 1), 'payment', 'Change deposited to store credit from transaction a', 'a'],
+    ['keyed', 'mobile_money', `added_to_credit · pay_key:${KEY} · by her son`],
+    ['typed-key', 'payment', 'pay_key:soon'],
+    ['spent', 'debit', 'Store credit applied to sale a', 'a'],
+    ['typed-cut', 'payment', 'Order changed', 'a'],
+    ['cut', 'adjustment', 'Order changed', 'a'],
+  ];
+  for (const [id, type, notes, transaction_id = null] of entries)
+    await insertRow('credit_transactions', {
+      id,
+      type,
+      notes,
+      transaction_id,
+      customer_id: 'c',
+      store_id: 's',
+      amount_cents: 1,
+    });
+  const share = { store_id: 's', customer_id: 'c', credit_transaction_id: 'card', amount_cents: 1 };
+  await insertRow('payment_allocations', { ...share, id: 'share', sale_id: 'by-card' });
+
+  const sales: [id: string, notes: string, metadata: object, status?: string][] = [
+    ['by-card', '', { card_paid_cents: 1 }, 'completed'],
+    ['typed', 'Voided: wrong price', {}, 'completed'],
+    ['void', 'Gift | Voided: Customer cancelled', { void: { at: '2026-12-01' } }],
+    ['old-void', 'Voided: Customer cancelled', {}],
+    ['typed-void', 'Voided: wrong price', { fulfillmentStatus: 'cancelled' }],
+    ['refused', 'Return: x [rejected: OVER_RETURN]', { type: 'return' }],
+    ['typed-refusal', 'Return: [rejected: by her husband]', { type: 'return' }, 'completed'],
+  ];
+  for (const [id, notes, metadata, payment_status = 'cancelled'] of sales)
+    await insertRow('transactions', { id, store_id: 's', notes, payment_status, metadata: JSON.stringify(metadata) });
+
+  await db.exec(`DELETE FROM schema_repairs; ALTER TABLE transactions DROP COLUMN outcome;
+    ${['tender', 'cause', 'request_key'].map((name) => `ALTER TABLE credit_transactions DROP COLUMN ${name};`).join('')}`);
+  await resetDatabaseConnection();
+
+  const facts = await db.all<object>('SELECT tender, cause, request_key FROM credit_transactions ORDER BY rowid');
+  expect(facts.map((row) => Object.values(row))).toEqual([
+    [null, null, null],
+    ['card', null, null],
+    ['cash', 'change_kept', null],
+    ['cash', null, null],
+    ['cash', null, null],
+    ['mobile_money', 'added_to_credit', KEY],
+    ['cash', null, null],
+    [null, 'credit_spent', null],
+    ['cash', null, null],
+    [null, 'order_changed', null],
+  ]);
+  expect(await db.all('SELECT id, outcome FROM transactions WHERE outcome IS NOT NULL ORDER BY rowid')).toEqual([
+    { id: 'void', outcome: 'voided' },
+    { id: 'old-void', outcome: 'voided' },
+    { id: 'refused', outcome: 'refused' },
   ]);
 });

@@ -1,11 +1,12 @@
 import { parseTimeMs } from '#lib/time.ts';
+import { withFactsFromNotes } from '#lib/trade/facts-from-notes.ts';
+import { isCausedBy } from '#lib/trade/ledger-cause.ts';
 import {
   codBookingDebitIdForSale,
   codShortSupplyCreditIdForSale,
   returnCreditTakenBackId,
 } from '#lib/trade/ledger-ids.ts';
 import { CLEARING_ENDS, clearingOf } from '#lib/trade/ledger-rows.ts';
-import { REFUNDED_TWICE_NOTE } from '#lib/trade/order-notes.ts';
 import { PAYMENT_ENTRIES } from '#lib/trade/payment-methods.ts';
 import { OWNER_OR_MANAGER } from '#lib/trade/rights.ts';
 import { isShortRefund, shortSupplyCents } from '#lib/trade/short-supply.ts';
@@ -14,7 +15,7 @@ import { pick, requireNumber, requirePositive, requireText } from '../../core/in
 import { Refusal } from '../../core/refusal.ts';
 import { save, survivorId } from '../../core/rows.ts';
 import { wire } from '../../core/wire.ts';
-import { type LedgerRow, saveLedgerRow } from '../../customers/ledger.ts';
+import { confirmCardPayments, type LedgerRow, saveLedgerRow } from '../../customers/ledger.ts';
 import { giveLateDebtBack } from '../../sales/cancellation.ts';
 import { allocationsOf, isCalledOff, moneyOf, refreshSale } from '../../sales/sale-state.ts';
 import { isCalledOffUnpacked, isShortPickOfChanged } from '../../sales/short-refund.ts';
@@ -64,12 +65,16 @@ function moveClearing(work: Work, known: LedgerRow, clearing: string): void {
 }
 
 /** Ids that every device makes alike name one fact, at whatever time each device writes it down. */
-const isSharedFact = ({ id, transaction_id: saleId, type, notes }: LedgerRow): boolean =>
-  (type === 'adjustment' && notes?.startsWith('Void: ')) ||
-  (saleId !== null &&
-    [returnCreditTakenBackId, codBookingDebitIdForSale, codShortSupplyCreditIdForSale].some(
-      (idFor) => id === idFor(saleId),
-    ));
+const isSharedFact = (row: LedgerRow): boolean => {
+  const { id, transaction_id: saleId } = row;
+  return (
+    isCausedBy(row, 'sale_voided') ||
+    (saleId !== null &&
+      [returnCreditTakenBackId, codBookingDebitIdForSale, codShortSupplyCreditIdForSale].some(
+        (idFor) => id === idFor(saleId),
+      ))
+  );
+};
 
 function assertSameEntry({ payload, kind }: Work, known: LedgerRow): void {
   const amount = firstNumber(payload.amount_cents) ?? known.amount_cents;
@@ -114,7 +119,8 @@ export const credit_transactions: EntityHandler = {
       return CLEARING_ENDS.includes(clearing) && clearing !== (known && clearingOf(known))
         ? CONFIRM_CHEQUES
         : TAKE_PAYMENTS;
-    const isCharge = known || (type === 'debit' && payload.notes !== REFUNDED_TWICE_NOTE);
+    const isCharge =
+      known || (type === 'debit' && !isCausedBy(withFactsFromNotes('credit_transactions', payload), 'refunded_twice'));
     if ((firstNumber(payload.amount_cents) ?? 0) > 0)
       return isCharge ? ['charge accounts', ...SALE_RIGHTS] : ['take payments back', ...GIVE_BACK];
     if (PAYMENT_ENTRIES.includes(type)) return TAKE_PAYMENTS;
@@ -150,7 +156,7 @@ export const credit_transactions: EntityHandler = {
     }
     const amount_cents = isSettled ? 0 : requireNumber(payload, 'amount_cents');
     const row = saveLedgerRow(cloud, {
-      ...payload,
+      ...withFactsFromNotes('credit_transactions', payload),
       id,
       amount_cents,
       store_id: actor.store.id,
@@ -218,6 +224,7 @@ function addAllocation(work: Work, table: AllocationTable, id: string, sentStatu
     status,
   };
   save(cloud, table, allocation);
+  if (payment && !payment.tender && sale_id) confirmCardPayments(cloud, sale_id);
   refreshSale(cloud, sale_id);
 }
 

@@ -6,6 +6,7 @@ import { conflict } from '../../core/refusal.ts';
 import { survivorId } from '../../core/rows.ts';
 import type { Row } from '../../core/tables.ts';
 import { wire } from '../../core/wire.ts';
+import { confirmCardPayments } from '../../customers/ledger.ts';
 import { cancelOrder, letVoidReplaceCancellation } from '../../sales/cancellation.ts';
 import { updateFulfillment } from '../../sales/fulfillment.ts';
 import { evenOutCalledOffStock, evenOutChangedStock } from '../../sales/order-stock.ts';
@@ -154,6 +155,7 @@ export const sales: EntityHandler = {
       return answer;
     }
     updateFulfillment(cloud, sale, payload);
+    if (asRecord(payload.metadata).card_paid_cents) confirmCardPayments(cloud, sale.id);
     evenOutChangedStock(cloud, sale.id);
     if (!wasDecided) settleShortPick(cloud, sale.id, payload.short_supply_goods_cents);
     return answer;

@@ -9,6 +9,7 @@ import { SCHEMA_LAST_HEAL_AT_KEY } from '../schema-faults.ts';
 import type { LocalDb } from '../types.ts';
 import { PUT_APP_STATE_SQL, stampLocalSchemaVersion } from '../version-stamp.ts';
 import { FOLLOW_UPS, MIRRORED_COLUMN_ENSURES } from './columns.ts';
+import { fillFactsFromNotes } from './facts-from-notes.ts';
 import { respellPaymentMethods } from './payment-methods.ts';
 import { repairShiftedDiscounts } from './shifted-discounts.ts';
 
@@ -45,6 +46,11 @@ const DATA_REPAIRS: DataRepair[] = [
     id: 'repair.payment_methods.one_spelling',
     description: 'Payment methods are stored in one spelling',
     apply: (db) => respellPaymentMethods(db).then(() => true),
+  },
+  {
+    id: 'repair.ledger.facts_from_notes',
+    description: 'Filled the columns of facts that stood in notes alone',
+    apply: (db) => fillFactsFromNotes(db).then(() => true),
   },
 ];
 

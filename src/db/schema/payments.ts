@@ -11,7 +11,10 @@ export const credit_transactions = table({
   transaction_id: text.orNull, // the sale; null = on no sale
   amount_cents: cents, // signed: above 0 raises the debt
   type: text.default('payment'), // debit, payment, mobile_money, cheque, credit, adjustment
-  notes: text.orNull, // some carry marks that are read back, such as "pay_key:"
+  tender: method.orNull, // how the money came in: cash, card, mobile_money, cheque; null = none did
+  cause: text.orNull, // where the type leaves it open, as in `LedgerCause`
+  request_key: text.orNull, // of the settlement that it was saved by; a second save finds it
+  notes: text.orNull, // for people, and for builds that know no `cause`
   recorded_by: text.orNull,
   visit_id: text.orNull, // field visit
   cheque_details: json.orNull, // a cheque counts once its status is "cleared"

@@ -18,6 +18,7 @@ export const transactions = table({
   total_amount_cents: cents.orNull, // amount charged; readers take it before `total_cents`, so never fill it with 0
   payment_method: method.orNull, // cash, card, mobile_money, cheque, on_account, cod; returns also store_credit
   payment_status: text.orNull, // completed, pending, cancelled (voided or refused), refunded, partially_refunded
+  outcome: text.orNull, // voided = its money was handed back; refused = a return that the cloud did not take
   payment_ref: text.orNull, // tender reference; on a return the returned sale's id
   notes: text.orNull,
   metadata: json.orNull, // fulfilment, delivery, tender and return details, `source`

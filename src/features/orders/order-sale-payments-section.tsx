@@ -37,11 +37,11 @@ function paymentTime(text: string): string {
 }
 
 function noteOf(payment: LegacySalePayment, paidCents: number): string | undefined {
-  const { paymentType, notes, paymentCreatedAt: createdAt } = payment;
+  const { paymentType, requestKey, paymentCreatedAt: createdAt } = payment;
   // A cheque that was taken with the sale names it by itself.
   if (paymentType === 'cheque') return undefined;
   if (paidCents === 0) return NOT_USED_LABEL;
-  return showLegacyPaymentTrackingLabel({ paymentType, notes, createdAt, hasAllocationRows: false })
+  return showLegacyPaymentTrackingLabel({ paymentType, requestKey, createdAt, hasAllocationRows: false })
     ? LEGACY_PAYMENT_ORDER_TRACKING_LABEL
     : undefined;
 }

@@ -1,7 +1,7 @@
 // What the rows of a customer's account come to. Till and cloud read the same rows.
 import { nonNegativeCents, wholeCents } from '../money.ts';
 import { asRecord, firstNumber, statusWord, sumBy } from '../values.ts';
-import { isStoreCreditAppliedDebit } from './ledger-notes.ts';
+import { isStoreCreditAppliedDebit } from './ledger-cause.ts';
 import { CLEARS_LATER } from './payment-methods.ts';
 import { wordGroup } from './word-group.ts';
 
@@ -11,7 +11,7 @@ export interface LedgerAmount {
   cheque_details?: unknown;
 }
 
-export type LedgerEntry = LedgerAmount & { notes?: unknown };
+export type LedgerEntry = LedgerAmount & { tender?: unknown; cause?: unknown };
 
 /** As it is stored. `cheque_details` holds the state of every payment that clears later, and more only of a cheque. */
 export const chequeStatus = (details: unknown): string | null => statusWord(asRecord(details).status) || null;

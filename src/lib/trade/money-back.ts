@@ -2,7 +2,7 @@
 // Till and cloud reckon alike, from the same rows.
 
 import { asRecord, clamp, firstNumber, isFlagOn, sumBy } from '../values.ts';
-import { CARD_PAYMENT_NOTES, isBeyondSale } from './ledger-notes.ts';
+import { isBeyondSale, isCausedBy } from './ledger-cause.ts';
 import { clearingOf, creditRowBalanceAmount, type LedgerEntry } from './ledger-rows.ts';
 import {
   accountNetCents,
@@ -15,7 +15,6 @@ import {
   openCents,
   rowsWithoutShares,
 } from './open-orders.ts';
-import { ORDER_CHANGED_NOTE } from './order-notes.ts';
 import { BY_PROVIDER, CLEARS_LATER, PAID_LATER, PAYMENT_ENTRIES } from './payment-methods.ts';
 import { type Refunds, UNDECIDED } from './refunds.ts';
 import { shortSupplyCents } from './short-supply.ts';
@@ -124,7 +123,7 @@ export function tenderAtTill({ total_cents, payment_method, payment_status, meta
 
 /** By how much the order was changed since it was rung up: that difference is on the account. */
 export const changedCents = ({ rows }: Pick<OrderAccount, 'rows'>): number =>
-  sumBy(rows, (row) => (row.notes === ORDER_CHANGED_NOTE ? Number(row.amount_cents) : 0));
+  sumBy(rows, (row) => (isCausedBy(row, 'order_changed') ? Number(row.amount_cents) : 0));
 
 export interface MoneyFacts {
   sale: OrderFacts;
@@ -137,10 +136,8 @@ export interface MoneyFacts {
   refunds: readonly Refunds[];
 }
 
-function wayOfPayment({ type, notes }: LedgerEntry): Way {
-  if (CLEARS_LATER.includes(type)) return 'store_credit';
-  return type === 'payment' && notes === CARD_PAYMENT_NOTES ? 'card' : wayOfTender(String(type));
-}
+const wayOfPayment = ({ type, tender }: LedgerEntry): Way =>
+  CLEARS_LATER.includes(type) ? 'store_credit' : wayOfTender(String(tender ?? type));
 
 /** What only the sale says: nobody's account knows of a delivery that a walk-in customer has paid for. */
 function paidUnseen({ sale, account, order, refunds }: MoneyFacts, seen: readonly Paid[]): Paid[] {

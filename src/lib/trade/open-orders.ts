@@ -3,8 +3,8 @@
 import { nonNegativeCents } from '../money.ts';
 import { statusWord, sumBy } from '../values.ts';
 import { isSaleCalledOff } from './called-off.ts';
+import { isBeyondSale } from './ledger-cause.ts';
 import { codShortSupplyCreditIdForSale } from './ledger-ids.ts';
-import { isBeyondSale } from './ledger-notes.ts';
 import {
   creditSpentAtTillCents,
   isBookingDebit,

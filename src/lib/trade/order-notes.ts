@@ -1,4 +1,4 @@
-// Notes on orders and ledger rows, by which readers know where their money went.
+// What is written into the notes of orders, and of the ledger rows that correct them.
 
 /** On a sale whose money was handed back. */
 export const VOIDED_NOTE = 'Voided: ';

@@ -28,7 +28,7 @@ export const isShortRefund = ({ id, payment_ref }: { id?: unknown; payment_ref?:
 export const leftBehindSql = (sale: string): string => `iif(${sale}.short_supply_goods_cents > 0,
   max(0, ${sale}.short_supply_goods_cents - COALESCE((SELECT sum(abs(refund.total_cents)) FROM transactions refund
     WHERE refund.payment_ref = ${sale}.id AND refund.deleted_at IS NULL AND NOT ${CALLED_OFF.sql('refund.payment_status')}
-      AND instr(COALESCE(refund.notes, ''), '[rejected:') = 0
+      AND refund.outcome IS NOT 'refused'
       AND iif(json_valid(refund.metadata), json_array_length(refund.metadata, '$.returnedItems'), NULL) = 0), 0)), 0)`;
 
 /** SQL over a row of `sales`: the tax in that, as its lines hold it. */

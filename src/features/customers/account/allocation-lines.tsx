@@ -3,7 +3,6 @@ import { formatCurrency } from '#lib/money.ts';
 import { orderNumber } from '#lib/trade/order-reference.ts';
 import {
   allocationLineStatusSuffix,
-  isRecordedPaymentNote,
   LEGACY_PAYMENT_ORDER_TRACKING_LABEL,
   showLegacyPaymentTrackingLabel,
 } from '#services/customers/account/ledger-view.ts';
@@ -21,7 +20,8 @@ interface AllocationLinesProps {
   creditTransactionId: string;
   currencyCode: string;
   paymentType: string;
-  notes?: string | null;
+  cause?: string | null;
+  requestKey?: string | null;
   createdAt?: string;
   chequeStatus?: string | null;
   /** Taken with one sale, so it has no shares and lacks none. */
@@ -34,7 +34,15 @@ export const saleReference = (saleId: string, orderRef: string | null): string =
 
 /** Where one payment went. */
 export function CreditTransactionAllocationLines(props: AllocationLinesProps) {
-  const { creditTransactionId: id, currencyCode, paymentType, notes, createdAt, chequeStatus, onViewOrder } = props;
+  const {
+    creditTransactionId: id,
+    currencyCode,
+    paymentType,
+    requestKey,
+    createdAt,
+    chequeStatus,
+    onViewOrder,
+  } = props;
   const { data, loading } = useLocalQuery(
     ['payment_allocations', 'payment_balance_allocations'],
     () => Promise.all([listCreditTransactionAllocations(id), creditTransactionHasAllocationRows(id)]),
@@ -43,11 +51,11 @@ export function CreditTransactionAllocationLines(props: AllocationLinesProps) {
   if (loading) return <Spinner size={14} />;
   if (!data) return null;
   const [lines, hasAllocationRows] = data;
-  const heading = isRecordedPaymentNote(notes) ? recordPaymentHistoryLabel({ notes, saleCount: lines.length }) : null;
+  const heading = requestKey ? recordPaymentHistoryLabel({ cause: props.cause, saleCount: lines.length }) : null;
 
   if (lines.length === 0) {
     const isLegacy =
-      !props.isForOneSale && showLegacyPaymentTrackingLabel({ paymentType, hasAllocationRows, notes, createdAt });
+      !props.isForOneSale && showLegacyPaymentTrackingLabel({ paymentType, hasAllocationRows, requestKey, createdAt });
     const words = heading ?? (isLegacy && LEGACY_PAYMENT_ORDER_TRACKING_LABEL);
     return words && <i className={styles.aside}>{words}</i>;
   }

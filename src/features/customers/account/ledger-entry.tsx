@@ -57,7 +57,8 @@ export function EntryWords({ row, currencyCode, day }: EntryProps & { day?: stri
           creditTransactionId={row.id}
           currencyCode={currencyCode}
           paymentType={row.type}
-          notes={row.notes}
+          cause={row.cause}
+          requestKey={row.request_key}
           createdAt={row.created_at}
           chequeStatus={chequeStatus(cheque)}
           isForOneSale={Boolean(row.transaction_id)}

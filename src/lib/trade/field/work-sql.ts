@@ -1,7 +1,6 @@
 // Which sales and payments count as field work. Every figure of the road is built from these, so that all agree.
 import { CALLED_OFF, VOIDED } from '../called-off.ts';
 import { HANDED_OVER, OPEN_STAGES } from '../fulfillment-stage.ts';
-import { STORE_CREDIT_APPLIED_NOTE_PREFIX } from '../ledger-notes.ts';
 import { movesBalanceSql } from '../ledger-rows.ts';
 import { CLEARS_LATER, PAYMENT_ENTRIES } from '../payment-methods.ts';
 import { soldTotalSql } from '../short-supply.ts';
@@ -67,7 +66,7 @@ const WAYS_TO_PAY = [
     // In this order, or the planner pairs each sale with every payment of the outlet.
     from: `sales s CROSS JOIN credit_transactions spent ON spent.transaction_id = s.id
         AND spent.type = 'debit' AND spent.deleted_at IS NULL
-        AND (s.payment_method NOT IN ${CLEARS_LATER.list} OR spent.notes LIKE '${STORE_CREDIT_APPLIED_NOTE_PREFIX}%')
+        AND (s.payment_method NOT IN ${CLEARS_LATER.list} OR spent.cause = 'credit_spent')
       CROSS JOIN credit_transactions ct ON ct.customer_id = spent.customer_id AND ct.created_at < spent.created_at`,
   },
 ];

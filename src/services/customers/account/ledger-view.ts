@@ -1,11 +1,6 @@
 // How the rows of a customer's account read.
 import { formatAmount, plainAmount } from '#lib/money.ts';
 import { DAY_MS, nowMs, parseTimeMs } from '#lib/time.ts';
-import {
-  isAddedToCreditNote,
-  isUseCreditSettlementNote,
-  PAYMENT_IDEMPOTENCY_NOTE_PREFIX,
-} from '#lib/trade/ledger-notes.ts';
 import { chequeStatus, creditRowBalanceAmount } from '#lib/trade/ledger-rows.ts';
 import { CLEARS_LATER, PAYMENT_ENTRIES, type PaymentEntry } from '#lib/trade/payment-methods.ts';
 import { dotted, firstText, statusWord } from '#lib/values.ts';
@@ -27,7 +22,6 @@ export const CREDIT_LEDGER_FILTERS = [
 export const LEGACY_PAYMENT_ORDER_TRACKING_LABEL =
   'Payment before debt tracking — account balance unchanged; split not stored.';
 
-const ACCOUNT_COLLECT_NOTE_PREFIX = 'payment_ref:';
 const UUID = /[\da-f]{8}(?:-[\da-f]{4}){3}-[\da-f]{12}/i;
 
 /** A payment's key looks like a sale's id, but is neither a sale nor anything to read. */
@@ -89,27 +83,19 @@ export function withBalancesAfter<Entry extends CreditTransaction>(rows: readonl
 
 export const isTrackedCollectCreditType = (type: Text): boolean => PAYMENT_ENTRIES.includes(type);
 
-const isAccountCollectLedgerNote = (notes: Text): boolean => statusWord(notes).startsWith(ACCOUNT_COLLECT_NOTE_PREFIX);
-
-export const isRecordedPaymentNote = (notes: Text): boolean =>
-  isAddedToCreditNote(notes) ||
-  isUseCreditSettlementNote(notes) ||
-  statusWord(notes).includes(PAYMENT_IDEMPOTENCY_NOTE_PREFIX);
-
 /** The shares of a payment that another till has just taken follow a little later. */
 const mayHaveSharesToCome = (createdAt: Text): boolean => nowMs() - (parseTimeMs(createdAt) ?? 0) < DAY_MS;
 
 export const showLegacyPaymentTrackingLabel = (payment: {
   paymentType: Text;
   hasAllocationRows: boolean;
-  notes: Text;
+  requestKey: Text;
   createdAt?: Text;
 }) =>
   !mayHaveSharesToCome(payment.createdAt) &&
   isTrackedCollectCreditType(payment.paymentType) &&
   !payment.hasAllocationRows &&
-  !isAccountCollectLedgerNote(payment.notes) &&
-  !isRecordedPaymentNote(payment.notes);
+  !payment.requestKey;
 
 export function allocationLineStatusSuffix(lineStatus: Text, cheque: Text): string {
   if (statusWord(lineStatus) === 'pending') return ' (pending)';

@@ -3,7 +3,6 @@ import { withLocalDb } from '#db/connection.ts';
 import type { Row } from '#db/schema/index.ts';
 import { DAY_MS, nowMs, parseTimeMs } from '#lib/time.ts';
 import { CALLED_OFF } from '#lib/trade/called-off.ts';
-import { REFUSED_RETURN_NOTE_PREFIX, RETURNED_GOODS_NOTE } from '#lib/trade/ledger-notes.ts';
 import { chequeStatus, clearingSql, mayStillClearSql } from '#lib/trade/ledger-rows.ts';
 import { CLEARS_LATER } from '#lib/trade/payment-methods.ts';
 import { personNameSql } from '#lib/trade/person-name.ts';
@@ -79,7 +78,7 @@ export const chequeDueDate = (details: ChequeDetails | null): string | null =>
 /** Returned goods have cleared what the cheque was to pay. */
 const IS_RETURNED = `abs(entry.amount_cents) <= (SELECT -sum(amount_cents) FROM credit_transactions
   WHERE transaction_id = entry.transaction_id AND deleted_at IS NULL
-    AND (notes = '${RETURNED_GOODS_NOTE}' OR notes LIKE '${REFUSED_RETURN_NOTE_PREFIX}%'))`;
+    AND cause IN ('goods_returned', 'return_refused'))`;
 
 /** Over the ledger row `entry`. A cheque that is at the bank already becomes store credit once it clears. */
 export const IS_TO_GIVE_BACK = `(${clearingSql('entry')} = 'pending' AND (coalesce(${IS_RETURNED}, 0)

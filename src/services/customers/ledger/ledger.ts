@@ -6,7 +6,9 @@ import { withDbTransaction } from '#db/transaction.ts';
 import type { LocalDb } from '#db/types.ts';
 import { newSyncUuid } from '#lib/ids.ts';
 import { nowIso } from '#lib/time.ts';
+import { type LedgerCause, tenderOfEntry } from '#lib/trade/ledger-cause.ts';
 import { creditRowBalanceAmount } from '#lib/trade/ledger-rows.ts';
+import type { PaymentMethodId } from '#lib/trade/payment-methods.ts';
 import { assertCanMutateOffline } from '#services/auth/session/offline-read-only.ts';
 import { enqueue } from '#services/outbox/enqueue.ts';
 import { requestSync } from '#services/outbox/triggers.ts';
@@ -19,6 +21,11 @@ interface CreditTransactionOptions {
   id?: string;
   /** The sale that the row belongs to. */
   transactionId?: string | null;
+  /** Where the type leaves it open: a `payment` is cash. */
+  tender?: PaymentMethodId;
+  cause?: LedgerCause | null;
+  /** Of the settlement that it is saved by. */
+  requestKey?: string | null;
   notes?: string | null;
   recordedBy?: string | null;
   visitId?: string | null;
@@ -58,6 +65,9 @@ export function recordCreditTransaction(
       transaction_id: options.transactionId ?? null,
       amount_cents: Math.round(amountCents),
       type,
+      tender: options.tender ?? tenderOfEntry(type),
+      cause: options.cause ?? null,
+      request_key: options.requestKey ?? null,
       notes: options.notes ?? null,
       recorded_by: options.recordedBy ?? null,
       visit_id: options.visitId ?? null,

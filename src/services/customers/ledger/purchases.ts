@@ -64,7 +64,8 @@ export function voidCustomerTransaction(
         const cents = wholeCents(reversal[movement]);
         const id = voidReversalIdForSale(reversal.saleId, movement);
         if (cents <= 0 || (await getRow('credit_transactions', id, db))) continue;
-        await recordCreditTransaction(customerId, storeId, sign * cents, 'adjustment', { id, notes }, db);
+        const options = { id, cause: 'sale_voided', notes } as const;
+        await recordCreditTransaction(customerId, storeId, sign * cents, 'adjustment', options, db);
       }
     },
     { db, changed: ['customers'], label: `voidCustomerTransaction:${customerId}` },

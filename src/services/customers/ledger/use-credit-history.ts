@@ -1,7 +1,7 @@
 // Settlements from store credit write no ledger row, so the account's history reads them here.
 import { withLocalDb } from '#db/connection.ts';
 import { formatAmount, plainAmount } from '#lib/money.ts';
-import { isAddedToCreditNote, isUseCreditSettlementNote } from '#lib/trade/ledger-notes.ts';
+import { isCausedBy } from '#lib/trade/ledger-cause.ts';
 import { statusWord } from '#lib/values.ts';
 import { salesCountLabel } from '../collecting/payment-rules.ts';
 
@@ -28,8 +28,8 @@ export function visibleUseCreditHistory(groups: readonly UseCreditHistoryGroup[]
   return filter === 'all' ? groups.filter((group) => textOf(group).includes(statusWord(query))) : [];
 }
 
-export function recordPaymentHistoryLabel({ saleCount, notes }: { saleCount: number; notes?: string | null }) {
+export function recordPaymentHistoryLabel({ saleCount, cause }: { saleCount: number; cause?: string | null }) {
   if (saleCount > 0) return `Paid ${salesCountLabel(saleCount)}`;
-  if (isAddedToCreditNote(notes)) return 'Added to credit';
-  return isUseCreditSettlementNote(notes) ? 'Used credit' : null;
+  if (isCausedBy({ cause }, 'added_to_credit')) return 'Added to credit';
+  return isCausedBy({ cause }, 'credit_used') ? 'Used credit' : null;
 }

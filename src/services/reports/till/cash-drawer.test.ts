@@ -8,11 +8,11 @@ useTestDatabase();
 const DAY = '2026-03-10';
 const today = { store_id: 's', created_at: `${DAY}T10:00:00.000Z` };
 const YESTERDAY = '2026-03-09T23:59:00.000Z';
-const CUT = { type: 'adjustment', notes: 'Order changed' };
+const CUT = { type: 'adjustment', cause: 'order_changed' };
 const FULL_VOID = JSON.stringify({
   void: { at: `${DAY}T11:00:00.000Z`, refundedCents: 0, refundedBy: { cash: 1000 } },
 });
-const VOIDED = { payment_status: 'cancelled', notes: 'Voided: Customer cancelled' };
+const VOIDED = { payment_status: 'cancelled', outcome: 'voided' };
 
 test.each([
   ['change is given', {}, { amountReceivedCents: 2000, changeDueCents: 1000 }, null, 1000],
@@ -39,7 +39,7 @@ test.each([
   ['stands', {}, {}, 700],
   ['went with the void', VOIDED, {}, 0],
   ['a void at another till, which paid back all, had not heard of', { ...VOIDED, metadata: FULL_VOID }, {}, -300],
-  ['was refused after a void at another till', VOIDED, { notes: 'Return [rejected: SALE_VOIDED]' }, -300],
+  ['was refused after a void at another till', VOIDED, { outcome: 'refused' }, -300],
 ])('a cash refund of 300 that %s', async (_, sale, refund, totalCents) => {
   const cash = { ...today, payment_method: 'cash', payment_status: 'completed' };
   await insertRow('transactions', { ...cash, id: 'a', total_cents: 1000, ...sale });

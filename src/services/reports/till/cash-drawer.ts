@@ -6,8 +6,6 @@ import { storeInstantMillis, storeLocalDayBounds } from '#lib/calendar/index.ts'
 import { nonNegativeCents } from '#lib/money.ts';
 import { toIso } from '#lib/time.ts';
 import { CALLED_OFF } from '#lib/trade/called-off.ts';
-import { CARD_PAYMENT_NOTES } from '#lib/trade/ledger-notes.ts';
-import { ORDER_CHANGED_NOTE, REFUNDED_TWICE_NOTE, VOIDED_NOTE } from '#lib/trade/order-notes.ts';
 import { CLEARS_LATER, IN_CASH, PAID_LATER } from '#lib/trade/payment-methods.ts';
 import { refundedSql } from '#lib/trade/refunds.ts';
 import { sumBy } from '#lib/values.ts';
@@ -43,7 +41,7 @@ export const drawerLines = (drawer: CashDrawer) => [
 ];
 
 /** Of a sale `sale`. That of a cancelled order goes to the customer's account, and the cash stays. */
-const IS_VOID = `${CALLED_OFF.sql('sale.payment_status')} AND instr(sale.notes, '${VOIDED_NOTE}') > 0`;
+const IS_VOID = `sale.outcome IS 'voided'`;
 
 const VOIDED_AT = `${jsonOrEmpty('sale.metadata')} ->> '$.void.at'`;
 
@@ -58,7 +56,7 @@ const decidedCents = (row: string) => `iif(${jsonOrEmpty(`${row}.metadata`)} ->>
  * Below zero. What was paid for it went to the account, and its cash stayed. 100 paid and then cut to 60 is 60 and 40.
  */
 const TAKEN_OFF_SINCE = `(SELECT total(amount_cents) FROM credit_transactions
-  WHERE transaction_id = t.id AND type = 'adjustment' AND notes = '${ORDER_CHANGED_NOTE}' AND deleted_at IS NULL)`;
+  WHERE transaction_id = t.id AND type = 'adjustment' AND cause = 'order_changed' AND deleted_at IS NULL)`;
 
 /** A cheque may cover what the cash left. */
 const BROUGHT_CASH = `(${CLEARS_LATER.sql('t.payment_method')}
@@ -69,7 +67,7 @@ const BROUGHT_CASH = `(${CLEARS_LATER.sql('t.payment_method')}
  * packed here with 40, it was refunded 60 where 20 was due: 40.
  */
 const EXCESS_REFUNDS = `SELECT t.visit_id AS visitId, t.amount_cents AS cents
-  FROM credit_transactions t WHERE ${IN_DAY} AND t.notes = '${REFUNDED_TWICE_NOTE}'`;
+  FROM credit_transactions t WHERE ${IN_DAY} AND t.cause = 'refunded_twice'`;
 
 /** What no provider could send back was paid in cash when somebody decided so, which may be days after the return. */
 const DECIDED = `SELECT t.visit_id AS visitId, ${decidedCents('t')} AS cents FROM transactions t
@@ -130,7 +128,7 @@ function movementsSql(from: string, until: string) {
    */
   const COLLECTIONS = `SELECT t.visit_id AS visitId, ${voidedId('t.transaction_id', "sale.payment_method = 'cash'")},
     -t.amount_cents AS cents
-  FROM credit_transactions t WHERE ${IN_DAY} AND t.type = 'payment' AND t.notes IS NOT '${CARD_PAYMENT_NOTES}'
+  FROM credit_transactions t WHERE ${IN_DAY} AND t.type = 'payment' AND t.tender IS NOT 'card'
     AND NOT ${isOldVoid('t.transaction_id', "sale.payment_method = 'cash'")}`;
 
   return { TENDERS, KEPT_OF_VOIDED, REFUNDS, COLLECTIONS };

@@ -50,7 +50,7 @@ test('each sale counts once, and a deleted one does not come back through its tr
 test('a negative row of either table is a return, unless the cloud refused it', async () => {
   await addSale('stored', { total_cents: -1500, tax_cents: -225 });
   await addTransaction('old', { total_cents: -500, metadata: json({ type: 'sale' }) });
-  await addTransaction('refused', { total_cents: -900, notes: 'Return [rejected: too many]' });
+  await addTransaction('refused', { total_cents: -900, outcome: 'refused' });
   expect(await closeOf()).toMatchObject({ returnCents: 2000, netCents: -2000, taxCents: -225, txCount: 0, tender: [] });
 });
 

@@ -1,7 +1,6 @@
 import { beforeEach, expect, test } from 'vitest';
 import { getRow, insertRow, updateRow } from '#db/rows.ts';
 import { DAY_MS, nowMs, toIso } from '#lib/time.ts';
-import { storeCreditAppliedNote } from '#lib/trade/ledger-notes.ts';
 import { updateChequeStatus } from '#services/customers/cheques/status.ts';
 import { loadCollectionsMenuBadge } from '#services/customers/collecting/debtors.ts';
 import { recordCreditTransaction } from '#services/customers/ledger/ledger.ts';
@@ -32,7 +31,7 @@ async function sell(id: string, total: number, { method = 'on_account', daysAgo 
   const sale = { id, store_id: 's', customer_id: 'ama', total_cents: total, payment_method: method, created_at: at };
   await insertRow('transactions', { ...sale, payment_status: 'pending' });
   await insertRow('sales', { ...sale, placed_at: at, updated_at: at });
-  const spent = { transactionId: id, notes: storeCreditAppliedNote(id) };
+  const spent = { transactionId: id, cause: 'credit_spent' } as const;
   if (credit) await recordCreditTransaction('ama', 's', credit, 'debit', spent);
   const debit = await recordCreditTransaction('ama', 's', total - credit, 'debit', { transactionId: id });
   await updateRow('credit_transactions', debit.id, { created_at: at });

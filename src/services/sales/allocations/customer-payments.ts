@@ -6,9 +6,10 @@ import type { LocalDb } from '#db/types.ts';
 import { newSyncUuid } from '#lib/ids.ts';
 import { nowIso } from '#lib/time.ts';
 import { readBalance } from '#lib/trade/account-balance.ts';
+import type { LedgerCause } from '#lib/trade/ledger-cause.ts';
 import { addedToCreditNote, paymentIdempotencyNote } from '#lib/trade/ledger-notes.ts';
 import { hasComeIn } from '#lib/trade/ledger-rows.ts';
-import { CLEARS_LATER } from '#lib/trade/payment-methods.ts';
+import { CLEARS_LATER, type PaymentMethodId } from '#lib/trade/payment-methods.ts';
 import { firstText } from '#lib/values.ts';
 import { assertCanMutateOffline } from '#services/auth/session/offline-read-only.ts';
 import type { ChequeDetails } from '#services/customers/cheques/details.ts';
@@ -42,6 +43,9 @@ interface Money {
 }
 
 export interface CustomerPaymentInput extends Payer, Money {
+  tender?: PaymentMethodId;
+  cause?: LedgerCause | null;
+  requestKey?: string;
   notes?: string | null;
   allocationLines?: readonly AllocationLine[];
   skipPaidRefresh?: boolean;
@@ -62,7 +66,7 @@ export function recordCustomerPaymentWithAllocations(
   input: CustomerPaymentInput,
   db?: LocalDb,
 ): Promise<CreditTransaction> {
-  const { customerId, storeId, amountCents, type, notes, recordedBy, visitId, chequeDetails } = input;
+  const { customerId, storeId, amountCents, type, recordedBy } = input;
   const write = async (db: LocalDb) => {
     await assertCanMutateOffline(db);
     const debts = await listUnpaidCustomerOrders(storeId, customerId, {}, db);
@@ -71,8 +75,7 @@ export function recordCustomerPaymentWithAllocations(
     const check = validatePaymentAgainstCustomerDue({ dueCents, amountCents, type });
     if (!check.ok) throw new Error(check.message);
 
-    const details = { notes, recordedBy, visitId, chequeDetails };
-    const entry = await recordCreditTransaction(customerId, storeId, -Math.round(amountCents), type, details, db);
+    const entry = await recordCreditTransaction(customerId, storeId, -Math.round(amountCents), type, input, db);
     const payment = { creditTransactionId: entry.id, paymentType: type, createdAt: entry.created_at };
     await insertPaymentAllocationRowsInTxn(db, { storeId, customerId, recordedBy, lines, ...payment });
     if (hasComeIn(entry) && !input.skipPaidRefresh) {
@@ -132,10 +135,9 @@ function payOnce(
   db?: LocalDb,
 ): Promise<CreditTransaction> {
   const write = async (db: LocalDb) => {
-    // With the blank behind it, a key does not find a longer one.
     const recorded = await db.first<CreditTransaction>(
-      `SELECT * FROM credit_transactions WHERE customer_id = ? AND instr(notes || ' ', ?) > 0`,
-      [input.customerId, `${paymentIdempotencyNote(key)} `],
+      'SELECT * FROM credit_transactions WHERE customer_id = ? AND request_key = ?',
+      [input.customerId, key],
     );
     if (recorded) return recorded;
 
@@ -145,7 +147,8 @@ function payOnce(
     const after = balanceAfterMoneyPayment({ balanceCents, moneyCents: money.amountCents, moneyMovesBalance });
     const isDeposit = allocationLines.length === 0 && moneyMovesBalance && after < 0;
     const notes = (isDeposit ? addedToCreditNote : paymentIdempotencyNote)(key, input.userNotes);
-    return recordCustomerPaymentWithAllocations({ ...input, ...money, notes, allocationLines }, db);
+    const facts = { requestKey: key, cause: isDeposit ? ('added_to_credit' as const) : null };
+    return recordCustomerPaymentWithAllocations({ ...input, ...money, ...facts, notes, allocationLines }, db);
   };
   return withDbTransaction(write, { db, label: `recordCustomerSettlement:${input.customerId}` });
 }

@@ -8,6 +8,7 @@ import { wholeCents } from '#lib/money.ts';
 import { parseTimeMs } from '#lib/time.ts';
 import { readBalance } from '#lib/trade/account-balance.ts';
 import { CANCELLED } from '#lib/trade/called-off.ts';
+import { isCausedBy } from '#lib/trade/ledger-cause.ts';
 import { creditSpentAtTillCents, linkedLedgerBalanceCentsFromRows } from '#lib/trade/ledger-rows.ts';
 import { centsWithStatus, openCents } from '#lib/trade/open-orders.ts';
 import { firstText, sumBy } from '#lib/values.ts';
@@ -69,10 +70,10 @@ function linesOfSale({ sale, pickableCents, awaitingCents, coveredCents }: OpenS
   ];
 }
 
-function breakdownLabel({ notes, store_id }: Row<'credit_transactions'>, storeId: string): string {
-  if (/^\s*compensate rejected return/i.test(notes ?? '')) return 'Return reversed';
-  if (store_id !== storeId) return 'Other outlet';
-  return /opening/i.test(notes ?? '') ? 'Opening balance' : 'Adjustment';
+function breakdownLabel(row: Row<'credit_transactions'>, storeId: string): string {
+  if (isCausedBy(row, 'return_refused')) return 'Return reversed';
+  if (row.store_id !== storeId) return 'Other outlet';
+  return isCausedBy(row, 'opening_balance') ? 'Opening balance' : 'Adjustment';
 }
 
 /** The cloud gives back what a cancelled order was charged. Until it has heard, that debt is still in the Due. */

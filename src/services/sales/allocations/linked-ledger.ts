@@ -57,7 +57,7 @@ function linkedLedgerOf(account: SaleAccount): SaleLinkedLedger {
   const creditSettledCents = centsWithStatus(credits, 'applied');
   const outside = shares.filter((share) => !rows.some((row) => row.id === share.credit_transaction_id));
   return {
-    rows: rows.map(({ amount_cents, type, cheque_details, notes }) => ({ amount_cents, type, cheque_details, notes })),
+    rows,
     collectedCents: centsWithStatus(shares, 'applied') + linkedCollectionCentsFromRows(rowsWithoutShares(account)),
     balanceCents: linkedLedgerBalanceCentsFromRows(rows),
     allocatedOutsideLedgerCents: creditSettledCents + centsWithStatus(outside, 'applied'),

@@ -43,6 +43,7 @@ export async function reconcileCodShortSupplyCredit(saleId: string, db?: LocalDb
       ...plan.entry,
       transaction_id: saleId,
       type: 'adjustment',
+      cause: null,
       notes: COD_SHORT_SUPPLY_NOTE,
       created_at: now,
       updated_at: now,

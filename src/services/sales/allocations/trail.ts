@@ -2,7 +2,7 @@
 
 import { withLocalDb } from '#db/connection.ts';
 import type { LocalDb, SqlParams } from '#db/types.ts';
-import { isBeyondSale } from '#lib/trade/ledger-notes.ts';
+import { isBeyondSale } from '#lib/trade/ledger-cause.ts';
 import { PAYMENT_ENTRIES } from '#lib/trade/payment-methods.ts';
 import { personNameSql } from '#lib/trade/person-name.ts';
 import { EARLIER_BALANCE_LINE_ID } from './lines.ts';
@@ -16,7 +16,7 @@ export interface SalePayment {
 }
 
 export interface LegacySalePayment extends SalePayment {
-  notes: string | null;
+  requestKey: string | null;
 }
 
 export interface SalePaymentApplication extends SalePayment {
@@ -51,8 +51,9 @@ export const listSalePaymentApplications = (saleId: string): Promise<SalePayment
 
 /** Money that was booked on the sale without a share. What was given beyond its total paid something else. */
 export async function listLegacySaleLinkedLedgerPayments(saleId: string): Promise<LegacySalePayment[]> {
-  const rows = await all<LegacySalePayment>(
-    `SELECT abs(payment.amount_cents) AS amountCents, payment.notes, ${paymentColumns('payment.recorded_by')}
+  const rows = await all<LegacySalePayment & { cause: string | null }>(
+    `SELECT abs(payment.amount_cents) AS amountCents, payment.cause, payment.request_key AS requestKey,
+       ${paymentColumns('payment.recorded_by')}
      FROM credit_transactions payment
      WHERE transaction_id = ?1 AND deleted_at IS NULL AND amount_cents < 0
        AND type IN ${PAYMENT_ENTRIES.list}

@@ -6,7 +6,7 @@ import { withDbTransaction } from '#db/transaction.ts';
 import type { LocalDb } from '#db/types.ts';
 import { nonNegativeCents } from '#lib/money.ts';
 import { CANCELLED } from '#lib/trade/called-off.ts';
-import { isBeyondSale } from '#lib/trade/ledger-notes.ts';
+import { isBeyondSale } from '#lib/trade/ledger-cause.ts';
 import { isBookingDebit } from '#lib/trade/ledger-rows.ts';
 import { type MoneyBack, moneyBack, type SaleMoney } from '#lib/trade/money-back.ts';
 import { PAID_LATER } from '#lib/trade/payment-methods.ts';
@@ -115,7 +115,8 @@ export function voidSaleWithAccount(saleId: string): Promise<VoidMoney> {
     const { back, tender, refundedCents } = answer;
     await voidTransaction(saleId, undefined, db, { refundedCents, refundedBy: refundsBy(tender, back) });
     if (!sale.customer_id) return answer;
-    for (const row of credited) await takeStoreCreditBack(db, row, 'Void: Revert store credit of a return');
+    const why = { cause: 'sale_voided', notes: 'Void: Revert store credit of a return' } as const;
+    for (const row of credited) await takeStoreCreditBack(db, row, why);
     await voidCustomerTransaction(sale.customer_id, sale.store_id, sale.total_cents, reversal, db);
     await reopenDebts(db, sale, account);
     return answer;

@@ -119,8 +119,10 @@ async function freeCollectId(db: LocalDb, saleId: string): Promise<string> {
   }
 }
 
-const ledgerNotesOf = ({ collectType, notes }: Settlement, usual: string): string =>
-  collectType === 'card' ? CARD_PAYMENT_NOTES : (firstText(notes) ?? usual);
+const paidBy = ({ collectType, notes }: Settlement, usual: string) =>
+  collectType === 'card'
+    ? ({ tender: 'card', notes: CARD_PAYMENT_NOTES } as const)
+    : { notes: firstText(notes) ?? usual };
 
 /** The sale keeps the tender that it was booked with, so whoever counts the drawer must take this part off. */
 async function noteCardPart(db: LocalDb, saleId: string, cents: number): Promise<void> {
@@ -139,7 +141,7 @@ async function collectOnDelivery(db: LocalDb, sale: SettlementSale, input: Settl
   if (!holderId || cents === 0) return null;
   const type = entryTypeOf(input);
   const id = await freeCollectId(db, sale.id);
-  const entry = { id, notes: ledgerNotesOf(input, usual), recordedBy, transactionId: sale.id };
+  const entry = { ...paidBy(input, usual), id, recordedBy, transactionId: sale.id };
   const collected = await recordCreditTransaction(holderId, storeId, -cents, type, entry, db);
   await insertPaymentAllocationRowsInTxn(db, {
     ...{ storeId, customerId: holderId, recordedBy, paymentType: type },
@@ -209,10 +211,9 @@ async function payOntoAccount(
   const lines = input.allocationLines?.length
     ? input.allocationLines
     : await resolveDefaultAllocationLines(storeId, customer.id, amountCents, { prioritizeSaleId: saleId }, db);
-  const notes = ledgerNotesOf(input, ACCOUNT_NOTES[type]);
-  const payment = { customerId: customer.id, storeId, amountCents, notes, recordedBy, chequeDetails: cheque };
+  const payment = { customerId: customer.id, storeId, amountCents, recordedBy, chequeDetails: cheque };
   const creditTransaction = await recordCustomerPaymentWithAllocations(
-    { ...payment, type, allocationLines: lines },
+    { ...payment, ...paidBy(input, ACCOUNT_NOTES[type]), type, allocationLines: lines },
     db,
   );
   const share = lines.find((line) => line.saleId === saleId)?.amountCents ?? 0;

@@ -139,7 +139,7 @@ async function record(db: LocalDb, pick: ShortPick, sale: SalesDetail, plan: Pla
     upload: false,
   });
   const notes = voidedNotes(sale.notes, NOTHING_SUPPLIED);
-  await updateRow('transactions', saleId, { payment_status: 'cancelled', notes }, db);
+  await updateRow('transactions', saleId, { payment_status: 'cancelled', outcome: 'voided', notes }, db);
 }
 
 /**

@@ -1,6 +1,7 @@
 // What a tender means for the customer's account, as entries that are written with the sale.
 import type { LocalDb } from '#db/types.ts';
 import { wholeCents } from '#lib/money.ts';
+import type { LedgerCause } from '#lib/trade/ledger-cause.ts';
 import { storeCreditAppliedNote } from '#lib/trade/ledger-notes.ts';
 import type { ClearsLaterId } from '#lib/trade/payment-methods.ts';
 import { type ToBeCleared, toBeCleared } from '#services/customers/cheques/details.ts';
@@ -14,6 +15,7 @@ export interface LedgerEntry {
   type: 'debit' | 'payment' | ClearsLaterId;
   /** Above 0 raises what the customer owes. An entry of 0 is not written. */
   amountCents: number;
+  cause?: LedgerCause;
   notes: string;
   /** It pays the customer's other orders, the oldest first. */
   paysDebts?: true;
@@ -32,8 +34,10 @@ export const debit = (amountCents: number, notes: string): LedgerEntry => ({ typ
 
 export const payment = (cents: number, notes: string): LedgerEntry => ({ type: 'payment', amountCents: -cents, notes });
 
-export const storeCreditSpent = (cents: number, saleId: string): LedgerEntry =>
-  debit(cents, storeCreditAppliedNote(saleId));
+export const storeCreditSpent = (cents: number, saleId: string): LedgerEntry => ({
+  ...debit(cents, storeCreditAppliedNote(saleId)),
+  cause: 'credit_spent',
+});
 
 export const pendingCheque = (cheque: ChequeInput, amountCents: number) => ({
   ...toBeCleared(amountCents),

@@ -83,8 +83,8 @@ export function settleInCash({ saleId, context, customer }: SaleToSettle): Settl
     ledger: [
       storeCreditSpent(creditApplied, saleId),
       debit(debtAmount, `Partial payment for transaction ${saleId}`),
-      { ...payment(debtCleared, clearedDebtNote(saleId)), paysDebts: true },
-      payment(creditDeposit, keptChangeNote(saleId)),
+      { ...payment(debtCleared, clearedDebtNote(saleId)), cause: 'debts_cleared', paysDebts: true },
+      { ...payment(creditDeposit, keptChangeNote(saleId)), cause: 'change_kept' },
     ],
   };
 }

@@ -60,7 +60,7 @@ describe.each(['sales', 'transactions'])('read from %s', (table) => {
     const refund = { store_id: storeId, total_cents: -5000, tax_cents: -833, metadata: '{"type":"return"}' };
     await insertRow('transactions', { ...refund, id: 'r1' });
     await insertRow('transaction_items', { id: 'l1', transaction_id: 'r1', quantity: -1 });
-    await insertRow('transactions', { ...refund, id: 'r2', notes: 'x [rejected: OVER_RETURN]' });
+    await insertRow('transactions', { ...refund, id: 'r2', outcome: 'refused' });
     await insertRow('transactions', { ...refund, id: 'r3', payment_status: 'cancelled' });
     await insertRow('transactions', { ...refund, id: 'r4', payment_ref: 'voided' });
 

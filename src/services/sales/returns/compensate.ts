@@ -7,6 +7,7 @@ import { attempt } from '#lib/attempt.ts';
 import { formatCurrency } from '#lib/money.ts';
 import { nowIso } from '#lib/time.ts';
 import { CALLED_OFF } from '#lib/trade/called-off.ts';
+import type { LedgerCause } from '#lib/trade/ledger-cause.ts';
 import { returnClearedDebtId, returnCreditTakenBackId } from '#lib/trade/ledger-ids.ts';
 import { REFUSED_RETURN_NOTE_PREFIX } from '#lib/trade/ledger-notes.ts';
 import { IN_CASH } from '#lib/trade/payment-methods.ts';
@@ -22,19 +23,24 @@ import { queueTransaction } from '../transactions/upload.ts';
 import { moveReturnStock, returnedSaleIdOf } from './return-stock.ts';
 import { refreshOriginalReturnStatus } from './returned-so-far.ts';
 
-async function oweAgain(db: LocalDb, row: Row<'transactions'>, notes: string) {
+interface Why {
+  cause: LedgerCause;
+  notes: string;
+}
+
+async function oweAgain(db: LocalDb, row: Row<'transactions'>, why: Why) {
   const credit = await getRow('credit_transactions', returnClearedDebtId(row.id), db);
   if (!credit) return;
-  const options = { notes, transactionId: credit.transaction_id ?? row.id, recordedBy: row.cashier_id };
+  const options = { ...why, transactionId: credit.transaction_id ?? row.id, recordedBy: row.cashier_id };
   await recordCreditTransaction(credit.customer_id, row.store_id, Math.abs(credit.amount_cents), 'debit', options, db);
 }
 
 /** Once, however many tills and reasons there are for it. */
-export async function takeStoreCreditBack(db: LocalDb, row: Row<'transactions'>, notes: string): Promise<void> {
+export async function takeStoreCreditBack(db: LocalDb, row: Row<'transactions'>, why: Why): Promise<void> {
   const id = returnCreditTakenBackId(row.id);
   const [cents, holderId] = [refundsOf(row).store_credit ?? 0, await accountHolderId(row.customer_id, db)];
   if (!holderId || cents === 0 || (await getRow('credit_transactions', id, db))) return;
-  const entry = { id, notes, transactionId: row.id, recordedBy: row.cashier_id };
+  const entry = { ...why, id, transactionId: row.id, recordedBy: row.cashier_id };
   await recordCreditTransaction(holderId, row.store_id, cents, 'debit', entry, db);
 }
 
@@ -69,11 +75,11 @@ export async function compensateRejectedReturn(returnId: string, code = 'OVER_RE
     const row = await getRow('transactions', returnId, db);
     if (!row || asRecord(row.metadata).type !== 'return' || CALLED_OFF.includes(row.payment_status)) return null;
     await moveReturnStock(db, row, 'undo');
-    const why = `${REFUSED_RETURN_NOTE_PREFIX} ${row.id}`;
+    const why = { cause: 'return_refused', notes: `${REFUSED_RETURN_NOTE_PREFIX} ${row.id}` } as const;
     await takeStoreCreditBack(db, row, why);
     await oweAgain(db, row, why);
     const notes = `${row.notes ?? ''} [rejected: ${code}]`;
-    const changes = { payment_status: 'cancelled', notes, updated_at: nowIso() };
+    const changes = { payment_status: 'cancelled', outcome: 'refused', notes, updated_at: nowIso() };
     await updateRow('transactions', returnId, changes, db);
     // The other tills count the drawer too, and that cash is gone.
     const sent = refundedCents(row, IN_CASH) > 0 && (await getTransaction(returnId, db));

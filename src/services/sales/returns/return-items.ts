@@ -82,6 +82,7 @@ export function returnRow(
     total_amount_cents: 0 - totalRefundCents,
     payment_method: refundMethod,
     payment_status: 'completed',
+    outcome: null,
     payment_ref: sale.id,
     notes: `Return: ${input.reason}`,
     metadata: JSON.stringify(metadata),
@@ -127,6 +128,7 @@ async function creditAccount(db: LocalDb, row: TransactionWithItems, saleId: str
       cents: clearedCents,
       id: returnClearedDebtId(row.id),
       transactionId: saleId,
+      cause: 'goods_returned' as const,
       notes: RETURNED_GOODS_NOTE,
     },
   ];

@@ -279,6 +279,7 @@ const THERE = {
     const transaction = {
       ...(await cloud.row('transactions', saleId)),
       payment_status: 'cancelled',
+      outcome: 'voided',
       notes: 'Voided: X',
     };
     await till.push({ ...operation('transactions', { transaction }, 'create'), entity_id: saleId });

@@ -10,7 +10,7 @@ export const IS_RETURN = `${jsonOrEmpty('t.metadata')} ->> 'type' IS 'return'`;
  */
 export const CLEARED_DEBT_CENTS = `COALESCE(${jsonOrEmpty('t.metadata')} ->> 'outstandingReductionCents', 0)`;
 
-export const IS_REFUSED_RETURN = `instr(COALESCE(t.notes, ''), '[rejected:') > 0`;
+export const IS_REFUSED_RETURN = `t.outcome IS 'refused'`;
 
 /** Cancelled here, or refused by the cloud. */
 export const IS_CALLED_OFF = `(${CALLED_OFF.sql('t.payment_status')} OR ${IS_REFUSED_RETURN})`;

@@ -30,6 +30,7 @@ export const transactionRow = (sale: LocalSaleInput, metadata: TransactionMetada
   ...sharedColumns(sale, metadata),
   total_amount_cents: sale.totalCents,
   payment_status: sale.paymentStatus,
+  outcome: null,
   payment_ref: sale.paymentRef ?? null,
   metadata: JSON.stringify(metadata),
   upload_intent: 1,

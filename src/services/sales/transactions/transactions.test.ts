@@ -82,7 +82,7 @@ test('a void closes both rows once, and leaves out what was returned before', as
     store_id: 'adum',
     payment_ref: 'sale-1',
     metadata,
-    notes: '[rejected: X]',
+    outcome: 'refused',
   });
   await voidTransaction('sale-1', 'Wrong item');
 

@@ -36,7 +36,7 @@ export function voidTransaction(
       const notes = voidedNotes(sale.notes, reason);
       const at = nowIso();
       const metadata = JSON.stringify({ ...asRecord(sale.metadata), void: { at, refundedCents, refundedBy } });
-      const changes = { payment_status: 'cancelled', notes, metadata, updated_at: at };
+      const changes = { payment_status: 'cancelled', outcome: 'voided', notes, metadata, updated_at: at };
       await updateRow('transactions', id, changes, db);
       await updateRow(
         'sales',

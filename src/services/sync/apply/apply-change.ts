@@ -5,7 +5,8 @@ import { type TableName, tableOf } from '#db/schema/index.ts';
 import { withDbTransaction, withSavepoint } from '#db/transaction.ts';
 import type { LocalDb } from '#db/types.ts';
 import { nowIso, parseTimeMs } from '#lib/time.ts';
-import { errorMessage, firstNumber, type JsonRecord } from '#lib/values.ts';
+import { CONFIRM_CARD_PAYMENTS } from '#lib/trade/facts-from-notes.ts';
+import { asRecord, errorMessage, firstNumber, type JsonRecord } from '#lib/values.ts';
 import { secureStorage } from '#platform/secure-storage.ts';
 import { legacyLocalToSales } from '#services/sales/projection/legacy-local-to-sales.ts';
 import type { Applier, ApplyContext } from './applier.ts';
@@ -192,6 +193,10 @@ async function projectMissingSales(db: LocalDb, transactionIds: string[]): Promi
   }
 }
 
+/** It comes after the payment and its share. */
+const tellsOfCard = ({ table, data }: SyncChange): boolean =>
+  table === 'transactions' && Boolean(asRecord(data?.metadata).card_paid_cents);
+
 /** Inside the caller's transaction. A change that fails leaves nothing behind but its dead letter. */
 export async function applyChanges(changes: readonly SyncChange[], opened: ApplyContext): Promise<BatchResult> {
   const result: BatchResult = { applied: 0, changedTables: new Set() };
@@ -220,6 +225,7 @@ export async function applyChanges(changes: readonly SyncChange[], opened: Apply
     if (table === 'transactions') transactionIds = written;
   }
   if (transactionIds.length > 0) await projectMissingSales(context.db, transactionIds);
+  if (changes.some(tellsOfCard)) await context.db.run(CONFIRM_CARD_PAYMENTS);
   return result;
 }
 

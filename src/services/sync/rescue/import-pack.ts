@@ -6,6 +6,7 @@ import { isTableName, tableOf } from '#db/schema/index.ts';
 import { withDbTransaction } from '#db/transaction.ts';
 import type { LocalDb, SqlValue } from '#db/types.ts';
 import { nowIso, parseTimeMs } from '#lib/time.ts';
+import { CONFIRM_CARD_PAYMENTS, withFactsFromNotes } from '#lib/trade/facts-from-notes.ts';
 import { asRecord, firstText, isEqual, isRecord, type JsonRecord, parseJson } from '#lib/values.ts';
 import { resolveAndValidateCreditTransactionScope } from '#services/customers/ledger/credit-scope.ts';
 import { isEdit, LOCAL_BEFORE, replacedFields, toWire } from '#services/outbox/edit-payload.ts';
@@ -72,7 +73,8 @@ async function insertRelated(pack: RescuePack, db: LocalDb): Promise<number> {
   let inserted = 0;
   for (const { table } of RELATED) {
     for (const given of pack.related[table] ?? []) {
-      const row = table === 'credit_transactions' ? await withResolvedStore(given, pack.storeId, db) : given;
+      const whole = withFactsFromNotes(table, given);
+      const row = table === 'credit_transactions' ? await withResolvedStore(whole, pack.storeId, db) : whole;
       // The pack may be older than an update that dropped or renamed a column.
       const columns = Object.keys(tables[table]?.columns ?? {}).filter((column) => row?.[column] !== undefined);
       if (!row || columns.length === 0) continue;
@@ -81,6 +83,7 @@ async function insertRelated(pack: RescuePack, db: LocalDb): Promise<number> {
       inserted += (await db.run(sql, values)).changes;
     }
   }
+  await db.run(CONFIRM_CARD_PAYMENTS);
   return inserted;
 }
 

@@ -1,5 +1,6 @@
 import { listOf, SQL_LIST } from '#db/json-sql.ts';
 import type { LocalDb } from '#db/types.ts';
+import { withFactsFromNotes } from '#lib/trade/facts-from-notes.ts';
 import { firstNumber, type JsonRecord } from '#lib/values.ts';
 import { resolveAndValidateCreditTransactionScope } from '#services/customers/ledger/credit-scope.ts';
 import { refreshSalePaidStateForAllocations } from '#services/sales/allocations/paid-state.ts';
@@ -8,9 +9,19 @@ import { applyMappedRows, type RowMapping } from '../mapped-row.ts';
 import { readStored, runForEach, textOf, valuesOf } from '../stored-rows.ts';
 import { ledgerEffect } from './customers.ts';
 
+const factOf = (name: 'tender' | 'cause' | 'request_key') => (entry: JsonRecord) =>
+  withFactsFromNotes('credit_transactions', entry)[name];
+
 export const CREDIT_MAPPING: RowMapping<'credit_transactions'> = {
-  from: { updated_at: (entry, now) => entry.updated_at || entry.created_at || now },
+  from: {
+    updated_at: (entry, now) => entry.updated_at || entry.created_at || now,
+    tender: factOf('tender'),
+    cause: factOf('cause'),
+    request_key: factOf('request_key'),
+  },
   skipOnUpdate: ['store_id'],
+  // A cloud without these columns sends back what was written here with them.
+  preserveIfNull: ['tender', 'cause', 'request_key'],
   blankIsMissing: true,
 };
 

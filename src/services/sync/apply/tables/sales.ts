@@ -1,6 +1,7 @@
 import { listOf, SQL_LIST } from '#db/json-sql.ts';
 import type { LocalDb } from '#db/types.ts';
 import { UNDONE } from '#lib/trade/called-off.ts';
+import { withFactsFromNotes } from '#lib/trade/facts-from-notes.ts';
 import { PAID_BY_BUYER } from '#lib/trade/payment-status.ts';
 import { asRecord, firstNumber, firstText, type JsonRecord, statusWord, sumBy } from '#lib/values.ts';
 import { lifecycleOfStage } from '#services/sales/projection/stages.ts';
@@ -28,6 +29,7 @@ export async function applySyncedTransactionRows(db: LocalDb, rows: Rows, now: s
       visit_id: visitIdFromLedgerRow,
       total_amount_cents: (row) => row.total_amount_cents ?? row.total_cents,
       payment_status: (row) => row.payment_status ?? 'completed',
+      outcome: (row) => withFactsFromNotes('transactions', row).outcome,
       upload_intent: () => 0,
       updated_at: (row) => row.updated_at || row.created_at || now,
     },

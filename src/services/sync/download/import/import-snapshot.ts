@@ -2,6 +2,7 @@
 
 import { listOf, SQL_LIST } from '#db/json-sql.ts';
 import type { LocalDb } from '#db/types.ts';
+import { CONFIRM_CARD_PAYMENTS } from '#lib/trade/facts-from-notes.ts';
 import { SQL_DONE_WITH } from '#services/outbox/overtaking.ts';
 import { legacyLocalToSales } from '#services/sales/projection/legacy-local-to-sales.ts';
 import { openApplyContext } from '../../apply/apply-change.ts';
@@ -80,5 +81,6 @@ export async function importStoreSnapshot(
   if (data.sales) await legacyLocalToSales(db, storeId);
   await replaceCreditLedger(run, data.customers, data.credit_transactions);
   await importPaymentAllocationSnapshot(run, data);
+  await db.run(CONFIRM_CARD_PAYMENTS);
   await replaceBookkeeping(run, data);
 }

@@ -1,0 +1,35 @@
+// Fills columns that a file of an earlier version has only now been given.
+import { CONFIRM_CARD_PAYMENTS, ledgerFactsFromNotes, outcomeFromNotes } from '#lib/trade/facts-from-notes.ts';
+import type { JsonRecord } from '#lib/values.ts';
+
+interface Opened {
+  all<T>(sql: string): T[];
+  run(sql: string, ...params: (string | null)[]): void;
+}
+
+function fillLedger(db: Opened): void {
+  for (const entry of db.all<JsonRecord & { id: string }>('SELECT * FROM credit_transactions')) {
+    const { tender, cause, request_key } = ledgerFactsFromNotes(entry);
+    const sql = 'UPDATE credit_transactions SET tender = ?, cause = ?, request_key = ? WHERE id = ?';
+    if (tender || cause || request_key) db.run(sql, tender, cause, request_key, entry.id);
+  }
+  db.run(CONFIRM_CARD_PAYMENTS);
+}
+
+function fillOutcomes(db: Opened): void {
+  const calledOff = db.all<JsonRecord & { id: string; lifecycle: string | null }>(
+    `SELECT t.*, (SELECT lifecycle_status FROM sales WHERE id = t.id) AS lifecycle FROM transactions t
+     WHERE payment_status = 'cancelled'`,
+  );
+  for (const { lifecycle, ...sale } of calledOff)
+    db.run('UPDATE transactions SET outcome = ? WHERE id = ?', outcomeFromNotes(sale, lifecycle), sale.id);
+}
+
+const FILLS: Record<string, (db: Opened) => void> = {
+  'credit_transactions.cause': fillLedger,
+  'transactions.outcome': fillOutcomes,
+};
+
+export function fillNewColumns(db: Opened, added: readonly string[]): void {
+  for (const column of added) FILLS[column]?.(db);
+}
