@@ -10,6 +10,7 @@ import { pick, textList } from '../core/input.ts';
 import { found } from '../core/refusal.ts';
 import type { Row } from '../core/tables.ts';
 import { wire } from '../core/wire.ts';
+import { costsFor } from '../members/costs.ts';
 import { inBusiness, type WorkCall } from '../members/entries.ts';
 import { listingRecord, outletNames, outletUnits, sellableUnits } from './listing-records.ts';
 import { listingModeOf, SELLABLE_SQL } from './listings.ts';
@@ -188,13 +189,13 @@ export const businessCatalogRoutes: Routes = {
     );
     const outlet_prices = ({ product_id, uom_id }: { product_id: string; uom_id: string }) =>
       call.cloud.db.all(OWN_PRICES_SQL, product_id, uom_id);
-    return {
+    return costsFor(call.actor, {
       rows: rows.map((row) => ({
         ...row,
         is_default_sell: row.is_default_sell === 1,
         outlet_prices: outlet_prices(row),
       })),
       total,
-    };
+    });
   }),
 };

@@ -8,6 +8,7 @@ import { pick, requireText } from '../core/input.ts';
 import { conflict, found, invalid } from '../core/refusal.ts';
 import { create, remove, save } from '../core/rows.ts';
 import { enteredColumns, type Row } from '../core/tables.ts';
+import { costsFor } from '../members/costs.ts';
 import { atOutlet, type WorkCall } from '../members/entries.ts';
 import { ofBusiness, readValidity, requireWhole } from './partners.ts';
 
@@ -102,7 +103,7 @@ export const priceBookRoutes: Routes = {
     const products = [...new Set(asked ?? pricesOf(cloud, book.id).map((row) => row.product_id))]
       .flatMap((id) => cloud.db.where('products', { id, merchant_id: book.merchant_id, deleted_at: null }))
       .sort((a, b) => a.name.localeCompare(b.name));
-    return { data: { rows: products.flatMap(gridOf(cloud, book.id, call.actor.store.id)) } };
+    return costsFor(call.actor, { data: { rows: products.flatMap(gridOf(cloud, book.id, call.actor.store.id)) } });
   }),
 
   'PATCH /stores/:storeId/price-books/:bookId/grid': atOutlet('price_books:update', (call) => {

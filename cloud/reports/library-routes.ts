@@ -5,15 +5,17 @@ import { buildCsv, type CsvValue, spreadsheetText } from '#lib/csv.ts';
 import { newSyncUuid } from '#lib/ids.ts';
 import { formatCurrency } from '#lib/money.ts';
 import { MINUTE_MS } from '#lib/time.ts';
+import { SEES_COST, tellsCost } from '#lib/trade/costs.ts';
 import type { Right } from '#lib/trade/rights.ts';
 import { firstNumber, type JsonRecord, sumBy } from '#lib/values.ts';
 import { type Call, type Routes, withAccount } from '../core/call.ts';
 import { found } from '../core/refusal.ts';
 import { readToken, signToken } from '../core/signing.ts';
+import { withoutCosts } from '../members/costs.ts';
 import { inBusiness } from '../members/entries.ts';
 import { libraryReport } from './catalog.ts';
 import { READERS } from './readers.ts';
-import { commaList, priorScope, type ReportAnswer, type ReportScope, scopeOf } from './scope.ts';
+import { commaList, priorScope, type ReportAnswer, type ReportReader, type ReportScope, scopeOf } from './scope.ts';
 
 const EXPORT = 'reports:export';
 
@@ -30,7 +32,16 @@ const DOWNLOAD_MS = 10 * MINUTE_MS;
 function open(call: Call, ...rights: Right[]) {
   const id = call.params.reportId ?? '';
   const { permission } = found(libraryReport(id), 'Report');
-  return { id, read: found(READERS[id], 'Report'), scope: scopeOf(call, permission, ...rights) };
+  const reader = found(READERS[id], 'Report');
+  return { id, read: (scope: ReportScope) => readFor(scope, reader), scope: scopeOf(call, permission, ...rights) };
+}
+
+/** Whoever may not set prices gets the report without what the goods cost. */
+function readFor(scope: ReportScope, read: ReportReader): ReportAnswer {
+  const answer = read(scope);
+  if (scope.holds(SEES_COST)) return answer;
+  const columns = answer.columns?.filter(({ measure }) => !tellsCost(String(measure)));
+  return withoutCosts({ ...answer, columns });
 }
 
 const fieldsOf = (rows: JsonRecord[]) => [...new Set(rows.flatMap(Object.keys))];

@@ -8,6 +8,7 @@ import { personNameSql } from '#lib/trade/person-name.ts';
 import { sumBy } from '#lib/values.ts';
 import type { Routes } from '../core/call.ts';
 import { can } from '../members/access.ts';
+import { costsFor } from '../members/costs.ts';
 import { atOutlet, type WorkCall } from '../members/entries.ts';
 import { askedDays, groupsOf, type ReportScope, readOutlets } from './scope.ts';
 import { SALE_STANDS, SOLD_IN_PERIOD } from './tickets.ts';
@@ -81,7 +82,8 @@ export const outletReportRoutes: Routes = {
        LEFT JOIN users approver ON approver.id = l.agreed_approver_user_id LEFT JOIN users cashier ON cashier.id = s.cashier_id
        WHERE ${SOLD_IN_PERIOD} AND l.price_source = 'agreed' AND l.deleted_at IS NULL ORDER BY s.placed_at DESC`,
     );
-    return { data: { rows, totals: { given_away_cents: sumBy(rows, (row) => row.given_away_cents) } } };
+    const totals = { given_away_cents: sumBy(rows, (row) => row.given_away_cents) };
+    return costsFor(call.actor, { data: { rows, totals } });
   }),
 
   'GET /stores/:storeId/sales-comparison': atOutlet('settings:read', (call) => {

@@ -9,6 +9,7 @@ import { conflict, found, invalid } from '../core/refusal.ts';
 import { create, save } from '../core/rows.ts';
 import type { Row } from '../core/tables.ts';
 import { type Actor, actorAt } from '../members/access.ts';
+import { costsFor } from '../members/costs.ts';
 import { atOutlet, entry } from '../members/entries.ts';
 import { requireLocation } from './locations.ts';
 import { addLines, lineRecords, linesOf, moveLines } from './shipments.ts';
@@ -89,18 +90,18 @@ const ofConsignment = entry((call, ...needs) => actorAt(call, consignmentOf(call
 export const consignmentRoutes: Routes = {
   'GET /consignments': atOutlet('inventory:read', (call) => {
     const store_id = call.actor.store.id;
-    return call.cloud.db
-      .where('consignments', { store_id })
-      .map((each) => summary(call.cloud, each))
-      .reverse();
+    const consignments = call.cloud.db.where('consignments', { store_id }).map((each) => summary(call.cloud, each));
+    return costsFor(call.actor, consignments.reverse());
   }),
 
   'POST /consignments': atOutlet(RECEIVE, (call) => {
     const { actor } = call;
-    return oncePerKey(call, () => detail(call.cloud, orderConsignment(call.cloud, actor, call.body)));
+    return oncePerKey(call, () => costsFor(actor, detail(call.cloud, orderConsignment(call.cloud, actor, call.body))));
   }),
 
-  'GET /consignments/:id': ofConsignment('inventory:read', (call) => detail(call.cloud, consignmentOf(call))),
+  'GET /consignments/:id': ofConsignment('inventory:read', (call) =>
+    costsFor(call.actor, detail(call.cloud, consignmentOf(call))),
+  ),
 
   'POST /consignments/:id/receive': ofConsignment(RECEIVE, (call) => {
     return receiveConsignment(call.cloud, call.actor, consignmentOf(call));

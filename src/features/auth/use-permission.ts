@@ -1,6 +1,7 @@
 import { useCallback, useMemo, useSyncExternalStore } from 'react';
 import { useShallow } from 'zustand/react/shallow';
 import { useLocalQuery } from '#features/shared/use-local-query.ts';
+import { SEES_COST_PAIR } from '#lib/trade/costs.ts';
 import { useNetworkStatus } from '#platform/use-network-status.ts';
 import {
   type Access,
@@ -50,6 +51,8 @@ export function usePermission(storeId?: string | null): PermissionHandle {
   const access = useSyncExternalStore(watch, () => knownAccess(subject));
   return useMemo(() => toHandle(access, subject.userId), [access, subject.userId]);
 }
+
+export const useSeesCost = (): boolean => usePermission().can(...SEES_COST_PAIR);
 
 export function useSalesRepJob(storeId: string | null | undefined, userId: string | null | undefined) {
   const role = useLocalQuery(

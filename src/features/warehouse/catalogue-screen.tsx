@@ -1,5 +1,5 @@
 import { useMemo, useState } from 'react';
-import { usePermission } from '#features/auth/use-permission.ts';
+import { usePermission, useSeesCost } from '#features/auth/use-permission.ts';
 import { useLocalQuery } from '#features/shared/use-local-query.ts';
 import { router, useSafeBackHandler } from '#features/shell/navigation.tsx';
 import { useTillCurrency } from '#features/till/use-till-currency.ts';
@@ -32,6 +32,7 @@ const skuOf = ({ sku }: OutletProduct) => sku || 'NO-SKU';
 export function CatalogueScreen() {
   const currency = useTillCurrency();
   const { can } = usePermission();
+  const seesCost = useSeesCost();
   const products = useOutletProducts();
   const units = useLocalQuery(['global_units'], () => loadGlobalUnitCatalog('[CatalogueScreen]'), []).data;
   const [search, setSearch] = useState('');
@@ -44,10 +45,11 @@ export function CatalogueScreen() {
   const download = useAction(() => {
     const rows = shown.map((item) => [
       ...[item.name, skuOf(item), unitOf(item)].map(spreadsheetText),
-      plainAmount(item.cost_cents ?? 0),
+      ...(seesCost ? [plainAmount(item.cost_cents ?? 0)] : []),
     ]);
+    const headers = ['Name', 'SKU', 'Base unit', ...(seesCost ? ['Cost'] : [])];
     return reportExportService
-      .exportCsv('catalogue', buildCsv(['Name', 'SKU', 'Base unit', 'Cost'], rows))
+      .exportCsv('catalogue', buildCsv(headers, rows))
       .catch((error) => showInfo('Export failed', errorMessage(error)));
   });
 
@@ -67,7 +69,7 @@ export function CatalogueScreen() {
         }
         title={item.name}
         subtitle={<Text mono>{skuOf(item)}</Text>}
-        value={formatCurrency(item.cost_cents, currency)}
+        value={seesCost ? formatCurrency(item.cost_cents, currency) : undefined}
         note={unit && <StatusBadge label={unit} />}
         trailing={
           can('products', 'update') && (

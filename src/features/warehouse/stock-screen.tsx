@@ -1,5 +1,5 @@
 import { useMemo, useState } from 'react';
-import { usePermission } from '#features/auth/use-permission.ts';
+import { usePermission, useSeesCost } from '#features/auth/use-permission.ts';
 import { InventoryWarehouseAdjustSheet } from '#features/inventory/adjust/warehouse-adjust-sheet.tsx';
 import type { WarehouseAdjustIntent } from '#features/inventory/inventory-links.ts';
 import { useScopeOutletId } from '#features/inventory/scope/use-location-scope.ts';
@@ -123,6 +123,8 @@ const twoLines = (label: string, base?: string | null) => (
 );
 
 function WarehouseStockDetail({ product, onDismiss, onAdjust, ...labels }: DetailProps) {
+  const seesCost = useSeesCost();
+  const currency = useTillCurrency();
   const status = warehouseStockStatus(product);
   return (
     <DetailPane
@@ -138,7 +140,7 @@ function WarehouseStockDetail({ product, onDismiss, onAdjust, ...labels }: Detai
             { label: 'In stock', value: twoLines(labels.stockLabel, labels.stockBaseLabel) },
             { label: 'Low stock at', value: twoLines(labels.thresholdLabel, labels.thresholdBaseLabel) },
             { label: 'Category', value: product.category || 'General' },
-            { label: 'Unit cost', value: formatCurrency(product.cost_cents, useTillCurrency()) },
+            seesCost && { label: 'Unit cost', value: formatCurrency(product.cost_cents, currency) },
           ]}
         />
       </Card>

@@ -26,7 +26,8 @@ export interface ReceiveReceiptLine {
   qtyLabel: string;
   placeName: string;
   supplierName: string;
-  totalLabel: string;
+  /** Missing for those who do not see what goods cost. */
+  totalLabel?: string;
 }
 
 export interface ReceiveReceipt {
@@ -34,7 +35,7 @@ export interface ReceiveReceipt {
   invoiceRef: string;
   when: string;
   actor: string;
-  grandTotalLabel: string;
+  grandTotalLabel?: string;
   lines: ReceiveReceiptLine[];
 }
 
@@ -76,15 +77,17 @@ interface SavedLines extends ReceiptLists, Pick<ReceiveReceipt, 'id' | 'invoiceR
   receivedAt: string;
   lines: readonly ReceiveLine[];
   headerSupplierId?: string;
+  seesCost?: boolean;
 }
 
 export function buildReceiveReceiptFromLines(saved: SavedLines): ReceiveReceipt {
-  const { id, invoiceRef, actor, products } = saved;
+  const { id, invoiceRef, actor, products, seesCost = true } = saved;
   const kept = inheritReceiveSupplier(receiveLinesWithQty(saved.lines, products), saved.headerSupplierId);
   const lines = kept.map((line) => {
     const product = receiveProductOf(line, products);
-    return receiptLine(line, receiveLineBaseQty(product, line), receiveLineTotalGhs(product, line), saved);
+    const shown = receiptLine(line, receiveLineBaseQty(product, line), receiveLineTotalGhs(product, line), saved);
+    return seesCost ? shown : { ...shown, totalLabel: undefined };
   });
-  const grandTotalLabel = formatReceiveCost(receiveGrandTotalGhs(kept, products));
+  const grandTotalLabel = seesCost ? formatReceiveCost(receiveGrandTotalGhs(kept, products)) : undefined;
   return { id, invoiceRef, actor, when: formatSlipTime(saved.receivedAt), grandTotalLabel, lines };
 }

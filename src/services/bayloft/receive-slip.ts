@@ -32,9 +32,8 @@ export function buildReceiveStockPlain({ receipt, storeName, width = 32 }: SlipI
     ...(first?.supplierName ? [cut(`Supplier: ${first.supplierName}`)] : []),
     ...(first?.placeName ? [cut(`Into: ${first.placeName}`)] : []),
     rule,
-    ...receipt.lines.flatMap((line) => [line.productName, line.qtyLabel, line.totalLabel].map(cut)),
-    rule,
-    cut(`Grand total ${receipt.grandTotalLabel}`),
+    ...receipt.lines.flatMap((line) => [line.productName, line.qtyLabel, line.totalLabel ?? []].flat().map(cut)),
+    ...(receipt.grandTotalLabel === undefined ? [] : [rule, cut(`Grand total ${receipt.grandTotalLabel}`)]),
   ].join(LF);
 }
 

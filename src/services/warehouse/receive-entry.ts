@@ -98,6 +98,8 @@ export interface ReceiveForm {
   reference: string;
   expectedDate: string;
   lines: readonly ReceiveLine[];
+  /** False where the costs were not shown. The delivery is then entered at those of the catalog, and none is guessed. */
+  seesCost?: boolean;
 }
 
 /** One for each form. It lets a second press go on where the first one stopped. */
@@ -107,12 +109,17 @@ export interface ReceiveProgress {
   entryId?: string;
 }
 
-function checkedEntry({ storeId, supplierId, destinationId, expectedDate, lines }: ReceiveForm) {
+function catalogCost(line: ReceiveLine): number | null {
+  const unit = unitOfLine(line);
+  return unit?.buy_cost_cents || (factorOf(unit) === 1 && line.product?.cost_cents) || null;
+}
+
+function checkedEntry({ storeId, supplierId, destinationId, expectedDate, lines, seesCost = true }: ReceiveForm) {
   const refusal = (message: string) => new StockRefusal('Error', message);
   if (!supplierId) throw refusal('Please select a supplier');
   if (!destinationId) throw refusal('Please select a destination warehouse');
   const filled = lines.flatMap(({ product, ...line }) => (product ? { ...line, product } : []));
-  const wrong = filled.filter((line) => lineQtyError(line) || lineCostError(line.cost));
+  const wrong = filled.filter((line) => lineQtyError(line) || (seesCost && lineCostError(line.cost)));
   if (wrong.length === filled.length) throw refusal('Please add at least one valid item');
   if (wrong.length > 0) throw refusal('Please modify or remove incomplete rows (Qty > 0, Cost)');
   if (!storeId) throw refusal('No store selected');
@@ -122,10 +129,10 @@ function checkedEntry({ storeId, supplierId, destinationId, expectedDate, lines 
     supplier_id: supplierId,
     expected_delivery_date: expectedDate || null,
     destination_location_id: destinationId,
-    items: filled.map(({ product, uomId, qty, cost }) => ({
-      ...itemOfLine(product, uomId),
-      quantity_ordered: qty ?? 0,
-      cost_per_unit: cost,
+    items: filled.map((line) => ({
+      ...itemOfLine(line.product, line.uomId),
+      quantity_ordered: line.qty ?? 0,
+      cost_per_unit: seesCost ? line.cost : catalogCost(line),
     })),
   };
 }

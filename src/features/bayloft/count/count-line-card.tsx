@@ -1,4 +1,5 @@
 import { useState } from 'react';
+import { useSeesCost } from '#features/auth/use-permission.ts';
 import {
   type CountLine,
   type CountVariance,
@@ -21,11 +22,12 @@ import { PrimaryPackQty, UomPackModal } from '../kit/packs.tsx';
 import styles from './count-line-card.module.css';
 
 function CountVarianceBox(variance: CountVariance) {
+  const seesCost = useSeesCost();
   const { qtyLabel, valueLabel, tone } = countVarianceFeedback(variance);
   return (
     variance.ready && (
       <p className={styles.variance} data-tone={tone}>
-        <b>{qtyLabel}</b> <b>{valueLabel}</b>
+        <b>{qtyLabel}</b> {seesCost && <b>{valueLabel}</b>}
       </p>
     )
   );

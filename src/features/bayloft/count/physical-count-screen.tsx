@@ -1,4 +1,5 @@
 import { useMemo, useState } from 'react';
+import { useSeesCost } from '#features/auth/use-permission.ts';
 import { formatStoreDateTime } from '#lib/calendar/index.ts';
 import { numberText } from '#lib/quantity.ts';
 import { sumBy } from '#lib/values.ts';
@@ -39,6 +40,7 @@ export function PhysicalCountScreen() {
   const { placeId, lines, ...count } = useCount();
   const [countedBy, setCountedBy] = useState(actorName);
   const [refusal, setRefusal] = useState<string | null>(null);
+  const seesCost = useSeesCost();
   const place = byId(locations, placeId);
   const denied = place && countDeniedReason(can, place);
   const catalog = useMemo(() => productOptions(products, balances, placeId, 'on hand'), [products, balances, placeId]);
@@ -101,7 +103,7 @@ export function PhysicalCountScreen() {
         items={[
           { key: 'items', label: 'Audited items', value: String(lines.filter(({ productId }) => productId).length) },
           { key: 'units', label: 'Units counted', value: numberText(countBaseUnitsTotal(lines, products)) },
-          { key: 'variance', label: 'Variance', value: formatGhs(varianceGhs) },
+          ...(seesCost ? [{ key: 'variance', label: 'Variance', value: formatGhs(varianceGhs) }] : []),
         ]}
       />
       <LineSheet

@@ -1,4 +1,6 @@
+import { useSeesCost } from '#features/auth/use-permission.ts';
 import { formatStoreDateTime } from '#lib/calendar/index.ts';
+import { dotted } from '#lib/values.ts';
 import { type BayloftDocument, byId, formatGhs } from '#services/bayloft/model.ts';
 import {
   describeMovementDocument,
@@ -15,6 +17,7 @@ import { useSuppliers } from '../use-suppliers.ts';
 
 export function MovementDetail({ document }: { document: BayloftDocument }) {
   const { products, locations } = useBayloft();
+  const seesCost = useSeesCost();
   const { suppliers } = useSuppliers(Boolean(document.supplierId));
   const { type, supplierId, totalCostGhs } = document;
   const { eyebrow, explanation, productsHeading, humanRef, humanRefLabel, note } = describeMovementDocument(document);
@@ -34,7 +37,9 @@ export function MovementDetail({ document }: { document: BayloftDocument }) {
           { label: 'Posted by', value: document.postedBy },
           { label: humanRefLabel ?? 'Ref', value: humanRef },
           { label: 'Supplier', value: byId(suppliers, supplierId)?.name ?? supplierId },
-          type === 'receive' && totalCostGhs !== undefined && { label: 'Total', value: formatGhs(totalCostGhs) },
+          seesCost &&
+            type === 'receive' &&
+            totalCostGhs !== undefined && { label: 'Total', value: formatGhs(totalCostGhs) },
           { label: document.returnKind === 'supplier' ? 'Supplier' : 'Customer', value: document.party },
           { label: 'Note', value: note },
         ]}
@@ -53,7 +58,7 @@ export function MovementDetail({ document }: { document: BayloftDocument }) {
               detail={
                 varianceQty !== undefined && (
                   <Text tone={movementQtyBadgeTone(varianceQty)}>
-                    counted {countedQty} vs system {systemQty} · {formatGhs(varianceValueGhs)}
+                    {dotted(`counted ${countedQty} vs system ${systemQty}`, seesCost && formatGhs(varianceValueGhs))}
                   </Text>
                 )
               }

@@ -1,4 +1,5 @@
 import { useState } from 'react';
+import { useSeesCost } from '#features/auth/use-permission.ts';
 import { byId } from '#services/bayloft/model.ts';
 import { emptyQtyByUom, type QtyByUom } from '#services/bayloft/pack-quantities.ts';
 import {
@@ -25,6 +26,7 @@ interface ReceiveLineCardProps {
 
 export function ReceiveLineCard({ line, index, catalog, onChange, onRemove }: ReceiveLineCardProps) {
   const { products } = useBayloft();
+  const seesCost = useSeesCost();
   const [packsOpen, setPacksOpen] = useState(false);
   const product = receiveProductOf(line, products);
   const cost = receiveLineUnitCostGhs(product);
@@ -51,7 +53,7 @@ export function ReceiveLineCard({ line, index, catalog, onChange, onRemove }: Re
             <UomPackModal
               {...packs}
               product={product}
-              showCatalogCost
+              showCatalogCost={seesCost}
               visible={packsOpen}
               onClose={() => setPacksOpen(false)}
               onClear={() => packs.onChange(emptyQtyByUom(product))}
@@ -60,6 +62,7 @@ export function ReceiveLineCard({ line, index, catalog, onChange, onRemove }: Re
         )
       }
       figure={
+        seesCost &&
         product && (
           <>
             <b>{formatReceiveCost(receiveLineTotalGhs(product, line))}</b>

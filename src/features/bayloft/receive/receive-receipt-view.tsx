@@ -47,9 +47,11 @@ export function ReceiveReceiptView({ receipt, printing, onPrint, onNewReceive }:
             </li>
           ))}
         </ul>
-        <p className={styles.total}>
-          Grand total <b className="num">{receipt.grandTotalLabel}</b>
-        </p>
+        {receipt.grandTotalLabel !== undefined && (
+          <p className={styles.total}>
+            Grand total <b className="num">{receipt.grandTotalLabel}</b>
+          </p>
+        )}
       </div>
       <p className="muted">This receive is in Movements for this outlet.</p>
     </BayloftScreen>

@@ -1,4 +1,5 @@
 import { useMemo, useState } from 'react';
+import { useSeesCost } from '#features/auth/use-permission.ts';
 import { router } from '#features/shell/navigation.tsx';
 import { useTillCurrency } from '#features/till/use-till-currency.ts';
 import { addSupplier } from '#features/warehouse/create-links.ts';
@@ -81,6 +82,7 @@ function Delivery({ onSaved }: { onSaved(receipt: ReceiveReceipt): void }) {
   const catalog = useMemo(() => productOptions(products, balances), [products, balances]);
   const total = receiveGrandTotalGhs(lines, products);
   const allowed = can('warehouse', 'update');
+  const seesCost = useSeesCost();
 
   const smallButton = (title: string, onPress: () => void) => (
     <Button size="sm" variant="secondary" title={title} onPress={onPress} />
@@ -101,9 +103,10 @@ function Delivery({ onSaved }: { onSaved(receipt: ReceiveReceipt): void }) {
               (refusal === WHOLE_PACKS_REASON && smallButton('Receive part packs', receivePartPacks))
             }
           />
-          {total === null ? (
+          {total === null || !seesCost ? (
             <p className="muted">
-              Total inward value · Lines {receiveLinesWithQty(lines, products).length} <b>—</b>
+              {seesCost && 'Total inward value · '}Lines {receiveLinesWithQty(lines, products).length}
+              {seesCost && <b> —</b>}
             </p>
           ) : (
             <Total
@@ -140,7 +143,7 @@ function Delivery({ onSaved }: { onSaved(receipt: ReceiveReceipt): void }) {
       )}
       <LineSheet
         heading="Shipment Inventory Items"
-        columns={['Product', 'Recv', 'Cost']}
+        columns={['Product', 'Recv', seesCost ? 'Cost' : '']}
         busy={save.busy}
         closed={!allowed}
         onAdd={delivery.add}

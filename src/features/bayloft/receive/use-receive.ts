@@ -1,4 +1,5 @@
 import { useState } from 'react';
+import { useSeesCost } from '#features/auth/use-permission.ts';
 import { useLocalQuery } from '#features/shared/use-local-query.ts';
 import { useRouteParams } from '#features/shell/navigation.tsx';
 import { readNextInvoiceRef } from '#services/bayloft/invoice-ref.ts';
@@ -45,6 +46,7 @@ const BLANK: DeliveryPaper = { supplierId: '', lines: [], progress: [] };
 /** The delivery that is being typed. */
 export function useReceive(suppliers: BayloftSupplier[], onSaved: (receipt: ReceiveReceipt) => void) {
   const { products, locations: places, actorName, saveReceive } = useBayloft();
+  const seesCost = useSeesCost();
   const linkedPlaceId = useRouteParams().placeId;
   const [paper, setPaper] = useKept('receive', BLANK);
   const [refusal, setRefusal] = useState<string | null>(null);
@@ -90,7 +92,7 @@ export function useReceive(suppliers: BayloftSupplier[], onSaved: (receipt: Rece
     if (!result.ok) return setRefusal(result.reason);
 
     const saved = { id: result.id, invoiceRef, receivedAt, actor: actorName, headerSupplierId: supplierId };
-    const receipt = buildReceiveReceiptFromLines({ ...saved, lines: inOrder, products, places, suppliers });
+    const receipt = buildReceiveReceiptFromLines({ ...saved, lines: inOrder, products, places, suppliers, seesCost });
     const supplierNames = receipt.lines.map(({ supplierName }) => supplierName);
     const placeNames = receipt.lines.map(({ placeName }) => placeName);
     showSuccessToast(receiveSavedMessage({ invoiceRef, supplierNames, placeNames }));

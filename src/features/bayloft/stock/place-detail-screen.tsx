@@ -1,4 +1,5 @@
 import { useState } from 'react';
+import { useSeesCost } from '#features/auth/use-permission.ts';
 import { Chips } from '#features/shared/chips.tsx';
 import { router, useRouteParams } from '#features/shell/navigation.tsx';
 import { numberText } from '#lib/quantity.ts';
@@ -45,6 +46,7 @@ function Shortcut({
 
 function PlaceTab({ tab, place }: { tab: Tab; place: BayloftPlace }) {
   const { products, balances, documents } = useBayloft();
+  const seesCost = useSeesCost();
   if (tab === 'ledger') {
     return (
       <VirtualList
@@ -71,7 +73,7 @@ function PlaceTab({ tab, place }: { tab: Tab; place: BayloftPlace }) {
         const here = qtyAt(balances, id, place.id);
         const quantity = (count: number) => `${numberText(count)} ${baseUom(product).label}`;
         const caption = `Here ${quantity(here)} · Store total ${quantity(qtyTotal(balances, id))}`;
-        return <ListRow title={name} subtitle={caption} value={formatGhs(here * unitCostGhs)} />;
+        return <ListRow title={name} subtitle={caption} value={seesCost ? formatGhs(here * unitCostGhs) : undefined} />;
       }}
     />
   );

@@ -1,3 +1,4 @@
+import { useSeesCost } from '#features/auth/use-permission.ts';
 import { router } from '#features/shell/navigation.tsx';
 import { useTillCurrency } from '#features/till/use-till-currency.ts';
 import { FLOOR_ID, ghsMajorToCents, stockStatusBadgeTone } from '#services/bayloft/model.ts';
@@ -82,6 +83,8 @@ export function StockDetail({ row, stacked }: StockDetailProps) {
   const { product, byPlace, status } = row;
   const place = byPlace[0]?.place;
   const alert = stockAlertLabel(status);
+  const seesCost = useSeesCost();
+  const worth = moneyFigure(ghsMajorToCents(row.valueGhs), currency);
   const open = (screen: 'count' | 'transfer' | 'movements', params: Record<string, string>) => () =>
     router.push({ pathname: `/bayloft/${screen}`, params });
   return (
@@ -93,7 +96,7 @@ export function StockDetail({ row, stacked }: StockDetailProps) {
         items={[
           { key: 'sku', label: 'SKU', value: product.sku || '—' },
           { key: 'onHand', label: 'On hand', value: stockHeadline(product, row.total), flex: 1.5 },
-          { key: 'value', label: 'Value', emphasize: true, ...moneyFigure(ghsMajorToCents(row.valueGhs), currency) },
+          ...(seesCost ? [{ key: 'value', label: 'Value', emphasize: true, ...worth }] : []),
         ]}
       />
       {place && byPlace.length === 1 && (

@@ -1,3 +1,4 @@
+import { useSeesCost } from '#features/auth/use-permission.ts';
 import { router, useRouteParams } from '#features/shell/navigation.tsx';
 import { formatAmount, formatCurrency } from '#lib/money.ts';
 import { quantityText, unitNameFor } from '#lib/quantity.ts';
@@ -84,9 +85,9 @@ function PriceHolds({ details, currency, editor }: EditorProps) {
   );
 }
 
-/** What the goods cost the outlet is for those who set its prices. */
 function BasePrice({ details, currency, editor }: EditorProps) {
   const { product } = details;
+  const seesCost = useSeesCost();
   const base = baseUnitOf(details);
   const cost = editor.price.values.costCents ?? product.cost_cents;
   const margin =
@@ -95,7 +96,7 @@ function BasePrice({ details, currency, editor }: EditorProps) {
     <>
       <div className={styles.base}>
         <UnitTitle unit={base} details={details} />
-        {editor.may.price && (
+        {seesCost && (
           <MoneyField
             label="Cost"
             currency={currency}
@@ -113,7 +114,7 @@ function BasePrice({ details, currency, editor }: EditorProps) {
           {...lockOf(editor)}
           {...editor.price.field('priceCents')}
         />
-        {editor.may.price && (
+        {seesCost && (
           <span className={styles.margin}>
             <Text weight="semiBold" numeric tone={margin !== null && margin < 0 ? 'danger' : undefined}>
               {margin === null ? '—' : `${margin}%`}

@@ -13,7 +13,7 @@ test('a name shifts no column and runs as no formula, and stock below 0 stays a 
     stockValueCents: -50,
     shelfLabelName: null,
   };
-  expect(buildInventoryCsv([row as InventoryGridRow]).split('\n')).toEqual([
+  expect(buildInventoryCsv([row as InventoryGridRow], true).split('\n')).toEqual([
     'Product,SKU,Status,Quantity,Unit Price,Stock Value,Shelf',
     `"'=Oil, 5"" tin",,Out of stock,-2.5,19.99,-0.50,`,
   ]);

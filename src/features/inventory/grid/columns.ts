@@ -32,6 +32,12 @@ export const INVENTORY_GRID_COLUMNS = [
 export type InventoryGridColumn = (typeof INVENTORY_GRID_COLUMNS)[number];
 export type InventoryColumnKey = InventoryGridColumn['key'];
 
+const TELLS_COST: readonly string[] = ['cost', 'stockValue'];
+
+/** Those that somebody may choose from. */
+export const columnsFor = (seesCost: boolean): InventoryGridColumn[] =>
+  INVENTORY_GRID_COLUMNS.filter(({ key }) => seesCost || !TELLS_COST.includes(key));
+
 export const DEFAULT_VISIBLE_COLUMN_KEYS: InventoryColumnKey[] = SHOWN_AT_FIRST.map(({ key }) => key);
 
 export const isInventoryColumnKey = (value: unknown): value is InventoryColumnKey =>
@@ -40,10 +46,6 @@ export const isInventoryColumnKey = (value: unknown): value is InventoryColumnKe
 export const sanitizeColumnKeys = (list: readonly unknown[]): InventoryColumnKey[] => [
   ...new Set(list.filter(isInventoryColumnKey)),
 ];
-
-/** In the table's order, whatever the order of `keys`. */
-export const visibleColumnDefs = (keys: readonly InventoryColumnKey[]): InventoryGridColumn[] =>
-  INVENTORY_GRID_COLUMNS.filter(({ key }) => keys.includes(key));
 
 const major = (cents: number) => plainAmount(Math.round(cents));
 
@@ -59,11 +61,13 @@ function csvValues(row: InventoryGridRow): Record<(typeof SHOWN_AT_FIRST)[number
   };
 }
 
-/** The same seven columns, whichever are on screen. */
-export const buildInventoryCsv = (rows: readonly InventoryGridRow[]): string =>
-  [
-    SHOWN_AT_FIRST.map(({ csvHeader }) => csvHeader),
-    ...rows.map(csvValues).map((values) => SHOWN_AT_FIRST.map(({ key }) => values[key])),
+/** The same columns, whichever are on screen. */
+export function buildInventoryCsv(rows: readonly InventoryGridRow[], seesCost: boolean): string {
+  const columns = SHOWN_AT_FIRST.filter(({ key }) => seesCost || !TELLS_COST.includes(key));
+  return [
+    columns.map(({ csvHeader }) => csvHeader),
+    ...rows.map(csvValues).map((values) => columns.map(({ key }) => values[key])),
   ]
     .map((line) => line.map(csvCell).join(','))
     .join('\n');
+}

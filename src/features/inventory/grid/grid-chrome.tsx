@@ -1,5 +1,6 @@
 // What stands above the inventory tab's list: its figures, its notices and its two panels.
 
+import { useSeesCost } from '#features/auth/use-permission.ts';
 import { Chips } from '#features/shared/chips.tsx';
 import type { InventoryStockFilter } from '#services/catalog/stock/inventory-list.ts';
 import {
@@ -12,7 +13,6 @@ import {
   SalesHistoryStatStrip,
   Stack,
 } from '#ui/index.ts';
-import { INVENTORY_GRID_COLUMNS } from './columns.ts';
 import type { InventoryGridModel } from './use-inventory-grid.ts';
 
 interface InventoryStatStripProps {
@@ -27,6 +27,7 @@ interface InventoryStatStripProps {
 /** A figure that is not known yet is a dash. */
 export function InventoryStatStrip(props: InventoryStatStripProps) {
   const { currencyCode, totalValueCents, inStock, lowStock, stockFilter, onToggleStock } = props;
+  const seesCost = useSeesCost();
   const worth = totalValueCents === undefined ? { value: '—' } : moneyFigure(Math.round(totalValueCents), currencyCode);
   const filterCell = (key: 'in_stock' | 'low_stock', label: string, count: number | undefined) => ({
     key,
@@ -39,7 +40,7 @@ export function InventoryStatStrip(props: InventoryStatStripProps) {
   return (
     <SalesHistoryStatStrip
       items={[
-        { key: 'value', label: 'Stock value', flex: 2.25, heroValue: true, ...worth },
+        ...(seesCost ? [{ key: 'value', label: 'Stock value', flex: 2.25, heroValue: true, ...worth }] : []),
         filterCell('in_stock', 'In stock', inStock),
         { ...filterCell('low_stock', 'Low stock', lowStock), emphasize: Boolean(lowStock) },
       ]}
@@ -76,7 +77,7 @@ export const ColumnsPanel = ({ model }: { model: InventoryGridModel }) => (
   <Stack gap="xs">
     <MetaTitle>Visible columns</MetaTitle>
     <HorizontalCarouselScrollView role="group" aria-label="Visible columns">
-      {INVENTORY_GRID_COLUMNS.map(({ key, label }) => (
+      {model.columns.map(({ key, label }) => (
         <FilterChip
           key={key}
           label={label}

@@ -6,7 +6,7 @@ import type { InventoryGridRow } from '#services/catalog/stock/inventory-grid.ts
 import { formatStockStatusLabel } from '#services/inventory/stock-status.ts';
 import { AvatarListRow, type Column, DataTable, EmptyState, NoResults, Row, Spinner, Text } from '#ui/index.ts';
 import { usePackagingStacks } from '../use-packaging-stacks.ts';
-import { type InventoryColumnKey, visibleColumnDefs } from './columns.ts';
+import type { InventoryColumnKey } from './columns.ts';
 import type { InventoryGridModel } from './use-inventory-grid.ts';
 
 /** A column of figures stays on one line, which would cut the last unit off "38 olonka · 1.25 kg". */
@@ -57,15 +57,17 @@ export function InventoryGridTable({ model }: { model: InventoryGridModel }) {
     active: (row) => (row.isActive ? 'Yes' : 'No'),
     pendingSync: (row) => (row.hasPendingSync ? 'Pending' : '—'),
   };
-  const columns = visibleColumnDefs(model.visibleColumnKeys).map(
-    ({ key, label, width, display }): Column<InventoryGridRow> => ({
-      key,
-      label,
-      ...(key === 'name' ? { flex: 2.4 } : { width }),
-      align: display === 'money' || display === 'packaging-short' ? 'right' : 'left',
-      render: cells[key],
-    }),
-  );
+  const columns = model.columns
+    .filter(({ key }) => model.visibleColumnKeys.includes(key))
+    .map(
+      ({ key, label, width, display }): Column<InventoryGridRow> => ({
+        key,
+        label,
+        ...(key === 'name' ? { flex: 2.4 } : { width }),
+        align: display === 'money' || display === 'packaging-short' ? 'right' : 'left',
+        render: cells[key],
+      }),
+    );
 
   function tick({ id }: InventoryGridRow): void {
     const keys = new Set(labelSelection);

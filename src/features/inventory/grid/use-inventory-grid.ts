@@ -6,6 +6,7 @@ import { useProductFilters } from '#features/shared/use-product-filters.ts';
 import { useSyncEnd } from '#features/shared/use-sync-end.ts';
 import { router, useRouteParams } from '#features/shell/navigation.tsx';
 import { localDateString } from '#lib/dates.ts';
+import { SEES_COST_PAIR } from '#lib/trade/costs.ts';
 import { errorMessage } from '#lib/values.ts';
 import { downloadTextFileInBrowser } from '#platform/download.ts';
 import {
@@ -26,7 +27,7 @@ import {
   resolveInventoryAdjustIntent,
   type WarehouseAdjustIntent,
 } from '../inventory-links.ts';
-import { buildInventoryCsv } from './columns.ts';
+import { buildInventoryCsv, columnsFor } from './columns.ts';
 import { useInventoryColumnPrefs } from './use-column-prefs.ts';
 import { useInventoryPlaces } from './use-inventory-places.ts';
 
@@ -37,6 +38,7 @@ export function useInventoryGrid() {
   const store = useAuthStore((auth) => auth.selectedStore);
   const storeId = store?.id ?? '';
   const rights = usePermission();
+  const seesCost = rights.can(...SEES_COST_PAIR);
   const { productId, action } = useRouteParams();
   const { plan, places, ...location } = useInventoryPlaces(storeId);
   const filters = useProductFilters<InventoryStockFilter>();
@@ -88,7 +90,7 @@ export function useInventoryGrid() {
     if (!plan) return;
     try {
       const place = locationScopeLabel(location.scope, location.locationOptions).toLowerCase().replace(/\W+/g, '-');
-      const csv = buildInventoryCsv(productId ? rows : await queryInventoryGridCsvRows(plan, query));
+      const csv = buildInventoryCsv(productId ? rows : await queryInventoryGridCsvRows(plan, query), seesCost);
       downloadTextFileInBrowser(`inventory-${place}-${localDateString()}.csv`, csv);
     } catch (error) {
       showInfo('Export failed', errorMessage(error));
@@ -110,6 +112,7 @@ export function useInventoryGrid() {
     adjust: mayAdjust ? adjust : undefined,
     handoff: productId ? { action, name: rows[0]?.name ?? 'this product' } : null,
     showAll: () => router.replace(INVENTORY_ROUTE),
+    columns: columnsFor(seesCost),
     visibleColumnKeys: columns.visibleKeys,
     toggleColumn: columns.toggle,
     labelSelectMode: picked !== null,

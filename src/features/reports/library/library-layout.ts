@@ -1,4 +1,5 @@
 // Which fields of a library report its table shows, by what title, and which totals stand above it.
+import { tellsCost } from '#lib/trade/costs.ts';
 import type { JsonRecord } from '#lib/values.ts';
 import type { ReportData } from '#services/reports/library/api.ts';
 import { aboutReport } from './library-reports.ts';
@@ -63,6 +64,11 @@ const fieldsThatCame = (rows: readonly JsonRecord[]) =>
 
 export function libraryLayout(reportId: string, { rows, totals }: Pick<ReportData, 'rows' | 'totals'>) {
   const { columns, figures } = aboutReport(reportId);
-  const fields = columns?.split(' ') ?? fieldsThatCame(rows);
-  return { fields, figures: figures?.split(' ') ?? fields.filter((field) => hasFigure(field, totals)) };
+  // The cloud leaves out what goods cost for those who are not to see it.
+  const came = (field: string) => !tellsCost(field) || rows.length === 0 || rows.some((row) => field in row);
+  const fields = columns?.split(' ').filter(came) ?? fieldsThatCame(rows);
+  return {
+    fields,
+    figures: figures?.split(' ').filter(came) ?? fields.filter((field) => hasFigure(field, totals)),
+  };
 }

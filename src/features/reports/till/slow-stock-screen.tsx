@@ -1,3 +1,4 @@
+import { useSeesCost } from '#features/auth/use-permission.ts';
 import { router } from '#features/shell/navigation.tsx';
 import { nowIso } from '#lib/time.ts';
 import { sumBy } from '#lib/values.ts';
@@ -43,6 +44,7 @@ export function SlowStockScreen() {
   });
   const { data: rows = [], money } = report;
   const [oldest] = rows;
+  const seesCost = useSeesCost();
   const withoutCost = rows.filter((row) => row.costCents === null).length;
   return (
     <ReportFrame<SlowStock>
@@ -60,22 +62,30 @@ export function SlowStockScreen() {
       ]}
       kpis={[
         kpi('Slow items', formatCount(rows.length), 'hourglass-outline', { meta: `No sale in ${SLOW_DAYS}+ days` }),
-        kpi('Dead-stock value', money(sumBy(rows, deadValueOf)), 'cash-outline', { meta: 'Estimated at cost' }),
+        ...(seesCost
+          ? [kpi('Dead-stock value', money(sumBy(rows, deadValueOf)), 'cash-outline', { meta: 'Estimated at cost' })]
+          : []),
         kpi('Never sold', formatCount(rows.filter((row) => row.daysSinceSale === null).length), 'close-circle-outline'),
         kpi('Oldest', oldest ? ageLabel(oldest) : '—', 'time-outline', { meta: oldest?.name }),
       ]}
-      chartTitle="Dead-stock value (estimated at cost)"
-      chart={{
-        kind: 'bar',
-        unit: 'cents',
-        points: rankingBars(rows, deadValueOf),
-        emptyLabel: 'No slow stock right now',
-      }}
+      chartTitle={seesCost ? 'Dead-stock value (estimated at cost)' : undefined}
+      chart={
+        seesCost
+          ? {
+              kind: 'bar',
+              unit: 'cents',
+              points: rankingBars(rows, deadValueOf),
+              emptyLabel: 'No slow stock right now',
+            }
+          : undefined
+      }
       tableTitle="Slow items, worst first"
       tableHint={
-        withoutCost > 0
-          ? `${withoutCost} item(s) have no cost price — their dead value shows as 0.`
-          : 'Dead value = on-hand qty × cost price.'
+        seesCost
+          ? withoutCost > 0
+            ? `${withoutCost} item(s) have no cost price — their dead value shows as 0.`
+            : 'Dead value = on-hand qty × cost price.'
+          : undefined
       }
       rows={rows}
       columns={[
@@ -83,10 +93,14 @@ export function SlowStockScreen() {
         { key: 'category', label: 'Category', width: 150 },
         onHandColumn(),
         { key: 'age', label: 'Last sale', width: 130, render: agePill },
-        {
-          ...moneyColumn('value', 'Dead value', 130, deadValueOf),
-          render: (row) => (row.costCents === null ? '—' : <OutletMoney cents={row.deadValueCents} />),
-        },
+        ...(seesCost
+          ? [
+              {
+                ...moneyColumn('value', 'Dead value', 130, deadValueOf),
+                render: (row: SlowStock) => (row.costCents === null ? '—' : <OutletMoney cents={row.deadValueCents} />),
+              },
+            ]
+          : []),
       ]}
       keyExtractor={(row) => row.productId}
       onRowPress={openProduct}
@@ -95,17 +109,20 @@ export function SlowStockScreen() {
           title={row.name}
           subtitle={
             <>
-              {agePill(row)} {onHandText(row)} on hand{row.costCents === null && ' · no cost set'}
+              {agePill(row)} {onHandText(row)} on hand{seesCost && row.costCents === null && ' · no cost set'}
             </>
           }
-          value={row.costCents === null ? '—' : money(row.deadValueCents)}
+          value={!seesCost ? undefined : row.costCents === null ? '—' : money(row.deadValueCents)}
           onPress={() => openProduct(row)}
         />
       )}
       emptyTitle="Nothing is slow right now"
       emptyHint={`Items with stock on hand and no sale in ${SLOW_DAYS}+ days will show here.`}
       exportMenu={report.exportMenu({
-        csv: () => ({ fileName: `slow_stock_${nowIso().slice(0, 10)}.csv`, content: buildSlowStockCsv(rows) }),
+        csv: () => ({
+          fileName: `slow_stock_${nowIso().slice(0, 10)}.csv`,
+          content: buildSlowStockCsv(rows, seesCost),
+        }),
         done: 'Slow stock CSV downloaded',
         failed: 'Could not export slow stock.',
       })}

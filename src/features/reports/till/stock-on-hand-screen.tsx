@@ -1,4 +1,5 @@
 import { useState } from 'react';
+import { useSeesCost } from '#features/auth/use-permission.ts';
 import { counted } from '#lib/quantity.ts';
 import { nowIso } from '#lib/time.ts';
 import { countText } from '#lib/trade/unit-counts.ts';
@@ -54,6 +55,7 @@ function useStockReport(lowOnly: boolean) {
 
 function OnHandReport() {
   const { frame, stock, search, money, mode, exportMenu } = useStockReport(false);
+  const seesCost = useSeesCost();
   const total = sumBy(stock, atCost);
   const categories = rollupStockByCategory(stock);
   const rows = categories.filter((rollup) => stockCategoryRollupMatchesQuery(rollup, search));
@@ -66,18 +68,22 @@ function OnHandReport() {
       subtitle="This outlet · floor stock by category"
       columnPrefsId="stock-on-hand"
       kpis={[
-        kpi('Value at cost', money(total), 'cash-outline'),
+        ...(seesCost ? [kpi('Value at cost', money(total), 'cash-outline')] : []),
         kpi('Products', formatCount(stock.length), 'cube-outline'),
         kpi('Low stock', formatCount(stock.filter((row) => row.isLow).length), 'trending-down-outline'),
       ]}
-      chartTitle="Value by category"
-      chart={{
-        kind: 'pie',
-        cells: buildPieCells(slices, money, mode),
-        centerTitle: 'At cost',
-        centerValue: money(total),
-        emptyLabel: 'No stock with a cost price',
-      }}
+      chartTitle={seesCost ? 'Value by category' : undefined}
+      chart={
+        seesCost
+          ? {
+              kind: 'pie',
+              cells: buildPieCells(slices, money, mode),
+              centerTitle: 'At cost',
+              centerValue: money(total),
+              emptyLabel: 'No stock with a cost price',
+            }
+          : undefined
+      }
       tableTitle="Categories"
       rows={rows}
       columns={[
@@ -85,21 +91,25 @@ function OnHandReport() {
         countColumn('items', 'Products', 90, (row) => row.items, rows),
         { key: 'units', label: 'On hand', width: 180, align: 'right', render: (row) => row.held },
         countColumn('low', 'Low', 70, (row) => row.lowItems, rows),
-        moneyColumn('cost', 'At cost', 130, atCost, rows),
-        { key: 'share', label: 'Share', width: 80, align: 'right', render: shareOf },
+        ...(seesCost
+          ? [
+              moneyColumn('cost', 'At cost', 130, atCost, rows),
+              { key: 'share', label: 'Share', width: 80, align: 'right' as const, render: shareOf },
+            ]
+          : []),
       ]}
       keyExtractor={(row) => row.category}
       renderMobileRow={(row) => (
         <ListRow
           title={row.category}
           subtitle={`${row.held} · ${counted(row.items, 'product')} · ${row.lowItems} low`}
-          value={money(atCost(row))}
-          note={shareOf(row)}
+          value={seesCost ? money(atCost(row)) : undefined}
+          note={seesCost && shareOf(row)}
         />
       )}
       emptyTitle={stock.length > 0 ? 'No category matches that search' : 'No stock on hand'}
       exportMenu={exportMenu({
-        csv: () => ({ fileName: csvName('stock_on_hand'), content: buildStockOnHandCsv(rows, total) }),
+        csv: () => ({ fileName: csvName('stock_on_hand'), content: buildStockOnHandCsv(rows, total, seesCost) }),
         done: 'Stock on hand CSV downloaded',
         failed: 'Could not export stock on hand.',
       })}
@@ -110,6 +120,7 @@ function OnHandReport() {
 function LowReport() {
   const { frame, stock, search, money, exportMenu } = useStockReport(true);
   const rows = stock.filter((row) => stockOnHandRowMatchesQuery(row, search));
+  const seesCost = useSeesCost();
   const left = stock.filter((row) => row.onHand > 0);
   return (
     <ReportFrame
@@ -120,7 +131,7 @@ function LowReport() {
       kpis={[
         kpi('To reorder', formatCount(stock.length), 'trending-down-outline'),
         kpi('Out of stock', formatCount(stock.length - left.length), 'alert-circle-outline'),
-        kpi('Left at cost', money(sumBy(left, atCost)), 'cash-outline'),
+        ...(seesCost ? [kpi('Left at cost', money(sumBy(left, atCost)), 'cash-outline')] : []),
       ]}
       tableTitle="Lowest first"
       rows={rows}
@@ -136,7 +147,7 @@ function LowReport() {
           width: 130,
           render: (row) => <StatusBadge label={lowStockStatusLabel(row)} tone={toneOf(row)} />,
         },
-        moneyColumn<StockOnHand>('cost', 'At cost', 120, atCost),
+        ...(seesCost ? [moneyColumn<StockOnHand>('cost', 'At cost', 120, atCost)] : []),
       ]}
       keyExtractor={(row) => row.productId}
       onRowPress={openProduct}
@@ -152,7 +163,7 @@ function LowReport() {
       )}
       emptyTitle={stock.length > 0 ? 'No product matches that search' : 'Nothing is running low'}
       exportMenu={exportMenu({
-        csv: () => ({ fileName: csvName('low_stock'), content: buildLowStockCsv(rows) }),
+        csv: () => ({ fileName: csvName('low_stock'), content: buildLowStockCsv(rows, seesCost) }),
         done: 'Low stock CSV downloaded',
         failed: 'Could not export low stock.',
       })}

@@ -1,11 +1,8 @@
+import { useSeesCost } from '#features/auth/use-permission.ts';
 import { nowIso } from '#lib/time.ts';
 import { sumBy } from '#lib/values.ts';
 import { buildValuationCsv } from '#services/reports/till/breakdown-csv.ts';
-import {
-  listInventoryValuation,
-  rollupStockByCategory,
-  type StockValuation,
-} from '#services/reports/till/stock-reports.ts';
+import { listInventoryValuation, type StockValuation } from '#services/reports/till/stock-reports.ts';
 import { buildPieCells } from '#ui/charts/index.ts';
 import { ListRow } from '#ui/index.ts';
 import { ReportFrame } from '../frame/report-frame.tsx';
@@ -33,43 +30,47 @@ export function StockValuationScreen() {
     load: ({ storeId }) => listInventoryValuation(storeId),
   });
   const { data: rows = [], money, mode } = report;
-  const costValue = money(sumBy(rows, atCost));
+  const seesCost = useSeesCost();
+  const worthOf = seesCost ? atCost : atRetail;
+  const [valueTitle, value] = [seesCost ? 'At cost' : 'At selling price', money(sumBy(rows, worthOf))];
   const withoutCost = rows.filter((row) => row.costCents === null).length;
-  const slices = rollupStockByCategory(rows).map(({ category, costValueCents }) => ({
-    id: category,
-    label: category,
-    value: costValueCents,
-  }));
+  const slices = [...Map.groupBy(rows, (row) => row.category)]
+    .map(([category, own]) => ({ id: category, label: category, value: sumBy(own, worthOf) }))
+    .sort((a, b) => b.value - a.value);
   return (
     <ReportFrame
       {...report.frame}
       title="Stock value"
-      subtitle="This outlet · floor stock at cost and at selling price"
+      subtitle={`This outlet · floor stock ${seesCost ? 'at cost and ' : ''}at selling price`}
       columnPrefsId="stock-valuation"
       kpis={[
-        kpi('At cost', costValue, 'cash-outline'),
+        ...(seesCost ? [kpi('At cost', value, 'cash-outline')] : []),
         kpi('At selling price', money(sumBy(rows, atRetail)), 'pricetag-outline'),
         kpi('Products', formatCount(rows.length), 'cube-outline', {
-          meta: withoutCost > 0 ? `${withoutCost} without a cost price` : undefined,
+          meta: seesCost && withoutCost > 0 ? `${withoutCost} without a cost price` : undefined,
         }),
       ]}
       chartTitle="Value by category"
       chart={{
         kind: 'pie',
         cells: buildPieCells(slices, money, mode),
-        centerTitle: 'At cost',
-        centerValue: costValue,
-        emptyLabel: 'No stock with a cost price',
+        centerTitle: valueTitle,
+        centerValue: value,
+        emptyLabel: 'No stock with a price',
       }}
       tableTitle="Largest holdings first"
       rows={rows}
       columns={[
         { key: 'name', label: 'Product', width: 220 },
         onHandColumn(),
-        {
-          ...moneyColumn('cost', 'At cost', 130, atCost),
-          render: (row) => (row.costCents === null ? '—' : <OutletMoney cents={atCost(row)} />),
-        },
+        ...(seesCost
+          ? [
+              {
+                ...moneyColumn('cost', 'At cost', 130, atCost),
+                render: (row: StockValuation) => (row.costCents === null ? '—' : <OutletMoney cents={atCost(row)} />),
+              },
+            ]
+          : []),
         moneyColumn('retail', 'At selling price', 140, atRetail),
       ]}
       keyExtractor={(row) => row.productId}
@@ -78,14 +79,17 @@ export function StockValuationScreen() {
         <ListRow
           title={row.name}
           subtitle={`${onHandText(row)} on hand · ${row.category}`}
-          value={row.costCents === null ? '—' : money(atCost(row))}
+          value={seesCost && row.costCents === null ? '—' : money(worthOf(row))}
           onPress={() => openProduct(row)}
         />
       )}
       emptyTitle="No stock on hand"
       emptyHint="Products with stock on the floor will show here."
       exportMenu={report.exportMenu({
-        csv: () => ({ fileName: `stock_value_${nowIso().slice(0, 10)}.csv`, content: buildValuationCsv(rows) }),
+        csv: () => ({
+          fileName: `stock_value_${nowIso().slice(0, 10)}.csv`,
+          content: buildValuationCsv(rows, seesCost),
+        }),
         done: 'Stock value CSV downloaded',
         failed: 'Could not export the stock value.',
       })}

@@ -1,3 +1,4 @@
+import { useSeesCost } from '#features/auth/use-permission.ts';
 import { formatCurrency } from '#lib/money.ts';
 import { clamp, dotted } from '#lib/values.ts';
 import { getCartLineUnitLabel } from '#services/till/cart/line-view.ts';
@@ -22,11 +23,12 @@ interface PriceLineProps {
 }
 
 export function PriceLine({ line, cents, isBlank, costCents, currency, autoFocus, onChange }: PriceLineProps) {
-  const { minCents, maxCents } = agreedPriceSliderBounds(line.public_unit_price_cents, costCents);
+  const seesCost = useSeesCost();
+  const { minCents, maxCents } = agreedPriceSliderBounds(line.public_unit_price_cents, seesCost ? costCents : null);
   const margin = marginPercent(cents, costCents);
   const facts = [
     `${line.quantity} ${getCartLineUnitLabel(line) ?? ''} × ${formatCurrency(priorCentsOf(line), currency)}`,
-    costCents && `cost\u00a0${formatCurrency(costCents, currency)}`,
+    seesCost && costCents && `cost\u00a0${formatCurrency(costCents, currency)}`,
   ];
   return (
     <div className={styles.line}>
@@ -62,7 +64,7 @@ export function PriceLine({ line, cents, isBlank, costCents, currency, autoFocus
         </Text>
       ) : (
         <Text variant="sm" tone="muted" numeric className={styles.margin}>
-          {margin !== null && `${margin.toFixed(1)}% margin`}
+          {seesCost && margin !== null && `${margin.toFixed(1)}% margin`}
         </Text>
       )}
     </div>

@@ -1,5 +1,5 @@
 import type { ReactNode } from 'react';
-import { usePermission } from '#features/auth/use-permission.ts';
+import { usePermission, useSeesCost } from '#features/auth/use-permission.ts';
 import { usePackagingStacks } from '#features/inventory/use-packaging-stacks.ts';
 import { Chips } from '#features/shared/chips.tsx';
 import { useLocalQuery } from '#features/shared/use-local-query.ts';
@@ -124,6 +124,8 @@ function Panels({ warehouseId }: { warehouseId: string }) {
 }
 
 function Health({ items }: { items: WarehouseStockItem[] }) {
+  const seesCost = useSeesCost();
+  const currency = useTillCurrency();
   const byStatus = Map.groupBy(items, warehouseStockStatus);
   const count = (status: ReturnType<typeof warehouseStockStatus>) => byStatus.get(status)?.length ?? 0;
   const value = sumBy(items, (item) => Math.max(0, item.stock_quantity) * item.cost_cents);
@@ -150,10 +152,12 @@ function Health({ items }: { items: WarehouseStockItem[] }) {
           ))}
         </Stack>
       </Row>
-      <Row justify="space-between">
-        <Text tone="muted">Stock value at cost</Text>
-        <Money cents={Math.round(value)} currency={useTillCurrency()} weight="bold" />
-      </Row>
+      {seesCost && (
+        <Row justify="space-between">
+          <Text tone="muted">Stock value at cost</Text>
+          <Money cents={Math.round(value)} currency={currency} weight="bold" />
+        </Row>
+      )}
     </Stack>
   );
 }

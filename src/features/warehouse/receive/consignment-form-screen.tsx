@@ -1,5 +1,5 @@
 import { useState } from 'react';
-import { usePermission } from '#features/auth/use-permission.ts';
+import { usePermission, useSeesCost } from '#features/auth/use-permission.ts';
 import { useScopeOutletId } from '#features/inventory/scope/use-location-scope.ts';
 import { useCloudQuery } from '#features/shared/use-cloud-query.ts';
 import { router, useSafeBackHandler } from '#features/shell/navigation.tsx';
@@ -64,6 +64,7 @@ export function ConsignmentFormScreen() {
 function ConsignmentForm({ storeId, onDone }: { storeId?: string; onDone(): void }) {
   const currency = useTillCurrency();
   const { guard } = usePermission();
+  const seesCost = useSeesCost();
   const goBack = useSafeBackHandler(LIST);
   const suppliers = useCloudQuery(outletSuppliersQuery, { storeId: storeId ?? '' });
   const products = useOutletProducts();
@@ -82,7 +83,10 @@ function ConsignmentForm({ storeId, onDone }: { storeId?: string; onDone(): void
     if (!guard('warehouse', 'update')) return;
     setTried(true);
     try {
-      await saveReceiveEntry({ storeId, supplierId, destinationId, reference, expectedDate, lines }, progress);
+      await saveReceiveEntry(
+        { storeId, supplierId, destinationId, reference, expectedDate, lines, seesCost },
+        progress,
+      );
     } catch (error) {
       setSaved(Boolean(progress.entryId));
       return showSaveFailure(error, 'Failed to save receive stock entry');
@@ -118,13 +122,17 @@ function ConsignmentForm({ storeId, onDone }: { storeId?: string; onDone(): void
           error={product && (tried || qty !== null) ? lineQtyError(line) : null}
           onChange={(qty) => change({ qty })}
         />
-        <LineCost
-          label={`Cost row ${row}`}
-          value={cost}
-          error={product && tried ? lineCostError(cost) : null}
-          onChange={(cost) => change({ cost })}
-        />
-        <span className={cx(styles.cell, styles.figure)}>{formatAmount(lineTotalCents(line))}</span>
+        {seesCost && (
+          <>
+            <LineCost
+              label={`Cost row ${row}`}
+              value={cost}
+              error={product && tried ? lineCostError(cost) : null}
+              onChange={(cost) => change({ cost })}
+            />
+            <span className={cx(styles.cell, styles.figure)}>{formatAmount(lineTotalCents(line))}</span>
+          </>
+        )}
       </>
     );
   }
@@ -156,11 +164,13 @@ function ConsignmentForm({ storeId, onDone }: { storeId?: string; onDone(): void
       }
       footer={
         <>
-          <Total
-            label="Total cost"
-            cents={sumBy(lines, (line) => (line.product ? lineTotalCents(line) : 0))}
-            currency={currency}
-          />
+          {seesCost && (
+            <Total
+              label="Total cost"
+              cents={sumBy(lines, (line) => (line.product ? lineTotalCents(line) : 0))}
+              currency={currency}
+            />
+          )}
           <Button size="lg" title={isSaved ? 'Post Entry' : 'Save and post'} loading={save.busy} onPress={save.run} />
         </>
       }
@@ -195,8 +205,8 @@ function ConsignmentForm({ storeId, onDone }: { storeId?: string; onDone(): void
         products={products.data ?? []}
         blank={BLANK}
         lineOf={(product) => receiveLineOf(storeId ?? '', product)}
-        captions={['Item', 'Unit', 'Quantity', 'Cost', 'Total']}
-        widths="92px 92px 124px 104px"
+        captions={['Item', 'Unit', 'Quantity', ...(seesCost ? ['Cost', 'Total'] : [])]}
+        widths={seesCost ? '92px 92px 124px 104px' : '92px 92px'}
         placeholder="Search item..."
         notFound={(code) => `Product with barcode ${code} not found.`}
         hintOf={receiveHint}
@@ -220,6 +230,7 @@ interface UnitPickerProps {
 }
 
 function UnitPicker({ line, onChoose, onClose }: UnitPickerProps) {
+  const seesCost = useSeesCost();
   const currency = useTillCurrency();
   function rowOf({ product, uomList, uomId }: ReceiveLine, unit: LineUnit) {
     const cost = product ? buyUnitCostCents(unit, uomList, product) : 0;
@@ -231,7 +242,7 @@ function UnitPicker({ line, onChoose, onClose }: UnitPickerProps) {
         title={unitName(unit)}
         titleBadge={unit.is_default_buy && <StatusBadge label="Default buy" />}
         subtitle={factorOf(unit) === 1 ? 'Base unit' : `${factorOf(unit)} base units`}
-        detail={cost > 0 && `Unit price ${formatCurrency(cost, currency)}`}
+        detail={seesCost && cost > 0 && `Unit price ${formatCurrency(cost, currency)}`}
         selected={unit.uom_id === uomId}
         onPress={() => {
           onChoose(product ? inBuyUnit(unit, uomList, product) : { uomId: unit.uom_id });

@@ -96,7 +96,7 @@ export function StockReceiveScreen() {
       rowOf={(entry) => ({
         title: entry.reference_number || 'No Ref',
         subtitle: dotted(dayOf(entry.received_at ?? entry.created_at), entry.vendor_name || 'Unknown Vendor'),
-        trailingValue: formatCurrency(entry.total_cost, currency),
+        trailingValue: entry.total_cost === null ? undefined : formatCurrency(entry.total_cost, currency),
         trailingLabel: entryStatusLabel(entry.status),
         trailingTone: shipmentTone(entryStatusLabel(entry.status)),
       })}
@@ -162,7 +162,11 @@ function ReceiveEntryDetail({ item, canPost, posting, cancelling, ...on }: Entry
             { label: 'Supplier', value: item.vendor_name || 'Unknown Vendor' },
             { label: 'Status', value: entryStatusLabel(item.status) },
             { label: received ? 'Received' : 'Saved', value: day && formatStoreDate(day) },
-            { label: 'Total cost', value: formatCurrency(item.total_cost, currency), strong: true },
+            item.total_cost !== null && {
+              label: 'Total cost',
+              value: formatCurrency(item.total_cost, currency),
+              strong: true,
+            },
           ]}
         />
       </Card>

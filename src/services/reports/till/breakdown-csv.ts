@@ -1,5 +1,5 @@
 // The CSV files of the reports that rank categories, hours, customers and stock. Money is in cents.
-import { buildCsv, spreadsheetText } from '#lib/csv.ts';
+import { buildCsv, type CsvValue, spreadsheetText } from '#lib/csv.ts';
 import { wholeCents } from '#lib/money.ts';
 import { sumBy } from '#lib/values.ts';
 import type { CategorySales, HourBucket, TopCustomer } from './sales-breakdowns.ts';
@@ -49,10 +49,18 @@ export const buildTopCustomersCsv = (rows: readonly TopCustomer[]): string =>
     ]),
   );
 
+const COST_COLUMN = /cost|^dead_value|^share_pct/;
+
+/** Without the columns that tell what goods cost, for those who do not see it. */
+function stockCsv(headers: string[], rows: CsvValue[][], seesCost: boolean): string {
+  const shown = <T>(cells: T[]) => cells.filter((_, index) => seesCost || !COST_COLUMN.test(headers[index] ?? ''));
+  return buildCsv(shown(headers), rows.map(shown));
+}
+
 const productCells = (row: SlowStock | StockValuation) => [spreadsheetText(row.name), spreadsheetText(row.category)];
 
-export const buildSlowStockCsv = (rows: readonly SlowStock[]): string =>
-  buildCsv(
+export const buildSlowStockCsv = (rows: readonly SlowStock[], seesCost: boolean): string =>
+  stockCsv(
     ['product', 'category', 'on_hand', 'days_since_sale', 'cost_cents', 'dead_value_cents', 'unit'],
     rows.map((row) => [
       ...productCells(row),
@@ -62,10 +70,11 @@ export const buildSlowStockCsv = (rows: readonly SlowStock[]): string =>
       row.deadValueCents,
       spreadsheetText(row.unit),
     ]),
+    seesCost,
   );
 
-export const buildValuationCsv = (rows: readonly StockValuation[]): string =>
-  buildCsv(
+export const buildValuationCsv = (rows: readonly StockValuation[], seesCost: boolean): string =>
+  stockCsv(
     ['product', 'category', 'on_hand', 'cost_cents', 'cost_value_cents', 'retail_value_cents', 'unit'],
     rows.map((row) => [
       ...productCells(row),
@@ -75,12 +84,13 @@ export const buildValuationCsv = (rows: readonly StockValuation[]): string =>
       row.retailValueCents,
       spreadsheetText(row.unit),
     ]),
+    seesCost,
   );
 
 export const lowStockStatusLabel = ({ onHand }: StockOnHand): string => (onHand > 0 ? 'Low' : 'Out of stock');
 
-export const buildLowStockCsv = (rows: readonly StockOnHand[]): string =>
-  buildCsv(
+export const buildLowStockCsv = (rows: readonly StockOnHand[], seesCost: boolean): string =>
+  stockCsv(
     ['product', 'sku', 'category', 'on_hand', 'reorder_at', 'status', 'value_at_cost_cents', 'unit'],
     rows.map((row) => [
       ...[row.name, row.sku, row.category].map(spreadsheetText),
@@ -90,10 +100,15 @@ export const buildLowStockCsv = (rows: readonly StockOnHand[]): string =>
       row.costValueCents,
       spreadsheetText(row.unit),
     ]),
+    seesCost,
   );
 
-export const buildStockOnHandCsv = (rollups: readonly CategoryRollup[], totalCents: number): string =>
-  buildCsv(
+export const buildStockOnHandCsv = (
+  rollups: readonly CategoryRollup[],
+  totalCents: number,
+  seesCost: boolean,
+): string =>
+  stockCsv(
     ['category', 'skus', 'units', 'low_skus', 'value_at_cost_cents', 'share_pct', 'units_by_unit'],
     rollups.map(({ category, items, units, held, lowItems, costValueCents }) => [
       spreadsheetText(category),
@@ -104,4 +119,5 @@ export const buildStockOnHandCsv = (rollups: readonly CategoryRollup[], totalCen
       sharePercent(costValueCents, totalCents) ?? 0,
       spreadsheetText(held),
     ]),
+    seesCost,
   );
