@@ -32,7 +32,7 @@ test('a country that shares its code is kept', () => {
 });
 
 test.each([
-  ['+2348031234567', '+234 803 123 456 7'],
+  ['+2348031234567', '+234 803 123 4567'],
   ['205550199', '+233 205 550 199'],
   [null, '+233'],
 ])('stored %s shows as %s', (stored, shown) => expect(formatPhoneForDisplay(parseE164(stored))).toBe(shown));

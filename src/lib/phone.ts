@@ -39,9 +39,9 @@ export function updatePhoneValue(value: PhoneValue, changes: Partial<PhoneValue>
   return next.countryCode && next.dialCode ? next : { ...next, ...defaultCountry() };
 }
 
-/** +233 205 550 199 */
+/** +233 205 550 199, and +234 803 333 3333: no digit stands alone. */
 export const formatPhoneForDisplay = (value: PhoneValue): string =>
-  [value.dialCode, ...(normalizePhoneDigits(value.nationalNumber).match(/\d{1,3}/g) ?? [])].join(' ');
+  [value.dialCode, ...(normalizePhoneDigits(value.nationalNumber).match(/\d{3}(?=\d{2})|\d+/g) ?? [])].join(' ');
 
 /** A stored phone as people read it. What is no international number stays as it was written. */
 export const phoneText = (stored: string | null | undefined): string =>

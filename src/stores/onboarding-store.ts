@@ -28,7 +28,8 @@ export interface OnboardingData {
   /** The number was registered as a demo account. */
   isDemo?: boolean;
   otp?: string;
-  otpRetryAfterSeconds?: number;
+  /** From when on another code may be asked for, in milliseconds. */
+  otpResendAtMs?: number;
   phoneVerificationToken?: string;
   phoneVerificationExpiresAt?: string;
   phoneVerifiedAt?: string;
@@ -123,7 +124,7 @@ const atStart = () =>
 
 const KEPT_KEY = 'signup:number-and-country';
 
-/** A phone short of memory drops the page while its owner looks up the code. None of these is a secret. */
+/** A phone short of memory drops the page while its owner looks up the code, or types their name. None is a secret. */
 const KEPT = [
   'countryCode',
   'countryName',
@@ -133,6 +134,10 @@ const KEPT = [
   'phoneDialCode',
   'phoneNationalNumber',
   'phoneNumber',
+  'otpResendAtMs',
+  'phoneVerificationToken',
+  'phoneVerificationExpiresAt',
+  'phoneVerifiedAt',
 ] as const satisfies (keyof OnboardingData)[];
 
 const keptAnswers = (data: OnboardingData): OnboardingData =>

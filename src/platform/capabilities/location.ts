@@ -26,8 +26,12 @@ export class LocationCaptureError extends Error {
 
 const PERMISSION_DENIED = 1;
 const DESKTOP_HELP = 'The desktop app cannot detect its location.';
-const BROWSER_HELP =
-  'Allow location in your browser when prompted. On Windows or macOS, also enable Location in system settings if detection fails.';
+const ALLOW = 'Allow location in your browser when prompted.';
+const ON_COMPUTER = 'On Windows or macOS, also enable Location in system settings if detection fails.';
+const ON_PHONE = "If it was refused before, allow it for this site in your phone's browser settings.";
+
+const browserHelp = (): string =>
+  `${ALLOW} ${/Android|iPhone|iPad|Mobile/.test(globalThis.navigator?.userAgent ?? '') ? ON_PHONE : ON_COMPUTER}`;
 
 export const locationCaptureLabel = (): string => 'Use my location';
 export const locationDetectLabel = (): string => 'Detect from my location';
@@ -35,7 +39,7 @@ export const locationDetectLabel = (): string => 'Detect from my location';
 /** The desktop host refuses geolocation. */
 const canCaptureLocation = (): boolean => !isDesktopHost() && Boolean(globalThis.navigator?.geolocation);
 
-export const locationPermissionHelpText = (): string => (isDesktopHost() ? DESKTOP_HELP : BROWSER_HELP);
+export const locationPermissionHelpText = (): string => (isDesktopHost() ? DESKTOP_HELP : browserHelp());
 
 export const roundCoordinate = (degrees: number): number => Number(degrees.toFixed(6));
 

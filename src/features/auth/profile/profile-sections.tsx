@@ -1,5 +1,4 @@
 import type { ReactNode } from 'react';
-import { firstText } from '#lib/values.ts';
 import { showInfo } from '#platform/alerts.ts';
 import { updatePasscode } from '#services/auth/account/passcode-change.ts';
 import { updatePassword, updateProfile } from '#services/auth/account/profile.ts';
@@ -41,8 +40,8 @@ export function DetailsForm({ user }: { user: AuthUser }) {
     async onSubmit(details) {
       const problem = checkProfile(details);
       if (problem) throw new Error(problem);
-      const filled = Object.entries(details).map(([name, text]) => [name, firstText(text) ?? undefined]);
-      setUser((await updateProfile(Object.fromEntries(filled))).user);
+      // What is sent empty is cleared.
+      setUser((await updateProfile(details)).user);
       showInfo('Success', 'Profile updated successfully');
     },
   });

@@ -28,19 +28,15 @@ const Tile = ({ children, ...image }: ComponentProps<typeof ProductImage> & { ch
   </li>
 );
 
-const refuse = () => showInfo('Read-only access', 'Only store owners and managers can update product photos.');
-
 export function PhotosCard({ details, mayEdit }: { details: ProductDetails; mayEdit: boolean }) {
   const { product, photos, storeId, merchantId } = details;
   const { queuedUploads, retryUpload, removeUpload } = useImageUploadQueue({ productId: product.id });
   const actions = usePhotoActions(product);
   const [picking, setPicking] = useState(false);
 
-  const allowed = (act: () => unknown) => (mayEdit ? act : refuse);
-  const afterAsking = (title: string, act: () => unknown) =>
-    allowed(async () => {
-      if (await confirm(title, 'This cannot be undone.', { confirmText: 'Remove', destructive: true })) await act();
-    });
+  const afterAsking = (title: string, act: () => unknown) => async () => {
+    if (await confirm(title, 'This cannot be undone.', { confirmText: 'Remove', destructive: true })) await act();
+  };
 
   const chooseSource = () =>
     showActionSheet('Add Product Image', 'Choose how to capture this product photo.', [
@@ -50,9 +46,10 @@ export function PhotosCard({ details, mayEdit }: { details: ProductDetails; mayE
       { text: 'Cancel', style: 'cancel' },
     ]);
 
-  const removeButton = (act: () => unknown) => (
-    <IconButton icon="trash-outline" label="Remove photo" onPress={afterAsking('Remove this photo?', act)} />
-  );
+  const removeButton = (act: () => unknown) =>
+    mayEdit && (
+      <IconButton icon="trash-outline" label="Remove photo" onPress={afterAsking('Remove this photo?', act)} />
+    );
 
   const photoTile = (photo: ProductImageRow) => (
     <Tile
@@ -66,13 +63,15 @@ export function PhotosCard({ details, mayEdit }: { details: ProductDetails; mayE
           <StatusBadge label="Primary" tone="primary" />
         ) : (
           // The new order names every photo, and the cloud does not know one that still waits.
-          <IconButton
-            icon="star-outline"
-            label="Make primary"
-            title="Make primary"
-            disabled={queuedUploads.length > 0}
-            onPress={allowed(() => actions.makePrimary(photo))}
-          />
+          mayEdit && (
+            <IconButton
+              icon="star-outline"
+              label="Make primary"
+              title="Make primary"
+              disabled={queuedUploads.length > 0}
+              onPress={() => actions.makePrimary(photo)}
+            />
+          )
         )}
         {removeButton(() => actions.handleDeleteImage(photo))}
       </Row>
@@ -84,7 +83,7 @@ export function PhotosCard({ details, mayEdit }: { details: ProductDetails; mayE
   const hasLonePicture = Boolean(product.image_url) && !photos.some((photo) => isPrimaryPhoto(product, photo));
   const count = stored.length + queuedUploads.length + Number(hasLonePicture);
 
-  const footer = (
+  const footer = mayEdit && (
     <>
       {product.image_url && (
         <WorkspaceFooterButton
@@ -100,12 +99,7 @@ export function PhotosCard({ details, mayEdit }: { details: ProductDetails; mayE
           onPress={afterAsking('Remove all photos?', actions.handleWipeAllImages)}
         />
       )}
-      <WorkspaceFooterButton
-        icon="camera-outline"
-        label="Add photo"
-        loading={actions.busy}
-        onPress={allowed(chooseSource)}
-      />
+      <WorkspaceFooterButton icon="camera-outline" label="Add photo" loading={actions.busy} onPress={chooseSource} />
     </>
   );
 
@@ -129,8 +123,8 @@ export function PhotosCard({ details, mayEdit }: { details: ProductDetails; mayE
                 {detail}
               </Text>
               <Row justify="flex-end">
-                {failed && (
-                  <Button size="sm" variant="secondary" title="Retry" onPress={allowed(() => retryUpload(upload.id))} />
+                {failed && mayEdit && (
+                  <Button size="sm" variant="secondary" title="Retry" onPress={() => retryUpload(upload.id)} />
                 )}
                 {removeButton(() => removeUpload(upload.id).catch(() => showInfo('Error', 'Failed to delete image.')))}
               </Row>

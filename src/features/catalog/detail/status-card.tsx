@@ -143,16 +143,10 @@ export function StatusCard(props: StatusCardProps) {
     photos > 0 && `${counted(photos, 'photo')} waiting to go up`,
   );
   const isManager = canDeleteProducts(role);
-  const askStatus = () =>
-    isManager
-      ? setAsking('status')
-      : showInfo('Permission required', 'Only owners and managers can change product status.');
-  const footer = (
+  const footer = isManager && (
     <>
-      {isManager && (
-        <WorkspaceFooterButton icon="trash-outline" label="Delete product" onPress={() => setAsking('delete')} />
-      )}
-      <WorkspaceFooterButton label={details.isActive ? 'Deactivate' : 'Activate'} onPress={askStatus} />
+      <WorkspaceFooterButton icon="trash-outline" label="Delete product" onPress={() => setAsking('delete')} />
+      <WorkspaceFooterButton label={details.isActive ? 'Deactivate' : 'Activate'} onPress={() => setAsking('status')} />
     </>
   );
   return (

@@ -8,7 +8,6 @@ import { useBrandingUpload } from '../use-branding-upload.ts';
 import styles from './setup.module.css';
 
 type Kind = 'logo' | 'banner';
-type Source = 'library' | 'camera';
 
 const REVIEW = 'You already added these during setup. Review them or swap photos, then continue.';
 const INVITE = 'Add a cropped store icon and banner so customers recognize you on the marketplace.';
@@ -18,7 +17,7 @@ interface CardProps {
   picture: string | null;
   uploading: boolean;
   disabled: boolean;
-  onChoose(source: Source): void;
+  onChoose(): void;
 }
 
 function BrandingCard({ kind, picture, uploading, disabled, onChoose }: CardProps) {
@@ -36,8 +35,7 @@ function BrandingCard({ kind, picture, uploading, disabled, onChoose }: CardProp
             </span>
           )}
         </div>
-        <Button {...button} title="Choose photo" onPress={() => onChoose('library')} />
-        {kind === 'banner' && <Button {...button} title="Take photo" onPress={() => onChoose('camera')} />}
+        <Button {...button} title="Choose photo" onPress={onChoose} />
       </Row>
     </SignupSection>
   );
@@ -64,8 +62,8 @@ export function StoreBrandingPicker(props: PickerProps) {
   const hasSaved = Boolean(saved.logo || saved.banner);
   const changed = urls.logo !== saved.logo || urls.banner !== saved.banner || Boolean(uploading?.preview);
 
-  function pick(kind: Kind, source: Source): void {
-    if (storeId) void choose.run(kind, source);
+  function pick(kind: Kind): void {
+    if (storeId) void choose.run(kind);
     else showInfo('Store unavailable', 'Select a store before uploading branding images.');
   }
 
@@ -106,7 +104,7 @@ export function StoreBrandingPicker(props: PickerProps) {
           picture={(uploading?.kind === kind && uploading.preview) || urls[kind]}
           uploading={uploading?.kind === kind}
           disabled={busy}
-          onChoose={(source) => pick(kind, source)}
+          onChoose={() => pick(kind)}
         />
       ))}
       <Stack>

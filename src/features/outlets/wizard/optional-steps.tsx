@@ -3,7 +3,7 @@ import { router } from '#features/shell/navigation.tsx';
 import { SignupLinkButton, SignupPrimaryButton } from '#features/signup/kit/index.ts';
 import { BusinessVerificationForm, startingFrom } from '#features/verification/business-verification-form.tsx';
 import { outletBusinessQuery } from '#services/outlets/setup/queries.ts';
-import { isKycSubmitted } from '#services/outlets/verification/business-papers.ts';
+import { hasHandedInAll } from '#services/outlets/verification/business-papers.ts';
 import { Banner, ListSkeleton, LoadState } from '#ui/index.ts';
 import { StoreBrandingPicker } from '../setup/store-branding-picker.tsx';
 import { ProductsReady, useFirstProduct } from './first-product.tsx';
@@ -53,7 +53,7 @@ export function ProductsStep({ store }: StepProps) {
 
 export function VerificationStep({ store }: StepProps) {
   const business = useCloudQuery(outletBusinessQuery, { id: store.id });
-  const submitted = isKycSubmitted(business.data?.kycStatus);
+  const submitted = Boolean(business.data && hasHandedInAll(business.data));
   return (
     <StepPage
       step="verification"

@@ -57,7 +57,7 @@ export function FirstNameScreen() {
       />
       <SignupFormField
         label="Last name"
-        helper="Your staff know you by it. You can add it later."
+        helper="Your staff know you by it. Whoever opens a store needs one."
         autoCapitalize="words"
         autoCorrect="off"
         autoComplete="family-name"

@@ -1,7 +1,7 @@
 import { useEffect, useEffectEvent, useState } from 'react';
 import { phoneText } from '#lib/phone.ts';
 import { errorMessage } from '#lib/values.ts';
-import { DEFAULT_RESEND_SECONDS, sendCode, verifyCode } from '#services/outlets/signup/account.ts';
+import { secondsToResend, sendCode, verifyCode } from '#services/outlets/signup/account.ts';
 import { replaceOnboardingRoute } from '#stores/onboarding-steps.ts';
 import { DEMO_CODE, useOnboardingStore } from '#stores/onboarding-store.ts';
 import { Text, useAction } from '#ui/index.ts';
@@ -10,10 +10,11 @@ import { SignupLinkButton, SignupPrimaryButton, SignupSection, SignupStepContain
 import { CodeField } from './code-field.tsx';
 
 export function OtpScreen() {
-  const { otp, otpRetryAfterSeconds, phoneNumber, isDemo } = useOnboardingStore((state) => state.data);
+  const data = useOnboardingStore((state) => state.data);
+  const { otp, phoneNumber, isDemo } = data;
   const [code, setCode] = useState(otp ?? '');
   const [error, setError] = useState<string>();
-  const [wait, setWait] = useState(otpRetryAfterSeconds ?? DEFAULT_RESEND_SECONDS);
+  const [wait, setWait] = useState(() => secondsToResend(data));
 
   useEffect(() => {
     if (wait <= 0) return;
@@ -39,7 +40,8 @@ export function OtpScreen() {
   const resend = useAction(async () => {
     setError(undefined);
     try {
-      setWait(await sendCode());
+      await sendCode();
+      setWait(secondsToResend(useOnboardingStore.getState().data));
       setCode('');
     } catch (cause) {
       setError(errorMessage(cause, 'We could not resend the code right now.'));

@@ -19,7 +19,7 @@ export const OwnerProfile = v.object({
 });
 
 export async function saveOwnerProfile({ first_name, last_name, email }: v.InferOutput<typeof OwnerProfile>) {
-  const changes = { first_name: first_name || undefined, last_name, email: email || undefined };
+  const changes = { first_name: first_name || undefined, last_name, email };
   const { user } = await updateProfile(changes);
   setUser({ ...useAuthStore.getState().user, ...user });
 }

@@ -1,4 +1,5 @@
 // What the owner of the open outlet has still to do.
+import { getRow } from '#db/rows.ts';
 import { attempt } from '#lib/attempt.ts';
 import { isOnline } from '#platform/network.ts';
 import { jobMayAutoFetchMerchantOrg } from '#services/auth/permissions/jobs.ts';
@@ -8,7 +9,7 @@ import { loadWorkspaceJobRole } from '#services/navigation/workspace-mode.ts';
 import type { SetupTask } from '#stores/attention-store.ts';
 import type { SelectedStore } from '#stores/auth-store.ts';
 import { storeNeedsBranding } from '../branding.ts';
-import { isKycSubmitted } from '../verification/business-papers.ts';
+import { hasHandedInAll } from '../verification/business-papers.ts';
 
 type RankedTask = SetupTask & { id: string; priority: number };
 
@@ -32,20 +33,21 @@ function brandingTask(store: SelectedStore): RankedTask {
   };
 }
 
-/** Undefined when the cloud cannot be asked. */
-export async function readKycStatus(store: SelectedStore): Promise<string | undefined> {
+/** Whether the business has handed in what its verification needs. Undefined when the cloud cannot be asked. */
+export async function readVerification(store: SelectedStore): Promise<boolean | undefined> {
   const businessId = await resolveMerchantId(store.id);
   if (!businessId || !(await isOnline())) return undefined;
   const read = () => getBusinessKycSummary(businessId, { suppressPermissionDenied: true });
-  return (await attempt('[SetupTasks] The verification status is unknown', read))?.kyc_status;
+  const summary = await attempt('[SetupTasks] The verification status is unknown', read);
+  const entityType = (await getRow('merchants', businessId))?.entity_type ?? 'individual';
+  return summary && hasHandedInAll({ entityType, kycStatus: summary.kyc_status, documents: summary.documents ?? [] });
 }
 
 /** The most pressing first. */
 export async function listSetupTasks(store: SelectedStore | null, userId?: string): Promise<RankedTask[]> {
   if (!store || !jobMayAutoFetchMerchantOrg(await loadWorkspaceJobRole({ storeId: store.id, userId }))) return [];
-  const status = await readKycStatus(store);
   return [
-    ...(status === undefined || isKycSubmitted(status) ? [] : [VERIFY]),
+    ...((await readVerification(store)) === false ? [VERIFY] : []),
     ...(storeNeedsBranding(store) ? [brandingTask(store)] : []),
   ];
 }

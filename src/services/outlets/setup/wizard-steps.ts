@@ -9,7 +9,7 @@ import type { SelectedStore } from '#stores/auth-store.ts';
 import { storeNeedsBranding } from '../branding.ts';
 import { isKycSubmitted } from '../verification/business-papers.ts';
 import { getHeldMigrationStatus } from './migration-status.ts';
-import { readKycStatus } from './setup-tasks.ts';
+import { readVerification } from './setup-tasks.ts';
 
 export const OWNER_WIZARD_STEPS = [
   'profile',
@@ -38,8 +38,8 @@ const OPENING_ORDER = [
 ] as const;
 
 async function isVerificationDone(store: SelectedStore): Promise<boolean> {
-  const status = await readKycStatus(store);
-  return isKycSubmitted(status ?? (await getRow('merchants', (await resolveMerchantId(store.id)) ?? ''))?.kyc_status);
+  const isKnown = await readVerification(store);
+  return isKnown ?? isKycSubmitted((await getRow('merchants', (await resolveMerchantId(store.id)) ?? ''))?.kyc_status);
 }
 
 async function readRequiredProgress(storeId: string): Promise<Pick<WizardProgress, (typeof REQUIRED_STEPS)[number]>> {

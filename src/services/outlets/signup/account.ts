@@ -3,21 +3,21 @@ import * as v from 'valibot';
 import { attempt } from '#lib/attempt.ts';
 import { randomFraction } from '#lib/ids.ts';
 import { normalizePhoneDigits, type PhoneValue, parseE164, toE164 } from '#lib/phone.ts';
-import { nowIso } from '#lib/time.ts';
-import { errorMessage } from '#lib/values.ts';
+import { nowIso, nowMs, SECOND_MS } from '#lib/time.ts';
+import { clamp, errorMessage } from '#lib/values.ts';
 import { showInfoToast } from '#platform/toast.ts';
 import { completeOnboarding } from '#services/auth/account/passcode-change.ts';
 import { updateProfile } from '#services/auth/account/profile.ts';
 import { register } from '#services/auth/sign-in/login.ts';
 import { apiClient } from '#services/cloud/api-client.ts';
-import { hasApiStatus } from '#services/cloud/api-error.ts';
+import { ApiError, hasApiStatus } from '#services/cloud/api-error.ts';
 import { checked, flag, textOrNull } from '#services/cloud/reply.ts';
 import { setUser, useAuthStore } from '#stores/auth-store.ts';
 import type { AccountKind, StoreIntent } from '#stores/onboarding-steps.ts';
 import { DEMO_CODE, MOCK_DEMO_DATA, type OnboardingData, useOnboardingStore } from '#stores/onboarding-store.ts';
 import { DEMO_USER_ID, signInDemoOwner } from './demo-account.ts';
 
-export const DEFAULT_RESEND_SECONDS = 60;
+const DEFAULT_RESEND_SECONDS = 60;
 const PASSWORD_LETTERS = 'ABCDEFGHIJKLMNOPQRSTUVWXYZabcdefghijklmnopqrstuvwxyz0123456789';
 
 const Availability = v.looseObject({ available: flag });
@@ -37,7 +37,7 @@ const UNVERIFIED = {
 };
 
 /** The texted code is used up and goes too, or the code step would send it again. Another can be asked for at once. */
-const NEEDS_NEW_CODE = { ...UNVERIFIED, otp: undefined, otpRetryAfterSeconds: 0 };
+const NEEDS_NEW_CODE = { ...UNVERIFIED, otp: undefined, otpResendAtMs: 0 };
 
 const wizard = () => useOnboardingStore.getState();
 
@@ -71,14 +71,22 @@ const demoVerification = (otp: string): OnboardingData => ({
   phoneVerifiedAt: nowIso(),
 });
 
-/** Texts a code to the saved number. Returns the seconds until another may be asked for. */
-export async function sendCode(): Promise<number> {
+const noteResend = (waitMs: number) => wizard().updateData({ otpResendAtMs: nowMs() + waitMs });
+
+/** Until another code may be asked for. */
+export const secondsToResend = ({ otpResendAtMs }: OnboardingData): number =>
+  otpResendAtMs === undefined
+    ? DEFAULT_RESEND_SECONDS
+    : clamp(Math.ceil((otpResendAtMs - nowMs()) / SECOND_MS), 0, DEFAULT_RESEND_SECONDS);
+
+/** Texts a code to the saved number. */
+export async function sendCode(): Promise<void> {
   const { phoneNumber: phone, isDemo = false } = wizard().data;
   const { retryAfterSeconds } = wizard().isDemoMode
     ? { retryAfterSeconds: DEFAULT_RESEND_SECONDS }
     : await checked(CodeSent, apiClient.post('/auth/send-otp', { phone, isDemo }));
-  wizard().updateData({ ...UNVERIFIED, otp: undefined, otpRetryAfterSeconds: retryAfterSeconds });
-  return retryAfterSeconds;
+  wizard().updateData({ ...UNVERIFIED, otp: undefined });
+  noteResend(retryAfterSeconds * SECOND_MS);
 }
 
 /** False when the number has an account. */
@@ -99,6 +107,7 @@ export async function beginPhoneVerification(phone: PhoneValue, isDemo: boolean)
   } catch (error) {
     // Whoever went back, or lost the page, asks again too soon: the code they were sent still holds.
     if (!hasApiStatus(error, 429)) throw error;
+    noteResend((error instanceof ApiError && error.retryAfterMs) || 0);
     showInfoToast(errorMessage(error));
   }
   return true;

@@ -24,6 +24,17 @@ export const isImageDocument = ({ mime_type, original_filename }: BusinessDocume
 
 export const isKycSubmitted = (status?: string | null): boolean => status === 'approved' || status === 'pending';
 
+interface HandedIn {
+  kycStatus: string;
+  entityType: string;
+  documents: readonly BusinessDocument[];
+}
+
+/** A business waits for its review from the first paper on, and the review for the last. */
+export const hasHandedInAll = ({ kycStatus, entityType, documents }: HandedIn): boolean =>
+  kycStatus === 'approved' ||
+  (kycStatus === 'pending' && requiredDocumentTypes(entityType).every((docType) => documentFor(docType, documents)));
+
 /** Registered under the picked name and type, also when a compressed copy was sent. */
 export async function submitBusinessDocument(
   businessId: string,
