@@ -1,7 +1,8 @@
 // Devices bring the times of what was done on them, by clocks that may be hours off.
-import { MINUTE_MS, parseTimeMs, toIso } from '#lib/time.ts';
+import { MINUTE_MS, parseTimeMs, SECOND_MS, toIso } from '#lib/time.ts';
 import { firstNumber } from '#lib/values.ts';
 import type { Cloud } from './cloud.ts';
+import { save } from './rows.ts';
 
 /** Longer than any request is under way. */
 export const LONGEST_DELAY_MS = 15 * MINUTE_MS;
@@ -13,15 +14,21 @@ interface SentClock {
   clockAheadMs?: unknown;
 }
 
-/**
- * By how much the device's clock runs ahead; below 0 where it is behind. Nothing arrives before it is sent, and the line
- * may have held it up, so a measured difference counts as long as it fits.
- */
-export function clockAheadOf({ sentAt, clockAheadMs }: SentClock, arrivedMs: number): number {
+/** Nothing arrives before it is sent, and the line may have held it up, so what is known counts as long as it fits. */
+function aheadMs(sentMs: number, arrivedMs: number, known: number | null): number {
+  const least = sentMs - arrivedMs;
+  return known === null ? least : Math.max(least, Math.min(known, least + LONGEST_DELAY_MS));
+}
+
+/** By how much the clock of the device that calls runs ahead; below 0 where it is behind. */
+export function clockAheadOf(cloud: Cloud, { sentAt, clockAheadMs }: SentClock, arrivedMs: number): number {
   const [sentMs, measured] = [parseTimeMs(sentAt), firstNumber(clockAheadMs)];
   if (sentMs === null) return measured ?? 0;
-  const least = sentMs - arrivedMs;
-  return measured === null ? least : Math.max(least, Math.min(measured, least + LONGEST_DELAY_MS));
+  const before = cloud.db.get('device_clocks', cloud.deviceKey);
+  const ahead_ms = aheadMs(sentMs, arrivedMs, measured ?? before?.ahead_ms ?? null);
+  if (cloud.deviceKey && Math.abs(ahead_ms - (before?.ahead_ms ?? Infinity)) > SECOND_MS)
+    save(cloud, 'device_clocks', { id: cloud.deviceKey, ahead_ms });
+  return ahead_ms;
 }
 
 /** A device's time by the cloud's clock. Nothing has happened later than it arrives. */

@@ -187,6 +187,9 @@ export const edit_history = table({
   device_key: text.orNull,
 });
 
+/** By how much each device's clock ran ahead when it last sent something. */
+export const device_clocks = table({ id: key, ahead_ms: integer });
+
 /** The last change of each field that tills edit offline, as `table:row id`. */
 export const field_changes = table({ id: key, fields: json.default('{}') });
 

@@ -131,7 +131,7 @@ export const stockRoutes: Routes = {
       const reference_id = firstText(asRecord(body.metadata).count_id);
       const movement = moveStock(cloud, location, {
         counted: count?.quantity,
-        created_at: timeHere(cloud, count?.at, clockAheadOf({ sentAt: body.sent_at }, call.arrivedMs)),
+        created_at: timeHere(cloud, count?.at, clockAheadOf(cloud, { sentAt: body.sent_at }, call.arrivedMs)),
         product_id: productIdOf(call, actor),
         adjustment_type: requireOneOf(body, 'adjustment_type', ['recount', 'damage', 'correction']),
         quantity_change: requireNumber(body, 'quantity_change'),

@@ -34,6 +34,7 @@ async function problemsWith(sound: string | RegExp, broken: string, themes?: str
 
 const VOIDS = ['cash sale', 'void', 'void', 'offline or back'];
 const SALES = ['cash sale', 'part payment', 'void', 'void', 'assign', 'offline or back'];
+const ORDERS = ['sale on account', 'assign', 'assign', 'void', 'void', 'offline or back'];
 const EDITS = ['edit customer', 'edit customer', 'edit customer', 'edit product', 'switch customer'];
 
 /** By evening all is well again: only a look at the till in between can tell. */
@@ -68,6 +69,12 @@ test.each([
   ['forgets what a dead page was sending', 'await reclaimStuckProcessing(reclaimReason, { leaseMs: 0 })', ''],
 ])('an engine that %s is found out', { timeout: 300_000 }, async (_, sound, broken) => {
   expect(await problemsWith(sound, broken)).toMatch(/the books say|still holds|in the cloud/);
+});
+
+test('a till that restocks a sale which another has voided already is found out', { timeout: 300_000 }, async () => {
+  const isRestocked =
+    /if \(await getRow\S*\("inventory_adjustments", idOf\(productId\), db\)\) stillOut\.delete\(productId\)/;
+  expect(await problemsWith(isRestocked, 'void 0', ORDERS)).toContain('void failed');
 });
 
 test('a till that sends a count as a mere difference is found out', { timeout: 300_000 }, async () => {

@@ -155,7 +155,7 @@ export function push(call: WorkCall): JsonRecord {
   if (!Array.isArray(body.operations) || !body.operations.every(isRecord)) {
     throw invalid('operations', 'The request holds no list of operations.');
   }
-  const operations = readOperations(body.operations, clockAheadOf(device, call.arrivedMs));
+  const operations = readOperations(body.operations, clockAheadOf(cloud, device, call.arrivedMs));
   const conflicts = operations.flatMap((operation) => conflictOf(cloud, caller, operation));
   if (conflicts.length > 0) throw new Refusal(409, 'conflict', { conflicts });
   const results = operations.map((operation) => applyOperation(cloud, caller, operation));

@@ -70,12 +70,9 @@ const putBack = (rows: TakenRow[], db: LocalDb) =>
     rows.map(({ id, sync_status }) => [sync_status, id]),
   );
 
-/** The sent rows as they stand now. One that was settled or rewritten on the way is not what the answer is about. */
-async function stillAsSent(sent: OutboxRow[], db: LocalDb): Promise<OutboxRow[]> {
-  const payloads = new Map(sent.map((row) => [row.id, row.payload]));
-  const rows = await selectOutboxRows(`id IN ${SQL_LIST} AND ${SQL_OPEN}`, [listOf(idsOf(sent))], db);
-  return rows.filter((row) => row.payload === payloads.get(row.id));
-}
+/** The sent rows as they stand now, without those that were given up on the way. Nobody rewrites a row that is being sent. */
+const stillOpen = (sent: OutboxRow[], db: LocalDb): Promise<OutboxRow[]> =>
+  selectOutboxRows(`id IN ${SQL_LIST} AND ${SQL_OPEN}`, [listOf(idsOf(sent))], db);
 
 async function recordAnswers(sent: OutboxRow[], response: PushResponse, fallbackError: string, db: LocalDb) {
   const results = new Map(response.results.map((result) => [result.id, result]));
@@ -86,7 +83,7 @@ async function recordAnswers(sent: OutboxRow[], response: PushResponse, fallback
   const unanswered: OutboxRow[] = [];
   let hadConflict = false;
 
-  for (const row of await stillAsSent(sent, db)) {
+  for (const row of await stillOpen(sent, db)) {
     const result = results.get(row.id) ?? { id: row.id };
     const conflict = conflicts.get(row.id);
     if (result.success === true && result.applied !== false) accepted.push({ row, result });

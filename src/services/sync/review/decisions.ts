@@ -63,12 +63,14 @@ async function sendAgain(row: OutboxRow, isChosen: boolean, db: LocalDb): Promis
   await requeueWhatOvertook(row.id, db);
 }
 
-/** Sends the changes again, oldest first. Returns how many rows still waited. */
+/** Sends the changes again, oldest first, but for those that are being sent. Returns how many rows still waited. */
 export function sendReviewedAgain(ids: readonly string[], { isChosen = false } = {}): Promise<number> {
   return withOutboxWrite(async (db) => {
     await healLocalPlaceholderIds(db);
     const rows = (await getOpenRows(ids, db)).filter(
-      (row) => row.entity_type !== 'customers' || !isCustomerMergedReview(row.last_error),
+      (row) =>
+        row.sync_status !== 'processing' &&
+        (row.entity_type !== 'customers' || !isCustomerMergedReview(row.last_error)),
     );
     for (const row of rows) await sendAgain(row, isChosen, db);
     requestSync(db);
