@@ -99,6 +99,11 @@ const NAMES: Partial<Record<string, string>> = {
   sell_price_cents: 'price',
   buy_cost_cents: 'cost',
   unit_price_cents: 'volume price',
+  discount_price_cents: 'discount',
+  discount_percentage: 'discount',
+  latitude: 'map pin',
+  longitude: 'map pin',
+  tax_exempt: 'tax',
   is_active: 'choice whether it is in use',
 };
 
@@ -109,11 +114,11 @@ function recordName({ db }: Cloud, { table, row }: Clash): string {
   return firstText(row.name, row.display_name, db.get('products', firstText(row.product_id))?.name) ?? 'Something';
 }
 
-/** Null for what means nothing to people, such as an id. */
+/** Null for what says nothing to people, such as an id. */
 function valueText(cloud: Cloud, storeId: string, { table, field }: Clash, value: Stored): string | null {
   const kind = tableOf(table).columns[field]?.spec.kind;
-  if (kind === 'flag' || kind === 'json' || field.endsWith('_id')) return null;
-  if (value === null || value === '') return 'nothing';
+  if (value === null || kind === 'flag' || kind === 'json' || field.endsWith('_id') || pairOf(field).length > 1)
+    return null;
   if (kind !== 'cents') return `“${value}”`;
   return formatCurrency(firstNumber(value) ?? 0, cloud.db.get('stores', storeId)?.currency_code);
 }
@@ -122,9 +127,8 @@ function sentenceOf(cloud: Cloud, storeId: string, winner: string, clash: Clash)
   const { field, row, sent, isSentLater } = clash;
   const [lost, won] = isSentLater ? [row[field], sent] : [sent, row[field]];
   const [yours, theirs] = [lost, won].map((value) => valueText(cloud, storeId, clash, value ?? null));
-  const what = nameOf(field);
-  if (!yours || !theirs) return `You changed the ${what}. ${winner} changed it after that, and this is what counts.`;
-  return `You set the ${what} to ${yours}. ${winner} set it to ${theirs} after that, and this is what counts.`;
+  const you = yours ? `set the ${nameOf(field)} to ${yours}` : `changed the ${nameOf(field)}`;
+  return `You ${you}. ${winner} ${theirs ? `set it to ${theirs}` : 'changed it'} after that, and this is what counts.`;
 }
 
 /** Tells whoever lost a field, in the inbox that they read at this outlet or else at another of theirs. */
@@ -145,7 +149,7 @@ function tellLosers({ cloud, actor }: Work, clashes: Clash[]): void {
       sender_member_id: (winner && memberOf(winner)?.id) || member.id,
       type: 'overruled_change',
       subject: `${recordName(cloud, clash)}: a later change counts`,
-      body: sentences.join('\n'),
+      body: [...new Set(sentences)].join('\n'),
       priority: 'normal',
     };
     sendMessage(cloud, content, [member]);
