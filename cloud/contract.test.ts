@@ -307,6 +307,20 @@ test('the goods of a sale move as its lines say, and nobody deletes customers by
   expect(byId(customers, customer.payload.id)).toMatchObject({ deleted_at: null });
 });
 
+test('a sale for next to nothing counts, and is named with the agreed prices; what no wallet paid is expected in the drawer', async () => {
+  const [cashier, owner] = [shop.till((await (await shop.hireCashier()).signIn()).body), await shop.ownerTill()];
+  const [cheap, unpaid] = [newSyncUuid(), newSyncUuid()];
+  const given = cashier.rows.sale(cheap, 2, { total_cents: 2, total_amount_cents: 2 });
+  for (const line of given.payload.items) Object.assign(line, { unit_price_cents: 1, subtotal_cents: 2 });
+  const byWallet = cashier.rows.sale(unpaid, 1, { payment_method: 'mobile_money', payment_ref: 'MM-NONE' });
+  expect(await cashier.push(given, byWallet)).toMatchObject([{ success: true }, { success: true }]);
+  const { data } = await owner.succeed('GET', `/stores/${owner.storeId}/agreed-prices/report`);
+  expect(data.rows).toMatchObject([
+    { sale_id: cheap, public_unit_price_cents: SHITO.price_cents, unit_price_cents: 1, approver_name: null },
+  ]);
+  expect(byId((await owner.snapshot()).sales, unpaid)).toMatchObject({ payment_method: 'cash' });
+});
+
 test('what somebody dates before they lost a right is taken until their device has synced', async () => {
   const owner = await shop.ownerTill();
   const { memberId, signIn } = await shop.hireCashier();

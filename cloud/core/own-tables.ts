@@ -169,8 +169,16 @@ export const newest_edits = table({
   taken_ms: integer,
 });
 
-/** By device and outlet. What comes from there later was made after this time. */
-export const device_syncs = table({ id: key, made_after_ms: integer });
+/** By device and outlet. What comes from there later was made after the one time, by what it had heard at the other. */
+export const device_syncs = table({ id: key, made_after_ms: integer, heard_ms: integer.default(0) });
+
+/** The prices of a row until they were changed. `row_id` is its table and key. */
+export const past_prices = table({ id: key, row_id: text, prices: json, until_ms: integer }).with(
+  index('idx_past_prices_row', 'row_id'),
+);
+
+/** Lines that were sold below what the outlet charged, without an approval. Both are cents of one unit. */
+export const unapproved_prices = table({ id: key, charged_cents: cents, paid_cents: cents });
 
 /** Rows that were sent before such a sync, and have to come again. */
 export const held_up_rows = table({ id: key, made_after_ms: integer });

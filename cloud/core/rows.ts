@@ -9,6 +9,7 @@ import { isSentDown } from './audiences.ts';
 import type { Cloud } from './cloud.ts';
 import { type Filter, matchSql, type Stored } from './database.ts';
 import { noteFieldChanges } from './field-changes.ts';
+import { notePastPrices } from './past-prices.ts';
 import { conflict, invalid } from './refusal.ts';
 import { hasColumn, oncePerTable, type Patch, type Row, type TableName, tableOf } from './tables.ts';
 import { keyOf } from './wire.ts';
@@ -117,6 +118,7 @@ export function save<T extends TableName>(cloud: Cloud, table: T, patch: Patch<T
   }
   cloud.db.put(table, row, before);
   noteFieldChanges(cloud, table, row, before);
+  if (before) notePastPrices(cloud, table, before, row);
 
   const operation = row.deleted_at ? 'delete' : before ? 'update' : 'create';
   if (isSentDown(table)) cloud.noteChange({ table, operation, row, before });

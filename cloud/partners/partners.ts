@@ -49,6 +49,13 @@ function membershipOfCustomer(cloud: Cloud, { merchant_id }: Store, { id, profil
   );
 }
 
+/** Also of one that they have left since: a till may not have heard of it. */
+export const wasMemberOf = (cloud: Cloud, partner_id: string | null, customerId: string | null): boolean => {
+  const { id, profile_id } = cloud.db.get('customers', customerId) ?? {};
+  const ofPartner = partner_id && id ? cloud.db.where('partner_members', { partner_id }) : [];
+  return ofPartner.some((member) => member.customer_id === id || (profile_id && member.profile_id === profile_id));
+};
+
 /** The customer's partner, unless it is archived or switched off at this outlet. */
 export function servedPartnerOf(cloud: Cloud, store: Store, customerId: string | null) {
   const customer = cloud.db.get('customers', customerId);
@@ -56,6 +63,11 @@ export function servedPartnerOf(cloud: Cloud, store: Store, customerId: string |
   const partner = stored && partnerRecord(cloud, store, stored);
   return partner?.is_active && partner.active_at_outlet ? partner : null;
 }
+
+export const couponOf = (cloud: Cloud, storeId: string, code: string | null) => {
+  const merchant_id = cloud.db.get('stores', storeId)?.merchant_id ?? null;
+  return code ? cloud.db.find('coupons', { merchant_id, code: code.toUpperCase() }) : undefined;
+};
 
 export function isValidToday(cloud: Cloud, store: Store, dates: ReturnType<typeof readValidity>): boolean {
   const today = businessDateInTimezone(new Date(cloud.nowIso()), store.timezone);

@@ -75,12 +75,18 @@ export const outletReportRoutes: Routes = {
   'GET /stores/:storeId/agreed-prices/report': atOutlet('reports:view_financial', (call) => {
     const rows = readOutlets<{ given_away_cents: number }>(
       scopeAt(call),
-      `SELECT s.id AS sale_id, l.id AS line_id, s.placed_at AS sold_at, l.product_name, l.quantity, l.public_unit_price_cents,
-         l.unit_price_cents, l.unit_cost_cents, ${personNameSql('approver')} AS approver_name, ${personNameSql('cashier')} AS cashier_name,
-         round(l.quantity * max(0, coalesce(l.public_unit_price_cents, 0) - l.unit_price_cents)) AS given_away_cents
-       FROM sales s CROSS JOIN transaction_items l ON l.transaction_id = s.id
-       LEFT JOIN users approver ON approver.id = l.agreed_approver_user_id LEFT JOIN users cashier ON cashier.id = s.cashier_id
-       WHERE ${SOLD_IN_PERIOD} AND l.price_source = 'agreed' AND l.deleted_at IS NULL ORDER BY s.placed_at DESC`,
+      `SELECT sale_id, line_id, sold_at, product_name, quantity, public_unit_price_cents, unit_price_cents, unit_cost_cents,
+         approver_name, cashier_name,
+         round(quantity * max(0, coalesce(public_unit_price_cents, 0) - unit_price_cents)) AS given_away_cents
+       FROM (SELECT s.id AS sale_id, l.id AS line_id, s.placed_at AS sold_at, l.product_name, l.quantity,
+           coalesce(low.charged_cents, l.public_unit_price_cents) AS public_unit_price_cents,
+           coalesce(low.paid_cents, l.unit_price_cents) AS unit_price_cents, l.unit_cost_cents,
+           iif(low.id IS NULL, ${personNameSql('approver')}, NULL) AS approver_name, ${personNameSql('cashier')} AS cashier_name
+         FROM sales s CROSS JOIN transaction_items l ON l.transaction_id = s.id
+         LEFT JOIN unapproved_prices low ON low.id = l.id
+         LEFT JOIN users approver ON approver.id = l.agreed_approver_user_id LEFT JOIN users cashier ON cashier.id = s.cashier_id
+         WHERE ${SOLD_IN_PERIOD} AND (l.price_source = 'agreed' OR low.id IS NOT NULL) AND l.deleted_at IS NULL)
+       ORDER BY sold_at DESC`,
     );
     const totals = { given_away_cents: sumBy(rows, (row) => row.given_away_cents) };
     return costsFor(call.actor, { data: { rows, totals } });

@@ -16,6 +16,7 @@ import type { Row } from '../core/tables.ts';
 import { totalsOf } from '../customers/customers.ts';
 import { issueForTransaction } from '../fiscal/documents.ts';
 import { saveLines } from './lines.ts';
+import { noteLowPrices } from './low-prices.ts';
 import { isDecision, withRefund, withVoidRefund } from './provider-refunds.ts';
 import { assertReturnable, isReturn, isVoided, returnedSaleId, takeReturnCreditsBack } from './returns.ts';
 import { refreshSale } from './sale-state.ts';
@@ -295,6 +296,7 @@ export function saveTransaction(cloud: Cloud, store: Row<'stores'>, upload: Uplo
   if (before && linesChanged) after = save(cloud, 'transactions', { id: after.id }, { touch: true });
 
   if (isSale) {
+    if (!before) noteLowPrices(cloud, after);
     projectSale(cloud, store, after, upload, linesChanged);
     followSale(cloud, before, after, sent.payment_status);
   } else {

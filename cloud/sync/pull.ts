@@ -6,6 +6,7 @@ import { invalid, Refusal } from '../core/refusal.ts';
 import type { Row } from '../core/tables.ts';
 import { queryWire, wire } from '../core/wire.ts';
 import { seeDevice } from '../devices/admission.ts';
+import { noteNews } from '../devices/syncs.ts';
 import { holdsAnyRight } from '../members/access.ts';
 import type { WorkCall } from '../members/entries.ts';
 import { countsOf } from './counts.ts';
@@ -20,7 +21,6 @@ import {
   timeRefusal,
   toChange,
 } from './feed.ts';
-import { noteSync } from './push/made-at.ts';
 
 /** A device may have taken its `last_sync` from its own clock. */
 const CLOCK_ALLOWANCE_MS = 2 * MINUTE_MS;
@@ -121,7 +121,7 @@ export function pull(call: WorkCall): JsonRecord {
   if (!holdsAnyRight(actor)) return pullNothing(call, actor.member);
   if (body.hydrate_customer_profiles === true)
     return pullProfiles(cloud, reader, asRecord(body.profile_snapshot_after));
-  noteSync(cloud, actor.store.id);
+  noteNews(cloud, actor.store.id);
   const page =
     body.protocol === 'oplog'
       ? pullByCursor(cloud, reader, readCursor(body.cursor))

@@ -9,6 +9,7 @@ import { digest } from '../core/signing.ts';
 import { hasColumn, type Row } from '../core/tables.ts';
 import { wire, wireSql } from '../core/wire.ts';
 import { seeDevice } from '../devices/admission.ts';
+import { noteNews } from '../devices/syncs.ts';
 import { type Actor, holdsAnyRight } from '../members/access.ts';
 import type { WorkCall } from '../members/entries.ts';
 import { memberRecord, passcodeRecord, visibleMembers } from '../members/members.ts';
@@ -16,7 +17,6 @@ import { storeRecord, storeSign } from '../stores/outlets.ts';
 import { hiddenFrom, privateAudience, type Reader } from './feed.ts';
 import { capabilityDrift } from './handshake.ts';
 import { authorToken } from './push/authors.ts';
-import { noteSync } from './push/made-at.ts';
 
 type Store = Row<'stores'>;
 
@@ -163,7 +163,7 @@ export function snapshot(call: WorkCall): Response {
   );
   if (drift) throw new Refusal(403, drift.upgrade_message, { reason: drift.kind, message: drift.upgrade_message });
 
-  noteSync(cloud, store.id);
+  noteNews(cloud, store.id);
   cloud.logChanges();
   const members = visibleMembers(cloud, actor)
     .filter(({ status }) => status !== 'revoked')

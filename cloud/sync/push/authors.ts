@@ -7,7 +7,7 @@ import { readToken, signToken } from '../../core/signing.ts';
 import { deviceKeyOf } from '../../devices/admission.ts';
 import { type Actor, membershipOf } from '../../members/access.ts';
 import { heldBy } from '../../members/past-rights.ts';
-import { madeMsOf } from './made-at.ts';
+import { judgedMsOf } from './made-at.ts';
 import { type Operation, waitFor } from './operation.ts';
 
 /** Each handshake brings a new one, so only a till that stays offline for longer outlives it. */
@@ -91,7 +91,7 @@ function actorAt(userId: string, job: Job | undefined, atMs: number): Actor | un
  */
 export function actorFor(cloud: Cloud, caller: Actor, operation: Operation, isShared = false): Actor {
   const namedId = namedOutletId(operation);
-  const author = authorOf(cloud, operation, madeMsOf(cloud, operation, namedId ?? caller.store.id));
+  const author = authorOf(cloud, operation, judgedMsOf(cloud, operation, namedId ?? caller.store.id));
   const storeId = namedId ?? (isShared ? author?.storeId : null) ?? caller.store.id;
   const businessOf = (id: string) => cloud.db.get('stores', id)?.merchant_id;
   const isNear = (id: string) => id === storeId || (isShared && businessOf(id) === businessOf(storeId));

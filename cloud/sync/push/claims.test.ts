@@ -2,7 +2,8 @@
 
 import { expect, test } from 'vitest';
 import { seededUuid } from '#lib/seeded-ids.ts';
-import { demoCustomerId, demoProductId, useTestCloud } from '#tests/cloud.ts';
+import { toIso } from '#lib/time.ts';
+import { DEMO_PEOPLE, demoCustomerId, demoProductId, useTestCloud } from '#tests/cloud.ts';
 import type { PushedOperation } from '#tests/cloud-calls.ts';
 import { ledgerRow, movement, operation, RICE, sale, saleOnAccount } from '../../testing/operations.ts';
 
@@ -109,4 +110,66 @@ test('a cashier folds a second walk-in customer into the first, and no other cus
     'taken',
   ]);
   expect(await cloud.row('customers', kofi)).toMatchObject({ deleted_at: null, is_active: true });
+});
+
+test('the report of agreed prices names each line that was sold below what the outlet charged, with no approval', async () => {
+  const [till, manager] = [await cloud.signIn(), await cloud.signIn('kwabena', 'adum', 'O4_WEB')];
+  const priced = (id: string, cents: number, line = {}, more = {}) => {
+    const made = sale(id, 2, { total_cents: 2 * cents, customer_id: demoCustomerId('akua'), ...more });
+    const [item] = made.payload.items;
+    return {
+      ...made,
+      payload: { ...made.payload, items: [{ ...item, unit_price_cents: cents, subtotal_cents: 2 * cents, ...line }] },
+    };
+  };
+  const agreedBy = (person: 'kwabena' | 'akosua') => ({
+    price_source: 'agreed',
+    agreed_approver_user_id: DEMO_PEOPLE[person].id,
+    agreed_approved_at: toIso(Date.now()),
+    public_unit_price_cents: 3200,
+  });
+  await till.pull();
+  await manager.push(operation('products', { id: RICE, price_cents: 4000, base_version: 1 }, 'update'));
+  const named = async () => {
+    const { data } = await manager.succeed(
+      'GET',
+      `/stores/${till.storeId}/agreed-prices/report?from=2020-01-01&to=2099-01-01`,
+    );
+    const rows = data.rows.filter(({ sale_id }: { sale_id: string }) => sale_id.startsWith('at '));
+    return Object.fromEntries(rows.map((row: any) => [row.sale_id, [row.public_unit_price_cents, row.approver_name]]));
+  };
+  await till.push(
+    priced('at the price that the till knew', 3200),
+    priced('at next to nothing', 1),
+    priced('at a list price that was not paid', 3200, {}, { total_cents: 1 }),
+    priced('at the price of one bag for ten', 3200, { base_quantity: 20 }),
+    priced('at an agreed price', 3000, agreedBy('kwabena')),
+    priced('at a price that she agreed with herself', 3000, agreedBy('akosua')),
+  );
+  expect(await named()).toEqual({
+    'at next to nothing': [3200, null],
+    'at a list price that was not paid': [3200, null],
+    'at the price of one bag for ten': [32_000, null],
+    'at an agreed price': [3200, DEMO_PEOPLE.kwabena.name],
+    'at a price that she agreed with herself': [3200, null],
+  });
+  await till.pull();
+  await till.push(priced('at the price of yesterday', 3200));
+  expect(await named()).toHaveProperty('at the price of yesterday', [4000, null]);
+});
+
+test('a sale that no wallet paid for is expected in the drawer', async () => {
+  const till = await cloud.signIn();
+  await till.push(sale('sold', 5, { payment_method: 'mobile_money', payment_ref: 'MM-1' }));
+  expect(await cloud.row('sales', 'sold')).toMatchObject({ payment_method: 'cash', buyer_payment_status: 'paid' });
+});
+
+test("a manager's token that came with a decision goes to no till", async () => {
+  const till = await cloud.signIn('kwabena');
+  const { outbox_author_token: author_token } = await till.snapshot();
+  const metadata = { ...later.metadata, cod_delivery_override: { reason: 'Pays tomorrow', author_token } };
+  await till.push(saleOnAccount('sold', 5, { metadata }));
+  const { transactions } = await till.snapshot();
+  const { cod_delivery_override } = transactions.find(({ id }: { id: string }) => id === 'sold').metadata;
+  expect(cod_delivery_override).toEqual({ reason: 'Pays tomorrow' });
 });

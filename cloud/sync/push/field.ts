@@ -7,12 +7,15 @@ import { type Ask, type EntityHandler, isRemoval, ownRow, rowIdOf, type Work } f
 
 type FieldTable = 'agent_visits' | 'agent_duty_sessions' | 'agent_visit_activities';
 
-/** Whose work it is. */
-const ownerOf = ({ actor, payload }: Work, known: { agent_user_id: string } | undefined) => ({
-  agent_user_id: known?.agent_user_id ?? firstText(payload.agent_user_id) ?? actor.userId,
-  store_id: actor.store.id,
-  merchant_id: actor.store.merchant_id,
-});
+/** Whose work it is. What was done on a visit is its rep's. */
+function ownerOf({ cloud, actor, payload }: Work, known: { agent_user_id: string } | undefined) {
+  const visit = cloud.db.get('agent_visits', firstText(payload.visit_id));
+  return {
+    agent_user_id: (known ?? visit)?.agent_user_id ?? firstText(payload.agent_user_id) ?? actor.userId,
+    store_id: actor.store.id,
+    merchant_id: actor.store.merchant_id,
+  };
+}
 
 const isDeletion = (work: Work): boolean => isRemoval(work) || isFlagOn(work.payload.deleted);
 

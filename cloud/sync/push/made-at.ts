@@ -6,18 +6,8 @@ import { asRecord, firstText, type JsonRecord } from '#lib/values.ts';
 import type { Cloud } from '../../core/cloud.ts';
 import { save } from '../../core/rows.ts';
 import { isTableName, tableOf } from '../../core/tables.ts';
+import { lastSyncOf, noteNewestRow } from '../../devices/syncs.ts';
 import type { Operation } from './operation.ts';
-
-const syncId = (cloud: Cloud, storeId: string): string => `${cloud.deviceKey}:${storeId}`;
-
-const madeAfterMs = (cloud: Cloud, storeId: string): number =>
-  cloud.db.get('device_syncs', syncId(cloud, storeId))?.made_after_ms ?? 0;
-
-/** A device sends all that it has before it asks for news. */
-export function noteSync(cloud: Cloud, storeId: string, made_after_ms = cloud.now()): void {
-  if (!cloud.deviceKey || made_after_ms <= madeAfterMs(cloud, storeId)) return;
-  save(cloud, 'device_syncs', { id: syncId(cloud, storeId), made_after_ms });
-}
 
 /** No void is older than its sale, and no change older than the record that it changes. */
 function recordMadeAt({ db }: Cloud, { entityType, entityId, payload }: Operation): string | null {
@@ -39,19 +29,19 @@ const heldUpId = ({ id, entityType, entityId }: Operation): string => [id, entit
 
 /** A device sends its rows in the order in which they were made. One that has to come again keeps its place. */
 export function noteSent(cloud: Cloud, storeId: string, operations: Operation[], results: JsonRecord[]): void {
-  const made_after_ms = madeAfterMs(cloud, storeId);
+  const made_after_ms = lastSyncOf(cloud, storeId).madeAfterMs;
   const madeMs = operations.map((operation, index) => {
     const [id, result] = [heldUpId(operation), results[index]];
     if (result?.retriable && operation.authorToken && !cloud.db.get('held_up_rows', id))
       save(cloud, 'held_up_rows', { id, made_after_ms });
     return result?.success && !GO_FIRST.includes(operation.entityType) ? claimedMsOf(operation) : 0;
   });
-  noteSync(cloud, storeId, Math.max(0, ...madeMs.filter((ms) => ms <= cloud.now())));
+  noteNewestRow(cloud, storeId, Math.max(0, ...madeMs.filter((ms) => ms <= cloud.now())));
 }
 
-export function madeMsOf(cloud: Cloud, operation: Operation, storeId: string): number {
+export function judgedMsOf(cloud: Cloud, operation: Operation, storeId: string): number {
   const heldUp = cloud.db.get('held_up_rows', heldUpId(operation));
-  const sinceMs = heldUp?.made_after_ms ?? madeAfterMs(cloud, storeId);
+  const sinceMs = heldUp?.made_after_ms ?? lastSyncOf(cloud, storeId).madeAfterMs;
   const recordMs = parseTimeMs(recordMadeAt(cloud, operation)) ?? 0;
   return Math.min(Math.max(claimedMsOf(operation), sinceMs, recordMs), cloud.now());
 }

@@ -53,6 +53,15 @@ export interface EntityHandler {
   apply(work: Work): JsonRecord | undefined;
 }
 
+/**
+ * A decision brings a token that proves who made it, which every till would get with the record. That a booking was
+ * changed, only the cloud can say.
+ */
+const NEVER_KEPT = ['author_token', 'bookingChangedAt'];
+
+const toBeKept = (payload: JsonRecord): JsonRecord =>
+  JSON.parse(JSON.stringify(payload, (name, value) => (NEVER_KEPT.includes(name) ? undefined : value)));
+
 function readOperation(sent: JsonRecord): Omit<Operation, 'sentIds' | 'clockAheadMs'> {
   const id = firstText(sent.id);
   if (!id) throw invalid('operations', 'Every operation needs an id.');
@@ -61,7 +70,7 @@ function readOperation(sent: JsonRecord): Omit<Operation, 'sentIds' | 'clockAhea
     entityType: firstText(sent.entity_type) ?? '',
     entityId: firstText(sent.entity_id) ?? '',
     kind: firstText(sent.operation) ?? 'update',
-    payload: asRecord(sent.payload),
+    payload: toBeKept(asRecord(sent.payload)),
     madeAt: firstText(sent.client_timestamp, sent.queued_at),
     queuedAt: firstText(sent.queued_at),
     retryCount: firstNumber(sent.retry_count) ?? 0,

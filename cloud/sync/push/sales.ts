@@ -1,9 +1,11 @@
 import { parseTimeMs } from '#lib/time.ts';
+import { tenderAtTill } from '#lib/trade/money-back.ts';
+import { normalizePaymentMethod } from '#lib/trade/payment-methods.ts';
 import { isShortRefund } from '#lib/trade/short-supply.ts';
-import { asRecord, asRecords, firstText, type JsonRecord } from '#lib/values.ts';
+import { asRecord, asRecords, firstText, type JsonRecord, sumBy } from '#lib/values.ts';
 import { omit, requireNumber } from '../../core/input.ts';
 import { conflict } from '../../core/refusal.ts';
-import { survivorId } from '../../core/rows.ts';
+import { save, survivorId } from '../../core/rows.ts';
 import type { Row } from '../../core/tables.ts';
 import { wire } from '../../core/wire.ts';
 import { confirmCardPayments } from '../../customers/ledger.ts';
@@ -79,6 +81,13 @@ function withOwnCustomer({ cloud, actor }: Work, sent: JsonRecord): JsonRecord {
   return omit(sent, ['customer_id']);
 }
 
+/** The cloud asks each wallet itself, so it has seen what a wallet paid for a sale. */
+function isPaidUnseen({ cloud }: Work, sale_id: string, sent: Row<'transactions'>): boolean {
+  if (isReturn(sent) || isVoided(sent) || normalizePaymentMethod(sent.payment_method) !== 'mobile_money') return false;
+  const charges = cloud.db.where('charges', { sale_id, status: 'success' });
+  return tenderAtTill(sent).moneyCents > sumBy(charges, ({ amount_cents }) => amount_cents);
+}
+
 export const transactions: EntityHandler = {
   changedHands: true,
 
@@ -105,13 +114,21 @@ export const transactions: EntityHandler = {
     if (!known && isEdit(work)) return undefined;
     // Stored without one, it would be a sale of nothing.
     if (!known) requireNumber(sent, 'total_cents');
+    // The goods are gone, so the sale counts, and the drawer is expected to hold what it brought.
+    const isInCash = !known && isPaidUnseen(work, id, sent as Row<'transactions'>);
     const isPaidTwice =
       known && (isDecidedTwice(known, sent) || (isVoided(sent) && isVoidPaidTwice(cloud, known, sent.metadata)));
     saveTransaction(cloud, actor.store, {
-      transaction: { ...ownPartOf(work, withOwnCustomer(work, sent), known), id },
+      transaction: {
+        ...ownPartOf(work, withOwnCustomer(work, sent), known),
+        ...(isInCash && { payment_method: 'cash' }),
+        id,
+      },
       lines: known && !mayDo(work, EDIT_ORDER) ? [] : asRecords(payload.items ?? sent.items),
       idempotencyKey: firstText(payload.idempotency_key),
     });
+    // Above the version of the till's own copy, which it then replaces.
+    if (isInCash) save(cloud, 'transactions', { id }, { above: 1, touch: true });
     letVoidReplaceCancellation(cloud, id);
     evenOutCalledOffStock(cloud, id);
     if (isShortRefund(sent)) correctShortRefund(cloud, firstText(sent.payment_ref));

@@ -63,6 +63,22 @@ function isOfSale(work: Work): boolean | null {
   });
 }
 
+const SHIPPED = /^(transfer|consignment|isolation)/;
+
+/** What a movement by hand may say of itself. Deliveries and transfers are made here, and what left as lost is no sale. */
+function causeOf(work: Work) {
+  const { payload, actor } = work;
+  const cause = pick(payload, ['reference_type', 'reference_id', 'adjusted_by']);
+  const adjustment_type = firstText(payload.adjustment_type) ?? 'manual';
+  if (isOfSale(work) !== false) return { ...cause, adjustment_type };
+  const isOwn = (word: unknown) => !OF_SALE.includes(String(word)) && !SHIPPED.test(String(word));
+  return {
+    ...(isOwn(cause.reference_type) && cause),
+    adjusted_by: actor.userId,
+    adjustment_type: isOwn(adjustment_type) ? adjustment_type : 'correction',
+  };
+}
+
 const isOwnVan = ({ cloud, actor, payload }: Work): boolean =>
   cloud.db.get('inventory_locations', firstText(payload.location_id))?.assigned_user_id === actor.userId;
 
@@ -101,12 +117,12 @@ export const inventory: EntityHandler = {
 
     const count = readStockCount(payload.metadata);
     const movement = moveStock(cloud, location, {
-      ...pick(payload, ['reason', 'adjusted_by', 'reference_type', 'reference_id']),
+      ...pick(payload, ['reason']),
+      ...causeOf(work),
       id: movementIdOf(work),
       product_id,
       location_id: isLegacyFloor && !named ? null : location.id,
       quantity_change: changeOf(work),
-      adjustment_type: firstText(payload.adjustment_type) ?? 'manual',
       counted: count?.quantity,
       created_at: timeHere(cloud, count?.at ?? payload.timestamp, work.clockAheadMs),
     });

@@ -22,6 +22,11 @@ const givenAway = (line: AgreedLine) =>
 
 const isBelowCost = (line: AgreedLine) => line.unit_price_cents < (line.unit_cost_cents ?? 0);
 
+/** Sold below what the outlet charged, and nobody who may agree to that did. */
+const isUnapproved = (line: AgreedLine) => !line.approver_name;
+
+const NO_APPROVER = 'No approver';
+
 const csvOf = (rows: readonly AgreedLine[]) =>
   buildCsv(
     [
@@ -80,22 +85,29 @@ export function AgreedPricesReportScreen() {
       kpis={[
         kpi('Given away', money(read.data?.totals.given_away_cents ?? 0), 'gift-outline'),
         kpi('Lines', formatCount(rows.length), 'list-outline'),
+        kpi('Not approved', formatCount(rows.filter(isUnapproved).length), 'alert-circle-outline'),
         kpi('Below cost', formatCount(rows.filter(isBelowCost).length), 'warning-outline'),
       ]}
       columnPrefsId="cc-agreed_prices"
-      tableTitle="Approved lines"
+      tableTitle="Lines below the public price"
       rows={rows}
       keyExtractor={(line) => `${line.sale_id}:${rows.indexOf(line)}`}
       columns={[
         { key: 'product_name', label: 'Product', width: 180 },
         { key: 'sold_at', label: 'Sold', width: 160, render: (line) => formatStoreDateTime(line.sold_at, timezone) },
-        { key: 'approver_name', label: 'Approved by', width: 130 },
+        {
+          key: 'approver_name',
+          label: 'Approved by',
+          width: 130,
+          render: (line) =>
+            isUnapproved(line) ? <Text tone="danger">{NO_APPROVER}</Text> : <Text>{line.approver_name}</Text>,
+        },
         { key: 'cashier_name', label: 'Cashier', width: 130 },
         { key: 'quantity', label: 'Qty', width: 60, align: 'right' },
         moneyColumn('public', 'Public', 100, (line) => line.public_unit_price_cents ?? 0),
         {
           key: 'agreed',
-          label: 'Agreed',
+          label: 'Sold at',
           width: 100,
           align: 'right',
           render: (line) => (
@@ -113,7 +125,7 @@ export function AgreedPricesReportScreen() {
       renderMobileRow={(line) => (
         <ListRow
           title={line.product_name}
-          subtitle={`${line.quantity} × ${money(line.unit_price_cents)} · ${line.approver_name ?? 'No approver'}`}
+          subtitle={`${line.quantity} × ${money(line.unit_price_cents)} · ${line.approver_name ?? NO_APPROVER}`}
           {...moneyFigure(givenAway(line), currency)}
           note={isBelowCost(line) && 'Below cost'}
           noteTone="danger"

@@ -1,0 +1,22 @@
+// How far each device had come with an outlet when it last spoke to the cloud.
+
+import type { Cloud } from '../core/cloud.ts';
+import { save } from '../core/rows.ts';
+
+const idOf = (cloud: Cloud, storeId: string): string => `${cloud.deviceKey}:${storeId}`;
+
+export function lastSyncOf(cloud: Cloud, storeId: string) {
+  const { made_after_ms = 0, heard_ms = 0 } = cloud.db.get('device_syncs', idOf(cloud, storeId)) ?? {};
+  return { madeAfterMs: made_after_ms, heardMs: heard_ms };
+}
+
+/** A device sends all that it has before it asks for news. */
+export function noteNews(cloud: Cloud, storeId: string): void {
+  const now = cloud.now();
+  if (cloud.deviceKey) save(cloud, 'device_syncs', { id: idOf(cloud, storeId), made_after_ms: now, heard_ms: now });
+}
+
+export function noteNewestRow(cloud: Cloud, storeId: string, made_after_ms: number): void {
+  const isNewer = made_after_ms > lastSyncOf(cloud, storeId).madeAfterMs;
+  if (cloud.deviceKey && isNewer) save(cloud, 'device_syncs', { id: idOf(cloud, storeId), made_after_ms });
+}

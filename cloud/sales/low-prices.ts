@@ -1,0 +1,72 @@
+// Lines that a till sold for less than the outlet charged, with nobody's approval. The goods are gone, so the sale counts
+// as it was made, and the report of agreed prices names them.
+
+import { parseTimeMs } from '#lib/time.ts';
+import { ALL_RIGHTS } from '#lib/trade/rights.ts';
+import { asRecord, clamp, firstText, sumBy } from '#lib/values.ts';
+import { leastPriceAtOutlet } from '../catalog/outlet-prices.ts';
+import type { Cloud } from '../core/cloud.ts';
+import { pricedBetween } from '../core/past-prices.ts';
+import { save } from '../core/rows.ts';
+import type { Row } from '../core/tables.ts';
+import { lastSyncOf } from '../devices/syncs.ts';
+import { membershipOf } from '../members/access.ts';
+import { heldBy } from '../members/past-rights.ts';
+import { couponOf, wasMemberOf } from '../partners/partners.ts';
+import { TOLERANCE } from './returns.ts';
+
+type Transaction = Row<'transactions'>;
+type Line = Row<'transaction_items'>;
+type Unit = Row<'product_uom_stacks'>;
+
+function isApproved(cloud: Cloud, storeId: string, line: Line): boolean {
+  const approver = membershipOf(cloud, storeId, line.agreed_approver_user_id ?? '');
+  if (line.price_source !== 'agreed' || !approver) return false;
+  const { rights } = heldBy(cloud, approver)(parseTimeMs(line.agreed_approved_at) ?? cloud.now());
+  return rights.includes(ALL_RIGHTS) || rights.includes('agreed_prices:approve');
+}
+
+/** The least that the unit cost, by any price that the till may have known. Without a unit: the product's own price. */
+function leastPriceOf(cloud: Cloud, sale: Transaction, product: Row<'products'>, unit?: Unit): number {
+  const { store_id, customer_id, partner_id, price_book_id } = sale;
+  const times = [lastSyncOf(cloud, store_id).heardMs, cloud.now()] as const;
+  const isServed = unit && price_book_id && wasMemberOf(cloud, partner_id, customer_id);
+  const entry = isServed && { price_book_id, product_id: product.id, uom_id: unit.uom_id };
+  const ofBook = entry ? cloud.db.find('price_book_sell_options', entry) : undefined;
+  const bookPrices = pricedBetween(cloud, 'price_book_sell_options', ofBook, ...times);
+  return Math.min(
+    leastPriceAtOutlet(cloud, store_id, product, unit, ...times),
+    ...bookPrices.flatMap((price) => price?.sell_price_cents ?? []),
+  );
+}
+
+function leastChargeOf(cloud: Cloud, sale: Transaction, line: Line): number {
+  const product = cloud.db.get('products', line.product_id);
+  if (!product) return 0;
+  const unitOf = (uom_id: string | null) =>
+    uom_id ? cloud.db.find('product_uom_stacks', { product_id: product.id, uom_id }) : undefined;
+  const pack = unitOf(line.selected_uom_id);
+  const baseQuantity = line.base_quantity ?? line.quantity;
+  // By the pack only if as much left the shelf as such packs hold.
+  const isWhole = pack && Math.abs(line.quantity * pack.conversion_factor - baseQuantity) < TOLERANCE;
+  return isWhole
+    ? line.quantity * leastPriceOf(cloud, sale, product, pack)
+    : baseQuantity * leastPriceOf(cloud, sale, product, unitOf(product.base_uom_id));
+}
+
+/** Call once the lines of a sale are stored. */
+export function noteLowPrices(cloud: Cloud, sale: Transaction): void {
+  const lines = cloud.db.where('transaction_items', { transaction_id: sale.id, deleted_at: null });
+  const coupon = couponOf(cloud, sale.store_id, firstText(asRecord(sale.metadata).coupon_code));
+  const listed = sumBy(lines, ({ unit_price_cents, quantity }) => unit_price_cents * quantity);
+  // The sale may come to less than its lines, each of which is rounded by itself.
+  const paidShare = listed > 0 ? clamp((sale.total_cents + lines.length) / listed, 0, 1) : 1;
+  for (const line of lines) {
+    const paid = line.unit_price_cents * line.quantity * paidShare;
+    const charge = leastChargeOf(cloud, sale, line);
+    const due = charge * (1 - (coupon?.percent_off ?? 0) / 100);
+    if (paid + 1 >= due || isApproved(cloud, sale.store_id, line)) continue;
+    const [charged_cents, paid_cents] = [charge, paid].map((cents) => Math.round(cents / (line.quantity || 1)));
+    save(cloud, 'unapproved_prices', { id: line.id, charged_cents, paid_cents });
+  }
+}
