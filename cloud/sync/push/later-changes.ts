@@ -37,9 +37,12 @@ const PAIRS = [
 const pairOf = (field: string): string[] => PAIRS.find((pair) => pair.includes(field)) ?? [field];
 
 /** When the field was typed, or chosen over the cloud's in Review. Steps that go up as one keep their own times. */
-export function madeMsOf({ cloud, payload, queuedAt, clockAheadMs }: Work, field: string): number {
+export function madeMsOf(work: Work, field: string): number {
+  const { cloud, payload, queuedAt, clockAheadMs } = work;
   const chosenAt = asRecord(payload.conflict_hint).resolved_at;
-  const madeMs = parseTimeMs(firstText(chosenAt, asRecord(payload.edited_at)[field], queuedAt));
+  // The time in the queue only rises, also after the device's clock was set back.
+  const typedAt = firstText(asRecord(payload.edited_at)[field], isEdit(work) && payload.updated_at);
+  const madeMs = parseTimeMs(firstText(chosenAt, typedAt, queuedAt));
   return Math.min(madeMs === null ? Infinity : madeMs - clockAheadMs, cloud.now());
 }
 
