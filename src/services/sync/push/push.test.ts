@@ -13,6 +13,7 @@ import { useTestDatabase } from '#tests/database.ts';
 import { resetDevice } from '#tests/device.ts';
 import { insertUnsentSale, outboxRow, queueChange } from '#tests/outbox.ts';
 import { pretendSignedIn } from '#tests/session.ts';
+import { runLocalDataIntegrity } from '../healers/integrity.ts';
 import { pushBatchesIsolatingFailures, splitPushBatches } from './batches.ts';
 import { flushOutboundBeforeBootstrap } from './flush.ts';
 import { pushOutbox } from './push.ts';
@@ -226,6 +227,17 @@ test.each([
   };
   await pushOutbox();
   expect(await db.all(`SELECT ${column} AS quantity FROM ${table}`)).toEqual([{ quantity: 8 }]);
+});
+
+test("the own ledger does not outvote a figure that holds a colleague's movement, which is still to be fetched", async () => {
+  await insertRow('inventory', { product_id: 'p1', store_id: 's', quantity: 22 });
+  const own = { id: 'm', product_id: 'p1', store_id: 's', adjustment_type: 'sale', quantity_after: 22, ...times };
+  await insertRow('inventory_adjustments', own);
+  await queueChange('inventory', 's:p1', { quantity_change: -3 });
+  answerEach(() => ({ server_inventory: { product_id: 'p1', quantity: 18 } }));
+  await pushOutbox();
+  await runLocalDataIntegrity({ trigger: 'startup', storeId: 's' });
+  expect(await db.all('SELECT quantity FROM inventory')).toEqual([{ quantity: 18 }]);
 });
 
 test("what a van still has to send is not taken off a legacy outlet's floor", async () => {
