@@ -9,8 +9,10 @@ import { clearedDebtCents, returnedTaxCents } from '#lib/trade/refunds.ts';
 import { leftBehindSql, leftBehindTaxSql, suppliedAmounts } from '#lib/trade/short-supply.ts';
 import { asRecord, clamp, firstText, type JsonRecord, statusWord } from '#lib/values.ts';
 import { creditAppliedCentsFromMetadata } from '#services/sales/part-paid.ts';
+import { storeFundsStatusToState } from '#services/sales/records/money-status.ts';
 import { RETURN_IS_UNDONE } from '#services/sales/transactions/returns-sql.ts';
 import { ORDER_REPORT_DEFAULT_MAX_ROWS, ORDER_REPORT_MAX_WINDOW_DAYS } from './limits.ts';
+import type { PaidTicket } from './orders/ticket-money.ts';
 import { readInParts } from './read-in-parts.ts';
 
 export interface CommercialSale {
@@ -33,6 +35,8 @@ export interface CommercialSale {
   creditAppliedCents: number;
   /** Taken on the shop's card terminal after the sale was booked with another tender. */
   cardPaidCents: number;
+  /** For what was received, which the sales history reckons. */
+  ticket: PaidTicket;
   isReturn: boolean;
   /** What the goods were sold for, however it was given back. */
   returnCents: number;
@@ -116,8 +120,23 @@ function sharedFields(row: SharedRow, details: JsonRecord, discountCents: number
   };
 }
 
+const ticketOf = (row: SharedRow, metadata: JsonRecord): PaidTicket => ({
+  id: row.id,
+  totalCents: row.total_cents,
+  paymentMethod: row.payment_method,
+  creditAppliedCents: creditAppliedCentsFromMetadata(metadata),
+  metadata,
+});
+
 const fromSalesRow = (row: SalesRow): CommercialSale => ({
   ...sharedFields(suppliedAmounts(row), asRecord(row.details), wholeCents(row.discount_cents), row.total_cents < 0),
+  ticket: {
+    ...ticketOf(row, asRecord(row.details)),
+    valueCents: row.total_cents - row.left_behind_cents,
+    amountPaidCents: wholeCents(row.amount_paid_cents),
+    storeFundsState: storeFundsStatusToState(row.store_funds_status),
+    areFundsReversed: row.store_funds_status === 'reversed',
+  },
   shippingCents: wholeCents(row.shipping_cents),
   storeFundsStatus: firstText(row.store_funds_status) ?? 'not_received',
   amountPaidCents: wholeCents(row.amount_paid_cents),
@@ -125,14 +144,16 @@ const fromSalesRow = (row: SalesRow): CommercialSale => ({
 
 function fromTransaction(row: SharedRow): CommercialSale {
   const metadata = asRecord(row.details);
+  const amountPaidCents = wholeCents(metadata.amountReceivedCents ?? metadata.amount_received_cents);
   const discountCents =
     nonNegativeCents(row.subtotal_cents + row.tax_cents - Math.abs(row.total_cents)) ||
     nonNegativeCents(metadata.discount_cents);
   return {
     ...sharedFields(row, metadata, discountCents, statusWord(metadata.type) === 'return' || row.total_cents < 0),
+    ticket: { ...ticketOf(row, metadata), amountPaidCents },
     shippingCents: 0,
     storeFundsStatus: statusWord(row.lifecycle_status) === 'completed' ? 'received' : 'not_received',
-    amountPaidCents: wholeCents(metadata.amountReceivedCents ?? metadata.amount_received_cents),
+    amountPaidCents,
   };
 }
 

@@ -57,7 +57,7 @@ export const REPORT_METRIC_DEFINITIONS: Readonly<Record<ReportMetricId, ReportMe
     formula:
       "Real money on sales where store_funds_status = 'received': the sale total minus applied store credit (sales.source creditApplied), capped by amount paid when that is set. Minus completed refunds on those sales. Applied store credit is not received.",
     sourceTables: ['sales', 'sale_returns'],
-    notes: ['Matches the Sales tab Received KPI.', 'buyer_payment_status is a different axis — do not substitute it.'],
+    notes: ['buyer_payment_status is a different axis — do not substitute it.'],
   },
   outstanding: {
     id: 'outstanding',

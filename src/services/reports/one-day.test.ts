@@ -29,6 +29,7 @@ import { countPendingSync } from './pending-sync.ts';
 import { getDailySalesSummary, getProductPerformance } from './sales-insights.ts';
 import { loadCashDrawer } from './till/cash-drawer.ts';
 import { computeDayClose } from './till/day-close.ts';
+import { loadReceived } from './till/received.ts';
 import { listCategorySales, listHourlySalePoints, listTopCustomers } from './till/sales-breakdowns.ts';
 import { buildTaxCsv, loadTaxReport } from './till/tax-report.ts';
 import { buildCashierCsv, buildCollectionsCsv, buildDayCloseCsv, buildTenderCsv } from './till/till-csv.ts';
@@ -153,6 +154,7 @@ async function expectTheDaysFigures(): Promise<void> {
   const orders = all.filter(({ id }) => made.has(id));
   // Unlike the day close, the history counts what was paid in part.
   expect(salesReceivedHeaderCents(orders, ledgers)).toBe(51_000 + 2000 + 6000 + 3000 - 4000);
+  expect((await loadReceived(sales, close)).paidCents).toBe(salesReceivedHeaderCents(orders, ledgers));
   expect(salesOutstandingHeaderCents(orders)).toBe(5000 + 2000 + 2000);
   expect(ticketsValueCents(orders)).toBe(close.netCents);
   const counted = orders.filter((order) => !isCancelledTicket(order));

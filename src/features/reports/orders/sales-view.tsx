@@ -9,6 +9,7 @@ import { router } from '#platform/navigation.ts';
 import { buildHistoryCsv } from '#services/reports/orders/order-csv.ts';
 import {
   filterSalesListRows,
+  salesHeldHeaderCents,
   salesOutstandingHeaderCents,
   salesReceivedHeaderCents,
 } from '#services/reports/orders/ticket-money.ts';
@@ -95,7 +96,10 @@ export function SalesView(props: ViewProps) {
   const [openId, setOpenId] = useState<string | null>(null);
 
   const tickets = useMemo(() => filterBySaleOrigin(report.rows, origin), [report.rows, origin]);
-  const rows = useMemo(() => (data ? filterSalesListRows(tickets, moneyView) : []), [tickets, moneyView, data]);
+  const rows = useMemo(
+    () => (data ? filterSalesListRows(tickets, moneyView, data.ledgers) : []),
+    [tickets, moneyView, data],
+  );
   const columns = useMemo(() => ticketColumns({ currency, timeZone }), [currency, timeZone]);
   const { visible, picker } = useColumnChoice(COLUMNS_ID, props.scope.storeId, columns, DEFAULT_COLUMNS);
   const groups = useMemo(
@@ -108,11 +112,12 @@ export function SalesView(props: ViewProps) {
     [currency, timeZone],
   );
 
+  const heldCents = data ? salesHeldHeaderCents(tickets, data.ledgers) : 0;
   const cards: (MetricsRibbonItem & { key: MoneyView })[] = [
     {
       ...({ key: 'received', label: 'Received', icon: 'cash-outline', tone: 'success' } as const),
       ...moneyFigure(data && salesReceivedHeaderCents(tickets, data.ledgers), currency),
-      hint: 'Cleared money on these tickets',
+      hint: heldCents > 0 ? `of it held ${formatCurrency(heldCents, currency)}` : 'Cleared money on these tickets',
       accessibilityLabel:
         moneyView === 'received' ? 'Received tickets, selected. Tap to show all tickets.' : 'Show received tickets',
     },

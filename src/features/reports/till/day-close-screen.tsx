@@ -13,6 +13,7 @@ import {
   loadCashDrawer,
 } from '#services/reports/till/cash-drawer.ts';
 import { buildDayCloseHtml, buildDayCloseReceiptText } from '#services/reports/till/day-close-print.ts';
+import { loadReceived } from '#services/reports/till/received.ts';
 import { buildDayCloseCsv } from '#services/reports/till/till-csv.ts';
 import { Grid, KeyValueList, Row, Section, Stack, showWarningToast, Text, useAction } from '#ui/index.ts';
 import { SetFilterChip } from '../frame/report-controls.tsx';
@@ -32,7 +33,9 @@ const NO_CASH: CashDrawer = {
 
 async function loadDayClose(period: Period) {
   const { storeId, range, timezone } = period;
-  return { ...(await loadDayTotals(period)), drawer: await loadCashDrawer(storeId, range.start, range.end, timezone) };
+  const totals = await loadDayTotals(period);
+  const received = await loadReceived(totals.sales, totals.close);
+  return { ...totals, received, drawer: await loadCashDrawer(storeId, range.start, range.end, timezone) };
 }
 
 export function DayCloseScreen() {
@@ -46,7 +49,11 @@ export function DayCloseScreen() {
   });
   const { money, gate } = report;
   const { picked, setPicked } = report;
-  const { close, sales, drawer } = report.data ?? { ...NO_TOTALS, drawer: NO_CASH };
+  const { close, sales, drawer, received } = report.data ?? {
+    ...NO_TOTALS,
+    drawer: NO_CASH,
+    received: { paidCents: 0, heldCents: 0 },
+  };
   const fileName = `day_close_${report.range.start}`;
   const page = () => buildDayCloseHtml(TITLE, gate.storeName, close, money, drawer);
   const tellFailure = (error: unknown) => showWarningToast(errorMessage(error, 'Could not print the day close.'));
@@ -112,7 +119,10 @@ export function DayCloseScreen() {
       {...tenderTable(close, report)}
       emptyTitle="No sales in this range"
       exportMenu={report.exportMenu({
-        csv: () => ({ fileName, content: buildDayCloseCsv(gate.storeName, gate.generatedBy, close, sales, drawer) }),
+        csv: () => ({
+          fileName,
+          content: buildDayCloseCsv(gate.storeName, gate.generatedBy, close, sales, { drawer, received }),
+        }),
         pdf: () => ({ fileName, content: page() }),
         done: 'Day close CSV downloaded',
         failed: 'Could not export the day close.',
@@ -135,12 +145,13 @@ export function DayCloseScreen() {
             items={[
               line('Tax after returns', close.taxCents),
               line('Credit extended', close.creditExtendedCents),
-              line('Received', close.receivedCents),
+              line('Received', received.paidCents),
+              ...(received.heldCents > 0 ? [line('of it held', received.heldCents)] : []),
               line('Cash expected', close.cashExpectedCents),
             ]}
           />
           <Text as="p" variant="sm" tone="muted">
-            {CASH_EXPECTED_NOTE} “Received” leaves out part payments and refunds too.
+            {CASH_EXPECTED_NOTE} “Received” is what the buyers have paid, less refunds, as on Sales.
           </Text>
         </Section>
       </Grid>

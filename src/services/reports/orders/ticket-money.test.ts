@@ -1,6 +1,5 @@
 import { expect, test } from 'vitest';
 import type { SaleLinkedLedger } from '#services/sales/allocations/linked-ledger.ts';
-import { COVERED_BY_CREDIT_LABEL } from '#services/sales/records/linked-money.ts';
 import { returnItems } from '#services/sales/returns/return-items.ts';
 import { loadReturnableSale } from '#services/sales/returns/returned-so-far.ts';
 import { recordLocalSale } from '#services/sales/transactions/record-sale.ts';
@@ -8,6 +7,7 @@ import { milkSale, useStockedOutlet } from '#tests/stocked-outlet.ts';
 import {
   filterSalesListRows,
   type MoneyTicket,
+  salesHeldHeaderCents,
   salesReceivedHeaderCents,
   salesTicketClearedReceivedCents,
 } from './ticket-money.ts';
@@ -33,15 +33,24 @@ test.each<[Partial<MoneyTicket>, Partial<SaleLinkedLedger>, number]>([
   expect(salesTicketClearedReceivedCents({ ...TICKET, ...ticket }, ledgerOf(ledger))).toBe(cents);
 });
 
-test('a ticket is listed by what is open on it', () => {
+test('each figure opens the tickets that it adds up, and says what of it is held', () => {
+  const held = { storeFundsState: 'held_in_escrow', paymentMethod: 'mobile_money' } as const;
+  const refund = { totalCents: -300, paymentMethod: 'mobile_money', metadata: { originalTransactionId: 'by phone' } };
   const tickets: MoneyTicket[] = [
-    { ...TICKET, id: 'uncleared cheque', dueCents: 1000, storeFundsReceived: true },
-    { ...TICKET, id: 'covered', moneyStatusLabel: COVERED_BY_CREDIT_LABEL },
-    { ...TICKET, id: 'paid', storeFundsReceived: true },
-    { ...TICKET, id: 'in escrow', moneyStatusLabel: 'In escrow' },
+    { ...TICKET, id: 'uncleared cheque', dueCents: 1000 },
+    { ...TICKET, id: 'paid in part', dueCents: 400, amountPaidCents: 600 },
+    { ...TICKET, id: 'covered', amountPaidCents: 1000, creditAppliedCents: 1000 },
+    { ...TICKET, id: 'paid', amountPaidCents: 1000 },
+    { ...TICKET, id: 'by phone', amountPaidCents: 1000, ...held },
+    { ...TICKET, ...refund, id: 'sent back' },
+    { ...TICKET, id: 'a', amountPaidCents: 1000, ...held },
   ];
-  const listed = (view: 'received' | 'outstanding') => filterSalesListRows(tickets, view).map(({ id }) => id);
-  expect([listed('outstanding'), listed('received')]).toEqual([['uncleared cheque', 'in escrow'], ['paid']]);
+  const ledgers = ledgerOf({ rows: [{ type: 'payment', amount_cents: -250 }], collectedCents: 250 });
+  const listed = (view: 'received' | 'outstanding') => filterSalesListRows(tickets, view, ledgers).map(({ id }) => id);
+  expect(listed('outstanding')).toEqual(['uncleared cheque', 'paid in part']);
+  expect(listed('received')).toEqual(['paid in part', 'paid', 'by phone', 'sent back', 'a']);
+  expect(salesReceivedHeaderCents(tickets, ledgers)).toBe(600 + 1000 + 1000 - 300 + 1000);
+  expect(salesHeldHeaderCents(tickets, ledgers)).toBe(700 + 750);
 });
 
 test.each([
@@ -58,7 +67,7 @@ test.each([
     await returnItems({ ...back, items, refundMethod });
     const { orders, ledgers } = await readTickets({ storeId: 'adum', unbounded: true });
     expect(salesReceivedHeaderCents(orders, ledgers)).toBe(cents);
-    expect(ticketsValueCents(filterSalesListRows(orders, 'received'))).toBe(cents);
-    expect(filterSalesListRows(orders, 'outstanding')).toEqual([]);
+    expect(ticketsValueCents(filterSalesListRows(orders, 'received', ledgers))).toBe(cents);
+    expect(filterSalesListRows(orders, 'outstanding', ledgers)).toEqual([]);
   },
 );

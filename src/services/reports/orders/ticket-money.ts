@@ -1,31 +1,34 @@
 // The Received and Outstanding of the sales history, and the tickets behind each.
 import { nonNegativeCents } from '#lib/money.ts';
 import { creditSpentAtTillCents } from '#lib/trade/ledger-rows.ts';
-import { BY_PROVIDER, IN_CASH } from '#lib/trade/payment-methods.ts';
+import { BY_PROVIDER, HELD_IN_ESCROW, IN_CASH } from '#lib/trade/payment-methods.ts';
 import { refundedCents } from '#lib/trade/refunds.ts';
 import { wordGroup } from '#lib/trade/word-group.ts';
 import { sumBy } from '#lib/values.ts';
-import type { LinkedLedgers } from '#services/sales/allocations/linked-ledger.ts';
-import { COVERED_BY_CREDIT_LABEL } from '#services/sales/records/linked-money.ts';
-import { matchesSalesMoneyView } from '#services/sales/records/money-status.ts';
+import {
+  type LinkedLedgers,
+  linkedCollectionCentsFromRows,
+  type SaleLinkedLedger,
+} from '#services/sales/allocations/linked-ledger.ts';
+import type { StoreFundsState } from '#services/sales/records/money-status.ts';
 import type { OrderTicket } from './tickets.ts';
 
-export type MoneyTicket = Pick<OrderTicket, 'id' | 'totalCents' | 'dueCents'> &
-  Partial<
-    Pick<
-      OrderTicket,
-      | ('amountPaidCents' | 'creditAppliedCents' | 'valueCents' | 'storeFundsReceived')
-      | ('paymentMethod' | 'metadata' | 'paymentStatus' | 'displayStatusKey' | 'orderStatus' | 'moneyStatusLabel')
-    >
-  >;
+type Paid = 'amountPaidCents' | 'creditAppliedCents' | 'valueCents' | 'storeFundsState' | 'areFundsReversed';
+
+/** What is read of a ticket to tell what it has brought. */
+export type PaidTicket = Pick<OrderTicket, 'id' | 'totalCents'> &
+  Partial<Pick<OrderTicket, Paid | 'paymentMethod' | 'metadata' | 'displayStatusKey'>>;
+
+export type MoneyTicket = PaidTicket & Pick<OrderTicket, 'dueCents'>;
 
 /** Store credit is no money, and what waits for a decision is still in the shop. */
 const HANDED_BACK = wordGroup(...IN_CASH.words, ...BY_PROVIDER.words);
 
-const handedBackCents = ({ paymentMethod, totalCents, metadata }: MoneyTicket): number =>
-  refundedCents({ payment_method: paymentMethod, total_cents: totalCents, metadata }, HANDED_BACK);
+const handedBackCents = ({ paymentMethod, totalCents, metadata }: PaidTicket, ways = HANDED_BACK): number =>
+  refundedCents({ payment_method: paymentMethod, total_cents: totalCents, metadata }, ways);
 
-export function salesTicketClearedReceivedCents(ticket: MoneyTicket, ledgers: LinkedLedgers): number {
+/** What its buyer has paid, also where a provider still holds it. Below zero for a refund. */
+export function salesTicketClearedReceivedCents(ticket: PaidTicket, ledgers: LinkedLedgers): number {
   // Its rows still show what was paid or promised, but that has been given back.
   if (ticket.displayStatusKey === 'cancelled') return 0;
   if (ticket.totalCents < 0) return 0 - handedBackCents(ticket);
@@ -45,24 +48,44 @@ export function salesTicketClearedReceivedCents(ticket: MoneyTicket, ledgers: Li
   return Math.min(paidCents, Math.max(0, nonNegativeCents(ticket.totalCents) - creditCents));
 }
 
-export const salesReceivedHeaderCents = (tickets: readonly MoneyTicket[], ledgers: LinkedLedgers): number =>
+export const salesReceivedHeaderCents = (tickets: readonly PaidTicket[], ledgers: LinkedLedgers): number =>
   sumBy(tickets, (ticket) => salesTicketClearedReceivedCents(ticket, ledgers));
+
+const HELD: readonly (StoreFundsState | undefined)[] = [
+  ...(['held_in_escrow', 'awaiting_buyer_confirmation', 'queued', 'disputed', 'failed'] as const),
+];
+
+/** What the provider of such a sale does not hold: it was paid on the customer's account, in the shop. */
+const paidInShopCents = ({ rows, allocatedOutsideLedgerCents, creditSettledCents }: SaleLinkedLedger): number =>
+  linkedCollectionCentsFromRows(rows.filter((row) => !HELD_IN_ESCROW.includes(row.type))) +
+  allocatedOutsideLedgerCents -
+  creditSettledCents;
+
+/** Of what was received: what has not been paid out to the outlet yet. */
+export function salesHeldHeaderCents(tickets: readonly PaidTicket[], ledgers: LinkedLedgers): number {
+  const refunds = Map.groupBy(
+    tickets.filter((ticket) => ticket.totalCents < 0 && ticket.displayStatusKey !== 'cancelled'),
+    ({ metadata }) => metadata?.originalTransactionId,
+  );
+  return sumBy(tickets, (ticket) => {
+    if (!HELD.includes(ticket.storeFundsState) || ticket.areFundsReversed || ticket.totalCents < 0) return 0;
+    const ledger = ledgers.get(ticket.id);
+    const sentBack = sumBy(refunds.get(ticket.id) ?? [], (refund) => handedBackCents(refund, HELD_IN_ESCROW));
+    const paid = salesTicketClearedReceivedCents(ticket, ledgers) - (ledger ? paidInShopCents(ledger) : 0);
+    return Math.max(0, paid - sentBack);
+  });
+}
 
 export const salesOutstandingHeaderCents = (tickets: readonly MoneyTicket[]): number =>
   sumBy(tickets, (ticket) => ticket.dueCents);
 
-/** As when goods came off a debt, or were paid back in store credit. */
-const isReturnWithoutMoney = (ticket: MoneyTicket): boolean =>
-  (ticket.valueCents ?? ticket.totalCents) < 0 && handedBackCents(ticket) === 0;
-
-/** A sale by cheque is closed at the till, and stays outstanding until the cheque clears. */
+/** Each figure opens the tickets that it adds up. One that is paid in part is behind both. */
 export const filterSalesListRows = <T extends MoneyTicket>(
   tickets: readonly T[],
-  view: Parameters<typeof matchesSalesMoneyView>[1],
+  view: 'all' | 'received' | 'outstanding',
+  ledgers: LinkedLedgers,
 ): T[] =>
   tickets.filter((ticket) => {
-    const isInView = matchesSalesMoneyView(Boolean(ticket.storeFundsReceived), view, ticket);
-    if (view === 'received') return isInView && ticket.dueCents === 0 && !isReturnWithoutMoney(ticket);
-    if (view !== 'outstanding') return isInView;
-    return ticket.dueCents > 0 || (isInView && ticket.moneyStatusLabel !== COVERED_BY_CREDIT_LABEL);
+    if (view === 'all') return true;
+    return view === 'received' ? salesTicketClearedReceivedCents(ticket, ledgers) !== 0 : ticket.dueCents > 0;
   });

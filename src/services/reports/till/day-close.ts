@@ -39,6 +39,7 @@ export interface DayClose {
   creditExtendedCents: number;
   /** Of cash sales that are paid in full. Refunds are not taken off, here or from `receivedCents`. */
   cashExpectedCents: number;
+  /** Of sales that are paid in full, and whose money no provider holds any more. */
   receivedCents: number;
   tender: TenderTotal[];
   cashiers: CashierTotal[];

@@ -1,4 +1,5 @@
 // The CSV files of the till reports. Money is in cents.
+
 import { businessDateInTimezone, storeInstantMillis } from '#lib/calendar/index.ts';
 import { buildCsv, spreadsheetText } from '#lib/csv.ts';
 import { firstText } from '#lib/values.ts';
@@ -6,6 +7,7 @@ import type { CommercialSale } from '../commercial-sales.ts';
 import { ROW_CAP_NOTICE } from '../limits.ts';
 import type { CashDrawer } from './cash-drawer.ts';
 import { type CashierTotal, countedSales, type DayClose, tenderSharesOf } from './day-close.ts';
+import type { Received } from './received.ts';
 
 export const withCapNotice = (csv: string, isCapped: boolean): string =>
   isCapped ? `${csv}\n\n${buildCsv(['notice'], [[ROW_CAP_NOTICE]])}` : csv;
@@ -59,7 +61,7 @@ export function buildDayCloseCsv(
   generatedBy: string,
   close: DayClose,
   sales: readonly CommercialSale[],
-  drawer?: CashDrawer,
+  { drawer, received }: { drawer?: CashDrawer; received?: Received } = {},
 ): string {
   const about = {
     report_id: 'till_day_close',
@@ -80,6 +82,7 @@ export function buildDayCloseCsv(
     credit_extended_cents: close.creditExtendedCents,
     cash_expected_cents: close.cashExpectedCents,
     received_funds_cents: close.receivedCents,
+    ...(received && { received_cents: received.paidCents, of_it_held_cents: received.heldCents }),
     ...(drawer && {
       drawer_sales_cents: drawer.salesCents,
       drawer_collected_cents: drawer.collectedCents,

@@ -1,7 +1,6 @@
 // Where a sale's money is: has the buyer paid, and has it reached the outlet?
 
 import { nonNegativeCents } from '#lib/money.ts';
-import { CALLED_OFF } from '#lib/trade/called-off.ts';
 import { statusWord } from '#lib/values.ts';
 import { isSalePartPaid, PART_PAID_MONEY_LABEL, type SaleMoney } from '../part-paid.ts';
 
@@ -93,33 +92,4 @@ export function moneyStatusLabelFor(sale: MoneyStatusInput): string {
   if (!received && total > 0 && nonNegativeCents(sale.creditAppliedCents) >= total) return PAID_BY_CREDIT_LABEL;
   if (!sale.buyerPaid) return 'Unpaid';
   return received ? 'Paid out' : 'Buyer paid';
-}
-
-interface ListedSale {
-  paymentStatus?: Text;
-  displayStatusKey?: Text;
-  orderStatus?: Text;
-  moneyStatusLabel?: Text;
-}
-
-const isCancelled = (sale: ListedSale): boolean =>
-  [sale.paymentStatus, sale.displayStatusKey, sale.orderStatus].some(CALLED_OFF.includes);
-
-export const isReturnedOrCancelledRecord = (sale: ListedSale): boolean =>
-  isCancelled(sale) || ['refunded', 'partially_refunded'].includes(statusWord(sale.paymentStatus));
-
-type SalesMoneyView = 'all' | 'received' | 'outstanding' | 'returned';
-
-/**
- * What was cancelled is neither received nor owed. What came back whole stays received, since its refund is a ticket of
- * its own; neither that nor what store credit paid is owed.
- */
-export function matchesSalesMoneyView(fundsReceived: boolean, view: SalesMoneyView, sale: ListedSale = {}): boolean {
-  if (view === 'all') return true;
-  if (view === 'returned') return isReturnedOrCancelledRecord(sale);
-  if (isCancelled(sale)) return false;
-  if (view === 'received') return fundsReceived;
-  return (
-    !fundsReceived && statusWord(sale.paymentStatus) !== 'refunded' && sale.moneyStatusLabel !== PAID_BY_CREDIT_LABEL
-  );
 }
