@@ -32,7 +32,7 @@ test('the counter sends an order out and takes a card for it; Serve takes a wall
     .poll(() => shop.cloud.row('sales', booked.id), { timeout: 60_000 })
     .toMatchObject({ buyer_payment_status: 'paid' });
   await syncByKey(page);
-  await sees(page, /^On account · /);
+  await sees(page, /^Paid · mobile money · /);
   await press(page, 'Continue');
   await sees(page, 'MoMo paid — held in escrow');
   const ledger = await shop.cloud.rows('credit_transactions', { customer_id: booked.customer_id });

@@ -1,6 +1,7 @@
 import { formatStoreDate } from '#lib/calendar/index.ts';
 import { formatCurrency } from '#lib/money.ts';
 import { STAGE_ORDER, stageRank } from '#lib/trade/fulfillment-stage.ts';
+import { PAID_LATER } from '#lib/trade/payment-methods.ts';
 import { dotted } from '#lib/values.ts';
 import { orderOwing, orderStatusOf } from '#services/sales/fulfillment/order-desk.ts';
 import { fulfillmentStatusLabel } from '#services/sales/fulfillment/status-words.ts';
@@ -26,8 +27,16 @@ interface OrdersQueueRowProps {
 
 export function OrdersQueueRow({ order, currency, timeZone, wide, onToggleSelect, ...props }: OrdersQueueRowProps) {
   const title = customerTitle(order);
-  const about = dotted(tenderLabel(order), formatStoreDate(order.createdAt, timeZone), batchLabel(order));
   const { owedCents, partPaid } = orderOwing(order);
+  const stage = displayStage(order);
+  // "On Account" alone reads as if it were still owed.
+  const isPaidSince = stage && owedCents === 0 && PAID_LATER.includes(order.paymentMethod);
+  const about = dotted(
+    tenderLabel(order),
+    isPaidSince && 'Paid',
+    formatStoreDate(order.createdAt, timeZone),
+    batchLabel(order),
+  );
   const owed =
     owedCents > 0 && `${partPaid ? `${PART_PAID_MONEY_LABEL} · ` : ''}${formatCurrency(owedCents, currency)} owed`;
   const hint = owed && (
@@ -36,7 +45,6 @@ export function OrdersQueueRow({ order, currency, timeZone, wide, onToggleSelect
     </Text>
   );
   const status = fulfillmentStatusLabel(orderStatusOf(order));
-  const stage = displayStage(order);
   const progress = stage ? (
     <Stage label={status} at={stageRank(stage) + 1} of={STAGE_ORDER.length} />
   ) : (
