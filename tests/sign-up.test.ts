@@ -222,15 +222,10 @@ test('a shop at no address that a map knows opens, and sells three goods of its 
   await page.reload();
   await field(page, '6-digit code').fill(await shop.cloud.lastCode('+233244444440'));
   await field(page, 'First name').waitFor();
-  // Here the proof of the number is lost with the page, and the code is used up.
+  // The code is used up, and the proof of the number outlives the page.
   await page.reload();
   await field(page, 'First name').fill('Aimé');
   await field(page, 'Last name').fill('Koné');
-  await page.keyboard.press('Enter');
-  await press(page, "Didn't receive it? Resend code");
-  await sees(page, /^Resend code in/);
-  await field(page, '6-digit code').fill(await shop.cloud.lastCode('+233244444440'));
-  await field(page, 'First name').waitFor();
   await page.keyboard.press('Enter');
   await choosePasscode(page);
   await choose(page, 'Create a new store');

@@ -6,6 +6,7 @@ import type { Cloud } from '../core/cloud.ts';
 import { found, type Refusal, tooSoon } from '../core/refusal.ts';
 import type { Row } from '../core/tables.ts';
 import { deviceIdOf, deviceKeyOf, findDevice, isSameDevice } from '../devices/admission.ts';
+import { deviceProofOf, isProven } from '../members/sign-ins.ts';
 
 const MAX_WRONG_TRIES = 10;
 const TRY_WINDOW_MS = 15 * MINUTE_MS;
@@ -19,8 +20,12 @@ function judge(cloud: Cloud, guess: string, isRight: boolean): void {
     throw tooSoon('Too many wrong tries. Wait a few minutes and try again.', Math.min(...tries) - since);
 }
 
-const hasSignedIn = (cloud: Cloud, userId: string, deviceId: string): boolean =>
-  cloud.db.where('sessions', { user_id: userId }).some(({ device_id }) => isSameDevice(device_id, deviceId));
+function hasSignedIn(call: OpenCall, userId: string, deviceId: string): boolean {
+  const proof = deviceProofOf(call);
+  return call.cloud.db
+    .where('sessions', { user_id: userId })
+    .some((session) => isSameDevice(session.device_id, deviceId) && isProven(session, proof));
+}
 
 /**
  * Throws `wrong` for a wrong try, and after too many of them turns away the right one too. A device that `isKnown` has
@@ -31,7 +36,7 @@ export function judgeTry(
   userId: string,
   isRight: boolean,
   wrong: Refusal,
-  isKnown = (deviceId: string) => hasSignedIn(call.cloud, userId, deviceId),
+  isKnown = (deviceId: string) => hasSignedIn(call, userId, deviceId),
 ): void {
   const deviceId = deviceIdOf(call);
   const own = deviceId && isKnown(deviceId) ? ` ${deviceKeyOf(deviceId)}` : '';

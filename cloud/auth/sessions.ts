@@ -42,7 +42,10 @@ function tokenPair(cloud: Cloud, { id, user_id, store_id, generation, refreshed_
   };
 }
 
-export function startSession(cloud: Cloud, person: Pick<Session, 'user_id' | 'store_id' | 'device_id'>) {
+export function startSession(
+  cloud: Cloud,
+  person: Pick<Session, 'user_id' | 'store_id' | 'device_id' | 'device_proof'>,
+) {
   noteSignIn(cloud, person);
   return tokenPair(cloud, create(cloud, 'sessions', { ...person, refreshed_at: cloud.nowIso() }));
 }

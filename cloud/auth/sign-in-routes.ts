@@ -10,6 +10,7 @@ import { wire } from '../core/wire.ts';
 import { deviceIdOf, seeDevice } from '../devices/admission.ts';
 import { activeActor, activeMemberships, actorAt } from '../members/access.ts';
 import { displayName } from '../members/members.ts';
+import { deviceProofOf } from '../members/sign-ins.ts';
 import { storeByCode } from '../stores/outlets.ts';
 import { createUser, setPassword, userByPhone, userWith } from './accounts.ts';
 import { forgiveTries, judgeTry, requireGuessedStore } from './guesses.ts';
@@ -37,7 +38,7 @@ function signIn(call: OpenCall, userId: string, storeId: string | null) {
     seeDevice(cloud, actor, device_id);
   }
   return {
-    ...startSession(cloud, { user_id: userId, store_id: storeId, device_id }),
+    ...startSession(cloud, { user_id: userId, store_id: storeId, device_id, device_proof: deviceProofOf(call) }),
     user: wire(cloud.db, 'users', { id: userId }),
     store: actor && pick(actor.store, ['id', 'name']),
     membershipId: actor?.member.id ?? null,

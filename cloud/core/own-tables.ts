@@ -16,13 +16,14 @@ export const sessions = table({
   user_id: text,
   store_id: text.orNull,
   device_id: text.orNull, // the first that it named; sessions of older tills name none at sign-in
+  device_proof: text.orNull, // of the secret that only this device holds; older tills have none
   generation: integer.default(1),
   refreshed_at: time,
   revoked_at: time.orNull,
 });
 
 /** Where a member has entered their passcode. */
-export const sign_ins = table({ user_id: key, store_id: key, device_id: key });
+export const sign_ins = table({ user_id: key, store_id: key, device_id: key, device_proof: text.orNull });
 
 export const identity_documents = table({
   id: key,

@@ -114,7 +114,7 @@ export const invitationRoutes: Routes = {
     const member = addMember(cloud, { store_id: store.id, user_id: caller.userId, role: 'team_member' });
     return {
       store: pick(store, ['id', 'name', 'store_code']),
-      membership: { ...memberRecord(cloud, member), passcode: passcodeRecord(cloud, member, member, caller.deviceId) },
+      membership: { ...memberRecord(cloud, member), passcode: passcodeRecord(call, member, member) },
     };
   }),
 };

@@ -1,6 +1,7 @@
 import { expect, test } from 'vitest';
 import { sha256Hex } from '#lib/ids.ts';
 import { DEMO_OUTLETS, DEMO_PEOPLE, demoId, demoMemberId, type TestTill, useTestCloud } from '#tests/cloud.ts';
+import { cloudCalls } from '#tests/cloud-calls.ts';
 
 const cloud = useTestCloud();
 const { adum, tafo } = DEMO_OUTLETS;
@@ -196,6 +197,17 @@ test("a colleague's passcode record goes only to the devices on which they have 
   );
   for (const sent of await passcodesSentTo(counter)) expect(sent.sort()).toEqual([akosua.id, kwabena.id].sort());
   expect(await passcodesSentTo(phone)).toEqual([[akosua.id], [akosua.id]]);
+
+  // Whoever reads the till's id off its screen is not that till.
+  const signInWith = async (person: 'akosua' | 'kwabena', device_secret: string) => {
+    const { phone, passcode } = DEMO_PEOPLE[person];
+    const body = { phone, passcode, storeId: adum.id, device_secret };
+    const login = await cloud.succeed('POST', '/auth/login', body, { 'X-Device-Id': 'C1_WEB' });
+    return cloudCalls(cloud.apiUrl, cloud.fetch).till(login, adum.id, 'C1_WEB');
+  };
+  const [till, thief] = [await signInWith('kwabena', 'of the till'), await signInWith('akosua', 'of a phone')];
+  expect(await passcodesSentTo(thief)).toEqual([[akosua.id], [akosua.id]]);
+  for (const sent of await passcodesSentTo(till)) expect(sent).toContain(kwabena.id);
 
   // The owner goes over from another outlet, and changes her passcode: the till learns of both.
   const owner = await cloud.signIn('abena', 'tafo', 'C1_WEB_FRONT');

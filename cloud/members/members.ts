@@ -2,6 +2,7 @@ import { seededUuid } from '#lib/seeded-ids.ts';
 import { personName } from '#lib/trade/person-name.ts';
 import type { JsonRecord } from '#lib/values.ts';
 import { passcodeStatus } from '../auth/passcodes.ts';
+import type { Call } from '../core/call.ts';
 import type { Cloud } from '../core/cloud.ts';
 import { requireOneOf } from '../core/input.ts';
 import { conflict } from '../core/refusal.ts';
@@ -12,7 +13,7 @@ import { pushMembershipChange } from '../messages/web-push.ts';
 import { type Actor, holdsAnyRight, membershipOf, requireToGrant } from './access.ts';
 import { changingRights } from './past-rights.ts';
 import { JOB_NAMES, jobRights, packsOf } from './rights.ts';
-import { hasSignedInAt } from './sign-ins.ts';
+import { hasSignedInHere } from './sign-ins.ts';
 
 type Member = Row<'store_members'>;
 
@@ -39,13 +40,9 @@ export const holdsJob = ({ role }: Member): boolean => role !== 'team_member';
  * Six digits are quickly found from their hash. So a colleague's goes only to a device on which they have entered the
  * passcode at this outlet themselves, and there not to somebody who merely knows the outlet's code.
  */
-export function passcodeRecord(
-  cloud: Cloud,
-  member: Member,
-  reader: Member,
-  deviceId: string | null,
-): JsonRecord | null {
-  const mayRead = member.id === reader.id || (holdsJob(reader) && hasSignedInAt(cloud, member, deviceId));
+export function passcodeRecord(call: Call, member: Member, reader: Member): JsonRecord | null {
+  const { cloud } = call;
+  const mayRead = member.id === reader.id || (holdsJob(reader) && hasSignedInHere(call, member));
   const passcode = mayRead && member.status === 'active' && cloud.db.get('user_passcodes', member.user_id);
   return passcode ? wire(cloud.db, 'user_passcodes', passcode) : null;
 }

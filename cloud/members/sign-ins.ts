@@ -1,25 +1,47 @@
 // Who has signed in on which device. Only those devices get a colleague's passcode record.
 
+import { firstText } from '#lib/values.ts';
+import type { Caller, OpenCall } from '../core/call.ts';
 import type { Cloud } from '../core/cloud.ts';
+import type { Filter } from '../core/database.ts';
 import { remove, save } from '../core/rows.ts';
+import { digest } from '../core/signing.ts';
 import type { Row } from '../core/tables.ts';
 import { isSameDevice } from '../devices/admission.ts';
 
-type Place = Pick<Row<'sessions'>, 'user_id' | 'store_id' | 'device_id'>;
+type Place = Pick<Row<'sessions'>, 'user_id' | 'store_id' | 'device_id' | 'device_proof'>;
 
-export function noteSignIn(cloud: Cloud, { user_id, store_id, device_id }: Place): void {
-  if (store_id && device_id) save(cloud, 'sign_ins', { user_id, store_id, device_id });
+/** A till shows its id to whoever works on it. What it sends with a sign-in beside the id stays in its storage. */
+export function deviceProofOf(call: OpenCall & { caller?: Caller }): string | null {
+  if (call.caller) return call.cloud.db.get('sessions', call.caller.sessionId)?.device_proof ?? null;
+  const secret = firstText(call.body.device_secret);
+  return secret && digest(secret);
+}
+
+/** What a till of an earlier version has noted stands without a proof. */
+export const isProven = (noted: { device_proof: string | null }, proof: string | null): boolean =>
+  noted.device_proof === null || noted.device_proof === proof;
+
+export function noteSignIn(cloud: Cloud, { user_id, store_id, device_id, device_proof }: Place): void {
+  if (!store_id || !device_id) return;
+  // Under an earlier label.
+  forgetSignIns(cloud, device_id, { user_id, store_id });
+  save(cloud, 'sign_ins', { user_id, store_id, device_id, device_proof });
 }
 
 /** For when another device takes over its id: nobody has entered a passcode on that one yet. */
-export function forgetSignIns(cloud: Cloud, deviceId: string): void {
-  for (const place of cloud.db.where('sign_ins', {}))
+export function forgetSignIns(cloud: Cloud, deviceId: string, of: Filter<'sign_ins'> = {}): void {
+  for (const place of cloud.db.where('sign_ins', of))
     if (isSameDevice(place.device_id, deviceId)) remove(cloud, 'sign_ins', place);
 }
 
-export const hasSignedInAt = (
-  cloud: Cloud,
+/** Whether this member has entered their passcode on the device that calls. */
+export function hasSignedInHere(
+  call: OpenCall & { caller: Caller },
   { user_id, store_id }: Row<'store_members'>,
-  deviceId: string | null,
-): boolean =>
-  cloud.db.where('sign_ins', { user_id, store_id }).some(({ device_id }) => isSameDevice(device_id, deviceId));
+): boolean {
+  const proof = deviceProofOf(call);
+  return call.cloud.db
+    .where('sign_ins', { user_id, store_id })
+    .some((place) => isSameDevice(place.device_id, call.caller.deviceId) && isProven(place, proof));
+}

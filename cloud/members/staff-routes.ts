@@ -41,9 +41,9 @@ const MAX_AUDIT_EVENTS = 20;
 
 const NOT_SUSPENDED = { status: 'active', suspended_at: null, suspended_by: null, suspension_reason: null };
 
-const withPasscode = ({ cloud, caller }: Call, reader: Actor, member: Member) => ({
-  member: memberRecord(cloud, member),
-  passcode: passcodeRecord(cloud, member, reader.member, caller.deviceId),
+const withPasscode = (call: Call, reader: Actor, member: Member) => ({
+  member: memberRecord(call.cloud, member),
+  passcode: passcodeRecord(call, member, reader.member),
 });
 
 const ofMember = entry(actorOf, ({ actor, params }) => actor.member.id === params.memberId);

@@ -169,7 +169,7 @@ export function snapshot(call: WorkCall): Response {
     .filter(({ status }) => status !== 'revoked')
     .map((member) => ({
       ...memberRecord(cloud, member),
-      passcode: passcodeRecord(cloud, member, actor.member, deviceId),
+      passcode: passcodeRecord(call, member, actor.member),
     }));
   const hidden = hiddenFrom(actor);
   const version = versionOf(cloud, actor, members, hidden);

@@ -49,6 +49,20 @@ export const ensureDeviceFingerprint = singleFlight(async () => {
   return { fingerprint, platformId };
 });
 
+const SECRET_KEY = 'device_secret';
+
+/** Sent with each sign-in. A colleague may read the device's id off its screen, but not act for it without this. */
+export function getDeviceSecret(): string | null {
+  try {
+    const secret = keyValueStorage.getItem(SECRET_KEY) || randomHex(16);
+    keyValueStorage.setItem(SECRET_KEY, secret);
+    return secret;
+  } catch (error) {
+    console.warn('[DeviceUtils] Failed to keep the device secret', error);
+    return null;
+  }
+}
+
 export async function getDeviceIdentity(): Promise<DeviceIdentity> {
   const { fingerprint, platformId } = await ensureDeviceFingerprint();
   const label = await secureStorage.getDeviceLabel();

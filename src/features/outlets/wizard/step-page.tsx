@@ -25,6 +25,9 @@ const HEADINGS: Record<OwnerWizardStep, [title: string, description: string]> = 
   finish: ['Almost there', 'This is how your store stands.'],
 };
 
+/** Without a network there is nothing to see of these but that there is none, which the notice above them says. */
+const SHOWN_BY_CLOUD: readonly OwnerWizardStep[] = ['store-details', 'verification'];
+
 export interface StepProps {
   store: SelectedStore;
 }
@@ -81,8 +84,8 @@ export function StepPage({ step, title, error, hasFailed, children, ...card }: S
             : 'Setup needs the internet. You can sell until it is back.'}
         </Banner>
       )}
-      {children}
-      {error && <Banner tone="danger">{error}</Banner>}
+      {SHOWN_BY_CLOUD.includes(step) ? <div hidden={!isOnline}>{children}</div> : children}
+      {isOnline && error && <Banner tone="danger">{error}</Banner>}
     </SignupPage>
   );
 }

@@ -3,6 +3,7 @@ import { withLocalDb } from '#db/connection.ts';
 import { getRow } from '#db/rows.ts';
 import { attempt, attemptSync } from '#lib/attempt.ts';
 import { asRecord, asRecords, firstText, type JsonRecord } from '#lib/values.ts';
+import { getDeviceSecret } from '#platform/device-identity.ts';
 import { secureStorage } from '#platform/secure-storage.ts';
 import { keyValueStorage } from '#platform/storage.ts';
 import { apiClient } from '#services/cloud/api-client.ts';
@@ -79,7 +80,8 @@ async function postCredentials(
   options?: ApiRequestOptions,
 ): Promise<LoginResponse> {
   try {
-    return await apiClient.post<LoginResponse>(path, body, undefined, options);
+    const sent = { ...body, device_secret: getDeviceSecret() ?? undefined };
+    return await apiClient.post<LoginResponse>(path, sent, undefined, options);
   } catch (error) {
     const reason = membershipRefusalReason(error);
     if (!reason && !hasApiStatus(error, 401)) throw error;
