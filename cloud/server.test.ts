@@ -3,10 +3,10 @@ import { tmpdir } from 'node:os';
 import { join } from 'node:path';
 import { expect, onTestFinished, test } from 'vitest';
 import { toIso } from '#lib/time.ts';
-import { DEMO_BUSINESS, DEMO_OUTLETS, demoCustomerId, demoId, startTestCloud } from '#tests/cloud.ts';
+import { DEMO_BUSINESS, DEMO_OUTLETS, demoCustomerId, demoId, startTestCloud, type TestCloud } from '#tests/cloud.ts';
 import { ROUTES } from './routes.ts';
 import type { CloudOptions } from './server.ts';
-import { operation, RICE, sale } from './testing/operations.ts';
+import { allocation, ledgerRow, operation, RICE, sale, saleOnAccount } from './testing/operations.ts';
 
 async function start(options?: CloudOptions) {
   const cloud = await startTestCloud(options);
@@ -110,6 +110,44 @@ test('the data of an earlier version takes edits, though a column that it demand
     queued_at: toIso(0),
   };
   expect(await owner.push(edit)).toMatchObject([{ success: true }]);
+});
+
+test('the data of an earlier version gets in columns what stood in notes alone, and so do rows of earlier tills', async () => {
+  const folder = mkdtempSync(join(tmpdir(), 'cloud-'));
+  onTestFinished(() => rmSync(folder, { recursive: true }));
+  const dataFile = join(folder, 'cloud.db');
+  const earlier = await startTestCloud({ dataFile });
+  const cut = { id: 'cut', notes: 'Order changed' };
+  const byCard = { notes: 'Paid by card' };
+  const till = await earlier.signIn('abena');
+  const voided = {
+    payment_status: 'cancelled',
+    notes: 'Voided: Customer cancelled',
+    metadata: { void: { at: toIso(0) } },
+  };
+  await till.push(sale('void'), sale('typed', 1, { notes: 'Voided: wrong price' }), ledgerRow('adjustment', -100, cut));
+  await till.push(operation('transactions', { transaction: { id: 'void', ...voided } }, 'update'));
+  const facts = async (cloud: TestCloud, table: string, column: string, ...ids: string[]) =>
+    Promise.all(ids.map(async (id) => (await cloud.row(table, id))[column]));
+  expect(await facts(earlier, 'transactions', 'outcome', 'void', 'typed')).toEqual(['voided', null]);
+  for (const column of ['credit_transactions DROP COLUMN cause', 'transactions DROP COLUMN outcome'])
+    earlier.cloud.db.run(`ALTER TABLE ${column}`);
+  await earlier.close();
+
+  const cloud = await start({ dataFile });
+  expect(await facts(cloud, 'transactions', 'outcome', 'void', 'typed')).toEqual(['voided', null]);
+  expect(await facts(cloud, 'credit_transactions', 'cause', 'cut')).toEqual(['order_changed']);
+
+  // A cashier has typed on a cash payment what the till writes for a card. Only of a card does the sale know.
+  const again = await cloud.signIn('abena');
+  await again.push(saleOnAccount('owed', 2), saleOnAccount('other', 2));
+  await again.push(
+    ledgerRow('payment', -100, { ...byCard, id: 'card' }),
+    ledgerRow('payment', -100, { ...byCard, id: 'cash' }),
+  );
+  await again.push(allocation('card', 'owed', 100), allocation('cash', 'other', 100));
+  await again.push(operation('sales', { id: 'owed', metadata: { card_paid_cents: 100 } }, 'update'));
+  expect(await facts(cloud, 'credit_transactions', 'tender', 'card', 'cash')).toEqual(['card', null]);
 });
 
 test('a signed upload becomes the main photo of a product, once', async () => {

@@ -11,7 +11,7 @@ export const credit_transactions = table({
   transaction_id: text.orNull, // the sale; null = on no sale
   amount_cents: cents, // signed: above 0 raises the debt
   type: text.default('payment'), // debit, payment, mobile_money, cheque, credit, adjustment
-  tender: method.orNull, // how the money came in: cash, card, mobile_money, cheque; null = none did
+  tender: method.orNull, // how money came in: cash, card, mobile_money, cheque; a `payment` without one is cash
   cause: text.orNull, // where the type leaves it open, as in `LedgerCause`
   request_key: text.orNull, // of the settlement that it was saved by; a second save finds it
   notes: text.orNull, // for people, and for builds that know no `cause`
