@@ -3,6 +3,7 @@ import { attempt } from '#lib/attempt.ts';
 import { formatStoreDateTime } from '#lib/calendar/index.ts';
 import { formatCurrency } from '#lib/money.ts';
 import { parseTimeMs } from '#lib/time.ts';
+import { CLEARS_LATER } from '#lib/trade/payment-methods.ts';
 import { dotted, sumBy } from '#lib/values.ts';
 import {
   getCreditTypeLabel,
@@ -38,8 +39,8 @@ function paymentTime(text: string): string {
 
 function noteOf(payment: LegacySalePayment, paidCents: number): string | undefined {
   const { paymentType, requestKey, paymentCreatedAt: createdAt } = payment;
-  // A cheque that was taken with the sale names it by itself.
-  if (paymentType === 'cheque') return undefined;
+  // What was taken with the sale to clear later names it by itself.
+  if (CLEARS_LATER.includes(paymentType)) return undefined;
   if (paidCents === 0) return NOT_USED_LABEL;
   return showLegacyPaymentTrackingLabel({ paymentType, requestKey, createdAt, hasAllocationRows: false })
     ? LEGACY_PAYMENT_ORDER_TRACKING_LABEL

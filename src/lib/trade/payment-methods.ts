@@ -61,6 +61,11 @@ export const PAID_LATER = group(({ paid }) => paid === 'later');
 
 export const CLEARS_LATER = group(({ paid }) => paid === 'once_cleared');
 
+/** What somebody waits for: "cheque", and of several "cheque or transfer". */
+export const WAITED_FOR = methodsWhere(({ paid }) => paid === 'once_cleared')
+  .map((id) => METHOD_NAMES[id].toLowerCase())
+  .join(' or ');
+
 export const methodsOffered = <At extends Place>(at: At): OfferedAt<At>[] =>
   methodsWhere(({ offered }) => offered.includes(at)) as OfferedAt<At>[];
 

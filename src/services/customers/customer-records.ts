@@ -166,15 +166,15 @@ export async function updateCustomer(id: string, changes: CustomerChanges): Prom
   });
 }
 
-/** What may still bring a customer store credit, so that they would be missed: orders on their way, and open cheques. */
+/** What may still bring a customer store credit, so that they would be missed: orders on their way, and payments that have yet to clear. */
 export function countUnfinishedBusiness(customerId: string) {
   const sql = `SELECT
     (SELECT count(*) FROM sales WHERE customer_id = ?1 AND deleted_at IS NULL AND fulfillment_status IN ${OPEN_STAGES.list}
        AND NOT ${UNDONE.sql('lifecycle_status')}) AS orders,
     (SELECT count(*) FROM credit_transactions t WHERE customer_id = ?1 AND deleted_at IS NULL
-       AND ${mayStillClearSql('t')}) AS cheques`;
-  const read = (db: LocalDb) => db.first<{ orders: number; cheques: number }>(sql, [customerId]);
-  return withLocalDb(async (db) => (await read(db)) ?? { orders: 0, cheques: 0 });
+       AND ${mayStillClearSql('t')}) AS toClear`;
+  const read = (db: LocalDb) => db.first<{ orders: number; toClear: number }>(sql, [customerId]);
+  return withLocalDb(async (db) => (await read(db)) ?? { orders: 0, toClear: 0 });
 }
 
 export const customerOwedBalanceBlocksDelete = (balanceCents: unknown): boolean => wholeCents(balanceCents) > 0;

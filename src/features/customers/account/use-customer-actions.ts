@@ -87,12 +87,12 @@ export function useCustomerActions(profile: CustomerProfile, host: Host) {
   });
   const remove = useToastedAction('Failed to delete customer', async () => {
     assertCustomerDeleteAllowedByBalance(customer.credit_balance_cents);
-    const { orders, cheques } = await countUnfinishedBusiness(id);
+    const { orders, toClear } = await countUnfinishedBusiness(id);
     const question = [
       `${name} leaves the customer list. Their past sales stay.`,
       customer.credit_balance_cents < 0 && 'They still have store credit.',
       orders > 0 && `They have ${counted(orders, 'open order')}.`,
-      cheques > 0 && `${counted(cheques, 'cheque')} of theirs may still clear.`,
+      toClear > 0 && `${counted(toClear, 'payment')} of theirs may still clear.`,
     ]
       .filter(Boolean)
       .join(' ');

@@ -9,14 +9,15 @@ import {
   chequeListStatusLabel,
   formatChequeActionLabel,
 } from '#services/customers/cheques/queue.ts';
+import { methodLabel } from '#services/sales/payments/methods.ts';
 import { Banner, Button, Card, LinkButton, Money, Row, Section, Stack, Text } from '#ui/index.ts';
 import { chequeQueueStatusTone, formatChequeQueueDate } from './cheque-format.ts';
 import styles from './collections.module.css';
 import { useChequeSteps } from './use-cheque-steps.ts';
 
-const wordsOf = (step: string) => {
+const wordsOf = (type: string) => (step: string) => {
   const label = formatChequeActionLabel(step);
-  return { label, done: label.replace('Mark ', 'Cheque ') };
+  return { label, done: label.replace('Mark', methodLabel(type)) };
 };
 
 interface ChequeDetailProps {
@@ -26,8 +27,8 @@ interface ChequeDetailProps {
 }
 
 function ChequeActions({ cheque, currencyCode }: ChequeDetailProps) {
-  const { id, status, amountCents: cents, customerName } = cheque;
-  const { steps, take, busy } = useChequeSteps({ id, status, cents, customerName, currencyCode }, wordsOf);
+  const { id, type, status, amountCents: cents, customerName } = cheque;
+  const { steps, take, busy } = useChequeSteps({ id, status, cents, customerName, currencyCode }, wordsOf(type));
   return steps.map((next) => (
     <Button
       key={next}
@@ -46,9 +47,13 @@ export function ChequeDetail(props: ChequeDetailProps) {
   const due = formatChequeQueueDate(chequeDueDate(details));
   const history = Array.isArray(details?.status_history) ? details.status_history : [];
   const facts = [
-    ['Bank:', chequeBankName(banks, details?.bank_code)],
-    ['Cheque no.:', firstText(details?.cheque_number)],
-    ['Cheque date:', formatChequeQueueDate(details?.cheque_date)],
+    ...(cheque.type === 'cheque'
+      ? [
+          ['Bank:', chequeBankName(banks, details?.bank_code)],
+          ['Cheque no.:', firstText(details?.cheque_number)],
+          ['Cheque date:', formatChequeQueueDate(details?.cheque_date)],
+        ]
+      : [['Paid by:', methodLabel(cheque.type)]]),
     ['Received by:', cheque.recordedByName],
     ...(cheque.visitId ? [['Field visit:', 'yes']] : []),
   ];

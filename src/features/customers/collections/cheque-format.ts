@@ -3,6 +3,7 @@
 import { formatBusinessDate } from '#lib/calendar/index.ts';
 import { dotted, firstText, statusWord } from '#lib/values.ts';
 import { type ChequeRow, chequeDueDate } from '#services/customers/cheques/queue.ts';
+import { methodLabel } from '#services/sales/payments/methods.ts';
 
 type Text = string | null | undefined;
 
@@ -14,7 +15,8 @@ export function formatChequeQueueDate(text: Text): string | null {
 
 function numberOf(row: ChequeRow): string | null {
   const number = firstText(row.chequeDetails?.cheque_number);
-  return number && `#${number}`;
+  if (number) return `#${number}`;
+  return row.type === 'cheque' ? null : methodLabel(row.type);
 }
 
 const subtitle = (...parts: Text[]): string => dotted(...parts) || 'Cheque';

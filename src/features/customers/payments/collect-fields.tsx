@@ -18,8 +18,8 @@ interface CollectFieldsProps {
   onTenderChange(tender: CollectTender): void;
   notes: Pick<ComponentProps<typeof TextField>, 'value' | 'onChange'>;
   showNotes: boolean;
-  chequeEnabled: boolean;
-  momoEnabled: boolean;
+  /** Offered besides cash. */
+  methods: readonly CollectTender[];
   isProcessing: boolean;
   onEnter(): void;
   /** The chosen tender's own fields. */
@@ -28,8 +28,7 @@ interface CollectFieldsProps {
 
 export function RecordSalePaymentCollectFields(props: CollectFieldsProps) {
   const { tender, isProcessing, onEnter } = props;
-  const offered = { cash: true, cheque: props.chequeEnabled, mobile_money: props.momoEnabled };
-  const tenders = (Object.keys(TENDERS) as CollectTender[]).filter((id) => offered[id]);
+  const tenders = (Object.keys(TENDERS) as CollectTender[]).filter((id) => id === 'cash' || props.methods.includes(id));
   return (
     <>
       <div className={styles.amount} data-tender={tender}>

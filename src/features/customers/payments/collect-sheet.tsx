@@ -12,6 +12,7 @@ import {
   balanceRemainderConfirmMessage,
   validatePaymentAgainstCustomerDue,
 } from '#services/customers/collecting/payment-rules.ts';
+import type { LedgerMethod } from '#services/sales/payments/policy-rules.ts';
 import { Button, LinkButton, Money, Sheet, Text, useAction, useForm } from '#ui/index.ts';
 import { ChequeFields, EMPTY_CHEQUE } from './cheque-fields.tsx';
 import { MomoCollectFields, RecordSalePaymentCollectFields, TENDERS } from './collect-fields.tsx';
@@ -32,8 +33,8 @@ interface CollectSheetProps {
   accountDueCents?: number | null;
   initialAmountCents?: number;
   initialTender?: CollectTender;
-  chequeEnabled: boolean;
-  momoEnabled: boolean;
+  /** Taken besides cash. */
+  methods: readonly LedgerMethod[];
   /** Store credit alone may settle something, so no amount is needed. */
   allowsNoAmount?: boolean;
   loading?: boolean;
@@ -48,13 +49,12 @@ interface CollectSheetProps {
 }
 
 export function CollectSheet(props: CollectSheetProps) {
-  const { payer, currencyCode, balance, dueCents, chequeEnabled, momoEnabled, loading } = props;
+  const { payer, currencyCode, balance, dueCents, methods, loading } = props;
   const banks = useChequeBanks(props.countryCode);
   const [isCharging, setCharging] = useState(false);
   const [promptCents, setPromptCents] = useState<number | null>(null);
   const print = useRef(false);
-  const offered = (tender: CollectTender) =>
-    ({ cash: true, cheque: chequeEnabled, mobile_money: momoEnabled })[tender] ? tender : 'cash';
+  const offered = (tender: CollectTender): CollectTender => methods.find((id) => id === tender) ?? 'cash';
 
   /** One nought too many would become store credit without a word. */
   async function mayLeaveCredit(amountCents: number, type: string): Promise<boolean> {
@@ -77,13 +77,14 @@ export function CollectSheet(props: CollectSheetProps) {
     onError: (message) => showErrorToast(message),
     async onSubmit(typed) {
       const amountCents = typed.amountCents ?? 0;
-      const momo = { momoEnabled, momoNetwork: typed.network, momoPhone: typed.phone };
       const input = {
         ...typed,
-        ...momo,
+        momoNetwork: typed.network,
+        momoPhone: typed.phone,
         amountCents,
         tender: offered(typed.tender),
-        chequeEnabled,
+        chequeEnabled: methods.includes('cheque'),
+        momoEnabled: methods.includes('mobile_money'),
         banksCount: banks.length,
       };
       const check = validateCollectInput(input);
@@ -182,8 +183,7 @@ export function CollectSheet(props: CollectSheetProps) {
         onTenderChange={(tender) => form.set({ tender })}
         notes={form.field('notes')}
         showNotes={tender !== 'mobile_money'}
-        chequeEnabled={chequeEnabled}
-        momoEnabled={momoEnabled}
+        methods={methods}
         isProcessing={form.busy}
         onEnter={() => save()}
       >

@@ -160,8 +160,7 @@ function OpenForm(props: RecordCustomerPaymentFormProps) {
         dueCents={dueCents}
         accountDueCents={dueCents}
         initialTender={props.preferredTender}
-        chequeEnabled={methods.includes('cheque')}
-        momoEnabled={methods.includes('mobile_money')}
+        methods={methods}
         allowsNoAmount={useCredit}
         loading={loading || !account}
         canPrint

@@ -1,4 +1,5 @@
 import type { CollectTender } from '#services/customers/collecting/collect-rules.ts';
+import type { LedgerMethod } from '#services/sales/payments/policy-rules.ts';
 import type { ChequeInput } from '#services/sales/payments/types.ts';
 import { CollectSheet } from './collect-sheet.tsx';
 import type { MomoPayer } from './momo-prompt.tsx';
@@ -23,8 +24,8 @@ interface RecordSalePaymentModalProps extends MomoPayer {
   loading?: boolean;
   currencyCode: string;
   countryCode?: string | null;
-  chequeEnabled: boolean;
-  momoEnabled: boolean;
+  /** Taken besides cash. */
+  methods: readonly LedgerMethod[];
   canPrint?: boolean;
   /** The dialog is busy until this settles, and shows what it throws. */
   onSave(input: SalePaymentInput): unknown;

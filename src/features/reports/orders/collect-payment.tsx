@@ -8,6 +8,7 @@ import {
 import { useLocalQuery } from '#features/shared/use-local-query.ts';
 import { attempt } from '#lib/attempt.ts';
 import { formatCurrency } from '#lib/money.ts';
+import { CLEARS_LATER } from '#lib/trade/payment-methods.ts';
 import { errorMessage } from '#lib/values.ts';
 import { isOnline } from '#platform/network.ts';
 import { showSuccessToast, showWarningToast } from '#platform/toast.ts';
@@ -45,6 +46,8 @@ export function CollectPayment(props: { ticket: OrderTicket; currency: string; o
   const account = useLocalQuery([], () => accountDueCents(ticket), [ticket.id]);
   const [pending, setPending] = useState<SalePaymentInput | null>(null);
   const isOnAccount = ticket.paymentMethod === 'on_account';
+  // Any other sale is closed by its payment, so the money must be there.
+  const atOnce = isMarketplaceChannel(ticket.saleChannel) ? [] : methods.filter((id) => !CLEARS_LATER.includes(id));
   const money = (cents: number) => formatCurrency(cents, currency);
 
   async function record(input: SalePaymentInput, allocationLines?: AllocationLine[]): Promise<void> {
@@ -80,9 +83,7 @@ export function CollectPayment(props: { ticket: OrderTicket; currency: string; o
         accountDueCents={account.data}
         loading={account.loading}
         currencyCode={currency}
-        // On any other sale a cheque would be booked as cash, and the sale as paid.
-        chequeEnabled={isOnAccount && methods.includes('cheque')}
-        momoEnabled={methods.includes('mobile_money') && (isOnAccount || !isMarketplaceChannel(ticket.saleChannel))}
+        methods={isOnAccount ? methods : atOnce}
         onSave={(input) => save(input).catch(tellFailure)}
         onMomoPaid={(cents) => {
           onClose();

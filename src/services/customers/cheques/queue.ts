@@ -21,6 +21,8 @@ type MaybeStatus = string | null | undefined;
 
 export interface ChequeRow {
   id: string;
+  /** A cheque, or what else clears later. */
+  type: string;
   customerId: string;
   customerName: string;
   amountCents: number;
@@ -54,6 +56,7 @@ const DUE_SOON_DAYS = 7;
 
 export const chequeRowFromCreditRow = (row: NamedCreditRow): ChequeRow => ({
   id: row.id,
+  type: row.type,
   customerId: row.customer_id,
   customerName: firstText(row.customer_name) ?? 'Customer',
   amountCents: Math.abs(row.amount_cents),

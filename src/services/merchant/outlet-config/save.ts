@@ -5,6 +5,7 @@ import { isStoreTypeScopeComplete } from '#services/outlets/store-type-scope.ts'
 import { fiscalApiError, putFiscalCredentials } from '#services/sales/fiscal/fiscal-service.ts';
 import { isGhanaOutletForm, validateGhanaEvatForm } from '#services/sales/fiscal/outlet-form.ts';
 import { cacheGlobalPosPaymentPolicy, persistStorePosPaymentOverride } from '#services/sales/payments/policy.ts';
+import type { LedgerMethod } from '#services/sales/payments/policy-rules.ts';
 import { isSame, normalizeOutletDisplayName, type OutletForm } from './form.ts';
 import type { HydratedOutlet } from './hydrate.ts';
 import { mirrorSavedProfile } from './mirror.ts';
@@ -112,7 +113,9 @@ function visibilityWrite({ storeId, form, loaded, saveMarketplaceVisibility }: O
 
 const tenderBody = ({ posPayments, ledgerCheque, ledgerMomo }: Tenders) => ({
   methods: usableIds(posPayments),
-  ledger_enabled: usableIds([ledgerCheque, ledgerMomo]),
+  ledger_enabled: usableIds(
+    Object.values({ cheque: ledgerCheque, mobile_money: ledgerMomo } satisfies Record<LedgerMethod, unknown>),
+  ),
 });
 
 function tenderWrite(input: OutletSaveInput): Write | false {

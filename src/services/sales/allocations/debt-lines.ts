@@ -11,13 +11,14 @@ import { CANCELLED } from '#lib/trade/called-off.ts';
 import { isCausedBy } from '#lib/trade/ledger-cause.ts';
 import { creditSpentAtTillCents, linkedLedgerBalanceCentsFromRows } from '#lib/trade/ledger-rows.ts';
 import { centsWithStatus, openCents } from '#lib/trade/open-orders.ts';
+import { WAITED_FOR } from '#lib/trade/payment-methods.ts';
 import { firstText, sumBy } from '#lib/values.ts';
 import { type AllocationLine, buildOldestFirstAllocationLines, EARLIER_BALANCE_LINE_ID } from './lines.ts';
 import { readSaleAccounts } from './linked-ledger.ts';
 import { type OpenSale, readOpenSales } from './open-orders.ts';
 
 export const EARLIER_BALANCE_LINE_LABEL = 'Earlier balance (not on an order)';
-export const AWAITING_CHEQUE_LINE_LABEL = 'Waiting on cheque';
+export const AWAITING_CHEQUE_LINE_LABEL = `Waiting on ${WAITED_FOR}`;
 
 const CANCELLED_LABEL = 'Cancelled order, comes off with the next sync';
 

@@ -3,7 +3,9 @@ import { flushSync } from 'react-dom';
 import { useFiscalPrintArtifact } from '#features/sales/fiscal/use-fiscal-print-artifact.ts';
 import { later } from '#features/shared/later.tsx';
 import { formatCurrency, nonNegativeCents } from '#lib/money.ts';
+import { CLEARS_LATER } from '#lib/trade/payment-methods.ts';
 import { digitalReceiptPrimaryLabel, digitalReceiptSecondaryLabel } from '#services/printing/capabilities.ts';
+import { saleBalanceDueCents } from '#services/sales/part-paid.ts';
 import { MOMO_REVIEW } from '#services/sales/payments/open-charges.ts';
 import {
   buildReceiptAccountNoteLines,
@@ -57,12 +59,16 @@ function useCloseOnTyping(close: () => void): void {
 
 function Sums({ transaction: sale, currency }: Pick<ReceiptSheetProps, 'transaction' | 'currency'>) {
   const money = (cents: number) => formatCurrency(cents, currency);
+  const { amountReceived, creditApplied, coupon_discount_cents } = sale.metadata;
+  const toClearCents = CLEARS_LATER.includes(sale.payment_method)
+    ? saleBalanceDueCents(sale.total_amount_cents, nonNegativeCents(amountReceived), nonNegativeCents(creditApplied))
+    : 0;
   const sums = [
-    ['Discount', -nonNegativeCents(sale.metadata.coupon_discount_cents)],
+    ['Discount', -nonNegativeCents(coupon_discount_cents)],
     ['Total', sale.total_amount_cents],
     ['Tax included', sale.tax_cents],
-    ['Cash received', nonNegativeCents(sale.metadata.amountReceived)],
-    ['Cheque, due until it clears', nonNegativeCents(sale.metadata.cheque_details?.amount_cents)],
+    ['Cash received', nonNegativeCents(amountReceived)],
+    [`${paymentTenderLabel(sale.payment_method)}, due until it clears`, toClearCents],
   ] as const;
   return (
     <div className={styles.sums}>
