@@ -166,7 +166,10 @@ export async function updateCustomer(id: string, changes: CustomerChanges): Prom
   });
 }
 
-/** What may still bring a customer store credit, so that they would be missed: orders on their way, and payments that have yet to clear. */
+/**
+ * What may still bring a customer store credit, so that they would be missed: orders on their way, and payments that
+ * have yet to clear.
+ */
 export function countUnfinishedBusiness(customerId: string) {
   const sql = `SELECT
     (SELECT count(*) FROM sales WHERE customer_id = ?1 AND deleted_at IS NULL AND fulfillment_status IN ${OPEN_STAGES.list}

@@ -139,6 +139,17 @@ test('a cheque on a delivery lowers what may be collected, blocks the delivery, 
   expect(await owed()).toEqual(['sale:a 5000']);
 });
 
+test('what a cheque is to pay is not paid yet: of 155 with 29 paid and a cheque for 60, 66 may be asked for', async () => {
+  await sell('a', 15_500);
+  await pay(2900);
+  await pay(6000, 'cheque');
+  const { lines } = await listCustomerDebtLines('s', 'ama');
+  expect(lines.map(({ paidCents, remainingCents }) => [paidCents, remainingCents])).toEqual([
+    [2900, 6600],
+    [2900, 6000],
+  ]);
+});
+
 test.each(['on_account', 'cod'])(
   '%s: neither credit spent at the till nor a synced share counts twice',
   async (method) => {
