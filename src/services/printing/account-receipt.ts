@@ -5,7 +5,7 @@ import { nowMs, parseTimeMs } from '#lib/time.ts';
 import { isPaymentMethod } from '#lib/trade/payment-methods.ts';
 import { personName } from '#lib/trade/person-name.ts';
 import { firstText } from '#lib/values.ts';
-import { readableNotes } from '#services/customers/account/ledger-view.ts';
+import { entryNotes } from '#services/customers/account/ledger-view.ts';
 import type { CreditTransaction, Customer } from '#services/customers/types.ts';
 import { buildReceiptAppInfo, resolveReceiptPhone } from '#services/sales/receipt-data.ts';
 import { prepareStorePrinter } from './setup-prompt.ts';
@@ -34,7 +34,7 @@ export function buildCustomerAccountReceiptData(input: AccountReceiptInput) {
   const currency = firstText(store?.currency_code, input.currencyCode) ?? 'GHS';
   const line = { product_id: 'account-credit-received', product_name: 'Account credit received', quantity: 1 };
   const items = [{ ...line, unit_price_cents: amount, subtotal_cents: amount }];
-  const notes = readableNotes(creditTx.notes);
+  const notes = entryNotes(creditTx);
   const footer = [notes && `Notes: ${notes}`, balanceLine(balanceAfterCents, currency), 'Thank you for your business!'];
   const { id, name, phone, email } = customer;
   const receiptData = {

@@ -12,7 +12,13 @@ import { visibleUseCreditHistory } from '../ledger/use-credit-history.ts';
 import { adoptMergedCustomerInDb, repointTillAfterCommit } from '../server-merge.ts';
 import type { CreditTransaction } from '../types.ts';
 import { buildCustomerCreditHistoryCsv, creditHistoryDownloadFileName } from './history-csv.ts';
-import { filterCreditTransactions, formatCreditNotes, resolveCreditOrderId, withBalancesAfter } from './ledger-view.ts';
+import {
+  entryNotes,
+  filterCreditTransactions,
+  formatCreditNotes,
+  resolveCreditOrderId,
+  withBalancesAfter,
+} from './ledger-view.ts';
 import { readCustomerProfile } from './profile.ts';
 
 useTestDatabase();
@@ -34,6 +40,11 @@ test.each([
 ])('the note "%s"', (notes, orderId, shown) => {
   expect(resolveCreditOrderId({ notes, transaction_id: null })).toBe(orderId);
   expect(formatCreditNotes(notes, orderId)).toBe(shown);
+});
+
+test("a mobile money payment's own key is no order", () => {
+  const row = { notes: `pay_key:${ID} · Mobile money payment ${ID}`, transaction_id: null, request_key: ID };
+  expect([resolveCreditOrderId(row), entryNotes(row)]).toEqual([null, 'Mobile money payment']);
 });
 
 test('an amount is found as it stands on the screen', () => {

@@ -25,7 +25,7 @@ export const LEGACY_PAYMENT_ORDER_TRACKING_LABEL =
 const UUID = /[\da-f]{8}(?:-[\da-f]{4}){3}-[\da-f]{12}/i;
 
 /** A payment's key looks like a sale's id, but is neither a sale nor anything to read. */
-export const readableNotes = (notes: Text): string =>
+const readableNotes = (notes: Text): string =>
   (notes ?? '').replace(/(?:^\s*added_to_credit|(?:pay_key|use_credit):\S*)(?: · )?/gi, '').trim();
 
 export function getCreditTypeLabel(type: string, chequeDetails?: unknown): string {
@@ -34,14 +34,22 @@ export function getCreditTypeLabel(type: string, chequeDetails?: unknown): strin
   return dotted(label, clearingLabel(status)?.toLowerCase());
 }
 
-export const resolveCreditOrderId = (row: Pick<CreditTransaction, 'transaction_id' | 'notes'>): string | null =>
-  firstText(row.transaction_id, UUID.exec(readableNotes(row.notes))?.[0]);
+type NotedEntry = Pick<CreditTransaction, 'transaction_id' | 'notes'> & Partial<Pick<CreditTransaction, 'request_key'>>;
+
+/** The notes on a mobile money payment name its own key. */
+export function resolveCreditOrderId({ transaction_id, notes, request_key }: NotedEntry): string | null {
+  const named = UUID.exec(readableNotes(notes))?.[0];
+  return firstText(transaction_id, named === request_key ? null : named);
+}
 
 export function formatCreditNotes(notes: Text, orderId: Text): string | null {
   const text = readableNotes(notes);
   if (/^On account sale\s/.test(text) && UUID.test(text)) return 'On account sale';
   return firstText(orderId && text.includes(orderId) ? text.replace(orderId, '').replace(/\s+/g, ' ') : text);
 }
+
+export const entryNotes = (row: NotedEntry): string | null =>
+  formatCreditNotes(row.notes, resolveCreditOrderId(row) ?? row.request_key);
 
 export const accountHistoryFieldMark = (row: Pick<CreditTransaction, 'visit_id'>): string | null =>
   firstText(row.visit_id) && 'Field';
@@ -54,11 +62,7 @@ export function ledgerAmountTone(row: CreditTransaction): 'increase' | 'decrease
 
 function searchTextOf(row: CreditTransaction): string {
   const [cents, orderId] = [Math.abs(row.amount_cents), resolveCreditOrderId(row)];
-  const words = [
-    getCreditTypeLabel(row.type, row.cheque_details),
-    accountHistoryFieldMark(row),
-    formatCreditNotes(row.notes, orderId),
-  ];
+  const words = [getCreditTypeLabel(row.type, row.cheque_details), accountHistoryFieldMark(row), entryNotes(row)];
   const amounts = [formatAmount(cents), plainAmount(cents), cents];
   return [...words, ...amounts, row.created_at, orderId, row.visit_id].join(' ').toLowerCase();
 }
