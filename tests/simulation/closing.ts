@@ -72,6 +72,8 @@ async function emptyOutboxes(shop: Shop): Promise<void> {
       problems.push(`${till.name} still holds ${row.entity_type} ${row.entity_id}: ${row.last_error}`);
     }
   }
+  // By then the cloud no longer takes an old change for one that the line has held up.
+  await time.pass(16 * MINUTE_MS);
   // A decision may bring the next question.
   for (let visit = 0, left = outboxes; visit < 3 && left.flat().length > 0; visit++) {
     time.note('-', 'somebody goes through Review');

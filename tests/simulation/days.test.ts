@@ -71,6 +71,14 @@ test.each([
   expect(await problemsWith(sound, broken)).toMatch(/the books say|still holds|in the cloud/);
 });
 
+test('a till that lets an older change undo a newer one, once it gets through, is found out', {
+  timeout: 300_000,
+}, async () => {
+  const themes = ['edit customer', 'edit customer', 'edit customer', 'offline or back'];
+  const trims = 'async function trimOvertakenEdits(saved, db) {';
+  expect(await problemsWith(trims, `${trims} return;`, themes)).toMatch(/the cloud has the .*the books say/);
+});
+
 test('a till that restocks a sale which another has voided already is found out', { timeout: 300_000 }, async () => {
   const isRestocked =
     /if \(await getRow\S*\("inventory_adjustments", idOf\(productId\), db\)\) stillOut\.delete\(productId\)/;

@@ -5,6 +5,8 @@ import { NEWCOMERS, newId, pickCustomer, REMOVABLE, short } from '../picks.ts';
 import type { Plan, Reckoning, Room } from '../room.ts';
 
 const TEXTS = ['town', 'notes', 'address', 'email'] as const;
+/** Mostly the same one, so that changes of one field meet. */
+const TYPED = [...TEXTS, 'notes', 'notes', 'notes'] as const;
 
 const collect: Plan = async (till, dice) => {
   const { id: customerId, phone } = await pickCustomer(till, dice);
@@ -29,7 +31,7 @@ const addCustomer: Plan = async ({ page, storeId }, dice) => {
 
 const editCustomer: Plan = async (till, dice) => {
   const customer = await pickCustomer(till, dice);
-  const [field, value] = [dice.pick(TEXTS), `${till.name}-${short(newId(dice))}`];
+  const [field, value] = [dice.pick(TYPED), `${till.name}-${short(newId(dice))}`];
   return {
     told: `changes the ${field} of ${short(customer.id)} from ${customer[field]} to ${value}`,
     act: () => till.page.updateCustomer(customer.id, { [field]: value }),
