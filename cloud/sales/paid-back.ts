@@ -1,13 +1,17 @@
 // A void, and an order of which nothing is found, give the customer all their money back. A till that has not heard of
 // another's refund pays it again, and somebody there has to learn of that.
+import { decidedRefundTakenBackId } from '#lib/trade/ledger-ids.ts';
 import { NOTHING_SUPPLIED, voidedNotes } from '#lib/trade/order-notes.ts';
-import { refundsOf } from '#lib/trade/refunds.ts';
+import { IN_CASH } from '#lib/trade/payment-methods.ts';
+import { refundedCents, refundsOf } from '#lib/trade/refunds.ts';
 import { planShortSupply } from '#lib/trade/short-supply.ts';
-import { asRecord, firstNumber, sumBy } from '#lib/values.ts';
+import { asRecord, clamp, firstNumber, firstText, type JsonRecord, sumBy } from '#lib/values.ts';
 import type { Cloud } from '../core/cloud.ts';
 import { save } from '../core/rows.ts';
 import type { Row } from '../core/tables.ts';
+import { saveLedgerRow } from '../customers/ledger.ts';
 import { letVoidReplaceCancellation } from './cancellation.ts';
+import { notePaidTwice } from './paid-twice.ts';
 import type { Sale } from './sale-state.ts';
 import { hasShortPickDecision } from './short-pick.ts';
 
@@ -15,7 +19,7 @@ const wasPaidAtTill = (cloud: Cloud, saleId: string): boolean =>
   (cloud.db.get('sale_tenders', saleId)?.tender_cents ?? 0) > 0;
 
 /** To store credit a return gives nothing that a void could pay again. */
-const refundedCents = (cloud: Cloud, saleId: string): number =>
+const returnedCents = (cloud: Cloud, saleId: string): number =>
   sumBy(cloud.db.where('sale_returns', { sale_id: saleId, status: 'completed' }), ({ id }) => {
     const { store_credit = 0, ...paid } = refundsOf(cloud.db.get('transactions', id) ?? {});
     return sumBy(Object.values(paid), (cents) => cents ?? 0);
@@ -23,12 +27,33 @@ const refundedCents = (cloud: Cloud, saleId: string): number =>
 
 const isPaidBack = (transaction: Row<'transactions'> | undefined): boolean => transaction?.outcome === 'voided';
 
+/** Two people decided how the customer gets the same money. Cash is gone; store credit is taken back. */
+export function settleSecondDecision(cloud: Cloud, known: Row<'transactions'>, sent: JsonRecord): void {
+  const first = asRecord(asRecord(known.metadata).decidedRefund);
+  const { at, way, cents } = asRecord(asRecord(sent.metadata).decidedRefund);
+  const amount_cents = firstNumber(cents) ?? 0;
+  if (IN_CASH.includes(way)) notePaidTwice(cloud, known.id, { at, cents: amount_cents, apart: true });
+  if (way !== 'store_credit' || first.way === way || !known.customer_id) return;
+  const id = decidedRefundTakenBackId(known.id);
+  const { customer_id, store_id } = known;
+  const notes = 'Refunded in cash at another till';
+  saveLedgerRow(cloud, { id, customer_id, store_id, transaction_id: known.id, amount_cents, type: 'debit', notes });
+}
+
 /** `known`: the sale as it was before this void. */
 export function isVoidPaidTwice(cloud: Cloud, known: Row<'transactions'>, metadata: unknown): boolean {
   const [before, sent] = [asRecord(asRecord(known.metadata).void), asRecord(asRecord(metadata).void)];
   // The same void may come again.
   if (!sent.at || sent.at === before.at || !wasPaidAtTill(cloud, known.id)) return false;
-  return isPaidBack(known) || refundedCents(cloud, known.id) > (firstNumber(sent.refundedCents) ?? 0);
+  return isPaidBack(known) || returnedCents(cloud, known.id) > (firstNumber(sent.refundedCents) ?? 0);
+}
+
+/** How much of a void's cash another till had handed back. The drawer counts it with the void. */
+export function noteVoidPaidTwice(cloud: Cloud, known: Row<'transactions'>, metadata: unknown): void {
+  const sent = asRecord(asRecord(metadata).void);
+  const cash = refundedCents({ metadata: sent }, IN_CASH);
+  const unheard = isPaidBack(known) ? cash : returnedCents(cloud, known.id) - (firstNumber(sent.refundedCents) ?? 0);
+  notePaidTwice(cloud, known.id, { at: sent.at, cents: clamp(unheard, 0, cash) });
 }
 
 export function foundNothing(cloud: Cloud, sale: Sale, metadata: unknown): boolean {
@@ -41,6 +66,13 @@ export function foundNothing(cloud: Cloud, sale: Sale, metadata: unknown): boole
 export function isMissingPaidTwice(cloud: Cloud, sale: Sale): boolean {
   const isSettled = isPaidBack(cloud.db.get('transactions', sale.id)) || hasShortPickDecision(cloud, sale.id);
   return isSettled && wasPaidAtTill(cloud, sale.id);
+}
+
+/** That till has handed back all the cash that the order had brought. */
+export function noteMissingPaidTwice(cloud: Cloud, { id, payment_method }: Sale, metadata: unknown): void {
+  const at = firstText(asRecord(asRecord(metadata).shortPick).decidedAt);
+  const cents = cloud.db.get('sale_tenders', id)?.tender_cents ?? 0;
+  if (IN_CASH.includes(payment_method)) notePaidTwice(cloud, id, { at, cents, apart: true });
 }
 
 /** The money of a cancelled order went to the account. A till that found nothing of it has paid it out instead. */

@@ -17,6 +17,7 @@ import { totalsOf } from '../customers/customers.ts';
 import { issueForTransaction } from '../fiscal/documents.ts';
 import { saveLines } from './lines.ts';
 import { noteLowPrices } from './low-prices.ts';
+import { notePaidTwice } from './paid-twice.ts';
 import { isDecision, withRefund, withVoidRefund } from './provider-refunds.ts';
 import { assertReturnable, isReturn, isVoided, returnedSaleId, takeReturnCreditsBack } from './returns.ts';
 import { refreshSale } from './sale-state.ts';
@@ -240,6 +241,7 @@ function saveUndoneReturn(cloud: Cloud, store_id: string, transaction: JsonRecor
     lines,
     false,
   );
+  notePaidTwice(cloud, row.id, { at: transaction.created_at, cents: refundedCents(transaction, IN_CASH) });
 }
 
 export function saveTransaction(cloud: Cloud, store: Row<'stores'>, upload: Upload): void {

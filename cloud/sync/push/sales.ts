@@ -1,6 +1,7 @@
 import { parseTimeMs } from '#lib/time.ts';
 import { tenderAtTill } from '#lib/trade/money-back.ts';
-import { normalizePaymentMethod } from '#lib/trade/payment-methods.ts';
+import { IN_CASH, normalizePaymentMethod } from '#lib/trade/payment-methods.ts';
+import { refundedCents } from '#lib/trade/refunds.ts';
 import { isShortRefund } from '#lib/trade/short-supply.ts';
 import { asRecord, asRecords, firstText, type JsonRecord, sumBy } from '#lib/values.ts';
 import { omit, requireNumber } from '../../core/input.ts';
@@ -17,7 +18,11 @@ import {
   isMissingPaidTwice,
   isVoidPaidTwice,
   letRefundReplaceCancellation,
+  noteMissingPaidTwice,
+  noteVoidPaidTwice,
+  settleSecondDecision,
 } from '../../sales/paid-back.ts';
+import { closePaidTwice, notePaidTwice } from '../../sales/paid-twice.ts';
 import { isDecidedTwice } from '../../sales/provider-refunds.ts';
 import { isReturn, isVoided } from '../../sales/returns.ts';
 import { isCalledOff, type Sale } from '../../sales/sale-state.ts';
@@ -57,9 +62,13 @@ const FULFIL: Ask = ['move orders on', 'orders:fulfill'];
 const EDIT_ORDER: Ask = ['change orders', 'orders:update'];
 
 function readTransaction(work: Work) {
-  const sent = asRecord(work.payload.transaction ?? work.payload);
-  const id = firstText(sent.id) ?? rowIdOf(work);
-  return { id, sent, known: ownRow(work, 'transactions', id) };
+  const given = asRecord(work.payload.transaction ?? work.payload);
+  const id = firstText(given.id) ?? rowIdOf(work);
+  const { paidTwice, ...metadata } = asRecord(given.metadata);
+  const sent = paidTwice ? { ...given, metadata } : given;
+  // A till sends nothing else with it, unless it sends the whole row.
+  const onlyCloses = paidTwice !== undefined && Object.keys(metadata).length === 0;
+  return { id, sent, known: ownRow(work, 'transactions', id), paidTwice, onlyCloses };
 }
 
 /**
@@ -92,8 +101,9 @@ export const transactions: EntityHandler = {
   changedHands: true,
 
   right(work) {
-    const { sent, known } = readTransaction(work);
+    const { sent, known, onlyCloses } = readTransaction(work);
     if (work.kind === 'delete') return ['clear sample data', 'products:delete'];
+    if (onlyCloses) return ['close payment issues', 'payments:refund'];
     const isVoid = isVoided(sent);
     // Packing an order short refunds what is missing.
     if (isReturn(known ?? sent))
@@ -108,16 +118,18 @@ export const transactions: EntityHandler = {
 
   apply(work) {
     const { cloud, actor, payload } = work;
-    const { id, sent, known } = readTransaction(work);
+    const { id, sent, known, paidTwice, onlyCloses } = readTransaction(work);
     if (work.kind === 'delete') return deleteSale(work, id);
     // The samples that it sold were cleared meanwhile.
     if (!known && isEdit(work)) return undefined;
+    if (known && paidTwice) closePaidTwice(cloud, known, paidTwice);
+    if (onlyCloses) return undefined;
     // Stored without one, it would be a sale of nothing.
     if (!known) requireNumber(sent, 'total_cents');
     // The goods are gone, so the sale counts, and the drawer is expected to hold what it brought.
     const isInCash = !known && isPaidUnseen(work, id, sent as Row<'transactions'>);
-    const isPaidTwice =
-      known && (isDecidedTwice(known, sent) || (isVoided(sent) && isVoidPaidTwice(cloud, known, sent.metadata)));
+    const isSecondDecision = known && isDecidedTwice(known, sent);
+    const isSecondVoid = known && isVoided(sent) && isVoidPaidTwice(cloud, known, sent.metadata);
     saveTransaction(cloud, actor.store, {
       transaction: {
         ...ownPartOf(work, withOwnCustomer(work, sent), known),
@@ -134,8 +146,14 @@ export const transactions: EntityHandler = {
     if (isShortRefund(sent)) correctShortRefund(cloud, firstText(sent.payment_ref));
     if (wasRemovedUnseen(work, id) && isSampleSale(cloud, id)) removeSampleSale(cloud, id);
     // Two tills packed the order short. The first refund stands, and the second till must learn that it paid another.
-    const isSecond = known && isShortRefund(known) && parseTimeMs(known.created_at) !== parseTimeMs(sent.created_at);
-    return isSecond || isPaidTwice ? { server_row: wire(cloud.db, 'transactions', known) } : undefined;
+    const bookedAt = parseTimeMs(sent.created_at);
+    const isSecond = known && isShortRefund(known) && bookedAt !== null && bookedAt !== parseTimeMs(known.created_at);
+    if (isSecondDecision) settleSecondDecision(cloud, known, sent);
+    else if (isSecondVoid) noteVoidPaidTwice(cloud, known, sent.metadata);
+    else if (isSecond)
+      notePaidTwice(cloud, id, { at: sent.created_at, cents: refundedCents(sent, IN_CASH), apart: true });
+    const isPaidTwice = isSecondDecision || isSecondVoid || isSecond;
+    return isPaidTwice ? { server_row: wire(cloud.db, 'transactions', known) } : undefined;
   },
 };
 
@@ -165,8 +183,9 @@ export const sales: EntityHandler = {
     const sale = saleOf(work);
     const wasDecided = hasShortPickDecision(cloud, sale.id);
     const isNothing = foundNothing(cloud, sale, payload.metadata);
-    const answer =
-      isNothing && isMissingPaidTwice(cloud, sale) ? { server_row: wire(cloud.db, 'sales', sale) } : undefined;
+    const isPaidTwice = isNothing && isMissingPaidTwice(cloud, sale);
+    if (isPaidTwice) noteMissingPaidTwice(cloud, sale, payload.metadata);
+    const answer = isPaidTwice ? { server_row: wire(cloud.db, 'sales', sale) } : undefined;
     if (isNothing && isCalledOff(sale)) {
       letRefundReplaceCancellation(cloud, sale);
       return answer;

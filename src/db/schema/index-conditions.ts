@@ -22,3 +22,6 @@ export const SALE_IS_ORDER = isOrderSql({
   isOnline: "channel <> 'in_store'",
   details: jsonOrEmpty('source'),
 });
+
+/** Cash for it was handed back by two tills. */
+export const PAID_BACK_TWICE = `instr(metadata, '"paidTwice"') > 0`;

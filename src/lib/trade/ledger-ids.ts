@@ -20,3 +20,7 @@ export const returnCreditTakenBackId = (returnId: string): string => seededUuid(
 
 /** The store credit for money that no provider sent back, with a return or a void. */
 export const decidedRefundCreditId = (refundId: string): string => seededUuid(`tavo:decided-refund:${refundId}`);
+
+/** The row that takes it back: another till had paid that money in cash already. */
+export const decidedRefundTakenBackId = (refundId: string): string =>
+  seededUuid(`tavo:decided-refund-back:${refundId}`);

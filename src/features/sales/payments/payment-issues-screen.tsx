@@ -7,10 +7,9 @@ import { useSafeBackHandler } from '#features/shell/navigation.tsx';
 import { useTillCurrency } from '#features/till/use-till-currency.ts';
 import { formatStoreDateTime } from '#lib/calendar/index.ts';
 import { newSyncUuid } from '#lib/ids.ts';
-import { formatCurrency } from '#lib/money.ts';
-import { dotted } from '#lib/values.ts';
 import { showSuccessToast } from '#platform/toast.ts';
-import { listWaitingRefunds } from '#services/sales/money-back/waiting-refunds.ts';
+import { listPaidTwice } from '#services/sales/money-back/paid-twice.ts';
+import { listDecidedRefunds, listWaitingRefunds } from '#services/sales/money-back/waiting-refunds.ts';
 import {
   type ReconciliationIssue,
   reconciliationIssuesQuery,
@@ -20,7 +19,6 @@ import { useAuthStore } from '#stores/auth-store.ts';
 import {
   Banner,
   Button,
-  Card,
   EmptyState,
   FormError,
   LoadState,
@@ -28,16 +26,25 @@ import {
   Row,
   Segmented,
   Stack,
-  Text,
   TextField,
   useForm,
 } from '#ui/index.ts';
+import { IssueCard } from './issue-card.tsx';
+import { PaidTwiceCases } from './paid-twice-cases.tsx';
+import { SettledRefunds } from './settled-refunds.tsx';
 import { WaitingRefunds } from './waiting-refunds.tsx';
 
 const STATES = [
   { id: 'open', label: 'Open' },
   { id: 'resolved', label: 'Resolved' },
 ];
+
+const NO_REFUNDS = { waiting: [], decided: [], cases: [] };
+
+async function readRefunds(storeId: string) {
+  const [waiting, decided] = [await listWaitingRefunds(storeId), await listDecidedRefunds(storeId)];
+  return { waiting, decided, cases: await listPaidTwice(storeId) };
+}
 
 const refresh = () => refreshQueries(reconciliationIssuesQuery);
 
@@ -79,50 +86,51 @@ export function PaymentIssuesScreen() {
   const [currency, timeZone] = [useTillCurrency(), useStoreTimezone(storeId)];
   const [state, setState] = useState('open');
   // They are on the device, so they show without a network too.
-  const waiting = useLocalQuery(['sync_queue', 'transactions'], () => listWaitingRefunds(storeId), [storeId]);
+  const refunds = useLocalQuery(['sync_queue', 'transactions'], () => readRefunds(storeId), [storeId]);
+  const { waiting, decided, cases } = refunds.data ?? NO_REFUNDS;
+  const open = cases.filter(({ closed }) => !closed);
+  const isOpen = state === 'open';
+  const hasRefunds = isOpen ? waiting.length + open.length > 0 : decided.length + cases.length > open.length;
   const issues = useCloudQuery(reconciliationIssuesQuery, storeId ? { storeId, state } : null);
   const numberOf = useOrderNumbers(issues.data?.flatMap(({ sale_id }) => sale_id ?? []) ?? []);
-  const about = ({ sale_id, payment_ref, created_at }: ReconciliationIssue) =>
-    dotted(
-      sale_id && `Order ${numberOf(sale_id)}`,
-      payment_ref,
+  function about({ sale_id, payment_ref, created_at }: ReconciliationIssue) {
+    const order = sale_id && numberOf(sale_id);
+    return [
+      order && `Order ${order}`,
+      // An order that was paid at once is named by its payment.
+      order === payment_ref ? null : payment_ref,
       created_at && formatStoreDateTime(created_at, timeZone),
-    );
+    ];
+  }
+  const place = { currency, timeZone };
 
   return (
     <Page title="Payment issues" maxWidth={720} onBack={useSafeBackHandler('/orders')} onRefresh={refresh}>
-      <WaitingRefunds refunds={waiting.data ?? []} storeId={storeId} currency={currency} />
+      <PaidTwiceCases cases={open} {...place} />
+      <WaitingRefunds refunds={waiting} storeId={storeId} currency={currency} />
       <Segmented label="Show" options={STATES} value={state} onChange={setState} />
+      {!isOpen && <SettledRefunds decided={decided} cases={cases} {...place} />}
       <LoadState
         of={issues}
         empty={
           <EmptyState
             icon="checkmark-circle-outline"
-            title={waiting.data?.length && state === 'open' ? 'No other open issues' : `No ${state} issues`}
+            title={hasRefunds ? `No other ${state} issues` : `No ${state} issues`}
             description="A payment that came twice, or without a sale, shows up here."
           />
         }
       >
         {(rows) =>
           rows.map((issue) => (
-            <Card key={issue.id}>
-              <Stack>
-                <Row align="start">
-                  <Stack gap={2} grow>
-                    <Text weight="semiBold">
-                      {issue.summary ?? issue.kind?.replaceAll('_', ' ') ?? 'Payment issue'}
-                    </Text>
-                    <Text variant="sm" tone="muted">
-                      {about(issue)}
-                    </Text>
-                  </Stack>
-                  <Text weight="bold" numeric>
-                    {issue.amount_cents !== null && formatCurrency(issue.amount_cents, currency)}
-                  </Text>
-                </Row>
-                {state === 'open' && <ResolutionForm storeId={storeId} issueId={issue.id} />}
-              </Stack>
-            </Card>
+            <IssueCard
+              key={issue.id}
+              title={issue.summary ?? issue.kind?.replaceAll('_', ' ') ?? 'Payment issue'}
+              about={about(issue)}
+              cents={issue.amount_cents}
+              currency={currency}
+            >
+              {isOpen && <ResolutionForm storeId={storeId} issueId={issue.id} />}
+            </IssueCard>
           ))
         }
       </LoadState>

@@ -2,6 +2,7 @@
 // no guide to that: it follows paid cash sales, and knows nothing of part payments, collections and refunds.
 import { withLocalDb } from '#db/connection.ts';
 import { jsonOrEmpty } from '#db/json-sql.ts';
+import { PAID_BACK_TWICE } from '#db/schema/index-conditions.ts';
 import { storeInstantMillis, storeLocalDayBounds } from '#lib/calendar/index.ts';
 import { nonNegativeCents } from '#lib/money.ts';
 import { toIso } from '#lib/time.ts';
@@ -73,6 +74,16 @@ const EXCESS_REFUNDS = `SELECT t.visit_id AS visitId, t.amount_cents AS cents
 const DECIDED = `SELECT t.visit_id AS visitId, ${decidedCents('t')} AS cents FROM transactions t
   WHERE t.store_id = ? AND t.deleted_at IS NULL AND (t.total_cents < 0 OR ${CALLED_OFF.sql('t.payment_status')})
     AND ${noted('$.decidedRefund.at')} >= ? AND ${noted('$.decidedRefund.at')} < ?`;
+
+/** Handed over again by a till that had not heard of the refund, unless a row of its own tells of that cash. */
+const PAID_TWICE = `SELECT visit_id AS visitId, paid.value ->> '$.cents' AS cents
+  FROM transactions, json_each(${jsonOrEmpty('metadata')}, '$.paidTwice') paid
+  WHERE store_id = ? AND deleted_at IS NULL AND ${PAID_BACK_TWICE}`;
+
+const PAID_APART = `${PAID_TWICE} AND paid.value ->> '$.apart' AND paid.key >= ? AND paid.key < ?`;
+
+const CAME_BACK = `${PAID_TWICE} AND paid.value ->> '$.end' = 'came_back'
+    AND paid.value ->> '$.closedAt' >= ? AND paid.value ->> '$.closedAt' < ?`;
 
 /** By tills that voided it as well, before they heard of the first void. */
 const PAID_AGAIN = `(SELECT total(value) FROM json_each(${jsonOrEmpty('sale.metadata')}, '$.void.paidAgain'))`;
@@ -205,6 +216,8 @@ export async function loadCashDrawer(
     ...negative(left.filter(({ cents }) => cents < 0)),
     ...(await readInParts<Movement>(EXCESS_REFUNDS, storeId, opening, closing)),
     ...(await withLocalDb((db) => db.all<Movement>(DECIDED, [storeId, from, until]))),
+    ...(await withLocalDb((db) => db.all<Movement>(PAID_APART, [storeId, from, until]))),
+    ...negative(await withLocalDb((db) => db.all<Movement>(CAME_BACK, [storeId, from, until]))),
   ];
   const voided = voids.filter(isOfStanding);
   return {

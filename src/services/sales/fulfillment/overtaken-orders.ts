@@ -7,9 +7,11 @@ import { getRow } from '#db/rows.ts';
 import type { LocalDb } from '#db/types.ts';
 import { formatCurrency } from '#lib/money.ts';
 import { CALLED_OFF } from '#lib/trade/called-off.ts';
+import { decidedRefundTakenBackId } from '#lib/trade/ledger-ids.ts';
 import { shortRefundIdForSale } from '#lib/trade/short-supply.ts';
 import { sumBy } from '#lib/values.ts';
 import { showInfo } from '#platform/alerts.ts';
+import { openPaidTwiceCents } from '../money-back/paid-twice.ts';
 import { readOrderNumber } from '../transactions/stored-sale.ts';
 import { isCalledOff, readOrderRows } from './order-rows.ts';
 
@@ -85,22 +87,38 @@ async function refusalNotice(saleId: string): Promise<Notice | null> {
   };
 }
 
+const ASK_FOR_IT = 'Tell a manager: if both paid the customer, one refund has to come back.';
+
+/** What a till that pays second has handed over in cash is on file; store credit has been taken back. */
+async function afterPaidTwice(id: string, currency?: string): Promise<string | null> {
+  const cents = await openPaidTwiceCents(id);
+  if (cents > 0)
+    return `${formatCurrency(cents, currency)} left the drawer twice. It stays under Payment issues until somebody says that it came back.`;
+  const isTakenBack = await getRow('credit_transactions', decidedRefundTakenBackId(id));
+  return isTakenBack ? 'The store credit given here was taken back. If it is spent, the customer owes it.' : null;
+}
+
 /** `id`: of the sale, or of a return. */
 async function paidTwiceNotice(id: string): Promise<Notice> {
   const row = await getRow('transactions', id);
   const returnedId = row && row.total_cents < 0 ? row.payment_ref : null;
   const order = `Order #${await readOrderNumber(returnedId ?? id)}`;
-  if (returnedId || isCalledOff(await readOrderRows(id))) {
+  const rows = await readOrderRows(returnedId ?? id);
+  const since = await afterPaidTwice(id, rows.sale?.currency);
+  if (returnedId || isCalledOff(rows)) {
     return {
       title: `${order} was refunded at another till too`,
-      message:
-        'The money for it was given back here, but the other till had refunded it already, or a part of it. Tell a manager: if both paid the customer, one refund has to come back.',
+      message: `The money for it was given back here, but the other till had refunded it already, or a part of it. ${since ?? ASK_FOR_IT}`,
     };
   }
   return {
     title: `${order} was packed at another till`,
-    message:
+    message: [
       'Nothing of it was found here, and the money for it was given back. The other till found goods, so the order goes on. Tell a manager: the customer has to pay again for what they get.',
+      since,
+    ]
+      .filter(Boolean)
+      .join(' '),
   };
 }
 
@@ -109,9 +127,10 @@ async function changeNotice(saleId: string, before: Packed & { isSecond: boolean
   const [rows, after] = [await readOrderRows(saleId), await readPacked(saleId, sharedDb, before)];
   const money = (cents: number) => formatCurrency(cents, rows.sale?.currency);
   if (before.isSecond && before.cashRefundCents > 0) {
+    const since = await afterPaidTwice(shortRefundIdForSale(saleId), rows.sale?.currency);
     return {
       title: `${order} was packed at another till too`,
-      message: `${money(before.cashRefundCents)} was handed back in cash here, but the other till had refunded what was missing already. Tell a manager: if both paid the customer, one refund has to come back.`,
+      message: `${money(before.cashRefundCents)} was handed back in cash here, but the other till had refunded what was missing already. ${since ?? ASK_FOR_IT}`,
     };
   }
   if (isCalledOff(rows)) return null;

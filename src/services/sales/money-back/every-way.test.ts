@@ -32,6 +32,7 @@ import { payoutPosEscrow, previewPayoutPosEscrowBatch, reconcileEscrowPayoutBatc
 import { paymentService } from '../payments/payment-service.ts';
 import { salesService } from '../records/sales-service.ts';
 import { returnItems } from '../returns/return-items.ts';
+import { endPaidTwice, listPaidTwice } from './paid-twice.ts';
 import { readSaleMoney } from './read-sale-money.ts';
 import { decideWaitingRefund, listWaitingRefunds } from './waiting-refunds.ts';
 import { moneyBackInWords, refundInWords } from './words.ts';
@@ -296,6 +297,12 @@ async function takeBack(saleId: string, returnQuantity: number): Promise<MoneyBa
   return (await returnItems({ storeId, saleId, cashierId, items, refundMethod: 'original', reason: 'Other' })).back;
 }
 
+async function packOnly(fulfilledSelectedQuantity: number, saleId: string): Promise<MoneyBack> {
+  const lines = [{ itemId: await lineOf(saleId), fulfilledSelectedQuantity }];
+  const pick = { saleId, storeId, actorId: cashierId, lines, isMarketplace: false, online: true };
+  return (await commitShortPick(pick)).quote.refund!.back;
+}
+
 const ROADS = {
   return: (saleId) => takeBack(saleId, 5),
   part: (saleId) => takeBack(saleId, 2),
@@ -311,11 +318,7 @@ const ROADS = {
     const { owedClearedCents: owed = 0, storeCreditCents: store_credit = 0, chequeCents: cheque = 0 } = money ?? {};
     return { owed, store_credit, cheque, cash: 0, card: 0, mobile_money: 0 };
   },
-  async short(saleId) {
-    const lines = [{ itemId: await lineOf(saleId), fulfilledSelectedQuantity: 3 }];
-    const pick = { saleId, storeId, actorId: cashierId, lines, isMarketplace: false, online: true };
-    return (await commitShortPick(pick)).quote.refund!.back;
-  },
+  short: (saleId) => packOnly(3, saleId),
   async edit(saleId) {
     const money = await readSaleMoney(saleId);
     const { items } = await loadRepBookingEditContext(storeId, saleId);
@@ -375,9 +378,14 @@ test.each(Object.keys(ROADS) as (keyof typeof ROADS)[])(
   },
 );
 
-test.each(['return', 'void'] as const)(
-  'a wallet payment that was paid out already is refunded in cash, once, after a %s',
-  async (road) => {
+test.each([
+  ['return', 'store_credit'],
+  ['void', 'store_credit'],
+  ['return', 'cash'],
+  ['void', 'cash'],
+] as const)(
+  'a wallet payment that was paid out already is refunded in cash after a %s; a second refund, by %s, is noticed',
+  async (road, second) => {
     const told = vi.spyOn(alerts, 'showInfo').mockReset();
     const customer = await createCustomer({ store_id: storeId, name: 'Kofi', created_by: cashierId });
     const saleId = await payByWallet(10000, { customerId: customer.id });
@@ -397,10 +405,32 @@ test.each(['return', 'void'] as const)(
     await sync();
     expect((await drawer()) - morning).toBe(-10000);
     await takeUp();
-    await decideWaitingRefund(storeId, waiting!.id, 'store_credit');
+    await decideWaitingRefund(storeId, waiting!.id, second);
     await sync();
     expect(await listWaitingRefunds(storeId)).toEqual([]);
-    expect(told.mock.calls.map(([title]) => title)).toEqual([expect.stringContaining('refunded at another till too')]);
+    const fate = second === 'cash' ? '₵100.00 left the drawer twice' : 'store credit given here was taken back';
+    expect(told.mock.calls).toEqual([
+      [expect.stringContaining('refunded at another till too'), expect.stringContaining(fate), expect.anything()],
+    ]);
+    expect(await getRow('customers', customer.id)).toMatchObject({ credit_balance_cents: 0 });
+
+    // Both devices have the case, with its amount, until somebody closes it.
+    const isTwice = second === 'cash';
+    const open = { saleId, cents: 10000, customerName: 'Kofi', closed: null };
+    const onBoth = async (seen: object[], drawerCents: number) => {
+      for (const _ of [1, 2]) {
+        expect(await listPaidTwice(storeId)).toMatchObject(seen);
+        expect((await drawer()) - morning).toBe(drawerCents);
+        await newDevice('kwabena');
+      }
+    };
+    await onBoth(isTwice ? [open] : [], isTwice ? -20000 : -10000);
+    for (const paid of await listPaidTwice(storeId)) {
+      await endPaidTwice(paid, 'came_back');
+      await expect(endPaidTwice(paid, 'written_off')).rejects.toThrow('closed this case already');
+      await sync();
+    }
+    await onBoth(isTwice ? [{ ...open, closed: { how: 'came_back' } }] : [], -10000);
   },
 );
 
@@ -485,27 +515,44 @@ test('what a void hands back after a return leaves the drawer, for every way of 
   expect(left).toEqual(handedBack);
 });
 
-test.each<[keyof typeof ROADS, keyof typeof ROADS]>([
-  ['part', 'void'],
-  ['void', 'part'],
-  ['void', 'void'],
-  ['return', 'return'],
-])('cash that two tills pay back for one sale has left the drawer on both (%s there, %s here)', async (there, here) => {
-  const customer = await createCustomer({ store_id: storeId, name: 'Efua', created_by: cashierId });
-  const saleId = await sell(customer.id, 'cash', 10000);
-  await sync();
-  const before = await drawer();
-  setOnline(false);
-  const handedBack = [(await ROADS[here](saleId)).cash];
-  const takeUp = layAside();
-  setOnline(true);
-  await newDevice('kwabena');
-  handedBack.push((await ROADS[there](saleId)).cash);
-  await sync();
-  await takeUp();
-  await sync();
-  const left = before - (await drawer());
-  expect(left).toBe(sumBy(handedBack, (cents) => cents));
-  await newDevice();
-  expect(before - (await drawer())).toBe(left);
-});
+const PAID_AT_ONCE = { ...ROADS, nothing: (saleId: string) => packOnly(0, saleId) };
+
+test.each<[keyof typeof PAID_AT_ONCE, keyof typeof PAID_AT_ONCE, number]>([
+  ['part', 'void', 10000],
+  ['void', 'part', 10000],
+  ['void', 'void', 10000],
+  ['return', 'return', 10000],
+  ['short', 'short', 4000],
+  ['nothing', 'nothing', 10000],
+  ['short', 'nothing', 4000],
+])(
+  'cash that two tills pay back for one sale has left the drawer on both (%s there, %s here)',
+  async (there, here, due) => {
+    const customer = await createCustomer({ store_id: storeId, name: 'Efua', created_by: cashierId });
+    const saleId = await sell(customer.id, 'cash', 10000);
+    await sync();
+    const before = await drawer();
+    setOnline(false);
+    const handedBack = [(await PAID_AT_ONCE[here](saleId)).cash];
+    const takeUp = layAside();
+    setOnline(true);
+    await newDevice('kwabena');
+    handedBack.push((await PAID_AT_ONCE[there](saleId)).cash);
+    await sync();
+    await takeUp();
+    await sync();
+    const left = before - (await drawer());
+    expect(left).toBe(sumBy(handedBack, (cents) => cents));
+    await newDevice();
+    expect(before - (await drawer())).toBe(left);
+    // What the customer got too much stays an open case, which moves no money when it is written off.
+    const cases = await listPaidTwice(storeId);
+    expect(cases).toMatchObject([{ saleId, cents: left - due, closed: null }]);
+    await endPaidTwice(cases[0]!, 'written_off');
+    await sync();
+    expect([before - (await drawer()), (await listPaidTwice(storeId))[0]?.closed]).toMatchObject([
+      left,
+      { how: 'written_off' },
+    ]);
+  },
+);

@@ -5,6 +5,7 @@ import { jsonOrEmpty } from '#db/json-sql.ts';
 import { deleteRow, updateRow } from '#db/rows.ts';
 import { withDbTransaction } from '#db/transaction.ts';
 import type { LocalDb } from '#db/types.ts';
+import { nonNegativeCents } from '#lib/money.ts';
 import { nowIso } from '#lib/time.ts';
 import { decidedRefundCreditId } from '#lib/trade/ledger-ids.ts';
 import { BY_PROVIDER } from '#lib/trade/payment-methods.ts';
@@ -70,6 +71,31 @@ export const listWaitingRefunds = (storeId: string): Promise<WaitingRefund[]> =>
   });
 
 type Decision = 'cash' | 'store_credit';
+
+export interface DecidedRefund {
+  id: string;
+  saleId: string;
+  customerName: string | null;
+  cents: number;
+  way: string;
+  at: string;
+}
+
+const DECIDED = `SELECT t.*, (SELECT name FROM customers WHERE id = t.customer_id) AS customerName FROM transactions t
+  WHERE t.store_id = ? AND t.deleted_at IS NULL AND (t.total_cents < 0 OR t.payment_status = 'cancelled')
+    AND ${jsonOrEmpty('t.metadata')} ->> '$.decidedRefund.at' IS NOT NULL
+  ORDER BY ${jsonOrEmpty('t.metadata')} ->> '$.decidedRefund.at' DESC LIMIT 100`;
+
+export const listDecidedRefunds = (storeId: string): Promise<DecidedRefund[]> =>
+  withLocalDb(async (db) => {
+    const rows = await db.all<Row>(DECIDED, [storeId]);
+    return rows.map((row) => {
+      const { at, way, cents } = asRecord(asRecord(row.metadata).decidedRefund);
+      const saleId = isVoid(row) ? row.id : (row.payment_ref ?? '');
+      const { id, customerName } = row;
+      return { id, saleId, customerName, cents: nonNegativeCents(cents), way: String(way), at: String(at) };
+    });
+  });
 
 /** The money of `row` as it is recorded once it goes `way`. */
 function decided(row: Row, way: Decision, cents: number): { payment_method?: string; metadata: JsonRecord } {

@@ -1,0 +1,29 @@
+// Cash that two tills handed back for the same thing. It stays an open case of the transaction until a person closes it.
+import { parseTimeMs, toIso } from '#lib/time.ts';
+import { withPaidTwiceClosed } from '#lib/trade/paid-twice.ts';
+import { asRecord } from '#lib/values.ts';
+import type { Cloud } from '../core/cloud.ts';
+import { save } from '../core/rows.ts';
+import type { Row } from '../core/tables.ts';
+
+interface Again {
+  at: unknown;
+  cents: number;
+  /** No other row tells the drawers of this cash. */
+  apart?: true;
+}
+
+/** What comes again changes nothing. */
+export function notePaidTwice(cloud: Cloud, id: string, { at, ...paid }: Again): void {
+  const time = parseTimeMs(at);
+  const metadata = asRecord(cloud.db.get('transactions', id)?.metadata);
+  const cases = asRecord(metadata.paidTwice);
+  if (time === null || paid.cents <= 0 || cases[toIso(time)]) return;
+  save(cloud, 'transactions', { id, metadata: { ...metadata, paidTwice: { ...cases, [toIso(time)]: paid } } });
+}
+
+export function closePaidTwice(cloud: Cloud, { id, metadata }: Row<'transactions'>, closing: unknown): void {
+  const known = asRecord(metadata);
+  const paidTwice = withPaidTwiceClosed(known.paidTwice, closing);
+  save(cloud, 'transactions', { id, metadata: { ...known, paidTwice } }, { touch: true });
+}

@@ -1,0 +1,37 @@
+import { useOrderNumbers } from '#features/shared/use-order-numbers.ts';
+import { formatStoreDateTime } from '#lib/calendar/index.ts';
+import type { PaidTwiceCase } from '#services/sales/money-back/paid-twice.ts';
+import type { DecidedRefund } from '#services/sales/money-back/waiting-refunds.ts';
+import { IssueCard } from './issue-card.tsx';
+
+const ENDS = { came_back: 'Paid out twice, and came back', written_off: 'Paid out twice, and written off' };
+
+interface SettledRefundsProps {
+  decided: readonly DecidedRefund[];
+  cases: readonly PaidTwiceCase[];
+  currency: string;
+  timeZone: string;
+}
+
+/** What people decided here about refunds, the latest first. */
+export function SettledRefunds({ decided, cases, currency, timeZone }: SettledRefundsProps) {
+  const numberOf = useOrderNumbers([...decided, ...cases].map(({ saleId }) => saleId));
+  const settled = [
+    ...decided.map(({ way, ...refund }) => ({
+      ...refund,
+      title: way === 'cash' ? 'Refunded in cash' : 'Refunded as store credit',
+    })),
+    ...cases.flatMap(({ transactionId, closed, at, ...paid }) =>
+      closed ? [{ ...paid, id: transactionId + at, at: closed.at, title: ENDS[closed.how] }] : [],
+    ),
+  ].sort((a, b) => b.at.localeCompare(a.at));
+  return settled.map(({ id, title, saleId, customerName, at, cents }) => (
+    <IssueCard
+      key={id}
+      title={title}
+      about={[`Order ${numberOf(saleId)}`, customerName, formatStoreDateTime(at, timeZone)]}
+      cents={cents}
+      currency={currency}
+    />
+  ));
+}

@@ -1,0 +1,60 @@
+// Cash that left the drawer twice, because two tills had not heard of each other. Each case stays open, on every device,
+// until somebody says that the money came back or writes it off.
+import { withLocalDb } from '#db/connection.ts';
+import { getRow, updateRow } from '#db/rows.ts';
+import type { Row } from '#db/schema/index.ts';
+import { PAID_BACK_TWICE } from '#db/schema/index-conditions.ts';
+import { withDbTransaction } from '#db/transaction.ts';
+import { nowIso } from '#lib/time.ts';
+import { type PaidTwice, type PaidTwiceEnd, paidTwiceOf, withPaidTwiceClosed } from '#lib/trade/paid-twice.ts';
+import { asRecord, sumBy } from '#lib/values.ts';
+import { assertCanMutateOffline } from '#services/auth/session/offline-read-only.ts';
+import { SALE_TABLES } from '../transactions/stored-sale.ts';
+import { queueTransactionChange } from '../transactions/upload.ts';
+
+export interface PaidTwiceCase extends PaidTwice {
+  /** Of the return, or of the sale that was voided or of which nothing was found. */
+  transactionId: string;
+  saleId: string;
+  customerName: string | null;
+}
+
+const WITH_CASES = `SELECT *, (SELECT name FROM customers WHERE id = customer_id) AS customerName
+  FROM transactions WHERE store_id = ? AND deleted_at IS NULL AND ${PAID_BACK_TWICE}`;
+
+/** The newest first, open and closed. */
+export const listPaidTwice = (storeId: string): Promise<PaidTwiceCase[]> =>
+  withLocalDb(async (db) => {
+    const rows = await db.all<Row<'transactions'> & { customerName: string | null }>(WITH_CASES, [storeId]);
+    const cases = rows.flatMap((row) =>
+      paidTwiceOf(row).map((paid) => ({
+        ...paid,
+        transactionId: row.id,
+        saleId: row.total_cents < 0 ? (row.payment_ref ?? '') : row.id,
+        customerName: row.customerName,
+      })),
+    );
+    return cases.sort((a, b) => b.at.localeCompare(a.at));
+  });
+
+export async function openPaidTwiceCents(transactionId: string): Promise<number> {
+  const row = await getRow('transactions', transactionId);
+  return sumBy(row ? paidTwiceOf(row) : [], ({ cents, closed }) => (closed ? 0 : cents));
+}
+
+/** The first to say so decides, on every till. */
+export function endPaidTwice({ transactionId, at }: PaidTwiceCase, end: PaidTwiceEnd): Promise<void> {
+  const close = async (db: Parameters<typeof queueTransactionChange>[0]) => {
+    await assertCanMutateOffline(db);
+    const row = await getRow('transactions', transactionId, db);
+    const isOpen = row && paidTwiceOf(row).some((paid) => paid.at === at && !paid.closed);
+    if (!isOpen) throw new Error('Somebody has closed this case already.');
+    const updated_at = nowIso();
+    const closing = { [at]: { closedAt: updated_at, end } };
+    const metadata = asRecord(row.metadata);
+    const paidTwice = withPaidTwiceClosed(metadata.paidTwice, closing);
+    await updateRow('transactions', row.id, { metadata: JSON.stringify({ ...metadata, paidTwice }), updated_at }, db);
+    await queueTransactionChange(db, { ...row, updated_at }, { metadata: JSON.stringify({ paidTwice: closing }) });
+  };
+  return withDbTransaction(close, { changed: SALE_TABLES, label: `endPaidTwice:${transactionId}` });
+}
