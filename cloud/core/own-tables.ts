@@ -277,6 +277,8 @@ export const charges = table({
   amount_cents: cents,
   status: text.default('pending'), // success, failed, abandoned
   flagged: flag.default(0), // paid twice
+  owed_cents: cents.default(0), // what it was to pay of the customer's debt when it was asked for
+  credited_cents: cents.default(0), // what of it paid no debt, and became store credit
   sale_id: text.orNull, // the sale that it pays, or will make
   customer_id: text.orNull,
   checkout: json, // what the sale is made from

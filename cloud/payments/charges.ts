@@ -145,6 +145,10 @@ function makeSale(cloud: Cloud, charge: Charge, id: string): void {
 function payAccount(cloud: Cloud, charge: Charge, customer_id: string): void {
   const { id, amount_cents, sale_id } = charge;
   const parts = partsPaidBy(cloud, customer_id, amount_cents, sale_id);
+  const paidCents = sumBy(parts, ({ cents }) => cents);
+  // The debt was paid another way while the customer was deciding.
+  const isTooLate = paidCents < charge.owed_cents;
+  save(cloud, 'charges', { id, credited_cents: amount_cents - paidCents, ...(isTooLate && { flagged: true }) });
   const typed = `Mobile money payment ${id}`;
   const why: Why =
     parts.length > 0

@@ -92,8 +92,8 @@ export const gatewayRoutes: Routes = {
   'POST /payments/initiate': atCheckout('payments:process', initiate),
 
   'GET /payments/verify/:reference': ofCharge('payments:process', (call) => {
-    const { status, sale_id } = currentCharge(call.cloud, call.params.reference);
-    return { status, pending: status === 'pending', message: CHARGE_MESSAGES[status], sale_id };
+    const { status, sale_id, credited_cents } = currentCharge(call.cloud, call.params.reference);
+    return { status, pending: status === 'pending', message: CHARGE_MESSAGES[status], sale_id, credited_cents };
   }),
 
   'GET /payments/checkout/:reference': open(checkoutPage),

@@ -1,4 +1,6 @@
 // Payments that somebody must look at: for now, those that came in twice.
+import { formatCurrency } from '#lib/money.ts';
+import type { JsonRecord } from '#lib/values.ts';
 import type { Routes } from '../core/call.ts';
 import { requireText } from '../core/input.ts';
 import { found } from '../core/refusal.ts';
@@ -8,17 +10,26 @@ import { atOutlet } from '../members/entries.ts';
 const RIGHT = 'payments:refund';
 
 export const issueRoutes: Routes = {
-  'GET /stores/:storeId/commerce/reconciliation-issues': atOutlet(RIGHT, (call) => ({
-    issues: call.cloud.db.all(
+  'GET /stores/:storeId/commerce/reconciliation-issues': atOutlet(RIGHT, (call) => {
+    const { id: storeId, currency_code } = call.actor.store;
+    const issues = call.cloud.db.all<JsonRecord & { credited_cents: number }>(
       `SELECT charge.id, 'double_payment' AS kind, charge.sale_id, charge.id AS payment_ref, charge.amount_cents,
-         'The customer paid more than was due.' AS summary, iif(closed.id IS NULL, 'open', 'resolved') AS state,
-         charge.created_at
+         charge.credited_cents, iif(closed.id IS NULL, 'open', 'resolved') AS state, charge.created_at
        FROM charges charge LEFT JOIN issue_resolutions closed ON closed.id = charge.id
        WHERE charge.store_id = ? AND charge.flagged AND state = ? ORDER BY charge.created_at DESC LIMIT 100`,
-      call.actor.store.id,
+      storeId,
       call.query.state ?? 'open',
-    ),
-  })),
+    );
+    return {
+      issues: issues.map(({ credited_cents, ...issue }) => ({
+        ...issue,
+        summary:
+          credited_cents > 0
+            ? `${formatCurrency(credited_cents, currency_code)} more than was owed, kept as store credit`
+            : 'The customer paid more than was due.',
+      })),
+    };
+  }),
 
   'POST /stores/:storeId/commerce/reconciliation-issues/:issueId/resolve': atOutlet(RIGHT, (call) => {
     const { cloud, body, params } = call;

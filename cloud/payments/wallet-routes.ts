@@ -1,10 +1,12 @@
 import { newSyncUuid } from '#lib/ids.ts';
 import { customerPhonesMatch } from '#lib/trade/phone-keys.ts';
-import { asRecords, firstNumber, firstText } from '#lib/values.ts';
+import { asRecord, asRecords, firstNumber, firstText, sumBy } from '#lib/values.ts';
 import type { Routes } from '../core/call.ts';
 import { pick, requireOneOf, requirePhone, requirePositive } from '../core/input.ts';
 import { conflict, found, invalid, Refusal } from '../core/refusal.ts';
+import { survivorId } from '../core/rows.ts';
 import { readToken, signToken } from '../core/signing.ts';
+import { partsPaidBy } from '../customers/open-orders.ts';
 import { atOutlet, type WorkCall } from '../members/entries.ts';
 import { partnerTermsOf } from '../partners/partners.ts';
 import { assertOwnRecords } from '../stores/own-records.ts';
@@ -29,7 +31,7 @@ function walletOf(call: WorkCall) {
   return { actor, phone, amount_cents, checked: [actor.store.id, phone, channel, amount_cents].join() };
 }
 
-function answerOf({ id, status, flagged, sale_id }: Charge) {
+function answerOf({ id, status, flagged, sale_id, credited_cents }: Charge) {
   const isPaid = status === 'success';
   const isPending = status === 'pending';
   const isFlagged = isPaid && flagged === 1;
@@ -41,6 +43,7 @@ function answerOf({ id, status, flagged, sale_id }: Charge) {
     store_funds_status: isPaid ? 'in_escrow' : undefined,
     payment_ref: id,
     sale_id,
+    credited_cents,
     message: CHARGE_MESSAGES[status],
   };
 }
@@ -79,13 +82,39 @@ function receive(call: WorkCall) {
     customerPhone: phone,
   };
   const sale_id = orderId ?? (cartItems.length > 0 ? newSyncUuid() : null);
-  const charge = { store_id, user_id: actor.userId, amount_cents, sale_id, customer_id, checkout, idempotency_key };
+  const payer = cartItems.length === 0 && customer_id;
+  const owed_cents = payer ? sumBy(partsPaidBy(cloud, payer, amount_cents, orderId), ({ cents }) => cents) : 0;
+  const about = { store_id, user_id: actor.userId, amount_cents, sale_id, customer_id, checkout, idempotency_key };
+  const charge = { ...about, owed_cents };
   const answer = answerOf(chargeWallet(cloud, phone, charge));
   if (walletDigit(cloud, phone) !== '7') return answer;
   return Response.json({ error: 'The gateway did not answer.' }, { status: 504 });
 }
 
+/** Prompts that the customer may still approve, whichever till sent them. */
+function openPrompts({ cloud, query, actor }: WorkCall) {
+  const { id: store_id, currency_code: currency } = actor.store;
+  const customerId = survivorId(cloud, firstText(query.customer_id));
+  const saleId = firstText(query.sale_id);
+  const isOurs = (charge: Charge) =>
+    (customerId !== null && charge.customer_id === customerId) || (saleId !== null && charge.sale_id === saleId);
+  const prompts = cloud.db
+    .where('charges', { store_id, method: 'mobile_money', status: 'pending' })
+    .filter((charge) => isOurs(charge) && currentCharge(cloud, charge.id).status === 'pending');
+  return {
+    prompts: prompts.map(({ id, sale_id, checkout, ...charge }) => ({
+      ...pick(charge, ['amount_cents', 'idempotency_key', 'created_at']),
+      payment_ref: id,
+      currency,
+      sale_id: asRecords(asRecord(checkout).cartItems).length > 0 ? null : sale_id,
+      is_new_sale: asRecords(asRecord(checkout).cartItems).length > 0,
+    })),
+  };
+}
+
 export const walletRoutes: Routes = {
+  'GET /payments/direct-receive/open': atOutlet('payments:process', openPrompts),
+
   'POST /payments/direct-receive/verify-number': atOutlet('payments:process', (call) => {
     const { cloud } = call;
     const { actor, phone, checked } = walletOf(call);

@@ -13,10 +13,12 @@ import {
   validatePaymentAgainstCustomerDue,
 } from '#services/customers/collecting/payment-rules.ts';
 import type { LedgerMethod } from '#services/sales/payments/policy-rules.ts';
+import { openChargeOf } from '#services/sales/payments/open-charges.ts';
+import { chargeSubjectOf, mayTakePayment } from '#services/sales/payments/under-way.ts';
 import { Button, LinkButton, Money, Sheet, Text, useAction, useForm } from '#ui/index.ts';
 import { ChequeFields, EMPTY_CHEQUE } from './cheque-fields.tsx';
 import { MomoCollectFields, RecordSalePaymentCollectFields, TENDERS } from './collect-fields.tsx';
-import { type MomoPayer, MomoPrompt, mayTakeOtherTender } from './momo-prompt.tsx';
+import { type MomoPayer, MomoPrompt } from './momo-prompt.tsx';
 import styles from './payments.module.css';
 import { useChequeBanks } from './use-cheque-banks.ts';
 
@@ -91,8 +93,8 @@ export function CollectSheet(props: CollectSheetProps) {
       if (!check.ok && !(amountCents === 0 && props.allowsNoAmount)) return showWarningToast(check.message);
       if (input.tender === 'mobile_money') return showWarningToast(props.momoWarning);
       if (!(await mayLeaveCredit(amountCents, input.tender))) return;
-      if (await mayTakeOtherTender(payer)) await props.onSave(input, print.current);
-      else if (amountCents > 0) setPromptCents(amountCents);
+      if (await mayTakePayment(payer)) await props.onSave(input, print.current);
+      else if (openChargeOf(chargeSubjectOf(payer))) setPromptCents(amountCents);
     },
   });
   const { values } = form;

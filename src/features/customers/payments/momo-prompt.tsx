@@ -1,6 +1,7 @@
 import { useEffect } from 'react';
-import { DirectReceivePrompt, directReceiveSubject } from '#features/sales/payments/direct-receive-prompt.tsx';
-import { mayPayAgain, openChargeOf } from '#services/sales/payments/open-charges.ts';
+import { DirectReceivePrompt } from '#features/sales/payments/direct-receive-prompt.tsx';
+import { openChargeOf } from '#services/sales/payments/open-charges.ts';
+import { chargeSubjectOf } from '#services/sales/payments/under-way.ts';
 import type { MomoValues } from './collect-fields.tsx';
 
 export interface MomoPayer {
@@ -10,9 +11,6 @@ export interface MomoPayer {
   saleId?: string;
   visitId?: string | null;
 }
-
-/** A charge that is still open could go through after the cash was taken. */
-export const mayTakeOtherTender = (payer: MomoPayer): Promise<boolean> => mayPayAgain(directReceiveSubject(payer));
 
 interface MomoPromptProps {
   payer: MomoPayer;
@@ -38,7 +36,7 @@ export function MomoPrompt({ payer, wallet, currencyCode, onCharging, onPaid, ..
       isNamedCustomer={Boolean(payer.customerId)}
       initialPhone={wallet.phone || undefined}
       initialChannel={wallet.network || undefined}
-      onPaid={() => onPaid(openChargeOf(directReceiveSubject(payer))?.amountCents ?? prompt.amountCents)}
+      onPaid={() => onPaid(openChargeOf(chargeSubjectOf(payer))?.amountCents ?? prompt.amountCents)}
       onPhaseChange={(phase) => onCharging(phase === 'waiting' || phase === 'paid')}
     />
   );

@@ -1,5 +1,4 @@
 import { useState } from 'react';
-import { directReceiveSubject } from '#features/sales/payments/direct-receive-prompt.tsx';
 import { formatCurrency } from '#lib/money.ts';
 import { orderNumber } from '#lib/trade/order-reference.ts';
 import { isOnline } from '#platform/network.ts';
@@ -10,7 +9,7 @@ import {
   describeOrderCancelFailure,
   orderCancelledToastMessage,
 } from '#services/sales/cancellation/cancel-words.ts';
-import { mayCancelOrder } from '#services/sales/payments/open-charges.ts';
+import { mayCancelOrder } from '#services/sales/payments/under-way.ts';
 import type { SalesRecord } from '#services/sales/records/types.ts';
 import { useAction } from '#ui/index.ts';
 import { CancelOrderSheet } from './cancel-order-sheet.tsx';
@@ -36,8 +35,7 @@ export function useCancelOrder(currency: string) {
 
   return {
     async start(chosen: Order): Promise<void> {
-      const payer = { storeId: chosen.storeId, saleId: chosen.id };
-      if (!(await mayCancelOrder(directReceiveSubject(payer)))) return;
+      if (!(await mayCancelOrder({ storeId: chosen.storeId, saleId: chosen.id }))) return;
       setError(null);
       setOrder(chosen);
     },

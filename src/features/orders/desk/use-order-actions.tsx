@@ -1,5 +1,4 @@
 import { type ReactNode, useState } from 'react';
-import { mayTakeOtherTender } from '#features/customers/payments/momo-prompt.tsx';
 import { formatCurrency } from '#lib/money.ts';
 import { errorMessage } from '#lib/values.ts';
 import { confirm, showInfo } from '#platform/alerts.ts';
@@ -19,6 +18,7 @@ import {
 } from '#services/sales/fulfillment/delivery.ts';
 import type { DeskOrder } from '#services/sales/fulfillment/order-desk.ts';
 import { confirmMarketplaceCodPayment, settleOutstandingSalePayment } from '#services/sales/fulfillment/settlement.ts';
+import { mayTakePayment } from '#services/sales/payments/under-way.ts';
 import type { SalesRecord } from '#services/sales/records/types.ts';
 import { useAction } from '#ui/index.ts';
 import { CodOverrideReasonModal } from '../cod-override.tsx';
@@ -161,7 +161,7 @@ export function useOrderActions({ viewer, currency, timeZone, clearSelection }: 
     takePayment: (order: DeskOrder) =>
       run(
         async () => {
-          if (!(await mayTakeOtherTender({ storeId, saleId: order.id }))) return;
+          if (!(await mayTakePayment({ storeId, saleId: order.id }))) return;
           const amountCents = order.collectableCents;
           const amount = formatCurrency(amountCents, currency);
           if (

@@ -9,6 +9,7 @@ import { STOCK_TABLES } from '#services/inventory/stock-rows.ts';
 import { openDrawerForCash } from '#services/printing/triggers.ts';
 import { isNamedCustomerOf } from '#services/sales/fulfillment/cancel-eligibility.ts';
 import { moneyBackInWords } from '#services/sales/money-back/words.ts';
+import { mayTakeGoodsBack } from '#services/sales/payments/under-way.ts';
 import { quoteReturn, type ReturnCondition } from '#services/sales/returns/quote.ts';
 import { fetchReturnReasons, loadCachedReturnReasons } from '#services/sales/returns/reasons.ts';
 import { returnItems } from '#services/sales/returns/return-items.ts';
@@ -60,6 +61,7 @@ export function ReturnItemsModal({ sale, money, currency, onClose, onReturned }:
     async onSubmit({ reason: code, refundMethod }) {
       const reason = reasons.find((each) => each.code === code)?.label;
       if (!reason) throw new FormError({ reason: 'Choose a reason' });
+      if (!(await mayTakeGoodsBack({ storeId: sale.storeId, saleId: sale.id }))) return;
       const recorded = await returnItems({
         storeId: sale.storeId,
         saleId: sale.id,

@@ -1,5 +1,4 @@
 import { useEffect, useState } from 'react';
-import { mayTakeOtherTender } from '#features/customers/payments/momo-prompt.tsx';
 import { useLocalQuery } from '#features/shared/use-local-query.ts';
 import { SECOND_MS } from '#lib/time.ts';
 import { showInfoToast, showSuccessToast, showWarningToast } from '#platform/toast.ts';
@@ -12,6 +11,7 @@ import type {
   TicketOutcome,
   TicketViewer,
 } from '#services/sales/fulfillment/tickets/types.ts';
+import { mayTakePayment } from '#services/sales/payments/under-way.ts';
 import { useAction } from '#ui/index.ts';
 import { tellShortRefunds } from '../short-refunds.ts';
 import { useOrderViewer } from '../use-order-viewer.ts';
@@ -46,8 +46,7 @@ export function useTicketCommands(
   const { run, busy } = useAction(async (command: TicketCommand) => {
     if (!ticket) return;
     try {
-      if (command.type === 'settle' && !(await mayTakeOtherTender({ storeId: ticket.storeId, saleId: ticket.id })))
-        return;
+      if (command.type === 'settle' && !(await mayTakePayment({ storeId: ticket.storeId, saleId: ticket.id }))) return;
       const outcome = await apply(command);
       if (outcome.status === 'rejected') return refuse(outcome.reason.message);
       setFailure(null);

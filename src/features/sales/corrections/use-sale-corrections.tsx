@@ -1,12 +1,11 @@
 import { useState } from 'react';
 import { usePermission } from '#features/auth/use-permission.ts';
-import { directReceiveSubject } from '#features/sales/payments/direct-receive-prompt.tsx';
 import { formatCurrency } from '#lib/money.ts';
 import { confirm, showInfo, showUntilRead } from '#platform/alerts.ts';
 import { openDrawerForCash } from '#services/printing/triggers.ts';
 import { previewVoid, voidSaleWithAccount } from '#services/sales/cancellation/void-with-account.ts';
 import { moneyBackInWords } from '#services/sales/money-back/words.ts';
-import { mayVoidSale } from '#services/sales/payments/open-charges.ts';
+import { mayVoid } from '#services/sales/payments/under-way.ts';
 import { type MenuAction, useAction } from '#ui/index.ts';
 import { CreditNoteSheet } from './credit-note-sheet.tsx';
 
@@ -29,7 +28,7 @@ export function useSaleCorrections({ currency, evatOn, onVoided, onCreditNote }:
 
   const voiding = useAction(async ({ id, storeId }: CorrectedSale) => {
     try {
-      if (!(await mayVoidSale(directReceiveSubject({ storeId, saleId: id })))) return;
+      if (!(await mayVoid({ storeId, saleId: id }))) return;
       const money = await previewVoid(id);
       const question = 'Are you sure you want to void this transaction? This action cannot be undone.';
       const message = [question, money && moneyBackInWords(money, currency)].filter(Boolean).join(' ');

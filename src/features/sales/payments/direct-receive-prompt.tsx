@@ -9,6 +9,7 @@ import {
 } from '#services/sales/payments/momo-flow.ts';
 import { momoNetworkTheme } from '#services/sales/payments/momo-rules.ts';
 import { forgetCharge } from '#services/sales/payments/open-charges.ts';
+import { chargeSubjectOf } from '#services/sales/payments/under-way.ts';
 import { socketService } from '#services/sync/socket/socket-service.ts';
 import { cx } from '#ui/index.ts';
 import styles from './direct-receive.module.css';
@@ -39,19 +40,16 @@ interface DirectReceivePromptProps extends Omit<MomoTerms, 'fulfillmentMode'> {
   onCancel?(): void;
 }
 
-export const directReceiveSubject = (of: Pick<MomoTerms, 'storeId' | 'saleId' | 'customerId'>): string =>
-  of.saleId ? `sale:${of.saleId}` : `account:${of.storeId}:${of.customerId ?? ''}`;
-
 /** Takes a payment from a customer's wallet. Shown again for the same thing, it returns to the charge that is open. */
 export function DirectReceivePrompt(props: DirectReceivePromptProps) {
-  return <Prompt key={props.subject ?? directReceiveSubject(props)} {...props} />;
+  return <Prompt key={props.subject ?? chargeSubjectOf(props)} {...props} />;
 }
 
 function Prompt(props: DirectReceivePromptProps) {
   const { customerPhone, isNamedCustomer, initialPhone, initialChannel, compact, ...more } = props;
   const { subject: callersSubject, onPhaseChange, onPaid, onCancel, fulfillmentMode = 'take_now', ...given } = more;
   const terms = { ...given, fulfillmentMode };
-  const subject = callersSubject ?? directReceiveSubject(terms);
+  const subject = callersSubject ?? chargeSubjectOf(terms);
   const [flow] = useState(() =>
     createMomoFlow(subject, { phone: initialPhone || (isNamedCustomer ? customerPhone : ''), channel: initialChannel }),
   );

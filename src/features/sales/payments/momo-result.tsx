@@ -2,6 +2,7 @@ import { formatStoreDateTime } from '#lib/calendar/index.ts';
 import { toIso } from '#lib/time.ts';
 import type { MomoPhase } from '#services/sales/payments/momo-flow.ts';
 import { momoFailureGlance } from '#services/sales/payments/momo-rules.ts';
+import { excessInWords } from '#services/sales/payments/open-charges.ts';
 import { Icon, type IconName, Pressable } from '#ui/index.ts';
 import styles from './direct-receive.module.css';
 import type { MomoStageProps } from './momo-entry.tsx';
@@ -19,6 +20,7 @@ export function MomoResult(props: MomoStageProps & { phase: ResultPhase; onConti
   const { flow, state, phase, network, amount, onContinue, onCancel } = props;
   const { icon, headline = momoFailureGlance(state.message) } = LOOKS[phase];
   const sentAt = state.charge?.sentAt;
+  const excess = excessInWords(state.charge);
   // Days later, last week's "Paid" must not pass for the payment that the customer has come to make now.
   const earlier = sentAt && sentAt < flow.openedAt && formatStoreDateTime(toIso(sentAt));
   return (
@@ -30,6 +32,7 @@ export function MomoResult(props: MomoStageProps & { phase: ResultPhase; onConti
         <h2>{headline}</h2>
         <b className="num">{amount}</b>
         {phase !== 'paid' && state.message && <p>{state.message}</p>}
+        {excess && <p>{excess}</p>}
         {earlier && <p>This is the earlier prompt of {earlier}, not a new one.</p>}
         {phase === 'waiting' && <span className={styles.pill}>{network.name}</span>}
       </div>

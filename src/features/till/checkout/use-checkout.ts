@@ -8,6 +8,7 @@ import { showAlert } from '#platform/alerts.ts';
 import type { Customer } from '#services/customers/types.ts';
 import type { FulfillmentMode } from '#services/sales/delivery-fields.ts';
 import type { PaymentMetadata, SaleLinePayload } from '#services/sales/payments/checkout-metadata.ts';
+import { foreseeUnderWay } from '#services/sales/payments/under-way.ts';
 import { setCheckout } from '#services/till/cart/prices.ts';
 import {
   DELIVER_LATER_NEEDS_CUSTOMER_MESSAGE,
@@ -108,6 +109,11 @@ export function useCheckout(input: CheckoutInput) {
   useEffect(() => {
     void attempt('[PaymentCheckout] Could not read ahead for the sale', lookAhead);
   }, [input.cartItems, charge, customer, tender]);
+
+  const [storeId, payerId] = [input.metadata.store_id, named ? customer.id : null];
+  useEffect(() => {
+    if (payerId) foreseeUnderWay({ storeId, customerId: payerId });
+  }, [storeId, payerId]);
 
   const { floorLocationId } = policy;
   useEffect(() => {

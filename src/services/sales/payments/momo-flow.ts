@@ -15,17 +15,18 @@ import { verifyPayment } from './gateway.ts';
 import { isDefinitiveMomoFailure, momoNetworkTheme, socketEventConfirmsMomoPayment } from './momo-rules.ts';
 import { hasInternetConnection } from './online-methods.ts';
 import {
+  creditedCentsOf,
   forgetCharge,
   keepCharge,
   MOMO_REVIEW,
   makeWayForPayment,
-  mayRepeatCharge,
   noteCharge,
   openChargeOf,
   type WalletCharge,
   wasTurnedDown,
 } from './open-charges.ts';
 import type { PaymentResult } from './types.ts';
+import { mayTakePayment } from './under-way.ts';
 
 export type MomoPhase = 'entry' | 'waiting' | 'paid' | 'failed' | 'review';
 
@@ -70,13 +71,17 @@ function openWalletChargeOf(subject: string): WalletCharge | null {
 }
 
 /** What is known of a charge is kept when a later answer leaves it out. */
-const withAnswer = (charge: WalletCharge, { status, reference, transactionId }: PaymentResult): WalletCharge => ({
-  ...charge,
-  reference: reference ?? charge.reference,
-  saleId: transactionId ?? charge.saleId,
-  flagged: status === 'double_payment_flagged' || charge.flagged,
-  paid: status === 'completed' || charge.paid,
-});
+function withAnswer(charge: WalletCharge, result: PaymentResult): WalletCharge {
+  const { status, reference, transactionId } = result;
+  return {
+    ...charge,
+    reference: reference ?? charge.reference,
+    saleId: transactionId ?? charge.saleId,
+    flagged: status === 'double_payment_flagged' || charge.flagged,
+    paid: status === 'completed' || charge.paid,
+    creditedCents: creditedCentsOf(result) ?? charge.creditedCents,
+  };
+}
 
 /** Whether nobody was charged. After a repeat, a lost answer or a refused session leaves the first request open. */
 const tookNothing = (result: PaymentResult, isRepeat: boolean): boolean =>
@@ -195,8 +200,9 @@ export function createMomoFlow(subject: string, initial: { phone?: string | null
     if (way === 'paid' && !earlier)
       throw new Error('Payment received by card already. Choose Card to finish the sale.');
     if (way !== 'clear') return resume();
-    if (!(await mayRepeatCharge((other) => other.method === 'mobile_money' && attemptOf(other.request) === asked)))
-      return;
+    // A cart that was cleared and rung up again is a new subject, but to the customer it is the same sale.
+    const isSame = (other: WalletCharge) => attemptOf(other.request) === asked;
+    if (!(await mayTakePayment(terms, { beside: subject, isSame }))) return;
 
     const request = {
       ...terms,

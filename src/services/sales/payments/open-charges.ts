@@ -3,7 +3,7 @@
 import { newSyncUuid } from '#lib/ids.ts';
 import { formatCurrency } from '#lib/money.ts';
 import { MINUTE_MS, nowMs } from '#lib/time.ts';
-import { asRecord } from '#lib/values.ts';
+import { asRecord, firstNumber } from '#lib/values.ts';
 import { confirm } from '#platform/alerts.ts';
 import { durableStorage } from '#platform/durable-storage.ts';
 import { requestSync } from '#services/outbox/triggers.ts';
@@ -50,6 +50,8 @@ export interface WalletCharge extends Charge {
   reference?: string;
   /** The money was taken, but the cloud holds it for a second payment of the sale. */
   flagged?: boolean;
+  /** What of it paid no debt. */
+  creditedCents?: number;
 }
 
 export type OpenCharge = CardCharge | WalletCharge;
@@ -68,9 +70,20 @@ export function forgetCharge(subject: string): void {
   if (charge) durableStorage.setJson(STORAGE_KEY, others);
 }
 
-export function notePaid({ subject, reference }: OpenCharge, { transactionId }: PaymentResult): void {
+export const creditedCentsOf = ({ data }: PaymentResult): number | undefined =>
+  firstNumber(data?.credited_cents) ?? undefined;
+
+export function notePaid({ subject, reference }: OpenCharge, result: PaymentResult): void {
   const kept = openChargeOf(subject);
-  if (kept && kept.reference === reference) noteCharge({ ...kept, saleId: transactionId ?? kept.saleId, paid: true });
+  if (!kept || kept.reference !== reference) return;
+  const credited = kept.method === 'mobile_money' && { creditedCents: creditedCentsOf(result) };
+  noteCharge({ ...kept, ...credited, saleId: result.transactionId ?? kept.saleId, paid: true });
+}
+
+/** Null unless the debt was gone, or smaller, when the money came. */
+export function excessInWords(charge: OpenCharge | null): string | null {
+  const cents = charge?.method === 'mobile_money' ? (charge.creditedCents ?? 0) : 0;
+  return cents > 0 ? `${formatCurrency(cents, charge?.currency)} more than was owed, kept as store credit` : null;
 }
 
 /** Throws when the charge is not on disk: then the customer must not be asked to pay it. */
@@ -88,7 +101,11 @@ export const isGivenUp = ({ subject }: OpenCharge): boolean => subject.startsWit
 
 export const isFlagged = (charge: OpenCharge): boolean => charge.method === 'mobile_money' && charge.flagged === true;
 
-export const describeCharge = ({ method, amountCents, currency }: OpenCharge): string =>
+export const describeCharge = ({
+  method,
+  amountCents,
+  currency,
+}: Pick<OpenCharge, 'method' | 'amountCents' | 'currency'>): string =>
   `${method === 'card' ? 'card' : 'mobile money'} payment of ${formatCurrency(amountCents, currency)}`;
 
 /** The cloud has read the request and turned it down, so nothing stands under its key. */
@@ -113,36 +130,48 @@ export async function askAboutCharge(charge: OpenCharge): Promise<PaymentResult[
 }
 
 /** What somebody is about to do while a charge is open. */
-interface Intent {
+export interface Intent {
   risk: string;
   confirmText: string;
   cancelText?: string;
+  /** What the charge is for, where that is not plain. */
+  about?: string;
 }
 
-const TAKE_ANOTHER: Intent = {
+export const TAKE_ANOTHER: Intent = {
   risk: 'Another payment could charge them twice.',
   confirmText: 'Take another payment',
 };
 
-const CANCEL_ORDER: Intent = {
+export const CANCEL_ORDER: Intent = {
   risk: 'If the order is cancelled, that money stays on their account.',
   confirmText: 'Cancel order',
   cancelText: 'Keep order',
 };
 
-const VOID_SALE: Intent = {
+export const RETURN_GOODS: Intent = {
+  risk: 'If the goods come back first, what they no longer owe of it becomes store credit.',
+  confirmText: 'Record return',
+  cancelText: 'Wait',
+};
+
+export const VOID_SALE: Intent = {
   risk: 'The void would not give that money back.',
   confirmText: 'Void anyway',
   cancelText: 'Keep sale',
 };
 
-function mayGoOnDespite(charge: OpenCharge, status: PaymentResult['status'], intent = TAKE_ANOTHER): Promise<boolean> {
+export function mayGoOnDespite(
+  charge: Pick<OpenCharge, 'method' | 'amountCents' | 'currency'>,
+  status: PaymentResult['status'],
+  { about, ...intent }: Intent = TAKE_ANOTHER,
+): Promise<boolean> {
   const standings: Partial<Record<typeof status, string>> = {
     completed: 'has gone through.',
     double_payment_flagged: 'was captured and needs review.',
   };
   const standing = standings[status] ?? 'may still go through. Make sure that the customer has cancelled it.';
-  const message = `A ${describeCharge(charge)} ${standing} ${intent.risk}`;
+  const message = `A ${[describeCharge(charge), about, standing].filter(Boolean).join(' ')} ${intent.risk}`;
   const title = status === 'completed' ? 'An earlier payment went through' : 'Earlier payment still open';
   return confirm(title, message, intent);
 }
@@ -158,20 +187,9 @@ export async function mayPayAgain(subject: string, intent?: Intent): Promise<boo
   return true;
 }
 
-export const mayCancelOrder = (subject: string): Promise<boolean> => mayPayAgain(subject, CANCEL_ORDER);
-
 /** Money that has gone through already is no reason to ask: the void gives it back. */
-export const mayVoidSale = async (subject: string): Promise<boolean> =>
-  (await makeWayForPayment(subject, VOID_SALE)) !== 'kept';
-
-/** A cart that was cleared and rung up again is a new subject, but to the customer it is the same sale. */
-export async function mayRepeatCharge(isSame: (charge: OpenCharge) => boolean): Promise<boolean> {
-  for (const charge of openCharges().filter((open) => !isGivenUp(open) && isSame(open))) {
-    const status = await askAboutCharge(charge);
-    if (status !== 'failed') return mayGoOnDespite(charge, status);
-  }
-  return true;
-}
+export const mayVoidSale = async (subject: string, intent = VOID_SALE): Promise<boolean> =>
+  (await makeWayForPayment(subject, intent)) !== 'kept';
 
 /**
  * To be asked before any other payment for the subject. A charge whose end is unknown is given up only on the

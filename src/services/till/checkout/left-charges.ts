@@ -6,6 +6,7 @@ import { requestSync } from '#services/outbox/triggers.ts';
 import {
   askAboutCharge,
   describeCharge,
+  excessInWords,
   forgetCharge,
   isFlagged,
   isGivenUp,
@@ -45,8 +46,10 @@ async function settle(charge: OpenCharge): Promise<void> {
   if (status !== 'failed' && !isFlagged(charge)) {
     if (charge.method === 'card' && !isGivenUp(charge) && (await finishCardSale(charge)).kind !== 'sold') return;
     requestSync();
+    const excess = excessInWords(openChargeOf(charge.subject));
+    const fate = excess ? `${excess}.` : 'If the customer paid twice, ask a manager to refund one.';
     const meaning = isGivenUp(charge)
-      ? 'after another payment was started for that sale. If the customer paid twice, ask a manager to refund one.'
+      ? `after another payment was started. ${fate}`
       : 'for a sale that was cleared from the till. The sale is saved: do not charge it again.';
     const reference = charge.reference ? ` Reference: ${charge.reference}` : '';
     await acknowledge('An earlier payment went through', `A ${describeCharge(charge)} came in ${meaning}${reference}`);

@@ -4,13 +4,26 @@ import { validateCollectInput } from '#services/customers/collecting/collect-rul
 import { pendingCheque } from '#services/sales/payments/ledger-entries.ts';
 import { makeWayForPayment } from '#services/sales/payments/open-charges.ts';
 import type { ChequeInput } from '#services/sales/payments/types.ts';
+import { mayTakePayment } from '#services/sales/payments/under-way.ts';
+import { useCartStore } from '#stores/cart-store.ts';
 import type { CashResult } from './cash-tender.ts';
 import { isNamedCustomer } from './customer-rules.ts';
-import { chargeOfCart } from './open-sale.ts';
+import { CART_SUBJECT, chargeOfCart } from './open-sale.ts';
 import { type CashThenCheque, chargeOf, type Payment, planFor, refused, send, type TenderOutcome } from './payment.ts';
 import { preCheckProblem, SALE_CHANGED_MESSAGE, withinCreditLimit } from './pre-checks.ts';
 
 type Outcome = Promise<TenderOutcome>;
+
+/** A queue waits behind this sale, and the answer was asked for when its payment was opened. */
+const PATIENCE_MS = 250;
+
+/** The same customer may have been prompted at another till, and sent here when nothing came. */
+async function mayTakeBeside({ customer, metadata }: Payment): Promise<boolean> {
+  if (!isNamedCustomer(customer)) return true;
+  const beside = CART_SUBJECT + useCartStore.getState().saleId;
+  const debt = { storeId: metadata.store_id, customerId: customer.id };
+  return mayTakePayment(debt, { beside, patienceMs: PATIENCE_MS });
+}
 
 export const preChecked =
   <Args extends unknown[]>(action: (payment: Payment, ...args: Args) => Outcome) =>
@@ -20,7 +33,7 @@ export const preChecked =
     const charge = chargeOfCart();
     const way = charge && (await makeWayForPayment(charge.subject));
     if (charge && way === 'paid') return { kind: 'already_paid', method: charge.method };
-    return way === 'kept' ? { kind: 'stopped' } : action(payment, ...args);
+    return way === 'kept' || !(await mayTakeBeside(payment)) ? { kind: 'stopped' } : action(payment, ...args);
   };
 
 export const hasNobodyToDeliverTo = (payment: Payment): boolean =>
