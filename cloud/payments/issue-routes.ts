@@ -1,5 +1,5 @@
 // Payments that somebody must look at: for now, those that came in twice.
-import { formatCurrency } from '#lib/money.ts';
+import { moreThanOwed } from '#lib/trade/account-balance.ts';
 import type { JsonRecord } from '#lib/values.ts';
 import type { Routes } from '../core/call.ts';
 import { requireText } from '../core/input.ts';
@@ -24,9 +24,7 @@ export const issueRoutes: Routes = {
       issues: issues.map(({ credited_cents, ...issue }) => ({
         ...issue,
         summary:
-          credited_cents > 0
-            ? `${formatCurrency(credited_cents, currency_code)} more than was owed, kept as store credit`
-            : 'The customer paid more than was due.',
+          credited_cents > 0 ? moreThanOwed(credited_cents, currency_code) : 'The customer paid more than was due.',
       })),
     };
   }),

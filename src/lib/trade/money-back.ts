@@ -44,6 +44,8 @@ export interface SaleMoney {
   beyondCents: number;
   /** Cheques that nobody has taken to the bank yet. They are to pay a part of what is owed. */
   chequeCents: number;
+  /** What the customer owes besides. What is left on their account meets that first. */
+  otherDebtCents?: number;
 }
 
 /** Cents by way: `owed` comes off the debt, `cheque` is the cheque itself. */

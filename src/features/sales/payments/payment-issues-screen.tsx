@@ -86,7 +86,7 @@ export function PaymentIssuesScreen() {
   const [currency, timeZone] = [useTillCurrency(), useStoreTimezone(storeId)];
   const [state, setState] = useState('open');
   // They are on the device, so they show without a network too.
-  const refunds = useLocalQuery(['sync_queue', 'transactions'], () => readRefunds(storeId), [storeId]);
+  const refunds = useLocalQuery(['sync_queue', 'transactions', 'customers'], () => readRefunds(storeId), [storeId]);
   const { waiting, decided, cases } = refunds.data ?? NO_REFUNDS;
   const open = cases.filter(({ closed }) => !closed);
   const isOpen = state === 'open';

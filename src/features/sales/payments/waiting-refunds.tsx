@@ -4,6 +4,7 @@ import { dotted } from '#lib/values.ts';
 import { confirm, showUntilRead } from '#platform/alerts.ts';
 import { openDrawerForCash } from '#services/printing/triggers.ts';
 import { decideWaitingRefund, type WaitingRefund } from '#services/sales/money-back/waiting-refunds.ts';
+import { leftOnAccount } from '#services/sales/money-back/words.ts';
 import { Banner, Button, Row, useAction } from '#ui/index.ts';
 
 interface WaitingRefundsProps {
@@ -23,8 +24,8 @@ export function WaitingRefunds({ refunds, storeId, currency }: WaitingRefundsPro
     showUntilRead('Refund recorded', `Hand back ${money(cents)} in cash.`);
     void openDrawerForCash();
   });
-  const giveCredit = useAction(async ({ id, cents, customerName }: WaitingRefund) => {
-    const question = `${money(cents)} goes to the store credit of ${customerName ?? 'the customer'}. Hand back no cash.`;
+  const giveCredit = useAction(async ({ id, cents, debtCents }: WaitingRefund) => {
+    const question = `${leftOnAccount(cents, debtCents, currency)} Hand back no cash.`;
     if (!(await confirm('Refund as store credit?', question, { confirmText: 'To store credit' }))) return;
     await decideWaitingRefund(storeId, id, 'store_credit');
   });

@@ -6,6 +6,7 @@ import type { ResolvedTaxConfig } from '#lib/trade/tax-config.ts';
 import { asRecord, firstText, parseJson, sumBy } from '#lib/values.ts';
 import { isSalesRepJob } from '#services/auth/permissions/jobs.ts';
 import { readDeliveryFieldsFromSource } from '../delivery-fields.ts';
+import { partOffDebt } from '../money-back/words.ts';
 import type { SalesRecord } from '../records/types.ts';
 
 type Text = string | null | undefined;
@@ -71,6 +72,7 @@ export function bookingEditMoneyPreview(edit: {
   const { owed, store_credit } = moneyBack(money, 'edit', -rise);
   const texts = [
     store_credit > 0 && `${formatMoney(store_credit)} will go to ${name}'s store credit`,
+    partOffDebt(store_credit, money.otherDebtCents, formatMoney),
     money.isOnAccount && owed > 0 && `${formatMoney(owed)} will come off ${name}'s outstanding balance`,
   ].filter(Boolean);
   return texts.length > 0 ? { kind: 'credit', cents: store_credit + owed, text: texts.join('. ') } : null;
@@ -86,9 +88,11 @@ interface SavedMove {
 export function bookingSavedMessage(saved: SavedMove, money: SaleMoney | null, formatMoney: (cents: number) => string) {
   const { to_debt_cents: debt, to_store_credit_cents: lowered } = saved;
   const { owed, store_credit } = money ? moneyBack(money, 'edit', lowered) : { owed: 0, store_credit: lowered };
+  const paysDebt = partOffDebt(store_credit, money?.otherDebtCents, formatMoney);
   const moved = [
     debt > 0 && `${formatMoney(debt)} added to the customer's outstanding balance.`,
     store_credit > 0 && `${formatMoney(store_credit)} went to the customer's store credit.`,
+    paysDebt && `${paysDebt}.`,
     owed > 0 && `${formatMoney(owed)} came off the customer's outstanding balance.`,
   ].filter(Boolean);
   return moved.length > 0 ? ['Order updated.', ...moved].join(' ') : 'Order updated';

@@ -173,5 +173,6 @@ export async function loadOrderCancelMoneyPreview(saleId: string): Promise<Cance
   const { owed, store_credit: storeCreditCents, cheque: chequeCents } = moneyBack(money, 'cancel');
   const owedClearedCents = money.isOnAccount ? owed : 0;
   const returnedCents = owedClearedCents + storeCreditCents;
-  return returnedCents > 0 ? { returnedCents, owedClearedCents, storeCreditCents, chequeCents } : null;
+  const { otherDebtCents } = money;
+  return returnedCents > 0 ? { returnedCents, owedClearedCents, storeCreditCents, chequeCents, otherDebtCents } : null;
 }

@@ -1,6 +1,7 @@
 // What the cashier reads before and after a cancellation.
 import { asRecord, errorMessage, firstText } from '#lib/values.ts';
 import { ApiError } from '#services/cloud/api-error.ts';
+import { partOffDebt } from '../money-back/words.ts';
 
 export const ORDER_CANCEL_REASON_MIN = 3;
 export const ORDER_CANCEL_REASON_MAX = 200;
@@ -18,6 +19,7 @@ export interface CancelMoney {
   storeCreditCents: number;
   /** Not taken to the bank yet, so the customer gets it back. */
   chequeCents: number;
+  otherDebtCents?: number;
 }
 
 type FormatMoney = (cents: number) => string;
@@ -67,10 +69,12 @@ export function cancelMoneyLines(plan: CancelMoney | null, money: FormatMoney, c
 export function orderCancelledToastMessage(result: CancelResult, plan: CancelMoney | null, money: FormatMoney) {
   if (result.alreadyCancelled) return 'Order was already cancelled';
   const { storeCreditCents = 0, owedClearedCents = 0, chequeCents = 0 } = plan ?? {};
+  const paysDebt = partOffDebt(storeCreditCents, plan?.otherDebtCents, money);
   return [
     'Order cancelled.',
     storeCreditCents > 0 &&
       `${money(storeCreditCents)} ${result.waitingForConnection ? 'goes' : 'went'} to store credit.`,
+    paysDebt && `${paysDebt}.`,
     owedClearedCents > 0 && `${money(owedClearedCents)} owed for it is cleared.`,
     chequeCents > 0 && GIVE_CHEQUE_BACK,
     result.waitingForConnection && 'It will sync when online.',

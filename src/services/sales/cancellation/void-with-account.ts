@@ -34,6 +34,7 @@ export interface VoidMoney {
   tender: RefundTender;
   /** What earlier returns have paid back already. */
   refundedCents: number;
+  otherDebtCents?: number;
 }
 
 /** For a sale of another till whose ledger rows have not arrived here yet. */
@@ -89,7 +90,10 @@ async function planVoid(db: LocalDb, sale: Sale) {
   const returns = await standingReturnsOf(sale.id, db);
   const refundedCents = sumBy(returns, (row) => Math.abs(row.total_cents) - (refundsOf(row).store_credit ?? 0));
   return {
-    answer: { back, tender: await tenderOf(db, sale, money, back), refundedCents } satisfies VoidMoney,
+    answer: {
+      ...{ back, refundedCents, otherDebtCents: money.otherDebtCents },
+      tender: await tenderOf(db, sale, money, back),
+    } satisfies VoidMoney,
     reversal: hasAccount ? reversalOf(sale, money, back) : { saleId: sale.id },
     credited: returns.filter((row) => refundsOf(row).store_credit),
     account,

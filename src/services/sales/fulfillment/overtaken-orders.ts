@@ -6,6 +6,7 @@ import { listOf, SQL_LIST } from '#db/json-sql.ts';
 import { getRow } from '#db/rows.ts';
 import type { LocalDb } from '#db/types.ts';
 import { formatCurrency } from '#lib/money.ts';
+import { moreThanOwed, readBalance } from '#lib/trade/account-balance.ts';
 import { CALLED_OFF } from '#lib/trade/called-off.ts';
 import { decidedRefundTakenBackId } from '#lib/trade/ledger-ids.ts';
 import { shortRefundIdForSale } from '#lib/trade/short-supply.ts';
@@ -35,6 +36,8 @@ interface Notice {
 const refused = new Set<string>();
 
 const paidTwice = new Set<string>();
+
+const overpaid = new Map<string, number>();
 
 const packed = new Map<string, Packed & { isSecond: boolean }>();
 
@@ -66,6 +69,10 @@ async function readPacked(saleId: string, db: LocalDb, before?: Packed): Promise
 
 export const noteRefusedOrder = (saleId: string): void => void refused.add(saleId);
 
+/** The order had been paid when the money that was taken here reached the cloud. */
+export const noteOverpaid = (saleId: string, cents: number): void =>
+  void overpaid.set(saleId, (overpaid.get(saleId) ?? 0) + cents);
+
 /** All the money of a sale was given back here, and the cloud had heard of another till's refund. */
 export const notePaidTwice = (saleId: string): void => void paidTwice.add(saleId);
 
@@ -84,6 +91,18 @@ async function refusalNotice(saleId: string): Promise<Notice | null> {
     title: `Order #${await readOrderNumber(saleId)} was cancelled at another till`,
     message:
       'Any money taken for it here is now the customer’s store credit, and its goods count as back in stock. If the customer has the goods, ring them up again and pay with the store credit.',
+  };
+}
+
+/** Where the customer owes something else, the money has paid that. */
+async function overpaidNotice(saleId: string, cents: number): Promise<Notice | null> {
+  const { sale } = await readOrderRows(saleId);
+  const customer = sale?.customer_id ? await getRow('customers', sale.customer_id) : null;
+  const creditCents = Math.min(cents, readBalance(customer?.credit_balance_cents).storeCreditCents);
+  if (creditCents === 0) return null;
+  return {
+    title: `Order #${await readOrderNumber(saleId)} was paid already`,
+    message: `${moreThanOwed(creditCents, sale?.currency)}. It was paid at another till, or by mobile money.`,
   };
 }
 
@@ -161,9 +180,11 @@ function show([notice, ...others]: Notice[]): void {
 /** Call after a pull, which brings what has become of them. */
 export async function tellOfOvertakenOrders(): Promise<void> {
   const [refusedIds, paidTwiceIds, packedOrders] = [[...refused], [...paidTwice], [...packed]];
-  for (const noted of [refused, paidTwice, packed]) noted.clear();
+  const overpaidOrders = [...overpaid];
+  for (const noted of [refused, paidTwice, packed, overpaid]) noted.clear();
   const notices = [];
   for (const saleId of refusedIds) notices.push(await refusalNotice(saleId));
+  for (const [saleId, cents] of overpaidOrders) notices.push(await overpaidNotice(saleId, cents));
   for (const saleId of paidTwiceIds) notices.push(await paidTwiceNotice(saleId));
   for (const [saleId, before] of packedOrders) notices.push(await changeNotice(saleId, before));
   show(notices.filter((notice) => notice !== null));

@@ -44,6 +44,7 @@ export interface ShortPickRefund {
   saleId: string;
   back: MoneyBack;
   tender: RefundTender | null;
+  otherDebtCents?: number;
 }
 
 export interface ShortPickQuote {
@@ -180,7 +181,7 @@ export async function commitShortPick(pick: ShortPick): Promise<{ quote: ShortPi
       prepaid: sale.buyerPaid,
       refundCents: isToBook && !tender ? 0 : cents,
       remainingDueCents: money.owedCents - back.owed,
-      refund: isShort && !(isToBook && !tender) ? { saleId, back, tender } : null,
+      refund: isShort && !(isToBook && !tender) ? { saleId, back, tender, otherDebtCents: money.otherDebtCents } : null,
     };
   };
   const changed = [...ORDER_TABLES, ...SALE_TABLES, 'order_items'] as const;

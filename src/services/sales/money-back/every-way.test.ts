@@ -484,6 +484,24 @@ test('what is still owed after a part return reads alike on the account, the ord
   expect(await cloud.row('customers', customer.id)).toMatchObject({ credit_balance_cents: 0 });
 });
 
+test('what a return leaves on an account that owes is said to come off that debt', async () => {
+  const customer = await createCustomer({ store_id: storeId, name: 'Ama', created_by: cashierId });
+  const saleId = await ORDERS['store credit']!.pay(customer.id);
+  await sync();
+  await recordCreditTransaction(customer.id, storeId, 7000, 'debit');
+  const promised = await previewVoid(saleId);
+  expect(moneyBackInWords(promised!, 'GHS')).toBe(
+    "₵70.00 is taken off what the customer owes. ₵30.00 goes to the customer's store credit. Hand back no cash.",
+  );
+  const items = [{ itemId: await lineOf(saleId), returnQuantity: 2 }];
+  const request = { storeId, saleId, cashierId, items, refundMethod: 'original', reason: 'Other' };
+  await writeSaleTransition({ saleId, storeId, actorId: cashierId, stage: 'delivered', push: { kind: 'outbox' } });
+  expect(moneyBackInWords(await returnItems(request), 'GHS')).toBe(
+    '₵40.00 is taken off what the customer owes. Hand back no cash.',
+  );
+  expect(await getRow('customers', customer.id)).toMatchObject({ credit_balance_cents: 3000 });
+});
+
 test('a voided wallet sale leaves nothing to pay out', async () => {
   const customer = await createCustomer({ store_id: storeId, name: 'Yaa', created_by: cashierId });
   const saleId = await payByWallet(10000, { customerId: customer.id });

@@ -4,8 +4,10 @@ import { listOf, SQL_LIST } from '#db/json-sql.ts';
 import { getRow } from '#db/rows.ts';
 import type { Row } from '#db/schema/index.ts';
 import type { LocalDb } from '#db/types.ts';
+import { readBalance } from '#lib/trade/account-balance.ts';
 import { changedCents, moneyOfSale, type SaleMoney, tenderAtTill } from '#lib/trade/money-back.ts';
 import { refundsOf } from '#lib/trade/refunds.ts';
+import { isWalkInCustomer } from '#services/customers/walk-in-rules.ts';
 import { readSaleAccount } from '../allocations/linked-ledger.ts';
 import { readOpenOrder } from '../allocations/open-orders.ts';
 import { projectSale } from '../projection/projected-sale.ts';
@@ -36,7 +38,7 @@ export function readSaleMoney(
       [listOf(account.shares.map((share) => share.credit_transaction_id))],
     );
     const refunds = (await standingReturnsOf(saleId, db)).map(refundsOf);
-    return moneyOfSale({
+    const money = moneyOfSale({
       sale,
       tender: tenderAtTill({ ...rungUp, total_cents: rungUp.total_cents - changedCents(account) }),
       account,
@@ -44,5 +46,8 @@ export function readSaleMoney(
       order: await readOpenOrder(saleId, db),
       refunds: refunds.map((refund) => (ignores ? { ...refund, [ignores]: 0 } : refund)),
     });
+    const customer = sale.customer_id ? await getRow('customers', sale.customer_id, db) : null;
+    const { dueCents } = readBalance(customer?.credit_balance_cents, !isWalkInCustomer(customer));
+    return { ...money, otherDebtCents: Math.max(0, dueCents - (money.isOnAccount ? money.owedCents : 0)) };
   }, db);
 }

@@ -7,6 +7,7 @@ import { withDbTransaction } from '#db/transaction.ts';
 import type { LocalDb } from '#db/types.ts';
 import { nonNegativeCents } from '#lib/money.ts';
 import { nowIso } from '#lib/time.ts';
+import { readBalance } from '#lib/trade/account-balance.ts';
 import { decidedRefundCreditId } from '#lib/trade/ledger-ids.ts';
 import { BY_PROVIDER } from '#lib/trade/payment-methods.ts';
 import { type Refunds, refundedCents, refundsOf, UNDECIDED } from '#lib/trade/refunds.ts';
@@ -26,6 +27,8 @@ export interface WaitingRefund {
   saleId: string;
   customerName: string | null;
   hasAccount: boolean;
+  /** What the customer owes. Store credit pays that first. */
+  debtCents: number;
   cents: number;
   isDeclined: boolean;
 }
@@ -36,7 +39,8 @@ const DECLINED_ROW = `SELECT q.id FROM sync_queue q WHERE q.entity_type = 'trans
 
 const WAITS_AFTER_VOID = `${jsonOrEmpty('t.metadata')} ->> '$.void.refundedBy.${UNDECIDED}' > 0`;
 
-const WAITING = `SELECT t.*, (${DECLINED_ROW}) AS outboxId, customer.name AS customerName, customer.is_default AS isWalkIn
+const WAITING = `SELECT t.*, (${DECLINED_ROW}) AS outboxId, customer.name AS customerName, customer.is_default AS isWalkIn,
+    customer.credit_balance_cents AS balanceCents
   FROM transactions t LEFT JOIN customers customer ON customer.id = t.customer_id
   WHERE t.store_id = ? AND t.deleted_at IS NULL AND iif(t.total_cents < 0,
     NOT ${IS_CALLED_OFF} AND (t.payment_method = '${UNDECIDED}' OR outboxId IS NOT NULL),
@@ -46,6 +50,7 @@ type Row = TransactionWithItems & {
   outboxId: string | null;
   customerName: string | null;
   isWalkIn: number | null;
+  balanceCents: number | null;
 };
 
 const isVoid = ({ total_cents }: Pick<Row, 'total_cents'>): boolean => total_cents > 0;
@@ -65,6 +70,7 @@ export const listWaitingRefunds = (storeId: string): Promise<WaitingRefund[]> =>
       saleId: isVoid(row) ? row.id : (row.payment_ref ?? ''),
       customerName: row.customerName,
       hasAccount: row.customer_id !== null && !row.isWalkIn,
+      debtCents: readBalance(row.balanceCents, !row.isWalkIn).dueCents,
       cents: refundedCents(refundOf(row), waysOf(row)),
       isDeclined: row.outboxId !== null,
     }));

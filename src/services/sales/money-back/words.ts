@@ -8,11 +8,29 @@ import type { RefundTender } from '../returns/refund-tender.ts';
 
 interface Refunded {
   back: MoneyBack;
+  /** What the customer owed besides, when it was reckoned. */
+  otherDebtCents?: number;
   tender?: Pick<RefundTender, 'method' | 'status'> | null;
 }
 
+/** What is left on an account pays what is owed there, and only the rest is store credit. */
+export function leftOnAccount(cents: number, otherDebtCents = 0, currency?: string | null): string {
+  const paid = Math.min(cents, otherDebtCents);
+  const sentences = [
+    paid > 0 && `${formatCurrency(paid, currency)} is taken off what the customer owes.`,
+    cents > paid && `${formatCurrency(cents - paid, currency)} goes to the customer's store credit.`,
+  ];
+  return sentences.filter(Boolean).join(' ');
+}
+
+/** Beside a text that speaks of store credit alone. */
+export function partOffDebt(cents: number, otherDebtCents = 0, money: (cents: number) => string): string | null {
+  const paid = Math.min(cents, otherDebtCents);
+  return paid > 0 ? `${money(paid)} of it comes off what they owe already` : null;
+}
+
 /** What whoever stands at the till must do about the money, or must not. */
-export function moneyBackInWords({ back, tender }: Refunded, currency?: string | null): string {
+export function moneyBackInWords({ back, tender, otherDebtCents }: Refunded, currency?: string | null): string {
   if (tender?.method === 'replacement') return 'Hand over the same goods again. No money goes back.';
   const money = (cents: number) => formatCurrency(cents, currency);
   const isWaiting = tender?.status === 'finance_review' || tender?.status === 'needs_override';
@@ -24,7 +42,7 @@ export function moneyBackInWords({ back, tender }: Refunded, currency?: string |
       (isWaiting
         ? `The payment provider can't send ${money(online)} back: decide under Payment issues how the customer gets it.`
         : `${money(online)} goes back through the payment provider.`),
-    back.store_credit > 0 && `${money(back.store_credit)} goes to the customer's store credit.`,
+    leftOnAccount(back.store_credit, otherDebtCents, currency),
     back.owed > 0 && `${money(back.owed)} is no longer owed.`,
     refundCents(back) === 0 && back.owed === 0 && 'No money goes back.',
     refundCents(back) > 0 && back.cash === 0 && 'Hand back no cash.',

@@ -3,6 +3,7 @@
 import { newSyncUuid } from '#lib/ids.ts';
 import { formatCurrency } from '#lib/money.ts';
 import { MINUTE_MS, nowMs } from '#lib/time.ts';
+import { moreThanOwed } from '#lib/trade/account-balance.ts';
 import { asRecord, firstNumber } from '#lib/values.ts';
 import { confirm } from '#platform/alerts.ts';
 import { durableStorage } from '#platform/durable-storage.ts';
@@ -83,7 +84,7 @@ export function notePaid({ subject, reference }: OpenCharge, result: PaymentResu
 /** Null unless the debt was gone, or smaller, when the money came. */
 export function excessInWords(charge: OpenCharge | null): string | null {
   const cents = charge?.method === 'mobile_money' ? (charge.creditedCents ?? 0) : 0;
-  return cents > 0 ? `${formatCurrency(cents, charge?.currency)} more than was owed, kept as store credit` : null;
+  return cents > 0 ? moreThanOwed(cents, charge?.currency) : null;
 }
 
 /** Throws when the charge is not on disk: then the customer must not be asked to pay it. */

@@ -114,6 +114,7 @@ export function quoteReturn(request: QuoteRequest) {
       destination: second ? 'split' : first,
       tender,
       back,
+      otherDebtCents: money.otherDebtCents,
     };
   }
 

@@ -13,7 +13,7 @@ import { MAX_PUSH_ATTEMPTS } from '#services/outbox/rules.ts';
 import { isServerFaultPushError, namesServerFaultCode } from '#services/outbox/server-fault.ts';
 import type { OutboxRow, RetryReason } from '#services/outbox/types.ts';
 import { orderCancelRefusalMessage } from '#services/sales/cancellation/cancel-words.ts';
-import { noteRefusedOrder } from '#services/sales/fulfillment/overtaken-orders.ts';
+import { noteOverpaid, noteRefusedOrder } from '#services/sales/fulfillment/overtaken-orders.ts';
 import { isTerminalReturnRejection, REFUND_DECLINED_MESSAGE, RETURN_CODES } from '#services/sales/returns/codes.ts';
 import { STAGE_ALREADY_REACHED } from '../health/stopped-uploads.ts';
 import { ALLOCATION_DECIDER_UNVERIFIED_REASON, markOrphanDecisionNeedsDecider } from '../review/orphan-payment.ts';
@@ -159,6 +159,10 @@ export async function recordRefusal(answer: Answered, fallbackError: string, db:
   const refusedOrder = refusedOrderOf(answer);
   if (refusedOrder) noteRefusedOrder(refusedOrder);
   const { row, result } = answer;
+  if (row.entity_type === 'payment_allocations' && result.code === 'ALLOCATION_OVER_ORDER') {
+    const { sale_id, amount_cents } = asRecord(row.payload);
+    noteOverpaid(String(sale_id), firstNumber(amount_cents) ?? 0);
+  }
   const said = isRefundDeclined(answer) ? REFUND_DECLINED_MESSAGE : firstText(result.error);
   const error = said ?? (result.success ? 'Server did not save this change' : fallbackError);
   const words = [result.code, result.reason, error].join(' ');
