@@ -8,6 +8,7 @@ import {
 } from '#services/customers/account/history-csv.ts';
 import { resolveCreditOrderId } from '#services/customers/account/ledger-view.ts';
 import { withChequesToGiveBack } from '#services/customers/cheques/queue.ts';
+import { getCustomerById } from '#services/customers/customer-list.ts';
 import { getCreditHistory } from '#services/customers/ledger/ledger.ts';
 import { listUseCreditHistoryGroups } from '#services/customers/ledger/use-credit-history.ts';
 import type { CreditTransaction, Customer } from '#services/customers/types.ts';
@@ -18,15 +19,17 @@ import { readOrderNumbers } from '#services/sales/transactions/stored-sale.ts';
 import { useAuthStore } from '#stores/auth-store.ts';
 import { showErrorToast, showWarningToast } from '#ui/index.ts';
 
+/** With the balance that the rows lead to: read later, it would be ahead of them or behind. */
 export async function readHistory(customerId: string) {
-  const [rows, useCreditGroups] = await Promise.all([
+  const [customer, rows, useCreditGroups] = await Promise.all([
+    getCustomerById(customerId),
     getCreditHistory(customerId, null),
     listUseCreditHistoryGroups(customerId),
   ]);
   const standing = rows.filter((row) => !row.deleted_at);
   const transactions = await withChequesToGiveBack(customerId, standing);
   const numberOf = await readOrderNumbers(transactions.flatMap((row) => resolveCreditOrderId(row) ?? []));
-  return { transactions, useCreditGroups, numberOf };
+  return { transactions, useCreditGroups, numberOf, balanceCents: customer?.credit_balance_cents ?? 0 };
 }
 
 export async function exportCreditHistory({ id, name, credit_balance_cents }: Customer): Promise<void> {

@@ -50,22 +50,19 @@ export function CreditTab(props: CreditTabProps) {
   const [query, setQuery] = useState('');
   const isWide = useMinWidth(TABLE_MIN_WIDTH);
   const history = useLocalQuery(
-    ['credit_transactions', 'sales', 'use_credit_allocations'],
+    ['credit_transactions', 'customers', 'sales', 'use_credit_allocations'],
     () => readHistory(customer.id),
     [customer.id],
   );
   const lines = useMemo((): Line[] => {
-    const { transactions = [], useCreditGroups = [] } = history.data ?? {};
-    const rows = filterCreditTransactions(withBalancesAfter(transactions, customer.credit_balance_cents), {
-      filter,
-      query,
-    });
+    const { transactions = [], useCreditGroups = [], balanceCents = 0 } = history.data ?? {};
+    const rows = filterCreditTransactions(withBalancesAfter(transactions, balanceCents), { filter, query });
     const groups = visibleUseCreditHistory(useCreditGroups, filter, query);
     return [
       ...rows.map((row) => ({ id: row.id, at: row.created_at, row })),
       ...groups.map((group) => ({ id: `credit:${group.idempotencyKey}`, at: group.createdAt, group })),
     ].sort((a, b) => (parseTimeMs(b.at) ?? 0) - (parseTimeMs(a.at) ?? 0));
-  }, [history.data, customer.credit_balance_cents, filter, query]);
+  }, [history.data, filter, query]);
 
   const words = (line: Line, day?: string) =>
     line.row ? (

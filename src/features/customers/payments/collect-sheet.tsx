@@ -53,6 +53,7 @@ interface CollectSheetProps {
 export function CollectSheet(props: CollectSheetProps) {
   const { payer, currencyCode, balance, dueCents, methods, loading } = props;
   const banks = useChequeBanks(props.countryCode);
+  const ownPhone = (payer.customerId && payer.customerPhone) || '';
   const [isCharging, setCharging] = useState(false);
   const [promptCents, setPromptCents] = useState<number | null>(null);
   const print = useRef(false);
@@ -74,7 +75,8 @@ export function CollectSheet(props: CollectSheetProps) {
       tender: props.initialTender ?? 'cash',
       notes: '',
       network: '',
-      phone: '',
+      // Until something is typed, the customer's own.
+      phone: null as string | null,
     },
     onError: (message) => showErrorToast(message),
     async onSubmit(typed) {
@@ -82,7 +84,7 @@ export function CollectSheet(props: CollectSheetProps) {
       const input = {
         ...typed,
         momoNetwork: typed.network,
-        momoPhone: typed.phone,
+        momoPhone: typed.phone ?? ownPhone,
         amountCents,
         tender: offered(typed.tender),
         chequeEnabled: methods.includes('cheque'),
@@ -99,6 +101,7 @@ export function CollectSheet(props: CollectSheetProps) {
   });
   const { values } = form;
   const { amountCents } = values;
+  const wallet = { network: values.network, phone: values.phone ?? ownPhone };
   const tender = offered(values.tender);
 
   const prompt = useAction(async () => {
@@ -144,7 +147,7 @@ export function CollectSheet(props: CollectSheetProps) {
           payer={payer}
           amountCents={promptCents}
           currencyCode={currencyCode}
-          wallet={values}
+          wallet={wallet}
           onCharging={setCharging}
           onPaid={props.onMomoPaid}
           onCancel={back}
@@ -190,7 +193,7 @@ export function CollectSheet(props: CollectSheetProps) {
         onEnter={() => save()}
       >
         {tender === 'cheque' && <ChequeFields form={form} banks={banks} readOnly={form.busy} />}
-        {tender === 'mobile_money' && <MomoCollectFields values={values} onChange={form.set} />}
+        {tender === 'mobile_money' && <MomoCollectFields values={wallet} onChange={form.set} />}
       </RecordSalePaymentCollectFields>
     </Sheet>
   );

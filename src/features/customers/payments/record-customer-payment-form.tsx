@@ -49,7 +49,7 @@ interface RecordCustomerPaymentFormProps {
   preferredTender?: 'cheque';
   recordedBy?: string | null;
   visitId?: string | null;
-  /** Paid before the oldest. */
+  /** Paid before the oldest, and what the form opens with. */
   firstSaleId?: string;
   onRecorded(payment: RecordedPayment): void;
   onCancel(): void;
@@ -61,7 +61,7 @@ interface Pending {
   print: boolean;
 }
 
-async function loadAccount(storeId: string, customerId: string) {
+async function loadAccount(storeId: string, customerId: string, firstSaleId?: string) {
   const [customer, methods, debt] = await Promise.all([
     getCustomerById(customerId),
     resolveStoreLedgerEnabled(storeId),
@@ -72,6 +72,7 @@ async function loadAccount(storeId: string, customerId: string) {
     phone: customer?.phone,
     balanceCents: customer?.credit_balance_cents ?? 0,
     openDebtCents: totalUnpaidOrderRemainingCents(debt.pickable),
+    firstSaleCents: debt.pickable.find(({ saleId }) => saleId === firstSaleId)?.remainingCents,
     methods,
   };
 }
@@ -82,7 +83,7 @@ export const RecordCustomerPaymentForm = (props: RecordCustomerPaymentFormProps)
 );
 
 function OpenForm(props: RecordCustomerPaymentFormProps) {
-  const { customerId, storeId, currencyCode, recordedBy, visitId, onRecorded } = props;
+  const { customerId, storeId, currencyCode, recordedBy, visitId, firstSaleId, onRecorded } = props;
   const [idempotencyKey] = useState(newSyncUuid);
   const [creditChoice, setCreditChoice] = useState<boolean>();
   const [pending, setPending] = useState<Pending | null>(null);
@@ -91,7 +92,7 @@ function OpenForm(props: RecordCustomerPaymentFormProps) {
     data: account,
     loading,
     error,
-  } = useLocalQuery([], () => loadAccount(storeId, customerId), [storeId, customerId]);
+  } = useLocalQuery([], () => loadAccount(storeId, customerId, firstSaleId), [storeId, customerId]);
   useEffect(() => {
     if (error) showErrorToast(errorMessage(error, 'Customer account is unavailable.'));
   }, [error]);
@@ -141,6 +142,8 @@ function OpenForm(props: RecordCustomerPaymentFormProps) {
     onRecorded({ type: write.type, amountCents, print, creditTx: moneyTx });
   }
 
+  // It opens with what that order costs.
+  if (firstSaleId && !account && !error) return null;
   return (
     <>
       <CollectSheet
@@ -159,6 +162,7 @@ function OpenForm(props: RecordCustomerPaymentFormProps) {
         }}
         dueCents={dueCents}
         accountDueCents={dueCents}
+        initialAmountCents={account?.firstSaleCents}
         initialTender={props.preferredTender}
         methods={methods}
         allowsNoAmount={useCredit}
@@ -188,7 +192,7 @@ function OpenForm(props: RecordCustomerPaymentFormProps) {
           currencyCode={currencyCode}
           paymentCents={pending.amountCents}
           creditBudgetCents={useCredit ? creditBudgetCents : 0}
-          firstSaleId={props.firstSaleId}
+          firstSaleId={firstSaleId}
           describe={(lines, inFull) => describe(pending, lines, inFull)}
           onConfirm={(lines) => record(pending, lines)}
           onBack={() => setPending(null)}

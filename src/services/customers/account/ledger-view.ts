@@ -42,8 +42,18 @@ export function resolveCreditOrderId({ transaction_id, notes, request_key }: Not
   return firstText(transaction_id, named === request_key ? null : named);
 }
 
+/** What other tills and the cloud know a row by, as a customer would say it. */
+const PLAIN_WORDS = new Map([
+  ['Void: Revert debit increase', 'Sale voided, no longer owed'],
+  ['Void: Revert debt payment', 'Sale voided, what it had paid off is owed again'],
+  ['Void: Restore store credit', 'Sale voided, store credit given back'],
+  ['Void: Revert store credit of a return', 'Sale voided, store credit of its return taken back'],
+]);
+
 export function formatCreditNotes(notes: Text, orderId: Text): string | null {
   const text = readableNotes(notes);
+  const plain = PLAIN_WORDS.get(text);
+  if (plain) return plain;
   if (/^On account sale\s/.test(text) && UUID.test(text)) return 'On account sale';
   return firstText(orderId && text.includes(orderId) ? text.replace(orderId, '').replace(/\s+/g, ' ') : text);
 }
