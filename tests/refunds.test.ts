@@ -39,6 +39,8 @@ test('a wallet sale that was paid out comes back, and its customer is paid in ca
   await sees(page, /^Hand back ₵.* in cash\.$/);
   await press(page, 'OK');
   await page.getByRole('button', { name: 'Pay in cash' }).waitFor({ state: 'detached' });
+  await page.getByText('Resolved', { exact: true }).click();
+  await sees(page, 'Refunded in cash');
   await syncByKey(page);
   await expect
     .poll(() => shop.cloud.rows('transactions', { payment_ref: sale.id }), { timeout: 30_000 })

@@ -7,7 +7,7 @@ import type { LocalDb } from '#db/types.ts';
 import { readBalance } from '#lib/trade/account-balance.ts';
 import { changedCents, moneyOfSale, type SaleMoney, tenderAtTill } from '#lib/trade/money-back.ts';
 import { refundsOf } from '#lib/trade/refunds.ts';
-import { isWalkInCustomer } from '#services/customers/walk-in-rules.ts';
+import { isWalkInCustomer } from '#lib/trade/walk-in.ts';
 import { readSaleAccount } from '../allocations/linked-ledger.ts';
 import { readOpenOrder } from '../allocations/open-orders.ts';
 import { projectSale } from '../projection/projected-sale.ts';

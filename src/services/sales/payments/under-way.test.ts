@@ -1,6 +1,6 @@
 // Two tills and one customer, who has a prompt on the phone and cash in hand.
-import { beforeEach, expect, test } from 'vitest';
-import { answerActionSheet, registerActionSheet } from '#platform/alerts.ts';
+import { beforeEach, expect, test, vi } from 'vitest';
+import * as alerts from '#platform/alerts.ts';
 import { createCustomer } from '#services/customers/customer-records.ts';
 import { settleLeftCharges } from '#services/till/checkout/left-charges.ts';
 import { DEMO_PEOPLE, demoProductId } from '#tests/cloud.ts';
@@ -14,16 +14,16 @@ import { paymentService } from './payment-service.ts';
 import { listStoreCommerceReconciliationIssues } from './reconciliation-issues.ts';
 import { chargeSubjectOf, type Debt, mayTakePayment } from './under-way.ts';
 
-const { cloud, storeId, sync, newDevice, setOnline } = useSyncedDevice();
+const { cloud, storeId, sync, newDevice, layAside, setOnline } = useSyncedDevice();
 const cashierId = DEMO_PEOPLE.abena.id;
 let asked: string[];
 let answer: string;
 
 function listen(): void {
-  registerActionSheet((request) => {
+  alerts.registerActionSheet((request) => {
     if (!request) return;
     asked.push(request.message ?? '');
-    answerActionSheet(request.buttons.find(({ text }) => text === answer) ?? request.buttons[0]);
+    alerts.answerActionSheet(request.buttons.find(({ text }) => text === answer) ?? request.buttons[0]);
   });
 }
 
@@ -109,6 +109,28 @@ test('money that arrives for a debt that is gone is said to be store credit, the
   expect(asked.at(-1)).toContain(said);
   expect(await listStoreCommerceReconciliationIssues(storeId)).toMatchObject([{ amount_cents: 3600, summary: said }]);
   await sync();
+  expect(await cloud.row('customers', account.customerId)).toMatchObject({ credit_balance_cents: -3600 });
+});
+
+test('cash that two tills took for one order is said to be store credit at the second', async () => {
+  const told = vi.spyOn(alerts, 'showInfo').mockImplementation(() => {});
+  const { order, account } = await debtor('Ama');
+  setOnline(false);
+  await settleOutstandingSalePayment(order);
+  const takeUp = layAside();
+  setOnline(true);
+  await newDevice('kwabena');
+  await settleOutstandingSalePayment(order);
+  await sync();
+  expect(told).not.toHaveBeenCalled();
+  await takeUp();
+  await sync();
+  expect(told.mock.calls.map((call) => call.slice(0, 2))).toEqual([
+    [
+      expect.stringContaining('was paid already'),
+      expect.stringContaining('₵36.00 more than was owed, kept as store credit.'),
+    ],
+  ]);
   expect(await cloud.row('customers', account.customerId)).toMatchObject({ credit_balance_cents: -3600 });
 });
 

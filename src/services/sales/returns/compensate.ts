@@ -65,7 +65,7 @@ async function tellOfPaidRefund(row: Row<'transactions'>, code: string, currency
   const amount = formatCurrency(cents, currency);
   showInfo(
     `Return for order #${await readOrderNumber(returnedSaleIdOf(row))} was refused`,
-    `${amount} was handed back in cash here, but ${CAUSES.get(code) ?? `the cloud refused the return (${code})`}. Tell a manager. If another till paid this customer too, one refund has to come back.`,
+    `${amount} was handed back in cash here, but ${CAUSES.get(code) ?? `the cloud refused the return (${code})`}. It stays under Payment issues until somebody says that it came back.`,
   );
 }
 
