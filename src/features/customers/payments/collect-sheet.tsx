@@ -12,8 +12,8 @@ import {
   balanceRemainderConfirmMessage,
   validatePaymentAgainstCustomerDue,
 } from '#services/customers/collecting/payment-rules.ts';
-import type { LedgerMethod } from '#services/sales/payments/policy-rules.ts';
 import { openChargeOf } from '#services/sales/payments/open-charges.ts';
+import type { LedgerMethod } from '#services/sales/payments/policy-rules.ts';
 import { chargeSubjectOf, mayTakePayment } from '#services/sales/payments/under-way.ts';
 import { Button, LinkButton, Money, Sheet, Text, useAction, useForm } from '#ui/index.ts';
 import { ChequeFields, EMPTY_CHEQUE } from './cheque-fields.tsx';
