@@ -21,6 +21,8 @@ interface SaveOptions {
   above?: number | null;
   /** Counts as a change even when no column differs, as when only its lines did. */
   touch?: boolean;
+  /** What the row tells of happened earlier than it said. Else nothing changes when a row was made. */
+  isBackdated?: boolean;
 }
 
 /** Whole numbers above 2^53 can't be read again, nor can sums. So a barcode in a field for money must not get in. */
@@ -102,7 +104,7 @@ export function save<T extends TableName>(cloud: Cloud, table: T, patch: Patch<T
   const values = storedValues(table, patch);
   const before = cloud.db.byKey(table, keyOf(table, values)) as StoredRow | undefined;
   if (before) {
-    delete values.created_at;
+    if (!options.isBackdated) delete values.created_at;
     if (!options.touch && Object.keys(values).every((name) => values[name] === before[name])) return before as Row<T>;
   }
 

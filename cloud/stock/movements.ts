@@ -3,6 +3,7 @@
 import { newSyncUuid } from '#lib/ids.ts';
 import { withoutDust } from '#lib/quantity.ts';
 import { seededUuid } from '#lib/seeded-ids.ts';
+import { firstText } from '#lib/values.ts';
 import type { Cloud } from '../core/cloud.ts';
 import { pick } from '../core/input.ts';
 import { conflict } from '../core/refusal.ts';
@@ -98,14 +99,29 @@ function holdToCount(cloud: Cloud, location: Location, count: Count): void {
 }
 
 /**
- * Applies the change once: a movement whose id is known moves nothing and is returned as it was stored.
+ * Two tills may write the same movement down, as when both pack an order. The goods left with the earlier one, which
+ * whoever counted in between has seen.
+ */
+function moveEarlier(cloud: Cloud, location: Location, known: Movement, created_at: string): void {
+  if (created_at >= known.created_at || (known.location_id ?? location.id) !== location.id) return;
+  save(cloud, 'inventory_adjustments', { id: known.id, created_at }, { isBackdated: true });
+  const count = newestCount(cloud, location.id, known.product_id);
+  if (count && count.created_at >= created_at && count.created_at < known.created_at)
+    holdToCount(cloud, location, count);
+}
+
+/**
+ * Applies the change once: a movement whose id is known moves nothing more and is returned as it was stored.
  *
  * A place holds what its newest count found, and what has moved there since. Whoever counted has seen all that is older,
  * however late it arrives.
  */
 export function moveStock(cloud: Cloud, location: Location, { counted, ...movement }: NewMovement): Movement {
   const known = cloud.db.get('inventory_adjustments', movement.id);
-  if (known) return known;
+  if (known) {
+    moveEarlier(cloud, location, known, firstText(movement.created_at) ?? known.created_at);
+    return known;
+  }
 
   const { id = newSyncUuid(), reference_type, reference_id } = movement;
   const cause =

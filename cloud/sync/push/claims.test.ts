@@ -2,7 +2,7 @@
 
 import { expect, test } from 'vitest';
 import { seededUuid } from '#lib/seeded-ids.ts';
-import { toIso } from '#lib/time.ts';
+import { MINUTE_MS, toIso } from '#lib/time.ts';
 import { DEMO_PEOPLE, demoCustomerId, demoProductId, useTestCloud } from '#tests/cloud.ts';
 import type { PushedOperation } from '#tests/cloud-calls.ts';
 import { ledgerRow, movement, operation, RICE, sale, saleOnAccount } from '../../testing/operations.ts';
@@ -80,6 +80,21 @@ test.each<[string, [PushedOperation, Outcome][], moved: number]>([
   await till.push(sale('sold', 5));
   expect(outcomes(await till.push(...rows.map(([row]) => row)))).toEqual(rows.map(([, outcome]) => outcome));
   expect((await stock()) - before).toBe(moved);
+});
+
+test('an order that two tills packed left the shelf with the first, which a count in between has seen', async () => {
+  const [till, other] = [await cloud.signIn(), await cloud.signIn('kwabena', 'adum', 'O4_WEB')];
+  const ago = (minutes: number) => toIso(Date.now() - minutes * MINUTE_MS);
+  const counted = { counted_quantity: 140, counted_at: ago(20) };
+  await till.push(saleOnAccount('sold', 5, later));
+  await other.push(movement(-3, { adjustment_type: 'recount', metadata: counted }));
+  const stock = async () => (await cloud.rows('inventory', { store_id: till.storeId, product_id: RICE }))[0].quantity;
+  await other.push(ofSale(-5, { ...packed, timestamp: ago(10) }));
+  expect(await stock()).toBe(135);
+  await till.push(ofSale(-5, { ...packed, timestamp: ago(30) }));
+  expect(await stock()).toBe(140);
+  await other.push(ofSale(-5, { ...packed, timestamp: ago(10) }));
+  expect(await stock()).toBe(140);
 });
 
 test('an order that was changed while a till packed it takes what it is billed for, and nothing besides', async () => {
