@@ -12,7 +12,7 @@ const ACCESS_ENDED = 'Access ended — could not sync this change';
 export const freezeRows = (ids: readonly string[]): Promise<void> =>
   markFailed(ids, ACCESS_ENDED, { retryPolicyReason: 'non_retriable' });
 
-const NEEDS_ITS_AUTHOR = 'Waits until whoever made this change signs in here with a network.';
+export const NEEDS_ITS_AUTHOR = 'Waits until whoever made this change signs in here with a network.';
 
 type Authored = Pick<OutboxRow, 'created_by_user_id' | 'outbox_author_token'>;
 

@@ -17,6 +17,8 @@ import { resetDevice } from '#tests/device.ts';
 import { resetSession } from '#tests/session.ts';
 import { wireSyncEngine } from '../../../start/sync.ts';
 import { downloadAndBootstrapStore } from '../download/download-store.ts';
+import { explainSyncReviewItem } from '../review/explain.ts';
+import { listNeedsReview } from '../review/review-list.ts';
 
 const db = useTestDatabase();
 const cloud = useTestCloud();
@@ -92,6 +94,8 @@ test('who signs out with a network leaves no token, and what they do offline aft
   await logout();
   await signIn(akosua);
   expect([await statusOf(soldOffline), await statusOf(saleId)]).toEqual(['completed', 'completed']);
+  const waiting = (await listNeedsReview()).map((item) => explainSyncReviewItem(item).whatHappened);
+  expect(waiting).toContainEqual(expect.stringContaining('signs in here with a network'));
 
   await logout();
   await signIn(kwabena);

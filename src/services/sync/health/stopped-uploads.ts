@@ -1,5 +1,6 @@
 // Why an upload has stopped and what frees it, in words for the person at the till.
 import { isLocalSchemaFaultError } from '#db/schema-faults.ts';
+import { NEEDS_ITS_AUTHOR } from '#services/outbox/frozen-work.ts';
 import { MAX_PUSH_ATTEMPTS } from '#services/outbox/rules.ts';
 
 interface BlockedRow {
@@ -194,6 +195,7 @@ export function explainStoppedUpload(row: BlockedRow): StoppedUpload | null {
   // Only if the record reached the cloud: otherwise the user would discard a payment that exists nowhere else.
   if (reason === 'needs_review' && !row.neverArrived)
     return onlineHasCopy('Sync stopped and is waiting for you to choose which copy to keep.');
+  if (text === NEEDS_ITS_AUTHOR) return onlyHere(NEEDS_ITS_AUTHOR);
   if (reason === 'non_retriable' || /OFF_CATALOG_(LISTING|ORIGIN)|origin_listing_skipped/i.test(text)) {
     const why = offCatalogCopy(text)?.why ?? 'Sync stopped because this phone is not allowed to send this change.';
     return { where: 'This change was not sent.', why, actions: [LEAVE_IT_HERE] };

@@ -5,6 +5,7 @@ import {
   isCustomerMergedReview,
   isCustomerRemovalPayload,
 } from '#services/customers/upload-payloads.ts';
+import { NEEDS_ITS_AUTHOR } from '#services/outbox/frozen-work.ts';
 import { isPartOfSale, isWholeSale } from '#services/outbox/whole-changes.ts';
 import { allInDeviceWords, inDeviceWords } from '../health/device-words.ts';
 import {
@@ -127,6 +128,7 @@ function storyOf(item: NeedsReviewItem): Story {
     const wayOut = `Give this one another ${code} and save it, and all of it goes online.`;
     return story('code_taken', `This did not save online, as another product has its ${code}. ${wayOut}`);
   }
+  if (error === NEEDS_ITS_AUTHOR) return story('permission', NEEDS_ITS_AUTHOR);
   if (part) return story('refused', `The ${part} of this sale did not save online. It is safe on this device.`);
   if (RETURN_REFUSED.test(error)) {
     return story('return_refused', 'These items were already returned, so this return was not accepted.');
