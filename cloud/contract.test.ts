@@ -247,6 +247,66 @@ test.each<[string, stock: number, arrivals: Arrival[], left: number]>([
   ]).toEqual([left, left]);
 });
 
+test("a customer's account takes no debt, payment or credit that a till only claims", async () => {
+  const { signIn } = await shop.hireCashier();
+  const till = shop.till((await signIn()).body);
+  const { customer, ledgerRow, sale, saleOnAccount, creditUsed } = till.rows;
+  const [buyer, other, friend] = ['Ama', 'Esi', 'Kojo'].map(customer) as [any, any, any];
+  const [buyerId, otherId, friendId] = [buyer, other, friend].map(({ payload }) => payload.id);
+  const [owed, unbooked, byCredit] = [newSyncUuid(), newSyncUuid(), newSyncUuid()];
+  const cents = 2 * SHITO.price_cents;
+  const honest = await till.push(buyer, other, friend, ...saleOnAccount(owed, 2, buyerId));
+  expect(honest.map(({ success }) => success)).toEqual(honest.map(() => true));
+
+  const claims = await till.push(
+    ledgerRow('mobile_money', friendId, -100_000),
+    ledgerRow('mobile_money', buyerId, -cents, { transaction_id: owed }),
+    ledgerRow('debit', otherId, 500_000),
+    ledgerRow('debit', otherId, cents, { transaction_id: owed }),
+    ledgerRow('debit', buyerId, cents, { transaction_id: owed }),
+    creditUsed(owed, buyerId, cents),
+  );
+  expect(claims.map(({ success }) => success)).toEqual(claims.map(() => false));
+
+  // The goods are gone, so the sales stay, and somebody owes for them.
+  const onAccount = { customer_id: otherId, payment_method: 'on_account', payment_status: 'pending' };
+  const paidByCredit = { customer_id: friendId, metadata: { creditApplied: cents } };
+  const taken = await till.push(
+    sale(unbooked, 2, onAccount),
+    creditUsed(unbooked, otherId, cents),
+    sale(byCredit, 2, paidByCredit),
+  );
+  expect(taken.map(({ success }) => success)).toEqual([true, false, true]);
+  const { customers, sales } = await till.snapshot();
+  expect([buyerId, otherId, friendId].map((id) => byId(customers, id).credit_balance_cents)).toEqual(
+    Array(3).fill(cents),
+  );
+  for (const id of [owed, unbooked, byCredit]) expect(byId(sales, id).buyer_payment_status).not.toBe('paid');
+});
+
+test('two tills that spend the same store credit offline both get their sales in, and it pays for one', async () => {
+  const tills = [await shop.ownerTill(), await shop.ownerTill()] as const;
+  const [{ rows }] = tills;
+  const customer = rows.customer('Efua Mensah');
+  const customerId = customer.payload.id;
+  await tills[0].push(customer, rows.ledgerRow('payment', customerId, -SHITO.price_cents));
+  const saleIds = tills.map(() => newSyncUuid());
+  for (const [index, till] of tills.entries()) {
+    const saleId = saleIds[index]!;
+    const sold = await till.push(...till.rows.saleOnAccount(saleId, 1, customerId));
+    expect(sold.map(({ success }) => success)).toEqual([true, true, true]);
+    const used = till.rows.creditUsed(saleId, customerId, SHITO.price_cents);
+    // A till asks again while it is told to wait.
+    for (let [retry_count, answer] = [0, {} as any]; retry_count === 0 || answer.retriable; retry_count++) {
+      expect(retry_count).toBeLessThan(20);
+      [answer] = await till.push({ ...used, retry_count });
+    }
+  }
+  const { customers, sales } = await tills[0].snapshot();
+  expect(byId(customers, customerId).credit_balance_cents).toBe(SHITO.price_cents);
+  expect(saleIds.map((id) => byId(sales, id).buyer_payment_status === 'paid')).toEqual([true, false]);
+});
+
 test('a cashier sells, and does nothing that her job does not allow, here or at another outlet', async () => {
   const { memberId, signIn } = await shop.hireCashier();
   const [cashier, owner, elsewhere] = [
@@ -307,18 +367,23 @@ test('the goods of a sale move as its lines say, and nobody deletes customers by
   expect(byId(customers, customer.payload.id)).toMatchObject({ deleted_at: null });
 });
 
-test('a sale for next to nothing counts, and is named with the agreed prices; what no wallet paid is expected in the drawer', async () => {
+test('a sale for next to nothing counts, and is named with the agreed prices; what no card or wallet paid is expected in the drawer', async () => {
   const [cashier, owner] = [shop.till((await (await shop.hireCashier()).signIn()).body), await shop.ownerTill()];
-  const [cheap, unpaid] = [newSyncUuid(), newSyncUuid()];
+  const [cheap, byWallet, byCard] = [newSyncUuid(), newSyncUuid(), newSyncUuid()];
   const given = cashier.rows.sale(cheap, 2, { total_cents: 2, total_amount_cents: 2 });
   for (const line of given.payload.items) Object.assign(line, { unit_price_cents: 1, subtotal_cents: 2 });
-  const byWallet = cashier.rows.sale(unpaid, 1, { payment_method: 'mobile_money', payment_ref: 'MM-NONE' });
-  expect(await cashier.push(given, byWallet)).toMatchObject([{ success: true }, { success: true }]);
+  const taken = await cashier.push(
+    given,
+    cashier.rows.sale(byWallet, 1, { payment_method: 'mobile_money', payment_ref: 'MM-NONE' }),
+    cashier.rows.sale(byCard, 1, { payment_method: 'card', payment_ref: newSyncUuid() }),
+  );
+  expect(taken.map(({ success }) => success)).toEqual([true, true, true]);
   const { data } = await owner.succeed('GET', `/stores/${owner.storeId}/agreed-prices/report`);
   expect(data.rows).toMatchObject([
     { sale_id: cheap, public_unit_price_cents: SHITO.price_cents, unit_price_cents: 1, approver_name: null },
   ]);
-  expect(byId((await owner.snapshot()).sales, unpaid)).toMatchObject({ payment_method: 'cash' });
+  const { sales } = await owner.snapshot();
+  for (const id of [byWallet, byCard]) expect(byId(sales, id)).toMatchObject({ payment_method: 'cash' });
 });
 
 test('what somebody dates before they lost a right is taken until their device has synced', async () => {

@@ -266,7 +266,9 @@ export const sale_tenders = table({
   store_credit_cents: cents.default(0),
   till_status: text, // the payment status that the sale was rung up with
   settled: flag.default(0), // a till said later that it is paid
-});
+  account_cents: cents.orNull, // what it left on the customer's account, which its debts must come to
+  debts_due_at: time.orNull, // until then the till may still send them
+}).with(index('idx_tenders_debts', 'debts_due_at'));
 
 /** A card or wallet payment. The id is its reference. */
 export const charges = table({

@@ -49,7 +49,7 @@ test('a person who is made a business gets a profile of that kind, which takes t
 });
 
 test("the customer's row follows each ledger row in the feed", async () => {
-  const till = await cloud.signIn();
+  const till = await cloud.signIn('kwabena');
   const { cursor } = await till.pull();
   await till.push(ledgerRow('debit', 500), ledgerRow('cheque', -500, { cheque_details: { status: 'pending' } }));
   const { changes } = await till.pull(cursor);
@@ -87,7 +87,7 @@ test.each([
   },
 ])('nothing owed is lost when a deleted customer gets $late', async ({ rows, live }) => {
   await (await cloud.signIn('kwabena')).push(operation('customers', { id: akua }, 'delete'));
-  await (await cloud.signIn()).push(...rows());
+  await (await cloud.signIn('kwabena')).push(...rows());
   const found = await cloud.rows('customers', { phone: '+233244812718', deleted_at: null, is_active: true });
   expect(found.map(({ id, credit_balance_cents }) => [id, credit_balance_cents])).toEqual(live);
 });

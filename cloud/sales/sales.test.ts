@@ -1,5 +1,6 @@
 import { describe, expect, test } from 'vitest';
 import { newSyncUuid } from '#lib/ids.ts';
+import { storeCreditAppliedNote } from '#lib/trade/ledger-notes.ts';
 import { shortRefundIdForSale } from '#lib/trade/short-supply.ts';
 import { DEMO_OUTLETS, demoCustomerId, demoId, useTestCloud } from '#tests/cloud.ts';
 import {
@@ -160,7 +161,13 @@ describe('money on account', () => {
 
   test('a part payment in cash leaves the rest open for an allocation', async () => {
     const till = await cloud.signIn();
-    await till.push(sale('s', 1, { metadata: { isPartial: true, amountReceivedCents: 2000, creditApplied: 200 } }));
+    const metadata = { isPartial: true, amountReceivedCents: 2000, creditApplied: 200 };
+    const ofSale = { transaction_id: 's' };
+    await till.push(
+      sale('s', 1, { customer_id: demoCustomerId('akua'), metadata }),
+      ledgerRow('debit', 200, { ...ofSale, notes: storeCreditAppliedNote('s') }),
+      ledgerRow('debit', 1000, ofSale),
+    );
     expect(await cloud.row('sales', 's')).toMatchObject({
       buyer_payment_status: 'partially_paid',
       amount_paid_cents: 2000,

@@ -1,4 +1,5 @@
 import { afterEach, beforeEach } from 'vitest';
+import { newSyncUuid } from '#lib/ids.ts';
 import type { DEFAULT_SETTINGS } from '../../cloud/core/cloud.ts';
 import { DEMO_OUTLETS, DEMO_PEOPLE, type DemoOutletKey, type DemoPersonKey } from '../../cloud/demo/business.ts';
 import { growDemoBusiness } from '../../cloud/demo/grow.ts';
@@ -42,6 +43,22 @@ export async function startTestCloud(options: CloudOptions = {}) {
     /** A change as if another device had made it. Any table of the feed will do. */
     change: (entity_type: string, operation: string, payload: object, store_id = DEMO_OUTLETS.adum.id) =>
       succeed('POST', '/test/changes', { store_id, entity_type, operation, payload }),
+    /** Money that a provider has brought in. Returns the reference by which a till's sale names it. */
+    async approveCharge(method: string, amount_cents: number, id: string = newSyncUuid()): Promise<string> {
+      const charge = {
+        id,
+        method,
+        amount_cents,
+        status: 'success',
+        user_id: DEMO_PEOPLE.abena.id,
+        checkout: {},
+        due_ms: 0,
+      };
+      await succeed('POST', '/test/changes', {
+        ...{ store_id: DEMO_OUTLETS.adum.id, entity_type: 'charges', operation: 'create', payload: charge },
+      });
+      return id;
+    },
     emit: (event: string, payload?: unknown, to: { store_id?: string; device_id?: string } = {}) =>
       succeed('POST', '/test/events', { ...to, event, payload }),
     /** What arrived, oldest first; the path may hold `*`. */

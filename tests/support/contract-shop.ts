@@ -84,9 +84,16 @@ function rowsOf(store_id: string, product_id: string, cashier_id: string) {
     };
   }
 
+  const ledgerRow = (type: string, customer_id: string, amount_cents: number, more: JsonRecord = {}) =>
+    operation('credit_transactions', {
+      ...{ store_id, customer_id, type, amount_cents, recorded_by: cashier_id, created_at: nowIso() },
+      ...more,
+    });
+
   return {
     movement,
     sale,
+    ledgerRow,
     customer: (name: string) => operation('customers', { store_id, name }),
     product: () => operation('products', { id: product_id, store_id, sku: product_id, stock_quantity: 0, ...SHITO }),
     newPrice: (price_cents: number) =>
@@ -97,15 +104,16 @@ function rowsOf(store_id: string, product_id: string, cashier_id: string) {
         metadata: { type: 'return', originalTransactionId: saleId, refundMethod: 'cash' },
       }),
     /** With the goods that leave the shelf, and the debt. */
-    saleOnAccount(id: string, quantity: number, customer_id: string): PushedOperation[] {
-      const amount_cents = quantity * SHITO.price_cents;
-      const debt = { store_id, customer_id, transaction_id: id, type: 'debit', amount_cents, recorded_by: cashier_id };
-      return [
-        sale(id, quantity, { customer_id, payment_method: 'on_account', payment_status: 'pending' }),
-        movement(-quantity, 'sale', id),
-        operation('credit_transactions', { ...debt, created_at: nowIso() }),
-      ];
-    },
+    saleOnAccount: (id: string, quantity: number, customer_id: string): PushedOperation[] => [
+      sale(id, quantity, { customer_id, payment_method: 'on_account', payment_status: 'pending' }),
+      movement(-quantity, 'sale', id),
+      ledgerRow('debit', customer_id, quantity * SHITO.price_cents, { transaction_id: id }),
+    ],
+    /** Store credit that settles a sale on account. */
+    creditUsed: (sale_id: string, customer_id: string, amount_cents: number) =>
+      operation('use_credit_allocations', {
+        ...{ store_id, customer_id, sale_id, amount_cents, idempotency_key: newSyncUuid(), status: 'applied' },
+      }),
   };
 }
 

@@ -4,6 +4,7 @@ import { isCausedBy } from '#lib/trade/ledger-cause.ts';
 import {
   codBookingDebitIdForSale,
   codShortSupplyCreditIdForSale,
+  decidedRefundCreditId,
   returnCreditTakenBackId,
 } from '#lib/trade/ledger-ids.ts';
 import { CLEARING_ENDS, clearingOf } from '#lib/trade/ledger-rows.ts';
@@ -16,10 +17,12 @@ import { Refusal } from '../../core/refusal.ts';
 import { save, survivorId } from '../../core/rows.ts';
 import { wire } from '../../core/wire.ts';
 import { confirmCardPayments, type LedgerRow, saveLedgerRow } from '../../customers/ledger.ts';
+import { openOrdersOfCustomer } from '../../customers/open-orders.ts';
+import { evenOutDebts, hasLeftOnAccount } from '../../sales/account-debts.ts';
 import { giveLateDebtBack } from '../../sales/cancellation.ts';
 import { allocationsOf, isCalledOff, moneyOf, refreshSale } from '../../sales/sale-state.ts';
 import { isCalledOffUnpacked, isShortPickOfChanged } from '../../sales/short-refund.ts';
-import { type Ask, type EntityHandler, ownRow, rowIdOf, SALE_RIGHTS, type Work, waitFor } from './operation.ts';
+import { type Ask, type EntityHandler, mayDo, ownRow, rowIdOf, SALE_RIGHTS, type Work, waitFor } from './operation.ts';
 
 const PAYMENT_ALLOCATION_TABLES = ['payment_allocations', 'payment_balance_allocations'] as const;
 
@@ -95,15 +98,41 @@ const CONFIRM_CHEQUES: Ask = ['clear or bounce cheques', OWNER_OR_MANAGER];
 /** Money that left the drawer again, or was never paid: the day close expects that much less. */
 const GIVE_BACK = ['sales:void', 'orders:refund'] as const;
 
+const isCustomerOf = ({ cloud, payload }: Work, { customer_id }: { customer_id: string | null }): boolean =>
+  customer_id !== null && survivorId(cloud, customer_id) === survivorId(cloud, firstText(payload.customer_id));
+
 /** Whoever packs an order or takes its payment credits what was not there, and no more than that. */
-function isForMissingGoods({ cloud, payload }: Work, id: string): boolean {
+function isForMissingGoods(work: Work, id: string): boolean {
+  const { cloud, payload } = work;
   const saleId = firstText(payload.transaction_id) ?? '';
   const cents = Math.abs(firstNumber(payload.amount_cents) ?? 0);
   const refund = cloud.db.get('transactions', saleId);
-  if (refund && isShortRefund(refund)) return cents <= Math.abs(refund.total_cents);
+  if (refund && isShortRefund(refund)) {
+    const isOfRefund = [refund.id, decidedRefundCreditId(refund.id)].includes(id);
+    return isOfRefund && isCustomerOf(work, refund) && cents <= Math.abs(refund.total_cents);
+  }
   const sale = cloud.db.get('sales', saleId);
-  const missingCents = sale ? shortSupplyCents(sale) : cents;
-  return id === codShortSupplyCreditIdForSale(saleId) && cents <= missingCents;
+  if (id !== codShortSupplyCreditIdForSale(saleId)) return false;
+  return !sale || (isCustomerOf(work, sale) && cents <= shortSupplyCents(sale));
+}
+
+const CHARGE: Ask = ['charge accounts', ...SALE_RIGHTS];
+
+const CHARGE_BY_HAND: Ask = ['charge an account what no sale of that customer left on it', ...GIVE_BACK];
+
+/** A debt is what a sale left on its customer's account, or takes back what a return gave. Either may still be coming. */
+function rightToCharge(work: Work, id: string): Ask {
+  const { cloud, payload } = work;
+  const [saleId, cents] = [firstText(payload.transaction_id), firstNumber(payload.amount_cents) ?? 0];
+  if (!saleId) return CHARGE_BY_HAND;
+  const isTakenBack = id === returnCreditTakenBackId(saleId);
+  const given = isTakenBack ? ownRow(work, 'credit_transactions', saleId) : undefined;
+  const sale = isTakenBack ? undefined : ownRow(work, 'sales', saleId);
+  const reason = given ?? sale;
+  if (!reason && !mayDo(work, CHARGE_BY_HAND) && mayDo(work, CHARGE))
+    throw waitFor('sale_missing', 'Waiting for the sale to sync.');
+  const fits = (given && cents <= -given.amount_cents) || (sale && hasLeftOnAccount(cloud, sale, cents));
+  return reason && fits && isCustomerOf(work, reason) ? CHARGE : CHARGE_BY_HAND;
 }
 
 export const credit_transactions: EntityHandler = {
@@ -119,10 +148,12 @@ export const credit_transactions: EntityHandler = {
       return CLEARING_ENDS.includes(clearing) && clearing !== (known && clearingOf(known))
         ? CONFIRM_CHEQUES
         : TAKE_PAYMENTS;
-    const isCharge =
-      known || (type === 'debit' && !isCausedBy(withFactsFromNotes('credit_transactions', payload), 'refunded_twice'));
-    if ((firstNumber(payload.amount_cents) ?? 0) > 0)
-      return isCharge ? ['charge accounts', ...SALE_RIGHTS] : ['take payments back', ...GIVE_BACK];
+    if ((firstNumber(payload.amount_cents) ?? 0) > 0) {
+      if (known) return CHARGE;
+      const isCharge =
+        type === 'debit' && !isCausedBy(withFactsFromNotes('credit_transactions', payload), 'refunded_twice');
+      return isCharge ? rightToCharge(work, id) : ['take payments back', ...GIVE_BACK];
+    }
     if (PAYMENT_ENTRIES.includes(type)) return TAKE_PAYMENTS;
     if (known || isForMissingGoods(work, id)) return ['credit missing goods', ...SALE_RIGHTS];
     return ['credit accounts', ...GIVE_BACK];
@@ -154,6 +185,10 @@ export const credit_transactions: EntityHandler = {
     if (isShortSupply && !cloud.db.get('sales', saleId)) {
       throw waitFor('cod_short_supply_sale_missing', 'Waiting for the order to sync.');
     }
+    if (payload.type === 'mobile_money') {
+      const sentence = 'No such mobile money has come in. What a customer pays from a wallet is booked by itself.';
+      throw new Refusal(409, sentence, { code: 'CHARGE_NOT_FOUND', needs_review: true });
+    }
     const amount_cents = isSettled ? 0 : requireNumber(payload, 'amount_cents');
     const row = saveLedgerRow(cloud, {
       ...withFactsFromNotes('credit_transactions', payload),
@@ -164,6 +199,7 @@ export const credit_transactions: EntityHandler = {
       deleted_at: null,
     });
     if (clearingOf(row) !== null) refreshSale(cloud, saleId);
+    if (row.type === 'debit') evenOutDebts(cloud, saleId);
     giveLateDebtBack(cloud, row);
     return isSettled ? { server_row: wire(cloud.db, 'credit_transactions', row) } : undefined;
   },
@@ -181,6 +217,8 @@ const heldCents = (allocations: { status: string; amount_cents: number }[], ...s
 function assertSaleTakes(work: Work, saleId: string, amount: number): void {
   const sale = ownRow(work, 'sales', saleId);
   if (!sale) throw parentMissing();
+  if (sale.customer_id && !isCustomerOf(work, sale))
+    throw rejected('ALLOCATION_OVER_ORDER', "This order is another customer's");
   if (isCalledOff(sale)) throw rejected('ALLOCATION_ORDER_CANCELLED', 'Order is cancelled or voided');
   const promised = heldCents(allocationsOf(work.cloud, saleId), 'pending');
   if (moneyOf(work.cloud, saleId).received + promised + amount > sale.total_cents) {
@@ -188,7 +226,9 @@ function assertSaleTakes(work: Work, saleId: string, amount: number): void {
   }
 }
 
-function assertPaymentHolds({ cloud }: Work, payment: LedgerRow, amount: number): void {
+function assertPaymentHolds(work: Work, payment: LedgerRow, amount: number): void {
+  const { cloud } = work;
+  if (!isCustomerOf(work, payment)) throw rejected('ALLOCATION_OVER_PAYMENT', "This payment is another customer's");
   const others = PAYMENT_ALLOCATION_TABLES.flatMap((table) =>
     cloud.db.where(table, { credit_transaction_id: payment.id, deleted_at: null }),
   );
@@ -197,9 +237,23 @@ function assertPaymentHolds({ cloud }: Work, payment: LedgerRow, amount: number)
   }
 }
 
+/** The customer's money may come behind what it pays, as after an upload that broke off. */
+const TRIES_AHEAD_OF_CREDIT = 2;
+
+/** Of two tills that spend the same store credit, the second finds only what is left. The rest stays owed. */
+function creditThatCounts({ cloud, retryCount }: Work, saleId: string, amount: number): number {
+  evenOutDebts(cloud, saleId, true);
+  const orders = openOrdersOfCustomer(cloud, cloud.db.get('sales', saleId)?.customer_id ?? '');
+  const credit = sumBy(orders, ({ coveredCents }) => coveredCents);
+  const cents = Math.min(amount, credit, orders.find(({ id }) => id === saleId)?.uncoveredCents ?? 0);
+  if (cents < amount && retryCount < TRIES_AHEAD_OF_CREDIT) throw parentMissing();
+  if (cents > 0) return cents;
+  throw rejected('ALLOCATION_OVER_PAYMENT', 'The customer has no store credit left for this order');
+}
+
 function addAllocation(work: Work, table: AllocationTable, id: string, sentStatus: string): void {
   const { cloud, actor, payload } = work;
-  const amount_cents = requirePositive(payload, 'amount_cents');
+  let amount_cents = requirePositive(payload, 'amount_cents');
   const sale_id = table === 'payment_balance_allocations' ? null : requireText(payload, 'sale_id');
   const needsPayment = table !== 'use_credit_allocations';
   const payment = needsPayment
@@ -212,6 +266,7 @@ function addAllocation(work: Work, table: AllocationTable, id: string, sentStatu
     if (needsPayment && !payment) throw parentMissing();
     if (sale_id) assertSaleTakes(work, sale_id, amount_cents);
     if (payment) assertPaymentHolds(work, payment, amount_cents);
+    if (sale_id && !needsPayment) amount_cents = creditThatCounts(work, sale_id, amount_cents);
   }
   const fields = pick(payload, ['credit_transaction_id', 'idempotency_key', 'recorded_by', 'created_at']);
   const allocation = {

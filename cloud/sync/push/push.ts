@@ -8,6 +8,7 @@ import { restoreAccountHolders } from '../../customers/customers.ts';
 import { seeDevice } from '../../devices/admission.ts';
 import type { Actor } from '../../members/access.ts';
 import type { WorkCall } from '../../members/entries.ts';
+import { bookMissingDebts } from '../../sales/account-debts.ts';
 import { assertOwnRecords, withoutForeignLinks } from '../../stores/own-records.ts';
 import { actorFor } from './authors.ts';
 import * as catalog from './catalog.ts';
@@ -161,6 +162,8 @@ export function push(call: WorkCall): JsonRecord {
   const results = operations.map((operation) => applyOperation(cloud, caller, operation));
   noteSent(cloud, caller.store.id, operations, results);
   // Only now: the same request may bring a debt and its payment.
+  const paidByCredit = operations.filter(({ entityType }) => entityType === 'use_credit_allocations');
+  bookMissingDebts(cloud, new Set(paidByCredit.map(({ payload }) => String(payload.sale_id))));
   restoreAccountHolders(cloud);
   return { results };
 }

@@ -1,6 +1,6 @@
 import { parseTimeMs } from '#lib/time.ts';
 import { tenderAtTill } from '#lib/trade/money-back.ts';
-import { IN_CASH, normalizePaymentMethod } from '#lib/trade/payment-methods.ts';
+import { BY_PROVIDER, IN_CASH, normalizePaymentMethod } from '#lib/trade/payment-methods.ts';
 import { refundedCents } from '#lib/trade/refunds.ts';
 import { isShortRefund } from '#lib/trade/short-supply.ts';
 import { asRecord, asRecords, firstText, type JsonRecord, sumBy } from '#lib/values.ts';
@@ -10,6 +10,7 @@ import { save, survivorId } from '../../core/rows.ts';
 import type { Row } from '../../core/tables.ts';
 import { wire } from '../../core/wire.ts';
 import { confirmCardPayments } from '../../customers/ledger.ts';
+import { awaitDebts } from '../../sales/account-debts.ts';
 import { cancelOrder, letVoidReplaceCancellation } from '../../sales/cancellation.ts';
 import { updateFulfillment } from '../../sales/fulfillment.ts';
 import { evenOutCalledOffStock, evenOutChangedStock } from '../../sales/order-stock.ts';
@@ -90,10 +91,20 @@ function withOwnCustomer({ cloud, actor }: Work, sent: JsonRecord): JsonRecord {
   return omit(sent, ['customer_id']);
 }
 
-/** The cloud asks each wallet itself, so it has seen what a wallet paid for a sale. */
-function isPaidUnseen({ cloud }: Work, sale_id: string, sent: Row<'transactions'>): boolean {
-  if (isReturn(sent) || isVoided(sent) || normalizePaymentMethod(sent.payment_method) !== 'mobile_money') return false;
-  const charges = cloud.db.where('charges', { sale_id, status: 'success' });
+/**
+ * The cloud starts each card and wallet charge itself, so it has seen what they brought. Where store credit pays a part,
+ * the till records the sale and names the charge, which pays for no other.
+ */
+function isPaidUnseen({ cloud, actor }: Work, id: string, sent: Row<'transactions'>): boolean {
+  if (isReturn(sent) || isVoided(sent) || !BY_PROVIDER.includes(normalizePaymentMethod(sent.payment_method)))
+    return false;
+  const payment_ref = firstText(sent.payment_ref);
+  const ofOther = payment_ref ? cloud.db.where('transactions', { payment_ref }).some((other) => other.id !== id) : true;
+  const named = { id: payment_ref, store_id: actor.store.id, sale_id: null, status: 'success' };
+  const charges = [
+    ...cloud.db.where('charges', { sale_id: id, status: 'success' }),
+    ...(ofOther ? [] : cloud.db.where('charges', named)),
+  ];
   return tenderAtTill(sent).moneyCents > sumBy(charges, ({ amount_cents }) => amount_cents);
 }
 
@@ -141,6 +152,7 @@ export const transactions: EntityHandler = {
     });
     // Above the version of the till's own copy, which it then replaces.
     if (isInCash) save(cloud, 'transactions', { id }, { above: 1, touch: true });
+    if (!known) awaitDebts(cloud, id);
     letVoidReplaceCancellation(cloud, id);
     evenOutCalledOffStock(cloud, id);
     if (isShortRefund(sent)) correctShortRefund(cloud, firstText(sent.payment_ref));

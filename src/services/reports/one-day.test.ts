@@ -36,7 +36,7 @@ import { buildCashierCsv, buildCollectionsCsv, buildDayCloseCsv, buildTenderCsv 
 
 vi.setConfig({ testTimeout: 120_000 });
 
-const { db, storeId, sync, setOnline, newDevice } = useSyncedDevice();
+const { db, cloud, storeId, sync, setOnline, newDevice } = useSyncedDevice();
 const cashierId = DEMO_PEOPLE.abena.id;
 const chequeDetails = { chequeNumber: '001', bankCode: 'GCB', chequeDate: '2026-03-05', dueDate: '2026-04-05' };
 
@@ -181,6 +181,8 @@ test('a day reckoned by hand reads the same offline, after a sync, in the librar
   regretted = (await db.first<typeof regretted>(soldYesterday, [storeId, yesterday]))!;
   const countedYesterday = () => loadCashDrawer(storeId, yesterday, yesterday, 'Africa/Accra');
   const lastNight = await countedYesterday();
+  await cloud.approveCharge('mobile_money', 6000, 'momo-1');
+  await cloud.approveCharge('card', 4000, 'card-1');
   setOnline(false);
   const deposit = await sell('cash', 5, { fulfillmentMode: 'deliver_later' }, 7000);
   await settleOutstandingSalePayment({ saleId: deposit, storeId, collectType: 'card' });

@@ -113,12 +113,12 @@ test('a new credit limit reaches the cloud, though a later change replaced its u
   expect((await cloud.row('customer_profiles', profile_id!)).credit_limit_cents).toBe(5);
 });
 
-test("a manager's unsent credit limit still counts when a cashier books on the account at the same till", async () => {
+test("a manager's unsent credit limit still counts when a cashier takes a payment at the same till", async () => {
   const { id, profile_id } = await service.updateCustomer(await idOf('Mama Adwoa'), { credit_limit_cents: 5 });
   device.setOnline(true);
   await signInAs('akosua');
   device.setOnline(false);
-  await service.recordCreditTransaction(id, storeId, 500, 'debit');
+  await service.recordCreditTransaction(id, storeId, -500, 'payment');
   await syncAndCompare();
   expect((await cloud.row('customer_profiles', profile_id!)).credit_limit_cents).toBe(5);
 });

@@ -56,7 +56,9 @@ const LINE = { product_id: RICE, product_name: 'Rice', quantity: 5, unit_price_c
 async function sell(customer_id: string, method: string, amount: number, more: JsonRecord = {}): Promise<string> {
   const saleId = crypto.randomUUID();
   const order = { store_id: storeId, cashier_id: cashierId, customer_id, fulfillmentMode: 'deliver_later' };
-  const metadata = { ...order, cartItems: [LINE], subtotal_cents: 10000, tax_cents: 0, total_cents: 10000, ...more };
+  const payment_ref = more.recordTenderRemainder ? await cloud.approveCharge(method, amount) : undefined;
+  const sums = { subtotal_cents: 10000, tax_cents: 0, total_cents: 10000 };
+  const metadata = { ...order, cartItems: [LINE], ...sums, payment_ref, ...more };
   const request = loosePayment({ saleId, method, amount, currency: 'GHS', metadata });
   expect(await paymentService.processPayment(request)).toMatchObject({ success: true });
   return saleId;

@@ -68,7 +68,8 @@ async function book(method: PaymentMethodId = 'cash', more: JsonRecord = {}) {
   const sums = { subtotal_cents: 10000, tax_cents: 1000 };
   const cartItems = [{ product_id: RICE, product_name: 'Rice', quantity: 5, unit_price_cents: 2000, ...sums }];
   const order = { store_id: storeId, cashier_id: cashierId, customer_id: customerId, fulfillmentMode: 'deliver_later' };
-  const metadata = { ...order, cartItems, ...sums, total_cents: 10000, ...more };
+  const payment_ref = more.recordTenderRemainder ? await cloud.approveCharge(method, 10000) : undefined;
+  const metadata = { ...order, cartItems, ...sums, total_cents: 10000, payment_ref, ...more };
   expect(
     await paymentService.processPayment(loosePayment({ saleId, method, amount: 10000, currency: 'GHS', metadata })),
   ).toMatchObject({ success: true });

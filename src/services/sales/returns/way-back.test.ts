@@ -68,7 +68,8 @@ async function sell(method: PaymentMethodId = 'cash', amount = 10000, more: Json
     { product_id: RICE, product_name: 'Rice', quantity: 5, unit_price_cents: 2000, subtotal_cents: 10000 },
   ];
   const sale = { store_id: storeId, cashier_id: cashierId, customer_id: customerId, cartItems };
-  const metadata = { ...sale, subtotal_cents: 10000, tax_cents: 0, total_cents: 10000, ...more };
+  const payment_ref = more.recordTenderRemainder ? await cloud.approveCharge(method, amount) : undefined;
+  const metadata = { ...sale, subtotal_cents: 10000, tax_cents: 0, total_cents: 10000, payment_ref, ...more };
   const result = await paymentService.processPayment(
     loosePayment({ saleId, method, amount, currency: 'GHS', metadata }),
   );

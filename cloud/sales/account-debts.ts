@@ -1,0 +1,107 @@
+// What a sale leaves on its customer's account. Its till books that as debts, which come as rows of their own. Where
+// they don't come the cloud books them, for the goods are gone.
+
+import { seededUuid } from '#lib/seeded-ids.ts';
+import { MINUTE_MS, toIso } from '#lib/time.ts';
+import { creditSpentAtTillCents, isDebit } from '#lib/trade/ledger-rows.ts';
+import { changedCents, tenderAtTill } from '#lib/trade/money-back.ts';
+import { CLEARS_LATER, IN_CASH, PAID_LATER, PAYMENT_ENTRIES } from '#lib/trade/payment-methods.ts';
+import { asRecord, isFlagOn, sumBy } from '#lib/values.ts';
+import type { Cloud } from '../core/cloud.ts';
+import { save, survivorId } from '../core/rows.ts';
+import type { Row } from '../core/tables.ts';
+import { saveLedgerRow } from '../customers/ledger.ts';
+import { isReturn, isVoided } from './returns.ts';
+import { isCalledOff, refreshSale, type Sale } from './sale-state.ts';
+
+/** They travel with their sale or right behind it, unless the line breaks just there. */
+const DEBTS_COME_WITHIN_MS = 10 * MINUTE_MS;
+
+const missingDebtId = (saleId: string): string => seededUuid(`missing-debt:${saleId}`);
+
+/** Call when a till has sent a new sale. */
+export function awaitDebts(cloud: Cloud, saleId: string): void {
+  const sale = cloud.db.get('transactions', saleId);
+  if (!sale || isReturn(sale) || isVoided(sale)) return;
+  const { payment_method: method, total_cents, metadata } = sale;
+  const { creditCents, moneyCents } = tenderAtTill(sale);
+  const isPaidLater = PAID_LATER.includes(method);
+  const isOwed = isPaidLater || CLEARS_LATER.includes(method) || isFlagOn(asRecord(metadata).isPartial);
+  const account_cents = isOwed ? total_cents - moneyCents : creditCents;
+  // What is to be paid at the door is asked for there, also where it stands on no account.
+  const isAtDoor = isPaidLater && IN_CASH.includes(method) && creditCents === 0;
+  const debts_due_at = account_cents > 0 && !isAtDoor ? toIso(cloud.now() + DEBTS_COME_WITHIN_MS) : null;
+  save(cloud, 'sale_tenders', { id: saleId, account_cents, debts_due_at });
+}
+
+/** What stands on the account for the sale as it was sold, without what has paid it since. */
+function chargesOf(cloud: Cloud, saleId: string): Row<'credit_transactions'>[] {
+  const rows = cloud.db.where('credit_transactions', { transaction_id: saleId, deleted_at: null });
+  return rows.filter(({ id, type }) => id !== missingDebtId(saleId) && !PAYMENT_ENTRIES.includes(type));
+}
+
+/** Whether the sale has left so much on the account that is not there yet. */
+export function hasLeftOnAccount(cloud: Cloud, sale: Sale, cents: number): boolean {
+  const rows = chargesOf(cloud, sale.id);
+  const booked = sumBy(rows, ({ amount_cents }) => amount_cents) - changedCents({ rows });
+  return booked + cents <= (cloud.db.get('sale_tenders', sale.id)?.account_cents ?? sale.total_cents);
+}
+
+function accountHolderOf(cloud: Cloud, { customer_id, store_id }: Sale): Row<'customers'> | undefined {
+  const customer = cloud.db.get('customers', survivorId(cloud, customer_id));
+  return customer && !customer.is_default && customer.store_id === store_id ? customer : undefined;
+}
+
+function bookStandIn(cloud: Cloud, sale: Sale, amount_cents: number): void {
+  const holder = accountHolderOf(cloud, sale);
+  if (!holder) return;
+  saveLedgerRow(cloud, {
+    id: missingDebtId(sale.id),
+    store_id: sale.store_id,
+    customer_id: holder.id,
+    transaction_id: sale.id,
+    type: 'debit',
+    amount_cents,
+    notes: `On account sale ${sale.id}`,
+    recorded_by: sale.cashier_id,
+    deleted_at: amount_cents > 0 ? null : cloud.nowIso(),
+  });
+}
+
+/**
+ * Books what is missing once it is due, and takes that back when the till's own rows are there. Until then, store credit
+ * that the sale says it spent has paid nothing.
+ */
+export function evenOutDebts(cloud: Cloud, saleId: string | null, isDue = false): void {
+  const [sale, tender] = [cloud.db.get('sales', saleId), cloud.db.get('sale_tenders', saleId)];
+  if (!sale || !tender?.account_cents) return;
+  const standIn = cloud.db.get('credit_transactions', missingDebtId(sale.id));
+  const debts = chargesOf(cloud, sale.id).filter(isDebit);
+  const missing = Math.max(0, tender.account_cents - sumBy(debts, ({ amount_cents }) => amount_cents));
+  if (missing > 0 && !standIn && !isDue) return;
+  // Their customer may still be in Review at a till.
+  if (missing > 0 && sale.customer_id && !cloud.db.get('customers', survivorId(cloud, sale.customer_id))) return;
+
+  save(cloud, 'sale_tenders', { id: sale.id, debts_due_at: null });
+  if (!standIn && (missing === 0 || isCalledOff(sale))) return;
+  bookStandIn(cloud, sale, missing);
+  const transaction = cloud.db.get('transactions', sale.id);
+  const spent = transaction ? tenderAtTill(transaction).creditCents : 0;
+  const store_credit_cents = missing > 0 ? Math.min(spent, creditSpentAtTillCents(debts)) : spent;
+  save(cloud, 'sale_tenders', { id: sale.id, store_credit_cents });
+  refreshSale(cloud, sale.id);
+}
+
+/**
+ * Call after a request, with the sales that it says store credit has settled: only then is it known that one which store
+ * credit is to pay lacks its debt.
+ */
+export function bookMissingDebts(cloud: Cloud, settledByCredit: ReadonlySet<string>): void {
+  const awaited = cloud.db.all<{ id: string; store_credit_cents: number; debts_due_at: string }>(
+    'SELECT id, store_credit_cents, debts_due_at FROM sale_tenders WHERE debts_due_at IS NOT NULL',
+  );
+  for (const { id, store_credit_cents, debts_due_at } of awaited) {
+    if (store_credit_cents > 0 || debts_due_at <= cloud.nowIso() || settledByCredit.has(id))
+      evenOutDebts(cloud, id, true);
+  }
+}
