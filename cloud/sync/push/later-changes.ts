@@ -14,7 +14,7 @@ import { activeMemberships, membershipOf } from '../../members/access.ts';
 import { displayName } from '../../members/members.ts';
 import { sendMessage } from '../../messages/send.ts';
 import { editOf, seenVersionOf } from './merging.ts';
-import { isEdit, isRemoval, rowIdOf, type Work } from './operation.ts';
+import { isEdit, isRemoval, type Work } from './operation.ts';
 
 type StoredRow = Record<string, Stored>;
 
@@ -50,8 +50,10 @@ export function madeMsOf(work: Work, field: string): number {
 function rowsOf(work: Work): { table: TableName; row: StoredRow }[] {
   const { cloud, entityType: table, entityId } = work;
   if (!isTableName(table)) return [];
+  const parts = entityId.split(':');
   const isListed = tableOf(table).primaryKey.length > 1;
-  const row = cloud.db.byKey(table, isListed ? entityId.split(':') : [survivorId(cloud, rowIdOf(work))]);
+  const id = survivorId(cloud, firstText(work.payload.id, parts.at(-1)));
+  const row = cloud.db.byKey(table, isListed ? parts : [id]);
   if (!row) return [];
   const profile = 'profile_id' in row && isEdit(work) && cloud.db.get('customer_profiles', firstText(row.profile_id));
   const rows = [{ table, row: row as StoredRow }];
