@@ -17,7 +17,7 @@ interface SentClock {
 /** Nothing arrives before it is sent, and the line may have held it up, so what is known counts as long as it fits. */
 function aheadMs(sentMs: number, arrivedMs: number, known: number | null): number {
   const least = sentMs - arrivedMs;
-  return known === null ? least : Math.max(least, Math.min(known, least + LONGEST_DELAY_MS));
+  return known !== null && known >= least && known <= least + LONGEST_DELAY_MS ? known : least;
 }
 
 /** By how much the clock of the device that calls runs ahead; below 0 where it is behind. */
