@@ -64,10 +64,16 @@ export function servedPartnerOf(cloud: Cloud, store: Store, customerId: string |
   return partner?.is_active && partner.active_at_outlet ? partner : null;
 }
 
-export const couponOf = (cloud: Cloud, storeId: string, code: string | null) => {
-  const merchant_id = cloud.db.get('stores', storeId)?.merchant_id ?? null;
-  return code ? cloud.db.find('coupons', { merchant_id, code: code.toUpperCase() }) : undefined;
-};
+/** What the coupon that a sale names takes off, if it is one of the customer's partner or of that one's parent. */
+export function couponPercentOf(cloud: Cloud, { merchant_id }: Store, code: string | null, customerId: string | null) {
+  const coupon = code ? cloud.db.find('coupons', { merchant_id, code: code.toUpperCase() }) : undefined;
+  if (!coupon?.partner_id) return 0;
+  const served = [
+    coupon.partner_id,
+    ...cloud.db.where('partners', { parent_partner_id: coupon.partner_id }).map(({ id }) => id),
+  ];
+  return served.some((id) => wasMemberOf(cloud, id, customerId)) ? coupon.percent_off : 0;
+}
 
 export function isValidToday(cloud: Cloud, store: Store, dates: ReturnType<typeof readValidity>): boolean {
   const today = businessDateInTimezone(new Date(cloud.nowIso()), store.timezone);

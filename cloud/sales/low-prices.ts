@@ -12,7 +12,7 @@ import type { Row } from '../core/tables.ts';
 import { lastSyncOf } from '../devices/syncs.ts';
 import { membershipOf } from '../members/access.ts';
 import { heldBy } from '../members/past-rights.ts';
-import { couponOf, wasMemberOf } from '../partners/partners.ts';
+import { couponPercentOf, wasMemberOf } from '../partners/partners.ts';
 import { TOLERANCE } from './returns.ts';
 
 type Transaction = Row<'transactions'>;
@@ -22,7 +22,8 @@ type Unit = Row<'product_uom_stacks'>;
 function isApproved(cloud: Cloud, storeId: string, line: Line): boolean {
   const approver = membershipOf(cloud, storeId, line.agreed_approver_user_id ?? '');
   if (line.price_source !== 'agreed' || !approver) return false;
-  const { rights } = heldBy(cloud, approver)(parseTimeMs(line.agreed_approved_at) ?? cloud.now());
+  const approvedMs = Math.max(parseTimeMs(line.agreed_approved_at) ?? Infinity, lastSyncOf(cloud, storeId).heardMs);
+  const { rights } = heldBy(cloud, approver)(Math.min(approvedMs, cloud.now()));
   return rights.includes(ALL_RIGHTS) || rights.includes('agreed_prices:approve');
 }
 
@@ -55,16 +56,17 @@ function leastChargeOf(cloud: Cloud, sale: Transaction, line: Line): number {
 }
 
 /** Call once the lines of a sale are stored. */
-export function noteLowPrices(cloud: Cloud, sale: Transaction): void {
+export function noteLowPrices(cloud: Cloud, store: Row<'stores'>, sale: Transaction): void {
   const lines = cloud.db.where('transaction_items', { transaction_id: sale.id, deleted_at: null });
-  const coupon = couponOf(cloud, sale.store_id, firstText(asRecord(sale.metadata).coupon_code));
+  const code = firstText(asRecord(sale.metadata).coupon_code);
+  const percentOff = couponPercentOf(cloud, store, code, sale.customer_id);
   const listed = sumBy(lines, ({ unit_price_cents, quantity }) => unit_price_cents * quantity);
   // The sale may come to less than its lines, each of which is rounded by itself.
   const paidShare = listed > 0 ? clamp((sale.total_cents + lines.length) / listed, 0, 1) : 1;
   for (const line of lines) {
     const paid = line.unit_price_cents * line.quantity * paidShare;
     const charge = leastChargeOf(cloud, sale, line);
-    const due = charge * (1 - (coupon?.percent_off ?? 0) / 100);
+    const due = charge * (1 - percentOff / 100);
     if (paid + 1 >= due || isApproved(cloud, sale.store_id, line)) continue;
     const [charged_cents, paid_cents] = [charge, paid].map((cents) => Math.round(cents / (line.quantity || 1)));
     save(cloud, 'unapproved_prices', { id: line.id, charged_cents, paid_cents });

@@ -298,7 +298,7 @@ export function saveTransaction(cloud: Cloud, store: Row<'stores'>, upload: Uplo
   if (before && linesChanged) after = save(cloud, 'transactions', { id: after.id }, { touch: true });
 
   if (isSale) {
-    if (!before) noteLowPrices(cloud, after);
+    if (!before) noteLowPrices(cloud, store, after);
     projectSale(cloud, store, after, upload, linesChanged);
     followSale(cloud, before, after, sent.payment_status);
   } else {
