@@ -51,11 +51,8 @@ function add(amounts: Amounts, key: string, amount: number): void {
 }
 
 /** Prices include 20 % tax: 15 of VAT, and 2.5 of each of the two levies. */
-function taxIn(cents: number) {
-  const tax = cents - Math.round(cents / 1.2);
-  const [VAT, NHIL] = [Math.round(tax * 0.75), Math.round(tax * 0.125)];
-  return { VAT, NHIL, GETFUND: tax - VAT - NHIL };
-}
+const taxIn = (cents: number): Amounts =>
+  taxesWithin({ VAT: 15, NHIL: 2.5, GETFUND: 2.5 }, cents - Math.round(cents / 1.2));
 
 export const totalOf = ({ lines, couponCents }: Pick<Ticket, 'lines' | 'couponCents'>): number =>
   sumBy(lines, (line) => line.cents) - couponCents;
@@ -64,6 +61,12 @@ export const leftToPay = (ticket: Ticket): number =>
   totalOf(ticket) - ticket.paidCents - ticket.creditCents - ticket.shortCents - ticket.clearedCents;
 
 const sumOf = (amounts: Amounts): number => sumBy(Object.values(amounts), (amount) => amount);
+
+/** A tax in the shares that these have of theirs. The last takes what rounding leaves. */
+function taxesWithin({ VAT = 0, NHIL = 0, GETFUND = 0 }: Amounts, tax: number): Amounts {
+  const [vat, nhil] = [VAT, NHIL].map((part) => Math.round((tax * part) / (VAT + NHIL + GETFUND))) as [number, number];
+  return { VAT: vat, NHIL: nhil, GETFUND: tax - vat - nhil };
+}
 
 /** Line by line. A coupon takes its share off each. */
 function taxOf(ticket: Ticket): Amounts {
@@ -112,7 +115,7 @@ export class Ledger {
       add(figures[figure], key, amount);
     };
     for (const ticket of this.tickets.values()) if (!ticket.isVoid) this.#postSale(post, ticket);
-    const returnedBefore = new Map<string, number>();
+    const taxReturned = new Map<string, number>();
     for (const { saleId, date, cents, handedBackCents } of this.returns) {
       const sold = this.tickets.get(saleId);
       if (!sold || sold.isVoid) continue;
@@ -121,14 +124,14 @@ export class Ledger {
       post('net sales in all', 'in all', -cents);
       post('paid sales less returns', 'in all', -cents);
       post('received', 'in all', -handedBackCents);
-      // The report shares out the sale's own taxes, for all its returns together; the return's are worked out anew.
-      const before = returnedBefore.get(saleId) ?? 0;
-      returnedBefore.set(saleId, before + cents);
-      for (const [code, tax] of Object.entries(taxOf(sold))) {
-        const upTo = (returned: number) => Math.round((tax * returned) / totalOf(sold));
-        post('tax due', `${sold.date} ${code}`, upTo(before) - upTo(before + cents));
-      }
-      post('tax after returns', date, -sumOf(taxIn(cents)));
+      const tax = sumOf(taxIn(cents));
+      post('tax after returns', date, -tax);
+      // On the day of the sale, in its shares, for all its returns together.
+      const before = taxReturned.get(saleId) ?? 0;
+      taxReturned.set(saleId, before + tax);
+      const [had, has] = [before, before + tax].map((returned) => taxesWithin(taxOf(sold), returned));
+      for (const code of Object.keys(taxOf(sold)))
+        post('tax due', `${sold.date} ${code}`, (had?.[code] ?? 0) - (has?.[code] ?? 0));
     }
     for (const { saleId = '', date, cents, isWithRep } of this.cash)
       if (!this.tickets.get(saleId)?.isVoid) post(isWithRep ? 'cash with reps' : 'cash to count', date, cents);
@@ -154,9 +157,7 @@ export class Ledger {
     const { date, hour, cashier, customer, tender, lines, couponCents } = ticket;
     const { paidCents, creditCents, cardCents, shortCents, isHeld } = ticket;
     const total = totalOf(ticket) - shortCents;
-    const taxes = Object.entries(taxOf(ticket)).map(
-      ([code, tax]) => [code, Math.round((tax * total) / totalOf(ticket))] as const,
-    );
+    const tax = Math.round((sumOf(taxOf(ticket)) * total) / totalOf(ticket));
     post('net sales', date, total);
     post('net sales in all', 'in all', total);
     post('tickets', date, 1);
@@ -173,8 +174,9 @@ export class Ledger {
       post('goods by category', good.shelf, supplied);
       post('goods by product', good.name, supplied);
     }
-    for (const [code, tax] of taxes) post('tax due', `${date} ${code}`, tax);
-    post('tax after returns', date, Math.round((sumOf(taxOf(ticket)) * total) / totalOf(ticket)));
+    for (const [code, cents] of Object.entries(taxesWithin(taxOf(ticket), tax)))
+      post('tax due', `${date} ${code}`, cents);
+    post('tax after returns', date, tax);
     post('received', 'in all', paidCents);
     if (!isHeld && paidCents + creditCents >= total) post('paid in full', date, total - creditCents);
     if (paidCents + creditCents > 0) post('paid sales less returns', 'in all', total);

@@ -55,7 +55,7 @@ export function TaxReportScreen() {
       lead={<TillFiscalOutletBanner onKnown={() => setNoticeKnown(true)} />}
       {...(error ? FAILED : figures)}
       tableTitle="Tax components"
-      tableHint="Estimate of tax to remit for this period (based on recorded sales and returns)."
+      tableHint="Estimate of tax to remit for this period (based on recorded sales and returns). A return counts on the day of its sale."
       rows={rows}
       columns={[
         { key: 'name', label: 'Tax', width: 160 },
