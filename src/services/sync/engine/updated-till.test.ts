@@ -86,7 +86,7 @@ async function dayOfMoney(): Promise<void> {
   await sell(yaw, 'cash', 8000, { applyStoreCredit: true, creditApplied: 2000 });
   await recordCustomerSettlement({
     ...{ ...settlement, customerId: yaw, idempotencyKey: crypto.randomUUID(), userNotes: 'added_to_credit' },
-    money: { amountCents: 1500, type: 'mobile_money', lines: [] },
+    money: { amountCents: 1500, type: 'payment', lines: [] },
   });
 
   // Older debts paid with a sale's cash, and the sale voided. A cheque that clears, and one that bounces.
@@ -159,8 +159,8 @@ test.each(['its own file', 'a rescue pack'] as const)(
     setOnline(false);
     await dayOfMoney();
     const written = await figures();
-    // Ama 100 + 40, Yaw 120 + 80, Efua 60. Kojo 100 - 40, 100, 60 - 20, 100 - 40, and 100 that he got back.
-    expect(written.drawer.totalCents - before.drawer.totalCents).toBe(66000);
+    // Ama 100 + 40, Yaw 120 + 80 + 15, Efua 60. Kojo 100 - 40, 100, 60 - 20, 100 - 40, and 100 that he got back.
+    expect(written.drawer.totalCents - before.drawer.totalCents).toBe(67500);
     expect(written.ledger.filter(({ isCard }) => isCard)).toHaveLength(1);
 
     setOnline(left === 'a rescue pack');
