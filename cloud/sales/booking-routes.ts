@@ -1,6 +1,8 @@
 // Changing the lines of a booked order before anybody has started on it.
 import { newSyncUuid } from '#lib/ids.ts';
+import { formatCurrency } from '#lib/money.ts';
 import { isWholeQuantity, roundQuantity } from '#lib/quantity.ts';
+import { evaluateBusinessCreditLimit, isPaidAtDoor } from '#lib/trade/credit-limit.ts';
 import { knownStage } from '#lib/trade/fulfillment-stage.ts';
 import { ORDER_CHANGED_NOTE } from '#lib/trade/order-notes.ts';
 import { resolvePosUnitPriceCents, type SoldUnit, withPercentOff } from '#lib/trade/product-prices.ts';
@@ -138,11 +140,29 @@ function priceLine(tax: ResolvedTaxConfig, sent: JsonRecord, line: JsonRecord | 
   };
 }
 
+/** Where the outlet only warns, the till has asked. */
+function assertWithinCreditLimit(cloud: Cloud, sale: Sale, deltaCents: number): void {
+  const customer = cloud.db.get('customers', sale.customer_id);
+  const profile = cloud.db.get('customer_profiles', customer?.profile_id ?? null);
+  if (!customer || isPaidAtDoor(sale.payment_method)) return;
+  const verdict = evaluateBusinessCreditLimit({
+    isBusiness: [customer.party_type, profile?.kind].includes('business'),
+    balanceCents: customer.credit_balance_cents,
+    limitCents: profile?.credit_limit_cents,
+    block: cloud.db.get('store_settings', sale.store_id)?.block_business_credit_limit,
+    deltaCents,
+  });
+  if (verdict.action !== 'block') return;
+  const [due, limit] = [verdict.projectedDue, verdict.limitCents].map((cents) => formatCurrency(cents, sale.currency));
+  throw refuse('CREDIT_LIMIT', `${customer.name} would owe ${due}. Their credit limit is ${limit}.`);
+}
+
 function moveAccount(cloud: Cloud, actor: Actor, sale: Sale, nextCents: number) {
   const covered = coveredCents(cloud, sale);
   const to_debt_cents = covered > 0 ? Math.max(0, nextCents - sale.total_cents) : 0;
   const to_store_credit_cents = Math.max(0, covered - nextCents);
   const amount_cents = to_debt_cents - to_store_credit_cents;
+  assertWithinCreditLimit(cloud, sale, amount_cents);
   if (amount_cents !== 0) {
     saveLedgerRow(cloud, {
       ...pick(sale, ['customer_id', 'store_id']),

@@ -177,6 +177,29 @@ describe('money on account', () => {
   });
 });
 
+test.each([
+  { outlet: 'blocks', block: 1, method: 'on_account', answer: { code: 'CREDIT_LIMIT' }, due: 3200 },
+  { outlet: 'only warns, which the till has done', block: 0, method: 'on_account', answer: {}, due: 9600 },
+  { outlet: 'blocks, but the order is paid at the door', block: 1, method: 'cod', answer: {}, due: 9600 },
+])('a booked order does not grow past its business’s credit limit where the outlet $outlet', async (how) => {
+  const till = await cloud.signIn('kwabena');
+  const customer_id = newSyncUuid();
+  const business = { id: customer_id, name: 'Efua Stores', party_type: 'business', credit_limit_cents: 5000 };
+  await cloud.change('store_settings', 'update', {
+    store_id: DEMO_OUTLETS.adum.id,
+    block_business_credit_limit: how.block,
+  });
+  const booked = { customer_id, payment_method: how.method, metadata: { fulfillmentMode: 'deliver_later' } };
+  await till.push(
+    operation('customers', business),
+    saleOnAccount('s', 1, booked),
+    ledgerRow('debit', 3200, { customer_id, transaction_id: 's' }),
+  );
+  const edit = { store_id: till.storeId, items: [{ id: 's-line', quantity: 3 }], customer_confirmed: true };
+  expect((await till.call('PATCH', '/orders/s/booking', edit)).body).toMatchObject(how.answer);
+  expect(await cloud.row('customers', customer_id)).toMatchObject({ credit_balance_cents: how.due });
+});
+
 describe('orders', () => {
   const id = demoId('transactions', 'marketplace');
   const update = (more: object) => operation('orders', { id, store_id: DEMO_OUTLETS.tafo.id, ...more }, 'update');

@@ -2,9 +2,11 @@ import { useState } from 'react';
 import { useLocalQuery } from '#features/shared/use-local-query.ts';
 import { useStoredEdit } from '#features/shared/use-stored-edit.ts';
 import { formatCurrency } from '#lib/money.ts';
+import { isPaidAtDoor } from '#lib/trade/credit-limit.ts';
 import { sumBy } from '#lib/values.ts';
 import { showSuccessToast, showWarningToast } from '#platform/toast.ts';
 import { useNetworkStatus } from '#platform/use-network-status.ts';
+import { withinCreditLimit } from '#services/customers/collecting/credit-limit.ts';
 import {
   bookingEditErrorMessage,
   bookingEditMoneyPreview,
@@ -26,7 +28,7 @@ import { addedLine, bookedLine, type EditLine, toSavedItem } from './edit-lines.
 import { ProductFinder } from './product-finder.tsx';
 
 interface RepBookingEditModalProps {
-  order: Pick<SalesRecord, 'id' | 'customerName' | 'paymentRef'>;
+  order: Pick<SalesRecord, 'id' | 'customerId' | 'customerName' | 'paymentMethod' | 'paymentRef'>;
   storeId: string;
   currencyCode: string;
   onClose(): void;
@@ -82,7 +84,14 @@ export function RepBookingEditModal({
     setFailure(null);
   }
 
+  async function mayOweMore(): Promise<boolean> {
+    const { customerId, paymentMethod } = order;
+    if (move?.kind !== 'debt' || !customerId || isPaidAtDoor(paymentMethod)) return true;
+    return withinCreditLimit({ customerId, storeId, currency }, move.cents);
+  }
+
   const save = useAction(async () => {
+    if (!(await mayOweMore())) return;
     try {
       const saved = await saveRepBookingEdit({
         storeId,

@@ -1,32 +1,16 @@
-// A business customer may have a credit limit. The outlet chooses whether going over it warns or blocks.
+// Asked before anything makes a business customer's account grow.
 import { withLocalDb } from '#db/connection.ts';
 import { getRow } from '#db/rows.ts';
 import type { LocalDb } from '#db/types.ts';
 import { attempt } from '#lib/attempt.ts';
+import { formatCurrency } from '#lib/money.ts';
+import { type CreditLimitVerdict, type CreditStanding, evaluateBusinessCreditLimit } from '#lib/trade/credit-limit.ts';
 import { RUNS_OUTLET } from '#lib/trade/rights.ts';
-import { asRecord, firstNumber, isFlagOn } from '#lib/values.ts';
+import { asRecord, firstNumber } from '#lib/values.ts';
+import { acknowledge, confirm } from '#platform/alerts.ts';
 import { selectOutboxRows } from '#services/outbox/queries.ts';
 import { SQL_WAITING } from '#services/outbox/rules.ts';
 import type { Customer } from '../types.ts';
-
-export type CreditLimitVerdict =
-  { action: 'allow' } | { action: 'warn' | 'block'; projectedDue: number; limitCents: number };
-
-interface CreditStanding {
-  isBusiness: boolean | number | null;
-  balanceCents: number | null;
-  limitCents?: number | null;
-  block?: boolean | number | null;
-}
-
-export function evaluateBusinessCreditLimit(input: CreditStanding & { deltaCents: number }): CreditLimitVerdict {
-  const delta = firstNumber(input.deltaCents) ?? 0;
-  const limitCents = firstNumber(input.limitCents);
-  if (!input.isBusiness || delta <= 0 || limitCents === null) return { action: 'allow' };
-  const projectedDue = Math.max(0, (firstNumber(input.balanceCents) ?? 0) + delta);
-  if (projectedDue <= limitCents) return { action: 'allow' };
-  return { action: isFlagOn(input.block) ? 'block' : 'warn', projectedDue, limitCents };
-}
 
 /** The cloud makes a business's profile, so until it has heard of the business the terms stand only in the outbox. */
 export async function readBusinessProfile({ id, profile_id }: Pick<Customer, 'id' | 'profile_id'>, db?: LocalDb) {
@@ -53,11 +37,39 @@ export async function businessCreditVerdict(
   storeId: string,
   deltaCents: number,
   db?: LocalDb,
+  bookedCents = 0,
 ): Promise<CreditLimitVerdict> {
   const standing = await attempt('[customerService] Credit limit could not be read:', () =>
     withLocalDb((db) => readStanding(customerId, storeId, db), db),
   );
-  return standing ? evaluateBusinessCreditLimit({ ...standing, deltaCents }) : { action: 'allow' };
+  if (!standing) return { action: 'allow' };
+  const balanceCents = (standing.balanceCents ?? 0) - bookedCents;
+  return evaluateBusinessCreditLimit({ ...standing, balanceCents, deltaCents });
+}
+
+interface Account {
+  customerId: string;
+  storeId: string;
+  currency: string;
+}
+
+/**
+ * Whether the customer may owe `cents` more. Where the outlet only warns, whoever is at the device decides. `bookedCents` of
+ * that stand on the account already, as of an order that was to be paid at the door.
+ */
+export async function withinCreditLimit(
+  { customerId, storeId, currency }: Account,
+  cents: number,
+  { bookedCents = 0, confirmText = 'Charge anyway' } = {},
+): Promise<boolean> {
+  const customer = await getRow('customers', customerId);
+  const verdict = await businessCreditVerdict(customerId, storeId, cents, undefined, bookedCents);
+  if (verdict.action === 'allow') return true;
+  const [due, limit] = [verdict.projectedDue, verdict.limitCents].map((sum) => formatCurrency(sum, currency));
+  const message = `${customer?.name} would owe ${due}. Their credit limit is ${limit}.`;
+  if (verdict.action === 'warn') return confirm('Over the credit limit', message, { confirmText });
+  await acknowledge('Credit limit reached', `${message} Take a payment or choose another method.`);
+  return false;
 }
 
 export const canManageBusinessCredit = (role: string | null | undefined, allowed: boolean): boolean =>

@@ -111,10 +111,11 @@ test.each([
   ['business', 0, 1000, 'allow'],
   ['business', 0, 1001, 'warn'],
   ['business', 1, 1001, 'block'],
+  ['business', 1, 5000, 'allow', 5000],
   ['person', 1, 5000, 'allow'],
-])('a %s owing 9000 of 10000, block %i, adding %i: %s', async (kind, block, cents, action) => {
+])('a %s owing 9000 of 10000, block %i, adding %i: %s', async (kind, block, cents, action, bookedCents = 0) => {
   await insertRow('customer_profiles', { id: 'p', kind, credit_limit_cents: 10000 });
   await insertRow('store_settings', { store_id: 's', block_business_credit_limit: block });
   await updateRow('customers', 'ama', { profile_id: 'p' });
-  expect((await businessCreditVerdict('ama', 's', cents)).action).toBe(action);
+  expect((await businessCreditVerdict('ama', 's', cents, undefined, bookedCents)).action).toBe(action);
 });

@@ -10,10 +10,12 @@ import {
   codOverrideAllowed,
   normalizeCodOverrideReason,
 } from '#services/customers/collecting/cod-rules.ts';
+import { withinCreditLimit } from '#services/customers/collecting/credit-limit.ts';
+import { readOpenOrder } from '../allocations/open-orders.ts';
 import { readOrderNumber } from '../transactions/stored-sale.ts';
 import { CodDeliveryBlockedError, type CodRefusal, checkCodDelivery, codRefusalFromServer } from './cod-gate.ts';
 import { isUnanswered, requestDispatch, sendOrderStatus } from './order-api.ts';
-import { isCalledOff, readOrderRows } from './order-rows.ts';
+import { isCalledOff, type OrderRows, readOrderRows } from './order-rows.ts';
 import { type TransitionOutcome, type TransitionRequest, writeSaleTransition } from './transition.ts';
 
 export const NO_FULFIL_PERMISSION_MESSAGE = 'You do not have permission to fulfil orders.';
@@ -66,6 +68,13 @@ const refused = (message: string, canOverride = false) =>
 const unpaid = ({ message, canOverride, owedCents }: CodRefusal) =>
   ({ status: 'blocked', message, canOverride, owedCents }) as const;
 
+/** Handed over unpaid, what was to be paid at the door is owed like any sale on account. */
+async function mayBecomeCredit({ id, sale }: OrderRows, storeId: string, owedCents: number): Promise<boolean> {
+  if (!sale?.customer_id || !(await readOpenOrder(id)).isOnAccount) return true;
+  const account = { customerId: sale.customer_id, storeId, currency: sale.currency };
+  return withinCreditLimit(account, owedCents, { bookedCents: owedCents, confirmText: 'Deliver anyway' });
+}
+
 export async function markOrderDelivered(request: DeliveryRequest): Promise<DeliveryResult> {
   const {
     saleId,
@@ -83,6 +92,8 @@ export async function markOrderDelivered(request: DeliveryRequest): Promise<Deli
   const cod = { role, canFulfil, permissionsReady, overrideReason: codOverrideReason };
   const decision = await checkCodDelivery(saleId, cod);
   if (!decision.ok) return unpaid(decision);
+  if (decision.override && !(await mayBecomeCredit(rows, storeId, decision.owedCents)))
+    return refused(COD_UNPAID_DELIVERY_MESSAGE, true);
 
   try {
     const update = {

@@ -3,9 +3,6 @@ import { getRow } from '#db/rows.ts';
 import { attempt } from '#lib/attempt.ts';
 import { formatCurrency } from '#lib/money.ts';
 import { isFlagOn } from '#lib/values.ts';
-import { acknowledge, confirm } from '#platform/alerts.ts';
-import { businessCreditVerdict } from '#services/customers/collecting/credit-limit.ts';
-import type { Customer } from '#services/customers/types.ts';
 import { evaluatePartnerMinimumOrder } from '#services/partners/pos-terms.ts';
 import { effectiveCartCustomerId, useCartStore } from '#stores/cart-store.ts';
 import type { PartnerPricing } from '#stores/cart-types.ts';
@@ -46,15 +43,4 @@ export async function preCheckProblem({ customer, metadata, amount, currency }: 
   if (otherCustomer || items.length === 0 || cartTotalCents(items) !== amount) return SALE_CHANGED_MESSAGE;
   const shortfall = minimumOrderShortfall(partner, amount, currency);
   return shortfall && (await blocksUnderMinimum(metadata.store_id)) ? shortfall : null;
-}
-
-/** Whether the customer's balance may rise by `cents`. Where the outlet only warns, the cashier decides. */
-export async function withinCreditLimit(payment: Payment, customer: Customer, cents: number): Promise<boolean> {
-  const verdict = await businessCreditVerdict(customer.id, payment.metadata.store_id, cents);
-  if (verdict.action === 'allow') return true;
-  const [due, limit] = [verdict.projectedDue, verdict.limitCents].map((sum) => formatCurrency(sum, payment.currency));
-  const message = `${customer.name} would owe ${due}. Their credit limit is ${limit}.`;
-  if (verdict.action === 'warn') return confirm('Over the credit limit', message, { confirmText: 'Charge anyway' });
-  await acknowledge('Credit limit reached', `${message} Take a payment or choose another method.`);
-  return false;
 }

@@ -1,6 +1,8 @@
 // What completing each tender does. None throws: the outcome says what the sheet is to do next.
 
 import { validateCollectInput } from '#services/customers/collecting/collect-rules.ts';
+import { withinCreditLimit } from '#services/customers/collecting/credit-limit.ts';
+import type { Customer } from '#services/customers/types.ts';
 import { pendingCheque } from '#services/sales/payments/ledger-entries.ts';
 import { makeWayForPayment } from '#services/sales/payments/open-charges.ts';
 import type { ChequeInput } from '#services/sales/payments/types.ts';
@@ -10,7 +12,7 @@ import type { CashResult } from './cash-tender.ts';
 import { isNamedCustomer } from './customer-rules.ts';
 import { CART_SUBJECT, chargeOfCart } from './open-sale.ts';
 import { type CashThenCheque, chargeOf, type Payment, planFor, refused, send, type TenderOutcome } from './payment.ts';
-import { preCheckProblem, SALE_CHANGED_MESSAGE, withinCreditLimit } from './pre-checks.ts';
+import { preCheckProblem, SALE_CHANGED_MESSAGE } from './pre-checks.ts';
 
 type Outcome = Promise<TenderOutcome>;
 
@@ -39,6 +41,9 @@ export const preChecked =
 export const hasNobodyToDeliverTo = (payment: Payment): boolean =>
   payment.fulfillmentMode === 'deliver_later' && !isNamedCustomer(payment.customer);
 
+const mayOwe = ({ metadata, currency }: Payment, { id: customerId }: Customer, cents: number): Promise<boolean> =>
+  withinCreditLimit({ customerId, storeId: metadata.store_id, currency }, cents);
+
 const HANDED_OVER = { fulfillmentStatus: 'delivered', fulfillment_status: 'delivered' } as const;
 
 export const payCash = preChecked(async (payment, cash: CashResult) => {
@@ -50,7 +55,7 @@ export const payCash = preChecked(async (payment, cash: CashResult) => {
   if (isPartial) {
     if (!isNamedCustomer(customer)) return refused('Partial payments are not allowed for this customer');
     // Spent store credit raises the balance just as new debt does, so both count against the limit.
-    if (!(await withinCreditLimit(payment, customer, newCredit + creditApplied))) return { kind: 'stopped' };
+    if (!(await mayOwe(payment, customer, newCredit + creditApplied))) return { kind: 'stopped' };
     if (balanceByCheque && payment.chequesEnabled) {
       return { kind: 'needs_cheque', split: { cashReceived: amountReceived, creditApplied, chequeAmount: newCredit } };
     }
@@ -90,6 +95,8 @@ export const payByCheque = preChecked(async (payment, { form, banksCount, split 
     banksCount,
   });
   if (!check.ok) return refused(check.message);
+  // It is owed until the cheque clears. After cash, that was asked before the cheque was written.
+  if (!split && !(await mayOwe(payment, payment.customer, amount + creditApplied))) return { kind: 'stopped' };
   const chequeDetails = { ...form, chequeNumber: form.chequeNumber.trim() };
   const cashPart = split && { splitCashReceivedCents: split.cashReceived, amountReceived: split.cashReceived };
   return send(payment, {
@@ -116,7 +123,7 @@ function booking(payment: Payment, method: 'on_account' | 'cod') {
 
 export const chargeOnAccount = preChecked(async (payment) => {
   if (!isNamedCustomer(payment.customer)) return refused('Select a named customer to charge On account.');
-  if (!(await withinCreditLimit(payment, payment.customer, chargeOf(payment)))) return { kind: 'stopped' };
+  if (!(await mayOwe(payment, payment.customer, chargeOf(payment)))) return { kind: 'stopped' };
   const { creditApplied, status } = booking(payment, 'on_account');
   return send(payment, {
     method: 'on_account',
