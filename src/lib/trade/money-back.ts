@@ -15,7 +15,14 @@ import {
   openCents,
   rowsWithoutShares,
 } from './open-orders.ts';
-import { BY_PROVIDER, CLEARS_LATER, PAID_LATER, PAYMENT_ENTRIES } from './payment-methods.ts';
+import {
+  BY_PROVIDER,
+  CLEARS_LATER,
+  isPaymentMethod,
+  PAID_LATER,
+  PAYMENT_ENTRIES,
+  type PaymentMethodId,
+} from './payment-methods.ts';
 import { type Refunds, UNDECIDED } from './refunds.ts';
 import { shortSupplyCents } from './short-supply.ts';
 
@@ -94,9 +101,21 @@ export const providerCents = ({ card, mobile_money }: MoneyBack): number => card
 export const offAccountCents = ({ isOnAccount }: SaleMoney, { owed, store_credit }: MoneyBack): number =>
   (isOnAccount ? owed : 0) + store_credit;
 
-/** Of what a tender brought. What was paid on account came in cash, unless the account says otherwise. */
+const WAY_BACK: Record<PaymentMethodId, Way> = {
+  cash: 'cash',
+  cod: 'cash',
+  // The cash that came with it.
+  cheque: 'cash',
+  // Unless the account says otherwise.
+  on_account: 'cash',
+  card: 'card',
+  mobile_money: 'mobile_money',
+};
+
+/** Of what a tender brought. */
 export const wayOfTender = (method: string): Way => {
-  if (method === 'mobile_money' || method === 'store_credit') return method;
+  if (method === 'store_credit') return method;
+  if (isPaymentMethod(method)) return WAY_BACK[method];
   return BY_PROVIDER.includes(method) ? 'card' : 'cash';
 };
 
