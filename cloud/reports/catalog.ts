@@ -1,3 +1,4 @@
+import { SEES_COST } from '#lib/trade/costs.ts';
 import { isB2BStoreTargetEnabled, normalizeStoreTargets } from '#lib/trade/store-targets.ts';
 import type { Routes } from '../core/call.ts';
 import { type Actor, actorsInBusiness, can } from '../members/access.ts';
@@ -62,6 +63,9 @@ const LIBRARY_REPORTS: Entry[] = [
   ...FIELD_REPORTS,
 ];
 
+/** It holds nothing but what goods cost. */
+const COST_REPORT = 'cogs_estimated';
+
 const describe = ([id, title, domain, right, offline_core]: Entry) => ({
   id,
   title,
@@ -75,8 +79,8 @@ const describe = ([id, title, domain, right, offline_core]: Entry) => ({
 export const libraryReport = (id: string) => LIBRARY_REPORTS.map(describe).find((report) => report.id === id);
 
 function reasonsAgainst(actor: Actor, entry: Entry) {
-  const { permission } = describe(entry);
-  if (!can(actor, permission)) {
+  const { id, permission } = describe(entry);
+  if (!can(actor, permission) || (id === COST_REPORT && !can(actor, SEES_COST))) {
     return [
       { code: 'permission', message: 'You need a manager permission to open this report.', lock: true, permission },
     ];

@@ -141,12 +141,8 @@ export function PriceAndUnitsCard({ details, currency, editor }: CardProps & { e
   const { merchantId } = useRouteParams();
   const openUnits = () =>
     router.push({ pathname: '/product/[id]/units', params: { id: details.product.id, merchantId } });
-  const footer = editor && (
-    <WorkspaceFooterButton
-      icon="layers-outline"
-      label="All unit settings"
-      onPress={editor.may.price ? openUnits : refusePricing}
-    />
+  const footer = editor?.may.price && (
+    <WorkspaceFooterButton icon="layers-outline" label="All unit settings" onPress={openUnits} />
   );
   return (
     <>

@@ -29,9 +29,10 @@ export function StockValuationScreen() {
     tables: STOCK_TABLES,
     load: ({ storeId }) => listInventoryValuation(storeId),
   });
-  const { data: rows = [], money, mode } = report;
+  const { data = [], money, mode } = report;
   const seesCost = useSeesCost();
   const worthOf = seesCost ? atCost : atRetail;
+  const rows = data.toSorted((a, b) => worthOf(b) - worthOf(a));
   const [valueTitle, value] = [seesCost ? 'At cost' : 'At selling price', money(sumBy(rows, worthOf))];
   const withoutCost = rows.filter((row) => row.costCents === null).length;
   const slices = [...Map.groupBy(rows, (row) => row.category)]
