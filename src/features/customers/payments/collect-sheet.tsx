@@ -1,5 +1,5 @@
 // The form that both a payment on account and a payment on one sale fill in.
-import { type ReactNode, useRef, useState } from 'react';
+import { type ReactNode, useEffect, useRef, useState } from 'react';
 import { CLEARS_LATER } from '#lib/trade/payment-methods.ts';
 import { confirm } from '#platform/alerts.ts';
 import { showErrorToast, showWarningToast } from '#platform/toast.ts';
@@ -14,7 +14,7 @@ import {
 } from '#services/customers/collecting/payment-rules.ts';
 import { openChargeOf } from '#services/sales/payments/open-charges.ts';
 import type { LedgerMethod } from '#services/sales/payments/policy-rules.ts';
-import { chargeSubjectOf, mayTakePayment } from '#services/sales/payments/under-way.ts';
+import { chargeSubjectOf, foreseeUnderWay, mayTakePayment } from '#services/sales/payments/under-way.ts';
 import { Button, LinkButton, Money, Sheet, Text, useAction, useForm } from '#ui/index.ts';
 import { ChequeFields, EMPTY_CHEQUE } from './cheque-fields.tsx';
 import { MomoCollectFields, RecordSalePaymentCollectFields, TENDERS } from './collect-fields.tsx';
@@ -67,6 +67,9 @@ export function CollectSheet(props: CollectSheetProps) {
     const question = balanceRemainderConfirmMessage(check.storeCreditCents, currencyCode);
     return confirm('Confirm payment', question, { confirmText: 'Continue' });
   }
+
+  const { storeId, customerId, saleId } = payer;
+  useEffect(() => foreseeUnderWay({ storeId, customerId, saleId }), [storeId, customerId, saleId]);
 
   const form = useForm({
     initial: {

@@ -93,23 +93,27 @@ async function fetchPrompts({ storeId, saleId, customerId }: Debt): Promise<read
     customer_id: customerId,
     sale_id: saleId,
   });
-  const reply = await attempt('[payments] Could not ask for prompts of other tills:', () =>
-    checked(Prompts, apiClient.get(path)),
-  );
-  return reply?.prompts ?? [];
+  return (await checked(Prompts, apiClient.get(path))).prompts;
 }
 
-let foreseen: { subject: string; at: number; prompts: ReturnType<typeof fetchPrompts> } | null = null;
+const readPrompts = async (debt: Debt): Promise<readonly Prompt[]> =>
+  (await attempt('[payments] Could not ask for prompts of other tills:', async () =>
+    fetchPrompts(await withPayer(debt)),
+  )) ?? [];
 
-/** Asks while the cashier still chooses the tender, so that the sale itself does not wait for the answer. */
+let foreseen: { subject: string; at: number; prompts: ReturnType<typeof readPrompts> } | null = null;
+
+/** Asks while the cashier still chooses the tender or types, so that nobody waits for the answer. */
 export function foreseeUnderWay(debt: Debt): void {
-  foreseen = { subject: chargeSubjectOf(debt), at: nowMs(), prompts: withPayer(debt).then(fetchPrompts) };
+  foreseen = { subject: chargeSubjectOf(debt), at: nowMs(), prompts: readPrompts(debt) };
 }
 
 async function promptsOfOtherTills(debt: Debt, patienceMs: number): Promise<readonly Prompt[]> {
-  const isFresh = foreseen?.subject === chargeSubjectOf(debt) && nowMs() - foreseen.at < FRESH_MS;
-  const prompts = await withTimeoutOr((isFresh && foreseen?.prompts) || fetchPrompts(debt), patienceMs, []);
+  const waitedMs = foreseen?.subject === chargeSubjectOf(debt) ? nowMs() - foreseen.at : Infinity;
+  const ahead = waitedMs < FRESH_MS ? foreseen?.prompts : null;
   foreseen = null;
+  const leftMs = ahead ? Math.max(0, patienceMs - waitedMs) : patienceMs;
+  const prompts = await withTimeoutOr(ahead ?? readPrompts(debt), leftMs, []);
   const own = openCharges();
   return prompts.filter(
     ({ payment_ref, idempotency_key }) =>
@@ -153,6 +157,7 @@ interface Options {
   beside?: string;
   /** Also where nothing else says that it is the same customer. */
   isSame?(charge: WalletCharge): boolean;
+  /** From when the answer was asked for. */
   patienceMs?: number;
 }
 

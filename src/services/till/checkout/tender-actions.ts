@@ -16,8 +16,8 @@ import { preCheckProblem, SALE_CHANGED_MESSAGE } from './pre-checks.ts';
 
 type Outcome = Promise<TenderOutcome>;
 
-/** A queue waits behind this sale, and the answer was asked for when its payment was opened. */
-const PATIENCE_MS = 250;
+/** A queue waits behind this sale. The answer was asked for when its payment was opened. */
+const PATIENCE_MS = 800;
 
 /** The same customer may have been prompted at another till, and sent here when nothing came. */
 async function mayTakeBeside({ customer, metadata }: Payment): Promise<boolean> {
