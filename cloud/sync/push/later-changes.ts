@@ -48,12 +48,12 @@ export function madeMsOf(work: Work, field: string): number {
 
 /** What the upload changes. A customer's terms stand in their profile. */
 function rowsOf(work: Work): { table: TableName; row: StoredRow }[] {
-  const { cloud, entityType: table, entityId } = work;
+  const { cloud, actor, entityType: table, payload, entityId } = work;
   if (!isTableName(table)) return [];
-  const parts = entityId.split(':');
-  const isListed = tableOf(table).primaryKey.length > 1;
-  const id = survivorId(cloud, firstText(work.payload.id, parts.at(-1)));
-  const row = cloud.db.byKey(table, isListed ? parts : [id]);
+  const [, ...inOutlet] = entityId.split(':');
+  const isOutlets = tableOf(table).primaryKey[0] === 'store_id';
+  const id = survivorId(cloud, firstText(payload.id, entityId.split(':').at(-1)));
+  const row = cloud.db.byKey(table, isOutlets ? [actor.store.id, ...inOutlet] : [id]);
   if (!row) return [];
   const profile = 'profile_id' in row && isEdit(work) && cloud.db.get('customer_profiles', firstText(row.profile_id));
   const rows = [{ table, row: row as StoredRow }];
