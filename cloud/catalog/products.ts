@@ -78,6 +78,14 @@ function followInBaseUnit(cloud: Cloud, product: Product): Product {
   return product;
 }
 
+const MADE_WITH_IT = ['product_uom_stacks', 'product_price_tiers', 'product_images'] as const;
+
+/** What arrived while the product itself was refused has reached no device yet: only the product says whose it is. */
+function sendWhatCameFirst(cloud: Cloud, product_id: string): void {
+  for (const table of MADE_WITH_IT)
+    for (const { id } of cloud.db.where(table, { product_id })) save(cloud, table, { id }, { touch: true });
+}
+
 export function createProduct(cloud: Cloud, store: Row<'stores'>, id: string, sent: JsonRecord): Product {
   const { merchant_id } = store;
   assertCodesFree(cloud, merchant_id, id, sent);
@@ -88,6 +96,7 @@ export function createProduct(cloud: Cloud, store: Row<'stores'>, id: string, se
   const priced = { ...fields, ...discountAfter(UNPRICED, storedValues('products', fields)) };
   const product = save(cloud, 'products', { ...priced, ...home, id }, { above: firstNumber(sent.version) });
   followInBaseUnit(cloud, product);
+  sendWhatCameFirst(cloud, id);
   sendLabelAlong(cloud, product);
 
   const chosen = textList(sent.also_list_at_store_ids);

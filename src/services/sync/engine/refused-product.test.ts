@@ -6,12 +6,14 @@ import { countOutboxRows } from '#services/outbox/queries.ts';
 import { SQL_OPEN } from '#services/outbox/rules.ts';
 import { triggerForegroundSync } from '#services/outbox/triggers.ts';
 import { listReviewCards } from '#services/sync/review/review-cards.ts';
+import { getProductPriceTiers, saveProductPriceTiers } from '#services/warehouse/price-tiers.ts';
 import { loadUnitsDraft, readSharedUnits, saveUnitsDraft } from '#services/warehouse/unit-setup.ts';
+import { getProductUomStack, saveProductUomStack } from '#services/warehouse/unit-stacks.ts';
 import { demoProductId, demoUnitId } from '#tests/cloud.ts';
 import { useSyncedDevice } from '#tests/synced-device.ts';
 import { operation } from '../../../../cloud/testing/operations.ts';
 
-const { cloud, db, storeId, setOnline } = useSyncedDevice();
+const { cloud, db, storeId, sync, setOnline, newDevice, layAside } = useSyncedDevice();
 
 async function takeCode(code: { sku: string } | { barcode: string }): Promise<void> {
   const till = await cloud.signIn('kwabena');
@@ -71,3 +73,33 @@ test.each(['before', 'after', 'during'])(
     expect(await cloud.rows('inventory', { product_id: id })).toMatchObject([{ quantity: 5 }]);
   },
 );
+
+test('the packs and volume prices of a new product reach the other tills once its SKU is mended', async () => {
+  const back = layAside();
+  await newDevice('kwabena');
+  setOnline(false);
+  const { id } = await productService.create({ storeId, name: 'Fufu', priceCents: 900, sku: 'TAKEN' });
+  const [bottle, carton] = [demoUnitId('Bottle'), demoUnitId('Carton')];
+  const stack = [
+    { uom_id: bottle, conversion_factor: 1, sell_price_cents: 900 },
+    { uom_id: carton, conversion_factor: 12, sell_price_cents: 10_000 },
+  ];
+  await saveProductUomStack(id, stack, bottle);
+  await saveProductPriceTiers(id, [
+    { uomId: bottle, minQuantity: 10, maxQuantity: null, unitPriceCents: 800, channel: 'both' },
+  ]);
+  await takeCode({ sku: 'TAKEN' });
+  setOnline(true);
+  await triggerForegroundSync();
+  const resume = layAside();
+
+  await back();
+  await sync();
+  await resume();
+  await productService.update({ id, sku: 'FREE' });
+  await sync();
+  await back();
+  await sync();
+  expect((await getProductUomStack(id)).map(({ uom_id }) => uom_id)).toEqual([bottle, carton]);
+  expect(await getProductPriceTiers(id)).toMatchObject([{ unitPriceCents: 800 }]);
+});
