@@ -275,8 +275,9 @@ test("a customer's account takes no debt, payment or credit that a till only cla
     sale(unbooked, 2, onAccount),
     creditUsed(unbooked, otherId, cents),
     sale(byCredit, 2, paidByCredit),
+    sale(owed, 2, { ...onAccount, customer_id: buyerId, payment_status: 'completed' }),
   );
-  expect(taken.map(({ success }) => success)).toEqual([true, false, true]);
+  expect(taken.map(({ success }) => success)).toEqual([true, false, true, true]);
   const { customers, sales } = await till.snapshot();
   expect([buyerId, otherId, friendId].map((id) => byId(customers, id).credit_balance_cents)).toEqual(
     Array(3).fill(cents),

@@ -1,6 +1,7 @@
 // What a till records: a sale, a later state of one, a void or a return. None of them moves stock or writes the
 // ledger: the till sends those rows itself.
 
+import { isPaidAtDoor } from '#lib/trade/credit-limit.ts';
 import { withFactsFromNotes } from '#lib/trade/facts-from-notes.ts';
 import { HANDED_OVER } from '#lib/trade/fulfillment-stage.ts';
 import { tenderAtTill } from '#lib/trade/money-back.ts';
@@ -118,7 +119,7 @@ function recordTender(cloud: Cloud, transaction: Transaction): void {
     store_credit_cents: creditCents,
     take_now: HANDED_OVER.includes(stageOf(details)) && !isForLater(details),
     till_status: payment_status === 'pending' || isPaidSince ? 'pending' : 'completed',
-    settled: isPaidSince,
+    settled: isPaidSince && isPaidAtDoor(payment_method),
   });
 }
 
@@ -216,7 +217,9 @@ function followReturn(cloud: Cloud, transaction: Transaction): void {
 function followSale(cloud: Cloud, before: Transaction | undefined, after: Transaction, sentStatus: unknown): void {
   const { id } = after;
   if (!before) recordTender(cloud, after);
-  if (before?.payment_status === 'pending' && sentStatus === 'completed')
+  // What stands on an account is paid by rows of its own, whatever a till says of the sale.
+  const isOnAccount = PAID_LATER.includes(after.payment_method) && !isPaidAtDoor(after.payment_method);
+  if (before?.payment_status === 'pending' && sentStatus === 'completed' && !isOnAccount)
     save(cloud, 'sale_tenders', { id, settled: true });
   if (!isVoided(after)) refreshSale(cloud, id);
   else if (!before || !isVoided(before)) {
