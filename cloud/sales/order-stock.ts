@@ -41,7 +41,9 @@ const isHandedOver = (cloud: Cloud, { id }: Sale): boolean => cloud.db.get('sale
 
 /** Whatever a till takes for such an order or puts back, the right quantity is left in the end. */
 export const isEvenedOut = (cloud: Cloud, sale: Sale): boolean =>
-  isCalledOff(sale) ? !isHandedOver(cloud, sale) : Boolean(detailsOf(cloud, sale).bookingChangedAt);
+  isCalledOff(sale)
+    ? !isHandedOver(cloud, sale) || returnState(cloud, sale.id) !== null
+    : Boolean(detailsOf(cloud, sale).bookingChangedAt);
 
 export function evenOutChangedStock(cloud: Cloud, saleId: string | null): void {
   const sale = cloud.db.get('sales', saleId);

@@ -5,7 +5,7 @@ import { seededUuid } from '#lib/seeded-ids.ts';
 import { MINUTE_MS, toIso } from '#lib/time.ts';
 import { DEMO_PEOPLE, demoCustomerId, demoProductId, useTestCloud } from '#tests/cloud.ts';
 import type { PushedOperation } from '#tests/cloud-calls.ts';
-import { ledgerRow, movement, operation, RICE, sale, saleOnAccount } from '../../testing/operations.ts';
+import { ledgerRow, movement, operation, RICE, returnOf, sale, saleOnAccount } from '../../testing/operations.ts';
 
 const cloud = useTestCloud();
 const OTHER_GOODS = demoProductId('NP-102');
@@ -187,4 +187,19 @@ test("a manager's token that came with a decision goes to no till", async () => 
   const { transactions } = await till.snapshot();
   const { cod_delivery_override } = transactions.find(({ id }: { id: string }) => id === 'sold').metadata;
   expect(cod_delivery_override).toEqual({ reason: 'Pays tomorrow' });
+});
+
+test('goods that go up after the return and the void of their sale leave nothing missing', async () => {
+  const till = await cloud.signIn('akosua');
+  const manager = await cloud.signIn('abena');
+  const stock = async () =>
+    (await cloud.rows('inventory', { product_id: RICE, store_id: manager.storeId }))[0].quantity;
+  const before = await stock();
+  await till.push(sale('sold', 5));
+  const refund = returnOf('sold', 2);
+  const reference_id = refund.payload.transaction.id;
+  await manager.push(refund, movement(2, { adjustment_type: 'return', reference_type: 'return', reference_id }));
+  await manager.push(back(5, 'void'), sale('sold', 5, { payment_status: 'cancelled', outcome: 'voided' }));
+  expect(outcomes(await till.push(ofSale(-5)))).toEqual(['taken']);
+  expect(await stock()).toBe(before);
 });
