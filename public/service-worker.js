@@ -9,7 +9,8 @@ const CACHE_PREFIX = 'vuno-pos-';
 const CACHE_NAME = CACHE_PREFIX + CACHE_VERSION;
 const CDN_CACHE_NAME = 'tavo-pos-cdn-v1';
 const CDN_CACHE_MAX_ENTRIES = 400;
-const STATIC_ASSETS = ['/', '/index.html'];
+// The configuration too: a start page without it does not know which cloud the till belongs to.
+const STATIC_ASSETS = ['/', '/index.html', '/config.js'];
 // A line that is up but carries nothing must not hold the till back.
 const NETWORK_PATIENCE_MS = 2000;
 // Few, so that the till's own requests still get through on a slow line.
@@ -204,9 +205,13 @@ const ownCopy = (request) => caches.match(request, { ignoreVary: true, cacheName
 
 const cached = async (request) => (await ownCopy(request)) ?? caches.match(request, { ignoreVary: true });
 
+// A site in mid-release may answer with an error, or with its start page in place of a script.
+const isNoScript = (request, { ok, headers }) =>
+  /\.m?js$/.test(request.url) && !(ok && !headers.get('Content-Type')?.includes('text/html'));
+
 async function fetchAndKeep(request) {
   const response = await fetch(request);
-  if (response.ok) {
+  if (response.ok && !isNoScript(request, response)) {
     const copy = response.clone();
     caches
       .open(CACHE_NAME)
@@ -216,12 +221,12 @@ async function fetchAndKeep(request) {
   return response;
 }
 
-function freshOrCopy(fresh, copy) {
+function freshOrCopy(fresh, copy, isUseless = ({ status }) => status >= 500) {
   if (!copy) return fresh;
   return new Promise((resolve) => {
     setTimeout(resolve, NETWORK_PATIENCE_MS, copy);
     fresh.then(
-      (response) => resolve(response.status >= 500 ? copy : response),
+      (response) => resolve(isUseless(response) ? copy : response),
       () => resolve(copy),
     );
   });
@@ -229,7 +234,11 @@ function freshOrCopy(fresh, copy) {
 
 async function networkFirst(request) {
   const copy = await cached(request);
-  return freshOrCopy(fetchAndKeep(request), copy);
+  return freshOrCopy(
+    fetchAndKeep(request),
+    copy,
+    (response) => response.status >= 500 || isNoScript(request, response),
+  );
 }
 
 async function page(request, event) {

@@ -70,13 +70,29 @@ test('the back office is fetched only once the register is up, and then without 
   const { cloud, url } = await startShop();
   const page = await browser.newPage({ reducedMotion: 'reduce' });
   onTestFinished(() => page.close().then(() => cloud.close()));
-  const isCached = () => page.evaluate(async () => Boolean(await caches.match('/icon-512-maskable.png')));
+  const isKept = (path: string) => page.evaluate(async (name) => Boolean(await caches.match(name)), path);
+  const isCached = () => isKept('/icon-512-maskable.png');
   await page.goto(`${url}/auth/login`);
   await page.waitForFunction(() => navigator.serviceWorker.controller?.state === 'activated');
-  expect(await isCached()).toBe(false);
+  expect([await isKept('/config.js'), await isCached()]).toEqual([true, false]);
 
   await signIn(page, 'akosua');
   await expect.poll(isCached, { timeout: 90_000 }).toBe(true);
+});
+
+test('a page that started without its configuration calls no other cloud, and its own once it is there', async () => {
+  const { cloud, url } = await startShop();
+  const context = await browser.newContext({ reducedMotion: 'reduce', serviceWorkers: 'block' });
+  onTestFinished(() => context.close().then(() => cloud.close()));
+  await context.route('**/config.js', (route) => route.abort());
+  const page = await context.newPage();
+  const elsewhere: string[] = [];
+  page.on('request', (request) => request.url().startsWith(url) || elsewhere.push(request.url()));
+  await page.goto(`${url}/auth/login`);
+  await page.locator('#splash').waitFor({ state: 'hidden' });
+  await context.unroute('**/config.js');
+  await signIn(page);
+  expect(elsewhere.filter((address) => !/^(blob|data):/.test(address))).toEqual([]);
 });
 
 test('calls to the cloud never come from a cache, and a missing delivery image says so', async () => {

@@ -10,6 +10,8 @@ import { configScript } from './config-script.ts';
 const WORKER = 'service-worker.js';
 /** The other scripts of the start page are smaller, and must run in browsers that can't read a shortened one. */
 const PAGE_SCRIPTS = ['stand-ins.js', 'splash.js'];
+/** The worker itself, and what it fetches before all others. */
+const KEPT_FIRST = [WORKER, 'index.html', 'config.js'];
 const EXTRAS = /\.(woff2|png)$|zxing/;
 const OTHER_ROOMS = /^\/assets\/rooms?-/;
 const SHRINKS = /\.(js|css|html|svg|json|wasm)$/;
@@ -47,7 +49,7 @@ export function deliveryPlugin(): Plugin {
       }
       const version = createHash('sha256');
       for (const file of files) version.update(readFileSync(join(dir, file)));
-      const paths = files.filter((file) => file !== WORKER && file !== 'index.html').map((file) => `/${file}`);
+      const paths = files.filter((file) => !KEPT_FIRST.includes(file)).map((file) => `/${file}`);
       paths.sort((a, b) => placeOf(a) - placeOf(b));
 
       const worker = readFileSync(join(dir, WORKER), 'utf8')

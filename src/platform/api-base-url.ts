@@ -1,4 +1,5 @@
-import { BUILD_SETTINGS, getRuntimeConfig } from './deployment.ts';
+import { singleFlight } from '#lib/async.ts';
+import { BUILD_SETTINGS, getRuntimeConfig, isRuntimeConfigMissing, loadRuntimeConfig } from './deployment.ts';
 import { isDesktopHost } from './runtime.ts';
 
 const UNSET = ['', 'same-origin', '/api'];
@@ -15,13 +16,43 @@ export function chooseApiBaseUrl(): { url: string; source: string } {
   return { url: BUILD_SETTINGS.apiEndpoint, source: 'built-in endpoint' };
 }
 
-const chosen = chooseApiBaseUrl();
-if (globalThis.location) console.info(`[API Config] Using the ${chosen.source}:`, chosen.url);
+/** No such name exists, so that what does not wait for `findCloud` goes nowhere. */
+const NOWHERE = { url: 'https://unknown-cloud.invalid', source: 'stand-in until the configuration has loaded' };
 
-/** The address that every API path is appended to. It stays the same while the page lives. */
-export let API_BASE_URL = chosen.url;
+function choose(isMissing: boolean): string {
+  const { url, source } = isMissing ? NOWHERE : chooseApiBaseUrl();
+  if (globalThis.location) console.info(`[API Config] Using the ${source}:`, url);
+  return url;
+}
+
+let isUnknown = isRuntimeConfigMissing();
+let chosen = choose(isUnknown);
+
+/** The address that every API path is appended to. It stays the same while the page lives, once the cloud is known. */
+export let API_BASE_URL = chosen;
 
 /** Points the device at another cloud, for tests; without an argument the page's own is back. */
-export function setApiBaseUrl(url: string = chosen.url): void {
+export function setApiBaseUrl(url: string = chosen): void {
   API_BASE_URL = url;
 }
+
+let tellKnown: () => void;
+
+/** Resolves when it is known which cloud this device belongs to. Without a network that may take hours. */
+export const cloudKnown = new Promise<void>((resolve) => {
+  tellKnown = resolve;
+  if (!isUnknown) resolve();
+});
+
+/**
+ * To be awaited before each call: a page that started without its configuration fetches it first, or its sales and
+ * passcodes would go to another cloud. Fails while it can't be had.
+ */
+export const findCloud = singleFlight(async () => {
+  if (!isUnknown) return;
+  await loadRuntimeConfig();
+  isUnknown = false;
+  chosen = choose(false);
+  setApiBaseUrl();
+  tellKnown();
+});

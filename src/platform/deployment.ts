@@ -11,9 +11,36 @@ interface RuntimeConfig {
 
 declare global {
   var __RUNTIME_CONFIG__: RuntimeConfig | undefined;
+  /** What the start page put in its place when the script did not load. */
+  var __RUNTIME_CONFIG_FALLBACK__: RuntimeConfig | undefined;
 }
 
 export const getRuntimeConfig = (): RuntimeConfig => globalThis.__RUNTIME_CONFIG__ ?? {};
+
+const CONFIG_SCRIPT = '/config.js';
+
+/** Whether the start page asked for a configuration that never came. */
+export const isRuntimeConfigMissing = (): boolean =>
+  globalThis.__RUNTIME_CONFIG__ === globalThis.__RUNTIME_CONFIG_FALLBACK__ &&
+  Boolean(globalThis.document?.querySelector(`script[src="${CONFIG_SCRIPT}"]`));
+
+/** Fetches what did not load with the page. Fails unless it came, or the site has answered that there is none. */
+export async function loadRuntimeConfig(): Promise<void> {
+  const { ok, status, headers } = await fetch(CONFIG_SCRIPT, {
+    cache: 'no-cache',
+    signal: AbortSignal.timeout(15_000),
+  });
+  const isPage = headers.get('Content-Type')?.includes('text/html');
+  if (status === 404 || (ok && isPage)) return;
+  if (!ok) throw new Error(`The configuration was answered with ${status}`);
+  await new Promise((resolve, reject) => {
+    const script = Object.assign(document.createElement('script'), { src: CONFIG_SCRIPT });
+    script.addEventListener('load', resolve);
+    script.addEventListener('error', () => reject(new Error('The configuration did not load')));
+    document.head.append(script);
+  });
+  if (isRuntimeConfigMissing()) throw new Error('The configuration could not be read');
+}
 
 const list = (text: string): string[] => text.split(/[\s,]+/).filter(Boolean);
 

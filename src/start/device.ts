@@ -1,3 +1,4 @@
+import { cloudKnown } from '#platform/api-base-url.ts';
 import { firstScreenStands } from '#platform/first-screen.ts';
 import { isDesktopHost } from '#platform/runtime.ts';
 import { ensureStoragePersistence } from '#platform/storage-persistence.ts';
@@ -5,6 +6,6 @@ import { connectSocketWithSession } from '#services/sync/socket/follow-session.t
 
 export function wireDevice(): void {
   void ensureStoragePersistence();
-  void firstScreenStands.then(connectSocketWithSession);
+  void Promise.all([firstScreenStands, cloudKnown]).then(connectSocketWithSession);
   if (isDesktopHost()) void import('#services/desktop/lifecycle.ts').then((host) => host.installDesktopHostLifecycle());
 }

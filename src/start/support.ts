@@ -1,4 +1,5 @@
 import { attempt } from '#lib/attempt.ts';
+import { cloudKnown } from '#platform/api-base-url.ts';
 import { getOrCreateDeviceId } from '#platform/device-identity.ts';
 import { secureStorage } from '#platform/secure-storage.ts';
 import { apiRequestFailed } from '#services/cloud/signals.ts';
@@ -15,7 +16,8 @@ import { syncBreadcrumbs, syncCycleEnded } from '#services/sync/signals.ts';
 import { useAuthStore } from '#stores/auth-store.ts';
 
 function wireErrorReports(): void {
-  initObservability();
+  // The configuration names the server for them.
+  void cloudKnown.then(initObservability);
   syncBreadcrumbs.subscribe(addObservabilityBreadcrumb);
   const tagReports = async () =>
     setObservabilityUserContext({

@@ -1,5 +1,6 @@
 import { withTimeoutOr } from '#lib/async.ts';
 import { asRecord, asRecords, firstNumber, firstText } from '#lib/values.ts';
+import { findCloud } from '../api-base-url.ts';
 import { BUILD_SETTINGS, getRuntimeConfig } from '../deployment.ts';
 import { type Coordinates, roundCoordinate } from './location.ts';
 import { findTown, townsOf } from './towns.ts';
@@ -15,6 +16,7 @@ export type GeocodedPlace = Record<
 >;
 
 async function request(path: 'reverse' | 'search', query: Record<string, string>): Promise<unknown> {
+  await findCloud();
   const geocoder = getRuntimeConfig().GEOCODER_URL || BUILD_SETTINGS.geocoderUrl;
   const response = await fetch(`${geocoder}/${path}?${new URLSearchParams(query)}`, {
     headers: { 'Accept-Language': 'en', 'User-Agent': 'vUno-POS-App/1.0' },

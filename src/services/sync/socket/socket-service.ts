@@ -2,7 +2,7 @@ import type { Socket } from 'socket.io-client';
 import { debounce } from '#lib/async.ts';
 import { SECOND_MS } from '#lib/time.ts';
 import { asRecord, asRecords, firstText, type JsonRecord } from '#lib/values.ts';
-import { API_BASE_URL } from '#platform/api-base-url.ts';
+import { API_BASE_URL, findCloud } from '#platform/api-base-url.ts';
 import { getOrCreateDeviceId } from '#platform/device-identity.ts';
 import { subscribeToNetworkStatus } from '#platform/network.ts';
 import { secureStorage } from '#platform/secure-storage.ts';
@@ -95,6 +95,7 @@ class SocketService extends RealtimeEventEmitter {
       activeStoreId() ?? secureStorage.getCurrentStoreId(),
       getOrCreateDeviceId(),
       import('socket.io-client'),
+      findCloud(),
     ]);
     if (generation !== this.#generation) return;
     if (this.isConnected() && storeId === this.#storeId && userId === this.#userId) return;
