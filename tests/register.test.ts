@@ -75,6 +75,8 @@ test('a code scanned into a field is neither a quantity nor an amount, and joins
   await quantity.fill('2');
   await scan(page, 'NP-101');
   await page.getByText('That looks like a barcode.').waitFor();
+  // Right behind a code, Enter is the scanner's.
+  await page.waitForTimeout(200);
   await page.keyboard.press('Enter');
   await expectTotal(page, '1,240.00');
 

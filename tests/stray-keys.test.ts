@@ -10,6 +10,15 @@ const shop = useShop({ abena: 'adum', akosua: 'adum' });
 
 const COLA = '6030017001466';
 
+/** What scanners send behind a code. */
+const ENDS = [['Enter'], ['Enter', 'Enter'], ['Tab'], []] as const;
+
+/** A scanner that sends nothing has ended its code once the keys pause. */
+const scanWith = async (page: Page, ends: (typeof ENDS)[number]) => {
+  await scan(page, COLA, ends);
+  if (ends.length === 0) await page.waitForTimeout(250);
+};
+
 /** Lists and reports have no more to spoil than these, and most routes are such. */
 const VISITED = ROUTES.filter(({ path }) => !/report|sourcing|archive|_product|opus|unitkit/.test(path));
 
@@ -56,6 +65,7 @@ test('on every screen a scan changes nothing unless a code is wanted, and Back a
   const comesToRest = watchActivity(page, 20_000);
   const question = page.getByRole('alertdialog').getByText('Leave without saving?');
   const faults: string[] = [];
+  let scans = 0;
   for (const { path } of VISITED) {
     await goTo(page, await withId(path, shop.cloud));
     await comesToRest();
@@ -63,9 +73,10 @@ test('on every screen a scan changes nothing unless a code is wanted, and Back a
     for (const [place, selector] of Object.entries(TAKES_GOODS.test(pathname) ? {} : PLACES)) {
       if (!(await page.evaluate(focusOn, selector))) continue;
       const before = await page.evaluate(whatStands);
-      await scan(page, COLA);
+      const ends = ENDS[scans++ % ENDS.length] ?? [];
+      await scanWith(page, ends);
       const after = await page.evaluate(whatStands);
-      if (after !== before) faults.push(`${path}, a scan with the focus on ${place}: ${before} -> ${after}`);
+      if (after !== before) faults.push(`${path}, a scan (${ends}) with the focus on ${place}: ${before} -> ${after}`);
     }
     if (KEEPS_TEXT.test(pathname) || !(await page.evaluate(focusOn, PLACES['a field']))) continue;
     await page.keyboard.type('12', { delay: 100 });
@@ -84,6 +95,22 @@ test('on every screen a scan changes nothing unless a code is wanted, and Back a
 }, 900_000);
 
 const cart = (page: Page) => page.getByRole('list', { name: 'Cart lines' });
+
+test('each scan adds one, whatever the scanner sends behind the code, and none pays', async () => {
+  const page = await shop.openRegister('akosua');
+  const quantity = page.getByRole('button', { name: 'Qty Cola 350 ml', includeHidden: true });
+  for (const [index, ends] of ENDS.entries()) {
+    await scanWith(page, ends);
+    await expect.poll(() => quantity.innerText()).toBe(String(index + 1));
+    await page.waitForTimeout(250);
+    expect([new URL(page.url()).pathname, await page.getByRole('dialog').count()]).toEqual(['/store', 0]);
+  }
+  await page.keyboard.press('Enter');
+  const sheet = page.getByRole('dialog');
+  await sheet.waitFor();
+  for (const ends of ENDS) await scanWith(page, ends);
+  expect([await sheet.count(), await quantity.innerText()]).toEqual([1, '4']);
+});
 
 test('a scan opens no form, answers no notice and is no passcode', async () => {
   const customers = (await shop.cloud.rows('customers')).length;

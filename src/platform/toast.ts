@@ -5,8 +5,7 @@ import { create } from 'zustand';
 export type ToastType = 'info' | 'success' | 'error' | 'warning';
 
 interface ToastOptions {
-  /** `lasting`: until it is pressed, or another one takes its place. */
-  duration?: 'short' | 'long' | 'lasting';
+  duration?: 'short' | 'long';
 }
 
 interface ToastState {
@@ -18,7 +17,7 @@ interface ToastState {
   hide(): void;
 }
 
-const DURATION_MS = { short: 3000, long: 5000, lasting: Number.POSITIVE_INFINITY };
+const DURATION_MS = { short: 3000, long: 5000 };
 
 let timer: ReturnType<typeof setTimeout> | undefined;
 
@@ -29,7 +28,7 @@ export const useToastStore = create<ToastState>((set, get) => ({
   duration: DURATION_MS.short,
   show(message, type = 'info', duration = DURATION_MS.short) {
     clearTimeout(timer);
-    if (Number.isFinite(duration)) timer = setTimeout(get().hide, duration);
+    timer = setTimeout(get().hide, duration);
     set({ visible: true, message, type, duration });
   },
   hide: () => set({ visible: false }),

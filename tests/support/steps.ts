@@ -76,8 +76,17 @@ export async function addToCart(page: Page, name: string): Promise<void> {
   await search.blur();
 }
 
+const SCANNER_ENDS = {
+  Enter: { key: 'Enter', text: '\r', code: 'Enter', windowsVirtualKeyCode: 13 },
+  Tab: { key: 'Tab', code: 'Tab', windowsVirtualKeyCode: 9 },
+};
+
 /** As a USB scanner types it: at its own pace, however long the page takes over each key. */
-export async function scan(page: Page, code: string): Promise<void> {
+export async function scan(
+  page: Page,
+  code: string,
+  ends: readonly (keyof typeof SCANNER_ENDS)[] = ['Enter'],
+): Promise<void> {
   const device = await page.context().newCDPSession(page);
   const timestamp = Date.now() / 1000;
   const keys = [...code].map((key) => ({
@@ -85,7 +94,7 @@ export async function scan(page: Page, code: string): Promise<void> {
     text: key,
     code: /\d/.test(key) ? `Digit${key}` : /[a-z]/i.test(key) ? `Key${key.toUpperCase()}` : '',
   }));
-  const presses = [...keys, { key: 'Enter', text: '\r', code: 'Enter', windowsVirtualKeyCode: 13 }].flatMap((key) =>
+  const presses = [...keys, ...ends.map((end) => SCANNER_ENDS[end])].flatMap((key) =>
     (['keyDown', 'keyUp'] as const).map((type) => device.send('Input.dispatchKeyEvent', { ...key, type, timestamp })),
   );
   await Promise.all(presses);

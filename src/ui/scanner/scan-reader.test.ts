@@ -23,3 +23,49 @@ test.each([
 ])('%s with the prefix %s reads %s, and lets %d keys through', (keys, prefix, code, passed) => {
   expect(scan(keys, prefix)).toEqual({ code, passed });
 });
+
+interface Pace {
+  gapMs?: number;
+  endGapMs?: number;
+  inField?: boolean;
+}
+
+const readAll = (keys: string[], { gapMs = 10, endGapMs = gapMs, inField = false }: Pace) => {
+  const reader = createScanReader();
+  let at = 1000;
+  const steps = keys.map((key) => {
+    at += key.length > 1 ? endGapMs : gapMs;
+    return reader.read(key, at, { inField });
+  });
+  return { codes: [...steps.map(({ code }) => code), reader.pause({ inField })].filter(Boolean), steps };
+};
+
+test.each([
+  ['Enter', ['Enter'], {}],
+  ['two Enters', ['Enter', 'Enter'], {}],
+  ['two slow Enters', ['Enter', 'Enter'], { gapMs: 60, endGapMs: 75 }],
+  ['Tab', ['Tab'], {}],
+  ['Tab and Enter', ['Tab', 'Enter'], {}],
+  ['nothing', [], {}],
+  ['Tab in a field', ['Tab'], { inField: true, gapMs: 40 }],
+  ['nothing in a field', [], { inField: true, gapMs: 40 }],
+])('a code with %s behind it is read once, and none of its end keys counts', (_, ends, pace) => {
+  const { codes, steps } = readAll([...'6030017001466', ...ends], pace);
+  expect(codes).toEqual(['6030017001466']);
+  expect(steps.slice(13).every(({ swallow }) => swallow)).toBe(true);
+});
+
+test.each([
+  ['a name typed in a burst', 'Kofi Mensah', {}],
+  ['a quantity', '1250', {}],
+  ['a phone number typed into a field', '0244812703', { inField: true, gapMs: 70 }],
+])('%s with nothing behind it is no code', (_, text, pace) => {
+  expect(readAll([...text], pace).codes).toEqual([]);
+});
+
+test('the Enter of a person who has just scanned counts', () => {
+  const reader = createScanReader();
+  const keys = [...'60300170', 'Enter'];
+  for (const [index, key] of keys.entries()) reader.read(key, 1000 + index * 10);
+  expect(reader.read('Enter', 1400)).toEqual({ swallow: false, code: undefined });
+});

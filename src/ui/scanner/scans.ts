@@ -1,10 +1,10 @@
 // Tells a scan from typing, for the whole page. A code goes to the field in focus if that wants codes, else to the
-// screen if that does. Everywhere else it leaves no trace: the characters are taken back and the Enter presses nothing.
+// screen if that does. Everywhere else it leaves no trace: the characters are taken back and its end keys press nothing.
 import { type RefObject, useEffect, useEffectEvent, useRef } from 'react';
 import { createSignal } from '#lib/signal.ts';
 import { showWarningToast } from '#platform/toast.ts';
 import { hasOpenLayer } from '../overlays/layers.ts';
-import { createScanReader, type ScanOptions } from './scan-reader.ts';
+import { createScanReader, SCAN_MAX_GAP_MS, type ScanOptions, SHORTEST_WITHOUT_END } from './scan-reader.ts';
 
 export interface ScanReceiver extends ScanOptions {
   onScan(code: string): void;
@@ -65,31 +65,59 @@ function refuse(): void {
   showWarningToast(`That looks like a barcode.${canGoOn ? ' Close this to add more items.' : ''}`);
 }
 
-function onKeyDown(event: KeyboardEvent): void {
-  const { key, target, timeStamp } = event;
-  if (event.ctrlKey || event.altKey || event.metaKey || event.repeat || event.isComposing) return;
-  const receiver = receivers.findLast(({ inDialog }) => inDialog || !hasOpenLayer());
-  // By the event's own time: a busy page gets keys late, and would split one scan in two.
-  const { swallow, code, isSureInField } = reader.read(key, timeStamp, receiver);
-  if (reader.length === 1 && key.length === 1) {
-    touched.clear();
-    runBegan.emit();
-  }
-  const box = isTextBox(target) ? target : null;
-  if (box ? code === undefined || !isSureInField : !swallow) return;
+let isPressingEnter = false;
 
-  const keeper = code !== undefined && box?.matches(WANTS_CODES) && !receiver?.isMisplaced?.(code) ? box : null;
-  if (keeper && code && keeper.value !== code) retype(keeper, code);
-  // A search takes its Enter; a form would be sent half filled.
-  if (keeper?.matches('[type=search], [role=combobox]')) return;
-  event.preventDefault();
-  if (code === undefined) return;
-  event.stopImmediatePropagation();
-  if (keeper) return;
+/** A search looks a code up at Enter, whatever the scanner sends. */
+function pressEnterIn(search: TextBox): void {
+  isPressingEnter = true;
+  search.dispatchEvent(new KeyboardEvent('keydown', { key: 'Enter', code: 'Enter', bubbles: true, cancelable: true }));
+  isPressingEnter = false;
+}
+
+function deliver(code: string, box: TextBox | null, receiver: ScanReceiver | undefined): void {
+  if (box?.matches(WANTS_CODES) && !receiver?.isMisplaced?.(code)) {
+    if (box.value !== code) retype(box, code);
+    // Once React has drawn the code. A form would be sent half filled.
+    if (box.matches('[type=search], [role=combobox]')) queueMicrotask(() => pressEnterIn(box));
+    return;
+  }
   takeBack();
   scanTold.emit();
   if (receiver) receiver.onScan(code);
   else refuse();
+}
+
+let pause: ReturnType<typeof setTimeout> | undefined;
+
+/** Some scanners send nothing behind their codes. */
+function waitForPause(box: TextBox | null, receiver: ScanReceiver | undefined): void {
+  const waitMs = receiver?.maxDelay ?? SCAN_MAX_GAP_MS;
+  const dueAt = performance.now() + waitMs;
+  pause = setTimeout(() => {
+    // The page was busy, and the next keys may still be on their way to it.
+    if (performance.now() - dueAt > waitMs / 2) return waitForPause(box, receiver);
+    const code = reader.pause({ ...receiver, inField: box !== null });
+    if (code !== undefined) deliver(code, box, receiver);
+  }, waitMs);
+}
+
+function onKeyDown(event: KeyboardEvent): void {
+  const { key, target, timeStamp } = event;
+  if (event.ctrlKey || event.altKey || event.metaKey || event.repeat || event.isComposing || isPressingEnter) return;
+  const receiver = receivers.findLast(({ inDialog }) => inDialog || !hasOpenLayer());
+  const box = isTextBox(target) ? target : null;
+  // By the event's own time: a busy page gets keys late, and would split one scan in two.
+  const { swallow, code } = reader.read(key, timeStamp, { ...receiver, inField: box !== null });
+  if (reader.length === 1 && key.length === 1) {
+    touched.clear();
+    runBegan.emit();
+  }
+  clearTimeout(pause);
+  if (reader.length >= SHORTEST_WITHOUT_END) waitForPause(box, receiver);
+  if (!swallow) return;
+  event.preventDefault();
+  if (key.length > 1 || code !== undefined) event.stopImmediatePropagation();
+  if (code !== undefined) deliver(code, box, receiver);
 }
 
 function onBeforeInput({ target }: Event): void {

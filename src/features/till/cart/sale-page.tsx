@@ -7,6 +7,7 @@ import { cartTotalCents, getTaxBreakdown } from '#services/till/cart/totals.ts';
 import { useCartStore } from '#stores/cart-store.ts';
 import { IconButton, ScreenWrapper, useTabTitle } from '#ui/index.ts';
 import { REGISTER_ROUTE } from '../layout.ts';
+import { ScanNotice, useScanNotice } from '../register/scan-notice.tsx';
 import { useScanToCart } from '../register/use-scan-to-cart.ts';
 import { useShortcut } from '../shortcuts/use-shortcut.ts';
 import { useTillCurrency } from '../use-till-currency.ts';
@@ -25,7 +26,8 @@ export function SalePage({ title, children, summary, pay }: SalePageProps) {
   const goBack = useSafeBackHandler(REGISTER_ROUTE);
   useTabTitle(title);
   useShortcut('clearSearchOrBack', goBack);
-  useScanToCart();
+  const [scanRefusal, tellOfScan] = useScanNotice();
+  useScanToCart(tellOfScan);
   return (
     <ScreenWrapper className={styles.screen}>
       <header className={styles.header}>
@@ -38,7 +40,10 @@ export function SalePage({ title, children, summary, pay }: SalePageProps) {
           <div className={styles.work}>{children}</div>
           {summary && <div className={styles.summary}>{summary}</div>}
         </div>
-        <div className={styles.pay}>{pay}</div>
+        <div className={styles.pay}>
+          <ScanNotice text={scanRefusal} className={styles.scanNotice} onDismiss={() => tellOfScan(null)} />
+          {pay}
+        </div>
       </div>
     </ScreenWrapper>
   );

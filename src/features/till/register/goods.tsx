@@ -38,6 +38,7 @@ import { addOne, useProductActions } from './product-actions.ts';
 import { ProductCard } from './product-card.tsx';
 import { ProductSearch } from './product-search.tsx';
 import styles from './register.module.css';
+import { ScanNotice, useScanNotice } from './scan-notice.tsx';
 import { ALL_SHELVES, Shelves } from './shelves.tsx';
 import { useCatalog } from './use-catalog.ts';
 import { useScanToCart } from './use-scan-to-cart.ts';
@@ -166,7 +167,8 @@ export function Goods() {
     [changeSearch],
   );
 
-  const scan = useScanToCart(unitsOf ? () => setUnitsOf(null) : undefined);
+  const [scanRefusal, tellOfScan] = useScanNotice();
+  const scan = useScanToCart(tellOfScan, unitsOf ? () => setUnitsOf(null) : undefined);
 
   function pick(chooseUnit: boolean) {
     const byCode = query && pointer === 0 ? findByCode(products ?? [], query) : undefined;
@@ -229,6 +231,7 @@ export function Goods() {
           <LoadingGrid />
         )}
       </ScrollArea>
+      <ScanNotice text={scanRefusal} onDismiss={() => tellOfScan(null)} />
       {unitsOf && <SellUnitSheet product={unitsOf} onClose={() => setUnitsOf(null)} />}
     </div>
   );
