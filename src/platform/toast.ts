@@ -39,8 +39,6 @@ const toastOf =
   (message: string, { duration = 'short' }: ToastOptions = {}): void =>
     useToastStore.getState().show(message, type, DURATION_MS[duration]);
 
-export const hideToast = (): void => useToastStore.getState().hide();
-
 export const showSuccessToast = toastOf('success');
 export const showErrorToast = toastOf('error');
 export const showInfoToast = toastOf('info');
