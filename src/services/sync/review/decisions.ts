@@ -9,6 +9,7 @@ import { attempt } from '#lib/attempt.ts';
 import { nowIso } from '#lib/time.ts';
 import { asRecord, firstNumber, type JsonRecord } from '#lib/values.ts';
 import { isCustomerMergedReview } from '#services/customers/upload-payloads.ts';
+import { takeBackUnsentMovement } from '#services/inventory/unsent-stock.ts';
 import { isEdit } from '#services/outbox/edit-payload.ts';
 import { queueRecordId, SALE_ENTITY_TYPES, saleMirrorEntityIds } from '#services/outbox/entity.ts';
 import { outboxHooks } from '#services/outbox/hooks.ts';
@@ -141,6 +142,12 @@ async function giveUpWhatFollows({ operation, entity_type, entity_id }: OutboxRo
   );
 }
 
+/** Gives up what belongs to no sale, and what it did to the stock here. */
+async function giveUp(row: OutboxRow, db: LocalDb): Promise<void> {
+  if (row.entity_type === 'inventory') await takeBackUnsentMovement(row, db);
+  await giveUpWhatFollows(row, db);
+}
+
 export async function resolveReviewKeepServer(id: string): Promise<void> {
   const row = await withOutboxWrite(async (db) => {
     const [row] = await getOpenRows([id], db);
@@ -148,7 +155,7 @@ export async function resolveReviewKeepServer(id: string): Promise<void> {
     if (row && SALE_ENTITY_TYPES.includes(row.entity_type)) await giveUpSaleChange(row, db);
     else if (row) {
       await markServerWins(id, null, db);
-      await giveUpWhatFollows(row, db);
+      await giveUp(row, db);
     }
     return row;
   });
@@ -167,7 +174,7 @@ export function discardOutboundUpload(id: string): Promise<boolean> {
   return withOutboxWrite(async (db) => {
     const [row] = await getOpenRows([id], db);
     if (!row || row.sync_status === 'processing' || row.sale_id) return false;
-    await giveUpWhatFollows(row, db);
+    await giveUp(row, db);
     return deleteRow('sync_queue', id, db);
   });
 }
