@@ -8,6 +8,7 @@ import {
   resolveReviewKeepDevice,
   resolveReviewKeepServer,
   sendReviewedAgain,
+  stopSending,
 } from '#services/sync/review/decisions.ts';
 import { keepDevice, type SyncReviewChoice } from '#services/sync/review/explain.ts';
 import { type ReviewCard, splitOthers } from '#services/sync/review/review-cards.ts';
@@ -38,7 +39,7 @@ const RESOLUTIONS: Record<SyncReviewChoice['id'], (id: string) => unknown> = {
   keep_device: resolveReviewKeepDevice,
   send_again: (id) => sendReviewedAgain([id]),
   keep_server: resolveReviewKeepServer,
-  dont_send: resolveReviewKeepServer,
+  dont_send: stopSending,
   drop_removal: dropLocalCustomerRemoval,
   update_phone: () => openQuickFixAssistant('update_app'),
 };

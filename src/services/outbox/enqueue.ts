@@ -9,6 +9,7 @@ import { findOutboxAuthorToken } from './author-token.ts';
 import { editPayload, isEdit, joinEdits, withStep } from './edit-payload.ts';
 import { payloadStoreId } from './entity.ts';
 import { outboxHooks } from './hooks.ts';
+import { releaseKept } from './kept-here.ts';
 import { FRESH_START, markSuperseded, patchOutboxRows, withOutboxWrite } from './marks.ts';
 import { selectOutboxRows } from './queries.ts';
 import { isInDoubt, isListingRefused, isRemoval, SQL_OPEN, SQL_QUEUE_ORDER } from './rules.ts';
@@ -52,6 +53,7 @@ export async function enqueue(change: OutboxEntry, db?: LocalDb): Promise<string
     const row = rowOf(entry, author, now);
     const created_at = await queueTimeOf(entry, now, db);
     const last = isJoined(entry) ? await findStepToJoin(entry, row, db) : null;
+    if (isEdit(entry.payload)) await releaseKept(entry.entityType, entry.entityId, asRecord(entry.payload), db);
     const payload = last ? await joinToStep(last, entry, db) : entry.payload;
     if (payload) await insertRow('sync_queue', { ...row, payload: JSON.stringify(payload), created_at }, db);
     return payload || !last ? row.id : last.id;

@@ -16,6 +16,7 @@ import type { LocalDb } from '#db/types.ts';
 import { asRecord } from '#lib/values.ts';
 import { isEdit, replacedFields, withoutFields } from './edit-payload.ts';
 import { newOutboxRowId } from './enqueue.ts';
+import { SQL_KEPT_HERE } from './kept-here.ts';
 import { FRESH_START, markSuperseded, patchOutboxRows } from './marks.ts';
 import { selectOutboxRows } from './queries.ts';
 import { isInDoubt, SQL_OPEN, SQL_QUEUE_ORDER, SQL_WAITING, sqlNotTerminal } from './rules.ts';
@@ -45,10 +46,10 @@ const HAS_UNDONE = `(older.sync_status = 'synced' AND older.synced_at >= saved.c
   AND julianday(older.server_timestamp) > julianday(saved.server_timestamp))`;
 
 /**
- * Synced rows that may be deleted. One that overtook an unsent row is kept: if that row is sent later, for instance
+ * Synced rows that may be deleted. What was left on this device stays. One that overtook an unsent row is kept: if that row is sent later, for instance
  * from Review, this one must be sent again after it.
  */
-export const SQL_DONE_WITH = `sync_status = 'synced'
+export const SQL_DONE_WITH = `sync_status = 'synced' AND NOT ${SQL_KEPT_HERE}
   AND rowid NOT IN (SELECT saved.rowid FROM sync_queue saved CROSS JOIN sync_queue older WHERE ${OVERTOOK})`;
 
 /** Queues the overtaking rows again. `side` says which of the two rows `ids` names. */

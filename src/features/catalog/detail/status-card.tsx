@@ -121,6 +121,7 @@ function DeleteSheet({ details, role, onClose, onDeleted }: SheetProps & Omit<St
 const syncText = ({ status, pendingCount, failedCount, lastError }: ProductSyncState): string =>
   ({
     synced: 'Synced',
+    kept_here: 'Only on this device',
     processing: 'Sending…',
     pending: `${counted(pendingCount, 'change')} waiting to sync`,
     failed: [`${counted(failedCount, 'change')} failed`, lastError].filter(Boolean).join(': '),

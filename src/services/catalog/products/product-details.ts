@@ -8,6 +8,8 @@ import { attempt } from '#lib/attempt.ts';
 import { chosenLabelSql, shelfLabelSql } from '#lib/trade/shelf-labels.ts';
 import { resolveMerchantId } from '#services/auth/selected-store.ts';
 import { CANONICAL_FLOOR_STOCK_EXPR, floorStockJoinsSql } from '#services/inventory/floor-stock.ts';
+import { SQL_KEPT_HERE } from '#services/outbox/kept-here.ts';
+import { SQL_OPEN } from '#services/outbox/rules.ts';
 import { categoryService } from '../category-service.ts';
 import { getProductImages } from '../images/image-rows.ts';
 import { isCatalogListingMode } from '../listing-mode.ts';
@@ -30,7 +32,7 @@ export interface ProductUnit {
 }
 
 export interface ProductSyncState {
-  status: 'failed' | 'processing' | 'pending' | 'synced';
+  status: 'failed' | 'processing' | 'pending' | 'kept_here' | 'synced';
   pendingCount: number;
   failedCount: number;
   processingCount: number;
@@ -103,15 +105,15 @@ async function readHasStockHistory(db: LocalDb, productId: string, storeId: stri
 }
 
 async function readSyncState(db: LocalDb, productId: string): Promise<ProductSyncState> {
-  const groups = await db.all<{ sync_status: string; count: number; last_error: string | null }>(
-    `SELECT sync_status, COUNT(*) AS count, MAX(last_error) AS last_error FROM sync_queue
-     WHERE entity_type = 'products' AND entity_id = ? AND sync_status IN ('pending', 'failed', 'processing')
-     GROUP BY sync_status`,
+  const groups = await db.all<{ status: string; count: number; last_error: string | null }>(
+    `SELECT iif(${SQL_KEPT_HERE}, 'kept_here', sync_status) AS status, COUNT(*) AS count, MAX(last_error) AS last_error
+     FROM sync_queue WHERE entity_type = 'products' AND entity_id = ? AND (${SQL_OPEN} OR ${SQL_KEPT_HERE})
+     GROUP BY 1`,
     [productId],
   );
-  const group = (status: string) => groups.find(({ sync_status }) => sync_status === status);
+  const group = (status: string) => groups.find((each) => each.status === status);
   return {
-    status: (['failed', 'processing', 'pending'] as const).find(group) ?? 'synced',
+    status: (['failed', 'processing', 'pending', 'kept_here'] as const).find(group) ?? 'synced',
     pendingCount: group('pending')?.count ?? 0,
     failedCount: group('failed')?.count ?? 0,
     processingCount: group('processing')?.count ?? 0,

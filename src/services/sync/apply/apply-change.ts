@@ -8,6 +8,7 @@ import { nowIso, parseTimeMs } from '#lib/time.ts';
 import { CONFIRM_CARD_PAYMENTS } from '#lib/trade/facts-from-notes.ts';
 import { asRecord, errorMessage, firstNumber, type JsonRecord } from '#lib/values.ts';
 import { secureStorage } from '#platform/secure-storage.ts';
+import { withKeptHere } from '#services/outbox/kept-here.ts';
 import { legacyLocalToSales } from '#services/sales/projection/legacy-local-to-sales.ts';
 import type { Applier, ApplyContext } from './applier.ts';
 import { settleArrivedMovements } from './arrived-movements.ts';
@@ -67,10 +68,15 @@ export function prepareChange(applier: Applier, change: SyncChange, now: string)
 const isOvertaken = ({ recordOf }: Applier, row: JsonRecord, { ownSaves }: ApplyContext): boolean =>
   (parseTimeMs(row.updated_at) ?? Infinity) < (ownSaves?.get(recordOf(row)) ?? 0);
 
-/** What was typed here and waits, perhaps in Review, stays; all else of the record follows the cloud. */
-export function withUnsentEdits({ table, keyOf }: Applier, rows: readonly JsonRecord[], { work }: ApplyContext) {
+/** What was typed here and waits, perhaps in Review, stays, as does what was left here; all else follows the cloud. */
+export async function withOwnEdits(
+  { table, keyOf }: Applier,
+  rows: readonly JsonRecord[],
+  { work, db }: ApplyContext,
+): Promise<readonly JsonRecord[]> {
   const edits = work.editsOf(table);
-  return edits.size === 0 ? rows : rows.map((row) => ({ ...row, ...edits.get(keyOf(row)) }));
+  const shown = work.isAnyKeptHere ? await withKeptHere(table, rows, keyOf, db) : rows;
+  return edits.size === 0 ? shown : shown.map((row) => ({ ...row, ...edits.get(keyOf(row)) }));
 }
 
 /** Which of the rows are not the cloud's as a whole, and are written again once the unsent is sent. */
@@ -106,7 +112,8 @@ export function writeChanges(applier: Applier, changes: readonly ReadyChange[], 
   const [removed, written] = [rowsOf(true), rowsOf(false)];
   return withSavepoint(context.db, async () => {
     if (removed.length > 0) await applier.remove(removed, context);
-    if (written.length > 0) await applier.write(withUnsentEdits(applier, written, context), context);
+    if (written.length === 0) return;
+    await applier.write(await withOwnEdits(applier, written, context), context);
   });
 }
 

@@ -3,6 +3,7 @@ import { listOf, SQL_LIST } from '#db/json-sql.ts';
 import type { LocalDb } from '#db/types.ts';
 import { asRecord, firstNumber, firstText, isFlagOn, type JsonRecord, pick } from '#lib/values.ts';
 import { isEdit, replacedFields } from '#services/outbox/edit-payload.ts';
+import { SQL_KEPT_HERE } from '#services/outbox/kept-here.ts';
 import { SQL_OPEN, SQL_QUEUE_ORDER, sqlOutboxStillSending } from '#services/outbox/rules.ts';
 import { BRINGS_GOODS_BACK, IS_STANDING_RETURN } from '#services/sales/transactions/returns-sql.ts';
 
@@ -34,6 +35,8 @@ export interface LocalWork {
   /** By "outlet:product": what the unsent changes of the listing have set. */
   listings: ReadonlyMap<string, ListingChange>;
   movements: readonly UnsentMovement[];
+  /** Whether anything was left on this device alone. */
+  isAnyKeptHere: boolean;
 }
 
 interface OpenRow {
@@ -123,5 +126,6 @@ export async function readLocalWork(db: LocalDb): Promise<LocalWork> {
       [...Map.groupBy(rowsOf('store_products'), (row) => row.entity_id)].map(([id, rows]) => [id, toListing(rows)]),
     ),
     movements: rowsOf('inventory').flatMap(toMovement),
+    isAnyKeptHere: (await db.first(`SELECT 1 FROM sync_queue WHERE ${SQL_KEPT_HERE} LIMIT 1`)) !== null,
   };
 }

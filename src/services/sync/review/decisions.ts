@@ -13,6 +13,7 @@ import { takeBackUnsentMovement } from '#services/inventory/unsent-stock.ts';
 import { isEdit } from '#services/outbox/edit-payload.ts';
 import { queueRecordId, SALE_ENTITY_TYPES, saleMirrorEntityIds } from '#services/outbox/entity.ts';
 import { outboxHooks } from '#services/outbox/hooks.ts';
+import { keepHere } from '#services/outbox/kept-here.ts';
 import { FRESH_START, markServerWins, patchOutboxRows, withOutboxWrite } from '#services/outbox/marks.ts';
 import { requeueWhatOvertook } from '#services/outbox/overtaking.ts';
 import { healLocalPlaceholderIds } from '#services/outbox/placeholder-ids.ts';
@@ -23,7 +24,7 @@ import {
   hasPending,
   selectOutboxRows,
 } from '#services/outbox/queries.ts';
-import { SQL_OPEN, SQL_QUEUE_ORDER, SQL_WAITING } from '#services/outbox/rules.ts';
+import { isListingRefused, SQL_OPEN, SQL_QUEUE_ORDER, SQL_WAITING } from '#services/outbox/rules.ts';
 import { requestSync } from '#services/outbox/triggers.ts';
 import type { OutboxRow } from '#services/outbox/types.ts';
 import { isPartOfSale, SQL_SALE_ID } from '#services/outbox/whole-changes.ts';
@@ -169,11 +170,40 @@ export async function resolveReviewKeepServer(id: string): Promise<void> {
   requestSync();
 }
 
+/** Of these, this device can hold another version than online. Stock and sales follow the cloud. */
+const canStayHere = (row: OutboxRow): boolean =>
+  !SALE_ENTITY_TYPES.includes(row.entity_type) &&
+  !['inventory', 'payment_allocations'].includes(row.entity_type) &&
+  row.retry_policy_reason !== 'version_conflict' &&
+  !isListingRefused(row) &&
+  (isEdit(row.payload) || row.operation === 'create');
+
+async function leaveHere(row: OutboxRow, db: LocalDb): Promise<void> {
+  const online = (await findParkedRow(db, row.entity_type, row.entity_id)) ?? serverSnapshotOf(row);
+  await keepHere(row, online, db);
+  await giveUpWhatFollows(row, db);
+}
+
+/** What this device shows stays, though online never hears of it. */
+export async function stopSending(id: string): Promise<void> {
+  const isLeft = await withOutboxWrite(async (db) => {
+    const [row] = await getOpenRows([id], db);
+    if (!row || row.sale_id || !canStayHere(row)) return false;
+    await leaveHere(row, db);
+    return true;
+  });
+  if (!isLeft) await resolveReviewKeepServer(id);
+}
+
 /** False for what must not be dropped: all that belongs to a sale, and rows that are being sent or already settled. */
 export function discardOutboundUpload(id: string): Promise<boolean> {
   return withOutboxWrite(async (db) => {
     const [row] = await getOpenRows([id], db);
     if (!row || row.sync_status === 'processing' || row.sale_id) return false;
+    if (canStayHere(row)) {
+      await leaveHere(row, db);
+      return true;
+    }
     await giveUp(row, db);
     return deleteRow('sync_queue', id, db);
   });

@@ -6,7 +6,7 @@ import { withSavepoint } from '#db/transaction.ts';
 import type { RowBatches } from '#lib/shelved-rows.ts';
 import { asRecords, chunk, errorMessage, firstNumber, type JsonRecord } from '#lib/values.ts';
 import type { ApplyContext } from '../../apply/applier.ts';
-import { withUnsentEdits } from '../../apply/apply-change.ts';
+import { withOwnEdits } from '../../apply/apply-change.ts';
 import { dropLettersOf, pendingLocalReason, recordDeferredChanges } from '../../apply/dead-letters.ts';
 import { writeIsolatingFailures } from '../../apply/isolate-failures.ts';
 import { textOf } from '../../apply/stored-rows.ts';
@@ -132,11 +132,8 @@ export async function importRows(
     table,
     named.filter((row) => isHeld(row) || isMerged(row)),
   );
-  let free = withUnsentEdits(
-    applier,
-    named.filter((row) => !isHeld(row) || isMerged(row)),
-    run,
-  );
+  const written = named.filter((row) => !isHeld(row) || isMerged(row));
+  let free = await withOwnEdits(applier, written, run);
   if (LONG_HISTORIES.includes(table)) {
     const incomplete = free.filter((row) => !canBeStored(table, row));
     if (incomplete.length > 0) free = free.filter((row) => canBeStored(table, row));

@@ -1,0 +1,67 @@
+// Changes that a person has left on this device alone. They never go up, and hold until somebody changes the same field.
+import type { TableName } from '#db/schema/index.ts';
+import type { LocalDb } from '#db/types.ts';
+import { asRecord, isEqual, type JsonRecord, pick } from '#lib/values.ts';
+import { isEdit, LOCAL_BEFORE, replacedFields, toWire, withoutFields } from './edit-payload.ts';
+import { markServerWins, patchOutboxRows } from './marks.ts';
+import { selectOutboxRows } from './queries.ts';
+import type { OutboxRow } from './types.ts';
+
+const KEPT_HERE = 'kept_here';
+
+export const SQL_KEPT_HERE = `(sync_status = 'synced' AND conflict_resolution IS '${KEPT_HERE}')`;
+
+/** `online` is the record as the cloud has it, as far as that is known here. */
+export async function keepHere(row: OutboxRow, online: JsonRecord | null, db: LocalDb): Promise<void> {
+  const payload = asRecord(row.payload);
+  const before = { ...asRecord(payload[LOCAL_BEFORE]), ...(online && pick(online, replacedFields(payload))) };
+  const kept = isEdit(payload) ? JSON.stringify({ ...payload, [LOCAL_BEFORE]: before }) : row.payload;
+  await markServerWins(row.id, null, db);
+  await patchOutboxRows(row.id, { conflict_resolution: KEPT_HERE, outbox_author_token: null, payload: kept }, db);
+}
+
+async function release(row: OutboxRow, fields: readonly string[], db: LocalDb): Promise<void> {
+  const left = withoutFields(asRecord(row.payload), fields);
+  const settled = left ? { payload: JSON.stringify(left) } : { conflict_resolution: 'superseded' };
+  await patchOutboxRows(row.id, settled, db);
+}
+
+const keptEdits = async (where: string, params: string[], db: LocalDb) =>
+  (await selectOutboxRows(`${SQL_KEPT_HERE} AND ${where}`, params, db)).filter((row) => isEdit(row.payload));
+
+/** A new change of these fields goes up, and counts here too. */
+export async function releaseKept(type: string, id: string, edit: JsonRecord, db: LocalDb): Promise<void> {
+  for (const row of await keptEdits('entity_type = ? AND entity_id = ?', [type, id], db))
+    await release(row, replacedFields(edit), db);
+}
+
+/** The cloud's rows with what was left here laid over them, but for the fields that somebody has changed online since. */
+export async function withKeptHere(
+  table: TableName,
+  rows: readonly JsonRecord[],
+  keyOf: (row: JsonRecord) => string,
+  db: LocalDb,
+): Promise<readonly JsonRecord[]> {
+  const kept = Map.groupBy(await keptEdits('entity_type = ?', [table], db), (row) => row.entity_id);
+  if (kept.size === 0) return rows;
+  const shown: JsonRecord[] = [];
+  for (const row of rows) {
+    const here: JsonRecord = {};
+    for (const change of kept.get(keyOf(row)) ?? []) {
+      const payload = asRecord(change.payload);
+      const before = asRecord(payload[LOCAL_BEFORE]);
+      const online = toWire(table, pick(row, replacedFields(payload)));
+      const changed = Object.keys(online).filter((name) => !isEqual(online[name], before[name]));
+      if (changed.length > 0) await release(change, changed, db);
+      Object.assign(
+        here,
+        pick(
+          payload,
+          Object.keys(online).filter((name) => !changed.includes(name)),
+        ),
+      );
+    }
+    shown.push({ ...row, ...here });
+  }
+  return shown;
+}

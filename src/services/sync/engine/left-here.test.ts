@@ -1,0 +1,55 @@
+// A refused price that a person leaves on this device holds there, until somebody sets another one.
+import { expect, test } from 'vitest';
+import { productService } from '#services/catalog/product-service.ts';
+import { loadProductDetails } from '#services/catalog/products/product-details.ts';
+import { triggerForegroundSync } from '#services/outbox/triggers.ts';
+import { discardOutboundUpload, stopSending } from '#services/sync/review/decisions.ts';
+import { listReviewCards } from '#services/sync/review/review-cards.ts';
+import { demoProductId } from '#tests/cloud.ts';
+import { useSyncedDevice } from '#tests/synced-device.ts';
+import { operation } from '../../../../cloud/testing/operations.ts';
+
+const { db, cloud, storeId, sync } = useSyncedDevice();
+const id = demoProductId('NP-101');
+
+async function shown() {
+  const details = await loadProductDetails(id, storeId);
+  const unit = details?.units.find(({ uom_id }) => uom_id === details.product.base_uom_id);
+  return [details?.product.price_cents, unit?.sell_price_cents, details?.syncState.status];
+}
+
+async function refusePrice(price: number): Promise<void> {
+  await productService.update({ id, priceCents: price });
+  await db.run(`UPDATE sync_queue SET sync_status = 'failed', retry_policy_reason = 'non_retriable',
+    last_error = 'Permission denied' WHERE sync_status = 'pending'`);
+}
+
+test('a price that was left here holds until a newer one is set online, or here', async () => {
+  const owner = await cloud.signIn('kwabena');
+  const change = async (changes: object) => {
+    const { version } = await cloud.row('products', id);
+    await owner.push(operation('products', { id, ...changes, base_version: version }, 'update'));
+    await triggerForegroundSync();
+  };
+  await refusePrice(3300);
+  await change({ price_cents: 4300 });
+  const [card] = await listReviewCards();
+  for (const row of [card!.item, ...card!.others]) await stopSending(row.id);
+  expect(await listReviewCards()).toEqual([]);
+  expect(await shown()).toEqual([3300, 3300, 'kept_here']);
+  await change({ name: 'Jasmine rice' });
+  expect(await shown()).toEqual([3300, 3300, 'kept_here']);
+  expect((await loadProductDetails(id, storeId))?.product.name).toBe('Jasmine rice');
+  await change({ price_cents: 4500 });
+  expect(await shown()).toEqual([4500, 4500, 'synced']);
+
+  await refusePrice(3400);
+  for (const { item, others } of await listReviewCards())
+    for (const row of [item, ...others]) expect(await discardOutboundUpload(row.id)).toBe(true);
+  expect(await shown()).toEqual([3400, 3400, 'kept_here']);
+  await productService.update({ id, priceCents: 3600 });
+  await sync();
+  expect(await shown()).toEqual([3600, 3600, 'synced']);
+  await change({ price_cents: 4500 });
+  expect(await shown()).toEqual([4500, 4500, 'synced']);
+});
