@@ -17,7 +17,7 @@ import { getSummary } from '#services/outbox/summary.ts';
 import type { OutboxRow } from '#services/outbox/types.ts';
 import { groupByChange, SQL_CHANGE_ID, SQL_SALE_ID } from '#services/outbox/whole-changes.ts';
 import { countUnconfirmedLocalOrphans } from '#services/sales/transactions/outbox-sweep.ts';
-import { serverSnapshotOf } from '../review/review-list.ts';
+import { findOtherVersion } from '../review/review-list.ts';
 import { listRecentSyncActivity } from './audit.ts';
 import { type QueuedFacts, summarizeQueuedChange } from './change-summary.ts';
 import { inDeviceWords } from './device-words.ts';
@@ -31,9 +31,8 @@ import {
 
 type OpenRow = OutboxRow & { change_id: string; sale_id: string | null; needs_review: number };
 
-function toOutboundItem(row: OpenRow, facts?: QueuedFacts) {
+function toOutboundItem(row: OpenRow, isDisputed: boolean, facts?: QueuedFacts) {
   const payload = asRecord(row.payload);
-  const isDisputed = serverSnapshotOf(row) !== null;
   const summary = summarizeQueuedChange(row.entity_type, row.operation, payload, facts);
   const described = {
     entityType: row.entity_type,
@@ -82,7 +81,8 @@ export async function listOutboundStatusItems(
   const rows = await withLocalDb((db) => db.all<OpenRow>(sql, [limit + 1]));
   const truncated = rows.splice(limit).length > 0;
   const facts = await lookUpQueuedFacts(rows);
-  return { items: rows.map((row, index) => toOutboundItem(row, facts[index])), truncated };
+  const disputed = await withLocalDb((db) => Promise.all(rows.map((row) => findOtherVersion(row, db))));
+  return { items: rows.map((row, index) => toOutboundItem(row, disputed[index] !== null, facts[index])), truncated };
 }
 
 /** The uploads that need nobody, one for each change. */

@@ -30,7 +30,7 @@ import type { OutboxRow } from '#services/outbox/types.ts';
 import { isPartOfSale, SQL_SALE_ID } from '#services/outbox/whole-changes.ts';
 import { writeServerRows } from '../apply/apply-change.ts';
 import { findParkedRow } from '../apply/dead-letters.ts';
-import { serverSnapshotOf } from './review-list.ts';
+import { findOtherVersion, serverSnapshotOf } from './review-list.ts';
 
 const PART_OF_SALE_MESSAGE = 'This belongs to a sale, so it can only be sent again.';
 const SALE_NOT_ONLINE_MESSAGE = 'Online does not have this sale yet, so it can only be sent again.';
@@ -113,7 +113,7 @@ async function adoptServerCopy(row: OutboxRow): Promise<void> {
   await withDbTransaction(
     async (db) => {
       if (await hasPending(table, key, db)) return;
-      const copy = serverSnapshotOf(row) ?? (await findParkedRow(db, table, key));
+      const copy = (await findOtherVersion(row, db)) ?? (await findParkedRow(db, table, key));
       if (copy?.id) await writeServerRows(db, table, [copy]);
     },
     { changed: [table], reason: 'review-keep-server' },

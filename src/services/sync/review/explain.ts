@@ -17,7 +17,16 @@ import {
 } from '../health/stopped-uploads.ts';
 import { compareCustomer } from './customer-comparison.ts';
 import type { NeedsReviewItem } from './review-list.ts';
-import { compareDocuments, compareGoods, type Difference, nameOf, nameOrNull, sentencesOf, sidesOf } from './sides.ts';
+import {
+  compareDocuments,
+  compareGoods,
+  type Difference,
+  nameOf,
+  nameOrNull,
+  type Side,
+  sentencesOf,
+  sidesOf,
+} from './sides.ts';
 
 export const SYNC_REVIEW_INTRO =
   'Sometimes the same thing is changed on two phones. We fix most of those for you. These ones need you to choose.';
@@ -181,18 +190,26 @@ function choicesOf(
 ): SyncReviewChoice[] {
   if (partOfSale(item)) return [SEND_AGAIN];
   if (story.kind === 'merged') return [keepServer(subject)];
-  if (!['conflict', 'generic', 'visit'].includes(story.kind)) return choicesWithoutSavedVersion(item, story);
   const [only, another] = differences.filter(({ local, saved }) => local && saved);
+  const isChoice = ['conflict', 'generic', 'visit'].includes(story.kind);
+  const isOvertaken = only && ['technical', 'permission'].includes(story.kind);
   const disputed = another ? undefined : only;
-  return [
-    { ...keepDevice(subject), value: disputed?.local },
-    { ...keepServer(subject), value: disputed?.saved },
-  ];
+  const keepOurs = { ...keepDevice(subject), value: disputed?.local };
+  const takeTheirs = { ...keepServer(subject), value: disputed?.saved };
+  if (isChoice) return [keepOurs, takeTheirs];
+  const choices = choicesWithoutSavedVersion(item, story);
+  // It was refused, and somebody has changed the same online since: sending it again would replace that.
+  return isOvertaken
+    ? [
+        ...choices.map((choice) => (choice.id === 'send_again' ? keepOurs : { ...choice, value: disputed?.local })),
+        takeTheirs,
+      ]
+    : choices;
 }
 
 /** A product's stock goes up as movements of its own. */
-const changedOf = ({ entityType, localPayload }: NeedsReviewItem) =>
-  entityType === 'products' && localPayload ? omit(localPayload, ['stock_quantity']) : localPayload;
+const changedOf = ({ entityType }: NeedsReviewItem, side: Side): Side =>
+  entityType === 'products' && side ? omit(side, ['stock_quantity']) : side;
 
 export function explainSyncReviewItem(item: NeedsReviewItem): SyncReviewExplanation {
   const { local, saved } = sidesOf(item);
@@ -200,7 +217,7 @@ export function explainSyncReviewItem(item: NeedsReviewItem): SyncReviewExplanat
   const customer =
     item.entityType === 'customers' ? compareCustomer(item.operation, local, saved, item.currency) : null;
   const others = GOODS.includes(item.entityType)
-    ? compareGoods(changedOf(item), item.serverSnapshot, item.currency)
+    ? compareGoods(changedOf(item, item.localPayload), changedOf(item, item.serverSnapshot), item.currency)
     : compareDocuments(local, saved, item.currency);
   const differences = partOfSale(item) ? [] : (customer?.differences ?? others);
   const comparisonLeads =

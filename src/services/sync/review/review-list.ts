@@ -1,10 +1,13 @@
 import { withLocalDb } from '#db/connection.ts';
-import { asRecord, firstText, isRecord, type JsonRecord, parseJson } from '#lib/values.ts';
-import { isEdit } from '#services/outbox/edit-payload.ts';
+import { isTableName, type TableName } from '#db/schema/index.ts';
+import type { LocalDb } from '#db/types.ts';
+import { asRecord, firstNumber, firstText, isEqual, isRecord, type JsonRecord, parseJson, pick } from '#lib/values.ts';
+import { isEdit, LOCAL_BEFORE, replacedFields, toWire } from '#services/outbox/edit-payload.ts';
 import { queueRecordId } from '#services/outbox/entity.ts';
 import { SQL_NEEDS_REVIEW } from '#services/outbox/rules.ts';
 import type { OutboxOperation, OutboxRow, RetryReason } from '#services/outbox/types.ts';
 import { type Decider, isPartOfSale, SQL_CHANGE_ID, SQL_SALE_ID, sqlIsTheirs } from '#services/outbox/whole-changes.ts';
+import { findParkedRow } from '../apply/dead-letters.ts';
 import { summarizeQueuedChange } from '../health/change-summary.ts';
 import { lookUpQueuedFacts, rowsById } from '../health/queued-facts.ts';
 import { isOrphanPaymentReviewItem } from './orphan-payment.ts';
@@ -59,6 +62,25 @@ export function serverSnapshotOf(row: OutboxRow): JsonRecord | null {
   return isRecord(server) ? server : null;
 }
 
+/** Somebody has changed online, to another value, what this edit changes. */
+function isChangedSince(row: OutboxRow, online: JsonRecord): boolean {
+  const edit = asRecord(row.payload);
+  const before = asRecord(edit[LOCAL_BEFORE]);
+  const said = toWire(row.entity_type as TableName, pick(online, replacedFields(edit)));
+  return Object.keys(said).some((name) => !isEqual(said[name], before[name]) && !isEqual(said[name], edit[name]));
+}
+
+/** The other version that is saved online: a conflict has brought it, or the feed since. */
+export async function findOtherVersion(row: OutboxRow, db: LocalDb): Promise<JsonRecord | null> {
+  const snapshot = serverSnapshotOf(row);
+  const parked =
+    isTableName(row.entity_type) && isEdit(row.payload)
+      ? await findParkedRow(db, row.entity_type, row.entity_id)
+      : null;
+  if (!parked || (firstNumber(parked.version) ?? 0) <= (firstNumber(snapshot?.version) ?? 0)) return snapshot;
+  return snapshot || isChangedSince(row, parked) ? parked : null;
+}
+
 function customerIdOf(row: OutboxRow): string | null {
   if (row.entity_type === 'customers') return row.entity_id;
   return row.entity_type === 'agent_visits' ? firstText(asRecord(row.payload).customer_id) : null;
@@ -73,7 +95,7 @@ interface Known {
 
 async function toItem(row: ReviewRow, { customer, productName }: Known): Promise<NeedsReviewItem> {
   const parsed = parseJson(row.payload);
-  const server = serverSnapshotOf(row);
+  const server = await withLocalDb((db) => findOtherVersion(row, db));
   // What an edit does not name is on this phone as it is online.
   const payload = { ...(isEdit(parsed) && server), ...asRecord(parsed) };
   const name = firstText(
