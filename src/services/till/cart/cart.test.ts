@@ -87,6 +87,17 @@ describe('prices', () => {
     expect(cart().items).toEqual(items);
   });
 
+  test('a pack that was corrected leaves the shelf at its new size and keeps its new limits', () => {
+    add(1, CARTON);
+    setCheckout({ customerId: 'ama' });
+    const line = { id: 'milk:carton', unitPriceCents: 5000, priorUnitPriceCents: 5500, unitCostCents: null };
+    applyAgreedPrices([line], { approverUserId: 'boss', approvedAt: 'now' });
+    const corrected = { ...CARTON, conversion_factor: 24, sell_price_cents: 11000, max_sell_quantity: 1 };
+    applyCatalogPrices([milk({}, [TIN, corrected])]);
+    expect(cart().items[0]).toMatchObject({ price_cents: 11000, base_quantity: 24, conversion_factor: 24 });
+    expect([add(1, corrected), cart().agreedPriceApproval]).toEqual([false, null]);
+  });
+
   test.each([
     ['stands through a new catalog', () => applyCatalogPrices([milk({ price_cents: 600 })]), 300],
     ['stands for fewer', () => updateQuantity('milk:tin', 1), 300],

@@ -5,6 +5,7 @@ import type { SellOption } from '#services/catalog/sell-options.ts';
 import type { CartItem, PartnerPricing } from '#stores/cart-types.ts';
 import { getMaxQuantityFromStock, getMaxSellQuantity, getMinSellQuantity } from '../sell-quantity.ts';
 import { applyBookPrice, NO_AGREED_PRICE, type PricedProduct } from './pricing.ts';
+import { quantities, unitFields } from './unit.ts';
 
 export interface CartProduct extends PricedProduct {
   name: string;
@@ -21,35 +22,18 @@ const unitIdOf = (product: CartProduct, option: SellOption | null) => option?.uo
 const cartLineId = (product: CartProduct, option: SellOption | null): string =>
   `${product.id}:${unitIdOf(product, option) ?? 'base'}`;
 
-const quantities = (quantity: number, factor: number) => ({
-  quantity,
-  selected_quantity: quantity,
-  base_quantity: roundQuantity(quantity * factor),
-});
-
-export const withQuantity = (line: CartItem, quantity: number): CartItem => ({
-  ...line,
-  ...quantities(roundQuantity(quantity), line.conversion_factor),
-});
-
 /** A new line with the unit's minimum quantity. */
 export function buildCartLine(product: CartProduct, option: SellOption | null, pricing: PartnerPricing | null = null) {
   const { unitPriceCents } = resolvePosUnitPriceCents(product, option);
-  const factor = option?.conversion_factor ?? 1;
+  const unit = unitFields(option);
   const line: CartItem = {
     id: cartLineId(product, option),
     product_id: product.id,
     name: product.name,
     price_cents: unitPriceCents,
-    ...quantities(getMinSellQuantity(option), factor),
-    conversion_factor: factor,
-    min_sell_quantity: option?.min_sell_quantity ?? null,
-    max_sell_quantity: option?.max_sell_quantity ?? null,
-    is_fractional: option?.is_fractional ?? false,
+    ...quantities(getMinSellQuantity(option), unit.conversion_factor),
+    ...unit,
     selected_uom_id: unitIdOf(product, option),
-    selected_uom_name: option?.uom_name ?? null,
-    selected_uom_abbreviation: option?.uom_abbreviation ?? null,
-    selected_uom_label: option?.display_name || option?.uom_name || null,
     selected_unit_price_cents: unitPriceCents,
     price_source: 'public',
     public_unit_price_cents: unitPriceCents,

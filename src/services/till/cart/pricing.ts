@@ -2,6 +2,7 @@ import { type Discount, resolvePosUnitPriceCents } from '#lib/trade/product-pric
 import { bookPriceForLine } from '#services/catalog/price-book.ts';
 import type { SellOption } from '#services/catalog/sell-options.ts';
 import type { CartItem, PartnerPricing } from '#stores/cart-types.ts';
+import { inUnit } from './unit.ts';
 
 export const NO_LONGER_SOLD = 'No longer sold here';
 
@@ -64,7 +65,10 @@ function repriceLine(line: CartItem, product: PricedProduct | undefined, pricing
   }
   const { unitPriceCents } = resolvePosUnitPriceCents(product, option);
   if (!Number.isFinite(unitPriceCents)) return line;
-  const priced = applyBookPrice(line, unitPriceCents, pricing);
+  const current = option ? inUnit(line, option) : line;
+  // A price is agreed for a pack of the size that it had.
+  const isResized = current.conversion_factor !== line.conversion_factor;
+  const priced = applyBookPrice(isResized ? dropAgreedPrice(current) : current, unitPriceCents, pricing);
   const { unavailable_reason, ...available } = priced;
   return unavailable_reason ? available : priced;
 }

@@ -4,9 +4,10 @@ import type { SellOption } from '#services/catalog/sell-options.ts';
 import { ignoresStock, useCartStore } from '#stores/cart-store.ts';
 import type { CartItem } from '#stores/cart-types.ts';
 import { getQuantityStep, stepSellQuantity } from '../sell-quantity.ts';
-import { buildCartLine, type CartProduct, clampLineQuantity, getCartLineMaxQuantity, withQuantity } from './line.ts';
+import { buildCartLine, type CartProduct, clampLineQuantity, getCartLineMaxQuantity } from './line.ts';
 import { storeRepriced } from './prices.ts';
 import { dropAgreedPrice, mapPrices } from './pricing.ts';
+import { withQuantity } from './unit.ts';
 
 /** An agreed price covers the agreed quantity only; a larger one needs a new approval. */
 export function resized(line: CartItem, quantity: number): CartItem {

@@ -6,7 +6,8 @@ import { persistStorePosPaymentOverride } from '#services/sales/payments/policy.
 import { EMPTY_CART_CHECKOUT, useCartStore } from '#stores/cart-store.ts';
 import type { CartActiveVisit, CartItem, LiveSale } from '#stores/cart-types.ts';
 import { useStockedOutlet } from '#tests/stocked-outlet.ts';
-import { buildCartLine, withQuantity } from '../cart/line.ts';
+import { buildCartLine } from '../cart/line.ts';
+import { withQuantity } from '../cart/unit.ts';
 import { quickAmounts } from './cash-tender.ts';
 import { toSaleLine } from './sale-lines.ts';
 import { resolveCheckoutChargeCents, resolveStaffDisplayName } from './sale-metadata.ts';

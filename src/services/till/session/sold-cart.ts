@@ -13,9 +13,9 @@ import {
 } from '#stores/cart-store.ts';
 import type { CartItem, SoldCart } from '#stores/cart-types.ts';
 import { clearParkedTill, useParkedTillStore } from '#stores/parked-till-store.ts';
-import { withQuantity } from '../cart/line.ts';
 import { applyBookPrice, dropAgreedPrice } from '../cart/pricing.ts';
 import { resized } from '../cart/quantities.ts';
+import { withQuantity } from '../cart/unit.ts';
 import { closeTillPayment } from './pause.ts';
 
 export interface SoldLine {
