@@ -22,6 +22,8 @@ test('half kilograms reach the cloud as they were typed', async () => {
   await page.getByRole('searchbox').fill('Groundnuts');
   await page.getByRole('row').filter({ hasText: 'Groundnuts' }).getByRole('button').click();
   await page.getByRole('radio', { name: 'Physical count' }).click();
+  await page.getByRole('textbox', { name: /^Kilogram/ }).fill('7,250');
+  await sees(page, 'Write 7.250 or 7250');
   await page.getByRole('textbox', { name: /^Kilogram/ }).fill('7,25');
   await press(page, 'Confirm Adjustment');
   await sees(page, 'Stock adjusted successfully');

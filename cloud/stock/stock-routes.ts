@@ -1,10 +1,12 @@
+import { splitsNoUnit } from '#lib/quantity.ts';
+import { isSoldInParts } from '#lib/trade/sold-in-parts.ts';
 import { readStockCount } from '#lib/trade/stock-count.ts';
 import { asRecord, firstText } from '#lib/values.ts';
 import { type Call, oncePerKey, type Routes } from '../core/call.ts';
 import type { Cloud } from '../core/cloud.ts';
 import { clockAheadOf, timeHere } from '../core/device-clock.ts';
 import { pick, pickTyped, requireNumber, requireOneOf, requirePositive, requireText } from '../core/input.ts';
-import { found } from '../core/refusal.ts';
+import { found, invalid } from '../core/refusal.ts';
 import { save } from '../core/rows.ts';
 import { wire } from '../core/wire.ts';
 import { type Actor, actorOf, businessActorOf, can, outletMadeFor, requireRight } from '../members/access.ts';
@@ -39,6 +41,9 @@ function takeFromIsolation(
   const isolation = requireLocation(cloud, actor.store, isolationId(actor.store.id));
   const [product_id, quantity] = [productIdOf(call, actor), requirePositive(body, 'quantity_base')];
   assertEnoughStock(cloud, isolation, product_id, quantity);
+  const takesParts = isSoldInParts(cloud.db.where('product_uom_stacks', { product_id, deleted_at: null }));
+  if (!takesParts && !splitsNoUnit(quantity, stockAt(cloud, isolation, product_id)))
+    throw invalid('quantity_base', 'Enter a whole number.');
   const reason = firstText(body.notes, cause.reason);
   return moveStock(cloud, isolation, {
     ...cause,

@@ -90,6 +90,7 @@ test('goods leave isolation for the floor or for good, and no more than it holds
   const product_id = demoProductId('NP-148');
   const take = (how: string, quantity_base: number) =>
     office.call('POST', `/stores/${adum.id}/isolation/${how}`, { product_id, quantity_base, reason_type: 'damage' });
+  expect((await take('write-off', 0.5)).body.error).toBe('Enter a whole number.');
   expect([
     (await take('release', 2)).status,
     (await take('write-off', 2)).status,

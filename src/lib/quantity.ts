@@ -6,6 +6,13 @@ export const withoutDust = (quantity: number): number => Math.round(quantity * 1
 
 export const isWholeQuantity = (quantity: number): boolean => Math.abs(quantity - Math.round(quantity)) < 1e-9;
 
+/** So many of a pack of `size` come out whole: 1.5 of a dozen are 18 pieces. */
+export const isWholeInPacks = (quantity: number, size: number): boolean => isWholeQuantity(quantity * size);
+
+/** Taking so many from a stock of whole units breaks none. Half a tin that lies there may leave. */
+export const splitsNoUnit = (quantity: number, stock: number): boolean =>
+  isWholeQuantity(quantity) || isWholeQuantity(stock - quantity);
+
 /** A unit's name as it stands behind `count`: 1 box, 5 boxes, 2.5 cartons, 3 pcs. */
 export function unitNameFor(count: number, name: string): string {
   if (count === 1 || /s$/i.test(name)) return name;

@@ -14,7 +14,8 @@ test.each<[typed: string, ofWhole: Answer, inParts: Answer, cents: Answer]>([
   ['9,50', WHOLE, 9.5, 950],
   ['0,500', WHOLE, 0.5, 50],
   [',5', WHOLE, 0.5, 50],
-  ['1,500', 1500, 1500, 150_000],
+  ['1,500', 1500, 'Write 1.500 or 1500', 150_000],
+  ['1,125,000', 1_125_000, 1_125_000, 112_500_000],
   ['1,234,567.5', WHOLE, 1_234_567.5, 123_456_750],
   ['1 500', 1500, 1500, 150_000],
   ['1\u202f500,25', WHOLE, 1500.25, 150_025],
@@ -51,6 +52,7 @@ test.each([
   ['+1 000', 1000],
   ['−3', -3],
   ['-', null],
+  ['-1,125', 'Write 1.125 or 1125'],
   ['5-3', 'Enter a number'],
 ])('as a change, "%s" is %s', (typed, expected) => {
   const { value, refusal } = readNumber(typed, { decimals: 4, signed: true });

@@ -17,10 +17,15 @@ interface Accepts {
   decimals?: number;
   /** Takes a minus or a plus in front. */
   signed?: boolean;
+  /** What is counted comes whole, so that 1,500 is fifteen hundred also where decimals may follow. */
+  whole?: boolean;
 }
 
 /** What goods that are sold in parts are measured to. */
 export const QUANTITY_DECIMALS = 4;
+
+/** How quantities of a unit are typed. Decimals are read of whole ones too: half a carton may be 12 tins. */
+export const typingOf = (isSoldInParts: boolean) => ({ decimals: QUANTITY_DECIMALS, whole: !isSoldInParts });
 
 /** More digits than this are a barcode that landed in the wrong field, and an amount that the cloud refuses. */
 const MOST_DIGITS = 11;
@@ -38,6 +43,9 @@ const SHAPES = [
   /^(\d*),(?!\d{3}$)(\d*)$/,
 ];
 
+/** A scale shows three decimals, and some keyboards have only the comma: these are either 1.125 or 1125. */
+export const readsTwoWays = (typed: string): boolean => /^[1-9]\d{0,2},\d{3}$/.test(typed);
+
 function partsOf(text: string): [whole: string, decimals: string] | null {
   for (const shape of SHAPES) {
     const found = shape.exec(text);
@@ -46,13 +54,15 @@ function partsOf(text: string): [whole: string, decimals: string] | null {
   return null;
 }
 
-export function readNumber(text: string, { decimals = 0, signed = false }: Accepts = {}): TypedNumber {
+export function readNumber(text: string, { decimals = 0, signed = false, whole: isWhole }: Accepts = {}): TypedNumber {
   const refuse = (refusal: string): TypedNumber => ({ value: null, refusal });
   const [, sign = '', typed = ''] = /^([+−-]?)\s*(.*)$/.exec(text.replace(/\s/g, ' ').trim()) ?? [];
   // A lone sign or point has its digits to come.
   if (!/[^.,]/.test(typed)) return { value: null };
   const parts = sign && !signed ? null : partsOf(typed);
   if (!parts) return refuse(signed ? 'Enter a number' : 'Enter a number of 0 or more');
+  if (decimals > 2 && !isWhole && readsTwoWays(typed))
+    return refuse(`Write ${typed.replace(',', '.')} or ${typed.replace(',', '')}`);
   const [whole, fraction] = parts;
   if (whole.length > MOST_DIGITS) return refuse('This number is too large');
   if (/[1-9]/.test(fraction.slice(decimals)))

@@ -1,6 +1,6 @@
 // A shelf count as it is being typed: its lines, how far each is off, and what stops the posting.
 import { randomBase36 } from '#lib/ids.ts';
-import { isWholeQuantity, quantityText, roundQuantity } from '#lib/quantity.ts';
+import { isWholeInPacks, quantityText, roundQuantity } from '#lib/quantity.ts';
 import { nowIso, nowMs } from '#lib/time.ts';
 import { sumBy } from '#lib/values.ts';
 import { WHOLE_UNIT_QUANTITY_MESSAGE } from '../till/typed-quantity.ts';
@@ -53,7 +53,7 @@ export const COUNT_DUPLICATE_MESSAGE = 'Each product can appear once.';
 
 export function countQtyError(product: BayloftProduct, qtyByUom: QtyByUom): string | null {
   const splitsAPack = productUoms(product).some(
-    (unit) => !unit.isFractional && !isWholeQuantity(qtyByUom[unit.id] ?? 0),
+    (unit) => !unit.isFractional && !isWholeInPacks(qtyByUom[unit.id] ?? 0, unit.factor),
   );
   return packCountError(qtyByUom) ?? (splitsAPack ? WHOLE_UNIT_QUANTITY_MESSAGE : null);
 }

@@ -1,5 +1,11 @@
 import { expect, test } from 'vitest';
-import { applyCountProduct, countLineVariance, emptyCountLine, firstCountError } from './count-lines.ts';
+import {
+  applyCountProduct,
+  countedMapFromLines,
+  countLineVariance,
+  emptyCountLine,
+  firstCountError,
+} from './count-lines.ts';
 import type { BayloftProduct } from './model.ts';
 import { countVarianceBadgeLabel } from './offered.ts';
 import type { QtyByUom } from './pack-quantities.ts';
@@ -56,6 +62,15 @@ test.each([
 ])('the field of a count holds what is on record (%#)', (product, system, uomId) =>
   expect(applyCountProduct(emptyCountLine('a'), product, system)).toMatchObject({ uomId }),
 );
+
+test.each([
+  [1.5, 18, null],
+  [1.3, 12, /whole units only/],
+])('%s boxes of a dozen are %s pieces', (box, pieces, refusal) => {
+  const counted = [line('soap', { box })];
+  expect(countedMapFromLines(counted, products)).toEqual({ soap: pieces });
+  expect(firstCountError(counted, products)).toEqual(refusal && expect.stringMatching(refusal));
+});
 
 test.each([
   [[line('', {})], /at least one product/],

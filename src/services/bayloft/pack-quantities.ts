@@ -1,5 +1,5 @@
 // Quantities as they are typed, a count for each pack size, and what they come to in base units.
-import { isWholeQuantity, roundQuantity } from '#lib/quantity.ts';
+import { isWholeInPacks, isWholeQuantity, roundQuantity } from '#lib/quantity.ts';
 import { firstNumber, sumBy } from '#lib/values.ts';
 import {
   type BayloftProduct,
@@ -40,7 +40,9 @@ export const wholeQty = (quantity: unknown): number => Math.floor(atLeastZero(qu
 export function toBaseQty(product: BayloftProduct, uomId: string, quantity: unknown): number {
   const unit = uomById(product, uomId);
   if (!unit) return 0;
-  return roundQuantity((unit.isFractional ? atLeastZero(quantity) : wholeQty(quantity)) * unit.factor);
+  const count = atLeastZero(quantity);
+  const isTaken = unit.isFractional || isWholeInPacks(count, unit.factor);
+  return roundQuantity((isTaken ? count : wholeQty(count)) * unit.factor);
 }
 
 export const emptyQtyByUom = (product: BayloftProduct): QtyByUom =>

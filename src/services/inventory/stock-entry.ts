@@ -1,6 +1,6 @@
 // A quantity typed unit by unit: 2 cartons and 5 pieces.
 
-import { isWholeQuantity, numberText, roundQuantity, unitNameFor } from '#lib/quantity.ts';
+import { isWholeInPacks, numberText, roundQuantity, unitNameFor } from '#lib/quantity.ts';
 import { unitName } from '#lib/trade/unit-name.ts';
 import { QUANTITY_DECIMALS, readNumber } from '#lib/typed-number.ts';
 import { sumBy } from '#lib/values.ts';
@@ -32,10 +32,10 @@ export const parseStockQty = (value: string | number): number =>
   readNumber(String(value), { decimals: QUANTITY_DECIMALS }).value ?? 0;
 
 /** What is wrong with a quantity, or with a change. An empty field is not wrong. */
-export function stockQtyError(quantity: number | null, allowsFractions: boolean): string | undefined {
+export function stockQtyError(quantity: number | null, allowsFractions: boolean, packSize = 1): string | undefined {
   if (quantity === null || Number.isNaN(quantity)) return undefined;
   if (Math.abs(quantity) > MAX_STOCK_QUANTITY) return 'This quantity is too large';
-  return allowsFractions || isWholeQuantity(quantity) ? undefined : 'Enter a whole number';
+  return allowsFractions || isWholeInPacks(quantity, packSize) ? undefined : 'Enter a whole number';
 }
 
 export const lineToBaseQuantity = (quantity: number, factor: number): number =>

@@ -1,8 +1,8 @@
-import { QUANTITY_DECIMALS, readNumber, type TypedNumber } from '#lib/typed-number.ts';
+import { readNumber, type TypedNumber, typingOf } from '#lib/typed-number.ts';
 import { isPosFractionalQuantitySupported, type SellUnit } from './sell-quantity.ts';
 
 export const WHOLE_UNIT_QUANTITY_MESSAGE =
   'This product sells in whole units only. Enter a whole number, or turn on Allow fractions for this unit to sell 0.5.';
 
 export const readSellQuantity = (text: string, unit: SellUnit): TypedNumber =>
-  readNumber(text, { decimals: isPosFractionalQuantitySupported(unit) ? QUANTITY_DECIMALS : 0 });
+  readNumber(text, isPosFractionalQuantitySupported(unit) ? typingOf(true) : {});

@@ -45,8 +45,11 @@ export const unitOfLine = ({ uomList, uomId }: FormLine): LineUnit | undefined =
 
 export const factorOf = (unit?: LineUnit): number => unit?.conversion_factor || 1;
 
+/** Of a unit that is not known, parts may be. */
+export const lineTakesParts = (line: FormLine): boolean => unitOfLine(line)?.is_fractional ?? true;
+
 export const lineQtyError = (line: FormLine): string | undefined =>
-  line.qty ? stockQtyError(line.qty, unitOfLine(line)?.is_fractional ?? true) : 'Enter more than 0';
+  line.qty ? stockQtyError(line.qty, lineTakesParts(line), factorOf(unitOfLine(line))) : 'Enter more than 0';
 
 /** The cloud does not know the unit that is made up for a product without one. */
 export const itemOfLine = (product: FormProduct, uomId: string) => ({

@@ -16,7 +16,7 @@ function changeOf(entry: WarehouseEntry): number {
   }
   const { amount, factor, isFractional } = entry;
   if (!amount) throw invalid('Please enter a non-zero number');
-  const refusal = stockQtyError(amount, isFractional);
+  const refusal = stockQtyError(amount, isFractional, factor);
   if (refusal) throw invalid(refusal);
   return Math.sign(amount) * toBaseQuantity(Math.abs(amount), factor);
 }

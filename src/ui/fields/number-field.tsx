@@ -21,11 +21,15 @@ interface NumberFieldProps extends NumericProps {
   decimals?: number;
   /** A change, which may be negative. */
   signed?: boolean;
+  /** What is counted comes whole, also where decimals may be typed. */
+  whole?: boolean;
 }
 
 /** A quantity, a count or a percentage. Anything else stays in the field, and counts as empty. */
-export function NumberField({ decimals = 0, signed, ...props }: NumberFieldProps) {
-  const { text, refusal, type, onBlur } = useTypedNumber(props, (text) => readNumber(text, { decimals, signed }));
+export function NumberField({ decimals = 0, signed, whole, ...props }: NumberFieldProps) {
+  const { text, refusal, type, onBlur } = useTypedNumber(props, (text) =>
+    readNumber(text, { decimals, signed, whole }),
+  );
   return (
     <TextField
       // The number pad of a phone has no minus.

@@ -46,7 +46,9 @@ export function PackCount({ unit, ...packs }: PacksProps & { unit: BayloftUnit }
 }
 
 export function PackError({ error, qtyByUom }: PacksProps) {
-  const text = error || packCountError(qtyByUom);
+  // A text that is no number has its reason in its own field.
+  const isRefused = Object.keys(qtyByUom).some((id) => Number.isNaN(packCount(qtyByUom, id)));
+  const text = !isRefused && (error || packCountError(qtyByUom));
   return (
     text && (
       <p role="alert" className={styles.error}>

@@ -1,5 +1,5 @@
 import { createContext, type KeyboardEvent, use } from 'react';
-import { QUANTITY_DECIMALS, readNumber } from '#lib/typed-number.ts';
+import { readNumber, typingOf } from '#lib/typed-number.ts';
 import { recordMeaningfulActivity } from '#services/auth/session/activity.ts';
 import { nanWhenRefused, useTypedNumber } from '#ui/index.ts';
 import styles from './packs.module.css';
@@ -33,27 +33,34 @@ export function QtyInput({ value, onChange, accessibilityLabel, fractional, blan
   const onKeyDown = useLineEnter();
   const typing = useTypedNumber(
     nanWhenRefused(value, (count) => onChange(count ?? 0)),
-    (text) => readNumber(text, { decimals: QUANTITY_DECIMALS }),
+    (text) => readNumber(text, typingOf(fractional === true)),
   );
   const resting = blankWhenZero && value === 0 ? '' : String(value);
 
   return (
-    <input
-      data-qty
-      className={styles.count}
-      aria-label={accessibilityLabel}
-      aria-invalid={invalid || undefined}
-      inputMode={fractional ? 'decimal' : 'numeric'}
-      autoComplete="off"
-      placeholder="0"
-      value={typing.text ?? resting}
-      onChange={(event) => {
-        typing.type(event.target.value);
-        recordMeaningfulActivity();
-      }}
-      onKeyDown={onKeyDown}
-      onFocus={(event) => event.target.select()}
-      onBlur={typing.onBlur}
-    />
+    <>
+      <input
+        data-qty
+        className={styles.count}
+        aria-label={accessibilityLabel}
+        aria-invalid={invalid || undefined}
+        inputMode={fractional ? 'decimal' : 'numeric'}
+        autoComplete="off"
+        placeholder="0"
+        value={typing.text ?? resting}
+        onChange={(event) => {
+          typing.type(event.target.value);
+          recordMeaningfulActivity();
+        }}
+        onKeyDown={onKeyDown}
+        onFocus={(event) => event.target.select()}
+        onBlur={typing.onBlur}
+      />
+      {typing.refusal && (
+        <small role="alert" className={styles.refusal}>
+          {typing.refusal}
+        </small>
+      )}
+    </>
   );
 }

@@ -1,6 +1,6 @@
 import { ProductThumb } from '#features/shared/product-cells.tsx';
 import { newSyncUuid } from '#lib/ids.ts';
-import { QUANTITY_DECIMALS } from '#lib/typed-number.ts';
+import { typingOf } from '#lib/typed-number.ts';
 import { dotted } from '#lib/values.ts';
 import { countQtyError } from '#services/bayloft/count-lines.ts';
 import {
@@ -56,7 +56,7 @@ const OpeningQty = ({ product, unit, value, onChange }: QtyProps) => (
     labelAt="inside"
     aria-label={`Opening ${product.name} ${unit.label}`}
     className={styles.unit}
-    decimals={QUANTITY_DECIMALS}
+    {...typingOf(unit.isFractional === true)}
     inputMode={unit.isFractional ? 'decimal' : 'numeric'}
     error={countQtyError(product, { [unit.id]: value }) ?? undefined}
     {...nanWhenRefused(value === 0 ? null : value, (count) => onChange(count ?? 0))}

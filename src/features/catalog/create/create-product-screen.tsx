@@ -1,8 +1,9 @@
 import { useBusinessCurrency } from '#features/merchant/use-outlet-picker.ts';
 import { useCloudQuery } from '#features/shared/use-cloud-query.ts';
 import { getCurrencySymbol } from '#lib/money.ts';
-import { QUANTITY_DECIMALS } from '#lib/typed-number.ts';
+import { typingOf } from '#lib/typed-number.ts';
 import { pluralUnitLabel } from '#services/catalog/units/unit-labels.ts';
+import { stockQtyError } from '#services/inventory/stock-entry.ts';
 import { userOutletsQuery } from '#services/merchant/queries.ts';
 import { persistUomConfiguratorPayload } from '#services/warehouse/unit-setup.ts';
 import { useAuthStore } from '#stores/auth-store.ts';
@@ -32,7 +33,7 @@ const STOCK_CHOICES = [
 ] as const;
 
 export function CreateProductScreen() {
-  const { home, step, form, set, editor, next, product, goTo, leave, onUnitsSaved } = useCreateProduct();
+  const { home, step, form, set, editor, next, product, goTo, leave, onUnitsSaved, isSoldInParts } = useCreateProduct();
   const store = useAuthStore((auth) => auth.selectedStore);
   const currency = useBusinessCurrency();
   const taxPreview = useStoreTaxPreview(store);
@@ -110,7 +111,8 @@ export function CreateProductScreen() {
             <NumberField
               autoFocus
               size="big"
-              decimals={QUANTITY_DECIMALS}
+              {...typingOf(isSoldInParts)}
+              error={stockQtyError(form.openingStock, isSoldInParts)}
               label="Quantity in stock"
               suffix={pluralUnitLabel(form.unit?.name ?? '')}
               hint="Count single items, also those inside packs."

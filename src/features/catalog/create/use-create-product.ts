@@ -1,5 +1,6 @@
 import { useCallback, useEffect, useRef, useState } from 'react';
 import { usePermission } from '#features/auth/use-permission.ts';
+import { usePackagingStacks } from '#features/inventory/use-packaging-stacks.ts';
 import { useIsForAnotherBusiness, useMerchantOutletPicker } from '#features/merchant/use-outlet-picker.ts';
 import { useRouteParams, useSafeBackHandler } from '#features/shell/navigation.tsx';
 import { useUSBBarcodeScanner } from '#features/till/shortcuts/use-barcode-scanner.ts';
@@ -13,9 +14,11 @@ import {
   classifyProductSaveError,
   USE_NEW_SKU_ACTION_LABEL,
 } from '#services/catalog/products/save-errors.ts';
+import { isMeasure } from '#services/catalog/units/unit-catalog.ts';
 import type { Problem } from '#services/catalog/units/unit-payload.ts';
 import type { PackDraft } from '#services/catalog/units/units-draft.ts';
 import { OPENING_STOCK, recordInventoryAdjustment } from '#services/inventory/movements.ts';
+import { stockQtyError } from '#services/inventory/stock-entry.ts';
 import { finishOwnerWizardProductsAndAdvance, ownerWizardHref } from '#services/outlets/setup/wizard-steps.ts';
 import { assertCanAddPersonalProduct } from '#services/outlets/verification/identity.ts';
 import { persistUomConfiguratorPayload, readUnitSetup } from '#services/warehouse/unit-setup.ts';
@@ -69,6 +72,9 @@ export function useCreateProduct() {
     onScan: (barcode) => set({ barcode, barcodeConflictName: null }),
   });
   const isFinished = useRef(false);
+  const stack = usePackagingStacks([progress.product?.id]).getStack(progress.product?.id ?? '');
+  const isSoldInParts =
+    isMeasure(form.unit?.name ?? '') || stack.some((row) => row.conversion_factor === 1 && row.is_fractional);
 
   const origin =
     params.fromWizard === '1'
@@ -161,6 +167,8 @@ export function useCreateProduct() {
     const delta = form.addStockNow ? form.openingStock : 0;
     if (delta === null || delta < 0)
       return showInfo('Invalid Quantity', 'Please enter a valid stock level (0 or greater).');
+    const refusal = stockQtyError(delta, isSoldInParts);
+    if (refusal) return showInfo('Invalid Quantity', refusal);
     try {
       if (delta > 0)
         await recordInventoryAdjustment({
@@ -204,6 +212,7 @@ export function useCreateProduct() {
     product: progress.product,
     goTo: (to: WizardStep) => unlessEditsAreKept(() => setStep(to)),
     leave: goBack,
+    isSoldInParts,
     /** The editor may have changed the base unit and its price, which Pricing would put back. */
     onUnitsSaved({ id, name, sellPrice, buyCost }: PackDraft) {
       set({ unit: { id, name, abbr: '' }, price: sellPrice, cost: buyCost });

@@ -2,7 +2,7 @@ import { useState } from 'react';
 import { useLocalQuery } from '#features/shared/use-local-query.ts';
 import { attempt } from '#lib/attempt.ts';
 import { unitName } from '#lib/trade/unit-name.ts';
-import { QUANTITY_DECIMALS } from '#lib/typed-number.ts';
+import { typingOf } from '#lib/typed-number.ts';
 import type { ProductDetails } from '#services/catalog/products/product-details.ts';
 import { getGlobalTaxonomyIndex } from '#services/catalog/taxonomy/platform-catalog.ts';
 import { leafLabel } from '#services/catalog/taxonomy/taxonomy-index.ts';
@@ -38,7 +38,7 @@ export function GeneralFields({ details, editor }: { details: ProductDetails; ed
         <NumberField
           label="Low stock from"
           labelAt="inside"
-          decimals={QUANTITY_DECIMALS}
+          {...typingOf(details.units.some((unit) => unit.uom_id === thresholdUomId && unit.is_fractional))}
           readOnly={readOnly}
           value={threshold}
           onChange={(threshold) => set({ threshold, thresholdUomId })}

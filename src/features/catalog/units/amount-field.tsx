@@ -22,8 +22,14 @@ export function numericArrowKeyProps(
   };
 }
 
+interface AmountFieldProps extends TextFieldProps {
+  steps?: StepOptions;
+  /** What is counted comes whole, also where decimals may be typed. */
+  whole?: boolean;
+}
+
 /** A number held as its text, which the arrow keys step. */
-export function AmountField({ steps, onChange, className, ...field }: TextFieldProps & { steps?: StepOptions }) {
+export function AmountField({ steps, whole, onChange, className, ...field }: AmountFieldProps) {
   const look = {
     labelAt: 'inside',
     align: 'end',
@@ -38,6 +44,7 @@ export function AmountField({ steps, onChange, className, ...field }: TextFieldP
     <NumberField
       {...look}
       decimals={steps?.integer === false ? QUANTITY_DECIMALS : 0}
+      whole={whole}
       {...numberAsText(field.value, onChange)}
     />
   );

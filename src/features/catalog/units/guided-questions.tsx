@@ -1,5 +1,5 @@
 import { useTillCurrency } from '#features/till/use-till-currency.ts';
-import { QUANTITY_DECIMALS } from '#lib/typed-number.ts';
+import { typingOf } from '#lib/typed-number.ts';
 import {
   buysInPacks,
   centsOf,
@@ -9,6 +9,7 @@ import {
   setupFromPreset,
   sizeOf,
 } from '#services/catalog/units/guided-setup.ts';
+import { isMeasure } from '#services/catalog/units/unit-catalog.ts';
 import { computeEconomics } from '#services/catalog/units/unit-economics.ts';
 import { GH_FMCG_PRESETS, getPresetById, guessQuickAddUnit } from '#services/catalog/units/unit-presets.ts';
 import {
@@ -76,7 +77,7 @@ function PackCards({ packs, baseUnitLabel, disabled, onChange }: PacksProps) {
             <TextField label="Name" disabled={disabled} value={pack.name} onChange={(name) => set({ name })} />
             <NumberField
               label={`${baseUnitLabel}s inside`}
-              decimals={QUANTITY_DECIMALS}
+              {...typingOf(isMeasure(baseUnitLabel))}
               disabled={disabled}
               {...numberAsText(pack.qty, (qty) => set({ qty }))}
             />
@@ -200,7 +201,7 @@ export function GuidedQuestions({
           <TextField label="Purchase unit" {...field('purchaseUnit')} />
           <NumberField
             label={`${baseUnitLabel}s in one`}
-            decimals={QUANTITY_DECIMALS}
+            {...typingOf(isMeasure(baseUnitLabel))}
             disabled={disabled}
             {...numberAsText(setup.purchaseQty, write('purchaseQty'))}
           />

@@ -2,6 +2,7 @@ import type { ReactNode } from 'react';
 import { useTillCurrency } from '#features/till/use-till-currency.ts';
 import { getCurrencySymbol, withShortSign } from '#lib/money.ts';
 import { unitCostFromCardInput } from '#services/catalog/units/typed-amounts.ts';
+import { isMeasure } from '#services/catalog/units/unit-catalog.ts';
 import { computeUnitMargin } from '#services/catalog/units/unit-economics.ts';
 import {
   cardPeekParts,
@@ -104,6 +105,7 @@ export function UnitPricingCard(card: UnitPricingCardProps) {
                 label={`${pluralUnitLabel(baseUnitLabel)} inside`}
                 autoFocus={!card.qty}
                 steps={{ min: 2, integer: false }}
+                whole={!isMeasure(baseUnitLabel)}
                 value={card.qty}
                 disabled={isReadonly}
                 onChange={card.onChangeQty}

@@ -1,5 +1,5 @@
 import { useState } from 'react';
-import { QUANTITY_DECIMALS } from '#lib/typed-number.ts';
+import { typingOf } from '#lib/typed-number.ts';
 import { errorMessage } from '#lib/values.ts';
 import {
   type CountUom,
@@ -8,6 +8,7 @@ import {
   loadCountUomsForProducts,
 } from '#services/field/activities/count-units.ts';
 import { buildStockCountPayload } from '#services/field/activities/payloads.ts';
+import { stockQtyError } from '#services/inventory/stock-entry.ts';
 import {
   Button,
   Card,
@@ -25,7 +26,7 @@ import styles from './activities.module.css';
 import { type ActivityFormProps, useSaveActivity } from './activity-form.ts';
 import { useVanTicks, VanBagTickList } from './van-tick-list.tsx';
 
-const FALLBACK_UNIT = { uom_id: 'unit', label: 'Unit' };
+const FALLBACK_UNIT = { uom_id: 'unit', label: 'Unit', is_fractional: true, conversion_factor: 1 };
 
 type Counts = Record<string, { qty?: number | null; uomId?: string }>;
 
@@ -41,6 +42,10 @@ export function StockCountForm(props: ActivityFormProps) {
   const unitsOf = (id: string) => units?.get(id) ?? [];
   const unitOf = (id: string) =>
     unitsOf(id).find((unit) => unit.uom_id === counts[id]?.uomId) ?? defaultCountUom(unitsOf(id)) ?? FALLBACK_UNIT;
+  const errorOf = (id: string) => {
+    const { is_fractional, conversion_factor } = unitOf(id);
+    return stockQtyError(counts[id]?.qty ?? null, is_fractional, conversion_factor);
+  };
 
   const next = useAction(async () => {
     if (ticks.ticked.length === 0)
@@ -53,8 +58,10 @@ export function StockCountForm(props: ActivityFormProps) {
     activityType: 'stock_count',
     refusalTitle: 'Finish the count',
     failure: 'Could not save stock count',
-    build: () =>
-      buildStockCountPayload({
+    build() {
+      const wrong = products.find(({ product_id: id }) => ticks.ticked.includes(id) && errorOf(id));
+      if (wrong) return { ok: false, message: `${wrong.product_name}: ${errorOf(wrong.product_id)}.` };
+      return buildStockCountPayload({
         lines: ticks.ticked.map((id) => ({
           product_id: id,
           name: products.find((line) => line.product_id === id)?.product_name,
@@ -62,7 +69,8 @@ export function StockCountForm(props: ActivityFormProps) {
           uom_id: unitOf(id).uom_id,
           uom_name: unitOf(id).label,
         })),
-      }),
+      });
+    },
   });
 
   const isCounted = Object.values(counts).some(({ qty }) => typeof qty === 'number');
@@ -99,7 +107,8 @@ export function StockCountForm(props: ActivityFormProps) {
                 <NumberField
                   label={`Quantity of ${product_name}`}
                   labelAt="hidden"
-                  decimals={QUANTITY_DECIMALS}
+                  {...typingOf(unitOf(id).is_fractional)}
+                  error={errorOf(id)}
                   placeholder="0"
                   className={styles.quantity}
                   value={counts[id]?.qty ?? null}

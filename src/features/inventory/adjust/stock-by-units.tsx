@@ -1,5 +1,5 @@
 import { useState } from 'react';
-import { QUANTITY_DECIMALS } from '#lib/typed-number.ts';
+import { typingOf } from '#lib/typed-number.ts';
 import { recordMeaningfulActivity } from '#services/auth/session/activity.ts';
 import {
   buildStockLinesForUnits,
@@ -43,7 +43,7 @@ export function InitialStockByUnits({
         qty: String(count ?? ''),
         count,
         unit,
-        error: stockQtyError(count, unit?.isFractional ?? true),
+        error: stockQtyError(count, unit?.isFractional ?? true, unit?.conversionFactor),
       };
     });
     const isCount = lines.some(({ count }) => count !== null);
@@ -68,7 +68,7 @@ export function InitialStockByUnits({
             key={id}
             label={unit ? pluralizeUnitName(unit.name, 2) : 'Quantity'}
             hint={unit && units.length > 1 ? unitConversionHint(unit, baseName) : undefined}
-            decimals={QUANTITY_DECIMALS}
+            {...typingOf(unit?.isFractional ?? true)}
             autoFocus={index === 0}
             {...nanWhenRefused(count, (count) => type(id, count))}
             {...{ error, disabled }}

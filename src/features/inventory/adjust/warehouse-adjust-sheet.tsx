@@ -1,7 +1,7 @@
 import { Chips } from '#features/shared/chips.tsx';
 import { useLocalQuery } from '#features/shared/use-local-query.ts';
 import { nowIso } from '#lib/time.ts';
-import { QUANTITY_DECIMALS } from '#lib/typed-number.ts';
+import { typingOf } from '#lib/typed-number.ts';
 import { useNetworkStatus } from '#platform/use-network-status.ts';
 import { getInventoryProductById } from '#services/catalog/stock/inventory-list.ts';
 import { getWarehouseStockByLocation } from '#services/inventory/location-stock.ts';
@@ -153,12 +153,12 @@ function OpenSheet(props: Omit<SheetProps, 'intent'> & WarehouseAdjustIntent & {
         {mode === 'delta' && (
           <NumberField
             signed
-            decimals={QUANTITY_DECIMALS}
+            {...typingOf(isSoldInParts(uomId))}
             label="Adjustment Amount (+/-)"
             placeholder="-5 or 10"
             autoFocus
             {...form.field('amount')}
-            error={stockQtyError(amount, isSoldInParts(uomId))}
+            error={stockQtyError(amount, isSoldInParts(uomId), unitOf(uomId)?.conversionFactor)}
           />
         )}
         <Stack gap="xs">

@@ -1,9 +1,11 @@
 import { refreshQueries } from '#features/shared/use-cloud-query.ts';
-import { QUANTITY_DECIMALS } from '#lib/typed-number.ts';
+import { isSoldInParts } from '#lib/trade/sold-in-parts.ts';
+import { typingOf } from '#lib/typed-number.ts';
 import { errorMessage } from '#lib/values.ts';
 import { type IsolationRow, releaseIsolationStock, writeOffIsolationStock } from '#services/warehouse/isolation.ts';
 import { isolationQuery } from '#services/warehouse/queries.ts';
 import { Button, NumberField, Segmented, Sheet, Stack, showInfo, TextField, useForm } from '#ui/index.ts';
+import { usePackagingStacks } from '../use-packaging-stacks.ts';
 import { useRequestKey } from '../use-request-key.ts';
 import {
   ISOLATION_WRITE_OFF_REASONS,
@@ -23,11 +25,12 @@ interface IsolationActionSheetProps {
 
 export function IsolationActionSheet({ storeId, row, action, onClose }: IsolationActionSheetProps) {
   const keyOf = useRequestKey();
+  const takesParts = isSoldInParts(usePackagingStacks([row.product_id]).getStack(row.product_id));
   const form = useForm({
     initial: { quantity: row.quantity_base as number | null, reason: 'damage' as 'damage' | 'loss', notes: '' },
     async onSubmit({ reason, notes, ...typed }) {
       const quantity = typed.quantity ?? 0;
-      const refusal = isolationQtyError(quantity, row.quantity_base);
+      const refusal = isolationQtyError(quantity, row.quantity_base, takesParts);
       if (refusal) return showInfo(refusal.startsWith('Cannot') ? 'Quantity Exceeded' : 'Invalid Quantity', refusal);
 
       const body = { product_id: row.product_id, quantity_base: quantity, notes: notes.trim() || undefined };
@@ -72,11 +75,11 @@ export function IsolationActionSheet({ storeId, row, action, onClose }: Isolatio
       <Stack gap="md">
         <NumberField
           label="Quantity"
-          decimals={QUANTITY_DECIMALS}
+          {...typingOf(takesParts)}
           hint={`${isolationUnitsLabel(row.quantity_base)} in the depot`}
           autoFocus
           {...form.field('quantity')}
-          error={quantity === null ? null : isolationQtyError(quantity, row.quantity_base)}
+          error={quantity === null ? null : isolationQtyError(quantity, row.quantity_base, takesParts)}
         />
         {action === 'write_off' && (
           <Segmented

@@ -1,4 +1,4 @@
-import { counted, roundQuantity } from '#lib/quantity.ts';
+import { counted, roundQuantity, splitsNoUnit } from '#lib/quantity.ts';
 import { holdsSearch } from '#lib/search.ts';
 import { dotted, sumBy } from '#lib/values.ts';
 import type { IsolationRow } from '#services/warehouse/isolation.ts';
@@ -59,7 +59,8 @@ export const isolationDepotKpiChipLabel = (label: string, count: number): string
 export const isolationDepotMetaTitle = (skus: number, units: number): string =>
   `${counted(skus, 'SKU')} · ${counted(units, 'blocked unit')}`.toUpperCase();
 
-export function isolationQtyError(quantity: number, available: number): string | null {
+export function isolationQtyError(quantity: number, available: number, takesParts = true): string | null {
   if (quantity <= 0) return 'Please enter a valid positive quantity.';
-  return quantity > available ? `Cannot process more than ${available} available unit(s).` : null;
+  if (quantity > available) return `Cannot process more than ${available} available unit(s).`;
+  return takesParts || splitsNoUnit(quantity, available) ? null : 'Enter a whole number';
 }

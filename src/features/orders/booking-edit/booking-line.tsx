@@ -1,5 +1,5 @@
 import { formatCurrency } from '#lib/money.ts';
-import { QUANTITY_DECIMALS, readNumber } from '#lib/typed-number.ts';
+import { readNumber, typingOf } from '#lib/typed-number.ts';
 import { dotted, firstText } from '#lib/values.ts';
 import { getMaxSellQuantity, stepSellQuantity } from '#services/till/sell-quantity.ts';
 import { Row, Stack, Stepper, Text, useTypedNumber } from '#ui/index.ts';
@@ -17,7 +17,7 @@ export function BookingLine({ line, currency, disabled, onQuantity, onRemove }: 
   const name = line.product_name ?? 'Item';
   const quantity = line.quantity ?? 0;
   const typing = useTypedNumber({ value: line.quantity, onChange: onQuantity }, (text) =>
-    readNumber(text, { decimals: QUANTITY_DECIMALS }),
+    readNumber(text, typingOf(Boolean(line.is_fractional))),
   );
   const text = typing.text ?? String(line.quantity ?? '');
   const stepped = (direction: number) => stepSellQuantity(quantity, direction, line, getMaxSellQuantity(line));

@@ -1,20 +1,25 @@
 import type { ComponentProps } from 'react';
 import { useLineEnter } from '#features/bayloft/kit/qty-input.tsx';
 import { useTillCurrency } from '#features/till/use-till-currency.ts';
-import { QUANTITY_DECIMALS } from '#lib/typed-number.ts';
+import { typingOf } from '#lib/typed-number.ts';
+import { type FormLine, lineTakesParts } from '#services/warehouse/form-lines.ts';
 import { MoneyField, NumberField, nanWhenRefused } from '#ui/index.ts';
 
 const useLineField = () => ({ labelAt: 'hidden', align: 'end', onKeyDown: useLineEnter() }) as const;
 
+interface LineQuantityProps extends Omit<ComponentProps<typeof NumberField>, 'value'> {
+  line: FormLine;
+}
+
 /** Its value is NaN for a text that is no number. */
-export function LineQuantity({ value, onChange, ...field }: ComponentProps<typeof NumberField>) {
+export function LineQuantity({ line, onChange, ...field }: LineQuantityProps) {
   return (
     <NumberField
       placeholder="0"
-      decimals={QUANTITY_DECIMALS}
+      {...typingOf(lineTakesParts(line))}
       {...useLineField()}
       {...field}
-      {...nanWhenRefused(value, onChange)}
+      {...nanWhenRefused(line.qty, onChange)}
     />
   );
 }

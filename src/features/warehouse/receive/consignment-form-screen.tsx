@@ -118,7 +118,7 @@ function ConsignmentForm({ storeId, onDone }: { storeId?: string; onDone(): void
         </Pressable>
         <LineQuantity
           label={`Quantity row ${row}`}
-          value={qty}
+          line={line}
           error={product && (tried || qty !== null) ? lineQtyError(line) : null}
           onChange={(qty) => change({ qty })}
         />

@@ -94,7 +94,7 @@ function TransferForm({ storeId, formKey, onDone }: { storeId: string; formKey: 
         </Pressable>
         <LineQuantity
           label={`Quantity row ${row}`}
-          value={line.qty}
+          line={line}
           error={tried || line.qty !== null ? lineQtyError(line) : null}
           onChange={(qty) => change({ qty })}
         />

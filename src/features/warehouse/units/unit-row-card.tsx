@@ -1,5 +1,5 @@
 import { useTillCurrency } from '#features/till/use-till-currency.ts';
-import { QUANTITY_DECIMALS } from '#lib/typed-number.ts';
+import { typingOf } from '#lib/typed-number.ts';
 import { isUnitFlagOn, type UnitFlag, type UnitRow } from '#services/warehouse/unit-settings.ts';
 import {
   Card,
@@ -31,12 +31,14 @@ interface UnitRowCardProps {
   row: UnitRow;
   name: string;
   isBase: boolean;
+  isBaseSoldInParts: boolean;
   onChange(fields: Partial<UnitRow>): void;
   onToggle(flag: UnitFlag): void;
   onRemove(): void;
 }
 
-export function UnitRowCard({ row, name, isBase, onChange, onToggle, onRemove }: UnitRowCardProps) {
+export function UnitRowCard({ row, name, isBase, isBaseSoldInParts, ...card }: UnitRowCardProps) {
+  const { onChange, onToggle, onRemove } = card;
   const currency = useTillCurrency();
   const figure = (field: `${'buy_cost' | 'sell_price'}_cents` | `${'min' | 'max'}_sell_quantity`) => ({
     value: row[field] ?? null,
@@ -58,7 +60,7 @@ export function UnitRowCard({ row, name, isBase, onChange, onToggle, onRemove }:
           <Grid min={125} align="start">
             <NumberField
               label="Base units in one"
-              decimals={QUANTITY_DECIMALS}
+              {...typingOf(isBaseSoldInParts)}
               value={row.conversion_factor || null}
               onChange={(factor) => onChange({ conversion_factor: factor ?? 0 })}
             />
@@ -70,8 +72,16 @@ export function UnitRowCard({ row, name, isBase, onChange, onToggle, onRemove }:
               value={row.display_name ?? ''}
               onChange={(display_name) => onChange({ display_name })}
             />
-            <NumberField label="Least per sale" decimals={QUANTITY_DECIMALS} {...figure('min_sell_quantity')} />
-            <NumberField label="Most per sale" decimals={QUANTITY_DECIMALS} {...figure('max_sell_quantity')} />
+            <NumberField
+              label="Least per sale"
+              {...typingOf(isUnitFlagOn(row, 'is_fractional'))}
+              {...figure('min_sell_quantity')}
+            />
+            <NumberField
+              label="Most per sale"
+              {...typingOf(isUnitFlagOn(row, 'is_fractional'))}
+              {...figure('max_sell_quantity')}
+            />
           </Grid>
           <Grid min={190} gap="xs">
             {FLAGS.map(([flag, label]) => (

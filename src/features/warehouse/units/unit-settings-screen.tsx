@@ -128,6 +128,7 @@ function UnitSettings({ productId }: { productId: string }) {
                 row={row}
                 name={nameOf(row.uom_id)}
                 isBase={row.uom_id === baseUomId}
+                isBaseSoldInParts={rows.some((base) => base.uom_id === baseUomId && base.is_fractional)}
                 onChange={(fields) => setRows(rows.map((each) => (each === row ? { ...row, ...fields } : each)))}
                 onToggle={(flag) => setRows(toggleUnitFlag(rows, row.uom_id, flag))}
                 onRemove={() => setRows(rows.filter((each) => each !== row))}

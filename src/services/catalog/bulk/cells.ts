@@ -1,5 +1,7 @@
 // What a spreadsheet writes into a cell, and what the person meant.
 import Papa from 'papaparse';
+import { readsTwoWays } from '#lib/typed-number.ts';
+import { isMeasure } from '../units/unit-catalog.ts';
 
 export function splitCells(line: string, delimiter: string): string[] {
   if (!line.includes('"')) return line.split(delimiter);
@@ -39,10 +41,12 @@ export function amountInCell(cell: string | undefined): number | null {
   return isNegative ? -Math.abs(amount) : amount;
 }
 
-/** "24 pcs" is 24. What is no quantity stays as typed, for the person to see. */
-export function quantityInCell(cell: string | undefined): string {
+/** "24 pcs" is 24. What is no quantity, or could be either of two, stays as typed, for the person to see. */
+export function quantityInCell(cell: string | undefined, uom = ''): string {
   const text = cleanCell(cell);
-  const quantity = amountInCell(text.replace(/(?<=\d)\s*[a-z]+\.?$/i, ''));
+  const [bare = '', unit = ''] = text.split(/(?<=\d)\s*([a-z]+)\.?$/i);
+  if (readsTwoWays(bare) && [uom, unit].some(isMeasure)) return bare;
+  const quantity = amountInCell(bare);
   return quantity !== null && quantity >= 0 ? String(quantity) : text;
 }
 

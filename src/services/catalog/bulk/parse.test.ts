@@ -9,7 +9,7 @@ import {
   serializeBulkProductsCsv,
   sniffBulkProductsCsv,
 } from './parse.ts';
-import { findBulkStockDuplicateRows, reviewBulkImport } from './review.ts';
+import { findBulkStockDuplicateRows, readBulkStock, reviewBulkImport } from './review.ts';
 
 const row = (fields: object) => ({ ...createEmptyBulkRow(), ...fields });
 
@@ -59,6 +59,18 @@ test('what is no product list says what to do', () => {
   expect(() => parseBulkProductsFile(Buffer.from('%PDF-1.7'))).toThrow('looks like a PDF');
   expect(parseBulkProductsCsv('<html><table>').errors).toEqual([expect.stringContaining('web page')]);
   expect(parseBulkProductsCsv('just words')).toMatchObject({ rows: [], errors: [expect.any(String)] });
+});
+
+test.each([
+  ['47,125', 'kg', '47,125', 'Write 47.125 or 47125'],
+  ['47,125 kg', 'kg', '47,125', 'Write 47.125 or 47125'],
+  ['47.125', 'kg', '47.125', 47.125],
+  ['1,500', 'tin', '1500', 1500],
+  ['2.5', 'tin', '2.5', 'It is sold by the tin: enter a whole number'],
+])('a stock of %s in %s is %s', (qty, unit, stockQty, read) => {
+  const [found = row({})] = parseBulkProductsCsv(`name;price;qty;unit\nGari;12;${qty};${unit}`).rows;
+  const { value, refusal } = readBulkStock(found);
+  expect([found.stockQty, refusal ?? value]).toEqual([stockQty, read]);
 });
 
 test('each bad line is named by its number, and the others are kept', () => {

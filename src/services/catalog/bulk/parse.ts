@@ -91,7 +91,7 @@ export function parseBulkProductsWithMapping(text: string, chosen?: BulkMapping)
       ...{ name, sku, barcode, price, uom },
       origin: `${identity}:${timesSeen.get(identity)}`,
       cost: amountText(cost) ?? cost,
-      stockQty: quantityInCell(cell('qty')) || '0',
+      stockQty: quantityInCell(cell('qty'), uom) || '0',
     });
   }
   return { rows, errors: [...errors, ...repeatedSkus(rows)] };

@@ -25,7 +25,7 @@ import {
   unitNamed,
 } from '../units/unit-catalog.ts';
 import { type BulkRow, bulkRowSeed, isBulkRowValid, normalizeBulkUom, selectBulkRowsToPublish } from './bulk-row.ts';
-import { missingBulkCatalogMessage, parseBulkStockQty, resolveBulkCostCents } from './review.ts';
+import { bulkStockOf, missingBulkCatalogMessage, parseBulkStockQty, resolveBulkCostCents } from './review.ts';
 
 const TAG = '[bulk-products]';
 /** A cashier on the same device does not notice so many. */
@@ -120,7 +120,7 @@ async function draftOf(row: BulkRow, run: Run) {
     priceCents,
     costCents: resolveBulkCostCents(row.cost),
     lowStockThreshold: Math.floor(threshold),
-    stockQuantity: parseBulkStockQty(row.stockQty),
+    stockQuantity: bulkStockOf(row),
     baseUomId: await run.unitIdOf(normalizeBulkUom(row.uom)),
     isFractional: isMeasure(row.uom),
     merchantId: run.merchantId ?? null,

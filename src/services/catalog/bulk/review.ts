@@ -1,9 +1,11 @@
 // What is looked at before an import: rows that cannot go, and rows that look wrong.
 import { withLocalDb } from '#db/connection.ts';
-import { QUANTITY_DECIMALS, readMoney, readNumber } from '#lib/typed-number.ts';
+import { isWholeQuantity } from '#lib/quantity.ts';
+import { readMoney, readNumber, type TypedNumber, typingOf } from '#lib/typed-number.ts';
 import type { PermissionCheck } from '#services/auth/permissions/role-table.ts';
 import { CANONICAL_FLOOR_STOCK_EXPR, floorStockJoinsSql } from '#services/inventory/floor-stock.ts';
-import { type BulkRow, isBulkRowValid, selectBulkRowsToPublish } from './bulk-row.ts';
+import { isMeasure } from '../units/unit-catalog.ts';
+import { type BulkRow, isBulkRowValid, normalizeBulkUom, selectBulkRowsToPublish } from './bulk-row.ts';
 
 const PLACEHOLDER_PRICE_CENTS = 100;
 
@@ -14,8 +16,18 @@ export const missingBulkCatalogMessage = (catalogId: string | null | undefined):
   catalogId?.trim() ? null : 'Choose a catalog before importing these products.';
 
 export function parseBulkStockQty(text: string, fallback = 0): number {
-  return readNumber(text, { decimals: QUANTITY_DECIMALS }).value ?? fallback;
+  return readNumber(text, typingOf(false)).value ?? fallback;
 }
+
+export function readBulkStock({ stockQty, uom }: Pick<BulkRow, 'stockQty' | 'uom'>): TypedNumber {
+  const isSoldInParts = isMeasure(uom);
+  const typed = readNumber(stockQty, typingOf(isSoldInParts));
+  const isTaken = typed.value === null || isSoldInParts || isWholeQuantity(typed.value);
+  return isTaken ? typed : { value: null, refusal: `It is sold by the ${normalizeBulkUom(uom)}: enter a whole number` };
+}
+
+/** 0 where it is refused. */
+export const bulkStockOf = (row: BulkRow): number => readBulkStock(row).value ?? 0;
 
 export const resolveBulkCostCents = (text: string): number | null => readMoney(text).value;
 
@@ -67,7 +79,7 @@ export function findBulkStockDuplicateRows<Saved extends SavedProduct>(
   };
   const [bySku, byBarcode] = [firstBy('sku'), firstBy('barcode')];
   return rows.flatMap((row) => {
-    const quantity = parseBulkStockQty(row.stockQty);
+    const quantity = bulkStockOf(row);
     const existing = saved[Math.min(bySku(row), byBarcode(row))];
     const isSame = quantity > 0 && existing && parseBulkStockQty(String(existing.stock_quantity ?? '')) === quantity;
     return isSame ? { row, existing, quantity } : [];

@@ -25,6 +25,7 @@ export interface ProductUnit {
   uom_abbr: string | null;
   allow_buying: boolean;
   allow_selling: boolean;
+  is_fractional: boolean;
   buy_cost_cents: number | null;
   sell_price_cents: number | null;
   /** The outlet's own price, which hides the other there. */
@@ -54,7 +55,8 @@ export const PRODUCT_DETAIL_TABLES = [
 ] as const;
 
 async function readUnits(db: LocalDb, product: Row<'products'>, storeId: string): Promise<ProductUnit[]> {
-  const rows = await db.all<Omit<ProductUnit, `allow_${string}`> & { allow_buying: number; allow_selling: number }>(
+  type Flag = 'allow_buying' | 'allow_selling' | 'is_fractional';
+  const rows = await db.all<Omit<ProductUnit, Flag> & Record<Flag, number>>(
     `SELECT pus.*, gu.name AS uom_name, gu.abbreviation AS uom_abbr, here.sell_price_cents AS outlet_price_cents
      FROM product_uom_stacks pus LEFT JOIN global_units gu ON gu.id = pus.uom_id
      LEFT JOIN store_product_sell_options here
@@ -68,6 +70,7 @@ async function readUnits(db: LocalDb, product: Row<'products'>, storeId: string)
       ...row,
       allow_buying: row.allow_buying === 1,
       allow_selling: row.allow_selling === 1,
+      is_fractional: row.is_fractional === 1,
     }));
   }
   const unit = await getRow('global_units', product.base_uom_id, db);
@@ -80,6 +83,7 @@ async function readUnits(db: LocalDb, product: Row<'products'>, storeId: string)
       uom_abbr: unit?.abbreviation ?? null,
       allow_buying: true,
       allow_selling: true,
+      is_fractional: false,
       buy_cost_cents: product.cost_cents,
       sell_price_cents: product.price_cents,
       outlet_price_cents: null,

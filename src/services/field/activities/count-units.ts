@@ -11,6 +11,8 @@ export interface CountUom {
   allow_buying: boolean;
   is_default_sell: boolean;
   is_default_buy: boolean;
+  is_fractional: boolean;
+  conversion_factor: number;
 }
 
 export function filterVanBagItems<Line extends Pick<BagStockLine, 'product_name' | 'sku' | 'barcode'>>(
@@ -31,6 +33,8 @@ export function countUomsFromStack(stack: readonly Partial<UomStackRow>[]): Coun
       allow_buying: Boolean(row.allow_buying),
       is_default_sell: Boolean(row.is_default_sell),
       is_default_buy: Boolean(row.is_default_buy),
+      is_fractional: Boolean(row.is_fractional),
+      conversion_factor: row.conversion_factor || 1,
     });
   }
   return [...units.values()];

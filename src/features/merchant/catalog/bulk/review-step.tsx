@@ -1,11 +1,10 @@
 import { useState } from 'react';
 import { formatPrice } from '#lib/money.ts';
-import { counted, isWholeQuantity } from '#lib/quantity.ts';
+import { counted } from '#lib/quantity.ts';
 import { readMoney } from '#lib/typed-number.ts';
-import { type BulkRow, bulkRowHasWarning, normalizeBulkUom } from '#services/catalog/bulk/bulk-row.ts';
+import { type BulkRow, bulkRowHasWarning } from '#services/catalog/bulk/bulk-row.ts';
 import { type KnownRow, type KnownRowsChoice, planImport } from '#services/catalog/bulk/known-products.ts';
-import { type BulkImportReview, codeKey, parseBulkStockQty } from '#services/catalog/bulk/review.ts';
-import { isMeasure } from '#services/catalog/units/unit-catalog.ts';
+import { type BulkImportReview, bulkStockOf, codeKey, readBulkStock } from '#services/catalog/bulk/review.ts';
 import {
   Card,
   Choices,
@@ -35,10 +34,8 @@ function doubtAbout(row: BulkRow, known?: KnownRow): string | undefined {
   }
   if (/^\d([.,]\d+)?E\+\d+$/i.test(row.barcode.trim()))
     return `The spreadsheet shortened its barcode to "${row.barcode}": it will not scan.`;
-  if (row.stockQty.trim() && parseBulkStockQty(row.stockQty, -1) < 0)
-    return `Stock "${row.stockQty}" is no quantity: none will be recorded.`;
-  if (!isMeasure(row.uom) && !isWholeQuantity(parseBulkStockQty(row.stockQty)))
-    return `Stock ${row.stockQty} is no whole number, but it is sold by the ${normalizeBulkUom(row.uom)}.`;
+  const { refusal } = readBulkStock(row);
+  if (refusal) return `Stock "${row.stockQty}" will not be recorded. ${refusal}.`;
   if (row.cost.trim() && readMoney(row.cost).value === null)
     return `Cost "${row.cost}" is no amount: none will be saved.`;
   return bulkRowHasWarning(row) ? 'It would sell below its cost.' : undefined;
@@ -147,7 +144,7 @@ export function ReviewStep(props: ReviewStepProps) {
           { label: 'Left out', value: String(leftOut.size) },
         ]}
       />
-      {stockOutlet && toAdd.some(({ stockQty }) => parseBulkStockQty(stockQty) > 0) && (
+      {stockOutlet && toAdd.some((row) => bulkStockOf(row) > 0) && (
         <Text as="p" tone="muted">
           The stock in the file is recorded at {stockOutlet}.
         </Text>

@@ -2,7 +2,7 @@ import { useState } from 'react';
 import { ProductMediaPickerModal } from '#features/catalog/media/product-media-picker-modal.tsx';
 import { readMoney } from '#lib/typed-number.ts';
 import { BULK_TABLE_BREAK, type BulkRow, bulkRowHasWarning, isBulkRowBlank } from '#services/catalog/bulk/bulk-row.ts';
-import { parseBulkStockQty } from '#services/catalog/bulk/review.ts';
+import { readBulkStock } from '#services/catalog/bulk/review.ts';
 import { moneyReading } from '#services/catalog/money-cells.ts';
 import {
   Grid,
@@ -41,8 +41,9 @@ function lookOf(row: BulkRow, key: Field['key']): Pick<GridCell, 'state' | 'read
     const reading = moneyReading(text) ?? (bulkRowHasWarning(row) ? 'Over price' : undefined);
     return { state: flagged(text !== '' && readMoney(text).value === null), reading };
   }
-  if (key !== 'stockQty' || text === '' || text === String(parseBulkStockQty(text))) return {};
-  return { state: flagged(parseBulkStockQty(text, -1) < 0), reading: `= ${parseBulkStockQty(text)}` };
+  const { value, refusal } = readBulkStock(row);
+  if (key !== 'stockQty' || text === '' || text === String(value)) return {};
+  return { state: flagged(refusal !== undefined), reading: refusal ?? `= ${value}` };
 }
 
 interface RowsStepProps {

@@ -7,10 +7,10 @@ import type { BulkRow } from '#services/catalog/bulk/bulk-row.ts';
 import { type KnownRow, type planImport, repriceKnownRows } from '#services/catalog/bulk/known-products.ts';
 import { type BulkProgress, type BulkPublishSummary, publishBulkProducts } from '#services/catalog/bulk/publish.ts';
 import {
+  bulkStockOf,
   canBulkImportWrite,
   findBulkStockDuplicateRows,
   missingBulkCatalogMessage,
-  parseBulkStockQty,
   readOutletStockByCode,
 } from '#services/catalog/bulk/review.ts';
 import { merchantCatalogsQuery } from '#services/catalog/queries.ts';
@@ -70,7 +70,7 @@ export function useBulkPublish(target: Target, onDone: (summary: BulkPublishSumm
       const verdict = await assertCanAddPersonalProduct(productCount + rows.length - 1);
       if (!verdict.ok) return showInfo('Photo ID needed', verdict.message);
     }
-    if (rows.some(({ stockQty }) => parseBulkStockQty(stockQty) > 0)) {
+    if (rows.some((row) => bulkStockOf(row) > 0)) {
       if (storeId) {
         if (!(await mayRecordStock(rows, storeId))) return;
       } else {
