@@ -1,7 +1,7 @@
 import { once } from 'node:events';
 import { type AddressInfo, createServer } from 'node:net';
 import { expect, onTestFinished, test } from 'vitest';
-import { connectTcp, writeTcp } from './tcp.ts';
+import { closeTcp, connectTcp, writeTcp } from './tcp.ts';
 
 test('connections made at once stay apart, and are given up after 8 idle seconds', async () => {
   const closings: Promise<unknown>[] = [];
@@ -17,4 +17,53 @@ test('connections made at once stay apart, and are given up after 8 idle seconds
   await expect.poll(() => closings).toHaveLength(2);
   await Promise.all(closings);
   await expect(writeTcp(first, Buffer.from([1]))).rejects.toThrow('TCP socket not connected');
+});
+
+/** Answers what it is asked, unless it is stuck, and keeps what it gets as long as it has paper. */
+async function networkPrinter() {
+  const state = { paper: '', hasPaper: true, isLidOpen: false, isStuck: false };
+  const online = () => (state.hasPaper && !state.isLidOpen ? 0x12 : 0x1a);
+  const answers: Record<string, () => number> = {
+    '\x01': online,
+    '\x02': () => 0x12 | (state.isLidOpen ? 0x04 : 0) | (state.hasPaper ? 0 : 0x20),
+    '\x04': () => (state.hasPaper ? 0x12 : 0x72),
+  };
+  const server = createServer((socket) => {
+    socket.on('error', () => {});
+    socket.on('data', (bytes) => {
+      if (state.isStuck) return;
+      const [slip, ...questions] = bytes.toString('latin1').split('\x10\x04');
+      for (const question of questions) socket.write(Buffer.from([answers[question]?.() ?? 0]));
+      state.paper += slip;
+    });
+  });
+  await once(server.listen(0, '127.0.0.1'), 'listening');
+  onTestFinished(() => void server.close());
+  const { port } = server.address() as AddressInfo;
+  async function print(slip: string): Promise<string | true> {
+    const id = await connectTcp('127.0.0.1', port);
+    return writeTcp(id, Buffer.from(slip)).then(
+      () => closeTcp(id),
+      ({ message }) => closeTcp(id) && message,
+    );
+  }
+  return Object.assign(state, { print });
+}
+
+test('a printer that has answered once is believed only when it does, and says why it stopped', async () => {
+  const printer = await networkPrinter();
+  expect(await printer.print('one ')).toBe(true);
+  printer.isStuck = true;
+  expect([await printer.print('lost '), await printer.print('lost ')]).toEqual(
+    Array(2).fill('The printer takes no more data'),
+  );
+  printer.isStuck = false;
+  printer.hasPaper = false;
+  expect(await printer.print('lost ')).toBe('No paper');
+  printer.hasPaper = true;
+  printer.isLidOpen = true;
+  expect(await printer.print('lost ')).toBe('The lid is open');
+  printer.isLidOpen = false;
+  expect(await printer.print('two')).toBe(true);
+  expect(printer.paper).toBe('one two');
 });

@@ -6,31 +6,62 @@ import { setTimeout as pause } from 'node:timers/promises';
 const IDLE_TIMEOUT_MS = 8000;
 /** A long slip takes a slow printer a while, and it answers only when it has read all of it. */
 const CONFIRM_MS = 15_000;
-/** Asks for the status byte. All control characters: a printer that does not know the question prints nothing. */
-const STATUS_REQUEST = Buffer.from([16, 4, 1]);
 const GREETING_MS = 200;
 const ANSWER_MS = 500;
+/** For a printer that is known to answer. */
+const READY_MS = 3000;
+/** One that was stuck when it was asked may answer by now. */
+const ASK_AGAIN_MS = 600_000;
+
+// Questions about its state. All control characters: a printer that does not know them prints nothing.
+const HOW_IT_IS = Buffer.from([16, 4, 1]);
+const WHY_IT_STOPPED = Buffer.from([16, 4, 2]);
+const HOW_THE_PAPER_IS = Buffer.from([16, 4, 4]);
+
+const OFFLINE = 0x08;
+const LID_OPEN = 0x04;
+const PAPER_ENDED = 0x20;
+const PAPER_MISSING = 0x60;
 
 const sockets = new Map<string, Socket>();
-/** By address, whether the printer answers. One that does must confirm each job: the network takes them either way. */
-const answers = new Map<string, boolean>();
+/** The addresses of printers that have ever answered. The network takes jobs either way, so these must confirm theirs. */
+const answering = new Set<string>();
+/** When each address was asked whether it answers. */
+const askedAt = new Map<string, number>();
 let lastIdTime = 0;
 
 const addressOf = ({ remoteAddress, remotePort }: Socket) => `${remoteAddress}:${remotePort}`;
 
+/** A byte of its state; null where none comes, as from a line that breaks. */
+async function ask(socket: Socket, question: Buffer, waitMs: number): Promise<number | null> {
+  if (!socket.writable) return null;
+  const answer = once(socket, 'data', { signal: AbortSignal.timeout(waitMs) });
+  socket.write(question);
+  return answer.then(
+    ([bytes]: Buffer[]) => stateIn(bytes),
+    () => null,
+  );
+}
+
+/** Other bytes than a state say only that somebody is there. */
+const stateIn = (bytes: Buffer | undefined): number => bytes?.findLast((byte) => (byte & 0x93) === 0x12) ?? 0;
+
 async function learnWhetherItAnswers(socket: Socket): Promise<void> {
   const address = addressOf(socket);
-  if (answers.has(address)) return;
+  if (answering.has(address) || Date.now() - (askedAt.get(address) ?? 0) < ASK_AGAIN_MS) return;
+  askedAt.set(address, Date.now());
   // Some greet whoever connects, and answer nothing.
   await pause(GREETING_MS);
-  if (!socket.writable) return;
-  // A line that breaks gives no answer either.
-  const answered = once(socket, 'data').then(
-    () => true,
-    () => false,
-  );
-  socket.write(STATUS_REQUEST);
-  answers.set(address, await Promise.race([answered, pause(ANSWER_MS, false)]));
+  if ((await ask(socket, HOW_IT_IS, ANSWER_MS)) !== null) answering.add(address);
+}
+
+async function troubleOf(socket: Socket, state: number): Promise<string | null> {
+  const paper = (await ask(socket, HOW_THE_PAPER_IS, ANSWER_MS)) ?? 0;
+  if ((paper & PAPER_MISSING) !== 0) return 'No paper';
+  if ((state & OFFLINE) === 0) return null;
+  const cause = (await ask(socket, WHY_IT_STOPPED, ANSWER_MS)) ?? 0;
+  if ((cause & LID_OPEN) !== 0) return 'The lid is open';
+  return (cause & PAPER_ENDED) === 0 ? 'The printer is offline' : 'No paper';
 }
 
 export function connectTcp(host: string, port: number): Promise<string> {
@@ -45,19 +76,26 @@ export function connectTcp(host: string, port: number): Promise<string> {
     socket.on('timeout', () => socket.destroy(new Error('TCP connection timeout')));
     socket.on('error', reject);
     socket.on('close', () => sockets.delete(id));
-    // Status bytes are thrown away. Left unread, they would turn the close into a reset that cuts the receipt short.
+    // What nobody waits for is thrown away. Left unread, it would turn the close into a reset that cuts the receipt short.
     socket.resume();
   });
+}
+
+/** Nothing is sent to a printer that has stopped: its memory would bring the slip out later, beside the one from another. */
+async function requireReady(socket: Socket): Promise<void> {
+  const state = await ask(socket, HOW_IT_IS, READY_MS);
+  const trouble = state === null ? 'The printer takes no more data' : await troubleOf(socket, state);
+  if (trouble) throw new Error(trouble);
 }
 
 export async function writeTcp(id: string, bytes: Buffer): Promise<true> {
   const socket = sockets.get(id);
   if (!socket?.writable) throw new Error('TCP socket not connected');
-  const mustConfirm = answers.get(addressOf(socket));
+  const mustConfirm = answering.has(addressOf(socket));
+  if (mustConfirm) await requireReady(socket);
   let problem = 'The TCP connection broke in the middle of the job';
   function giveUp(): void {
     problem = 'The printer takes no more data';
-    if (socket) answers.delete(addressOf(socket));
     // What it has not read yet must not come out later: the page prints the whole job again.
     socket?.resetAndDestroy();
   }
@@ -66,15 +104,17 @@ export async function writeTcp(id: string, bytes: Buffer): Promise<true> {
   socket.prependListener('timeout', giveUp).once('close', end);
   if (mustConfirm) socket.setTimeout(CONFIRM_MS);
   try {
-    const taken = new Promise<unknown>((resolve, reject) => {
-      socket.write(mustConfirm ? Buffer.concat([bytes, STATUS_REQUEST]) : bytes, (error) => {
+    const taken = new Promise<Buffer | undefined>((resolve, reject) => {
+      socket.write(mustConfirm ? Buffer.concat([bytes, HOW_IT_IS]) : bytes, (error) => {
         if (error) reject(error);
         else if (mustConfirm) socket.once('data', resolve);
         // Node reports a write that was cut off by a destroy as done.
-        else if (!socket.destroyed) resolve(true);
+        else if (!socket.destroyed) resolve(undefined);
       });
     });
-    await Promise.race([taken, ended.promise]);
+    const answer = await Promise.race([taken, ended.promise]);
+    const trouble = mustConfirm && (await troubleOf(socket, stateIn(answer)));
+    if (trouble) throw new Error(trouble);
     return true;
   } finally {
     socket.off('timeout', giveUp).off('close', end).setTimeout(IDLE_TIMEOUT_MS);

@@ -2,6 +2,8 @@
 import { errorMessage } from '#lib/values.ts';
 
 const ADVICE: [sign: RegExp, advice: string][] = [
+  [/No paper/, 'The printer has no paper. Put in a new roll, then try again.'],
+  [/The lid is open/, 'The printer’s lid is open. Close it, then try again.'],
   [
     /takes no more data/,
     'The printer has stopped. Check that it has paper and that its cover is closed, then try again.',
@@ -34,3 +36,7 @@ export function printerAdvice(error: unknown, fallback = 'Connection error'): st
   const said = error instanceof Error ? `${error.name} ${message}` : message;
   return ADVICE.find(([sign]) => sign.test(said))?.[1] ?? message;
 }
+
+/** What a printer that answers has said itself. */
+export const printerSays = (error: unknown): string | undefined =>
+  /No paper|The lid is open/.exec(errorMessage(error))?.[0];

@@ -14,10 +14,17 @@ const FAILED = 'Could not print. Check that the printer is turned on and connect
 
 export function describePrintResult(result: PrintResult): PrintFeedback {
   if (!result.success) return { title: 'Print Failed', message: result.error || FAILED, tone: 'error' };
-  if (result.queued) return { title: 'Saved to Print Queue', message: QUEUED, tone: 'info' };
+  const { problem } = result;
+  if (result.queued) {
+    const message = problem
+      ? `The printer says “${problem}”. Your receipt was saved and will print after that.`
+      : QUEUED;
+    return { title: 'Saved to Print Queue', message, tone: 'info' };
+  }
   if (result.standIn) {
+    const cause = problem ? `says “${problem}”` : 'does not answer';
     const drawer = result.drawerStayedShut ? ' Open the cash drawer with its key.' : '';
-    const message = `The usual printer does not answer. The receipt came out of “${result.standIn}”.${drawer}`;
+    const message = `The usual printer ${cause}. Receipts come out of “${result.standIn}” until it is back.${drawer}`;
     return { title: 'Printed', message, tone: 'info' };
   }
   return { title: 'Printed', message: 'Receipt sent to the printer.', tone: 'success' };

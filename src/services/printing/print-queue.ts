@@ -15,7 +15,7 @@ import type { PrintOptions, PrintPriority } from './types.ts';
 interface JobOptions {
   printerId?: string;
   priority?: PrintPriority;
-  metadata: Pick<PrintOptions, 'copies' | 'openCashDrawer' | 'cutPaper'> & {
+  metadata: Pick<PrintOptions, 'copies' | 'openCashDrawer' | 'cutPaper' | 'slip'> & {
     /** That it was written for. */
     paperSize?: PaperSize;
   };

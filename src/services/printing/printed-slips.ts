@@ -8,7 +8,7 @@ const KEY = 'printing:printed_slips';
 const MOST = 500;
 
 /** A slip with its stamp, or of a sale that has been cancelled since, is not the one that the customer has. */
-const nameOf = ({ transaction, receiptType, fiscal }: ReceiptData, options: ReceiptOptions): string =>
+export const slipName = ({ transaction, receiptType, fiscal }: ReceiptData, options: ReceiptOptions): string =>
   [transaction.id, receiptType, isFiscalStamped(options.fiscal ?? fiscal) && (options.fiscal ?? fiscal)?.id]
     .filter(Boolean)
     .join(':');
@@ -19,10 +19,10 @@ function printed(): unknown[] {
 }
 
 export const wasSlipPrinted = (receipt: ReceiptData, options: ReceiptOptions): boolean =>
-  printed().includes(nameOf(receipt, options));
+  printed().includes(slipName(receipt, options));
 
 export function noteSlipPrinted(receipt: ReceiptData, options: ReceiptOptions): void {
-  const name = nameOf(receipt, options);
+  const name = slipName(receipt, options);
   const others = printed().filter((other) => other !== name);
   keyValueStorage.setItem(KEY, JSON.stringify([...others, name].slice(-MOST)));
 }

@@ -178,6 +178,30 @@ describe('printing', () => {
     expect(describePrintResult(result).message).toContain('“spare”');
   });
 
+  test('while the receipt printer is out, each customer gets one slip from another, told once; then it takes over again', async () => {
+    const till = add('till');
+    add('spare');
+    jammed.add('till');
+    const sell = (id: string) => {
+      const receipt = cashReceipt();
+      return within(9000, service.printReceipt({ ...receipt, transaction: { ...receipt.transaction, id } }));
+    };
+    const slips = (address: string) => paper[address]?.split('\x1b@').length ?? 0;
+    switchedOff.add('spare');
+    expect(await sell('first')).toMatchObject({ queued: true });
+    switchedOff.clear();
+    // Printed again for the customer who still waits.
+    expect(await sell('first')).toMatchObject({ standIn: 'spare' });
+    expect(service.getAllJobs()).toEqual([]);
+    const second = await sell('second');
+    expect([second.standIn, second.queued, paper.till]).toEqual([undefined, undefined, undefined]);
+    const before = slips('spare');
+    jammed.clear();
+    await within(60_000, Promise.resolve());
+    expect(await sell('third')).toMatchObject({ printerId: till.id });
+    expect([slips('spare'), slips('till') > 0]).toEqual([before, true]);
+  });
+
   test('after a job that broke off in a picture, the next one is not taken for the rest of it', async () => {
     add('till');
     const stamped = { ...cashReceipt(), fiscal: { id: 'abc', mode: 'simulator' } };

@@ -4,6 +4,7 @@ import { attempt } from '#lib/attempt.ts';
 import { nowMs, SECOND_MS } from '#lib/time.ts';
 import { errorMessage } from '#lib/values.ts';
 import { getDesktopHostApi, isDesktopHost } from '#platform/runtime.ts';
+import { printerSays } from './advice.ts';
 import { printerConnectionManager as connections } from './connections.ts';
 import { printerDiscovery } from './discovery/discovery.ts';
 import { paperOf } from './escpos/paper.ts';
@@ -14,7 +15,7 @@ import { printToPDF } from './html/dialog.ts';
 import { printReceiptViaWindow } from './html/print-window.ts';
 import * as pairing from './pairing/pair.ts';
 import { type PrintJob, printQueue } from './print-queue.ts';
-import { noteSlipPrinted, wasSlipPrinted } from './printed-slips.ts';
+import { noteSlipPrinted, slipName, wasSlipPrinted } from './printed-slips.ts';
 import {
   addPrinter,
   addPrinterManual,
@@ -47,7 +48,9 @@ function initialize(force = false): void {
   connections.startHealthMonitoring();
   if (isWatching) return;
   isWatching = true;
-  printerEvents.on('connection_restored', ({ printerId }) => printerId !== printerOfQueue && processQueue());
+  printerEvents.on('connection_restored', ({ printerId = '' }) => {
+    if (printerId !== printerOfQueue) void (stoodDown.has(printerId) ? takeBackIfReady(printerId) : processQueue());
+  });
   getDesktopHostApi()?.onPowerMonitorEvent?.((event) => event === 'suspend' && connections.dropHostLinks());
 }
 
@@ -133,19 +136,62 @@ async function queueOrFail(payload: string, options: PrintOptions, failure: unkn
   const { printerId, priority, copies, openCashDrawer, cutPaper } = options;
   const printer = printerId && findPrinter(printerId);
   const paperSize = printer ? paperOf(printer) : undefined;
-  const metadata = { copies, openCashDrawer, cutPaper, paperSize };
+  const metadata = { copies, openCashDrawer, cutPaper, paperSize, slip: options.slip };
   const job = await printQueue.addJob(payload, { printerId, priority, metadata });
   retryQueueLater();
-  return { success: true, queued: true, jobId: job.id };
+  return { success: true, queued: true, jobId: job.id, problem: printerSays(failure) };
 }
 
 /** A job for one printer's paper, or how to write it for any. */
 type Draft = string | ((printer: Printer) => string);
 
-/**
- * On the chosen printer; when sending fails, on another that is connected, if the job can be written anew for its paper;
- * else into the queue. Another printer's drawer stays shut: the money is not in it.
- */
+/** Printers that failed while another one worked. Until they are back, receipts go straight to that one. */
+const stoodDown = new Set<string>();
+
+async function takeBackIfReady(printerId: string): Promise<void> {
+  const printer = getPrinters().find(({ id }) => id === printerId);
+  const isBack = async (known: Printer) => {
+    if (!(await reachForQueue(known))) return false;
+    // A network printer is connected without paper too. Asked to print nothing, it says whether it could.
+    if (transportOf(known) === 'wifi') await connections.send(known, '');
+    return true;
+  };
+  if (printer && !(await isBack(printer).catch(() => false))) return void watchForReturn(printerId);
+  stoodDown.delete(printerId);
+  await processQueue();
+}
+
+const watchForReturn = (printerId: string) => setTimeout(takeBackIfReady, QUEUE_RETRY_MS, printerId);
+
+/** Another printer's drawer stays shut: the money is not in it. */
+async function printElsewhere(
+  write: (printer: Printer) => string,
+  options: PrintOptions,
+  failure: unknown,
+): Promise<PrintResult | null> {
+  const { printerId = '' } = options;
+  let rest = { ...options, openCashDrawer: false };
+  for (const other of getPrinters()) {
+    if (other.id === printerId || !other.enabled || !(await reach(other, false))) continue;
+    console.warn(`${TAG} Trying fallback printer:`, other.name);
+    const result = await attempt(`${TAG} The fallback printer failed:`, () =>
+      sendCopies(other, write(other), rest, (copies) => {
+        rest = { ...rest, copies, beep: false };
+      }),
+    );
+    if (!result) continue;
+    const isKnown = stoodDown.has(printerId);
+    if (isKnown) return { ...result, drawerStayedShut: options.openCashDrawer };
+    stoodDown.add(printerId);
+    watchForReturn(printerId);
+    const problem = printerSays(failure);
+    return { ...result, standIn: other.name, problem, drawerStayedShut: options.openCashDrawer };
+  }
+  stoodDown.delete(printerId);
+  return null;
+}
+
+/** On the chosen printer; when that fails, on another one, if the job can be written anew for its paper; else into the queue. */
 async function print(draft: Draft, options: PrintOptions = {}): Promise<PrintResult> {
   initialize();
   const printer = findPrinter(options.printerId);
@@ -156,20 +202,19 @@ async function print(draft: Draft, options: PrintOptions = {}): Promise<PrintRes
   }
   const payload = typeof draft === 'string' ? draft : draft(printer);
   let rest = { ...options, printerId: printer.id };
-  if (!(await reach(printer, options.mayAsk)))
-    return queueOrFail(payload, rest, new Error('Cannot connect to printer'));
-  try {
-    return await sendCopies(printer, payload, options, (copies) => {
-      rest = { ...rest, copies, openCashDrawer: false, beep: false };
-    });
-  } catch (error) {
-    const other = getPrinters().find(({ id, enabled }) => id !== printer.id && enabled && connections.isConnected(id));
-    if (!other || typeof draft === 'string') return queueOrFail(payload, rest, error);
-    console.warn(`${TAG} Trying fallback printer:`, other.name);
-    const result = await print(draft, { ...rest, printerId: other.id, openCashDrawer: false });
-    if (result.queued) return result;
-    return { standIn: other.name, ...result, drawerStayedShut: rest.openCashDrawer || result.drawerStayedShut };
+  let failure: unknown = new Error('Cannot connect to printer');
+  if (typeof draft === 'string' || !stoodDown.has(printer.id)) {
+    try {
+      if (await reach(printer, options.mayAsk))
+        return await sendCopies(printer, payload, options, (copies) => {
+          rest = { ...rest, copies, openCashDrawer: false, beep: false };
+        });
+    } catch (error) {
+      failure = error;
+    }
   }
+  const elsewhere = typeof draft === 'string' ? null : await printElsewhere(draft, rest, failure);
+  return elsewhere ?? queueOrFail(payload, rest, failure);
 }
 
 /** Without a printer, the receipt goes to the print dialog. */
@@ -184,7 +229,11 @@ async function printReceipt(receipt: ReceiptData, options: PrintOptions = {}): P
     const { profileId, scaleFactor } = target;
     return formatReceipt(slip, paperOf(target), { ...options, profileId, scaleFactor }).escpos;
   };
-  const result = await print(write, { ...options, printerId: printer.id });
+  const name = slipName(receipt, options);
+  const result = await print(write, { ...options, printerId: printer.id, slip: name });
+  // Whoever has got the slip by now needs none from the queue.
+  const waiting = result.queued ? [] : printQueue.getAllJobs().filter(({ metadata }) => metadata.slip === name);
+  for (const { id } of waiting) printQueue.removeJob(id);
   noteSlipPrinted(receipt, options);
   return result;
 }

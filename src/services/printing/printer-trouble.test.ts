@@ -25,7 +25,13 @@ interface StandIn {
   switchOn(): unknown;
 }
 
-const STATUS_REQUEST = '\x10\x04\x01';
+const QUESTION = '\x10\x04';
+/** One more character says what is asked. */
+const withoutQuestions = (text: string) =>
+  text
+    .split(QUESTION)
+    .map((part, index) => (index > 0 ? part.slice(1) : part))
+    .join('');
 
 async function networkPrinter(): Promise<StandIn> {
   let paper = '';
@@ -40,7 +46,7 @@ async function networkPrinter(): Promise<StandIn> {
       paper += text.slice(0, left);
       left -= text.length;
       if (left < 0) switchOff();
-      else if (text.includes(STATUS_REQUEST)) line.write('\x12');
+      else for (const _ of text.split(QUESTION).slice(1)) line.write('\x12');
     });
     if (isStalled) line.pause();
   });
@@ -56,7 +62,7 @@ async function networkPrinter(): Promise<StandIn> {
   return {
     fields: { type: 'wifi', address: '127.0.0.1', port },
     slipLength: 20_000,
-    paper: () => paper.replaceAll(STATUS_REQUEST, ''),
+    paper: () => withoutQuestions(paper),
     stall(on) {
       isStalled = on;
       for (const line of lines) {

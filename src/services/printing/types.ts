@@ -100,6 +100,8 @@ export interface PrintOptions extends ReceiptOptions {
   openCashDrawer?: boolean;
   beep?: boolean;
   cutPaper?: boolean;
+  /** Which slip it is, so that nobody gets it twice. */
+  slip?: string;
 }
 
 export interface PrintResult {
@@ -111,9 +113,11 @@ export interface PrintResult {
   queued?: boolean;
   /** Handed to the print dialog, which tells the user the rest. */
   viaDialog?: boolean;
-  /** The name of the printer that it came out of, where its own failed. */
+  /** The name of the printer that it came out of, where its own has just failed. */
   standIn?: string;
   /** It should have opened the drawer, but that belongs to the printer that failed. */
   drawerStayedShut?: boolean;
+  /** What its own printer says is wrong. */
+  problem?: string;
   error?: string;
 }
