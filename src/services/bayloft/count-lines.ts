@@ -3,10 +3,10 @@ import { randomBase36 } from '#lib/ids.ts';
 import { isWholeInPacks, quantityText, roundQuantity } from '#lib/quantity.ts';
 import { nowIso, nowMs } from '#lib/time.ts';
 import { sumBy } from '#lib/values.ts';
+import type { MovedSince } from '#services/inventory/since-count.ts';
 import { WHOLE_UNIT_QUANTITY_MESSAGE } from '../till/typed-quantity.ts';
 import { type BayloftProduct, byId, formatGhs, MOCK_PRODUCTS, productUoms } from './model.ts';
 import { countUom, packCountError, type QtyByUom, qtyByUomFromBase, uomQtyToBase } from './pack-quantities.ts';
-import type { MovedSince } from './since-count.ts';
 import { stockDetailLabel, stockHeadline } from './unit-words.ts';
 
 export interface CountLine {

@@ -5,6 +5,7 @@ import { findByCode } from '#lib/barcode.ts';
 import { newSyncUuid } from '#lib/ids.ts';
 import { MINUTE_MS, nowIso, nowMs, toIso } from '#lib/time.ts';
 import type { RightPair } from '#lib/trade/rights.ts';
+import { readMovedSince } from '#services/inventory/since-count.ts';
 import { DEMO_BUSINESS, DEMO_OUTLETS, DEMO_PEOPLE, demoProductId, demoUnitId } from '#tests/cloud.ts';
 import { useSyncedDevice } from '#tests/synced-device.ts';
 import { saveFloorAdjustment } from '../catalog/stock/floor-adjustment.ts';
@@ -28,7 +29,6 @@ import { primaryReceiveUom } from './pack-quantities.ts';
 import { defaultInvoiceRef, receiveLineUnitCostGhs } from './receive-lines.ts';
 import { ALREADY_RECEIVED_REASON } from './save-receive.ts';
 import { ALREADY_TRANSFERRED_REASON } from './save-transfer.ts';
-import { readMovedSince } from './since-count.ts';
 import { loadFirstLook, loadSnapshot } from './snapshot.ts';
 
 const { db, cloud, storeId, sync, setOnline, newDevice, layAside } = useSyncedDevice();
@@ -344,6 +344,19 @@ test.each<[string, left: number, count: (floor: string) => Promise<unknown>]>([
       const product = { id: noodles, stock_quantity: 0, base_uom_id: null };
       const entry = { intent: 'adjust', mode: 'set', total: 1000, reason: 'recount', notes: '' } as const;
       return expect(saveFloorAdjustment({ product, units: [], ...entry })).rejects.toThrow('no stock change');
+    },
+  ],
+  [
+    'Set count, of which this till sells one before it is saved',
+    969,
+    async () => {
+      const product = { id: noodles, stock_quantity: 0, base_uom_id: null };
+      const entry = { intent: 'adjust', mode: 'set', total: 970, reason: 'recount', notes: '' } as const;
+      const typedAt = nowIso();
+      await sleep(5);
+      await recordInventoryAdjustment({ storeId, productId: noodles, delta: -1 });
+      await saveFloorAdjustment({ product, units: [], ...entry, typedAt });
+      expect(await stock(noodles, await floorId())).toBe(969);
     },
   ],
   ['a line that nobody touched', 970, (floor) => run(count(floor, { [noodles]: 1000 }, { [noodles]: null }))],

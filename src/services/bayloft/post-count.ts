@@ -3,6 +3,7 @@ import type { LocalDb } from '#db/types.ts';
 import { newSyncUuid } from '#lib/ids.ts';
 import { nowIso } from '#lib/time.ts';
 import { countMetadata } from '#lib/trade/stock-count.ts';
+import { readMovedSince } from '#services/inventory/since-count.ts';
 import {
   carryOut,
   postFloorMovements,
@@ -16,7 +17,6 @@ import {
 import type { BayloftLiveContext, CountDraft } from './live-types.ts';
 import { type BayloftPlace, type BayloftProduct, type BayloftSnapshot, byId } from './model.ts';
 import { resolveCountPostQuantities } from './pack-quantities.ts';
-import { readMovedSince } from './since-count.ts';
 
 export const COUNT_OFFLINE_REASON = 'Connect to update warehouse stock.';
 

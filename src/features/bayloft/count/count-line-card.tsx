@@ -13,8 +13,8 @@ import {
 } from '#services/bayloft/count-lines.ts';
 import { productAllowsPartQuantities, uomById } from '#services/bayloft/model.ts';
 import { emptyQtyByUom, type QtyByUom } from '#services/bayloft/pack-quantities.ts';
-import type { MovedSince } from '#services/bayloft/since-count.ts';
 import { openingUnitsBadge, signedStockHeadline } from '#services/bayloft/unit-words.ts';
+import type { MovedSince } from '#services/inventory/since-count.ts';
 import type { Option } from '#ui/index.ts';
 import { useBayloft } from '../bayloft-provider.tsx';
 import { GoodsLine } from '../kit/line-sheet.tsx';

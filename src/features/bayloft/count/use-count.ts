@@ -14,7 +14,7 @@ import {
   nextCountLineKey,
 } from '#services/bayloft/count-lines.ts';
 import { type BayloftProduct, byId, qtyAt } from '#services/bayloft/model.ts';
-import { readMovedSince } from '#services/bayloft/since-count.ts';
+import { readMovedSince } from '#services/inventory/since-count.ts';
 import { confirm, showWarningToast } from '#ui/index.ts';
 import { useBayloft } from '../bayloft-provider.tsx';
 import { useFollowedLink } from '../use-followed-link.ts';

@@ -1,4 +1,6 @@
 import { useState } from 'react';
+import { useLocalQuery } from '#features/shared/use-local-query.ts';
+import { nowIso } from '#lib/time.ts';
 import { dotted, errorMessage } from '#lib/values.ts';
 import { acknowledge } from '#platform/alerts.ts';
 import { useNetworkStatus } from '#platform/use-network-status.ts';
@@ -11,7 +13,9 @@ import {
 } from '#services/catalog/stock/floor-adjustment.ts';
 import type { InventoryProduct } from '#services/catalog/stock/inventory-list.ts';
 import { formatStockBaseSecondary } from '#services/inventory/packaging.ts';
+import { readChangeSince } from '#services/inventory/since-count.ts';
 import { StockRefusal } from '#services/inventory/stock-entry.ts';
+import { useAuthStore } from '#stores/auth-store.ts';
 import {
   Banner,
   Button,
@@ -50,7 +54,7 @@ const REASONS: Record<AdjustMode, Option[]> = {
 
 const HEADINGS = { add: 'Quantity to add', remove: 'Quantity to remove', set: 'Counted on the shelf' };
 
-type Entry = Pick<FloorAdjustment, 'mode' | 'total' | 'reason' | 'notes'>;
+type Entry = Pick<FloorAdjustment, 'mode' | 'total' | 'typedAt' | 'reason' | 'notes'>;
 
 function successText(entry: Entry, isOpening: boolean): string {
   if (isOpening) return 'Opening stock saved';
@@ -69,10 +73,17 @@ interface StockAdjustmentFormProps {
 export function StockAdjustmentForm({ product, intent, guidanceText, onClose, onSuccess }: StockAdjustmentFormProps) {
   const isOpening = intent === 'opening';
   const { isOnline } = useNetworkStatus();
+  const storeId = useAuthStore((auth) => auth.selectedStore?.id ?? '');
   const stacks = usePackagingStacks([product.id]);
   const [saves, setSaves] = useState(0);
   const form = useForm<Entry>({
-    initial: { mode: isOpening ? 'set' : 'add', total: null, reason: isOpening ? 'opening' : null, notes: '' },
+    initial: {
+      mode: isOpening ? 'set' : 'add',
+      total: null,
+      typedAt: null,
+      reason: isOpening ? 'opening' : null,
+      notes: '',
+    },
     async onSubmit(entry) {
       try {
         await saveFloorAdjustment({ ...entry, product, intent, units: stacks.getUnits(product.id) });
@@ -90,9 +101,15 @@ export function StockAdjustmentForm({ product, intent, guidanceText, onClose, on
     },
   });
 
-  const { mode, total, reason } = form.values;
+  const { mode, total, typedAt = null, reason } = form.values;
+  const countedAt = mode === 'set' ? typedAt : null;
+  const { data: moved = 0 } = useLocalQuery(
+    ['inventory_adjustments'],
+    () => readChangeSince({ storeId, productId: product.id }, countedAt),
+    [storeId, product.id, countedAt],
+  );
   const current = product.stock_quantity;
-  const after = total === null ? null : current + stockChangeOf(mode, total, current);
+  const after = total === null ? null : current + stockChangeOf(mode, total, current - moved);
   const stockText = (quantity: number) =>
     (quantity < 0 ? stacks.movementLabel : stacks.longLabel)(product.id, quantity, product.base_uom_id);
   const inAll = formatStockBaseSecondary(stacks.breakdown(product.id, current, product.base_uom_id));
@@ -148,7 +165,7 @@ export function StockAdjustmentForm({ product, intent, guidanceText, onClose, on
             key={saves}
             productId={product.id}
             showTotal={mode === 'set'}
-            onBaseQuantityChange={(total) => form.set({ total })}
+            onBaseQuantityChange={(total) => form.set({ total, typedAt: nowIso() })}
           />
         </Section>
         {!isOpening && (

@@ -6,6 +6,7 @@ import { useNetworkStatus } from '#platform/use-network-status.ts';
 import { getInventoryProductById } from '#services/catalog/stock/inventory-list.ts';
 import { getWarehouseStockByLocation } from '#services/inventory/location-stock.ts';
 import { pickPackagingUnitForStockAdjust } from '#services/inventory/packaging.ts';
+import { readChangeSince } from '#services/inventory/since-count.ts';
 import { requireChange, StockRefusal, stockQtyError } from '#services/inventory/stock-entry.ts';
 import { adjustStock } from '#services/warehouse/server-adjustments.ts';
 import { warehouseChangeOf } from '#services/warehouse/warehouse-change.ts';
@@ -28,6 +29,7 @@ const BLANK = {
   amount: null as number | null,
   uomId: null as string | null,
   counted: null as number | null,
+  countedAt: null as string | null,
   reason: 'correction',
   note: '',
 };
@@ -65,12 +67,16 @@ function OpenSheet(props: Omit<SheetProps, 'intent'> & WarehouseAdjustIntent & {
 
   const form = useForm({
     initial: BLANK,
-    async onSubmit({ mode, amount, uomId, counted, reason, note }) {
+    async onSubmit({ mode, amount, uomId, counted, countedAt, reason, note }) {
       if (!locationId) return showInfo('Warehouse unavailable', 'Select or create a warehouse before adjusting stock.');
       try {
         const factor = unitOf(uomId)?.conversionFactor ?? 1;
         const isFractional = isSoldInParts(uomId);
-        const change = warehouseChangeOf({ mode, amount, factor, isFractional, counted, current: await readStock() });
+        const at = countedAt ?? nowIso();
+        // What has moved since somebody counted is not in the count.
+        const moved = mode === 'set' ? await readChangeSince({ storeId, productId, locationId }, at) : 0;
+        const current = (await readStock()) - moved;
+        const change = warehouseChangeOf({ mode, amount, factor, isFractional, counted, current });
         await adjustStock(
           {
             product_id: productId,
@@ -80,7 +86,7 @@ function OpenSheet(props: Omit<SheetProps, 'intent'> & WarehouseAdjustIntent & {
             store_id: storeId,
             location_id: locationId,
             location_type: 'warehouse',
-            count: mode === 'set' && counted !== null ? { quantity: counted, at: nowIso() } : undefined,
+            count: mode === 'set' && counted !== null ? { quantity: counted, at } : undefined,
           },
           { idempotencyKey: keyOf(change) },
         );
@@ -139,7 +145,7 @@ function OpenSheet(props: Omit<SheetProps, 'intent'> & WarehouseAdjustIntent & {
             productId={productId}
             showTotal
             disabled={form.busy}
-            onBaseQuantityChange={(counted) => form.set({ counted })}
+            onBaseQuantityChange={(counted) => form.set({ counted, countedAt: nowIso() })}
           />
         )}
         {mode === 'delta' && units.length > 1 && (

@@ -9,6 +9,7 @@ import { getStoreId } from '#services/auth/store-context.ts';
 import { getIsolationLocationId } from '#services/inventory/locations.ts';
 import { recordInventoryAdjustment } from '#services/inventory/movements.ts';
 import { formatStockLong, type PackagingUnit } from '#services/inventory/packaging.ts';
+import { readChangeSince } from '#services/inventory/since-count.ts';
 import { requireChange, StockRefusal } from '#services/inventory/stock-entry.ts';
 import { getInventoryProductById, type InventoryProduct } from './inventory-list.ts';
 
@@ -21,6 +22,8 @@ export interface FloorAdjustment {
   mode: AdjustMode;
   /** In base units; null while nothing is typed. */
   total: number | null;
+  /** When the total was typed. */
+  typedAt?: string | null;
   reason: string | null;
   notes: string;
 }
@@ -66,9 +69,12 @@ export async function saveFloorAdjustment(entry: FloorAdjustment): Promise<void>
 
   const change = await withDbTransaction(async (db) => {
     const current = ((await getInventoryProductById(storeId, product.id, db)) ?? product).stock_quantity;
-    const delta = checkedChange(entry, current);
+    const at = entry.typedAt ?? nowIso();
+    // What has moved since somebody counted is not in the count.
+    const moved = entry.mode === 'set' ? await readChangeSince({ storeId, productId: product.id }, at, db) : 0;
+    const delta = checkedChange(entry, current - moved);
     if (!movesToIsolation(entry)) {
-      const counted = entry.mode === 'set' && entry.total !== null ? { quantity: entry.total, at: nowIso() } : null;
+      const counted = entry.mode === 'set' && entry.total !== null ? { quantity: entry.total, at } : null;
       const movement = {
         delta,
         adjustmentType: typeOf(delta, reason),

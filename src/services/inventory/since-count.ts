@@ -1,7 +1,12 @@
 // What has moved at a place since its goods were counted. Other counts are no movements: they say what lies there.
 import { withLocalDb } from '#db/connection.ts';
 import type { LocalDb } from '#db/types.ts';
-import type { BayloftPlace } from './model.ts';
+import { findFloorLocationId } from './floor-stock.ts';
+
+interface Place {
+  id: string;
+  locationType: string;
+}
 
 export interface MovedSince {
   productId: string;
@@ -22,11 +27,27 @@ const MOVED_SQL = `
 /** By product. A row without a location is the floor's. */
 export async function readMovedSince(
   storeId: string,
-  place: Pick<BayloftPlace, 'id' | 'locationType'>,
+  place: Place,
   countedAt: Record<string, string | null>,
   db?: LocalDb,
 ): Promise<ReadonlyMap<string, MovedSince>> {
   const values = [JSON.stringify(countedAt), place.id, place.locationType === 'floor' ? storeId : null];
   const rows = await withLocalDb((db) => db.all<MovedSince>(MOVED_SQL, values), db);
   return new Map(rows.map((row) => [row.productId, row]));
+}
+
+/** Signed, in base units. Without a location: on the outlet's floor. */
+export async function readChangeSince(
+  { storeId, productId, locationId }: { storeId: string; productId: string; locationId?: string },
+  countedAt: string | null,
+  db?: LocalDb,
+): Promise<number> {
+  if (!countedAt) return 0;
+  return withLocalDb(async (db) => {
+    const place = locationId
+      ? { id: locationId, locationType: 'warehouse' }
+      : { id: (await findFloorLocationId(db, storeId)) ?? '', locationType: 'floor' };
+    const moved = await readMovedSince(storeId, place, { [productId]: countedAt }, db);
+    return moved.get(productId)?.change ?? 0;
+  }, db);
 }
