@@ -67,7 +67,13 @@ function watchForTheServer(): void {
   useOnlineReconnectStore.subscribe((_, before) => {
     if (before.isOpen) quietUntil = nowMs() + ASK_AGAIN_MS;
   });
-  setInterval(() => mayPrompt() && offer(), MINUTE_MS);
+  // Only the prompt may wait: nothing goes up until the passcode is entered, and the notice says so.
+  let isTold = false;
+  useAuthStore.subscribe(({ authMode, offlineRecoveryMessage: notice }, before) => {
+    isTold = authMode === 'reauth_required' && (isTold || notice !== null);
+    if (authMode === 'reauth_required' && before.authMode !== authMode && !notice) offer();
+  });
+  setInterval(() => (mayPrompt() || !isTold) && offer(), MINUTE_MS);
 }
 
 /** Everything that watches over the session for as long as the page lives. */

@@ -6,7 +6,7 @@ import { errorMessage } from '#lib/values.ts';
 import { isOnline } from '#platform/network.ts';
 import { secureStorage } from '#platform/secure-storage.ts';
 import { isTerminalDeviceSyncDenial } from '#services/auth/devices/device-denial.ts';
-import { noteSessionInUse } from '#services/auth/session/server-session.ts';
+import { isTokenRejected, noteSessionInUse } from '#services/auth/session/server-session.ts';
 import { ApiError, hasApiStatus, SERVERS_UNAVAILABLE_MESSAGE } from '#services/cloud/api-error.ts';
 import { compactDuplicateCustomerUpdates, compactDuplicateOrderUpdates } from '#services/outbox/compaction.ts';
 import { devicePausedOutcome, type SyncCycleResult, skippedResult } from '#services/outbox/cycle-result.ts';
@@ -62,8 +62,7 @@ async function tidyAndPush(signal: AbortSignal): Promise<PushOutcome> {
   return push;
 }
 
-async function reasonNotToRun(storeId: string | null): Promise<Outcome | null> {
-  if (!(await isOnline())) return { status: 'skipped', errorMessage: OFFLINE_MESSAGE };
+async function reasonOfSession(): Promise<Outcome | null> {
   const session = await checkServerSession();
   if (session === 'unavailable') {
     const fault = { uploads: true, downloads: true, cause: DOES_NOT_ANSWER };
@@ -75,8 +74,17 @@ async function reasonNotToRun(storeId: string | null): Promise<Outcome | null> {
       ? { status: 'failed', errorMessage: SESSION_EXPIRED_MESSAGE }
       : { status: 'skipped', errorMessage: 'Not signed in online' };
   }
+  return null;
+}
+
+async function reasonNotToRun(storeId: string | null): Promise<Outcome | null> {
+  if (!(await isOnline())) return { status: 'skipped', errorMessage: OFFLINE_MESSAGE };
+  const reason = await reasonOfSession();
+  if (reason) return reason;
   const blocked = await checkContract(storeId);
-  return blocked ? { status: 'skipped', errorMessage: blocked } : null;
+  if (blocked) return { status: 'skipped', errorMessage: blocked };
+  // The cloud may have just refused a session that looked good from here.
+  return (await isTokenRejected()) ? reasonOfSession() : null;
 }
 
 function pushedOutcome({ processed, succeeded, excused, error, interruptedBy, serverTimestamp }: PushOutcome): Outcome {
@@ -114,6 +122,10 @@ async function exchange({ userRequested, signal }: CycleRequest): Promise<Outcom
 
   const pull = await pullDuringCycle(userRequested, signal);
   const { pullSuccess, pullRan, pullError, pullHasMore, pullCause, terminalDeviceDenial } = pull;
+  if (!pullSuccess && (await isTokenRejected())) {
+    await noteSessionRejected(sessionId);
+    return { ...pushed, status: 'failed', errorMessage: SESSION_EXPIRED_MESSAGE };
+  }
   const cause = interruptedBy ? causeOf(interruptedBy) : pullCause;
   const fault = cause ? { uploads: Boolean(interruptedBy), downloads: pullCause !== null, cause } : undefined;
   const outcome = { ...pushed, pullSuccess, pullRan, pullError, pullHasMore, fault };

@@ -4,18 +4,29 @@ import { useAuthStore } from '#stores/auth-store.ts';
 import { useOnlineReconnectStore } from '#stores/online-reconnect-store.ts';
 import { openDeviceSyncRecoveryWizard, useSyncAttentionStore } from '#stores/sync-attention-store.ts';
 
-async function needsPasscodeFirst(): Promise<boolean> {
+/** Nothing is sent or fetched before the user has entered it. */
+async function asksForPasscode(): Promise<boolean> {
   const { authMode } = useAuthStore.getState();
-  return (authMode === 'offline' || authMode === 'reauth_required') && isOnline();
+  const isNeeded = (authMode === 'offline' || authMode === 'reauth_required') && (await isOnline());
+  if (isNeeded) useOnlineReconnectStore.getState().open();
+  return isNeeded;
+}
+
+/** A sync for a user who waits for it, and who is asked for the passcode also when only the sync finds out. */
+export async function syncForUser<T>(sync: () => Promise<T>): Promise<T | null> {
+  if (await asksForPasscode()) return null;
+  const result = await sync();
+  return (await asksForPasscode()) ? null : result;
 }
 
 /** The sync that a user asks for. One that was refused has fetched nothing, so it takes no warning away. */
 export async function pullNow(): Promise<void> {
   if (isSyncInProgress()) return;
-  if (await needsPasscodeFirst()) return useOnlineReconnectStore.getState().open();
   const { markPendingPull, clearPendingPull } = useSyncAttentionStore.getState();
   try {
-    const { pullError, pullSuccess, pullRan } = await triggerForegroundSync();
+    const result = await syncForUser(triggerForegroundSync);
+    if (!result) return;
+    const { pullError, pullSuccess, pullRan } = result;
     if (openDeviceSyncRecoveryWizard()) return;
     if (pullError) markPendingPull('sync_failed');
     else if (pullSuccess && pullRan) clearPendingPull();

@@ -16,6 +16,7 @@ import { syncEvents } from '#services/outbox/sync-events.ts';
 import { isEnginePaused } from '#services/outbox/sync-pause.ts';
 import { useSyncAttentionStore } from '#stores/sync-attention-store.ts';
 import { scheduleCustomerProfileHydrate } from '../pull/profile-hydrate.ts';
+import { SESSION_EXPIRED_MESSAGE } from '../push/send.ts';
 import { addDebugEvent } from '../signals.ts';
 import { computeSyncCadence } from './cadence.ts';
 import {
@@ -51,7 +52,8 @@ function reasonToWait(trigger: string): string | null {
 function noteFailure(message: string): void {
   const cooldownMs = getApiRateLimitWaitMs();
   if (cooldownMs > 0 || /rate limit|\b429\b/i.test(message)) openBreakerForRateLimit(cooldownMs);
-  else recordBreakerFailure();
+  // The cloud is well, and waits for a passcode.
+  else if (message !== SESSION_EXPIRED_MESSAGE) recordBreakerFailure();
   syncEvents.recordSyncFailure(message);
   console.warn(`${TAG} Sync failed:`, message);
 }
