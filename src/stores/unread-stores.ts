@@ -5,6 +5,7 @@ import { nowIso } from '#lib/time.ts';
 import { asRecord, firstNumber, firstText, type JsonRecord } from '#lib/values.ts';
 import { keyValueStorage } from '#platform/storage.ts';
 import { useAttentionStore } from './attention-store.ts';
+import { useAuthStore } from './auth-store.ts';
 
 const NOTIFICATIONS_KEY = '@notification_unread_count';
 const MESSAGES_KEY = '@pos/message-store';
@@ -23,22 +24,40 @@ const readRecord = (tag: string, key: string): JsonRecord | undefined =>
     return text === null ? undefined : asRecord(JSON.parse(text));
   });
 
-export const useNotificationStore = create<Counter & { lastSeenAt: string | null }>((set, get) => {
-  function write(unreadCount: number, lastSeenAt = get().lastSeenAt): void {
-    set({ unreadCount, lastSeenAt });
+interface NotificationCounter extends Counter {
+  lastSeenAt: string | null;
+  /** When each person last looked, since they share the till. */
+  seenBy: Record<string, string>;
+  /** By whoever is signed in. */
+  lastSeen(): string;
+}
+
+const readerId = () => useAuthStore.getState().user?.id ?? '';
+
+export const useNotificationStore = create<NotificationCounter>((set, get) => {
+  function write(unreadCount: number, seen: Partial<NotificationCounter> = {}): void {
+    set({ unreadCount, ...seen });
+    const { lastSeenAt, seenBy } = get();
     attemptSync('[NotificationStore] Failed to persist state:', () =>
-      keyValueStorage.setJson(NOTIFICATIONS_KEY, { unreadCount, lastSeenAt }),
+      keyValueStorage.setJson(NOTIFICATIONS_KEY, { unreadCount, lastSeenAt, seenBy }),
     );
   }
   return {
     unreadCount: 0,
     lastSeenAt: null,
+    seenBy: {},
+    lastSeen: () => get().seenBy[readerId()] ?? '',
     setUnreadCount: (count) => write(count),
     incrementUnread: () => write(get().unreadCount + 1),
-    markAllAsRead: () => write(0, nowIso()),
+    markAllAsRead() {
+      const lastSeenAt = nowIso();
+      write(0, { lastSeenAt, seenBy: { ...get().seenBy, [readerId()]: lastSeenAt } });
+    },
     loadFromStorage() {
       const stored = readRecord('[NotificationStore]', NOTIFICATIONS_KEY);
-      if (stored) set({ unreadCount: firstNumber(stored.unreadCount) ?? 0, lastSeenAt: firstText(stored.lastSeenAt) });
+      if (!stored) return;
+      const seenBy = asRecord(stored.seenBy) as Record<string, string>;
+      set({ unreadCount: firstNumber(stored.unreadCount) ?? 0, lastSeenAt: firstText(stored.lastSeenAt), seenBy });
     },
   };
 });

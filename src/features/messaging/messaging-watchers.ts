@@ -5,6 +5,7 @@ import { showInfoToast } from '#platform/toast.ts';
 import { useNetworkStatus } from '#platform/use-network-status.ts';
 import { messageService } from '#services/messaging/message-service.ts';
 import { notificationHistoryService } from '#services/messaging/notification-history.ts';
+import { recountNotifications } from '#services/messaging/push-handling.ts';
 import { syncDebugEvents } from '#services/sync/signals.ts';
 import { useAuthStore } from '#stores/auth-store.ts';
 import { useMessageStore, useNotificationStore } from '#stores/unread-stores.ts';
@@ -46,11 +47,15 @@ function useUnreadMessageCount(): void {
 
 /** Mounted while somebody is signed in. */
 export function MessagingWatchers(): null {
+  const userId = useAuthStore((state) => state.user?.id);
   useEffect(() => {
     useMessageStore.getState().loadFromStorage();
     useNotificationStore.getState().loadFromStorage();
     return syncDebugEvents.subscribe(notificationHistoryService.addDebugEvent);
   }, []);
+  useEffect(() => {
+    if (userId) void attempt('[Notifications] Could not count the unread', recountNotifications);
+  }, [userId]);
   useUnreadMessageCount();
   usePushNotifications();
   return null;

@@ -89,6 +89,18 @@ function Entry({ entry }: { entry: NotificationHistoryItem }) {
   );
 }
 
+const isOfSync = ({ type }: NotificationHistoryItem) => type === 'sync_debug';
+
+/** What the sync does all day is one line: its newest event. */
+function SyncLine({ events }: { events: NotificationHistoryItem[] }) {
+  const [newest] = events;
+  return newest ? (
+    <Text variant="sm" tone="muted">
+      Sync · {entryWords(newest).title} · {ageLabel(newest.receivedAt)}
+    </Text>
+  ) : null;
+}
+
 async function copyLog(text: string): Promise<void> {
   try {
     await copyText(text);
@@ -117,6 +129,7 @@ export function NotificationsScreen() {
     await notificationHistoryService.clearAll().then(history.reload, (error) => showErrorToast(errorMessage(error)));
   });
   const buffer = copyBufferOf(history.data ?? []);
+  const forPeople = history.data?.filter((entry) => !isOfSync(entry));
 
   return (
     <Page title="Notifications" maxWidth={FORM_SCREEN_SETTINGS_MAX_WIDTH} onRefresh={history.reload}>
@@ -134,15 +147,18 @@ export function NotificationsScreen() {
         title="Recent Activity"
         icon="pulse-outline"
         iconTone="primary"
-        badge={history.data?.length || undefined}
+        badge={forPeople?.length || undefined}
         defaultExpanded
       >
         <LoadState of={history} empty={NO_ACTIVITY}>
           {(entries) => (
             <Stack gap="sm">
-              {entries.map((entry) => (
-                <Entry key={entry.id} entry={entry} />
-              ))}
+              {entries
+                .filter((entry) => !isOfSync(entry))
+                .map((entry) => (
+                  <Entry key={entry.id} entry={entry} />
+                ))}
+              <SyncLine events={entries.filter(isOfSync)} />
               <Button variant="dangerSoft" icon="trash-outline" title="Clear History" onPress={clear.run} />
               <Text variant="sm" tone="muted" align="center">
                 History auto-clears after 7 days or 50 items

@@ -139,14 +139,17 @@ function Overview({ status }: { status: Status }) {
 
 function Details({ status }: { status: Status }) {
   const { canManageQueue, canManageStorage } = useSyncAccess();
-  const { waiting, activity } = status;
+  const { waiting, activity, changes } = status;
+  const isAnyAsked = changes.needsReview + changes.needsManager > 0;
   return (
     <Grid min={400} gap="group" align="start">
       <Stack gap="group">
         <Overview status={status} />
         <Section title="Waiting to upload" hint={status.outboundTruncated ? `The first ${waiting.length}` : undefined}>
           <Card>
-            {waiting.length === 0 && <Text tone="muted">Nothing waits on this device.</Text>}
+            {waiting.length === 0 && (
+              <Text tone="muted">{isAnyAsked ? 'Nothing else waits' : 'Nothing waits'} on this device.</Text>
+            )}
             {waiting.map((item) => (
               <OutboundUploadRow key={item.id} item={item} canManageQueue={canManageQueue} {...actionsFor(item)} />
             ))}

@@ -14,7 +14,7 @@ import { signInAs } from '#tests/session.ts';
 import { useSyncedDevice } from '#tests/synced-device.ts';
 import { messageService } from './message-service.ts';
 import { notificationHistoryService as history } from './notification-history.ts';
-import { checkAfterResume, handleSyncPush } from './push-handling.ts';
+import { checkAfterResume, handleSyncPush, recountNotifications } from './push-handling.ts';
 import { pushService } from './push-service.ts';
 
 vi.mock('#services/auth/session/membership-loss.ts', async (original) => ({
@@ -88,6 +88,19 @@ test('a new role is announced and recorded', async () => {
   await handleSyncPush(lastPush());
   expect(alerts).toEqual(['Role Updated']);
   expect(await history.getAll()).toMatchObject([{ body: 'Your role has been changed to Manager', action: 'synced' }]);
+});
+
+test("on a shared till nobody reads a colleague's new role as their own, nor clears it away", async () => {
+  await handleSyncPush({ type: 'sync', scope: 'members', reason: 'role_changed', newRole: 'manager', roleVersion: 2 });
+  await signInAs('kwabena');
+  await recountNotifications();
+  expect([await history.getAll(), useNotificationStore.getState().unreadCount]).toEqual([[], 0]);
+  await history.clearAll();
+  useNotificationStore.getState().markAllAsRead();
+
+  await signInAs('akosua');
+  await recountNotifications();
+  expect([await history.getCount(), useNotificationStore.getState().unreadCount]).toEqual([1, 1]);
 });
 
 test.each([

@@ -8,6 +8,7 @@ import { sleep } from '#lib/async.ts';
 import { randomBase36 } from '#lib/ids.ts';
 import { nowIso, nowMs, SECOND_MS } from '#lib/time.ts';
 import { asRecord, type JsonRecord } from '#lib/values.ts';
+import { useAuthStore } from '#stores/auth-store.ts';
 
 const TAG = '[NotificationHistory]';
 const KEPT_DAYS = 7;
@@ -97,10 +98,15 @@ const write = (rows: HistoryRow[]): Promise<unknown> =>
     { label: 'notification-history' },
   );
 
-async function list(where: string, params: SqlParams = []): Promise<NotificationHistoryItem[]> {
+/** On a shared till the history also holds what was for a colleague. */
+const IS_FOR_USER = `COALESCE(data ->> '$.user_id', ?1) = ?1`;
+
+const reader = () => useAuthStore.getState().user?.id ?? '';
+
+async function list(where = 'true', params: SqlParams = []): Promise<NotificationHistoryItem[]> {
   await initialize();
-  const sql = `SELECT * FROM notification_history ${where} ${NEWEST_FIRST}`;
-  return (await withLocalDb((db) => db.all<HistoryRow>(sql, params))).map(mapRowToItem);
+  const sql = `SELECT * FROM notification_history WHERE ${IS_FOR_USER} AND ${where} ${NEWEST_FIRST}`;
+  return (await withLocalDb((db) => db.all<HistoryRow>(sql, [reader(), ...params]))).map(mapRowToItem);
 }
 
 const unwritten: HistoryRow[] = [];
@@ -132,12 +138,15 @@ export const notificationHistoryService = {
     await updateRow('notification_history', id, { action, action_at: nowIso() });
   },
 
-  getAll: () => list(''),
-  getByStore: (storeId: string) => list('WHERE store_id = ?', [storeId]),
-  getCount: async (): Promise<number> => (await list('')).length,
+  getAll: () => list(),
+  getByStore: (storeId: string) => list('store_id = ?2', [storeId]),
+  getCount: async (): Promise<number> => (await list()).length,
+  /** What people read, without the sync's own events. */
+  countSince: async (time: string): Promise<number> =>
+    (await list(`type <> 'sync_debug' AND received_at > ?2`, [time])).length,
 
   async clearAll(): Promise<void> {
-    await withLocalDb((db) => db.run('DELETE FROM notification_history'));
+    await withLocalDb((db) => db.run(`DELETE FROM notification_history WHERE ${IS_FOR_USER}`, [reader()]));
     console.log(`${TAG} Cleared all notifications`);
   },
 };

@@ -75,7 +75,13 @@ async function pullChanges(): Promise<void> {
 
 function record(message: SyncPushMessage, store: SelectedStore) {
   useNotificationStore.getState().incrementUnread();
-  const entry = { type: message.reason ?? message.scope, data: message, storeId: store.id, storeName: store.name };
+  const user_id = message.scope === 'members' ? useAuthStore.getState().user?.id : undefined;
+  const entry = {
+    type: message.reason ?? message.scope,
+    data: { ...message, user_id },
+    storeId: store.id,
+    storeName: store.name,
+  };
   return notificationHistoryService.add({ ...describePush(message), ...entry });
 }
 
@@ -138,6 +144,13 @@ async function readMembershipLoss(storeId: string): Promise<MembershipLoss | nul
     console.warn(`${TAG} Status check failed:`, error);
     return hasApiStatus(error, 403) ? { reason: 'not_member' } : null;
   }
+}
+
+/** For whoever has come to the till: what arrived for them since they last looked. */
+export async function recountNotifications(): Promise<void> {
+  const store = useNotificationStore.getState();
+  const count = await notificationHistoryService.countSince(store.lastSeen());
+  useNotificationStore.getState().setUnreadCount(count);
 }
 
 export async function checkAfterResume(storeId: string, userId: string): Promise<void> {
