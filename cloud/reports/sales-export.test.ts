@@ -22,6 +22,6 @@ test('the sales export holds the days asked for, and needs the right to export',
 });
 
 test('what a till sends is no formula in the export', async () => {
-  await (await cloud.signIn()).push(sale('s', 1, { payment_method: '=1+1' }));
+  await (await cloud.signIn()).push(sale('=1+1'));
   expect(await (await cloud.signIn('abena')).succeed('GET', '/analytics/export/sales')).toContain(`"'=1+1"`);
 });

@@ -5,7 +5,7 @@ import { isPaidAtDoor } from '#lib/trade/credit-limit.ts';
 import { withFactsFromNotes } from '#lib/trade/facts-from-notes.ts';
 import { HANDED_OVER } from '#lib/trade/fulfillment-stage.ts';
 import { tenderAtTill } from '#lib/trade/money-back.ts';
-import { HELD_IN_ESCROW, IN_CASH, PAID_LATER } from '#lib/trade/payment-methods.ts';
+import { CLEARS_LATER, HELD_IN_ESCROW, IN_CASH, PAID_LATER } from '#lib/trade/payment-methods.ts';
 import { clearedDebtCents, refundedCents } from '#lib/trade/refunds.ts';
 import { isShortRefund } from '#lib/trade/short-supply.ts';
 import { asRecord, firstNumber, firstText, isFlagOn, type JsonRecord } from '#lib/values.ts';
@@ -217,9 +217,11 @@ function followReturn(cloud: Cloud, transaction: Transaction): void {
 function followSale(cloud: Cloud, before: Transaction | undefined, after: Transaction, sentStatus: unknown): void {
   const { id } = after;
   if (!before) recordTender(cloud, after);
-  // What stands on an account is paid by rows of its own, whatever a till says of the sale.
-  const isOnAccount = PAID_LATER.includes(after.payment_method) && !isPaidAtDoor(after.payment_method);
-  if (before?.payment_status === 'pending' && sentStatus === 'completed' && !isOnAccount)
+  // What stands on an account, or has yet to clear, is paid by rows of its own, whatever a till says of the sale.
+  const hasOwnRows =
+    CLEARS_LATER.includes(after.payment_method) ||
+    (PAID_LATER.includes(after.payment_method) && !isPaidAtDoor(after.payment_method));
+  if (before?.payment_status === 'pending' && sentStatus === 'completed' && !hasOwnRows)
     save(cloud, 'sale_tenders', { id, settled: true });
   if (!isVoided(after)) refreshSale(cloud, id);
   else if (!before || !isVoided(before)) {
@@ -280,7 +282,7 @@ export function saveTransaction(cloud: Cloud, store: Row<'stores'>, upload: Uplo
   const fixed = [
     ...(isFixed || isHandedOver ? AMOUNTS : []),
     ...(isFixed ? ['payment_ref'] : []),
-    ...(isSale && before && before.payment_status !== 'pending' ? TENDER : []),
+    ...(isSale && before ? TENDER : []),
     ...(isSale && isClosedAtTill(cloud, sent.id) ? SELLER : []),
   ];
   let after = save(

@@ -173,10 +173,55 @@ test('the report of agreed prices names each line that was sold below what the o
   expect(await named()).toHaveProperty('at the price of yesterday', [4000, null]);
 });
 
-test('a sale that no wallet paid for is expected in the drawer', async () => {
+test.each([
+  ['no wallet paid for', { payment_method: 'mobile_money', payment_ref: 'MM-1' }],
+  ['was paid in a way that no till knows', { payment_method: 'store_credit' }],
+  ['brought less than it came to, and leaves nothing owed', { metadata: { amountReceivedCents: 1 } }],
+  ["names a Sales Rep's visit", { visit_id: 'visit' }],
+])('a sale that %s is expected in the drawer', async (_, claim) => {
   const till = await cloud.signIn();
-  await till.push(sale('sold', 5, { payment_method: 'mobile_money', payment_ref: 'MM-1' }));
+  await till.push(sale('sold', 5, claim));
   expect(await cloud.row('sales', 'sold')).toMatchObject({ payment_method: 'cash', buyer_payment_status: 'paid' });
+  const { visit_id, metadata } = await cloud.row('transactions', 'sold');
+  expect([visit_id, metadata.amountReceivedCents]).toEqual([null, undefined]);
+});
+
+test.each(['on_account', 'cheque'])(
+  'a sale by %s stays owed, whatever a till says of it later',
+  async (payment_method) => {
+    const till = await cloud.signIn();
+    const owed = { customer_id: demoCustomerId('akua'), payment_method };
+    await till.push(sale('sold', 5, { ...owed, payment_status: 'pending' }));
+    await till.push(sale('sold', 5, { ...owed, payment_method: 'card' }), sale('sold', 5, owed));
+    expect(await cloud.row('sales', 'sold')).toMatchObject({ payment_method, buyer_payment_status: 'pending' });
+  },
+);
+
+test('a Sales Rep lowers no order that was paid, but by the edit that moves the money with it', async () => {
+  const till = await cloud.signIn('yaw');
+  await till.push(sale('sold', 5, later), sale('sold', 1, later));
+  expect(await cloud.row('sales', 'sold')).toMatchObject({ total_cents: 16_000 });
+});
+
+test('money on an account is expected in the drawer, unless a card paid an order of that customer', async () => {
+  const till = await cloud.signIn();
+  const byCard = (cents: number, more = {}) => ledgerRow('payment', -cents, { tender: 'card', cause: null, ...more });
+  const ofOrder = { transaction_id: 'sold' };
+  const rows = [
+    byCard(1000),
+    byCard(16_000, ofOrder),
+    byCard(1, ofOrder),
+    byCard(1, { ...ofOrder, customer_id: demoCustomerId('kofi') }),
+    ledgerRow('payment', -1000, { tender: 'mobile_money', cause: null }),
+    ledgerRow('Mobile_Money', -1000),
+    byCard(1000, { transaction_id: 'later' }),
+  ];
+  await till.push(saleOnAccount('sold', 5, later));
+  expect(outcomes(await till.push(...rows))).toEqual([...Array(5).fill('taken'), 'refused', 'waits']);
+  const tenders = await Promise.all(
+    rows.slice(0, 5).map(async ({ payload }) => (await cloud.row('credit_transactions', String(payload.id))).tender),
+  );
+  expect(tenders).toEqual(['cash', 'card', 'cash', 'cash', 'cash']);
 });
 
 test("a manager's token that came with a decision goes to no till", async () => {

@@ -1,6 +1,6 @@
 import { parseTimeMs } from '#lib/time.ts';
 import { withFactsFromNotes } from '#lib/trade/facts-from-notes.ts';
-import { isCausedBy } from '#lib/trade/ledger-cause.ts';
+import { isCausedBy, tenderOfEntry } from '#lib/trade/ledger-cause.ts';
 import {
   codBookingDebitIdForSale,
   codShortSupplyCreditIdForSale,
@@ -11,7 +11,7 @@ import { CLEARING_ENDS, clearingOf } from '#lib/trade/ledger-rows.ts';
 import { PAYMENT_ENTRIES } from '#lib/trade/payment-methods.ts';
 import { OWNER_OR_MANAGER } from '#lib/trade/rights.ts';
 import { isShortRefund, shortSupplyCents } from '#lib/trade/short-supply.ts';
-import { asRecord, firstNumber, firstText, type JsonRecord, sumBy } from '#lib/values.ts';
+import { asRecord, firstNumber, firstText, type JsonRecord, statusWord, sumBy } from '#lib/values.ts';
 import { pick, requireNumber, requirePositive, requireText } from '../../core/input.ts';
 import { Refusal } from '../../core/refusal.ts';
 import { save, survivorId } from '../../core/rows.ts';
@@ -36,6 +36,9 @@ const ALLOCATION_STEPS = ['pending', 'applied', 'reversed'];
 /** Of the shares of money that clears later, by how far it has come. */
 const shareStatusOf = (clearing: string): string =>
   ({ cleared: 'applied', bounced: 'reversed' })[clearing] ?? 'pending';
+
+/** In one spelling, as all that follows asks for it. */
+const typeOf = ({ payload }: Work): string | undefined => statusWord(payload.type) || undefined;
 
 function customerIdOf(work: Work): string {
   const id = survivorId(work.cloud, requireText(work.payload, 'customer_id'));
@@ -135,6 +138,22 @@ function rightToCharge(work: Work, id: string): Ask {
   return reason && fits && isCustomerOf(work, reason) ? CHARGE : CHARGE_BY_HAND;
 }
 
+/**
+ * Whatever is not in the drawer, another way must have brought. The shop's own card terminal is asked only for an order,
+ * and for no more than it costs; no other way is a till's to name.
+ */
+function tenderOf(work: Work, type: string | undefined, sent: unknown): string | null | undefined {
+  if (type !== 'payment') return type && tenderOfEntry(type);
+  if (sent !== 'card') return sent == null ? null : 'cash';
+  const { cloud, payload } = work;
+  const saleId = firstText(payload.transaction_id);
+  const sale = saleId ? cloud.db.get('sales', saleId) : undefined;
+  if (saleId && !sale) throw waitFor('sale_missing', 'Waiting for the sale to sync.');
+  const byCard = cloud.db.where('credit_transactions', { transaction_id: saleId, tender: 'card', deleted_at: null });
+  const cents = sumBy([payload, ...byCard], ({ amount_cents }) => Math.abs(Number(amount_cents)));
+  return sale && isCustomerOf(work, sale) && cents <= sale.total_cents ? 'card' : 'cash';
+}
+
 export const credit_transactions: EntityHandler = {
   changedHands: true,
 
@@ -142,7 +161,7 @@ export const credit_transactions: EntityHandler = {
     const { payload } = work;
     const id = rowIdOf(work);
     const known = ownRow(work, 'credit_transactions', id);
-    const type = known?.type ?? firstText(payload.type);
+    const type = known?.type ?? typeOf(work);
     const clearing = clearingOf({ ...payload, type });
     if (clearing !== null)
       return CLEARING_ENDS.includes(clearing) && clearing !== (known && clearingOf(known))
@@ -185,14 +204,18 @@ export const credit_transactions: EntityHandler = {
     if (isShortSupply && !cloud.db.get('sales', saleId)) {
       throw waitFor('cod_short_supply_sale_missing', 'Waiting for the order to sync.');
     }
-    if (payload.type === 'mobile_money') {
+    const type = typeOf(work);
+    if (type === 'mobile_money') {
       const sentence = 'No such mobile money has come in. What a customer pays from a wallet is booked by itself.';
       throw new Refusal(409, sentence, { code: 'CHARGE_NOT_FOUND', needs_review: true });
     }
     const amount_cents = isSettled ? 0 : requireNumber(payload, 'amount_cents');
+    const facts = withFactsFromNotes('credit_transactions', payload);
     const row = saveLedgerRow(cloud, {
-      ...withFactsFromNotes('credit_transactions', payload),
+      ...facts,
       id,
+      type,
+      tender: tenderOf(work, type, facts.tender),
       amount_cents,
       store_id: actor.store.id,
       customer_id: customerIdOf(work),

@@ -1,12 +1,13 @@
-import { asRecord, asRecords, isRecord, type JsonRecord } from '#lib/values.ts';
+import { asRecord, asRecords, firstText, isRecord, type JsonRecord } from '#lib/values.ts';
 import type { Cloud } from '../../core/cloud.ts';
 import { clockAheadOf } from '../../core/device-clock.ts';
+import { omit } from '../../core/input.ts';
 import { invalid, Refusal } from '../../core/refusal.ts';
 import { save } from '../../core/rows.ts';
 import { digest } from '../../core/signing.ts';
 import { restoreAccountHolders } from '../../customers/customers.ts';
 import { seeDevice } from '../../devices/admission.ts';
-import type { Actor } from '../../members/access.ts';
+import { type Actor, can } from '../../members/access.ts';
 import type { WorkCall } from '../../members/entries.ts';
 import { bookMissingDebts } from '../../sales/account-debts.ts';
 import { assertOwnRecords, withoutForeignLinks } from '../../stores/own-records.ts';
@@ -49,9 +50,21 @@ function firstAnswer(cloud: Cloud, operation: Operation): JsonRecord | undefined
 /** Whose customer it is, and whose goods a movement moves, the handler asks: without those the row may say nothing. */
 const JUDGED = ['customer_id', 'product_id'];
 
+/** What is paid on a visit is with its Sales Rep, and not in the shop's drawer. */
+function isOnVisit({ cloud, actor }: Work, visitId: string | null): boolean {
+  const visit = cloud.db.get('agent_visits', visitId);
+  return can(actor, 'agents:manage') || (visit ? visit.agent_user_id === actor.userId : can(actor, 'visits:create'));
+}
+
 function withOwnLinks(work: Work): Work {
   const { cloud, actor } = work;
-  const own = (row: JsonRecord, judged?: string[]) => withoutForeignLinks(cloud, actor.store, row, judged);
+  const own = (row: JsonRecord, judged?: string[]) =>
+    withoutForeignLinks(
+      cloud,
+      actor.store,
+      isOnVisit(work, firstText(row.visit_id)) ? row : omit(row, ['visit_id']),
+      judged,
+    );
   const { transaction, items, ...payload } = work.payload;
   const lines = items ?? asRecord(transaction).items;
   return {

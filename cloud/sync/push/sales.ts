@@ -1,9 +1,9 @@
 import { parseTimeMs } from '#lib/time.ts';
 import { tenderAtTill } from '#lib/trade/money-back.ts';
-import { BY_PROVIDER, IN_CASH, normalizePaymentMethod } from '#lib/trade/payment-methods.ts';
+import { BY_PROVIDER, IN_CASH, isPaymentMethod, normalizePaymentMethod } from '#lib/trade/payment-methods.ts';
 import { refundedCents } from '#lib/trade/refunds.ts';
 import { isShortRefund } from '#lib/trade/short-supply.ts';
-import { asRecord, asRecords, firstText, type JsonRecord, sumBy } from '#lib/values.ts';
+import { asRecord, asRecords, firstNumber, firstText, type JsonRecord, sumBy } from '#lib/values.ts';
 import { omit, requireNumber } from '../../core/input.ts';
 import { conflict } from '../../core/refusal.ts';
 import { save, survivorId } from '../../core/rows.ts';
@@ -61,6 +61,8 @@ function deleteSale(work: Work, id: string): undefined {
 
 const FULFIL: Ask = ['move orders on', 'orders:fulfill'];
 const EDIT_ORDER: Ask = ['change orders', 'orders:update'];
+/** No screen changes what an order comes to but the cloud's own edit of a booking, which moves the money with it. */
+const CHANGE_AMOUNTS: Ask = ['change what orders come to', 'sales:void'];
 
 function readTransaction(work: Work) {
   const given = asRecord(work.payload.transaction ?? work.payload);
@@ -78,7 +80,7 @@ function readTransaction(work: Work) {
  */
 function ownPartOf(work: Work, sent: JsonRecord, known: Row<'transactions'> | undefined): JsonRecord {
   if (!known) return sent;
-  const [movesOn, edits] = [mayDo(work, FULFIL), mayDo(work, EDIT_ORDER)];
+  const [movesOn, edits] = [mayDo(work, FULFIL), mayDo(work, CHANGE_AMOUNTS)];
   const metadata = movesOn ? sent.metadata : omit(asRecord(sent.metadata), STAGE_KEYS);
   return { ...omit(sent, [...(movesOn ? [] : ['cashier_id']), ...(edits ? [] : AMOUNTS)]), metadata };
 }
@@ -96,8 +98,10 @@ function withOwnCustomer({ cloud, actor }: Work, sent: JsonRecord): JsonRecord {
  * the till records the sale and names the charge, which pays for no other.
  */
 function isPaidUnseen({ cloud, actor }: Work, id: string, sent: Row<'transactions'>): boolean {
-  if (isReturn(sent) || isVoided(sent) || !BY_PROVIDER.includes(normalizePaymentMethod(sent.payment_method)))
-    return false;
+  const method = normalizePaymentMethod(sent.payment_method);
+  if (isReturn(sent) || isVoided(sent)) return false;
+  // Nothing else would ask for what a word that no till knows has paid.
+  if (!BY_PROVIDER.includes(method)) return !isPaymentMethod(method);
   const payment_ref = firstText(sent.payment_ref);
   const ofOther = payment_ref ? cloud.db.where('transactions', { payment_ref }).some((other) => other.id !== id) : true;
   const named = { id: payment_ref, store_id: actor.store.id, sale_id: null, status: 'success' };
@@ -106,6 +110,17 @@ function isPaidUnseen({ cloud, actor }: Work, id: string, sent: Row<'transaction
     ...(ofOther ? [] : cloud.db.where('charges', named)),
   ];
   return tenderAtTill(sent).moneyCents > sumBy(charges, ({ amount_cents }) => amount_cents);
+}
+
+/** What was handed over counts only where less was paid than the sale came to, for the rest is then owed. */
+function withWholeTender(sent: JsonRecord): JsonRecord {
+  const metadata = asRecord(sent.metadata);
+  const receivedCents = firstNumber(metadata.amountReceivedCents);
+  if (receivedCents === null || !IN_CASH.includes(sent.payment_method)) return sent;
+  const { creditCents, moneyCents } = tenderAtTill({ ...(sent as Row<'transactions'>), metadata });
+  const isPaid = creditCents + moneyCents >= Number(sent.total_cents);
+  if (!isPaid || receivedCents - (firstNumber(metadata.changeDueCents) ?? 0) >= moneyCents) return sent;
+  return { ...sent, metadata: omit(metadata, ['amountReceivedCents', 'amountReceived', 'changeDueCents', 'change']) };
 }
 
 export const transactions: EntityHandler = {
@@ -143,11 +158,11 @@ export const transactions: EntityHandler = {
     const isSecondVoid = known && isVoided(sent) && isVoidPaidTwice(cloud, known, sent.metadata);
     saveTransaction(cloud, actor.store, {
       transaction: {
-        ...ownPartOf(work, withOwnCustomer(work, sent), known),
+        ...ownPartOf(work, withOwnCustomer(work, known ? sent : withWholeTender(sent)), known),
         ...(isInCash && { payment_method: 'cash' }),
         id,
       },
-      lines: known && !mayDo(work, EDIT_ORDER) ? [] : asRecords(payload.items ?? sent.items),
+      lines: known && !mayDo(work, CHANGE_AMOUNTS) ? [] : asRecords(payload.items ?? sent.items),
       idempotencyKey: firstText(payload.idempotency_key),
     });
     // Above the version of the till's own copy, which it then replaces.
