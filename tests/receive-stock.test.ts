@@ -76,7 +76,8 @@ test('goods are received, moved to the floor, sold and counted, each once, and e
   const [floor] = await shop.cloud.rows('inventory_locations', { store_id: DEMO_OUTLETS.adum.id, code: 'floor' });
   await goTo(page, `/bayloft/count?placeId=${floor?.id}&productId=${milk}`);
   await sees(page, 'Variance: Perfect Match');
-  await page.getByLabel(/^Counted Milk powder/).fill('20');
+  // The rolls and sachets of the open carton are on record, and were not on the shelf.
+  await page.getByLabel(/^Counted Milk powder.* ctn$/).fill('20');
   await restart(page);
   await press(page, 'Post Stock Reconciliation');
   await sees(page, `Saved count on ${floor?.name}.`);
@@ -90,12 +91,12 @@ test('goods are received, moved to the floor, sold and counted, each once, and e
   expect(await stored(noodles)).toBe(139 * 40);
 
   await syncByKey(page);
-  const onFloor = 1600 + 12 * 160 - 1 - 160;
+  const onFloor = 20 * 160;
   const changes = async () =>
     (await shop.cloud.rows('inventory_adjustments', { product_id: milk, location_id: floor?.id }))
       .map((row) => row.quantity_change)
       .sort((a, b) => b - a);
-  await expect.poll(changes, { timeout: 30_000 }).toEqual([12 * 160, 1600, -1, -160]);
+  await expect.poll(changes, { timeout: 30_000 }).toEqual([12 * 160, 1600, -1, onFloor - (1600 + 12 * 160 - 1)]);
   expect([await stored(milk), await stored(milk, floor?.id)]).toEqual([0, onFloor]);
 
   await goTo(page, '/bayloft');

@@ -1,13 +1,29 @@
 // A shelf count as it is being typed: its lines, how far each is off, and what stops the posting.
 import { randomBase36 } from '#lib/ids.ts';
-import { isWholeInPacks, quantityText, roundQuantity } from '#lib/quantity.ts';
+import { isWholeInPacks, isWholeQuantity, quantityText, roundQuantity } from '#lib/quantity.ts';
 import { nowIso, nowMs } from '#lib/time.ts';
 import { sumBy } from '#lib/values.ts';
 import type { MovedSince } from '#services/inventory/since-count.ts';
 import { WHOLE_UNIT_QUANTITY_MESSAGE } from '../till/typed-quantity.ts';
-import { type BayloftProduct, byId, formatGhs, MOCK_PRODUCTS, productUoms } from './model.ts';
-import { countUom, packCountError, type QtyByUom, qtyByUomFromBase, uomQtyToBase } from './pack-quantities.ts';
-import { stockDetailLabel, stockHeadline } from './unit-words.ts';
+import {
+  type BayloftProduct,
+  type BayloftUnit,
+  byId,
+  formatGhs,
+  MOCK_PRODUCTS,
+  productAllowsPartQuantities,
+  productUoms,
+  uomById,
+} from './model.ts';
+import {
+  countUoms,
+  packCount,
+  packCountError,
+  type QtyByUom,
+  qtyByUomFromBase,
+  uomQtyToBase,
+} from './pack-quantities.ts';
+import { openingUnitsBadge, pluralizeFamily, stockDetailParts } from './unit-words.ts';
 
 export interface CountLine {
   key: string;
@@ -15,8 +31,8 @@ export interface CountLine {
   qtyByUom: QtyByUom;
   /** When it was last typed. Null while nobody has: then it shows the record, whatever that becomes. */
   countedAt?: string | null;
-  /** The pack in the line's own field, which stays while somebody types. */
-  uomId?: string;
+  /** The packs with a field in the line, which stay while somebody types. */
+  uomIds?: readonly string[];
 }
 
 type Lines = readonly CountLine[];
@@ -30,15 +46,25 @@ export const countProductOf = (line: CountLine, products = MOCK_PRODUCTS) => byI
 /** The line starts at the system's balance, so the counter corrects only what differs. */
 export function applyCountProduct(line: CountLine, product: BayloftProduct | undefined, systemQty: number) {
   const qtyByUom = product ? qtyByUomFromBase(product, systemQty) : {};
-  const uomId = product && countUom(product, qtyByUom).id;
-  return { ...line, countedAt: null, productId: product?.id ?? '', qtyByUom, uomId };
+  const uomIds = product && countUoms(product, qtyByUom).map(({ id }) => id);
+  return { ...line, countedAt: null, productId: product?.id ?? '', qtyByUom, uomIds };
 }
 
-export const typeCount = (line: CountLine, qtyByUom: QtyByUom): CountLine => ({
-  ...line,
-  qtyByUom,
-  countedAt: nowIso(),
-});
+export function lineUoms(product: BayloftProduct, { uomIds, qtyByUom }: CountLine): BayloftUnit[] {
+  return uomIds?.flatMap((id) => uomById(product, id) ?? []) ?? countUoms(product, qtyByUom);
+}
+
+/** With the first pack that is typed the others are counted too, from 0: loose tins on record may be in the cartons. */
+export function typeCount(line: CountLine, typed: QtyByUom, uomId?: string): CountLine {
+  const isFirst = line.countedAt === null && uomId !== undefined;
+  const zeros = isFirst && Object.fromEntries(Object.keys(typed).map((id) => [id, 0]));
+  return {
+    ...line,
+    qtyByUom: isFirst ? { ...zeros, [uomId]: packCount(typed, uomId) } : typed,
+    uomIds: line.uomIds && uomId ? [...new Set([...line.uomIds, uomId])] : line.uomIds,
+    countedAt: nowIso(),
+  };
+}
 
 export const countLineBaseQty = (product: BayloftProduct | undefined, line: CountLine): number =>
   product ? uomQtyToBase(product, line.qtyByUom) : 0;
@@ -101,9 +127,10 @@ export function countLineVariance(product: BayloftProduct | undefined, line: Cou
   if (!product) return { ready: false, varianceQty: 0, absHeadline: '', valueLabel: '' };
   const varianceQty = roundQuantity(countLineBaseQty(product, line) - systemQty);
   const size = Math.abs(varianceQty);
-  const headline = stockHeadline(product, size);
-  // Of goods sold whole it drops decimals, and would call half a tin "0 short".
-  const absHeadline = size > 0 && headline === '0' ? stockDetailLabel(product, size) : headline;
+  const packs = productAllowsPartQuantities(product) ? [] : stockDetailParts(product, size);
+  const inPacks = packs.map(({ count, family }) => `${count} ${pluralizeFamily(family, count)}`).join(' + ');
+  // Loose goods are weighed, and packs would call half a tin "0 short".
+  const absHeadline = isWholeQuantity(size) && inPacks ? inPacks : openingUnitsBadge(product, size);
   return { ready: true, varianceQty, absHeadline, valueLabel: formatGhs(varianceQty * product.unitCostGhs) };
 }
 

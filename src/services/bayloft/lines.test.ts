@@ -5,6 +5,7 @@ import {
   countLineVariance,
   emptyCountLine,
   firstCountError,
+  typeCount,
 } from './count-lines.ts';
 import type { BayloftProduct } from './model.ts';
 import { countVarianceBadgeLabel } from './offered.ts';
@@ -55,13 +56,21 @@ test.each([
 });
 
 test.each([
-  [soap, 0, 'box'],
-  [soap, 7, 'one'],
-  [soap, 30, 'box'],
-  [rice, 120.5, 'kg'],
-])('the field of a count holds what is on record (%#)', (product, system, uomId) =>
-  expect(applyCountProduct(emptyCountLine('a'), product, system)).toMatchObject({ uomId }),
+  [soap, 0, ['box']],
+  [soap, 7, ['one']],
+  [soap, 30, ['box', 'one']],
+  [rice, 120.5, ['kg']],
+])('the fields of a count hold what is on record (%#)', (product, system, uomIds) =>
+  expect(applyCountProduct(emptyCountLine('a'), product, system)).toMatchObject({ uomIds }),
 );
+
+test('once a pack is counted, the others are what is counted of them, not what the record has', () => {
+  const filled = applyCountProduct(emptyCountLine('a'), soap, 30);
+  const boxes = typeCount(filled, { ...filled.qtyByUom, box: 2 }, 'box');
+  expect(boxes).toMatchObject({ qtyByUom: { box: 2, one: 0 }, uomIds: ['box', 'one'] });
+  expect(countLineVariance(soap, boxes, 43).absHeadline).toBe('1 Box + 7 Units');
+  expect(typeCount(boxes, { ...boxes.qtyByUom, one: 5 }, 'one').qtyByUom).toEqual({ box: 2, one: 5 });
+});
 
 test.each([
   [1.5, 18, null],

@@ -81,18 +81,18 @@ export const primaryReceiveUom = (product: BayloftProduct): BayloftUnit => large
 const unitsWithCount = (product: BayloftProduct, qtyByUom: QtyByUom) =>
   productUoms(product).filter(({ id }) => (qtyByUom[id] ?? 0) > 0);
 
-/** What lies there is typed in this: loose goods are weighed, others counted in the largest pack that there is one of. */
-export function countUom(product: BayloftProduct, onRecord: QtyByUom): BayloftUnit {
-  if (productAllowsPartQuantities(product)) return baseUom(product);
+/** What lies there is typed in these: loose goods are weighed, others counted in every pack that there is one of. */
+export function countUoms(product: BayloftProduct, onRecord: QtyByUom): BayloftUnit[] {
+  if (productAllowsPartQuantities(product)) return [baseUom(product)];
   const filled = unitsWithCount(product, onRecord);
-  return filled.length > 0 ? largestOf(filled) : primaryReceiveUom(product);
+  return filled.length > 0 ? filled.toSorted((a, b) => b.factor - a.factor) : [primaryReceiveUom(product)];
 }
 
 export const secondaryPackCount = (
   product: BayloftProduct,
   qtyByUom: QtyByUom,
-  primary = primaryReceiveUom(product),
-): number => unitsWithCount(product, qtyByUom).filter((unit) => unit !== primary).length;
+  shown: readonly BayloftUnit[] = [primaryReceiveUom(product)],
+): number => unitsWithCount(product, qtyByUom).filter((unit) => !shown.includes(unit)).length;
 
 export const qtyBreakdownText = (product: BayloftProduct, qtyByUom: QtyByUom): string =>
   unitsWithCount(product, qtyByUom)

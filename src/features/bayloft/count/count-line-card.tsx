@@ -8,10 +8,11 @@ import {
   countProductOf,
   countQtyError,
   countVarianceFeedback,
+  lineUoms,
   movedSinceText,
   typeCount,
 } from '#services/bayloft/count-lines.ts';
-import { productAllowsPartQuantities, uomById } from '#services/bayloft/model.ts';
+import { productAllowsPartQuantities } from '#services/bayloft/model.ts';
 import { emptyQtyByUom, type QtyByUom } from '#services/bayloft/pack-quantities.ts';
 import { openingUnitsBadge, signedStockHeadline } from '#services/bayloft/unit-words.ts';
 import type { MovedSince } from '#services/inventory/since-count.ts';
@@ -50,7 +51,7 @@ export function CountLineCard({ line, systemQty, since, onChange, ...row }: Coun
   const packs = {
     qtyByUom: line.qtyByUom,
     error: product && countQtyError(product, line.qtyByUom),
-    onChange: (qtyByUom: QtyByUom) => onChange(typeCount(line, qtyByUom)),
+    onChange: (qtyByUom: QtyByUom, uomId?: string) => onChange(typeCount(line, qtyByUom, uomId)),
   };
   return (
     <GoodsLine
@@ -64,7 +65,7 @@ export function CountLineCard({ line, systemQty, since, onChange, ...row }: Coun
             <PrimaryPackQty
               {...packs}
               product={product}
-              unit={uomById(product, line.uomId)}
+              units={lineUoms(product, line)}
               accessibilityPrefix="Counted"
               onMore={() => setPacksOpen(true)}
             />

@@ -23,7 +23,8 @@ import { LineKeysContext, QtyInput } from './qty-input.tsx';
 export interface PacksProps {
   product: BayloftProduct;
   qtyByUom: QtyByUom;
-  onChange(qtyByUom: QtyByUom): void;
+  /** The unit is the one that was typed. */
+  onChange(qtyByUom: QtyByUom, uomId?: string): void;
   accessibilityPrefix?: string;
   blankWhenZero?: boolean;
   /** Why the quantity is refused. One that is too large says so by itself. */
@@ -36,7 +37,7 @@ export function PackCount({ unit, ...packs }: PacksProps & { unit: BayloftUnit }
   return (
     <QtyInput
       value={value}
-      onChange={(count) => onChange({ ...emptyQtyByUom(product), ...qtyByUom, [unit.id]: count })}
+      onChange={(count) => onChange({ ...emptyQtyByUom(product), ...qtyByUom, [unit.id]: count }, unit.id)}
       accessibilityLabel={`${accessibilityPrefix} ${product.name} ${unit.label}`.trim()}
       fractional={unit.isFractional}
       blankWhenZero={blankWhenZero}
@@ -59,23 +60,25 @@ export function PackError({ error, qtyByUom }: PacksProps) {
 }
 
 interface PrimaryPackProps extends PacksProps {
-  /** The one in the field; without it the largest. */
-  unit?: BayloftUnit;
+  /** Those with a field; without them the largest. */
+  units?: readonly BayloftUnit[];
   onMore(): void;
 }
 
-export function PrimaryPackQty({ onMore, unit, ...packs }: PrimaryPackProps) {
+export function PrimaryPackQty({ onMore, units, ...packs }: PrimaryPackProps) {
   const { product, qtyByUom, accessibilityPrefix = '' } = packs;
-  const primary = unit ?? primaryReceiveUom(product);
-  const others = secondaryPackCount(product, qtyByUom, primary);
+  const shown = units ?? [primaryReceiveUom(product)];
+  const others = secondaryPackCount(product, qtyByUom, shown);
   const total = uomQtyToBase(product, qtyByUom);
   return (
     <div className={styles.primary}>
-      {/* biome-ignore lint/a11y/noLabelWithoutControl: the input is inside */}
-      <label className={styles.box}>
-        <span className="clip">{primary.label}</span>
-        <PackCount {...packs} unit={primary} blankWhenZero />
-      </label>
+      {shown.map((unit) => (
+        // biome-ignore lint/a11y/noLabelWithoutControl: the input is inside
+        <label key={unit.id} className={styles.box}>
+          <span className="clip">{unit.label}</span>
+          <PackCount {...packs} unit={unit} blankWhenZero />
+        </label>
+      ))}
       {productUoms(product).length > 1 && (
         <Pressable
           className={cx(styles.more, others > 0 && styles.moreUsed)}
@@ -86,7 +89,7 @@ export function PrimaryPackQty({ onMore, unit, ...packs }: PrimaryPackProps) {
           {others > 0 && <b>+{others}</b>}
         </Pressable>
       )}
-      {total > 0 && (others > 0 || primary.factor > 1) && (
+      {total > 0 && (others > 0 || shown.some(({ factor }) => factor > 1)) && (
         <small className={styles.tag}>
           {openingUnitsBadge(product, total)}
           {others > 0 && ` (${qtyBreakdownText(product, qtyByUom)})`}
