@@ -135,6 +135,10 @@ async function writeRows(table: TableName, rows: readonly object[], sqlFor: type
 export const insertRows = <T extends TableName>(table: T, rows: readonly NewRow<T>[], db?: LocalDb): Promise<void> =>
   writeRows(table, rows, insertSql, db);
 
+/** Likewise, but whatever row is there already stays as it is. */
+export const addMissingRows = (table: TableName, rows: readonly object[], db?: LocalDb): Promise<void> =>
+  writeRows(table, rows, (name, columns) => `${insertSql(name, columns)} ON CONFLICT DO NOTHING`, db);
+
 /** `upsertRow` for many rows, likewise. */
 export const upsertRows = <T extends TableName>(
   table: T,

@@ -7,7 +7,7 @@ import { secureStorage } from '#platform/secure-storage.ts';
 import { enqueueSecurityAuditEvent } from '#services/auth/security-audit-queue.ts';
 import { getPending } from '#services/outbox/queries.ts';
 import { downloadAndBootstrapStore, isBootstrapInProgress } from '#services/sync/download/download-store.ts';
-import { getLocalStoreStatus, isSavedHere } from '#services/sync/download/local-status.ts';
+import { getLocalStoreStatus, isSavedHere, listOutletsSavedHere } from '#services/sync/download/local-status.ts';
 import type { SchemaHandshakeResult } from '#services/sync/handshake/types.ts';
 import { backupPendingUploadsBeforeUpdate } from '#services/sync/rescue/backup.ts';
 import { BACKUP_FAILED } from '#services/sync/rescue/wipe.ts';
@@ -24,7 +24,14 @@ import {
   succeeded,
   TAG,
 } from './steps.ts';
-import { getRecoveryRuntime, NOTHING_TO_SELL, OUTLET_DATA_MISSING, UNSENT_SALES, updateStillNeeded } from './texts.ts';
+import {
+  getRecoveryRuntime,
+  NOTHING_CHANGED,
+  NOTHING_TO_SELL,
+  OUTLET_DATA_MISSING,
+  UNSENT_SALES,
+  updateStillNeeded,
+} from './texts.ts';
 
 export const hasPushableQueueRows = async (db?: LocalDb): Promise<boolean> => (await getPending(1, db)).length > 0;
 
@@ -48,7 +55,7 @@ async function backUp(): Promise<void> {
   if (!backup.ok) throw new Error(backup.error ?? BACKUP_FAILED);
 }
 
-async function rebuild(isDamaged: boolean, report: OnProgress): Promise<void> {
+async function rebuild(isDamaged: boolean, report: OnProgress, onWiped: () => void): Promise<void> {
   report('saving', 'Backing up pending uploads…');
   if (!isDamaged) await backUp();
 
@@ -65,15 +72,16 @@ async function rebuild(isDamaged: boolean, report: OnProgress): Promise<void> {
   );
   await rebuildDatabase({
     isDamaged,
-    async assertMayWipe(db) {
-      if (storeId && isBootstrapInProgress(storeId)) throw new Error(SYNC_IN_PROGRESS);
-      await assertNothingToPush(db);
+    keepsSignIns: true,
+    assertMayWipe: assertNothingToPush,
+    onWiped() {
+      onWiped();
+      report('preparing', 'Updating this device…');
     },
-    onWiped: () => report('preparing', 'Updating this device…'),
   });
 }
 
-function assertFitToDownload({ reason }: SchemaHandshakeResult): void {
+function assertIsFit({ reason }: SchemaHandshakeResult): void {
   if (reason === 'local_capability_failed') {
     console.warn(`${TAG} local capability still failing after wipe`);
     throw new Error(updateStillNeeded());
@@ -83,24 +91,80 @@ function assertFitToDownload({ reason }: SchemaHandshakeResult): void {
   }
 }
 
-async function downloadOutlet(storeId: string, report: OnProgress): Promise<void> {
+async function downloadOutlet(storeId: string, report: OnProgress, beforeSaving?: () => Promise<void>): Promise<void> {
   report('checking', 'Downloading outlet data…');
-  try {
-    await downloadAndBootstrapStore(storeId, {
-      force: true,
-      skipPreSync: true,
-      skipCatchUp: true,
-      onProgress: ({ message }) => report('checking', message),
-    });
-  } catch (cause) {
-    throw new Error(`${NOTHING_TO_SELL} ${errorMessage(cause)}`, { cause });
-  }
+  // It would go on to save into the old database.
+  if (beforeSaving && isBootstrapInProgress(storeId)) throw new Error(SYNC_IN_PROGRESS);
+  await downloadAndBootstrapStore(storeId, {
+    force: true,
+    skipPreSync: true,
+    skipCatchUp: true,
+    beforeSaving,
+    onProgress: ({ message }) => report('checking', message),
+  });
   if (!(await getLocalStoreStatus(storeId)).available) throw new Error(OUTLET_DATA_MISSING);
+}
+
+interface Outlet {
+  id: string;
+  name: string;
+}
+
+/** All that this device must still sell from afterwards. The one that is open comes last, as the first to be saved. */
+async function outletsToBringBack(openId: string | null, isDamaged: boolean): Promise<Outlet[]> {
+  const saved = isDamaged
+    ? ((await attempt(`${TAG} The damaged database does not tell its outlets`, listOutletsSavedHere)) ?? [])
+    : await listOutletsSavedHere();
+  const open = saved.find(({ id }) => id === openId) ?? (openId ? { id: openId, name: 'This outlet' } : null);
+  return [...saved.filter(({ id }) => id !== openId), ...(open ? [open] : [])];
+}
+
+/** The old database gives way only once every outlet has arrived whole, so a line that breaks costs the till nothing. */
+async function replaceDatabase(outlets: Outlet[], isDamaged: boolean, report: OnProgress): Promise<void> {
+  let isReplaced = false;
+  const failures: unknown[] = [];
+
+  async function receiveFrom(index: number): Promise<void> {
+    const outlet = outlets[index];
+    if (!outlet) {
+      return rebuild(isDamaged, report, () => {
+        isReplaced = true;
+      }).catch((error) => {
+        if (!isReplaced) throw error;
+        // What was unsent waits beside the new database for its first sync.
+        console.warn(`${TAG} The new database was not quite ready`, error);
+      });
+    }
+    let isReceived = false;
+    const next = async () => {
+      // A database that was busy has the whole download tried again.
+      if (isReplaced) return;
+      isReceived = true;
+      await receiveFrom(index + 1);
+    };
+    try {
+      await downloadOutlet(outlet.id, report, next);
+    } catch (error) {
+      // The others can still be saved.
+      if (isReplaced) failures.push(error);
+      else if (isReceived) throw error;
+      // What nobody can read any more is not lost by this.
+      else if (isDamaged && index < outlets.length - 1) await receiveFrom(index + 1);
+      else {
+        const comfort = isDamaged ? '' : `${NOTHING_CHANGED} `;
+        const name = outlets.length > 1 ? `${outlet.name}: ` : '';
+        throw new Error(comfort + name + errorMessage(error), { cause: error });
+      }
+    }
+  }
+
+  await receiveFrom(0);
+  if (failures.length > 0) throw new Error(`${NOTHING_TO_SELL} ${errorMessage(failures[0])}`, { cause: failures[0] });
 }
 
 /**
  * One way back for every device, from wherever it stands: a damaged file is replaced, a doubtful one too once all is
- * sent, and the outlet is downloaded. A repair that was cut short has only the download left to do.
+ * sent, and its outlets are downloaded. A repair that was cut short has only the download left to do.
  */
 async function repair(report: OnProgress): Promise<QuickFixResult> {
   const storeId = await secureStorage.getCurrentStoreId();
@@ -113,16 +177,17 @@ async function repair(report: OnProgress): Promise<QuickFixResult> {
   if (isAppTooOld(before)) return updateAppAndWait(report);
   assertWipeWouldHelp(before);
 
-  if (!isEmpty) {
-    await rebuild(isDamaged, report);
-    report('checking', 'Checking this device…');
-    const after = await shakeHands();
-    if (isAppTooOld(after)) return updateAppAndWait(report);
-    assertFitToDownload(after);
+  if (isEmpty) {
+    await downloadOutlet(storeId, report).catch((cause) => {
+      throw new Error(`${NOTHING_TO_SELL} ${errorMessage(cause)}`, { cause });
+    });
+    return succeeded(report);
   }
-  if (storeId) await downloadOutlet(storeId, report);
-  // On the list of outlets there is none to download yet.
-  else if (!isDamaged) throw new Error(OUTLET_DATA_MISSING);
+  await replaceDatabase(await outletsToBringBack(storeId, isDamaged), isDamaged, report);
+  report('checking', 'Checking this device…');
+  const after = await shakeHands();
+  if (isAppTooOld(after)) return updateAppAndWait(report);
+  assertIsFit(after);
   return succeeded(report);
 }
 

@@ -2,6 +2,7 @@
 import { isDatabaseDamaged } from '#db/damage.ts';
 import { secureStorage } from '#platform/secure-storage.ts';
 import { mapDeviceActionToQuickFixKind } from '#services/cloud/quick-fix.ts';
+import { listOutletsSavedHere } from '#services/sync/download/local-status.ts';
 import { healthFromHandshakeResponse } from '#services/sync/handshake/device-health.ts';
 import { refreshOutletAfterProtocolChange, upgradeOutletProtocol } from '#services/sync/protocol-upgrade.ts';
 import type { QuickFixKind } from '#stores/quick-fix-store.ts';
@@ -22,7 +23,8 @@ import { getRecoveryRuntime } from './texts.ts';
 export const resolveManualQuickFixKind = (kind: QuickFixKind | '' | null): QuickFixKind =>
   !kind || kind === 'manual' ? 'refresh_device' : kind;
 
-async function diagnose(): Promise<QuickFixKind> {
+/** Null when nothing is wrong. An open outlet is refreshed all the same, as its figures may be what somebody doubts. */
+async function diagnose(): Promise<QuickFixKind | null> {
   const handshake = await shakeHands();
   const { recommended_action: action } = healthFromHandshakeResponse(handshake.response, {
     localCapabilityFailed: handshake.reason === 'local_capability_failed',
@@ -30,6 +32,7 @@ async function diagnose(): Promise<QuickFixKind> {
     storageFailed: await isDatabaseDamaged(),
   });
   if (action === 'none' && isAppTooOld(handshake)) return 'update_app';
+  if (action === 'none' && handshake.ok && !(await secureStorage.getCurrentStoreId())) return null;
   return resolveManualQuickFixKind(mapDeviceActionToQuickFixKind(action));
 }
 
@@ -40,19 +43,24 @@ async function upgradeOutlet(report: OnProgress): Promise<QuickFixResult> {
   return outcome.ok ? succeeded(report) : failed(report, outcome.error);
 }
 
-async function refreshOutlet(report: OnProgress): Promise<QuickFixResult> {
-  const storeId = await secureStorage.getCurrentStoreId();
-  if (!storeId) return fixDeviceAndWait(report);
-  const saved = await saveMySalesBeforeWipe(report);
-  const outcome = saved.ok
-    ? await refreshOutletAfterProtocolChange(storeId, (text) => report('checking', text))
-    : saved;
-  return outcome.ok ? succeeded(report) : failed(report, outcome.error);
+/** Without an open outlet it is every one that this device holds. */
+async function refreshOutlets(report: OnProgress): Promise<QuickFixResult> {
+  const openId = await secureStorage.getCurrentStoreId();
+  const storeIds = openId ? [openId] : (await listOutletsSavedHere()).map(({ id }) => id);
+  const saved = openId ? await saveMySalesBeforeWipe(report) : { ok: true as const };
+  if (!saved.ok) return failed(report, saved.error);
+  for (const storeId of storeIds) {
+    const outcome = await refreshOutletAfterProtocolChange(storeId, (text) => report('checking', text));
+    if (!outcome.ok) return failed(report, outcome.error);
+  }
+  return succeeded(report);
 }
 
 export async function runQuickFixAction(kind: QuickFixKind, onProgress?: OnProgress): Promise<QuickFixResult> {
   const report = reporterFor(onProgress);
   switch (kind === 'manual' ? await diagnose() : kind) {
+    case null:
+      return succeeded(report);
     case 'wait_for_owner':
       return { ok: true, runtime: getRecoveryRuntime() };
     case 'update_app':
@@ -62,7 +70,7 @@ export async function runQuickFixAction(kind: QuickFixKind, onProgress?: OnProgr
     case 'storage_full':
       return (await import('../room.ts')).freeSpaceAndWait(report);
     case 'refresh_device':
-      return refreshOutlet(report);
+      return refreshOutlets(report);
     default:
       return fixDeviceAndWait(report);
   }

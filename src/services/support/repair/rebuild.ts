@@ -36,13 +36,20 @@ export function withTillAtRest<T>(before: string, work: () => Promise<T>): Promi
 interface RebuildOptions {
   /** The file is set aside, not deleted, and asked only for what it can still tell. */
   isDamaged?: boolean;
+  /** Who may sign in here offline stays known. */
+  keepsSignIns?: boolean;
   assertMayWipe?(db: LocalDb): Promise<void>;
   onWiped?(): void;
 }
 
 /** Leaves a new database that holds nothing but the unsent work of the old one. */
-export async function rebuildDatabase({ isDamaged, assertMayWipe, onWiped }: RebuildOptions = {}): Promise<void> {
-  await (isDamaged ? replaceDamagedDatabase() : wipeKeepingUnsentWork(assertMayWipe));
+export async function rebuildDatabase({
+  isDamaged,
+  keepsSignIns,
+  assertMayWipe,
+  onWiped,
+}: RebuildOptions = {}): Promise<void> {
+  await (isDamaged ? replaceDamagedDatabase({ keepsSignIns }) : wipeKeepingUnsentWork({ keepsSignIns, assertMayWipe }));
   resetUnauthenticatedLandingCache();
   onWiped?.();
   await reinitializeLocalDbAfterWipe();

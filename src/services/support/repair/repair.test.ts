@@ -2,7 +2,9 @@ import { afterEach, beforeEach, expect, test, vi } from 'vitest';
 import { getAppState, setAppState } from '#db/app-state.ts';
 import { getRow } from '#db/rows.ts';
 import { downloadTextFileInBrowser } from '#platform/download.ts';
+import { secureStorage } from '#platform/secure-storage.ts';
 import { keyValueStorage } from '#platform/storage.ts';
+import { matchOfflinePasscode } from '#services/auth/passcodes/match.ts';
 import { enqueueSecurityAuditEvent, flushSecurityAuditQueue } from '#services/auth/security-audit-queue.ts';
 import { productImageService } from '#services/catalog/images/image-service.ts';
 import { imageUploadQueue } from '#services/catalog/images/upload-queue.ts';
@@ -10,12 +12,13 @@ import { listOpenQueueItems } from '#services/outbox/queries.ts';
 import { isSyncPaused } from '#services/outbox/sync-pause.ts';
 import { triggerForegroundSync } from '#services/outbox/triggers.ts';
 import { keepCharge, openCharges } from '#services/sales/payments/open-charges.ts';
-import { getLocalStoreStatus, isSavedHere } from '#services/sync/download/local-status.ts';
+import { downloadAndBootstrapStore } from '#services/sync/download/download-store.ts';
+import { getLocalStoreStatus, isSavedHere, listOutletsSavedHere } from '#services/sync/download/local-status.ts';
 import { backupPendingUploadsBeforeUpdate } from '#services/sync/rescue/backup.ts';
 import { setPendingSaleGuard } from '#services/till/session/pending-sale.ts';
 import { openQuickFixAssistant, useQuickFixStore } from '#stores/quick-fix-store.ts';
 import { useSyncAttentionStore } from '#stores/sync-attention-store.ts';
-import { demoProductId } from '#tests/cloud.ts';
+import { DEMO_OUTLETS, DEMO_PEOPLE, demoProductId } from '#tests/cloud.ts';
 import { damageTable } from '#tests/database.ts';
 import { useOpenTill } from '#tests/open-till.ts';
 import { flushDiagnosticOutbox } from '../diagnostic-outbox.ts';
@@ -23,6 +26,7 @@ import { submitDiagnosticReport } from '../diagnostic-reports.ts';
 import { fixDeviceAndWait } from './fix-device.ts';
 import { clearOfflineDataAndReload } from './offline-data.ts';
 import { runQuickFixAction } from './quick-fix.ts';
+import { rebuildDatabase } from './rebuild.ts';
 import { OUTLET_DATA_MISSING, UNSENT_SALES } from './texts.ts';
 
 vi.mock('#platform/download.ts');
@@ -31,6 +35,7 @@ const till = useOpenTill();
 const { cloud, db, storeId } = till;
 const reload = vi.fn();
 const HANDSHAKE = { path: '/sync/schema-handshake' };
+const BOOTSTRAP = { path: '/stores/*/bootstrap' };
 
 const wasWiped = async () => (await getAppState('witness')) === null;
 
@@ -90,24 +95,52 @@ test.each(['products', 'sync_queue'])(
   },
 );
 
-test('a repair whose download failed says that the till can’t sell, and next time has only that left to do', async () => {
-  await cloud.addRule({ when: { path: '/stores/*/bootstrap' }, do: { status: 503 }, times: 0 });
-  expect(await fixDeviceAndWait()).toMatchObject({ ok: false, error: expect.stringContaining('can’t sell until') });
-  await cloud.clearRules();
-  const sale = await till.sellRice();
-  expect(await fixDeviceAndWait()).toMatchObject({ ok: true });
-  expect(await getRow('transactions', sale)).not.toBeNull();
-  expect(await getRow('stores', storeId)).not.toBeNull();
+test.each([
+  ['with the outlet open', true],
+  ['with none open', false],
+])(
+  'a repair whose download fails leaves a till that sells, and the next one brings all back: %s',
+  async (_, isOpen) => {
+    if (!isOpen) await secureStorage.clearCurrentStoreId();
+    await cloud.addRule({ when: BOOTSTRAP, do: { status: 503 }, times: 0 });
+    expect(await fixDeviceAndWait()).toMatchObject({ ok: false, error: expect.stringContaining('can go on selling') });
+    expect([await wasWiped(), isSavedHere(await getLocalStoreStatus(storeId))]).toEqual([false, true]);
+    await cloud.clearRules();
+    expect(await fixDeviceAndWait()).toMatchObject({ ok: true });
+    expect([await wasWiped(), isSavedHere(await getLocalStoreStatus(storeId))]).toEqual([true, true]);
+  },
+);
+
+test('with no outlet open a quick fix that finds nothing wrong touches nothing', async () => {
+  await secureStorage.clearCurrentStoreId();
+  const before = (await cloud.requests('/stores/*/bootstrap')).length;
+  expect(await runQuickFixAction('manual')).toMatchObject({ ok: true });
+  expect([await wasWiped(), (await cloud.requests('/stores/*/bootstrap')).length]).toEqual([false, before]);
 });
 
-test('after a repair whose download failed, sync fetches the outlet before it follows the feed', async () => {
-  await cloud.addRule({ when: { path: '/stores/*/bootstrap' }, do: { status: 503 }, times: 0 });
-  await fixDeviceAndWait();
+test('a repair brings back every outlet of the device, or none goes', async () => {
+  const tafo = DEMO_OUTLETS.tafo.id;
+  await downloadAndBootstrapStore(tafo);
+  const saved = async () => (await listOutletsSavedHere()).map(({ id }) => id).sort();
+  const both = [storeId, tafo].sort();
+  await cloud.addRule({ when: { path: `/stores/${tafo}/bootstrap` }, do: { status: 503 }, times: 0 });
+  expect(await fixDeviceAndWait()).toMatchObject({ ok: false });
+  expect([await wasWiped(), await saved()]).toEqual([false, both]);
+  await cloud.clearRules();
+  expect(await fixDeviceAndWait()).toMatchObject({ ok: true });
+  expect([await wasWiped(), await saved()]).toEqual([true, both]);
+});
+
+test('after a repair that was cut short people can sign in offline, and the outlet comes by itself', async () => {
+  const { userId, passcode } = { userId: DEMO_PEOPLE.abena.id, passcode: DEMO_PEOPLE.abena.passcode };
+  await rebuildDatabase({ keepsSignIns: true });
+  expect(await matchOfflinePasscode(db, { userId, passcode })).toMatchObject({ user: { id: userId } });
+  await cloud.addRule({ when: BOOTSTRAP, do: { status: 503 }, times: 0 });
+  await triggerForegroundSync();
   expect(isSavedHere(await getLocalStoreStatus(storeId))).toBe(false);
   await cloud.clearRules();
-  await triggerForegroundSync();
-  expect(isSavedHere(await getLocalStoreStatus(storeId))).toBe(true);
-});
+  await expect.poll(async () => isSavedHere(await getLocalStoreStatus(storeId)), { timeout: 15_000 }).toBe(true);
+}, 40_000);
 
 test('a sale made after the backup stops the repair', async () => {
   let selling: Promise<string> | undefined;

@@ -9,6 +9,7 @@ export const UNSENT_SALES =
 export const OUTLET_DATA_MISSING =
   'This device did not finish downloading outlet data. Try again when you have a connection.';
 export const NOTHING_TO_SELL = 'This till can’t sell until its outlet has been downloaded.';
+export const NOTHING_CHANGED = 'Nothing was changed, so this till can go on selling.';
 export const DONE = 'Done. You can keep working.';
 
 const WORDS = {
@@ -47,7 +48,7 @@ export const updateStillNeeded = (): string =>
 export function getQuickFixBody(kind: QuickFixKind, runtime: RecoveryRuntime): string {
   const label = getRecoveryRuntimeLabel(runtime);
   const { place, update } = WORDS[runtime];
-  const repair = `Unsent work is backed up first, then the data on ${place} is cleared and the outlet is downloaded again.`;
+  const repair = `Unsent work is backed up first, then the outlet is downloaded again and takes the place of the data on ${place}.`;
   const bodies: Record<QuickFixKind, string> = {
     manual: `This checks the ${label} against the cloud and fixes what is out of step. Unsent work is backed up first.`,
     update_app: `The ${label} needs a newer version to keep syncing. ${update} Unsent work is backed up first.`,

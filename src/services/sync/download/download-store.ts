@@ -44,6 +44,8 @@ export interface StoreDownloadOptions {
   force?: boolean;
   skipPreSync?: boolean;
   skipCatchUp?: boolean;
+  /** Runs when the outlet has arrived whole, and may give it a new database to be saved in. */
+  beforeSaving?(): Promise<void>;
   signal?: AbortSignal;
   onProgress?(progress: DownloadProgress): void;
   /** The reason given in the change event that refreshes the screens. */
@@ -93,7 +95,7 @@ async function stampDownload(db: LocalDb, { store, oplog_watermark, generatedAt 
 
 async function download(
   storeId: string,
-  { force, skipPreSync, signal, reason = 'store-download' }: StoreDownloadOptions,
+  { force, skipPreSync, beforeSaving, signal, reason = 'store-download' }: StoreDownloadOptions,
   progress: Signal<DownloadProgress>,
   importer: SnapshotImporter,
 ): Promise<StoreDownloadResult> {
@@ -121,6 +123,7 @@ async function download(
     receive: importer.receive,
   });
   const isWithheld = envelope.payload.is_withheld === true;
+  if (beforeSaving && isWithheld) throw new ApiError('Only somebody who works there can download this outlet.');
   const unchanged = (envelope.notModified || isWithheld) && (await readSavedCopy(storeId));
   // Without a job here one gets an empty outlet. It must not take a shared till's goods from those who sell.
   if (unchanged && isWithheld) {
@@ -135,6 +138,7 @@ async function download(
   const data = normalizeBootstrapData(envelope.payload);
   if (data?.store.id !== storeId) throw new ApiError('The server sent no data for this store. Please try again.');
 
+  await beforeSaving?.();
   report.stage('importing');
   const { version, generatedAt, counts, media } = data;
   const metadata = { version: version ?? generatedAt ?? nowIso(), generatedAt, counts, downloadedAt: nowIso() };
@@ -187,7 +191,7 @@ export function downloadAndBootstrapStore(
 
   const otherTabs = tellOtherTabs(storeId);
   progress.subscribe(({ message }) => otherTabs.tell(message));
-  const importer = writingEarly(openImporter());
+  const importer = writingEarly(openImporter(), { isAllowed: !options.beforeSaving });
   const run = () => withUnbrickRetry(`bootstrap:${storeId}`, () => download(storeId, options, progress, importer));
   const result = withSyncPaused(() => withEnginePaused(run))
     .finally(async () => {

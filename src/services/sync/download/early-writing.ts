@@ -30,8 +30,8 @@ const hasSales = async (db: LocalDb): Promise<boolean> =>
   (await readLocalWork(db)).saleIds.size > 0 ||
   (await hasSideTables(db));
 
-/** The same importer, which writes the sales of a new device while they arrive. */
-export function writingEarly(importer: SnapshotImporter) {
+/** The same importer, which writes the sales of a new device while they arrive, unless their database is about to go. */
+export function writingEarly(importer: SnapshotImporter, { isAllowed = true } = {}) {
   let name: string | null = null;
   let claim = Promise.resolve(() => {});
 
@@ -51,7 +51,7 @@ export function writingEarly(importer: SnapshotImporter) {
   /** Undefined where all must wait for the end. */
   async function offer(): Promise<EarlyWriting | undefined> {
     await endEarly();
-    if (await withDbTransaction(hasSales, { label: 'look for sales' })) return undefined;
+    if (!isAllowed || (await withDbTransaction(hasSales, { label: 'look for sales' }))) return undefined;
     const newName = newSideName();
     return {
       name: newName,

@@ -1,6 +1,7 @@
 // Whether an outlet is saved on this device, and how old that copy is.
 
 import { getAppState } from '#db/app-state.ts';
+import { withLocalDb } from '#db/connection.ts';
 import { isDbBusyError } from '#db/errors.ts';
 import { getRow } from '#db/rows.ts';
 import { MINUTE_MS, nowMs, parseTimeMs } from '#lib/time.ts';
@@ -25,6 +26,13 @@ export async function getLocalStoreStatus(storeId: string, { throwOnBusy = false
     if (throwOnBusy && isDbBusyError(error)) throw error;
     return { available: false, metadata: null };
   }
+}
+
+/** Whoever works in them: a shared till may hold outlets that the present user can't open. */
+export async function listOutletsSavedHere(): Promise<{ id: string; name: string }[]> {
+  const stores = await withLocalDb((db) => db.all<{ id: string; name: string }>('SELECT id, name FROM stores'));
+  const marks = await Promise.all(stores.map(({ id }) => getBootstrapMetadata(id)));
+  return stores.filter((_, index) => marks[index]);
 }
 
 export const getLastBootstrapTime = async (storeId: string): Promise<number | null> =>

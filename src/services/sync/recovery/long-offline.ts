@@ -2,6 +2,7 @@
 import { getAppState, setAppState } from '#db/app-state.ts';
 import { DAY_MS, HOUR_MS, MINUTE_MS, nowIso, nowMs, parseTimeMs } from '#lib/time.ts';
 import { errorMessage } from '#lib/values.ts';
+import { triggerThrottledSync } from '#services/outbox/triggers.ts';
 import { downloadAndBootstrapStore, isBootstrapInProgress } from '../download/download-store.ts';
 import { fetchBootstrapStatus } from '../download/snapshot-request.ts';
 import { flushOutboundBeforeBootstrap } from '../push/flush.ts';
@@ -10,6 +11,7 @@ import {
   createDeferredRecoveryState,
   getSyncRecoveryState,
   isFeedNoHelp,
+  isOutletMissing,
   isSyncRecoveryPending,
   type SyncRecoveryState,
   setSyncRecoveryState,
@@ -21,6 +23,8 @@ const FIRST_PAUSE_MS = 15 * MINUTE_MS;
 
 const lastRecoveryKey = (storeId: string) => `sync:last_long_offline_bootstrap_at:${storeId}`;
 const repeatsKey = (storeId: string) => `sync:long_offline_bootstraps:${storeId}`;
+
+const msUntil = (time: string): number => (parseTimeMs(time) ?? 0) - nowMs();
 
 /** How often the outlet was downloaded again within a day of the last time. */
 const readRepeats = async (storeId: string): Promise<number> => Number(await getAppState(repeatsKey(storeId))) || 0;
@@ -79,8 +83,11 @@ export async function attemptLongOfflineBootstrap(
   const putOff = async (error: string, criticalPending?: number): Promise<RecoveryOutcome> => {
     console.warn('[backgroundSync] Long-offline bootstrap deferred:', error, { storeId, criticalPending });
     const previous = state && ((await getSyncRecoveryState(storeId)) ?? state);
-    if (previous)
-      await setSyncRecoveryState(storeId, createDeferredRecoveryState({ previous, criticalPending, error }));
+    if (previous) {
+      const deferred = createDeferredRecoveryState({ previous, criticalPending, error });
+      await setSyncRecoveryState(storeId, deferred);
+      if (isOutletMissing(deferred)) setTimeout(triggerThrottledSync, msUntil(deferred.nextAttemptAt), 0);
+    }
     return 'waiting';
   };
 

@@ -1,7 +1,7 @@
 // Remembers, for each outlet, that its feed can't go on before it has been downloaded again.
 import { deleteAppState, getAppState, setAppState } from '#db/app-state.ts';
 import type { LocalDb } from '#db/types.ts';
-import { HOUR_MS, MINUTE_MS, nowMs, parseTimeMs, toIso } from '#lib/time.ts';
+import { HOUR_MS, MINUTE_MS, nowMs, parseTimeMs, SECOND_MS, toIso } from '#lib/time.ts';
 import { asRecord, clamp } from '#lib/values.ts';
 
 export const SYNC_RECOVERY_STATE_KEY_PREFIX = 'sync:recovery_state:';
@@ -43,6 +43,7 @@ export async function clearSyncRecoveryState(storeId: StoreId, db?: LocalDb): Pr
 export const isSyncRecoveryPending = (state: Previous): boolean => !!state && state.mode !== 'steady';
 
 const MAX_BACKOFF_MS = HOUR_MS;
+const FIRST_URGENT_WAIT_MS = 5 * SECOND_MS;
 
 export function shouldAttemptSyncRecovery(state: Previous, now = nowMs()): boolean {
   const wait = (parseTimeMs(state?.nextAttemptAt) ?? now) - now;
@@ -91,10 +92,15 @@ export function createDeferredRecoveryState(deferral: {
 }): SyncRecoveryState {
   const { previous, now = nowMs() } = deferral;
   const attempts = previous?.attempts ?? 1;
+  // Nobody can sell until it is there.
+  const isUrgent = isOutletMissing(previous);
+  const waitMs = isUrgent
+    ? Math.min(MAX_BACKOFF_MS, FIRST_URGENT_WAIT_MS * 2 ** (attempts - 1))
+    : getSyncRecoveryBackoffMs(attempts);
   return {
     ...dueNow('bootstrap_deferred', previous?.code ?? null, previous, now),
-    nextAttemptAt: toIso(now + getSyncRecoveryBackoffMs(attempts)),
-    attempts,
+    nextAttemptAt: toIso(now + waitMs),
+    attempts: attempts + Number(isUrgent),
     criticalPending: Math.max(0, deferral.criticalPending ?? previous?.criticalPending ?? 0),
     lastError: deferral.error ?? null,
   };

@@ -2,10 +2,11 @@
 // pick batches and reports that wait. A file holds them while there is no database, so that a power cut in mid-repair takes none.
 import { getAppState, listAppState, setAppState, UNSENT_PREFIX } from '#db/app-state.ts';
 import { databaseCopies, readDatabaseCopies } from '#db/durable-copies.ts';
+import { addMissingRows } from '#db/rows.ts';
 import { withDbTransaction } from '#db/transaction.ts';
 import type { LocalDb } from '#db/types.ts';
 import { attempt } from '#lib/attempt.ts';
-import { isRecord, parseJson } from '#lib/values.ts';
+import { isRecord, type JsonRecord, parseJson } from '#lib/values.ts';
 import { deleteAppFile, hasAppFiles, readAppFile, writeAppFile } from '#platform/app-files.ts';
 import { restoreDurableStorage } from '#platform/durable-storage.ts';
 import { getStoreId } from '#services/auth/store-context.ts';
@@ -24,7 +25,15 @@ const readerOf =
   async <T>(read: () => Promise<T[]>) =>
     isDamaged ? ((await attempt('[PendingUploadsBackup] The damaged database has lost a part', read)) ?? []) : read();
 
-async function gather(db: LocalDb, isDamaged: boolean) {
+/** Without them nobody could unlock the till until its outlet has been downloaded. */
+const SIGN_IN_TABLES = ['users', 'user_passcodes', 'store_members'] as const;
+
+interface HandOverOptions {
+  isDamaged?: boolean;
+  keepsSignIns?: boolean;
+}
+
+async function gather(db: LocalDb, { isDamaged = false, keepsSignIns = false }: HandOverOptions) {
   const read = readerOf(isDamaged);
   const [{ readWaitingPhotos }, { readUnsentBatches }] = await Promise.all([loadPhotos(), loadBatches()]);
   return {
@@ -34,6 +43,12 @@ async function gather(db: LocalDb, isDamaged: boolean) {
     unsent: await read(() => listAppState(UNSENT_PREFIX, db)),
     photos: await read(() => readWaitingPhotos(db)),
     batches: await read(() => readUnsentBatches(db)),
+    signIns: await Promise.all(
+      (keepsSignIns ? SIGN_IN_TABLES : []).map(async (table) => ({
+        table,
+        rows: await read(() => db.all<JsonRecord>(`SELECT * FROM ${table}`)),
+      })),
+    ),
   };
 }
 
@@ -42,8 +57,8 @@ type HandOver = Awaited<ReturnType<typeof gather>>;
 /** All there is in a browser without app files. */
 let inMemory: HandOver | null = null;
 
-export async function beginTillHandOver(db: LocalDb, { isDamaged = false } = {}): Promise<void> {
-  const handOver = await gather(db, isDamaged);
+export async function beginTillHandOver(db: LocalDb, options: HandOverOptions = {}): Promise<void> {
+  const handOver = await gather(db, options);
   if (hasAppFiles()) await writeAppFile(FILE, JSON.stringify(handOver));
   else inMemory = handOver;
 }
@@ -55,14 +70,15 @@ const isOutletHere = async (storeId: string, db: LocalDb): Promise<boolean> =>
 export async function finishTillHandOver(): Promise<void> {
   const found = inMemory ?? parseJson(await readAppFile(FILE));
   if (!isRecord(found)) return;
-  // A file of an older version names no outlet and has no batches.
+  // A file of an older version names no outlet, and has neither batches nor sign-ins.
   const {
     copies,
     unsent,
     photos,
     batches = [],
+    signIns = [],
     outletInUse,
-  } = found as Omit<HandOver, 'batches' | 'outletInUse'> & Partial<HandOver>;
+  } = found as Pick<HandOver, 'copies' | 'unsent' | 'photos'> & Partial<HandOver>;
   await databaseCopies.save(copies);
   await restoreDurableStorage();
   const [{ putBackWaitingPhotos }, { putBackUnsentBatches }] = await Promise.all([loadPhotos(), loadBatches()]);
@@ -71,6 +87,7 @@ export async function finishTillHandOver(): Promise<void> {
       for (const { key, value } of unsent) await setAppState(key, value, db);
       await putBackWaitingPhotos(photos, db);
       await putBackUnsentBatches(batches, db);
+      for (const { table, rows } of signIns) await addMissingRows(table, rows, db);
       if (outletInUse && !(await isOutletHere(outletInUse, db))) {
         await setSyncRecoveryState(outletInUse, createOutletMissingState(), db);
       }

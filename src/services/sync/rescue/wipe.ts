@@ -34,8 +34,8 @@ async function saveQueue(storeId: string | null, hasOlderCopies: boolean, db: Lo
   if (hasUnsent && !isSaved) throw new Error(BACKUP_FAILED);
 }
 
-const saveTill = (db: LocalDb, isDamaged = false): Promise<void> =>
-  beginTillHandOver(db, { isDamaged }).catch((cause) => {
+const saveTill = (db: LocalDb, options: Parameters<typeof beginTillHandOver>[1]): Promise<void> =>
+  beginTillHandOver(db, options).catch((cause) => {
     throw cause instanceof StorageError ? cause : new Error(BACKUP_FAILED, { cause });
   });
 
@@ -43,7 +43,13 @@ const saveTill = (db: LocalDb, isDamaged = false): Promise<void> =>
  * Deletes the database once all that is unsent lies safely beside it. Nothing can be written between the last look
  * at the outbox, where `assertMayWipe` has its say, and the wipe. When it throws, nothing was deleted.
  */
-export function wipeKeepingUnsentWork(assertMayWipe?: (db: LocalDb) => Promise<void>): Promise<void> {
+export function wipeKeepingUnsentWork({
+  keepsSignIns,
+  assertMayWipe,
+}: {
+  keepsSignIns?: boolean;
+  assertMayWipe?(db: LocalDb): Promise<void>;
+} = {}): Promise<void> {
   return inRescueTurn(async () => {
     await takeInDeviceCopy();
     await queueEveryUnsentSale();
@@ -58,7 +64,7 @@ export function wipeKeepingUnsentWork(assertMayWipe?: (db: LocalDb) => Promise<v
         async (db) => {
           await assertMayWipe?.(db);
           await saveQueue(storeId, hasOlderCopies, db);
-          await saveTill(db);
+          await saveTill(db, { keepsSignIns });
         },
         { db, label: 'rescue:before-wipe' },
       );
@@ -81,13 +87,13 @@ async function unlessDamaged(save: () => Promise<void>): Promise<void> {
  * For a database that can't be read whole. The next one starts with what was unsent, from this one where it still
  * tells, else from the last copies.
  */
-export function replaceDamagedDatabase(): Promise<void> {
+export function replaceDamagedDatabase({ keepsSignIns }: { keepsSignIns?: boolean } = {}): Promise<void> {
   return inRescueTurn(async () => {
     await unlessDamaged(async () => {
       // Without a note this database has not taken the copies in, and they hold more than it does.
       if (await readCopiesNote()) await saveQueue(await getStoreId(), true, sharedDb);
     });
-    await saveTill(sharedDb, true);
+    await saveTill(sharedDb, { isDamaged: true, keepsSignIns });
     await setLocalDatabaseAside();
   });
 }
