@@ -1,11 +1,10 @@
 // The silent backup: keeps the copies of the rescue pack in step with the outbox.
 import { sleep } from '#lib/async.ts';
-import { md5Hex } from '#lib/seeded-ids.ts';
 import { SECOND_MS } from '#lib/time.ts';
 import { errorMessage } from '#lib/values.ts';
 import { getStoreId } from '#services/auth/store-context.ts';
 import { listOpenQueueItems } from '#services/outbox/queries.ts';
-import { clearCopies, inRescueTurn, noteCopiesOf, readCopiesNote } from './copies-note.ts';
+import { clearCopies, digestOf, inRescueTurn, noteCopiesOf, readCopiesNote } from './copies-note.ts';
 import { buildRescuePack, type QueueEntry, type RescuePack } from './pack.ts';
 import { mayUpload, TAG, writeCloudCopy, writeDeviceCopies } from './places.ts';
 import { takeInDeviceCopy } from './restore.ts';
@@ -26,16 +25,16 @@ const SKIPPED: BackupResult = { ok: true, skipped: true, queueCount: 0, cloudUpl
 
 const failure = (error: string, queueCount = 0) => ({ ...SKIPPED, ok: false, skipped: false, queueCount, error });
 
-const digestOf = (storeId: string, queue: QueueEntry[]): string =>
-  md5Hex([storeId, ...queue.flatMap(({ id, payload }) => [id, payload])].join('\n'));
-
 async function writeCopies(pack: RescuePack): Promise<BackupResult> {
   const { storeId, queue } = pack;
   // Noted first: a copy that lands unnoticed would never be cleared.
   await noteCopiesOf(storeId);
   const isOnDevice = await writeDeviceCopies(pack);
+  const digest = isOnDevice ? digestOf(storeId, queue) : null;
+  // Before the upload, which may outlast the page: the next one would take its own copy for another's.
+  if (digest) await noteCopiesOf(storeId, { digest, lacksCloud: true });
   const cloudUploaded = await writeCloudCopy(pack);
-  if (isOnDevice) await noteCopiesOf(storeId, { digest: digestOf(storeId, queue), lacksCloud: !cloudUploaded });
+  if (digest && cloudUploaded) await noteCopiesOf(storeId, { digest });
   if (!isOnDevice && !cloudUploaded) return failure(FAILED, queue.length);
   return { ok: true, skipped: false, queueCount: queue.length, cloudUploaded };
 }

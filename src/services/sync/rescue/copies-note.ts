@@ -2,7 +2,8 @@
 // without one has not taken them in yet, and may neither clear nor overwrite them.
 import { getAppState, setAppState } from '#db/app-state.ts';
 import { createChain } from '#lib/async.ts';
-import { packOf } from './pack.ts';
+import { md5Hex } from '#lib/seeded-ids.ts';
+import { packOf, type QueueEntry } from './pack.ts';
 import { clearDeviceCopies, writeCloudCopy } from './places.ts';
 
 const KEY = 'rescue:copies';
@@ -15,6 +16,9 @@ export interface CopiesNote {
   /** The cloud does not hold it yet. */
   lacksCloud?: boolean;
 }
+
+export const digestOf = (storeId: string, queue: QueueEntry[]): string =>
+  md5Hex([storeId, ...queue.flatMap(({ id, payload }) => [id, payload])].join('\n'));
 
 /** Backups, restores and the wipe take turns. */
 export const inRescueTurn = createChain();

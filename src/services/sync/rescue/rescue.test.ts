@@ -18,9 +18,10 @@ import { useOpenTill } from '#tests/open-till.ts';
 import { queueChange } from '#tests/outbox.ts';
 import { downloadAndBootstrapStore } from '../download/download-store.ts';
 import { backupPendingUploadsAfterSyncCycle, backupPendingUploadsBeforeUpdate } from './backup.ts';
+import { readCopiesNote, writeCopiesNote } from './copies-note.ts';
 import { buildRescuePack } from './pack.ts';
 import { pickAndImportRescuePack } from './rescue-file.ts';
-import { restorePendingUploadsBackupIfNeeded } from './restore.ts';
+import { restorePendingUploadsBackupIfNeeded, takeInLostWrites } from './restore.ts';
 import { wipeKeepingUnsentWork } from './wipe.ts';
 
 vi.mock('#platform/capabilities/pickers.ts', async (original) => ({ ...(await original()), pickFile: vi.fn() }));
@@ -89,6 +90,29 @@ describe('the silent backup', () => {
     expect(await whatIsQueued()).toEqual(queued);
     expect(await getRow('transactions', sale)).toMatchObject({ synced: 0 });
     expect(await afterCycle()).toMatchObject({ skipped: false });
+  });
+
+  test('brings back the sale that a power cut has cost the database, and is not taken in twice', async () => {
+    till.device.setOnline(false);
+    await till.sellRice();
+    await afterCycle();
+    const [note, known] = [await readCopiesNote(), (await whatIsQueued()).map(([id]) => id)];
+    const sale = await till.sellRice();
+    const queued = await whatIsQueued();
+    await afterCycle();
+    for (const id of known) await db.run('UPDATE sync_queue SET last_error = ? WHERE id = ?', ['kept', id]);
+    await db.run('DELETE FROM sync_queue WHERE last_error IS NULL');
+    await db.run('DELETE FROM transaction_items WHERE transaction_id = ?', [sale]);
+    await db.run('DELETE FROM transactions WHERE id = ?', [sale]);
+    await writeCopiesNote(note!);
+
+    await takeInLostWrites();
+    expect(await getRow('transactions', sale)).toMatchObject({ synced: 0 });
+    expect((await whatIsQueued()).sort()).toEqual(queued.sort());
+    await afterCycle();
+    await db.run('DELETE FROM sync_queue');
+    await takeInLostWrites();
+    expect(await whatIsQueued()).toEqual([]);
   });
 
   test.each([

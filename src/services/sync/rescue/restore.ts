@@ -2,7 +2,7 @@ import { attempt } from '#lib/attempt.ts';
 import { errorMessage } from '#lib/values.ts';
 import { enqueueSecurityAuditEvent } from '#services/auth/security-audit-queue.ts';
 import { getStoreId } from '#services/auth/store-context.ts';
-import { clearCopies, inRescueTurn, noteCopiesOf, readCopiesNote, writeCopiesNote } from './copies-note.ts';
+import { clearCopies, digestOf, inRescueTurn, noteCopiesOf, readCopiesNote, writeCopiesNote } from './copies-note.ts';
 import { type ImportCounts, NOTHING_IMPORTED, UnusablePackError } from './pack.ts';
 import { type BackupSource, type FoundPack, findCloudCopy, findDeviceCopy, TAG } from './places.ts';
 import { finishTillHandOver } from './till-hand-over.ts';
@@ -61,9 +61,35 @@ export function restorePendingUploadsBackupIfNeeded(givenStoreId?: string | null
   });
 }
 
+/**
+ * A disk that said "written" too early has cost this database its last writes in a power cut, but not the copy beside
+ * it. By the note's digest the copy is then another one than this database knows of.
+ */
+export async function takeInLostWrites(): Promise<void> {
+  const copy = await findDeviceCopy();
+  if (copy?.source !== 'local' || copy.pack.queue.length === 0) return;
+  const { storeId, queue } = copy.pack;
+  if ((await readCopiesNote())?.digest === digestOf(storeId, queue)) return;
+  const counts = await (await import('./import-pack.ts')).importRescuePack(copy.pack, storeId);
+  // The copy stays until the next backup takes its place.
+  await noteCopiesOf(storeId);
+  if (counts.queueInserted > 0) console.warn(`${TAG} The database had lost its last writes:`, counts);
+}
+
+let hasLookedForLostWrites = false;
+
+async function lookForLostWritesOnce(): Promise<void> {
+  if (hasLookedForLostWrites) return;
+  await takeInLostWrites().catch((error) => {
+    if (!(error instanceof UnusablePackError)) throw error;
+    console.error(`${TAG} The copy on this device cannot be read:`, error);
+  });
+  hasLookedForLostWrites = true;
+}
+
 /** The caller holds the rescue turn. */
 export async function takeInDeviceCopy(): Promise<void> {
-  if (await readCopiesNote()) return;
+  if (await readCopiesNote()) return lookForLostWritesOnce();
   await finishTillHandOver();
   try {
     // The outbox serves all outlets, so this installation's own copy is taken whichever of them is open.
@@ -84,5 +110,5 @@ export async function takeInDeviceCopy(): Promise<void> {
  */
 export const restoreIntoNewDatabase = (): Promise<void> =>
   attempt(`${TAG} Restore failed; the copies stay for the next try:`, async () => {
-    if (!(await readCopiesNote())) await inRescueTurn(takeInDeviceCopy);
+    if (!hasLookedForLostWrites || !(await readCopiesNote())) await inRescueTurn(takeInDeviceCopy);
   });
