@@ -9,11 +9,13 @@ function wordsOf({ phase, latestVersion, downloadPercent = 0 }: UpdateInfo): str
   if (phase === 'checking') return 'Checking for update';
   if (phase === 'available') return `Update available${version}`;
   if (phase === 'downloading') return `Downloading update · ${Math.round(downloadPercent)}%`;
-  return `Restart to update${version}`;
+  if (phase === 'downloaded') return `Restart to update${version}`;
+  // Known from the release policy alone: the press looks for it again, and opens the download page without one.
+  return `Get the new version${version}`;
 }
 
 export function DesktopHostUpdateChip() {
-  const { updateInfo, isVisible, isDownloading } = useAppUpdateStatus();
+  const { updateInfo, isVisible, isReady, isDownloading } = useAppUpdateStatus();
   const isShown = isDesktopHost() && isVisible;
   const restart = useAction(applyUpdateOrTell);
   useUpdateAttention(isShown);
@@ -30,7 +32,11 @@ export function DesktopHostUpdateChip() {
       {words}
     </div>
   ) : (
-    <Pressable aria-label="Restart to install update" className={styles.chip} onPress={restart.run}>
+    <Pressable
+      aria-label={isReady ? 'Restart to install update' : 'Get the new version'}
+      className={styles.chip}
+      onPress={restart.run}
+    >
       {restart.busy ? <Spinner size={14} /> : <Icon name="download-outline" size={16} />}
       {words}
       <Icon name="chevron-forward" size={14} />

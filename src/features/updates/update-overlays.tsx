@@ -3,6 +3,7 @@ import { useWhenHandsAreFree } from '#features/till/use-when-hands-are-free.ts';
 import { getNativePlatform } from '#platform/native.ts';
 import { APP_VERSION } from '#platform/version.ts';
 import { getUpdateAdapter } from '#services/updates/adapters.ts';
+import { isUpdatePutOff, putOffUpdate } from '#services/updates/install-attempts.ts';
 import { useAuthStore } from '#stores/auth-store.ts';
 import { useOnlineReconnectStore } from '#stores/online-reconnect-store.ts';
 import { useSessionLockStore } from '#stores/session-lock-store.ts';
@@ -23,17 +24,21 @@ export function UpdateOverlays() {
   useEffect(() => getUpdateAdapter().startBackgroundChecks(), []);
   const { showUpdateModal, UpdateModal } = useNativeUpdate();
   const { mustUpdate, isHere, isUpdating, applyUpdate, ...gate } = useForceUpdateGate();
-  const [isPutOff, setPutOff] = useState(false);
+  const [, setPutOff] = useState(false);
   const isAtWork = useIsAtWork();
   // A version that can't be had must not close the shop.
-  const isDue = mustUpdate && isHere && !isPutOff;
+  const isDue = mustUpdate && isHere && !isUpdatePutOff(gate.latestVersion);
   const isGateShown = useWhenHandsAreFree(isDue && (isAtWork || isUpdating));
   // The release policy knows nothing of such an update, and would answer the press with "Up to date".
   const isOverTheAir = getNativePlatform() !== null && gate.latestVersion === APP_VERSION;
+  function putOff() {
+    putOffUpdate(gate.latestVersion);
+    setPutOff(true);
+  }
   return (
     <>
       <UpdateBanner onUpdatePress={isOverTheAir ? undefined : showUpdateModal} />
-      {isGateShown && <UpdateRequiredGate {...gate} onUpdate={applyUpdate} onPutOff={() => setPutOff(true)} />}
+      {isGateShown && <UpdateRequiredGate {...gate} onUpdate={applyUpdate} onPutOff={putOff} />}
       {!(isDue && isAtWork) && UpdateModal()}
     </>
   );

@@ -9,25 +9,29 @@ const DOWNLOADING =
 const PAUSED = 'Download paused. It will continue from where it stopped when you return to the app.';
 const WARNING =
   'Do not uninstall the app — that deletes uploads that have not reached the cloud yet. If install fails or the old version comes back, reopen the app and tap Fix my device (it backs up pending uploads first).';
+const NOT_INSTALLED = 'The update was not installed, and the old version is still here. It can wait until tomorrow.';
 const NOT_STARTED = 'Could not start the update. Check your connection and try again.';
 
 interface UpdateRequiredGateProps {
   latestVersion?: string;
   downloadPercent?: number | null;
   downloadPaused?: boolean;
+  /** It was asked for before, and the old version is still here. */
+  hasFailed?: boolean;
   onUpdate(): Promise<unknown>;
   /** Offered once the update has failed. */
-  onPutOff?(): void;
+  onPutOff(): void;
 }
 
 /** A dialog that nothing closes, so that the register's keys and the scanner rest too. */
 export function UpdateRequiredGate(props: UpdateRequiredGateProps) {
-  const { latestVersion, downloadPercent, downloadPaused = false, onUpdate, onPutOff } = props;
+  const { latestVersion, downloadPercent, downloadPaused = false, hasFailed, onUpdate, onPutOff } = props;
   const [error, setError] = useState('');
   const update = useAction(async () => {
     setError('');
     await onUpdate().catch((failure) => setError(failure instanceof Error ? failure.message : NOT_STARTED));
   });
+  const trouble = error || (hasFailed && !update.busy && NOT_INSTALLED);
   const percent = typeof downloadPercent === 'number' && downloadPercent >= 0 ? clamp(downloadPercent, 0, 100) : null;
   const progressText = downloadPaused ? PAUSED : DOWNLOADING;
 
@@ -65,12 +69,12 @@ export function UpdateRequiredGate(props: UpdateRequiredGateProps) {
             Version {latestVersion}
           </Text>
         )}
-        {error && (
+        {trouble && (
           <Text as="p" role="alert" variant="sm" tone="danger">
-            {error}
+            {trouble}
           </Text>
         )}
-        {error && onPutOff && <Button title="Keep selling for now" variant="ghost" onPress={onPutOff} />}
+        {trouble && <Button title="Keep selling for now" variant="ghost" onPress={onPutOff} />}
       </div>
     </Modal>
   );

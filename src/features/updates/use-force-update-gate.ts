@@ -1,5 +1,6 @@
 import { useEffect, useRef, useState } from 'react';
 import { getUpdateAdapter } from '#services/updates/adapters.ts';
+import { hasInstallFailed } from '#services/updates/install-attempts.ts';
 import { followNativeUpdates } from '#services/updates/load-native.ts';
 import type { UpdateInfo } from '#services/updates/types.ts';
 import { followUpdates } from './use-app-update-status.ts';
@@ -42,6 +43,7 @@ export function useForceUpdateGate() {
     }
   }
 
+  const isUpdating = ownPercent !== null;
   const hostPercent = info?.phase === 'downloading' ? info.downloadPercent : undefined;
   return {
     mustUpdate: info?.forceUpdate === true,
@@ -49,7 +51,8 @@ export function useForceUpdateGate() {
     latestVersion: info?.latestVersion,
     downloadPercent: ownPercent ?? (hostPercent === undefined ? null : Math.round(hostPercent)),
     downloadPaused,
-    isUpdating: ownPercent !== null,
+    isUpdating,
+    hasFailed: !isUpdating && info !== null && hasInstallFailed(info),
     applyUpdate,
   };
 }

@@ -1,6 +1,6 @@
 import { withTimeoutOr } from '#lib/async.ts';
 import { leavePageFor } from '#platform/navigation.ts';
-import { signOutOnAppQuit } from '#services/auth/session/shutdown.ts';
+import { signOutBeforeAppUpdate, signOutOnAppQuit } from '#services/auth/session/shutdown.ts';
 import { countChangesWaiting } from '#services/outbox/whole-changes.ts';
 import { enableCustomerDisplay, isCustomerDisplayEnabled } from '#services/till/customer-display.ts';
 import { isPendingSaleGuardActive } from '#services/till/session/pending-sale.ts';
@@ -52,7 +52,8 @@ export async function confirmClose(): Promise<boolean> {
     console.warn(`${TAG} confirmClose failed, allowing close:`, error);
     quit = true;
   });
-  if (quit) await signOutOnAppQuit().catch((error) => console.warn(`${TAG} Sign-out failed:`, error));
+  const signOut = globalThis.__POS_UPDATING__ ? signOutBeforeAppUpdate : signOutOnAppQuit;
+  if (quit) await signOut().catch((error) => console.warn(`${TAG} Sign-out failed:`, error));
   // A quit has closed the customer's window before the till was asked.
   else if (isCustomerDisplayEnabled()) void enableCustomerDisplay();
   return quit;

@@ -20,8 +20,7 @@ const desktopAdapter: UpdateAdapter = {
   async applyUpdate(options = {}) {
     assertNoSaleBlocksUpdate(options.requiredUpdate || desktopHostUpdateService.getCachedResult()?.forceUpdate);
     await backUp();
-    // Nobody is signed out until there is something to install.
-    return desktopHostUpdateService.applyUpdate({ ...options, beforeInstall: signOutBeforeAppUpdate });
+    return desktopHostUpdateService.applyUpdate(options);
   },
 };
 

@@ -1,5 +1,6 @@
 // The host downloads a new release by itself. This joins its reports with the release policy, and carries out
 // "update now": wait for the download, then have the host install it.
+import { withTimeoutOr } from '#lib/async.ts';
 import { attempt } from '#lib/attempt.ts';
 import { createSignal } from '#lib/signal.ts';
 import { MINUTE_MS, nowMs } from '#lib/time.ts';
@@ -9,6 +10,7 @@ import { getDesktopHostApi } from '#platform/runtime.ts';
 import { assertNoSaleBlocksUpdate, backUpBeforeUpdate } from './before-update.ts';
 import { CHECK_EVERY_MS, FIRST_CHECK_AFTER_MS, isCheckDue, whenUserReturns } from './check-times.ts';
 import { getClientAppVersion, primeClientAppVersion } from './client-version.ts';
+import { noteInstallAsked } from './install-attempts.ts';
 import { getReinstallPageUrl, openAddress } from './reinstall.ts';
 import { type AppReleasePolicy, fetchAppReleasePolicyInTime, isNewerVersion } from './release-policy.ts';
 import type { ApplyOptions, UpdateInfo, UpdatePhase } from './types.ts';
@@ -19,12 +21,9 @@ const DOWNLOAD_TIMEOUT_MS = 15 * MINUTE_MS;
 const PROGRESS_EVERY_MS = 250;
 const NEARLY_DONE_PERCENT = 99.5;
 
+/** The page signs out and saves the till first. */
+const QUIT_TAKES_MS = 30_000;
 const CANNOT_INSTALL = 'Could not install the update. Restart the app and try again.';
-
-interface DesktopApplyOptions extends ApplyOptions {
-  /** Runs only when the install is certain to be asked for. */
-  beforeInstall?(): Promise<void>;
-}
 
 interface Waiter {
   onFraction(fraction: number): void;
@@ -44,6 +43,9 @@ export class DesktopHostUpdateService {
   #progressReportedAt = 0;
   #backedUpAt = 0;
   #checkingTimer?: ReturnType<typeof setTimeout>;
+  /** A check that finds the host busy, or no network, does not take it back. */
+  #isAnnounced = false;
+  #refuseInstall?: (reason: string) => void;
   readonly #waiters = new Set<Waiter>();
   readonly #reported = createSignal<UpdateInfo>(TAG);
 
@@ -79,8 +81,8 @@ export class DesktopHostUpdateService {
     return this.#emitMerged(force);
   }
 
-  /** False when there is nothing to install. */
-  async applyUpdate(options: DesktopApplyOptions = {}): Promise<boolean> {
+  /** False when there is nothing to install. Otherwise the host quits, or this fails. */
+  async applyUpdate(options: ApplyOptions = {}): Promise<boolean> {
     const assertMayInstall = () => assertNoSaleBlocksUpdate(options.requiredUpdate || this.#cached?.forceUpdate);
     const onFraction = (progress: number) => options.onProgress?.({ progress, downloadedBytes: 0, totalBytes: 0 });
     assertMayInstall();
@@ -96,18 +98,24 @@ export class DesktopHostUpdateService {
     await this.#waitForDownloaded(onFraction);
     // A download takes minutes, and the next customer may be at the counter by now.
     assertMayInstall();
-    await options.beforeInstall?.();
-    await this.#installDownloadedUpdate();
-    return true;
+    return this.#installDownloadedUpdate();
   }
 
-  async #installDownloadedUpdate(): Promise<void> {
+  async #installDownloadedUpdate(): Promise<never> {
     const host = getDesktopHostApi();
+    noteInstallAsked(this.#mergeResults(await getClientAppVersion()));
     globalThis.__POS_UPDATING__ = true;
+    const refused = new Promise<string>((resolve) => {
+      this.#refuseInstall = resolve;
+    });
     const install = async () => host && (await host.installUpdate())?.ok !== false;
-    if (await attempt(`${TAG} The host could not install:`, install)) return;
+    const isAsked = await attempt(`${TAG} The host could not install:`, install);
+    // Whoever is signed in stays so until the host really quits, which ends this page too.
+    const reason = isAsked && (await withTimeoutOr(refused, QUIT_TAKES_MS, ''));
+    this.#refuseInstall = undefined;
     globalThis.__POS_UPDATING__ = false;
-    throw new Error(CANNOT_INSTALL);
+    void this.#emitMerged();
+    throw new Error(reason ? `${CANNOT_INSTALL} (${reason})` : CANNOT_INSTALL);
   }
 
   #askHost = () => attempt(`${TAG} The host could not check:`, () => getDesktopHostApi()?.checkForUpdates());
@@ -162,6 +170,7 @@ export class DesktopHostUpdateService {
     this.#status = report.status === 'not-available' || report.status === 'error' ? 'idle' : report.status;
     if ('version' in report && report.version) this.#version = report.version;
     if ('releaseNotes' in report && report.releaseNotes) this.#releaseNotes = String(report.releaseNotes);
+    if (['available', 'downloading', 'downloaded'].includes(report.status)) this.#isAnnounced = true;
     clearTimeout(this.#checkingTimer);
     switch (report.status) {
       case 'idle':
@@ -184,8 +193,10 @@ export class DesktopHostUpdateService {
         globalThis.__POS_UPDATING__ = false;
         this.#lastError = firstText(report.error) ?? 'Update download failed';
         this.#settleWaiters(this.#lastError);
+        this.#refuseInstall?.(this.#lastError);
         break;
       case 'not-available':
+        this.#isAnnounced = false;
         this.#settleWaiters('No installer update was found. Try again or reinstall from the download page.');
     }
     void this.#emitMerged();
@@ -201,7 +212,7 @@ export class DesktopHostUpdateService {
       latestVersion: policy?.updateAvailable
         ? policy.latestVersion
         : (this.#version ?? policy?.latestVersion ?? currentVersion),
-      updateAvailable: policy?.updateAvailable || ['available', 'downloading', 'downloaded'].includes(phase),
+      updateAvailable: policy?.updateAvailable || this.#isAnnounced || phase === 'downloaded',
       forceUpdate: policy?.forceUpdate ?? false,
       isHere: phase === 'downloaded',
       releaseNotes: policy?.releaseNotes ?? this.#releaseNotes,

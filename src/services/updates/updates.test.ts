@@ -7,6 +7,7 @@ import { useTestCloud } from '#tests/cloud.ts';
 import { resetDevice } from '#tests/device.ts';
 import { getUpdateAdapter } from './adapters.ts';
 import { DesktopHostUpdateService } from './desktop-update-service.ts';
+import { hasInstallFailed } from './install-attempts.ts';
 import { PwaUpdateService } from './pwa-update-service.ts';
 import { evaluateAppReleasePolicy } from './release-policy.ts';
 import { updateService } from './update-service.ts';
@@ -125,16 +126,39 @@ describe('on the desktop', () => {
 
   const downloading = (percent: number) => report({ status: 'downloading', percent, transferred: 0, total: 0 });
 
-  test('an update waits for its download, signs out and installs', async () => {
+  test('an update waits for its download and is installed', async () => {
     const progress: number[] = [];
-    const beforeInstall = vi.fn();
     downloading(35);
-    const applied = service.applyUpdate({ beforeInstall, onProgress: (step) => progress.push(step.progress) });
+    void service.applyUpdate({ onProgress: (step) => progress.push(step.progress) }).catch(() => {});
     downloading(40);
-    expect(beforeInstall).not.toHaveBeenCalled();
+    expect(installUpdate).not.toHaveBeenCalled();
     report({ status: 'downloaded', version: '1.32.0' });
-    expect([await applied, progress]).toEqual([true, [0.35, 0.4, 1]]);
-    expect(beforeInstall).toHaveBeenCalledBefore(installUpdate);
+    await vi.waitFor(() => expect(installUpdate).toHaveBeenCalled());
+    expect(progress).toEqual([0.35, 0.4, 1]);
+  });
+
+  test.each([
+    ['refuses', () => report({ status: 'error', error: 'No installer' }), 'No installer'],
+    ['does nothing', () => vi.advanceTimersByTimeAsync(30_000), 'Could not install'],
+  ])('an install that the host %s has failed, for good, and signs nobody out', async (_, happen, error) => {
+    report({ status: 'downloaded', version: '1.32.0' });
+    const applied = service.applyUpdate();
+    applied.catch(() => {});
+    await vi.waitFor(() => expect(installUpdate).toHaveBeenCalled());
+    await happen();
+    await expect(applied).rejects.toThrow(error);
+    const info = await service.checkForUpdate(true);
+    expect(hasInstallFailed(info)).toBe(true);
+    expect(hasInstallFailed({ ...info, currentVersion: '1.32.0' })).toBe(false);
+    expect(signOutBeforeAppUpdate).not.toHaveBeenCalled();
+  });
+
+  test('an update that is being fetched stays announced while the host checks again, with a network or without', async () => {
+    downloading(35);
+    for (const state of [{ status: 'checking' }, { status: 'error', error: 'Offline' }] as const) {
+      report(state);
+      expect(await service.checkForUpdate(true)).toMatchObject({ updateAvailable: true });
+    }
   });
 
   test.each([

@@ -8,6 +8,7 @@ import { APP_VERSION } from '#platform/version.ts';
 import { signOutBeforeAppUpdate } from '#services/auth/session/shutdown.ts';
 import { backUpBeforeUpdate } from '../before-update.ts';
 import { CHECK_EVERY_MS, FIRST_CHECK_AFTER_MS, isCheckDue } from '../check-times.ts';
+import { noteInstallAsked } from '../install-attempts.ts';
 import { type ReinstallCheck, withPolicy } from '../reinstall.ts';
 import { fetchAppReleasePolicy, POLICY_TIMEOUT_MS } from '../release-policy.ts';
 import { type ApplyOptions, NO_UPDATE, type UpdateInfo } from '../types.ts';
@@ -123,6 +124,9 @@ export class NativeUpdateCoordinator {
   async applyUpdate({ requiredUpdate, onProgress }: ApplyOptions = {}): Promise<boolean> {
     const check = withPolicy(await updateService.checkForReinstall(), await fetchAppReleasePolicy());
     if (!(requiredUpdate || this.isUpdateCompulsory() || check.reinstallRequired)) return updateOverTheAir();
+    // The store may not have the version yet, and the installer can be refused: whoever comes back must be able to sell.
+    const latestVersion = this.#cached?.latestVersion ?? check.latestVersion;
+    if (latestVersion) noteInstallAsked({ currentVersion: APP_VERSION, latestVersion });
     if (updateService.shouldUseStoreUpdates()) return updateService.openStoreUpdatePage();
     if (apkUpdateService.isSupported()) return installPackage({ ...check, reinstallRequired: true }, onProgress);
     await updateService.openDownloadPage(true);
