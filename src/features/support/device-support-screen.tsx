@@ -10,6 +10,7 @@ import { getVersionLabel } from '#platform/version.ts';
 import { getAuthStoreDiagnosticSummary } from '#services/support/auth-store-diagnosis.ts';
 import { getDiagnosticOutboxCount, getLastTicket } from '#services/support/diagnostic-outbox.ts';
 import { checkAppUpdateStatus } from '#services/updates/update-status.ts';
+import { useAuthStore } from '#stores/auth-store.ts';
 import { openQuickFixAssistant } from '#stores/quick-fix-store.ts';
 import {
   Banner,
@@ -50,13 +51,17 @@ function DiagnosisSheet({ summary, onClose }: { summary: string; onClose(): void
   );
 }
 
-const readReports = async () => ({ waiting: await getDiagnosticOutboxCount(), ticket: getLastTicket() });
+const readReports = async (userId = '') => ({
+  waiting: await getDiagnosticOutboxCount(),
+  ticket: getLastTicket(userId),
+});
 
 export function DeviceSupportScreen() {
   const [isReporting, setReporting] = useState(false);
   const [summary, setSummary] = useState<string>();
+  const userId = useAuthStore((state) => state.user?.id);
   const sync = useSyncQueueIndicator();
-  const reports = useLocalQuery([], readReports, [isReporting, sync.summary]).data;
+  const reports = useLocalQuery([], () => readReports(userId), [isReporting, sync.summary, userId]).data;
   const update = useAction(checkForUpdate);
   const diagnose = useAction(async () => setSummary(await getAuthStoreDiagnosticSummary()));
   return (

@@ -3,7 +3,7 @@ import * as v from 'valibot';
 import { deleteAppState, getAppState, setAppState, UNSENT_PREFIX } from '#db/app-state.ts';
 import { singleFlight } from '#lib/async.ts';
 import { attempt } from '#lib/attempt.ts';
-import { MINUTE_MS, nowIso, nowMs, parseTimeMs, SECOND_MS } from '#lib/time.ts';
+import { DAY_MS, MINUTE_MS, nowIso, nowMs, parseTimeMs, SECOND_MS } from '#lib/time.ts';
 import { asRecord, asRecords, errorMessage, firstText, type JsonRecord, truncate } from '#lib/values.ts';
 import { isOnline, subscribeToNetworkStatus } from '#platform/network.ts';
 import { keyValueStorage } from '#platform/storage.ts';
@@ -14,6 +14,8 @@ import { checked, textOrNull } from '#services/cloud/reply.ts';
 export interface QueuedReport {
   clientReportId: string;
   storeId: string;
+  /** Whoever gets the ticket. Nobody does for a report that the till sends by itself. */
+  userId?: string | null;
   note: string | null;
   /** Null when it is kept in the database. */
   bundle: JsonRecord | null;
@@ -28,6 +30,7 @@ export interface QueuedReport {
 
 const OUTBOX_KEY = 'support:diagnostic_outbox';
 const LAST_TICKET_KEY = 'support:last_ticket';
+const SHOWN_MS = 7 * DAY_MS;
 const bundleKey = (id: string) => `${UNSENT_PREFIX}diagnostic_bundle:${id}`;
 
 /**
@@ -46,8 +49,12 @@ const changeOutbox = (change: (reports: QueuedReport[]) => QueuedReport[]) =>
 
 export const getDiagnosticOutboxCount = async (): Promise<number> => readOutbox().length;
 
-/** So that a report which went up later has a number to quote too. */
-export const getLastTicket = (): string | null => keyValueStorage.getItem(LAST_TICKET_KEY);
+/** So that a report which went up later has a number to quote too, for those days in which somebody may ask for it. */
+export function getLastTicket(userId: string): string | null {
+  const last = asRecord(keyValueStorage.getJson(LAST_TICKET_KEY));
+  const age = nowMs() - (parseTimeMs(last.at) ?? 0);
+  return last.userId === userId && Math.abs(age) < SHOWN_MS ? firstText(last.ticket) : null;
+}
 
 export const findQueuedReport = (id: string): QueuedReport | undefined =>
   readOutbox().find((report) => report.clientReportId === id);
@@ -102,7 +109,8 @@ export const flushDiagnosticOutbox = singleFlight(async () => {
     }
     sent += 1;
     changeOutbox((reports) => reports.filter((each) => each.clientReportId !== id));
-    if (tickets[id]) keyValueStorage.setItem(LAST_TICKET_KEY, tickets[id]);
+    const { userId } = report;
+    if (userId && tickets[id]) keyValueStorage.setJson(LAST_TICKET_KEY, { ticket: tickets[id], userId, at: nowIso() });
     if (!report.bundle)
       await attempt('[Diagnostics] Failed to delete a sent bundle', () => deleteAppState(bundleKey(id)));
   }

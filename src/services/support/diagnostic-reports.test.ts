@@ -1,12 +1,13 @@
 import { afterEach, expect, test } from 'vitest';
 import { listAppState } from '#db/app-state.ts';
-import { nowMs, setClock } from '#lib/time.ts';
+import { DAY_MS, nowMs, setClock } from '#lib/time.ts';
 import { keyValueStorage } from '#platform/storage.ts';
+import { useAuthStore } from '#stores/auth-store.ts';
 import { useTestCloud } from '#tests/cloud.ts';
 import { useTestDatabase } from '#tests/database.ts';
 import { resetDevice } from '#tests/device.ts';
 import { resetSession, signInAs } from '#tests/session.ts';
-import { flushDiagnosticOutbox, stopDiagnosticFlushListeners } from './diagnostic-outbox.ts';
+import { flushDiagnosticOutbox, getLastTicket, stopDiagnosticFlushListeners } from './diagnostic-outbox.ts';
 import { submitDiagnosticReport } from './diagnostic-reports.ts';
 
 useTestDatabase();
@@ -29,6 +30,16 @@ test('two reports at once are each sent once, with a ticket and a cut note', asy
   const outcomes = await Promise.all(['x'.repeat(1200), ' '].map((note) => submitDiagnosticReport({ storeId, note })));
   expect(outcomes).toMatchObject(Array(2).fill({ sent: true, ticket: expect.stringMatching(/^DR-\w{8}$/) }));
   expect((await cloud.requests(PATH)).map(({ body }) => body.client_note)).toEqual(['x'.repeat(1000), null]);
+});
+
+test('the ticket is shown for some days, to whoever sent the report', async () => {
+  const { storeId } = await open();
+  const userId = useAuthStore.getState().user!.id;
+  const { ticket } = await submitDiagnosticReport({ storeId });
+  expect([getLastTicket(userId), getLastTicket('a colleague')]).toEqual([ticket, null]);
+  const later = nowMs() + 8 * DAY_MS;
+  setClock(() => later);
+  expect(getLastTicket(userId)).toBeNull();
 });
 
 test('a report whose answer was lost waits its turn, and is not filed twice', async () => {

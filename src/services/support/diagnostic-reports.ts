@@ -40,11 +40,12 @@ async function outletName(storeId: string): Promise<string | null> {
   return outlet?.name ?? null;
 }
 
-async function queueReport(storeId: string, note: string | null, bundle: JsonRecord): Promise<string> {
+async function queueReport(storeId: string, note: string | null, bundle: JsonRecord, userId?: string): Promise<string> {
   const clientReportId = newSyncUuid();
   await appendReport({
     clientReportId,
     storeId,
+    userId,
     note,
     bundle,
     deviceId: firstText(asRecord(bundle.device).deviceId),
@@ -64,7 +65,7 @@ export async function submitDiagnosticReport(input: { storeId?: string | null; n
   if (!storeId) throw new Error(NO_OUTLET);
   const note = firstText(input.note)?.slice(0, MAX_NOTE_LENGTH) ?? null;
   const bundle = await buildDiagnosticsBundle({ note, storeId, storeName: await outletName(storeId) });
-  const clientReportId = await queueReport(storeId, note, bundle);
+  const clientReportId = await queueReport(storeId, note, bundle, useAuthStore.getState().user?.id);
   let flush = await flushDiagnosticOutbox();
   // A flush that was already running had not seen this report.
   if (findQueuedReport(clientReportId)?.attempts === 0) flush = await flushDiagnosticOutbox();
