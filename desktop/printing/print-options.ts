@@ -1,12 +1,12 @@
 import type { WebContentsPrintOptions } from 'electron';
+import { PAPER_CONFIG, PAPER_SIZES } from '#platform/bridge/paper.ts';
 import { asRecord, asText, isNumber } from '../values.ts';
 
 type PageSize = WebContentsPrintOptions['pageSize'];
 
 /** In micrometres. A roll gets the length of A4, so that a long receipt stays on one page. */
 const PAGE_SIZES = new Map<string, PageSize>([
-  ['80mm', { width: 80_000, height: 297_000 }],
-  ['58mm', { width: 58_000, height: 297_000 }],
+  ...PAPER_SIZES.map((size) => [size, { width: PAPER_CONFIG[size].widthMm * 1000, height: 297_000 }] as const),
   ['a4', 'A4'],
   ['a5', 'A5'],
   ['letter', 'Letter'],
@@ -25,7 +25,7 @@ function resolvePageSize(paperSize: unknown): PageSize {
 export function resolvePrintJob(optionsOrJobName: unknown): { jobName: string; options: WebContentsPrintOptions } {
   const { jobName, deviceName, silent, paperSize, marginsType, copies } = asRecord(optionsOrJobName);
   const pageSize = resolvePageSize(paperSize);
-  const isRoll = paperSize === '80mm' || paperSize === '58mm';
+  const isRoll = PAPER_SIZES.some((size) => size === paperSize);
   return {
     jobName: asText(optionsOrJobName) || asText(jobName) || 'POS Receipt',
     options: {

@@ -1,6 +1,6 @@
 // The form of a printer that is reached by its address.
 import * as v from 'valibot';
-import type { PaperSize } from '#services/printing/escpos/paper.ts';
+import { PAPER_SIZES, type PaperSize } from '#platform/bridge/paper.ts';
 import { type Form, Segmented, TextField } from '#ui/index.ts';
 import { PAPER_OPTIONS } from './printer-parts.tsx';
 
@@ -10,8 +10,8 @@ const BAD_PORT = 'Enter a port from 1 to 65535. Most printers use 9100.';
 // Printers pad their address with zeros, which a computer would read as octal.
 const withoutPadding = (address: string) => (/^[\d.]+$/.test(address) ? address.replace(/\b0+(?=\d)/g, '') : address);
 
-export const NetworkPrinter = v.object({
-  name: v.pipe(v.string(), v.trim(), v.nonEmpty('Enter a name')),
+const Fields = v.object({
+  name: v.pipe(v.string(), v.trim()),
   address: v.pipe(
     v.string(),
     v.trim(),
@@ -23,11 +23,17 @@ export const NetworkPrinter = v.object({
     v.transform(Number),
     v.check((port) => Number.isInteger(port) && port >= 1 && port <= 65535, BAD_PORT),
   ),
-  paperSize: v.picklist(['80mm', '58mm']),
+  paperSize: v.picklist(PAPER_SIZES),
 });
 
-export const newNetworkPrinter = (name: string) => ({
-  name,
+/** Without a name of its own, a printer has its address to tell it from the next one. */
+export const NetworkPrinter = v.pipe(
+  Fields,
+  v.transform((printer) => ({ ...printer, name: printer.name || `Receipt printer ${printer.address}` })),
+);
+
+export const newNetworkPrinter = () => ({
+  name: '',
   address: '',
   port: '9100',
   paperSize: '80mm' as PaperSize,
@@ -44,7 +50,7 @@ export const NetworkPrinterFields = ({ form }: { form: Form<ReturnType<typeof ne
       {...form.field('address')}
     />
     <TextField label="Port" inputMode="numeric" {...form.field('port')} />
-    <TextField label="Printer name" maxLength={60} {...form.field('name')} />
+    <TextField label="Printer name" placeholder="Such as Counter or Kitchen" maxLength={60} {...form.field('name')} />
     <Segmented
       label="Paper width"
       options={PAPER_OPTIONS}

@@ -1,13 +1,11 @@
 // What the two lists of printers share.
 import type { ReactNode } from 'react';
+import { PAPER_SIZES } from '#platform/bridge/paper.ts';
 import type { Printer } from '#services/printing/types.ts';
 import { confirm, Icon, type IconName, Row, Stack, StatusBadge, Text } from '#ui/index.ts';
 import styles from './printing.module.css';
 
-export const PAPER_OPTIONS = [
-  { id: '80mm', label: '80mm' },
-  { id: '58mm', label: '58mm' },
-] as const;
+export const PAPER_OPTIONS = PAPER_SIZES.map((size) => ({ id: size, label: size }));
 
 export function printerIcon({ type, metadata }: Pick<Printer, 'type' | 'metadata'>): IconName {
   if (type === 'device') return 'phone-portrait-outline';

@@ -2,7 +2,7 @@
 import { useEffect, useState } from 'react';
 import { attemptSync } from '#lib/attempt.ts';
 import { SECOND_MS } from '#lib/time.ts';
-import type { PaperSize } from '#services/printing/escpos/paper.ts';
+import type { PaperSize } from '#platform/bridge/paper.ts';
 import { watchPrinters } from '#services/printing/events.ts';
 import { enhancedPrinterService as service } from '#services/printing/printer-service.ts';
 import type { FoundPrinter, PrinterStatus, PrintResult } from '#services/printing/types.ts';

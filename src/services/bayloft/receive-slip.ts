@@ -1,8 +1,9 @@
 // The goods received slip.
 import { escapeHtml } from '#lib/html.ts';
+import { PAPER_CONFIG, type PaperSize } from '#platform/bridge/paper.ts';
 import { withPrintWindow } from '#platform/print-document.ts';
 import { ESCPOS, LF } from '../printing/escpos/commands.ts';
-import { PAPER_CONFIG, type PaperSize, paperOf } from '../printing/escpos/paper.ts';
+import { paperOf } from '../printing/escpos/paper.ts';
 import { printable } from '../printing/escpos/text.ts';
 import { prepareStorePrinter } from '../printing/setup-prompt.ts';
 import { hasPrinter, loadPrinterService } from '../printing/triggers.ts';

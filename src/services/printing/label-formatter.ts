@@ -2,8 +2,8 @@
 import { html } from '#lib/html.ts';
 import { formatCurrency } from '#lib/money.ts';
 import { firstText } from '#lib/values.ts';
+import { PAPER_CONFIG, type PaperSize } from '#platform/bridge/paper.ts';
 import { ESCPOS, LF } from './escpos/commands.ts';
-import { PAPER_CONFIG, type PaperSize } from './escpos/paper.ts';
 import { getProfileById } from './escpos/profiles.ts';
 import { printable } from './escpos/text.ts';
 

@@ -1,7 +1,7 @@
 // A slip as a PDF file, for a phone to send on: a browser prints PDFs, but hands none to the page.
 import { attemptSync } from '#lib/attempt.ts';
 import { toQR } from '#lib/qr.ts';
-import { PAPER_CONFIG, type PaperSize } from './escpos/paper.ts';
+import { PAPER_CONFIG, type PaperSize } from '#platform/bridge/paper.ts';
 import { type PrintedLine, readJob } from './escpos/read.ts';
 import { toBytes } from './escpos/text.ts';
 

@@ -1,4 +1,4 @@
-import type { PaperSize } from './escpos/paper.ts';
+import type { PaperSize } from '#platform/bridge/paper.ts';
 import type { ReceiptOptions } from './receipt/types.ts';
 
 type PrinterType = 'bluetooth' | 'wifi' | 'usb' | 'serial' | 'device';

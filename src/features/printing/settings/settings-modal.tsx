@@ -2,14 +2,14 @@ import { useState } from 'react';
 import { clamp } from '#lib/values.ts';
 import { paperOf } from '#services/printing/escpos/paper.ts';
 import type { Printer } from '#services/printing/types.ts';
-import { Button, Row, Segmented, Sheet, Stack, Stepper, Text } from '#ui/index.ts';
+import { Button, Row, Segmented, Sheet, Stack, Stepper, Text, TextField } from '#ui/index.ts';
 import { PAPER_OPTIONS } from '../printer-parts.tsx';
 
 interface PrinterSettingsModalProps {
   visible: boolean;
   printer: Printer | null;
   onClose(): void;
-  onSave(printerId: string, changes: Pick<Printer, 'scaleFactor' | 'paperSize' | 'paperChosen'>): unknown;
+  onSave(printerId: string, changes: Pick<Printer, 'name' | 'scaleFactor' | 'paperSize' | 'paperChosen'>): unknown;
 }
 
 const LEAST = 0.5;
@@ -25,9 +25,12 @@ function SettingsSheet({
 }: Pick<PrinterSettingsModalProps, 'onClose' | 'onSave'> & { printer: Printer }) {
   const [scaleFactor, setScaleFactor] = useState(printer.scaleFactor ?? 1);
   const [paperSize, setPaperSize] = useState(paperOf(printer));
+  const [typedName, setTypedName] = useState(printer.name);
+  const name = typedName.trim() || printer.name;
   function save(): void {
-    const paperChosen = printer.paperChosen || paperSize !== paperOf(printer);
-    onSave(printer.id, { scaleFactor, paperSize, paperChosen });
+    // As long as nobody has chosen, the name tells the paper.
+    const paperChosen = printer.paperChosen || paperSize !== paperOf({ ...printer, name });
+    onSave(printer.id, { name, scaleFactor, paperSize, paperChosen });
     onClose();
   }
   return (
@@ -39,6 +42,9 @@ function SettingsSheet({
       footer={<Button fullWidth title="Save Settings" onPress={save} />}
     >
       <Stack gap="sm">
+        {printer.metadata?.transport !== 'desktop-host-system' && (
+          <TextField label="Printer name" maxLength={60} value={typedName} onChange={setTypedName} />
+        )}
         <Text as="h3" weight="bold" tone="strong">
           Paper width
         </Text>

@@ -5,7 +5,7 @@ import type { Pairing } from './pairing.ts';
 
 export function NetworkStep({ pair, busy, notice, onBack, onClose }: Pairing) {
   const form = useForm({
-    initial: newNetworkPrinter('Receipt printer'),
+    initial: newNetworkPrinter(),
     schema: NetworkPrinter,
     onSubmit: (printer) => pair(() => connectNetworkPrinter(printer)),
   });

@@ -1,9 +1,4 @@
-export const PAPER_CONFIG = {
-  '58mm': { charactersPerLine: 32, dotsPerLine: 384, widthMm: 58 },
-  '80mm': { charactersPerLine: 48, dotsPerLine: 576, widthMm: 80 },
-} as const;
-
-export type PaperSize = keyof typeof PAPER_CONFIG;
+import type { PaperSize } from '#platform/bridge/paper.ts';
 
 /** Amounts end a little short of the edge, where many printers would start a new line. */
 export const getPrintableWidth = (columns: number): number =>

@@ -1,8 +1,8 @@
 // Many small printers do not know the QR commands, but all of them print a bitmap.
 import { attemptSync } from '#lib/attempt.ts';
 import { toQR } from '#lib/qr.ts';
+import { PAPER_CONFIG, type PaperSize } from '#platform/bridge/paper.ts';
 import { byte, GS, LF, QR_BLOCK, word, wordAt } from './commands.ts';
-import { PAPER_CONFIG, type PaperSize } from './paper.ts';
 import { qrBlockEnd, qrBlockText } from './read.ts';
 
 export const TARGET_QR_DOTS = 240;

@@ -1,7 +1,7 @@
 // Pages that are not the receipt of a sale: the two test pages and a plain list of lines.
 import { formatStoreDateTime } from '#lib/calendar/index.ts';
 import { nowMs } from '#lib/time.ts';
-import type { PaperSize } from './paper.ts';
+import type { PaperSize } from '#platform/bridge/paper.ts';
 import { getProfileById } from './profiles.ts';
 import { Slip } from './slip.ts';
 import { spread } from './text.ts';

@@ -1,5 +1,6 @@
+import { PAPER_CONFIG, type PaperSize } from '#platform/bridge/paper.ts';
 import { ESCPOS } from './commands.ts';
-import { getPrintableWidth, PAPER_CONFIG, type PaperSize } from './paper.ts';
+import { getPrintableWidth } from './paper.ts';
 import { hasWesternLetters, type PrinterCommands } from './profiles.ts';
 import { columnsOf, plainLetters, spread, wrap } from './text.ts';
 

@@ -2,7 +2,7 @@
 import { attemptSync } from '#lib/attempt.ts';
 import { type Html, html, htmlDocument } from '#lib/html.ts';
 import { qrDataUrl } from '#lib/qr.ts';
-import { PAPER_CONFIG, type PaperSize } from '../escpos/paper.ts';
+import { PAPER_CONFIG, type PaperSize } from '#platform/bridge/paper.ts';
 import { type PrintedLine, readJob } from '../escpos/read.ts';
 
 const QR_PIXELS = 160;

@@ -1,7 +1,7 @@
 // From what the user picked or typed in the set-up to a connected printer. It becomes the default when the set-up ends.
 import { errorMessage } from '#lib/values.ts';
+import type { PaperSize } from '#platform/bridge/paper.ts';
 import { recordPrinterDiag } from '../diagnostics.ts';
-import type { PaperSize } from '../escpos/paper.ts';
 import { enhancedPrinterService as service } from '../printer-service.ts';
 import { ensure } from '../transports/link.ts';
 import type { Printer } from '../types.ts';

@@ -1,7 +1,8 @@
 // Turns a port or a queue into a printer that is saved and connected. Pairing it again updates the same record.
+
+import type { PaperSize } from '#platform/bridge/paper.ts';
 import { getDesktopHostApi } from '#platform/runtime.ts';
 import { printerConnectionManager as connections } from '../connections.ts';
-import type { PaperSize } from '../escpos/paper.ts';
 import { addPrinterManual, findPrinter, getPrinters, updatePrinter } from '../printer-list.ts';
 import { DEFAULT_BAUD_RATE } from '../settings.ts';
 import { openDesktopSerial, openRawQueue } from '../transports/desktop-links.ts';

@@ -1,5 +1,5 @@
 // The settings to try on a new printer, the likeliest first.
-import type { PaperSize } from '../escpos/paper.ts';
+import type { PaperSize } from '#platform/bridge/paper.ts';
 
 export interface UsbConfig {
   id: string;

@@ -1,7 +1,7 @@
 import type { Row } from '#db/schema/index.ts';
 import { resolveStoreTimezone } from '#lib/time-zone.ts';
+import type { PaperSize } from '#platform/bridge/paper.ts';
 import { type EvatReceiptView, resolveEvatReceiptView } from '#services/sales/fiscal/evat-view.ts';
-import type { PaperSize } from '../escpos/paper.ts';
 import { BASIC_COMMANDS, getProfileById } from '../escpos/profiles.ts';
 import { escposToPlainText } from '../escpos/read.ts';
 import { Slip } from '../escpos/slip.ts';
