@@ -26,8 +26,8 @@ const bundle = (input: string, outDir: string, name: string) =>
     configFile: false,
     publicDir: false,
     logLevel: 'warn',
-    // Packages stay outside; the installer takes along those under "dependencies".
-    ssr: { external: true },
+    // The native packages are found where the installer has put them, if at all.
+    ssr: { external: ['electron', 'koffi', 'serialport'], noExternal: true },
     build: {
       ssr: input,
       outDir,
