@@ -8,6 +8,7 @@ import type { PrinterFields } from './printer-list.ts';
 // Compiled here, or the first test would spend its time on that.
 import { enhancedPrinterService } from './printer-service.ts';
 
+const { locks } = navigator;
 let service = enhancedPrinterService;
 let stored: Map<string, string>;
 /** What each printer has put on paper, by address. */
@@ -176,6 +177,22 @@ describe('printing', () => {
     expect(paper.spare?.match(/=+/)?.[0]).toHaveLength(32);
     expect(paper.spare).not.toContain(DRAWER_KICK);
     expect(describePrintResult(result).message).toContain('“spare”');
+  });
+
+  test('a window without the port prints, and opens the drawer, through the one that holds it', async () => {
+    vi.stubGlobal('navigator', { locks });
+    const { id } = add('till');
+    const holder = service;
+    await holder.connect(id);
+    await loadPage();
+    switchedOff.add('till');
+    vi.useRealTimers();
+    expect(await service.print('slip', { openCashDrawer: true })).toMatchObject({ success: true, printerId: id });
+    expect(paper.till).toBe(`${DRAWER_KICK}slip`);
+    jammed.add('till');
+    await expect(service.openCashDrawer()).rejects.toThrow('write EPIPE');
+    await holder.disconnect(id);
+    expect(await service.print('late')).toMatchObject({ queued: true });
   });
 
   test('while the receipt printer is out, each customer gets one slip from another, told once; then it takes over again', async () => {

@@ -13,6 +13,7 @@ import { formatTestReceipt, generateTestPayload } from './escpos/sample-pages.ts
 import { printerEvents } from './events.ts';
 import { printToPDF } from './html/dialog.ts';
 import { printReceiptViaWindow } from './html/print-window.ts';
+import { isHeldElsewhere, noteHolding, printForOthers, printInHolder } from './other-windows.ts';
 import * as pairing from './pairing/pair.ts';
 import { type PrintJob, printQueue } from './print-queue.ts';
 import { noteSlipPrinted, slipName, wasSlipPrinted } from './printed-slips.ts';
@@ -51,6 +52,14 @@ function initialize(force = false): void {
   printerEvents.on('connection_restored', ({ printerId = '' }) => {
     if (printerId !== printerOfQueue) void (stoodDown.has(printerId) ? takeBackIfReady(printerId) : processQueue());
   });
+  printerEvents.on('status_changed', ({ printerId = '' }) =>
+    noteHolding(printerId, connections.isConnected(printerId)),
+  );
+  printForOthers(async ({ printerId, payload, options }) => {
+    const printer = findPrinter(printerId);
+    ensure(printer, NO_PRINTER);
+    return sendCopies(printer, payload, options, () => {});
+  });
   getDesktopHostApi()?.onPowerMonitorEvent?.((event) => event === 'suspend' && connections.dropHostLinks());
 }
 
@@ -61,8 +70,8 @@ async function connect(printerId?: string): Promise<boolean> {
 }
 
 async function reach(printer: Printer, mayAsk = true): Promise<boolean> {
-  if (!mayAsk && needsChooser(printer)) return false;
-  return connections.isConnected(printer.id) || connect(printer.id);
+  if (connections.isConnected(printer.id) || (await isHeldElsewhere(printer.id))) return true;
+  return (mayAsk || !needsChooser(printer)) && connect(printer.id);
 }
 
 /** Only the first copy opens the drawer and beeps. `onCopy` learns how many are still to come. */
@@ -74,6 +83,12 @@ async function sendCopies(
 ): Promise<PrintResult> {
   const started = nowMs();
   const printerId = printer.id;
+  if (!connections.isConnected(printerId) && (await isHeldElsewhere(printerId))) {
+    const { copies, openCashDrawer, beep } = options;
+    const result = await printInHolder({ printerId, payload, options: { copies, openCashDrawer, beep } });
+    onCopy(0);
+    return result;
+  }
   const jobId = `job_${started}`;
   const copies = Math.max(1, options.copies ?? 1);
   const first = applyPrintHardwareCommands(payload, getProfileById(printer.profileId).commands, options);
