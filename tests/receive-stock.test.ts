@@ -89,6 +89,10 @@ test('goods are received, moved to the floor, sold and counted, each once, and e
   await press(page, 'Post Stock Reconciliation');
   await sees(page, 'Saved count on Oforikrom Store.');
   expect(await stored(noodles)).toBe(139 * 40);
+  await goTo(page, '/bayloft');
+  await page.getByPlaceholder('Search product, SKU, or barcode').waitFor();
+  await goTo(page, '/bayloft/count');
+  await expect.poll(() => page.getByLabel('Count on').inputValue()).toBe(floor?.id);
 
   await syncByKey(page);
   const onFloor = 20 * 160;

@@ -3,6 +3,12 @@ import { lowStockRowsForPlace } from './low-stock.ts';
 import type { BayloftDocument, BayloftPlace, BayloftProduct } from './model.ts';
 import { describeMovementDocument } from './movement-words.ts';
 import { filterDocuments, flattenMovementRows, resolveMovementDateRange } from './movements.ts';
+import {
+  placeSelectionLabel,
+  reconcileStockPlaceSelection,
+  toggleAllPlaceSelection,
+  togglePlaceSelection,
+} from './place-selection.ts';
 import { buildStockListRows, buildStocksCsv, packBreakdown, stocksCsvFileName } from './stock-list.ts';
 import { distinctPlaceId, firstTransferError, transferSavedMessage } from './transfer-lines.ts';
 
@@ -31,6 +37,18 @@ test('half boxes at two places make no box, and the file holds no formula', () =
     `"'=Soap","S1","","Floor + Main Store #2","In stock","1 Box","12","pieces"`,
   );
   expect(buildStockListRows([soap], { soap: { w: 6 } }, [floor], 'hide-zeros')).toEqual([]);
+});
+
+test('who chose all places sees the next one too, who chose some sees those', () => {
+  const van = place('v', 'Van', 'agent_bag');
+  const shownWith = (selected: string[]) => {
+    const { ids } = reconcileStockPlaceSelection(['f', 'w', 'v'], selected, true);
+    return placeSelectionLabel([...places, van], ids);
+  };
+  const some = toggleAllPlaceSelection(places, []);
+  expect(shownWith(some)).toBe('Floor');
+  for (const all of [toggleAllPlaceSelection(places, some), togglePlaceSelection(places, some, 'w')])
+    expect(shownWith(all)).toBe('All warehouses');
 });
 
 test.each([

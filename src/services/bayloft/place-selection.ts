@@ -1,4 +1,4 @@
-// Which places the stock list shows. It never shows none: an empty selection stands for all.
+// Which places the stock list shows. It never shows none: an empty selection stands for all, those to come too.
 import type { BayloftPlace } from './model.ts';
 
 type Places = readonly BayloftPlace[];
@@ -22,18 +22,18 @@ export function placeSelectionLabel(places: Places, selectedIds: Ids): string {
 export function togglePlaceSelection(places: Places, selectedIds: Ids, placeId: string): string[] {
   const shown = idsOf(selectedStockLocations(places, selectedIds));
   const next = idsOf(places).filter((id) => shown.includes(id) !== (id === placeId));
+  if (next.length === places.length) return [];
   return next.length > 0 ? next : shown;
 }
 
 /** From all places back to the first, which is the floor. */
 export function toggleAllPlaceSelection(places: Places, selectedIds: Ids): string[] {
   const allShown = selectedStockLocations(places, selectedIds).length === places.length;
-  return idsOf(allShown ? places.slice(0, 1) : places);
+  return allShown ? idsOf(places.slice(0, 1)) : [];
 }
 
 export function reconcileStockPlaceSelection(locationIds: Ids, selectedIds: Ids, hadLocations: boolean) {
-  const kept = hadLocations ? locationIds.filter((id) => selectedIds.includes(id)) : [];
-  return { ids: kept.length > 0 ? kept : [...locationIds] };
+  return { ids: hadLocations ? locationIds.filter((id) => selectedIds.includes(id)) : [] };
 }
 
 /** The chosen place while it lasts; else the floor, else the first. */

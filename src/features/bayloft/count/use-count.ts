@@ -1,7 +1,8 @@
-import { useState } from 'react';
+import { useEffectEvent, useState } from 'react';
 import { useLocalQuery } from '#features/shared/use-local-query.ts';
 import { useRouteParams } from '#features/shell/navigation.tsx';
 import { localDateString } from '#lib/dates.ts';
+import { useAddress } from '#platform/navigation.ts';
 import {
   applyCountProduct,
   COUNT_DUPLICATE_MESSAGE,
@@ -15,7 +16,7 @@ import {
 } from '#services/bayloft/count-lines.ts';
 import { type BayloftProduct, byId, qtyAt } from '#services/bayloft/model.ts';
 import { readMovedSince } from '#services/inventory/since-count.ts';
-import { confirm, showWarningToast } from '#ui/index.ts';
+import { confirm, showWarningToast, useOnShown } from '#ui/index.ts';
 import { useBayloft } from '../bayloft-provider.tsx';
 import { useFollowedLink } from '../use-followed-link.ts';
 import { useKept } from '../use-kept.ts';
@@ -28,7 +29,8 @@ export function useCount() {
   const { products, locations, balances, storeId, countDraft } = bayloft;
   const [keptLines, setLines] = useKept('count-lines', NO_LINES);
   const [chosenPlaceId, setPlaceId] = useState<string>();
-  const placeId = countDraft?.placeId ?? chosenPlaceId ?? locations[0]?.id ?? '';
+  const isBegun = keptLines.length > 0;
+  const placeId = (isBegun ? countDraft?.placeId : undefined) ?? chosenPlaceId ?? locations[0]?.id ?? '';
 
   const withProduct = (line: CountLine, product: BayloftProduct | undefined, at = placeId) =>
     applyCountProduct(line, product, qtyAt(balances, product?.id ?? '', at));
@@ -64,7 +66,7 @@ export function useCount() {
     const known = lines.find(({ productId }) => productId === (product?.id ?? ''));
     if (known) return known.key;
     const line = withProduct(emptyCountLine(nextCountLineKey()), product);
-    if (!countDraft) bayloft.startCount(placeId);
+    if (!countDraft || !isBegun) bayloft.startCount(placeId);
     setLines((lines) => [line, ...lines]);
     note(line);
     return line.key;
@@ -82,6 +84,7 @@ export function useCount() {
   }
 
   function remove(line: CountLine): void {
+    setPlaceId(placeId);
     setLines((lines) => lines.filter(({ key }) => key !== line.key));
     bayloft.removeCountProduct(line.productId);
   }
@@ -109,6 +112,14 @@ export function useCount() {
   }
   // A reload repeats the link that the lines were typed under.
   const forgetLink = useFollowedLink(link, follow, lines.length > 0 ? keptLink : null);
+
+  // The van that was counted last must not get the floor's goods. Whoever makes a new product comes back to its count.
+  const leave = useEffectEvent(() => {
+    if (isBegun || useAddress.getState().pathname === '/product/create') return;
+    setPlaceId(undefined);
+    forgetLink();
+  });
+  useOnShown(() => () => leave());
 
   /** The first goods will do for a new count, but not for a line or a link that names others. */
   const early =
