@@ -33,8 +33,14 @@ function reprice(cloud: Cloud, product: Product, change: JsonRecord): void {
 
 export const masterRoutes: Routes = {
   'PATCH /merchants/:merchantId/price-grid': inBusiness('products:update', (call) => {
-    const changes = asRecords(call.body.changes);
-    for (const change of changes) reprice(call.cloud, masterOf(call, requireText(change, 'product_id')), change);
+    const changes = asRecords(call.body.changes).map((change) => ({
+      change,
+      product: masterOf(call, requireText(change, 'product_id')),
+    }));
+    // The cost of a product goes on to its packs, where a pack's own must not be lost.
+    const isOfPack = ({ change, product }: (typeof changes)[number]) => Number(change.uom_id !== product.base_uom_id);
+    for (const { change, product } of changes.toSorted((a, b) => isOfPack(a) - isOfPack(b)))
+      reprice(call.cloud, product, change);
     return { updated_count: changes.length };
   }),
 

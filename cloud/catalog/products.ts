@@ -110,6 +110,15 @@ export function createProduct(cloud: Cloud, store: Row<'stores'>, id: string, se
   return product;
 }
 
+/** A product has one cost, and its packs that show one cost what they hold. `perBaseUnit` may have parts of a cent. */
+export function passCostOn(cloud: Cloud, product_id: string, perBaseUnit: number, boughtIn?: string | null): void {
+  for (const unit of cloud.db.where('product_uom_stacks', { product_id, deleted_at: null })) {
+    if (unit.buy_cost_cents === null && unit.uom_id !== boughtIn) continue;
+    const buy_cost_cents = Math.round(perBaseUnit * unit.conversion_factor);
+    if (buy_cost_cents !== unit.buy_cost_cents) save(cloud, 'product_uom_stacks', { id: unit.id, buy_cost_cents });
+  }
+}
+
 export function changeProduct(cloud: Cloud, product: Product, changes: JsonRecord, above?: number | null): Product {
   assertCodesFree(cloud, product.merchant_id, product.id, changes);
   assertOwnLabel(cloud, product.merchant_id, changes.shelf_label_id);
@@ -119,6 +128,8 @@ export function changeProduct(cloud: Cloud, product: Product, changes: JsonRecor
   const edit = { ...changes, ...discount, ...(isAdopted && { is_demo: 0 }) };
   const changed = followInBaseUnit(cloud, saveEdit(cloud, 'products', product, edit, above));
   if (changed.shelf_label_id !== product.shelf_label_id) sendLabelAlong(cloud, changed);
+  if (changed.cost_cents !== null && changed.cost_cents !== product.cost_cents)
+    passCostOn(cloud, changed.id, changed.cost_cents);
   return changed;
 }
 

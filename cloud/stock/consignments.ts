@@ -1,7 +1,7 @@
 import { withoutDust } from '#lib/quantity.ts';
 import type { Right } from '#lib/trade/rights.ts';
 import { asRecords, firstText, type JsonRecord, parseJson, sumBy } from '#lib/values.ts';
-import { changeProduct } from '../catalog/products.ts';
+import { changeProduct, passCostOn } from '../catalog/products.ts';
 import { type Call, oncePerKey, type Routes } from '../core/call.ts';
 import type { Cloud } from '../core/cloud.ts';
 import { omit, requirePositive, requireText } from '../core/input.ts';
@@ -53,13 +53,9 @@ export function orderConsignment(cloud: Cloud, { store }: Actor, form: JsonRecor
 function learnCost(cloud: Cloud, { product_id, uom_id, quantity, base_quantity, cost_per_unit }: Line): void {
   if (!cost_per_unit) return;
   const product = found(cloud.db.get('products', product_id), 'Product');
-  const cost_cents = Math.round((cost_per_unit * quantity) / base_quantity);
-  for (const unit of cloud.db.where('product_uom_stacks', { product_id, deleted_at: null })) {
-    if (unit.uom_id === uom_id) save(cloud, 'product_uom_stacks', { id: unit.id, buy_cost_cents: cost_per_unit });
-    else if (unit.uom_id === product.base_uom_id && unit.buy_cost_cents !== null)
-      save(cloud, 'product_uom_stacks', { id: unit.id, buy_cost_cents: cost_cents });
-  }
-  changeProduct(cloud, product, { cost_cents });
+  const perBaseUnit = (cost_per_unit * quantity) / base_quantity;
+  changeProduct(cloud, product, { cost_cents: Math.round(perBaseUnit) });
+  passCostOn(cloud, product_id, perBaseUnit, uom_id);
 }
 
 /** A paper that is typed anew, or was made by mistake. What was received stays: it is put right by a count. */

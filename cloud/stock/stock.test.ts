@@ -31,6 +31,30 @@ test("a consignment is received once, into the warehouse's one balance whichever
   expect((await office.call('POST', `/consignments/${id}/cancel`)).body.code).toBe('ALREADY_MOVED');
 });
 
+test('what one pack was bought for is the cost of the others too', async () => {
+  const office = await cloud.signIn('kwabena', 'tafo');
+  const costOfBale = async () =>
+    (await cloud.rows('product_uom_stacks', { product_id: RICE, uom_id: demoUnitId('Bale') }))[0]?.buy_cost_cents;
+  const { id } = await office.succeed('POST', '/consignments', {
+    store_id: tafo.id,
+    destination_location_id: warehouseId,
+    items: [{ product_id: RICE, quantity_ordered: 4, cost_per_unit: 3005 }],
+  });
+  await office.succeed('POST', `/consignments/${id}/receive`, {});
+  expect(await costOfBale()).toBe(20 * 3005);
+
+  const [{ base_uom_id } = { base_uom_id: null }] = await cloud.rows('products', { id: RICE });
+  const changes = [
+    { product_id: RICE, uom_id: demoUnitId('Bale'), buy_cost_cents: 55000 },
+    { product_id: RICE, uom_id: base_uom_id, buy_cost_cents: 2800 },
+  ];
+  const grid = `/merchants/${DEMO_BUSINESS.id}/price-grid`;
+  await office.succeed('PATCH', grid, { changes: changes.slice(1) });
+  expect(await costOfBale()).toBe(20 * 2800);
+  await office.succeed('PATCH', grid, { changes: [{ ...changes[1], buy_cost_cents: 2900 }, changes[0]].toReversed() });
+  expect(await costOfBale()).toBe(55000);
+});
+
 test('a transfer ships no more than is there, and each end moves once', async () => {
   const office = await cloud.signIn('kwabena');
   const plan = async (items: unknown) =>
