@@ -1,7 +1,7 @@
 import { expect, test } from 'vitest';
 import { HOUR_MS, MINUTE_MS, nowMs, toIso } from '#lib/time.ts';
 import type { JsonRecord } from '#lib/values.ts';
-import { DEMO_OUTLETS, demoCustomerId, type TestTill, useTestCloud } from '#tests/cloud.ts';
+import { DEMO_OUTLETS, DEMO_PEOPLE, demoCustomerId, type TestTill, useTestCloud } from '#tests/cloud.ts';
 import { operation, RICE } from '../../testing/operations.ts';
 
 const cloud = useTestCloud();
@@ -92,3 +92,32 @@ test('steps that went up as one keep their own times, and a choice in Review is 
   await manager.push(changed(10, 'products', { ...joined, edited_at, conflict_hint }));
   expect(await cloud.row('products', RICE)).toMatchObject({ price_cents: 990 });
 });
+
+test.each([
+  ['cleared', 'bounced', 0],
+  ['bounced', 'cleared', 1],
+])(
+  'of two managers who settle one cheque as %s and then %s, the one who said cleared is told',
+  async (first, second, loser) => {
+    const people = [await cloud.signIn('kwabena'), await cloud.signIn('abena')];
+    const by = [DEMO_PEOPLE.kwabena.id, DEMO_PEOPLE.abena.id];
+    const cheque = {
+      ...operation('credit_transactions', {}).payload,
+      customer_id: KOFI.id,
+      type: 'cheque',
+      amount_cents: -5000,
+    };
+    const settle = (status: string, by_user_id = '') =>
+      operation(
+        'credit_transactions',
+        { ...cheque, cheque_details: { status, status_history: [{ status, by_user_id }] } },
+        'update',
+      );
+    await people[0]?.push({ ...settle('deposited'), operation: 'create' });
+    for (const [index, status] of [first, second].entries())
+      expect(await people[index]?.push(settle(status, by[index]))).toMatchObject([{ success: true }]);
+    const inboxes = await Promise.all(people.map(inboxOf));
+    expect(inboxes.map((texts) => texts.length)).toEqual([Number(loser === 0), Number(loser === 1)]);
+    expect(inboxes[loser]).toEqual([expect.stringContaining('marked it as bounced, and this is what counts')]);
+  },
+);

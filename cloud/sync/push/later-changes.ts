@@ -136,8 +136,32 @@ function sentenceOf(cloud: Cloud, storeId: string, winner: string, clash: Clash)
   return `You ${you}. ${winner} ${theirs ? `set it to ${theirs}` : 'changed it'} after that, and this is what counts.`;
 }
 
-/** Tells whoever lost a field, in the inbox that they read at this outlet or else at another of theirs. */
-function tellLosers({ cloud, actor }: Work, clashes: Clash[]): void {
+interface Overruled {
+  loser: string | null;
+  winner: string | null;
+  subject: string;
+  body: string;
+}
+
+/** In the inbox that the loser reads at this outlet, or else at another of theirs. */
+export function tellOverruled({ cloud, actor }: Work, { loser, winner, subject, body }: Overruled): void {
+  const memberOf = (userId: string) =>
+    membershipOf(cloud, actor.store.id, userId) ?? activeMemberships(cloud, userId)[0];
+  const member = loser && loser !== winner && memberOf(loser);
+  if (!member) return;
+  const content = {
+    store_id: member.store_id,
+    sender_member_id: (winner && memberOf(winner)?.id) || member.id,
+    type: 'overruled_change',
+    subject,
+    body,
+    priority: 'normal',
+  };
+  sendMessage(cloud, content, [member]);
+}
+
+function tellLosers(work: Work, clashes: Clash[]): void {
+  const { cloud, actor } = work;
   const storeId = actor.store.id;
   const told = clashes.map((clash) => {
     const [loser, winner] = [actor.userId, clash.change.user_id];
@@ -145,19 +169,9 @@ function tellLosers({ cloud, actor }: Work, clashes: Clash[]): void {
   });
   for (const ofTwo of Map.groupBy(told, ({ loser, winner }) => `${loser} ${winner}`).values()) {
     const [{ clash, loser, winner }] = ofTwo as [(typeof told)[number]];
-    const memberOf = (userId: string) => membershipOf(cloud, storeId, userId) ?? activeMemberships(cloud, userId)[0];
-    const member = loser && loser !== winner && memberOf(loser);
-    if (!member) continue;
     const sentences = ofTwo.map(({ clash }) => sentenceOf(cloud, storeId, displayName(cloud, winner), clash));
-    const content = {
-      store_id: member.store_id,
-      sender_member_id: (winner && memberOf(winner)?.id) || member.id,
-      type: 'overruled_change',
-      subject: `${recordName(cloud, clash)}: a later change counts`,
-      body: [...new Set(sentences)].join('\n'),
-      priority: 'normal',
-    };
-    sendMessage(cloud, content, [member]);
+    const subject = `${recordName(cloud, clash)}: a later change counts`;
+    tellOverruled(work, { loser, winner, subject, body: [...new Set(sentences)].join('\n') });
   }
 }
 

@@ -1,3 +1,4 @@
+import { formatCurrency } from '#lib/money.ts';
 import { parseTimeMs } from '#lib/time.ts';
 import { withFactsFromNotes } from '#lib/trade/facts-from-notes.ts';
 import { isCausedBy, tenderOfEntry } from '#lib/trade/ledger-cause.ts';
@@ -11,17 +12,19 @@ import { CLEARING_ENDS, clearingOf } from '#lib/trade/ledger-rows.ts';
 import { PAYMENT_ENTRIES } from '#lib/trade/payment-methods.ts';
 import { OWNER_OR_MANAGER } from '#lib/trade/rights.ts';
 import { isShortRefund, shortSupplyCents } from '#lib/trade/short-supply.ts';
-import { asRecord, firstNumber, firstText, type JsonRecord, statusWord, sumBy } from '#lib/values.ts';
+import { asRecord, asRecords, firstNumber, firstText, type JsonRecord, statusWord, sumBy } from '#lib/values.ts';
 import { pick, requireNumber, requirePositive, requireText } from '../../core/input.ts';
 import { Refusal } from '../../core/refusal.ts';
 import { save, survivorId } from '../../core/rows.ts';
 import { wire } from '../../core/wire.ts';
 import { confirmCardPayments, type LedgerRow, saveLedgerRow } from '../../customers/ledger.ts';
 import { openOrdersOfCustomer } from '../../customers/open-orders.ts';
+import { displayName } from '../../members/members.ts';
 import { evenOutDebts, hasLeftOnAccount } from '../../sales/account-debts.ts';
 import { giveLateDebtBack } from '../../sales/cancellation.ts';
 import { allocationsOf, isCalledOff, moneyOf, refreshSale } from '../../sales/sale-state.ts';
 import { isCalledOffUnpacked, isShortPickOfChanged } from '../../sales/short-refund.ts';
+import { tellOverruled } from './later-changes.ts';
 import { type Ask, type EntityHandler, mayDo, ownRow, rowIdOf, SALE_RIGHTS, type Work, waitFor } from './operation.ts';
 
 const PAYMENT_ALLOCATION_TABLES = ['payment_allocations', 'payment_balance_allocations'] as const;
@@ -56,9 +59,26 @@ function moveAllocation({ cloud }: Work, table: AllocationTable, id: string, sta
   refreshSale(cloud, saleId);
 }
 
+/** Two people have ended the same cheque, each without knowing of the other. One that bounced has brought nothing. */
+function tellOfOtherEnd(work: Work, known: LedgerRow, ends: { known: string; sent: string }): void {
+  if (ends.known === ends.sent || !CLEARING_ENDS.includes(ends.known) || !CLEARING_ENDS.includes(ends.sent)) return;
+  const { cloud, actor } = work;
+  const earlier = firstText(asRecords(asRecord(known.cheque_details).status_history).at(-1)?.by_user_id);
+  const [loser, winner] = ends.sent === 'bounced' ? [earlier, actor.userId] : [actor.userId, earlier];
+  const customer = cloud.db.get('customers', known.customer_id)?.name ?? 'a customer';
+  const amount = formatCurrency(Math.abs(known.amount_cents), actor.store.currency_code);
+  tellOverruled(work, {
+    ...{ loser, winner },
+    subject: `The ${amount} from ${customer} bounced`,
+    body: `You marked it as cleared. ${displayName(cloud, winner)} marked it as bounced, and this is what counts. The customer still owes it.`,
+  });
+}
+
 function moveClearing(work: Work, known: LedgerRow, clearing: string): void {
   const cheque_details = { ...asRecord(known.cheque_details), ...asRecord(work.payload.cheque_details) };
   const next = clearingOf({ type: known.type, cheque_details }) ?? clearing;
+  const sent = clearingOf({ type: known.type, cheque_details: asRecord(work.payload.cheque_details) });
+  tellOfOtherEnd(work, known, { known: clearing, sent: sent ?? clearing });
   const isOlder = CLEARING_STEPS.indexOf(next) < CLEARING_STEPS.indexOf(clearing);
   if (isOlder || JSON.stringify(cheque_details) === known.cheque_details) return;
   saveLedgerRow(work.cloud, { id: known.id, cheque_details });

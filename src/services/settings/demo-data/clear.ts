@@ -88,8 +88,13 @@ async function settleUnsent(db: LocalDb, deleted: Set<string>): Promise<void> {
 }
 
 export async function deleteSamples(storeId: string, { tellCloud }: { tellCloud: boolean }, db: LocalDb) {
+  // The list of waiting uploads could not name what is gone from here.
+  const names = new Map<string, string>();
   async function take(table: 'products' | 'product_categories' | 'customers'): Promise<string[]> {
-    const ids = await idsOf(db, `SELECT id FROM ${table} WHERE store_id = ? AND is_demo = 1`, [storeId]);
+    const sql = `SELECT id, name FROM ${table} WHERE store_id = ? AND is_demo = 1`;
+    const rows = await db.all<{ id: string; name: string }>(sql, [storeId]);
+    for (const { id, name } of rows) names.set(id, name);
+    const ids = rows.map(({ id }) => id);
     await deleteWhere(db, table, 'id', ids);
     return ids;
   }
@@ -103,7 +108,8 @@ export async function deleteSamples(storeId: string, { tellCloud }: { tellCloud:
   await settleUnsent(db, new Set([...products, ...categories, ...customers, ...transactions]));
   if (tellCloud) {
     for (const [entityType, ids] of Object.entries({ products, customers, transactions })) {
-      for (const id of ids) await enqueue({ entityType, entityId: id, operation: 'delete', payload: { id } }, db);
+      for (const id of ids)
+        await enqueue({ entityType, entityId: id, operation: 'delete', payload: { id, name: names.get(id) } }, db);
     }
     requestSync(db);
   }

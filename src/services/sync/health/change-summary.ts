@@ -158,11 +158,15 @@ const SUMMARIES: Partial<Record<string, Summarize>> = {
       detail: detail ?? (nameIsLost ? 'Removed on this device. The name was not kept with this upload.' : null),
     };
   },
-  products(payload, facts) {
+  products(payload, facts, operation) {
     const sku = usable(payload.sku, facts.productSku);
     return {
       title: usable(payload.name, payload.product_name, facts.productName) ?? 'Product',
-      detail: join(amount(facts, payload.price_cents, facts.priceCents), sku && `SKU ${sku}`),
+      detail: join(
+        operation === 'delete' && 'Removed on this device',
+        amount(facts, payload.price_cents, facts.priceCents),
+        sku && `SKU ${sku}`,
+      ),
     };
   },
   orders: (payload, facts) => ({
