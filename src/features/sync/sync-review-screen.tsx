@@ -1,7 +1,7 @@
 import { useLocalQuery } from '#features/shared/use-local-query.ts';
 import { useSafeBackHandler } from '#features/shell/navigation.tsx';
 import { countChangesWaiting } from '#services/outbox/whole-changes.ts';
-import { listReviewCards, reviewIntro } from '#services/sync/review/review-cards.ts';
+import { listReviewCards, REVIEWED_TABLES, reviewIntro } from '#services/sync/review/review-cards.ts';
 import { EmptyState, LoadState, Page } from '#ui/index.ts';
 import { ReviewCards } from './review-card.tsx';
 import { WaitsForManager } from './status-rows.tsx';
@@ -10,7 +10,7 @@ import { useDecider } from './use-sync-access.ts';
 
 export function SyncReviewScreen() {
   const decider = useDecider();
-  const review = useLocalQuery(['sync_queue'], () => listReviewCards(decider), [decider]);
+  const review = useLocalQuery(REVIEWED_TABLES, () => listReviewCards(decider), [decider]);
   const changes = useLocalQuery(['sync_queue'], () => countChangesWaiting(decider), [decider]);
   return (
     <Page

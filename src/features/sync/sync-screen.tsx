@@ -16,7 +16,7 @@ import {
   uploadsUnderWay,
 } from '#services/sync/health/status.ts';
 import { describeTrouble } from '#services/sync/health/trouble.ts';
-import { listReviewCards, reviewIntro } from '#services/sync/review/review-cards.ts';
+import { listReviewCards, REVIEWED_TABLES, reviewIntro } from '#services/sync/review/review-cards.ts';
 import { useAuthStore } from '#stores/auth-store.ts';
 import {
   getPendingPullUserMessage,
@@ -141,7 +141,7 @@ function WaitingPanel({ sync }: { sync: Sync | undefined }) {
 export function SyncScreen() {
   const storeId = useAuthStore((state) => state.selectedStore?.id ?? null);
   const decider = useDecider();
-  const sync = useLocalQuery(['sync_queue', 'audit_logs'], () => readSync(storeId, decider), [storeId, decider]);
+  const sync = useLocalQuery([...REVIEWED_TABLES, 'audit_logs'], () => readSync(storeId, decider), [storeId, decider]);
   return (
     <WorkPage
       {...useHeading(sync.data)}

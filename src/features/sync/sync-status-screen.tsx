@@ -17,7 +17,7 @@ import {
   sumUnsentSales,
   uploadsUnderWay,
 } from '#services/sync/health/status.ts';
-import { listReviewCards, reviewIntro } from '#services/sync/review/review-cards.ts';
+import { listReviewCards, REVIEWED_TABLES, reviewIntro } from '#services/sync/review/review-cards.ts';
 import { useAuthStore } from '#stores/auth-store.ts';
 import { openQuickFixAssistant } from '#stores/quick-fix-store.ts';
 import { getPendingPullUserMessage, useSyncAttentionStore } from '#stores/sync-attention-store.ts';
@@ -176,7 +176,7 @@ function OutletStatus() {
     pendingPullReason: reason,
     pendingPullMessage: getPendingPullUserMessage(reason, upgradeMessage),
   };
-  const status = useLocalQuery(['sync_queue', 'audit_logs'], () => readStatus(signal, storeId, decider), [
+  const status = useLocalQuery([...REVIEWED_TABLES, 'audit_logs'], () => readStatus(signal, storeId, decider), [
     ...Object.values(signal),
     storeId,
     decider,

@@ -4,12 +4,17 @@ import type { LocalDb } from '#db/types.ts';
 import { asRecord, isEqual, type JsonRecord, pick } from '#lib/values.ts';
 import { isEdit, LOCAL_BEFORE, replacedFields, toWire, withoutFields } from './edit-payload.ts';
 import { markServerWins, patchOutboxRows } from './marks.ts';
-import { selectOutboxRows } from './queries.ts';
+import { countOutboxRows, hasPending, selectOutboxRows } from './queries.ts';
 import type { OutboxRow } from './types.ts';
 
 const KEPT_HERE = 'kept_here';
 
 export const SQL_KEPT_HERE = `(sync_status = 'synced' AND conflict_resolution IS '${KEPT_HERE}')`;
+
+/** The record differs from the cloud's by what waits here, or was left here. Only the feed can lay the two together. */
+export const hasOwnVersion = async (entityType: string, entityId: string, db: LocalDb): Promise<boolean> =>
+  (await hasPending(entityType, entityId, db)) ||
+  (await countOutboxRows(`${SQL_KEPT_HERE} AND entity_type = ? AND entity_id = ?`, [entityType, entityId], db)) > 0;
 
 /** `online` is the record as the cloud has it, as far as that is known here. */
 export async function keepHere(row: OutboxRow, online: JsonRecord | null, db: LocalDb): Promise<void> {

@@ -3,6 +3,7 @@ import { expect, test } from 'vitest';
 import { productService } from '#services/catalog/product-service.ts';
 import { loadProductDetails } from '#services/catalog/products/product-details.ts';
 import { triggerForegroundSync } from '#services/outbox/triggers.ts';
+import { onProductUpdate } from '#services/sync/events/goods-events.ts';
 import { discardOutboundUpload, stopSending } from '#services/sync/review/decisions.ts';
 import { listReviewCards, sendAllAgain } from '#services/sync/review/review-cards.ts';
 import { demoProductId } from '#tests/cloud.ts';
@@ -44,6 +45,9 @@ test('a price that was left here holds until a newer one is set online, or here'
   await change({ name: 'Jasmine rice' });
   expect(await shown()).toEqual([3300, 3300, 'kept_here']);
   expect((await loadProductDetails(id, storeId))?.product.name).toBe('Jasmine rice');
+  const event = { name: 'Basmati', price_cents: 4300, version: 999 };
+  await onProductUpdate({ id, version: 999, changes: event });
+  expect(await shown()).toEqual([3300, 3300, 'kept_here']);
   await change({ price_cents: 4500 });
   expect(await shown()).toEqual([4500, 4500, 'synced']);
 

@@ -5,6 +5,7 @@ import type { LocalDb } from '#db/types.ts';
 import { nowIso } from '#lib/time.ts';
 import { asRecord, firstNumber, firstText, type JsonRecord } from '#lib/values.ts';
 import { resolveAndValidateCreditTransactionScope } from '#services/customers/ledger/credit-scope.ts';
+import { hasOwnVersion } from '#services/outbox/kept-here.ts';
 import { countOutboxRows, hasPending } from '#services/outbox/queries.ts';
 import { SQL_OPEN } from '#services/outbox/rules.ts';
 import { writeServerRows } from '../apply/apply-change.ts';
@@ -36,7 +37,7 @@ export async function onCustomerUpdate(event: JsonRecord): Promise<void> {
   const columns = carriedColumns('customers', CUSTOMER_COLUMNS, changes);
   if (Object.keys(columns).length === 0) return;
   await writeEvent('customer:update', async (db) => {
-    if (await hasPending('customers', id, db))
+    if (await hasOwnVersion('customers', id, db))
       return leaveToPull('Skipping socket customer update; local outbox still open');
     const [stored, version] = [await getRow('customers', id, db), firstNumber(event.version) ?? 0];
     if (stored && version <= (stored.version ?? 0)) return [];

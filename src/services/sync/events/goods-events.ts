@@ -8,6 +8,7 @@ import { isCatalogListingMode } from '#services/catalog/listing-mode.ts';
 import { isFloorLocation } from '#services/inventory/floor-stock.ts';
 import { isBalancesCanonical } from '#services/inventory/stock-authority.ts';
 import { writeBalances } from '#services/inventory/stock-rows.ts';
+import { hasOwnVersion } from '#services/outbox/kept-here.ts';
 import { hasOpenOutbox, hasPending } from '#services/outbox/queries.ts';
 import { resolveInventorySocketWrite, shouldApplyInventorySocketUpdate } from '../apply/stock-staleness.ts';
 import { applyRetiredCatalogProductLocally } from '../apply/tables/catalog.ts';
@@ -36,7 +37,7 @@ export async function onProductUpdate(event: JsonRecord): Promise<void> {
     const stored = await getRow('products', id, db);
     const version = firstNumber(event.version ?? changes.version);
     if (stored && (version ?? 0) <= (stored.version ?? 0)) return leaveToPull('Ignored stale product update', { id });
-    if (await hasPending('products', id, db))
+    if (await hasOwnVersion('products', id, db))
       return leaveToPull('Skipping socket product update; local outbox still open');
     if (stored && !makesRowWhole('products', PRODUCT_COLUMNS, changes, stored, version))
       return leaveToPull('Skipping socket product update; it is not the whole change', { id });

@@ -9,6 +9,7 @@ import {
   TABLES_FOLLOWING_A_MERGE,
 } from '#services/customers/server-merge.ts';
 import { omitCustomerDerivedStats } from '#services/customers/upload-payloads.ts';
+import { hasOwnVersion } from '#services/outbox/kept-here.ts';
 import { hasPending } from '#services/outbox/queries.ts';
 import type { Answered } from './types.ts';
 
@@ -18,7 +19,7 @@ import type { Answered } from './types.ts';
  */
 async function adoptVersion(id: string, server: Record<string, unknown>, db: LocalDb): Promise<void> {
   const version = firstNumber(server.version);
-  if (version === null || (await hasPending('customers', id, db))) return;
+  if (version === null || (await hasOwnVersion('customers', id, db))) return;
   const local = await getRow('customers', id, db);
   if (!local || (local.version ?? 0) > version) return;
   const { credit_balance_cents, ...details } = coerceRow('customers', omitCustomerDerivedStats(server));

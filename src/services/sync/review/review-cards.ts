@@ -28,6 +28,9 @@ function toCard([item, ...others]: NeedsReviewItem[]): ReviewCard[] {
   return [{ item, others, explanation: { ...explanation, details: [...new Set(details)].join('\n') || null } }];
 }
 
+/** What the cards tell of: the other version may come by the feed, long after the change was refused. */
+export const REVIEWED_TABLES = ['sync_queue', 'products', 'product_uom_stacks', 'customers', 'store_settings'] as const;
+
 export const listReviewCards = async (decider?: Decider): Promise<ReviewCard[]> =>
   groupByChange(await listNeedsReview(SHOWN_ROWS, decider)).flatMap(toCard);
 
