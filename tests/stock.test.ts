@@ -68,7 +68,12 @@ test('damage is isolated offline and partly released; a lost answer adjusts the 
   await oilRow(page).getByRole('button').click();
   await field(page, 'Adjustment Amount').fill('five');
   await sees(page, 'Enter a number');
+  await field(page, 'Adjustment Amount').fill('-50');
+  await press(page, 'Confirm Adjustment');
+  await sees(page, 'Cannot remove 50 Cartons. Current stock is only 40 Cartons.');
+  await press(page, 'OK');
   await field(page, 'Adjustment Amount').fill('-5');
+  await sees(page, '35 Cartons');
   async function loseAnswer(route: Route): Promise<void> {
     // Only the browser knows names under .localhost.
     const answer = await route.fetch({ url: route.request().url().replace('pos.localhost', '127.0.0.1') });

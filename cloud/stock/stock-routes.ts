@@ -134,12 +134,16 @@ export const stockRoutes: Routes = {
     return oncePerKey(call, () => {
       const count = readStockCount(body.metadata);
       const reference_id = firstText(asRecord(body.metadata).count_id);
+      const [product_id, quantity_change] = [productIdOf(call, actor), requireNumber(body, 'quantity_change')];
+      // A floor may owe goods that were sold before they were received. Elsewhere only a count corrects below what is held.
+      if (!count && !reference_id && quantity_change < 0 && location.location_type !== 'floor')
+        assertEnoughStock(cloud, location, product_id, -quantity_change);
       const movement = moveStock(cloud, location, {
         counted: count?.quantity,
         created_at: timeHere(cloud, count?.at, clockAheadOf(cloud, { sentAt: body.sent_at }, call.arrivedMs)),
-        product_id: productIdOf(call, actor),
+        product_id,
         adjustment_type: requireOneOf(body, 'adjustment_type', ['recount', 'damage', 'correction']),
-        quantity_change: requireNumber(body, 'quantity_change'),
+        quantity_change,
         reason: firstText(body.reason),
         adjusted_by: actor.userId,
         reference_type: reference_id && 'count',

@@ -109,6 +109,19 @@ test('a recount with a key counts once, and is stored as a correction', async ()
   );
 });
 
+test('a correction takes no more from a warehouse or a van than they hold, and a count always goes in', async () => {
+  const office = await cloud.signIn('kwabena');
+  const adjust = async (location_id: string, quantity_change: number, metadata?: object) => {
+    const form = { product_id: RICE, store_id: adum.id, location_id, adjustment_type: 'correction', quantity_change };
+    return (await office.call('POST', '/inventory/adjust', { ...form, metadata })).status;
+  };
+  const [[, held = 0] = []] = (await balances(warehouseId)) as [string, number][];
+  expect([await adjust(warehouseId, -held - 1), await adjust(DEMO_BUSINESS.vanId, -100_000)]).toEqual([409, 409]);
+  expect(await adjust(warehouseId, -held - 1, { counted_quantity: 3, counted_at: new Date().toISOString() })).toBe(200);
+  expect(await balances(warehouseId)).toEqual([[adum.id, 3]]);
+  expect([await adjust(warehouseId, -3), await adjust(floorId(adum.id), -100_000)]).toEqual([200, 200]);
+});
+
 test('goods leave isolation for the floor or for good, and no more than it holds', async () => {
   const office = await cloud.signIn('kwabena');
   const product_id = demoProductId('NP-148');

@@ -18,6 +18,12 @@ export function usePackagingStacks(productIds: readonly UomId[]) {
     const getUnits = (productId: string) => stackRowsToPackagingUnits(getStack(productId));
     const breakdown = (productId: string, quantity: number, baseUomId?: UomId) =>
       decomposeStock(quantity, getUnits(productId), baseUomId);
+    const movementLabel = (
+      productId: string,
+      quantity: number,
+      baseUomId?: UomId,
+      options?: { signed?: boolean },
+    ): string => formatMovementQuantityLabel(quantity, getUnits(productId), baseUomId, options);
     return {
       loaded: data !== undefined,
       getStack,
@@ -25,8 +31,10 @@ export function usePackagingStacks(productIds: readonly UomId[]) {
       breakdown,
       shortLabel: (...stock: Parameters<typeof breakdown>) => breakdown(...stock).short,
       longLabel: (...stock: Parameters<typeof breakdown>) => breakdown(...stock).long,
-      movementLabel: (productId: string, quantity: number, baseUomId?: UomId, options?: { signed?: boolean }) =>
-        formatMovementQuantityLabel(quantity, getUnits(productId), baseUomId, options),
+      /** Also of a record below 0, which the others read as 0. */
+      recordLabel: (...stock: Parameters<typeof breakdown>) =>
+        stock[1] < 0 ? movementLabel(...stock) : breakdown(...stock).long,
+      movementLabel,
     };
   }, [data]);
 }

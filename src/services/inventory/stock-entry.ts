@@ -4,6 +4,7 @@ import { isWholeInPacks, numberText, roundQuantity, unitNameFor } from '#lib/qua
 import { unitName } from '#lib/trade/unit-name.ts';
 import { QUANTITY_DECIMALS, readNumber } from '#lib/typed-number.ts';
 import { sumBy } from '#lib/values.ts';
+import { formatStockLong, type PackagingUnit } from './packaging.ts';
 
 /** Marks the single line of a product without packaging units. */
 export const PLAIN_STOCK_UOM_ID = '__plain__';
@@ -90,6 +91,13 @@ export class StockRefusal extends Error {
     super(message);
     this.title = title;
   }
+}
+
+/** A correction takes no more than the record holds: what is below 0 is a slip, or wants a count. */
+export function requireStock(taken: number, stock: number, units: readonly PackagingUnit[], baseUomId?: string | null) {
+  if (taken <= 0 || taken <= roundQuantity(stock)) return;
+  const [amount, held] = [taken, stock].map((quantity) => formatStockLong(quantity, units, baseUomId));
+  throw new StockRefusal('Insufficient Stock', `Cannot remove ${amount}. Current stock is only ${held}.`);
 }
 
 /** A count is sent first: it may equal this device's record and still differ from the cloud's. */

@@ -33,6 +33,7 @@ import {
   useForm,
 } from '#ui/index.ts';
 import { usePackagingStacks } from '../use-packaging-stacks.ts';
+import { afterSaving } from './after-saving.ts';
 import { InitialStockByUnits } from './stock-by-units.tsx';
 
 const MODES: Option<AdjustMode>[] = [
@@ -110,8 +111,7 @@ export function StockAdjustmentForm({ product, intent, guidanceText, onClose, on
   );
   const current = product.stock_quantity;
   const after = total === null ? null : current + stockChangeOf(mode, total, current - moved);
-  const stockText = (quantity: number) =>
-    (quantity < 0 ? stacks.movementLabel : stacks.longLabel)(product.id, quantity, product.base_uom_id);
+  const stockText = (quantity: number) => stacks.recordLabel(product.id, quantity, product.base_uom_id);
   const inAll = formatStockBaseSecondary(stacks.breakdown(product.id, current, product.base_uom_id));
 
   return (
@@ -141,12 +141,7 @@ export function StockAdjustmentForm({ product, intent, guidanceText, onClose, on
           <KeyValueList
             items={[
               { label: 'On the floor', value: stockText(current), tone: current < 0 ? 'danger' : undefined },
-              {
-                label: 'After saving',
-                value: after === null ? '—' : stockText(after),
-                tone: (after ?? 0) < 0 ? 'danger' : undefined,
-                strong: true,
-              },
+              afterSaving(after, stockText),
             ]}
           />
         </Card>

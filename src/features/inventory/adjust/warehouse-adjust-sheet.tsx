@@ -1,20 +1,36 @@
+import { useRef } from 'react';
 import { Chips } from '#features/shared/chips.tsx';
 import { useLocalQuery } from '#features/shared/use-local-query.ts';
+import { roundQuantity } from '#lib/quantity.ts';
 import { nowIso } from '#lib/time.ts';
 import { typingOf } from '#lib/typed-number.ts';
 import { useNetworkStatus } from '#platform/use-network-status.ts';
 import { getInventoryProductById } from '#services/catalog/stock/inventory-list.ts';
+import { ApiError } from '#services/cloud/api-error.ts';
 import { getWarehouseStockByLocation } from '#services/inventory/location-stock.ts';
 import { pickPackagingUnitForStockAdjust } from '#services/inventory/packaging.ts';
 import { readChangeSince } from '#services/inventory/since-count.ts';
-import { requireChange, StockRefusal, stockQtyError } from '#services/inventory/stock-entry.ts';
+import { requireChange, requireStock, StockRefusal, stockQtyError } from '#services/inventory/stock-entry.ts';
 import { adjustStock } from '#services/warehouse/server-adjustments.ts';
 import { warehouseChangeOf } from '#services/warehouse/warehouse-change.ts';
 import { useAuthStore } from '#stores/auth-store.ts';
-import { Banner, Button, NumberField, Segmented, Sheet, Stack, showInfo, Text, TextField, useForm } from '#ui/index.ts';
+import {
+  Banner,
+  Button,
+  KeyValueList,
+  NumberField,
+  Segmented,
+  Sheet,
+  Stack,
+  showInfo,
+  Text,
+  TextField,
+  useForm,
+} from '#ui/index.ts';
 import type { WarehouseAdjustIntent } from '../inventory-links.ts';
 import { usePackagingStacks } from '../use-packaging-stacks.ts';
 import { useRequestKey } from '../use-request-key.ts';
+import { afterSaving } from './after-saving.ts';
 import { InitialStockByUnits } from './stock-by-units.tsx';
 
 const MODES = [
@@ -53,6 +69,7 @@ function OpenSheet(props: Omit<SheetProps, 'intent'> & WarehouseAdjustIntent & {
   const { storeId, productId, locationId, onClose, onApplied } = props;
   const { isOnline } = useNetworkStatus();
   const keyOf = useRequestKey();
+  const sent = useRef(new Set<string>());
   const readStock = async () => (await getWarehouseStockByLocation(locationId)).get(productId) ?? 0;
   const { data: product } = useLocalQuery(['products'], () => getInventoryProductById(storeId, productId), []);
   const { data: quantity } = useLocalQuery(['inventory_balances'], readStock, []);
@@ -77,6 +94,10 @@ function OpenSheet(props: Omit<SheetProps, 'intent'> & WarehouseAdjustIntent & {
         const moved = mode === 'set' ? await readChangeSince({ storeId, productId, locationId }, at) : 0;
         const current = (await readStock()) - moved;
         const change = warehouseChangeOf({ mode, amount, factor, isFractional, counted, current });
+        const key = keyOf(change);
+        // After a lost answer the goods may have gone already, and the cloud tells.
+        if (mode === 'delta' && !sent.current.has(key)) requireStock(-change, current, units, product?.base_uom_id);
+        sent.current.add(key);
         await adjustStock(
           {
             product_id: productId,
@@ -88,11 +109,13 @@ function OpenSheet(props: Omit<SheetProps, 'intent'> & WarehouseAdjustIntent & {
             location_type: 'warehouse',
             count: mode === 'set' && counted !== null ? { quantity: counted, at } : undefined,
           },
-          { idempotencyKey: keyOf(change) },
+          { idempotencyKey: key },
         );
         requireChange(change);
       } catch (error) {
         if (error instanceof StockRefusal) return showInfo(error.title, error.message);
+        if (error instanceof ApiError && error.code === 'INSUFFICIENT_STOCK')
+          return showInfo('Insufficient Stock', error.message);
         console.error('[InventoryWarehouseAdjustSheet] Adjustment failed', error);
         return showInfo('Error', 'Failed to adjust stock');
       }
@@ -101,7 +124,19 @@ function OpenSheet(props: Omit<SheetProps, 'intent'> & WarehouseAdjustIntent & {
       onClose();
     },
   });
-  const { mode, amount, uomId, reason } = form.values;
+  const { mode, amount, uomId, counted, countedAt, reason } = form.values;
+  const amountError = stockQtyError(amount, isSoldInParts(uomId), unitOf(uomId)?.conversionFactor);
+  const { data: moved = 0 } = useLocalQuery(
+    ['inventory_adjustments'],
+    () => readChangeSince({ storeId, productId, locationId }, countedAt),
+    [countedAt],
+  );
+  const recordText = (quantity: number) => stacks.recordLabel(productId, quantity, product?.base_uom_id);
+  function stockAfter(): number | null {
+    if (mode === 'set') return counted === null ? null : roundQuantity(counted + moved);
+    if (!amount || amountError || quantity === undefined) return null;
+    return roundQuantity(quantity + amount * (unitOf(uomId)?.conversionFactor ?? 1));
+  }
 
   return (
     <Sheet
@@ -128,7 +163,7 @@ function OpenSheet(props: Omit<SheetProps, 'intent'> & WarehouseAdjustIntent & {
             {product?.name ?? 'Product'}
           </Text>
           <Text as="p" tone="muted">
-            Current Stock: {quantity === undefined ? '…' : stacks.longLabel(productId, quantity, product?.base_uom_id)}
+            Current Stock: {quantity === undefined ? '…' : recordText(quantity)}
           </Text>
         </div>
         {!isOnline && (
@@ -138,7 +173,7 @@ function OpenSheet(props: Omit<SheetProps, 'intent'> & WarehouseAdjustIntent & {
           label="Adjustment"
           options={MODES}
           value={mode}
-          onChange={(mode) => form.set({ mode, counted: null })}
+          onChange={(mode) => form.set({ mode, counted: null, countedAt: null })}
         />
         {mode === 'set' && (
           <InitialStockByUnits
@@ -164,9 +199,10 @@ function OpenSheet(props: Omit<SheetProps, 'intent'> & WarehouseAdjustIntent & {
             placeholder="-5 or 10"
             autoFocus
             {...form.field('amount')}
-            error={stockQtyError(amount, isSoldInParts(uomId), unitOf(uomId)?.conversionFactor)}
+            error={amountError}
           />
         )}
+        <KeyValueList items={[afterSaving(stockAfter(), recordText)]} />
         <Stack gap="xs">
           <Text variant="sm" weight="medium">
             Reason Code

@@ -8,9 +8,9 @@ import { secureStorage } from '#platform/secure-storage.ts';
 import { getStoreId } from '#services/auth/store-context.ts';
 import { getIsolationLocationId } from '#services/inventory/locations.ts';
 import { recordInventoryAdjustment } from '#services/inventory/movements.ts';
-import { formatStockLong, type PackagingUnit } from '#services/inventory/packaging.ts';
+import type { PackagingUnit } from '#services/inventory/packaging.ts';
 import { readChangeSince } from '#services/inventory/since-count.ts';
-import { requireChange, StockRefusal } from '#services/inventory/stock-entry.ts';
+import { requireChange, requireStock, StockRefusal } from '#services/inventory/stock-entry.ts';
 import { getInventoryProductById, type InventoryProduct } from './inventory-list.ts';
 
 export type AdjustMode = 'add' | 'remove' | 'set';
@@ -40,10 +40,7 @@ function checkedChange({ product, units, mode, total, reason }: FloorAdjustment,
     const wanted = mode === 'set' ? 'count of 0 or more' : 'quantity greater than 0';
     throw new StockRefusal('Invalid Quantity', `Please enter a valid ${wanted}`);
   }
-  if (mode === 'remove' && total > roundQuantity(current)) {
-    const [amount, stock] = [total, current].map((quantity) => formatStockLong(quantity, units, product.base_uom_id));
-    throw new StockRefusal('Insufficient Stock', `Cannot remove ${amount}. Current stock is only ${stock}.`);
-  }
+  if (mode === 'remove') requireStock(total, current, units, product.base_uom_id);
   if (!reason) throw new StockRefusal('Reason Required', 'Please select a reason for this adjustment');
   const change = stockChangeOf(mode, total, current);
   if (mode !== 'set') requireChange(change);
