@@ -4,6 +4,7 @@ import { newSyncUuid } from '#lib/ids.ts';
 import { nowIso } from '#lib/time.ts';
 import { setNetworkOnline } from '#platform/network.ts';
 import { keyValueStorage } from '#platform/storage.ts';
+import { authHooks } from '#services/auth/hooks.ts';
 import { logout } from '#services/auth/session/sign-out.ts';
 import { login, loginWithOfflinePasscode } from '#services/auth/sign-in/login.ts';
 import { thawFrozenRows } from '#services/outbox/frozen-work.ts';
@@ -16,6 +17,7 @@ import { useTestDatabase } from '#tests/database.ts';
 import { resetDevice } from '#tests/device.ts';
 import { resetSession } from '#tests/session.ts';
 import { wireSyncEngine } from '../../../start/sync.ts';
+import { converge } from '../download/convergence.ts';
 import { downloadAndBootstrapStore } from '../download/download-store.ts';
 import { explainSyncReviewItem } from '../review/explain.ts';
 import { listNeedsReview } from '../review/review-list.ts';
@@ -81,6 +83,17 @@ test('a void made without a network goes up with the next cashier, and then noth
     [],
     0,
   ]);
+});
+
+test('a manager whose line breaks right after the sign-in can leave a void to the next cashier', async () => {
+  authHooks.hang({ converge });
+  await logout();
+  await login(kwabena.phone, kwabena.passcode, storeId);
+  setNetworkOnline(false);
+  await voidTransaction(saleId);
+  await logout();
+  await signIn(akosua);
+  expect([await statusOf(saleId), await listOpenQueueItems()]).toEqual(['cancelled', []]);
 });
 
 test('who signs out with a network leaves no token, and what they do offline afterwards waits for them', async () => {

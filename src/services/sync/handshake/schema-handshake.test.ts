@@ -1,9 +1,9 @@
 import { beforeEach, expect, onTestFinished, test } from 'vitest';
 import { MIRRORED_ENSURES_SHAPE_VERSION } from '#db/schema/shape.ts';
 import { MINUTE_MS, setClock } from '#lib/time.ts';
+import { secureStorage } from '#platform/secure-storage.ts';
 import { getLocalStoreProtocolVersion } from '#services/cloud/offered.ts';
 import { getOutboxAuthorToken } from '#services/outbox/author-token.ts';
-import { useAuthStore } from '#stores/auth-store.ts';
 import { useQuickFixStore } from '#stores/quick-fix-store.ts';
 import { startTestCloud } from '#tests/cloud.ts';
 import { useTestDatabase } from '#tests/database.ts';
@@ -21,8 +21,9 @@ const waitOutCooldown = () => {
   now += 6 * MINUTE_MS;
 };
 
-function shake(reply: HandshakeReply | Response, options?: HandshakeOptions) {
+async function shake(reply: HandshakeReply | Response, options?: HandshakeOptions) {
   resetDevice(() => (reply instanceof Response ? reply : { capability: { ok: true }, ...reply }));
+  await secureStorage.setUserId('ama');
   return runSchemaHandshake({ storeId: 'osu', ...options });
 }
 
@@ -69,7 +70,6 @@ test('a fresh device has everything that the local cloud requires', async () => 
 });
 
 test('what the cloud says of the outlet is stored, even when it blocks sync', async () => {
-  useAuthStore.setState({ user: { id: 'ama' } as any });
   await db.run("INSERT INTO store_settings (store_id) VALUES ('osu')");
   const result = await shake({ ...OUTDATED, store_protocol_version: 2, outbox_author_token: 'proof' });
   expect(result.upgradeMessage).toContain('needs an update');

@@ -2,6 +2,7 @@ import type { LocalSchemaIntrospection } from '#db/introspection.ts';
 import { MIRRORED_ENSURES_SHAPE_VERSION } from '#db/schema/shape.ts';
 import { nowMs } from '#lib/time.ts';
 import { errorMessage } from '#lib/values.ts';
+import { secureStorage } from '#platform/secure-storage.ts';
 import { apiClient } from '#services/cloud/api-client.ts';
 import { hasApiStatus } from '#services/cloud/api-error.ts';
 import { noteCloudTime } from '#services/cloud/clock.ts';
@@ -12,7 +13,6 @@ import { persistServerStockAuthority } from '#services/inventory/stock-authority
 import { saveOutboxAuthorToken } from '#services/outbox/author-token.ts';
 import { isLocalSchemaFaultStuck } from '#services/outbox/schema-faults.ts';
 import { setCommerceSalesAggregatePhase, setSalesNativeOplogCapability } from '#services/sales/sync-capabilities.ts';
-import { useAuthStore } from '#stores/auth-store.ts';
 import { setOplogChangefeedCapability } from '../pull/oplog-cursor.ts';
 import { blockingDriftOf, healthFromHandshakeResponse } from './device-health.ts';
 import { type CheckedShape, checkAndRepairShape, readLocalSchemaVersion, readLocalShape } from './local-shape.ts';
@@ -48,7 +48,7 @@ function adoptSyncFeatures({ sync_features: features, commerce_sales_aggregate: 
   setCommerceSalesAggregatePhase(phase?.effective ?? phase?.configured);
 }
 
-async function storeOutletFacts(reply: HandshakeReply, storeId: string, userId?: string): Promise<void> {
+async function storeOutletFacts(reply: HandshakeReply, storeId: string, userId: string | null): Promise<void> {
   const failed = (what: string) => (error: unknown) => console.warn(`${TAG} Failed to persist ${what}:`, error);
   if (reply.stock_authority) {
     await persistServerStockAuthority(storeId, reply.stock_authority).catch(failed('stock authority'));
@@ -115,8 +115,9 @@ async function judge(
 }
 
 async function shakeHands(options: HandshakeOptions): Promise<SchemaHandshakeResult> {
-  // Read before the call: the author token belongs to whoever asked, not to who is signed in when it comes.
-  const userId = useAuthStore.getState().user?.id;
+  // Read before the call: the author token belongs to whoever asked, not to who is signed in when it comes. During a
+  // sign-in the store doesn't name them yet.
+  const userId = await secureStorage.getUserId();
   const local = await readLocalShape(options);
   const reply = await askCloud(options, local?.fingerprint ?? null);
   adoptSyncFeatures(reply);
