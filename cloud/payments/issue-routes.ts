@@ -14,8 +14,11 @@ export const issueRoutes: Routes = {
     const { id: storeId, currency_code } = call.actor.store;
     const issues = call.cloud.db.all<JsonRecord & { credited_cents: number }>(
       `SELECT charge.id, 'double_payment' AS kind, charge.sale_id, charge.id AS payment_ref, charge.amount_cents,
-         charge.credited_cents, iif(closed.id IS NULL, 'open', 'resolved') AS state, charge.created_at
+         charge.credited_cents, iif(closed.id IS NULL, 'open', 'resolved') AS state, charge.created_at,
+         customer.name AS customer_name
        FROM charges charge LEFT JOIN issue_resolutions closed ON closed.id = charge.id
+       LEFT JOIN sales sale ON sale.id = charge.sale_id
+       LEFT JOIN customers customer ON customer.id = COALESCE(charge.customer_id, sale.customer_id)
        WHERE charge.store_id = ? AND charge.flagged AND state = ? ORDER BY charge.created_at DESC LIMIT 100`,
       storeId,
       call.query.state ?? 'open',

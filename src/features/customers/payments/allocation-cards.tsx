@@ -33,6 +33,8 @@ interface AllocationCardProps extends CardProps {
   isLocked: boolean;
   amount: string;
   payingCents: number;
+  /** Nothing of it is paid before the money has cleared. */
+  clearsLater: boolean;
   onToggle(): void;
   onAmount(text: string): void;
 }
@@ -40,7 +42,8 @@ interface AllocationCardProps extends CardProps {
 export function AllocationCard(props: AllocationCardProps) {
   const { line, currencyCode, isSelected, isLocked, payingCents } = props;
   const money = (cents: number) => formatCurrency(cents, currencyCode);
-  const left = line.remainingCents - payingCents;
+  const isPromised = props.clearsLater && payingCents > 0;
+  const left = line.remainingCents - (isPromised ? 0 : payingCents);
   const note =
     line.breakdown?.map(({ label, cents }) => `${label} ${money(cents)}`).join(' · ') ||
     (line.coveredCents > 0 && 'Part covered by earlier payments');
@@ -52,7 +55,7 @@ export function AllocationCard(props: AllocationCardProps) {
           {payingCents > 0 ? `Paying ${money(payingCents)}` : 'Not applied'}
         </Text>
         <Text numeric variant="sm" weight="semiBold" tone={left > 0 ? 'warning' : 'success'}>
-          {left > 0 ? `${money(left)} owed` : 'Paid'}
+          {left > 0 ? `${money(left)} owed${isPromised ? ' until it clears' : ''}` : 'Paid'}
         </Text>
       </Row>
       {isSelected && (

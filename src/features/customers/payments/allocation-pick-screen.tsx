@@ -23,6 +23,8 @@ interface PickScreenProps {
   customerId: string;
   currencyCode: string;
   paymentCents: number;
+  /** The money counts only once it has, as that of a cheque. */
+  clearsLater: boolean;
   /** Store credit that pays beside the money. */
   creditBudgetCents?: number;
   /** Ticked before the oldest: the order that the payment was started from. */
@@ -113,6 +115,7 @@ export function PaymentAllocationPickScreen(props: PickScreenProps) {
                   isLocked={!canToggleAllocationOrder({ isSelected, paymentCents: lockAtCents, allocatedCents })}
                   amount={amounts[line.saleId] ?? ''}
                   payingCents={lines.find(({ saleId }) => saleId === line.saleId)?.amountCents ?? 0}
+                  clearsLater={props.clearsLater}
                   onToggle={() => toggle(line)}
                   onAmount={(text) => setEdited({ selected, amounts: { ...amounts, [line.saleId]: text } })}
                 />

@@ -192,6 +192,7 @@ function OpenForm(props: RecordCustomerPaymentFormProps) {
           currencyCode={currencyCode}
           paymentCents={pending.amountCents}
           creditBudgetCents={useCredit ? creditBudgetCents : 0}
+          clearsLater={!useCredit && CLEARS_LATER.includes(pending.write.type)}
           firstSaleId={firstSaleId}
           describe={(lines, inFull) => describe(pending, lines, inFull)}
           onConfirm={(lines) => record(pending, lines)}

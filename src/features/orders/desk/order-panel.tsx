@@ -182,7 +182,12 @@ export function OrderPanel({ order, steps, corrections, busy, currency, timeZone
         <Line key={item.id} item={item} currency={currency} />
       ))}
       <ShortSupply order={order} currency={currency} />
-      <OrderSalePaymentsSection saleId={order.id} currencyCode={currency} paidCents={order.amountReceivedCents ?? 0} />
+      <OrderSalePaymentsSection
+        saleId={order.id}
+        currencyCode={currency}
+        // A paid order has its whole total there, also where less was packed.
+        paidCents={Math.min(order.amountReceivedCents ?? 0, suppliedCents(order))}
+      />
       {order.notes && (
         <Text as="p" variant="sm" tone="muted">
           {order.notes}

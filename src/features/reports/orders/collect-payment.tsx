@@ -95,6 +95,7 @@ export function CollectPayment(props: { ticket: OrderTicket; currency: string; o
           {...{ storeId, customerId }}
           currencyCode={currency}
           paymentCents={pending.amountCents}
+          clearsLater={CLEARS_LATER.includes(pending.tender)}
           firstSaleId={ticket.id}
           describe={(lines) => describe(pending, lines)}
           onConfirm={(lines) => record(pending, lines).catch(tellFailure)}

@@ -89,7 +89,7 @@ export function PaymentDetail({ report: { scope, place }, saleId, onSettle, onDi
         embedded={isSplit}
         onDismiss={onDismiss}
         currencyCode={place.currency}
-        orderPaidCents={Math.max(0, ticket.amountPaidCents ?? valueCents - dueCents)}
+        orderPaidCents={Math.max(0, Math.min(ticket.amountPaidCents ?? valueCents - dueCents, valueCents))}
         customerLabel={customerLabelOf(ticket)}
         institutionLabel={ticket.institutionName ?? 'No institution'}
         goodsTotalLabel={money(valueCents) + (dueCents < valueCents ? ` · ${money(dueCents)} still due` : '')}

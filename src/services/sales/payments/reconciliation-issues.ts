@@ -12,6 +12,7 @@ const Issue = v.looseObject({
   payment_ref: textOrNull,
   amount_cents: numericOrNull,
   summary: textOrNull,
+  customer_name: textOrNull,
   created_at: textOrNull,
 });
 

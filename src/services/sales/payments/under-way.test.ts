@@ -12,7 +12,15 @@ import { settleOutstandingSalePayment } from '../fulfillment/settlement.ts';
 import { createMomoFlow } from './momo-flow.ts';
 import { paymentService } from './payment-service.ts';
 import { listStoreCommerceReconciliationIssues } from './reconciliation-issues.ts';
-import { chargeSubjectOf, type Debt, mayTakePayment } from './under-way.ts';
+import {
+  chargeSubjectOf,
+  type Debt,
+  mayBookSale,
+  mayCancelOrder,
+  mayTakeGoodsBack,
+  mayTakePayment,
+  mayVoid,
+} from './under-way.ts';
 
 const { cloud, storeId, sync, newDevice, layAside, setOnline } = useSyncedDevice();
 const cashierId = DEMO_PEOPLE.abena.id;
@@ -83,6 +91,24 @@ test.each([
   expect(await mayTakePayment(debts[paid])).toBe(true);
 });
 
+test('an order is undone, and goods are sold on account, without a question about a prompt for something else', async () => {
+  const { order, account } = await debtor('Ama');
+  const other = { storeId, saleId: await book(account.customerId) };
+  await sync();
+  const undo = [mayVoid, mayTakeGoodsBack, mayCancelOrder];
+  const answers = async () => [
+    ...(await Promise.all(undo.map((may) => may(order)))),
+    ...(await Promise.all(undo.map((may) => may(other)))),
+    await mayBookSale(account),
+  ];
+  const expected = [false, false, false, true, true, true, true];
+  await prompt(order);
+  expect(await answers()).toEqual(expected);
+  await newDevice('kwabena');
+  listen();
+  expect(await answers()).toEqual(expected);
+});
+
 test('two orders of walk-in customers have nothing to do with each other', async () => {
   const [walkIn] = await cloud.rows('customers', { store_id: storeId, is_default: 1 });
   const saleIds = [await book(walkIn.id), await book(walkIn.id)];
@@ -107,7 +133,9 @@ test('money that arrives for a debt that is gone is said to be store credit, the
   await settleLeftCharges(storeId);
   const said = '₵36.00 more than was owed, kept as store credit';
   expect(asked.at(-1)).toContain(said);
-  expect(await listStoreCommerceReconciliationIssues(storeId)).toMatchObject([{ amount_cents: 3600, summary: said }]);
+  expect(await listStoreCommerceReconciliationIssues(storeId)).toMatchObject([
+    { amount_cents: 3600, summary: said, customer_name: 'Ama' },
+  ]);
   await sync();
   expect(await cloud.row('customers', account.customerId)).toMatchObject({ credit_balance_cents: -3600 });
 });

@@ -55,6 +55,13 @@ const Prompts = v.looseObject({
 
 type Prompt = v.InferOutput<typeof Prompts>['prompts'][number];
 
+/** What the money of a prompt is for. With neither it goes onto the customer's account. */
+interface Purpose {
+  saleId?: string | null;
+  /** Its sale is made once it is paid. */
+  isNewSale: boolean;
+}
+
 /** What a charge is kept under. */
 export const chargeSubjectOf = ({ storeId, saleId, customerId }: Debt): string =>
   saleId ? `sale:${saleId}` : `account:${storeId}:${customerId ?? ''}`;
@@ -77,10 +84,12 @@ async function concerns({ request }: WalletCharge, { saleId, customerId }: Debt)
 }
 
 /** The prompts that this device has sent for the debt, and not given up. */
-async function ownPrompts(debt: Debt, { beside, isSame }: Options): Promise<WalletCharge[]> {
+async function ownPrompts(debt: Debt, { beside, isSame, matters }: Options): Promise<WalletCharge[]> {
   const own: WalletCharge[] = [];
   for (const charge of openCharges()) {
     if (charge.method !== 'mobile_money' || charge.subject === beside || isGivenUp(charge)) continue;
+    const purpose = { saleId: charge.request.saleId ?? charge.saleId, isNewSale: isForNewSale(charge) };
+    if (matters?.(purpose) === false) continue;
     if (isSame?.(charge) || (await concerns(charge, debt))) own.push(charge);
   }
   return own;
@@ -157,6 +166,8 @@ interface Options {
   beside?: string;
   /** Also where nothing else says that it is the same customer. */
   isSame?(charge: WalletCharge): boolean;
+  /** Of the customer's prompts, those that bear on what is about to be done. Without it all do. */
+  matters?(purpose: Purpose): boolean;
   /** From when the answer was asked for. */
   patienceMs?: number;
 }
@@ -168,6 +179,7 @@ async function mayGoOn(given: Debt, intent: Intent, mayGoOn: MayGoOn, options: O
     if (!(await mayLeaveOwn(charge, { ...intent, about }, mayGoOn))) return false;
   }
   for (const prompt of await promptsOfOtherTills(debt, options.patienceMs ?? PATIENCE_MS)) {
+    if (options.matters?.({ saleId: prompt.sale_id, isNewSale: prompt.is_new_sale }) === false) continue;
     const about = `${await purposeOf(prompt.sale_id, prompt.is_new_sale)}, sent from another till,`;
     if (!(await mayLeaveOther(prompt, { ...intent, about }))) return false;
   }
@@ -178,8 +190,19 @@ async function mayGoOn(given: Debt, intent: Intent, mayGoOn: MayGoOn, options: O
 export const mayTakePayment = (debt: Debt, options?: Options): Promise<boolean> =>
   mayGoOn(debt, TAKE_ANOTHER, mayPayAgain, options);
 
-export const mayCancelOrder = (debt: Debt): Promise<boolean> => mayGoOn(debt, CANCEL_ORDER, mayPayAgain);
+/** No money is taken now, but the prompt may be for the same goods. */
+export const mayBookSale = (debt: Debt, options?: Options): Promise<boolean> =>
+  mayTakePayment(debt, { ...options, matters: ({ isNewSale }) => isNewSale });
 
-export const mayVoid = (debt: Debt): Promise<boolean> => mayGoOn(debt, VOID_SALE, mayVoidSale);
+/** An order that is undone changes nothing for the customer's other orders, nor for what they are buying now. */
+const onlyOf = ({ saleId }: Debt): Options => ({
+  matters: (purpose) => (purpose.saleId ? purpose.saleId === saleId : !purpose.isNewSale),
+});
 
-export const mayTakeGoodsBack = (debt: Debt): Promise<boolean> => mayGoOn(debt, RETURN_GOODS, mayVoidSale);
+export const mayCancelOrder = (order: Debt): Promise<boolean> =>
+  mayGoOn(order, CANCEL_ORDER, mayPayAgain, onlyOf(order));
+
+export const mayVoid = (order: Debt): Promise<boolean> => mayGoOn(order, VOID_SALE, mayVoidSale, onlyOf(order));
+
+export const mayTakeGoodsBack = (order: Debt): Promise<boolean> =>
+  mayGoOn(order, RETURN_GOODS, mayVoidSale, onlyOf(order));

@@ -6,7 +6,7 @@ import type { Customer } from '#services/customers/types.ts';
 import { pendingCheque } from '#services/sales/payments/ledger-entries.ts';
 import { makeWayForPayment } from '#services/sales/payments/open-charges.ts';
 import type { ChequeInput } from '#services/sales/payments/types.ts';
-import { mayTakePayment } from '#services/sales/payments/under-way.ts';
+import { mayBookSale, mayTakePayment } from '#services/sales/payments/under-way.ts';
 import { useCartStore } from '#stores/cart-store.ts';
 import type { CashResult } from './cash-tender.ts';
 import { isNamedCustomer } from './customer-rules.ts';
@@ -20,22 +20,22 @@ type Outcome = Promise<TenderOutcome>;
 const PATIENCE_MS = 800;
 
 /** The same customer may have been prompted at another till, and sent here when nothing came. */
-async function mayTakeBeside({ customer, metadata }: Payment): Promise<boolean> {
+async function mayGoOnBeside({ customer, metadata }: Payment, mayGoOn: typeof mayTakePayment): Promise<boolean> {
   if (!isNamedCustomer(customer)) return true;
   const beside = CART_SUBJECT + useCartStore.getState().saleId;
   const debt = { storeId: metadata.store_id, customerId: customer.id };
-  return mayTakePayment(debt, { beside, patienceMs: PATIENCE_MS });
+  return mayGoOn(debt, { beside, patienceMs: PATIENCE_MS });
 }
 
 export const preChecked =
-  <Args extends unknown[]>(action: (payment: Payment, ...args: Args) => Outcome) =>
+  <Args extends unknown[]>(action: (payment: Payment, ...args: Args) => Outcome, mayGoOn = mayTakePayment) =>
   async (payment: Payment, ...args: Args): Outcome => {
     const problem = await preCheckProblem(payment);
     if (problem) return refused(problem);
     const charge = chargeOfCart();
     const way = charge && (await makeWayForPayment(charge.subject));
     if (charge && way === 'paid') return { kind: 'already_paid', method: charge.method };
-    return way === 'kept' || !(await mayTakeBeside(payment)) ? { kind: 'stopped' } : action(payment, ...args);
+    return way === 'kept' || !(await mayGoOnBeside(payment, mayGoOn)) ? { kind: 'stopped' } : action(payment, ...args);
   };
 
 export const hasNobodyToDeliverTo = (payment: Payment): boolean =>
@@ -132,7 +132,7 @@ export const chargeOnAccount = preChecked(async (payment) => {
     receipt: { isOnAccount: true, creditApplied },
     status,
   });
-});
+}, mayBookSale);
 
 export const bookCashOnDelivery = preChecked(async (payment) => {
   if (!isNamedCustomer(payment.customer)) return { kind: 'needs_customer' };
@@ -145,7 +145,7 @@ export const bookCashOnDelivery = preChecked(async (payment) => {
     receipt: { ...flags, creditApplied },
     status,
   });
-});
+}, mayBookSale);
 
 /** Store credit covers the sale, so neither card nor wallet is charged. */
 export const completeWithCredit = preChecked(async (payment, method: 'card' | 'mobile_money') => {
