@@ -3,12 +3,9 @@ import type { Routes } from '../core/call.ts';
 import { pick, requireText } from '../core/input.ts';
 import { found } from '../core/refusal.ts';
 import { save } from '../core/rows.ts';
-import { enteredColumns } from '../core/tables.ts';
 import { queryWire, wire } from '../core/wire.ts';
 import { requireRight } from '../members/access.ts';
-import { atFieldOutlet, FORCE_END_RIGHTS, lackedBy } from './visits.ts';
-
-const END_FIELDS = ['end_latitude', 'end_longitude', ...enteredColumns('agent_visits')];
+import { atFieldOutlet, END_FIELDS, FORCE_END_RIGHTS, lackedBy } from './visits.ts';
 
 export const visitRoutes: Routes = {
   // Everybody's, whoever asks: a device ends the visits that are missing here.

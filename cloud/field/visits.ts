@@ -1,11 +1,12 @@
+import { ENDED_WITH_DAY } from '#lib/trade/field/reasons.ts';
 import type { Right } from '#lib/trade/rights.ts';
-import type { JsonRecord } from '#lib/values.ts';
+import { firstText, type JsonRecord } from '#lib/values.ts';
 import type { Call } from '../core/call.ts';
 import type { Cloud } from '../core/cloud.ts';
 import { pick, textList } from '../core/input.ts';
 import { Refusal } from '../core/refusal.ts';
 import { save } from '../core/rows.ts';
-import type { Row } from '../core/tables.ts';
+import { enteredColumns, type Row } from '../core/tables.ts';
 import { type Actor, actorOf } from '../members/access.ts';
 import { entry } from '../members/entries.ts';
 import type { Need } from '../members/rights.ts';
@@ -24,8 +25,16 @@ export function fieldActorOf(call: Call, ...needs: Need[]): Actor {
 
 export const atFieldOutlet = entry(fieldActorOf);
 
-/** An ended visit keeps its end. A second end may only add what the first lacked. */
+export const END_FIELDS = ['ended_at', 'end_latitude', 'end_longitude', ...enteredColumns('agent_visits')];
+
+/**
+ * An ended visit keeps its end, and a second end may only add what the first lacked. But where the visit went with its
+ * day, the rep may have ended it before that, and the news of it came late.
+ */
 export function lackedBy(visit: Row<'agent_visits'>, end: JsonRecord): JsonRecord {
+  const wentWithDay = Object.values(ENDED_WITH_DAY).includes(visit.notes ?? '');
+  const endedAt = firstText(end.ended_at);
+  if (wentWithDay && endedAt && visit.ended_at && endedAt < visit.ended_at) return pick(end, END_FIELDS);
   const blank = Object.keys(end).filter((field) => (visit as JsonRecord)[field] === null);
   return pick(end, blank);
 }
@@ -36,4 +45,29 @@ export function keepOneActiveVisit(cloud: Cloud, store_id: string, agent_user_id
     .where('agent_visits', { store_id, agent_user_id, status: 'active', deleted_at: null })
     .sort((a, b) => b.started_at.localeCompare(a.started_at));
   for (const { id } of earlier) save(cloud, 'agent_visits', { id, status: 'ended', ended_at: latest?.started_at });
+}
+
+/**
+ * A day takes the visit along that is open at its end, whoever hears of the visit or of the end first. One that began
+ * after a manager's end, on a phone that had not heard of it, is known to belong to that day once the end comes in; it is
+ * left to the phone when it comes in itself, as visits travel ahead of the next day's start.
+ */
+export function endVisitWithItsDay(
+  cloud: Cloud,
+  store_id: string,
+  agent_user_id: string,
+  { isNewsOfDay = false } = {},
+) {
+  const [visit] = cloud.db.where('agent_visits', { store_id, agent_user_id, status: 'active', deleted_at: null });
+  if (!visit) return;
+  const [day] = cloud.db
+    .where('agent_duty_sessions', { store_id, agent_user_id, deleted_at: null })
+    .filter(({ checkin_at }) => checkin_at <= visit.started_at)
+    .sort((a, b) => b.checkin_at.localeCompare(a.checkin_at));
+  if (day?.status !== 'checked_out' || !day.checkout_at) return;
+  const isLater = visit.started_at > day.checkout_at;
+  if (isLater && !(isNewsOfDay && day.checkout_kind === 'manager_force')) return;
+  const notes = firstText(visit.notes) ?? ENDED_WITH_DAY[day.checkout_kind as keyof typeof ENDED_WITH_DAY];
+  const ended_at = isLater ? cloud.nowIso() : day.checkout_at;
+  save(cloud, 'agent_visits', { id: visit.id, status: 'ended', ended_at, notes });
 }

@@ -1,7 +1,7 @@
 import { VISIT_HAS_WORK_SQL } from '#lib/trade/field/work-sql.ts';
 import { firstNumber, firstText, isFlagOn } from '#lib/values.ts';
 import { remove, save, survivorId } from '../../core/rows.ts';
-import { FORCE_END_RIGHTS, keepOneActiveVisit, lackedBy } from '../../field/visits.ts';
+import { endVisitWithItsDay, FORCE_END_RIGHTS, keepOneActiveVisit, lackedBy } from '../../field/visits.ts';
 import { noteUnseenRemoval, wasRemovedUnseen } from './late-edits.ts';
 import { type Ask, type EntityHandler, isRemoval, ownRow, rowIdOf, type Work } from './operation.ts';
 
@@ -54,6 +54,7 @@ export const agent_visits: EntityHandler = {
     const fields = known && known.status !== 'active' ? lackedBy(known, payload) : { ...payload, customer_id };
     save(cloud, 'agent_visits', { ...fields, ...owner, id }, answerTo(work));
     keepOneActiveVisit(cloud, owner.store_id, owner.agent_user_id);
+    endVisitWithItsDay(cloud, owner.store_id, owner.agent_user_id);
   },
 };
 
@@ -73,6 +74,8 @@ export const agent_duty_sessions: EntityHandler = {
         ? { undo_used: known.undo_used || (usesUndo && payload.checkout_at === known.checkout_at) }
         : { ...payload, ...owner, undo_used: known?.undo_used || usesUndo };
     save(cloud, 'agent_duty_sessions', { ...day, id }, answerTo(work));
+    if (known?.status !== 'checked_out')
+      endVisitWithItsDay(cloud, owner.store_id, owner.agent_user_id, { isNewsOfDay: true });
   },
 };
 

@@ -340,6 +340,67 @@ describe('the duty day', () => {
     expect(await cloud.row('agent_duty_sessions', sessionId)).toMatchObject({ checkout_kind: 'manager_force' });
     expect(await cloud.row('agent_visits', visitId)).toMatchObject({ notes: 'Force-checked out by store manager.' });
   });
+
+  test("takes the visit along that neither the manager's device nor the cloud had heard of", async () => {
+    const forced = { status: 'checked_out', checkout_kind: 'manager_force' };
+    const endedByManager = { status: 'ended', notes: 'Force-checked out by store manager.' };
+    const { id: sessionId } = await duty.startDutySession(rep);
+    await sync();
+    const manager = await cloud.signIn('kwabena');
+    const endDay = () =>
+      manager.push({
+        entity_type: 'agent_duty_sessions',
+        operation: 'update',
+        payload: { ...forced, id: sessionId, agent_user_id: YAW, checkout_at: nowIso() },
+      });
+
+    setOnline(false);
+    const { id: unheard } = await visits.beginVisit(at('adwoa'));
+    pass(MINUTE_MS);
+    await endDay();
+    setOnline(true);
+    await sync();
+    await sync();
+    expect(await cloud.row('agent_visits', unheard)).toMatchObject(endedByManager);
+    expect(await visits.getActiveVisit(storeId, YAW)).toBeNull();
+    expect(await getRow('agent_visits', unheard)).toMatchObject(endedByManager);
+
+    // The next day's visit travels ahead of its Start day, and stays open.
+    pass(MINUTE_MS);
+    const next = await onVisit('efua');
+    await sync();
+    await sync();
+    expect((await visits.getActiveVisit(storeId, YAW))?.id).toBe(next.visitId);
+    expect(await cloud.row('agent_visits', next.visitId)).toMatchObject({ status: 'active' });
+  });
+
+  test('that a manager ended keeps what the rep did before, and ends the visit begun before the phone heard of it', async () => {
+    const { visitId, sessionId } = await onVisit();
+    await sync();
+    setOnline(false);
+    pass(MINUTE_MS);
+    const own = await visits.endVisit({ ...rep, visitId, unproductiveReason: 'store_closed' });
+    pass(MINUTE_MS);
+    const manager = await cloud.signIn('kwabena');
+    const forced = { status: 'checked_out', checkout_kind: 'manager_force', checkout_at: nowIso() };
+    await manager.push({
+      entity_type: 'agent_duty_sessions',
+      operation: 'update',
+      payload: { ...forced, id: sessionId, agent_user_id: YAW },
+    });
+    expect(await cloud.row('agent_visits', visitId)).toMatchObject({ status: 'ended', ended_at: forced.checkout_at });
+    pass(MINUTE_MS);
+    const late = await visits.beginVisit(at('efua'));
+    setOnline(true);
+    await sync();
+    expect(await visits.getActiveVisit(storeId, YAW)).toBeNull();
+    await sync();
+    expect(await cloud.row('agent_visits', visitId)).toMatchObject({
+      ended_at: own.ended_at,
+      unproductive_reason: 'store_closed',
+    });
+    expect(await cloud.row('agent_visits', late.id)).toMatchObject({ status: 'ended' });
+  });
 });
 
 describe('the van', () => {

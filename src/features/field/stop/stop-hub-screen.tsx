@@ -201,11 +201,11 @@ export function StopHubScreen() {
     setShowing({});
     return () => setShowing(null);
   });
-  const open = useLocalQuery(['agent_visits', 'customers'], () => followOpenVisit(storeId, userId), [
-    storeId,
-    userId,
-    showing,
-  ]);
+  const open = useLocalQuery(
+    ['agent_visits', 'agent_duty_sessions', 'customers'],
+    () => followOpenVisit(storeId, userId),
+    [storeId, userId, showing],
+  );
   const isFresh = showing !== null && !open.loading;
 
   if (open.data && van.data) {

@@ -8,3 +8,10 @@ export const UNPRODUCTIVE_REASON_LABELS = {
   dispute_or_complaint: 'Dispute or complaint',
   other: 'Other',
 };
+
+/** What is noted at a visit that was still open when its rep's day ended, by how that ended. */
+export const ENDED_WITH_DAY = {
+  self: 'Ended because the day ended.',
+  manager_force: 'Force-checked out by store manager.',
+  inferred: 'Ended by inferred midnight end day.',
+};

@@ -1,3 +1,5 @@
+import { ENDED_WITH_DAY } from '#lib/trade/field/reasons.ts';
+
 export const DUTY_DAY_COPY = {
   startDay: 'Start day',
   endDay: 'End day',
@@ -12,7 +14,7 @@ export const DUTY_DAY_COPY = {
   ownEndDayNowOnly: 'You can only confirm your own end day',
   startDayHint: 'Start day to record attendance. Visits are optional.',
   endDayWhenFinished: 'End day when you finish work. An open stop ends with the day.',
-  endedWithTheDay: 'Ended because the day ended.',
+  endedWithTheDay: ENDED_WITH_DAY.self,
   undoBackOnTheDayOnly: 'Undo end day puts you back on the day only. It does not revive stops.',
   alsoEndingTheDay: 'Also ending the day?',
   alsoEndingTheDayBody:
@@ -40,7 +42,7 @@ export const DUTY_DAY_COPY = {
   forceEndDayImmediate: 'In / out / inferred for today. Force end day is immediate and permanent.',
   rosterEmptyHint:
     'Start day records attendance. Visits are optional. In, out, and inferred midnight end day show here.',
-  inferredMidnightNote: 'Ended by inferred midnight end day.',
+  inferredMidnightNote: ENDED_WITH_DAY.inferred,
 } as const;
 
 export const forceEndDayBody = (name: string): string =>

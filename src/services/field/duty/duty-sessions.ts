@@ -47,6 +47,12 @@ export async function findOpenDutySession(storeId: string, userId: string, db?: 
   return (await selectSessions(storeId, newestOpen, [userId], db))[0] ?? null;
 }
 
+/** When a manager ended the rep's last day, if that is how it ended. */
+export async function findForcedEndOfDay(storeId: string, userId: string, db?: LocalDb): Promise<string | null> {
+  const [last] = await selectSessions(storeId, 'agent_user_id = ? ORDER BY checkin_at DESC LIMIT 1', [userId], db);
+  return last?.status === 'checked_out' && last.checkout_kind === 'manager_force' ? last.checkout_at : null;
+}
+
 export const checkoutOf = (session: AgentDutySession, now: Instant) => ({
   status: session.status,
   checkoutKind: session.checkout_kind,

@@ -4,22 +4,16 @@ import type { Row } from '#db/schema/index.ts';
 import { withDbTransaction } from '#db/transaction.ts';
 import type { LocalDb } from '#db/types.ts';
 import { nowIso, nowMs } from '#lib/time.ts';
+import { ENDED_WITH_DAY } from '#lib/trade/field/reasons.ts';
 import { assertCanMutateOffline } from '#services/auth/session/offline-read-only.ts';
 import { readActiveVisit } from '#services/customers/active-visit.ts';
 import { loadStoreTimezone } from '#services/reports/store-timezone.ts';
 import { FieldError } from '../field-error.ts';
 import { chooseFix, type FixChoice } from '../location/capture.ts';
 import { autoEndForgottenVisits, endVisit } from '../visits/end-visit.ts';
-import { FORCE_END_DAY_NOTE } from '../visits/visit.ts';
 import { DUTY_DAY_COPY } from './duty-copy.ts';
 import { type Instant, nextStoreLocalMidnightIso, shouldInferForgottenCheckout } from './duty-rules.ts';
 import { type AgentDutySession, findOpenDutySession, getDutySession, queueSession } from './duty-sessions.ts';
-
-const VISIT_NOTES = {
-  self: DUTY_DAY_COPY.endedWithTheDay,
-  manager_force: FORCE_END_DAY_NOTE,
-  inferred: DUTY_DAY_COPY.inferredMidnightNote,
-};
 
 export interface SessionAction {
   sessionId: string;
@@ -29,7 +23,7 @@ export interface SessionAction {
 }
 
 interface CheckoutInput extends SessionAction, Omit<FixChoice, 'devGpsRetryCount'> {
-  kind?: keyof typeof VISIT_NOTES;
+  kind?: keyof typeof ENDED_WITH_DAY;
   checkoutAt?: string;
   allowManage?: boolean;
   timezone?: string | null;
@@ -69,7 +63,7 @@ export async function checkoutDutySession(input: CheckoutInput): Promise<AgentDu
 
       const visit = await readActiveVisit(storeId, repId, db);
       if (visit) {
-        const why = { notes: VISIT_NOTES[kind], unproductiveReason: 'other' } as const;
+        const why = { notes: ENDED_WITH_DAY[kind], unproductiveReason: 'other' } as const;
         await endVisit({ ...why, visitId: visit.id, storeId, agentUserId, coords: fix, allowManage }, db);
       }
       const checkoutAt = input.checkoutAt ?? nowIso();

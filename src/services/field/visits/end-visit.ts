@@ -4,6 +4,7 @@ import { afterCommit, withDbTransaction } from '#db/transaction.ts';
 import type { LocalDb } from '#db/types.ts';
 import { attempt } from '#lib/attempt.ts';
 import { nowIso, nowMs } from '#lib/time.ts';
+import { ENDED_WITH_DAY } from '#lib/trade/field/reasons.ts';
 import { isOnline } from '#platform/network.ts';
 import { assertCanMutateOffline } from '#services/auth/session/offline-read-only.ts';
 import { apiClient } from '#services/cloud/api-client.ts';
@@ -16,6 +17,7 @@ import { wasNeverSent } from '#services/outbox/queries.ts';
 import { requestSync } from '#services/outbox/triggers.ts';
 import { loadStoreTimezone } from '#services/reports/store-timezone.ts';
 import { type Instant, nextStoreLocalMidnightIso, shouldInferForgottenCheckout } from '../duty/duty-rules.ts';
+import { findForcedEndOfDay } from '../duty/duty-sessions.ts';
 import { FieldError } from '../field-error.ts';
 import { chooseFix, type FixChoice } from '../location/capture.ts';
 import type { UnproductiveReason } from './productivity.ts';
@@ -129,13 +131,16 @@ export async function endVisit(input: EndVisitInput, db?: LocalDb): Promise<Agen
 }
 
 /** What a visit that nobody ended is given, where it has nothing of its own. */
-export const leftoverEnd = (visit: AgentVisit, endedAt: string) => ({
+export const leftoverEnd = (visit: AgentVisit, endedAt: string, note = STALE_VISIT_POLICY_NOTE) => ({
   ended_at: visit.ended_at ?? endedAt,
-  notes: visit.notes?.trim() ? visit.notes : STALE_VISIT_POLICY_NOTE,
+  notes: visit.notes?.trim() ? visit.notes : note,
   unproductive_reason: visit.unproductive_reason ?? 'other',
 });
 
-/** Ends a visit that was left open past the outlet's midnight, at that midnight. Returns the ids that it ended. */
+/**
+ * Ends a visit that was left open past the outlet's midnight, at that midnight, and one that was open when a manager
+ * ended the day. Returns the ids that it ended.
+ */
 export async function autoEndForgottenVisits(
   storeId: string,
   agentUserId: string,
@@ -145,7 +150,9 @@ export async function autoEndForgottenVisits(
   const open = await readActiveVisit(storeId, agentUserId);
   if (!open) return [];
   const timezone = zone ?? (await loadStoreTimezone(storeId));
-  if (!shouldInferForgottenCheckout({ checkinAt: open.started_at, now, timezone })) return [];
+  const isForgotten = shouldInferForgottenCheckout({ checkinAt: open.started_at, now, timezone });
+  const forcedEnd = isForgotten ? null : await findForcedEndOfDay(storeId, agentUserId);
+  if (!isForgotten && !forcedEnd) return [];
 
   return withDbTransaction(
     async (db) => {
@@ -153,7 +160,10 @@ export async function autoEndForgottenVisits(
       if (row?.id !== open.id) return [];
       const visit = toAgentVisit(row);
       const end = {
-        ...leftoverEnd(visit, nextStoreLocalMidnightIso(visit.started_at, timezone) ?? nowIso()),
+        // It may have begun before this device heard of the day's end.
+        ...(forcedEnd
+          ? leftoverEnd(visit, forcedEnd > visit.started_at ? forcedEnd : nowIso(), ENDED_WITH_DAY.manager_force)
+          : leftoverEnd(visit, nextStoreLocalMidnightIso(visit.started_at, timezone) ?? nowIso())),
         end_latitude: visit.end_latitude ?? visit.start_latitude,
         end_longitude: visit.end_longitude ?? visit.start_longitude,
       };

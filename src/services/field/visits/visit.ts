@@ -1,5 +1,6 @@
 import type { Row } from '#db/schema/index.ts';
 import { nowMs, parseTimeMs, SECOND_MS } from '#lib/time.ts';
+import { ENDED_WITH_DAY } from '#lib/trade/field/reasons.ts';
 import type { PermissionCheck } from '#services/auth/permissions/role-table.ts';
 import { FieldError } from '../field-error.ts';
 
@@ -15,12 +16,11 @@ export interface AgentVisit extends Omit<Row<'agent_visits'>, 'synced' | 'delete
 export type VisitRow = Row<'agent_visits'> & Partial<AgentVisit>;
 
 export const FORCE_END_VISIT_NOTE = 'Force-ended by store manager.';
-export const FORCE_END_DAY_NOTE = 'Force-checked out by store manager.';
 export const STALE_VISIT_POLICY_NOTE = 'Ended by leftover visit policy.';
 
 /** By a manager, or because nobody ended it in time. */
 export const wasEndedForRep = ({ notes }: Pick<AgentVisit, 'notes'>): boolean =>
-  [FORCE_END_VISIT_NOTE, FORCE_END_DAY_NOTE, STALE_VISIT_POLICY_NOTE].includes(notes ?? '');
+  [FORCE_END_VISIT_NOTE, ENDED_WITH_DAY.manager_force, STALE_VISIT_POLICY_NOTE].includes(notes ?? '');
 
 export const toAgentVisit = ({ synced, deleted_at, ...row }: VisitRow): AgentVisit => ({
   ...row,
