@@ -24,7 +24,7 @@ interface ListingChange {
 }
 
 export interface LocalWork {
-  /** The entity ids of a type that have an open outbox row. */
+  /** The entity ids of a type that have an open outbox row, or were made here and left here. */
   idsOf(entityType: string): ReadonlySet<string>;
   /** Those of them that were deleted here, so that they may have no row. */
   removedIdsOf(entityType: string): ReadonlySet<string>;
@@ -101,7 +101,7 @@ export async function readLocalWork(db: LocalDb): Promise<LocalWork> {
     `SELECT id, entity_type, entity_id, operation,
        CASE WHEN entity_type IN ('inventory', 'store_products') THEN payload
          WHEN entity_type NOT IN ${SQL_LIST} AND instr(payload, '"base_version"') > 0 THEN payload END AS payload
-     FROM sync_queue WHERE ${SQL_OPEN} ORDER BY ${SQL_QUEUE_ORDER}`,
+     FROM sync_queue WHERE ${SQL_OPEN} OR (${SQL_KEPT_HERE} AND operation = 'create') ORDER BY ${SQL_QUEUE_ORDER}`,
     [listOf(SALE_TYPES)],
   );
   const changedHere = await db.all<{ id: string }>(

@@ -3,10 +3,12 @@ import { expect, test } from 'vitest';
 import { productService } from '#services/catalog/product-service.ts';
 import { loadProductDetails } from '#services/catalog/products/product-details.ts';
 import { triggerForegroundSync } from '#services/outbox/triggers.ts';
+import { downloadAndBootstrapStore } from '#services/sync/download/download-store.ts';
 import { onProductUpdate } from '#services/sync/events/goods-events.ts';
 import { discardOutboundUpload, stopSending } from '#services/sync/review/decisions.ts';
 import { listReviewCards, sendAllAgain } from '#services/sync/review/review-cards.ts';
-import { demoProductId } from '#tests/cloud.ts';
+import { saveProductUomStack } from '#services/warehouse/unit-stacks.ts';
+import { demoProductId, demoUnitId } from '#tests/cloud.ts';
 import { useSyncedDevice } from '#tests/synced-device.ts';
 import { operation } from '../../../../cloud/testing/operations.ts';
 
@@ -60,4 +62,22 @@ test('a price that was left here holds until a newer one is set online, or here'
   expect(await shown()).toEqual([3600, 3600, 'synced']);
   await change({ price_cents: 4500 });
   expect(await shown()).toEqual([4500, 4500, 'synced']);
+});
+
+test('a new product that was left here, with its packs, outlasts a new download of the outlet', async () => {
+  const made = await productService.create({ storeId, name: 'Fufu', priceCents: 900 });
+  const [bottle, carton] = [demoUnitId('Bottle'), demoUnitId('Carton')];
+  const stack = [
+    { uom_id: bottle, conversion_factor: 1, sell_price_cents: 900 },
+    { uom_id: carton, conversion_factor: 12, sell_price_cents: 10_000 },
+  ];
+  await saveProductUomStack(made.id, stack, bottle);
+  await db.run(`UPDATE sync_queue SET sync_status = 'failed', retry_policy_reason = 'non_retriable',
+    last_error = 'Permission denied' WHERE sync_status = 'pending'`);
+  const [card] = await listReviewCards();
+  await stopSending(card!.item.id);
+  expect(await downloadAndBootstrapStore(storeId, { force: true })).toMatchObject({ status: 'updated' });
+  const details = await loadProductDetails(made.id, storeId);
+  expect([details?.syncState.status, details?.isActive]).toEqual(['kept_here', true]);
+  expect(details?.units.map(({ uom_id }) => uom_id)).toEqual([bottle, carton]);
 });

@@ -126,27 +126,27 @@ const OF_PRODUCT = `entity_type IN ('product_uom_stacks', 'product_price_tiers')
  * Online never hears of a record whose create is given up, so its later edits would wait for ever. The units and volume
  * prices that were saved with a product fall with it.
  */
-async function giveUpWhatFollows({ operation, entity_type, entity_id }: OutboxRow, db: LocalDb): Promise<void> {
+async function findWhatFollows({ operation, entity_type, entity_id }: OutboxRow, db: LocalDb): Promise<OutboxRow[]> {
   const edits = await selectOutboxRows(
     `entity_type = ? AND entity_id = ? AND ${SQL_WAITING}`,
     [entity_type, entity_id],
     db,
   );
-  const following = [
+  return [
     ...(operation === 'create' ? edits.filter((row) => isEdit(row.payload)) : []),
     ...(entity_type === 'products' ? await selectOutboxRows(`${OF_PRODUCT} AND ${SQL_WAITING}`, [entity_id], db) : []),
   ];
-  await markServerWins(
-    following.map((row) => row.id),
-    null,
-    db,
-  );
 }
 
 /** Gives up what belongs to no sale, and what it did to the stock here. */
 async function giveUp(row: OutboxRow, db: LocalDb): Promise<void> {
   if (row.entity_type === 'inventory') await takeBackUnsentMovement(row, db);
-  await giveUpWhatFollows(row, db);
+  const following = await findWhatFollows(row, db);
+  await markServerWins(
+    following.map(({ id }) => id),
+    null,
+    db,
+  );
 }
 
 export async function resolveReviewKeepServer(id: string): Promise<void> {
@@ -179,9 +179,10 @@ const canStayHere = (row: OutboxRow): boolean =>
   (isEdit(row.payload) || row.operation === 'create');
 
 async function leaveHere(row: OutboxRow, db: LocalDb): Promise<void> {
-  const online = (await findParkedRow(db, row.entity_type, row.entity_id)) ?? serverSnapshotOf(row);
-  await keepHere(row, online, db);
-  await giveUpWhatFollows(row, db);
+  for (const left of [row, ...(await findWhatFollows(row, db))]) {
+    const online = (await findParkedRow(db, left.entity_type, left.entity_id)) ?? serverSnapshotOf(left);
+    await keepHere(left, online, db);
+  }
 }
 
 /** What this device shows stays, though online never hears of it. */
