@@ -53,7 +53,7 @@ export async function enqueue(change: OutboxEntry, db?: LocalDb): Promise<string
     const row = rowOf(entry, author, now);
     const created_at = await queueTimeOf(entry, now, db);
     const last = isJoined(entry) ? await findStepToJoin(entry, row, db) : null;
-    if (isEdit(entry.payload)) await releaseKept(entry.entityType, entry.entityId, asRecord(entry.payload), db);
+    if (isEdit(entry.payload)) await releaseKept(entry, author, db);
     const payload = last ? await joinToStep(last, entry, db) : entry.payload;
     if (payload) await insertRow('sync_queue', { ...row, payload: JSON.stringify(payload), created_at }, db);
     return payload || !last ? row.id : last.id;

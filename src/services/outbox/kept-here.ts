@@ -3,9 +3,9 @@ import type { TableName } from '#db/schema/index.ts';
 import type { LocalDb } from '#db/types.ts';
 import { asRecord, isEqual, type JsonRecord, pick } from '#lib/values.ts';
 import { isEdit, LOCAL_BEFORE, replacedFields, toWire, withoutFields } from './edit-payload.ts';
-import { markServerWins, patchOutboxRows } from './marks.ts';
+import { FRESH_START, markServerWins, patchOutboxRows } from './marks.ts';
 import { countOutboxRows, hasPending, selectOutboxRows } from './queries.ts';
-import type { OutboxRow } from './types.ts';
+import type { OutboxEntry, OutboxRow } from './types.ts';
 
 const KEPT_HERE = 'kept_here';
 
@@ -34,8 +34,29 @@ async function release(row: OutboxRow, fields: readonly string[], db: LocalDb): 
 const keptEdits = async (where: string, params: string[], db: LocalDb) =>
   (await selectOutboxRows(`${SQL_KEPT_HERE} AND ${where}`, params, db)).filter((row) => isEdit(row.payload));
 
-/** A new change of these fields goes up, and counts here too. */
-export async function releaseKept(type: string, id: string, edit: JsonRecord, db: LocalDb): Promise<void> {
+const OF_RECORD = `(entity_type = ? AND entity_id = ? OR payload ->> '$.product_id' = ?)`;
+
+/**
+ * A new change of these fields goes up, and counts here too. Where online does not have the record at all, it goes up
+ * whole, as its new author's.
+ */
+export async function releaseKept(
+  { entityType: type, entityId: id, payload }: OutboxEntry,
+  author: { userId: string | null; token: string | null },
+  db: LocalDb,
+): Promise<void> {
+  const edit = asRecord(payload);
+  const ofRecord = await selectOutboxRows(`${SQL_KEPT_HERE} AND ${OF_RECORD}`, [type, id, id], db);
+  if (ofRecord.some((row) => row.operation === 'create' && row.entity_id === id)) {
+    const theirs = { created_by_user_id: author.userId, outbox_author_token: author.token };
+    const again = { ...FRESH_START, ...theirs, conflict_resolution: null, synced_at: null };
+    await patchOutboxRows(
+      ofRecord.map((row) => row.id),
+      again,
+      db,
+    );
+    return;
+  }
   for (const row of await keptEdits('entity_type = ? AND entity_id = ?', [type, id], db))
     await release(row, replacedFields(edit), db);
 }

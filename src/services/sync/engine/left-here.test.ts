@@ -80,4 +80,10 @@ test('a new product that was left here, with its packs, outlasts a new download 
   const details = await loadProductDetails(made.id, storeId);
   expect([details?.syncState.status, details?.isActive]).toEqual(['kept_here', true]);
   expect(details?.units.map(({ uom_id }) => uom_id)).toEqual([bottle, carton]);
+
+  await productService.update({ id: made.id, name: 'Fufu powder' });
+  await sync();
+  expect(await cloud.row('products', made.id)).toMatchObject({ name: 'Fufu powder', price_cents: 900 });
+  expect(await cloud.rows('product_uom_stacks', { product_id: made.id, deleted_at: null })).toHaveLength(2);
+  expect((await loadProductDetails(made.id, storeId))?.syncState.status).toBe('synced');
 });
