@@ -60,9 +60,9 @@ test('goods are received, moved to the floor, sold and counted, each once, and e
   await type('13');
   await sees(page, 'Not enough in source');
   const quantity = page.getByLabel('Transfer qty row 1');
-  await quantity.fill('');
   await press(page, 'Pack Unit');
   await page.getByRole('dialog').getByText('×1', { exact: true }).click();
+  expect(await quantity.inputValue()).toBe('13');
   await type(String(12 * 160));
   await pressThroughLostAnswer(page, 'Dispatch Stock Transfer', '*/transfers/*/receive', async () => {
     await restart(page);

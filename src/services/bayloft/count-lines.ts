@@ -1,6 +1,6 @@
 // A shelf count as it is being typed: its lines, how far each is off, and what stops the posting.
 import { randomBase36 } from '#lib/ids.ts';
-import { isWholeInPacks, isWholeQuantity, quantityText, roundQuantity } from '#lib/quantity.ts';
+import { isWholeInPacks, quantityText, roundQuantity } from '#lib/quantity.ts';
 import { nowIso, nowMs } from '#lib/time.ts';
 import { sumBy } from '#lib/values.ts';
 import type { MovedSince } from '#services/inventory/since-count.ts';
@@ -11,7 +11,6 @@ import {
   byId,
   formatGhs,
   MOCK_PRODUCTS,
-  productAllowsPartQuantities,
   productUoms,
   uomById,
 } from './model.ts';
@@ -23,7 +22,7 @@ import {
   qtyByUomFromBase,
   uomQtyToBase,
 } from './pack-quantities.ts';
-import { openingUnitsBadge, pluralizeFamily, stockDetailParts } from './unit-words.ts';
+import { exactStock } from './unit-words.ts';
 
 export interface CountLine {
   key: string;
@@ -127,10 +126,7 @@ export function countLineVariance(product: BayloftProduct | undefined, line: Cou
   if (!product) return { ready: false, varianceQty: 0, absHeadline: '', valueLabel: '' };
   const varianceQty = roundQuantity(countLineBaseQty(product, line) - systemQty);
   const size = Math.abs(varianceQty);
-  const packs = productAllowsPartQuantities(product) ? [] : stockDetailParts(product, size);
-  const inPacks = packs.map(({ count, family }) => `${count} ${pluralizeFamily(family, count)}`).join(' + ');
-  // Loose goods are weighed, and packs would call half a tin "0 short".
-  const absHeadline = isWholeQuantity(size) && inPacks ? inPacks : openingUnitsBadge(product, size);
+  const absHeadline = exactStock(product, size);
   return { ready: true, varianceQty, absHeadline, valueLabel: formatGhs(varianceQty * product.unitCostGhs) };
 }
 

@@ -9,7 +9,7 @@ import {
 } from './count-lines.ts';
 import type { BayloftProduct } from './model.ts';
 import { countVarianceBadgeLabel } from './offered.ts';
-import type { QtyByUom } from './pack-quantities.ts';
+import { type QtyByUom, uomQtyToBase } from './pack-quantities.ts';
 import {
   emptyReceiveLine,
   firstReceiveError,
@@ -18,6 +18,7 @@ import {
 } from './receive-lines.ts';
 import { buildReceiveReceiptFromLines } from './receive-receipt.ts';
 import { buildReceiveStockPlain } from './receive-slip.ts';
+import { offeredUom, previewTransferBalances, transferCompactDelta } from './transfer-lines.ts';
 import { signedStockHeadline } from './unit-words.ts';
 
 const box = { id: 'box', label: 'Box 12', factor: 12, buyCostGhs: 60 };
@@ -80,6 +81,21 @@ test.each([
   expect(countedMapFromLines(counted, products)).toEqual({ soap: pieces });
   expect(firstCountError(counted, products)).toEqual(refusal && expect.stringMatching(refusal));
 });
+
+test.each([
+  [soap, 40, 'box', { one: 4 }, '40 Units → 36 Units'],
+  [soap, 40, 'box', { box: 1 }, '3 Boxes + 4 Units → 2 Boxes + 4 Units'],
+  [soap, 7, 'one', { one: 9 }, '7 Units → -2 Units'],
+  [rice, 91.25, 'kg', { kg: 1 }, '91.25 kgs → 90.25 kgs'],
+])(
+  'a transfer is offered in what is there, and shown in what is typed (%#)',
+  (product, onHand, unitId, typed, source) => {
+    const moving = uomQtyToBase(product, typed);
+    const preview = previewTransferBalances({ fromCurrent: onHand, toCurrent: 0, moving });
+    expect(offeredUom(product, onHand).id).toBe(unitId);
+    expect(transferCompactDelta(product, preview, typed).source).toBe(source);
+  },
+);
 
 test.each([
   [[line('', {})], /at least one product/],

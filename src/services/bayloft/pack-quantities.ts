@@ -78,7 +78,7 @@ const largestOf = (units: readonly BayloftUnit[]): BayloftUnit =>
 /** The largest pack; the first among equals. */
 export const primaryReceiveUom = (product: BayloftProduct): BayloftUnit => largestOf(productUoms(product));
 
-const unitsWithCount = (product: BayloftProduct, qtyByUom: QtyByUom) =>
+export const unitsWithCount = (product: BayloftProduct, qtyByUom: QtyByUom) =>
   productUoms(product).filter(({ id }) => (qtyByUom[id] ?? 0) > 0);
 
 /** What lies there is typed in these: loose goods are weighed, others counted in every pack that there is one of. */

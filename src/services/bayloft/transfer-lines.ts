@@ -3,15 +3,26 @@ import { randomBase36 } from '#lib/ids.ts';
 import { roundQuantity } from '#lib/quantity.ts';
 import { nowMs } from '#lib/time.ts';
 import { sumBy } from '#lib/values.ts';
-import { type BayloftBalances, type BayloftPlace, type BayloftProduct, byId, MOCK_PRODUCTS, qtyAt } from './model.ts';
+import {
+  type BayloftBalances,
+  type BayloftPlace,
+  type BayloftProduct,
+  type BayloftUnit,
+  byId,
+  MOCK_PRODUCTS,
+  productUoms,
+  qtyAt,
+} from './model.ts';
 import {
   emptyQtyByUom,
   flattenProductQtyByUom,
+  primaryReceiveUom,
   type QtyByUom,
+  unitsWithCount,
   uomQtyToBase,
   wholePacksError,
 } from './pack-quantities.ts';
-import { signedStockHeadline, stockHeadline } from './unit-words.ts';
+import { exactStock, stockHeadline } from './unit-words.ts';
 
 export interface BayloftTransferLine {
   key: string;
@@ -62,16 +73,17 @@ export const previewTransferBalances = (now: { fromCurrent: number; toCurrent: n
 
 export type TransferBalancePreview = ReturnType<typeof previewTransferBalances>;
 
-const transferGlanceParts = (product: BayloftProduct, preview: TransferBalancePreview) => ({
-  fromNow: signedStockHeadline(product, preview.fromCurrent),
-  fromAfter: signedStockHeadline(product, preview.fromAfter),
-  toNow: signedStockHeadline(product, preview.toCurrent),
-  toAfter: signedStockHeadline(product, preview.toAfter),
-});
+/** In the smallest pack that is typed. */
+export function transferCompactDelta(product: BayloftProduct, preview: TransferBalancePreview, typed: QtyByUom = {}) {
+  const unit = unitsWithCount(product, typed).toSorted((a, b) => a.factor - b.factor)[0];
+  const text = (...quantities: number[]) => quantities.map((each) => exactStock(product, each, unit)).join(' → ');
+  return { source: text(preview.fromCurrent, preview.fromAfter), dest: text(preview.toCurrent, preview.toAfter) };
+}
 
-export function transferCompactDelta(product: BayloftProduct, preview: TransferBalancePreview) {
-  const { fromNow, fromAfter, toNow, toAfter } = transferGlanceParts(product, preview);
-  return { source: `${fromNow} → ${fromAfter}`, dest: `${toNow} → ${toAfter}` };
+/** The largest pack that lies at the source. */
+export function offeredUom(product: BayloftProduct, onHand: number): BayloftUnit {
+  const largestFirst = productUoms(product).toSorted((a, b) => b.factor - a.factor);
+  return largestFirst.find(({ factor }) => factor <= onHand) ?? primaryReceiveUom(product);
 }
 
 export function transferRouteError(fromId: string, toId: string): string | null {

@@ -1,6 +1,6 @@
 // Stock in a storekeeper's words: "2+ Crates". The till has its own, shorter ones in inventory/packaging.ts.
-import { roundQuantity, unitNameFor } from '#lib/quantity.ts';
-import { type BayloftProduct, baseUom, productAllowsPartQuantities, productUoms } from './model.ts';
+import { isWholeQuantity, roundQuantity, unitNameFor } from '#lib/quantity.ts';
+import { type BayloftProduct, type BayloftUnit, baseUom, productAllowsPartQuantities, productUoms } from './model.ts';
 
 /** "Crate 12" is a Crate. */
 export const unitFamilyName = (label: string): string => label.replace(/[\s\d]+$/, '').trim() || label;
@@ -40,6 +40,17 @@ export function stockHeadline(product: BayloftProduct, quantity: number): string
   if (!largest) return '0';
   const leftover = smaller.length > 0;
   return `${largest.count}${leftover ? '+' : ''} ${pluralizeFamily(largest.family, largest.count, leftover)}`;
+}
+
+/** To the last piece: in `unit` where that comes out even, else "1 Box + 7 Units". */
+export function exactStock(product: BayloftProduct, quantity: number, unit?: BayloftUnit): string {
+  const [sign, size] = [quantity < 0 ? '-' : '', roundQuantity(Math.abs(quantity))];
+  const inUnit = unit && isWholeQuantity(size / unit.factor) && [{ ...unit, count: Math.round(size / unit.factor) }];
+  // Loose goods are weighed, and packs would call half a tin nothing.
+  const isCounted = isWholeQuantity(size) && !productAllowsPartQuantities(product);
+  const packs = inUnit || (isCounted ? stockDetailParts(product, size) : []);
+  const text = packs.map(({ count, label }) => `${count} ${pluralizeFamily(unitFamilyName(label), count)}`).join(' + ');
+  return sign + (text || openingUnitsBadge(product, size));
 }
 
 export const signedStockHeadline = (product: BayloftProduct, quantity: number): string =>

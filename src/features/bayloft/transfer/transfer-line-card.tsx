@@ -6,6 +6,7 @@ import { emptyQtyByUom, packCount, primaryReceiveUom, type QtyByUom } from '#ser
 import {
   applyTransferProduct,
   type BayloftTransferLine,
+  offeredUom,
   type TransferBalancePreview,
   transferCompactDelta,
   transferOnHandBadge,
@@ -24,23 +25,32 @@ interface QuantityProps {
   product: BayloftProduct;
   qtyByUom: QtyByUom;
   row: number;
+  /** At the source. */
+  onHand: number;
   onChange(qtyByUom: QtyByUom): void;
 }
 
-function TransferQuantity({ row, ...quantity }: QuantityProps) {
+function TransferQuantity({ row, onHand, ...quantity }: QuantityProps) {
   const { product, qtyByUom, onChange } = quantity;
   const units = productUoms(product);
   const isCounted = ({ id }: { id: string }) => (qtyByUom[id] ?? 0) > 0;
   const box = useRef<HTMLDivElement>(null);
-  const primary = primaryReceiveUom(product);
   // A kept paper comes back with the pack that was counted, not with an empty field.
-  const [unitId, setUnitId] = useState(() => [primary, ...units].find(isCounted)?.id);
-  const unit = uomById(product, unitId) ?? primary;
+  const [unitId, setUnitId] = useState(() => [primaryReceiveUom(product), ...units].find(isCounted)?.id);
+  const unit = uomById(product, unitId) ?? offeredUom(product, onHand);
   const [open, setOpen] = useState<'units' | 'packs'>();
   const close = () => setOpen(undefined);
 
+  function type(count: number): void {
+    setUnitId(unit.id);
+    onChange({ ...qtyByUom, [unit.id]: count });
+  }
+
+  /** The number goes along, unless the other pack has one of its own. */
   function chooseUnit(id: string): void {
     flushSync(() => {
+      const { [unit.id]: typed = 0, [id]: known = 0 } = qtyByUom;
+      if (id !== unit.id && !known) onChange({ ...qtyByUom, [unit.id]: 0, [id]: typed || 0 });
       setUnitId(id);
       close();
     });
@@ -48,7 +58,7 @@ function TransferQuantity({ row, ...quantity }: QuantityProps) {
     box.current?.querySelector('input')?.focus();
   }
 
-  // Other than the one in the field: cartons typed before a switch to pieces still go, and must not be hidden.
+  // Other than the one in the field: they go too, and must not be hidden.
   const others = units.filter((each) => each !== unit && isCounted(each)).length;
   const packs = { ...quantity, error: transferQtyError(qtyByUom) };
   return (
@@ -60,7 +70,7 @@ function TransferQuantity({ row, ...quantity }: QuantityProps) {
           fractional={unit.isFractional}
           invalid={Boolean(packs.error)}
           value={packCount(qtyByUom, unit.id)}
-          onChange={(count) => onChange({ ...qtyByUom, [unit.id]: count })}
+          onChange={type}
         />
         <Pressable
           className={styles.unit}
@@ -103,8 +113,14 @@ function TransferQuantity({ row, ...quantity }: QuantityProps) {
   );
 }
 
-function BalanceGlance({ product, preview }: { product: BayloftProduct; preview: TransferBalancePreview }) {
-  const { source, dest } = transferCompactDelta(product, preview);
+interface GlanceProps {
+  product: BayloftProduct;
+  preview: TransferBalancePreview;
+  typed: QtyByUom;
+}
+
+function BalanceGlance({ product, preview, typed }: GlanceProps) {
+  const { source, dest } = transferCompactDelta(product, preview, typed);
   return (
     <p className={styles.glance}>
       <span className="sr">{`Now to after ${source}, then ${dest}.`}</span>
@@ -149,6 +165,7 @@ export function TransferLineCard({ line, index, catalog, preview, onChange, onRe
             key={product.id}
             product={product}
             row={index + 1}
+            onHand={preview.fromCurrent}
             qtyByUom={line.qtyByUom}
             onChange={(qtyByUom) => onChange({ ...line, qtyByUom })}
           />
@@ -162,7 +179,7 @@ export function TransferLineCard({ line, index, catalog, preview, onChange, onRe
         )
       }
     >
-      {product && <BalanceGlance product={product} preview={preview} />}
+      {product && <BalanceGlance {...{ product, preview }} typed={line.qtyByUom} />}
     </GoodsLine>
   );
 }
