@@ -221,7 +221,8 @@ test('money on an account is expected in the drawer, unless a card paid an order
   const tenders = await Promise.all(
     rows.slice(0, 5).map(async ({ payload }) => (await cloud.row('credit_transactions', String(payload.id))).tender),
   );
-  expect(tenders).toEqual(['cash', 'card', 'cash', 'cash', 'cash']);
+  // The first may still turn out to be a card's share of an order.
+  expect(tenders).toEqual([null, 'card', 'cash', 'cash', 'cash']);
 });
 
 test("a manager's token that came with a decision goes to no till", async () => {

@@ -167,11 +167,13 @@ function tenderOf(work: Work, type: string | undefined, sent: unknown): string |
   if (sent !== 'card') return sent == null ? null : 'cash';
   const { cloud, payload } = work;
   const saleId = firstText(payload.transaction_id);
-  const sale = saleId ? cloud.db.get('sales', saleId) : undefined;
-  if (saleId && !sale) throw waitFor('sale_missing', 'Waiting for the sale to sync.');
+  // Paid onto the account: its share of the order tells, once that is here.
+  if (!saleId) return null;
+  const sale = cloud.db.get('sales', saleId);
+  if (!sale) throw waitFor('sale_missing', 'Waiting for the sale to sync.');
   const byCard = cloud.db.where('credit_transactions', { transaction_id: saleId, tender: 'card', deleted_at: null });
   const cents = sumBy([payload, ...byCard], ({ amount_cents }) => Math.abs(Number(amount_cents)));
-  return sale && isCustomerOf(work, sale) && cents <= sale.total_cents ? 'card' : 'cash';
+  return isCustomerOf(work, sale) && cents <= sale.total_cents ? 'card' : 'cash';
 }
 
 export const credit_transactions: EntityHandler = {
