@@ -1,6 +1,6 @@
 import { expect, test } from 'vitest';
 import { DEMO_BUSINESS, DEMO_OUTLETS, demoProductId, demoUnitId } from '#tests/cloud.ts';
-import { goTo, press, scan, sees } from '#tests/steps.ts';
+import { goTo, press, scan, sees, unlockAs } from '#tests/steps.ts';
 import { useShop } from '#tests/till.ts';
 
 const shop = useShop({ abena: 'adum' });
@@ -39,6 +39,8 @@ test('a delivery typed by keyboard arrives once after a lost answer, and goes on
   await sees(page, 'Failed to save receive stock entry');
   await press(page, 'OK');
   await shop.cloud.clearRules();
+  await page.reload();
+  await unlockAs(page, 'abena');
   await press(page, 'Post Entry');
   await sees(page, '3 RECORDS');
   expect(await stored()).toBe(3200 + 400);
@@ -48,6 +50,9 @@ test('a delivery typed by keyboard arrives once after a lost answer, and goes on
   await press(page, 'New');
   await page.getByRole('button', { name: 'Add line' }).waitFor();
   await scan(page, barcode);
+  await sees(page, '1 Carton → 40 base units to floor · warehouse has 3600 base');
+  await page.reload();
+  await unlockAs(page, 'abena');
   await sees(page, '1 Carton → 40 base units to floor · warehouse has 3600 base');
   await press(page, 'Create transfer');
   await press(page, 'OK');

@@ -54,3 +54,16 @@ export class NotedMap<Item> extends Map<string, Item> {
     return had;
   }
 }
+
+/** The same for a record's fields. */
+export const notedFields = <Fields extends object>(fields: Fields, note: (fields: Fields) => void): Fields =>
+  new Proxy(
+    { ...fields },
+    {
+      set(target, name, value) {
+        Reflect.set(target, name, value);
+        note({ ...target });
+        return true;
+      },
+    },
+  );

@@ -3,11 +3,11 @@ import { useDefaultWarehouse } from '#features/inventory/scope/use-default-wareh
 import { useRouteParams } from '#features/shell/navigation.tsx';
 import { dotted } from '#lib/values.ts';
 
-/** The default warehouse, until a link or the user names another. */
-export function useChosenWarehouse() {
+/** The default warehouse, until a link or the user names another. `keptId` is one that was named before a reload. */
+export function useChosenWarehouse(keptId?: string) {
   const { warehouses, defaultWarehouse, isLoading } = useDefaultWarehouse();
   const linkedId = useRouteParams().warehouseId;
-  const [chosen, setChosen] = useState({ id: linkedId, linkedId });
+  const [chosen, setChosen] = useState({ id: keptId ?? linkedId, linkedId });
   // The screen stays mounted, so a later link arrives here.
   if (linkedId !== chosen.linkedId) setChosen({ id: linkedId ?? chosen.id, linkedId });
   return {

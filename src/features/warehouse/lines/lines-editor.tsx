@@ -14,7 +14,7 @@ import { useUSBBarcodeScanner } from '#features/till/shortcuts/use-barcode-scann
 import { findByCode } from '#lib/barcode.ts';
 import { recordMeaningfulActivity } from '#services/auth/session/activity.ts';
 import { type FormLine, type FormProduct, nextLineId } from '#services/warehouse/form-lines.ts';
-import { Button, Card, cx, IconButton, Pressable, Row, Stack, showInfo, Text } from '#ui/index.ts';
+import { Button, Card, cx, IconButton, Pressable, Row, Stack, showInfo, Text, useOnShown } from '#ui/index.ts';
 import { FindItemModal } from './find-item-modal.tsx';
 import styles from './lines.module.css';
 
@@ -70,6 +70,19 @@ export function LinesEditor<Line extends FormLine>(props: LinesEditorProps<Line>
       setFilled({ id });
     });
   }
+
+  // A pack may have got another size or cost since the lines were typed.
+  useOnShown(() => {
+    for (const { id, product } of lines)
+      if (product)
+        prepare(product, ({ uomList = [] }) =>
+          setLines((lines) =>
+            lines.map((line) =>
+              line.id === id && uomList.some((unit) => unit.uom_id === line.uomId) ? { ...line, uomList } : line,
+            ),
+          ),
+        );
+  });
 
   /** What was typed into the line stays. */
   function fillBlanks(line: Line, fields: Partial<Line>): Line {

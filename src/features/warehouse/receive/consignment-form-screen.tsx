@@ -1,5 +1,6 @@
 import { useState } from 'react';
 import { usePermission, useSeesCost } from '#features/auth/use-permission.ts';
+import { notedFields } from '#features/bayloft/use-kept.ts';
 import { useScopeOutletId } from '#features/inventory/scope/use-location-scope.ts';
 import { useCloudQuery } from '#features/shared/use-cloud-query.ts';
 import { router, useSafeBackHandler } from '#features/shell/navigation.tsx';
@@ -41,18 +42,30 @@ import {
   TextField,
   Total,
   useAction,
-  useConfirmLeave,
 } from '#ui/index.ts';
 import { addSupplier } from '../create-links.ts';
 import { LineCost, LineQuantity } from '../lines/line-input.tsx';
 import styles from '../lines/lines.module.css';
 import { LinesEditor } from '../lines/lines-editor.tsx';
 import { PaperPage, showSaveFailure } from '../lines/paper-page.tsx';
-import { useChosenWarehouse } from '../use-chosen-warehouse.ts';
+import { usePaper } from '../lines/use-paper.ts';
 import { useOutletProducts } from '../use-outlet-products.ts';
 
 const LIST = '/warehouse/stock-receive';
 const BLANK = { product: null, qty: null, cost: null, uomId: '', uomList: [] };
+
+interface Delivery {
+  supplierId: string | null;
+  reference: string;
+  /** Today, until another day is chosen. */
+  expectedDate?: string;
+  warehouseId?: string;
+  lines: ReceiveLine[];
+  /** From the first try on. */
+  progress?: ReceiveProgress;
+}
+
+const BLANK_DELIVERY: Delivery = { supplierId: null, reference: '', lines: [] };
 
 /** Each delivery has a form of its own. */
 export function ConsignmentFormScreen() {
@@ -68,16 +81,19 @@ function ConsignmentForm({ storeId, onDone }: { storeId?: string; onDone(): void
   const goBack = useSafeBackHandler(LIST);
   const suppliers = useCloudQuery(outletSuppliersQuery, { storeId: storeId ?? '' });
   const products = useOutletProducts();
-  const { warehouse, options, choose } = useChosenWarehouse();
-  const [supplierId, setSupplierId] = useState<string | null>(null);
-  const [reference, setReference] = useState('');
-  const [expectedDate, setExpectedDate] = useState(() => localDateString());
-  const [lines, setLines] = useState<ReceiveLine[]>([]);
+  const form = usePaper<ReceiveLine, Delivery>(`delivery:${storeId}`, BLANK_DELIVERY);
+  const { paper, change: changePaper, setLines, warehouse, options, choose } = form;
+  const { supplierId, reference, expectedDate = localDateString(), lines } = paper;
   const [unitsOf, setUnitsOf] = useState<string>();
   const [tried, setTried] = useState(false);
-  const [progress] = useState<ReceiveProgress>(() => ({ key: newSyncUuid() }));
-  const [isSaved, setSaved] = useState(false);
+  const noteProgress = () =>
+    notedFields(paper.progress ?? { key: newSyncUuid() }, (progress) => changePaper({ progress }));
   const destinationId = warehouse?.id ?? null;
+
+  function startAnew(): void {
+    form.clear();
+    onDone();
+  }
 
   const save = useAction(async () => {
     if (!guard('warehouse', 'update')) return;
@@ -85,25 +101,23 @@ function ConsignmentForm({ storeId, onDone }: { storeId?: string; onDone(): void
     try {
       await saveReceiveEntry(
         { storeId, supplierId, destinationId, reference, expectedDate, lines, seesCost },
-        progress,
+        noteProgress(),
       );
     } catch (error) {
-      setSaved(Boolean(progress.entryId));
       return showSaveFailure(error, 'Failed to save receive stock entry');
     }
-    onDone();
+    startAnew();
     router.replace(LIST);
   });
   const correct = useAction(async () => {
     try {
-      await withdrawEntry(progress);
+      await withdrawEntry(noteProgress());
     } catch (error) {
-      return showInfo('The entry could not be changed', errorMessage(error));
+      showInfo('The entry could not be changed', errorMessage(error));
     }
-    setSaved(false);
   });
+  const isSaved = Boolean(paper.progress?.entryId) && !save.busy;
   const locked = save.busy || isSaved;
-  useConfirmLeave((lines.length > 0 || reference !== '') && !locked);
 
   function cells(line: ReceiveLine, change: (fields: Partial<ReceiveLine>) => void, row: number) {
     const { product, qty, cost, uomList } = line;
@@ -154,7 +168,7 @@ function ConsignmentForm({ storeId, onDone }: { storeId?: string; onDone(): void
             action={
               <Row wrap>
                 <Button size="sm" variant="secondary" title="Change it" loading={correct.busy} onPress={correct.run} />
-                <Button size="sm" variant="secondary" title="New entry" onPress={onDone} />
+                <Button size="sm" variant="secondary" title="New entry" onPress={startAnew} />
               </Row>
             }
           >
@@ -169,6 +183,15 @@ function ConsignmentForm({ storeId, onDone }: { storeId?: string; onDone(): void
               label="Total cost"
               cents={sumBy(lines, (line) => (line.product ? lineTotalCents(line) : 0))}
               currency={currency}
+            />
+          )}
+          {lines.length > 0 && !isSaved && (
+            <Button
+              size="lg"
+              variant="secondary"
+              title="Discard"
+              disabled={save.busy}
+              onPress={async () => (await form.mayDiscard('Discard this delivery?')) && startAnew()}
             />
           )}
           <Button size="lg" title={isSaved ? 'Post Entry' : 'Save and post'} loading={save.busy} onPress={save.run} />
@@ -188,7 +211,7 @@ function ConsignmentForm({ storeId, onDone }: { storeId?: string; onDone(): void
           emptyText="No suppliers found."
           options={suppliers.data?.map(({ id, vendor_name }) => ({ id, label: vendor_name })) ?? []}
           value={supplierId}
-          onChange={setSupplierId}
+          onChange={(supplierId) => changePaper({ supplierId })}
         />
         <SearchableSelect label="Destination warehouse" options={options} value={destinationId} onChange={choose} />
         <TextField
@@ -196,9 +219,13 @@ function ConsignmentForm({ storeId, onDone }: { storeId?: string; onDone(): void
           label="Reference"
           placeholder="Waybill or order number"
           value={reference}
-          onChange={setReference}
+          onChange={(reference) => changePaper({ reference })}
         />
-        <DatePickerField label="Expected delivery" value={expectedDate} onChange={setExpectedDate} />
+        <DatePickerField
+          label="Expected delivery"
+          value={expectedDate}
+          onChange={(expectedDate) => changePaper({ expectedDate })}
+        />
       </Grid>
       <LinesEditor<ReceiveLine>
         {...{ lines, setLines, cells }}

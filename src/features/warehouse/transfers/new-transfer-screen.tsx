@@ -16,58 +16,65 @@ import {
   transferLineOf,
 } from '#services/warehouse/new-transfer.ts';
 import { businessOutletsQuery } from '#services/warehouse/queries.ts';
-import {
-  Button,
-  Grid,
-  Icon,
-  Pressable,
-  SearchableSelect,
-  showInfo,
-  Text,
-  TextField,
-  useAction,
-  useConfirmLeave,
-} from '#ui/index.ts';
+import { Button, Grid, Icon, Pressable, SearchableSelect, showInfo, Text, TextField, useAction } from '#ui/index.ts';
 import { LineQuantity } from '../lines/line-input.tsx';
 import styles from '../lines/lines.module.css';
 import { LinesEditor } from '../lines/lines-editor.tsx';
 import { PaperPage, showSaveFailure } from '../lines/paper-page.tsx';
-import { useChosenWarehouse } from '../use-chosen-warehouse.ts';
+import { usePaper } from '../lines/use-paper.ts';
 import { useOutletProducts } from '../use-outlet-products.ts';
 
 const BLANK = { product: null, qty: null, uomId: '', uomList: [] };
 
-/** Each transfer has a form of its own. */
-export function NewTransferScreen() {
-  const [formKey, setFormKey] = useState(newSyncUuid);
-  const storeId = useScopeOutletId() ?? '';
-  return <TransferForm key={storeId + formKey} {...{ storeId, formKey }} onDone={() => setFormKey(newSyncUuid())} />;
+interface NewTransfer {
+  /** The outlet's own floor, until another is chosen. */
+  destinationStoreId?: string | null;
+  notes: string;
+  warehouseId?: string;
+  lines: TransferLine[];
+  /** From the first try on. */
+  key?: string;
 }
 
-function TransferForm({ storeId, formKey, onDone }: { storeId: string; formKey: string; onDone(): void }) {
+const BLANK_TRANSFER: NewTransfer = { notes: '', lines: [] };
+
+/** Each transfer has a form of its own. */
+export function NewTransferScreen() {
+  const [paper, setPaper] = useState(0);
+  const storeId = useScopeOutletId() ?? '';
+  return <TransferForm key={`${storeId}:${paper}`} storeId={storeId} onDone={() => setPaper(paper + 1)} />;
+}
+
+function TransferForm({ storeId, onDone }: { storeId: string; onDone(): void }) {
   const { guard } = usePermission();
   const goBack = useSafeBackHandler('/warehouse/transfers');
   const stores = useCloudQuery(businessOutletsQuery, { storeId });
   const products = useOutletProducts();
-  const { warehouse, options, choose } = useChosenWarehouse();
+  const form = usePaper<TransferLine, NewTransfer>(`new-transfer:${storeId}`, BLANK_TRANSFER);
+  const { paper, change: changePaper, setLines, warehouse, options, choose } = form;
+  const { destinationStoreId = storeId || null, notes, lines } = paper;
   const sourceId = warehouse?.id ?? null;
   const stock = useLocalQuery(['inventory_balances'], () => getWarehouseStockByLocation(sourceId ?? ''), [sourceId]);
-  const [destinationStoreId, setDestination] = useState(storeId || null);
-  const [notes, setNotes] = useState('');
-  const [lines, setLines] = useState<TransferLine[]>([]);
   const [tried, setTried] = useState(false);
   const haveOf = ({ product }: TransferLine) => (product && stock.data?.get(product.id)) || 0;
+
+  function startAnew(): void {
+    form.clear();
+    onDone();
+  }
 
   const create = useAction(async () => {
     if (!guard('warehouse', 'transfer_out')) return;
     setTried(true);
+    const { key = newSyncUuid() } = paper;
+    changePaper({ key });
     try {
-      await saveNewTransfer({ storeId, sourceId, destinationStoreId, notes, lines }, formKey);
+      await saveNewTransfer({ storeId, sourceId, destinationStoreId, notes, lines }, key);
     } catch (error) {
       return showSaveFailure(error, 'Failed to create transfer');
     }
     const destination = stores.data?.find(({ id }) => id === destinationStoreId)?.name || 'Store';
-    onDone();
+    startAnew();
     showInfo('Success', `Transfer created: ${warehouse?.name || 'Warehouse'} → ${destination} · Retail Floor`, goBack);
   });
 
@@ -102,8 +109,6 @@ function TransferForm({ storeId, formKey, onDone }: { storeId: string; formKey: 
     );
   }
 
-  useConfirmLeave((lines.length > 0 || notes !== '') && !create.busy);
-
   return (
     <PaperPage
       title="New transfer"
@@ -113,7 +118,20 @@ function TransferForm({ storeId, formKey, onDone }: { storeId: string; formKey: 
       failure="Failed to load initial data"
       offlineText="Connect to create a transfer."
       locked={create.busy}
-      footer={<Button size="lg" title="Create transfer" loading={create.busy} onPress={create.run} />}
+      footer={
+        <>
+          {lines.length > 0 && (
+            <Button
+              size="lg"
+              variant="secondary"
+              title="Discard"
+              disabled={create.busy}
+              onPress={async () => (await form.mayDiscard('Discard this transfer?')) && startAnew()}
+            />
+          )}
+          <Button size="lg" title="Create transfer" loading={create.busy} onPress={create.run} />
+        </>
+      }
     >
       <Text as="p" tone="muted">
         Stock leaves the warehouse when the transfer is shipped, and reaches the floor when it is received.
@@ -128,7 +146,7 @@ function TransferForm({ storeId, formKey, onDone }: { storeId: string; formKey: 
             meta: `${id === storeId ? 'This branch · ' : ''}Retail Floor`,
           }))}
           value={destinationStoreId}
-          onChange={setDestination}
+          onChange={(destinationStoreId) => changePaper({ destinationStoreId })}
         />
       </Grid>
       <LinesEditor<TransferLine>
@@ -143,7 +161,7 @@ function TransferForm({ storeId, formKey, onDone }: { storeId: string; formKey: 
         hintOf={(line) => transferHint(line, haveOf(line))}
         disabled={create.busy}
       />
-      <TextField label="Notes" placeholder="Optional" value={notes} onChange={setNotes} />
+      <TextField label="Notes" placeholder="Optional" value={notes} onChange={(notes) => changePaper({ notes })} />
     </PaperPage>
   );
 }
