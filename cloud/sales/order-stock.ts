@@ -66,8 +66,14 @@ export function evenOutChangedStock(cloud: Cloud, saleId: string | null): void {
   }
 }
 
-/** `metReturn`: a till has taken goods of this sale back, whether or not its return was accepted. */
-export function evenOutCalledOffStock(cloud: Cloud, saleId: string | null, metReturn = false): void {
+interface CalledOff {
+  /** A till has taken goods of this sale back, whether or not its return was accepted. */
+  metReturn?: boolean;
+  /** When a till voided the sale. Its goods were back then, which whoever has counted since has seen. */
+  at?: string;
+}
+
+export function evenOutCalledOffStock(cloud: Cloud, saleId: string | null, { metReturn, at }: CalledOff = {}): void {
   const sale = cloud.db.get('sales', saleId);
   if (!sale || !isCalledOff(sale)) return;
   const hasReturns = metReturn || returnState(cloud, sale.id) !== null;
@@ -78,8 +84,11 @@ export function evenOutCalledOffStock(cloud: Cloud, saleId: string | null, metRe
     const restockId = seededUuid(`tavo:void-stock:${sale.id}:${product_id}`);
     const shelf = cloud.db.get('inventory_locations', location);
     if (!shelf) continue;
+    const restock = cloud.db.get('inventory_adjustments', restockId);
+    const created_at = restock?.created_at ?? at;
     moveStock(cloud, shelf, {
-      id: cloud.db.get('inventory_adjustments', restockId) ? undefined : restockId,
+      ...(hasReturns && created_at && { created_at }),
+      id: restock ? undefined : restockId,
       product_id,
       quantity_change: withoutDust(-change),
       adjustment_type: 'correction',

@@ -4,6 +4,7 @@ import { BY_PROVIDER, IN_CASH, isPaymentMethod, normalizePaymentMethod } from '#
 import { refundedCents } from '#lib/trade/refunds.ts';
 import { isShortRefund } from '#lib/trade/short-supply.ts';
 import { asRecord, asRecords, firstNumber, firstText, type JsonRecord, sumBy } from '#lib/values.ts';
+import { timeHere } from '../../core/device-clock.ts';
 import { omit, requireNumber } from '../../core/input.ts';
 import { conflict } from '../../core/refusal.ts';
 import { save, survivorId } from '../../core/rows.ts';
@@ -169,7 +170,7 @@ export const transactions: EntityHandler = {
     if (isInCash) save(cloud, 'transactions', { id }, { above: 1, touch: true });
     if (!known) awaitDebts(cloud, id);
     letVoidReplaceCancellation(cloud, id);
-    evenOutCalledOffStock(cloud, id);
+    evenOutCalledOffStock(cloud, id, { at: timeHere(cloud, sent.updated_at, work.clockAheadMs) });
     if (isShortRefund(sent)) correctShortRefund(cloud, firstText(sent.payment_ref));
     if (wasRemovedUnseen(work, id) && isSampleSale(cloud, id)) removeSampleSale(cloud, id);
     // Two tills packed the order short. The first refund stands, and the second till must learn that it paid another.

@@ -127,7 +127,7 @@ export const inventory: EntityHandler = {
       created_at: timeHere(cloud, count?.at ?? payload.timestamp, work.clockAheadMs),
     });
     evenOutChangedStock(cloud, movement.reference_id);
-    evenOutCalledOffStock(cloud, returnedSaleId ?? movement.reference_id, returnedSaleId !== null);
+    evenOutCalledOffStock(cloud, returnedSaleId ?? movement.reference_id, { metReturn: returnedSaleId !== null });
     if (isRetired(cloud, product_id)) return undefined;
 
     // The device adopts the figure, so a movement that comes again is told the stock as it is now.
