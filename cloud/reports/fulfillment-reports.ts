@@ -27,7 +27,7 @@ function ordersOf(scope: ReportScope) {
     `coalesce(o.${other}, s.source ->> '${key}', s.source ->> '${other}', t.metadata ->> '${key}')`;
   const orders = readOutlets<Order>(
     scope,
-    `SELECT s.id AS sale_id, s.placed_at AS at, coalesce(c.name, o.customer_name, 'Walk-in') AS customer_name,
+    `SELECT s.id AS sale_id, s.placed_at AS at, coalesce(c.name, o.customer_name, 'Walk-in Customer') AS customer_name,
        ${soldTotalSql('s')} AS amount_cents, s.fulfillment_status AS status, b.id AS batch_id, b.code AS batch_code, b.status AS batch_status,
        ${detail('deliveredAt', 'delivered_at')} AS delivered_at, ${detail('expectedDeliveryAt', 'expected_delivery_at')} AS promised_at
      FROM sales s LEFT JOIN orders o ON o.id = s.id LEFT JOIN transactions t ON t.id = s.id

@@ -66,6 +66,15 @@ test('what a manager took back comes off the row of the cashier who sold it', as
   }
 });
 
+test('sales to nobody in particular are one customer’s, with an id or without', async () => {
+  const { till, read } = await library();
+  const { rows } = await read('top_customers');
+  const [walkIn] = await cloud.rows('customers', { store_id: till.storeId, is_default: 1 });
+  const [sale] = await cloud.rows('sales', { customer_id: walkIn!.id });
+  cloud.cloud.db.run('UPDATE sales SET customer_id = NULL WHERE id = ?', sale!.id);
+  expect((await read('top_customers')).rows).toEqual(rows);
+});
+
 test('what is not the caller’s to see or cannot be asked is refused', async () => {
   const [owner, cashier] = [await library(), await library('akosua')];
   const { base } = owner;

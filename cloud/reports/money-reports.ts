@@ -48,7 +48,7 @@ function bucketOf(days: number | null): string {
 }
 
 function fundsOf(scope: ReportScope, condition: string) {
-  const sql = `SELECT s.id AS sale_id, s.placed_at AS at, coalesce(c.name, o.customer_name, 'Walk-in') AS customer_name,
+  const sql = `SELECT s.id AS sale_id, s.placed_at AS at, coalesce(c.name, o.customer_name, 'Walk-in Customer') AS customer_name,
       s.store_funds_status AS status, s.channel, ${soldTotalSql('s')} AS amount_cents,
       coalesce(o.escrow_dispute_reason, o.escrow_hold_reason) AS hold_reason
     FROM sales s LEFT JOIN orders o ON o.id = s.id LEFT JOIN customers c ON c.id = s.customer_id WHERE ${condition}`;

@@ -62,13 +62,16 @@ const TICKETS = `ticket AS (
   WHERE r.status = 'completed' AND t.deleted_at IS NULL AND t.created_at >= @from AND t.created_at < @to
     AND t.payment_method IS NOT 'replacement' AND ${SALE_STANDS})`;
 
+/** A sale to nobody in particular has their id or none, depending on what recorded it. */
+const WALK_IN_ID = '(SELECT id FROM customers WHERE store_id = @store AND is_default AND deleted_at IS NULL)';
+
 export const ticketsOf = (scope: ReportScope): Ticket[] =>
   readOutlets<Ticket>(
     scope,
-    `WITH ${TICKETS} SELECT ticket.*, coalesce(${personNameSql('u')}, 'Unassigned') AS cashier_name,
+    `WITH ${TICKETS} SELECT ticket.*, c.id AS customer_id, coalesce(${personNameSql('u')}, 'Unassigned') AS cashier_name,
        coalesce(c.name, 'Walk-in / unassigned') AS customer_name,
        iif(coalesce(c.is_default, 1), 'walk_in', coalesce(c.party_type, 'person')) AS party_type
-     FROM ticket LEFT JOIN users u ON u.id = ticket.cashier_id LEFT JOIN customers c ON c.id = ticket.customer_id
+     FROM ticket LEFT JOIN users u ON u.id = ticket.cashier_id LEFT JOIN customers c ON c.id = coalesce(ticket.customer_id, ${WALK_IN_ID})
      ORDER BY at`,
   );
 

@@ -107,10 +107,12 @@ export async function listTopCustomers(storeId: string, start: string, end: stri
     'LEFT JOIN customers c ON c.id = t.customer_id',
   );
   const tickets = await readRange<Ticket>(queries, storeId, start, end);
-  return [...Map.groupBy(tickets, (ticket) => ticket.customerId || null)]
+  // A sale to nobody in particular has the walk-in customer's id or none, depending on what recorded it.
+  const walkInId = tickets.find(({ isDefault }) => isDefault === 1)?.customerId ?? null;
+  return [...Map.groupBy(tickets, (ticket) => ticket.customerId || walkInId)]
     .map(([customerId, own]) => ({
       customerId,
-      name: own[0]?.name ?? NO_CUSTOMER,
+      name: own.find(({ name }) => name)?.name ?? NO_CUSTOMER,
       visits: own.length,
       netCents: sumBy(own, netOf),
       lastAt:

@@ -72,6 +72,15 @@ test("customers, categories and hours count each sale of the outlet's day once",
   ]);
 });
 
+test("sales to nobody in particular are one customer's, with an id or without", async () => {
+  await insertRow('customers', { id: 'nobody', store_id: 's', name: 'Walk-in Customer', is_default: 1 });
+  await addSale('with', 'rice', 500, { customer_id: 'nobody' });
+  await addSale('without', 'rice', 900);
+  expect(await listTopCustomers('s', DAY, DAY)).toMatchObject([
+    { name: 'Walk-in Customer', visits: 2, netCents: 1400 },
+  ]);
+});
+
 test('a failing query is logged, and the other still answers', async () => {
   const warn = vi.spyOn(console, 'warn').mockImplementation(() => {});
   await addSale('a', 'rice', 500);
