@@ -69,6 +69,34 @@ test('goals and rounds are replaced as a whole', async () => {
   expect(await cloud.rows('agent_routes', { weekday: 1 })).toHaveLength(1);
 });
 
+test('a plan can be changed until its day or its month is over', async () => {
+  await cloud.advanceClock(Date.parse('2027-03-15T12:00:00Z') - Date.now());
+  const manager = await cloud.signIn('kwabena');
+  const statusOf = async (what: string, body: object) =>
+    (
+      await manager.call('PUT', `${STORE}/field-plan/${what}`, {
+        agent_user_id: YAW,
+        agents: [],
+        stops: [],
+        products: [],
+        ...body,
+      })
+    ).status;
+  const answers = {
+    yesterday: await statusOf('routes', { route_date: '2027-03-14' }),
+    today: await statusOf('routes', { route_date: '2027-03-15' }),
+    lastMonth: [
+      await statusOf('targets', { month: '2027-02' }),
+      await statusOf('product-targets', { month: '2027-02' }),
+    ],
+    thisMonth: [
+      await statusOf('targets', { month: '2027-03' }),
+      await statusOf('product-targets', { month: '2027-03' }),
+    ],
+  };
+  expect(answers).toEqual({ yesterday: 400, today: 200, lastMonth: [400, 400], thisMonth: [200, 200] });
+});
+
 test("devices get the current month's focus products only", async () => {
   const inFeed = async () =>
     (await cloud.rows('outlet_product_sales_targets')).filter((row) => !row.deleted_at).map((row) => row.product_id);

@@ -60,6 +60,14 @@ function routeOf(cloud: Cloud, key: ReturnType<typeof routeKeyOf>) {
   return { data: { ...pick(route, ['id', 'agent_user_id', 'weekday', 'route_date', 'zone_name']), stops } };
 }
 
+/** People are paid by how they did against the plan, so nobody changes it once the day or the month is over. */
+function assertNotOver({ cloud, actor }: WorkCall, field: 'route_date' | 'month', planned: string): void {
+  const today = businessDateInTimezone(cloud.now(), actor.store.timezone);
+  if (planned >= today.slice(0, planned.length)) return;
+  const [what, plan] = field === 'month' ? ['month', 'targets'] : ['day', 'route'];
+  throw invalid(field, `That ${what} is over, so its ${plan} can no longer be changed.`);
+}
+
 /** With the round as it is before this save, which yesterday was still planned by. */
 function pastStopsOf({ cloud, actor }: WorkCall, route: Row<'agent_routes'> | undefined) {
   const today = businessDateInTimezone(cloud.now(), actor.store.timezone);
@@ -75,6 +83,7 @@ export const planRoutes: Routes = {
   'PUT /stores/:storeId/field-plan/targets': atOutlet('agents:manage', (call) => {
     const { cloud, body } = call;
     const month = { store_id: outletOf(call), month_start: monthStartOf(cloud, body.month), deleted_at: null };
+    assertNotOver(call, 'month', month.month_start.slice(0, 7));
     const forms = new Map<string | null, JsonRecord>(
       asRecords(body.agents).map((form) => [repIn(form, cloud, month.store_id), form]),
     );
@@ -96,6 +105,7 @@ export const planRoutes: Routes = {
   'PUT /stores/:storeId/field-plan/routes': atOutlet('agents:manage', (call) => {
     const { cloud, body } = call;
     const key = routeKeyOf(call, body);
+    if (key.route_date) assertNotOver(call, 'route_date', key.route_date);
     const known = cloud.db.find('agent_routes', key);
     const past_stops = key.weekday === null ? undefined : pastStopsOf(call, known);
     const route = create(cloud, 'agent_routes', {
@@ -124,6 +134,7 @@ export const planRoutes: Routes = {
     const { cloud, body } = call;
     const { store } = call.actor;
     const monthStart = monthStartOf(cloud, body.month);
+    assertNotOver(call, 'month', monthStart.slice(0, 7));
     saveProductPlan(cloud, store, monthStart, asRecords(body.products));
     return { data: productPlan(cloud, store.id, monthStart) };
   }),

@@ -162,6 +162,7 @@ function FocusForm({ storeId, unsaved, month, loaded }: EditorProps & { month: s
       form={{ ...form, dirty: form.dirty && focusRowsKey(rows) !== focusRowsKey(loaded.rows) }}
       unsaved={unsaved}
       saveTitle="Save focus products"
+      month={month}
     >
       {!loaded.apiAvailable && <Banner tone="warning">{FOCUS_UNAVAILABLE}</Banner>}
       {rows.length === 0 && <Text tone="muted">No focus products in {formatBusinessMonth(month)} yet.</Text>}

@@ -1,9 +1,9 @@
 // What the three editors of the field plan share.
 import { type ReactNode, useEffect, useState } from 'react';
 import { formatBusinessMonth } from '#lib/calendar/index.ts';
-import { shiftMonthKey } from '#lib/trade/field/calendar.ts';
+import { monthKeyOf, shiftMonthKey } from '#lib/trade/field/calendar.ts';
 import { useNetworkStatus } from '#platform/use-network-status.ts';
-import { Button, confirmLeave, IconButton, Row, Text } from '#ui/index.ts';
+import { Banner, Button, confirmLeave, IconButton, Row, Text } from '#ui/index.ts';
 import styles from './plan.module.css';
 
 /** Knows whether the editor on the screen has unsaved changes, and asks before a step that would drop them. */
@@ -48,10 +48,13 @@ interface PlanFormProps {
   form: { busy: boolean; dirty: boolean; submit(): unknown };
   unsaved: EditorProps['unsaved'];
   saveTitle: string;
+  /** Of a plan for a month. One that is over is shown, but stays as it was. */
+  month?: string;
   children: ReactNode;
 }
 
-export function PlanForm({ form, unsaved: { setDirty }, saveTitle, children }: PlanFormProps) {
+export function PlanForm({ form, unsaved: { setDirty }, saveTitle, month, children }: PlanFormProps) {
+  const isOver = month !== undefined && month < monthKeyOf();
   const { isOnline } = useNetworkStatus();
   const { dirty, busy } = form;
   useEffect(() => {
@@ -66,7 +69,8 @@ export function PlanForm({ form, unsaved: { setDirty }, saveTitle, children }: P
         form.submit();
       }}
     >
-      <fieldset className={styles.fields} disabled={!isOnline || busy}>
+      <fieldset className={styles.fields} disabled={!isOnline || busy || isOver}>
+        {isOver && <Banner>{formatBusinessMonth(month)} is over, so its targets stay as they were.</Banner>}
         {children}
         <div className={styles.save} data-dirty={dirty}>
           <Text variant="sm" tone="muted">

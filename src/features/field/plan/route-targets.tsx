@@ -3,6 +3,7 @@ import * as v from 'valibot';
 import { Chips } from '#features/shared/chips.tsx';
 import { refreshQueries, useCloudQuery } from '#features/shared/use-cloud-query.ts';
 import { useLocalQuery } from '#features/shared/use-local-query.ts';
+import { useStoreTimezone } from '#features/shared/use-store-timezone.ts';
 import { router } from '#features/shell/navigation.tsx';
 import { isoDateOf, isoWeekdayOf, WEEKDAY_LABELS, weekdayLabel } from '#lib/trade/field/calendar.ts';
 import { firstText } from '#lib/values.ts';
@@ -28,6 +29,7 @@ import {
   TextField,
   useForm,
 } from '#ui/index.ts';
+import { useToday } from '../use-today.ts';
 import styles from './plan.module.css';
 import { type EditorProps, PlanForm, useSteadyAnswer } from './plan-parts.tsx';
 import { useSalesReps } from './use-sales-reps.ts';
@@ -155,7 +157,10 @@ function RepRoutes({ reps, ...editor }: EditorProps & { reps: readonly { id: str
   const show = (change: Partial<typeof view>) => unsaved.leave(() => setView({ ...view, ...change }));
   const agentUserId = (reps.find(({ id }) => id === view.repId) ?? reps[0])?.id ?? '';
   const day: RouteDay = { agentUserId, ...(view.scope === 'week' ? { weekday: view.weekday } : { date: view.date }) };
-  const hasDay = Boolean(day.weekday || day.date);
+  const today = useToday(useStoreTimezone(storeId));
+  // What was typed before midnight stays in sight.
+  const isOver = Boolean(day.date && day.date < today) && !unsaved.dirty;
+  const hasDay = Boolean(day.weekday || day.date) && !isOver;
   const saved = useCloudQuery(planRouteQuery, hasDay ? { storeId, ...day } : null);
   const route = useSteadyAnswer(saved, JSON.stringify(day), unsaved.dirty);
   const choices = useLocalQuery(
@@ -187,7 +192,13 @@ function RepRoutes({ reps, ...editor }: EditorProps & { reps: readonly { id: str
           ))}
         </Row>
       ) : (
-        <DatePickerField label="Date" value={view.date} onChange={(date) => show({ date })} />
+        <DatePickerField
+          label="Date"
+          value={view.date}
+          min={today}
+          error={isOver ? 'That day is over. Choose today or a later one.' : null}
+          onChange={(date) => show({ date })}
+        />
       )}
       {hasDay && (
         <LoadState of={choices}>

@@ -103,7 +103,7 @@ function TargetsForm(props: EditorProps & { month: string; targets: FieldPlanTar
   }
 
   return (
-    <PlanForm form={form} unsaved={props.unsaved} saveTitle="Save targets">
+    <PlanForm form={form} unsaved={props.unsaved} saveTitle="Save targets" month={month}>
       {[{ id: TEAM, label: 'Team default' }, ...props.reps, ...former].map(block)}
     </PlanForm>
   );
