@@ -211,6 +211,31 @@ test('the desktop downloads a release, waits for the open sale, and restarts wit
   await expect.poll(countSales, SLOW).toBe(before + 2);
 }, 300_000);
 
+test('on the desktop a compulsory release whose installer fails lets the till sell on for the day', async () => {
+  writeFileSync(join(FOLDER, 'version'), NEW);
+  writeFileSync(join(FOLDER, 'installer'), '');
+  await shop.cloud.configure({ release: { version: NEW, forceUpdate: true } });
+  const desktop = await startDesktop({ cloud: shop.cloud, updateFeed: FOLDER });
+  await desktop.page.goto(`${DESKTOP_ORIGIN}/auth/login`);
+  await signIn(desktop.page);
+  await gateOf(desktop.page).waitFor(SLOW);
+  await press(desktop.page, 'Update the app now');
+  await expect.poll(desktop.hasExited, SLOW).toBe(true);
+
+  // The same version is back, as after a "No" to the system's question.
+  const second = await desktop.startAgain();
+  await second.page.goto(`${DESKTOP_ORIGIN}/auth/login`);
+  await signIn(second.page);
+  await sees(second.page, 'the old version is still here');
+  await press(second.page, 'Keep selling for now');
+  await addToCart(second.page, RICE);
+  await payCash(second.page);
+  await second.page.reload();
+  await sees(second.page, `Restart to update · v${NEW}`);
+  await second.page.waitForTimeout(5000);
+  expect(await gateOf(second.page).count()).toBe(0);
+}, 300_000);
+
 test('the download page stands by itself, and the app never answers for it', async () => {
   await shop.cloud.configure({ release: { version: NEW, requiresReinstall: true }, releases_folder: FOLDER });
   writeFileSync(join(FOLDER, 'tavo-pos.apk'), 'package');
