@@ -16,7 +16,7 @@ export function chooseApiBaseUrl(): { url: string; source: string } {
   return { url: BUILD_SETTINGS.apiEndpoint, source: 'built-in endpoint' };
 }
 
-/** No such name exists, so that what does not wait for `findCloud` goes nowhere. */
+/** No such name exists, so that what does not wait for the configuration goes nowhere. */
 const NOWHERE = { url: 'https://unknown-cloud.invalid', source: 'stand-in until the configuration has loaded' };
 
 function choose(isMissing: boolean): string {
@@ -45,7 +45,7 @@ export const cloudKnown = new Promise<void>((resolve) => {
 });
 
 /**
- * To be awaited before each call: a page that started without its configuration fetches it first, or its sales and
+ * To be awaited before anything is sent: a page that started without its configuration fetches it first, or its sales and
  * passcodes would go to another cloud. Fails while it can't be had.
  */
 export const findCloud = singleFlight(async () => {
@@ -56,3 +56,9 @@ export const findCloud = singleFlight(async () => {
   setApiBaseUrl();
   tellKnown();
 });
+
+/** An address that was made from `API_BASE_URL`, at the cloud that this device turns out to belong to. */
+export async function atKnownCloud(url: string): Promise<string> {
+  await findCloud();
+  return url.replace(NOWHERE.url, API_BASE_URL);
+}

@@ -1,7 +1,7 @@
 import { combineAbortSignals, isAbortError } from '#lib/abort.ts';
 import { SECOND_MS } from '#lib/time.ts';
 import { asRecord, errorMessage, firstText, parseJson } from '#lib/values.ts';
-import { API_BASE_URL, findCloud } from '#platform/api-base-url.ts';
+import { API_BASE_URL, atKnownCloud } from '#platform/api-base-url.ts';
 import { isOnline } from '#platform/network.ts';
 import {
   API_ERROR_REASON,
@@ -31,7 +31,7 @@ export function setApiFetch(next: Fetch = platformFetch): void {
 }
 
 /** The bare HTTP client, for the one answer that is too large to be read in one go. */
-export const apiFetch: Fetch = (url, init) => send(url, init);
+export const apiFetch: Fetch = async (url, init) => send(await atKnownCloud(url), init);
 
 const failure = (message: string, reason: string, status?: number) =>
   new ApiError(message, status, undefined, undefined, reason);
@@ -59,8 +59,7 @@ async function download(request: ApiRequest): Promise<{ response: Response; text
   const timer = setTimeout(() => timeout.abort(), options.timeoutMs ?? TIMEOUT_MS);
   const signal = combineAbortSignals(timeout.signal, options.signal);
   try {
-    await findCloud();
-    const response = await send(API_BASE_URL + path, { ...options, method, body, headers, signal });
+    const response = await apiFetch(API_BASE_URL + path, { ...options, method, body, headers, signal });
     console.debug(TAG, method, API_BASE_URL + path, [...headers.keys()].join(' '), response.status);
     return { response, text: await response.text() };
   } catch (error) {

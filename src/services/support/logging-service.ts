@@ -1,6 +1,6 @@
 import { attempt } from '#lib/attempt.ts';
 import { nowIso } from '#lib/time.ts';
-import { API_BASE_URL } from '#platform/api-base-url.ts';
+import { API_BASE_URL, atKnownCloud } from '#platform/api-base-url.ts';
 import { secureStorage } from '#platform/secure-storage.ts';
 import { endRefusedSession } from '#services/auth/session/session-expiry.ts';
 
@@ -21,7 +21,7 @@ async function append(compose: () => string): Promise<void> {
 async function postSyncMetrics(payload: object): Promise<void> {
   const token = await secureStorage.getAuthToken();
   if (!token) return;
-  const { ok, status, body } = await fetch(`${API_BASE_URL}/logs/mobile-sync`, {
+  const { ok, status, body } = await fetch(await atKnownCloud(`${API_BASE_URL}/logs/mobile-sync`), {
     method: 'POST',
     headers: { 'Content-Type': 'application/json', Authorization: `Bearer ${token}` },
     body: JSON.stringify({ event: 'mobile_sync_cycle', payload }),

@@ -2,7 +2,7 @@
 
 import { nowMs, SECOND_MS } from '#lib/time.ts';
 import { dotted } from '#lib/values.ts';
-import { API_BASE_URL } from '#platform/api-base-url.ts';
+import { API_BASE_URL, atKnownCloud } from '#platform/api-base-url.ts';
 import { BUILD_SETTINGS } from '#platform/deployment.ts';
 import { getCachedNetworkStatus, type NetworkStatus } from '#platform/network.ts';
 import {
@@ -50,6 +50,13 @@ async function probeUrl(url: string, mode: RequestMode = 'cors'): Promise<Probe>
   }
 }
 
+/** While nobody knows which cloud is this device's own, none is asked. */
+const probeCloud = (url: string): Promise<Probe> =>
+  atKnownCloud(url).then(
+    (address) => probeUrl(address),
+    () => ({ outcome: 'fail', status: null, ms: null }),
+  );
+
 async function probeGeneralInternet(): Promise<Probe> {
   const probes = await Promise.all(BUILD_SETTINGS.internetProbeUrls.map((url) => probeUrl(url, 'no-cors')));
   const byTime = probes.toSorted((a, b) => (a.ms ?? 0) - (b.ms ?? 0));
@@ -86,8 +93,8 @@ export async function runLoginConnectivityProbes(): Promise<LoginConnectivityRep
   const alternateUrl = alternateHealthUrl();
   const [internet, api, alternate] = await Promise.all([
     probeGeneralInternet(),
-    probeUrl(`${API_BASE_URL.replace(/\/$/, '')}/healthz`),
-    alternateUrl ? probeUrl(alternateUrl) : SKIPPED,
+    probeCloud(`${API_BASE_URL.replace(/\/$/, '')}/healthz`),
+    alternateUrl ? probeCloud(alternateUrl) : SKIPPED,
   ]);
   const findings = {
     apiHost: hostOf(API_BASE_URL),

@@ -2,7 +2,7 @@
 import { StorageError } from '#db/storage-trouble.ts';
 import { isAbortError, throwIfAborted } from '#lib/abort.ts';
 import { MissingWorkerError } from '#lib/worker-failure.ts';
-import { API_BASE_URL, findCloud } from '#platform/api-base-url.ts';
+import { API_BASE_URL, atKnownCloud } from '#platform/api-base-url.ts';
 import { ApiError } from '#services/cloud/api-error.ts';
 import { httpExchanged } from '#services/cloud/signals.ts';
 import { apiFetch, failureBelowHttp } from '#services/cloud/transport.ts';
@@ -24,8 +24,7 @@ export async function fetchPatiently(
     onBytes?.(bytes);
   };
   try {
-    await findCloud();
-    const answer = await receive(API_BASE_URL + path, headers, { signal, onBytes: count });
+    const answer = await receive(await atKnownCloud(API_BASE_URL + path), headers, { signal, onBytes: count });
     received = answer.received;
     return answer;
   } catch (error) {
