@@ -50,7 +50,7 @@ export function AllocationCard(props: AllocationCardProps) {
   return (
     <div className={cx(styles.card, isSelected && styles.ticked, isLocked && styles.dimmed)}>
       <Checkbox label={titleOf(line)} hint={note} checked={isSelected} disabled={isLocked} onChange={props.onToggle} />
-      <Row justify="space-between">
+      <Row wrap justify="space-between">
         <Text numeric variant="sm" weight="semiBold" tone={payingCents > 0 ? 'strong' : 'muted'}>
           {payingCents > 0 ? `Paying ${money(payingCents)}` : 'Not applied'}
         </Text>
@@ -80,7 +80,7 @@ export function AllocationCard(props: AllocationCardProps) {
 export const WaitingCard = ({ line, currencyCode }: CardProps) => (
   <div className={cx(styles.card, styles.dimmed, styles.waiting)}>
     <Text weight="semiBold">{titleOf(line)}</Text>
-    <Row justify="space-between">
+    <Row wrap justify="space-between">
       <Text variant="sm">{AWAITING_CHEQUE_LINE_LABEL}</Text>
       <Text numeric variant="sm">
         {formatCurrency(line.remainingCents, currencyCode)}
