@@ -164,14 +164,22 @@ export function isClosedAtTill(cloud: Cloud, saleId: string): boolean {
   return tender?.take_now === 1 && tender.till_status === 'completed';
 }
 
+/** What was not handed over at the till may be paid by card since, as the rest of a part payment is. */
+function leftAtTill(sale: Transaction): number {
+  const { creditCents, moneyCents } = tenderAtTill(sale);
+  return sale.total_cents - creditCents - moneyCents;
+}
+
 /** Without what is settled by now: how much the sale is worth once its goods are gone, and how it was paid. */
 export function openDetails(cloud: Cloud, before: Transaction | undefined, sent: unknown): JsonRecord {
   if (!before || isReturn(before)) return asRecord(sent);
   const isHandedOver = cloud.db.get('sale_tenders', before.id)?.take_now === 1;
-  return omit(asRecord(sent), [
+  const details = asRecord(sent);
+  const isCardBeyond = (firstNumber(details.card_paid_cents) ?? 0) > leftAtTill(before);
+  return omit(details, [
     ...(isHandedOver ? AMOUNT_KEYS : []),
     ...(before.payment_status === 'pending' ? [] : TENDER_KEYS),
-    ...(isClosedAtTill(cloud, before.id) ? ['card_paid_cents'] : []),
+    ...(isClosedAtTill(cloud, before.id) && isCardBeyond ? ['card_paid_cents'] : []),
   ]);
 }
 

@@ -5,7 +5,16 @@ import { seededUuid } from '#lib/seeded-ids.ts';
 import { MINUTE_MS, toIso } from '#lib/time.ts';
 import { DEMO_PEOPLE, demoCustomerId, demoProductId, useTestCloud } from '#tests/cloud.ts';
 import type { PushedOperation } from '#tests/cloud-calls.ts';
-import { ledgerRow, movement, operation, RICE, returnOf, sale, saleOnAccount } from '../../testing/operations.ts';
+import {
+  allocation,
+  ledgerRow,
+  movement,
+  operation,
+  RICE,
+  returnOf,
+  sale,
+  saleOnAccount,
+} from '../../testing/operations.ts';
 
 const cloud = useTestCloud();
 const OTHER_GOODS = demoProductId('NP-102');
@@ -237,6 +246,24 @@ test('money on an account is expected in the drawer, unless a card paid an order
   );
   // The first may still turn out to be a card's share of an order.
   expect(tenders).toEqual([null, 'card', 'cash', 'cash', 'cash']);
+});
+
+test.each([
+  [6000, 'card'],
+  [6001, null],
+])('of a sale that left 60.00 owed, a card terminal is believed to have taken %d', async (card_paid_cents, tender) => {
+  const till = await cloud.signIn();
+  const owes = { isPartial: true, debtAmount: 6000, amountReceivedCents: 10_000 };
+  const payment = ledgerRow('payment', -6000, { tender: 'card', cause: null, notes: 'Paid by card' });
+  const id = String(payment.payload.id);
+  await till.push(
+    sale('sold', 5, { customer_id: demoCustomerId('akua'), metadata: owes }),
+    ledgerRow('debit', 6000, { transaction_id: 'sold' }),
+    payment,
+    allocation(id, 'sold', 6000),
+    operation('sales', { id: 'sold', metadata: { card_paid_cents } }, 'update'),
+  );
+  expect((await cloud.row('credit_transactions', id)).tender).toBe(tender);
 });
 
 test("a manager's token that came with a decision goes to no till", async () => {
