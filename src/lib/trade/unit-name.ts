@@ -11,3 +11,10 @@ export const soldUnit = (line: {
   selectedUomAbbreviation?: string | null;
   selectedUomName?: string | null;
 }): string | null => firstText(line.selectedUomAbbreviation, line.selectedUomName);
+
+/** For a unit that nobody has given a short name. */
+export const deriveAbbreviation = (name: string): string =>
+  name
+    .replace(/[^A-Za-z0-9]/g, '')
+    .slice(0, 4)
+    .toUpperCase() || 'UNIT';

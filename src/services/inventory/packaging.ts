@@ -1,5 +1,6 @@
 // Stock is kept in base units and spoken of in packs: 29 tins are "2 ctns 5 tins".
 import { roundQuantity, unitNameFor } from '#lib/quantity.ts';
+import { deriveAbbreviation } from '#lib/trade/unit-name.ts';
 import { firstText } from '#lib/values.ts';
 
 export interface PackagingUnit {
@@ -15,10 +16,12 @@ export const countable = (quantity: number): number =>
 
 export const formatPlainStockQuantity = (quantity: number): string => String(countable(quantity));
 
-/** The unit's short name in lower case, plural unless the count is 1. */
+/** The unit's short name in lower case, plural unless the count is 1. "KENK" is no short name, but a kenkey cut off. */
 export function unitWord(unit: PackagingUnit | undefined, count: number): string {
-  const word = (firstText(unit?.abbr, unit?.name) ?? 'unit').toLowerCase();
-  return unitNameFor(count, word);
+  const name = unit?.name?.replace(/[\s\d]+$/, '');
+  const isCutOff = name && unit?.abbr?.toUpperCase() === deriveAbbreviation(name);
+  const word = firstText(isCutOff ? name : unit?.abbr, unit?.name) ?? 'unit';
+  return unitNameFor(count, word.toLowerCase());
 }
 
 export interface StockPart {

@@ -3,6 +3,7 @@ import { withLocalDb } from '#db/connection.ts';
 import { withTimeoutOr } from '#lib/async.ts';
 import { attempt } from '#lib/attempt.ts';
 import { SECOND_MS } from '#lib/time.ts';
+import { deriveAbbreviation } from '#lib/trade/unit-name.ts';
 import { createGlobalUnit, createUnitOnDevice, getGlobalUnits } from '../global-units.ts';
 import { resolvePieceUnitId } from '../piece-unit.ts';
 
@@ -85,12 +86,6 @@ export function filterGlobalUnitCatalog(
     return true;
   });
 }
-
-export const deriveAbbreviation = (name: string): string =>
-  name
-    .replace(/[^A-Za-z0-9]/g, '')
-    .slice(0, 4)
-    .toUpperCase() || 'UNIT';
 
 export function customUnitFromQuery(query: string, offered: readonly CatalogUnit[]): CatalogUnit | null {
   const name = query.trim();

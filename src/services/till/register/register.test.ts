@@ -44,6 +44,17 @@ test.each([
 
 test.each([
   [29, [TIN, CARTON], false, '2 ctns 5 tins', { canIncrease: true, showLowStockStyle: false }],
+  [30.5, [{ ...TIN, is_fractional: true }, CARTON], false, '30.5 tins', { canIncrease: true }],
+  [
+    30,
+    [
+      { ...TIN, uom_abbreviation: 'PC' },
+      { ...CARTON, uom_abbreviation: 'CART' },
+    ],
+    false,
+    '2 cartons 6 pcs',
+    {},
+  ],
   [5, [TIN], false, '5 tins', { canIncrease: true, showLowStockStyle: true }],
   [3, [CARTON], false, '0.25 ctns', { canIncrease: false, showLowStockStyle: true }],
   [0, [TIN, CARTON], false, '0 tins', { canIncrease: false, showLowStockStyle: true }],

@@ -20,10 +20,14 @@ const packagingOf = (product: StockedProduct): PackagingUnit[] =>
     name: option.display_name ?? option.uom_name,
   }));
 
-export const formatProductTillStockLabel = (product: StockedProduct): string | null =>
-  product.stock_quantity == null
-    ? null
-    : formatTillStockLabel(product.stock_quantity, packagingOf(product), product.base_uom_id);
+export function formatProductTillStockLabel(product: StockedProduct): string | null {
+  if (product.stock_quantity == null) return null;
+  const units = packagingOf(product);
+  // Loose goods are weighed: packs and a remainder would be long, and cut off on a card.
+  const loose = product.sell_options?.find((option) => option.uom_id === product.base_uom_id && option.is_fractional);
+  const shown = loose ? units.filter(({ uomId }) => uomId === loose.uom_id) : units;
+  return formatTillStockLabel(product.stock_quantity, shown, product.base_uom_id);
+}
 
 export function resolveBaseUnitLabel(product: StockedProduct, quantity = 1): string {
   const units = packagingOf(product);
