@@ -3,7 +3,8 @@
 import { formatRecentTime } from '#lib/calendar/index.ts';
 import { numberText } from '#lib/quantity.ts';
 import { dotted } from '#lib/values.ts';
-import type { BayloftDocType, BayloftDocument } from './model.ts';
+import type { BayloftDocType, BayloftDocument, BayloftProduct } from './model.ts';
+import { exactStock } from './unit-words.ts';
 
 export const MOVEMENTS_DETAIL_TITLES: Record<BayloftDocType, string> = {
   opening: 'Opening stock',
@@ -67,10 +68,15 @@ export function describeMovementDocument(document: BayloftDocument) {
   };
 }
 
-export function formatMovementQty(type: BayloftDocType, qty: number): string {
+const inPacks = (qty: number, product?: BayloftProduct) => (product ? exactStock(product, qty) : numberText(qty));
+
+export function formatMovementQty(type: BayloftDocType, qty: number, product?: BayloftProduct): string {
   if (qty === 0) return type === 'count' ? 'No change' : '0';
-  return `${qty > 0 ? '+' : '−'}${numberText(Math.abs(qty))}`;
+  return `${qty > 0 ? '+' : '−'}${inPacks(Math.abs(qty), product)}`;
 }
+
+export const countedAgainstRecord = (counted = 0, recorded = 0, product?: BayloftProduct): string =>
+  `counted ${inPacks(counted, product)} vs system ${inPacks(recorded, product)}`;
 
 export function movementQtyBadgeTone(qty: number): 'neutral' | 'success' | 'danger' {
   if (qty === 0) return 'neutral';

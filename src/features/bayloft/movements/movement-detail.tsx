@@ -3,6 +3,7 @@ import { formatStoreDateTime } from '#lib/calendar/index.ts';
 import { dotted } from '#lib/values.ts';
 import { type BayloftDocument, byId, formatGhs } from '#services/bayloft/model.ts';
 import {
+  countedAgainstRecord,
   describeMovementDocument,
   formatMovementQty,
   MOVEMENTS_DETAIL_TITLES,
@@ -58,11 +59,14 @@ export function MovementDetail({ document }: { document: BayloftDocument }) {
               detail={
                 varianceQty !== undefined && (
                   <Text tone={movementQtyBadgeTone(varianceQty)}>
-                    {dotted(`counted ${countedQty} vs system ${systemQty}`, seesCost && formatGhs(varianceValueGhs))}
+                    {dotted(
+                      countedAgainstRecord(countedQty, systemQty, byId(products, productId)),
+                      seesCost && formatGhs(varianceValueGhs),
+                    )}
                   </Text>
                 )
               }
-              value={formatMovementQty(type, qty)}
+              value={formatMovementQty(type, qty, byId(products, productId))}
               valueTone={movementQtyBadgeTone(qty)}
             />
           )}

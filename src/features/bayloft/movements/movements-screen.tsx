@@ -125,7 +125,7 @@ function Movements({ productId, doc, byRef }: { productId?: string; doc?: string
                 leading={<ProductThumb product={row.product} />}
                 title={row.product.name}
                 subtitle={movementRowSubtitle(row)}
-                value={formatMovementQty(row.type, row.qty)}
+                value={formatMovementQty(row.type, row.qty, row.product)}
                 valueTone={movementQtyBadgeTone(row.qty)}
                 note={MOVEMENTS_DETAIL_TITLES[row.type]}
                 {...choice(movementDocumentKey(row.type, row.documentId))}

@@ -1,7 +1,7 @@
 import { useState } from 'react';
 import { useRouteParams } from '#features/shell/navigation.tsx';
 import type { SavedStep } from '#services/bayloft/live-types.ts';
-import { type BayloftProduct, byId } from '#services/bayloft/model.ts';
+import { type BayloftProduct, byId, qtyAt } from '#services/bayloft/model.ts';
 import { todayDateValue } from '#services/bayloft/receive-lines.ts';
 import {
   type BayloftTransferLine,
@@ -38,15 +38,17 @@ interface TransferPaper {
 
 const BLANK: TransferPaper = { ends: {}, lines: [], progress: [] };
 
-/** The transfer that is being typed. Its usual way is from the first warehouse to the floor. */
+/** The transfer that is being typed. Its usual way is from the first warehouse that has the goods to the floor. */
 export function useTransfer() {
   const { products, locations, balances, saveTransfer } = useBayloft();
   const [paper, setPaper] = useKept('transfer', BLANK);
   const [refusal, setRefusal] = useState<string | null>(null);
   const { ends: chosen, lines } = paper;
   const setEnds = (ends: Ends) => setPaper((paper) => ({ ...paper, ends, day: todayDateValue() }));
-  const setLines = (next: (lines: TransferPaper['lines']) => TransferPaper['lines']) =>
+  function setLines(next: (lines: TransferPaper['lines']) => TransferPaper['lines']): void {
+    setRefusal(null);
     setPaper((paper) => ({ ...paper, lines: next(paper.lines) }));
+  }
 
   // The way of yesterday's transfer must not pass for today's.
   useOnShown(() => {
@@ -54,15 +56,21 @@ export function useTransfer() {
   });
 
   const ids = locations.map(({ id }) => id);
-  const warehouse = locations.find(({ locationType }) => locationType === 'warehouse');
-  const fromId = chosen.fromId ?? distinctPlaceId(ids, chosen.toId ?? '', warehouse?.id);
-  // A chosen place that has gone is refused, never replaced by another.
-  const [from, to] = [byId(locations, fromId), byId(locations, distinctPlaceId(ids, fromId, chosen.toId))];
+  function wayOf({ fromId, toId }: Ends, productId = '') {
+    const warehouses = locations.filter(({ id, locationType }) => locationType === 'warehouse' && id !== toId);
+    const usual = warehouses.find(({ id }) => qtyAt(balances, productId, id) > 0) ?? warehouses[0];
+    const source = fromId ?? distinctPlaceId(ids, toId ?? '', usual?.id);
+    // A chosen place that has gone is refused, never replaced by another.
+    return [byId(locations, source), byId(locations, distinctPlaceId(ids, source, toId))] as const;
+  }
+  const [from, to] = wayOf(chosen, lines.at(-1)?.productId);
 
   function add(product?: BayloftProduct): string {
     const known = lines.find(({ productId }) => productId === (product?.id ?? ''));
     if (known) return known.key;
     const line = emptyTransferLine(nextTransferLineKey(), product?.id, products);
+    const [from, to] = wayOf(chosen, lines.at(-1)?.productId ?? product?.id);
+    setRefusal(null);
     // From here on the way stays, whatever a reload makes of the list of places.
     setPaper(({ ends, lines, ...paper }) => ({
       ...paper,
@@ -80,7 +88,8 @@ export function useTransfer() {
     const product = byId(products, params.productId);
     if (product) add(product);
     const [fromId, toId] = [params.fromPlaceId, params.toPlaceId].map((id) => byId(locations, id)?.id);
-    if (fromId || toId) setEnds({ fromId, toId });
+    const [source] = wayOf({ fromId, toId }, product?.id);
+    if (fromId || toId) setEnds({ fromId: source?.id, toId });
   }
   // A reload repeats the link that the lines were typed under.
   const forgetLink = useFollowedLink(link, follow, lines.length > 0 ? paper.link : null);

@@ -93,10 +93,11 @@ export function StockAdjustmentForm({ product, intent, guidanceText, onClose, on
         console.error('[StockAdjustmentForm] Error adjusting stock:', error);
         return showInfo('Error', errorMessage(error, 'Failed to adjust stock. Please try again.'));
       }
-      // The screen stays mounted, and must not offer the same entry again at the next visit.
+      await acknowledge('Success', successText(entry, isOpening));
+      // The screen stays mounted, and must not offer the same entry again at the next visit. Not before the notice has
+      // gone: the new fields take the focus.
       form.reset();
       setSaves(saves + 1);
-      await acknowledge('Success', successText(entry, isOpening));
       onSuccess?.();
       onClose();
     },

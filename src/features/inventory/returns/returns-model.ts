@@ -1,4 +1,4 @@
-import { roundQuantity } from '#lib/quantity.ts';
+import { counted, roundQuantity } from '#lib/quantity.ts';
 import { dotted } from '#lib/values.ts';
 import type { ProductReturnSummary, ReturnLogEntry } from '#services/sales/returns/return-log.ts';
 
@@ -69,4 +69,4 @@ export const formatReasonTallies = (reasons: ProductReturnSummary['reasons']): s
 export const inventoryReturnsLogSubtitle = (entry: ReturnLogEntry): string => dotted(entry.productsLabel, entry.reason);
 
 export const inventoryReturnsLogUnitsLabel = (row: Returned): string =>
-  `${unitsOf(row)} units · ${row.restockedUnits} restocked · ${isolationUnits(row)} isolated`;
+  `${counted(unitsOf(row), 'unit')} · ${row.restockedUnits} restocked · ${isolationUnits(row)} isolated`;
