@@ -2,7 +2,7 @@
 
 import { parseTimeMs } from '#lib/time.ts';
 import { wallClock } from '#lib/time-zone.ts';
-import { COUNTED_WHEN, RETURNS_STAY_IN } from '#lib/trade/field/figure-notes.ts';
+import { COUNTED_WHEN, RETURNED_WHEN, RETURNS_STAY_IN } from '#lib/trade/field/figure-notes.ts';
 import {
   countPlannedRouteStops,
   fieldworkRates,
@@ -13,10 +13,9 @@ import {
 import { UNPRODUCTIVE_REASON_LABELS } from '#lib/trade/field/reasons.ts';
 import {
   VISIT_FIGURE_SQL as FIGURE,
-  IS_SETTLED_SALE,
-  LIVE_SALE_PRED,
   PLANNED_ROUTES_SQL,
   PRODUCTIVE_VISIT_PRED,
+  VISIT_RETURNS_FROM,
 } from '#lib/trade/field/work-sql.ts';
 import { clearingOf } from '#lib/trade/ledger-rows.ts';
 import { PAYMENT_ENTRIES, type PaymentEntry } from '#lib/trade/payment-methods.ts';
@@ -33,7 +32,7 @@ import {
   readOutlets,
 } from './scope.ts';
 
-const MONEY = ['van_sale_cents', 'returned_cents', 'collected_cents', 'booked_cents'] as const;
+const MONEY = ['van_sale_cents', 'collected_cents', 'booked_cents'] as const;
 const TENDERS: Record<PaymentEntry, string> = { payment: 'cash', cheque: 'cheque', mobile_money: 'momo' };
 
 interface AtVisit {
@@ -63,11 +62,18 @@ type Visit = Record<(typeof MONEY)[number] | 'productive', number> &
   Record<'dwell_seconds' | 'latitude' | 'longitude', number | null> &
   Record<'ended_at' | 'reason', string | null>;
 
-/** Of what a visit `v` sold, whenever it came back. An exchange brings nothing back. */
-const RETURNED_SQL = `(SELECT coalesce(sum(r.total_refund_cents), 0)
-  FROM sales s JOIN sale_returns r ON r.sale_id = s.id JOIN transactions t ON t.id = r.id
-  WHERE s.visit_id = v.id AND ${LIVE_SALE_PRED} AND ${IS_SETTLED_SALE} AND r.status = 'completed'
-    AND t.deleted_at IS NULL AND t.payment_method IS NOT 'replacement')`;
+/** What came back in the period, whenever the visit was. */
+const returnsOf = (scope: ReportScope) =>
+  readAtVisits<{ returned_cents: number }>(
+    scope,
+    't.created_at',
+    'r.total_refund_cents AS returned_cents',
+    `${VISIT_RETURNS_FROM} JOIN agent_visits v ON v.id = s.visit_id`,
+  );
+
+type Return = ReturnType<typeof returnsOf>[number];
+
+const returnedIn = (returns: readonly Return[]) => sumBy(returns, (row) => row.returned_cents);
 
 const visitsOf = (scope: ReportScope, at = 'v.started_at') =>
   readAtVisits<Visit>(
@@ -76,13 +82,12 @@ const visitsOf = (scope: ReportScope, at = 'v.started_at') =>
     `v.ended_at, unixepoch(v.ended_at) - unixepoch(v.started_at) AS dwell_seconds, v.unproductive_reason AS reason,
      coalesce(v.start_latitude, c.latitude) AS latitude, coalesce(v.start_longitude, c.longitude) AS longitude,
      ${PRODUCTIVE_VISIT_PRED} AS productive, ${FIGURE.vanSaleCents} AS van_sale_cents,
-     ${RETURNED_SQL} AS returned_cents,
      ${FIGURE.collectedCents} AS collected_cents, ${FIGURE.bookedCents} AS booked_cents`,
     undefined,
     `v.status <> 'cancelled'`,
   );
 
-function figuresOf(visits: Visit[]) {
+function figuresOf(visits: Visit[], returns: Return[]) {
   const dwells = visits.flatMap((visit) => visit.dwell_seconds ?? []);
   return {
     visit_count: visits.length,
@@ -92,6 +97,7 @@ function figuresOf(visits: Visit[]) {
     ),
     avg_dwell_seconds: dwells.length > 0 ? average(sumBy(dwells, Number), dwells.length) : null,
     ...Object.fromEntries(MONEY.map((field) => [field, sumBy(visits, (visit) => visit[field])])),
+    returned_cents: returnedIn(returns),
   };
 }
 
@@ -169,28 +175,38 @@ function attainmentAt(scope: ReportScope, days: OutletDays) {
 
 export const FIELD_REPORTS: Record<string, ReportReader> = {
   agent_visits(scope) {
-    const visits = visitsOf(scope);
-    const rows = groupsOf(visits, (visit) => [visit.agent_id, visit.store_id, visit.date].join()).map((day) => {
+    const [visits, returns] = [visitsOf(scope), returnsOf(scope)];
+    const work = [...visits.map((visit) => ({ visit, ...visit })), ...returns.map((back) => ({ back, ...back }))];
+    work.sort((a, b) => b.at.localeCompare(a.at));
+    const rows = groupsOf(work, (row) => [row.agent_id, row.store_id, row.date].join()).map((day) => {
       // A phone would show the outlet's name in place of the day.
       const [{ agent_id, agent_name, date, store_id }] = day;
-      return { agent_id, agent_name, date, store_id, ...figuresOf(day) };
+      const [visitsThen, returnsThen] = [
+        day.flatMap((row) => ('visit' in row ? row.visit : [])),
+        day.flatMap((row) => ('back' in row ? row.back : [])),
+      ];
+      return { agent_id, agent_name, date, store_id, ...figuresOf(visitsThen, returnsThen) };
     });
+    const sums = figuresOf(visits, returns);
     return {
-      ...{ rows, totals: figuresOf(visits), kpis: figuresOf(visits) },
-      basis: `${RETURNS_STAY_IN} “Returned” is what came back of them. ${COUNTED_WHEN}`,
+      ...{ rows, totals: sums, kpis: sums },
+      basis: `${RETURNS_STAY_IN} ${RETURNED_WHEN} ${COUNTED_WHEN}`,
     };
   },
 
-  field_agent_run: (scope) => ({
-    rows: visitsOf(scope)
+  field_agent_run(scope) {
+    const returns = Map.groupBy(returnsOf(scope), (row) => row.visit_id);
+    const rows = visitsOf(scope)
       .reverse()
       .map(({ visit_id, at, ended_at, productive, reason, ...stop }) => ({
         id: visit_id,
         ...stop,
+        returned_cents: returnedIn(returns.get(visit_id) ?? []),
         arrived_at: clockAt(scope, stop.store_id, at),
         departed_at: clockAt(scope, stop.store_id, ended_at),
-      })),
-  }),
+      }));
+    return { rows };
+  },
 
   agent_no_sale_reasons(scope) {
     const labels: Record<string, string> = UNPRODUCTIVE_REASON_LABELS;

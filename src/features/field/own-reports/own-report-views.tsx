@@ -4,7 +4,7 @@ import { ReportDataTable } from '#features/reports/frame/report-data-table.tsx';
 import { formatBusinessDate, formatBusinessMinute } from '#lib/calendar/index.ts';
 import { roundQuantity } from '#lib/quantity.ts';
 import { isoDateOf } from '#lib/trade/field/calendar.ts';
-import { COUNTED_WHEN, RETURNS_STAY_IN } from '#lib/trade/field/figure-notes.ts';
+import { COUNTED_WHEN, RETURNED_WHEN, RETURNS_STAY_IN } from '#lib/trade/field/figure-notes.ts';
 import { sumBy } from '#lib/values.ts';
 import {
   FIELD_ACTIVITY_REPORT_COPY as COPY,
@@ -22,7 +22,7 @@ import { ownFieldworkScoreCells } from './summary-cells.ts';
 export function FieldworkView({ report, money }: { report: FieldOwnReport; money(cents: number): string }) {
   const takings = report.takingsCents;
   const lastDay = report.toDate === isoDateOf() ? 'today' : formatBusinessDate(report.toDate);
-  const hasWork = [report.stops, report.startDayCount, takings, report.bookedCents].some(Boolean);
+  const hasWork = [report.stops, report.startDayCount, takings, report.bookedCents, report.returnedCents].some(Boolean);
   const scores = ownFieldworkScoreCells(report).map(({ label, value }) => ({ label, value }));
   return (
     <>
@@ -30,7 +30,8 @@ export function FieldworkView({ report, money }: { report: FieldOwnReport; money
       <OwnFieldworkSummaryCard report={hasWork ? report : null} money={money} />
       {hasWork && (
         <Text as="p" variant="sm" tone="muted">
-          {RETURNS_STAY_IN} {COUNTED_WHEN}
+          {RETURNS_STAY_IN} {report.returnedCents > 0 && `${RETURNED_WHEN} `}
+          {COUNTED_WHEN}
           {report.visitsPct !== null && !report.hasRoute && ` Visits % is of the goal up to ${lastDay}.`}
         </Text>
       )}

@@ -1,5 +1,7 @@
 // People are paid by the figures of the road, so each says what it counts.
 export const RETURNS_STAY_IN = 'Returns are not taken off.';
 
+export const RETURNED_WHEN = '“Returned” is what came back of van sales, on the day it came back.';
+
 export const COUNTED_WHEN =
   'An order stands under Booked until it is delivered, then under Van, on the day it was booked. A cheque counts on the day it was taken, once it has cleared.';

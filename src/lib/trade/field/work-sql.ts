@@ -105,6 +105,11 @@ export const VISIT_FIGURE_SQL = {
 
 const { liveSaleCount, fulfilledCount, collectionCount, chequeCount, activityCount } = VISIT_FIGURE_SQL;
 
+/** Goods that came back of what a visit sold: the return `t`, `r` in short, of a sale `s`. An exchange brings nothing back. */
+export const VISIT_RETURNS_FROM = `sale_returns r
+  JOIN transactions t ON t.id = r.id AND t.deleted_at IS NULL AND t.payment_method IS NOT 'replacement'
+  JOIN sales s ON s.id = r.sale_id AND r.status = 'completed' AND ${LIVE_SALE_PRED} AND ${IS_SETTLED_SALE}`;
+
 /** Over a visit `v`: something was done there, for whatever amount. */
 export const PRODUCTIVE_VISIT_PRED = `(${[liveSaleCount, fulfilledCount, collectionCount, chequeCount, activityCount]
   .map((count) => `${count} > 0`)

@@ -10,6 +10,7 @@ import {
   IS_SETTLED_SALE,
   LIVE_SALE_PRED,
   SOLD_CENTS,
+  VISIT_RETURNS_FROM,
 } from '#lib/trade/field/work-sql.ts';
 import {
   optionalRows,
@@ -28,6 +29,7 @@ export const OWN_REPORT_TABLES: TableName[] = [
   'agent_routes',
   'agent_route_stops',
   'agent_targets',
+  'sale_returns',
 ];
 
 export const formatOwnFieldworkPct = (pct: number | null): string => (pct === null ? '—' : `${pct}%`);
@@ -40,6 +42,8 @@ type OwnReportInput = Parameters<typeof fieldworkRates>[0] &
     agentUserId: string;
     /** Collections that pay one of these van sales. */
     countedTwiceCents?: number;
+    /** What came back in these days, whenever it was sold. */
+    returnedCents?: number;
   };
 
 const line = (id: string, label: string, actualLabel: string, goal: number | null, hint: string) => ({
@@ -56,6 +60,7 @@ export function assembleFieldOwnReport(input: OwnReportInput) {
     agentUserId: requireOwnReportAgent(input.agentUserId),
     ...{ fromDate, toDate, vanSaleCents, bookedCents, collectedCents },
     takingsCents: vanSaleCents + collectedCents - (input.countedTwiceCents ?? 0),
+    returnedCents: input.returnedCents ?? 0,
     ...fieldworkRates(input),
     attendanceGoalPct: derivePercentGoal(input.attendanceGoalPct),
     visitsGoalPct: derivePercentGoal(input.visitsGoalPct),
@@ -113,6 +118,10 @@ const COLLECTED_SQL = `
   SELECT TOTAL(ABS(ct.amount_cents)) AS cents, ${countedTwiceSql(`${IS_COLLECTED} AND ${IS_SOLD}`)} AS countedTwice
   FROM credit_transactions ct WHERE ${COLLECTION_PRED} AND ${IS_COLLECTED}`;
 
+const RETURNED_SQL = `
+  SELECT TOTAL(r.total_refund_cents) AS cents FROM ${VISIT_RETURNS_FROM}
+  WHERE s.store_id = ?1 AND s.visit_id IN ${OWN_VISITS} AND t.created_at >= ?3 AND t.created_at < ?4`;
+
 /** The goals are those of the month in which the range begins. */
 export async function loadFieldOwnReport(range: OwnReportRange): Promise<FieldOwnReport> {
   const agentUserId = requireOwnReportAgent(range.userId);
@@ -124,6 +133,7 @@ export async function loadFieldOwnReport(range: OwnReportRange): Promise<FieldOw
     const goals = await readTargetGoals(db, storeId, agentUserId, monthKey);
     const sold = await db.first<{ van: number; booked: number }>(SALES_SQL, params);
     const [collected] = await optionalRows<{ cents: number; countedTwice: number }>(db, COLLECTED_SQL, params);
+    const returned = await db.first<{ cents: number }>(RETURNED_SQL, params);
     return assembleFieldOwnReport({
       ...{ agentUserId, fromDate, toDate },
       startDayDateKeys: await readCheckIns(db, storeId, agentUserId, from),
@@ -137,6 +147,7 @@ export async function loadFieldOwnReport(range: OwnReportRange): Promise<FieldOw
       bookedCents: sold?.booked ?? 0,
       collectedCents: collected?.cents ?? 0,
       countedTwiceCents: collected?.countedTwice ?? 0,
+      returnedCents: returned?.cents ?? 0,
     });
   });
 }

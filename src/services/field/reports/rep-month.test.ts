@@ -206,7 +206,11 @@ test('the phones, the manager and a plain sum agree on a month of three reps', a
       const byHand = { van: cents(sums.van), booked: cents(sums.booked), collected: cents(sums.collected) };
       expect([phone.vanSaleCents, phone.bookedCents, phone.collectedCents]).toEqual(Object.values(byHand));
       expect(['van_sale_cents', 'booked_cents', 'collected_cents'].map(sumOf)).toEqual(Object.values(byHand));
-      expect([phone.takingsCents, sumOf('returned_cents')]).toEqual([cents(sums.takings), cents(sums.returned)]);
+      expect(phone.takingsCents).toBe(cents(sums.takings));
+      // Sold on the 16th, and back on the 23rd.
+      const returns = ofRep.filter((row: JsonRecord) => row.returned_cents !== 0);
+      expect(returns).toMatchObject([{ date: day(23), visit_count: 0, returned_cents: cents(sums.returned) }]);
+      expect([phone.returnedCents, (await report(day(24))).returnedCents]).toEqual([cents(sums.returned), 0]);
       // What had been paid before counts as sold all the same.
       expect((await report(LAST)).takingsCents).toBe(cents(sums.lastDay));
       // Two stops on the first two of these weekdays, four on the others: the later plan changes no past day.
