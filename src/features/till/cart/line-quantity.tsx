@@ -35,7 +35,7 @@ export function LineQuantityField({ line, ceiling, onDone }: LineQuantityFieldPr
   function type(typed: string): void {
     const { quantity, isUnder, error } = read(typed);
     const counts = quantity !== null && !isUnder;
-    setDraft({ at: line.quantity, text: typed, error: counts ? error : draft?.error });
+    setDraft({ at: line.quantity, text: typed, error: error ?? (counts ? undefined : draft?.error) });
     if (counts && !error) updateQuantity(line.id, quantity);
   }
 
