@@ -130,7 +130,7 @@ function Dashboard(props: DashboardProps) {
     <FieldHomeTodayStats
       today={home.today}
       sparkline={home.sparkline}
-      routeStopsCount={stops.length}
+      routeStops={stops}
       currencyCode={currency}
       wide={wide}
       customerBook={myCustomers.visible ? myCustomers : undefined}

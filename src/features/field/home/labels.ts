@@ -75,7 +75,9 @@ export const distanceLabel = (meters: number | null): string | null =>
 export const dropSizeCents = ({ productiveCount, moneyCents, bookedCents }: VisitMetrics): number | null =>
   productiveCount > 0 ? Math.round((moneyCents + bookedCents) / productiveCount) : null;
 
-export function planHint(routeStopsCount: number, visitsToday: number): string {
-  if (routeStopsCount === 0) return 'No route';
-  return routeStopsCount > visitsToday ? `${routeStopsCount - visitsToday} left` : 'All done';
+/** Of the route's own stops: a visit to another shop takes none off it. */
+export function planHint(stops: readonly Pick<RouteStop, 'status'>[]): string {
+  if (stops.length === 0) return 'No route';
+  const left = stops.filter(({ status }) => status !== 'done').length;
+  return left > 0 ? `${left} left` : 'All done';
 }

@@ -5,6 +5,7 @@ import { SECOND_MS } from '#lib/time.ts';
 import { RETURNS_STAY_IN } from '#lib/trade/field/figure-notes.ts';
 import { recruitingSummaryLabel } from '#services/customers/books/labels.ts';
 import type { VisitMetrics } from '#services/field/agent-visit-service.ts';
+import type { RouteStop } from '#services/field/home/route.ts';
 import type { FieldSparkline } from '#services/field/home/windows.ts';
 import { cx, FitText, MetaTitle, Pressable, Row, StatusBadge, Text } from '#ui/index.ts';
 import { dropSizeCents, planHint } from './labels.ts';
@@ -60,7 +61,7 @@ const Stat = ({ label, hint, children }: { label: string; hint?: string; childre
 interface TodayStatsProps {
   today: VisitMetrics;
   sparkline: FieldSparkline;
-  routeStopsCount: number;
+  routeStops: RouteStop[];
   currencyCode: string;
   wide?: boolean;
   customerBook?: { recruited: number; book: number };
@@ -94,10 +95,7 @@ export function FieldHomeTodayStats(props: TodayStatsProps) {
       <section aria-label={customerBook && recruitingSummaryLabel(customerBook.recruited, customerBook.book)}>
         <MetaTitle>Book & plan</MetaTitle>
         <dl className={styles.plan}>
-          <Stat
-            label="Today's plan"
-            hint={`${visitsToday === 1 ? 'Visit' : 'Visits'} · ${planHint(props.routeStopsCount, visitsToday)}`}
-          >
+          <Stat label="Today's plan" hint={`${visitsToday === 1 ? 'Visit' : 'Visits'} · ${planHint(props.routeStops)}`}>
             {visitsToday}
           </Stat>
           {customerBook && <Stat label="Recruited">{customerBook.recruited}</Stat>}
