@@ -13,7 +13,8 @@ export function OpenVisitBanner() {
   const sellingAt = useCartStore((cart) => cart.activeVisit?.visitId);
   const open = useLocalQuery(['agent_visits'], () => listActiveStoreVisits(storeId), [storeId]).data;
   const [visit] = visitsForTillBanner(open ?? [], userId);
-  if (!visit || visit.id === sellingAt) return null;
+  // Whoever sells at a visit is there: what was read at the last shop would push the goods down for a moment.
+  if (!visit || sellingAt) return null;
   const resume = (
     <Button size="sm" variant="secondary" title="Open visit" onPress={() => router.push(FIELD_SELL_HUB_HREF)} />
   );
