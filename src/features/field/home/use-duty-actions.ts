@@ -42,7 +42,8 @@ export function useDutyActions(days: { session: Day; undoable: Day }) {
       ),
     onCheckout: change(days.session, [DAY.endDayFailed, DAY.couldNotEndDay], async (day) => {
       const answers = { confirmText: DAY.endDay, cancelText: DAY.stayOnTheDay };
-      if (!(await confirm(`${DAY.endDay}?`, `${DAY.endDayWhenFinished} ${DAY.alsoEndingTheDayBody}`, answers))) return;
+      const undo = days.session?.undo_used ? DAY.endDayIsFinal : DAY.alsoEndingTheDayBody;
+      if (!(await confirm(`${DAY.endDay}?`, `${DAY.endDayWhenFinished} ${undo}`, answers))) return;
       if (!(await agreesToLoseCart())) return;
       await checkoutDutySession(day);
       dropVisit();

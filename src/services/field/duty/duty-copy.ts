@@ -19,6 +19,7 @@ export const DUTY_DAY_COPY = {
   alsoEndingTheDay: 'Also ending the day?',
   alsoEndingTheDayBody:
     'You have 5 minutes to undo End day. Undo puts you back on the day only — it does not revive stops.',
+  endDayIsFinal: 'You have undone End day once already, so this time it cannot be undone.',
   stayOnTheDay: 'Stay on the day',
   startDayStays: 'Your Start day stays.',
   startDayFirst: 'Start day first',
