@@ -107,6 +107,23 @@ export function confirm(title: string, message = '', options: ConfirmOptions = {
   });
 }
 
+interface Choice<Answer> {
+  text: string;
+  answer: Answer;
+}
+
+/** Null when none is chosen: also when the question is replaced by another, or cannot be shown. */
+export function choose<Answer>(title: string, message: string, choices: Choice<Answer>[]): Promise<Answer | null> {
+  return new Promise((resolve) => {
+    const buttons: ActionSheetButton[] = [
+      { text: 'Cancel', style: 'cancel', onPress: () => resolve(null) },
+      ...choices.map(({ text, answer }) => ({ text, onPress: () => resolve(answer) })),
+    ];
+    question = { title, message, buttons };
+    present(question, () => resolve(null));
+  });
+}
+
 /** Ends when the notice is gone, whichever way: for a next step that must not depend on a press of "OK". */
 export function acknowledge(title: string, message = '', text = 'OK'): Promise<void> {
   return new Promise((resolve) => {

@@ -196,6 +196,21 @@ describe('a visit', () => {
     expect([await pinOf(adwoa), await pinOf(efua)]).toEqual([HERE.latitude, known]);
   });
 
+  test('at the wrong shop leaves neither a visit nor a pin when the rep goes straight to the right one', async () => {
+    const adwoa = demoCustomerId('adwoa');
+    await updateRow('customers', adwoa, { latitude: null, longitude: null });
+    const wrong = await onVisit('adwoa');
+    const right = await visits.endThenBeginVisit(at('efua'));
+    expect(await getRow('agent_visits', wrong.visitId)).toBeFalsy();
+    expect(await getRow('customers', adwoa)).toMatchObject({ latitude: null, longitude: null });
+
+    await visits.endThenBeginVisit({ ...at('adwoa'), leaveReason: 'store_closed' });
+    expect(await getRow('agent_visits', right.id)).toMatchObject({
+      status: 'ended',
+      unproductive_reason: 'store_closed',
+    });
+  });
+
   test('pins a shop only where the device knew its place well', async () => {
     const adwoa = demoCustomerId('adwoa');
     await updateRow('customers', adwoa, { latitude: null, longitude: null });

@@ -16,7 +16,7 @@ import {
 import { type FieldHubAction, fieldActionHubHref } from '#services/field/field-links.ts';
 import { askForMyVan, type RemoteVan, readMyVan } from '#services/field/van/my-van.ts';
 import { carryVisit } from '#services/field/visits/cart-visit.ts';
-import { agreesToLoseCart } from './agrees-to-lose-cart.ts';
+import { askToLeaveVisit } from './ask-to-leave-visit.ts';
 import { ensureFieldActionReady, GPS_REQUIRED_COPY, showBeginFailure } from './ensure-ready.ts';
 import { currentFieldActor, type FieldActor } from './field-actor.ts';
 
@@ -34,12 +34,12 @@ interface Shop {
   name: string;
 }
 
-const askToReplace = async (at: string | null, shop: Shop) =>
-  (await confirm(
-    'End current visit?',
-    `You already have an active visit${at ? ` at ${at}` : ''}. End it and start ${shop.name}?`,
-    { confirmText: 'End & start this visit' },
-  )) && agreesToLoseCart();
+const askToReplace = (open: AgentVisit, at: string | null, shop: Shop) =>
+  askToLeaveVisit(open.id, {
+    title: 'End current visit?',
+    message: `You already have an active visit${at ? ` at ${at}` : ''}. End it and start ${shop.name}?`,
+    confirmText: 'End & start this visit',
+  });
 
 /** Without an answer the device's copy decides, and a slow network counts as none. */
 async function loadSellGate({ storeId, agentUserId }: FieldActor, remoteVan: BeginOptions['remoteVan']) {
@@ -55,25 +55,25 @@ async function loadSellGate({ storeId, agentUserId }: FieldActor, remoteVan: Beg
 async function resumeOrBegin(actor: FieldActor, shop: Shop): Promise<AgentVisit | null> {
   const open = await getActiveVisit(actor.storeId, actor.agentUserId);
   if (open?.customer_id === shop.id) return open;
-  if (open && !(await askToReplace(open.customer_name ?? 'another shop', shop))) return null;
+  let leaving = open && (await askToReplace(open, open.customer_name ?? 'another shop', shop));
+  if (open && !leaving) return null;
 
-  let replaceActive = open !== null;
   let devGpsRetryCount = 0;
   let missedTheDay = false;
   while (await ensureFieldActionReady({ visitIntent: 'will_begin' })) {
     try {
-      const begin = replaceActive ? endThenBeginVisit : beginVisit;
-      return await begin({ ...actor, customerId: shop.id, captureGps: true, devGpsRetryCount });
+      const visit = { ...actor, customerId: shop.id, captureGps: true, devGpsRetryCount };
+      return await (leaving ? endThenBeginVisit({ ...visit, leaveReason: leaving.reason }) : beginVisit(visit));
     } catch (error) {
       if (isNoOpenDuty(error) && !missedTheDay) {
         missedTheDay = true;
       } else if (isGpsRequired(error)) {
         if (!(await confirm(...GPS_REQUIRED_COPY, { confirmText: 'Retry' }))) return null;
         devGpsRetryCount += 1;
-      } else if (isActiveVisitConflict(error) && !replaceActive) {
+      } else if (isActiveVisitConflict(error) && !leaving) {
         if (error.visit.customer_id === shop.id) return error.visit;
-        if (!(await askToReplace(error.visit.customer_name, shop))) return null;
-        replaceActive = true;
+        leaving = await askToReplace(error.visit, error.visit.customer_name, shop);
+        if (!leaving) return null;
       } else {
         throw error;
       }

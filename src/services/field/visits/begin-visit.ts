@@ -15,7 +15,7 @@ import { FieldError, hasFieldCode } from '../field-error.ts';
 import { chooseFix, type Fix, type FixChoice, isRough, requireBeginCoords } from '../location/capture.ts';
 import { checkinDistanceMeters, customerNeedsGpsSeed } from '../location/geofence.ts';
 import { getActiveVisit } from './active-visit.ts';
-import { endVisit } from './end-visit.ts';
+import { type LeaveVisitInput, leaveVisit } from './end-visit.ts';
 import { type AgentVisit, toAgentVisit } from './visit.ts';
 
 export interface BeginVisitInput extends FixChoice {
@@ -84,7 +84,12 @@ async function insertVisit(input: BeginVisitInput, fix: Fix, db: LocalDb): Promi
   return { ...visit, customer_name: null, agent_name: null };
 }
 
-async function begin(input: BeginVisitInput, { endOpenVisit }: { endOpenVisit: boolean }): Promise<AgentVisit> {
+interface Replacing extends BeginVisitInput {
+  /** Why nothing was sold at the open visit. */
+  leaveReason?: LeaveVisitInput['reason'];
+}
+
+async function begin(input: Replacing, { endOpenVisit }: { endOpenVisit: boolean }): Promise<AgentVisit> {
   const { storeId, agentUserId, timezone } = input;
   await assertCanMutateOffline();
   await inferForgottenDuty({ storeId, agentUserId, timezone });
@@ -100,8 +105,7 @@ async function begin(input: BeginVisitInput, { endOpenVisit }: { endOpenVisit: b
       const standing = await readActiveVisit(storeId, agentUserId, db);
       if (standing) {
         if (standing.id !== open?.id) throw new ActiveVisitError(toAgentVisit(standing));
-        const why = { notes: 'Ended to start another visit.', unproductiveReason: 'other' } as const;
-        await endVisit({ ...why, visitId: standing.id, storeId, agentUserId, coords: null }, db);
+        await leaveVisit({ visitId: standing.id, storeId, agentUserId, reason: input.leaveReason }, db);
       }
       return insertVisit(input, fix, db);
     },
@@ -113,4 +117,4 @@ async function begin(input: BeginVisitInput, { endOpenVisit }: { endOpenVisit: b
 export const beginVisit = (input: BeginVisitInput): Promise<AgentVisit> => begin(input, { endOpenVisit: false });
 
 /** Both or neither: without a fix, the open visit stays open. */
-export const endThenBeginVisit = (input: BeginVisitInput): Promise<AgentVisit> => begin(input, { endOpenVisit: true });
+export const endThenBeginVisit = (input: Replacing): Promise<AgentVisit> => begin(input, { endOpenVisit: true });

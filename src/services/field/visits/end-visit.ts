@@ -188,8 +188,11 @@ async function takeBackPin({ id, customer_id, start_latitude, start_longitude }:
 }
 
 /** Throws a visit away for good. What the screen knew may be stale, so the visit is judged again here. */
-export async function discardBlankVisit({ visitId, storeId, agentUserId }: VisitAction): Promise<{ discarded: true }> {
-  await assertCanMutateOffline();
+export async function discardBlankVisit(
+  { visitId, storeId, agentUserId }: VisitAction,
+  db?: LocalDb,
+): Promise<{ discarded: true }> {
+  await assertCanMutateOffline(db);
   await withDbTransaction(
     async (db) => {
       const visit = await requireVisit(storeId, visitId, db);
@@ -211,7 +214,27 @@ export async function discardBlankVisit({ visitId, storeId, agentUserId }: Visit
       await enqueue({ entityType: 'agent_visits', entityId: visitId, operation: 'delete', payload }, db);
       requestSync(db);
     },
-    { changed: ['agent_visits', 'customers'], reason: 'discardBlankVisit' },
+    { db, changed: ['agent_visits', 'customers'], reason: 'discardBlankVisit' },
   );
   return { discarded: true };
+}
+
+export interface LeaveVisitInput extends VisitAction {
+  /** Why nothing was sold there. Without one, a visit without work was begun by mistake, and is discarded. */
+  reason?: UnproductiveReason | null;
+}
+
+/** On the way to the next shop. */
+export async function leaveVisit({ reason, ...visit }: LeaveVisitInput, db?: LocalDb): Promise<void> {
+  await withDbTransaction(
+    async (db) => {
+      if (!reason && !(await visitHasWork(visit.visitId, db))) {
+        await discardBlankVisit(visit, db);
+        return;
+      }
+      const why = { notes: 'Ended to start another visit.', unproductiveReason: reason ?? 'other' } as const;
+      await endVisit({ ...visit, ...why, coords: null }, db);
+    },
+    { db, changed: ['agent_visits', 'customers'], reason: 'leaveVisit' },
+  );
 }
