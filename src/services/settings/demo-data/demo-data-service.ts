@@ -3,6 +3,8 @@ import { withLocalDb } from '#db/connection.ts';
 import { getRow } from '#db/rows.ts';
 import { withDbTransaction } from '#db/transaction.ts';
 import type { LocalDb } from '#db/types.ts';
+import { sleep } from '#lib/async.ts';
+import { SECOND_MS } from '#lib/time.ts';
 import { isCatalogListingMode } from '#services/catalog/listing-mode.ts';
 import { seedSampleProducts } from '#services/catalog/products/sample-products.ts';
 import { apiClient } from '#services/cloud/api-client.ts';
@@ -94,8 +96,12 @@ export const demoDataService = {
   async addSamples(storeId: string): Promise<void> {
     if (!(await withLocalDb((db) => isCatalogListingMode(db, storeId)))) return seedDemoData(storeId);
     await seedSampleProducts(storeId);
-    await triggerForegroundSync();
-    if ((await getDemoDataStatus(storeId)).demoProductCount > 0) return;
+    // A sync that was already running may have asked before the samples were made.
+    for (let triesLeft = 5; triesLeft > 0; triesLeft--) {
+      await triggerForegroundSync();
+      if ((await getDemoDataStatus(storeId)).demoProductCount > 0) return;
+      await sleep(SECOND_MS);
+    }
     throw new Error('No samples have reached this device yet. Sync, then look at Products.');
   },
 };
