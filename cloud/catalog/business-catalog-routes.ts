@@ -173,7 +173,7 @@ export const businessCatalogRoutes: Routes = {
       const master = wire(call.cloud.db, 'products', product, store.id);
       return { ...master, shelf_label_id, is_listed, listing_price_cents: price_cents };
     });
-    return { products, total };
+    return costsFor(call.actor, { products, total });
   }),
 
   'GET /merchants/:merchantId/price-grid': inBusiness('products:read', (call) => {

@@ -9,6 +9,7 @@ const business = `/merchants/${DEMO_BUSINESS.id}`;
 const CALLS = [
   `/consignments?store_id=${adum.id}`,
   `${business}/price-grid?store_id=${adum.id}`,
+  `${business}/outlets/${adum.id}/catalog-listings`,
   ...['stock_valuation', 'dead_stock', 'purchase_orders', 'cogs_estimated'].flatMap((id) => [
     `${business}/reports/${id}/data?preset=last90`,
     `${business}/reports/${id}/export?preset=last90`,

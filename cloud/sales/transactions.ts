@@ -57,7 +57,7 @@ const TENDER = ['payment_method', 'created_at'];
 /** An order is handed on from one person to the next, and was sold by the last. */
 const SELLER = ['cashier_id', 'user_id', 'visit_id'];
 
-const TENDER_KEYS = [
+export const TENDER_KEYS = [
   'amountReceived',
   'amountReceivedCents',
   'change',
@@ -81,7 +81,7 @@ const SOURCE_KEYS = [
   'delivered_at',
 ];
 
-const isForLater = (metadata: JsonRecord): boolean =>
+export const isForLater = (metadata: JsonRecord): boolean =>
   firstText(metadata.fulfillmentMode, metadata.fulfillment_mode, asRecord(metadata.source).fulfillment_mode) ===
   'deliver_later';
 

@@ -201,6 +201,9 @@ test.each([
   ['was paid in a way that no till knows', { payment_method: 'store_credit' }],
   ['brought less than it came to, and leaves nothing owed', { metadata: { amountReceivedCents: 1 } }],
   ["names a Sales Rep's visit", { visit_id: 'visit' }],
+  ['is put off', { payment_status: 'pending', customer_id: demoCustomerId('akua') }],
+  ['stands on no account', { payment_method: 'on_account', payment_status: 'pending' }],
+  ['spent the store credit of nobody', { metadata: { creditApplied: 16_000 } }],
 ])('a sale that %s is expected in the drawer', async (_, claim) => {
   const till = await cloud.signIn();
   await till.push(sale('sold', 5, claim));

@@ -3,7 +3,7 @@ import { tenderAtTill } from '#lib/trade/money-back.ts';
 import { BY_PROVIDER, IN_CASH, isPaymentMethod, normalizePaymentMethod } from '#lib/trade/payment-methods.ts';
 import { refundedCents } from '#lib/trade/refunds.ts';
 import { isShortRefund } from '#lib/trade/short-supply.ts';
-import { asRecord, asRecords, firstNumber, firstText, type JsonRecord, sumBy } from '#lib/values.ts';
+import { asRecord, asRecords, firstNumber, firstText, isFlagOn, type JsonRecord, sumBy } from '#lib/values.ts';
 import { timeHere } from '../../core/device-clock.ts';
 import { omit, requireNumber } from '../../core/input.ts';
 import { conflict } from '../../core/refusal.ts';
@@ -31,7 +31,7 @@ import { isCalledOff, type Sale } from '../../sales/sale-state.ts';
 import { hasShortPickDecision } from '../../sales/short-pick.ts';
 import { correctShortRefund, settleShortPick } from '../../sales/short-refund.ts';
 import { STAGE_KEYS } from '../../sales/stages.ts';
-import { AMOUNTS, saveTransaction } from '../../sales/transactions.ts';
+import { AMOUNTS, isForLater, saveTransaction, TENDER_KEYS } from '../../sales/transactions.ts';
 import { isSampleSale, removeSampleSale } from '../../stores/sample-data.ts';
 import { noteUnseenRemoval, wasRemovedUnseen } from './late-edits.ts';
 import {
@@ -113,6 +113,17 @@ function isPaidUnseen({ cloud, actor }: Work, id: string, sent: Row<'transaction
   return tenderAtTill(sent).moneyCents > sumBy(charges, ({ amount_cents }) => amount_cents);
 }
 
+/** Goods that somebody took home unpaid, with no account to hold the debt: nobody would ever be asked for it. */
+function isOwedByNobody({ cloud }: Work, sent: Row<'transactions'>): boolean {
+  const [method, metadata] = [normalizePaymentMethod(sent.payment_method), asRecord(sent.metadata)];
+  if (isReturn(sent) || isVoided(sent) || isForLater(metadata) || !['cash', 'on_account'].includes(method))
+    return false;
+  const customerId = survivorId(cloud, firstText(sent.customer_id));
+  const hasAccount = customerId !== null && cloud.db.get('customers', customerId)?.is_default !== 1;
+  const isPutOff = method === 'cash' && sent.payment_status === 'pending' && !isFlagOn(metadata.isPartial);
+  return isPutOff || (!hasAccount && tenderAtTill(sent).moneyCents < sent.total_cents);
+}
+
 /** What was handed over counts only where less was paid than the sale came to, for the rest is then owed. */
 function withWholeTender(sent: JsonRecord): JsonRecord {
   const metadata = asRecord(sent.metadata);
@@ -154,13 +165,15 @@ export const transactions: EntityHandler = {
     // Stored without one, it would be a sale of nothing.
     if (!known) requireNumber(sent, 'total_cents');
     // The goods are gone, so the sale counts, and the drawer is expected to hold what it brought.
-    const isInCash = !known && isPaidUnseen(work, id, sent as Row<'transactions'>);
+    const isUnowed = !known && isOwedByNobody(work, sent as Row<'transactions'>);
+    const isInCash = isUnowed || (!known && isPaidUnseen(work, id, sent as Row<'transactions'>));
     const isSecondDecision = known && isDecidedTwice(known, sent);
     const isSecondVoid = known && isVoided(sent) && isVoidPaidTwice(cloud, known, sent.metadata);
     saveTransaction(cloud, actor.store, {
       transaction: {
         ...ownPartOf(work, withOwnCustomer(work, known ? sent : withWholeTender(sent)), known),
         ...(isInCash && { payment_method: 'cash' }),
+        ...(isUnowed && { payment_status: 'completed', metadata: omit(asRecord(sent.metadata), TENDER_KEYS) }),
         id,
       },
       lines: known && !mayDo(work, CHANGE_AMOUNTS) ? [] : asRecords(payload.items ?? sent.items),
