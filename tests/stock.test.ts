@@ -49,7 +49,9 @@ test('damage is isolated offline and partly released; a lost answer adjusts the 
   await page.getByRole('radio', { name: 'Damaged' }).click();
   await press(page, 'Save adjustment');
   await sees(page, 'Stock removed from floor and moved to Isolation Depot');
-  await press(page, 'OK');
+  // A notice takes no Enter that was pressed before it could be read.
+  await page.waitForTimeout(500);
+  await page.keyboard.press('Enter');
   await holds(page, '10 ctn · 10 btl');
   await goOnline(page);
 
