@@ -29,6 +29,6 @@ interface Question {
 export async function askToLeaveVisit(visitId: string, { title, message, confirmText }: Question) {
   const leaving = (await visitHasWork(visitId))
     ? await choose<Leaving>(title, message, [{ text: confirmText, answer: { reason: null } }])
-    : await choose<Leaving>(title, `${message} Nothing was done there. Why?`, [MISTAKE, ...REASONS]);
+    : await choose<Leaving>(title, `${message} Nothing was done at the open visit. Why?`, [MISTAKE, ...REASONS]);
   return leaving && (await agreesToLoseCart()) ? leaving : null;
 }
