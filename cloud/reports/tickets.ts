@@ -62,8 +62,11 @@ const TICKETS = `ticket AS (
   WHERE r.status = 'completed' AND t.deleted_at IS NULL AND t.created_at >= @from AND t.created_at < @to
     AND t.payment_method IS NOT 'replacement' AND ${SALE_STANDS})`;
 
-/** A sale to nobody in particular has their id or none, depending on what recorded it. */
-const WALK_IN_ID = '(SELECT id FROM customers WHERE store_id = @store AND is_default AND deleted_at IS NULL)';
+/**
+ * A sale to nobody in particular has the walk-in customer's id or none, depending on what recorded it. Where none has it,
+ * their row goes without, as in the till's own report.
+ */
+const WALK_IN_ID = '(SELECT id FROM customers WHERE is_default AND id IN (SELECT customer_id FROM ticket))';
 
 export const ticketsOf = (scope: ReportScope): Ticket[] =>
   readOutlets<Ticket>(
