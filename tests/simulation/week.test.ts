@@ -148,7 +148,11 @@ test('a week of trade reads the same in every report, on every device, in the cl
     [SOAP, 1],
   ]);
   const yaas = await diary.sell(kwabena, 'cash', [[OIL, 2]], { to: 'yaa', cash: { amountReceived: 5000 } });
-  const cheque = await diary.sell(kwabena, 'cheque', [[SARDINES, 1, 'Carton']], { to: 'canteen' });
+  // Until a cheque clears it is owed, and an earlier one of the canteen's is still on its way.
+  const cheque = await diary.sell(kwabena, 'cheque', [[SARDINES, 1, 'Carton']], {
+    to: 'canteen',
+    answer: 'Charge anyway',
+  });
   await diary.voidSale(kwabena, await diary.sell(kwabena, 'cash', [[MALT, 2]]));
   await diary.sell(abena, 'mobile_money', [[RICE, 2]]);
   await diary.collect(abena, akuas, 10_000);

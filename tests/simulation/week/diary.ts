@@ -28,6 +28,8 @@ interface SaleOptions extends Pick<Basket, 'isForLater' | 'isFromVan' | 'coupon'
   to?: string;
   cash?: CashOptions;
   couponCents?: number;
+  /** The button that the cashier presses when the till asks something. */
+  answer?: string;
 }
 
 export class Diary {
@@ -101,7 +103,7 @@ export class Diary {
   async sell(till: Till, tender: Tender, lines: Line[], options: SaleOptions = {}): Promise<string> {
     const [date, hour] = [this.date, this.#hour];
     const payment = await this.ringUp(till, lines, options);
-    const saleId = await this.wait(till.page.takePayment(payment, tender, options.cash));
+    const saleId = await this.wait(till.page.takePayment(payment, tender, options.cash, options.answer));
     this.noteSale(saleId, till, tender, lines, options, { date, hour });
     return saleId;
   }

@@ -1,4 +1,5 @@
 // The hands at a till: they fill the register's cart and take the money as its screens do. Part of the page's program.
+import { answerActionSheet, registerActionSheet } from '#platform/alerts.ts';
 import { getCustomerById } from '#services/customers/customer-list.ts';
 import { getActiveVisit } from '#services/field/agent-visit-service.ts';
 import { sellAtVisit } from '#services/field/visits/cart-visit.ts';
@@ -174,9 +175,28 @@ const TENDERS: Record<Tender, (payment: Payment, cash: CashOptions) => Promise<T
   cod: bookCashOnDelivery,
 };
 
+/** The till must ask, and the cashier presses `answer`. */
+async function answering<T>(answer: string, work: () => Promise<T>): Promise<T> {
+  let isAsked = false;
+  const leave = registerActionSheet((request) => {
+    const button = request?.buttons.find(({ text }) => text === answer);
+    isAsked ||= Boolean(button);
+    if (request) answerActionSheet(button ?? request.buttons[0]);
+  });
+  const result = await work().finally(leave);
+  if (!isAsked) throw new Error(`The till did not offer "${answer}"`);
+  return result;
+}
+
 /** Takes the money for the cart and empties it. Answers the sale's id. */
-export async function takePayment(payment: Payment, tender: Tender, cash: CashOptions = {}): Promise<string> {
-  const outcome = await TENDERS[tender](payment, cash);
+export async function takePayment(
+  payment: Payment,
+  tender: Tender,
+  cash: CashOptions = {},
+  answer?: string,
+): Promise<string> {
+  const take = () => TENDERS[tender](payment, cash);
+  const outcome = await (answer ? answering(answer, take) : take());
   if (outcome.kind !== 'sold') throw new Error(`Not sold: ${JSON.stringify(outcome)}`);
   closeOpenSale(outcome.record.items);
   return outcome.record.id;
