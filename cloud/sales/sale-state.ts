@@ -2,8 +2,9 @@
 
 import { CALLED_OFF } from '#lib/trade/called-off.ts';
 import { OPEN_STAGES } from '#lib/trade/fulfillment-stage.ts';
-import { movesBalanceSql } from '#lib/trade/ledger-rows.ts';
-import { CLEARS_LATER } from '#lib/trade/payment-methods.ts';
+import { isBeyondSale } from '#lib/trade/ledger-cause.ts';
+import { creditRowBalanceAmount } from '#lib/trade/ledger-rows.ts';
+import { PAYMENT_ENTRIES } from '#lib/trade/payment-methods.ts';
 import { sumBy } from '#lib/values.ts';
 import type { Cloud } from '../core/cloud.ts';
 import { save } from '../core/rows.ts';
@@ -11,6 +12,8 @@ import type { Row } from '../core/tables.ts';
 import { returnState } from './returns.ts';
 
 export type Sale = Row<'sales'>;
+
+export const PAYMENT_SHARE_TABLES = ['payment_allocations', 'payment_balance_allocations'] as const;
 
 const SALE_ALLOCATION_TABLES = ['payment_allocations', 'use_credit_allocations'] as const;
 
@@ -22,19 +25,25 @@ const payableCents = (sale: Sale): number => sale.total_cents - sale.short_suppl
 export const allocationsOf = (cloud: Cloud, saleId: string) =>
   SALE_ALLOCATION_TABLES.flatMap((table) => cloud.db.where(table, { sale_id: saleId, deleted_at: null }));
 
-/** Taken for the sale itself, and cleared since. What has shares counts by those. */
-const clearedCents = (cloud: Cloud, saleId: string): number =>
-  cloud.db.number(
-    `SELECT -sum(amount_cents) FROM credit_transactions t
-     WHERE transaction_id = ? AND type IN ${CLEARS_LATER.list} AND ${movesBalanceSql('t')}
-       AND NOT EXISTS (SELECT 1 FROM payment_allocations WHERE credit_transaction_id = t.id AND sale_id = t.transaction_id)`,
-    saleId,
-  );
+const hasShares = (cloud: Cloud, paymentId: string): boolean =>
+  PAYMENT_SHARE_TABLES.some((table) => cloud.db.find(table, { credit_transaction_id: paymentId, deleted_at: null }));
 
-export function moneyOf(cloud: Cloud, saleId: string) {
+/** Payments that name the sale, ahead of their shares or without any. What has shares counts by those. */
+function unsharedCents(cloud: Cloud, saleId: string, exceptPaymentId?: string): number {
+  const customer_id = cloud.db.get('sales', saleId)?.customer_id;
+  if (!customer_id) return 0;
+  const payments = cloud.db
+    .where('credit_transactions', { transaction_id: saleId, customer_id, deleted_at: null })
+    .filter((row) => PAYMENT_ENTRIES.includes(row.type) && !isBeyondSale(row) && row.id !== exceptPaymentId)
+    .filter(({ id }) => !hasShares(cloud, id));
+  return sumBy(payments, (row) => 0 - creditRowBalanceAmount(row));
+}
+
+/** Without the payment `exceptPaymentId`, as far as no share of it is here. */
+export function moneyOf(cloud: Cloud, saleId: string, exceptPaymentId?: string) {
   const tender = cloud.db.get('sale_tenders', saleId);
   const allocated = sumBy(allocationsOf(cloud, saleId), (each) => (each.status === 'applied' ? each.amount_cents : 0));
-  const paid = (tender?.tender_cents ?? 0) + allocated + clearedCents(cloud, saleId);
+  const paid = (tender?.tender_cents ?? 0) + allocated + unsharedCents(cloud, saleId, exceptPaymentId);
   return {
     paid,
     /** With the store credit that was spent at the till. */

@@ -223,6 +223,34 @@ test.each(['on_account', 'cheque'])(
   },
 );
 
+test.each<[string, { of?: string; shares?: [saleId: string, cents: number][] }, paid: Record<string, number>]>([
+  ['whose share never comes', {}, { sold: 16_000, other: 0 }],
+  ['and then its share', { shares: [['sold', 16_000]] }, { sold: 16_000, other: 0 }],
+  [
+    'and then its shares of two orders',
+    {
+      shares: [
+        ['other', 6000],
+        ['sold', 10_000],
+      ],
+    },
+    { sold: 10_000, other: 6000 },
+  ],
+  ['and pays another with it', { shares: [['other', 16_000]] }, { sold: 0, other: 16_000 }],
+  ["from another customer's account", { of: 'kofi' }, { sold: 0, other: 0 }],
+])(
+  'money counts once: a till sends a payment that names its order, %s',
+  async (_, { of = 'akua', shares = [] }, paid) => {
+    const till = await cloud.signIn();
+    const payment = ledgerRow('payment', -16_000, { transaction_id: 'sold', customer_id: demoCustomerId(of) });
+    await till.push(saleOnAccount('sold', 5, later), saleOnAccount('other', 5, later), payment);
+    const sent = shares.map(([saleId, cents]) => allocation(String(payment.payload.id), saleId, cents));
+    expect(outcomes(await till.push(...sent))).toEqual(sent.map(() => 'taken'));
+    const received = async (id: string) => (await cloud.row('sales', id)).amount_paid_cents;
+    expect({ sold: await received('sold'), other: await received('other') }).toEqual(paid);
+  },
+);
+
 test('a Sales Rep lowers no order that was paid, but by the edit that moves the money with it', async () => {
   const till = await cloud.signIn('yaw');
   await till.push(sale('sold', 5, later), sale('sold', 1, later));

@@ -22,14 +22,12 @@ import { openOrdersOfCustomer } from '../../customers/open-orders.ts';
 import { displayName } from '../../members/members.ts';
 import { evenOutDebts, hasLeftOnAccount } from '../../sales/account-debts.ts';
 import { giveLateDebtBack } from '../../sales/cancellation.ts';
-import { allocationsOf, isCalledOff, moneyOf, refreshSale } from '../../sales/sale-state.ts';
+import { allocationsOf, isCalledOff, moneyOf, PAYMENT_SHARE_TABLES, refreshSale } from '../../sales/sale-state.ts';
 import { isCalledOffUnpacked, isShortPickOfChanged } from '../../sales/short-refund.ts';
 import { tellOverruled } from './later-changes.ts';
 import { type Ask, type EntityHandler, mayDo, ownRow, rowIdOf, SALE_RIGHTS, type Work, waitFor } from './operation.ts';
 
-const PAYMENT_ALLOCATION_TABLES = ['payment_allocations', 'payment_balance_allocations'] as const;
-
-type AllocationTable = (typeof PAYMENT_ALLOCATION_TABLES)[number] | 'use_credit_allocations';
+type AllocationTable = (typeof PAYMENT_SHARE_TABLES)[number] | 'use_credit_allocations';
 
 /** What has cleared can still bounce; nothing else goes back. */
 const CLEARING_STEPS = ['pending', 'deposited', 'cleared', 'bounced'];
@@ -82,7 +80,7 @@ function moveClearing(work: Work, known: LedgerRow, clearing: string): void {
   const isOlder = CLEARING_STEPS.indexOf(next) < CLEARING_STEPS.indexOf(clearing);
   if (isOlder || JSON.stringify(cheque_details) === known.cheque_details) return;
   saveLedgerRow(work.cloud, { id: known.id, cheque_details });
-  for (const table of PAYMENT_ALLOCATION_TABLES) {
+  for (const table of PAYMENT_SHARE_TABLES) {
     for (const { id } of work.cloud.db.where(table, { credit_transaction_id: known.id })) {
       moveAllocation(work, table, id, shareStatusOf(next));
     }
@@ -243,7 +241,7 @@ export const credit_transactions: EntityHandler = {
       customer_id: customerIdOf(work),
       deleted_at: null,
     });
-    if (clearingOf(row) !== null) refreshSale(cloud, saleId);
+    if (PAYMENT_ENTRIES.includes(row.type)) refreshSale(cloud, saleId);
     if (row.type === 'debit') evenOutDebts(cloud, saleId);
     giveLateDebtBack(cloud, row);
     return isSettled ? { server_row: wire(cloud.db, 'credit_transactions', row) } : undefined;
@@ -259,14 +257,15 @@ const parentMissing = (): Refusal =>
 const heldCents = (allocations: { status: string; amount_cents: number }[], ...statuses: string[]): number =>
   sumBy(allocations, ({ status, amount_cents }) => (statuses.includes(status) ? amount_cents : 0));
 
-function assertSaleTakes(work: Work, saleId: string, amount: number): void {
+/** A payment that names the sale counts there already, and gives way to its share. */
+function assertSaleTakes(work: Work, saleId: string, amount: number, payment?: LedgerRow): void {
   const sale = ownRow(work, 'sales', saleId);
   if (!sale) throw parentMissing();
   if (sale.customer_id && !isCustomerOf(work, sale))
     throw rejected('ALLOCATION_OVER_ORDER', "This order is another customer's");
   if (isCalledOff(sale)) throw rejected('ALLOCATION_ORDER_CANCELLED', 'Order is cancelled or voided');
   const promised = heldCents(allocationsOf(work.cloud, saleId), 'pending');
-  if (moneyOf(work.cloud, saleId).received + promised + amount > sale.total_cents) {
+  if (moneyOf(work.cloud, saleId, payment?.id).received + promised + amount > sale.total_cents) {
     throw rejected('ALLOCATION_OVER_ORDER', 'Allocation exceeds order remaining balance');
   }
 }
@@ -274,7 +273,7 @@ function assertSaleTakes(work: Work, saleId: string, amount: number): void {
 function assertPaymentHolds(work: Work, payment: LedgerRow, amount: number): void {
   const { cloud } = work;
   if (!isCustomerOf(work, payment)) throw rejected('ALLOCATION_OVER_PAYMENT', "This payment is another customer's");
-  const others = PAYMENT_ALLOCATION_TABLES.flatMap((table) =>
+  const others = PAYMENT_SHARE_TABLES.flatMap((table) =>
     cloud.db.where(table, { credit_transaction_id: payment.id, deleted_at: null }),
   );
   if (heldCents(others, 'applied', 'pending') + amount > Math.abs(payment.amount_cents)) {
@@ -309,7 +308,7 @@ function addAllocation(work: Work, table: AllocationTable, id: string, sentStatu
 
   if (status !== 'reversed') {
     if (needsPayment && !payment) throw parentMissing();
-    if (sale_id) assertSaleTakes(work, sale_id, amount_cents);
+    if (sale_id) assertSaleTakes(work, sale_id, amount_cents, payment);
     if (payment) assertPaymentHolds(work, payment, amount_cents);
     if (sale_id && !needsPayment) amount_cents = creditThatCounts(work, sale_id, amount_cents);
   }
@@ -325,7 +324,7 @@ function addAllocation(work: Work, table: AllocationTable, id: string, sentStatu
   };
   save(cloud, table, allocation);
   if (payment && !payment.tender && sale_id) confirmCardPayments(cloud, sale_id);
-  refreshSale(cloud, sale_id);
+  for (const id of new Set([sale_id, payment?.transaction_id ?? null])) refreshSale(cloud, id);
 }
 
 /** One settlement is one row for each sale, under whatever id it comes again. */
