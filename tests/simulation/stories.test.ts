@@ -15,6 +15,7 @@ import { Shop } from './shop.ts';
 import { compileProgram, type Program, type Till } from './till.ts';
 
 const KOFI = { id: demoCustomerId('kofi'), phone: '+233244812717' };
+const AKUA = { id: demoCustomerId('akua'), phone: '+233244812718' };
 
 let program: Program;
 let shop: Shop;
@@ -120,7 +121,7 @@ test('an order is sent unpaid and paid offline, and the page is reloaded before 
   const { storeId } = a;
   const [productId = ''] = PRODUCTS;
   const cartItems = [{ productId, quantity: 2, unit_price_cents: 1000 }];
-  const metadata = { store_id: storeId, customer_id: KOFI.id, total_cents: 2000, applyStoreCredit: false, cartItems };
+  const metadata = { store_id: storeId, customer_id: AKUA.id, total_cents: 2000, applyStoreCredit: false, cartItems };
   const { transactionId: id = '' } = await shop.time.finish(
     a.page.paymentService.processPayment(
       loosePayment({ method: 'on_account', amount: 2000, currency: 'GHS', metadata }),
@@ -129,26 +130,20 @@ test('an order is sent unpaid and paid offline, and the page is reloaded before 
   const lines = [{ productId, quantity: 2, size: 1, priceCents: 1000, cents: 2000, taxCents: 0 }];
   const money = {
     totalCents: 2000,
-    paidCents: 2000,
+    paidCents: 0,
     taxCents: 0,
     discountCents: 0,
     creditCents: 0,
     debtCents: 0,
     depositCents: 0,
   };
-  shop.books.sales.set(id, { storeId, tender: 'on_account', lines, phone: KOFI.phone, isVoid: false, ...money });
+  shop.books.sales.set(id, { storeId, tender: 'on_account', lines, phone: AKUA.phone, isVoid: false, ...money });
   // The cloud's unpaid copy has yet to come down when the order is paid.
   await untilPull(a);
   a.setOnline(false);
   expect(inCloud().get('transactions', id)).toMatchObject({ payment_status: 'pending' });
 
-  const { page } = a;
-  const pay = page.withDbTransaction(async (db) => {
-    await page.recordCreditTransaction(KOFI.id, storeId, -2000, 'payment', { transactionId: id }, db);
-    await db.run(`UPDATE transactions SET payment_status = 'completed' WHERE id = ?`, [id]);
-    await page.queueTransaction(db, (await page.getTransaction(id, db))!, { operation: 'update' });
-  });
-  await shop.time.finish(pay);
+  await shop.time.finish(a.page.settleOutstandingSalePayment({ saleId: id, storeId, recordedBy: a.userId }));
   await shop.reload(a);
   await shop.everybodyDone();
   // The download gets through before the payment does.
