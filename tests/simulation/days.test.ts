@@ -26,7 +26,7 @@ async function problemsWith(sound: string | RegExp, broken: string, themes?: str
   expect(script.split(sound).length - 1, `how often the program contains ${sound}`).toBe(1);
   const program = compileProgram(script.replace(sound, broken));
   let problems: string[] = [];
-  for (let seed = 0; seed < 40 && problems.length === 0; seed++) {
+  for (let seed = 0; seed < 80 && problems.length === 0; seed++) {
     ({ problems } = await play(program, drawSchedule(seed, STEPS, themes)));
   }
   return problems.join('\n');
@@ -55,8 +55,8 @@ test.each([
   ],
   [
     'drops what was typed when a colleague changes the record',
-    /edits\.size === 0 \? rows/,
-    'true ? rows',
+    /edits\.size === 0 \? shown/,
+    'true ? shown',
     EDITS,
     'not sent yet',
   ],
