@@ -74,7 +74,7 @@ test.each([
 test('a till that lets an older change undo a newer one, once it gets through, is found out', {
   timeout: 300_000,
 }, async () => {
-  const themes = ['edit customer', 'edit customer', 'edit customer', 'offline or back'];
+  const themes = [...Array(4).fill('edit customer'), 'fault', 'fault'];
   const trims = 'async function trimOvertakenEdits(saved, db) {';
   expect(await problemsWith(trims, `${trims} return;`, themes)).toMatch(/the cloud has the .*the books say/);
 });
