@@ -21,13 +21,15 @@ const FILES = {
     'node_modules/@fontsource-variable/plus-jakarta-sans/files/plus-jakarta-sans-latin-wght-normal.woff2',
 };
 
-const bundle = (input: string, outDir: string, name: string) =>
+/** Native, so they are found where the installer has put them, if at all. */
+const NATIVE_PACKAGES = ['electron', 'koffi', 'serialport'];
+
+const bundle = (input: string, outDir: string, name: string, external: string[]) =>
   build({
     configFile: false,
     publicDir: false,
     logLevel: 'warn',
-    // The native packages are found where the installer has put them, if at all.
-    ssr: { external: ['electron', 'koffi', 'serialport'], noExternal: true },
+    ssr: { external, noExternal: true },
     build: {
       ssr: input,
       outDir,
@@ -39,10 +41,10 @@ const bundle = (input: string, outDir: string, name: string) =>
   });
 
 /** Builds the host into `appFolder`, where it expects the built pages in dist/. */
-async function buildHost(appFolder: string): Promise<void> {
+async function buildHost(appFolder: string, external = NATIVE_PACKAGES): Promise<void> {
   const folder = join(appFolder, HOST_FOLDER);
   rmSync(folder, { recursive: true, force: true });
-  await Promise.all(Object.entries(SCRIPTS).map(([name, input]) => bundle(input, folder, name)));
+  await Promise.all(Object.entries(SCRIPTS).map(([name, input]) => bundle(input, folder, name, external)));
   for (const [name, source] of Object.entries(FILES)) cpSync(source, join(folder, name));
   const errorReports = { dsn: process.env.SENTRY_DSN ?? '', environment: 'production' };
   writeFileSync(join(folder, 'glitchtip-runtime.json'), JSON.stringify(errorReports));
@@ -50,7 +52,8 @@ async function buildHost(appFolder: string): Promise<void> {
 
 /** An app that starts without being installed. Its own name keeps it out of an installed till's data. */
 export async function buildDemoApp(appFolder: string): Promise<void> {
-  await buildHost(appFolder);
+  // Tests put an update client of their own in the place of the real one.
+  await buildHost(appFolder, [...NATIVE_PACKAGES, 'electron-updater']);
   const demo = { name: `${manifest.name}-demo`, version: manifest.version, main: `${HOST_FOLDER}/main.cjs` };
   writeFileSync(join(appFolder, 'package.json'), JSON.stringify(demo));
 }
