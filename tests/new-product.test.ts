@@ -71,7 +71,7 @@ test('a product made offline with a pack, a photo and stock sells at once and re
 
   const other = await shop.openAs('kwabena');
   await other.getByRole('searchbox', { name: 'Search products' }).fill(NAME);
-  await other.getByRole('button', { name: `Add ${NAME}, ₵18.00, 3 gifts 11 units in stock` }).waitFor();
+  await other.getByRole('button', { name: `Add ${NAME}, ₵18.00, 3 gift trays 11 units in stock` }).waitFor();
 
   await goTo(page, `/product/${product_id}/units`);
   await tray.getByRole('button', { name: /216\.00/ }).click();
