@@ -51,8 +51,9 @@ test('the till is locked by its two keys, and a toast keeps clear of the lock', 
   await unlock(page);
   await lockOf(page).waitFor({ state: 'detached' });
 
-  await scan(page, 'NP-404');
-  const toast = page.getByText('No product found');
+  await addToCart(page, 'Perfumed rice 1 kg');
+  await page.keyboard.press('h');
+  const toast = page.getByText('Sale paused.');
   await toast.waitFor();
   await page.keyboard.press('Control+Backquote');
   const firstKey = await edgesOf(lockOf(page).getByRole('button').first());
