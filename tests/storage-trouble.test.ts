@@ -76,13 +76,10 @@ test('a till that can’t read its products any more is repaired by its cashier,
   await loseProducts(page);
   await shop.cloud.addRule({ when: { path: '/stores/*/bootstrap' }, times: 0, do: { status: 503 } });
   await press(page, 'Repair this device');
-  await sees(page, 'can’t sell until its outlet has been downloaded');
-  await press(page, 'Close Quick Fix Assistant');
-  await press(page, 'Download now');
-  await page.getByText('Refused with 503.', { exact: true }).waitFor();
+  await sees(page, 'did not finish downloading outlet data');
   await shop.cloud.clearRules();
-  await press(page, 'Download now');
-  await page.getByRole('button', { name: 'Download now' }).waitFor({ state: 'detached' });
+  await press(page, 'Repair this device');
+  await sees(page, 'Fixed');
   await sellsAgain(page, before);
 }, 120_000);
 

@@ -151,9 +151,9 @@ async function replaceDatabase(outlets: Outlet[], isDamaged: boolean, report: On
       // What nobody can read any more is not lost by this.
       else if (isDamaged && index < outlets.length - 1) await receiveFrom(index + 1);
       else {
-        const comfort = isDamaged ? '' : `${NOTHING_CHANGED} `;
+        const standing = isDamaged ? OUTLET_DATA_MISSING : NOTHING_CHANGED;
         const name = outlets.length > 1 ? `${outlet.name}: ` : '';
-        throw new Error(comfort + name + errorMessage(error), { cause: error });
+        throw new Error(`${standing} ${name}${errorMessage(error)}`, { cause: error });
       }
     }
   }
