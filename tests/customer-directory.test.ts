@@ -15,8 +15,7 @@ test('offline, a customer is added, edited and pays; the cloud then has the same
   await press(page, 'Add customer');
   await goOffline(page);
   await field(page, 'Name').pressSequentially('Esi Boateng');
-  // At a person's pace: this many digits at once are a scan, which the field does not keep.
-  await field(page, 'Phone').pressSequentially('0244812717', { delay: 100 });
+  await field(page, 'Phone').pressSequentially('0244812717');
   await sees(page, 'A customer with this phone number already exists.');
   await field(page, 'Phone').fill('0551234567');
   await field(page, 'Town').fill('Tafo');

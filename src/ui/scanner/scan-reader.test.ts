@@ -58,7 +58,8 @@ test.each([
 test.each([
   ['a name typed in a burst', 'Kofi Mensah', {}],
   ['a quantity', '1250', {}],
-  ['a phone number typed into a field', '0244812703', { inField: true, gapMs: 70 }],
+  ['a phone number that a program fills in', '0244812703', { inField: true }],
+  ['a barcode with its digits in another order', '6030017001464', { inField: true }],
 ])('%s with nothing behind it is no code', (_, text, pace) => {
   expect(readAll([...text], pace).codes).toEqual([]);
 });

@@ -1,5 +1,7 @@
 // A USB scanner is a keyboard that types a code faster than anybody can. Behind it come Enter, two Enters, Tab or nothing.
 
+import { isPrintedBarcode } from '#lib/barcode.ts';
+
 export const SCAN_MAX_GAP_MS = 80;
 
 /** Some scanners take a moment before Enter. Nobody presses a key this soon after a scan. */
@@ -17,8 +19,6 @@ const BURST_KEYS = 3;
 const SHORTEST_IN_FIELD = 6;
 /** No hand is this quick, however short the code. */
 const SCANNER_GAP_MS = 25;
-/** No hand is this quick for as long as a code. People end fields with Tab, or with nothing, all the time. */
-const LONG_CODE_GAP_MS = 50;
 
 /** Words are typed in bursts too, but have no digits. */
 const looksLikeCode = (text: string): boolean => /^\S*\d\S*$/.test(text);
@@ -54,8 +54,10 @@ export function createScanReader() {
     const code = typed.startsWith(prefix) ? typed.slice(prefix.length) : typed;
     if (code.length < minLength || typed.length < BURST_KEYS) return;
     const gapMs = (at - beganAt) / typed.length;
-    const isLong = typed.length >= SHORTEST_IN_FIELD && (endKey === 'Enter' || gapMs <= LONG_CODE_GAP_MS);
-    if (inField && !((isLong || gapMs <= SCANNER_GAP_MS) && looksLikeCode(code))) return;
+    const isFast = typed.length >= SHORTEST_IN_FIELD || gapMs <= SCANNER_GAP_MS;
+    // People and their programs leave a field by Tab, or by nothing, all the time.
+    const isScan = endKey === 'Enter' ? isFast && looksLikeCode(code) : isPrintedBarcode(code);
+    if (inField && !isScan) return;
     endsWithinMs = endKey ? maxDelay : LATE_END_MS;
     return code.trim();
   }
