@@ -7,10 +7,10 @@ export function barcodeSpellings(code: string): string[] {
 /** This many digits are a barcode, not a name, a price or a count. */
 export const looksLikeBarcode = (text: string): boolean => /^\d{8,}$/.test(text);
 
-/** By its check digit, as printed on goods: a phone number has none. */
+/** By its check digit, as printed on goods: a phone number has none. Eight digits may be a date. */
 export function isPrintedBarcode(text: string): boolean {
   const sum = [...text].reverse().reduce((total, digit, place) => total + Number(digit) * (place % 2 ? 3 : 1), 0);
-  return /^(\d{8}|\d{12,14})$/.test(text) && sum % 10 === 0;
+  return /^\d{12,14}$/.test(text) && sum % 10 === 0;
 }
 
 /** The product for a scanned or typed code: by its whole barcode, else its whole SKU. */
