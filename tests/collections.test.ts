@@ -36,7 +36,7 @@ test('offline, a payment is recorded once however often it is saved, and a chequ
   await sees(page, 'Enter the cheque number');
   await page.getByLabel('Cheque number').fill('000777');
   await page.getByRole('combobox', { name: 'Bank' }).selectOption({ label: 'GCB Bank' });
-  await page.getByRole('textbox', { name: 'Cheque date' }).pressSequentially('01022027', { delay: 100 });
+  await page.getByRole('textbox', { name: 'Cheque date' }).pressSequentially('01022027');
   await press(page, 'Save');
   await sees(page, 'Apply to orders');
   await page.getByRole('dialog').getByRole('button', { name: 'Record payment' }).click();

@@ -7,10 +7,10 @@ test('money is grouped while typed, keeps its caret and its decimal comma, and a
   const page = await kit.open('only=fields');
   const field = page.getByLabel('Received');
   await field.click();
-  await page.keyboard.type('1234.567', { delay: 100 });
+  await page.keyboard.type('1234.567');
   expect(await field.inputValue()).toBe('1,234.56');
   await page.keyboard.press('Home');
-  await page.keyboard.type('98', { delay: 100 });
+  await page.keyboard.type('98');
   expect(await field.inputValue()).toBe('981,234.56');
   await page.getByText('98123456 cents').waitFor();
 
@@ -22,7 +22,7 @@ test('money is grouped while typed, keeps its caret and its decimal comma, and a
   ] as const) {
     // Over the amount that stands there, whose own commas are none of what is typed.
     await field.focus();
-    await page.keyboard.type(typed, { delay: 100 });
+    await page.keyboard.type(typed);
     expect(await field.inputValue()).toBe(shown);
     await field.blur();
     expect(await field.inputValue()).toBe(left);
@@ -36,7 +36,7 @@ test('a part of a whole number is refused with the reason', async () => {
   const [terms, rice] = [page.getByLabel('Payment terms'), page.getByLabel('Quantity of rice')];
   for (const field of [terms, rice]) {
     await field.click();
-    await page.keyboard.type('1.25', { delay: 100 });
+    await page.keyboard.type('1.25');
     await field.blur();
   }
   await page.getByText('Enter a whole number. rice stays at 2.').waitFor();
@@ -75,7 +75,7 @@ test.each([
   ['002348031234567', '+2348031234567'],
 ])('the phone number %s, typed key by key, is stored as %s', async (typed, stored) => {
   const page = await kit.open('only=fields');
-  await page.getByLabel('Mobile number').pressSequentially(typed, { delay: 100 });
+  await page.getByLabel('Mobile number').pressSequentially(typed);
   await page.getByText(`Stored as ${stored}`, { exact: true }).waitFor();
 });
 

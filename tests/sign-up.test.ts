@@ -28,7 +28,7 @@ async function createAccount(page: Page, name: string, number: string): Promise<
   await press(page, 'Detect from my location');
   await sees(page, 'Detected: Ghana');
   await press(page, 'Continue');
-  await field(page, 'Mobile number').pressSequentially(`0${number}`, { delay: 100 });
+  await field(page, 'Mobile number').pressSequentially(`0${number}`);
   await press(page, 'Send code');
   await field(page, '6-digit code').fill('000000');
   await sees(page, 'That code is not right.');
@@ -215,7 +215,7 @@ test('a shop at no address that a map knows opens, and sells three goods of its 
   await page.getByLabel('Country').click();
   await page.getByRole('option', { name: 'Ghana' }).click();
   await press(page, 'Continue');
-  await field(page, 'Mobile number').pressSequentially('0244444440', { delay: 100 });
+  await field(page, 'Mobile number').pressSequentially('0244444440');
   await press(page, 'Send code');
   // The phone drops the page while its owner looks up the code.
   await field(page, '6-digit code').waitFor();
