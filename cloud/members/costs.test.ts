@@ -1,5 +1,6 @@
 import { expect, test } from 'vitest';
 import { DEMO_BUSINESS, DEMO_OUTLETS, demoMemberId, demoProductId, type TestTill, useTestCloud } from '#tests/cloud.ts';
+import { sale } from '../testing/operations.ts';
 
 const cloud = useTestCloud();
 const { adum } = DEMO_OUTLETS;
@@ -36,6 +37,9 @@ test('what goods cost is told to those who may set their prices, in every list, 
   const [place] = await cloud.rows('inventory_locations', { store_id: adum.id, location_type: 'floor' });
   const items = [{ product_id: demoProductId('NP-101'), quantity_ordered: 2, cost_per_unit: 300 }];
   await owner.succeed('POST', '/consignments', { store_id: adum.id, destination_location_id: place.id, items });
+
+  // The demo shop has sold nothing yet in the first hours of a day.
+  await owner.push(sale('sold', 1));
 
   expect(await toldCosts(await cloud.signIn('kwabena'))).toEqual(CALLS);
   expect(await toldCosts(cashier)).toEqual([]);
