@@ -24,12 +24,14 @@ import {
   StickyFooter,
   Text,
   useBoxSize,
+  useTypeScale,
 } from '#ui/index.ts';
 import { BulkOptInBar, PromotionProductGridCard, productColumns } from './product-views.tsx';
 import styles from './promotions.module.css';
 import {
   GRID_PAGE_SIZE,
   LIST_PAGE_SIZE,
+  PROMOTIONS_ALL_COLUMNS,
   PROMOTIONS_EMPTY_PRODUCTS,
   PROMOTIONS_EMPTY_PRODUCTS_HINT,
   PROMOTIONS_FILTERED_EMPTY_COPY,
@@ -66,6 +68,7 @@ export function CampaignProducts({ storeId, campaign, hint, top }: CampaignProdu
     keyValueStorage.getItem(VIEW_MODE_KEY) === 'grid' ? 'grid' : 'list',
   );
   const [boxRef, { width }] = useBoxSize();
+  const textScale = useTypeScale().md / 16;
 
   const rows = products.filter(
     ({ name, sku, subscription }) =>
@@ -94,7 +97,7 @@ export function CampaignProducts({ storeId, campaign, hint, top }: CampaignProdu
     <DataTable
       label={PROMOTIONS_PRODUCTS_TITLE}
       rows={pageRows}
-      columns={productColumns(optIns.stateOf, currency)}
+      columns={productColumns(optIns.stateOf, currency, width >= PROMOTIONS_ALL_COLUMNS * textScale)}
       selection={{ keys: optIns.selected, onChange: optIns.setSelected, nameOf: (row) => row.name }}
     />
   );

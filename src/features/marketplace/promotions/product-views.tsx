@@ -84,7 +84,15 @@ const CampaignPrice = ({ priceCents, currency }: { priceCents: number | null; cu
     <Money cents={priceCents} currency={currency} tone="success" weight="bold" />
   );
 
-export const productColumns = (stateOf: OptIns['stateOf'], currency: string): Column<PromotionProductRow>[] => [
+const Standing = ({ subscription }: PromotionProductRow) =>
+  subscription ? <PromoSubscriptionBadge status={subscription.status} /> : <Text tone="muted">Available</Text>;
+
+/** In a narrow table SKU and status stand under the name. */
+export const productColumns = (
+  stateOf: OptIns['stateOf'],
+  currency: string,
+  isWide: boolean,
+): Column<PromotionProductRow>[] => [
   {
     key: 'name',
     label: 'Product',
@@ -96,17 +104,20 @@ export const productColumns = (stateOf: OptIns['stateOf'], currency: string): Co
           <Text as="div" weight="semiBold" lines={2}>
             {row.name}
           </Text>
-          <Row gap="xs" wrap>
-            <Text variant="sm" tone="muted">
-              {row.sku || '—'}
-              {!row.subscription && ' · Available'}
-            </Text>
-            {row.subscription && <PromoSubscriptionBadge status={row.subscription.status} />}
-          </Row>
+          {!isWide && (
+            <Row gap="xs" wrap>
+              <Text variant="sm" tone="muted">
+                {row.sku || '—'}
+                {!row.subscription && ' · Available'}
+              </Text>
+              {row.subscription && <Standing {...row} />}
+            </Row>
+          )}
         </div>
       </Row>
     ),
   },
+  ...(isWide ? [{ key: 'sku', label: 'SKU', width: 120, render: (row: PromotionProductRow) => row.sku || '—' }] : []),
   {
     key: 'price',
     label: 'Price',
@@ -122,6 +133,7 @@ export const productColumns = (stateOf: OptIns['stateOf'], currency: string): Co
     align: 'right',
     render: (row) => <CampaignPrice priceCents={stateOf(row).priceCents} currency={currency} />,
   },
+  ...(isWide ? [{ key: 'status', label: 'Status', width: 136, render: Standing }] : []),
   {
     key: 'actions',
     label: 'Actions',

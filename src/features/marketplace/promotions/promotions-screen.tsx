@@ -29,6 +29,7 @@ import {
   PROMOTIONS_HINT,
   PROMOTIONS_LOADING_LABEL,
   PROMOTIONS_OFFLINE_COPY,
+  PROMOTIONS_PAGE_WIDTH,
   PROMOTIONS_PHONE_HINT,
   PROMOTIONS_SUBTITLE,
   PROMOTIONS_TITLE,
@@ -87,7 +88,13 @@ export function PromotionsScreen() {
   if (!isSplit && products) return <DetailScreen>{products}</DetailScreen>;
 
   return (
-    <Page eyebrow={outletName} title={PROMOTIONS_TITLE} subtitle={PROMOTIONS_SUBTITLE} scrollable={false}>
+    <Page
+      eyebrow={outletName}
+      title={PROMOTIONS_TITLE}
+      subtitle={PROMOTIONS_SUBTITLE}
+      maxWidth={PROMOTIONS_PAGE_WIDTH}
+      scrollable={false}
+    >
       {offline}
       <LoadState
         of={withoutOfflineBanner(query)}

@@ -5,6 +5,10 @@ import { KIT_WIDE_BREAKPOINT, type Loadable } from '#ui/index.ts';
 export const LIST_PAGE_SIZE = 20;
 export const GRID_PAGE_SIZE = 24;
 export const PROMOTIONS_TABLE_BREAK = KIT_WIDE_BREAKPOINT;
+/** The width from which the table has room for all its columns. */
+export const PROMOTIONS_ALL_COLUMNS = 1000;
+/** A campaign list and such a table side by side. */
+export const PROMOTIONS_PAGE_WIDTH = 1560;
 
 export const PROMOTIONS_TITLE = 'Promotions';
 export const PROMOTIONS_SUBTITLE = 'Marketplace campaign opt-in for this till store.';
