@@ -1,5 +1,5 @@
 import { describe, expect, test } from 'vitest';
-import { DAY_MS, toIso } from '#lib/time.ts';
+import { DAY_MS, HOUR_MS, toIso } from '#lib/time.ts';
 import { DEMO_OUTLETS, DEMO_PEOPLE, demoMemberId, type TestTill, useTestCloud } from '#tests/cloud.ts';
 import type { PushedOperation } from '#tests/cloud-calls.ts';
 import { signToken } from '../../core/signing.ts';
@@ -81,6 +81,7 @@ test('what somebody did in an earlier job is taken from their own till, and noth
   const outbox_author_token = await tokenOf(cashier);
   const made = { ...sale('made'), outbox_author_token, client_timestamp: toIso(Date.now()) };
   const job = `/stores/${DEMO_OUTLETS.adum.id}/staff/${demoMemberId('akosua')}/role`;
+  await cloud.advanceClock(HOUR_MS);
   await owner.succeed('PATCH', job, { role: 'storekeeper' });
   const late = { ...sale('late'), outbox_author_token, client_timestamp: toIso(Date.now() + DAY_MS) };
   expect(await cashier.push(made, late)).toMatchObject([{ success: true }, { code: 'PERMISSION_DENIED' }]);
