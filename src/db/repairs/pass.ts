@@ -1,4 +1,5 @@
 // Brings a file up to the declared schema. It looks before it changes, and only ever adds.
+import { attempt } from '#lib/attempt.ts';
 import { nowIso } from '#lib/time.ts';
 import { dbHooks } from '../hooks.ts';
 import { hasColumn, introspectLocalSchema } from '../introspection.ts';
@@ -9,9 +10,7 @@ import { SCHEMA_LAST_HEAL_AT_KEY } from '../schema-faults.ts';
 import type { LocalDb } from '../types.ts';
 import { PUT_APP_STATE_SQL, stampLocalSchemaVersion } from '../version-stamp.ts';
 import { FOLLOW_UPS, MIRRORED_COLUMN_ENSURES } from './columns.ts';
-import { fillFactsFromNotes } from './facts-from-notes.ts';
 import { respellPaymentMethods } from './payment-methods.ts';
-import { repairShiftedDiscounts } from './shifted-discounts.ts';
 
 interface Repair {
   id: string;
@@ -30,12 +29,22 @@ async function reconcileFloorStock(db: LocalDb): Promise<boolean> {
   return reconcile !== null;
 }
 
+/** Fetched only where an earlier build has left rows: the sign-in on a new till needs none of it. */
+const ofOldRows =
+  (tables: string[], fetch: () => Promise<(db: LocalDb) => Promise<void>>) =>
+  async (db: LocalDb): Promise<boolean> => {
+    if (!(await db.first(tables.map((table) => `SELECT 1 FROM ${table}`).join(' UNION ALL ')))) return true;
+    const repair = await attempt('[LocalDbMigration] A repair could not be fetched', fetch);
+    await repair?.(db);
+    return repair !== undefined;
+  };
+
 /** Each runs once for a file. */
 const DATA_REPAIRS: DataRepair[] = [
   {
     id: 'repair.products.discount_uom_param_swap',
     description: 'Healed products discount↔uom UPDATE param swap + rewritten failed product queue payloads',
-    apply: (db) => repairShiftedDiscounts(db).then(() => true),
+    apply: ofOldRows(['products'], async () => (await import('./shifted-discounts.ts')).repairShiftedDiscounts),
   },
   {
     id: 'repair.inventory.floor_ledger_reconcile_2026_08_08',
@@ -50,7 +59,10 @@ const DATA_REPAIRS: DataRepair[] = [
   {
     id: 'repair.ledger.facts_from_notes',
     description: 'Filled the columns of facts that stood in notes alone',
-    apply: (db) => fillFactsFromNotes(db).then(() => true),
+    apply: ofOldRows(
+      ['credit_transactions', 'transactions'],
+      async () => (await import('./facts-from-notes.ts')).fillFactsFromNotes,
+    ),
   },
 ];
 

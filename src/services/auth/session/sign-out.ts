@@ -3,7 +3,6 @@ import { attempt } from '#lib/attempt.ts';
 import { SECOND_MS } from '#lib/time.ts';
 import { isOnline } from '#platform/network.ts';
 import { secureStorage } from '#platform/secure-storage.ts';
-import { forgetNeedlessAuthorTokens } from '#services/outbox/forget-tokens.ts';
 import { useAuthStore } from '#stores/auth-store.ts';
 import type { SessionEndCause } from '../hooks.ts';
 import { clearSessionPolicyActivity } from './activity.ts';
@@ -24,6 +23,9 @@ async function revokeStoredSession(): Promise<void> {
   await withTimeoutOr(revoking, REVOKE_WAIT_MS, undefined);
 }
 
+/** Fetched here, as the sign-in screen needs none of it. */
+const forgetTokens = async () => (await import('#services/outbox/forget-tokens.ts')).forgetNeedlessAuthorTokens();
+
 /** Without a cause it is the user's own "Log out", the one sign-out that wipes cart and parked tills. */
 export function logout(cause: SessionEndCause = 'logout'): Promise<void> {
   return trackedAction(async () => {
@@ -34,7 +36,7 @@ export function logout(cause: SessionEndCause = 'logout'): Promise<void> {
     useAuthStore.setState({ ...SIGNED_OUT, deviceAuthStatus: null });
     await clearSessionStateOnLogout(end);
     // Without a network they may sign in again here before anybody can send what they did.
-    if (await isOnline()) await attempt('[AuthService] Failed to forget author tokens', forgetNeedlessAuthorTokens);
+    if (await isOnline()) await attempt('[AuthService] Failed to forget author tokens', forgetTokens);
   }, failureText('Logout failed'));
 }
 
