@@ -11,9 +11,8 @@ import {
   Button,
   confirm,
   DetailPane,
-  getAvatarPalette,
-  Icon,
   IconButton,
+  IconDisc,
   KeyValueList,
   LoadState,
   Row,
@@ -38,14 +37,9 @@ const WRITE = { refreshes: [mailboxQuery], onError: (error: unknown) => showErro
 export const senderOf = (message: StaffMessage): string =>
   [message.sender_first_name, message.sender_last_name].filter(Boolean).join(' ');
 
-export function MessageMark({ message }: { message: StaffMessage }) {
-  const { background, foreground } = getAvatarPalette(message.id);
-  return (
-    <span className={styles.mark} style={{ background, color: foreground }}>
-      <Icon name={message.type === 'announcement' ? 'megaphone-outline' : 'chatbubble-outline'} />
-    </span>
-  );
-}
+export const MessageMark = ({ message }: { message: StaffMessage }) => (
+  <IconDisc size={40} icon={message.type === 'announcement' ? 'megaphone-outline' : 'chatbubble-outline'} />
+);
 
 function Frame({
   message,

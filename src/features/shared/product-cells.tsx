@@ -16,8 +16,6 @@ export const ProductThumb = ({
   ...look
 }: { product: PicturedProduct } & Pick<AvatarProps, 'size' | 'borderRadius'>) => (
   <ProductListThumb
-    name={product.name}
-    seed={product.id}
     imageUrl={product.imageUrl}
     thumbnailUrl={product.imageThumbnailUrl}
     localPath={product.imagePath}

@@ -60,8 +60,6 @@ export function CatalogueScreen() {
         variant="inset"
         leading={
           <ProductListThumb
-            name={item.name}
-            seed={item.id}
             imageUrl={item.image_url}
             thumbnailUrl={item.image_thumbnail_url}
             localPath={item.image_path}

@@ -84,6 +84,7 @@ export function WarehouseStockScreen() {
         rows={rows}
         empty="No products found"
         rowOf={(item) => ({
+          sign: 'cube-outline',
           title: item.name,
           subtitle: item.sku || 'No SKU',
           trailingValue: item.stock_quantity ? stacks.shortLabel(item.id, item.stock_quantity, item.base_uom_id) : '0',

@@ -19,12 +19,22 @@ export interface TreemapChartProps {
   emptyLabel?: string;
   height?: number;
   fill?: boolean;
+  /** Of people, who have initials. */
+  people?: boolean;
 }
 
 const TILE_GAP = 3;
 
 export function TreemapChart(props: TreemapChartProps) {
-  const { cells, selectedId, onCellPress, emptyLabel = 'No cashier sales for this period', height = 280, fill } = props;
+  const {
+    cells,
+    selectedId,
+    onCellPress,
+    emptyLabel = 'No cashier sales for this period',
+    height = 280,
+    fill,
+    people,
+  } = props;
   const [hostRef, host] = useBoxSize();
   const drawn = cells.filter(({ value }) => value > 0);
   if (drawn.length === 0) return <ChartEmpty label={emptyLabel} />;
@@ -45,7 +55,7 @@ export function TreemapChart(props: TreemapChartProps) {
           <>
             {width >= 88 && height >= 56 && (
               <>
-                {height >= 96 && <span className={styles.initials}>{getInitials(cell.label)}</span>}
+                {people && height >= 96 && <span className={styles.initials}>{getInitials(cell.label)}</span>}
                 <span className="clip">{cell.label}</span>
                 <b className="clip num">{cell.formattedValue}</b>
               </>

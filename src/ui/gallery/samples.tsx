@@ -51,7 +51,7 @@ export const PRODUCT_COLUMNS: Column<Product>[] = [
     sortable: true,
     render: ({ name }) => (
       <Row gap="md">
-        <ProductListThumb name={name} />
+        <ProductListThumb />
         <Text weight="semiBold" lines={2}>
           {name}
         </Text>
@@ -79,7 +79,7 @@ export const PRODUCT_COLUMNS: Column<Product>[] = [
 
 export const productRow = ({ id, name, price }: Product) => (
   <ListRow
-    leading={<ProductListThumb name={name} />}
+    leading={<ProductListThumb />}
     title={name}
     subtitle={id}
     value={formatCurrency(price)}

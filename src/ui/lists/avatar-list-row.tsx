@@ -1,5 +1,6 @@
 import type { ReactNode } from 'react';
 import { StatusBadge } from '../controls/badge.tsx';
+import type { IconName } from '../controls/icon.tsx';
 import { Text } from '../controls/text.tsx';
 import type { Tone } from '../theme/tones.ts';
 import { Avatar } from './avatar.tsx';
@@ -26,8 +27,9 @@ interface AvatarListRowProps
   trailingBadge?: string;
   badgeTone?: Tone;
   avatarSeed?: string | null;
+  /** Of a thing, in place of initials. Its picture is a square. */
+  sign?: IconName;
   avatarSize?: number;
-  avatarBorderRadius?: number;
   avatarImageUrl?: string | null;
   avatarThumbnailUrl?: string | null;
   avatarLocalPath?: string | null;
@@ -58,9 +60,18 @@ function Standing(props: AvatarListRowProps) {
   );
 }
 
-/** The row of a customer, a supplier, a product: a `ListRow` that starts with its picture or initials. */
+/** The row of a customer, a supplier, a product: a `ListRow` that starts with its picture, its initials or its sign. */
 export function AvatarListRow(props: AvatarListRowProps) {
-  const { title, titleBadge, variant = 'card', trailingBadge, trailingLabel, trailingValueBadge, trailingMeta } = props;
+  const {
+    title,
+    titleBadge,
+    variant = 'card',
+    sign,
+    trailingBadge,
+    trailingLabel,
+    trailingValueBadge,
+    trailingMeta,
+  } = props;
   const card = variant === 'card';
   const figure = trailingBadge
     ? { note: <StatusBadge label={trailingBadge} tone={props.badgeTone} /> }
@@ -81,8 +92,9 @@ export function AvatarListRow(props: AvatarListRowProps) {
         <Avatar
           name={title}
           seed={props.avatarSeed}
+          sign={sign}
           size={props.avatarSize ?? (card ? 40 : 36)}
-          borderRadius={props.avatarBorderRadius ?? (card ? 12 : 999)}
+          borderRadius={card ? 12 : sign ? 10 : 999}
           imageUrl={props.avatarImageUrl}
           thumbnailUrl={props.avatarThumbnailUrl}
           localPath={props.avatarLocalPath}
@@ -101,6 +113,7 @@ interface QueueRowProps extends RowBasics {
   statusLabel: string;
   statusTone?: Tone;
   avatarSeed?: string | null;
+  sign?: IconName;
 }
 
 /** An order or a delivery that waits: who, how much, how it stands. */
@@ -110,12 +123,13 @@ export function SalesStockQueueRow({
   statusLabel,
   statusTone,
   avatarSeed,
+  sign,
   ...row
 }: QueueRowProps) {
   return (
     <ListRow
       {...row}
-      leading={<Avatar name={row.title} seed={avatarSeed} />}
+      leading={<Avatar name={row.title} seed={avatarSeed} sign={sign} />}
       value={trailingDisplay ?? trailingFull}
       fullValue={trailingFull}
       note={statusLabel}

@@ -1,46 +1,60 @@
 import { pendingLocalImagePath } from '#platform/images/image-paths.ts';
+import type { IconName } from '../controls/icon.tsx';
+import { IconDisc } from '../controls/icon-disc.tsx';
 import { cx } from '../cx.ts';
 import styles from './avatar.module.css';
 import { getAvatarPalette, getInitials } from './initials.ts';
 import { type ImageSources, ProductImage } from './product-image.tsx';
 
-/** The unit in "Baked beans 400 g" is no word to take an initial from. */
-const SIZE = /\b\d[\d.,]*\s*([mk]?g|[mc]?l|ltrs?|litres?|[mc]?m|oz|lbs?|pcs?)\b/gi;
-
-export interface AvatarProps extends ImageSources {
-  name: string;
-  /** Chooses the colour; the name by default. An id keeps it through a renaming. */
-  seed?: string | null;
+interface PictureProps extends ImageSources {
   size?: number;
   borderRadius?: number;
   className?: string;
 }
 
-/** A thing's picture, or its initials on a colour of its own. */
-export function ProductListThumb(props: AvatarProps) {
-  const { name, seed, imageUrl, thumbnailUrl, size = 36, borderRadius = Math.round(size * 0.3), className } = props;
+export interface AvatarProps extends PictureProps {
+  name: string;
+  /** Chooses the colour; the name by default. An id keeps it through a renaming. */
+  seed?: string | null;
+  /** Of a thing: only people and businesses are known by initials. */
+  sign?: IconName;
+}
+
+function Initials({ name, seed, size, borderRadius, className }: AvatarProps & { size: number }) {
   const { background, foreground } = getAvatarPalette(seed || name || 'x');
-  const localPath = pendingLocalImagePath(props.localPath);
-  const box = { width: size, height: size, borderRadius };
-  const initials = (
+  const colors = { backgroundColor: background, color: foreground };
+  return (
     <span
       aria-hidden
       className={cx(styles.avatar, className)}
-      style={{ ...box, backgroundColor: background, color: foreground, fontSize: Math.round(size * 0.36) }}
+      style={{ width: size, height: size, borderRadius, ...colors, fontSize: Math.round(size * 0.36) }}
     >
-      {getInitials(name.replace(SIZE, '') || name)}
+      {getInitials(name)}
     </span>
   );
-  if (!imageUrl && !thumbnailUrl && !localPath) return initials;
+}
+
+/** A person's or a business's picture, or its initials on a colour of its own. */
+export function Avatar({ size = 36, borderRadius = 999, ...props }: AvatarProps) {
+  const { sign, imageUrl, thumbnailUrl, className } = props;
+  const localPath = pendingLocalImagePath(props.localPath);
+  const withoutPicture = sign ? (
+    <IconDisc icon={sign} size={size} className={className} style={{ borderRadius }} />
+  ) : (
+    <Initials {...props} size={size} borderRadius={borderRadius} />
+  );
+  if (!imageUrl && !thumbnailUrl && !localPath) return withoutPicture;
   return (
     <ProductImage
       {...{ imageUrl, thumbnailUrl, localPath, className }}
-      style={box}
+      style={{ width: size, height: size, borderRadius }}
       showLoading={false}
-      fallback={initials}
+      fallback={withoutPicture}
     />
   );
 }
 
-/** The same for a person or a business: round. */
-export const Avatar = (props: AvatarProps) => <ProductListThumb borderRadius={999} {...props} />;
+/** The picture of goods, or their sign. */
+export const ProductListThumb = ({ size = 36, borderRadius = Math.round(size * 0.3), ...picture }: PictureProps) => (
+  <Avatar name="" sign="cube-outline" size={size} borderRadius={borderRadius} {...picture} />
+);

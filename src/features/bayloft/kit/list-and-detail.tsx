@@ -66,8 +66,7 @@ export const ProductRow = ({ product, ...row }: ProductRowProps) => (
     variant="inset"
     showChevron
     title={product.name}
-    avatarSeed={product.id}
-    avatarBorderRadius={10}
+    sign="cube-outline"
     avatarImageUrl={product.imageUrl}
     avatarThumbnailUrl={product.imageThumbnailUrl}
     avatarLocalPath={product.imagePath}

@@ -46,8 +46,6 @@ const headerOf = ({ product }: ProductDetails) => ({
   subtitle: productRowSubtitle(product),
   leading: (
     <ProductListThumb
-      name={product.name}
-      seed={product.id}
       size={44}
       imageUrl={product.image_url}
       thumbnailUrl={product.image_thumbnail_url}

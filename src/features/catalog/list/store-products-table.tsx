@@ -73,8 +73,7 @@ function ProductCard({ row, currency }: { row: StoreProductRow; currency: string
           codes && row.expiresOn && expiry,
         ) || undefined
       }
-      avatarSeed={row.id}
-      avatarBorderRadius={10}
+      sign="cube-outline"
       avatarImageUrl={row.imageUrl}
       avatarThumbnailUrl={row.imageThumbnailUrl}
       avatarLocalPath={row.imagePath}

@@ -1,6 +1,7 @@
 import { useEffect, useEffectEvent, useRef, useState } from 'react';
 import { usePermission } from '#features/auth/use-permission.ts';
 import { useLocalQuery } from '#features/shared/use-local-query.ts';
+import { walkInSign } from '#features/shared/walk-in-sign.ts';
 import { useSafeBackHandler } from '#features/shell/navigation.tsx';
 import { useShortcut, useShortcutLabel } from '#features/till/shortcuts/use-shortcut.ts';
 import { isDesktopHost } from '#platform/runtime.ts';
@@ -134,7 +135,7 @@ function Account(props: CustomerDetailScreenProps & { profile: CustomerProfile; 
   const header = {
     title: name,
     subtitle: formatCustomerDetailMeta(customer),
-    leading: <Avatar name={name} seed={customer.id} size={40} />,
+    leading: <Avatar name={name} seed={customer.id} sign={walkInSign(name)} size={40} />,
     onBack,
     actions: (
       <Row>

@@ -1,4 +1,5 @@
 import type { ReactNode } from 'react';
+import { walkInSign } from '#features/shared/walk-in-sign.ts';
 import { formatStoreDay } from '#lib/calendar/index.ts';
 import { phoneText } from '#lib/phone.ts';
 import { dotted } from '#lib/values.ts';
@@ -80,7 +81,7 @@ export function CustomerTable({ rows, currencyCode, coveredIds, empty, onOpen, o
       flex: 2,
       render: (customer) => (
         <Row>
-          <Avatar name={customer.name} seed={customer.id} size={36} />
+          <Avatar name={customer.name} seed={customer.id} sign={walkInSign(customer.name)} size={36} />
           <Text weight="semiBold" lines={1}>
             {getCustomerDisplayName(customer)}
           </Text>
@@ -129,7 +130,7 @@ export function CustomerTable({ rows, currencyCode, coveredIds, empty, onOpen, o
     return (
       <ListRow
         {...(cents !== 0 && moneyFigure(Math.abs(cents), currencyCode))}
-        leading={<Avatar name={customer.name} seed={customer.id} size={36} />}
+        leading={<Avatar name={customer.name} seed={customer.id} sign={walkInSign(customer.name)} size={36} />}
         title={getCustomerDisplayName(customer)}
         titleBadge={badges(customer)}
         subtitle={placeOf(customer) || phoneText(customer.phone)}

@@ -5,11 +5,10 @@ import { AvatarListRow } from '#ui/index.ts';
 export const renderVanLine = (line: BagStockLine) => (
   <AvatarListRow
     variant="inset"
-    avatarBorderRadius={10}
+    sign="cube-outline"
     title={line.product_name}
     subtitle={firstText(line.sku, line.barcode)}
     trailingValue={String(line.quantity_base)}
-    avatarSeed={line.product_id}
     avatarImageUrl={line.image_url}
     avatarThumbnailUrl={line.image_thumbnail_url}
     avatarLocalPath={line.image_path}

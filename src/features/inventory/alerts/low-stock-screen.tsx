@@ -39,8 +39,7 @@ export function InventoryLowStockScreen() {
         }
         subtitle={dotted(product.sku, threshold !== null && `Low at ${inPacks(threshold)}`)}
         trailingValue={inPacks(stock_quantity)}
-        avatarSeed={id}
-        avatarBorderRadius={10}
+        sign="cube-outline"
         avatarImageUrl={product.image_url}
         avatarThumbnailUrl={product.image_thumbnail_url}
         avatarLocalPath={product.image_path}

@@ -112,8 +112,7 @@ export function InventoryGridTable({ model }: { model: InventoryGridModel }) {
             trailingValue={inPacks(row, row.displayedQtyBase)}
             trailingLabel={formatStockStatusLabel(row.stockStatus)}
             trailingTone={productStockTrailingTone(row.stockStatus)}
-            avatarSeed={row.id}
-            avatarBorderRadius={10}
+            sign="cube-outline"
             avatarImageUrl={row.imageUrl}
             avatarThumbnailUrl={row.imageThumbnailUrl}
             avatarLocalPath={row.imagePath}

@@ -198,7 +198,7 @@ export function InventoryIsolationScreen() {
                   trailingValue={isolationUnitsLabel(row.quantity_base)}
                   trailingLabel="Isolated"
                   trailingTone="warning"
-                  avatarSeed={row.product_id}
+                  sign="cube-outline"
                   showChevron
                   onPress={() => offerActions(row)}
                 />

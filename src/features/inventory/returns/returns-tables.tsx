@@ -1,4 +1,5 @@
 import type { ReactNode } from 'react';
+import { walkInSign } from '#features/shared/walk-in-sign.ts';
 import { formatStoreDateTime } from '#lib/calendar/index.ts';
 import { counted } from '#lib/quantity.ts';
 import { WALK_IN_CUSTOMER_NAME } from '#lib/trade/walk-in.ts';
@@ -10,6 +11,7 @@ import {
   ListRow,
   Money,
   moneyFigure,
+  ProductListThumb,
   Row,
   Stack,
   StatusBadge,
@@ -111,7 +113,7 @@ export function ReturnLogTable({ currency, ...table }: TableProps<ReturnLogEntry
         variant="inset"
         {...{ title, subtitle }}
         {...refund}
-        leading={<Avatar name={title} seed={entry.id} />}
+        leading={<Avatar name={title} seed={entry.id} sign={walkInSign(entry.customerName)} />}
         detail={inventoryReturnsLogUnitsLabel(entry)}
         valueTone={outcomeOf(entry).trailingTone}
         note={<Outcome of={entry} />}
@@ -164,7 +166,7 @@ export const ProductReturnsTable = (table: TableProps<ProductReturnSummary>) => 
         variant="inset"
         title={summary.productName}
         subtitle={formatReasonTallies(summary.reasons)}
-        leading={<Avatar name={summary.productName} seed={summary.productKey} />}
+        leading={<ProductListThumb />}
         detail={inventoryReturnsLogUnitsLabel(summary)}
         value={counted(summary.returnCount, 'return')}
         valueTone={outcomeOf(summary).trailingTone}

@@ -94,7 +94,7 @@ export function EscrowActivityMobileRow({ row, place }: { row: EscrowActivityEve
   const detail = escrowActivityDetailText(row, place.money);
   return (
     <ListRow
-      leading={<Avatar name={actorOf(row)} />}
+      leading={<Avatar name={actorOf(row)} sign={row.actorName ? undefined : 'settings-outline'} />}
       title={<EventState row={row} />}
       subtitle={`${actorOf(row)} · ${place.when(row.createdAt)}`}
       detail={detail && <EscrowActivityDetailPreview full={detail} />}

@@ -99,7 +99,7 @@ export const productColumns = (
     flex: 1.5,
     render: (row) => (
       <Row>
-        <ProductListThumb name={row.name} imageUrl={row.image_url} thumbnailUrl={row.image_thumbnail_url} />
+        <ProductListThumb imageUrl={row.image_url} thumbnailUrl={row.image_thumbnail_url} />
         <div className={styles.wrapping}>
           <Text as="div" weight="semiBold" lines={2}>
             {row.name}

@@ -2,7 +2,7 @@ import { savedBadge, useIsArriving, useLocalStatus } from '#features/shared/use-
 import { storeAudienceBadges } from '#lib/trade/store-targets.ts';
 import type { HomeOutlet } from '#services/merchant/home.ts';
 import { isSavedHere } from '#services/sync/download/local-status.ts';
-import { Icon, Pressable, ProductListThumb, Spinner, StatusBadge, Text } from '#ui/index.ts';
+import { Avatar, Icon, Pressable, Spinner, StatusBadge, Text } from '#ui/index.ts';
 import { StoreCardMapThumbnail } from '../kit/index.ts';
 import styles from './outlet-card.module.css';
 
@@ -36,7 +36,7 @@ export function OutletCard({ outlet, lastOpened, openingId, onPress }: OutletCar
       {isSaved && !logoUrl ? (
         <StoreCardMapThumbnail size={PICTURE_SIZE} />
       ) : (
-        <ProductListThumb name={name} seed={id} imageUrl={logoUrl} size={PICTURE_SIZE} borderRadius={16} />
+        <Avatar name={name} seed={id} imageUrl={logoUrl} size={PICTURE_SIZE} borderRadius={16} />
       )}
       <span className={styles.lines}>
         <Text weight="semiBold" lines={2}>

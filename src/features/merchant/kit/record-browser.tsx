@@ -5,6 +5,7 @@ import {
   DetailPane,
   EmptyState,
   HelperText,
+  type IconName,
   ListPane,
   ListSkeleton,
   type Loadable,
@@ -51,12 +52,14 @@ export function RecordIdentity(props: {
   id: string;
   name: string;
   avatarName?: string;
+  /** Of a thing, in place of initials. */
+  sign?: IconName;
   line: string;
   children?: ReactNode;
 }) {
   return (
     <Row gap="md">
-      <Avatar name={props.avatarName ?? props.name} seed={props.id || props.name} size={56} />
+      <Avatar name={props.avatarName ?? props.name} seed={props.id || props.name} sign={props.sign} size={56} />
       <Stack gap={2} grow style={{ minWidth: 0, overflowWrap: 'anywhere' }}>
         <Text as="h3" variant="lg" weight="bold">
           {props.name}

@@ -73,7 +73,7 @@ function PackList({ merchantId }: { merchantId: string }) {
         matches={({ name, description }, query) => `${name} ${description ?? ''}`.toLowerCase().includes(query)}
         countLine={(count) => `${count} PACK${count === 1 ? '' : 'S'}`}
         empty="No role packs yet."
-        rowOf={(pack) => ({ title: pack.name, subtitle: capabilities(pack) })}
+        rowOf={(pack) => ({ sign: 'key-outline', title: pack.name, subtitle: capabilities(pack) })}
         detailTitle="Role pack"
         emptyDetail={{
           icon: 'key-outline',
@@ -94,7 +94,7 @@ function PackDetailPanel({ pack, onEdit, onDelete }: { pack: RolePack; onEdit():
   const { id, name, description, items } = pack;
   return (
     <>
-      <RecordIdentity id={id} name={name} line={capabilities(pack)} />
+      <RecordIdentity sign="key-outline" id={id} name={name} line={capabilities(pack)} />
       <SlimMetricsRibbon
         oneLine
         items={[

@@ -62,6 +62,7 @@ function WarehouseList({ merchantId }: { merchantId: string }) {
       hint="Select a row"
       empty="No warehouses yet. Create one to stock your outlets."
       rowOf={(warehouse) => ({
+        sign: 'business-outline',
         title: nameOf(warehouse),
         subtitle: `${warehouse.code || '—'}${warehouse.is_default ? ' · Default' : ''}`,
         trailingBadge: warehouse.is_default ? 'MAIN' : undefined,
@@ -83,7 +84,7 @@ function WarehouseDetailPanel({ warehouse }: { warehouse: Warehouse }) {
   const { id, code, is_default, is_sellable, location_type, created_at } = warehouse;
   return (
     <>
-      <RecordIdentity id={id} name={nameOf(warehouse)} line={code || 'No code'}>
+      <RecordIdentity sign="business-outline" id={id} name={nameOf(warehouse)} line={code || 'No code'}>
         <MerchantStatusPill label={is_default ? 'Default' : 'Warehouse'} tone={is_default ? 'success' : 'neutral'} />
       </RecordIdentity>
       <SlimMetricsRibbon

@@ -1,4 +1,5 @@
 import { useEffect, useRef, useState } from 'react';
+import { walkInSign } from '#features/shared/walk-in-sign.ts';
 import { useShortcut } from '#features/till/shortcuts/use-shortcut.ts';
 import { formatStoreDate, formatStoreDateTime } from '#lib/calendar/index.ts';
 import { formatCurrency } from '#lib/money.ts';
@@ -128,7 +129,11 @@ export function OrderPanel({ order, steps, corrections, busy, currency, timeZone
       top={
         <>
           <Row>
-            <Avatar name={customerTitle(order)} seed={order.customerId ?? order.id} size={36} />
+            <Avatar
+              name={customerTitle(order)}
+              seed={order.customerId ?? order.id}
+              sign={walkInSign(order.customerName)}
+            />
             <Stack gap={0} grow>
               <Text weight="semiBold">{phoneText(order.customerPhone) || customerTitle(order)}</Text>
               <Text variant="sm" tone="muted" numeric>

@@ -1,3 +1,4 @@
+import { walkInSign } from '#features/shared/walk-in-sign.ts';
 import { formatStoreDate } from '#lib/calendar/index.ts';
 import { formatCurrency } from '#lib/money.ts';
 import { STAGE_ORDER, stageRank } from '#lib/trade/fulfillment-stage.ts';
@@ -60,7 +61,9 @@ export function OrdersQueueRow({ order, currency, timeZone, wide, onToggleSelect
           {props.showsTick && (
             <Checkbox aria-label={`Select ${title}`} checked={props.batchSelected} onChange={onToggleSelect} />
           )}
-          {(wide || !props.showsTick) && <Avatar name={title} seed={order.customerId ?? order.id} size={36} />}
+          {(wide || !props.showsTick) && (
+            <Avatar name={title} seed={order.customerId ?? order.id} sign={walkInSign(title)} />
+          )}
         </>
       }
       title={title}

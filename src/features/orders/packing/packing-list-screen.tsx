@@ -1,4 +1,5 @@
 import { useState } from 'react';
+import { walkInSign } from '#features/shared/walk-in-sign.ts';
 import { counted } from '#lib/quantity.ts';
 import { router } from '#platform/navigation.ts';
 import {
@@ -101,7 +102,7 @@ export function PackingListScreen() {
     const standing = (ready && 'Ready') || (inProgress && 'In progress') || (queued && 'Queued');
     return (
       <ListRow
-        leading={<Avatar name={page.customer} seed={page.id} size={36} />}
+        leading={<Avatar name={page.customer} seed={page.id} sign={walkInSign(page.customer)} />}
         title={page.customer}
         subtitle={`${page.institution} · ${counted(page.orders.length, 'order')}`}
         value={standing ? `${packed}/${total}` : undefined}

@@ -1,4 +1,5 @@
 import { useEffect, useState } from 'react';
+import { walkInSign } from '#features/shared/walk-in-sign.ts';
 import { router, useRouteParams } from '#features/shell/navigation.tsx';
 import { useTillCurrency } from '#features/till/use-till-currency.ts';
 import { counted } from '#lib/quantity.ts';
@@ -66,7 +67,13 @@ export function ServeScreen() {
 
   const renderRow = (ticket: FulfilmentTicket) => (
     <ListRow
-      leading={<Avatar name={ticket.customerName} seed={ticket.customerId ?? ticket.id} size={36} />}
+      leading={
+        <Avatar
+          name={ticket.customerName}
+          seed={ticket.customerId ?? ticket.id}
+          sign={walkInSign(ticket.customerName)}
+        />
+      }
       title={ticket.customerName}
       titleBadge={<Icon name={handoverIcon(ticket)} size={16} />}
       subtitle={`#${ticket.code} · ${counted(ticket.lines.length, 'item')} · ${formatProcessAge(ticket.placedAt)}`}

@@ -1,5 +1,6 @@
 import { useMemo, useState } from 'react';
 import { SaleOriginBadge, SaleOriginFilterIcon } from '#features/orders/sale-origin-marks.tsx';
+import { walkInSign } from '#features/shared/walk-in-sign.ts';
 import { formatDateGroupLabel, localDateKey } from '#lib/calendar/index.ts';
 import { formatCurrency } from '#lib/money.ts';
 import { counted } from '#lib/quantity.ts';
@@ -77,6 +78,7 @@ function SalesHistoryTicketRow(props: { row: OrderTicket; currency: string; sele
         </>
       }
       avatarSeed={row.customerId ?? row.id}
+      sign={walkInSign(row.customerName)}
       trailingValue={value}
       trailingFull={fullValue}
       trailingValueBadge={label}

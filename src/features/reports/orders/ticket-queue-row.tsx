@@ -1,3 +1,4 @@
+import { walkInSign } from '#features/shared/walk-in-sign.ts';
 import { customerLabelOf } from '#services/reports/orders/ticket-words.ts';
 import type { OrderTicket } from '#services/reports/orders/tickets.ts';
 import { moneyFigure, SalesStockQueueRow, type Tone } from '#ui/index.ts';
@@ -20,6 +21,7 @@ export function TicketQueueRow({ ticket, cents = ticket.valueCents, currency, st
       {...row}
       title={customerLabelOf(ticket)}
       avatarSeed={ticket.customerId}
+      sign={walkInSign(ticket.customerName)}
       trailingFull={fullValue}
       trailingDisplay={value}
       statusLabel={standing.label}

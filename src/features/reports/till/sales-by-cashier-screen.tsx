@@ -71,7 +71,7 @@ export function SalesByCashierScreen() {
         kpi('Top cashier', money(top?.netCents ?? 0), 'trophy-outline', { meta: top?.cashierName }),
       ]}
       chartTitle="Share of sales"
-      chart={<TreemapChart cells={tiles} />}
+      chart={<TreemapChart people cells={tiles} />}
       tableTitle="Cashiers"
       rows={rows}
       columns={[

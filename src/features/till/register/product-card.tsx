@@ -124,7 +124,7 @@ export const ProductCard = memo(function ProductCard({
   const price = formatCurrency(unitPriceCents, currency);
   const stock = formatProductTillStockLabel(product);
   const stockText = fromVan ? `Van ${stock}` : stock;
-  const initials = <ProductListThumb name={name} seed={id} size={64} borderRadius={18} />;
+  const initials = <ProductListThumb size={64} borderRadius={18} />;
 
   function step(direction: -1 | 1): void {
     actions.step(product, direction);

@@ -94,6 +94,7 @@ export function StockReceiveScreen() {
       rows={rows}
       empty="No entries found"
       rowOf={(entry) => ({
+        sign: 'receipt-outline',
         title: entry.reference_number || 'No Ref',
         subtitle: dotted(dayOf(entry.received_at ?? entry.created_at), entry.vendor_name || 'Unknown Vendor'),
         trailingValue: entry.total_cost === null ? undefined : formatCurrency(entry.total_cost, currency),

@@ -104,6 +104,7 @@ export function WarehouseTransfersScreen() {
       rows={rows}
       empty="No transfers found"
       rowOf={(row) => ({
+        sign: 'swap-horizontal-outline',
         title: row.reference_number ?? 'Transfer',
         subtitle: dotted(dayOf(row.created_at), routeOf(row)),
         trailingValue: counted(row.item_count ?? 0, 'item'),

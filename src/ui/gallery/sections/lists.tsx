@@ -164,8 +164,8 @@ export default function Lists() {
         <ProductImage imageUrl={TIN} />
         <ProductImage size="small" localPath={BROKEN} thumbnailUrl={TIN} alt="Fetched again" />
         <ProductImage size="thumbnail" />
-        <ProductListThumb name="Corned beef" imageUrl={TIN} />
-        <ProductListThumb name="Lost picture" imageUrl={BROKEN} />
+        <ProductListThumb imageUrl={TIN} />
+        <ProductListThumb imageUrl={BROKEN} />
       </Line>
     </Specimen>
   );

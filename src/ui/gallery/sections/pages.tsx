@@ -135,7 +135,7 @@ function Work({ follow }: { follow?: 'before' }) {
   const [stage, setStage] = useState<(typeof STAGES)[number]['key']>('packed');
   const tile = ({ name, price }: Product) => (
     <Card onPress={() => setOpen(true)}>
-      <ProductListThumb name={name} size={48} />
+      <ProductListThumb size={48} />
       <Text variant="sm" weight="semiBold" lines={1}>
         {name}
       </Text>

@@ -93,6 +93,7 @@ function Products({ merchantId }: { merchantId: string }) {
         countLine={(shown) => `${shown < total ? `${shown} of ` : ''}${counted(total, 'product')}`}
         empty={search ? 'No products match.' : 'No products yet.'}
         rowOf={(product) => ({
+          sign: 'cube-outline',
           title: product.name,
           subtitle: dotted(product.sku, `${counted(sellingAt(product), 'outlet')} selling`),
           trailingValue: formatPrice(product.base_price_cents, currency),

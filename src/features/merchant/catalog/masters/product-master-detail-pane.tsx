@@ -41,7 +41,7 @@ export function ProductMasterDetailPane({
   const price = formatPrice(item.base_price_cents, currency);
   return (
     <>
-      <RecordIdentity id={item.id} name={item.name} line={price}>
+      <RecordIdentity sign="cube-outline" id={item.id} name={item.name} line={price}>
         <StatusBadge label={item.is_active ? 'Active' : 'Inactive'} tone={item.is_active ? 'success' : 'danger'} />
       </RecordIdentity>
       <SlimMetricsRibbon
