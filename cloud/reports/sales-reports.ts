@@ -5,6 +5,7 @@ import { wallClock } from '#lib/time-zone.ts';
 import { returnedTaxSql } from '#lib/trade/refunds.ts';
 import { leftBehindTaxSql } from '#lib/trade/short-supply.ts';
 import { shareTax } from '#lib/trade/tax.ts';
+import { tenderShares } from '#lib/trade/tender-shares.ts';
 import { unitsText } from '#lib/trade/unit-counts.ts';
 import { asRecord, type JsonRecord, sumBy } from '#lib/values.ts';
 import { outstandingOf } from './money-reports.ts';
@@ -96,16 +97,10 @@ const byOutlet = ({ outlets }: ReportScope, tickets: Ticket[]) =>
     })),
   );
 
-/** The first share of a split sale carries the ticket. */
 function byTender(sales: Ticket[]) {
-  const shares = sales.flatMap(({ payment_method: method, cents, card_cents }) => {
-    const card = method === 'cash' ? Math.min(cents, card_cents) : 0;
-    if (card <= 0 || card === cents) return { method: card > 0 ? 'card' : method, cents, count: 1 };
-    return [
-      { method, cents: cents - card, count: 1 },
-      { method: 'card', cents: card, count: 0 },
-    ];
-  });
+  const shares = sales.flatMap(({ payment_method: method, cents, card_cents: cardCents, credit_cents: creditCents }) =>
+    tenderShares({ method, cents, cardCents, creditCents }),
+  );
   return ranked(
     groupsOf(shares, (share) => share.method).map((own) => ({
       name: labelOf(own[0].method),

@@ -20,6 +20,8 @@ export interface Ticket {
   discount_cents: number;
   /** Of a cash sale: taken on the card terminal afterwards. */
   card_cents: number;
+  /** Store credit spent on it. */
+  credit_cents: number;
   payment_method: string;
   channel: string;
   /** Whose sale it is, also once a manager has taken it back. */
@@ -54,10 +56,11 @@ export const SOLD_IN_PERIOD = `${SALE_STANDS} AND s.placed_at >= @from AND s.pla
 
 const TICKETS = `ticket AS (
   SELECT s.id, s.placed_at AS at, 0 AS is_return, ${soldTotalSql('s')} AS cents, s.discount_cents, s.payment_method, s.channel,
-    s.cashier_id, s.customer_id, coalesce(s.source ->> 'card_paid_cents', 0) AS card_cents
+    s.cashier_id, s.customer_id, coalesce(s.source ->> 'card_paid_cents', 0) AS card_cents,
+    coalesce(s.source ->> 'creditApplied', 0) AS credit_cents
   FROM sales s WHERE ${SOLD_IN_PERIOD}
   UNION ALL
-  SELECT t.id, t.created_at, 1, -r.total_refund_cents, 0, t.payment_method, s.channel, s.cashier_id, s.customer_id, 0
+  SELECT t.id, t.created_at, 1, -r.total_refund_cents, 0, t.payment_method, s.channel, s.cashier_id, s.customer_id, 0, 0
   FROM sale_returns r CROSS JOIN transactions t ON t.id = r.id CROSS JOIN sales s ON s.id = r.sale_id
   WHERE r.status = 'completed' AND t.deleted_at IS NULL AND t.created_at >= @from AND t.created_at < @to
     AND t.payment_method IS NOT 'replacement' AND ${SALE_STANDS})`;

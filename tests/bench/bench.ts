@@ -3,6 +3,7 @@
 // Certain screens only:             npm run bench -- --screens /merchant/gallery,/product/[id]
 // As on an old PC or a cheap phone: npm run bench -- --brake 6
 // A smaller shop:                   npm run bench -- --products 2000 --sales 5000 --customers 1000 --backlog 100
+// 50,000 sales in the last month:   npm run bench -- --sales 100000 --days 61 --only reports,salesHistory
 // A browser collects its garbage late where memory is plenty. With --low-end it behaves as on a cheap laptop.
 import { availableParallelism, loadavg } from 'node:os';
 import { resolve } from 'node:path';
@@ -60,6 +61,7 @@ const { values } = parseArgs({
     sales: option(50_000),
     customers: option(10_000),
     backlog: option(1000),
+    days: option(170),
     'low-end': { type: 'boolean' },
     brake: option(1),
     only: { type: 'string' },
@@ -71,6 +73,7 @@ const size = {
   sales: Number(values.sales),
   customers: Number(values.customers),
   backlog: Number(values.backlog),
+  days: Number(values.days),
 };
 
 const brake = Number(values.brake);

@@ -16,6 +16,8 @@ export interface Size {
   customers: number;
   /** Sales that wait to be pushed. */
   backlog: number;
+  /** Over how many past days the sales are spread. */
+  days: number;
 }
 
 export interface Rig {

@@ -7,7 +7,7 @@ import { API_BASE_URL } from '#platform/api-base-url.ts';
 import { secureStorage } from '#platform/secure-storage.ts';
 import { withQuery } from '#services/cloud/api-request.ts';
 import { apiFetch } from '#services/cloud/transport.ts';
-import { listCommercialSales } from '#services/reports/commercial-sales.ts';
+import { sumCommercialSales } from '#services/reports/commercial-sales.ts';
 import { fetchMerchantReportData, type ReportData } from '#services/reports/library/api.ts';
 import { computeDayClose } from '#services/reports/till/day-close.ts';
 import { buildConcessionsCsv, listConcessions } from '#services/reports/till/returns-discounts.ts';
@@ -50,7 +50,7 @@ export async function expectLibraryToAgree(storeId: string, from: string, to: st
   const report = (id: string) => readLibrary(id, storeId, from, to);
   const amounts = async (id: string) => (await report(id)).rows.map((row) => row.net_merchandise_cents);
   const net = (rows: { netCents: number }[]) => rows.map((row) => row.netCents);
-  const sales = await listCommercialSales(storeId, from, to);
+  const sales = await sumCommercialSales(storeId, from, to, null);
   const close = computeDayClose(sales, null, listBusinessDates(from, to));
 
   const ofTheClose = {

@@ -50,7 +50,9 @@ export interface TillReportSettings<Data> {
   loadFailed?: string;
 }
 
-type BuildFile = () => { fileName: string; content: string };
+type ReportFile = { fileName: string; content: string };
+
+type BuildFile = () => ReportFile | Promise<ReportFile>;
 
 export interface TillReportExport {
   csv: BuildFile;
@@ -108,7 +110,7 @@ export function useTillReport<Data>(settings: TillReportSettings<Data>) {
   const save = useAction(async (kind: 'csv' | 'pdf', build: BuildFile, { done, failed }: TillReportExport) => {
     if (!gate.canExport) return gate.denyExport();
     try {
-      const { fileName, content } = build();
+      const { fileName, content } = await build();
       if (kind === 'pdf') return await reportExportService.exportPdf(fileName, content);
       await reportExportService.exportCsv(fileName, content);
       showSuccessToast(done);

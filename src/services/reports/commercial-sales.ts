@@ -1,8 +1,16 @@
 // Every sale and return of a period, each once: from `sales`, and from `transactions` where that has no row.
 import { withLocalDb } from '#db/connection.ts';
 import { sqliteOrderableTimestamp } from '#db/timestamps.ts';
+import type { SqlParams } from '#db/types.ts';
 import { attempt } from '#lib/attempt.ts';
-import { addCalendarDay, compareStoreInstantsDesc, listBusinessDates, paddedUtcWindow } from '#lib/calendar/index.ts';
+import {
+  addCalendarDay,
+  compareStoreInstantsDesc,
+  listBusinessDates,
+  paddedUtcWindow,
+  resolveStoreTimezone,
+  storeLocalDayBounds,
+} from '#lib/calendar/index.ts';
 import { nonNegativeCents, wholeCents } from '#lib/money.ts';
 import { personNameSql } from '#lib/trade/person-name.ts';
 import { clearedDebtCents, returnedTaxCents } from '#lib/trade/refunds.ts';
@@ -10,7 +18,9 @@ import { leftBehindSql, leftBehindTaxSql, suppliedAmounts } from '#lib/trade/sho
 import { asRecord, clamp, firstText, type JsonRecord, statusWord } from '#lib/values.ts';
 import { creditAppliedCentsFromMetadata } from '#services/sales/part-paid.ts';
 import { storeFundsStatusToState } from '#services/sales/records/money-status.ts';
-import { RETURN_IS_UNDONE } from '#services/sales/transactions/returns-sql.ts';
+import { originFromVisitId } from '#services/sales/sale-origin.ts';
+import { RETURN_IS_UNDONE, RETURNED_SALE_ID, SOLD_BY } from '#services/sales/transactions/returns-sql.ts';
+import { clockOf, daySql } from './by-the-day.ts';
 import { ORDER_REPORT_DEFAULT_MAX_ROWS, ORDER_REPORT_MAX_WINDOW_DAYS } from './limits.ts';
 import type { PaidTicket } from './orders/ticket-money.ts';
 import { readInParts } from './read-in-parts.ts';
@@ -20,6 +30,8 @@ export interface CommercialSale {
   placedAt: string;
   cashierId: string | null;
   cashierName: string;
+  /** Of a return: who had sold the goods. */
+  soldById: string | null;
   customerName: string | null;
   /** Goods before tax and discount. */
   subtotalCents: number;
@@ -43,6 +55,8 @@ export interface CommercialSale {
   synced: boolean;
   /** Of a return: why, and how much of it came off the customer's debt. */
   returnDetails?: { reason: string | null; debtClearedCents: number };
+  /** How many sales `sumCommercialSales` has added up in it. */
+  tickets?: number;
 }
 
 interface SharedRow {
@@ -58,8 +72,13 @@ interface SharedRow {
   lifecycle_status: string | null;
   details: string | null;
   synced: number;
+  /** Of a return: its sale's, as is `visit_id`. */
+  sold_by: string | null;
+  visit_id: string | null;
+  is_online: number;
   /** Read for returns only. */
   is_undone: number | null;
+  tickets?: number;
 }
 
 interface SalesRow extends SharedRow {
@@ -71,24 +90,63 @@ interface SalesRow extends SharedRow {
   left_behind_tax_cents: number;
 }
 
-const newestSql = (table: string, time: string, columns: string, condition = 'TRUE') => `
+/** Binds the outlet, the first time, and the time after the last. */
+const within = (time: string) => `s.store_id = ? AND s.deleted_at IS NULL AND s.${time} >= ? AND s.${time} < ?`;
+
+const rowsSql = (table: string, time: string, columns: string, condition = 'TRUE') => `
   SELECT s.id, s.${time} AS placed_at, s.cashier_id, c.name AS customer_name,
     COALESCE(${personNameSql('u')}, '') AS cashier_name,
     s.subtotal_cents, s.tax_cents, s.total_cents, s.payment_method, s.synced, ${columns},
+    iif(s.total_cents <= 0, (SELECT ${SOLD_BY} FROM transactions t WHERE t.id = s.id), s.cashier_id) AS sold_by,
+    COALESCE(s.visit_id, iif(s.total_cents <= 0, (SELECT sold.visit_id FROM transactions t
+      JOIN transactions sold ON sold.id = ${RETURNED_SALE_ID} WHERE t.id = s.id), NULL)) AS visit_id,
     iif(s.total_cents <= 0, (SELECT ${RETURN_IS_UNDONE} FROM transactions t WHERE t.id = s.id), 0) AS is_undone
   FROM ${table} s LEFT JOIN users u ON u.id = s.cashier_id LEFT JOIN customers c ON c.id = s.customer_id
-  WHERE s.store_id = ? AND s.deleted_at IS NULL AND s.${time} >= ? AND s.${time} < ? AND ${condition}
-  ORDER BY ${sqliteOrderableTimestamp(`s.${time}`)} DESC LIMIT ${ORDER_REPORT_DEFAULT_MAX_ROWS}`;
+  WHERE ${within(time)} AND ${condition}`;
 
-const SALES_SQL = newestSql(
-  'sales',
-  'placed_at',
-  `s.discount_cents, s.shipping_cents, s.store_funds_status, s.lifecycle_status, s.amount_paid_cents,
-   ${leftBehindSql('s')} AS left_behind_cents, ${leftBehindTaxSql('s')} AS left_behind_tax_cents, s.source AS details`,
-);
+const salesSql = (condition?: string) =>
+  rowsSql(
+    'sales',
+    'placed_at',
+    `s.channel <> 'in_store' AS is_online, s.discount_cents, s.shipping_cents, s.store_funds_status, s.lifecycle_status, s.amount_paid_cents,
+     ${leftBehindSql('s')} AS left_behind_cents, ${leftBehindTaxSql('s')} AS left_behind_tax_cents, s.source AS details`,
+    condition,
+  );
 
 const legacySql = (condition?: string) =>
-  newestSql('transactions', 'created_at', 's.payment_status AS lifecycle_status, s.metadata AS details', condition);
+  rowsSql(
+    'transactions',
+    'created_at',
+    `EXISTS (SELECT 1 FROM orders WHERE id = s.id) AS is_online, s.payment_status AS lifecycle_status,
+     s.metadata AS details`,
+    condition,
+  );
+
+const newest = (sql: string, time: string) =>
+  `${sql} ORDER BY ${sqliteOrderableTimestamp(`s.${time}`)} DESC LIMIT ${ORDER_REPORT_DEFAULT_MAX_ROWS}`;
+
+/**
+ * Nothing is known of such a sale but what its columns say, and no rule cuts any of them. So what holds for the sum of
+ * several also holds for each: all that a report reckons of them can be reckoned of their sum.
+ */
+const IS_PLAIN = `((s.total_cents > 0 AND s.discount_cents = 0 AND s.short_supply_goods_cents = 0
+  AND s.amount_paid_cents = s.total_cents
+  AND instr(COALESCE(s.source, ''), 'redit') = 0 AND instr(COALESCE(s.source, ''), 'card_paid') = 0
+  AND NOT EXISTS (SELECT 1 FROM credit_transactions WHERE transaction_id = s.id)
+  AND NOT EXISTS (SELECT 1 FROM payment_allocations WHERE sale_id = s.id)
+  AND NOT EXISTS (SELECT 1 FROM use_credit_allocations WHERE sale_id = s.id)
+  AND (s.store_funds_status = 'received' OR NOT EXISTS (SELECT 1 FROM transactions WHERE payment_ref = s.id))) IS TRUE)`;
+
+const PLAIN_SUMS_SQL = `
+  SELECT s.id, min(s.placed_at) AS placed_at, s.cashier_id, NULL AS customer_name,
+    (SELECT COALESCE(${personNameSql('u')}, '') FROM users u WHERE u.id = s.cashier_id) AS cashier_name,
+    sum(s.subtotal_cents) AS subtotal_cents, sum(s.tax_cents) AS tax_cents, sum(s.total_cents) AS total_cents,
+    s.payment_method, min(s.synced) AS synced, 0 AS discount_cents, sum(s.shipping_cents) AS shipping_cents,
+    s.store_funds_status, s.lifecycle_status, sum(s.amount_paid_cents) AS amount_paid_cents, 0 AS left_behind_cents, 0 AS left_behind_tax_cents, NULL AS details,
+    s.cashier_id AS sold_by, s.visit_id, s.channel <> 'in_store' AS is_online, 0 AS is_undone, count(*) AS tickets
+  FROM sales s WHERE ${within('placed_at')} AND ${IS_PLAIN}
+  GROUP BY ${daySql('s.placed_at')}, s.cashier_id, s.payment_method, s.store_funds_status, s.lifecycle_status,
+    s.visit_id, s.channel <> 'in_store'`;
 
 /** A deleted row counts too, or the sale would come back through its transaction. */
 const HAS_NO_SALES_ROW = 'NOT EXISTS (SELECT 1 FROM sales WHERE id = s.id)';
@@ -104,6 +162,7 @@ function sharedFields(row: SharedRow, details: JsonRecord, discountCents: number
     placedAt: row.placed_at,
     cashierId: row.cashier_id || null,
     cashierName: row.cashier_name,
+    soldById: row.sold_by || null,
     customerName: row.customer_name,
     subtotalCents: subtotalCents + (isAfterDiscount ? discountCents : 0),
     discountCents,
@@ -116,6 +175,7 @@ function sharedFields(row: SharedRow, details: JsonRecord, discountCents: number
     isReturn,
     returnCents: isReturn ? totalCents + debtClearedCents : 0,
     synced: row.synced === 1,
+    ...(row.tickets && { tickets: row.tickets }),
     ...(isReturn && { returnDetails: { reason: firstText(details.reason), debtClearedCents } }),
   };
 }
@@ -126,6 +186,8 @@ const ticketOf = (row: SharedRow, metadata: JsonRecord): PaidTicket => ({
   paymentMethod: row.payment_method,
   creditAppliedCents: creditAppliedCentsFromMetadata(metadata),
   metadata,
+  origin: originFromVisitId(row.visit_id),
+  saleChannel: row.is_online ? 'marketplace_b2c' : 'pos',
 });
 
 const fromSalesRow = (row: SalesRow): CommercialSale => ({
@@ -157,32 +219,75 @@ function fromTransaction(row: SharedRow): CommercialSale {
   };
 }
 
+/** The padded window of the dates, or of the last 31 of them. With their time zone it ends where the last one does. */
+function windowOf(start: string, end: string, timezone?: string): [fromMs: number, untilMs: number] {
+  const isTooLong = listBusinessDates(start, end).length > ORDER_REPORT_MAX_WINDOW_DAYS;
+  const first = isTooLong ? addCalendarDay(end, 1 - ORDER_REPORT_MAX_WINDOW_DAYS) : start;
+  const { startIso, endIso } = paddedUtcWindow(first, end);
+  const closing = timezone && storeLocalDayBounds(end, timezone).endExclusiveIso;
+  return [Date.parse(startIso), closing ? Date.parse(closing) : Date.parse(endIso) + 1];
+}
+
+/** Returns are read from their transactions, which hold their tax and are there at once; `sale_returns` comes later. */
+async function readBoth(
+  sales: () => Promise<SalesRow[]>,
+  others: (condition?: string) => Promise<SharedRow[]>,
+): Promise<CommercialSale[]> {
+  const found = await attempt('[commercial-source] sales read skipped', async () => (await sales()).map(fromSalesRow));
+  const legacy = await attempt('[commercial-source] legacy transactions read skipped', () =>
+    others(found && HAS_NO_SALES_ROW),
+  );
+  return [...(found ?? []), ...(legacy ?? []).map(fromTransaction)].sort((a, b) =>
+    compareStoreInstantsDesc(a.placedAt, b.placedAt),
+  );
+}
+
 /**
- * Newest first, of at most the last 31 of the dates. The list is wider than the dates and holds voided sales:
- * `countedSales` narrows it. Returns are read from their transactions, which hold their tax and are there at once;
- * `sale_returns` is only made from these later.
+ * For lists: newest first, of at most the last 31 of the dates. It is wider than the dates and holds voided sales, which
+ * `countedSales` leaves out. With a time zone no later sales take the place of the period's own.
  */
 export function listCommercialSales(
   storeId: string,
   start: string,
   end: string,
   maxRows = ORDER_REPORT_DEFAULT_MAX_ROWS,
+  timezone?: string,
 ): Promise<CommercialSale[]> {
   const cap = clamp(Math.floor(maxRows), 0, ORDER_REPORT_DEFAULT_MAX_ROWS);
-  const isTooLong = listBusinessDates(start, end).length > ORDER_REPORT_MAX_WINDOW_DAYS;
-  const first = isTooLong ? addCalendarDay(end, 1 - ORDER_REPORT_MAX_WINDOW_DAYS) : start;
-  const { startIso, endIso } = paddedUtcWindow(first, end);
-  const read = <T>(sql: string) =>
-    readInParts<T>(sql, storeId, Date.parse(startIso), Date.parse(endIso) + 1, { enough: cap });
+  const read = <T>(sql: string, time: string) =>
+    readInParts<T>(newest(sql, time), storeId, ...windowOf(start, end, timezone), { enough: cap });
   return withLocalDb(async () => {
-    const sales = await attempt('[commercial-source] sales read skipped', async () =>
-      (await read<SalesRow>(SALES_SQL)).map(fromSalesRow),
+    const sales = await readBoth(
+      () => read(salesSql(), 'placed_at'),
+      (condition) => read(legacySql(condition), 'created_at'),
     );
-    const legacy = await attempt('[commercial-source] legacy transactions read skipped', () =>
-      read<SharedRow>(legacySql(sales && HAS_NO_SALES_ROW)),
-    );
-    return [...(sales ?? []), ...(legacy ?? []).map(fromTransaction)]
-      .sort((a, b) => compareStoreInstantsDesc(a.placedAt, b.placedAt))
-      .slice(0, cap);
+    return sales.slice(0, cap);
   });
 }
+
+/**
+ * For totals: all sales and returns between two instants. Plain sales come added up, day by day, and all others one by
+ * one, each discounted sale and each return among them.
+ */
+export function sumSalesBetween(
+  storeId: string,
+  fromMs: number,
+  untilMs: number,
+  timezone: string | null,
+): Promise<CommercialSale[]> {
+  const read = <T>(sql: string, values?: SqlParams) => readInParts<T>(sql, storeId, fromMs, untilMs, { values });
+  const clock = clockOf(fromMs, untilMs, resolveStoreTimezone(timezone));
+  return withLocalDb(() =>
+    readBoth(
+      async () => [
+        ...(await read<SalesRow>(PLAIN_SUMS_SQL, clock)),
+        ...(await read<SalesRow>(salesSql(`NOT ${IS_PLAIN}`))),
+      ],
+      (condition) => read(legacySql(condition)),
+    ),
+  );
+}
+
+/** Of the dates, as `listCommercialSales` gives them, but without its cap. */
+export const sumCommercialSales = (storeId: string, start: string, end: string, timezone: string | null) =>
+  sumSalesBetween(storeId, ...windowOf(start, end), timezone);

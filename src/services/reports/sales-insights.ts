@@ -1,12 +1,12 @@
 // What sold between two instants of the device's clock: by product, by category and by day. Returns are not taken off.
+import type { SqlParams } from '#db/types.ts';
 import { businessDateInTimezone } from '#lib/calendar/business-dates.ts';
 import { roundQuantity } from '#lib/quantity.ts';
-import { DAY_MS, SECOND_MS } from '#lib/time.ts';
-import { clockAheadMs } from '#lib/time-zone.ts';
 import { chosenLabelSql, shelfLabelSql } from '#lib/trade/shelf-labels.ts';
 import { soldCentsSql, soldQuantitySql, soldTotalSql } from '#lib/trade/short-supply.ts';
 import { UNIT_SQL, unitsText } from '#lib/trade/unit-counts.ts';
 import { sumBy } from '#lib/values.ts';
+import { clockOf } from './by-the-day.ts';
 import { type AnalyticsQuery, periodOf } from './inventory-analytics.ts';
 import { readInParts } from './read-in-parts.ts';
 import { loadStoreTimezone } from './store-timezone.ts';
@@ -39,7 +39,7 @@ const SOURCES = [
 type SqlOf = (source: (typeof SOURCES)[number]) => string;
 
 /** The sums of each part of the period, still to be added up. */
-async function readSums<Sum>(query: AnalyticsQuery, sqlOf: SqlOf, values?: number[]): Promise<Sum[]> {
+async function readSums<Sum>(query: AnalyticsQuery, sqlOf: SqlOf, values?: SqlParams): Promise<Sum[]> {
   const [from, until] = periodOf(query);
   const sums: Sum[][] = [];
   for (const source of SOURCES)
@@ -70,11 +70,11 @@ interface Performance {
   total_transactions: number;
 }
 
+export const unitsSold = ({ units }: Pick<Performance, 'units'>) =>
+  units.flatMap((json): [string, number][] => JSON.parse(json)).map(([unit, quantity]) => ({ unit, quantity }));
+
 /** "2 box · 5 pcs" */
-export const soldIn = ({ units }: Performance): string =>
-  unitsText(
-    units.flatMap((json): [string, number][] => JSON.parse(json)).map(([unit, quantity]) => ({ unit, quantity })),
-  );
+export const soldIn = (row: Performance): string => unitsText(unitsSold(row));
 
 const performanceOf = (sums: readonly Sold[]): Performance => ({
   shelf_label_name: sums[0]?.label ?? null,
@@ -89,13 +89,21 @@ const hasSold = (row: Performance): boolean => row.total_quantity_sold > 0;
 export interface ProductPerformance extends Performance {
   product_id: string | null;
   product_name: string;
+  product_sku: string | null;
   last_sold_at: string;
+  line_count: number;
+  /** Null when it sold at more than one price. */
+  unit_price_cents: number | null;
 }
 
 interface SoldProduct extends Sold {
   product_id: string | null;
   name: string;
+  sku: string | null;
   lastAt: string;
+  lines: number;
+  lowestCents: number;
+  highestCents: number;
 }
 
 /** Joins the product, and the category that it stands under at the outlet. */
@@ -103,20 +111,29 @@ const withLabel = (productId: string, storeId: string) => `LEFT JOIN products p 
   LEFT JOIN product_categories pc ON pc.id = ${shelfLabelSql(chosenLabelSql(storeId))}`;
 
 const PRODUCTS: SqlOf = (source) => `
-  SELECT sold.*, COALESCE(p.name, sold.product_name, 'Product') AS name, pc.name AS label FROM (
-    SELECT t.store_id, line.product_id, line.product_name, max(${source.soldAt}) AS lastAt, ${soldSql(source)}
+  SELECT sold.*, COALESCE(p.name, sold.product_name, 'Product') AS name, p.sku, pc.name AS label FROM (
+    SELECT t.store_id, line.product_id, line.product_name, max(${source.soldAt}) AS lastAt, count(*) AS lines,
+      min(line.unit_price_cents) AS lowestCents, max(line.unit_price_cents) AS highestCents, ${soldSql(source)}
     FROM ${source.tickets} CROSS JOIN ${source.lines} ON ${source.link}
-    WHERE ${source.counts} AND ${source.quantity} <> 0
+    WHERE ${source.counts} AND ${source.quantity} <> 0 AND t.cashier_id IS COALESCE(?, t.cashier_id)
     GROUP BY COALESCE(line.product_id, line.product_name)
   ) sold ${withLabel('sold.product_id', 'sold.store_id')}`;
 
-/** The best sellers first. */
-export async function getProductPerformance(query: AnalyticsQuery): Promise<ProductPerformance[]> {
-  const sold = await readSums<SoldProduct>(query, PRODUCTS);
+/** The best sellers first, of one cashier or of all. */
+export async function getProductPerformance(
+  query: AnalyticsQuery & { cashierId?: string | null },
+): Promise<ProductPerformance[]> {
+  const sold = await readSums<SoldProduct>(query, PRODUCTS, [query.cashierId ?? null]);
   return [...Map.groupBy(sold, (sum) => sum.product_id ?? sum.name).values()]
     .map((sums) => {
-      const { product_id, name, lastAt } = sums.reduce((last, sum) => (sum.lastAt > last.lastAt ? sum : last));
-      return { ...performanceOf(sums), product_id, product_name: name, last_sold_at: lastAt };
+      const { product_id, name, sku, lastAt } = sums.reduce((last, sum) => (sum.lastAt > last.lastAt ? sum : last));
+      const prices = new Set(sums.flatMap((sum) => [sum.lowestCents, sum.highestCents]));
+      return {
+        ...performanceOf(sums),
+        ...{ product_id, product_name: name, product_sku: sku, last_sold_at: lastAt },
+        line_count: sumBy(sums, (sum) => sum.lines),
+        unit_price_cents: prices.size === 1 ? (sums[0]?.lowestCents ?? null) : null,
+      };
     })
     .filter(hasSold)
     .sort((a, b) => b.total_revenue_cents - a.total_revenue_cents || (a.product_name < b.product_name ? -1 : 1));
@@ -154,7 +171,6 @@ export interface DailySales {
   average_transaction_cents: number;
 }
 
-/** SQLite knows no zones: `clock` says how far the outlet's is ahead, and into what steps the time is cut. */
 const STEP_SQL = '((unixepoch(soldAt) + ahead) / step * step - ahead) * 1000 AS began';
 const CLOCK = '(SELECT ? AS ahead, ? AS step)';
 
@@ -170,24 +186,10 @@ const ITEMS: SqlOf = ({ tickets, lines, link, counts, soldAt, quantity }) => `
         FROM ${tickets} CROSS JOIN ${lines} ON ${link} WHERE ${counts}), ${CLOCK}
   GROUP BY began, unit`;
 
-const WEEK_MS = 7 * DAY_MS;
-const DAY_S = DAY_MS / SECOND_MS;
-/** Every day of every zone begins with one. */
-const QUARTER_HOUR_S = 900;
-
-/** Whole days, unless the clocks change within the period: then parts that lie in one day whichever way. */
-function clockOf({ startDate, endDate }: AnalyticsQuery, timezone: string): [ahead: number, step: number] {
-  const [start, end] = [Date.parse(startDate ?? ''), Date.parse(endDate ?? '')];
-  const ahead = clockAheadMs(start, timezone);
-  for (let ms = start; ms < end + WEEK_MS; ms += WEEK_MS)
-    if (clockAheadMs(ms, timezone) !== ahead) return [0, QUARTER_HOUR_S];
-  return start <= end ? [ahead / SECOND_MS, DAY_S] : [0, QUARTER_HOUR_S];
-}
-
 /** By the outlet's business days, the newest first. */
 export async function getDailySalesSummary(query: AnalyticsQuery): Promise<DailySales[]> {
   const timezone = await loadStoreTimezone(query.storeId);
-  const clock = clockOf(query, timezone);
+  const clock = clockOf(Date.parse(query.startDate ?? ''), Date.parse(query.endDate ?? ''), timezone);
   const dateOf = ({ began }: { began: number }) => businessDateInTimezone(began, timezone);
   const tickets = await readSums<{ began: number; cents: number; tickets: number }>(query, TICKETS, clock);
   const items = await readSums<{ began: number; unit: string; quantity: number }>(query, ITEMS, clock);

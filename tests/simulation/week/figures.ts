@@ -6,7 +6,7 @@ import { loadSnapshot } from '#services/bayloft/snapshot.ts';
 import { canPayOutPosEscrowRow, payoutItemOf } from '#services/marketplace/payouts/hold-rules.ts';
 import { loadPayoutMoneyPicture } from '#services/marketplace/payouts/money-picture.ts';
 import { loadEscrowLog, loadSaleHolds } from '#services/marketplace/payouts/sale-holds.ts';
-import { listCommercialSales } from '#services/reports/commercial-sales.ts';
+import { sumCommercialSales } from '#services/reports/commercial-sales.ts';
 import { readOutletBook } from '#services/reports/dashboard.ts';
 import { fetchMerchantReportData } from '#services/reports/library/api.ts';
 import { collectPaymentsToRecords } from '#services/reports/orders/account-collects.ts';
@@ -66,7 +66,7 @@ type Notebook = ReturnType<typeof notebook>;
 const wordsOf = (tender: string) => tender.toLowerCase();
 
 async function readDay({ note }: Notebook, storeId: string, date: string): Promise<void> {
-  const sales = await listCommercialSales(storeId, date, date);
+  const sales = await sumCommercialSales(storeId, date, date, ZONE);
   const close = computeDayClose(sales, ZONE, [date]);
   note('Day close', 'net sales', date, close.netCents);
   note('Day close', 'returns', date, close.returnCents);

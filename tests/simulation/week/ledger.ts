@@ -163,7 +163,8 @@ export class Ledger {
     post('tickets', date, 1);
     post('discounts', date, couponCents);
     if (tender === 'on account') post('sold on account', date, total);
-    post('sales by tender', `${date} ${tender}`, total - cardCents);
+    const isByCredit = tender === 'cash' && creditCents >= total;
+    post('sales by tender', `${date} ${isByCredit ? 'store credit' : tender}`, total - cardCents);
     post('sales by tender', `${date} card`, cardCents);
     post('sales by cashier', `${date} ${cashier}`, total);
     post('sales by hour', `${date} ${hour}h`, total);

@@ -1,12 +1,20 @@
 import { useMemo, useState } from 'react';
 import { formatLineQuantityWithUnit, formatQuantityNumber } from '#features/orders/line-quantity.ts';
+import { useLocalQuery } from '#features/shared/use-local-query.ts';
 import { useSafeBackHandler } from '#features/shell/navigation.tsx';
 import { holdsSearch } from '#lib/search.ts';
 import { soldUnit } from '#lib/trade/unit-name.ts';
 import { buildLineItemsCsv, buildPickCsv, buildProductsCsv } from '#services/reports/orders/order-csv.ts';
-import { aggregateLineItemsByProduct, type ProductSalesRow } from '#services/reports/orders/product-sales.ts';
+import {
+  aggregateLineItemsByProduct,
+  loadSoldProducts,
+  type ProductSalesRow,
+  soldOfLines,
+} from '#services/reports/orders/product-sales.ts';
 import { ORDER_REPORT_STATUS_OPTIONS } from '#services/reports/orders/statuses.ts';
+import { countTickets } from '#services/reports/orders/ticket-sums.ts';
 import { customerLabelOf, referenceOf } from '#services/reports/orders/ticket-words.ts';
+import { ORDER_REPORT_TABLES } from '#services/reports/orders/tickets.ts';
 import {
   isStandingSale,
   isToPick,
@@ -145,7 +153,16 @@ export function LineItemsView(props: ViewProps) {
     const named = all.filter((line) => holdsSearch(search, line.productName));
     return named.length > 0 ? named : all;
   }, [report.rows, list, search]);
-  const products = useMemo(() => (list === 'products' ? aggregateLineItemsByProduct(lines) : []), [lines, list]);
+  const ofLines = useMemo(() => (list === 'warehouse' ? [] : aggregateLineItemsByProduct(lines)), [lines, list]);
+  // The list may stop, and no figure does.
+  const { sums, query } = report;
+  const isCapped = Boolean(sums);
+  const whole = useLocalQuery(
+    ORDER_REPORT_TABLES,
+    async () => (isCapped && query.data ? loadSoldProducts(props.scope, query.data.range) : null),
+    [isCapped, query.data?.range.startDate?.getTime(), query.data?.range.endDate?.getTime()],
+  );
+  const products = (isCapped && whole.data?.products) || ofLines;
   const picks = useMemo(() => (list === 'warehouse' ? pickRows(lines) : []), [lines, list]);
 
   const files = {
@@ -154,7 +171,19 @@ export function LineItemsView(props: ViewProps) {
     warehouse: { name: 'to_pick', build: () => buildPickCsv(picks) },
   };
   const cards =
-    list === 'warehouse' ? warehouseCards(picks, lines) : lineItemCards(lines, list === 'products', currency);
+    list === 'warehouse'
+      ? warehouseCards(picks, lines)
+      : lineItemCards(
+          products,
+          {
+            orders: sums
+              ? countTickets(sums.tickets.filter(isStandingSale))
+              : new Set(lines.map((line) => line.orderId)).size,
+            units: (isCapped && whole.data?.units) || soldOfLines(lines),
+            isGrouped: list === 'products',
+          },
+          currency,
+        );
   const controls = (
     <>
       <Segmented label="List" options={LISTS} value={list} onChange={(id) => setList(id)} />
@@ -167,7 +196,7 @@ export function LineItemsView(props: ViewProps) {
       title={props.list === 'products' ? 'Sales by Products' : 'Line items'}
       onBack={useSafeBackHandler('/(tabs)/reports')}
       controls={controls}
-      stats={<SlimMetricsRibbon items={untilLoaded(report.query.data, cards)} />}
+      stats={<SlimMetricsRibbon items={untilLoaded(query.data && !(isCapped && whole.loading), cards)} />}
       file={files[list]}
       empty={
         lines.length === 0 && {

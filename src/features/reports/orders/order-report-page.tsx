@@ -184,7 +184,8 @@ export function OrderReportPage(props: OrderReportPageProps) {
             )
           }
         >
-          {ROW_CAP_NOTICE}
+          {ROW_CAP_NOTICE}{' '}
+          {report.sums ? 'The figures hold all of the period.' : 'The figures hold only what was found there.'}
         </Banner>
       )}
       {props.stats}

@@ -127,7 +127,10 @@ export function ReturnsView(props: ViewProps) {
           <>
             {props.focusSaleId && query.data && !focused && <Banner>{SALE_NOT_HERE}</Banner>}
             <SalesStockStatStrip
-              items={untilLoaded(query.data, orderReturnsStatStripItems(ofPeriod, place.currency))}
+              items={untilLoaded(
+                query.data,
+                orderReturnsStatStripItems(report.sums?.tickets ?? ofPeriod, place.currency),
+              )}
             />
           </>
         }

@@ -3,7 +3,7 @@ import { SaleOriginBadge, SaleOriginFilterIcon } from '#features/orders/sale-ori
 import { walkInSign } from '#features/shared/walk-in-sign.ts';
 import { formatDateGroupLabel, localDateKey } from '#lib/calendar/index.ts';
 import { formatCurrency } from '#lib/money.ts';
-import { counted } from '#lib/quantity.ts';
+import { counted as countText } from '#lib/quantity.ts';
 import { nowMs } from '#lib/time.ts';
 import { dotted } from '#lib/values.ts';
 import { router } from '#platform/navigation.ts';
@@ -14,6 +14,7 @@ import {
   salesOutstandingHeaderCents,
   salesReceivedHeaderCents,
 } from '#services/reports/orders/ticket-money.ts';
+import { countTickets, type TicketSum } from '#services/reports/orders/ticket-sums.ts';
 import { customerLabelOf, methodLabelOf } from '#services/reports/orders/ticket-words.ts';
 import { isCancelledTicket, type OrderTicket } from '#services/reports/orders/tickets.ts';
 import { ticketsValueCents } from '#services/reports/orders/view-rows.ts';
@@ -51,11 +52,11 @@ const SALES_PERSPECTIVES_EMPTY_COPY =
 
 type MoneyView = 'all' | 'received' | 'outstanding';
 
-function SalesHistoryDateHeader(props: { title: string; rows: readonly OrderTicket[]; currency: string }) {
+function SalesHistoryDateHeader(props: { title: string; rows: readonly TicketSum[]; currency: string }) {
   const { title, rows } = props;
-  const [sum, count] = [formatCurrency(ticketsValueCents(rows), props.currency), rows.length];
+  const [sum, count] = [formatCurrency(ticketsValueCents(rows), props.currency), countTickets(rows)];
   return (
-    <h2 className={styles.day} aria-label={`${title}, ${sum} from ${counted(count, 'ticket')}`}>
+    <h2 className={styles.day} aria-label={`${title}, ${sum} from ${countText(count, 'ticket')}`}>
       <span>{title}</span>
       <span className="num">{`${sum} (${count})`}</span>
     </h2>
@@ -102,30 +103,47 @@ export function SalesView(props: ViewProps) {
     () => (data ? filterSalesListRows(tickets, moneyView, data.ledgers) : []),
     [tickets, moneyView, data],
   );
+  // The list may stop, and no figure does.
+  const counted = useMemo(
+    () => filterBySaleOrigin<TicketSum>(report.sums?.tickets ?? report.rows, origin),
+    [report.sums, report.rows, origin],
+  );
+  const ledgers = (report.sums ?? data)?.ledgers;
+  const byDay = useMemo(
+    () =>
+      Map.groupBy(ledgers ? filterSalesListRows(counted, moneyView, ledgers) : [], (row) =>
+        localDateKey(row.orderDate, timeZone),
+      ),
+    [counted, moneyView, ledgers, timeZone],
+  );
   const columns = useMemo(() => ticketColumns({ currency, timeZone }), [currency, timeZone]);
   const { visible, picker } = useColumnChoice(COLUMNS_ID, props.scope.storeId, columns, DEFAULT_COLUMNS);
   const groups = useMemo(
     () => ({
       keyOf: (row: OrderTicket) => localDateKey(row.orderDate, timeZone),
-      header: (own: readonly OrderTicket[], day: string) => (
-        <SalesHistoryDateHeader title={formatDateGroupLabel(day, nowMs(), timeZone)} rows={own} currency={currency} />
+      header: (_: readonly OrderTicket[], day: string) => (
+        <SalesHistoryDateHeader
+          title={formatDateGroupLabel(day, nowMs(), timeZone)}
+          rows={byDay.get(day) ?? []}
+          currency={currency}
+        />
       ),
     }),
-    [currency, timeZone],
+    [currency, timeZone, byDay],
   );
 
-  const heldCents = data ? salesHeldHeaderCents(tickets, data.ledgers) : 0;
+  const heldCents = ledgers ? salesHeldHeaderCents(counted, ledgers) : 0;
   const cards: (MetricsRibbonItem & { key: MoneyView })[] = [
     {
       ...({ key: 'received', label: 'Received', icon: 'cash-outline', tone: 'success' } as const),
-      ...moneyFigure(data && salesReceivedHeaderCents(tickets, data.ledgers), currency),
+      ...moneyFigure(ledgers && salesReceivedHeaderCents(counted, ledgers), currency),
       hint: heldCents > 0 ? `of it held ${formatCurrency(heldCents, currency)}` : 'Cleared money on these tickets',
       accessibilityLabel:
         moneyView === 'received' ? 'Received tickets, selected. Tap to show all tickets.' : 'Show received tickets',
     },
     {
       ...({ key: 'outstanding', label: 'Outstanding', icon: 'time-outline', tone: 'warning' } as const),
-      ...moneyFigure(data && salesOutstandingHeaderCents(tickets), currency),
+      ...moneyFigure(data && salesOutstandingHeaderCents(counted), currency),
       hint: 'Still due on these tickets',
       accessibilityLabel:
         moneyView === 'outstanding'
@@ -136,7 +154,7 @@ export function SalesView(props: ViewProps) {
 
   const toggle = ({ id }: OrderTicket) => setOpenId(id === openId ? null : id);
   const open = rows.find(({ id }) => id === openId);
-  const counted = rows.filter((row) => !isCancelledTicket(row));
+  const standing = rows.filter((row) => !isCancelledTicket(row));
   const controls = (
     <>
       <Row role="group" aria-label={SALE_ORIGIN_FILTER_ACCESSIBILITY_LABEL}>
@@ -173,8 +191,8 @@ export function SalesView(props: ViewProps) {
         }
         file={{
           name: 'sales',
-          build: () => buildHistoryCsv(counted, timeZone, { keys: visible, isSales: true }),
-          note: counted.length < rows.length ? 'Cancelled tickets are left out.' : undefined,
+          build: () => buildHistoryCsv(standing, timeZone, { keys: visible, isSales: true }),
+          note: standing.length < rows.length ? 'Cancelled tickets are left out.' : undefined,
         }}
         empty={
           rows.length === 0 && {

@@ -2,7 +2,8 @@
 import { counted } from '#lib/quantity.ts';
 import { sumBy } from '#lib/values.ts';
 import { hasFailedPayout } from '#services/marketplace/payouts/hold-rules.ts';
-import { productSalesGroupKey, soldOfLines } from '#services/reports/orders/product-sales.ts';
+import { type ProductSalesRow, soldOfLines } from '#services/reports/orders/product-sales.ts';
+import { countTickets, type TicketSum } from '#services/reports/orders/ticket-sums.ts';
 import type { OrderTicket } from '#services/reports/orders/tickets.ts';
 import {
   isStandingSale,
@@ -30,14 +31,14 @@ const money = (label: string, cents: number, currency: string) => ({
 export const untilLoaded = <Item extends StatStripItem>(data: unknown, items: Item[]): Item[] =>
   data ? items : items.map((item) => ({ ...item, value: '—', fullValue: undefined }));
 
-export function orderReturnsStatStripItems(rows: Tickets, currency: string): StatStripItem[] {
+export function orderReturnsStatStripItems(rows: readonly TicketSum[], currency: string): StatStripItem[] {
   const sales = rows.filter(isStandingSale);
-  const inStore = sales.filter((row) => row.saleChannel === 'pos').length;
+  const [orders, inStore] = [countTickets(sales), countTickets(sales.filter((row) => row.saleChannel === 'pos'))];
   return [
-    count('orders', 'Orders', sales.length),
+    count('orders', 'Orders', orders),
     money('Value', ticketsValueCents(rows), currency),
     count('in_store', 'In-store', inStore),
-    count('online', 'Online', sales.length - inStore),
+    count('online', 'Online', orders - inStore),
   ];
 }
 
@@ -68,41 +69,49 @@ export const paymentStatStripItems = (
 ];
 
 /** Unit by unit, as long as one takes that in at a glance. */
-function unitsHint(lines: readonly SoldLine[]): string {
-  const units = soldOfLines(lines);
+function unitsHint(units: string): string {
   return units.split(' · ').length > 4 ? 'A carton counts as one' : units;
 }
 
 export const lineItemCards = (
-  lines: readonly SoldLine[],
-  isGrouped: boolean,
+  products: readonly ProductSalesRow[],
+  { orders, units, isGrouped }: { orders: number; units: string; isGrouped: boolean },
   currency: string,
 ): MetricsRibbonItem[] => [
-  { ...count('products', 'Products', distinct(lines.map(productSalesGroupKey))), icon: 'pricetag-outline' },
+  { ...count('products', 'Products', products.length), icon: 'pricetag-outline' },
   {
-    ...count('qty', 'Qty sold', quantityOfLines(lines)),
-    hint: [!isGrouped && counted(lines.length, 'row'), unitsHint(lines)].filter(Boolean).join(': '),
+    ...count('qty', 'Qty sold', quantityOfLines(products)),
+    hint: [
+      !isGrouped &&
+        counted(
+          sumBy(products, (row) => row.lineCount),
+          'row',
+        ),
+      unitsHint(units),
+    ]
+      .filter(Boolean)
+      .join(': '),
     icon: 'layers-outline',
     tone: 'neutral',
   },
   {
     ...money(
       'Sales value',
-      sumBy(lines, (line) => line.subtotalCents),
+      sumBy(products, (row) => row.salesCents),
       currency,
     ),
     hint: 'Before coupons and returns',
     icon: 'cash-outline',
     tone: 'success',
   },
-  { ...count('orders', 'Orders', distinct(lines.map((line) => line.orderId))), icon: 'receipt-outline' },
+  { ...count('orders', 'Orders', orders), icon: 'receipt-outline' },
 ];
 
 export const warehouseCards = (rows: readonly PickRow[], lines: readonly SoldLine[]): MetricsRibbonItem[] => [
   { ...count('products', 'Products', rows.length), icon: 'cube-outline' },
   {
     ...count('qty', 'Total qty', quantityOfLines(rows)),
-    hint: unitsHint(lines),
+    hint: unitsHint(soldOfLines(lines)),
     icon: 'layers-outline',
     tone: 'neutral',
   },

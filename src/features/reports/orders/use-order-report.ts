@@ -69,7 +69,7 @@ export function useOrderReport({ scope, focusSaleId, day }: ViewProps, rules: Vi
   return { ...useOrderFilters(scope, rules, { ...read, data }), preset, setPreset };
 }
 
-type Tickets = Pick<OrderReport, 'orders' | 'institutions' | 'isCapped'>;
+type Tickets = Pick<OrderReport, 'orders' | 'institutions' | 'isCapped'> & Partial<Pick<OrderReport, 'sums'>>;
 
 /** The filters and the search alone, for a view that reads its tickets itself. */
 export function useOrderFilters<Data extends Tickets>(
@@ -94,6 +94,9 @@ export function useOrderFilters<Data extends Tickets>(
     () => (isSearching ? filtered.map((row) => searchTextOf(row, place.timeZone)) : null),
     [filtered, isSearching, place.timeZone],
   );
+  const filterCount =
+    Number(filters.institutionName !== null) +
+    Number(filters.statuses.toSorted().join() !== initial.statuses.toSorted().join());
   const rows = useMemo(
     () => (texts ? filtered.filter((_, index) => texts[index]?.includes(needle)) : filtered),
     [filtered, texts, needle],
@@ -107,9 +110,9 @@ export function useOrderFilters<Data extends Tickets>(
     /** Before the search. */
     filtered,
     rows,
-    filterCount:
-      Number(filters.institutionName !== null) +
-      Number(filters.statuses.toSorted().join() !== initial.statuses.toSorted().join()),
+    filterCount,
+    /** All tickets of a period whose list stops. Nobody can search or filter what was added up. */
+    sums: isSearching || filterCount > 0 ? null : (data?.sums ?? null),
     resetFilters: () => setFilters(initial),
   };
 }

@@ -3,6 +3,7 @@ import { errorMessage } from '#lib/values.ts';
 import { showPrintResultFeedback } from '#services/printing/feedback.ts';
 import { runPrintOrOfferSetup } from '#services/printing/setup-prompt.ts';
 import { printTextSlip } from '#services/printing/text-slip.ts';
+import { listCommercialSales } from '#services/reports/commercial-sales.ts';
 import { ORDER_REPORT_MAX_WINDOW_DAYS } from '#services/reports/limits.ts';
 import { reportExportService } from '#services/reports/report-export.ts';
 import {
@@ -49,7 +50,7 @@ export function DayCloseScreen() {
   });
   const { money, gate } = report;
   const { picked, setPicked } = report;
-  const { close, sales, drawer, received } = report.data ?? {
+  const { close, drawer, received } = report.data ?? {
     ...NO_TOTALS,
     drawer: NO_CASH,
     received: { paidCents: 0, heldCents: 0 },
@@ -119,10 +120,14 @@ export function DayCloseScreen() {
       {...tenderTable(close, report)}
       emptyTitle="No sales in this range"
       exportMenu={report.exportMenu({
-        csv: () => ({
-          fileName,
-          content: buildDayCloseCsv(gate.storeName, gate.generatedBy, close, sales, { drawer, received }),
-        }),
+        csv: async () => {
+          const { start, end } = report.range;
+          const sales = await listCommercialSales(gate.storeId ?? '', start, end, undefined, report.timezone);
+          return {
+            fileName,
+            content: buildDayCloseCsv(gate.storeName, gate.generatedBy, close, sales, { drawer, received }),
+          };
+        },
         pdf: () => ({ fileName, content: page() }),
         done: 'Day close CSV downloaded',
         failed: 'Could not export the day close.',

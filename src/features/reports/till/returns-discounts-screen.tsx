@@ -1,10 +1,11 @@
 import { formatStoreDateTime } from '#lib/calendar/index.ts';
 import { sumBy } from '#lib/values.ts';
+import { ORDER_REPORT_DEFAULT_MAX_ROWS, ROW_CAP_NOTICE } from '#services/reports/limits.ts';
 import { buildConcessionsCsv, type Concession, listConcessions } from '#services/reports/till/returns-discounts.ts';
 import { ListRow } from '#ui/index.ts';
 import { ReportFrame } from '../frame/report-frame.tsx';
 import { useTillReport } from '../use-till-report.ts';
-import { capNoticeOf, loadDayTotals, NO_TOTALS } from './day-totals.ts';
+import { loadDayTotals, NO_TOTALS } from './day-totals.ts';
 import { kpi, moneyColumn } from './report-parts.tsx';
 
 const whatOf = ({ kind, reason }: Concession): string => (reason ? `${kind} · ${reason}` : kind);
@@ -24,6 +25,8 @@ export function ReturnsDiscountsScreen() {
   const { close, rows } = report.data ?? { ...NO_TOTALS, rows: [] };
   const returns = rows.filter((row) => row.kind === 'Return').length;
   const clearedCents = sumBy(rows, (row) => row.debtClearedCents);
+  const listed = rows.slice(0, ORDER_REPORT_DEFAULT_MAX_ROWS);
+  const isCapped = listed.length < rows.length;
   const whenOf = (row: Concession) => formatStoreDateTime(row.placedAt, timezone);
   return (
     <ReportFrame
@@ -31,7 +34,7 @@ export function ReturnsDiscountsScreen() {
       title="Returns & discounts"
       subtitle="This outlet · what was given back or taken off, and by whom"
       columnPrefsId="returns-discounts"
-      notice={capNoticeOf(close)}
+      notice={isCapped ? `${ROW_CAP_NOTICE} The figures hold all of the period.` : undefined}
       kpis={[
         kpi('Returns', money(close.returnCents), 'return-down-back-outline', { meta: `${returns} recorded` }),
         kpi('Discounts', money(close.discountCents), 'pricetag-outline', {
@@ -42,7 +45,7 @@ export function ReturnsDiscountsScreen() {
           : []),
       ]}
       tableTitle="Newest first"
-      rows={rows}
+      rows={listed}
       columns={[
         { key: 'when', label: 'When', width: 180, render: whenOf },
         { key: 'what', label: 'What', width: 200, render: whatOf },
@@ -66,7 +69,7 @@ export function ReturnsDiscountsScreen() {
       exportMenu={report.exportMenu({
         csv: () => ({
           fileName: `returns_discounts_${report.range.start}.csv`,
-          content: buildConcessionsCsv(rows, close.isCapped),
+          content: buildConcessionsCsv(listed, isCapped),
         }),
         done: 'Returns and discounts CSV downloaded',
         failed: 'Could not export returns and discounts.',

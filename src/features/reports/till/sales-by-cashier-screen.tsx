@@ -1,6 +1,6 @@
 import { previousTillBusinessRange } from '#lib/calendar/index.ts';
 import { counted } from '#lib/quantity.ts';
-import { listCommercialSales } from '#services/reports/commercial-sales.ts';
+import { sumCommercialSales } from '#services/reports/commercial-sales.ts';
 import {
   buildCashierPerformance,
   CASHIER_TREEMAP_FILLS,
@@ -15,21 +15,20 @@ import { buildPieCells, Sparkline, TreemapChart } from '#ui/charts/index.ts';
 import { Avatar, ListRow } from '#ui/index.ts';
 import { ReportFrame } from '../frame/report-frame.tsx';
 import { useTillReport } from '../use-till-report.ts';
-import { capNoticeOf, loadDayTotals, NO_TOTALS, type Period } from './day-totals.ts';
+import { loadDayTotals, NO_TOTALS, type Period } from './day-totals.ts';
 import { countColumn, formatCount, kpi, moneyColumn } from './report-parts.tsx';
 
 const DELTA_COLORS = { up: 'var(--success-ink)', down: 'var(--danger-ink)', flat: undefined };
 
 async function loadCashiers({ storeId, range, timezone, preset }: Period & { preset: string }) {
   const sparklineDates = sparklineDatesForRange(range.dates);
-  const sales = await listCommercialSales(storeId, sparklineDates[0] ?? range.start, range.end);
+  const sales = await sumCommercialSales(storeId, sparklineDates[0] ?? range.start, range.end, timezone);
   const close = computeDayClose(sales, timezone, range.dates);
   const before = (await loadDayTotals({ storeId, timezone, range: previousTillBusinessRange(preset, timezone) })).close;
   return {
     close,
     rows: buildCashierPerformance({ sales, timezone, dates: range.dates, sparklineDates }),
-    // Totals that were cut short can't be compared.
-    delta: close.isCapped || before.isCapped ? null : formatNetDelta(close.netCents, before.netCents, preset),
+    delta: formatNetDelta(close.netCents, before.netCents, preset),
   };
 }
 
@@ -60,7 +59,6 @@ export function SalesByCashierScreen() {
       title="Sales by cashier"
       subtitle="This outlet · who sold how much"
       columnPrefsId="sales-by-cashier"
-      notice={capNoticeOf(close)}
       kpis={[
         kpi('Net', money(close.netCents), 'cash-outline', {
           metricId: 'net_merchandise',
@@ -94,10 +92,7 @@ export function SalesByCashierScreen() {
       emptyTitle="No sales in this range"
       emptyHint="Cashiers rank here once they ring up sales."
       exportMenu={report.exportMenu({
-        csv: () => ({
-          fileName: `sales_by_cashier_${report.range.start}.csv`,
-          content: buildCashierCsv(rows, close.isCapped),
-        }),
+        csv: () => ({ fileName: `sales_by_cashier_${report.range.start}.csv`, content: buildCashierCsv(rows) }),
         done: 'Cashier sales CSV downloaded',
         failed: 'Could not export cashier sales.',
       })}

@@ -2,7 +2,6 @@ import { counted } from '#lib/quantity.ts';
 import { type DayClose, formatTenderMethod, type TenderTotal } from '#services/reports/till/day-close.ts';
 import { buildPieCells } from '#ui/charts/index.ts';
 import { ListRow } from '#ui/index.ts';
-import { capNoticeOf } from './day-totals.ts';
 import { countColumn, moneyColumn } from './report-parts.tsx';
 
 type Look = { money(cents: number): string; mode: Parameters<typeof buildPieCells>[2] };
@@ -20,7 +19,6 @@ export const tenderChart = ({ tender, netCents }: DayClose, { money, mode }: Loo
 });
 
 export const tenderTable = (close: DayClose, { money }: Look) => ({
-  notice: capNoticeOf(close),
   tableTitle: 'Tender',
   columns: [
     { key: 'method', label: 'Tender', width: 180, render: (row: TenderTotal) => formatTenderMethod(row.method) },

@@ -21,8 +21,10 @@ export interface OrderReportQuery {
   statuses?: readonly OrderReportStatusKey[];
   /** For somebody who may see only their own sales. */
   cashierId?: string | null;
-  /** Leaves out what has nothing more to collect, so that newer sales don't push an old debt past the cap. */
+  /** Leaves out what has nothing more to collect, and reads the rest without a cap. */
   owingOnly?: boolean;
+  /** Leaves out what was handed over at the till. Within a window it reads the rest without a cap. */
+  ordersOnly?: boolean;
   /** Reads the outlet's escrow sales, in place of the window, the cap and the cashier. */
   escrow?: EscrowScope;
 }
@@ -51,6 +53,10 @@ function windowOf(query: OrderReportQuery): { startDate?: Date; endDate?: Date }
   return { startDate: keepsStart ? start : startOfDay(earliest), endDate };
 }
 
+/** Few sales are a debt or an order, and who works through these needs each. */
+const mostRowsOf = ({ owingOnly, ordersOnly, unbounded }: OrderReportQuery): number =>
+  owingOnly || (ordersOnly && !unbounded) ? Number.MAX_SAFE_INTEGER - 1 : ORDER_REPORT_DEFAULT_MAX_ROWS;
+
 export function matchesOrderFilters(
   order: OrderReportRow,
   { institutionName, statuses = [] }: Pick<OrderReportQuery, 'institutionName' | 'statuses'>,
@@ -74,9 +80,9 @@ export const orderReportsService = {
             ...windowOf(query),
             storeId: query.storeId,
             cashierId: query.cashierId ?? undefined,
-            maxRows: Math.max(1, Math.floor(query.maxRows ?? ORDER_REPORT_DEFAULT_MAX_ROWS)),
+            maxRows: Math.max(1, Math.floor(query.maxRows ?? mostRowsOf(query))),
             includedIds,
-            owingOnly: query.owingOnly,
+            only: (query.owingOnly && 'owing') || (query.ordersOnly && 'orders') || undefined,
           });
       const ids = rows.map((row) => row.id);
       const itemsOf = await readOrderItems(db, ids);

@@ -1,8 +1,13 @@
+import type { StoreDateRange } from '#lib/calendar/index.ts';
 import { roundQuantity } from '#lib/quantity.ts';
+import { toIso } from '#lib/time.ts';
 import { unitsText } from '#lib/trade/unit-counts.ts';
 import { soldUnit } from '#lib/trade/unit-name.ts';
 import { sumBy } from '#lib/values.ts';
+import { getProductPerformance, type ProductPerformance, soldIn, unitsSold } from '../sales-insights.ts';
 import type { OrderReportItem } from './stored-rows.ts';
+import { spanOf } from './ticket-sums.ts';
+import type { TicketScope } from './tickets.ts';
 
 export interface ProductSalesRow {
   key: string;
@@ -51,6 +56,33 @@ function productRow(key: string, first: OrderReportItem, lines: readonly OrderRe
     orderCount: new Set(lines.map((line) => line.orderId)).size,
     lineCount: lines.length,
   };
+}
+
+function productRowOf(sold: ProductPerformance): ProductSalesRow {
+  const units = new Set(unitsSold(sold).map(({ unit }) => unit));
+  const [[unit = ''], mixedUom] = [[...units], units.size > 1];
+  return {
+    key: sold.product_id || sold.product_name,
+    productId: sold.product_id,
+    productSku: sold.product_sku,
+    productName: sold.product_name,
+    quantity: sold.total_quantity_sold,
+    qtyLabel: mixedUom ? soldIn(sold) : String(sold.total_quantity_sold),
+    uomLabel: mixedUom ? 'Mixed' : unit,
+    mixedUom,
+    mixedPrice: sold.unit_price_cents === null,
+    unitPriceCents: sold.unit_price_cents,
+    salesCents: sold.total_revenue_cents,
+    orderCount: sold.total_transactions,
+    lineCount: sold.line_count,
+  };
+}
+
+/** All of a period, however many lines that has. */
+export async function loadSoldProducts({ storeId, cashierId }: TicketScope, range: StoreDateRange) {
+  const [startDate, endDate] = (await spanOf(storeId, range)).map(toIso);
+  const sold = await getProductPerformance({ storeId, cashierId, startDate, endDate });
+  return { products: sold.map(productRowOf), units: unitsText(sold.flatMap(unitsSold)) };
 }
 
 export const aggregateLineItemsByProduct = (items: readonly OrderReportItem[]): ProductSalesRow[] =>

@@ -3,7 +3,7 @@ import { withLocalDb } from '#db/connection.ts';
 import { queryInChunks } from '#db/in-chunks.ts';
 import { listOf, SQL_LIST } from '#db/json-sql.ts';
 import type { Row } from '#db/schema/index.ts';
-import { SALE_MAY_OWE } from '#db/schema/index-conditions.ts';
+import { SALE_IS_ORDER, SALE_MAY_OWE } from '#db/schema/index-conditions.ts';
 import type { LocalDb } from '#db/types.ts';
 import { UNDONE } from '#lib/trade/called-off.ts';
 import { stageWords } from '#lib/trade/fulfillment-stage.ts';
@@ -64,6 +64,12 @@ const ORDERS_SQL = `SELECT t.*, b.code AS fulfillment_batch_code,
 const MAY_OWE = `t.id IN (SELECT id FROM sales WHERE store_id = ? AND ${SALE_MAY_OWE}
   UNION ALL SELECT transaction_id FROM credit_transactions WHERE store_id = ? AND type IN ${CLEARS_LATER.list})`;
 
+/** Orders, as against what was handed over at the till. */
+const IS_ORDER = `t.id IN (SELECT id FROM sales WHERE store_id = ? AND ${SALE_IS_ORDER})`;
+
+/** Each binds the outlet this often. */
+const KINDS = { owing: { sql: MAY_OWE, binds: 2 }, orders: { sql: IS_ORDER, binds: 1 } };
+
 interface OrderScope {
   storeId: string;
   startDate?: Date;
@@ -71,17 +77,18 @@ interface OrderScope {
   cashierId?: string;
   maxRows: number;
   includedIds: readonly string[];
-  owingOnly?: boolean;
+  only?: keyof typeof KINDS;
 }
 
 /** The newest of the window, then the included ones that are not among them. The cashier limits both. */
 export async function readStoredOrders(db: LocalDb, scope: OrderScope) {
-  const { storeId, cashierId, maxRows, includedIds, owingOnly } = scope;
+  const { storeId, cashierId, maxRows, includedIds } = scope;
+  const kind = scope.only && KINDS[scope.only];
   const window = scopeFilter(scope, LEGACY);
   const found = await db.all<{ id: string }>(
     `SELECT t.id FROM transactions t LEFT JOIN sales s ON s.id = t.id
-     WHERE ${IS_KEPT} AND ${owingOnly ? `${MAY_OWE} AND +` : ''}${window.where} ORDER BY t.created_at DESC LIMIT ?`,
-    [...(owingOnly ? [storeId, storeId] : []), ...window.params, maxRows + 1],
+     WHERE ${IS_KEPT} AND ${kind ? `${kind.sql} AND +` : ''}${window.where} ORDER BY t.created_at DESC LIMIT ?`,
+    [...Array.from({ length: kind?.binds ?? 0 }, () => storeId), ...window.params, maxRows + 1],
   );
   const ids = found.slice(0, maxRows).map(({ id }) => id);
   const read = (part: string[]) => db.all<StoredOrder>(`${ORDERS_SQL} AND t.id IN ${SQL_LIST}`, [listOf(part)]);

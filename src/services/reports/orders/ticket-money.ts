@@ -14,10 +14,10 @@ import type { StoreFundsState } from '#services/sales/records/money-status.ts';
 import type { OrderTicket } from './tickets.ts';
 
 type Paid = 'amountPaidCents' | 'creditAppliedCents' | 'valueCents' | 'storeFundsState' | 'areFundsReversed';
+type Kind = 'paymentMethod' | 'metadata' | 'displayStatusKey' | 'origin' | 'saleChannel';
 
 /** What is read of a ticket to tell what it has brought. */
-export type PaidTicket = Pick<OrderTicket, 'id' | 'totalCents'> &
-  Partial<Pick<OrderTicket, Paid | 'paymentMethod' | 'metadata' | 'displayStatusKey'>>;
+export type PaidTicket = Pick<OrderTicket, 'id' | 'totalCents'> & Partial<Pick<OrderTicket, Paid | Kind>>;
 
 export type MoneyTicket = PaidTicket & Pick<OrderTicket, 'dueCents'>;
 

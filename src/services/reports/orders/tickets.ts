@@ -13,6 +13,7 @@ import { createPresetRange, type OrderPeriod } from './date-presets.ts';
 import { type OrderReportQuery, orderReportsService } from './order-reports-service.ts';
 import type { OrderReportRow } from './order-row.ts';
 import { listSaleIdsToDeliver, type OrderReportItem } from './stored-rows.ts';
+import { sumTickets } from './ticket-sums.ts';
 
 export type OrderTicket = OrderReportRow & {
   /** All that is still open on it. */
@@ -33,9 +34,11 @@ export const ORDER_REPORT_TABLES = [
   ...(['credit_transactions', 'payment_allocations', 'use_credit_allocations'] as const),
 ];
 
-export const isReturnTicket = (row: OrderReportRow): boolean => row.metadata?.type === 'return';
+export const isReturnTicket = (row: Partial<Pick<OrderReportRow, 'metadata'>>): boolean =>
+  row.metadata?.type === 'return';
 
-export const isCancelledTicket = (row: OrderReportRow): boolean => row.displayStatusKey === 'cancelled';
+export const isCancelledTicket = (row: Partial<Pick<OrderReportRow, 'displayStatusKey'>>): boolean =>
+  row.displayStatusKey === 'cancelled';
 
 /** A return keeps its lines in its metadata. */
 const returnedItemsOf = (row: OrderReportRow): OrderReportItem[] =>
@@ -105,8 +108,9 @@ export async function loadOrderReport(
   const range = toStoreFilterInstants(startDate, endDate, await loadStoreTimezone(scope.storeId));
   const toDeliver = allToDeliver && preset === 'all' ? await listSaleIdsToDeliver(scope.storeId) : [];
   const includeSaleIds = [focusSaleId, ...toDeliver];
-  const report = await readTickets({ ...scope, ...range, unbounded: preset === 'all', includeSaleIds, owingOnly });
-  return { ...report, range };
+  const wanted = { includeSaleIds, owingOnly, ordersOnly: allToDeliver };
+  const report = await readTickets({ ...scope, ...range, unbounded: preset === 'all', ...wanted });
+  return { ...report, range, sums: report.isCapped && !allToDeliver ? await sumTickets(scope, range) : null };
 }
 
 export type OrderReport = Awaited<ReturnType<typeof loadOrderReport>>;

@@ -6,10 +6,12 @@ import { sumBy } from '#lib/values.ts';
 import { storeCollectableDeliveryCents } from '#services/sales/fulfillment/delivery-fee.ts';
 import { aggregateLineItemsByProduct, productSalesGroupKey } from './product-sales.ts';
 import type { OrderReportItem } from './stored-rows.ts';
+import type { TicketSum } from './ticket-sums.ts';
 import { deliveryDateOf, referenceOf } from './ticket-words.ts';
 import { isCancelledTicket, isReturnTicket, type OrderReport, type OrderTicket } from './tickets.ts';
 
-export const isStandingSale = (row: OrderTicket): boolean => !isCancelledTicket(row) && !isReturnTicket(row);
+export const isStandingSale = (row: Partial<Pick<OrderTicket, 'displayStatusKey' | 'metadata'>>): boolean =>
+  !isCancelledTicket(row) && !isReturnTicket(row);
 
 export function isWithin(row: OrderTicket, { startDate, endDate }: OrderReport['range']): boolean {
   const [at, start, end] = [row.orderDate, startDate, endDate].map((time) => parseStoreInstant(time));
@@ -17,7 +19,7 @@ export function isWithin(row: OrderTicket, { startDate, endDate }: OrderReport['
 }
 
 /** Less the returns among them. A cancelled ticket is listed, but counts for nothing. */
-export const ticketsValueCents = (rows: readonly OrderTicket[]): number =>
+export const ticketsValueCents = (rows: readonly Pick<TicketSum, 'displayStatusKey' | 'valueCents'>[]): number =>
   sumBy(rows, (row) => (isCancelledTicket(row) ? 0 : row.valueCents));
 
 export const feeToCollectCents = (row: OrderTicket): number =>

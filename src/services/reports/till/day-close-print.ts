@@ -1,6 +1,5 @@
 // The day close on paper: a page, and a slip for the receipt printer.
 import { html, htmlDocument } from '#lib/html.ts';
-import { ROW_CAP_NOTICE } from '../limits.ts';
 import { CASH_EXPECTED_NOTE, type CashDrawer, DRAWER_NOTE, drawerLines } from './cash-drawer.ts';
 import { type DayClose, formatTenderMethod } from './day-close.ts';
 
@@ -54,7 +53,6 @@ export function buildDayCloseHtml(
   );
   const body = html`<h1>${title}</h1>
     <p>${storeName} · ${datesOf(close)} · ${close.timezone}</p>
-    ${close.isCapped && html`<p><strong>${ROW_CAP_NOTICE}</strong></p>`}
     <dl>${cards}</dl>
     <table>
       <thead><tr><th>Tender</th><th>Amount</th><th>Tickets</th></tr></thead>
@@ -77,7 +75,6 @@ export function buildDayCloseReceiptText(
   const tenders = close.tender.map(({ method, cents }) => slipLine(formatTenderMethod(method), money(cents)));
   const lines = [
     ...[storeName, 'DAY CLOSE', datesOf(close), close.timezone],
-    ...(close.isCapped ? [ROW_CAP_NOTICE] : []),
     RULE,
     ...figuresOf(close, money).map(({ label, slipLabel = label, value }) => slipLine(slipLabel, value)),
     RULE,

@@ -3,12 +3,12 @@ import { insertRow, upsertRows } from '#db/rows.ts';
 import type { Row } from '#db/schema/index.ts';
 import { listBusinessDates } from '#lib/calendar/index.ts';
 import { useTestDatabase } from '#tests/database.ts';
-import { listCommercialSales } from '../commercial-sales.ts';
+import { listCommercialSales, sumCommercialSales } from '../commercial-sales.ts';
 import { ROW_CAP_NOTICE } from '../limits.ts';
 import { countPendingSync } from '../pending-sync.ts';
 import { computeDayClose, formatTenderMethod } from './day-close.ts';
 import { buildDayCloseHtml, buildDayCloseReceiptText } from './day-close-print.ts';
-import { buildCashierCsv, buildCollectionsCsv, buildDayCloseCsv, buildTenderCsv } from './till-csv.ts';
+import { buildCollectionsCsv, buildDayCloseCsv } from './till-csv.ts';
 
 vi.setConfig({ testTimeout: 30_000 });
 
@@ -104,22 +104,19 @@ test("the day is the outlet's, also in the CSV, and a long range keeps its last 
   expect((await listCommercialSales('s', '2026-01-30', DAY)).map(({ id }) => id)).toEqual(['tomorrow', 'first', 'in']);
 });
 
-test('totals that the row cap cut say so wherever they go', async () => {
+test("a file's list stops at the newest sales and says so, and later sales take no place in it", async () => {
   const many = (placed_at: string) => Array.from({ length: 2100 }, (_, n) => ({ ...SALE, id: `s${n}`, placed_at }));
-  await addSale('today');
-  await upsertRows('sales', many('2026-03-09T20:00:00.000Z'));
-  expect(await closeOf()).toMatchObject({ txCount: 1, isCapped: false });
+  await addSale('first');
+  await upsertRows('sales', many('2026-03-11T05:00:00.000Z'));
+  const fileOf = async () => {
+    const close = computeDayClose(await sumCommercialSales('s', DAY, DAY, null), null, [DAY]);
+    return buildDayCloseCsv('Adum', 'Ama', close, await listCommercialSales('s', DAY, DAY, undefined, close.timezone));
+  };
+  expect(await fileOf()).toContain('"first"');
+  expect(await fileOf()).not.toContain(ROW_CAP_NOTICE);
   await upsertRows('sales', many(NOON));
-  const close = await closeOf();
-  expect(close).toMatchObject({ txCount: 2000, isCapped: true });
-  for (const output of [
-    buildDayCloseCsv('Adum', 'Ama', close, []),
-    buildTenderCsv(close),
-    buildCashierCsv(close.cashiers, close.isCapped),
-    buildDayCloseHtml('Day close', 'Adum', close, String),
-    buildDayCloseReceiptText('Adum', close, String),
-  ])
-    expect(output).toContain(ROW_CAP_NOTICE);
+  expect(await fileOf()).toContain(ROW_CAP_NOTICE);
+  expect(await fileOf()).toContain('"tx_count","2101"');
 });
 
 test('when `sales` cannot be read, the transactions stand in and the failure is logged', async () => {

@@ -1,21 +1,12 @@
-import {
-  isInBusinessDateSet,
-  resolveStoreTimezone,
-  storeInstantMillis,
-  storeLocalDayBounds,
-} from '#lib/calendar/index.ts';
+import { isInBusinessDateSet, resolveStoreTimezone } from '#lib/calendar/index.ts';
 import { nonNegativeCents, wholeCents } from '#lib/money.ts';
 import { NEVER_COUNTED } from '#lib/trade/called-off.ts';
 import { isPaymentMethod, METHOD_NAMES, normalizePaymentMethod } from '#lib/trade/payment-methods.ts';
+import { BY_STORE_CREDIT, type TenderShare, tenderShares } from '#lib/trade/tender-shares.ts';
 import { firstText, statusWord, sumBy } from '#lib/values.ts';
 import type { CommercialSale } from '../commercial-sales.ts';
-import { ORDER_REPORT_DEFAULT_MAX_ROWS } from '../limits.ts';
 
-export interface TenderTotal {
-  method: string;
-  cents: number;
-  count: number;
-}
+export type TenderTotal = TenderShare;
 
 export interface CashierTotal {
   cashierId: string;
@@ -43,8 +34,6 @@ export interface DayClose {
   receivedCents: number;
   tender: TenderTotal[];
   cashiers: CashierTotal[];
-  /** The reader's row cap cut into these dates: show `ROW_CAP_NOTICE`. */
-  isCapped: boolean;
 }
 
 export const isVoided = (sale: Pick<CommercialSale, 'lifecycleStatus'>): boolean =>
@@ -61,10 +50,13 @@ const tenderKey = (method: string | null | undefined): string => statusWord(meth
 export function formatTenderMethod(method: string | null | undefined): string {
   const key = normalizePaymentMethod(tenderKey(method));
   if (isPaymentMethod(key)) return METHOD_NAMES[key];
+  if (key === BY_STORE_CREDIT) return 'Store credit';
   return key.replace(/[_-]+/g, ' ').replace(/(?<=^|\s)\S/g, (letter) => letter.toUpperCase());
 }
 
 const totalOf = (sale: CommercialSale): number => wholeCents(sale.totalCents);
+
+const ticketsIn = (sales: readonly CommercialSale[]): number => sumBy(sales, ({ tickets = 1 }) => tickets);
 
 /** Store credit is never money received. */
 function receivedCentsOf(sale: CommercialSale): number {
@@ -78,17 +70,14 @@ function receivedCentsOf(sale: CommercialSale): number {
 
 const isCashSale = (sale: CommercialSale): boolean => tenderKey(sale.paymentMethod) === 'cash';
 
-/** What of a cash sale was paid by card at the counter goes to the cards. The first share carries the ticket. */
-export function tenderSharesOf(sale: CommercialSale): [TenderTotal, ...TenderTotal[]] {
-  const total = totalOf(sale);
-  const card = isCashSale(sale) ? Math.min(total, sale.cardPaidCents) : 0;
-  if (card <= 0) return [{ method: tenderKey(sale.paymentMethod), cents: total, count: 1 }];
-  if (card === total) return [{ method: 'card', cents: total, count: 1 }];
-  return [
-    { method: 'cash', cents: total - card, count: 1 },
-    { method: 'card', cents: card, count: 0 },
-  ];
-}
+export const tenderSharesOf = (sale: CommercialSale) =>
+  tenderShares({
+    method: tenderKey(sale.paymentMethod),
+    cents: totalOf(sale),
+    cardCents: sale.cardPaidCents,
+    creditCents: sale.creditAppliedCents,
+    count: sale.tickets,
+  });
 
 const tenderTotals = (tickets: readonly CommercialSale[]): TenderTotal[] =>
   [...Map.groupBy(tickets.flatMap(tenderSharesOf), (share) => share.method)]
@@ -104,19 +93,12 @@ const cashierTotals = (tickets: readonly CommercialSale[]): CashierTotal[] =>
     .map(([cashierId, own]) => ({
       cashierId,
       cashierName: firstText(own[0]?.cashierName) ?? 'Unassigned',
-      txCount: own.length,
+      txCount: ticketsIn(own),
       netCents: sumBy(own, totalOf),
     }))
     .sort((a, b) => b.netCents - a.netCents);
 
-/** A full list that reaches back before the first date has lost only rows of the padding. */
-function isCapped(sales: readonly CommercialSale[], timezone: string, [firstDate]: readonly string[]): boolean {
-  if (!firstDate || sales.length < ORDER_REPORT_DEFAULT_MAX_ROWS) return false;
-  const opening = storeInstantMillis(storeLocalDayBounds(firstDate, timezone).startIso);
-  return !sales.some((sale) => storeInstantMillis(sale.placedAt) < opening);
-}
-
-/** Takes the list as `listCommercialSales` gives it. */
+/** Takes the sales as `sumCommercialSales` gives them, or a list that holds them all. */
 export function computeDayClose(
   sales: readonly CommercialSale[],
   timeZone: string | null,
@@ -130,6 +112,7 @@ export function computeDayClose(
   const taxChargedCents = sumBy(tickets, (sale) => wholeCents(sale.taxCents));
   const returnedTaxCents = sumBy(returns, (row) => Math.abs(wholeCents(row.taxCents)));
   const netCents = sumBy(tickets, totalOf) - returnCents;
+  const txCount = ticketsIn(tickets);
   return {
     timezone,
     businessDates: [...businessDates],
@@ -139,8 +122,8 @@ export function computeDayClose(
     netCents,
     taxCents: taxChargedCents - returnedTaxCents,
     taxChargedCents,
-    txCount: tickets.length,
-    basketCents: tickets.length > 0 ? wholeCents(netCents / tickets.length) : 0,
+    txCount,
+    basketCents: txCount > 0 ? wholeCents(netCents / txCount) : 0,
     creditExtendedCents: sumBy(tickets, (sale) => (sale.paymentMethod === 'on_account' ? totalOf(sale) : 0)),
     cashExpectedCents: sumBy(tickets.filter(isCashSale), (sale) =>
       Math.max(0, receivedCentsOf(sale) - sale.cardPaidCents),
@@ -148,6 +131,5 @@ export function computeDayClose(
     receivedCents: sumBy(tickets, receivedCentsOf),
     tender: tenderTotals(tickets),
     cashiers: cashierTotals(tickets),
-    isCapped: isCapped(sales, timezone, businessDates),
   };
 }

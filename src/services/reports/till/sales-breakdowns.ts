@@ -16,8 +16,9 @@ import { chosenLabelSql, shelfLabelSql } from '#lib/trade/shelf-labels.ts';
 import { soldCentsSql, soldQuantitySql, soldTotalSql } from '#lib/trade/short-supply.ts';
 import { UNIT_SQL, unitsText } from '#lib/trade/unit-counts.ts';
 import { isWalkInCustomer } from '#lib/trade/walk-in.ts';
-import { firstNumber, sumBy } from '#lib/values.ts';
+import { sumBy } from '#lib/values.ts';
 import { IS_RETURN } from '#services/sales/transactions/returns-sql.ts';
+import { clockOf, daySql } from '../by-the-day.ts';
 import { readInParts } from '../read-in-parts.ts';
 import { loadStoreTimezone } from '../store-timezone.ts';
 
@@ -73,13 +74,17 @@ async function readRange<T extends { placedAt: string }>(
   storeId: string,
   start: string,
   end: string,
+  { byTheDay = false } = {},
 ): Promise<T[]> {
   const timezone = await attempt('[local-reports] time zone not read', () => loadStoreTimezone(storeId));
   const opening = storeInstantMillis(storeLocalDayBounds(start, timezone).startIso);
   const closing = storeInstantMillis(storeLocalDayBounds(end, timezone).endExclusiveIso);
   const { startIso, endIso } = paddedUtcWindow(start, end);
 
-  const read = (sql: string) => readInParts<T>(sql, storeId, Date.parse(startIso), Date.parse(endIso) + 1);
+  const read = (sql: string) =>
+    readInParts<T>(sql, storeId, Date.parse(startIso), Date.parse(endIso) + 1, {
+      values: byTheDay ? clockOf(opening, closing, resolveStoreTimezone(timezone)) : [],
+    });
 
   const found: T[][] = [];
   for (const sql of queries) found.push((await attempt('[local-reports] query failed', () => read(sql))) ?? []);
@@ -89,35 +94,42 @@ async function readRange<T extends { placedAt: string }>(
   });
 }
 
-const ticketQueries = (columns = '', join = '') => [
-  `SELECT t.placed_at AS placedAt, ${soldTotalSql('t')} AS netCents ${columns}
-   FROM sales t ${join} WHERE ${SALE_COUNTS}`,
-  `SELECT t.created_at AS placedAt, t.total_cents AS netCents ${columns} FROM transactions t ${join}
-   WHERE ${LEGACY_TICKET_COUNTS}`,
+const TICKETS = [
+  { table: 'sales', time: 't.placed_at', cents: soldTotalSql('t'), counts: SALE_COUNTS },
+  { table: 'transactions', time: 't.created_at', cents: 't.total_cents', counts: LEGACY_TICKET_COUNTS },
 ];
+
+const POINT_QUERIES = TICKETS.map(
+  ({ table, time, cents, counts }) =>
+    `SELECT ${time} AS placedAt, ${cents} AS netCents FROM ${table} t WHERE ${counts}`,
+);
+
+const CUSTOMER_QUERIES = TICKETS.map(
+  ({ table, time, cents, counts }) => `
+  SELECT min(${time}) AS placedAt, max(${time}) AS lastAt, sum(${cents}) AS netCents, count(*) AS visits,
+    t.customer_id AS customerId, c.name, c.is_default AS isDefault
+  FROM ${table} t LEFT JOIN customers c ON c.id = t.customer_id
+  WHERE ${counts} GROUP BY t.customer_id, ${daySql(time)}`,
+);
 
 const netOf = (row: { netCents: number }): number => wholeCents(row.netCents);
 
 const byNet = (a: { netCents: number }, b: { netCents: number }): number => b.netCents - a.netCents;
 
 export async function listTopCustomers(storeId: string, start: string, end: string): Promise<TopCustomer[]> {
-  type Ticket = HourlySalePoint & { customerId: string | null; name: string | null; isDefault: number | null };
-  const queries = ticketQueries(
-    ', t.customer_id AS customerId, c.name, c.is_default AS isDefault',
-    'LEFT JOIN customers c ON c.id = t.customer_id',
-  );
-  const tickets = await readRange<Ticket>(queries, storeId, start, end);
+  type Bought = Omit<TopCustomer, 'name' | 'isDefault'> & { placedAt: string; name: string | null; isDefault: unknown };
+  const tickets = await readRange<Bought>(CUSTOMER_QUERIES, storeId, start, end, { byTheDay: true });
   // A sale to nobody in particular has the walk-in customer's id or none, depending on what recorded it.
   const walkInId = tickets.find(({ isDefault }) => isDefault === 1)?.customerId ?? null;
   return [...Map.groupBy(tickets, (ticket) => ticket.customerId || walkInId)]
     .map(([customerId, own]) => ({
       customerId,
       name: own.find(({ name }) => name)?.name ?? NO_CUSTOMER,
-      visits: own.length,
+      visits: sumBy(own, (ticket) => ticket.visits),
       netCents: sumBy(own, netOf),
       lastAt:
         own
-          .map((ticket) => ticket.placedAt)
+          .map((ticket) => ticket.lastAt)
           .sort()
           .at(-1) ?? '',
       isDefault: own.some((ticket) => ticket.isDefault === 1),
@@ -136,14 +148,18 @@ export const effectiveIncludeWalkIn = (includeWalkIn: boolean, isSalesRep: boole
 export const visibleTopCustomerRows = <T extends CustomerRow>(rows: readonly T[], includeWalkIn: boolean): T[] =>
   rows.filter((row) => includeWalkIn || !isWalkInCustomerRow(row));
 
-/** One row for each sale, category and unit. */
+/** A sale is one ticket of each category that it holds. */
 const categorySql = (time: string, saleAndLines: string, counts: string, quantity: string, cents: string) => `
-  SELECT t.id AS saleId, ${time} AS placedAt, COALESCE(NULLIF(pc.name, ''), '${UNCATEGORIZED}') AS category, ${UNIT_SQL} AS unit,
-    total(${quantity}) AS qty, total(${cents}) AS netCents
-  FROM ${saleAndLines} AND line.deleted_at IS NULL
-  LEFT JOIN products p ON p.id = line.product_id LEFT JOIN product_categories pc
-    ON pc.id = ${shelfLabelSql(chosenLabelSql('t.store_id'))}
-  WHERE ${counts} GROUP BY t.id, category, unit HAVING qty > 0`;
+  SELECT min(placedAt) AS placedAt, category, sum(qty) AS qty, sum(cents) AS netCents, count(*) AS tickets,
+    '[' || group_concat(units) || ']' AS units
+  FROM (
+    SELECT ${time} AS placedAt, COALESCE(NULLIF(pc.name, ''), '${UNCATEGORIZED}') AS category,
+      total(${quantity}) AS qty, total(${cents}) AS cents, group_concat(json_array(${UNIT_SQL}, ${quantity})) AS units
+    FROM ${saleAndLines} AND line.deleted_at IS NULL
+    LEFT JOIN products p ON p.id = line.product_id LEFT JOIN product_categories pc
+      ON pc.id = ${shelfLabelSql(chosenLabelSql('t.store_id'))}
+    WHERE ${counts} GROUP BY t.id, category HAVING qty > 0)
+  GROUP BY category, ${daySql('placedAt')}`;
 
 const CATEGORY_QUERIES = [
   categorySql(
@@ -163,21 +179,25 @@ const CATEGORY_QUERIES = [
 ];
 
 export async function listCategorySales(storeId: string, start: string, end: string): Promise<CategorySales[]> {
-  type Share = HourlySalePoint & Pick<CategorySales, 'category' | 'qty'> & Record<'saleId' | 'unit', string>;
-  const shares = await readRange<Share>(CATEGORY_QUERIES, storeId, start, end);
-  return [...Map.groupBy(shares, (share) => share.category)]
+  type OfDay = Omit<CategorySales, 'sold'> & { placedAt: string; units: string };
+  const days = await readRange<OfDay>(CATEGORY_QUERIES, storeId, start, end, { byTheDay: true });
+  return [...Map.groupBy(days, (day) => day.category)]
     .map(([category, own]) => ({
       category,
-      qty: roundQuantity(sumBy(own, (share) => firstNumber(share.qty) ?? 0)),
-      sold: unitsText(own.map(({ unit, qty }) => ({ unit, quantity: qty }))),
+      qty: roundQuantity(sumBy(own, (day) => day.qty)),
+      sold: unitsText(
+        own
+          .flatMap(({ units }): [string, number][] => JSON.parse(units))
+          .map(([unit, quantity]) => ({ unit, quantity })),
+      ),
       netCents: sumBy(own, netOf),
-      tickets: new Set(own.map(({ saleId }) => saleId)).size,
+      tickets: sumBy(own, (day) => day.tickets),
     }))
     .sort(byNet);
 }
 
 export async function listHourlySalePoints(storeId: string, start: string, end: string): Promise<HourlySalePoint[]> {
-  const points = await readRange<HourlySalePoint>(ticketQueries(), storeId, start, end);
+  const points = await readRange<HourlySalePoint>(POINT_QUERIES, storeId, start, end);
   return points.map((point) => ({ placedAt: point.placedAt, netCents: netOf(point) }));
 }
 

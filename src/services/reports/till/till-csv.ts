@@ -12,20 +12,17 @@ import type { Received } from './received.ts';
 export const withCapNotice = (csv: string, isCapped: boolean): string =>
   isCapped ? `${csv}\n\n${buildCsv(['notice'], [[ROW_CAP_NOTICE]])}` : csv;
 
-const tenderTable = ({ tender }: DayClose): string =>
+export const buildTenderCsv = ({ tender }: DayClose): string =>
   buildCsv(
     ['tender', 'cents', 'count'],
     tender.map(({ method, cents, count }) => [spreadsheetText(method), cents, count]),
   );
 
-export const buildTenderCsv = (close: DayClose): string => withCapNotice(tenderTable(close), close.isCapped);
-
 export function buildCashierCsv(
   cashiers: readonly (Omit<CashierTotal, 'cashierId'> & { atvCents?: number | null })[],
-  isCapped = false,
 ): string {
   const rows = cashiers.map((row) => [spreadsheetText(row.cashierName), row.txCount, row.netCents, row.atvCents]);
-  return withCapNotice(buildCsv(['cashier', 'tickets', 'net_merchandise_cents', 'atv_cents'], rows), isCapped);
+  return buildCsv(['cashier', 'tickets', 'net_merchandise_cents', 'atv_cents'], rows);
 }
 
 export const buildCollectionsCsv = (
@@ -55,7 +52,7 @@ const saleLine = (sale: CommercialSale, timezone: string) => [
   sale.shippingCents,
 ];
 
-/** Lists only the sales that `close` counted, so that the lines less the returns come to its net. */
+/** Lists only the sales that `close` counted, so that all of them less the returns come to its net. */
 export function buildDayCloseCsv(
   storeName: string,
   generatedBy: string,
@@ -63,13 +60,16 @@ export function buildDayCloseCsv(
   sales: readonly CommercialSale[],
   { drawer, received }: { drawer?: CashDrawer; received?: Received } = {},
 ): string {
+  const lines = countedSales(sales, close.timezone, close.businessDates)
+    .filter((sale) => !sale.isReturn)
+    .map((sale) => saleLine(sale, close.timezone));
   const about = {
     report_id: 'till_day_close',
     store: spreadsheetText(storeName),
     timezone: close.timezone,
     business_dates: close.businessDates.join('..'),
     generated_by: spreadsheetText(generatedBy),
-    ...(close.isCapped && { notice: ROW_CAP_NOTICE }),
+    ...(lines.length < close.txCount && { notice: ROW_CAP_NOTICE }),
   };
   const metrics = {
     gross_cents: close.grossCents,
@@ -92,13 +92,10 @@ export function buildDayCloseCsv(
       sales_reps_cash_cents: drawer.withRepsCents,
     }),
   };
-  const lines = countedSales(sales, close.timezone, close.businessDates)
-    .filter((sale) => !sale.isReturn)
-    .map((sale) => saleLine(sale, close.timezone));
   return [
     buildCsv(['key', 'value'], Object.entries(about)),
     buildCsv(['metric', 'cents_or_count'], Object.entries(metrics)),
-    tenderTable(close),
+    buildTenderCsv(close),
     buildCsv(SALE_HEADERS, lines),
   ].join('\n\n');
 }

@@ -1,5 +1,6 @@
 // All that the customer's account says about one sale: its ledger rows, the shares of payments, and store credit.
 import { withLocalDb } from '#db/connection.ts';
+import { queryInChunks } from '#db/in-chunks.ts';
 import { listOf, SQL_LIST } from '#db/json-sql.ts';
 import type { Row } from '#db/schema/index.ts';
 import type { LocalDb } from '#db/types.ts';
@@ -9,6 +10,9 @@ import { creditRowBalanceAmount, type LedgerEntry, linkedLedgerBalanceCentsFromR
 import { centsWithStatus, rowsWithoutShares } from '#lib/trade/open-orders.ts';
 import { PAYMENT_ENTRIES } from '#lib/trade/payment-methods.ts';
 import { sumBy } from '#lib/values.ts';
+
+/** A sale at the till waits behind whatever statement is running. */
+export const SALES_AT_ONCE = 2000;
 
 export interface SaleLinkedLedger {
   rows: LedgerEntry[];
@@ -72,8 +76,12 @@ export async function loadSaleLinkedLedgerBySale(
 ): Promise<Map<string, SaleLinkedLedger>> {
   const ids = distinctIds(saleIds);
   if (ids.length === 0) return new Map();
-  const accountOf = await attempt('[delivery-sale] Could not read linked ledger rows', () => readSaleAccounts(ids, db));
-  if (!accountOf) return new Map();
-  const ledgers = ids.map((id) => [id, linkedLedgerOf(accountOf(id))] as const);
-  return new Map(ledgers.filter(([, of]) => of.rows.length + of.collectedCents + of.creditSettledCents > 0));
+  const read = async (part: string[]) => {
+    const accountOf = await readSaleAccounts(part, db);
+    return part.map((id) => [id, linkedLedgerOf(accountOf(id))] as const);
+  };
+  const ledgers = await attempt('[delivery-sale] Could not read linked ledger rows', () =>
+    queryInChunks(ids, read, SALES_AT_ONCE),
+  );
+  return new Map(ledgers?.filter(([, of]) => of.rows.length + of.collectedCents + of.creditSettledCents > 0));
 }

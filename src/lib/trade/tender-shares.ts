@@ -1,0 +1,40 @@
+export const BY_STORE_CREDIT = 'store_credit';
+
+interface PaidSale {
+  method: string;
+  cents: number;
+  /** Taken on the shop's card terminal after the sale was booked with another tender. */
+  cardCents: number;
+  /** Store credit spent on it. */
+  creditCents: number;
+  /** How many sales it adds up. */
+  count?: number;
+}
+
+export interface TenderShare {
+  method: string;
+  cents: number;
+  /** The first share carries the ticket. */
+  count: number;
+}
+
+/**
+ * Under which tenders a sale counts. What of a cash sale was paid by card at the counter goes to the cards, and one that
+ * store credit has paid alone brought no cash.
+ */
+export function tenderShares({
+  method,
+  cents,
+  cardCents,
+  creditCents,
+  count = 1,
+}: PaidSale): [TenderShare, ...TenderShare[]] {
+  const [card, credit] = method === 'cash' ? [Math.min(cents, cardCents), creditCents] : [0, 0];
+  if (cents > 0 && credit >= cents) return [{ method: BY_STORE_CREDIT, cents, count }];
+  if (card <= 0) return [{ method, cents, count }];
+  if (card === cents) return [{ method: 'card', cents, count }];
+  return [
+    { method, cents: cents - card, count },
+    { method: 'card', cents: card, count: 0 },
+  ];
+}

@@ -1,0 +1,58 @@
+// All tickets of a period, for the totals above a list that stops before its end.
+import { withLocalDb } from '#db/connection.ts';
+import { queryInChunks } from '#db/in-chunks.ts';
+import { type StoreDateRange, storeInstantMillis } from '#lib/calendar/index.ts';
+import { openCents } from '#lib/trade/open-orders.ts';
+import { sumBy } from '#lib/values.ts';
+import { loadSaleLinkedLedgerBySale, SALES_AT_ONCE } from '#services/sales/allocations/linked-ledger.ts';
+import { readOpenOrders } from '#services/sales/allocations/open-orders.ts';
+import { sumSalesBetween } from '../commercial-sales.ts';
+import { loadStoreTimezone } from '../store-timezone.ts';
+import { isVoided } from '../till/day-close.ts';
+import type { MoneyTicket } from './ticket-money.ts';
+import type { OrderTicket, TicketScope } from './tickets.ts';
+
+/** One ticket, or many that were paid in full on the same day. */
+export type TicketSum = MoneyTicket &
+  Pick<OrderTicket, 'valueCents' | 'orderDate'> & {
+    tickets?: number;
+  };
+
+export const countTickets = (rows: readonly { tickets?: number }[]): number =>
+  sumBy(rows, ({ tickets = 1 }) => tickets);
+
+/** Of all time: from the first ticket to the last. */
+export async function spanOf(storeId: string, { startDate, endDate }: StoreDateRange): Promise<[number, number]> {
+  const ends = `SELECT (SELECT min(created_at) FROM transactions WHERE store_id = ?1) AS first,
+    (SELECT max(created_at) FROM transactions WHERE store_id = ?1) AS last`;
+  const stored = await withLocalDb((db) => db.first<Record<'first' | 'last', string | null>>(ends, [storeId]));
+  return [startDate ?? stored?.first, endDate ?? stored?.last].map((at) => storeInstantMillis(at) || 0) as [
+    number,
+    number,
+  ];
+}
+
+export async function sumTickets({ storeId, cashierId }: TicketScope, range: StoreDateRange) {
+  const [from, to] = await spanOf(storeId, range);
+  const all = await sumSalesBetween(storeId, from, to + 1, await loadStoreTimezone(storeId));
+  const sales = all.filter((sale) => !cashierId || sale.soldById === cashierId);
+  // What was added up is paid, and no account knows of it.
+  const ids = sales.flatMap((sale) => (sale.tickets ? [] : sale.id));
+  const ledgers = await loadSaleLinkedLedgerBySale(ids);
+  const readDues = async (part: string[]) => {
+    const openOf = await readOpenOrders(part);
+    return part.map((id) => [id, openCents(openOf(id))] as const);
+  };
+  const dueOf = new Map(await queryInChunks(ids, readDues, SALES_AT_ONCE));
+  const tickets = sales.map(
+    (sale): TicketSum => ({
+      ...sale.ticket,
+      orderDate: sale.placedAt,
+      valueCents: sale.isReturn ? 0 - sale.returnCents : sale.totalCents,
+      dueCents: sale.isReturn || isVoided(sale) ? 0 : (dueOf.get(sale.id) ?? 0),
+      ...(isVoided(sale) && { displayStatusKey: 'cancelled' }),
+      ...(sale.tickets && { tickets: sale.tickets }),
+    }),
+  );
+  return { tickets, ledgers };
+}
