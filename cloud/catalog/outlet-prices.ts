@@ -1,5 +1,5 @@
 // What an outlet charges a walk-in today, worked out as its tills do it.
-import { resolvePosUnitPriceCents, type SoldUnit, withPercentOff } from '#lib/trade/product-prices.ts';
+import { offerAt, resolvePosUnitPriceCents, type SoldUnit } from '#lib/trade/product-prices.ts';
 import type { Cloud } from '../core/cloud.ts';
 import { pricedBetween } from '../core/past-prices.ts';
 import type { Row } from '../core/tables.ts';
@@ -15,34 +15,42 @@ interface PricedUnit<U> {
   /** The outlet's own prices of the unit, and of the base unit. */
   own: Option | undefined;
   ofBase: Option | undefined;
-  /** The most that the outlet takes off in percent. */
-  cap: number | null;
+  settings: Row<'store_settings'> | undefined;
 }
 
-/** The unit as the outlet sells it: at its own price, and with the product's discount. */
-function soldUnit<U extends Unit>({ product, unit, own, cap }: PricedUnit<U>): U {
+/** Null: any percentage may come off. */
+export const discountCapOf = (settings: Row<'store_settings'> | undefined): number | null =>
+  settings?.max_product_discount_percent || null;
+
+function chargeOf({ product, unit, own, ofBase, settings }: PricedUnit<Unit>, atMs: number) {
+  const price_cents = ofBase?.sell_price_cents ?? product.price_cents;
+  const here = { ...product, price_cents, discount_cap: discountCapOf(settings) };
   const sold = { ...unit, sell_price_cents: own?.sell_price_cents ?? unit.sell_price_cents };
-  return unit.uom_id === product.base_uom_id ? withPercentOff(sold, product, cap) : sold;
-}
-
-function unitPriceCents(priced: PricedUnit<Unit>, atMs: number): number {
-  const { product, ofBase } = priced;
-  const here = { ...product, price_cents: ofBase?.sell_price_cents ?? product.price_cents };
-  return resolvePosUnitPriceCents(here, soldUnit(priced), atMs).unitPriceCents;
+  return resolvePosUnitPriceCents(here, sold, atMs);
 }
 
 function pricedAtOutlet<U extends Unit>(cloud: Cloud, store_id: string, product: Product, unit: U): PricedUnit<U> {
   const ownOf = (uom_id: string | null) =>
     cloud.db.find('store_product_sell_options', { store_id, product_id: product.id, uom_id });
-  const cap = cloud.db.get('store_settings', store_id)?.max_product_discount_percent ?? null;
-  return { product, unit, own: ownOf(unit.uom_id), ofBase: ownOf(product.base_uom_id), cap };
+  const settings = cloud.db.get('store_settings', store_id);
+  return { product, unit, own: ownOf(unit.uom_id), ofBase: ownOf(product.base_uom_id), settings };
 }
 
-export const unitAtOutlet = <U extends Unit>(cloud: Cloud, store_id: string, product: Product, unit: U): U =>
-  soldUnit(pricedAtOutlet(cloud, store_id, product, unit));
+/** The unit as the outlet sells it: at its own price, and with the offer as far as its cap lets it go. */
+export function unitAtOutlet<U extends Unit>(cloud: Cloud, store_id: string, product: Product, unit: U): U {
+  const priced = pricedAtOutlet(cloud, store_id, product, unit);
+  const sold = { ...unit, sell_price_cents: priced.own?.sell_price_cents ?? unit.sell_price_cents };
+  const discounts = unit.uom_id === product.base_uom_id ? [unit, product] : [unit];
+  const offer = discounts.find((discount) => discount.discount_percentage || discount.discount_price_cents);
+  if (!offer) return sold;
+  const { discount_percentage, discount_start_date, discount_end_date } = offer;
+  const { listPriceCents } = chargeOf(priced, cloud.now());
+  const discount_price_cents = offerAt(listPriceCents, offer, discountCapOf(priced.settings));
+  return { ...sold, discount_price_cents, discount_percentage, discount_start_date, discount_end_date };
+}
 
 export const priceAtOutlet = (cloud: Cloud, store_id: string, product: Product, unit: Unit): number =>
-  unitPriceCents(pricedAtOutlet(cloud, store_id, product, unit), cloud.now());
+  chargeOf(pricedAtOutlet(cloud, store_id, product, unit), cloud.now()).unitPriceCents;
 
 /** The least that the outlet charged between two times, also for a product that was never given a unit. */
 export function leastPriceAtOutlet(
@@ -57,16 +65,23 @@ export function leastPriceAtOutlet(
   const optionsOf = (option: Option | undefined) =>
     pricedBetween(cloud, 'store_product_sell_options', option, ...times);
   const [owns, ofBases] = [optionsOf(priced.own), optionsOf(priced.ofBase)];
+  const caps = pricedBetween(cloud, 'store_settings', priced.settings, ...times);
   const units = stack ? pricedBetween(cloud, 'product_uom_stacks', stack, ...times) : [];
-  const cents = pricedBetween(cloud, 'products', product, ...times).flatMap((product) =>
-    [unit, ...units].flatMap((unit) =>
+  const cents = pricedBetween(cloud, 'products', product, ...times).flatMap((product) => {
+    // A till of an earlier build holds a percentage to the cap, and a fixed price to none.
+    const settingsThen = product?.discount_percentage ? caps : [...caps, undefined];
+    return [unit, ...units].flatMap((unit) =>
       owns.flatMap((own) =>
         ofBases.flatMap((ofBase) =>
-          product && unit ? times.map((atMs) => unitPriceCents({ ...priced, product, unit, own, ofBase }, atMs)) : [],
+          settingsThen.flatMap((settings) =>
+            product && unit
+              ? times.map((atMs) => chargeOf({ product, unit, own, ofBase, settings }, atMs).unitPriceCents)
+              : [],
+          ),
         ),
       ),
-    ),
-  );
+    );
+  });
   return Math.min(...cents);
 }
 

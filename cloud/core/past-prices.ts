@@ -8,7 +8,13 @@ import { pick } from './input.ts';
 import type { Row, TableName } from './tables.ts';
 import { keyOf } from './wire.ts';
 
-const PRICED = ['products', 'product_uom_stacks', 'store_product_sell_options', 'price_book_sell_options'] as const;
+const PRICED = [
+  'products',
+  'product_uom_stacks',
+  'store_product_sell_options',
+  'price_book_sell_options',
+  'store_settings',
+] as const;
 
 type PricedTable = (typeof PRICED)[number];
 
@@ -19,6 +25,7 @@ const PRICES = [
   'discount_percentage',
   'discount_start_date',
   'discount_end_date',
+  'max_product_discount_percent',
 ];
 
 const isPriced = (table: TableName): table is PricedTable => (PRICED as readonly string[]).includes(table);

@@ -2,7 +2,7 @@
 
 import { html, htmlDocument } from '#lib/html.ts';
 import { newSyncUuid } from '#lib/ids.ts';
-import { formatCurrency } from '#lib/money.ts';
+import { formatCurrency, knownCurrency } from '#lib/money.ts';
 import { MINUTE_MS } from '#lib/time.ts';
 import { methodsWhere } from '#lib/trade/payment-methods.ts';
 import { asRecord, asRecords, firstNumber } from '#lib/values.ts';
@@ -66,7 +66,7 @@ function checkoutPage(call: OpenCall): Response {
     <button formaction="/api/payments/checkout/${id}/decline">Decline</button>
   </form>`;
   const body = html`<p>${store?.name ?? ''}</p>
-    <h1>${formatCurrency(amount_cents, store?.currency_code)}</h1>
+    <h1>${formatCurrency(amount_cents, knownCurrency(store?.currency_code))}</h1>
     ${status === 'pending' ? buttons : html`<p>${CHARGE_MESSAGES[status] ?? status}</p>`}
     <p><small>A stand-in for the card gateway. No money moves.</small></p>`;
   const headers = { 'Content-Type': 'text/html; charset=utf-8', 'Cache-Control': 'no-store' };

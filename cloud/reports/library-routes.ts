@@ -3,7 +3,7 @@
 import { formatBusinessDates, resolveStoreTimezone } from '#lib/calendar/index.ts';
 import { buildCsv, type CsvValue, spreadsheetText } from '#lib/csv.ts';
 import { newSyncUuid } from '#lib/ids.ts';
-import { formatCurrency } from '#lib/money.ts';
+import { formatCurrency, knownCurrency } from '#lib/money.ts';
 import { MINUTE_MS } from '#lib/time.ts';
 import { SEES_COST, tellsCost } from '#lib/trade/costs.ts';
 import type { Right } from '#lib/trade/rights.ts';
@@ -66,7 +66,8 @@ function coverageOf(scope: ReportScope, { basis, isOfNow }: ReportAnswer): strin
 
 function comparisonOf(scope: ReportScope, { kpis = {} }: ReportAnswer) {
   const cents = firstNumber(kpis.net_merchandise_cents, kpis.outstanding_cents);
-  const figure = cents === null ? '' : `: ${formatCurrency(cents, scope.outlets[0]?.store.currency_code)}`;
+  const figure =
+    cents === null ? '' : `: ${formatCurrency(cents, knownCurrency(scope.outlets[0]?.store.currency_code))}`;
   return { note: `Compared with ${periodOf(scope)}${figure}`, kpis };
 }
 

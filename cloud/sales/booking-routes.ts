@@ -5,12 +5,13 @@ import { isWholeQuantity, roundQuantity } from '#lib/quantity.ts';
 import { evaluateBusinessCreditLimit, isPaidAtDoor } from '#lib/trade/credit-limit.ts';
 import { knownStage } from '#lib/trade/fulfillment-stage.ts';
 import { ORDER_CHANGED_NOTE } from '#lib/trade/order-notes.ts';
-import { resolvePosUnitPriceCents, type SoldUnit, withPercentOff } from '#lib/trade/product-prices.ts';
+import { resolvePosUnitPriceCents, type SoldUnit } from '#lib/trade/product-prices.ts';
 import { shortRefundIdForSale } from '#lib/trade/short-supply.ts';
 import { amountsOfLines, decomposeLine } from '#lib/trade/tax.ts';
 import { type ResolvedTaxConfig, resolveStoreTaxConfig } from '#lib/trade/tax-config.ts';
 import { asRecord, asRecords, firstNumber, firstText, isFlagOn, type JsonRecord, sumBy } from '#lib/values.ts';
 import { SELLABLE_SQL } from '../catalog/listings.ts';
+import { discountCapOf } from '../catalog/outlet-prices.ts';
 import type { Routes } from '../core/call.ts';
 import type { Cloud } from '../core/cloud.ts';
 import { omit, pick, requirePositive, requireText } from '../core/input.ts';
@@ -33,7 +34,7 @@ const refuse = (code: string, sentence: string) => conflict(`${code}: ${sentence
 
 const SELL_UNITS = `SELECT t.id AS product_id, t.name AS product_name, t.tax_exempt, stack.conversion_factor,
     COALESCE(own.sell_price_cents, stack.sell_price_cents) AS sell_price_cents, stack.discount_price_cents,
-    stack.discount_start_date, stack.discount_end_date, t.base_uom_id,
+    stack.discount_percentage, stack.discount_start_date, stack.discount_end_date,
     json_object('price_cents', COALESCE(base.sell_price_cents, t.price_cents),
       'discount_price_cents', t.discount_price_cents, 'discount_percentage', t.discount_percentage,
       'discount_start_date', t.discount_start_date, 'discount_end_date', t.discount_end_date) AS product,
@@ -47,20 +48,19 @@ const SELL_UNITS = `SELECT t.id AS product_id, t.name AS product_name, t.tax_exe
   WHERE ${SELLABLE_SQL} AND stack.allow_selling AND stack.pos_enabled AND COALESCE(own.is_active, 1)
   ORDER BY t.name, stack.conversion_factor`;
 
-type SellUnit = SoldUnit & { product_id: string; selected_uom_id: string; base_uom_id: string | null; product: string };
+type SellUnit = SoldUnit & { product_id: string; selected_uom_id: string; product: string };
 
 /** What the outlet sells, at the prices that its tills charge this customer today. */
 function sellUnitsOf(cloud: Cloud, store: Row<'stores'>, customerId: string | null): JsonRecord[] {
-  const cap = cloud.db.get('store_settings', store.id)?.max_product_discount_percent ?? null;
+  const discount_cap = discountCapOf(cloud.db.get('store_settings', store.id));
   const terms = partnerTermsOf(cloud, store, customerId);
   const bookPrices = terms
     ? cloud.db.where('price_book_sell_options', { price_book_id: terms.price_book_id, deleted_at: null })
     : [];
   const bookCents = new Map(bookPrices.map((price) => [`${price.product_id}:${price.uom_id}`, price.sell_price_cents]));
   return cloud.db.all<SellUnit>(SELL_UNITS, { store: store.id, catalog: store.catalog_id }).map((unit) => {
-    const product = JSON.parse(unit.product);
-    const sold = unit.selected_uom_id === unit.base_uom_id ? withPercentOff(unit, product, cap) : unit;
-    const { unitPriceCents } = resolvePosUnitPriceCents(product, sold, cloud.now());
+    const product = { ...JSON.parse(unit.product), discount_cap };
+    const { unitPriceCents } = resolvePosUnitPriceCents(product, unit, cloud.now());
     const ofBook = bookCents.get(`${unit.product_id}:${unit.selected_uom_id}`);
     return {
       ...omit(unit, PRICED_BY),
@@ -74,9 +74,9 @@ function sellUnitsOf(cloud: Cloud, store: Row<'stores'>, customerId: string | nu
 const PRICED_BY = [
   'sell_price_cents',
   'discount_price_cents',
+  'discount_percentage',
   'discount_start_date',
   'discount_end_date',
-  'base_uom_id',
   'product',
 ];
 

@@ -13,7 +13,7 @@ import { parseCurrency } from './offered.ts';
 test.each([
   [250075, 'GHS', '₵2,500.75'],
   [-1250, 'USD', '$-12.50'],
-  [undefined, undefined, '₵0.00'],
+  [undefined, 'GHS', '₵0.00'],
   [100, 'JPY', 'JPY1.00'],
   [12.5, '', '₵0.13'],
   [-0.2, 'GHS', '₵0.00'],
@@ -31,12 +31,19 @@ test.each([
   [1_250_000_000, '₵1.3B', '₵1.25B'],
   [-45_600, '₵-45.6K', '₵-45,600.00'],
 ])('%s shortens to %s and %s', (major, stat, compact) => {
-  expect([formatCurrencyStatShorthand(major * 100), formatCurrencyCompact(major * 100)]).toEqual([stat, compact]);
+  expect([formatCurrencyStatShorthand(major * 100, 'GHS'), formatCurrencyCompact(major * 100, 'GHS')]).toEqual([
+    stat,
+    compact,
+  ]);
 });
 
 test('a price that is not set is a dash, and ready-made labels take the short sign', () => {
-  expect([formatPrice(null), formatPrice(0), formatPrice(123456, 'KES')]).toEqual(['—', '₵0.00', 'KSh1,234.56']);
-  expect(['Loss GH₵8.53', 'Price: ₵ 12.50', '5.0%'].map((label) => withShortSign(label))).toEqual([
+  expect([formatPrice(null, 'GHS'), formatPrice(0, 'GHS'), formatPrice(123456, 'KES')]).toEqual([
+    '—',
+    '₵0.00',
+    'KSh1,234.56',
+  ]);
+  expect(['Loss GH₵8.53', 'Price: ₵ 12.50', '5.0%'].map((label) => withShortSign(label, 'GHS'))).toEqual([
     'Loss ₵8.53',
     'Price: ₵12.50',
     '5.0%',

@@ -1,6 +1,6 @@
 // Records hold money in whole minor units ("cents"); only what is typed or shown is in major units.
 
-import { firstNumber, sumBy } from './values.ts';
+import { firstNumber, firstText, sumBy } from './values.ts';
 
 const SYMBOLS = {
   GHS: '₵',
@@ -22,9 +22,13 @@ type CurrencyCode = keyof typeof SYMBOLS;
 export const SUPPORTED_CURRENCIES = Object.keys(SYMBOLS) as readonly CurrencyCode[];
 
 type Cents = number | null | undefined;
-type Code = string | null | undefined;
+type Code = string;
 
-export function getCurrencySymbol(code?: Code): string {
+/** Of an outlet or a sale. One that names no currency is from before there was another. */
+export const knownCurrency = (code: string | null | undefined): string => firstText(code) ?? 'GHS';
+
+/** Every amount is shown with the currency of its outlet or business: nothing is assumed. */
+export function getCurrencySymbol(code: Code): string {
   if (!code) return SYMBOLS.GHS;
   return Object.hasOwn(SYMBOLS, code) ? SYMBOLS[code as CurrencyCode] : code;
 }
@@ -73,13 +77,13 @@ export function formatMoney(major: number): string {
 
 export const formatAmount = (cents: Cents): string => formatMoney(centsToDollars(cents ?? 0));
 
-export const formatCurrency = (cents: Cents, code?: Code): string => getCurrencySymbol(code) + formatAmount(cents);
+export const formatCurrency = (cents: Cents, code: Code): string => getCurrencySymbol(code) + formatAmount(cents);
 
 /** For a price that may not be set. */
-export const formatPrice = (cents: Cents, code?: Code): string => (cents == null ? '—' : formatCurrency(cents, code));
+export const formatPrice = (cents: Cents, code: Code): string => (cents == null ? '—' : formatCurrency(cents, code));
 
 /** Some ready-made labels have "GH₵12" or "₵ 12" in them. On a screen they read as all other amounts do. */
-export const withShortSign = (label: string, code?: Code): string => label.replace(/GH₵|₵ /g, getCurrencySymbol(code));
+export const withShortSign = (label: string, code: Code): string => label.replace(/GH₵|₵ /g, getCurrencySymbol(code));
 
 function formatShort(cents: Cents, code: Code, from: number, shorten: (major: number) => string): string {
   const major = centsToDollars(cents ?? 0);
@@ -90,7 +94,7 @@ function formatShort(cents: Cents, code: Code, from: number, shorten: (major: nu
 const inTenthsOf = (unit: number, value: number): number => Math.round(value / (unit / 10)) / 10;
 
 /** For tiles of statistics: ₵12.3K from a thousand on. */
-export function formatCurrencyStatShorthand(cents: Cents, code?: Code): string {
+export function formatCurrencyStatShorthand(cents: Cents, code: Code): string {
   return formatShort(cents, code, 1000, (major) => {
     if (major >= 1e9) return `${inTenthsOf(1e9, major)}B`;
     if (major >= 1e6) return `${inTenthsOf(1e6, major)}M`;
@@ -99,7 +103,7 @@ export function formatCurrencyStatShorthand(cents: Cents, code?: Code): string {
 }
 
 /** Exact below a hundred thousand, then to the nearest ten thousand: ₵120K, ₵1.05M. */
-export function formatCurrencyCompact(cents: Cents, code?: Code): string {
+export function formatCurrencyCompact(cents: Cents, code: Code): string {
   return formatShort(cents, code, 1e5, (major) => {
     const rounded = Math.round(major / 1e4) * 1e4;
     if (rounded >= 1e9) return `${rounded / 1e9}B`;

@@ -34,6 +34,7 @@ export const milk = (changes: Partial<StockedProduct> = {}, units = [TIN, CARTON
   id: 'milk',
   name: 'Milk',
   price_cents: 500,
+  discount_cap: null,
   base_uom_id: 'tin',
   stock_quantity: 30,
   sell_options: units,

@@ -196,6 +196,30 @@ test('the report of agreed prices names each line that was sold below what the o
   expect(await named()).toHaveProperty('at the price of yesterday', [4000, null]);
 });
 
+test('an offer is no low price under the cap that the till knew, nor a fixed one that an earlier build held to none', async () => {
+  const till = await cloud.signIn();
+  const owner = await cloud.signIn('abena', 'adum', 'O4_WEB');
+  const offer = (changes: object) => owner.succeed('PUT', `/products/${RICE}`, changes);
+  const cap = (max_product_discount_percent: number) =>
+    owner.succeed('PUT', `/stores/${till.storeId}/product-discount-policy`, { max_product_discount_percent });
+  const sold = async (id: string) => {
+    const made = sale(id, 1, { total_cents: 2560, customer_id: demoCustomerId('akua') });
+    const items = made.payload.items.map((item) => ({ ...item, unit_price_cents: 2560, subtotal_cents: 2560 }));
+    await till.push({ ...made, payload: { ...made.payload, items } });
+    return (await cloud.rows('unapproved_prices')).length;
+  };
+  await cap(20);
+  await offer({ discount_percentage: 20 });
+  await till.pull();
+  await cap(5);
+  expect(await sold('before it heard of the cap')).toBe(0);
+  await till.pull();
+  expect(await sold('after that')).toBe(1);
+  await offer({ discount_price_cents: 2560, discount_percentage: null });
+  await till.pull();
+  expect(await sold('at a fixed price')).toBe(1);
+});
+
 test.each([
   ['no wallet paid for', { payment_method: 'mobile_money', payment_ref: 'MM-1' }],
   ['was paid in a way that no till knows', { payment_method: 'store_credit' }],

@@ -1,6 +1,6 @@
 // Two people may change the same field, one of them without a network. The later change stands, whichever arrives first,
 // and whoever loses is told.
-import { formatCurrency } from '#lib/money.ts';
+import { formatCurrency, knownCurrency } from '#lib/money.ts';
 import { parseTimeMs } from '#lib/time.ts';
 import { asRecord, firstNumber, firstText } from '#lib/values.ts';
 import { entityIdOf } from '../../core/change-log.ts';
@@ -125,7 +125,7 @@ function valueText(cloud: Cloud, storeId: string, { table, field }: Clash, value
   if (value === null || kind === 'flag' || kind === 'json' || field.endsWith('_id') || pairOf(field).length > 1)
     return null;
   if (kind !== 'cents') return `“${value}”`;
-  return formatCurrency(firstNumber(value) ?? 0, cloud.db.get('stores', storeId)?.currency_code);
+  return formatCurrency(firstNumber(value) ?? 0, knownCurrency(cloud.db.get('stores', storeId)?.currency_code));
 }
 
 function sentenceOf(cloud: Cloud, storeId: string, winner: string, clash: Clash): string {

@@ -1,5 +1,5 @@
 import { useEffect, useState } from 'react';
-import { useTillCurrency } from '#features/till/use-till-currency.ts';
+import { useBusinessCurrency } from '#features/merchant/use-outlet-picker.ts';
 import { attempt } from '#lib/attempt.ts';
 import { formatPrice } from '#lib/money.ts';
 import { counted } from '#lib/quantity.ts';
@@ -21,7 +21,7 @@ import { Banner, Button, Card, Sheet, Stack, showInfo, Text, useAction } from '#
 import { priceUpdateHref } from './catalog-links.ts';
 
 function Correction({ productName, unitName, unitPriceCents, oldPrices, packOf }: PriceCorrectionGroup) {
-  const currency = useTillCurrency();
+  const currency = useBusinessCurrency();
   return (
     <Card>
       <Stack gap="xs">

@@ -27,7 +27,7 @@ interface PrintPriceLabelModalProps {
   visible: boolean;
   products: readonly { id: string; name: string; price_cents: number; sku?: string | null; barcode?: string | null }[];
   storeName?: string | null;
-  currencyCode?: string | null;
+  currencyCode: string;
   onClose(): void;
   onPrinted?(): void;
 }

@@ -21,7 +21,7 @@ interface EndVisitModalProps {
   visible: boolean;
   durationLabel: string;
   breakdown?: VisitBreakdown | null;
-  currencyCode?: string | null;
+  currencyCode: string;
   ending?: boolean;
   /** A manager ends another rep's visit. */
   forceClose?: { agentName?: string | null; customerName?: string | null } | null;

@@ -1,6 +1,7 @@
 import { useState } from 'react';
 import { useCloudQuery } from '#features/shared/use-cloud-query.ts';
 import { useRouteParams } from '#features/shell/navigation.tsx';
+import { knownCurrency } from '#lib/money.ts';
 import { currencyOf } from '#services/merchant/outlets.ts';
 import { userOutletsQuery } from '#services/merchant/queries.ts';
 import { useAuthStore } from '#stores/auth-store.ts';
@@ -37,10 +38,16 @@ export function useMerchantOutletPicker() {
   const { merchantId } = merchant;
   const isBound = open !== null && !inControlCentre && !isAway;
   const loading = !isBound && (merchant.loading || listed.loading);
-  const openOnly = open ? [{ id: open.id, name: open.name, merchantId: open.merchant_id ?? merchantId }] : [];
+  const openOnly = open
+    ? [{ id: open.id, name: open.name, merchantId: open.merchant_id ?? merchantId, currencyCode: open.currency_code }]
+    : [];
   const known = listed.data?.length ? listed.data : openOnly;
   const ofBusiness = () => known.filter((outlet) => !merchantId || outlet.merchantId === merchantId);
-  const outlets = (isBound ? openOnly : merchant.loading ? [] : ofBusiness()).map(({ id, name }) => ({ id, name }));
+  const outlets = (isBound ? openOnly : merchant.loading ? [] : ofBusiness()).map(({ id, name, currencyCode }) => ({
+    id,
+    name,
+    currency: knownCurrency(currencyCode),
+  }));
   const withId = (id?: string) => outlets.find((outlet) => outlet.id === id);
   const selectedOutlet = withId(chosenId) ?? withId(open?.id) ?? outlets[0] ?? null;
 

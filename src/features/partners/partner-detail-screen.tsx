@@ -74,7 +74,7 @@ function PartnerDetail({ id, firstTab }: { id: string; firstTab: string }) {
 }
 
 function PartnerTerms({ partner }: { partner: Partner }) {
-  const { storeId, outletName, canUpdate, canDelete } = useGatedScope();
+  const { storeId, outletName, currency, canUpdate, canDelete } = useGatedScope();
   const { id, name, parent_partner_id: parentId, minimum_order_cents: minimum } = partner;
   const unset = parentId ? `As ${partner.parent_name}` : 'None';
 
@@ -106,7 +106,7 @@ function PartnerTerms({ partner }: { partner: Partner }) {
               value: <LinkButton onPress={() => openPartner(parentId)}>{partner.parent_name}</LinkButton>,
             },
             { label: 'Price book', value: partnerBookSummary(partner, useBookNames()) },
-            { label: 'Minimum order', value: minimum > 0 ? formatPartnerMoney(minimum) : unset },
+            { label: 'Minimum order', value: minimum > 0 ? formatPartnerMoney(minimum, currency) : unset },
             { label: 'Notices', value: partner.notices ?? unset },
             partner.notes !== null && { label: 'Notes', value: partner.notes },
           ]}

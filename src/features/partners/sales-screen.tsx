@@ -24,28 +24,28 @@ import { PartnersPage, useGatedScope } from './partners-frame.tsx';
 
 const ALL = { id: 'all', label: 'All partners' };
 
-const money = (key: 'discount_cents' | 'total_cents', label: string): Column<PartnerSalesRow> => ({
+const money = (key: 'discount_cents' | 'total_cents', label: string, currency: string): Column<PartnerSalesRow> => ({
   key,
   label,
   width: 132,
   align: 'right',
-  render: (row) => formatPartnerMoney(row[key]),
+  render: (row) => formatPartnerMoney(row[key], currency),
 });
 
-const COLUMNS: Column<PartnerSalesRow>[] = [
+const columnsIn = (currency: string): Column<PartnerSalesRow>[] => [
   { key: 'partner_name', label: 'Partner', flex: 2 },
   { key: 'sale_count', label: 'Sales', width: 72, align: 'right' },
-  { ...money('discount_cents', 'Coupons'), hideBelow: 560 },
-  money('total_cents', 'Total'),
+  { ...money('discount_cents', 'Coupons', currency), hideBelow: 560 },
+  money('total_cents', 'Total', currency),
 ];
 
-const renderLine = (line: PartnerSaleLine) => (
+const renderLineIn = (currency: string) => (line: PartnerSaleLine) => (
   <ListRow
     showChevron
     title={line.product_name ?? 'Product'}
     subtitle={dotted(formatStoreDateTime(line.sold_at), line.customer_name, line.partner_name)}
-    value={formatPartnerMoney(line.subtotal_cents)}
-    note={`${quantityText(line.quantity)} × ${formatPartnerMoney(line.unit_price_cents)}`}
+    value={formatPartnerMoney(line.subtotal_cents, currency)}
+    note={`${quantityText(line.quantity)} × ${formatPartnerMoney(line.unit_price_cents, currency)}`}
     onPress={() => router.push(partnerSaleHistoryHref(line.sale_id))}
   />
 );
@@ -56,7 +56,7 @@ function lastThirtyDays() {
 }
 
 export function PartnerSalesScreen() {
-  const { storeId } = useGatedScope();
+  const { storeId, currency } = useGatedScope();
   const [range, setRange] = useState(lastThirtyDays);
   const [chosen, setChosen] = useState(ALL.id);
   const partners = useCloudQuery(partnersQuery, { storeId });
@@ -77,21 +77,21 @@ export function PartnerSalesScreen() {
           <>
             <PageStats
               items={[
-                { label: 'Sold', value: formatPartnerMoney(totals.total_cents) },
+                { label: 'Sold', value: formatPartnerMoney(totals.total_cents, currency) },
                 { label: 'Sales', value: String(totals.sale_count) },
-                { label: 'Coupons', value: formatPartnerMoney(totals.discount_cents) },
+                { label: 'Coupons', value: formatPartnerMoney(totals.discount_cents, currency) },
               ]}
             />
             <DataTable
               label="Sales by partner"
-              columns={COLUMNS}
+              columns={columnsIn(currency)}
               rows={rows}
               keyExtractor={(row) => row.partner_id}
               renderCard={(row) => (
                 <ListRow
                   title={row.partner_name}
                   subtitle={counted(row.sale_count, 'sale')}
-                  value={formatPartnerMoney(row.total_cents)}
+                  value={formatPartnerMoney(row.total_cents, currency)}
                 />
               )}
             />
@@ -100,7 +100,7 @@ export function PartnerSalesScreen() {
                 surface
                 label="Sale lines"
                 rows={lines.map((line, at) => ({ ...line, id: `${line.sale_id}:${at}` }))}
-                renderRow={renderLine}
+                renderRow={renderLineIn(currency)}
               />
             </Section>
           </>

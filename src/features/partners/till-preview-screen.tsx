@@ -57,6 +57,7 @@ export function TillPreviewScreen() {
 }
 
 function Preview({ partner, partners, books }: { partner: Partner; partners: Partner[]; books: PriceBook[] }) {
+  const { currency } = useGatedScope();
   const { book, terms } = previewTill(partner, partners, books, businessDateInTimezone(nowMs()));
   if (!book.price_book_id) {
     return (
@@ -67,7 +68,7 @@ function Preview({ partner, partners, books }: { partner: Partner; partners: Par
   }
   const whose = (text: string | null, isParents: boolean) =>
     isParents ? `${text} (from ${partner.parent_name})` : (text ?? 'None');
-  const minimum = terms.minimum_order_cents ? formatPartnerMoney(terms.minimum_order_cents) : null;
+  const minimum = terms.minimum_order_cents ? formatPartnerMoney(terms.minimum_order_cents, currency) : null;
   return (
     <>
       <Card>
@@ -85,7 +86,8 @@ function Preview({ partner, partners, books }: { partner: Partner; partners: Par
 }
 
 function BookPrices({ bookId }: { bookId: string }) {
-  const prices = useCloudQuery(bookPricesQuery, { storeId: useGatedScope().storeId, bookId });
+  const { storeId, currency } = useGatedScope();
+  const prices = useCloudQuery(bookPricesQuery, { storeId, bookId });
   const [search, setSearch] = useState('');
   const found = prices.data?.filter(({ name, sku }) => holdsSearch(search, `${name} ${sku ?? ''}`)) ?? [];
   return (
@@ -109,8 +111,8 @@ function BookPrices({ bookId }: { bookId: string }) {
                 <ListRow
                   title={row.name}
                   subtitle={row.unit_label}
-                  value={formatPartnerMoney(row.book_price_cents)}
-                  note={`${isDearer ? 'Dearer than public' : 'Public'} ${formatPartnerMoney(publicCents)}`}
+                  value={formatPartnerMoney(row.book_price_cents, currency)}
+                  note={`${isDearer ? 'Dearer than public' : 'Public'} ${formatPartnerMoney(publicCents, currency)}`}
                   noteTone={isDearer ? 'warning' : undefined}
                 />
               );

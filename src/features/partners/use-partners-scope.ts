@@ -1,5 +1,6 @@
 import { usePermission } from '#features/auth/use-permission.ts';
 import { useMerchantOutletPicker } from '#features/merchant/use-outlet-picker.ts';
+import { knownCurrency } from '#lib/money.ts';
 
 export function usePartnersScope() {
   const { selectedOutlet, merchantId, loading: listing } = useMerchantOutletPicker();
@@ -9,6 +10,7 @@ export function usePartnersScope() {
     merchantId,
     storeId,
     outletName: selectedOutlet?.name,
+    currency: knownCurrency(selectedOutlet?.currency),
     loading: storeId === null ? listing : loading || unresolved,
     canRead: can('partners', 'read'),
     canCreate: can('partners', 'create'),

@@ -1,6 +1,7 @@
 import { useState } from 'react';
 import { useCloudQuery } from '#features/shared/use-cloud-query.ts';
 import { useSafeBackHandler } from '#features/shell/navigation.tsx';
+import { useTillCurrency } from '#features/till/use-till-currency.ts';
 import { addCalendarDay } from '#lib/calendar/index.ts';
 import { formatPrice } from '#lib/money.ts';
 import { nowIso } from '#lib/time.ts';
@@ -87,6 +88,7 @@ export function LegacySalesRecordsScreen() {
 }
 
 function RecordCard({ record, books }: { record: ComparedRecord; books: { id: string; title: string }[] }) {
+  const currency = useTillCurrency();
   const isStock = Object.values(record.sides).some((side) => side?.quantity != null);
   const mark = (field: string, book: string) =>
     disagrees(record, field, book) && ({ weight: 'bold', tone: 'danger' } as const);
@@ -109,7 +111,7 @@ function RecordCard({ record, books }: { record: ComparedRecord; books: { id: st
         <Grid min={260} gap="lg">
           {books.map(({ id, title }) => {
             const side = record.sides[id];
-            const amount = formatPrice(side?.amount_cents);
+            const amount = formatPrice(side?.amount_cents, currency);
             return (
               <div key={id}>
                 <MetaTitle as="h4">{title}</MetaTitle>

@@ -1,7 +1,7 @@
 import { useCallback, useMemo, useState } from 'react';
 import { usePermission } from '#features/auth/use-permission.ts';
 import { type TillBusinessRange, tillBusinessRange } from '#lib/calendar/index.ts';
-import { formatCurrency } from '#lib/money.ts';
+import { formatCurrency, knownCurrency } from '#lib/money.ts';
 import { showPermissionDenied } from '#services/auth/permissions/permission-notice.ts';
 import type { PermissionKey } from '#services/auth/permissions/role-table.ts';
 import { holdsPermission, REPORT_LOCKED_MESSAGE } from '#services/reports/report-rights.ts';
@@ -16,7 +16,7 @@ export function useTillReportGate(permission: PermissionKey, alsoAllowedBy: read
   const user = useAuthStore((state) => state.user);
   const isAuthenticated = useAuthStore((state) => state.isAuthenticated);
   const { can, loading } = usePermission(store?.id ?? null);
-  const currency = store?.currency_code || 'GHS';
+  const currency = knownCurrency(store?.currency_code);
   const canView = [permission, ...alsoAllowedBy].some((key) => holdsPermission(can, key));
   return {
     storeId: store?.id ?? null,

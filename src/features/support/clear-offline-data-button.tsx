@@ -1,4 +1,4 @@
-import { formatCurrency } from '#lib/money.ts';
+import { formatCurrency, knownCurrency } from '#lib/money.ts';
 import { counted } from '#lib/quantity.ts';
 import { errorMessage } from '#lib/values.ts';
 import { isOnline } from '#platform/network.ts';
@@ -13,7 +13,7 @@ async function askAndClear(): Promise<void> {
   const { clearOfflineDataAndReload, getWebRecoveryImpact } = await import('#services/support/repair/offline-data.ts');
   const { selectedStore } = useAuthStore.getState();
   const { count, cents } = await sumUnsentSales(null);
-  const amount = formatCurrency(cents, selectedStore?.currency_code);
+  const amount = formatCurrency(cents, knownCurrency(selectedStore?.currency_code));
   const unsent =
     count > 0
       ? `${counted(count, 'sale')} worth ${amount} on this till ${count === 1 ? 'is' : 'are'} not online yet.\n\n`

@@ -1,5 +1,6 @@
 import { useLocalQuery } from '#features/shared/use-local-query.ts';
 import { router, useSafeBackHandler } from '#features/shell/navigation.tsx';
+import { useTillCurrency } from '#features/till/use-till-currency.ts';
 import { formatRecentTime } from '#lib/calendar/index.ts';
 import { useNetworkStatus } from '#platform/use-network-status.ts';
 import { countChangesWaiting, countUnderWay, type Decider } from '#services/outbox/whole-changes.ts';
@@ -103,7 +104,7 @@ function WaitingUpload({ item, canManageQueue }: { item: OutboundStatusItem; can
 
 function WaitingPanel({ sync }: { sync: Sync | undefined }) {
   const { canManageQueue } = useSyncAccess();
-  const currency = useAuthStore((state) => state.selectedStore?.currency_code);
+  const currency = useTillCurrency();
   const count = sync?.waitingCount ?? 0;
   const sales = sync?.sales.count ?? 0;
   return (

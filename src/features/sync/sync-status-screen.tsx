@@ -1,5 +1,6 @@
 import { useLocalQuery } from '#features/shared/use-local-query.ts';
 import { router, useSafeBackHandler } from '#features/shell/navigation.tsx';
+import { useTillCurrency } from '#features/till/use-till-currency.ts';
 import { formatCurrency } from '#lib/money.ts';
 import { errorMessage } from '#lib/values.ts';
 import { shareText } from '#platform/share.ts';
@@ -97,7 +98,7 @@ function Notices({ changes, cards }: Pick<Status, 'changes' | 'cards'>) {
 
 function Overview({ status }: { status: Status }) {
   const { changes, sales, pull } = status;
-  const currency = useAuthStore((state) => state.selectedStore?.currency_code);
+  const currency = useTillCurrency();
   const unsent = sales.count > 0 && {
     label: 'Sales not online yet',
     value: `${sales.count} · ${formatCurrency(sales.cents, currency)}`,

@@ -1,8 +1,5 @@
-import { SUPPORTED_CURRENCIES } from '#lib/money.ts';
+import { knownCurrency } from '#lib/money.ts';
 import { useAuthStore } from '#stores/auth-store.ts';
 
-/** The outlet's currency; cedis where it names none that we know. */
-export const useTillCurrency = (): string =>
-  useAuthStore(
-    ({ selectedStore }) => SUPPORTED_CURRENCIES.find((code) => code === selectedStore?.currency_code) ?? 'GHS',
-  );
+/** The open outlet's. */
+export const useTillCurrency = (): string => useAuthStore((state) => knownCurrency(state.selectedStore?.currency_code));

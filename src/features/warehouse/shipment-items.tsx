@@ -1,3 +1,4 @@
+import { useTillCurrency } from '#features/till/use-till-currency.ts';
 import { formatCurrency, wholeCents } from '#lib/money.ts';
 import { dotted } from '#lib/values.ts';
 import { type Column, DataTable, ListRow, Text } from '#ui/index.ts';
@@ -14,9 +15,11 @@ interface ShipmentItem {
   onReceiving?: string;
 }
 
+type Row = ShipmentItem & { currency: string };
+
 const quantityOf = ({ quantity, uom_name }: ShipmentItem) => `${quantity ?? 0} ${uom_name ?? ''}`;
 
-const COLUMNS: Column<ShipmentItem>[] = [
+const COLUMNS: Column<Row>[] = [
   {
     key: 'product_name',
     label: 'Item',
@@ -33,15 +36,15 @@ const COLUMNS: Column<ShipmentItem>[] = [
   { key: 'quantity', label: 'Quantity', align: 'right', render: quantityOf },
 ];
 
-const BASE_UNITS: Column<ShipmentItem> = { key: 'base_quantity', label: 'Base units', align: 'right', hideBelow: 460 };
+const BASE_UNITS: Column<Row> = { key: 'base_quantity', label: 'Base units', align: 'right', hideBelow: 460 };
 
-const lineCost = ({ cost_per_unit, quantity }: ShipmentItem) =>
-  cost_per_unit == null ? '—' : formatCurrency(wholeCents(cost_per_unit * (quantity ?? 0)), 'GHS');
+const lineCost = ({ cost_per_unit, quantity, currency }: Row) =>
+  cost_per_unit == null ? '—' : formatCurrency(wholeCents(cost_per_unit * (quantity ?? 0)), currency);
 
-const unitCost = ({ cost_per_unit }: ShipmentItem) =>
-  cost_per_unit != null && `${formatCurrency(cost_per_unit, 'GHS')} each`;
+const unitCost = ({ cost_per_unit, currency }: Row) =>
+  cost_per_unit != null && `${formatCurrency(cost_per_unit, currency)} each`;
 
-const COST: Column<ShipmentItem> = {
+const COST: Column<Row> = {
   key: 'cost_per_unit',
   label: 'Cost',
   align: 'right',
@@ -55,9 +58,9 @@ const COST: Column<ShipmentItem> = {
     </>
   ),
 };
-const ON_RECEIVING: Column<ShipmentItem> = { key: 'onReceiving', label: 'Stock after', align: 'right', width: 110 };
+const ON_RECEIVING: Column<Row> = { key: 'onReceiving', label: 'Stock after', align: 'right', width: 110 };
 
-const itemRow = (item: ShipmentItem) => (
+const itemRow = (item: Row) => (
   <ListRow
     title={item.product_name ?? 'Product'}
     subtitle={item.sku || 'No SKU'}
@@ -70,15 +73,20 @@ const itemRow = (item: ShipmentItem) => (
   />
 );
 
-export const ShipmentItems = ({ items }: { items: readonly ShipmentItem[] }) => (
-  <DataTable
-    label="Items"
-    rows={items}
-    renderCard={itemRow}
-    columns={[
-      ...COLUMNS,
-      ...(items.some((item) => item.cost_per_unit != null) ? [{ ...BASE_UNITS, hideBelow: 640 }, COST] : [BASE_UNITS]),
-      ...(items.some((item) => item.onReceiving !== undefined) ? [ON_RECEIVING] : []),
-    ]}
-  />
-);
+export function ShipmentItems({ items }: { items: readonly ShipmentItem[] }) {
+  const currency = useTillCurrency();
+  return (
+    <DataTable
+      label="Items"
+      rows={items.map((item) => ({ ...item, currency }))}
+      renderCard={itemRow}
+      columns={[
+        ...COLUMNS,
+        ...(items.some((item) => item.cost_per_unit != null)
+          ? [{ ...BASE_UNITS, hideBelow: 640 }, COST]
+          : [BASE_UNITS]),
+        ...(items.some((item) => item.onReceiving !== undefined) ? [ON_RECEIVING] : []),
+      ]}
+    />
+  );
+}

@@ -7,5 +7,5 @@ export function readBalance(balanceCents: unknown, hasAccount = true): { dueCent
 }
 
 /** Said to whoever took money for a debt that was gone by then. */
-export const moreThanOwed = (cents: number, currency?: string | null): string =>
+export const moreThanOwed = (cents: number, currency: string): string =>
   `${formatCurrency(cents, currency)} more than was owed, kept as store credit`;

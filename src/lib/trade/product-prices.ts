@@ -50,38 +50,30 @@ export function discountAfter(before: ProductPrices, edit: PriceEdit): Omit<Pric
 
 export interface Discount {
   discount_price_cents?: Cents | undefined;
+  /** Goes before the price, which is that of the catalog: an outlet takes it off its own. */
+  discount_percentage?: number | null | undefined;
   discount_start_date?: string | null | undefined;
   discount_end_date?: string | null | undefined;
 }
 
 /** A missing or unreadable bound is NaN, so every comparison with it is false. */
-function activeDiscountCents(discount: Discount | null | undefined, now: number): Cents {
-  const cents = discount?.discount_price_cents ?? 0;
+function isOn(discount: Discount | null | undefined, now: number): discount is Discount {
+  const { discount_price_cents: cents, discount_percentage: percent } = discount ?? {};
   const isOutside =
     Date.parse(discount?.discount_start_date ?? '') > now || Date.parse(discount?.discount_end_date ?? '') < now;
-  return cents > 0 && !isOutside ? cents : null;
+  return ((cents ?? 0) > 0 || (percent ?? 0) > 0) && !isOutside;
 }
 
-/** A percentage comes off what the outlet charges, and stops at its cap. */
-export const percentOffAt = (listCents: number, percent: number, cap: number | null | undefined): number =>
-  priceLessPercent(listCents, cap ? Math.min(percent, cap) : percent);
+/** What an offer makes of a price where no more than `cap` percent may come off. Null for `cap` allows any. */
+export function offerAt(listCents: number, offer: Discount, cap: number | null | undefined): number {
+  const { discount_price_cents: cents, discount_percentage: percent } = offer;
+  const wanted = percent ? priceLessPercent(listCents, percent) : cents || listCents;
+  const least = cap ? priceLessPercent(listCents, cap) : 0;
+  // An outlet's own price may lie below the offer that the catalog makes on a higher one.
+  return Math.min(listCents, Math.max(wanted, least));
+}
 
 export type SoldUnit = Discount & { conversion_factor: number; sell_price_cents: Cents };
-
-export interface PercentOff {
-  price_cents: number;
-  discount_percentage: number | null;
-  discount_start_date: string | null;
-  discount_end_date: string | null;
-}
-
-/** The base unit with the product's percentage as a discount of its own. What it has itself goes first. */
-export function withPercentOff<Unit extends SoldUnit>(unit: Unit, product: PercentOff, cap: number | null): Unit {
-  const { price_cents, discount_percentage, discount_start_date, discount_end_date } = product;
-  if (!discount_percentage || unit.discount_price_cents) return unit;
-  const discount_price_cents = percentOffAt(unit.sell_price_cents ?? price_cents, discount_percentage, cap);
-  return { ...unit, discount_price_cents, discount_percentage, discount_start_date, discount_end_date };
-}
 
 /** A carton without a price of its own costs what its pieces do. */
 export const listPriceOf = (
@@ -89,17 +81,22 @@ export const listPriceOf = (
   unit: Pick<SoldUnit, 'conversion_factor' | 'sell_price_cents'>,
 ) => unit.sell_price_cents ?? Math.round(product.price_cents * unit.conversion_factor);
 
-/** The public price of one sell unit, and the list price that a discount replaces. */
-export function resolvePosUnitPriceCents(
-  product: Discount & { price_cents: number },
-  sellOption?: SoldUnit | null,
-  now = nowMs(),
-) {
-  const factor = sellOption?.conversion_factor ?? 1;
+/** A product as one outlet sells it. */
+export interface PricedHere extends Discount {
+  /** Of one base unit: the outlet's own price, else the catalog's. */
+  price_cents: number;
+  /** The most that the outlet takes off in percent. Null: any. */
+  discount_cap: number | null;
+}
+
+/** What a till charges the public for one sell unit, and the list price that a discount replaces. All that shows, checks or keeps a price asks here. */
+export function resolvePosUnitPriceCents(product: PricedHere, sellOption?: SoldUnit | null, now = nowMs()) {
   const listPriceCents = sellOption ? listPriceOf(product, sellOption) : product.price_cents;
-  // The product's discount price is for one piece, and must not be applied to a carton.
-  const productDiscount = factor === 1 ? activeDiscountCents(product, now) : null;
-  const discountedCents = activeDiscountCents(sellOption, now) ?? productDiscount ?? listPriceCents;
-  // An outlet's own price may lie below the discount that the catalog gives on a higher one.
-  return { listPriceCents, unitPriceCents: Math.min(discountedCents, listPriceCents) };
+  // The product's discount is for one piece, and must not be applied to a carton.
+  const offers = [sellOption, (sellOption?.conversion_factor ?? 1) === 1 ? product : null];
+  const offer = offers.find((discount) => isOn(discount, now));
+  return {
+    listPriceCents,
+    unitPriceCents: offer ? offerAt(listPriceCents, offer, product.discount_cap) : listPriceCents,
+  };
 }

@@ -1,6 +1,6 @@
 // One outlet's stock, as every Bayloft screen sees it. Quantities are base units; what ends in Ghs is cedis, not cents,
 // or another outlet's naira.
-import { dollarsToCents, formatCurrency } from '#lib/money.ts';
+import { dollarsToCents, formatCurrency, knownCurrency } from '#lib/money.ts';
 import { oncePer } from '#lib/once-per.ts';
 import { roundQuantity } from '#lib/quantity.ts';
 import { classifyStockStatus } from '#lib/trade/stock-status.ts';
@@ -168,7 +168,7 @@ export const roundMoney = (ghs: number): number => ghsMajorToCents(ghs) / 100;
 
 /** In the outlet's currency, as the amounts are. */
 export const formatGhs = (ghs: number): string =>
-  formatCurrency(ghsMajorToCents(ghs), useAuthStore.getState().selectedStore?.currency_code);
+  formatCurrency(ghsMajorToCents(ghs), knownCurrency(useAuthStore.getState().selectedStore?.currency_code));
 
 export const ghsMajorToCents = (ghs: number): number => (Number.isFinite(ghs) ? dollarsToCents(ghs) : 0);
 

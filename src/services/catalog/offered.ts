@@ -167,5 +167,5 @@ export function orderImageUrlsForPrefetch(urls: readonly string[], visibleUrls =
 export const parseMoneyToCents = (text: string): number | null => typedCents(text);
 
 /** ₵1250.00, without a comma; a dash without an amount. In cedis unless the business reckons in something else. */
-export const formatCedisPlain = (cents: number | null | undefined, currency?: string): string =>
+export const formatCedisPlain = (cents: number | null | undefined, currency: string): string =>
   formatCents(cents) ? `${getCurrencySymbol(currency)}${formatCents(cents)}` : '—';

@@ -1,8 +1,7 @@
 import { withLocalDb } from '#db/connection.ts';
 import { listOf, SQL_LIST } from '#db/json-sql.ts';
-import type { Row } from '#db/schema/index.ts';
 import type { LocalDb } from '#db/types.ts';
-import { type PercentOff, withPercentOff } from '#lib/trade/product-prices.ts';
+import type { PricedHere } from '#lib/trade/product-prices.ts';
 import { readDiscountCap } from './products/discount-cap.ts';
 
 /** One unit in which a product is sold at an outlet. */
@@ -36,7 +35,7 @@ export interface SellOptions {
   default_sell_option: SellOption | null;
 }
 
-export type WithSellOptions<P> = P & SellOptions;
+export type WithSellOptions<P> = P & SellOptions & Pick<PricedHere, 'discount_cap'>;
 
 type UnitRow = { product_id: string; is_sold_here: number } & {
   [K in keyof SellOption]-?: NonNullable<SellOption[K]> extends boolean ? number | null : SellOption[K];
@@ -72,29 +71,18 @@ const toSellOption = ({ product_id: _, is_sold_here, ...row }: UnitRow): SellOpt
   is_default_sell: row.is_default_sell === 1,
   is_default_pos: row.is_default_pos === 1,
   is_fractional: row.is_fractional === 1,
+  // Whole units are sold from one on anyway.
+  min_sell_quantity: row.min_sell_quantity === 1 && row.is_fractional !== 1 ? null : row.min_sell_quantity,
   pos_enabled: row.pos_enabled !== 0,
   marketplace_enabled: row.marketplace_enabled !== 0,
   marketplace_override: row.marketplace_override === null ? null : row.marketplace_override === 1,
 });
 
-type Reduced = Pick<Row<'products'>, 'id' | 'base_uom_id' | keyof PercentOff>;
-
-/** Products that are on offer by a percentage, which each outlet takes off its own price. */
-async function readReduced(db: LocalDb, ids: string): Promise<Map<string, Reduced>> {
-  const reduced = await db.all<Reduced>(
-    `SELECT id, base_uom_id, price_cents, discount_percentage, discount_start_date, discount_end_date
-     FROM products WHERE id IN ${SQL_LIST} AND discount_percentage > 0`,
-    [ids],
-  );
-  return new Map(reduced.map((product) => [product.id, product]));
-}
-
-function sellOptionsOf(rows: UnitRow[] = [], reduced?: Reduced, cap: number | null = null): SellOptions {
+function sellOptionsOf(rows: UnitRow[] = []): SellOptions {
   const soldHere = rows.filter((row) => row.is_sold_here === 1);
   // An empty list would mean a product without units, which the till sells as it is.
   const options = (soldHere.length > 0 ? soldHere : rows)
     .map(toSellOption)
-    .map((option) => (reduced?.base_uom_id === option.uom_id ? withPercentOff(option, reduced, cap) : option))
     .sort((a, b) => a.display_order - b.display_order || a.conversion_factor - b.conversion_factor);
   const atTill = options.filter((option) => option.allow_selling && option.pos_enabled);
   const preferred = atTill.find((option) => option.is_default_pos) ?? atTill.find((option) => option.is_default_sell);
@@ -111,11 +99,7 @@ export async function enrichLocalSellOptions<P extends { id: string }>(
   const ids = listOf(products.map((product) => product.id));
   return withLocalDb(async (db) => {
     const byProduct = Map.groupBy(await db.all<UnitRow>(UNITS_SQL, [ids, storeId]), (row) => row.product_id);
-    const reduced = await readReduced(db, ids);
-    const cap = reduced.size > 0 ? await readDiscountCap(storeId, db) : null;
-    return products.map((product) => ({
-      ...product,
-      ...sellOptionsOf(byProduct.get(product.id), reduced.get(product.id), cap),
-    }));
+    const discount_cap = await readDiscountCap(storeId, db);
+    return products.map((product) => ({ ...product, ...sellOptionsOf(byProduct.get(product.id)), discount_cap }));
   }, db);
 }

@@ -1,3 +1,4 @@
+import { knownCurrency } from '#lib/money.ts';
 import { getUserStores } from '#services/auth/user-stores.ts';
 
 export const outletShortName = (name: string): string => name.split(/[-–|]/)[0]?.trim() || name;
@@ -12,7 +13,7 @@ export const toDemoOutlet = (store: {
   name: store.name,
   shortName: outletShortName(store.name),
   code: store.storeCode || '—',
-  currency: store.currencyCode || 'GHS',
+  currency: knownCurrency(store.currencyCode),
   timezone: 'UTC+0',
   terminalsOnline: 0,
   terminalsTotal: 0,

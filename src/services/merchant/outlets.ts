@@ -1,4 +1,5 @@
 import { attempt } from '#lib/attempt.ts';
+import { knownCurrency } from '#lib/money.ts';
 import { isOnline } from '#platform/network.ts';
 import { getUserStores } from '#services/auth/user-stores.ts';
 import { listCachedStores } from '#services/outlets/directory.ts';
@@ -35,6 +36,6 @@ export async function listUserOutlets(): Promise<UserOutlet[]> {
 
 /** In which a business reckons across its outlets. */
 export const currencyOf = (outlets: readonly UserOutlet[], merchantId: string | null): string =>
-  outlets.find((outlet) => outlet.merchantId === merchantId && outlet.currencyCode)?.currencyCode ?? 'GHS';
+  knownCurrency(outlets.find((outlet) => outlet.merchantId === merchantId && outlet.currencyCode)?.currencyCode);
 
 export const loadMerchantChromeHints = async () => ({ outletCount: (await listUserOutlets()).length });

@@ -19,8 +19,8 @@ export const PARTNER_KINDS = Object.keys(PARTNER_KIND_LABELS);
 
 export const PARTNERS_PRICE_BOOKS_MENU_PATH = 'Setup → Price books';
 
-export const formatPartnerMoney = (cents: number | null | undefined): string =>
-  Number.isFinite(cents) ? formatCurrency(cents, 'GHS') : '—';
+export const formatPartnerMoney = (cents: number | null | undefined, currency: string): string =>
+  Number.isFinite(cents) ? formatCurrency(cents, currency) : '—';
 
 export function formatMajorUnitsFromCents(cents: number | null | undefined): string {
   const whole = Math.trunc(firstNumber(cents) ?? 0);

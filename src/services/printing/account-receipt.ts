@@ -1,6 +1,6 @@
 // The slip for money received on a customer's account.
 import { getRow } from '#db/rows.ts';
-import { formatCurrency, wholeCents } from '#lib/money.ts';
+import { formatCurrency, knownCurrency, wholeCents } from '#lib/money.ts';
 import { nowMs, parseTimeMs } from '#lib/time.ts';
 import { isPaymentMethod } from '#lib/trade/payment-methods.ts';
 import { personName } from '#lib/trade/person-name.ts';
@@ -31,7 +31,7 @@ function balanceLine(cents: number, currency: string): string {
 export function buildCustomerAccountReceiptData(input: AccountReceiptInput) {
   const { customer, creditTx, selectedStore: store, balanceAfterCents } = input;
   const amount = Math.abs(wholeCents(creditTx.amount_cents));
-  const currency = firstText(store?.currency_code, input.currencyCode) ?? 'GHS';
+  const currency = knownCurrency(firstText(store?.currency_code, input.currencyCode));
   const line = { product_id: 'account-credit-received', product_name: 'Account credit received', quantity: 1 };
   const items = [{ ...line, unit_price_cents: amount, subtotal_cents: amount }];
   const notes = entryNotes(creditTx);

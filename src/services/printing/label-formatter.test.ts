@@ -31,7 +31,7 @@ function printedDots(job: string): number[] {
 
 const scanLine = (dots: number[]) => scan(Array(60).fill([...Array(40).fill(0), ...dots, ...Array(40).fill(0)]));
 
-test.each<[PriceLabel, string]>([
+test.each<[Omit<PriceLabel, 'currencyCode'>, string]>([
   [{ barcode: ' 6034000181142 ', sku: 'RICE' }, '6034000181142'],
   [{ barcode: '96385074' }, '96385074'],
   [{ barcode: '16034000181149' }, '16034000181149'],
@@ -39,11 +39,12 @@ test.each<[PriceLabel, string]>([
   [{ productId: '0b7c1f52-91aa-4c1e-8d55-0a1b2c3d4e5f' }, '0b7c1f52-91aa-4c'],
   [{ sku: 'ɛɔŋ' }, 'N/A'],
 ])('the barcode of %j fits narrow paper and scans as %s', async (label, code) => {
-  const dots = printedDots(formatPriceLabel(label).escpos);
+  const { escpos } = formatPriceLabel({ ...label, currencyCode: 'GHS' });
+  const dots = printedDots(escpos);
   expect(dots.length).toBeLessThanOrEqual(384);
   expect(await scanLine(dots)).toBe(code);
   // An office printer draws no bars, but the cashier can type the code.
-  expect(escposToHtml(formatPriceLabel(label).escpos)).toContain(`>${code}</p>`);
+  expect(escposToHtml(escpos)).toContain(`>${code}</p>`);
 });
 
 test('a name keeps to two lines, and nothing in a label is a command or markup', () => {
@@ -62,7 +63,7 @@ test('a batch asks for a printer, then prints each product in order with its cop
     tcpConnect: async () => 'line',
     tcpWrite: async ({ data }: { data: number[] }) => jobs.push(String.fromCharCode(...data)),
   });
-  const labels = [{ name: 'Rice' }, { name: 'Oil' }];
+  const labels = ['Rice', 'Oil'].map((name) => ({ name, currencyCode: 'GHS' }));
   expect(await printPriceLabels(labels)).toMatchObject({ success: false, needsPrinterSetup: true });
   enhancedPrinterService.addPrinter({ name: 'Counter', type: 'wifi', address: '10.0.0.9' });
   const result = await printPriceLabels(labels, { copies: 2, productGapMs: 0, openCashDrawer: true });

@@ -11,7 +11,7 @@ export interface PriceLabel {
   productId?: string | null;
   name?: string | null;
   priceCents?: number | null;
-  currencyCode?: string | null;
+  currencyCode: string;
   storeName?: string | null;
   sku?: string | null;
   barcode?: string | null;
@@ -67,7 +67,7 @@ export function formatPriceLabel(label: PriceLabel, paperSize: PaperSize = '58mm
   const encodeValue = resolveLabelEncodeValue(label);
   const store = label.storeName?.trim();
   const name = nameLines(firstText(label.name) ?? 'Product', columns);
-  const price = formatCurrency(label.priceCents ?? 0, label.currencyCode ?? undefined);
+  const price = formatCurrency(label.priceCents ?? 0, label.currencyCode);
   const sku = label.sku?.trim() === encodeValue ? '' : label.sku?.trim();
 
   const escpos = [

@@ -156,7 +156,7 @@ export const calculateDisplayPriceFromPreTax = (preTaxCents: number, rate: numbe
 
 export const calculateCartSubtotal = cartSum('preTaxAmount');
 
-export function formatTaxInfo(tax: ReturnType<typeof decomposeLine>, currency?: string | null): string {
+export function formatTaxInfo(tax: ReturnType<typeof decomposeLine>, currency: string): string {
   if (!tax.taxEnabled) return 'Tax disabled (0%)';
   if (tax.components.length > 1) {
     return tax.components.map(({ name, cents }) => `${name}: ${formatCurrency(cents, currency)}`).join(' · ');

@@ -1,5 +1,7 @@
 // The till's side of the second monitor. The desktop host owns the window and its page.
+
 import { attempt, attemptSync } from '#lib/attempt.ts';
+import { knownCurrency } from '#lib/money.ts';
 import { createSignal } from '#lib/signal.ts';
 import { firstText, isFlagOn, sumBy } from '#lib/values.ts';
 import type { CustomerDisplayInfo, CustomerDisplayState } from '#platform/bridge/payloads.ts';
@@ -40,7 +42,7 @@ export const getCustomerDisplayInfo = async (): Promise<CustomerDisplayInfo | nu
 const shopOf = ({ selectedStore: store }: AuthStoreState) => ({
   storeName: firstText(store?.name) ?? 'Welcome',
   logoUrl: firstText(store?.logo_url),
-  currencyCode: firstText(store?.currency_code) ?? 'GHS',
+  currencyCode: knownCurrency(store?.currency_code),
 });
 
 function currentState(): CustomerDisplayState {

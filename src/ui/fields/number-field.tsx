@@ -44,15 +44,19 @@ export function NumberField({ decimals = 0, signed, whole, ...props }: NumberFie
   );
 }
 
+/** With its sign before it, or with whatever stands in that place. */
+type MoneyFieldProps = NumericProps &
+  ({ currency: string } | { currency?: undefined; prefix: TextFieldProps['prefix'] });
+
 /** An amount in cents; never negative. */
-export function MoneyField({ currency, ...props }: NumericProps & { currency?: string | null }) {
+export function MoneyField({ currency, ...props }: MoneyFieldProps) {
   const { text, refusal, type, onBlur } = useTypedNumber(props, readMoney);
   const resting = props.value === null ? '' : formatAmount(props.value);
   return (
     <TextField
       inputMode="decimal"
       placeholder="0.00"
-      prefix={getCurrencySymbol(currency)}
+      prefix={currency === undefined ? undefined : getCurrencySymbol(currency)}
       align="end"
       selectOnFocus
       {...props}

@@ -16,7 +16,7 @@ export interface Figure {
   fullValue?: string;
 }
 
-export const moneyFigure = (cents: number | null | undefined, currency: string | null | undefined): Figure => ({
+export const moneyFigure = (cents: number | null | undefined, currency: string): Figure => ({
   value: formatCurrencyStatShorthand(cents, currency),
   fullValue: formatCurrency(cents, currency),
 });

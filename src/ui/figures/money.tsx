@@ -6,7 +6,7 @@ import styles from './money.module.css';
 
 interface Amount {
   cents: number | null | undefined;
-  currency: string | null | undefined;
+  currency: string;
 }
 
 interface MoneyProps extends Amount, Omit<TextProps, 'children'> {

@@ -73,7 +73,7 @@ export const PRODUCT_COLUMNS: Column<Product>[] = [
     width: 140,
     align: 'right',
     sortable: true,
-    render: ({ price }) => <b>{formatCurrency(price)}</b>,
+    render: ({ price }) => <b>{formatCurrency(price, 'GHS')}</b>,
   },
 ];
 
@@ -82,7 +82,7 @@ export const productRow = ({ id, name, price }: Product) => (
     leading={<ProductListThumb />}
     title={name}
     subtitle={id}
-    value={formatCurrency(price)}
+    value={formatCurrency(price, 'GHS')}
     onPress={say(name)}
   />
 );

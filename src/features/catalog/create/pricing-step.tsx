@@ -21,8 +21,8 @@ interface PricingStepProps {
   selectedUnit: CatalogUnit | null;
   taxPreview?: Pick<ComponentProps<typeof TaxBreakdownDisplay>, 'taxRate' | 'taxEnabled' | 'components'>;
   taxExempt?: boolean;
-  currencyCode?: string;
-  currencySymbol?: string;
+  currencyCode: string;
+  currencySymbol: string;
   disabled?: boolean;
   onPriceChange(text: string): void;
   onCostChange(text: string): void;
@@ -43,7 +43,7 @@ function MarginBadge({ price, cost, selectedUnit, currencySymbol }: PricingStepP
 
 export function ProductSimplePricingStep(props: PricingStepProps) {
   const { productName, productSku, selectedUnit, taxPreview, taxExempt, disabled, onSelectedUnitChange } = props;
-  const { currencyCode = 'GHS', currencySymbol = '₵' } = props;
+  const { currencyCode, currencySymbol } = props;
   const catalog = useLocalQuery([], () => loadGlobalUnitCatalog(), []);
   const offerDefault = useEffectEvent(
     (units: CatalogUnit[]) => selectedUnit ?? onSelectedUnitChange(pickDefaultBaseUnit(units, productName)),

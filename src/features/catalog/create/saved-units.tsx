@@ -5,7 +5,7 @@ import { ProductUnitsSummary } from '../units/product-units-summary.tsx';
 
 interface SavedUnitsProps {
   productId: string;
-  currency?: string | null;
+  currency: string;
   canManage: boolean;
   onManage(): void;
 }

@@ -2,12 +2,17 @@ import { useSeesCost } from '#features/auth/use-permission.ts';
 import { router, useRouteParams } from '#features/shell/navigation.tsx';
 import { formatAmount, formatCurrency } from '#lib/money.ts';
 import { quantityText, unitNameFor } from '#lib/quantity.ts';
-import { listPriceOf, percentOffAt } from '#lib/trade/product-prices.ts';
+import { offerAt } from '#lib/trade/product-prices.ts';
 import { unitName } from '#lib/trade/unit-name.ts';
-import type { ProductDetails, ProductUnit } from '#services/catalog/products/product-details.ts';
-import { priceHere } from '#services/catalog/products/product-edits.ts';
+import {
+  chargeHere,
+  isPricedHere,
+  type ProductDetails,
+  type ProductUnit,
+  priceHere,
+} from '#services/catalog/products/product-details.ts';
 import { loadGlobalUnitCatalog } from '#services/catalog/units/unit-catalog.ts';
-import { DateRangeField, Grid, Money, MoneyField, NumberField, Stack, StatusBadge, Text } from '#ui/index.ts';
+import { DateRangeField, Grid, Money, MoneyField, NumberField, Stack, StatusBadge, Switch, Text } from '#ui/index.ts';
 import { TaxBreakdownDisplay } from '../form/tax-breakdown-display.tsx';
 import { useStoreTaxPreview } from '../form/use-store-tax-preview.ts';
 import { ProductWorkspaceCard, SettingsRow, WorkspaceFooterButton } from '../form/workspace-card.tsx';
@@ -41,23 +46,42 @@ function UnitTitle({ unit, details }: { unit?: ProductUnit; details: ProductDeta
   );
 }
 
-const OutletPrice = ({ unit, currency }: { unit?: ProductUnit; currency: string }) =>
-  unit?.outlet_price_cents != null && (
+const NotAtTill = ({ unit }: { unit?: ProductUnit }) =>
+  unit?.allow_selling &&
+  !unit.at_till && (
     <Text as="p" variant="sm" tone="warning">
-      This outlet sells it at {formatCurrency(unit.outlet_price_cents, currency)}
+      Not sold at this outlet's till
     </Text>
   );
 
+/** Under a pack, whose fields hold what the catalog says. */
+function PackHere({ unit, details, currency }: CardProps & { unit?: ProductUnit }) {
+  if (!unit?.allow_selling || !unit.at_till) return <NotAtTill unit={unit} />;
+  const { unitPriceCents, listPriceCents } = chargeHere(details, unit);
+  if (unitPriceCents === listPriceCents && !isPricedHere(details, unit)) return null;
+  return (
+    <Text as="p" variant="sm" tone="warning">
+      This outlet sells it at {formatCurrency(unitPriceCents, currency)}
+    </Text>
+  );
+}
+
+/** What a customer here is told. */
 function UnitRow({ unit, details, currency }: CardProps & { unit?: ProductUnit }) {
-  const cents = unit ? listPriceOf(details.product, unit) : details.product.price_cents;
+  const { unitPriceCents, listPriceCents } = chargeHere(details, unit);
   return (
     <SettingsRow label={<UnitTitle unit={unit} details={details} />}>
       {unit?.allow_selling === false ? (
         <Text tone="muted">Not sold</Text>
       ) : (
-        <Money variant="lg" weight="bold" cents={cents} currency={currency} />
+        <Money variant="lg" weight="bold" cents={unitPriceCents} currency={currency} />
       )}
-      <OutletPrice unit={unit} currency={currency} />
+      {unitPriceCents < listPriceCents && (
+        <Text as="p" variant="sm" tone="muted">
+          On offer, from {formatCurrency(listPriceCents, currency)}
+        </Text>
+      )}
+      <NotAtTill unit={unit} />
     </SettingsRow>
   );
 }
@@ -134,8 +158,8 @@ function BasePrice({ details, currency, editor }: EditorProps) {
 export function PriceAndUnitsCard({ details, currency, editor }: CardProps & { editor?: ProductEditor }) {
   const base = baseUnitOf(details);
   const units = editor?.may.price ? editor.units : undefined;
-  const outletPrice = (uomId: string) => (
-    <OutletPrice unit={details.units.find(({ uom_id }) => uom_id === uomId)} currency={currency} />
+  const packHere = (uomId: string) => (
+    <PackHere unit={details.units.find(({ uom_id }) => uom_id === uomId)} {...{ details, currency }} />
   );
 
   const { merchantId } = useRouteParams();
@@ -158,7 +182,7 @@ export function PriceAndUnitsCard({ details, currency, editor }: CardProps & { e
       </ProductWorkspaceCard>
       {units && (
         <div inert={editor?.save.busy}>
-          <PackSection {...units} loadCatalog={loadGlobalUnitCatalog} noteOn={({ id }) => outletPrice(id)} />
+          <PackSection {...units} loadCatalog={loadGlobalUnitCatalog} noteOn={({ id }) => packHere(id)} />
         </div>
       )}
     </>
@@ -169,21 +193,22 @@ export function DiscountCard({ details, currency, editor }: EditorProps) {
   const { product, discountCap } = details;
   const { values, set } = editor.price;
   const percent = Math.trunc(values.discountPercentage ?? 0);
-  const byPercent = percent && percent < 100 ? percentOffAt(editor.priceCents, percent, discountCap) : null;
-  const discounted = values.discountPriceCents ?? byPercent;
+  const offer = { discount_price_cents: values.discountPriceCents, discount_percentage: percent };
+  const offered =
+    percent < 100 && (percent || values.discountPriceCents) ? offerAt(editor.priceCents, offer, discountCap) : null;
   // Typing one figure empties the other, which would otherwise still decide the price.
   return (
     <ProductWorkspaceCard
       title="In-store discount"
       defaultExpanded={Boolean(product.discount_price_cents)}
-      headerRight={discounted ? <StatusBadge tone="primary" label={formatCurrency(discounted, currency)} /> : null}
+      headerRight={offered ? <StatusBadge tone="primary" label={formatCurrency(offered, currency)} /> : null}
     >
       <Stack>
         <Grid min={150}>
           <MoneyField
             label="Discount price"
             currency={currency}
-            placeholder={formatAmount(byPercent)}
+            placeholder={formatAmount(percent ? offered : null)}
             {...lockOf(editor)}
             value={values.discountPriceCents}
             onChange={(discountPriceCents) => set({ discountPriceCents, discountPercentage: null })}
@@ -207,9 +232,14 @@ export function DiscountCard({ details, currency, editor }: EditorProps) {
           onChange={({ from, to }) => set({ discountStartDate: from, discountEndDate: to })}
         />
         <Text as="p" variant="sm" tone="muted">
-          Empty the price and the percentage to end the discount.
-          {discountCap !== null && ` This store allows up to ${discountCap}%.`}
+          Empty the price and the percentage to end the discount. It holds at every outlet, as far as that outlet's
+          limit allows.{discountCap !== null && ` This store allows up to ${discountCap}%.`}
         </Text>
+        {offered !== null && offered > (values.discountPriceCents ?? offered) && (
+          <Text as="p" variant="sm" tone="warning">
+            This outlet charges {formatCurrency(offered, currency)}.
+          </Text>
+        )}
       </Stack>
     </ProductWorkspaceCard>
   );
@@ -217,14 +247,24 @@ export function DiscountCard({ details, currency, editor }: EditorProps) {
 
 export function TaxCard({ details, currency, editor }: EditorProps) {
   const tax = useStoreTaxPreview({ id: details.storeId });
+  const exempt = editor.master.field('taxExempt');
   return (
     <ProductWorkspaceCard title="Tax">
-      <TaxBreakdownDisplay
-        {...tax}
-        displayPriceCents={editor.priceCents}
-        taxExempt={details.product.tax_exempt === 1}
-        currencyCode={currency}
-      />
+      <Stack>
+        <Switch
+          label="Tax exempt"
+          hint="No tax is charged on this product."
+          disabled={!editor.may.masters || editor.save.busy}
+          checked={exempt.value}
+          onChange={exempt.onChange}
+        />
+        <TaxBreakdownDisplay
+          {...tax}
+          displayPriceCents={editor.charge.unitPriceCents}
+          taxExempt={exempt.value}
+          currencyCode={currency}
+        />
+      </Stack>
     </ProductWorkspaceCard>
   );
 }

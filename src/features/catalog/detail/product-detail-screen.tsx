@@ -4,6 +4,7 @@ import { useIsForAnotherBusiness } from '#features/merchant/use-outlet-picker.ts
 import { useLocalQuery } from '#features/shared/use-local-query.ts';
 import { useSafeBackHandler } from '#features/shell/navigation.tsx';
 import { formatCurrency } from '#lib/money.ts';
+import { dotted } from '#lib/values.ts';
 import { acknowledge } from '#platform/alerts.ts';
 import { canDeleteProducts } from '#services/catalog/products/delete-product.ts';
 import {
@@ -11,7 +12,7 @@ import {
   PRODUCT_DETAIL_TABLES,
   type ProductDetails,
 } from '#services/catalog/products/product-details.ts';
-import { priceHere } from '#services/catalog/products/product-edits.ts';
+import { chargeWith, storedPriceInputs } from '#services/catalog/products/product-edits.ts';
 import { syncEvents } from '#services/outbox/sync-events.ts';
 import { activeStoreId, useAuthStore } from '#stores/auth-store.ts';
 import { useWorkspaceModeStore } from '#stores/workspace-mode-store.ts';
@@ -78,7 +79,7 @@ interface WorkspaceProps {
 function Workspace({ details, currency, access, onBack, onDeleted }: WorkspaceProps) {
   const { product } = details;
   const isAway = useIsForAnotherBusiness();
-  const storedCents = priceHere(details);
+  const stored = chargeWith(details, storedPriceInputs(details));
   const storeName = useAuthStore((state) => state.selectedStore?.name);
   const isManager = canDeleteProducts(access.role);
   const editor = useProductEditor(details, { price: isManager, masters: access.can('products', 'update') });
@@ -86,13 +87,17 @@ function Workspace({ details, currency, access, onBack, onDeleted }: WorkspacePr
   useSaveKey(editor.save.run);
   useConfirmLeave(editor.dirty);
 
-  const isRepriced = editor.priceCents !== storedCents;
+  const { unitPriceCents, listPriceCents } = editor.charge;
+  const isRepriced = unitPriceCents !== stored.unitPriceCents || listPriceCents !== stored.listPriceCents;
   const footer = (
     <>
       <Total
         label={isRepriced ? 'New price' : 'Price'}
-        note={isRepriced && `was ${formatCurrency(storedCents, currency)}`}
-        cents={editor.priceCents}
+        note={dotted(
+          unitPriceCents < listPriceCents && `on offer, from ${formatCurrency(listPriceCents, currency)}`,
+          isRepriced && `was ${formatCurrency(stored.unitPriceCents, currency)}`,
+        )}
+        cents={unitPriceCents}
         currency={currency}
       />
       {(editor.may.price || editor.may.masters) && (
@@ -132,7 +137,7 @@ function Workspace({ details, currency, access, onBack, onDeleted }: WorkspacePr
       <StatusCard details={details} role={access.role} onDeleted={onDeleted} />
       <PrintPriceLabelModal
         visible={printing}
-        products={[{ ...product, price_cents: storedCents }]}
+        products={[{ ...product, price_cents: stored.unitPriceCents }]}
         storeName={storeName}
         currencyCode={currency}
         onClose={() => setPrinting(false)}

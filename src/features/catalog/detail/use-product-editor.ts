@@ -2,13 +2,13 @@ import { useState } from 'react';
 import { productService } from '#services/catalog/product-service.ts';
 import { allocateUniqueSku } from '#services/catalog/products/codes.ts';
 import { EditRefusal } from '#services/catalog/products/discount-cap.ts';
-import type { ProductDetails } from '#services/catalog/products/product-details.ts';
+import { type ProductDetails, priceHere } from '#services/catalog/products/product-details.ts';
 import {
+  chargeWith,
   checkDetailsEdit,
   checkPriceEdit,
   type DetailInputs,
   type PriceInputs,
-  priceHere,
   saveProductEdits,
   storedDetailInputs,
   storedPriceInputs,
@@ -130,5 +130,5 @@ export function useProductEditor(details: ProductDetails, may: { price: boolean;
   }
 
   const dirty = price.dirty || master.dirty || edit.dirty;
-  return { price, master, units, priceCents, may, save, dirty, discard };
+  return { price, master, units, priceCents, charge: chargeWith(details, price.values), may, save, dirty, discard };
 }

@@ -7,7 +7,7 @@ import styles from './form.module.css';
 interface TaxBreakdownDisplayProps extends TaxSettings {
   displayPriceCents: number;
   taxExempt?: boolean;
-  currencyCode?: string | null;
+  currencyCode: string;
   style?: CSSProperties;
 }
 

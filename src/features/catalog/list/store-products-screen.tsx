@@ -4,6 +4,7 @@ import { Chips } from '#features/shared/chips.tsx';
 import { router, useSafeBackHandler } from '#features/shell/navigation.tsx';
 import { useShortcut, useShortcutLabel } from '#features/till/shortcuts/use-shortcut.ts';
 import { formatStoreDateTime } from '#lib/calendar/index.ts';
+import { knownCurrency } from '#lib/money.ts';
 import { STORE_TILL_CREATE_PRODUCT_HREF } from '#services/navigation/paths.ts';
 import { useAuthStore } from '#stores/auth-store.ts';
 import { useSyncAttentionStore } from '#stores/sync-attention-store.ts';
@@ -147,7 +148,7 @@ export function StoreProductsScreen() {
             <>
               <StoreProductsTable
                 rows={items}
-                currency={store?.currency_code || 'GHS'}
+                currency={knownCurrency(store?.currency_code)}
                 empty={empty}
                 onEndReached={list.loadMore}
               />

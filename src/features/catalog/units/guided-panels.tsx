@@ -1,14 +1,16 @@
 // What the guided set-up shows beside its questions.
-import { useTillCurrency } from '#features/till/use-till-currency.ts';
+import { useBusinessCurrency } from '#features/merchant/use-outlet-picker.ts';
 import { formatCurrency } from '#lib/money.ts';
+import { counted } from '#lib/quantity.ts';
 import { normalizeUnitKey } from '#services/catalog/units/unit-catalog.ts';
 import { computeSavingsCents, type Economics } from '#services/catalog/units/unit-economics.ts';
+import { pluralUnitLabel } from '#services/catalog/units/unit-labels.ts';
 import { QUICK_ADD_CHIP_LABELS } from '#services/catalog/units/unit-presets.ts';
 import { cx, FilterChip, KeyValueList, MetaTitle, Row, Stack, StatusBadge, Text } from '#ui/index.ts';
 import styles from './units.module.css';
 
 function useMoney() {
-  const currency = useTillCurrency();
+  const currency = useBusinessCurrency();
   return (cents: number | null) => formatCurrency(cents, currency);
 }
 
@@ -58,8 +60,9 @@ export function PackagingChainPreview(props: {
   const { baseUnitLabel, basePriceCents, layers } = props;
 
   function explain({ kind, label, conversionFactor, priceCents }: PackagingLayer) {
-    const contents = `${conversionFactor} ${baseUnitLabel}s`;
-    if (kind === 'base') return `Smallest unit. All stock is counted in ${baseUnitLabel.toLowerCase()}s.`;
+    const contents = counted(conversionFactor, baseUnitLabel);
+    if (kind === 'base')
+      return `Smallest unit. All stock is counted in ${pluralUnitLabel(baseUnitLabel.toLowerCase())}.`;
     if (kind === 'purchase')
       return (
         <>

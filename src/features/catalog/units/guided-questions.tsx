@@ -1,4 +1,4 @@
-import { useTillCurrency } from '#features/till/use-till-currency.ts';
+import { useBusinessCurrency } from '#features/merchant/use-outlet-picker.ts';
 import { typingOf } from '#lib/typed-number.ts';
 import {
   buysInPacks,
@@ -11,6 +11,7 @@ import {
 } from '#services/catalog/units/guided-setup.ts';
 import { isMeasure } from '#services/catalog/units/unit-catalog.ts';
 import { computeEconomics } from '#services/catalog/units/unit-economics.ts';
+import { pluralUnitLabel } from '#services/catalog/units/unit-labels.ts';
 import { GH_FMCG_PRESETS, getPresetById, guessQuickAddUnit } from '#services/catalog/units/unit-presets.ts';
 import {
   Button,
@@ -66,7 +67,7 @@ interface PacksProps {
 }
 
 function PackCards({ packs, baseUnitLabel, disabled, onChange }: PacksProps) {
-  const currency = useTillCurrency();
+  const currency = useBusinessCurrency();
   return packs.map((pack, index) => {
     const set = (changes: Partial<GuidedPack>) => onChange(packs.with(index, { ...pack, ...changes }));
     const others = packs.toSpliced(index, 1);
@@ -76,7 +77,7 @@ function PackCards({ packs, baseUnitLabel, disabled, onChange }: PacksProps) {
           <Grid min={150}>
             <TextField label="Name" disabled={disabled} value={pack.name} onChange={(name) => set({ name })} />
             <NumberField
-              label={`${baseUnitLabel}s inside`}
+              label={`${pluralUnitLabel(baseUnitLabel)} inside`}
               {...typingOf(isMeasure(baseUnitLabel))}
               disabled={disabled}
               {...numberAsText(pack.qty, (qty) => set({ qty }))}
@@ -139,7 +140,7 @@ export function GuidedQuestions({
   disabled: boolean;
   onChange(setup: GuidedSetup): void;
 }) {
-  const currency = useTillCurrency();
+  const currency = useBusinessCurrency();
   const packs = setup.sellingUnits;
   const setPacks = (sellingUnits: GuidedPack[]) => onChange({ ...setup, sellingUnits });
   type Answer = Exclude<keyof GuidedSetup, 'sellingUnits'>;
@@ -200,7 +201,7 @@ export function GuidedQuestions({
         <Grid min={150}>
           <TextField label="Purchase unit" {...field('purchaseUnit')} />
           <NumberField
-            label={`${baseUnitLabel}s in one`}
+            label={`${pluralUnitLabel(baseUnitLabel)} in one`}
             {...typingOf(isMeasure(baseUnitLabel))}
             disabled={disabled}
             {...numberAsText(setup.purchaseQty, write('purchaseQty'))}

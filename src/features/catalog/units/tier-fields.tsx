@@ -16,7 +16,7 @@ export function TierQuantityField(props: CellProps<number | null> & { placeholde
 }
 
 /** An empty field is no price, never a price of 0. */
-export function TierPriceField({ value, onChange, ...field }: CellProps<number> & { prefix?: string }) {
+export function TierPriceField({ value, onChange, ...field }: CellProps<number> & { prefix: string | undefined }) {
   const change = (cents: number | null) => onChange(cents ?? Number.NaN);
   const keys = numericArrowKeyProps(formatCents(value), (text) => change(typedCents(text)), {
     ...MONEY_STEPS,

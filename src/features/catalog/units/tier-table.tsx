@@ -1,6 +1,6 @@
 import { useRef, useState } from 'react';
-import { useTillCurrency } from '#features/till/use-till-currency.ts';
-import { withShortSign } from '#lib/money.ts';
+import { useBusinessCurrency } from '#features/merchant/use-outlet-picker.ts';
+import { getCurrencySymbol, withShortSign } from '#lib/money.ts';
 import { computeTierEconomics, type TierDisplayMode } from '#services/catalog/units/tier-labels.ts';
 import { checkTierMinValidity, normalizeTierMins, type PriceTierDraft } from '#services/catalog/units/volume-tiers.ts';
 import { cx, Icon, IconButton, Pressable, Text } from '#ui/index.ts';
@@ -21,7 +21,7 @@ interface TierTableProps {
 
 /** Each tier from the quantity at which it begins, with what it saves the buyer and leaves the shop. */
 export function TierTable({ tiers, listPrice, cost, minOrder, maxOrder, isReadonly, onChange }: TierTableProps) {
-  const currency = useTillCurrency();
+  const currency = useBusinessCurrency();
   const [shown, setShown] = useState<Record<'saving' | 'margin', TierDisplayMode>>({
     saving: 'percent',
     margin: 'percent',
@@ -81,6 +81,7 @@ export function TierTable({ tiers, listPrice, cost, minOrder, maxOrder, isReadon
         <td>
           <TierPriceField
             label={`${name} price`}
+            prefix={getCurrencySymbol(currency)}
             value={tier.unitPriceCents}
             disabled={isReadonly}
             onChange={(unitPriceCents) => change(index, { unitPriceCents })}

@@ -1,5 +1,5 @@
 import type { ReactNode } from 'react';
-import { useTillCurrency } from '#features/till/use-till-currency.ts';
+import { useBusinessCurrency } from '#features/merchant/use-outlet-picker.ts';
 import { getCurrencySymbol, withShortSign } from '#lib/money.ts';
 import { unitCostFromCardInput } from '#services/catalog/units/typed-amounts.ts';
 import { isMeasure } from '#services/catalog/units/unit-catalog.ts';
@@ -57,7 +57,7 @@ export interface UnitPricingCardProps {
 }
 
 export function UnitPricingCard(card: UnitPricingCardProps) {
-  const currency = useTillCurrency();
+  const currency = useBusinessCurrency();
   const { name, baseUnitLabel, expanded, isReadonly, autoCost, unitListPrice: sellAmount } = card;
   const isBase = card.kind === 'base';
   const margin = computeUnitMargin(sellAmount, card.costIsAuto ? (autoCost ?? null) : unitCostFromCardInput(card.cost));

@@ -1,5 +1,5 @@
 import { Fragment } from 'react';
-import { useTillCurrency } from '#features/till/use-till-currency.ts';
+import { useBusinessCurrency } from '#features/merchant/use-outlet-picker.ts';
 import { withShortSign } from '#lib/money.ts';
 import { computeUnitMargin } from '#services/catalog/units/unit-economics.ts';
 import { formatChainMargin, formatChainMoney } from '#services/catalog/units/unit-labels.ts';
@@ -40,7 +40,7 @@ interface UnitsChainStripProps {
 }
 
 export function UnitsChainStrip({ nodes, baseCost, baseSell, showStats = true }: UnitsChainStripProps) {
-  const currency = useTillCurrency();
+  const currency = useBusinessCurrency();
   const gap = useNarrowUnits() ? 'sm' : 'lg';
   const margin = computeUnitMargin(baseSell, baseCost);
   return (

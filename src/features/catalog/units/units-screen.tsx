@@ -1,14 +1,17 @@
 import { type ReactNode, useRef, useState } from 'react';
-import type { Row } from '#db/schema/index.ts';
 import { needs, PermissionGate } from '#features/shared/permission-gate.tsx';
 import { useLocalQuery } from '#features/shared/use-local-query.ts';
 import { pathOf, useRouteParams, useSafeBackHandler } from '#features/shell/navigation.tsx';
-import { useTillCurrency } from '#features/till/use-till-currency.ts';
 import { formatCurrency } from '#lib/money.ts';
-import { resolvePosUnitPriceCents } from '#lib/trade/product-prices.ts';
-import { productService } from '#services/catalog/product-service.ts';
+import {
+  chargeHere,
+  loadProductDetails,
+  PRODUCT_DETAIL_TABLES,
+  type ProductDetails,
+} from '#services/catalog/products/product-details.ts';
 import type { UomConfiguratorPayload } from '#services/catalog/units/unit-payload.ts';
 import { persistUomConfiguratorPayload } from '#services/warehouse/unit-setup.ts';
+import { activeStoreId, useAuthStore } from '#stores/auth-store.ts';
 import {
   Banner,
   Button,
@@ -26,15 +29,16 @@ import { UomConfiguratorWizard } from './uom-configurator-wizard.tsx';
 const CHANGE_PRODUCTS = needs('products:update', 'change products');
 
 /** Prices are typed here and discounts on the product's page, so that one must know of the other. */
-function DiscountNote({ product }: { product: Row<'products'> }) {
-  const currency = useTillCurrency();
-  const { unitPriceCents, listPriceCents } = resolvePosUnitPriceCents(product);
+function DiscountNote({ details }: { details: ProductDetails }) {
+  const { product, currency } = details;
+  const { unitPriceCents, listPriceCents } = chargeHere(details);
   if (unitPriceCents === listPriceCents) return null;
+  const charged = formatCurrency(unitPriceCents, currency);
   return (
     <Banner icon="pricetag-outline">
       {product.discount_percentage
-        ? `On offer: ${product.discount_percentage}% off the sell price.`
-        : `On offer: ${formatCurrency(unitPriceCents, currency)} in place of the sell price.`}
+        ? `On offer: ${product.discount_percentage}% off the sell price. This outlet charges ${charged}.`
+        : `On offer: ${charged} in place of the sell price.`}
     </Banner>
   );
 }
@@ -43,11 +47,13 @@ export function UnitsScreen() {
   const params = useRouteParams();
   const id = params.productId || params.id;
   const editor = useRef<UnitsEditorHandle>(null);
-  const product = useLocalQuery(['products'], async () => (id ? productService.getById(id) : null), [id]);
+  const storeId = useAuthStore(activeStoreId);
+  const read = async () => (id ? loadProductDetails(id, storeId) : null);
+  const details = useLocalQuery(PRODUCT_DETAIL_TABLES, read, [id, storeId]).data;
   const { merchantId } = params;
   const ofProduct = id && pathOf({ pathname: '/product/[id]', params: { id, merchantId } });
   const goBack = useSafeBackHandler(ofProduct || '/merchant/catalogs');
-  const isElsewhere = useIsElsewhere(product.data?.merchant_id);
+  const isElsewhere = useIsElsewhere(details?.merchantId);
   const [guided, setGuided] = useState(false);
   const guide = () => confirmLeave(editor.current?.hasUnsavedChanges ?? false, () => setGuided(true), UNSAVED_UNITS);
   const reportSaved = () => showInfo('Saved', 'Unit settings saved successfully.', goBack);
@@ -55,7 +61,7 @@ export function UnitsScreen() {
   const frame = (body: ReactNode, footer?: ReactNode) => (
     <FormScreenLayout
       title="Units & Pricing"
-      subtitle={product.data?.name ?? WORDS_TO_COME}
+      subtitle={details?.product.name ?? WORDS_TO_COME}
       maxWidth={FORM_SCREEN_WIDE_MAX_WIDTH}
       onBack={goBack}
       actions={footer && <Button size="sm" variant="secondary" title="Guide me" onPress={guide} />}
@@ -74,7 +80,7 @@ export function UnitsScreen() {
           key={id}
           mode="edit"
           productId={id}
-          productName={product.data?.name}
+          productName={details?.product.name}
           onSave={(payload) => save(payload).then(reportSaved)}
           onCancel={() => setGuided(false)}
         />
@@ -87,7 +93,7 @@ export function UnitsScreen() {
           frame={(form, footer) =>
             frame(
               <>
-                {product.data && <DiscountNote product={product.data} />}
+                {details && <DiscountNote details={details} />}
                 {form}
               </>,
               footer,

@@ -1,5 +1,5 @@
 import { useState } from 'react';
-import { useTillCurrency } from '#features/till/use-till-currency.ts';
+import { useBusinessCurrency } from '#features/merchant/use-outlet-picker.ts';
 import { dollarsToCents, getCurrencySymbol } from '#lib/money.ts';
 import { bulkMarginNoteText, tierSavingLabel, volumeNoteText } from '#services/catalog/units/tier-labels.ts';
 import { parsePositiveNumber } from '#services/catalog/units/typed-amounts.ts';
@@ -35,7 +35,7 @@ interface VolumeDiscountsProps {
 
 export function VolumeDiscountsSection(props: VolumeDiscountsProps) {
   const { uomId, listPrice, cost, minOrder, maxOrder, tiers, isReadonly } = props;
-  const symbol = getCurrencySymbol(useTillCurrency());
+  const symbol = getCurrencySymbol(useBusinessCurrency());
   const [mode, setMode] = useState<TierDiscount['mode']>('percent');
   const [off, setOff] = useState('5');
   // Ranges that a list of minimums alone cannot hold are shown whole.

@@ -1,4 +1,5 @@
 import { router, useRouteParams } from '#features/shell/navigation.tsx';
+import { knownCurrency } from '#lib/money.ts';
 import { useAuthStore } from '#stores/auth-store.ts';
 import { AddCustomerModal } from '../add/add-customer-modal.tsx';
 import { useCustomersUIStore } from '../customers-ui-store.ts';
@@ -16,7 +17,7 @@ export function CustomerRoute() {
       <CustomerDetailScreen
         key={id}
         customerId={id}
-        currencyCode={store?.currency_code || 'GHS'}
+        currencyCode={knownCurrency(store?.currency_code)}
         visitId={params.visitId || null}
         returnToHub={params.returnToHub === '1'}
         initialTab={params.tab === 'credit' ? 'credit' : 'details'}

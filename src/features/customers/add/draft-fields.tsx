@@ -1,6 +1,6 @@
 // The fields that adding and editing a customer share.
+import { useTillCurrency } from '#features/till/use-till-currency.ts';
 import type { CustomerDraft, CustomerText } from '#services/customers/form/inputs.ts';
-import { useAuthStore } from '#stores/auth-store.ts';
 import { type Form, Grid, MoneyField, NumberField, TextArea, TextField } from '#ui/index.ts';
 
 export interface DraftForm extends Pick<Form<CustomerDraft>, 'values' | 'errorAt'> {
@@ -31,7 +31,7 @@ export const EmailAndNotesFields = ({ form }: { form: DraftForm }) => (
 );
 
 export function CreditFields({ form }: { form: DraftForm }) {
-  const currency = useAuthStore((auth) => auth.selectedStore?.currency_code);
+  const currency = useTillCurrency();
   return (
     <Grid min={200}>
       <MoneyField

@@ -1,7 +1,7 @@
 import { useState } from 'react';
 import { Chips } from '#features/shared/chips.tsx';
 import { useLocalQuery } from '#features/shared/use-local-query.ts';
-import { formatCurrency } from '#lib/money.ts';
+import { formatCurrency, knownCurrency } from '#lib/money.ts';
 import {
   CHEQUE_FILTER_CHIPS,
   type ChequeFilter,
@@ -164,7 +164,11 @@ export function ChequesRoute() {
   const store = useAuthStore((auth) => auth.selectedStore);
   return (
     store && (
-      <ChequesScreen storeId={store.id} currencyCode={store.currency_code || 'GHS'} countryCode={store.country_code} />
+      <ChequesScreen
+        storeId={store.id}
+        currencyCode={knownCurrency(store.currency_code)}
+        countryCode={store.country_code}
+      />
     )
   );
 }

@@ -3,6 +3,7 @@ import { usePermission } from '#features/auth/use-permission.ts';
 import { useLocalQuery } from '#features/shared/use-local-query.ts';
 import { router, useRouteParams } from '#features/shell/navigation.tsx';
 import { useShortcut, useShortcutLabel } from '#features/till/shortcuts/use-shortcut.ts';
+import { knownCurrency } from '#lib/money.ts';
 import {
   buildOwnerBookScopeOptions,
   isOwnerBookScopeSelected,
@@ -70,7 +71,7 @@ export function CustomersDirectory(props: DirectoryProps) {
       </Page>
     );
   }
-  const outlet = { storeId: store.id, currencyCode: store.currency_code || 'GHS' };
+  const outlet = { storeId: store.id, currencyCode: knownCurrency(store.currency_code) };
   return <Directory key={`${store.id}:${userId}`} {...props} {...outlet} userId={userId} book={book} />;
 }
 

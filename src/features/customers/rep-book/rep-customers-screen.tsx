@@ -1,6 +1,7 @@
 import { useState } from 'react';
 import { useLocalQuery } from '#features/shared/use-local-query.ts';
 import { router, useSafeBackHandler } from '#features/shell/navigation.tsx';
+import { knownCurrency } from '#lib/money.ts';
 import { phoneText } from '#lib/phone.ts';
 import { CUSTOMER_COVER_BADGE } from '#services/customers/books/labels.ts';
 import { BOOK_TABLES } from '#services/customers/books/refresh.ts';
@@ -168,5 +169,5 @@ function RepCustomers({ storeId, currency }: { storeId: string; currency: string
 
 export function RepCustomersScreen() {
   const store = useAuthStore((auth) => auth.selectedStore);
-  return store && <RepCustomers key={store.id} storeId={store.id} currency={store.currency_code || 'GHS'} />;
+  return store && <RepCustomers key={store.id} storeId={store.id} currency={knownCurrency(store.currency_code)} />;
 }

@@ -2,7 +2,7 @@
 
 import { csvCell } from '#lib/csv.ts';
 import { plainAmount } from '#lib/money.ts';
-import type { InventoryGridRow } from '#services/catalog/stock/inventory-grid.ts';
+import type { InventoryFileRow } from '#services/catalog/stock/inventory-grid.ts';
 import { formatStockStatusLabel } from '#services/inventory/stock-status.ts';
 
 type Display = 'text' | 'status' | 'packaging-short' | 'money' | 'boolean';
@@ -49,7 +49,7 @@ export const sanitizeColumnKeys = (list: readonly unknown[]): InventoryColumnKey
 
 const major = (cents: number) => plainAmount(Math.round(cents));
 
-function csvValues(row: InventoryGridRow): Record<(typeof SHOWN_AT_FIRST)[number]['key'], string | number | null> {
+function csvValues(row: InventoryFileRow): Record<(typeof SHOWN_AT_FIRST)[number]['key'], string | number | null> {
   return {
     name: row.name,
     sku: row.sku,
@@ -62,7 +62,7 @@ function csvValues(row: InventoryGridRow): Record<(typeof SHOWN_AT_FIRST)[number
 }
 
 /** The same columns, whichever are on screen. */
-export function buildInventoryCsv(rows: readonly InventoryGridRow[], seesCost: boolean): string {
+export function buildInventoryCsv(rows: readonly InventoryFileRow[], seesCost: boolean): string {
   const columns = SHOWN_AT_FIRST.filter(({ key }) => seesCost || !TELLS_COST.includes(key));
   return [
     columns.map(({ csvHeader }) => csvHeader),

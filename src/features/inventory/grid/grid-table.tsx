@@ -44,7 +44,7 @@ export function InventoryGridTable({ model }: { model: InventoryGridModel }) {
         {inPacks(row, row.displayedQtyBase)}
       </Text>
     ),
-    price: (row) => money(row.priceCents),
+    price: (row) => money(row.chargedCents),
     stockValue: (row) => money(row.stockValueCents),
     shelf: (row) => (
       <Text variant="sm" lines={2}>

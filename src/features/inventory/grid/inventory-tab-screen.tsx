@@ -32,10 +32,10 @@ const NEIGHBOURS = [
   { key: ISOLATION_DEPOT_ROUTE, label: 'Isolation Depot', icon: 'warning-outline' },
 ] as const;
 
-const toLabel = ({ id, name, priceCents, sku, barcode }: InventoryGridRow) => ({
+const toLabel = ({ id, name, chargedCents, sku, barcode }: InventoryGridRow) => ({
   id,
   name,
-  price_cents: priceCents,
+  price_cents: chargedCents,
   sku,
   barcode,
 });

@@ -6,6 +6,7 @@ import { useProductFilters } from '#features/shared/use-product-filters.ts';
 import { useSyncEnd } from '#features/shared/use-sync-end.ts';
 import { router, useRouteParams } from '#features/shell/navigation.tsx';
 import { localDateString } from '#lib/dates.ts';
+import { knownCurrency } from '#lib/money.ts';
 import { SEES_COST_PAIR } from '#lib/trade/costs.ts';
 import { errorMessage } from '#lib/values.ts';
 import { downloadTextFileInBrowser } from '#platform/download.ts';
@@ -102,7 +103,7 @@ export function useInventoryGrid() {
     ...filters,
     can: rights.can,
     storeName: store?.name,
-    currencyCode: store?.currency_code || 'GHS',
+    currencyCode: knownCurrency(store?.currency_code),
     stats: stats.loading ? undefined : (stats.data ?? undefined),
     list: { ...pages, data: page, error: places.error ?? pages.error, reload },
     rows,

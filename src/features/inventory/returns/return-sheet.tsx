@@ -12,7 +12,7 @@ import { Outcome } from './returns-tables.tsx';
 
 interface ReturnSheetProps {
   entry: ReturnLogEntry;
-  currency?: string | null;
+  currency: string;
   onClose(): void;
 }
 

@@ -5,6 +5,7 @@ import { useLocalQuery } from '#features/shared/use-local-query.ts';
 import { useSyncEnd } from '#features/shared/use-sync-end.ts';
 import { router, useSafeBackHandler } from '#features/shell/navigation.tsx';
 import { mayOpen } from '#features/shell/routing/route-rights.ts';
+import { knownCurrency } from '#lib/money.ts';
 import { counted } from '#lib/quantity.ts';
 import {
   buildProductReturnSummaries,
@@ -134,7 +135,7 @@ export function InventoryReturnsScreen() {
             view === 'log' ? (
               <ReturnLogTable
                 rows={filterByKpi(entries, kpi)}
-                currency={store?.currency_code}
+                currency={knownCurrency(store?.currency_code)}
                 empty={noMatch}
                 selectedKey={openId}
                 onRowPress={({ id }) => setOpenId(id)}
@@ -150,7 +151,9 @@ export function InventoryReturnsScreen() {
           }
         </LoadState>
       </Stack>
-      {opened && <ReturnSheet entry={opened} currency={store?.currency_code} onClose={() => setOpenId(null)} />}
+      {opened && (
+        <ReturnSheet entry={opened} currency={knownCurrency(store?.currency_code)} onClose={() => setOpenId(null)} />
+      )}
     </Page>
   );
 }

@@ -46,7 +46,7 @@ const UNIT_COLUMNS: Column<Returned>[] = [
   { key: 'isolated', label: 'Isolated', width: 92, align: 'right', render: isolationUnits },
 ];
 
-export function ReturnLogTable({ currency, ...table }: TableProps<ReturnLogEntry> & { currency?: string | null }) {
+export function ReturnLogTable({ currency, ...table }: TableProps<ReturnLogEntry> & { currency: string }) {
   const columns: Column<ReturnLogEntry>[] = [
     {
       key: 'customer',

@@ -2,7 +2,7 @@ import { useMemo } from 'react';
 import { useCloudQuery } from '#features/shared/use-cloud-query.ts';
 import { useLocalQuery } from '#features/shared/use-local-query.ts';
 import { compareStoreInstantsDesc } from '#lib/calendar/index.ts';
-import { formatCurrency } from '#lib/money.ts';
+import { formatCurrency, knownCurrency } from '#lib/money.ts';
 import { type EscrowTransfer, escrowBatchAllocationSummary } from '#services/marketplace/payouts/escrow-history.ts';
 import { UNDER_WAY } from '#services/marketplace/payouts/hold-rules.ts';
 import { buildPayoutLedgerRows } from '#services/marketplace/payouts/ledger.ts';
@@ -16,14 +16,15 @@ import type { PayoutPeriod } from './period.tsx';
 
 function PayoutUnderWay({ transfer, onCheck }: { transfer: EscrowTransfer; onCheck(): unknown }) {
   const { amountCents, currency, destination, items } = transfer;
+  const money = (cents: number, code = currency) => formatCurrency(cents, knownCurrency(code));
   const check = useAction(onCheck);
   return (
     <Banner
       icon="hourglass-outline"
-      title={`${formatCurrency(amountCents, currency)} is on its way to ${destination ?? 'your MoMo account'}`}
+      title={`${money(amountCents)} is on its way to ${destination ?? 'your MoMo account'}`}
       action={<Button size="sm" variant="secondary" title="Check now" loading={check.busy} onPress={check.run} />}
     >
-      {items.length > 1 && `${escrowBatchAllocationSummary(items, formatCurrency)}. `}
+      {items.length > 1 && `${escrowBatchAllocationSummary(items, money)}. `}
       <PayoutCountdown submittedAt={transfer.createdAt} />
     </Banner>
   );

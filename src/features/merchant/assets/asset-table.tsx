@@ -10,6 +10,7 @@ import {
 import { formatCatalogProductCount, wholeCount } from '#services/merchant/outlet-wizard/options.ts';
 import { DataTable, LinkButton, type Loadable, Pressable, Row, StatusBadge, Text, useMinWidth } from '#ui/index.ts';
 import { AssignedStoresDisclosure } from '../outlets/pieces.tsx';
+import { useBusinessCurrency } from '../use-outlet-picker.ts';
 import { ASSET_TYPE_META, AssetTypeIcon } from './asset-types.tsx';
 import styles from './assets.module.css';
 
@@ -115,6 +116,7 @@ interface AssetTableProps {
 }
 
 export function AssetTable({ assets, filter, counts, handlersOf }: AssetTableProps) {
+  const currency = useBusinessCurrency();
   const cells = {
     type: ({ type }: MerchantAsset) => (
       <span role="img" aria-label={ASSET_TYPE_META[type].label}>
@@ -130,7 +132,7 @@ export function AssetTable({ assets, filter, counts, handlersOf }: AssetTablePro
     params: ({ param1, param2 }: MerchantAsset) => (
       <div className={styles.cell}>
         <Text variant="sm" lines={2}>
-          {withShortSign(param1)}
+          {withShortSign(param1, currency)}
         </Text>
         <Text variant="sm" tone="muted" lines={1}>
           {param2}
@@ -157,7 +159,7 @@ export function AssetTable({ assets, filter, counts, handlersOf }: AssetTablePro
             {cells.identity(asset)}
           </Row>
           <Text variant="sm" tone="muted" lines={2}>
-            {withShortSign(asset.param1)} · {asset.param2}
+            {withShortSign(asset.param1, currency)} · {asset.param2}
           </Text>
           <AssetStoresCell asset={asset} prefix="Stores: " />
           <Row justify="space-between">

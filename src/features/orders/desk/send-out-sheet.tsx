@@ -1,5 +1,6 @@
 import { useState } from 'react';
 import * as v from 'valibot';
+import { useTillCurrency } from '#features/till/use-till-currency.ts';
 import { businessDateInTimezone, formatStoreDate } from '#lib/calendar/index.ts';
 import { nowMs } from '#lib/time.ts';
 import { showSuccessToast } from '#platform/toast.ts';
@@ -22,6 +23,7 @@ interface SendOutSheetProps {
 
 export function SendOutSheet({ order, viewer, timeZone, onClose }: SendOutSheetProps) {
   const today = businessDateInTimezone(nowMs(), timeZone);
+  const currency = useTillCurrency();
   const [failure, setFailure] = useState<string | null>(null);
   // Without a delivery schedule this is where the date is agreed and the fee noted.
   const isSolo = showsTicketActions(useFulfilmentMode().mode);
@@ -74,6 +76,7 @@ export function SendOutSheet({ order, viewer, timeZone, onClose }: SendOutSheetP
         {isSolo && (
           <MoneyField
             label="Delivery fee"
+            currency={currency}
             hint="If the outlet collects one. It never adds to the goods total."
             align="start"
             {...form.field('feeCents')}

@@ -1,10 +1,10 @@
+import { useTillCurrency } from '#features/till/use-till-currency.ts';
 import { formatCurrency } from '#lib/money.ts';
-import { useAuthStore } from '#stores/auth-store.ts';
 import { Card, Icon, type IconName, Row, Stack, StatusBadge, Text } from '#ui/index.ts';
 import styles from '../setup/setup.module.css';
 
 export function ProductExampleCard({ compact }: { compact?: boolean }) {
-  const currency = useAuthStore((state) => state.selectedStore?.currency_code) || 'GHS';
+  const currency = useTillCurrency();
   const facts: [IconName, string, string][] = [
     ['barcode-outline', 'Barcode', '6031234567896'],
     ['pricetag-outline', 'SKU', 'RICE-JAS-1KG'],

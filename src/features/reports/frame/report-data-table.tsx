@@ -21,7 +21,7 @@ import { groupItemsByStatus, statusTitle } from './status-groups.ts';
 interface GroupBy<Item> {
   getStatusLabel(row: Item): string;
   getCents(row: Item): number;
-  currencyCode?: string | null;
+  currencyCode: string;
   itemNoun?: string;
 }
 

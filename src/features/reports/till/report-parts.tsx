@@ -1,12 +1,12 @@
 // What the till reports' figures, tables and bar charts have in common.
 
 import { router } from '#features/shell/navigation.tsx';
+import { useTillCurrency } from '#features/till/use-till-currency.ts';
 import { numberText } from '#lib/quantity.ts';
 import { countText } from '#lib/trade/unit-counts.ts';
 import { sumBy } from '#lib/values.ts';
 import { sharePercent } from '#services/reports/till/breakdown-csv.ts';
 import type { StockOnHand } from '#services/reports/till/stock-reports.ts';
-import { useAuthStore } from '#stores/auth-store.ts';
 import { type Column, Money } from '#ui/index.ts';
 import type { KpiItem } from '../frame/kpi-row.tsx';
 
@@ -21,7 +21,7 @@ export const basketText = (basketCents: number, money: (cents: number) => string
   basketCents < 0 ? '—' : money(basketCents);
 
 export function OutletMoney({ cents }: { cents: number }) {
-  return <Money cents={cents} currency={useAuthStore((state) => state.selectedStore?.currency_code)} />;
+  return <Money cents={cents} currency={useTillCurrency()} />;
 }
 
 export const kpi = (label: string, value: string, icon: KpiItem['icon'], more?: Partial<KpiItem>): KpiItem => ({

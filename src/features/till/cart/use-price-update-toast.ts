@@ -1,5 +1,5 @@
 import { useEffect } from 'react';
-import { formatCurrency } from '#lib/money.ts';
+import { formatCurrency, knownCurrency } from '#lib/money.ts';
 import { counted } from '#lib/quantity.ts';
 import { showInfoToast } from '#platform/toast.ts';
 import { useAuthStore } from '#stores/auth-store.ts';
@@ -19,7 +19,7 @@ export function usePriceUpdateToast(): void {
             price_source === 'price_book' && price_cents > (oldPrices.get(id) ?? price_cents),
         );
         const [line, another] = changed;
-        const currency = useAuthStore.getState().selectedStore?.currency_code;
+        const currency = knownCurrency(useAuthStore.getState().selectedStore?.currency_code);
         const money = (cents = 0) => formatCurrency(cents, currency);
         if (line && !another) {
           const rise = dearer.length > 0 ? `, up from ${money(oldPrices.get(line.id))}: the partner's price holds` : '';

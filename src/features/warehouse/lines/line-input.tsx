@@ -25,7 +25,7 @@ export function LineQuantity({ line, onChange, ...field }: LineQuantityProps) {
 }
 
 /** Likewise. */
-export function LineCost({ value, onChange, ...field }: ComponentProps<typeof MoneyField>) {
+export function LineCost({ value, onChange, ...field }: Omit<ComponentProps<typeof NumberField>, 'decimals'>) {
   return (
     <MoneyField currency={useTillCurrency()} {...useLineField()} {...field} {...nanWhenRefused(value, onChange)} />
   );

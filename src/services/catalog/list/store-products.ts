@@ -1,9 +1,7 @@
 // The outlet's product list, a page at a time.
 import { withLocalDb } from '#db/connection.ts';
-import { listOf, SQL_LIST } from '#db/json-sql.ts';
 import type { LocalDb } from '#db/types.ts';
 import { shortestSpelling } from '#lib/barcode.ts';
-import { type PercentOff, resolvePosUnitPriceCents } from '#lib/trade/product-prices.ts';
 import { classifyStockStatus, LOW_STOCK_THRESHOLD_SQL, type StockStatus } from '#lib/trade/stock-status.ts';
 import { CANONICAL_FLOOR_STOCK_EXPR, floorStockJoinsSql } from '#services/inventory/floor-stock.ts';
 import {
@@ -20,8 +18,7 @@ import {
   normalizeExpiresOn,
   normalizeExpiryKind,
 } from '../products/expiry.ts';
-import { enrichLocalSellOptions, type WithSellOptions } from '../sell-options.ts';
-import { localBaseUnitPriceSql } from '../unit-price.ts';
+import { readTillPrices, type TillPrice } from '../till-prices.ts';
 
 const STORE_PRODUCTS_PAGE_SIZE = 200;
 
@@ -115,37 +112,12 @@ async function sourceOf(db: LocalDb, storeId: string) {
   };
 }
 
-interface Priced extends PercentOff {
-  id: string;
-  base_uom_id: string | null;
-  discount_price_cents: number | null;
-}
-
-/** What the till charges for each unit here today, by product, the default unit first. */
-async function loadStoreProductSellPrices(db: LocalDb, storeId: string, productIds: string[]) {
-  const products = await db.all<Priced>(
-    `SELECT p.id, p.base_uom_id, ${localBaseUnitPriceSql({ storeIdExpr: '?' })} AS price_cents,
-            p.discount_price_cents, p.discount_percentage, p.discount_start_date, p.discount_end_date
-     FROM products p WHERE p.id IN ${SQL_LIST}`,
-    [storeId, listOf(productIds)],
-  );
-  const pricesOf = (product: WithSellOptions<Priced>): StoreProductSellPrice[] =>
-    product.sell_options
-      .filter((option) => option.allow_selling)
-      .sort((a, b) => Number(b.is_default_sell) - Number(a.is_default_sell))
-      .map((option) => {
-        const { unitPriceCents, listPriceCents } = resolvePosUnitPriceCents(product, option);
-        return {
-          uomId: option.uom_id,
-          unitLabel: option.uom_abbreviation || option.display_name || 'unit',
-          priceCents: unitPriceCents,
-          listPriceCents,
-          isDefaultSell: option.is_default_sell,
-        };
-      });
-  const priced = await enrichLocalSellOptions(storeId, products, db);
-  return new Map(priced.map((product) => [product.id, pricesOf(product)]));
-}
+const toSellPrice = ({ option, ...price }: TillPrice): StoreProductSellPrice => ({
+  ...price,
+  uomId: option.uom_id,
+  unitLabel: option.uom_abbreviation || option.display_name || 'unit',
+  isDefaultSell: option.is_default_sell,
+});
 
 type PageRow = StoredRow & { isActive: number | null; expiryKind: string | null };
 
@@ -191,13 +163,13 @@ export function queryStoreProductsPage(request: PageRequest): Promise<StoreProdu
     // Counting reads every product, so it is spared the stock where no filter asks for it.
     const countSql = `SELECT COUNT(*) AS n FROM ${from} ${where.includes(QUANTITY) ? stockJoins : ''} WHERE ${where}`;
     const count = last && (await db.first<{ n: number }>(countSql, values));
-    const prices = await loadStoreProductSellPrices(
-      db,
+    const prices = await readTillPrices(
       storeId,
       kept.map(({ id }) => id),
+      db,
     );
     return {
-      items: kept.map((row) => toListRow(row, prices.get(row.id))),
+      items: kept.map((row) => toListRow(row, prices.get(row.id)?.map(toSellPrice))),
       nextCursor: last ? { name: last.name, id: last.id } : null,
       hasMore: last !== undefined,
       totalMatching: count?.n ?? kept.length,

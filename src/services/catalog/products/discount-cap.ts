@@ -40,13 +40,13 @@ export async function readDiscountCap(storeId: string | null, db?: LocalDb): Pro
   return (storeId && (await getRow('store_settings', storeId, db))?.max_product_discount_percent) || null;
 }
 
-/** A fixed discount price is a greater discount once the price rises. One that is no longer below the price ends. */
+/** A fixed discount price is a greater discount once the price rises. */
 export async function checkDiscountAtNewPrice(
   product: Pick<Row<'products'>, 'price_cents' | 'discount_price_cents' | 'discount_percentage'>,
   priceCents: number,
   storeId: string | null,
 ): Promise<void> {
   const discountPriceCents = product.discount_percentage ? null : product.discount_price_cents;
-  if (priceCents === product.price_cents || !discountPriceCents || discountPriceCents >= priceCents) return;
+  if (priceCents <= product.price_cents || !discountPriceCents || discountPriceCents >= priceCents) return;
   checkDiscount({ priceCents, discountPriceCents, discountPercentage: null }, await readDiscountCap(storeId));
 }

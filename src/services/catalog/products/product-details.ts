@@ -5,6 +5,8 @@ import { getRow } from '#db/rows.ts';
 import type { Row } from '#db/schema/index.ts';
 import type { LocalDb } from '#db/types.ts';
 import { attempt } from '#lib/attempt.ts';
+import { knownCurrency } from '#lib/money.ts';
+import { listPriceOf, resolvePosUnitPriceCents, type SoldUnit } from '#lib/trade/product-prices.ts';
 import { chosenLabelSql, shelfLabelSql } from '#lib/trade/shelf-labels.ts';
 import { resolveMerchantId } from '#services/auth/selected-store.ts';
 import { CANONICAL_FLOOR_STOCK_EXPR, floorStockJoinsSql } from '#services/inventory/floor-stock.ts';
@@ -17,9 +19,8 @@ import { readDiscountCap } from './discount-cap.ts';
 
 export type DetailedProduct = Row<'products'> & { shelf_label_name: string | null; current_stock: number };
 
-export interface ProductUnit {
+export interface ProductUnit extends SoldUnit {
   uom_id: string;
-  conversion_factor: number;
   display_name: string | null;
   uom_name: string | null;
   uom_abbr: string | null;
@@ -27,9 +28,10 @@ export interface ProductUnit {
   allow_selling: boolean;
   is_fractional: boolean;
   buy_cost_cents: number | null;
-  sell_price_cents: number | null;
   /** The outlet's own price, which hides the other there. */
   outlet_price_cents: number | null;
+  /** Its till offers it. */
+  at_till: boolean;
 }
 
 export interface ProductSyncState {
@@ -55,9 +57,10 @@ export const PRODUCT_DETAIL_TABLES = [
 ] as const;
 
 async function readUnits(db: LocalDb, product: Row<'products'>, storeId: string): Promise<ProductUnit[]> {
-  type Flag = 'allow_buying' | 'allow_selling' | 'is_fractional';
+  type Flag = 'allow_buying' | 'allow_selling' | 'is_fractional' | 'at_till';
   const rows = await db.all<Omit<ProductUnit, Flag> & Record<Flag, number>>(
-    `SELECT pus.*, gu.name AS uom_name, gu.abbreviation AS uom_abbr, here.sell_price_cents AS outlet_price_cents
+    `SELECT pus.*, gu.name AS uom_name, gu.abbreviation AS uom_abbr, here.sell_price_cents AS outlet_price_cents,
+            pus.allow_selling IS NOT 0 AND pus.pos_enabled IS NOT 0 AND here.is_active IS NOT 0 AS at_till
      FROM product_uom_stacks pus LEFT JOIN global_units gu ON gu.id = pus.uom_id
      LEFT JOIN store_product_sell_options here
        ON here.store_id = ? AND here.product_id = pus.product_id AND here.uom_id = pus.uom_id
@@ -71,6 +74,7 @@ async function readUnits(db: LocalDb, product: Row<'products'>, storeId: string)
       allow_buying: row.allow_buying === 1,
       allow_selling: row.allow_selling === 1,
       is_fractional: row.is_fractional === 1,
+      at_till: row.at_till === 1,
     }));
   }
   const unit = await getRow('global_units', product.base_uom_id, db);
@@ -87,9 +91,26 @@ async function readUnits(db: LocalDb, product: Row<'products'>, storeId: string)
       buy_cost_cents: product.cost_cents,
       sell_price_cents: product.price_cents,
       outlet_price_cents: null,
+      at_till: true,
     },
   ];
 }
+
+type Priced = Pick<ProductDetails, 'product' | 'outletPriceCents' | 'discountCap'>;
+
+/** The list price here: the outlet's own, else the one that all share. */
+export const priceHere = ({ product, outletPriceCents }: Priced): number => outletPriceCents ?? product.price_cents;
+
+/** What this outlet's till charges for the unit today, and the price that an offer replaces. */
+export function chargeHere(details: Priced, unit?: ProductUnit) {
+  const { product, discountCap: discount_cap } = details;
+  const sold = unit && { ...unit, sell_price_cents: unit.outlet_price_cents ?? unit.sell_price_cents };
+  return resolvePosUnitPriceCents({ ...product, price_cents: priceHere(details), discount_cap }, sold);
+}
+
+/** Another price than the catalog's is charged here. */
+export const isPricedHere = (details: Priced, unit: ProductUnit): boolean =>
+  chargeHere(details, unit).listPriceCents !== listPriceOf(details.product, unit);
 
 const STOCK_HISTORY = [
   'SELECT 1 FROM inventory_adjustments WHERE product_id = ?1 AND store_id = ?2 LIMIT 1',
@@ -158,7 +179,7 @@ export const loadProductDetails = (productId: string, atStoreId: string | null) 
     return {
       product,
       storeId,
-      currency: (await getRow('stores', storeId, db))?.currency_code || 'GHS',
+      currency: knownCurrency((await getRow('stores', storeId, db))?.currency_code),
       merchantId: product.merchant_id ?? (await resolveMerchantId(storeId, db)),
       /** What this outlet charges in place of the product's price. Null where that holds. */
       outletPriceCents: units.find(({ uom_id }) => uom_id === product.base_uom_id)?.outlet_price_cents ?? null,

@@ -12,6 +12,7 @@ import { createProduct } from './create-product.ts';
 import { deleteProductPermanently, getProductDeleteImpact } from './delete-product.ts';
 import { loadProductDetails } from './product-details.ts';
 import {
+  chargeWith,
   checkDetailsEdit,
   checkPriceEdit,
   type DetailInputs,
@@ -89,8 +90,11 @@ test("an outlet's own price is what its product page shows and changes", async (
   const { tafo } = DEMO_OUTLETS;
   await newDevice('abena', 'tafo');
   await upsertRow('store_settings', { store_id: tafo.id, max_product_discount_percent: 5 });
+  // An offer from elsewhere, beyond this outlet's cap, is not in its way.
+  await productService.update({ id: soap, discountPriceCents: 700 });
   const details = (await loadProductDetails(soap, tafo.id))!;
   expect(storedPriceInputs(details).priceCents).toBe(1000);
+  expect(chargeWith(details, storedPriceInputs(details))).toEqual({ listPriceCents: 1000, unitPriceCents: 950 });
   // Meanwhile the back office stops selling single bars there.
   const place = { store_id: tafo.id, product_id: soap, uom_id: details.product.base_uom_id ?? '' };
   await cloud.change('store_product_sell_options', 'update', { ...place, sell_price_cents: 1000, is_active: false });

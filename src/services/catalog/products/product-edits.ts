@@ -4,7 +4,7 @@ import { withDbTransaction } from '#db/transaction.ts';
 import { businessDateInTimezone, parseStoreInstant } from '#lib/calendar/index.ts';
 import { newSyncUuid } from '#lib/ids.ts';
 import { nowIso } from '#lib/time.ts';
-import { priceLessPercent } from '#lib/trade/product-prices.ts';
+import { priceLessPercent, resolvePosUnitPriceCents } from '#lib/trade/product-prices.ts';
 import { DEFAULT_LOW_STOCK_THRESHOLD } from '#lib/trade/stock-status.ts';
 import { asRecord, changedFields, firstText, type JsonRecord } from '#lib/values.ts';
 import { pickDefaultPackagingUnit, stackRowsToPackagingUnits, toBaseQuantity } from '#services/inventory/packaging.ts';
@@ -13,8 +13,8 @@ import { fetchSubcategorySchema } from '../taxonomy/platform-catalog.ts';
 import { type ProductTaxonomyValue, validateSpecForm } from '../taxonomy/spec-values.ts';
 import { checkDiscount, EditRefusal } from './discount-cap.ts';
 import { type ExpiryKind, normalizeExpiresOn, normalizeExpiryKind } from './expiry.ts';
-import type { DetailedProduct, ProductDetails } from './product-details.ts';
-import type { ProductFields } from './product-fields.ts';
+import { type DetailedProduct, type ProductDetails, priceHere } from './product-details.ts';
+import { discountBound, type ProductFields } from './product-fields.ts';
 import { placeOnShelf, type ShelfPlace } from './shelf-place.ts';
 import { updateProduct } from './update-product.ts';
 
@@ -39,6 +39,7 @@ export interface DetailInputs extends ProductTaxonomyValue {
   thresholdUomId: string | null;
   expiresOn: string;
   expiryKind: ExpiryKind | null;
+  taxExempt: boolean;
 }
 
 export interface ProductEdit {
@@ -49,12 +50,6 @@ export interface ProductEdit {
   reason: string;
   audit: JsonRecord;
 }
-
-/** The list price here: the outlet's own, else the one that all share. */
-export const priceHere = ({
-  product,
-  outletPriceCents,
-}: Pick<ProductDetails, 'product' | 'outletPriceCents'>): number => outletPriceCents ?? product.price_cents;
 
 export function storedPriceInputs(details: ProductDetails): PriceInputs {
   const { product, timeZone } = details;
@@ -73,6 +68,23 @@ export function storedPriceInputs(details: ProductDetails): PriceInputs {
   };
 }
 
+/** What this outlet's till would charge for a piece today, once the inputs are saved, and the price that it comes from. */
+export function chargeWith(details: ProductDetails, inputs: PriceInputs) {
+  const { product, units, timeZone, discountCap: discount_cap } = details;
+  const price_cents = inputs.priceCents ?? priceHere(details);
+  const base = units.find(({ uom_id }) => uom_id === product.base_uom_id);
+  const offer = {
+    discount_price_cents: inputs.discountPriceCents,
+    discount_percentage: Math.trunc(inputs.discountPercentage ?? 0),
+    discount_start_date: discountBound(inputs.discountStartDate, 'start', timeZone),
+    discount_end_date: discountBound(inputs.discountEndDate, 'end', timeZone),
+  };
+  return resolvePosUnitPriceCents(
+    { ...offer, price_cents, discount_cap },
+    base && { ...base, sell_price_cents: price_cents },
+  );
+}
+
 const storedDetails = (product: DetailedProduct) => ({
   name: product.name,
   description: product.description,
@@ -82,6 +94,7 @@ const storedDetails = (product: DetailedProduct) => ({
   sku: product.sku,
   barcode: product.barcode,
   low_stock_threshold: product.low_stock_threshold ?? DEFAULT_LOW_STOCK_THRESHOLD,
+  tax_exempt: product.tax_exempt === 1,
 });
 
 export function storedDetailInputs({ product, units }: ProductDetails): DetailInputs {
@@ -97,6 +110,7 @@ export function storedDetailInputs({ product, units }: ProductDetails): DetailIn
     thresholdUomId: unit?.uomId ?? null,
     expiresOn: normalizeExpiresOn(product.expires_on) ?? '',
     expiryKind: normalizeExpiryKind(product.expiry_kind),
+    taxExempt: product.tax_exempt === 1,
     shelfLabelId: product.shelf_label_id,
     subcategoryId: product.taxonomy_leaf_id,
     specSchemaVersion: product.spec_schema_version,
@@ -116,13 +130,21 @@ export function checkPriceEdit(details: ProductDetails, inputs: PriceInputs): Pr
     throw new EditRefusal('Invalid Cost', 'Please enter a valid cost price (0 or greater).');
   }
   const { priceCents: _, ...others } = inputs;
+  const isOwnPrice = outletPriceCents !== null;
   const offer = { priceCents, discountPriceCents: inputs.discountPriceCents, discountPercentage };
   const changed = changedFields<object>(stored, offer);
   if (Object.keys(changed).length > 0) {
-    // A percentage stops at the cap by itself, so one that another outlet set must not keep this one from a new price.
+    // An offer stops at the cap by itself, so one that another outlet made must not keep this one from its own price. A
+    // fixed price is asked about again when the catalog's rises, which makes it a greater discount.
     const isNewPercentage = 'discountPercentage' in changed;
-    checkDiscount({ ...offer, discountPercentage: isNewPercentage ? discountPercentage : null }, discountCap);
-    if (outletPriceCents !== null && (offer.discountPriceCents ?? 0) >= product.price_cents) {
+    const isNewOffer = isNewPercentage || 'discountPriceCents' in changed;
+    const asked = {
+      priceCents,
+      discountPriceCents: isNewOffer || !isOwnPrice ? offer.discountPriceCents : null,
+      discountPercentage: isNewPercentage ? discountPercentage : null,
+    };
+    checkDiscount(asked, isNewOffer || priceCents > priceHere(details) ? discountCap : null);
+    if (isOwnPrice && (asked.discountPriceCents ?? 0) >= product.price_cents) {
       const message =
         'Every outlet gets this discount price, and the others sell for no more already. Try a percentage.';
       throw new EditRefusal('Invalid Discount Price', message);
@@ -132,13 +154,13 @@ export function checkPriceEdit(details: ProductDetails, inputs: PriceInputs): Pr
   return {
     fields: {
       ...others,
-      ...(outletPriceCents === null && { priceCents }),
+      ...(!isOwnPrice && { priceCents }),
       costCents,
       discountPercentage,
       discountStartDate: start,
       discountEndDate: end,
     },
-    ...(outletPriceCents !== null && priceCents !== outletPriceCents && { outletPrice: { storeId, priceCents } }),
+    ...(isOwnPrice && priceCents !== outletPriceCents && { outletPrice: { storeId, priceCents } }),
     reason: 'Price update from product detail screen',
     audit: {
       type: 'price_change',
@@ -170,7 +192,7 @@ async function checkedSpecVersion({ subcategoryId, specValues, specSchemaVersion
 /** Null when the inputs say what is stored already. */
 export async function checkDetailsEdit(details: ProductDetails, inputs: DetailInputs): Promise<ProductEdit | null> {
   const { product, units, storeId } = details;
-  const { subcategoryId, specValues, shelfLabelId, expiryKind, threshold } = inputs;
+  const { subcategoryId, specValues, shelfLabelId, expiryKind, threshold, taxExempt } = inputs;
   const name = inputs.name.trim();
   if (!name) throw new EditRefusal('Validation', 'Product name is required.');
   if (threshold === null || !(threshold >= 0)) {
@@ -193,6 +215,7 @@ export async function checkDetailsEdit(details: ProductDetails, inputs: DetailIn
     taxonomy_leaf_id: subcategoryId,
     spec_values: specValues,
     low_stock_threshold: lowStockThreshold,
+    tax_exempt: taxExempt,
   };
   const differs = (key: string) => JSON.stringify(asRecord(before)[key]) !== JSON.stringify(asRecord(after)[key]);
   const hasNewExpiry =
@@ -206,7 +229,7 @@ export async function checkDetailsEdit(details: ProductDetails, inputs: DetailIn
     specValues,
   };
   return {
-    fields: { name, ...texts, lowStockThreshold, expiresOn, expiryKind, ...category },
+    fields: { name, ...texts, lowStockThreshold, expiresOn, expiryKind, taxExempt, ...category },
     ...(differs('shelf_label_id') && { shelfPlace: { storeId, shelfLabelId } }),
     reason: 'Product details update from product detail screen',
     audit: { type: 'product_details_update', changes: { before, after } },

@@ -42,7 +42,7 @@ type Columns = Partial<Row<'products'>>;
 const ifGiven = <Value, Result>(value: Value | undefined, read: (value: Value) => Result) =>
   value === undefined ? undefined : read(value);
 
-function discountBound(value: DateInput | null, edge: 'start' | 'end', timeZone?: string | null): string | null {
+export function discountBound(value: DateInput | null, edge: 'start' | 'end', timeZone?: string | null): string | null {
   if (value === null || value === '') return null;
   const instant = parseStoreInstant(value);
   // Read as "no date", a mistyped end would let the discount run for ever.

@@ -1,6 +1,7 @@
 // The rows and figures of the inventory tab.
 import { classifyStockStatus, DEFAULT_LOW_STOCK_THRESHOLD } from '#lib/trade/stock-status.ts';
 import type { InventoryQtyPlan } from '#services/inventory/qty-plan.ts';
+import { readTillPrices, type TillPrice } from '../till-prices.ts';
 import {
   buildInventoryListFilterClause,
   getInventoryStats,
@@ -16,7 +17,11 @@ export interface InventoryGridQuery extends InventoryListParams {
   stockFilter?: InventoryStockFilter;
 }
 
-function toGridRow(product: InventoryProduct) {
+const baseChargeOf = ({ base_uom_id, price_cents }: InventoryProduct, prices: readonly TillPrice[] = []): number =>
+  prices.find(({ option }) => option.uom_id === base_uom_id)?.priceCents ?? price_cents ?? 0;
+
+/** As files have it: at the list price, so that an offer is not taken in again as the price. */
+function toFileRow(product: InventoryProduct) {
   const [priceCents, quantity] = [product.price_cents ?? 0, product.stock_quantity];
   const lowStockThreshold = product.low_stock_threshold ?? DEFAULT_LOW_STOCK_THRESHOLD;
   return {
@@ -41,13 +46,25 @@ function toGridRow(product: InventoryProduct) {
   };
 }
 
+export type InventoryFileRow = ReturnType<typeof toFileRow>;
+
+const toGridRow = (product: InventoryProduct, prices?: readonly TillPrice[]) => ({
+  ...toFileRow(product),
+  /** What the till charges for one base unit today. */
+  chargedCents: baseChargeOf(product, prices),
+});
+
 export type InventoryGridRow = ReturnType<typeof toGridRow>;
 export async function queryInventoryGridPage(
   plan: InventoryQtyPlan,
   query: InventoryGridQuery,
 ): Promise<InventoryPage<InventoryGridRow>> {
   const page = await listInventoryProducts(query, plan);
-  return { ...page, items: page.items.map(toGridRow) };
+  const prices = await readTillPrices(
+    query.storeId,
+    page.items.map(({ id }) => id),
+  );
+  return { ...page, items: page.items.map((product) => toGridRow(product, prices.get(product.id))) };
 }
 
 export async function queryInventoryGridStats(plan: InventoryQtyPlan, { storeId }: { storeId: string }) {
@@ -57,7 +74,7 @@ export async function queryInventoryGridStats(plan: InventoryQtyPlan, { storeId 
 
 export async function queryInventoryGridCsvRows(plan: InventoryQtyPlan, query: InventoryGridQuery) {
   const where = buildInventoryListFilterClause(query, { qtySql: plan.qtySql });
-  return (await selectInventoryProducts(plan, query.storeId, where)).map(toGridRow);
+  return (await selectInventoryProducts(plan, query.storeId, where)).map(toFileRow);
 }
 
 export async function queryInventoryGridRowById(
@@ -66,5 +83,6 @@ export async function queryInventoryGridRowById(
 ): Promise<InventoryGridRow | null> {
   const { clause, bindParams } = buildInventoryListFilterClause({ storeId, activityFilter: 'all' });
   const where = { clause: `${clause} AND p.id = ?`, bindParams: [...bindParams, productId] };
-  return (await selectInventoryProducts(plan, storeId, where)).map(toGridRow)[0] ?? null;
+  const [product] = await selectInventoryProducts(plan, storeId, where);
+  return product ? toGridRow(product, (await readTillPrices(storeId, [productId])).get(productId)) : null;
 }

@@ -72,7 +72,7 @@ interface Clause {
   bindParams: string[];
 }
 
-/** What the till charges at the outlet, whose id is bound first: price labels are printed from these lists. */
+/** The outlet's list price. Its id is bound first. */
 const PRICE = localBaseUnitPriceSql({ storeIdExpr: '?' });
 /** Binds the outlet id. It comes after the stock's joins, so that no label is looked up for what a filter leaves out. */
 const SHELF_JOIN = `LEFT JOIN product_categories pc ON pc.id = ${shelfLabelSql(chosenLabelSql('?'))}`;

@@ -4,6 +4,7 @@ import { newSyncUuid } from '#lib/ids.ts';
 import { QUANTITY_DECIMALS, readMoney, readNumber, UNREADABLE } from '#lib/typed-number.ts';
 import { type CatalogUnit, normalizeUnitKey, resolveCatalogUnitId, unitNamed } from './unit-catalog.ts';
 import { formatCents } from './unit-economics.ts';
+import { pluralUnitLabel } from './unit-labels.ts';
 import type { Problem, SellingUnit, UomConfiguratorPayload } from './unit-payload.ts';
 import type { UnitPreset } from './unit-presets.ts';
 import { BASE_UNIT_REQUIRED, duplicateUnitProblem } from './units-draft.ts';
@@ -92,7 +93,10 @@ export function guidedSetupProblem(setup: GuidedSetup): Problem | null {
   if (!centsOf(setup.basePrice))
     return { title: 'Base price required', message: 'Enter the retail price for one base unit.' };
   if (buysInPacks(setup) && sizeOf(setup.purchaseQty) <= 1) {
-    return { title: 'Purchase quantity', message: `Enter how many ${base}s are inside one ${purchase} (more than 1).` };
+    return {
+      title: 'Purchase quantity',
+      message: `Enter how many ${pluralUnitLabel(base)} are inside one ${purchase} (more than 1).`,
+    };
   }
   if (buysInPacks(setup) && centsOf(setup.purchaseCost) === null)
     return { title: 'Purchase cost', message: `Enter the cost of one ${purchase}.` };

@@ -1,7 +1,7 @@
 // The short texts that sum a unit up. They are in cedis whatever the outlet's currency.
 
 import { dollarsToCents, formatAmount } from '#lib/money.ts';
-import { counted } from '#lib/quantity.ts';
+import { counted, unitNameFor } from '#lib/quantity.ts';
 import { dotted } from '#lib/values.ts';
 import { normalizeUnitKey } from './unit-catalog.ts';
 
@@ -14,10 +14,7 @@ export const formatMoneyAmount = (amount: number): string =>
 
 export const cediText = (amount: number): string => CEDI + formatMoneyAmount(amount);
 
-export function pluralUnitLabel(label: string): string {
-  const name = label.trim() || 'item';
-  return /s$/i.test(name) ? name : `${name}s`;
-}
+export const pluralUnitLabel = (label: string): string => unitNameFor(2, label.trim() || 'item');
 
 export function channelSummary(pos: boolean, online: boolean): string {
   if (pos) return online ? 'POS & online' : 'POS only';

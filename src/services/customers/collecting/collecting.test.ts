@@ -69,14 +69,16 @@ test.each([
   [0, 5000, 0, -2000, 'Use ₵50 cash. Customer will owe ₵0. Credit left: ₵20.'],
   [0, 0, 0, -2000, 'Nothing to record for Customer.'],
 ])('credit %i and money %i on %i sales, leaving %i', (creditCents, moneyCents, salesCount, balanceAfterCents, said) => {
-  expect(recordPaymentConfirmSentence({ creditCents, moneyCents, salesCount, balanceAfterCents })).toBe(said);
+  expect(
+    recordPaymentConfirmSentence({ creditCents, moneyCents, salesCount, balanceAfterCents, currencyCode: 'GHS' }),
+  ).toBe(said);
 });
 
 test.each([
   [true, 'Use credit to pay 1 sale (₵30). This sale is now paid. '],
   [false, 'Use credit to pay 1 sale (₵30). '],
 ])('store credit that pays an order in full (%s)', (paysInFull, said) => {
-  const settled = { creditCents: 3000, moneyCents: 0, salesCount: 1, balanceAfterCents: -3000 };
+  const settled = { creditCents: 3000, moneyCents: 0, salesCount: 1, balanceAfterCents: -3000, currencyCode: 'GHS' };
   expect(recordPaymentConfirmSentence({ ...settled, paysInFull })).toBe(
     `${said}Customer's credit stays ₵30 because this sale was already taken off it.`,
   );

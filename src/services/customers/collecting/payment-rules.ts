@@ -23,7 +23,7 @@ export function validatePaymentAgainstCustomerDue(payment: {
   return { ok: true, storeCreditCents: over, needsBalanceConfirm: over > 0 };
 }
 
-export const balanceRemainderConfirmMessage = (cents: number, currencyCode?: string): string =>
+export const balanceRemainderConfirmMessage = (cents: number, currencyCode: string): string =>
   cents > 0
     ? `This is ${getCurrencySymbol(currencyCode)}${plainAmount(cents)} more than they owe. The rest goes to their balance. Continue?`
     : 'Record this payment?';
@@ -49,7 +49,7 @@ export function recordPaymentConfirmSentence(input: {
   moneyMovesBalance?: boolean;
   /** False while something stays owed on one of the sales, or waits on a cheque. */
   paysInFull?: boolean;
-  currencyCode?: string;
+  currencyCode: string;
 }): string {
   const say = (cents: number) => getCurrencySymbol(input.currencyCode) + (cents / 100).toFixed(cents % 100 ? 2 : 0);
   const name = firstText(input.customerName) ?? 'Customer';

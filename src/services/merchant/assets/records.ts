@@ -72,7 +72,7 @@ export const productListStatusAction = (isActive: boolean) => ({
 export function productToAsset(
   product: CatalogProduct,
   catalogNames: ReadonlyMap<string, string>,
-  currency?: string,
+  currency: string,
 ): MerchantAsset {
   const total = product.listings.length;
   const listed = product.listings.filter(({ is_listed }) => is_listed).length;

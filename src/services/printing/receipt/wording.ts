@@ -1,6 +1,6 @@
 // How a receipt writes its amounts, times, quantities and names.
 import { formatStoreDate, formatStoreTime } from '#lib/calendar/index.ts';
-import { centsToDollars, formatAmount } from '#lib/money.ts';
+import { centsToDollars, formatAmount, knownCurrency } from '#lib/money.ts';
 import { quantityText } from '#lib/quantity.ts';
 import { dotted, firstText } from '#lib/values.ts';
 import { formatCustomerDirectoryId } from '#services/customers/account/history-csv.ts';
@@ -10,7 +10,7 @@ import type { ReceiptData, ReceiptItem } from './types.ts';
 const LOCALE = 'en-GH';
 
 export function moneyWriter(currencyCode?: string | null): (cents: number) => string {
-  const currency = firstText(currencyCode) ?? 'GHS';
+  const currency = knownCurrency(currencyCode);
   if (!/^[a-z]{3}$/i.test(currency)) return (cents) => `${currency} ${formatAmount(cents)}`;
   const { format } = new Intl.NumberFormat(LOCALE, { style: 'currency', currency });
   // Browsers that ship without Ghana's locale spell the cedi out.

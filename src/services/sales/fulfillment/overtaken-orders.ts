@@ -5,7 +5,7 @@ import { sharedDb } from '#db/connection.ts';
 import { listOf, SQL_LIST } from '#db/json-sql.ts';
 import { getRow } from '#db/rows.ts';
 import type { LocalDb } from '#db/types.ts';
-import { formatCurrency } from '#lib/money.ts';
+import { formatCurrency, knownCurrency } from '#lib/money.ts';
 import { moreThanOwed, readBalance } from '#lib/trade/account-balance.ts';
 import { CALLED_OFF } from '#lib/trade/called-off.ts';
 import { decidedRefundTakenBackId } from '#lib/trade/ledger-ids.ts';
@@ -102,14 +102,14 @@ async function overpaidNotice(saleId: string, cents: number): Promise<Notice | n
   if (creditCents === 0) return null;
   return {
     title: `Order #${await readOrderNumber(saleId)} was paid already`,
-    message: `${moreThanOwed(creditCents, sale?.currency)}. It was paid at another till, or by mobile money.`,
+    message: `${moreThanOwed(creditCents, knownCurrency(sale?.currency))}. It was paid at another till, or by mobile money.`,
   };
 }
 
 const ASK_FOR_IT = 'Tell a manager: if both paid the customer, one refund has to come back.';
 
 /** What a till that pays second has handed over in cash is on file; store credit has been taken back. */
-async function afterPaidTwice(id: string, currency?: string): Promise<string | null> {
+async function afterPaidTwice(id: string, currency: string): Promise<string | null> {
   const cents = await openPaidTwiceCents(id);
   if (cents > 0)
     return `${formatCurrency(cents, currency)} left the drawer twice. It stays under Payment issues until somebody says that it came back.`;
@@ -123,7 +123,7 @@ async function paidTwiceNotice(id: string): Promise<Notice> {
   const returnedId = row && row.total_cents < 0 ? row.payment_ref : null;
   const order = `Order #${await readOrderNumber(returnedId ?? id)}`;
   const rows = await readOrderRows(returnedId ?? id);
-  const since = await afterPaidTwice(id, rows.sale?.currency);
+  const since = await afterPaidTwice(id, knownCurrency(rows.sale?.currency));
   if (returnedId || isCalledOff(rows)) {
     return {
       title: `${order} was refunded at another till too`,
@@ -144,9 +144,9 @@ async function paidTwiceNotice(id: string): Promise<Notice> {
 async function changeNotice(saleId: string, before: Packed & { isSecond: boolean }): Promise<Notice | null> {
   const order = `Order #${await readOrderNumber(saleId)}`;
   const [rows, after] = [await readOrderRows(saleId), await readPacked(saleId, sharedDb, before)];
-  const money = (cents: number) => formatCurrency(cents, rows.sale?.currency);
+  const money = (cents: number) => formatCurrency(cents, knownCurrency(rows.sale?.currency));
   if (before.isSecond && before.cashRefundCents > 0) {
-    const since = await afterPaidTwice(shortRefundIdForSale(saleId), rows.sale?.currency);
+    const since = await afterPaidTwice(shortRefundIdForSale(saleId), knownCurrency(rows.sale?.currency));
     return {
       title: `${order} was packed at another till too`,
       message: `${money(before.cashRefundCents)} was handed back in cash here, but the other till had refunded what was missing already. ${since ?? ASK_FOR_IT}`,

@@ -14,7 +14,7 @@ interface Refunded {
 }
 
 /** What is left on an account pays what is owed there, and only the rest is store credit. */
-export function leftOnAccount(cents: number, otherDebtCents = 0, currency?: string | null): string {
+export function leftOnAccount(cents: number, otherDebtCents: number, currency: string): string {
   const paid = Math.min(cents, otherDebtCents);
   const sentences = [
     paid > 0 && `${formatCurrency(paid, currency)} is taken off what the customer owes.`,
@@ -30,7 +30,7 @@ export function partOffDebt(cents: number, otherDebtCents = 0, money: (cents: nu
 }
 
 /** What whoever stands at the till must do about the money, or must not. */
-export function moneyBackInWords({ back, tender, otherDebtCents }: Refunded, currency?: string | null): string {
+export function moneyBackInWords({ back, tender, otherDebtCents }: Refunded, currency: string): string {
   if (tender?.method === 'replacement') return 'Hand over the same goods again. No money goes back.';
   const money = (cents: number) => formatCurrency(cents, currency);
   const isWaiting = tender?.status === 'finance_review' || tender?.status === 'needs_override';
@@ -42,7 +42,7 @@ export function moneyBackInWords({ back, tender, otherDebtCents }: Refunded, cur
       (isWaiting
         ? `The payment provider can't send ${money(online)} back: decide under Payment issues how the customer gets it.`
         : `${money(online)} goes back through the payment provider.`),
-    leftOnAccount(back.store_credit, otherDebtCents, currency),
+    leftOnAccount(back.store_credit, otherDebtCents ?? 0, currency),
     back.owed > 0 && `${money(back.owed)} is no longer owed.`,
     refundCents(back) === 0 && back.owed === 0 && 'No money goes back.',
     refundCents(back) > 0 && back.cash === 0 && 'Hand back no cash.',
@@ -60,7 +60,7 @@ export function givenBackBy(sale: Refund): { way: string; cents: number }[] {
 }
 
 /** For whoever looks it up later. Null where nothing went back and nothing was owed. */
-export function refundInWords(sale: Refund, currency?: string | null): string | null {
+export function refundInWords(sale: Refund, currency: string): string | null {
   const [parts, cleared] = [givenBackBy(sale), clearedDebtCents(sale)];
   const sentences = [
     parts.length > 0 &&

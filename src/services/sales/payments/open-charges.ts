@@ -1,7 +1,7 @@
 // A charge is written to disk before the customer can pay it, and stays until its end is known. So a lost answer, a
 // closed sheet or a power cut leads back to that charge, and not to a second one.
 import { newSyncUuid } from '#lib/ids.ts';
-import { formatCurrency } from '#lib/money.ts';
+import { formatCurrency, knownCurrency } from '#lib/money.ts';
 import { MINUTE_MS, nowMs } from '#lib/time.ts';
 import { moreThanOwed } from '#lib/trade/account-balance.ts';
 import { asRecord, firstNumber } from '#lib/values.ts';
@@ -84,7 +84,7 @@ export function notePaid({ subject, reference }: OpenCharge, result: PaymentResu
 /** Null unless the debt was gone, or smaller, when the money came. */
 export function excessInWords(charge: OpenCharge | null): string | null {
   const cents = charge?.method === 'mobile_money' ? (charge.creditedCents ?? 0) : 0;
-  return cents > 0 ? moreThanOwed(cents, charge?.currency) : null;
+  return cents > 0 ? moreThanOwed(cents, knownCurrency(charge?.currency)) : null;
 }
 
 /** Throws when the charge is not on disk: then the customer must not be asked to pay it. */

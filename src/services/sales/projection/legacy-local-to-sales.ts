@@ -1,15 +1,17 @@
 // Makes the rows that lists and reports read, for transactions that came without them.
+
 import { jsonOrEmpty, listOf, SQL_LIST } from '#db/json-sql.ts';
 import { getRow, upsertRows } from '#db/rows.ts';
 import type { Row, TableName } from '#db/schema/index.ts';
 import { createSlicedCheck, type Reach } from '#db/slices.ts';
 import { withDbTransaction } from '#db/transaction.ts';
 import type { LocalDb, SqlParams } from '#db/types.ts';
+import { knownCurrency } from '#lib/money.ts';
 import { parseTimeMs } from '#lib/time.ts';
 import { CALLED_OFF, UNDONE } from '#lib/trade/called-off.ts';
 import { HANDED_OVER, NOT_REQUIRED, OPEN_STAGES } from '#lib/trade/fulfillment-stage.ts';
 import { wordGroup } from '#lib/trade/word-group.ts';
-import { asRecord, chunk, firstText, statusWord } from '#lib/values.ts';
+import { asRecord, chunk, statusWord } from '#lib/values.ts';
 import { isSalesNativeOplogCapable } from '../sync-capabilities.ts';
 import { CLEARED_DEBT_CENTS, IS_CALLED_OFF, IS_RETURN } from '../transactions/returns-sql.ts';
 import { isMarketplaceOrder, projectSale } from './projected-sale.ts';
@@ -110,7 +112,7 @@ async function project(db: LocalDb, storeId: string, transactionIds: string[], o
     params,
   );
   const [orders, sales] = [await readById(db, 'orders', ids), await readById(db, 'sales', ids)];
-  const currency = firstText((await getRow('stores', storeId, db))?.currency_code) ?? 'GHS';
+  const currency = knownCurrency((await getRow('stores', storeId, db))?.currency_code);
 
   const written = transactions.flatMap((transaction) => {
     const { id } = transaction;

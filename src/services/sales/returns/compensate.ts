@@ -4,7 +4,7 @@ import type { Row } from '#db/schema/index.ts';
 import { withDbTransaction, withSavepoint } from '#db/transaction.ts';
 import type { LocalDb } from '#db/types.ts';
 import { attempt } from '#lib/attempt.ts';
-import { formatCurrency } from '#lib/money.ts';
+import { formatCurrency, knownCurrency } from '#lib/money.ts';
 import { nowIso } from '#lib/time.ts';
 import { CALLED_OFF } from '#lib/trade/called-off.ts';
 import type { LedgerCause } from '#lib/trade/ledger-cause.ts';
@@ -59,7 +59,7 @@ const CAUSES = new Map([
 ]);
 
 /** Undoing the return brings no cash back into the drawer, so somebody must know. */
-async function tellOfPaidRefund(row: Row<'transactions'>, code: string, currency?: string): Promise<void> {
+async function tellOfPaidRefund(row: Row<'transactions'>, code: string, currency: string): Promise<void> {
   const cents = refundedCents(row, IN_CASH);
   if (cents === 0) return;
   const amount = formatCurrency(cents, currency);
@@ -91,5 +91,5 @@ export async function compensateRejectedReturn(returnId: string, code = 'OVER_RE
   };
   const label = `compensateRejectedReturn:${returnId}`;
   const undone = await withDbTransaction(undo, { changed: SALE_TABLES, label });
-  if (undone) await tellOfPaidRefund(undone.row, code, undone.currency);
+  if (undone) await tellOfPaidRefund(undone.row, code, knownCurrency(undone.currency));
 }

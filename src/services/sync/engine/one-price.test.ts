@@ -2,7 +2,7 @@
 import { expect, test } from 'vitest';
 import { resolvePosUnitPriceCents } from '#lib/trade/product-prices.ts';
 import { productService } from '#services/catalog/product-service.ts';
-import { loadProductDetails } from '#services/catalog/products/product-details.ts';
+import { chargeHere, loadProductDetails } from '#services/catalog/products/product-details.ts';
 import { loadUnitsDraft, readSharedUnits, saveUnitsDraft } from '#services/warehouse/unit-setup.ts';
 import { DEMO_OUTLETS, demoProductId, demoUnitId } from '#tests/cloud.ts';
 import { useSyncedDevice } from '#tests/synced-device.ts';
@@ -49,7 +49,8 @@ async function shownHere(id: string, outlet = storeId) {
   const [sold] = await productService.enrichLocalSellOptions(outlet, products);
   const details = await loadProductDetails(id, outlet);
   const till = resolvePosUnitPriceCents(sold!, sold?.default_sell_option);
-  const base = details?.units.find(({ uom_id }) => uom_id === details.product.base_uom_id);
+  const base = details!.units.find(({ uom_id }) => uom_id === details!.product.base_uom_id);
+  expect(chargeHere(details!, base)).toEqual(till);
   return {
     till: till.unitPriceCents,
     list: till.listPriceCents,
@@ -111,7 +112,7 @@ test.each([
   },
 );
 
-test('each outlet takes a percentage off its own price, up to its own cap, and the cloud knows what it charges', async () => {
+test('each outlet takes an offer off its own price, up to its own cap, and the cloud knows what it charges', async () => {
   const soap = demoProductId('NP-151');
   const tafo = DEMO_OUTLETS.tafo.id;
   const { uom_id, price_book_id } = (await cloud.rows('price_book_sell_options', { product_id: soap }))[0];
@@ -130,4 +131,8 @@ test('each outlet takes a percentage off its own price, up to its own cap, and t
   expect(await chargedAtTafo()).toBe(900);
   await owner.succeed('PUT', `/stores/${tafo}/product-discount-policy`, { max_product_discount_percent: 5 });
   expect(await chargedAtTafo()).toBe(950);
+  await productService.update({ id: soap, discountPercentage: null, discountPriceCents: 600 });
+  expect(await chargedAtTafo()).toBe(950);
+  const { sell_options } = await owner.succeed('GET', `/products/${soap}/sell-options?store_id=${tafo}`);
+  expect(sell_options.find((unit: { uom_id: string }) => unit.uom_id === uom_id).discount_price_cents).toBe(950);
 });

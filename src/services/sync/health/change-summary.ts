@@ -1,7 +1,7 @@
 // Names a waiting change the way a person knows it: whose sale, which product. An id is never shown as a name.
 
 import { isSyncUuid } from '#lib/ids.ts';
-import { formatCurrency } from '#lib/money.ts';
+import { formatCurrency, knownCurrency } from '#lib/money.ts';
 import { quantityText } from '#lib/quantity.ts';
 import { METHOD_NAMES, normalizePaymentMethod, PAYMENT_ENTRIES } from '#lib/trade/payment-methods.ts';
 import { asRecord, asRecords, dotted, firstNumber, firstText, type JsonRecord } from '#lib/values.ts';
@@ -44,7 +44,7 @@ const join = (...parts: (string | null | false)[]): string | null => dotted(...p
 
 function amount({ currency }: QueuedFacts, ...values: unknown[]): string | null {
   const cents = firstNumber(...values);
-  return cents === null ? null : formatCurrency(cents, currency);
+  return cents === null ? null : formatCurrency(cents, knownCurrency(currency));
 }
 
 const titleCase = (text: string) =>

@@ -71,7 +71,7 @@ function headlineOf(words: string[], operation: string, here: Side, online: Side
   return here || online ? 'This phone changed this customer.' : null;
 }
 
-export function compareCustomer(operation: string, here: Side, online: Side, currency?: string | null) {
+export function compareCustomer(operation: string, here: Side, online: Side, currency: string) {
   const told = (word: string, sentence: string | null): Difference | null => (sentence ? { word, sentence } : null);
   const differences = [
     bothDiffer('name', nameOf(here), nameOf(online), true),

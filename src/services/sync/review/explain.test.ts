@@ -14,6 +14,7 @@ const explain = (item: Partial<NeedsReviewItem>) =>
     lastConflictAt: null,
     updatedAt: '',
     localPayload: {},
+    currency: 'GHS',
     serverSnapshot: null,
     entityLabel: 'abcdef123456',
     ...item,

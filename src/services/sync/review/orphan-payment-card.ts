@@ -4,7 +4,7 @@ import { getRow } from '#db/rows.ts';
 import type { TableName } from '#db/schema/index.ts';
 import { attempt } from '#lib/attempt.ts';
 import { formatDayOfMonth } from '#lib/calendar/index.ts';
-import { formatCurrency } from '#lib/money.ts';
+import { formatCurrency, knownCurrency } from '#lib/money.ts';
 import { parseTimeMs, toIso } from '#lib/time.ts';
 import { personName } from '#lib/trade/person-name.ts';
 import { firstNumber, firstText, type JsonRecord } from '#lib/values.ts';
@@ -18,7 +18,7 @@ import {
 export interface OrphanPaymentDetails {
   customerName: string | null;
   amountCents: number;
-  currency: string | null;
+  currency: string;
   paidAt: string | null;
   collectorName: string | null;
   orderLabel: string | null;
@@ -38,7 +38,7 @@ export function describeOrderForCard(order: {
   receiptNumber?: string | null;
   placedAt?: string | null;
   totalCents?: number | null;
-  currency?: string | null;
+  currency: string;
 }): string | null {
   const number = firstText(order.receiptNumber);
   if (number) return number.replace(/^#?/, '#');
@@ -75,7 +75,7 @@ export async function lookUpOrphanPayment(
     findReceipt(firstText(payload.sale_id)),
   ]);
   const collector = await find('users', entry?.recorded_by, payload.recorded_by);
-  const currency = store?.currency_code ?? null;
+  const currency = knownCurrency(store?.currency_code);
   const needsDecider = lastError === ALLOCATION_DECIDER_NEEDED_MESSAGE;
   return {
     customerName: firstText(customer?.name),

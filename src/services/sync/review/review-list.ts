@@ -1,6 +1,7 @@
 import { withLocalDb } from '#db/connection.ts';
 import { isTableName, type TableName } from '#db/schema/index.ts';
 import type { LocalDb } from '#db/types.ts';
+import { knownCurrency } from '#lib/money.ts';
 import { asRecord, firstNumber, firstText, isEqual, isRecord, type JsonRecord, parseJson, pick } from '#lib/values.ts';
 import { isEdit, LOCAL_BEFORE, replacedFields, toWire } from '#services/outbox/edit-payload.ts';
 import { queueRecordId } from '#services/outbox/entity.ts';
@@ -30,7 +31,7 @@ export interface NeedsReviewItem {
   /** The sale that it belongs to. */
   saleId?: string | null;
   /** Of its outlet. */
-  currency?: string | null;
+  currency: string;
   /** The change as the list of waiting uploads names it. */
   summary?: { title: string; detail: string | null };
   orphanPayment?: OrphanPaymentDetails;
@@ -91,9 +92,10 @@ type ReviewRow = OutboxRow & { sale_id: string | null; change_id: string };
 interface Known {
   customer?: { name: string; phone: string | null };
   productName?: string | null;
+  currency?: string | null;
 }
 
-async function toItem(row: ReviewRow, { customer, productName }: Known): Promise<NeedsReviewItem> {
+async function toItem(row: ReviewRow, { customer, productName, currency }: Known): Promise<NeedsReviewItem> {
   const parsed = parseJson(row.payload);
   const server = await withLocalDb((db) => findOtherVersion(row, db));
   // What an edit does not name is on this phone as it is online.
@@ -119,6 +121,7 @@ async function toItem(row: ReviewRow, { customer, productName }: Known): Promise
     updatedAt: row.client_timestamp,
     localPayload: isRecord(parsed) ? payload : null,
     serverSnapshot: server,
+    currency: knownCurrency(currency),
     entityLabel: name ? `${row.entity_type === 'agent_visits' ? 'Visit at ' : ''}${name}` : fallbackLabel(row),
   };
   if (row.entity_type === 'customers' && customer?.name) {
@@ -148,9 +151,8 @@ export async function listNeedsReview(limit = 20, decider?: Decider): Promise<Ne
   );
   return Promise.all(
     rows.map(async (row, index) => ({
-      ...(await toItem(row, { customer: customers.get(customerIdOf(row)), productName: facts[index]?.productName })),
+      ...(await toItem(row, { customer: customers.get(customerIdOf(row)), ...facts[index] })),
       saleId: row.sale_id,
-      currency: facts[index]?.currency,
       summary: summaries[index],
     })),
   );

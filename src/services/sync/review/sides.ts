@@ -33,9 +33,7 @@ export function nameOrNull(label: unknown): string | null {
 export const nameOf = (side: Side): string | null =>
   nameOrNull(firstText(side?.name, side?.customer_name, side?.business_name));
 
-type Currency = string | null | undefined;
-
-export function moneyText(value: unknown, currency: Currency): string | null {
+export function moneyText(value: unknown, currency: string): string | null {
   const cents = firstNumber(value);
   return cents === null ? null : formatCurrency(cents, currency);
 }
@@ -64,7 +62,7 @@ function compareFigure(word: string, local: string | null, saved: string | null)
 
 const stockText = (side: Side) => String(side?.quantity_after ?? side?.quantity ?? side?.stock_quantity ?? '') || null;
 
-export const compareGoods = (local: Side, saved: Side, currency?: Currency): Difference[] =>
+export const compareGoods = (local: Side, saved: Side, currency: string): Difference[] =>
   [
     bothDiffer('name', firstText(local?.name), firstText(saved?.name), true),
     compareFigure('price', moneyText(local?.price_cents, currency), moneyText(saved?.price_cents, currency)),
@@ -74,7 +72,7 @@ export const compareGoods = (local: Side, saved: Side, currency?: Currency): Dif
 const wordsOf = (value: unknown) => firstText(value)?.replaceAll('_', ' ') ?? null;
 
 /** For sales, orders, payments and visits: the fields on which their conflicts turn. */
-export function compareDocuments(here: Side, saved: Side, currency?: Currency): Difference[] {
+export function compareDocuments(here: Side, saved: Side, currency: string): Difference[] {
   const local = asRecord(here?.transaction ?? here);
   return [
     bothDiffer('total', moneyText(local.total_cents, currency), moneyText(saved?.total_cents, currency)),

@@ -1,4 +1,4 @@
-import { type Discount, resolvePosUnitPriceCents } from '#lib/trade/product-prices.ts';
+import { type PricedHere, resolvePosUnitPriceCents } from '#lib/trade/product-prices.ts';
 import { bookPriceForLine } from '#services/catalog/price-book.ts';
 import type { SellOption } from '#services/catalog/sell-options.ts';
 import type { CartItem, PartnerPricing } from '#stores/cart-types.ts';
@@ -6,9 +6,8 @@ import { inUnit } from './unit.ts';
 
 export const NO_LONGER_SOLD = 'No longer sold here';
 
-export interface PricedProduct extends Discount {
+export interface PricedProduct extends PricedHere {
   id: string;
-  price_cents: number;
   base_uom_id?: string | null;
   sell_options?: SellOption[];
 }

@@ -18,7 +18,7 @@ import { loadTenderPolicy, tendersForSale } from './tender-list.ts';
 useStockedOutlet();
 
 const line = (quantity: number, stock_quantity: number | null, id = 'milk'): CartItem =>
-  withQuantity(buildCartLine({ id, name: id, price_cents: 333, stock_quantity }, null), quantity);
+  withQuantity(buildCartLine({ id, name: id, price_cents: 333, discount_cap: null, stock_quantity }, null), quantity);
 
 const cart = (changes: Partial<LiveSale> = {}): LiveSale => ({
   saleId: null,

@@ -30,7 +30,10 @@ useTestDatabase();
 const cloud = useTestCloud();
 const storeId = DEMO_OUTLETS.adum.id;
 const tax = resolveStoreTaxConfig({ country_code: 'GH' });
-const rice = withQuantity(buildCartLine({ id: demoProductId('NP-101'), name: 'Rice', price_cents: 5000 }, null), 2);
+const rice = withQuantity(
+  buildCartLine({ id: demoProductId('NP-101'), name: 'Rice', price_cents: 5000, discount_cap: null }, null),
+  2,
+);
 const items = [toSaleLine(rice, tax, null)];
 const CHARGE = { method: 'POST', path: '/payments/direct-receive' };
 let device: TestDevice;

@@ -23,7 +23,7 @@ import { bookCashOnDelivery, chargeOnAccount, completeWithCredit, payByCheque, p
 
 const { db, stock } = useStockedOutlet();
 const tax = resolveStoreTaxConfig({ country_code: 'GH' });
-const milk = withQuantity(buildCartLine({ id: 'milk', name: 'Milk', price_cents: 5000 }, null), 2);
+const milk = withQuantity(buildCartLine({ id: 'milk', name: 'Milk', price_cents: 5000, discount_cap: null }, null), 2);
 const form = { chequeNumber: ' 001 ', bankCode: 'gcb', chequeDate: '2026-03-05', dueDate: '2026-04-05' };
 
 beforeEach(async () => {

@@ -56,7 +56,7 @@ test('a long catalog shows in steps, and the cart is priced against the whole of
   const filler = Array.from({ length: 700 }, (_, n) => ({ id: `p${n}`, name: `Bean ${n}`, store_id: 'adum' }));
   await upsertRows('products', [...filler, { id: 'milk', price_cents: 600 }]);
   useCartStore.setState({ storeId: 'adum' });
-  addToCart({ product: { id: 'milk', name: 'Milk', price_cents: 500 }, sellOption: null });
+  addToCart({ product: { id: 'milk', name: 'Milk', price_cents: 500, discount_cap: null }, sellOption: null });
   const shown: number[] = [];
   const stop = useRegisterCatalog.subscribe((catalog) => shown.push(catalog.products.length));
   const [scanned] = await Promise.all([findScannedProduct(FLOOR, '6001'), load()]);

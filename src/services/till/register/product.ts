@@ -2,12 +2,12 @@ import { withLocalDb } from '#db/connection.ts';
 import type { SqlParams } from '#db/types.ts';
 import { barcodeSpellings } from '#lib/barcode.ts';
 import { listLocalSellableProducts, type ProductListRow } from '#services/catalog/product-list.ts';
-import { enrichLocalSellOptions, type SellOptions } from '#services/catalog/sell-options.ts';
+import { enrichLocalSellOptions, type WithSellOptions } from '#services/catalog/sell-options.ts';
 
 const NO_LIMIT = -1;
 
 /** A product on the register's grid. It never shows without its units, so its price never jumps. */
-export interface RegisterProduct extends Omit<ProductListRow, 'stock_quantity'>, SellOptions {
+export interface RegisterProduct extends WithSellOptions<Omit<ProductListRow, 'stock_quantity'>> {
   /** In base units. Null: not tracked. */
   stock_quantity: number | null;
 }

@@ -67,7 +67,7 @@ export default function Fields() {
           hint="Counted from the day of the sale"
           {...useValue<number | null>(14)}
         />
-        <MoneyField label="Credit limit" disabled {...useValue<number | null>(100_000)} />
+        <MoneyField label="Credit limit" currency="GHS" disabled {...useValue<number | null>(100_000)} />
         <SearchableSelect
           label="Product"
           options={PRODUCTS}
@@ -84,7 +84,7 @@ export default function Fields() {
           hint={`Stored as ${toE164(phone.value)}`}
           {...phone}
         />
-        <MoneyField label="Received" size="big" hint={`${cents.value ?? 'No'} cents`} {...cents} />
+        <MoneyField label="Received" currency="GHS" size="big" hint={`${cents.value ?? 'No'} cents`} {...cents} />
         <TextArea label="Note" {...useValue('')} />
         <DateRangeField {...useValue({ from: '2026-03-01', to: '2026-03-31' })} />
         <FileField

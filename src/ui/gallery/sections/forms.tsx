@@ -33,7 +33,7 @@ function Invoice() {
     async onSubmit(invoice) {
       await sleep(400);
       if (invoice.number === '1') throw new FormError({ number: 'This invoice is recorded already' });
-      showSuccessToast(`${formatCurrency(invoice.amount_cents)} due on ${invoice.due_on}`);
+      showSuccessToast(`${formatCurrency(invoice.amount_cents, 'GHS')} due on ${invoice.due_on}`);
     },
   });
   return (
@@ -89,7 +89,7 @@ function NewProduct() {
         <KeyValueList
           items={[
             { label: 'Name', value: name || '—' },
-            { label: 'Price', value: price === null ? '—' : formatCurrency(price) },
+            { label: 'Price', value: price === null ? '—' : formatCurrency(price, 'GHS') },
             { label: 'Opening stock', value: stock ?? '—' },
           ]}
         />

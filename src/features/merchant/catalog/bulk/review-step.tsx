@@ -20,16 +20,17 @@ import {
   TextField,
   VirtualList,
 } from '#ui/index.ts';
+import { useBusinessCurrency } from '../../use-outlet-picker.ts';
 
 type Problem = { message: string; tone: 'danger' | 'warning' };
 
 /** What only looks wrong does not hold a row back. */
-function doubtAbout(row: BulkRow, known?: KnownRow): string | undefined {
+function doubtAbout(row: BulkRow, currency: string, known?: KnownRow): string | undefined {
   if (known) {
     const { product, priceCents } = known;
     // Found by its code, it may be another product altogether.
     const name = product && codeKey(product.name) !== codeKey(row.name) ? ` as ${product.name}` : '';
-    if (priceCents) return `You have it${name} at ${formatPrice(product?.priceCents, 'GHS')}.`;
+    if (priceCents) return `You have it${name} at ${formatPrice(product?.priceCents, currency)}.`;
     return `You already have it${name}: this would be a second one.`;
   }
   if (/^\d([.,]\d+)?E\+\d+$/i.test(row.barcode.trim()))
@@ -45,11 +46,12 @@ function doubtAbout(row: BulkRow, known?: KnownRow): string | undefined {
 function problemsOf(
   { ready, placeholderPrices, duplicateSkus, rowErrors }: BulkImportReview,
   known: ReadonlyMap<string, KnownRow>,
+  currency: string,
 ) {
   const problems = new Map<string, Problem>();
   const note = (row: BulkRow, tone: Problem['tone'], message?: string) =>
     message && problems.set(row.id, { message, tone });
-  for (const row of ready) note(row, 'warning', doubtAbout(row, known.get(row.id)));
+  for (const row of ready) note(row, 'warning', doubtAbout(row, currency, known.get(row.id)));
   for (const row of placeholderPrices) note(row, 'warning', 'A price of 1.00 looks like a placeholder.');
   for (const { sku, rows } of duplicateSkus) {
     for (const row of rows) note(row, 'danger', `SKU ${sku} appears on ${rows.length} rows.`);
@@ -74,7 +76,7 @@ interface ReviewStepProps {
 
 export function ReviewStep(props: ReviewStepProps) {
   const { rows, review, leftOut, known, choice, stockOutlet, onChoice, onChange, onToggle } = props;
-  const problems = problemsOf(review, known);
+  const problems = problemsOf(review, known, useBusinessCurrency());
   // A row stays in the list once it has been there: the first digit of its price must not take it away.
   const [listed, setListed] = useState<ReadonlySet<string>>(leftOut);
   if (!listed.isSupersetOf(problems)) setListed(listed.union(problems));
