@@ -46,7 +46,6 @@ export * from './figures/fitting-money.tsx';
 export * from './figures/metrics.tsx';
 export * from './figures/money.tsx';
 export * from './figures/page-stats.tsx';
-export * from './figures/stat-strip.tsx';
 export * from './forms/confirm-leave.ts';
 export * from './forms/use-action.ts';
 export * from './forms/use-form.ts';

@@ -46,4 +46,5 @@ export function getGridColumns(minItemWidth = 150, width = getWindowWidth()): nu
   return Math.max(1, Math.floor((available + GRID_GAP) / (minItemWidth + GRID_GAP)));
 }
 
+export { getDomainGradient } from './charts/colors.ts';
 export { getTypeScale, useUiDensity } from './theme/text-size.ts';

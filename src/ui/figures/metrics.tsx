@@ -10,29 +10,21 @@ import styles from './metrics.module.css';
 
 interface Kpi extends Figure {
   label: string;
-  /** A second line under the figure. */
-  hint?: string;
-  hintColor?: string;
   icon?: IconName;
   /** Colours the icon, and the whole card while it is selected. */
   tone?: Tone;
-  /** A chart's colour in place of the tone. */
-  color?: string;
-  /** Washes the card in its colour. */
-  tinted?: boolean;
   valueTone?: Tone;
   accessibilityLabel?: string;
   /** Its share of a row. */
   flex?: number;
 }
 
-export function KpiCard(props: Kpi & { selected?: boolean; onPress?: () => void }) {
-  const { label, hint, icon, tone = 'primary', valueTone, flex, selected, onPress } = props;
+function KpiCard(props: Kpi & { selected?: boolean; onPress?: () => void }) {
+  const { label, icon, tone = 'primary', valueTone, flex, selected, onPress } = props;
   const { figure, reveal } = useFittingMoney(props, { minScale: 0.7, insideButton: onPress !== undefined });
-  const ink = props.color ? `color-mix(in srgb, ${props.color} 70%, var(--text))` : toneInk(tone);
   const look = {
-    className: cx(styles.metric, selected ? styles.selected : props.tinted && styles.tinted),
-    style: { '--tone': ink, '--share': flex } as CSSProperties,
+    className: cx(styles.metric, selected && styles.selected),
+    style: { '--tone': toneInk(tone), '--share': flex } as CSSProperties,
   };
   const content = (
     <>
@@ -43,11 +35,6 @@ export function KpiCard(props: Kpi & { selected?: boolean; onPress?: () => void 
       <Text tone={selected ? undefined : valueTone} className={styles.value}>
         {figure}
       </Text>
-      {hint && (
-        <span className={styles.hint} style={{ color: props.hintColor }}>
-          {hint}
-        </span>
-      )}
     </>
   );
   if (!onPress) return <div {...look}>{content}</div>;
@@ -78,7 +65,7 @@ interface RibbonProps<Item> {
   onItemPress?: (item: Item) => void;
 }
 
-/** By its own width: one row, a carousel below 768, two columns up to 520. */
+/** Small cards above a list that stands beside its detail. By its own width: one row, a carousel below 768, two columns up to 520. */
 export function SlimMetricsRibbon<Item extends MetricsRibbonItem>({
   items,
   oneLine,

@@ -1,3 +1,4 @@
+import type { CSSProperties, ReactNode } from 'react';
 import { Pressable } from '../controls/button.tsx';
 import { Icon } from '../controls/icon.tsx';
 import { Text } from '../controls/text.tsx';
@@ -8,36 +9,81 @@ import styles from './page-stats.module.css';
 
 export interface PageStat extends Figure {
   label: string;
-  hint?: string;
-  hintColor?: string;
+  /** A small line under the figure. */
+  hint?: ReactNode;
   tone?: Tone;
-  /** Makes the label a button that tells more. */
+  /** Makes the label a button that tells more; with `selected`, the whole figure. */
   onPress?(): void;
+  /** Of a figure that is chosen to see below what it counts. */
+  selected?: boolean;
   accessibilityLabel?: string;
 }
 
-/** On top of a page: first the answer, then what stands beside it. */
-export function PageStats({ items }: { items: readonly PageStat[] }) {
+/** As many in a line as fill all lines alike. */
+const perLine = (count: number, most: number) => Math.ceil(count / Math.ceil(count / most));
+
+function gridOf(companions: number): CSSProperties {
+  const count = Math.max(1, companions);
+  const [few, many] = [perLine(count, 3), perLine(count, 5)];
+  return {
+    '--few': few,
+    '--few-lines': Math.ceil(count / few),
+    '--many': many,
+    '--many-lines': Math.ceil(count / many),
+  } as CSSProperties;
+}
+
+function Label({ label, selected, onPress, accessibilityLabel }: PageStat) {
+  if (!onPress || selected !== undefined) return label;
   return (
-    <dl className={styles.stats}>
-      {items.map(({ label, hint, hintColor, tone, onPress, accessibilityLabel, ...figure }, index) => (
-        <div key={label} className={cx(index === 0 && styles.lead)}>
-          <dt>
-            {onPress ? (
-              <Pressable className={styles.more} aria-label={accessibilityLabel} onPress={onPress}>
-                {label}
-                <Icon name="information-circle-outline" size={15} />
-              </Pressable>
-            ) : (
-              label
-            )}
-          </dt>
-          <Text as="dd" tone={tone}>
-            <FittingMoney {...figure} smallSign={index === 0} minScale={0.7} />{' '}
-            {hint && <small style={{ color: hintColor }}>{hint}</small>}
-          </Text>
-        </div>
-      ))}
-    </dl>
+    <Pressable className={styles.more} aria-label={accessibilityLabel} onPress={onPress}>
+      {label}
+      <Icon name="information-circle-outline" size={15} />
+    </Pressable>
+  );
+}
+
+/** Lies over the figure, so that all of it takes the press. */
+function Choice({ label, value, fullValue = value, selected, onPress, accessibilityLabel = label }: PageStat) {
+  if (!onPress) return selected && <span className={styles.choice} />;
+  if (selected === undefined) return null;
+  const name = accessibilityLabel.includes(fullValue) ? accessibilityLabel : `${accessibilityLabel} ${fullValue}`;
+  return <Pressable className={styles.choice} aria-pressed={selected} aria-label={name} onPress={onPress} />;
+}
+
+interface PageStatsProps {
+  items: readonly PageStat[];
+  /** For the facts of one record, of which none is the answer. */
+  even?: boolean;
+}
+
+/** On top of a page: first the answer, then what stands beside it. */
+export function PageStats({ items, even }: PageStatsProps) {
+  const hasHints = items.some(({ hint }) => hint);
+  return (
+    <div className={styles.room}>
+      <dl
+        className={cx(styles.stats, even ? styles.even : styles.answered, !hasHints && styles.level)}
+        style={gridOf(even ? items.length : items.length - 1)}
+      >
+        {items.map((item, index) => (
+          <div key={item.label} className={cx(item.selected !== undefined && item.onPress && styles.offers)}>
+            <dt>
+              <Label {...item} />
+            </dt>
+            <Text as="dd" tone={item.tone}>
+              <FittingMoney
+                value={item.value}
+                fullValue={item.fullValue}
+                smallSign={!even && index === 0}
+                minScale={0.7}
+              />
+              <Choice {...item} />
+              {item.hint && <small>{item.hint}</small>}
+            </Text>
+          </div>
+        ))}
+      </dl>
+    </div>
   );
 }

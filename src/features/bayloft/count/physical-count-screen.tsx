@@ -18,7 +18,7 @@ import {
   Banner,
   Button,
   FORM_SCREEN_SETTINGS_MAX_WIDTH,
-  SalesStockStatStrip,
+  PageStats,
   SelectField,
   StatusBadge,
   TextField,
@@ -99,11 +99,11 @@ export function PhysicalCountScreen() {
           }
         />
       )}
-      <SalesStockStatStrip
+      <PageStats
         items={[
-          { key: 'items', label: 'Audited items', value: String(lines.filter(({ productId }) => productId).length) },
-          { key: 'units', label: 'Units counted', value: numberText(countBaseUnitsTotal(lines, products)) },
-          ...(seesCost ? [{ key: 'variance', label: 'Variance', value: formatGhs(varianceGhs) }] : []),
+          { label: 'Units counted', value: numberText(countBaseUnitsTotal(lines, products)) },
+          { label: 'Audited items', value: String(lines.filter(({ productId }) => productId).length) },
+          ...(seesCost ? [{ label: 'Variance', value: formatGhs(varianceGhs) }] : []),
         ]}
       />
       <LineSheet

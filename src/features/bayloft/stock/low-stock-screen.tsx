@@ -20,7 +20,7 @@ import {
   EmptyState,
   Grid,
   MetaTitle,
-  SalesStockStatStrip,
+  PageStats,
   StatusBadge,
   useOnShownAgain,
   VirtualList,
@@ -48,10 +48,11 @@ function LowStockDetail({ row }: { row: LowStockRow }) {
       <DetailTitle title={product.name} line={dotted(product.sku, place.name)}>
         <StatusBadge label={statusLabel(status)} tone={stockStatusBadgeTone(status)} />
       </DetailTitle>
-      <SalesStockStatStrip
+      <PageStats
+        even
         items={[
-          { key: 'onHand', label: 'On hand', value: `${qty} ${unitsWord(product)}` },
-          { key: 'reorder', label: 'Reorder at', value: String(product.reorderFloor) },
+          { label: 'On hand', value: `${qty} ${unitsWord(product)}` },
+          { label: 'Reorder at', value: String(product.reorderFloor) },
         ]}
       />
       <p>{lowStockReplenishHint(row)}</p>

@@ -9,17 +9,7 @@ import {
   stockAlertLabel,
 } from '#services/bayloft/stock-list.ts';
 import { asUnitsHeader, stockHeadline, timesUnitsHint } from '#services/bayloft/unit-words.ts';
-import {
-  Button,
-  Grid,
-  LinkButton,
-  moneyFigure,
-  Row,
-  SalesStockStatStrip,
-  Stack,
-  StatusBadge,
-  Text,
-} from '#ui/index.ts';
+import { Button, Grid, LinkButton, moneyFigure, PageStats, Row, Stack, StatusBadge, Text } from '#ui/index.ts';
 import { DetailTitle } from '../kit/list-and-detail.tsx';
 import styles from './stock-detail.module.css';
 
@@ -92,11 +82,12 @@ export function StockDetail({ row, stacked }: StockDetailProps) {
       <DetailTitle title={product.name} line={product.sku}>
         {alert && <StatusBadge label={alert} tone={stockStatusBadgeTone(status)} />}
       </DetailTitle>
-      <SalesStockStatStrip
+      <PageStats
+        even
         items={[
-          { key: 'sku', label: 'SKU', value: product.sku || '—' },
-          { key: 'onHand', label: 'On hand', value: stockHeadline(product, row.total), flex: 1.5 },
-          ...(seesCost ? [{ key: 'value', label: 'Value', emphasize: true, ...worth }] : []),
+          { label: 'SKU', value: product.sku || '—' },
+          { label: 'On hand', value: stockHeadline(product, row.total) },
+          ...(seesCost ? [{ label: 'Value', ...worth }] : []),
         ]}
       />
       {place && byPlace.length === 1 && (

@@ -16,8 +16,19 @@ import {
   optionalCustomerCoordinates,
 } from '#services/customers/form/pin.ts';
 import { getDepartmentLabel } from '#services/customers/institutions.ts';
-import { Button, Card, Icon, KeyValueList, LinkButton, ListRow, Section, showErrorToast, Text } from '#ui/index.ts';
-import { CrmStatStrip, customerProfileStatItems } from '../crm-stat-strip.tsx';
+import {
+  Button,
+  Card,
+  Icon,
+  KeyValueList,
+  LinkButton,
+  ListRow,
+  PageStats,
+  Section,
+  showErrorToast,
+  Text,
+} from '#ui/index.ts';
+import { customerProfileStatItems } from '../crm-stats.ts';
 import { getCustomerEmployerLabel, getCustomerPartyBadge } from '../party-display.ts';
 
 const businessOwnerLine = (first: string | null, owner: string | null): string =>
@@ -77,7 +88,7 @@ export function DetailsTab({ profile, currencyCode, onEdit }: DetailsTabProps) {
   const edit = onEdit && <Button size="sm" variant="secondary" icon="create-outline" title="Edit" onPress={onEdit} />;
   return (
     <>
-      {showsMoney && <CrmStatStrip items={figures} />}
+      {showsMoney && <PageStats items={figures} />}
       <CustomerPartnerGroupLine
         customerId={customer.id}
         storeId={customer.store_id}

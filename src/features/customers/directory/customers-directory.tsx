@@ -28,11 +28,12 @@ import {
   Page,
   type PageHeaderAction,
   PageHeaderActions,
+  PageStats,
   SearchField,
 } from '#ui/index.ts';
 import { buildCustomerDetailHref } from '../account/detail-href.ts';
 import { AddCustomerModal } from '../add/add-customer-modal.tsx';
-import { CrmStatStrip, crmCountStatItem, crmMoneyStatItem } from '../crm-stat-strip.tsx';
+import { crmCountStatItem, crmMoneyStatItem } from '../crm-stats.ts';
 import { useCustomersUIStore } from '../customers-ui-store.ts';
 import { OwnerBookScopeMultiSelect } from '../owner-book/owner-book-scope-multi-select.tsx';
 import { useCustomerOwnerBook } from '../owner-book/use-customer-owner-book.ts';
@@ -180,16 +181,12 @@ function Directory({ purpose, storeId, currencyCode, userId, book }: OpenDirecto
         {({ customers, totalCount, hasMore, balanceSummary: { owingCount, dueCents, creditCents } }) => (
           <>
             {!showsPool && (
-              <CrmStatStrip
+              <PageStats
                 items={[
-                  crmMoneyStatItem('due', 'Due', dueCents, currencyCode),
-                  crmCountStatItem('owing', 'Owing', owingCount),
-                  {
-                    ...crmMoneyStatItem('credit', 'Store credit', creditCents, currencyCode),
-                    emphasize: false,
-                    flex: 1.5,
-                  },
-                  { ...crmCountStatItem('count', 'Customers', totalCount), flex: 1.5 },
+                  crmMoneyStatItem('Due', dueCents, currencyCode),
+                  crmCountStatItem('Owing', owingCount),
+                  crmMoneyStatItem('Store credit', creditCents, currencyCode),
+                  crmCountStatItem('Customers', totalCount),
                 ]}
               />
             )}

@@ -1,8 +1,8 @@
 import { counted, numberText } from '#lib/quantity.ts';
 import { customerCsvTemplate } from '#services/customers/import/mapped-rows.ts';
 import { validateCustomerMapping } from '#services/customers/import/targets.ts';
-import { Banner, Button, Checkbox, FileField, ProgressBar, Row, Text, WizardFrame } from '#ui/index.ts';
-import { CrmStatStrip, crmCountStatItem } from '../crm-stat-strip.tsx';
+import { Banner, Button, Checkbox, FileField, PageStats, ProgressBar, Row, Text, WizardFrame } from '#ui/index.ts';
+import { crmCountStatItem } from '../crm-stats.ts';
 import { MappingStep } from './mapping-step.tsx';
 import { OutcomeList, saveCsv } from './outcome-list.tsx';
 import { useCustomerImport } from './use-customer-import.ts';
@@ -15,7 +15,7 @@ const STEPS = [
 ] as const;
 
 const Counts = ({ of }: { of: Record<string, number> }) => (
-  <CrmStatStrip items={Object.entries(of).map(([label, count]) => crmCountStatItem(label, label, count))} />
+  <PageStats items={Object.entries(of).map(([label, count]) => crmCountStatItem(label, count))} />
 );
 
 export function CustomerImportWizard({ storeId, onClose }: { storeId: string; onClose(): void }) {

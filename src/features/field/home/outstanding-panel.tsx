@@ -1,4 +1,3 @@
-import { PaymentFollowUpStatStrip } from '#features/customers/collections/follow-up-stat-strip.tsx';
 import { formatStoreDate } from '#lib/calendar/index.ts';
 import { formatCurrency } from '#lib/money.ts';
 import {
@@ -10,7 +9,7 @@ import {
   formatPaymentFollowUpMethodLabel,
   paymentFollowUpTicketSubtitle,
 } from '#services/sales/allocations/follow-up.ts';
-import { Card, moneyFigure, Row, SalesStockQueueRow, Spinner, Text } from '#ui/index.ts';
+import { Card, moneyFigure, PageStats, Row, SalesStockQueueRow, Spinner, Text } from '#ui/index.ts';
 
 interface OutstandingPanelProps {
   loading: boolean;
@@ -30,11 +29,10 @@ export function FieldHomeOutstandingPanel(props: OutstandingPanelProps) {
   const due = isWaiting ? { value: '—' } : moneyFigure(dueCents, currencyCode);
   return (
     <>
-      <PaymentFollowUpStatStrip
-        compact
+      <PageStats
         items={[
-          { key: 'count', label: 'Owing', value: isWaiting ? '—' : String(count) },
-          { key: 'value', label: 'Due', emphasize: true, ...due },
+          { label: 'Due', ...due },
+          { label: 'Owing', value: isWaiting ? '—' : String(count) },
         ]}
       />
       {tickets.length > 0 ? (

@@ -10,8 +10,8 @@ import {
   IconButton,
   LoadState,
   Obstacle,
+  PageStats,
   Row,
-  SalesStockStatStrip,
   Section,
   StatusBadge,
   StickyFooter,
@@ -111,11 +111,12 @@ export function VanDetail({ storeId, row, onBack }: VanProps & { onBack?(): void
         <VanStatus row={row} />
         <IconButton icon="create-outline" label="Rename" onPress={() => setRenaming(true)} />
       </Row>
-      <SalesStockStatStrip
+      <PageStats
+        even
         items={[
-          { key: 'skus', label: 'SKUs', value: String(row.sku_count) },
-          { key: 'units', label: 'Units', value: String(row.unit_count) },
-          { key: 'rep', label: 'Sales Rep', value: assignee, flex: 2 },
+          { label: 'SKUs', value: String(row.sku_count) },
+          { label: 'Units', value: String(row.unit_count) },
+          { label: 'Sales Rep', value: assignee },
         ]}
       />
       <Section title="Items" action={<Text tone="muted">{vanInventoryCountsLabel(row)}</Text>}>

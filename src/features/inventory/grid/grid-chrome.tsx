@@ -10,7 +10,7 @@ import {
   HorizontalCarouselScrollView,
   MetaTitle,
   moneyFigure,
-  SalesHistoryStatStrip,
+  PageStats,
   Stack,
 } from '#ui/index.ts';
 import type { InventoryGridModel } from './use-inventory-grid.ts';
@@ -30,19 +30,17 @@ export function InventoryStatStrip(props: InventoryStatStripProps) {
   const seesCost = useSeesCost();
   const worth = totalValueCents === undefined ? { value: '—' } : moneyFigure(Math.round(totalValueCents), currencyCode);
   const filterCell = (key: 'in_stock' | 'low_stock', label: string, count: number | undefined) => ({
-    key,
     label,
     value: String(count ?? '—'),
-    muted: !count,
     selected: stockFilter === key,
     onPress: () => onToggleStock(key),
   });
   return (
-    <SalesHistoryStatStrip
+    <PageStats
       items={[
-        ...(seesCost ? [{ key: 'value', label: 'Stock value', flex: 2.25, heroValue: true, ...worth }] : []),
+        ...(seesCost ? [{ label: 'Stock value', ...worth }] : []),
         filterCell('in_stock', 'In stock', inStock),
-        { ...filterCell('low_stock', 'Low stock', lowStock), emphasize: Boolean(lowStock) },
+        filterCell('low_stock', 'Low stock', lowStock),
       ]}
     />
   );

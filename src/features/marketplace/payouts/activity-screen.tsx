@@ -13,7 +13,7 @@ import {
   escrowHistoryExportColumns,
 } from '#services/marketplace/payouts/escrow-export.ts';
 import { escrowActivityQuery } from '#services/marketplace/queries.ts';
-import { Button, DataTable, EmptyState, LoadState, Obstacle, Row, SalesHistoryStatStrip, Stack } from '#ui/index.ts';
+import { Button, DataTable, EmptyState, LoadState, Obstacle, PageStats, Row, Stack } from '#ui/index.ts';
 import { activityColumns, EscrowActivityMobileRow } from './activity-row.tsx';
 import { usePayoutChecks } from './countdown.tsx';
 import { EscrowViewGate } from './escrow-view-gate.tsx';
@@ -122,11 +122,7 @@ function EscrowActivityScreen() {
           <PayoutPeriodBar picker={picker} />
           {chrome.columnsPanel}
         </Row>
-        {events && (
-          <SalesHistoryStatStrip
-            items={activityStatStripItems(activityStateTotals(rows), place.currency, rows.length)}
-          />
-        )}
+        {events && <PageStats items={activityStatStripItems(activityStateTotals(rows), place.currency, rows.length)} />}
         {!events && !query.loading ? (
           empty
         ) : (

@@ -4,7 +4,7 @@ import { PAYOUTS_ROUTES } from '#features/shell/chrome/retail-menu.ts';
 import { router } from '#features/shell/navigation.tsx';
 import type { PayoutRange } from '#services/marketplace/payouts/escrow-history.ts';
 import { loadPayoutMoneyPicture, NO_PAYOUT_SOURCE_ERRORS } from '#services/marketplace/payouts/money-picture.ts';
-import { SalesHistoryStatStrip } from '#ui/index.ts';
+import { PageStats } from '#ui/index.ts';
 import { type PayoutPage, payoutMoneyStripItems } from './stat-items.ts';
 
 const NOTHING = {
@@ -35,8 +35,8 @@ interface PayoutMoneyStripProps {
 export function PayoutMoneyStrip({ storeId, currencyCode, range, page, revision }: PayoutMoneyStripProps) {
   const { totals, ready, sourceErrors } = usePayoutMoneyPicture(storeId, range, revision);
   const onOpen = (key: string) => router.push(key === 'held' ? PAYOUTS_ROUTES.holds : PAYOUTS_ROUTES.activity);
-  const items = payoutMoneyStripItems({ totals, currencyCode, page, onOpen }).flatMap((item) =>
-    untilLoaded(ready && !(item.key === 'sent' ? sourceErrors.activity : sourceErrors.goods), [item]),
+  const items = payoutMoneyStripItems({ totals, currencyCode, page, onOpen }).flatMap(({ key, ...item }) =>
+    untilLoaded(ready && !(key === 'sent' ? sourceErrors.activity : sourceErrors.goods), [item]),
   );
-  return <SalesHistoryStatStrip items={items} />;
+  return <PageStats items={items} />;
 }

@@ -13,11 +13,12 @@ import {
   payoutRowMatchesSearch,
 } from '#services/marketplace/payouts/ledger.ts';
 import {
+  payoutAvailableCaptionParts,
   payoutLedgerCaption,
   payoutOverviewFilterFromView,
   payoutPeriodSummaryText,
 } from '#services/marketplace/payouts/ledger-words.ts';
-import { DataTable, EmptyState, LoadState, Row, SalesHistoryStatStrip, Stack, Text } from '#ui/index.ts';
+import { DataTable, EmptyState, LinkButton, LoadState, PageStats, Row, Stack, Text } from '#ui/index.ts';
 import { EscrowViewGate } from './escrow-view-gate.tsx';
 import { LedgerCard, LedgerDetails, ledgerColumns } from './ledger-rows.tsx';
 import { PayoutPeriodBar, usePayoutPeriod } from './period.tsx';
@@ -59,6 +60,14 @@ function EscrowPayoutOverviewScreen() {
       marketplaceCents: sumBy(all.rows, (row) => (row.state === 'held' && isMarketplaceHold(row) ? row.netCents : 0)),
     };
   }, [all, range, filter, search]);
+
+  const { held, retryableFailed: failed } = cards;
+  const available = payoutAvailableCaptionParts({
+    readyCents: held.cents,
+    failedCents: failed.cents,
+    readyText: money(held.cents),
+    failedText: money(failed.cents),
+  });
 
   const { selection, ...payOut } = usePayOut({
     ...{ storeId, currency, keys },
@@ -129,9 +138,19 @@ function EscrowPayoutOverviewScreen() {
       {payOut.notice}
       {ledger.notice}
       <Stack gap="sm">
-        <SalesHistoryStatStrip
-          items={untilLoaded(data, payoutOverviewStatStripItems(cards, currency, filter, setFilter))}
-        />
+        <PageStats items={untilLoaded(data, payoutOverviewStatStripItems(cards, currency, filter, setFilter))} />
+        {available && (
+          <Text as="p" variant="sm" tone="muted" numeric>
+            {available.leading}
+            <LinkButton
+              aria-label={`Show failed payouts you can send again, ${available.failedLabel}`}
+              aria-pressed={filter === 'retry_failed'}
+              onPress={() => setFilter(filter === 'retry_failed' ? 'all' : 'retry_failed')}
+            >
+              {available.failedLabel}
+            </LinkButton>
+          </Text>
+        )}
         <Text as="p" tone="muted" numeric>
           {cameInPart} •{' '}
           <Text tone="success" weight="semiBold">

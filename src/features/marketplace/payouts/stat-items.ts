@@ -4,11 +4,8 @@ import { counted } from '#lib/quantity.ts';
 import type { ActivityStateTotal } from '#services/marketplace/payouts/activity.ts';
 import { PAYOUT_PAID_OUT_LABEL, PAYOUT_PROCESSING_LABEL } from '#services/marketplace/payouts/hold-rules.ts';
 import type { PayoutCards, PayoutCardTotal, PayoutLedgerFilter } from '#services/marketplace/payouts/ledger.ts';
-import { payoutAvailableCaptionParts } from '#services/marketplace/payouts/ledger-words.ts';
 import type { PayoutMoneyTotals } from '#services/marketplace/payouts/money-picture.ts';
-import { moneyFigure, type SalesHistoryStatItem, type Tone } from '#ui/index.ts';
-
-const PAYOUT_STAT_HERO = { heroValue: true };
+import { moneyFigure, type PageStat, type Tone } from '#ui/index.ts';
 
 export function escrowActivityTone(label: string): Tone | 'strong' {
   if (label === 'Paid') return 'success';
@@ -16,81 +13,41 @@ export function escrowActivityTone(label: string): Tone | 'strong' {
   return ['Queued', 'Held back', PAYOUT_PROCESSING_LABEL, 'Status unknown'].includes(label) ? 'warning' : 'strong';
 }
 
-const payoutActivityStatusEmphasis = (label: string) => ({
-  emphasize: ['danger', 'warning'].includes(escrowActivityTone(label)),
-});
-
 export function payoutOverviewStatStripItems(
   { held, retryableFailed: failed, inProgress }: PayoutCards,
   currency: string,
   filter: PayoutLedgerFilter,
   toggleFilter: (filter: PayoutLedgerFilter) => void,
-): SalesHistoryStatItem[] {
-  const money = (cents: number) => formatCurrency(cents, currency);
-  const toggle = (key: PayoutLedgerFilter) => () => toggleFilter(filter === key ? 'all' : key);
+): PageStat[] {
   const item = (key: PayoutLedgerFilter, label: string, about: string, { cents, count }: PayoutCardTotal) => ({
-    ...{ key, label, selected: filter === key, onPress: toggle(key) },
+    ...{ label, selected: filter === key, onPress: () => toggleFilter(filter === key ? 'all' : key) },
     ...moneyFigure(cents, currency),
-    ...PAYOUT_STAT_HERO,
-    accessibilityLabel: `${about}, ${money(cents)}, ${counted(count, 'item')}`,
+    accessibilityLabel: `${about}, ${formatCurrency(cents, currency)}, ${counted(count, 'item')}`,
   });
   const available = { cents: held.cents + failed.cents, count: held.count + failed.count };
-  const parts = payoutAvailableCaptionParts({
-    readyCents: held.cents,
-    failedCents: failed.cents,
-    readyText: money(held.cents),
-    failedText: money(failed.cents),
-  });
-  const about = parts
-    ? 'Money you can send from escrow now, including failed payouts you can retry'
-    : 'Money you can send from escrow now';
+  const about = 'Money you can send from escrow now';
   return [
-    {
-      ...item('available', 'Available', about, available),
-      ...{ flex: 1.15, emphasize: true, muted: available.cents === 0 },
-      caption: parts
-        ? {
-            leading: parts.leading,
-            actionLabel: parts.failedLabel,
-            onAction: toggle('retry_failed'),
-            actionSelected: filter === 'retry_failed',
-            actionAccessibilityLabel: `Show failed payouts you can send again, ${parts.failedLabel}`,
-          }
-        : undefined,
-    },
-    {
-      ...item('in_progress', PAYOUT_PROCESSING_LABEL, 'Money submitted and not yet confirmed, now', inProgress),
-      muted: true,
-    },
+    item(
+      'available',
+      'Available',
+      failed.cents > 0 ? `${about}, including failed payouts you can retry` : about,
+      available,
+    ),
+    item('in_progress', PAYOUT_PROCESSING_LABEL, 'Money submitted and not yet confirmed, now', inProgress),
   ];
 }
 
-const activityPeriodStatStripItems = (count: number): SalesHistoryStatItem[] => [
-  {
-    ...{ key: 'activity_total', label: 'Activity', value: String(count), muted: count === 0 },
-    ...PAYOUT_STAT_HERO,
-    accessibilityLabel: count === 1 ? '1 activity in this period' : `${count} activities in this period`,
-  },
-];
-
-const activityStatusStatStripItems = (
+export const activityStatStripItems = (
   totals: readonly ActivityStateTotal[],
   currency: string,
-): SalesHistoryStatItem[] =>
-  totals.map(({ label: key, cents, count }) => {
-    const label = key === 'Paid' ? PAYOUT_PAID_OUT_LABEL : key;
-    return {
-      ...{ key, label, muted: cents === 0, valueSuccess: label === PAYOUT_PAID_OUT_LABEL },
-      ...moneyFigure(cents, currency),
-      ...PAYOUT_STAT_HERO,
-      ...payoutActivityStatusEmphasis(key),
-      accessibilityLabel: `${label}, ${formatCurrency(cents, currency)}, ${counted(count, 'event')}`,
-    };
-  });
-
-export const activityStatStripItems = (totals: readonly ActivityStateTotal[], currency: string, count: number) => [
-  ...activityPeriodStatStripItems(count),
-  ...activityStatusStatStripItems(totals, currency),
+  count: number,
+): PageStat[] => [
+  { label: 'Activity', value: String(count) },
+  ...totals.map(({ label, cents, count }) => ({
+    label: label === 'Paid' ? PAYOUT_PAID_OUT_LABEL : label,
+    ...moneyFigure(cents, currency),
+    hint: counted(count, 'event'),
+  })),
 ];
 
 export type PayoutPage = 'holds' | 'sent' | 'review' | 'activity';
@@ -100,30 +57,20 @@ export function payoutMoneyStripItems(strip: {
   currencyCode: string;
   page: PayoutPage;
   onOpen(key: string): void;
-}): SalesHistoryStatItem[] {
+}): (PageStat & { key: string })[] {
   const { totals, page } = strip;
   return [
     {
       key: 'sent',
       label: PAYOUT_PAID_OUT_LABEL,
       cents: totals.sentCents,
-      heroValue: true,
-      flex: 1.35,
       about: 'Money paid out in this period',
     },
-    {
-      key: 'held',
-      label: 'Held',
-      cents: totals.heldCents,
-      emphasize: true,
-      flex: 1.35,
-      about: 'Money still in escrow',
-    },
+    { key: 'held', label: 'Held', cents: totals.heldCents, about: 'Money still in escrow' },
     {
       key: 'progress',
       label: PAYOUT_PROCESSING_LABEL,
       cents: totals.inProgressCents,
-      flex: 1.15,
       about: 'Money submitted and not confirmed',
     },
   ].map(({ cents, about, ...item }) => {
@@ -131,7 +78,6 @@ export function payoutMoneyStripItems(strip: {
     return {
       ...item,
       ...moneyFigure(cents, strip.currencyCode),
-      muted: cents === 0,
       selected,
       accessibilityLabel: selected ? `${about}. Showing this list.` : about,
       onPress: selected ? undefined : () => strip.onOpen(item.key),

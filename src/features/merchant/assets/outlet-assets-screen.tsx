@@ -7,16 +7,7 @@ import { putOutletAssets } from '#services/cloud/business/outlet-assets.ts';
 import { businessOutletsQuery, outletCatalogQuery } from '#services/merchant/assets/queries.ts';
 import { requestSync } from '#services/outbox/triggers.ts';
 import { useAuthStore } from '#stores/auth-store.ts';
-import {
-  Choices,
-  confirm,
-  LoadState,
-  Section,
-  SlimMetricsRibbon,
-  showInfo,
-  showSuccessToast,
-  useAction,
-} from '#ui/index.ts';
+import { Choices, confirm, LoadState, PageStats, Section, showInfo, showSuccessToast, useAction } from '#ui/index.ts';
 import { MerchantGradientButton, RecordBrowser, RecordIdentity, WithMerchant } from '../kit/index.ts';
 import { Hint } from '../outlets/pieces.tsx';
 
@@ -114,10 +105,7 @@ function OutletCatalogPanel({ outlet, assignment, catalogId, canUpdate, saving, 
       {({ catalogs }) => (
         <>
           <RecordIdentity {...outlet} line="Assign the product catalog for this outlet" />
-          <SlimMetricsRibbon
-            oneLine
-            items={[{ key: 'catalog', label: 'Catalog', value: catalogId ? 'Set' : 'None' }]}
-          />
+          <PageStats even items={[{ label: 'Catalog', value: catalogId ? 'Set' : 'None' }]} />
           <Section title="Catalog (pick one)">
             {catalogs.length === 0 && <Hint>No catalogs yet — create one under Catalogs.</Hint>}
             <Choices

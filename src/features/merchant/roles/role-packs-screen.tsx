@@ -17,10 +17,10 @@ import {
   confirm,
   confirmLeave,
   LoadState,
+  PageStats,
   Row,
   Section,
   Sheet,
-  SlimMetricsRibbon,
   Stack,
   showAlert,
   Text,
@@ -95,12 +95,12 @@ function PackDetailPanel({ pack, onEdit, onDelete }: { pack: RolePack; onEdit():
   return (
     <>
       <RecordIdentity sign="key-outline" id={id} name={name} line={capabilities(pack)} />
-      <SlimMetricsRibbon
-        oneLine
+      <PageStats
+        even
         items={[
-          { key: 'roles', label: 'Roles', value: String(items.length) },
-          { key: 'description', label: 'Description', value: description ? 'Yes' : 'No' },
-          { key: 'shared', label: 'Shared', value: 'All outlets' },
+          { label: 'Roles', value: String(items.length) },
+          { label: 'Description', value: description ? 'Yes' : 'No' },
+          { label: 'Shared', value: 'All outlets' },
         ]}
       />
       {description && (

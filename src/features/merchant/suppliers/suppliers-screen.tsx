@@ -4,7 +4,7 @@ import { phoneText } from '#lib/phone.ts';
 import { dotted } from '#lib/values.ts';
 import type { MerchantSupplier } from '#services/cloud/business/outlet-assets.ts';
 import { suppliersQuery } from '#services/merchant/queries.ts';
-import { Button, Card, KeyValueList, SlimMetricsRibbon } from '#ui/index.ts';
+import { Button, Card, KeyValueList, PageStats } from '#ui/index.ts';
 import {
   MerchantGradientButton,
   MerchantStatusPill,
@@ -90,12 +90,12 @@ function SupplierDetailPanel({ supplier, onLeave }: { supplier: MerchantSupplier
       <RecordIdentity id={id} name={name} line={active ? 'Active vendor' : 'Inactive'}>
         <MerchantStatusPill label={status} tone={active ? 'success' : 'danger'} />
       </RecordIdentity>
-      <SlimMetricsRibbon
-        oneLine
+      <PageStats
+        even
         items={[
-          { key: 'status', label: 'Status', value: status, valueTone: active ? undefined : 'danger' },
-          { key: 'phone', label: 'Phone', value: phoneText(contact_phone) || '—', flex: 2 },
-          { key: 'email', label: 'Email', value: contact_email ? 'Yes' : 'No' },
+          { label: 'Status', value: status, tone: active ? undefined : 'danger' },
+          { label: 'Phone', value: phoneText(contact_phone) || '—' },
+          { label: 'Email', value: contact_email ? 'Yes' : 'No' },
         ]}
       />
       <Card>

@@ -4,7 +4,7 @@ import { formatStoreDate } from '#lib/calendar/index.ts';
 import { useNetworkStatus } from '#platform/use-network-status.ts';
 import { warehousesQuery } from '#services/merchant/queries.ts';
 import type { Warehouse } from '#services/warehouse/warehouses.ts';
-import { Card, KeyValueList, Section, SlimMetricsRibbon, useResponsive } from '#ui/index.ts';
+import { Card, KeyValueList, PageStats, Section, useResponsive } from '#ui/index.ts';
 import {
   MerchantGradientButton,
   MerchantStatusPill,
@@ -87,12 +87,12 @@ function WarehouseDetailPanel({ warehouse }: { warehouse: Warehouse }) {
       <RecordIdentity sign="business-outline" id={id} name={nameOf(warehouse)} line={code || 'No code'}>
         <MerchantStatusPill label={is_default ? 'Default' : 'Warehouse'} tone={is_default ? 'success' : 'neutral'} />
       </RecordIdentity>
-      <SlimMetricsRibbon
-        oneLine
+      <PageStats
+        even
         items={[
-          { key: 'code', label: 'Code', value: code || '—' },
-          { key: 'default', label: 'Default', value: yesOrNo(is_default) },
-          { key: 'sellable', label: 'Sellable', value: yesOrNo(is_sellable) },
+          { label: 'Code', value: code || '—' },
+          { label: 'Default', value: yesOrNo(is_default) },
+          { label: 'Sellable', value: yesOrNo(is_sellable) },
         ]}
       />
       <Section title="Details">

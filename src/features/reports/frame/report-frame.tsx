@@ -55,7 +55,6 @@ export interface ReportFrameProps<Item> extends ReportHeaderProps, FilterProps, 
   notice?: string | false | null;
   lead?: ReactNode;
   kpis: readonly KpiItem[];
-  tintedKpis?: boolean;
   /** Writes a chart's amounts with their currency. */
   money?(cents: number): string;
   chartTitle?: string;
@@ -130,7 +129,7 @@ function ReportBody<Item>(props: ReportFrameProps<Item> & { width: number }) {
 
   return (
     <div className={styles.body} aria-busy={props.loading}>
-      {kpis.length > 0 && <KpiRow items={kpis} isWide={!isMobile} tinted={props.tintedKpis} />}
+      {kpis.length > 0 && <KpiRow items={kpis} isWide={!isMobile} />}
       <div
         className={cx(styles.blocks, isSplit && styles.split)}
         style={isSplit ? { gridTemplateColumns: `minmax(0, 1fr) minmax(${tableWidth}px, 1fr)` } : undefined}

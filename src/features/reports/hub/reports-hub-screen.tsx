@@ -8,7 +8,7 @@ import { showPermissionDenied } from '#services/auth/permissions/permission-noti
 import { getReportCatalog, readCachedReportCatalog } from '#services/reports/catalog.ts';
 import { countPendingSync } from '#services/reports/pending-sync.ts';
 import { useAuthStore } from '#stores/auth-store.ts';
-import { getDomainGradient, getReportAccent } from '#ui/charts/index.ts';
+import { getReportAccent } from '#ui/charts/index.ts';
 import {
   Card,
   cx,
@@ -86,22 +86,17 @@ export function ReportsHubScreen() {
 
 function Today() {
   const { storeId, canView, currency, money } = useTillReportGate('reports:view_sales');
-  const mode = useThemeStore((state) => state.mode);
   const today = useOutletSales(canView ? storeId : null, 'today', { totalsOnly: true });
   if (!canView) return null;
   return (
     <LoadState of={today} skeleton={<Skeleton height={148} />}>
       {({ totalSales, visitCount, basketCents }) => (
-        <section
-          aria-label="Today"
-          className={styles.hero}
-          style={{ background: `linear-gradient(120deg, ${getDomainGradient('sales', mode).join()})` }}
-        >
+        <section aria-label="Today" className={styles.hero}>
           <Text as="h2" variant="xs" weight="bold" uppercase>
             Paid sales today, less returns
           </Text>
           <p className={styles.figure}>
-            <FittingMoney {...moneyFigure(totalSales, currency)} minScale={0.6} />
+            <FittingMoney {...moneyFigure(totalSales, currency)} smallSign minScale={0.6} />
           </p>
           <p className={styles.pills}>
             <span>{counted(visitCount, 'visit')}</span>

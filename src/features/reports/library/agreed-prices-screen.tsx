@@ -83,10 +83,10 @@ export function AgreedPricesReportScreen() {
           : undefined
       }
       kpis={[
-        kpi('Given away', money(read.data?.totals.given_away_cents ?? 0), 'gift-outline'),
-        kpi('Lines', formatCount(rows.length), 'list-outline'),
-        kpi('Not approved', formatCount(rows.filter(isUnapproved).length), 'alert-circle-outline'),
-        kpi('Below cost', formatCount(rows.filter(isBelowCost).length), 'warning-outline'),
+        kpi('Given away', money(read.data?.totals.given_away_cents ?? 0)),
+        kpi('Lines', formatCount(rows.length)),
+        kpi('Not approved', formatCount(rows.filter(isUnapproved).length)),
+        kpi('Below cost', formatCount(rows.filter(isBelowCost).length)),
       ]}
       columnPrefsId="cc-agreed_prices"
       tableTitle="Lines below the public price"

@@ -18,25 +18,18 @@ import { type LibraryReportState, useMerchantCcReport } from './use-library-repo
 const NEXT_REPORTS = ['product_sales', 'low_stock', 'credit_aging', 'pivot_builder'];
 
 const TILES = [
-  ['net_merchandise', 'Net merchandise', 'net_merchandise_cents', 'cash-outline', 0],
-  ['visits', 'Visits', 'visit_count', 'people-outline', 1],
-  ['basket', 'Basket', 'basket_cents', 'basket-outline', 3],
-  ['returns', 'Returns', 'returns_cents', 'return-down-back-outline', 4],
-  ['outstanding', 'Outstanding', 'outstanding', 'card-outline', 6],
+  ['net_merchandise', 'Net merchandise', 'net_merchandise_cents'],
+  ['visits', 'Visits', 'visit_count'],
+  ['basket', 'Basket', 'basket_cents'],
+  ['returns', 'Returns', 'returns_cents'],
+  ['outstanding', 'Outstanding', 'outstanding'],
 ] as const;
 
-function tilesOf(
-  { kpis, comparison }: ReportData,
-  report: LibraryReportState,
-  colorAt: (index: number) => string,
-): KpiItem[] {
-  return TILES.map(([key, label, field, icon, color], index) => {
+function tilesOf({ kpis, comparison }: ReportData, report: LibraryReportState): KpiItem[] {
+  return TILES.map(([key, label, field], index) => {
     const write = (from: JsonRecord) => (key === 'visits' ? textOf : report.money)(numberOf(from[field]));
     return {
-      key,
       label,
-      icon,
-      iconColor: colorAt(color),
       metricId: key === 'visits' || key === 'returns' ? undefined : key,
       ...(key === 'visits' ? { value: write(kpis) } : moneyFigure(numberOf(kpis[field]), report.currency)),
       meta:
@@ -88,8 +81,7 @@ export function MerchantCommandScreen() {
       title="Command dashboard"
       subtitle={aboutReport('command_dashboard').description}
       onBack={onBack}
-      tintedKpis
-      kpis={data ? tilesOf(data, report, colorAt) : []}
+      kpis={data ? tilesOf(data, report) : []}
       chartTitle="Net merchandise by day"
       // Of one day it would be a single dot, as that of the outlets.
       chart={

@@ -8,11 +8,10 @@ import { canDrillToFieldLedger } from '#services/auth/permissions/field-grants.t
 import { scoreboardLedgerHref } from '#services/field/ledger/ledger-drill.ts';
 import { galleryTilesFromApiRows } from '#services/field/reports/activity-rows.ts';
 import type { ReportData } from '#services/reports/library/api.ts';
-import { chartColorAt } from '#ui/charts/index.ts';
-import { ListRow, moneyFigure, Text, useResponsive, useThemeStore } from '#ui/index.ts';
+import { ListRow, moneyFigure, Text, useResponsive } from '#ui/index.ts';
 import type { KpiItem } from '../frame/kpi-row.tsx';
 import { ReportFrame } from '../frame/report-frame.tsx';
-import { cellCents, cellText, libraryRowKeys, phoneLines, textOf } from './library-cells.ts';
+import { cellCents, cellText, libraryRowKeys, phoneLines } from './library-cells.ts';
 import { libraryColumns } from './library-columns.tsx';
 import { libraryFrame } from './library-frame.tsx';
 import { hasFigure, labelOf, libraryLayout } from './library-layout.ts';
@@ -43,25 +42,20 @@ function againstGoal(field: string, row: JsonRecord, { reportId, money }: Librar
 }
 
 function kpisOf(report: LibraryReportState, data: ReportData): KpiItem[] {
-  const { rows, totals, comparison } = data;
+  const { totals, comparison } = data;
   const prior = comparison?.kpis;
-  const figures = libraryLayout(report.reportId, data)
+  return libraryLayout(report.reportId, data)
     .figures.filter((field) => hasFigure(field, totals))
     .map((field) => ({
-      key: field,
       label: TOTAL_LABELS[field] ?? labelOf(field, report.reportId),
       ...figureOf(field, totals, report),
       meta: prior && hasFigure(field, prior) ? `Prior ${cellText(field, prior, report.money)}` : undefined,
     }));
-  return figures.length < 4 && rows.length > 0
-    ? [...figures, { key: 'rows', label: 'Rows', value: textOf(rows.length) }]
-    : figures;
 }
 
 /** Draws any report that is a list of rows. */
 export function P1ArtifactScreen({ reportId, onBack }: LibraryReportProps) {
   const report = useMerchantCcReport(reportId);
-  const mode = useThemeStore((state) => state.mode);
   const { isMobile } = useResponsive();
   const { data, money } = report;
   const { rows } = data ?? NOTHING_YET;
@@ -100,8 +94,7 @@ export function P1ArtifactScreen({ reportId, onBack }: LibraryReportProps) {
       title={title}
       subtitle={description}
       onBack={onBack}
-      tintedKpis
-      kpis={(data ? kpisOf(report, data) : []).map((kpi, index) => ({ ...kpi, iconColor: chartColorAt(index, mode) }))}
+      kpis={data ? kpisOf(report, data) : []}
       chart={chart?.(rows)}
       chartTitle={title}
       tableTitle={title}

@@ -14,7 +14,7 @@ import { buildDeliveryScheduleCsv } from '#services/reports/orders/order-csv.ts'
 import { deliveryDateOf } from '#services/reports/orders/ticket-words.ts';
 import type { OrderTicket } from '#services/reports/orders/tickets.ts';
 import { asDelivered, deliveryDays, isDelivery } from '#services/reports/orders/view-rows.ts';
-import { cx, SalesStockStatStrip, VirtualList } from '#ui/index.ts';
+import { cx, PageStats, VirtualList } from '#ui/index.ts';
 import { DeliveryDetail } from './delivery-detail.tsx';
 import styles from './order-report.module.css';
 import { OrderReportPage } from './order-report-page.tsx';
@@ -74,7 +74,7 @@ export function DeliveryView(props: ViewProps) {
       ignoresCap={report.preset === 'all' && !report.filters.statuses.includes('delivered')}
       subtitle="Value is what is still due on these orders."
       stats={
-        <SalesStockStatStrip
+        <PageStats
           items={untilLoaded(report.query.data, deliveryScheduleStatStripItems(rows, days.length, currency))}
         />
       }

@@ -23,7 +23,7 @@ import { buildEscrowPayoutCsv } from '#services/reports/orders/order-csv.ts';
 import { ORDER_REPORT_STATUS_OPTIONS } from '#services/reports/orders/statuses.ts';
 import { customerLabelOf, referenceOf } from '#services/reports/orders/ticket-words.ts';
 import type { OrderTicket } from '#services/reports/orders/tickets.ts';
-import { Button, type Column, DataTable, IconButton, ListRow, Money, SlimMetricsRibbon, Text } from '#ui/index.ts';
+import { Button, type Column, DataTable, IconButton, ListRow, Money, PageStats, Text } from '#ui/index.ts';
 import { OrderReportPage } from './order-report-page.tsx';
 import { escrowPayoutCards, untilLoaded } from './stat-cards.ts';
 import { useColumnChoice } from './use-column-choice.tsx';
@@ -183,7 +183,7 @@ export function EscrowPayoutView({ scope }: ViewProps) {
               page="holds"
               revision={ledger.revision}
             />
-            <SlimMetricsRibbon items={untilLoaded(data, escrowPayoutCards(rows, currency))} />
+            <PageStats items={untilLoaded(data, escrowPayoutCards(rows, currency))} />
           </>
         }
         file={{ name: 'escrow_holds', build: () => buildEscrowPayoutCsv(rows, place.timeZone) }}

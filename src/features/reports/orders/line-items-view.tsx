@@ -23,7 +23,7 @@ import {
   type SoldLine,
   soldLines,
 } from '#services/reports/orders/view-rows.ts';
-import { type Column, DataTable, ListRow, Money, moneyFigure, Segmented, SlimMetricsRibbon } from '#ui/index.ts';
+import { type Column, DataTable, ListRow, Money, moneyFigure, PageStats, Segmented } from '#ui/index.ts';
 import { OrderReportPage } from './order-report-page.tsx';
 import { lineItemCards, untilLoaded, warehouseCards } from './stat-cards.ts';
 import { ticketColumns } from './ticket-columns.tsx';
@@ -196,7 +196,7 @@ export function LineItemsView(props: ViewProps) {
       title={props.list === 'products' ? 'Sales by Products' : 'Line items'}
       onBack={useSafeBackHandler('/(tabs)/reports')}
       controls={controls}
-      stats={<SlimMetricsRibbon items={untilLoaded(query.data && !(isCapped && whole.loading), cards)} />}
+      stats={<PageStats items={untilLoaded(query.data && !(isCapped && whole.loading), cards)} />}
       file={files[list]}
       empty={
         lines.length === 0 && {

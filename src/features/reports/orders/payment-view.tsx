@@ -1,5 +1,4 @@
 import { useState } from 'react';
-import { PaymentFollowUpStatStrip } from '#features/customers/collections/follow-up-stat-strip.tsx';
 import { TakePayment } from '#features/customers/collections/take-payment.tsx';
 import { useQueueSplit } from '#features/orders/queue-frame.tsx';
 import { useOrderViewer } from '#features/orders/use-order-viewer.ts';
@@ -29,7 +28,7 @@ import {
   paymentFollowUpTrailingMeta,
 } from '#services/sales/allocations/follow-up.ts';
 import { useAuthStore } from '#stores/auth-store.ts';
-import { Avatar, ListRow, LoadState, moneyFigure, Segmented, VirtualList } from '#ui/index.ts';
+import { Avatar, ListRow, LoadState, moneyFigure, PageStats, Segmented, VirtualList } from '#ui/index.ts';
 import { CollectPayment } from './collect-payment.tsx';
 import { OrderReportPage } from './order-report-page.tsx';
 import { DebtorDetail, PaymentDetail } from './payment-detail.tsx';
@@ -146,7 +145,7 @@ export function PaymentView(props: ViewProps) {
         title="Outstanding"
         controls={<Segmented label="List" options={LISTS} value={list} onChange={(id) => setList(id)} />}
         ignoresCap={list === 'customers' && report.preset === 'all'}
-        stats={<PaymentFollowUpStatStrip items={untilLoaded(report.query.data && debtors.read.data, stats)} />}
+        stats={<PageStats items={untilLoaded(report.query.data && debtors.read.data, stats)} />}
         file={files[list]}
         empty={Boolean(isEmpty) && { icon: 'wallet-outline', title: 'Nothing to collect', description: nothing }}
         detail={{ content: detail, placeholder: 'Select a customer or an order to see what is owed.', onClose: back }}

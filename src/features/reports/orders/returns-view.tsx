@@ -17,7 +17,7 @@ import { customerLabelOf, methodLabelOf, referenceOf } from '#services/reports/o
 import { isCancelledTicket, type OrderTicket } from '#services/reports/orders/tickets.ts';
 import { isWithin } from '#services/reports/orders/view-rows.ts';
 import { RETURNED_LABELS } from '#services/sales/records/money-status.ts';
-import { Banner, Button, SalesStockStatStrip, VirtualList } from '#ui/index.ts';
+import { Banner, Button, PageStats, VirtualList } from '#ui/index.ts';
 import styles from './order-report.module.css';
 import { OrderReportPage } from './order-report-page.tsx';
 import { orderReturnsStatStripItems, untilLoaded } from './stat-cards.ts';
@@ -126,7 +126,7 @@ export function ReturnsView(props: ViewProps) {
         stats={
           <>
             {props.focusSaleId && query.data && !focused && <Banner>{SALE_NOT_HERE}</Banner>}
-            <SalesStockStatStrip
+            <PageStats
               items={untilLoaded(
                 query.data,
                 orderReturnsStatStripItems(report.sums?.tickets ?? ofPeriod, place.currency),

@@ -25,15 +25,7 @@ import {
   saleOriginFilteredEmptyMessage,
   saleOriginFilterLabel,
 } from '#services/sales/sale-origin.ts';
-import {
-  AvatarListRow,
-  DataTable,
-  FilterChip,
-  type MetricsRibbonItem,
-  moneyFigure,
-  Row,
-  SlimMetricsRibbon,
-} from '#ui/index.ts';
+import { AvatarListRow, DataTable, FilterChip, moneyFigure, type PageStat, PageStats, Row } from '#ui/index.ts';
 import styles from './order-report.module.css';
 import { OrderReportPage } from './order-report-page.tsx';
 import { untilLoaded } from './stat-cards.ts';
@@ -133,16 +125,22 @@ export function SalesView(props: ViewProps) {
   );
 
   const heldCents = ledgers ? salesHeldHeaderCents(counted, ledgers) : 0;
-  const cards: (MetricsRibbonItem & { key: MoneyView })[] = [
+  const offer = (view: MoneyView) => ({
+    selected: moneyView === view,
+    onPress: () => setMoneyView(moneyView === view ? 'all' : view),
+  });
+  const cards: PageStat[] = [
     {
-      ...({ key: 'received', label: 'Received', icon: 'cash-outline', tone: 'success' } as const),
+      ...offer('received'),
+      label: 'Received',
       ...moneyFigure(ledgers && salesReceivedHeaderCents(counted, ledgers), currency),
       hint: heldCents > 0 ? `of it held ${formatCurrency(heldCents, currency)}` : 'Cleared money on these tickets',
       accessibilityLabel:
         moneyView === 'received' ? 'Received tickets, selected. Tap to show all tickets.' : 'Show received tickets',
     },
     {
-      ...({ key: 'outstanding', label: 'Outstanding', icon: 'time-outline', tone: 'warning' } as const),
+      ...offer('outstanding'),
+      label: 'Outstanding',
       ...moneyFigure(data && salesOutstandingHeaderCents(counted), currency),
       hint: 'Still due on these tickets',
       accessibilityLabel:
@@ -182,13 +180,7 @@ export function SalesView(props: ViewProps) {
         actions={[
           { key: 'lines', label: 'Line items', icon: 'list-outline', onPress: () => router.push('/line-items-report') },
         ]}
-        stats={
-          <SlimMetricsRibbon
-            items={untilLoaded(data, cards)}
-            selectedKey={moneyView}
-            onItemPress={({ key }) => setMoneyView(key === moneyView ? 'all' : key)}
-          />
-        }
+        stats={<PageStats items={untilLoaded(data, cards)} />}
         file={{
           name: 'sales',
           build: () => buildHistoryCsv(standing, timeZone, { keys: visible, isSales: true }),

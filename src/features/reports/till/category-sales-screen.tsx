@@ -28,10 +28,10 @@ export function CategorySalesScreen() {
       subtitle="This outlet · shelf categories by qty and value"
       columnPrefsId="category-sales"
       kpis={[
-        kpi('Net sales', money(total), 'cash-outline'),
-        kpi('Items sold', formatCount(sumBy(rows, (row) => row.qty)), 'cube-outline'),
-        kpi('Categories', formatCount(rows.length), 'grid-outline'),
-        kpi('Top category', money(rows[0]?.netCents ?? 0), 'trophy-outline', { meta: rows[0]?.category }),
+        kpi('Net sales', money(total)),
+        kpi('Items sold', formatCount(sumBy(rows, (row) => row.qty))),
+        kpi('Categories', formatCount(rows.length)),
+        kpi('Top category', money(rows[0]?.netCents ?? 0), { meta: rows[0]?.category }),
       ]}
       chartTitle="Category mix"
       chart={{

@@ -55,7 +55,7 @@ export function CollectionsDueScreen({
       searchQuery={search}
       onSearchChange={setSearch}
       searchPlaceholder="Search customers"
-      kpis={[kpi('Due', money(dueCents), 'wallet-outline'), kpi('Owing', formatCount(count), 'people-outline')]}
+      kpis={[kpi('Due', money(dueCents)), kpi('Owing', formatCount(count))]}
       tableTitle="Who owes"
       rows={rows}
       columns={[

@@ -103,10 +103,10 @@ export function DayCloseScreen() {
           : []
       }
       kpis={[
-        kpi('Net', money(close.netCents), 'trending-up-outline', { metricId: 'net_merchandise' }),
-        kpi('Cash to count', money(drawer.totalCents), 'cash-outline'),
-        kpi('Tickets', formatCount(close.txCount), 'receipt-outline'),
-        kpi('Basket', basketText(close.basketCents, money), 'basket-outline', { metricId: 'basket' }),
+        kpi('Net', money(close.netCents), { metricId: 'net_merchandise' }),
+        kpi('Cash to count', money(drawer.totalCents)),
+        kpi('Tickets', formatCount(close.txCount)),
+        kpi('Basket', basketText(close.basketCents, money), { metricId: 'basket' }),
       ]}
       chartTitle="Cash drawer"
       chart={

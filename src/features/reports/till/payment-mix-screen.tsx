@@ -21,9 +21,9 @@ export function PaymentMixScreen() {
       subtitle="Merchandise tender split · shipping excluded"
       columnPrefsId="payment-mix"
       kpis={[
-        kpi('Net', report.money(close.netCents), 'cash-outline', { metricId: 'net_merchandise' }),
-        kpi('Tickets', formatCount(close.txCount), 'receipt-outline'),
-        kpi('Tenders', formatCount(close.tender.length), 'pie-chart-outline'),
+        kpi('Net', report.money(close.netCents), { metricId: 'net_merchandise' }),
+        kpi('Tickets', formatCount(close.txCount)),
+        kpi('Tenders', formatCount(close.tender.length)),
       ]}
       chartTitle="Tender"
       chart={tenderChart(close, report)}

@@ -24,13 +24,7 @@ export function OutletMoney({ cents }: { cents: number }) {
   return <Money cents={cents} currency={useTillCurrency()} />;
 }
 
-export const kpi = (label: string, value: string, icon: KpiItem['icon'], more?: Partial<KpiItem>): KpiItem => ({
-  key: label,
-  label,
-  value,
-  icon,
-  ...more,
-});
+export const kpi = (label: string, value: string, more?: Partial<KpiItem>): KpiItem => ({ label, value, ...more });
 
 /** With `summed`, the column ends in the total of those rows. */
 export function moneyColumn<Row>(

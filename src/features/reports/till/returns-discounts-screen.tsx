@@ -36,13 +36,11 @@ export function ReturnsDiscountsScreen() {
       columnPrefsId="returns-discounts"
       notice={isCapped ? `${ROW_CAP_NOTICE} The figures hold all of the period.` : undefined}
       kpis={[
-        kpi('Returns', money(close.returnCents), 'return-down-back-outline', { meta: `${returns} recorded` }),
-        kpi('Discounts', money(close.discountCents), 'pricetag-outline', {
+        kpi('Returns', money(close.returnCents), { meta: `${returns} recorded` }),
+        kpi('Discounts', money(close.discountCents), {
           meta: `${rows.length - returns} of ${close.txCount} tickets`,
         }),
-        ...(clearedCents > 0
-          ? [kpi('Taken off debts', money(clearedCents), 'wallet-outline', { meta: 'Part of the returns' })]
-          : []),
+        ...(clearedCents > 0 ? [kpi('Taken off debts', money(clearedCents), { meta: 'Part of the returns' })] : []),
       ]}
       tableTitle="Newest first"
       rows={listed}

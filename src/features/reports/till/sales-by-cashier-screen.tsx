@@ -60,13 +60,13 @@ export function SalesByCashierScreen() {
       subtitle="This outlet · who sold how much"
       columnPrefsId="sales-by-cashier"
       kpis={[
-        kpi('Net', money(close.netCents), 'cash-outline', {
+        kpi('Net', money(close.netCents), {
           metricId: 'net_merchandise',
           ...(delta && { meta: delta.text, metaColor: DELTA_COLORS[delta.tone] }),
         }),
-        kpi('Tickets', formatCount(close.txCount), 'receipt-outline'),
-        kpi('Cashiers', formatCount(namedCashierCount(rows)), 'people-outline'),
-        kpi('Top cashier', money(top?.netCents ?? 0), 'trophy-outline', { meta: top?.cashierName }),
+        kpi('Tickets', formatCount(close.txCount)),
+        kpi('Cashiers', formatCount(namedCashierCount(rows))),
+        kpi('Top cashier', money(top?.netCents ?? 0), { meta: top?.cashierName }),
       ]}
       chartTitle="Share of sales"
       chart={<TreemapChart people cells={tiles} />}

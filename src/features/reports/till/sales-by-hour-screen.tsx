@@ -29,10 +29,10 @@ export function SalesByHourScreen() {
       subtitle="This outlet · when sales happen (store timezone)"
       columnPrefsId="sales-by-hour"
       kpis={[
-        kpi('Net sales', money(total), 'cash-outline'),
-        kpi('Tickets', formatCount(sumBy(hours, (hour) => hour.tickets)), 'receipt-outline'),
-        kpi('Peak hour', peak?.label ?? '—', 'time-outline', { meta: peak && money(peak.netCents) }),
-        kpi('Most tickets', busiest?.label ?? '—', 'people-outline', {
+        kpi('Net sales', money(total)),
+        kpi('Tickets', formatCount(sumBy(hours, (hour) => hour.tickets))),
+        kpi('Peak hour', peak?.label ?? '—', { meta: peak && money(peak.netCents) }),
+        kpi('Most tickets', busiest?.label ?? '—', {
           meta: busiest && counted(busiest.tickets, 'ticket'),
         }),
       ]}

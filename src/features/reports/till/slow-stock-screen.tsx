@@ -61,12 +61,10 @@ export function SlowStockScreen() {
         },
       ]}
       kpis={[
-        kpi('Slow items', formatCount(rows.length), 'hourglass-outline', { meta: `No sale in ${SLOW_DAYS}+ days` }),
-        ...(seesCost
-          ? [kpi('Dead-stock value', money(sumBy(rows, deadValueOf)), 'cash-outline', { meta: 'Estimated at cost' })]
-          : []),
-        kpi('Never sold', formatCount(rows.filter((row) => row.daysSinceSale === null).length), 'close-circle-outline'),
-        kpi('Oldest', oldest ? ageLabel(oldest) : '—', 'time-outline', { meta: oldest?.name }),
+        kpi('Slow items', formatCount(rows.length), { meta: `No sale in ${SLOW_DAYS}+ days` }),
+        ...(seesCost ? [kpi('Dead-stock value', money(sumBy(rows, deadValueOf)), { meta: 'Estimated at cost' })] : []),
+        kpi('Never sold', formatCount(rows.filter((row) => row.daysSinceSale === null).length)),
+        kpi('Oldest', oldest ? ageLabel(oldest) : '—', { meta: oldest?.name }),
       ]}
       chartTitle={seesCost ? 'Dead-stock value (estimated at cost)' : undefined}
       chart={

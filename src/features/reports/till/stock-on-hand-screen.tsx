@@ -68,9 +68,9 @@ function OnHandReport() {
       subtitle="This outlet · floor stock by category"
       columnPrefsId="stock-on-hand"
       kpis={[
-        ...(seesCost ? [kpi('Value at cost', money(total), 'cash-outline')] : []),
-        kpi('Products', formatCount(stock.length), 'cube-outline'),
-        kpi('Low stock', formatCount(stock.filter((row) => row.isLow).length), 'trending-down-outline'),
+        ...(seesCost ? [kpi('Value at cost', money(total))] : []),
+        kpi('Products', formatCount(stock.length)),
+        kpi('Low stock', formatCount(stock.filter((row) => row.isLow).length)),
       ]}
       chartTitle={seesCost ? 'Value by category' : undefined}
       chart={
@@ -129,9 +129,9 @@ function LowReport() {
       subtitle="This outlet · floor stock at or below its reorder point"
       columnPrefsId="low-stock"
       kpis={[
-        kpi('To reorder', formatCount(stock.length), 'trending-down-outline'),
-        kpi('Out of stock', formatCount(stock.length - left.length), 'alert-circle-outline'),
-        ...(seesCost ? [kpi('Left at cost', money(sumBy(left, atCost)), 'cash-outline')] : []),
+        kpi('To reorder', formatCount(stock.length)),
+        kpi('Out of stock', formatCount(stock.length - left.length)),
+        ...(seesCost ? [kpi('Left at cost', money(sumBy(left, atCost)))] : []),
       ]}
       tableTitle="Lowest first"
       rows={rows}

@@ -45,9 +45,9 @@ export function StockValuationScreen() {
       subtitle={`This outlet · floor stock ${seesCost ? 'at cost and ' : ''}at selling price`}
       columnPrefsId="stock-valuation"
       kpis={[
-        ...(seesCost ? [kpi('At cost', value, 'cash-outline')] : []),
-        kpi('At selling price', money(sumBy(rows, atRetail)), 'pricetag-outline'),
-        kpi('Products', formatCount(rows.length), 'cube-outline', {
+        ...(seesCost ? [kpi('At cost', value)] : []),
+        kpi('At selling price', money(sumBy(rows, atRetail))),
+        kpi('Products', formatCount(rows.length), {
           meta: seesCost && withoutCost > 0 ? `${withoutCost} without a cost price` : undefined,
         }),
       ]}

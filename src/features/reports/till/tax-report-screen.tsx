@@ -30,9 +30,9 @@ export function TaxReportScreen() {
   const netDue = money(sumBy(rows, (row) => row.netCents));
   const figures = {
     kpis: [
-      kpi('Net due', netDue, 'calculator-outline'),
-      kpi('Collected', money(sumBy(rows, (row) => row.collectedCents)), 'cash-outline'),
-      kpi('Returns', money(sumBy(rows, (row) => row.creditedCents)), 'return-down-back-outline'),
+      kpi('Net due', netDue),
+      kpi('Collected', money(sumBy(rows, (row) => row.collectedCents))),
+      kpi('Returns', money(sumBy(rows, (row) => row.creditedCents))),
     ],
     chartTitle: 'Net due by component',
     chart: {

@@ -72,12 +72,12 @@ export function TopCustomersScreen() {
       subtitle="This outlet · ranked by net spend"
       columnPrefsId="top-customers"
       kpis={[
-        kpi('Customers', formatCount(rows.length), 'people-outline'),
-        kpi('Repeat rate', `${sharePercent(returning, rows.length) ?? 0}%`, 'repeat-outline', {
+        kpi('Customers', formatCount(rows.length)),
+        kpi('Repeat rate', `${sharePercent(returning, rows.length) ?? 0}%`, {
           meta: `${returning} of ${rows.length} returned`,
         }),
-        kpi('Top customer', money(rows[0]?.netCents ?? 0), 'trophy-outline', { meta: rows[0]?.name }),
-        kpi('Avg per customer', money(averageCents(total, rows.length)), 'cash-outline'),
+        kpi('Top customer', money(rows[0]?.netCents ?? 0), { meta: rows[0]?.name }),
+        kpi('Avg per customer', money(averageCents(total, rows.length))),
       ]}
       chartTitle="Sales by customer"
       chart={{

@@ -1,20 +1,15 @@
 import { useState } from 'react';
 import {
-  Card,
   FitText,
   Grid,
-  KpiCard,
   type MetricsRibbonItem,
   Money,
   moneyFigure,
   PageStats,
-  SalesHistoryStatStrip,
-  SalesStockStatStrip,
   SlimMetricsRibbon,
   Stack,
   Total,
 } from '../../index.ts';
-import { say } from '../samples.tsx';
 import { Line, Specimen } from '../specimen.tsx';
 
 const cedis = (cents: number) => moneyFigure(cents, 'GHS');
@@ -37,8 +32,8 @@ const METRICS: MetricsRibbonItem[] = [
 
 export default function Figures() {
   const [metric, setMetric] = useState('sales');
-  const [cell, setCell] = useState('sold');
-  const choice = (key: string) => ({ key, selected: key === cell, onPress: () => setCell(key) });
+  const [cell, setCell] = useState('in');
+  const choice = (key: string) => ({ selected: key === cell, onPress: () => setCell(key) });
   return (
     <Specimen
       title="Figures"
@@ -52,33 +47,22 @@ export default function Figures() {
         ]}
       />
       <SlimMetricsRibbon items={METRICS} selectedKey={metric} onItemPress={({ key }) => setMetric(key)} />
-      <Card padded={false}>
-        <SalesStockStatStrip
-          items={[
-            { key: 'orders', label: 'Orders', value: '38' },
-            { key: 'value', label: 'Value', emphasize: true, ...cedis(2491500) },
-            { key: 'store', label: 'In-store', value: '38' },
-            { key: 'online', label: 'Online', value: '0' },
-          ]}
-        />
-      </Card>
-      <Card padded={false}>
-        <SalesHistoryStatStrip
-          items={[
-            { ...choice('sold'), label: 'Sold', stripGroup: 'past', heroValue: true, flex: 1.5, ...cedis(129192100) },
-            { ...choice('paid'), label: 'Collected', stripGroup: 'past', valueSuccess: true, ...cedis(500000) },
-            {
-              ...choice('owed'),
-              label: 'Owed',
-              stripGroup: 'now',
-              ...cedis(369700),
-              caption: { leading: '5 accounts ·', actionLabel: '2 late', onAction: say('Late accounts') },
-            },
-          ]}
-        />
-      </Card>
+      <PageStats
+        items={[
+          { label: 'Stock value', ...cedis(129192100) },
+          { ...choice('in'), label: 'In stock', value: '2,318' },
+          { ...choice('low'), label: 'Low stock', value: '41' },
+        ]}
+      />
+      <PageStats
+        even
+        items={[
+          { label: 'SKU', value: 'MLO-400' },
+          { label: 'On hand', value: '12 ctn' },
+          { label: 'Value', ...cedis(369700) },
+        ]}
+      />
       <Grid align="start">
-        <KpiCard label="Dead-stock value" icon="hourglass-outline" hint="Estimated at cost" {...cedis(8640000)} />
         <Total label="To collect" note="CoD · 17 Dec" cents={129192100} currency="GHS" />
       </Grid>
       <Line>

@@ -1,7 +1,7 @@
 import { formatPrice } from '#lib/money.ts';
 import { masterListingCounts } from '#services/catalog/masters.ts';
 import type { CatalogProduct } from '#services/cloud/business/catalogs.ts';
-import { Button, KeyValueList, LinkButton, Section, SlimMetricsRibbon, StatusBadge, Text } from '#ui/index.ts';
+import { Button, KeyValueList, LinkButton, PageStats, Section, StatusBadge, Text } from '#ui/index.ts';
 import { MerchantGradientButton, RecordIdentity } from '../../kit/index.ts';
 import { useBusinessCurrency } from '../../use-outlet-picker.ts';
 
@@ -44,12 +44,12 @@ export function ProductMasterDetailPane({
       <RecordIdentity sign="cube-outline" id={item.id} name={item.name} line={price}>
         <StatusBadge label={item.is_active ? 'Active' : 'Inactive'} tone={item.is_active ? 'success' : 'danger'} />
       </RecordIdentity>
-      <SlimMetricsRibbon
-        oneLine
+      <PageStats
+        even
         items={[
-          { key: 'selling', label: 'Selling', value: `${activeCount}/${outletCount}` },
-          { key: 'listed', label: 'Listed', value: String(listedCount) },
-          { key: 'units', label: 'Units', value: String(item.sellable_unit_count || '—') },
+          { label: 'Selling', value: `${activeCount}/${outletCount}` },
+          { label: 'Listed', value: String(listedCount) },
+          { label: 'Units', value: String(item.sellable_unit_count || '—') },
         ]}
       />
       <KeyValueList
