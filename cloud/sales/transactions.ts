@@ -5,7 +5,7 @@ import { isPaidAtDoor } from '#lib/trade/credit-limit.ts';
 import { withFactsFromNotes } from '#lib/trade/facts-from-notes.ts';
 import { HANDED_OVER } from '#lib/trade/fulfillment-stage.ts';
 import { tenderAtTill } from '#lib/trade/money-back.ts';
-import { CLEARS_LATER, HELD_IN_ESCROW, IN_CASH, PAID_LATER } from '#lib/trade/payment-methods.ts';
+import { BY_PROVIDER, CLEARS_LATER, HELD_IN_ESCROW, IN_CASH, PAID_LATER } from '#lib/trade/payment-methods.ts';
 import { clearedDebtCents, refundedCents } from '#lib/trade/refunds.ts';
 import { isShortRefund } from '#lib/trade/short-supply.ts';
 import { asRecord, firstNumber, firstText, isFlagOn, type JsonRecord } from '#lib/values.ts';
@@ -106,6 +106,18 @@ export function mergeMetadata(stored: unknown, sent: unknown): JsonRecord {
   };
 }
 
+/**
+ * Whether a till may say of an order that it has been paid since. What stands on an account, has yet to clear or went
+ * through a provider is paid by rows that the cloud has seen.
+ */
+function isPaidOnWord(cloud: Cloud, { payment_method: method, customer_id }: Transaction): boolean {
+  if (CLEARS_LATER.includes(method) || BY_PROVIDER.includes(method)) return false;
+  if (!PAID_LATER.includes(method)) return true;
+  // A named customer may still be in Review at a till.
+  const hasAccount = customer_id !== null && cloud.db.get('customers', customer_id)?.is_default !== 1;
+  return isPaidAtDoor(method) && !hasAccount;
+}
+
 function recordTender(cloud: Cloud, transaction: Transaction): void {
   const { id, payment_method, payment_status, metadata } = transaction;
   const details = asRecord(metadata);
@@ -119,7 +131,7 @@ function recordTender(cloud: Cloud, transaction: Transaction): void {
     store_credit_cents: creditCents,
     take_now: HANDED_OVER.includes(stageOf(details)) && !isForLater(details),
     till_status: payment_status === 'pending' || isPaidSince ? 'pending' : 'completed',
-    settled: isPaidSince && isPaidAtDoor(payment_method),
+    settled: isPaidSince && isPaidOnWord(cloud, transaction),
   });
 }
 
@@ -225,12 +237,13 @@ function followReturn(cloud: Cloud, transaction: Transaction): void {
 function followSale(cloud: Cloud, before: Transaction | undefined, after: Transaction, sentStatus: unknown): void {
   const { id } = after;
   if (!before) recordTender(cloud, after);
-  // What stands on an account, or has yet to clear, is paid by rows of its own, whatever a till says of the sale.
-  const hasOwnRows =
-    CLEARS_LATER.includes(after.payment_method) ||
-    (PAID_LATER.includes(after.payment_method) && !isPaidAtDoor(after.payment_method));
-  if (before?.payment_status === 'pending' && sentStatus === 'completed' && !hasOwnRows)
+  if (before?.payment_status === 'pending' && sentStatus === 'completed' && isPaidOnWord(cloud, after))
     save(cloud, 'sale_tenders', { id, settled: true });
+  // Paid for at the door by somebody without an account: no row of its own tells the drawer of that cash.
+  if (PAID_LATER.includes(after.payment_method) && cloud.db.get('sale_tenders', id)?.settled) {
+    save(cloud, 'transactions', { id, payment_method: 'cash' }, { above: 1, touch: true });
+    save(cloud, 'sales', { id, payment_method: 'cash' });
+  }
   if (!isVoided(after)) refreshSale(cloud, id);
   else if (!before || !isVoided(before)) {
     const isSentBack = refundedCents({ metadata: asRecord(after.metadata).void }, HELD_IN_ESCROW) > 0;

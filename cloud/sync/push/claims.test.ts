@@ -321,6 +321,36 @@ test.each([
   expect((await cloud.row('credit_transactions', id)).tender).toBe(tender);
 });
 
+const named = { customer_id: demoCustomerId('akua') };
+
+test.each<[string, { method: string; more?: object; since?: PushedOperation[]; becomes: object }]>([
+  ['on delivery', { method: 'cod', more: named, becomes: { buyer_payment_status: 'unpaid', payment_method: 'cod' } }],
+  [
+    'on delivery, and the cash is on the account',
+    {
+      method: 'cod',
+      more: named,
+      since: [
+        ledgerRow('payment', -16_000, { id: 'collected', transaction_id: 'sold' }),
+        allocation('collected', 'sold', 16_000),
+      ],
+      becomes: { buyer_payment_status: 'paid', payment_method: 'cod' },
+    },
+  ],
+  [
+    'on delivery, by nobody known',
+    { method: 'cod', becomes: { buyer_payment_status: 'paid', payment_method: 'cash' } },
+  ],
+  ['by a wallet', { method: 'mobile_money', more: named, becomes: { buyer_payment_status: 'pending' } }],
+])('an order that a till says was paid since, %s', async (_, { method, more, since = [], becomes }) => {
+  const till = await cloud.signIn();
+  const order = (payment_status: string) =>
+    sale('sold', 5, { ...later, ...more, payment_method: method, payment_status });
+  await till.push(order('pending'), ledgerRow('debit', 16_000, { transaction_id: 'sold' }));
+  await till.push(...since, order('completed'));
+  expect(await cloud.row('sales', 'sold')).toMatchObject(becomes);
+});
+
 test("a manager's token that came with a decision goes to no till", async () => {
   const till = await cloud.signIn('kwabena');
   const { outbox_author_token: author_token } = await till.snapshot();
