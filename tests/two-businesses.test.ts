@@ -100,6 +100,48 @@ test('with two businesses of two outlets each, everything lands where its owner 
   ]);
 });
 
+test('two windows work for a business each, also after a reload and beside a new window', async () => {
+  openSecondBusiness(shop.cloud);
+  const first = await shop.openAs('abena', '/merchant');
+  const choice = (page: Page, name: string) =>
+    page.getByRole('group', { name: 'Business' }).getByRole('button', { name });
+  const menu = (page: Page) => page.getByRole('navigation', { name: 'Workspace' });
+  async function says(page: Page, { name }: { name: string }, other: { name: string }) {
+    await page.getByRole('heading', { name, exact: true }).waitFor();
+    await menu(page).getByText(name, { exact: true }).first().waitFor();
+    expect(await menu(page).getByText(other.name, { exact: true }).count()).toBe(0);
+    expect(await choice(page, name).getAttribute('aria-pressed')).toBe('true');
+  }
+  await choice(first, DEMO_BUSINESS.name).click();
+  await says(first, DEMO_BUSINESS, SPICES);
+  const second = await first.context().newPage();
+  await second.goto('/merchant');
+  await unlockAs(second, 'abena');
+  await choice(second, SPICES.name).click();
+  await says(second, SPICES, DEMO_BUSINESS);
+
+  for (const [page, business, other] of [
+    [first, DEMO_BUSINESS, SPICES],
+    [second, SPICES, DEMO_BUSINESS],
+  ] as const) {
+    await WRITES.suppliers(page, `Windows of ${business.name}`);
+    await goTo(page, '/merchant');
+    await says(page, business, other);
+    await page.reload();
+    await unlockAs(page, 'abena');
+    await says(page, business, other);
+    const [supplier] = await shop.cloud.rows('suppliers', { name: `Windows of ${business.name}` });
+    expect(supplier.merchant_id).toBe(business.id);
+  }
+
+  // The till is the device's: the way back to it names the outlet that another window has opened.
+  await goTo(second, '/store-selection');
+  await second.getByRole('button', { name: `Open ${SPICES.outlets.bantama.name}` }).click();
+  await press(second, 'Download');
+  await menu(first).getByRole('button', { name: 'Back to the till' }).getByText(SPICES.outlets.bantama.name).waitFor();
+  await says(first, DEMO_BUSINESS, SPICES);
+});
+
 test('a tab that opens an outlet of the other business takes the other tabs there, those with half-typed work later', async () => {
   openSecondBusiness(shop.cloud);
   const tab = await shop.openRegister('abena');

@@ -1,4 +1,5 @@
 import { useEffect } from 'react';
+import { usePermission } from '#features/auth/use-permission.ts';
 import { dropUnusedQueries, useCloudQuery } from '#features/shared/use-cloud-query.ts';
 import { useLocalQuery } from '#features/shared/use-local-query.ts';
 import { useRoute, useRouteParams } from '#features/shell/navigation.tsx';
@@ -8,6 +9,7 @@ import {
   chooseActiveMerchantId,
   loadRememberedMerchant,
   persistActiveMerchantId,
+  settleOnMerchant,
   useRememberedMerchant,
 } from '#services/merchant/active-merchant.ts';
 import {
@@ -16,7 +18,7 @@ import {
   readLocalMerchantIdentity,
 } from '#services/merchant/identity.ts';
 import { myMerchantsQuery, userOutletsQuery } from '#services/merchant/queries.ts';
-import { isInControlCentre } from '#services/navigation/paths.ts';
+import { isInControlCentre, isMerchantHomeRole } from '#services/navigation/paths.ts';
 import { useAuthStore } from '#stores/auth-store.ts';
 
 useRememberedMerchant.subscribe((now, before) => before.id && now.id !== before.id && dropUnusedQueries());
@@ -25,23 +27,26 @@ export const useIsInControlCentre = (): boolean => isInControlCentre(useRoute().
 
 /**
  * The business that this screen works for. At a till and in the field it is the open outlet's. In the Control Centre it is
- * the route's `merchantId`, the chosen one while the user still belongs to it, the open outlet's, the first outlet's.
- * Null while `loading`: never a guess.
+ * the route's `merchantId`, else this window's, as `chooseActiveMerchantId` finds it. Null while `loading`: never a guess.
  */
 export function useActiveMerchantId(explicit?: string | null): { merchantId: string | null; loading: boolean } {
   const asked = useRouteParams().merchantId;
   const inControlCentre = useIsInControlCentre();
-  const chosen = useRememberedMerchant((state) => state.id);
+  const { id: remembered, hold } = useRememberedMerchant();
   const open = useAuthStore((state) => state.selectedStore);
+  const { role } = usePermission(open?.id);
   const outlets = useCloudQuery(userOutletsQuery, {});
-  const ofOpenOutlet = open?.merchant_id ?? outlets.data?.find(({ id }) => id === open?.id)?.merchantId;
+  const ofSelectedStore = open?.merchant_id ?? outlets.data?.find(({ id }) => id === open?.id)?.merchantId;
 
   // Whoever works at an outlet works for its business, whatever was chosen elsewhere.
-  const remembered = open && !inControlCentre ? (ofOpenOutlet ?? null) : chosen;
-  const requested = explicit || asked || getOdStaffSession()?.merchantId;
-  const needsNoList = Boolean(ofOpenOutlet) && (remembered ?? ofOpenOutlet) === ofOpenOutlet;
+  const atOutlet = open && !inControlCentre ? ofSelectedStore : null;
+  const requested = explicit || asked || getOdStaffSession()?.merchantId || atOutlet;
+  const needsNoList =
+    Boolean(ofSelectedStore) &&
+    (remembered ?? ofSelectedStore) === ofSelectedStore &&
+    (hold !== null || isMerchantHomeRole(role));
   const loading = !requested && (remembered === undefined || (outlets.loading && !needsNoList));
-  const candidates = { remembered: remembered ?? null, ofSelectedStore: ofOpenOutlet, outlets: outlets.data ?? [] };
+  const candidates = { remembered: remembered ?? null, hold, ofSelectedStore, outlets: outlets.data ?? [] };
   const merchantId = requested || (loading ? null : chooseActiveMerchantId(candidates));
 
   useEffect(() => {
@@ -49,6 +54,11 @@ export function useActiveMerchantId(explicit?: string | null): { merchantId: str
       void attempt('[ActiveMerchant] Failed to remember', () => persistActiveMerchantId(asked));
     else void loadRememberedMerchant();
   }, [asked, inControlCentre]);
+
+  const found = inControlCentre && !requested && outlets.data ? merchantId : null;
+  useEffect(() => {
+    if (found) settleOnMerchant(found);
+  }, [found]);
 
   return { merchantId, loading };
 }

@@ -24,7 +24,13 @@ import { isSavedHere } from '#services/sync/download/local-status.ts';
 import { useAuthStore } from '#stores/auth-store.ts';
 import { dismissOutletLaunch } from '#stores/outlet-launch-store.ts';
 import { openQuickFixAssistant } from '#stores/quick-fix-store.ts';
-import { chooseActiveMerchantId, persistActiveMerchantId, readPersistedActiveMerchantId } from './active-merchant.ts';
+import {
+  chooseActiveMerchantId,
+  loadRememberedMerchant,
+  persistActiveMerchantId,
+  settleOnMerchant,
+  useRememberedMerchant,
+} from './active-merchant.ts';
 import { hydrateHubOutlets, loadMembershipStores, type MerchantHomeData } from './home.ts';
 
 const ATTEMPTS = 3;
@@ -71,7 +77,7 @@ async function loadOnce({ merchantId: asked, say, signal }: Visit): Promise<Merc
   const framed = getOdStaffSession()?.merchantId;
   const stores = (await loadMembershipStores(authMode)).filter(({ merchantId }) => !framed || merchantId === framed);
   const destination = resolvePostLoginDestination(stores, stores.length === 0 ? await listMemberships() : []);
-  const remembered = await readPersistedActiveMerchantId();
+  await loadRememberedMerchant();
   if (signal.aborted) return;
 
   if (destination.type === 'waiting-room') {
@@ -84,12 +90,15 @@ async function loadOnce({ merchantId: asked, say, signal }: Visit): Promise<Merc
     if (!cameOnPurpose) return void (await enter(destination.store, say));
   }
 
+  const { id: remembered = null, hold } = useRememberedMerchant.getState();
   const merchantId = chooseActiveMerchantId({
     remembered: asked ?? remembered,
+    hold: asked ? 'chosen' : hold,
     ofSelectedStore: selectedStore?.merchant_id,
-    outlets: stores.map((store) => ({ merchantId: store.merchantId ?? null })),
+    outlets: stores.map(({ merchantId = null, role }) => ({ merchantId, role })),
   });
   if (merchantId && merchantId === asked) await persistActiveMerchantId(merchantId);
+  else if (merchantId) settleOnMerchant(merchantId);
   const data = await hydrateHubOutlets(stores, { merchantId });
   const last = await attempt('[MerchantHome] Failed to read the last outlet', () =>
     secureStorage.getCurrentStoreIdForUser(user?.id),

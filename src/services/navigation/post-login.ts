@@ -48,9 +48,20 @@ const merchantIdsOf = (stores: readonly { merchantId?: Text }[]) => [
   ...new Set(stores.flatMap((store) => store.merchantId || [])),
 ];
 
-export function pickDefaultMerchantId(stores: readonly { merchantId?: Text }[], preferredId?: Text): Text {
-  const ids = merchantIdsOf(stores);
-  return ids.find((id) => id === preferredId) ?? ids[0] ?? null;
+type Workplace = { merchantId?: Text; role?: string };
+
+/** Those of a business that the user runs, if there is one: elsewhere they only work. */
+export function whereAtHome<Place extends Workplace>(stores: readonly Place[]): readonly Place[] {
+  const home = new Set(merchantIdsOf(stores.filter((store) => isMerchantHomeRole(store.role))));
+  return home.size > 0 ? stores.filter(({ merchantId }) => merchantId && home.has(merchantId)) : stores;
+}
+
+/** The preferred one if it is there, else the user's own, else one that they run. */
+export function pickDefaultMerchantId(stores: readonly Workplace[], preferredId?: Text): Text {
+  const own = merchantIdsOf(stores.filter(({ role }) => role === 'owner'));
+  return (
+    merchantIdsOf(stores).find((id) => id === preferredId) ?? own[0] ?? merchantIdsOf(whereAtHome(stores))[0] ?? null
+  );
 }
 
 export function resolvePostLoginDestination(

@@ -12,6 +12,7 @@ import {
   startOutletCreation,
 } from '#services/merchant/home-actions.ts';
 import { entityTypeLabel, kycStatusLabel, merchantIdentityLabel } from '#services/merchant/identity.ts';
+import { isMerchantHomeRole } from '#services/navigation/paths.ts';
 import {
   Banner,
   Button,
@@ -69,7 +70,9 @@ export function MerchantHomeScreen() {
   const create = useAction(() => startOutletCreation(home?.merchant?.id ?? null));
 
   const merchant = home?.merchant;
-  const actions = home && (
+  // To whoever only works there, both would be refused.
+  const isOwn = home?.outlets.length === 0 || home?.outlets.some(({ role }) => isMerchantHomeRole(role));
+  const actions = home && isOwn && (
     <PageHeaderActions
       actions={[
         ...(merchant

@@ -7,6 +7,7 @@ import { router, useRoute } from '#features/shell/navigation.tsx';
 import { getVersionLabel } from '#platform/version.ts';
 import { chromeHintsQuery, userOutletsQuery } from '#services/merchant/queries.ts';
 import { isMerchantHomeRole, OUTLET_PICKER_HREF, REGISTER_HREF } from '#services/navigation/paths.ts';
+import { useOutletOfOtherTabs } from '#services/till/session/outlet-of-tabs.ts';
 import { useAuthStore } from '#stores/auth-store.ts';
 import { Row, Text, ThemeToggle } from '#ui/index.ts';
 import { useMerchantIdentity } from '../use-active-merchant.ts';
@@ -45,7 +46,9 @@ export function MerchantNavigation({ collapsed = false, onToggle, onOpenProfile,
   const { can, role } = usePermission(storeId);
   const name = useMerchantIdentity(merchantId) ?? 'Control Centre';
   const openOutlet = useAuthStore((state) => state.selectedStore);
+  const openElsewhere = useOutletOfOtherTabs((state) => state.storeId);
   const memberships = useCloudQuery(userOutletsQuery, {}).data ?? [];
+  const tillOutlet = memberships.find(({ id }) => id === openElsewhere) ?? openOutlet;
   // The home sends everybody else to the outlets where they work.
   const hasHome = memberships.length === 0 || memberships.some((outlet) => isMerchantHomeRole(outlet.role));
   // Nearly every business has an outlet, so the rows that need one do not wait for the answer.
@@ -62,7 +65,7 @@ export function MerchantNavigation({ collapsed = false, onToggle, onOpenProfile,
   const sections = groupMerchantNavItems(listed).map(({ title, items }) => ({ title, options: items.map(withState) }));
   // At the end, so that no other row moves.
   const current = offered.filter((item) => item.key === activeKey && !listed.includes(item));
-  const toTill = openOutlet ? { ...TO_REGISTER, hint: openOutlet.name } : TO_OUTLET;
+  const toTill = tillOutlet ? { ...TO_REGISTER, hint: tillOutlet.name } : TO_OUTLET;
   const withOutlets = (option: DrawerOption) => ({ options: outletCount > 0 ? [{ ...option, active: false }] : [] });
 
   function select({ href }: DrawerOption) {

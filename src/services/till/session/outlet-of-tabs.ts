@@ -12,6 +12,9 @@ const sells = (path: string): boolean => [REGISTER_HREF, '/cart', '/checkout'].s
 /** Whose change due is being read, and whose receipt may still be printed. */
 export const useReceiptOnScreen = create<{ saleId: string | null }>(() => ({ saleId: null }));
 
+/** The open outlet, where another tab has opened it since: this one follows when it goes back to the till. */
+export const useOutletOfOtherTabs = create<{ storeId: string | null }>(() => ({ storeId: null }));
+
 function reopen(): void {
   // The page may be about a record of the outlet that is left.
   router.replace('/');
@@ -27,6 +30,7 @@ export function followOutletOfOtherTabs({ reload = reopen } = {}): void {
   async function follow({ hasLeftPage = false } = {}): Promise<void> {
     if (!hasNews) return;
     const current = await secureStorage.getCurrentStoreIdForUser(useAuthStore.getState().user?.id);
+    useOutletOfOtherTabs.setState({ storeId: current === activeStoreId() ? null : current });
     const address = useAddress.getState();
     if (!hasNews || isTillPaymentProcessing() || useReceiptOnScreen.getState().saleId || !isAtOutlet(address)) return;
     if (!hasLeftPage && !sells(address.pathname) && !mayReload()) return;
