@@ -32,12 +32,17 @@ const MATCHING_SQL = `t.merchant_id = @merchant AND t.deleted_at IS NULL
   AND (@notSold IS NULL OR NOT EXISTS (SELECT 1 FROM store_products WHERE product_id = t.id AND is_active))
   AND (@unpriced IS NULL OR t.price_cents = 0)`;
 
-/** With as many products as the label's own outlet keeps under it. */
+/** With as many products as the label's own outlet keeps under it, and the outlets that were sent goods under it. */
 const LABELS_SQL = `
   WITH sorted AS (SELECT s.id AS store_id, ${shelfLabelSql('l.shelf_label_id')} AS label
     FROM stores s JOIN products p ON p.catalog_id = s.catalog_id AND p.deleted_at IS NULL
-    LEFT JOIN store_products l ON l.store_id = s.id AND l.product_id = p.id WHERE s.merchant_id = ?1)
-  SELECT t.id, t.name, t.store_id, count(label) AS product_count
+    LEFT JOIN store_products l ON l.store_id = s.id AND l.product_id = p.id WHERE s.merchant_id = ?1),
+  listed AS (SELECT l.store_id, l.shelf_label_id AS here, p.shelf_label_id AS came
+    FROM store_products l JOIN products p ON p.id = l.product_id AND p.deleted_at IS NULL
+    WHERE l.is_active AND p.merchant_id = ?1),
+  sent AS (SELECT store_id, here AS label FROM listed UNION SELECT store_id, came FROM listed)
+  SELECT t.id, t.name, t.store_id, count(label) AS product_count,
+    (SELECT json_group_array(store_id) FROM sent WHERE label = t.id) AS outlet_ids
   FROM product_categories t LEFT JOIN sorted ON label = t.id AND sorted.store_id = t.store_id
   WHERE t.deleted_at IS NULL AND t.store_id IN (SELECT id FROM stores WHERE merchant_id = ?1)
   GROUP BY t.id ORDER BY t.sort_order, t.name`;
@@ -161,7 +166,9 @@ export const businessCatalogRoutes: Routes = {
   }),
 
   'GET /merchants/:merchantId/shelf-labels': inBusiness('products:read', (call) => ({
-    shelf_labels: call.cloud.db.all(LABELS_SQL, call.actor.store.merchant_id),
+    shelf_labels: call.cloud.db
+      .all<{ outlet_ids: string }>(LABELS_SQL, call.actor.store.merchant_id)
+      .map((label) => ({ ...label, outlet_ids: JSON.parse(label.outlet_ids) })),
   })),
 
   'GET /merchants/:merchantId/outlets/:outletId/catalog-listings': inBusiness('products:read', (call) => {

@@ -18,7 +18,8 @@ export function labelAt(
   { id: product_id, shelf_label_id }: JsonRecord,
 ): string | null {
   const listing = db.find('store_products', { store_id, product_id: String(product_id) });
-  return firstText(listing?.shelf_label_id ?? shelf_label_id);
+  const label = firstText(listing?.shelf_label_id ?? shelf_label_id);
+  return db.get('product_categories', label)?.deleted_at ? null : label;
 }
 
 /** Sorts the product at one outlet; the others keep theirs. */

@@ -2,7 +2,7 @@
 import { NEVER_COUNTED } from '#lib/trade/called-off.ts';
 import { METHOD_NAMES } from '#lib/trade/payment-methods.ts';
 import { personNameSql } from '#lib/trade/person-name.ts';
-import { chosenLabelSql, shelfLabelSql } from '#lib/trade/shelf-labels.ts';
+import { chosenLabelSql, LIVE_LABEL_SQL, shelfLabelSql } from '#lib/trade/shelf-labels.ts';
 import { soldCentsSql, soldQuantitySql, soldTotalSql } from '#lib/trade/short-supply.ts';
 import { BASE_UNIT_SQL, UNIT_SQL } from '#lib/trade/unit-counts.ts';
 import { sumBy } from '#lib/values.ts';
@@ -82,8 +82,8 @@ export const ticketsOf = (scope: ReportScope): Ticket[] =>
   );
 
 /** SQL over the product `p`, as the outlet sorts it. */
-export const CATEGORY_SQL = `coalesce((SELECT nullif(name, '') FROM product_categories
-  WHERE id = ${shelfLabelSql(chosenLabelSql('@store'))}), 'Uncategorized')`;
+export const CATEGORY_SQL = `coalesce((SELECT nullif(pc.name, '') FROM product_categories pc
+  WHERE pc.id = ${shelfLabelSql(chosenLabelSql('@store'))} AND ${LIVE_LABEL_SQL}), 'Uncategorized')`;
 
 const BASE_QUANTITY = 'coalesce(line.base_quantity, line.quantity)';
 

@@ -7,6 +7,7 @@ import { withDbTransaction } from '#db/transaction.ts';
 import type { LocalDb } from '#db/types.ts';
 import { newSyncUuid } from '#lib/ids.ts';
 import { nowIso } from '#lib/time.ts';
+import { LIVE_LABEL_SQL } from '#lib/trade/shelf-labels.ts';
 import { omit } from '#lib/values.ts';
 import { assertCanMutateOffline } from '../auth/session/offline-read-only.ts';
 import { toWire } from '../outbox/edit-payload.ts';
@@ -77,9 +78,27 @@ export const getCategories = (storeId: string): Promise<ShelfLabel[]> =>
     ),
   );
 
+const OFFERED_SQL = `
+  SELECT * FROM ${TABLE} pc WHERE ${LIVE_LABEL_SQL} AND (store_id = ?1 OR id = ?2
+    OR id IN (SELECT shelf_label_id FROM store_products WHERE store_id = ?1 AND is_active = 1)
+    OR id IN (SELECT p.shelf_label_id FROM store_products sp JOIN products p ON p.id = sp.product_id
+              WHERE sp.store_id = ?1 AND sp.is_active = 1 AND p.deleted_at IS NULL))
+  ORDER BY id IS NOT ?2, store_id <> ?1, sort_order, name`;
+
+/**
+ * Where a product can stand at the outlet: under its own labels, and those with which other outlets have sent it goods.
+ * The register shows two of one name as one shelf, so only the first is offered, `current` before all.
+ */
+export async function getOfferedCategories(storeId: string, current: string | null = null): Promise<ShelfLabel[]> {
+  const labels = await withLocalDb((db) => db.all<ShelfLabel>(OFFERED_SQL, [storeId, current]));
+  const first = new Map(labels.toReversed().map((label) => [label.name, label]));
+  return [...first.values()].sort((a, b) => a.name.localeCompare(b.name));
+}
+
 export const categoryService = {
   create: createCategory,
   update: updateCategory,
   delete: deleteCategory,
   getAll: getCategories,
+  getOffered: getOfferedCategories,
 };

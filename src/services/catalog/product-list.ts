@@ -2,7 +2,7 @@ import { withLocalDb } from '#db/connection.ts';
 import { listOf, SQL_LIST } from '#db/json-sql.ts';
 import type { Row } from '#db/schema/index.ts';
 import type { LocalDb } from '#db/types.ts';
-import { shelfLabelSql } from '#lib/trade/shelf-labels.ts';
+import { shelfJoinSql, shelfLabelSql } from '#lib/trade/shelf-labels.ts';
 import { BASE_UNIT_SQL } from '#lib/trade/unit-counts.ts';
 import { CANONICAL_FLOOR_STOCK_EXPR, floorStockJoinsSql } from '../inventory/floor-stock.ts';
 import { isCatalogListingMode, LEGACY_SELLABLE_SQL, SELLABLE_LISTING_SQL } from './listing-mode.ts';
@@ -108,7 +108,7 @@ export function listSellableColumns<Column extends keyof SellableColumns>(
     const source = (await isCatalogListingMode(db, storeId)) ? LISTED : OWNED;
     const atOutlet: Record<string, string> = {
       store_id: source.storeId,
-      shelf_label_id: source.shelfLabel,
+      shelf_label_id: 'pc.id',
       shelf_label_name: 'pc.name',
       price_cents: localBaseUnitPriceSql({ storeIdExpr: source.storeId }),
       stock_quantity: CANONICAL_FLOOR_STOCK_EXPR,
@@ -120,7 +120,7 @@ export function listSellableColumns<Column extends keyof SellableColumns>(
       db.all<Product>(
         `SELECT ${selected.map((column) => `${atOutlet[column] ?? `p.${column}`} AS ${column}`).join(', ')}
          FROM ${source.from}
-         LEFT JOIN product_categories pc ON pc.id = ${source.shelfLabel}
+         ${shelfJoinSql(source.shelfLabel)}
          ${floorStockJoinsSql('?1')}
          WHERE ${source.where} ${condition}
          ORDER BY p.name, p.id`,

@@ -2,7 +2,7 @@
 import type { SqlParams } from '#db/types.ts';
 import { businessDateInTimezone } from '#lib/calendar/business-dates.ts';
 import { roundQuantity } from '#lib/quantity.ts';
-import { chosenLabelSql, shelfLabelSql } from '#lib/trade/shelf-labels.ts';
+import { chosenLabelSql, shelfJoinSql, shelfLabelSql } from '#lib/trade/shelf-labels.ts';
 import { soldCentsSql, soldQuantitySql, soldTotalSql } from '#lib/trade/short-supply.ts';
 import { UNIT_SQL, unitsText } from '#lib/trade/unit-counts.ts';
 import { sumBy } from '#lib/values.ts';
@@ -108,7 +108,7 @@ interface SoldProduct extends Sold {
 
 /** Joins the product, and the category that it stands under at the outlet. */
 const withLabel = (productId: string, storeId: string) => `LEFT JOIN products p ON p.id = ${productId}
-  LEFT JOIN product_categories pc ON pc.id = ${shelfLabelSql(chosenLabelSql(storeId))}`;
+  ${shelfJoinSql(shelfLabelSql(chosenLabelSql(storeId)))}`;
 
 const PRODUCTS: SqlOf = (source) => `
   SELECT sold.*, COALESCE(p.name, sold.product_name, 'Product') AS name, p.sku, pc.name AS label FROM (

@@ -92,7 +92,7 @@ export function AboutStep(props: AboutStepProps) {
   const [dialog, setDialog] = useState<'scanner' | 'category' | null>(null);
   const shelfLabels = useLocalQuery(
     ['product_categories'],
-    async () => (storeId ? categoryService.getAll(storeId) : []),
+    async () => (storeId ? categoryService.getOffered(storeId) : []),
     [storeId],
   );
   const close = () => setDialog(null);

@@ -40,9 +40,8 @@ export function ProductTaxonomyFields(props: ProductTaxonomyFieldsProps) {
         label="Shelf label"
         labelAt="hidden"
         hint="For you and your staff only. Customers do not see this online."
-        placeholder="Not set"
         options={[{ id: NONE, label: 'None' }, ...options]}
-        value={value.shelfLabelId}
+        value={value.shelfLabelId ?? NONE}
         disabled={disabled}
         onChange={(id) => onChange({ ...value, shelfLabelId: id === NONE ? null : id })}
       />

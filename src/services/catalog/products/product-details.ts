@@ -7,7 +7,7 @@ import type { LocalDb } from '#db/types.ts';
 import { attempt } from '#lib/attempt.ts';
 import { knownCurrency } from '#lib/money.ts';
 import { listPriceOf, resolvePosUnitPriceCents, type SoldUnit } from '#lib/trade/product-prices.ts';
-import { chosenLabelSql, shelfLabelSql } from '#lib/trade/shelf-labels.ts';
+import { chosenLabelSql, shelfJoinSql, shelfLabelSql } from '#lib/trade/shelf-labels.ts';
 import { resolveMerchantId } from '#services/auth/selected-store.ts';
 import { CANONICAL_FLOOR_STOCK_EXPR, floorStockJoinsSql } from '#services/inventory/floor-stock.ts';
 import { SQL_KEPT_HERE } from '#services/outbox/kept-here.ts';
@@ -161,17 +161,13 @@ export const loadProductDetails = (productId: string, atStoreId: string | null) 
     );
     // A product made at another outlet shows this outlet's stock, as its row in the list does.
     const storeId = (listing && openStoreId) || homeId;
-    const label = shelfLabelSql(chosenLabelSql('?2'));
     const { label_here, ...row } = (await db.first<DetailedProduct & { label_here: string | null }>(
-      `SELECT p.*, ${label} AS label_here, pc.name AS shelf_label_name, ${CANONICAL_FLOOR_STOCK_EXPR} AS current_stock
-       FROM products p LEFT JOIN product_categories pc ON pc.id = ${label} ${floorStockJoinsSql('?2')}
+      `SELECT p.*, pc.id AS label_here, pc.name AS shelf_label_name, ${CANONICAL_FLOOR_STOCK_EXPR} AS current_stock
+       FROM products p ${shelfJoinSql(shelfLabelSql(chosenLabelSql('?2')))} ${floorStockJoinsSql('?2')}
        WHERE p.id = ?1`,
       [productId, storeId],
     )) as DetailedProduct & { label_here: string | null };
     const product = { ...row, shelf_label_id: label_here };
-    const labels = await categoryService.getAll(openStoreId ?? homeId);
-    const isOwn = !label_here || labels.some(({ id }) => id === label_here);
-    const current = isOwn ? null : await getRow('product_categories', label_here, db);
     const byListing = await isCatalogListingMode(db, openStoreId ?? homeId);
     // What another business lists may not have come to this device yet.
     const isListed = listing ? listing.is_active === 1 : openStoreId === null;
@@ -189,8 +185,7 @@ export const loadProductDetails = (productId: string, atStoreId: string | null) 
       timeZone: (await getRow('store_settings', homeId, db))?.timezone ?? null,
       units,
       photos: await getProductImages(productId, db),
-      /** Those of this outlet, and the one that the product came with. */
-      shelfLabels: current && !current.deleted_at ? [...labels, current] : labels,
+      shelfLabels: await categoryService.getOffered(openStoreId ?? homeId, label_here),
       hasStockHistory: await readHasStockHistory(db, productId, storeId),
       syncState: await readSyncState(db, productId),
     };

@@ -1,10 +1,10 @@
 import { expect, test } from 'vitest';
 import { withDbTransaction } from '#db/transaction.ts';
-import { fetchOutletCatalogListings } from '#services/cloud/business/listings.ts';
+import { fetchOutletCatalogListings, getBusinessShelfLabels } from '#services/cloud/business/listings.ts';
 import { downloadAndBootstrapStore } from '#services/sync/download/download-store.ts';
 import { DEMO_BUSINESS, DEMO_OUTLETS, demoProductId } from '#tests/cloud.ts';
 import { useSyncedDevice } from '#tests/synced-device.ts';
-import { createCategory } from '../category-service.ts';
+import { createCategory, deleteCategory, getOfferedCategories } from '../category-service.ts';
 import { listLocalSellableProducts } from '../product-list.ts';
 import { loadProductDetails } from './product-details.ts';
 import { placeOnShelf } from './shelf-place.ts';
@@ -43,4 +43,37 @@ test('a product stands under one label here and another there, on devices that h
   await withDbTransaction((db) => placeOnShelf(db, { storeId: tafo.id, productId: rice, shelfLabelId: null }));
   await sync();
   expect(await shelvesAt(tafo.id)).toEqual([null, null, undefined]);
+});
+
+test('every shelf of the register can be chosen, also for what was taken off it, until its label is deleted', async () => {
+  const shelves = async (storeId: string) => {
+    const sold = await listLocalSellableProducts(storeId);
+    return [...new Set(sold.flatMap((product) => product.shelf_label_name ?? []))].sort();
+  };
+  const offered = async (storeId: string) => (await getOfferedCategories(storeId)).map(({ name }) => name);
+  const all = await shelves(tafo.id);
+  expect(all.length).toBeGreaterThan(1);
+  expect(await offered(tafo.id)).toEqual(all);
+
+  const details = await loadProductDetails(rice, tafo.id);
+  const label = details?.product.shelf_label_id ?? '';
+  const under = (await listLocalSellableProducts(tafo.id)).filter((product) => product.shelf_label_id === label);
+  await withDbTransaction(async (db) => {
+    for (const { id } of under) await placeOnShelf(db, { storeId: tafo.id, productId: id, shelfLabelId: null });
+  });
+  const name = details?.product.shelf_label_name;
+  expect(await shelves(tafo.id)).not.toContain(name);
+  expect(await offered(tafo.id)).toContain(name);
+  const { shelf_labels } = await getBusinessShelfLabels(DEMO_BUSINESS.id);
+  expect(shelf_labels.find(({ id }) => id === label)?.outlet_ids).toContain(tafo.id);
+
+  await newDevice('abena', 'adum');
+  await deleteCategory(label);
+  await sync();
+  const left = await shelves(adum.id);
+  expect(left).not.toContain(name);
+  expect(await offered(adum.id)).toEqual(left);
+  expect(await shelvesAt(adum.id)).toEqual([null, null, undefined]);
+  await newDevice('abena', 'adum');
+  expect([await shelves(adum.id), await offered(adum.id)]).toEqual([left, left]);
 });

@@ -3,7 +3,7 @@
 import { withLocalDb } from '#db/connection.ts';
 import type { Row } from '#db/schema/index.ts';
 import type { LocalDb } from '#db/types.ts';
-import { chosenLabelSql, shelfLabelSql } from '#lib/trade/shelf-labels.ts';
+import { chosenLabelSql, shelfJoinSql, shelfLabelSql } from '#lib/trade/shelf-labels.ts';
 import { LOW_STOCK_THRESHOLD_SQL, type StockStatus } from '#lib/trade/stock-status.ts';
 import { FLOOR_QTY_PLAN, FLOOR_STOCK_EXPR, type InventoryQtyPlan, planJoinsAt } from '#services/inventory/qty-plan.ts';
 import { SQL_OPEN } from '#services/outbox/rules.ts';
@@ -75,7 +75,7 @@ interface Clause {
 /** The outlet's list price. Its id is bound first. */
 const PRICE = localBaseUnitPriceSql({ storeIdExpr: '?' });
 /** Binds the outlet id. It comes after the stock's joins, so that no label is looked up for what a filter leaves out. */
-const SHELF_JOIN = `LEFT JOIN product_categories pc ON pc.id = ${shelfLabelSql(chosenLabelSql('?'))}`;
+const SHELF_JOIN = shelfJoinSql(shelfLabelSql(chosenLabelSql('?')));
 const ACTIVITY = { active: 'p.is_active = 1', inactive: 'p.is_active != 1', all: '1 = 1' };
 
 /** Stock below 0 is neither low nor out; only "low_or_out" finds it. */

@@ -52,6 +52,8 @@ const ShelfLabel = v.looseObject({
   name: v.string(),
   store_id: textOrNull,
   product_count: v.nullish(numeric),
+  /** Where goods have come under it, whichever outlet made it. */
+  outlet_ids: v.optional(listOf(v.string())),
 });
 
 const productPath = (merchantId: string, productId: string) => apiPath`/merchants/${merchantId}/products/${productId}`;

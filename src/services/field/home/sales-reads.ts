@@ -13,7 +13,7 @@ import {
   LIVE_SALE_PRED,
   SOLD_CENTS,
 } from '#lib/trade/field/work-sql.ts';
-import { chosenLabelSql, shelfLabelSql } from '#lib/trade/shelf-labels.ts';
+import { chosenLabelSql, shelfJoinSql, shelfLabelSql } from '#lib/trade/shelf-labels.ts';
 import { soldCentsSql, soldQuantitySql } from '#lib/trade/short-supply.ts';
 import { firstNumber, firstText, sumBy } from '#lib/values.ts';
 import { optionalRows } from '../plan/plan-reads.ts';
@@ -122,11 +122,10 @@ export function bucketMixSlices(rows: readonly MixRow[]): SalesMix {
 }
 
 export async function readSalesMix(db: LocalDb, scope: Scope, sinceIso: string): Promise<SalesMix> {
-  const label = shelfLabelSql(chosenLabelSql('?1'));
-  const sql = `SELECT ${label} AS categoryId, TRIM(c.name) AS categoryName, TOTAL(${soldCentsSql('s')}) AS amountCents
+  const sql = `SELECT pc.id AS categoryId, TRIM(pc.name) AS categoryName, TOTAL(${soldCentsSql('s')}) AS amountCents
     FROM sales s JOIN sale_items line ON line.sale_id = s.id AND line.deleted_at IS NULL
       LEFT JOIN products p ON p.id = line.product_id AND p.deleted_at IS NULL
-      LEFT JOIN product_categories c ON c.id = ${label} AND c.deleted_at IS NULL
+      ${shelfJoinSql(shelfLabelSql(chosenLabelSql('?1')))}
     WHERE ${REP_SALE} AND s.placed_at >= ?3 GROUP BY 1, 2`;
   return bucketMixSlices(await db.all<MixRow>(sql, [...scope, sinceIso]));
 }

@@ -12,7 +12,7 @@ import { wholeCents } from '#lib/money.ts';
 import { roundQuantity } from '#lib/quantity.ts';
 import { wallClock } from '#lib/time-zone.ts';
 import { NEVER_COUNTED } from '#lib/trade/called-off.ts';
-import { chosenLabelSql, shelfLabelSql } from '#lib/trade/shelf-labels.ts';
+import { chosenLabelSql, shelfJoinSql, shelfLabelSql } from '#lib/trade/shelf-labels.ts';
 import { soldCentsSql, soldQuantitySql, soldTotalSql } from '#lib/trade/short-supply.ts';
 import { UNIT_SQL, unitsText } from '#lib/trade/unit-counts.ts';
 import { isWalkInCustomer } from '#lib/trade/walk-in.ts';
@@ -156,8 +156,7 @@ const categorySql = (time: string, saleAndLines: string, counts: string, quantit
     SELECT ${time} AS placedAt, COALESCE(NULLIF(pc.name, ''), '${UNCATEGORIZED}') AS category,
       total(${quantity}) AS qty, total(${cents}) AS cents, group_concat(json_array(${UNIT_SQL}, ${quantity})) AS units
     FROM ${saleAndLines} AND line.deleted_at IS NULL
-    LEFT JOIN products p ON p.id = line.product_id LEFT JOIN product_categories pc
-      ON pc.id = ${shelfLabelSql(chosenLabelSql('t.store_id'))}
+    LEFT JOIN products p ON p.id = line.product_id ${shelfJoinSql(shelfLabelSql(chosenLabelSql('t.store_id')))}
     WHERE ${counts} GROUP BY t.id, category HAVING qty > 0)
   GROUP BY category, ${daySql('placedAt')}`;
 

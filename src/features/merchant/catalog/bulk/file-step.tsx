@@ -4,7 +4,7 @@ import { errorMessage } from '#lib/values.ts';
 import { downloadTextFileInBrowser } from '#platform/download.ts';
 import { type BulkCsvSniff, getBulkImportTemplate, sniffBulkProductsCsv } from '#services/catalog/bulk/parse.ts';
 import { getBulkImportPickerTypes, MAX_BULK_FILE_BYTES, readBulkFileText } from '#services/catalog/bulk/read-file.ts';
-import { getCategories } from '#services/catalog/category-service.ts';
+import { getOfferedCategories } from '#services/catalog/category-service.ts';
 import { Button, FileField, Row, SelectField, useAction } from '#ui/index.ts';
 
 export interface PickedList {
@@ -33,7 +33,7 @@ interface FileStepProps {
 
 export function FileStep({ storeId, fileName, shelfLabelId, onShelfLabel, onList, onTypeIn }: FileStepProps) {
   const [error, setError] = useState<string>();
-  const labels = useLocalQuery(['product_categories'], async () => (storeId ? getCategories(storeId) : []), [
+  const labels = useLocalQuery(['product_categories'], async () => (storeId ? getOfferedCategories(storeId) : []), [
     storeId,
   ]).data;
 

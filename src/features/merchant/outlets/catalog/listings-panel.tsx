@@ -33,7 +33,7 @@ interface RowProps {
   outlet: OutletKey;
   product: { id: string; name: string; is_listed: boolean; shelf_label_id: string | null };
   price: string | null;
-  labels: { id: string; name: string; store_id: string | null }[] | undefined;
+  labels: { id: string; name: string; store_id: string | null; outlet_ids?: string[] }[] | undefined;
 }
 
 function ListingRow({ outlet: { merchantId, storeId }, product, price, labels }: RowProps) {
@@ -41,8 +41,11 @@ function ListingRow({ outlet: { merchantId, storeId }, product, price, labels }:
     await write().catch((error) => showErrorToast(errorMessage(error, 'Could not change this product.')));
     await refreshQueries(outletListingsQuery, shelfLabelsQuery);
   });
-  // A shared product may sit in a neighbour's category.
-  const offered = (labels ?? []).filter(({ id, store_id }) => store_id === storeId || id === product.shelf_label_id);
+  // Its register shows a neighbour's category too, where shared products came with one.
+  const offered = (labels ?? []).filter(
+    ({ id, store_id, outlet_ids }) =>
+      store_id === storeId || id === product.shelf_label_id || outlet_ids?.includes(storeId),
+  );
   return (
     <Row wrap gap="md">
       <Switch
