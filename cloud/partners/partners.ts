@@ -35,6 +35,7 @@ export function partnerRecord(cloud: Cloud, store: Store, partner: Partner) {
     member_count: cloud.db.where('partner_members', { partner_id: partner.id, deleted_at: null }).length,
     sub_partner_count: cloud.db.where('partners', { parent_partner_id: partner.id, deleted_at: null }).length,
     parent_name: parent?.name ?? null,
+    parent_is_active: parent ? Boolean(parent.is_active) : null,
     uses_parent_book: Boolean(parent && !partner.price_book_id),
     effective_price_book_id: partner.price_book_id ?? (parent?.is_active ? parent.price_book_id : null),
   };

@@ -61,6 +61,10 @@ test.each([
     { parent_partner_id: 'p', parent_name: 'KNUST', uses_parent_book: true, effective_price_book_id: 'b' },
     "0 members · Uses KNUST's book (Staff)",
   ],
+  [
+    { parent_partner_id: 'p', parent_name: 'KNUST', uses_parent_book: true, parent_is_active: false },
+    '0 members · No price book: KNUST is archived',
+  ],
 ])('%o reads "%s"', (fields, line) => {
   expect(partnerSubtitle(partner(fields), new Map([['b', 'Staff']]))).toBe(line);
 });

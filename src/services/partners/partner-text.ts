@@ -77,9 +77,14 @@ export type BookNames = ReadonlyMap<string, string>;
 export const bookNamesOf = (books: readonly { id: string; name: string }[] = []): BookNames =>
   new Map(books.map(({ id, name }) => [id, name]));
 
+/** The members of a partner that lives by an archived one's book pay public prices. */
+const hasLostBook = ({ uses_parent_book, parent_is_active }: Partner): boolean =>
+  uses_parent_book && parent_is_active === false;
+
 export function partnerBookSummary(partner: Partner, bookNames: BookNames): string {
   const nameOf = (id: string) => bookNames.get(id) ?? 'Price book';
   if (partner.parent_partner_id && partner.uses_parent_book) {
+    if (hasLostBook(partner)) return `No price book: ${firstText(partner.parent_name) ?? 'the parent'} is archived`;
     const book = partner.effective_price_book_id ? ` (${nameOf(partner.effective_price_book_id)})` : '';
     return `Uses ${firstText(partner.parent_name) ?? 'parent'}'s book${book}`;
   }
@@ -94,7 +99,10 @@ export const partnerSubtitle = (partner: Partner, bookNames: BookNames): string 
     partnerBookSummary(partner, bookNames),
   );
 
-export function partnerStatus({ is_active, active_at_outlet }: Partner) {
+export function partnerStatus(partner: Partner) {
+  const { is_active, active_at_outlet } = partner;
+  if (is_active && active_at_outlet && hasLostBook(partner))
+    return { label: 'Parent archived', tone: 'warning' } as const;
   if (is_active && active_at_outlet) return { label: 'Active', tone: 'neutral' } as const;
   return { label: is_active ? 'Off here' : 'Archived', tone: 'warning' } as const;
 }

@@ -19,6 +19,7 @@ const Partner = v.looseObject({
   sub_partner_count: orZero,
   parent_partner_id: textOrNull,
   parent_name: textOrNull,
+  parent_is_active: v.nullish(flag),
   uses_parent_book: flag,
   price_book_id: textOrNull,
   effective_price_book_id: textOrNull,

@@ -79,7 +79,7 @@ export function useCustomerActions(profile: CustomerProfile, host: Host) {
     host.onChanged();
   });
   const makeBusiness = useToastedAction('Failed to update customer', async () => {
-    const question = `${name} keeps their account, and can then be given a credit limit and payment terms.`;
+    const question = `${name} keeps their account, and can then be given a credit limit and payment terms. They cannot be made a person again.`;
     if (!(await confirm('Make this customer a business?', question, { confirmText: 'Make business' }))) return;
     await updateCustomer(id, { party_type: 'business' });
     showSuccessToast('Customer updated');

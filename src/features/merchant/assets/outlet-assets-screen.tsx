@@ -9,6 +9,7 @@ import { requestSync } from '#services/outbox/triggers.ts';
 import { useAuthStore } from '#stores/auth-store.ts';
 import { Choices, confirm, LoadState, PageStats, Section, showInfo, showSuccessToast, useAction } from '#ui/index.ts';
 import { MerchantGradientButton, RecordBrowser, RecordIdentity, WithMerchant } from '../kit/index.ts';
+import { agreesToCatalog } from '../outlets/final-saves.ts';
 import { Hint } from '../outlets/pieces.tsx';
 
 const EMPTY_SHELF = [
@@ -31,13 +32,17 @@ function OutletCatalogs({ merchantId }: { merchantId: string }) {
   const catalogId = pick && pick.storeId === storeId ? pick.catalogId : (assignment.data?.catalogId ?? '');
 
   const save = useAction(async (outletId: string) => {
-    const leavesNothingListed = assignment.data?.picksListings && catalogId !== (assignment.data.catalogId ?? '');
-    if (leavesNothingListed && !(await confirm(...EMPTY_SHELF))) return;
+    const hasChanged = Boolean(assignment.data) && catalogId !== (assignment.data?.catalogId ?? '');
+    const agrees = () =>
+      assignment.data?.picksListings
+        ? confirm(...EMPTY_SHELF)
+        : agreesToCatalog({ merchantId, storeId: outletId }, catalogId);
+    if (hasChanged && !(await agrees())) return;
     try {
       await putOutletAssets(merchantId, outletId, catalogId ? { catalog_id: catalogId } : {});
       requestSync();
       // Whoever has just answered one dialog needs no second.
-      if (leavesNothingListed) showSuccessToast('Outlet catalog updated');
+      if (hasChanged) showSuccessToast('Outlet catalog updated');
       else showInfo('Saved', 'Outlet catalog updated');
       await assignment.reload();
     } catch (error) {

@@ -25,6 +25,7 @@ import {
   useConfirmLeave,
 } from '#ui/index.ts';
 import { MerchantPage } from '../kit/index.ts';
+import { agreesToAudience } from './final-saves.ts';
 import { ChosenOutlet, ConnectionNotice } from './outlet-frame.tsx';
 import { IfLoaded, SettingsCard, type Sources } from './pieces.tsx';
 import { GeneralSection } from './sections/general.tsx';
@@ -137,6 +138,7 @@ function SetupEditor({
 
   const [needsNumber, setNeedsNumber] = useState(false);
   const save = useAction(async (section: SetupSection) => {
+    if (section === 'general' && !(await agreesToAudience(loaded.form, form))) return;
     try {
       await saveSetupSection(section, { storeId, form, payments, loaded, canUpdateSettings: canUpdate });
     } catch (error) {

@@ -1,6 +1,5 @@
 import { refreshQueries } from '#features/shared/use-cloud-query.ts';
 import { errorMessage } from '#lib/values.ts';
-import { catalogChangeMessage, isCatalogPreview } from '#services/merchant/outlet-config/catalog-preview.ts';
 import { type OutletKey, outletConfigQuery, outletListingsQuery } from '#services/merchant/outlet-config/queries.ts';
 import {
   FiscalPendingDisableError,
@@ -11,6 +10,7 @@ import { OutletEntryError } from '#services/merchant/outlet-config/writes.ts';
 import { userOutletsQuery } from '#services/merchant/queries.ts';
 import { isGhanaOutletForm } from '#services/sales/fiscal/outlet-form.ts';
 import { confirm, showSuccessToast, showWarningToast, useAction } from '#ui/index.ts';
+import { agreesToAudience, agreesToListings } from './final-saves.ts';
 import type { OutletDraft } from './use-outlet-draft.ts';
 
 interface SaveOptions {
@@ -37,12 +37,6 @@ export function useSaveOutlet(
     saveMarketplaceVisibility: rights.isOwner,
   };
 
-  async function agreesToCatalog(): Promise<boolean> {
-    if (!isCatalogPreview(form.catalogId, loaded.form.catalogId)) return true;
-    const message = await catalogChangeMessage(outlet.merchantId, outlet.storeId, form.catalogId);
-    return confirm('Change this outlet’s catalog?', message, { confirmText: 'Save and list them' });
-  }
-
   /** False when the user keeps E-VAT on after all. */
   async function send(): Promise<boolean> {
     try {
@@ -67,7 +61,8 @@ export function useSaveOutlet(
       return showWarningToast('You need settings:update to change Ghana EVAT.');
     }
     try {
-      if (!(await agreesToCatalog()) || !(await send())) return;
+      const agrees = (await agreesToAudience(loaded.form, form)) && (await agreesToListings(outlet, loaded.form, form));
+      if (!agrees || !(await send())) return;
     } catch (error) {
       if (error instanceof OutletEntryError && error.field) return onMissingNumber();
       showWarningToast(errorMessage(error, 'Save failed.'));

@@ -146,7 +146,7 @@ export async function selectStore(
     if (pending && !(await finishSignIn(pending, choice, watch))) return null;
     if (choice.id !== activeStoreId()) {
       if (variant === 'switch' && !(await mayLeaveCurrentStore())) return null;
-      if (!(await mayDropOpenSale())) return null;
+      if (!(await mayDropOpenSale(choice.id))) return null;
     }
     const isNew = !isSavedHere(await readLocalStatus(choice.id));
     if (isNew && !(await mayDownload(choice))) return null;
