@@ -65,7 +65,7 @@ function assertNamed(name: string | undefined): void {
 }
 
 /** Each party type keeps only the links that it can have. */
-function organisationOf(fields: Partial<Organisation>): Organisation {
+export function organisationOf(fields: Partial<Organisation>): Organisation {
   const party_type = fields.party_type || 'person';
   const linkOf = (type: PartyType, id?: Text) => (party_type === type && id) || null;
   const institution_id = linkOf('institution', fields.institution_id);

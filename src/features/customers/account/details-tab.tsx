@@ -9,6 +9,8 @@ import type { Coordinates } from '#platform/capabilities/location.ts';
 import { router } from '#platform/navigation.ts';
 import { openSecureAddress } from '#platform/open-address.ts';
 import { type CustomerProfile, readPartnerGroup } from '#services/customers/account/profile.ts';
+import { bookColumn } from '#services/customers/book-columns.ts';
+import { CUSTOMER_TEXTS } from '#services/customers/form/inputs.ts';
 import {
   customerGoogleMapsUrl,
   customerMapsAccessibilityLabel,
@@ -67,6 +69,9 @@ function MapLink({ pin }: { pin: Coordinates }) {
   );
 }
 
+/** Notes have a place of their own. */
+const CONTACT_TEXTS = CUSTOMER_TEXTS.filter((column) => column !== 'notes');
+
 interface DetailsTabProps {
   profile: CustomerProfile;
   currencyCode: string;
@@ -99,9 +104,7 @@ export function DetailsTab({ profile, currencyCode, onEdit }: DetailsTabProps) {
           <KeyValueList
             items={[
               { label: 'Phone', value: phoneText(customer.phone) || '—' },
-              { label: 'Email', value: customer.email },
-              { label: 'Town', value: customer.town ?? '—' },
-              { label: 'Address', value: customer.address },
+              ...CONTACT_TEXTS.map((column) => ({ label: bookColumn(column).header, value: customer[column] })),
               { label: 'Location', value: pin ? <MapLink pin={pin} /> : 'Not pinned' },
             ]}
           />

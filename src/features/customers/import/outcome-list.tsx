@@ -48,7 +48,7 @@ function OutcomeRow({ outcome, result }: { outcome: ImportOutcome; result?: Impo
       <Text variant="sm" tone="muted" lines={1}>
         {dotted(record?.phone, record?.email, record?.town)}
       </Text>
-      {[...new Set(importIssuesOf(outcome, result))].map((issue) => (
+      {importIssuesOf(outcome, result).map((issue) => (
         <Text key={issue} as="p" variant="sm" style={{ overflowWrap: 'anywhere' }}>
           {issue}
         </Text>

@@ -1,7 +1,10 @@
 import { expect, test } from 'vitest';
-import type { InventoryGridRow } from '#services/catalog/stock/inventory-grid.ts';
+import { parseBulkProductsCsv } from '#services/catalog/offered.ts';
 import { buildInventoryCsv } from './columns.ts';
 import { parseStoredColumnKeys } from './use-column-prefs.ts';
+
+type FileRow = Parameters<typeof buildInventoryCsv>[0][number];
+const fileOf = (row: object) => buildInventoryCsv([row as FileRow], true);
 
 test('a name shifts no column and runs as no formula, and stock below 0 stays a number', () => {
   const row = {
@@ -12,11 +15,24 @@ test('a name shifts no column and runs as no formula, and stock below 0 stays a 
     priceCents: 1999,
     stockValueCents: -50,
     shelfLabelName: null,
+    costCents: null,
   };
-  expect(buildInventoryCsv([row as InventoryGridRow], true).split('\n')).toEqual([
-    'Product,SKU,Status,Quantity,Unit Price,Stock Value,Shelf',
-    `"'=Oil, 5"" tin",,Out of stock,-2.5,19.99,-0.50,`,
+  expect(fileOf(row).split('\n')).toEqual([
+    'Product,SKU,Status,Quantity,Unit Price,Stock Value,Shelf,Barcode,Cost,Threshold,Unit',
+    `"'=Oil, 5"" tin",,Out of stock,-2.5,19.99,-0.50,,,,,`,
   ]);
+});
+
+test('the list of one outlet can be imported at another', () => {
+  const stock = { displayedQtyBase: 12, stockStatus: 'in_stock', stockValueCents: 18_000, lowStockThreshold: 4 };
+  const product = { name: 'Rice, 5 kg', sku: 'RICE-5', barcode: '0012345678905', unitName: 'Bag' };
+  const { rows, errors } = parseBulkProductsCsv(
+    fileOf({ ...stock, ...product, priceCents: 9500, costCents: 1500, shelfLabelName: 'Rice and grains' }),
+  );
+  const { unitName: uom, ...codes } = product;
+  const amounts = { price: '95.00', cost: '15.00', stockQty: '12', lowStockThreshold: '4' };
+  expect(errors).toEqual([]);
+  expect(rows).toMatchObject([{ ...codes, ...amounts, uom, shelfLabelName: 'Rice and grains' }]);
 });
 
 test.each([

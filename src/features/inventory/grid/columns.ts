@@ -49,7 +49,19 @@ export const sanitizeColumnKeys = (list: readonly unknown[]): InventoryColumnKey
 
 const major = (cents: number) => plainAmount(Math.round(cents));
 
-function csvValues(row: InventoryFileRow): Record<(typeof SHOWN_AT_FIRST)[number]['key'], string | number | null> {
+type FileRow = InventoryFileRow & { unitName: string | null };
+
+/** After what the tab shows at first: with these, another outlet can import the list without a loss. */
+const FILE_ONLY = [
+  { key: 'barcode', csvHeader: 'Barcode' },
+  { key: 'cost', csvHeader: 'Cost' },
+  { key: 'threshold', csvHeader: 'Threshold' },
+  { key: 'unit', csvHeader: 'Unit' },
+] as const;
+
+const FILE_COLUMNS = [...SHOWN_AT_FIRST, ...FILE_ONLY];
+
+function csvValues(row: FileRow): Record<(typeof FILE_COLUMNS)[number]['key'], string | number | null> {
   return {
     name: row.name,
     sku: row.sku,
@@ -58,12 +70,16 @@ function csvValues(row: InventoryFileRow): Record<(typeof SHOWN_AT_FIRST)[number
     price: major(row.priceCents),
     stockValue: major(row.stockValueCents),
     shelf: row.shelfLabelName,
+    barcode: row.barcode,
+    cost: row.costCents === null ? null : major(row.costCents),
+    threshold: row.lowStockThreshold,
+    unit: row.unitName,
   };
 }
 
 /** The same columns, whichever are on screen. */
-export function buildInventoryCsv(rows: readonly InventoryFileRow[], seesCost: boolean): string {
-  const columns = SHOWN_AT_FIRST.filter(({ key }) => seesCost || !TELLS_COST.includes(key));
+export function buildInventoryCsv(rows: readonly FileRow[], seesCost: boolean): string {
+  const columns = FILE_COLUMNS.filter(({ key }) => seesCost || !TELLS_COST.includes(key));
   return [
     columns.map(({ csvHeader }) => csvHeader),
     ...rows.map(csvValues).map((values) => columns.map(({ key }) => values[key])),

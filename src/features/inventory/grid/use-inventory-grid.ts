@@ -16,6 +16,7 @@ import {
   queryInventoryGridPage,
   queryInventoryGridRowById,
   queryInventoryGridStats,
+  withUnitNames,
 } from '#services/catalog/stock/inventory-grid.ts';
 import type { InventoryStockFilter } from '#services/catalog/stock/inventory-list.ts';
 import { locationScopeLabel } from '#services/inventory/location-options.ts';
@@ -91,7 +92,8 @@ export function useInventoryGrid() {
     if (!plan) return;
     try {
       const place = locationScopeLabel(location.scope, location.locationOptions).toLowerCase().replace(/\W+/g, '-');
-      const csv = buildInventoryCsv(productId ? rows : await queryInventoryGridCsvRows(plan, query), seesCost);
+      const listed = productId ? rows : await queryInventoryGridCsvRows(plan, query);
+      const csv = buildInventoryCsv(await withUnitNames(listed), seesCost);
       downloadTextFileInBrowser(`inventory-${place}-${localDateString()}.csv`, csv);
     } catch (error) {
       showInfo('Export failed', errorMessage(error));

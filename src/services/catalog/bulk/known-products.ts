@@ -1,5 +1,6 @@
 // Which rows of an import are of products that the catalog has already, and what their new price would be.
 import { withLocalDb } from '#db/connection.ts';
+import { listOf, SQL_LIST } from '#db/json-sql.ts';
 import { attempt } from '#lib/attempt.ts';
 import { seededUuid } from '#lib/seeded-ids.ts';
 import { readMoney } from '#lib/typed-number.ts';
@@ -80,6 +81,15 @@ export function findKnownRows(
     if (group.length > 1) for (const row of group) row.priceCents = null;
   }
   return known;
+}
+
+/** The rows whose product this import has made, before it was interrupted. They are published again as they are. */
+export async function readRowsImportedBefore(rows: readonly BulkRow[], catalogId: string): Promise<Set<BulkRow>> {
+  const idOf = new Map(rows.map((row) => [row, seededUuid(bulkRowSeed(row, catalogId))]));
+  const sql = `SELECT id FROM products WHERE id IN ${SQL_LIST} AND deleted_at IS NULL`;
+  const made = await withLocalDb((db) => db.all<{ id: string }>(sql, [listOf([...idOf.values()])]));
+  const ids = new Set(made.map(({ id }) => id));
+  return new Set(rows.filter((row) => ids.has(idOf.get(row) ?? '')));
 }
 
 /** What to do with the rows that are held back because the catalog has their products. */

@@ -57,6 +57,12 @@ export const BULK_IMPORT_FIELDS = [
     required: false,
     aliases: 'unit uom unitofmeasure baseunit measure unittype unitname stockunit sellingunit',
   },
+  {
+    field: 'shelf',
+    label: 'Shelf label',
+    required: false,
+    aliases: 'shelflabel shelf category productcategory department section',
+  },
 ] as const;
 
 export type BulkField = (typeof BULK_IMPORT_FIELDS)[number]['field'];

@@ -92,6 +92,7 @@ export function parseBulkProductsWithMapping(text: string, chosen?: BulkMapping)
       origin: `${identity}:${timesSeen.get(identity)}`,
       cost: amountText(cost) ?? cost,
       stockQty: quantityInCell(cell('qty'), uom) || '0',
+      shelfLabelName: cleanCell(cell('shelf')),
     });
   }
   return { rows, errors: [...errors, ...repeatedSkus(rows)] };
@@ -100,7 +101,7 @@ export function parseBulkProductsWithMapping(text: string, chosen?: BulkMapping)
 export function serializeBulkProductsCsv(rows: readonly BulkRow[]): string {
   const lines = rows.map((row) => [
     ...[row.name, row.price, row.cost, row.sku, row.barcode],
-    ...[row.stockQty, row.lowStockThreshold, row.uom],
+    ...[row.stockQty, row.lowStockThreshold, row.uom, row.shelfLabelName],
   ]);
   return [BULK_CSV_HEADERS, ...lines].map((cells) => `${cells.map(csvCell).join(',')}\n`).join('');
 }
@@ -115,6 +116,7 @@ export const getBulkImportTemplate = (): string =>
       sku: 'RICE-5',
       stockQty: '20',
       uom: 'bag',
+      shelfLabelName: 'Rice and grains',
     },
     { ...createEmptyBulkRow(), name: 'Bar soap', price: '6.50', cost: '5.00', sku: 'SOAP-1', stockQty: '48' },
   ]);

@@ -4,7 +4,13 @@ import { useSyncedDevice } from '#tests/synced-device.ts';
 import { parseBulkProductsCsv } from '../offered.ts';
 import { productService } from '../product-service.ts';
 import { deleteProductPermanently } from '../products/delete-product.ts';
-import { findKnownRows, planImport, readKnownProducts, repriceKnownRows } from './known-products.ts';
+import {
+  findKnownRows,
+  planImport,
+  readKnownProducts,
+  readRowsImportedBefore,
+  repriceKnownRows,
+} from './known-products.ts';
 import { publishBulkProducts } from './publish.ts';
 import { readOutletStockByCode } from './review.ts';
 
@@ -69,6 +75,8 @@ test('a row of a product that is there already is told apart from one that was i
   const { rows } = parseBulkProductsCsv(`${FILE}\nComb,2\nComb,2\nComb,3\ngari 1 kg,12\nKenkey,5`);
   const known = findKnownRows(rows, products, DEMO_BUSINESS.catalogId);
   expect(rows.map(({ id }) => known.has(id))).toEqual([false, false, false, true, true, false]);
+  const before = await readRowsImportedBefore(rows, DEMO_BUSINESS.catalogId);
+  expect(rows.map((row) => before.has(row))).toEqual([true, true, true, false, false, false]);
 });
 
 test('a price list that comes again with other prices changes them, and makes no second product', async () => {
@@ -99,6 +107,14 @@ test.each([true, false])('what is weighed or poured sells in parts (online: %s)'
      WHERE s.is_fractional AND p.name IN ('Salt', 'Palm oil', 'Comb') ORDER BY p.name`,
   );
   expect(names).toEqual(['Palm oil', 'Salt']);
+});
+
+test('a shelf that the file names is made once, and holds its products', async () => {
+  await publish('name,price,shelf\nComb,2,Hair care\nHair oil,9,hair care');
+  await sync();
+  const labels = await cloud.rows('product_categories', { store_id: storeId, name: 'Hair care' });
+  expect(labels).toHaveLength(1);
+  expect(await cloud.rows('products', { shelf_label_id: labels[0]?.id })).toHaveLength(2);
 });
 
 test('a picture that cannot be attached is a note: the product and its stock are there', async () => {

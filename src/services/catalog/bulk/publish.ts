@@ -13,6 +13,7 @@ import { API_ERROR_REASON, ApiError } from '#services/cloud/api-error.ts';
 import { recordInventoryAdjustment } from '#services/inventory/movements.ts';
 import { isBalancesCanonical } from '#services/inventory/stock-authority.ts';
 import { requestSync } from '#services/outbox/triggers.ts';
+import { createCategory, getOfferedCategories } from '../category-service.ts';
 import { attachMediaToProduct } from '../media-library.ts';
 import { readOutletCatalog } from '../outlet-catalog.ts';
 import { productService } from '../product-service.ts';
@@ -25,7 +26,7 @@ import {
   unitNamed,
 } from '../units/unit-catalog.ts';
 import { type BulkRow, bulkRowSeed, isBulkRowValid, normalizeBulkUom, selectBulkRowsToPublish } from './bulk-row.ts';
-import { bulkStockOf, missingBulkCatalogMessage, parseBulkStockQty, resolveBulkCostCents } from './review.ts';
+import { bulkStockOf, codeKey, missingBulkCatalogMessage, parseBulkStockQty, resolveBulkCostCents } from './review.ts';
 
 const TAG = '[bulk-products]';
 /** A cashier on the same device does not notice so many. */
@@ -70,6 +71,7 @@ interface Run extends PublishInput {
   catalogId: string;
   listAtStore: boolean;
   unitIdOf(name: string): Promise<string>;
+  labelIdOf(name: string): Promise<string | null>;
   /** After one time-out the other rows do not each wait for theirs. */
   isLineDead?: boolean;
 }
@@ -107,6 +109,22 @@ function unitResolver(): Run['unitIdOf'] {
   };
 }
 
+/** A shelf that the file names and the outlet lacks is made there, once. */
+function labelResolver(storeId: string | null | undefined): Run['labelIdOf'] {
+  const ids = new Map<string, Promise<string>>();
+  async function find(name: string, storeId: string): Promise<string> {
+    const known = (await getOfferedCategories(storeId)).find((label) => codeKey(label.name) === codeKey(name));
+    return (known ?? (await createCategory({ storeId, name }))).id;
+  }
+  return async (typed) => {
+    const name = typed.trim();
+    if (!name || !storeId) return null;
+    const id = ids.get(codeKey(name)) ?? find(name, storeId);
+    ids.set(codeKey(name), id);
+    return id;
+  };
+}
+
 async function draftOf(row: BulkRow, run: Run) {
   if (!isBulkRowValid(row)) throw new Error('Name and unit price (> 0) are required.');
   const priceCents = readMoney(row.price).value;
@@ -116,7 +134,7 @@ async function draftOf(row: BulkRow, run: Run) {
     name: row.name.trim(),
     sku: firstText(row.sku),
     barcode: firstText(row.barcode),
-    shelfLabelId: row.shelfLabelId,
+    shelfLabelId: row.shelfLabelId ?? (await run.labelIdOf(row.shelfLabelName)),
     priceCents,
     costCents: resolveBulkCostCents(row.cost),
     lowStockThreshold: Math.floor(threshold),
@@ -276,7 +294,13 @@ export async function publishBulkProducts(input: PublishInput): Promise<BulkPubl
   const { storeId } = input;
   const catalogId = input.catalogId ?? '';
   const outlet = storeId ? await attempt(`${TAG} No outlet catalog:`, () => readOutletCatalog(storeId)) : null;
-  const run: Run = { ...input, catalogId, listAtStore: outlet?.catalogId === catalogId, unitIdOf: unitResolver() };
+  const run: Run = {
+    ...input,
+    catalogId,
+    listAtStore: outlet?.catalogId === catalogId,
+    unitIdOf: unitResolver(),
+    labelIdOf: labelResolver(storeId),
+  };
   const rows = selectBulkRowsToPublish(input.rows);
   const results: BulkPublishRowResult[] = [];
   for (const together of chunk(rows, ROWS_AT_ONCE)) {

@@ -2,6 +2,7 @@
 import { classifyStockStatus, DEFAULT_LOW_STOCK_THRESHOLD } from '#lib/trade/stock-status.ts';
 import type { InventoryQtyPlan } from '#services/inventory/qty-plan.ts';
 import { readTillPrices, type TillPrice } from '../till-prices.ts';
+import { loadGlobalUnitCatalog } from '../units/unit-catalog.ts';
 import {
   buildInventoryListFilterClause,
   getInventoryStats,
@@ -75,6 +76,12 @@ export async function queryInventoryGridStats(plan: InventoryQtyPlan, { storeId 
 export async function queryInventoryGridCsvRows(plan: InventoryQtyPlan, query: InventoryGridQuery) {
   const where = buildInventoryListFilterClause(query, { qtySql: plan.qtySql });
   return (await selectInventoryProducts(plan, query.storeId, where)).map(toFileRow);
+}
+
+/** For a file, which has to say what the quantities are counted in. */
+export async function withUnitNames(rows: readonly InventoryFileRow[]) {
+  const units = new Map((await loadGlobalUnitCatalog()).map(({ id, name }) => [id, name]));
+  return rows.map((row) => ({ ...row, unitName: units.get(row.baseUomId ?? '') ?? null }));
 }
 
 export async function queryInventoryGridRowById(

@@ -19,7 +19,7 @@ export type CustomerText = Exclude<EnteredColumn<'customers'>, (typeof SHAPED)[n
 const isText = (column: EnteredColumn<'customers'>): column is CustomerText =>
   !SHAPED.some((shaped) => shaped === column);
 
-const TEXTS = enteredColumns('customers').filter(isText);
+export const CUSTOMER_TEXTS = enteredColumns('customers').filter(isText);
 
 /** What adding and editing have in common. */
 export interface CustomerDraft extends Record<CustomerText, string> {
@@ -43,7 +43,7 @@ export interface NewCustomerDraft extends CustomerDraft {
 
 /** The plain texts of a form: a new one's are empty. */
 export const draftTexts = (customer: Partial<Record<CustomerText, string | null>> = {}) =>
-  Object.fromEntries(TEXTS.map((column) => [column, customer[column] ?? ''])) as Record<CustomerText, string>;
+  Object.fromEntries(CUSTOMER_TEXTS.map((column) => [column, customer[column] ?? ''])) as Record<CustomerText, string>;
 
 export const phoneOf = ({ phone }: CustomerDraft): string =>
   normalizePhoneDigits(phone.nationalNumber) ? toE164(phone) : '';
@@ -103,7 +103,7 @@ export function buildCreateCustomerInput(
     ...place,
     name: draft.name.trim(),
     phone: phoneOf(draft) || undefined,
-    ...Object.fromEntries(TEXTS.map((field) => [field, firstText(draft[field]) ?? undefined])),
+    ...Object.fromEntries(CUSTOMER_TEXTS.map((field) => [field, firstText(draft[field]) ?? undefined])),
     party_type: partyTypeOf(draft),
     ...partyFields(draft, profileId),
     ...draft.pin,
@@ -118,7 +118,7 @@ export function buildUpdateCustomerInput(draft: CustomerDraft, opened: CustomerD
   const columnsOf = (values: CustomerDraft) => ({
     name: values.name.trim(),
     phone: phoneOf(values) || null,
-    ...Object.fromEntries(TEXTS.map((field) => [field, firstText(values[field])])),
+    ...Object.fromEntries(CUSTOMER_TEXTS.map((field) => [field, firstText(values[field])])),
     [partyType === 'institution' ? 'institution_id' : 'employer_institution_id']: values.institutionId,
     department_id: values.departmentId,
     ...creditTermsOf(values),

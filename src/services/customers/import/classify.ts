@@ -2,6 +2,7 @@
 
 import { joinNotes } from '#lib/trade/ledger-notes.ts';
 import { MAX_NAME_LENGTH, NAME_TOO_LONG_MESSAGE } from '../customer-records.ts';
+import type { BusinessTerms, PartyType } from '../types.ts';
 import {
   CustomerDuplicateIndex,
   type DuplicateHit,
@@ -13,7 +14,7 @@ import {
 } from './duplicate-index.ts';
 import { BLANK_NAME_REASON, type ImportRow, type ImportWarning } from './import-row.ts';
 
-export interface ImportRecord {
+export interface ImportRecord extends BusinessTerms {
   name: string;
   phone?: string;
   email?: string;
@@ -23,6 +24,9 @@ export interface ImportRecord {
   is_active?: boolean;
   latitude?: number;
   longitude?: number;
+  party_type?: PartyType;
+  /** Of a business client, who stands for it. */
+  institution_id?: string;
   employer_institution_id?: string;
   department_id?: string;
 }
@@ -43,6 +47,13 @@ interface Known {
   storeCountry?: string;
   knownInstitutionIds?: ReadonlySet<string>;
   knownDepartmentIds?: ReadonlySet<string>;
+  institutions?: readonly Named[];
+  departments?: readonly (Named & { institution_id: string | null })[];
+}
+
+interface Named {
+  id: string;
+  name: string;
 }
 
 type Indexes = Record<MatchSource, CustomerDuplicateIndex>;
@@ -67,6 +78,20 @@ function refusalOf(row: ImportRow, known: Known): string | undefined {
   );
 }
 
+/** Type and employer. An institution that is not on this device is kept in the notes: the customer is none the less here. */
+function partyOf(row: ImportRow, { institutions = [], departments = [] }: Known): Partial<ImportRecord> {
+  const isNamed = (name?: string) => (each: Named) => nameMatchKey(each.name) === nameMatchKey(name);
+  const institution = row.institutionId ?? (row.institution && institutions.find(isNamed(row.institution))?.id);
+  const ofInstitution = departments.filter(({ institution_id }) => institution_id === institution);
+  const department = row.departmentId ?? (row.department && ofInstitution.find(isNamed(row.department))?.id);
+  const unknown = [!institution && row.institution, !department && row.department].filter(Boolean);
+  const notes = joinNotes(row.notes, unknown.length > 0 && `Institution: ${unknown.join(', ')}`) || undefined;
+  if (row.partyType === 'business') return { notes, party_type: 'business', ...row.terms };
+  if (row.partyType === 'institution' && institution)
+    return { notes, party_type: 'institution', institution_id: institution };
+  return { notes, employer_institution_id: institution || undefined, department_id: department || undefined };
+}
+
 function repeatReason({ candidate, source, kind }: Collision): string {
   const who = whoIs(candidate, source);
   const place = kind === 'name_no_contact' ? ' at the same address' : '';
@@ -79,7 +104,7 @@ function collisionsOf(record: ImportRecord, indexes: Indexes): Collision[] {
   return SOURCES.flatMap((source) => {
     const index = indexes[source];
     const found = {
-      phone: index.findPhone(record.phone),
+      phone: index.findPhone(record.phone, record.party_type),
       email: index.findEmail(record.email),
       name_no_contact: record.phone || record.email ? undefined : index.findBareAtLocation(record),
     };
@@ -107,16 +132,15 @@ function withoutTakenContacts(outcome: ImportOutcome, record: ImportRecord, coll
 }
 
 function classify(source: ImportRow, known: Known, indexes: Indexes): ImportOutcome {
-  const { row, name = '', original, warnings, phone, email, address, town, notes, latitude, longitude } = source;
+  const { row, name = '', original, warnings, phone, email, address, town, latitude, longitude } = source;
   const skipped: ImportOutcome = { row, name, original, warnings, status: 'skipped' };
   const reason = refusalOf(source, known);
   if (reason) return { ...skipped, reason };
 
   const record: ImportRecord = {
-    ...{ name, phone, email, address, town, notes, latitude, longitude },
+    ...{ name, phone, email, address, town, latitude, longitude },
     is_active: source.isActive,
-    employer_institution_id: source.institutionId,
-    department_id: source.departmentId,
+    ...partyOf(source, known),
   };
   const collisions = collisionsOf(record, indexes);
   // The cloud would take one with the phone of somebody who is switched off for them, and switch them on again.

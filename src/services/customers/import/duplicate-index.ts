@@ -10,6 +10,7 @@ export interface IndexedCustomer {
   email?: Text;
   town?: Text;
   address?: Text;
+  party_type?: Text;
   /** Of a customer of the outlet. */
   id?: string;
   isSwitchedOff?: number;
@@ -51,11 +52,17 @@ export class CustomerDuplicateIndex {
   #phoneKey = (phone: Text): string => customerPhoneKey(phone, this.#country) ?? '';
   #isBare = ({ phone, email }: IndexedCustomer): boolean => !this.#phoneKey(phone) && !statusWord(email);
 
+  /** A person and a business may share a phone. */
+  #kindKey = (phone: Text, partyType: Text): string => {
+    const key = this.#phoneKey(phone);
+    return key && partyType === 'business' ? `business ${key}` : key;
+  };
+
   add(customer: IndexedCustomer): void {
     const keepFirst = (map: Map<string, IndexedCustomer>, key: string) => {
       if (key && !map.has(key)) map.set(key, customer);
     };
-    keepFirst(this.#byPhone, this.#phoneKey(customer.phone));
+    keepFirst(this.#byPhone, this.#kindKey(customer.phone, customer.party_type));
     keepFirst(this.#byEmail, statusWord(customer.email));
     const name = nameMatchKey(customer.name);
     if (GENERIC_NAMES.includes(name)) return;
@@ -64,7 +71,7 @@ export class CustomerDuplicateIndex {
     if (this.#isBare(customer)) keepFirst(namesakes.bareAt, locationKey(customer));
   }
 
-  findPhone = (phone: Text) => this.#byPhone.get(this.#phoneKey(phone));
+  findPhone = (phone: Text, partyType?: Text) => this.#byPhone.get(this.#kindKey(phone, partyType));
 
   findEmail = (email: Text) => this.#byEmail.get(statusWord(email));
 
@@ -74,7 +81,7 @@ export class CustomerDuplicateIndex {
   find(customer: IndexedCustomer): DuplicateHit | undefined {
     const namesakes = this.#byName.get(nameMatchKey(customer.name));
     const candidates: [DuplicateHit['kind'], IndexedCustomer | undefined][] = [
-      ['phone', this.findPhone(customer.phone)],
+      ['phone', this.findPhone(customer.phone, customer.party_type)],
       ['email', this.findEmail(customer.email)],
       ['name_no_contact', this.#isBare(customer) ? namesakes?.bareAt.values().next().value : undefined],
       ['similar_name', namesakes?.first],

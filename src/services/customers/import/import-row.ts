@@ -1,13 +1,17 @@
 // Cleaning one row. Whatever is dropped or changed leaves a warning, and what has no field goes into the notes.
 import { isEmail } from '#lib/email.ts';
 import { joinNotes } from '#lib/trade/ledger-notes.ts';
+import { readMoney, readNumber } from '#lib/typed-number.ts';
 import { statusWord } from '#lib/values.ts';
+import { PARTY_TYPE_WORDS } from '../book-columns.ts';
+import type { BusinessTerms, PartyType } from '../types.ts';
 import type { MappedRow } from './mapped-rows.ts';
 import { describePhoneProblem, normalizeImportPhone } from './phone.ts';
 
 export const BLANK_NAME_REASON = 'Name is blank.';
 
 const GHANA_BOUNDS = { south: 4.5, north: 11.5, west: -3.5, east: 1.5 };
+type Bounds = typeof GHANA_BOUNDS;
 const ACTIVE_WORDS = ['', 'active', 'yes', 'y', 'true', '1', 'enabled', 'open', 'current'];
 const INACTIVE_WORDS = 'inactive no n false 0 disabled closed dormant suspended deactivated archived'.split(' ');
 
@@ -21,7 +25,7 @@ export type ImportRow = ReturnType<typeof buildCustomerImportRow>;
 
 type ImportPin = { latitude?: number; longitude?: number; warning?: ImportWarning };
 
-export function parseImportPin(latitudeText = '', longitudeText = ''): ImportPin {
+export function parseImportPin(latitudeText = '', longitudeText = '', bounds: Bounds | null = GHANA_BOUNDS): ImportPin {
   const texts = [latitudeText.trim(), longitudeText.trim()].filter(Boolean);
   const original = texts.join(', ');
   const cleared = (code: string, why: string) => ({
@@ -33,7 +37,8 @@ export function parseImportPin(latitudeText = '', longitudeText = ''): ImportPin
   if (![latitude, longitude].every(Number.isFinite) || (latitude === 0 && longitude === 0)) {
     return cleared('gps_invalid', 'is not a valid pin');
   }
-  const { south, north, west, east } = GHANA_BOUNDS;
+  if (!bounds) return { latitude, longitude };
+  const { south, north, west, east } = bounds;
   const isInside = latitude >= south && latitude <= north && longitude >= west && longitude <= east;
   return isInside ? { latitude, longitude } : cleared('gps_outside_ghana', 'is outside Ghana');
 }
@@ -71,17 +76,36 @@ function readEmails(original = ''): { email?: string; others: string[]; warning?
   return { others, warning: { code: 'email_invalid', message, original } };
 }
 
+/** By the word of the export, in any letter case; undefined for any other. */
+function partyTypeIn(text = ''): PartyType | undefined {
+  const types = Object.keys(PARTY_TYPE_WORDS) as PartyType[];
+  return types.find((type) => statusWord(PARTY_TYPE_WORDS[type]) === statusWord(text));
+}
+
+/** What only a business has. */
+function readTerms({ business_type, credit_limit, payment_terms }: MappedRow['values']): BusinessTerms {
+  const days = readNumber(payment_terms ?? '').value;
+  return {
+    ...(business_type && { business_type }),
+    ...(credit_limit && { credit_limit_cents: readMoney(credit_limit).value }),
+    ...(days !== null && { payment_terms_days: days }),
+  };
+}
+
 const listed = (heading: string, items: string[]) => items.length > 0 && `${heading} ${items.join(', ')}`;
 
-export function buildCustomerImportRow(mapped: MappedRow) {
+/** A pin is held against the borders of Ghana, unless the outlet stands in another country. */
+export function buildCustomerImportRow(mapped: MappedRow, { storeCountry = 'GH' } = {}) {
   const { name, email, latitude, longitude, status, ...values } = mapped.values;
+  const partyType = partyTypeIn(values.party_type);
   const phones = readPhones(mapped);
   const emails = readEmails(email);
-  const pin = parseImportPin(latitude, longitude);
+  const pin = parseImportPin(latitude, longitude, storeCountry === 'GH' ? undefined : null);
   const standing = parseImportStatus(status);
   const sources = mapped.sourceRefs.map(({ label, value }) => `${label} ${value}`);
   const notes = joinNotes(
     values.notes,
+    listed('Type:', partyType || !values.party_type ? [] : [values.party_type]),
     listed('Other phone:', phones.others),
     listed('Other email:', emails.others),
     listed('Plus code:', mapped.plusCodes),
@@ -100,6 +124,10 @@ export function buildCustomerImportRow(mapped: MappedRow) {
     longitude: pin.longitude,
     institutionId: values.institution_id,
     departmentId: values.department_id,
+    partyType,
+    institution: values.institution,
+    department: values.department,
+    terms: readTerms(values),
     warnings: [...phones.warnings, ...[emails, pin, standing].flatMap(({ warning }) => warning ?? [])],
     skipReason: name ? undefined : BLANK_NAME_REASON,
     original: { name, phone: phones.original, email, latitude, longitude, status },

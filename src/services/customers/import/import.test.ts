@@ -1,6 +1,7 @@
 import { beforeEach, expect, test, vi } from 'vitest';
 import { withLocalDb } from '#db/connection.ts';
 import { upsertRows } from '#db/rows.ts';
+import { omit } from '#lib/values.ts';
 import { listOpenQueueItems } from '#services/outbox/queries.ts';
 import { useTestDatabase } from '#tests/database.ts';
 import { resetDevice } from '#tests/device.ts';
@@ -108,7 +109,9 @@ New Shop,0209999999`;
     phone: undefined,
     notes: 'Not imported: Phone +233244812717 (also on existing customer "Kofi")',
   });
-  expect(buildCustomerImportReportCsv(outcomes, { onlyIssues: true })).toContain('"5","Skipped","","","","","Name is');
+  const report = buildCustomerImportReportCsv(outcomes, { onlyIssues: true });
+  expect(report).toContain('"5","Skipped","","","","","Name is');
+  expect(report.match(/Email already used by/g)).toHaveLength(1);
 
   expect(await importCustomersCsv('s', text)).toMatchObject({ success: 3, failed: 5 });
   expect((await listOpenQueueItems()).map(({ payload }) => JSON.parse(payload))).toMatchObject([
@@ -139,9 +142,37 @@ test('the export runs no formula and shifts no column, and can be imported elsew
   const odd = { name: '=SUM("a")', phone: '+233244812717', email: 'a,b@x.gh', credit_balance_cents: -1250 };
   await upsertRows('customers', [{ id: 'k', store_id: 'other', created_at: '2026', ...odd }]);
   const csv = await exportCustomersCsv('other');
-  expect(csv.split('\n')[1]).toBe(`"'=SUM(""a"")",+233244812717,"a,b@x.gh","",0.00,-12.50,0,,Active,"",2026`);
+  const line = `"'=SUM(""a"")",+233244812717,"a,b@x.gh","",0.00,-12.50,0,,Active,"",2026,`;
+  expect(csv.split('\n')[1]?.slice(0, line.length)).toBe(line);
   await importCustomersCsv('s', csv);
   expect(await names()).toEqual([odd.name]);
+});
+
+test('a book moves to another outlet by file, with all that was entered', async () => {
+  await upsertRows('stores', [{ id: 's', name: 'Ikeja', country_code: 'NG' }]);
+  await upsertRows('institutions', [{ id: 'knust', name: 'KNUST' }]);
+  await upsertRows('departments', [{ id: 'law', institution_id: 'knust', name: 'Law, 2nd floor' }]);
+  const terms = { business_type: 'Wholesale', credit_limit_cents: 1_250_050, payment_terms_days: 30 };
+  await upsertRows('customer_profiles', [{ id: 'ama-ltd', kind: 'business', ...terms }]);
+  const book = [
+    { name: 'Ama', phone: '+2348031234567', email: 'ama@x.ng', address: '1 "Old" Road, Ikeja', town: 'Ìkẹjà' },
+    { name: 'Ama Ltd', phone: '+2348031234567', party_type: 'business', profile_id: 'ama-ltd', notes: 'Rings\ntwice' },
+    { name: 'Bola', latitude: 6.6018, longitude: 3.3515, employer_institution_id: 'knust', department_id: 'law' },
+    { name: 'Canteen', party_type: 'institution', institution_id: 'knust', is_active: 0 },
+  ];
+  await upsertRows(
+    'customers',
+    book.map((customer, at) => ({ id: `c${at}`, store_id: 'other', ...customer })),
+  );
+  const csv = await exportCustomersCsv('other');
+  expect(await importCustomersCsv('s', csv)).toMatchObject({ success: book.length, failed: 0 });
+  const { customers } = await getCustomersByStore({ store_id: 's', includeInactive: true });
+  expect(customers).toMatchObject(book.map((customer) => omit(customer, ['profile_id'])));
+  const sent = (await listOpenQueueItems()).map(({ payload }) => JSON.parse(payload));
+  expect(sent.find(({ kind }) => kind === 'business')).toMatchObject({ name: 'Ama Ltd', ...terms });
+  expect(sniffCustomerCsv(customerCsvTemplate())).toMatchObject({
+    suggestedMapping: expect.not.arrayContaining([null]),
+  });
 });
 
 test("another outlet's export brings no second walk-in customer", async () => {

@@ -1,6 +1,7 @@
 // A file's rows with their cells sorted into fields, still as they were typed.
 import { buildCsv } from '#lib/csv.ts';
 import { normalizePhoneDigits } from '#lib/dial-codes.ts';
+import { BOOK_COLUMN_IDS, BOOK_COLUMNS, type BookTarget, bookColumn } from '../book-columns.ts';
 import type { CsvRecord } from './csv-records.ts';
 import type { SniffedCsv } from './sniff.ts';
 import { type CustomerImportTarget, type CustomerMapping, columnsOf } from './targets.ts';
@@ -16,11 +17,17 @@ const SINGLE_FIELDS = [
   'longitude',
   'institution_id',
   'department_id',
-] as const;
+  'party_type',
+  'institution',
+  'department',
+  'business_type',
+  'credit_limit',
+  'payment_terms',
+] as const satisfies CustomerImportTarget[];
 
 export interface MappedRow {
   row: number;
-  values: Partial<Record<(typeof SINGLE_FIELDS)[number] | 'name' | 'phone' | 'address' | 'notes', string>>;
+  values: Partial<Record<(typeof SINGLE_FIELDS)[number] | BookTarget, string>>;
   extraPhones: string[];
   altPhones: string[];
   plusCodes: string[];
@@ -32,13 +39,15 @@ export interface MappedRows {
   truncated: boolean;
 }
 
-const EXAMPLE = { name: 'Example Provisions', phone: '0241234567' };
+const EXAMPLE = { name: BOOK_COLUMNS.name.example, phone: BOOK_COLUMNS.phone.example };
 
-export const customerCsvTemplate = (): string =>
-  buildCsv(
-    ['Name', 'Phone', 'Email', 'Address', 'Town', 'Notes', 'Status', 'Latitude', 'Longitude'],
-    [[EXAMPLE.name, EXAMPLE.phone, 'shop@example.com', '12 Market Road', 'Kumasi', '', 'Active', 6.6885, -1.6244]],
+export function customerCsvTemplate(): string {
+  const columns = BOOK_COLUMN_IDS.map(bookColumn);
+  return buildCsv(
+    columns.map(({ header }) => header),
+    [columns.map(({ example }) => example)],
   );
+}
 
 /** A spreadsheet drops the number's leading zero. */
 const isExample = ({ name, phone }: MappedRow['values']): boolean =>

@@ -20,8 +20,10 @@ const COLUMNS = [
 export const customerImportOutcomeLabel = (outcome: ImportOutcome, result?: ImportResult): string =>
   LABELS[(result ?? outcome).status];
 
-export const importIssuesOf = ({ reason, warnings }: ImportOutcome, result?: ImportResult): string[] =>
-  [result?.error, reason, ...warnings.map(({ message }) => message)].flatMap((text) => text || []);
+/** The reason for a review is the first of its warnings too. */
+export const importIssuesOf = ({ reason, warnings }: ImportOutcome, result?: ImportResult): string[] => [
+  ...new Set([result?.error, reason, ...warnings.map(({ message }) => message)].flatMap((text) => text || [])),
+];
 
 export const hasImportIssue = ({ status, warnings }: ImportOutcome, result?: ImportResult): boolean =>
   status !== 'ready' || warnings.length > 0 || result?.status === 'failed';

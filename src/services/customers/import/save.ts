@@ -1,6 +1,7 @@
 // Saving imported customers, a chunk to a transaction, so that the till keeps selling meanwhile.
 import { localDataEvents } from '#db/events.ts';
 import { upsertRows } from '#db/rows.ts';
+import { enteredRow } from '#db/schema/coerce.ts';
 import { enteredColumns } from '#db/schema/index.ts';
 import { withDbTransaction, withSavepoint } from '#db/transaction.ts';
 import type { LocalDb } from '#db/types.ts';
@@ -11,7 +12,7 @@ import { chunk, errorMessage } from '#lib/values.ts';
 import { enqueueAll } from '#services/outbox/enqueue.ts';
 import { requestSync } from '#services/outbox/triggers.ts';
 import { assignCreateOwnership } from '../books/scope.ts';
-import { customerColumns } from '../customer-records.ts';
+import { customerColumns, organisationOf } from '../customer-records.ts';
 import type { ImportRecord } from './classify.ts';
 
 const CHUNK_SIZE = 250;
@@ -53,6 +54,7 @@ function customerRowOf(record: OutletRecord, createdBy: string | null) {
   return {
     ...BLANK,
     ...customerColumns(record),
+    ...organisationOf(record),
     id: newSyncUuid(),
     store_id: record.store_id,
     name: record.name,
@@ -60,7 +62,6 @@ function customerRowOf(record: OutletRecord, createdBy: string | null) {
     credit_balance_cents: 0,
     total_visits: 0,
     is_active: record.is_active === false ? 0 : 1,
-    party_type: 'person',
     created_by: createdBy,
     created_at: now,
     updated_at: now,
@@ -69,8 +70,10 @@ function customerRowOf(record: OutletRecord, createdBy: string | null) {
 
 /** All of them with their outbox rows, or none. They go to the pool: nobody owns them. */
 function insertImportedCustomers(items: ImportItem[], batch: Batch, db: LocalDb): Promise<ImportResult[]> {
-  const made = items.map(({ row, record }) => ({ row, customer: customerRowOf(record, batch.createdBy) }));
-  const payloads = made.map(({ row, customer }) => ({
+  const made = items.map(({ row, record }) => ({ row, record, customer: customerRowOf(record, batch.createdBy) }));
+  const payloads = made.map(({ row, record, customer }) => ({
+    // The cloud keeps the terms on the business's profile.
+    ...(customer.party_type === 'business' && { kind: 'business', ...enteredRow('customer_profiles', record) }),
     ...Object.fromEntries(Object.entries(customer).filter(([, value]) => value !== null)),
     id: customer.id,
     is_default: false,

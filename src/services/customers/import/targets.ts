@@ -1,4 +1,5 @@
 // Which column of a file feeds which field of a customer.
+import type { BookTarget } from '../book-columns.ts';
 
 interface Target {
   label: string;
@@ -27,6 +28,12 @@ const TARGETS = {
   status: { label: 'Status', names: 'status active isactive' },
   latitude: { label: 'Latitude', names: 'latitude lat gpslatitude gpslat' },
   longitude: { label: 'Longitude', names: 'longitude lng lon long gpslongitude gpslng' },
+  party_type: { label: 'Type', names: 'type customertype partytype' },
+  institution: { label: 'Institution', names: 'institution institutionname employer employername' },
+  department: { label: 'Department', names: 'department departmentname branch branchname' },
+  business_type: { label: 'Business type', names: 'businesstype' },
+  credit_limit: { label: 'Credit limit', names: 'creditlimit' },
+  payment_terms: { label: 'Payment terms', names: 'paymentterms paymenttermsdays' },
   institution_id: { label: 'Institution ID', names: 'institutionid employerinstitutionid' },
   department_id: { label: 'Department ID', names: 'departmentid branchid' },
   address: { label: 'Address', names: 'address address1 addressline1 street streetaddress location', many: true },
@@ -43,7 +50,7 @@ const TARGETS = {
     many: true,
   },
   plus_code: { label: 'Plus code', names: 'pluscode openlocationcode', many: true },
-} satisfies Record<string, Target>;
+} satisfies Record<string, Target> & Record<BookTarget, Target>;
 
 export type CustomerImportTarget = keyof typeof TARGETS;
 

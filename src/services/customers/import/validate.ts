@@ -1,6 +1,7 @@
 // A file's rows held against what the outlet has. Nothing is written, and a bad file is an answer, not an error.
 
 import { withLocalDb } from '#db/connection.ts';
+import type { Row } from '#db/schema/index.ts';
 import { numberText } from '#lib/quantity.ts';
 import { storeCountryCode } from '../duplicates.ts';
 import { classifyCustomerImportRows, type ImportOutcome, summarizeCustomerImport } from './classify.ts';
@@ -37,19 +38,25 @@ export function validationOf(storeId: string, outcomes: ImportOutcome[], fileErr
 
 export async function validateCustomerImportRows(storeId: string, { rows, truncated }: MappedRows) {
   const known = await withLocalDb(async (db) => {
-    const idsOf = async (sql: string) => new Set((await db.all<{ id: string }>(sql)).map(({ id }) => id));
+    const institutions = await db.all<Row<'institutions'>>('SELECT * FROM institutions WHERE deleted_at IS NULL');
+    const departments = await db.all<Row<'departments'>>('SELECT * FROM departments WHERE deleted_at IS NULL');
     return {
-      knownInstitutionIds: await idsOf('SELECT id FROM institutions WHERE deleted_at IS NULL'),
-      knownDepartmentIds: await idsOf('SELECT id FROM departments WHERE deleted_at IS NULL'),
+      institutions,
+      departments,
+      knownInstitutionIds: new Set(institutions.map(({ id }) => id)),
+      knownDepartmentIds: new Set(departments.map(({ id }) => id)),
       existing: await db.all<IndexedCustomer>(
-        `SELECT id, name, phone, email, town, address, is_active = 0 AS isSwitchedOff FROM customers
+        `SELECT id, name, phone, email, town, address, party_type, is_active = 0 AS isSwitchedOff FROM customers
          WHERE store_id = ? AND deleted_at IS NULL ORDER BY isSwitchedOff`,
         [storeId],
       ),
       storeCountry: await storeCountryCode(storeId, db),
     };
   });
-  const outcomes = classifyCustomerImportRows(rows.map(buildCustomerImportRow), known);
+  const outcomes = classifyCustomerImportRows(
+    rows.map((row) => buildCustomerImportRow(row, known)),
+    known,
+  );
   const stopped = `Stopped at ${numberText(MAX_CUSTOMER_IMPORT_ROWS)} customers. Split the rest into another file.`;
   return validationOf(storeId, outcomes, truncated ? stopped : undefined, truncated);
 }

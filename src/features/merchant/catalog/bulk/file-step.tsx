@@ -54,7 +54,10 @@ export function FileStep({ storeId, fileName, shelfLabelId, onShelfLabel, onList
       {Boolean(labels?.length) && (
         <SelectField
           label="Shelf label for these products"
-          options={[{ id: NO_LABEL, label: 'None' }, ...(labels ?? []).map(({ id, name }) => ({ id, label: name }))]}
+          options={[
+            { id: NO_LABEL, label: 'As in the file, or none' },
+            ...(labels ?? []).map(({ id, name }) => ({ id, label: name })),
+          ]}
           value={shelfLabelId ?? NO_LABEL}
           onChange={(id) => onShelfLabel(id === NO_LABEL ? null : id)}
         />

@@ -2,9 +2,15 @@ import { useEffect, useRef, useState } from 'react';
 import { usePermission } from '#features/auth/use-permission.ts';
 import { refreshQueries } from '#features/shared/use-cloud-query.ts';
 import { attempt } from '#lib/attempt.ts';
+import { numberText } from '#lib/quantity.ts';
 import { shouldDenyCatalogWrite } from '#services/auth/permissions/roles.ts';
 import type { BulkRow } from '#services/catalog/bulk/bulk-row.ts';
-import { type KnownRow, type planImport, repriceKnownRows } from '#services/catalog/bulk/known-products.ts';
+import {
+  type KnownRow,
+  type planImport,
+  readRowsImportedBefore,
+  repriceKnownRows,
+} from '#services/catalog/bulk/known-products.ts';
 import { type BulkProgress, type BulkPublishSummary, publishBulkProducts } from '#services/catalog/bulk/publish.ts';
 import {
   bulkStockOf,
@@ -70,15 +76,25 @@ export function useBulkPublish(target: Target, onDone: (summary: BulkPublishSumm
       const verdict = await assertCanAddPersonalProduct(productCount + rows.length - 1);
       if (!verdict.ok) return showInfo('Photo ID needed', verdict.message);
     }
+    // Their stock is not recorded twice, so there is nothing to ask about them.
+    const before = await readRowsImportedBefore(rows, catalogId ?? '');
     if (rows.some((row) => bulkStockOf(row) > 0)) {
       if (storeId) {
-        if (!(await mayRecordStock(rows, storeId))) return;
+        if (
+          !(await mayRecordStock(
+            rows.filter((row) => !before.has(row)),
+            storeId,
+          ))
+        )
+          return;
       } else {
         const advice = 'Opening stock needs an outlet session. Clear the quantity or open an outlet, then import.';
         if (!(await confirm('Outlet needed for stock', advice, { confirmText: 'Import without stock' }))) return;
         rows = rows.map((row) => ({ ...row, stockQty: '0' }));
       }
     }
+    if (before.size > 0 && before.size < rows.length)
+      showInfoToast(`${numberText(before.size)} were imported before; the rest follows.`);
     const repriced = await repriceKnownRows(target.merchantId, toReprice, known);
     const added = await publishBulkProducts({ ...target, rows, userId, onProgress: setProgress });
     const results = [...repriced, ...added.results];
