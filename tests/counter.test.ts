@@ -72,7 +72,6 @@ test('a ninth sale is told why it cannot be paused', async () => {
 
 test('the amount and the button stay in sight on a phone on its side, and at the largest text', async () => {
   const page = await shop.openRegister('akosua');
-  expect(await page.getByRole('button', { name: /^Add Baked beans 400 g/ }).innerText()).toBe('BB');
   await addToCart(page, 'Perfumed rice 1 kg');
   await openPayment(page);
   const amount = page.getByRole('textbox', { name: 'Amount received' });

@@ -168,6 +168,27 @@ test('what scrolls into view takes over neither the focus nor a press of the pro
   expect(await page.getByRole('button', { name: 'Open cart' }).isVisible()).toBe(false);
 });
 
+test('two quick presses anywhere on a product add two of it, and no neighbour moves', async () => {
+  const page = await shop.openRegister('akosua');
+  const tiles = page.getByRole('region', { name: 'Products' }).getByRole('article');
+  const places = () =>
+    tiles.evaluateAll((all) => all.map((tile) => JSON.stringify(tile.getBoundingClientRect())).join('\n'));
+  const before = await places();
+  const press = async (name: string, across: number, down: number) => {
+    const box = (await tiles.filter({ hasText: name }).boundingBox())!;
+    await page.mouse.dblclick(box.x + across * box.width, box.y + down * box.height);
+    const quantity = page.getByRole('button', { name: `Qty ${name}` });
+    await expect.poll(() => quantity.innerText(), { message: `${name} at ${across}, ${down}` }).toBe('2');
+    await expect.poll(places).toBe(before);
+    await page.getByRole('button', { name: `Remove ${name}` }).click();
+    await tiles.getByRole('button', { name: `Decrease ${name}` }).waitFor({ state: 'detached' });
+  };
+  for (const down of [0.15, 0.5, 0.85])
+    for (const across of [0.1, 0.5, 0.9]) await press('Bread flour 50 kg', across, down);
+  // Its price opens the units that it is sold in.
+  for (const down of [0.15, 0.5]) await press('Cola 350 ml', 0.5, down);
+});
+
 test('a phone opens a long cart at its newest line', async () => {
   const page = await shop.openRegister('akosua', { viewport: { width: 390, height: 844 } });
   for (let n = 101; n <= 112; n++) await scan(page, `NP-${n}`);

@@ -37,7 +37,7 @@ function scrollParentOf(element: HTMLElement): HTMLElement {
 }
 
 export interface VirtualRowsOptions {
-  /** A guess; rows are measured as they are drawn. */
+  /** A guess; rows are measured as they are drawn. With `places`, all are as high as the last one that was measured. */
   rowHeight?: number;
   /** Called when the last rows come into view: the time to load more. */
   onEndReached?: () => void;
@@ -63,12 +63,20 @@ export function useVirtualRows(count: number, options: VirtualRowsOptions, lastK
   const virtual = places || count > drawAllUpTo;
   const onWindow = scroller === document.documentElement;
 
+  const [oneHeight, setOneHeight] = useState(rowHeight);
+  const measurePlace = (_: HTMLElement, entry?: ResizeObserverEntry): number => {
+    const height = entry?.borderBoxSize[0]?.blockSize;
+    if (height) setOneHeight(height);
+    return oneHeight;
+  };
+
   const virtualizer = useVirtualizer<HTMLElement, HTMLElement>({
     count,
     enabled: virtual && scroller !== null,
     getScrollElement: () => scroller,
     initialOffset: () => scroller?.scrollTop ?? 0,
-    estimateSize: () => rowHeight,
+    estimateSize: () => (places ? oneHeight : rowHeight),
+    ...(places && { measureElement: measurePlace }),
     overscan: Math.ceil(OVERSCAN_PX / rowHeight),
     rangeExtractor: (range) => (count > drawAllUpTo ? withKept(rowsToDraw(range), keptIndex) : allRows(count)),
     scrollMargin,
@@ -77,6 +85,11 @@ export function useVirtualRows(count: number, options: VirtualRowsOptions, lastK
     directDomUpdatesMode: 'position',
     ...(onWindow && ON_WINDOW),
   });
+
+  // biome-ignore lint/correctness/useExhaustiveDependencies: the heights that were worked out are another's
+  useLayoutEffect(() => {
+    if (places) virtualizer.measure();
+  }, [places, oneHeight, virtualizer]);
 
   // After every drawing, since a banner may have appeared above or the layout changed with the window. Scrolling
   // changes neither, and would wait for the layout.

@@ -143,7 +143,10 @@ function usePlaces(
   return places.current;
 }
 
-/** Tiles of any number, in as many columns as fit. `renderRow` draws one tile, and `scrollToIndex` counts tiles. */
+/**
+ * Tiles of any number and of one height, in as many columns as fit. `renderRow` draws one tile, and `scrollToIndex`
+ * counts tiles.
+ */
 export function VirtualGrid<Row>(props: GridProps<Row>) {
   const { rows, renderRow, keyExtractor = idOrIndex, empty, label, className, onEndReached, scrollToIndex } = props;
   const { minColumnWidth = 160, maxColumns = 12, gap = 12, rowHeight = 190 } = props;

@@ -7,7 +7,7 @@ import { cartLineTotalCents, cartTotalCents } from '#services/till/cart/totals.t
 import { formatSellQuantityValue, getSellRuleSummary, stepSellQuantity } from '#services/till/sell-quantity.ts';
 import { ignoresStock, useCartStore } from '#stores/cart-store.ts';
 import type { CartItem } from '#stores/cart-types.ts';
-import { Button, cx, EmptyState, Icon, Pressable, Stepper } from '#ui/index.ts';
+import { Button, cx, EmptyState, Icon, Pressable, Stepper, WholeSizes } from '#ui/index.ts';
 import { useShortcutLabel } from '../shortcuts/use-shortcut.ts';
 import { useTillCurrency } from '../use-till-currency.ts';
 import { lineQuantityQuestion, useCartActions } from './cart-actions.tsx';
@@ -90,7 +90,7 @@ const CartLine = memo(function CartLine(props: LineProps) {
   return (
     <div ref={box} className={cx(styles.line, inGroup && styles.unit, isCurrent && styles.current)}>
       {isCurrent && <i key={quantity} className={styles.flash} />}
-      <h3 className={styles.name}>{inGroup ? (getCartLineUnitLabel(line) ?? 'Unit') : name}</h3>
+      <h3 className={styles.name}>{inGroup ? (getCartLineUnitLabel(line) ?? 'Unit') : <WholeSizes text={name} />}</h3>
       <p className={styles.total}>{formatCurrency(cartLineTotalCents(line), currency)}</p>
       <LineFacts line={line} inGroup={inGroup} currency={currency} />
       {(!inGroup || quantityBy === 'open-field') && <RemoveButton label={`Remove ${name}`} lines={[line]} />}
@@ -102,7 +102,9 @@ const CartLine = memo(function CartLine(props: LineProps) {
 function GroupHeading({ group: { name, lines }, currency }: { group: CartGroup; currency: string }) {
   return (
     <div className={styles.heading}>
-      <h3 className={styles.name}>{name}</h3>
+      <h3 className={styles.name}>
+        <WholeSizes text={name} />
+      </h3>
       <p className={styles.facts}>{`${lines.length} units · ${formatCurrency(cartTotalCents(lines), currency)}`}</p>
       <RemoveButton label={`Remove all ${name}`} lines={lines} />
     </div>

@@ -1,7 +1,7 @@
 import { formatCurrency } from '#lib/money.ts';
 import type { SaleLinePayload } from '#services/sales/payments/checkout-metadata.ts';
 import { formatSellQuantityValue } from '#services/till/sell-quantity.ts';
-import { cx, Text } from '#ui/index.ts';
+import { cx, Text, WholeSizes } from '#ui/index.ts';
 import { PartnerBookLineLabel } from '../cart/line-price.tsx';
 import styles from './sale-lines.module.css';
 
@@ -17,7 +17,9 @@ export function SaleLines({ lines, currency, className }: SaleLinesProps) {
       {lines.map((line) => (
         <li key={`${line.product_id}:${line.selected_uom_id}`}>
           <span>
-            <Text lines={2}>{line.product_name}</Text>
+            <Text lines={2}>
+              <WholeSizes text={line.product_name} />
+            </Text>
             {line.conversion_factor !== 1 && <span className={styles.unit}>{line.selected_uom_name}</span>}
             <PartnerBookLineLabel item={line} />
           </span>

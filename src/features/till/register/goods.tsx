@@ -21,6 +21,7 @@ import { activeStoreId, useAuthStore } from '#stores/auth-store.ts';
 import { useCartStore } from '#stores/cart-store.ts';
 import {
   Button,
+  cx,
   EmptyState,
   NoResults,
   Obstacle,
@@ -35,6 +36,7 @@ import { useTillCurrency } from '../use-till-currency.ts';
 import { OutletMissingBanner } from './outlet-missing-banner.tsx';
 import { PausedSalesButton } from './paused-sales.tsx';
 import { addOne, useProductActions } from './product-actions.ts';
+import tileStyles from './product-card.module.css';
 import { ProductCard } from './product-card.tsx';
 import { ProductSearch } from './product-search.tsx';
 import styles from './register.module.css';
@@ -48,7 +50,7 @@ const OpenVisitBanner = later(
 );
 const SellUnitSheet = later(async () => (await import('./sell-unit-sheet.tsx')).SellUnitSheet, { sells: true });
 
-const GRID = { minColumnWidth: 160, maxColumns: 5, gap: 12, rowHeight: 180 };
+const GRID = { minColumnWidth: 160, maxColumns: 5, gap: 12, rowHeight: 122 };
 
 const NOTHING_POINTED_AT = -1;
 
@@ -78,8 +80,8 @@ function usePriceClock(): number {
 function LoadingGrid() {
   return (
     <div className={styles.loading} role="status" aria-label="Loading products">
-      {[...Array(20).keys()].map((place) => (
-        <Skeleton key={place} height={116} />
+      {[...Array(30).keys()].map((place) => (
+        <Skeleton key={place} height="var(--tile)" />
       ))}
     </div>
   );
@@ -211,7 +213,7 @@ export function Goods() {
       <div className={styles.progress}>
         {progress !== null && <ProgressBar label="Loading products" value={progress * 100} max={100} />}
       </div>
-      <ScrollArea ref={scroller} className={styles.grid}>
+      <ScrollArea ref={scroller} className={cx(styles.grid, tileStyles.tiles)}>
         {shown && (shown.length > 0 || progress === null) ? (
           <VirtualGrid
             {...GRID}

@@ -8,12 +8,12 @@ import type { RegisterProduct } from '#services/till/register/product.ts';
 import { formatProductTillStockLabel, hasSeveralUnits, productCardState } from '#services/till/register/stock.ts';
 import { formatSellQuantityValue } from '#services/till/sell-quantity.ts';
 import { ignoresStock, useCartStore } from '#stores/cart-store.ts';
-import { cx, Icon, Pressable, ProductImage, ProductListThumb, Stepper, Tooltip } from '#ui/index.ts';
+import { cx, Pressable, ProductImage, Stepper, Tooltip, WholeSizes } from '#ui/index.ts';
 import { useGoodsInCart } from './goods-in-cart.ts';
 import type { ProductActions } from './product-actions.ts';
 import styles from './product-card.module.css';
 
-const PICTURE_BOX = { width: '86%', height: 98 };
+const PHOTO_BOX = { width: 'var(--photo)', height: 'var(--photo)' };
 
 const looks = new WeakMap<Element, () => void>();
 /** One for all cards: each letter of a search has fifty texts looked at again. */
@@ -44,26 +44,22 @@ function useIsCut(text: string) {
   return [watch, isCut] as const;
 }
 
-/** Only a name that is cut short gets a tooltip: fifty of them would slow every letter of a search. */
+/**
+ * Only a name that is cut short gets a tooltip: fifty of them would slow every letter of a search. A press adds the
+ * product there too, or the second of two quick ones would be lost.
+ */
 function ProductName({ name, onPress }: { name: string; onPress(): void }) {
   const [watch, isCut] = useIsCut(name);
-  const heading = (
-    // biome-ignore lint/a11y/useKeyWithClickEvents: a wider target for fingers; the keyboard has the picture's button
-    <h3
-      onClick={isCut ? undefined : onPress}
-      ref={watch}
-      className={styles.name}
-      aria-description={isCut ? 'Shows full product name' : undefined}
-    >
-      {name}
+  return (
+    <h3 ref={watch} className={styles.name} aria-description={isCut ? 'Shows full product name' : undefined}>
+      <WholeSizes text={name} />
+      {isCut && (
+        <Tooltip key={name} text={name} showOnPress="briefly">
+          {/** biome-ignore lint/a11y: the keyboard has the picture's button */}
+          <span className={styles.reveal} onClick={onPress} />
+        </Tooltip>
+      )}
     </h3>
-  );
-  return isCut ? (
-    <Tooltip key={name} text={name} showOnPress>
-      {heading}
-    </Tooltip>
-  ) : (
-    heading
   );
 }
 
@@ -123,8 +119,10 @@ export const ProductCard = memo(function ProductCard({
   const { unitPriceCents, listPriceCents } = resolvePosUnitPriceCents(product, product.default_sell_option, now);
   const price = formatCurrency(unitPriceCents, currency);
   const stock = formatProductTillStockLabel(product);
+  const was = unitPriceCents < listPriceCents ? formatCurrency(listPriceCents, currency) : null;
   const stockText = fromVan ? `Van ${stock}` : stock;
-  const initials = <ProductListThumb size={64} borderRadius={18} />;
+  const localPath = pendingLocalImagePath(product.image_path);
+  const hasPhoto = Boolean(localPath || product.image_url || product.image_thumbnail_url);
 
   function step(direction: -1 | 1): void {
     actions.step(product, direction);
@@ -137,6 +135,7 @@ export const ProductCard = memo(function ProductCard({
     <article
       className={cx(
         styles.card,
+        hasPhoto && styles.pictured,
         (state.quantity > 0 || isCounting) && styles.picked,
         state.blocked && styles.out,
         pointedAt && styles.pointedAt,
@@ -152,16 +151,18 @@ export const ProductCard = memo(function ProductCard({
         className={styles.picture}
         onPress={() => actions.add(product)}
       >
-        <ProductImage
-          localPath={pendingLocalImagePath(product.image_path)}
-          imageUrl={product.image_url}
-          thumbnailUrl={product.image_thumbnail_url}
-          fit="contain"
-          showLoading={false}
-          fallback={initials}
-          className={styles.image}
-          style={PICTURE_BOX}
-        />
+        {hasPhoto && (
+          <ProductImage
+            localPath={localPath}
+            imageUrl={product.image_url}
+            thumbnailUrl={product.image_thumbnail_url}
+            fit="contain"
+            showLoading={false}
+            fallback=""
+            className={styles.image}
+            style={PHOTO_BOX}
+          />
+        )}
       </Pressable>
       <Stepper
         className={styles.stepper}
@@ -184,17 +185,13 @@ export const ProductCard = memo(function ProductCard({
             className={styles.units}
             onPress={() => actions.chooseUnit(product)}
           >
-            <Icon name="chevron-down" size={16} />
+            <span />
           </Pressable>
         )}
-        {stockText && (
-          <StockLine
-            productName={name}
-            text={stockText}
-            low={state.showLowStockStyle}
-            tabIndex={tabIndex}
-            was={unitPriceCents < listPriceCents ? formatCurrency(listPriceCents, currency) : null}
-          />
+        {stockText ? (
+          <StockLine productName={name} text={stockText} low={state.showLowStockStyle} was={was} tabIndex={tabIndex} />
+        ) : (
+          was && <s className={styles.stock}>{was}</s>
         )}
       </div>
     </article>
