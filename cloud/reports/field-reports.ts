@@ -2,7 +2,7 @@
 
 import { parseTimeMs } from '#lib/time.ts';
 import { wallClock } from '#lib/time-zone.ts';
-import { COUNTED_WHEN, RETURNED_WHEN, RETURNS_STAY_IN } from '#lib/trade/field/figure-notes.ts';
+import { COUNTED_ONCE, COUNTED_WHEN, RETURNED_WHEN, RETURNS_STAY_IN } from '#lib/trade/field/figure-notes.ts';
 import {
   countPlannedRouteStops,
   fieldworkRates,
@@ -12,6 +12,7 @@ import {
 } from '#lib/trade/field/goals.ts';
 import { UNPRODUCTIVE_REASON_LABELS } from '#lib/trade/field/reasons.ts';
 import {
+  countedTwiceRowsSql,
   VISIT_FIGURE_SQL as FIGURE,
   PLANNED_ROUTES_SQL,
   PRODUCTIVE_VISIT_PRED,
@@ -87,7 +88,20 @@ const visitsOf = (scope: ReportScope, at = 'v.started_at') =>
     `v.status <> 'cancelled'`,
   );
 
-function figuresOf(visits: Visit[], returns: Return[]) {
+const VISITS_SQL = `(SELECT id FROM agent_visits WHERE store_id = @store AND deleted_at IS NULL
+  AND started_at >= @from AND started_at < @to)`;
+
+/** What was collected at one visit for a van sale of another, or of its own. */
+const countedTwiceOf = (scope: ReportScope) =>
+  readOutlets<Record<'paidVisitId' | 'soldVisitId', string> & { cents: number }>(
+    scope,
+    countedTwiceRowsSql(`ct.visit_id IN ${VISITS_SQL} AND s.visit_id IN ${VISITS_SQL}`),
+  );
+
+function figuresOf(visits: (Visit & AtVisit)[], returns: Return[], countedTwice: ReturnType<typeof countedTwiceOf>) {
+  const ids = new Set(visits.map((visit) => visit.visit_id));
+  const twice = countedTwice.filter((row) => ids.has(row.paidVisitId) && ids.has(row.soldVisitId));
+  const takings = sumBy(visits, (visit) => visit.van_sale_cents + visit.collected_cents);
   const dwells = visits.flatMap((visit) => visit.dwell_seconds ?? []);
   return {
     visit_count: visits.length,
@@ -98,6 +112,7 @@ function figuresOf(visits: Visit[], returns: Return[]) {
     avg_dwell_seconds: dwells.length > 0 ? average(sumBy(dwells, Number), dwells.length) : null,
     ...Object.fromEntries(MONEY.map((field) => [field, sumBy(visits, (visit) => visit[field])])),
     returned_cents: returnedIn(returns),
+    takings_cents: takings - sumBy(twice, (row) => row.cents),
   };
 }
 
@@ -175,7 +190,7 @@ function attainmentAt(scope: ReportScope, days: OutletDays) {
 
 export const FIELD_REPORTS: Record<string, ReportReader> = {
   agent_visits(scope) {
-    const [visits, returns] = [visitsOf(scope), returnsOf(scope)];
+    const [visits, returns, countedTwice] = [visitsOf(scope), returnsOf(scope), countedTwiceOf(scope)];
     const work = [...visits.map((visit) => ({ visit, ...visit })), ...returns.map((back) => ({ back, ...back }))];
     work.sort((a, b) => b.at.localeCompare(a.at));
     const rows = groupsOf(work, (row) => [row.agent_id, row.store_id, row.date].join()).map((day) => {
@@ -185,12 +200,12 @@ export const FIELD_REPORTS: Record<string, ReportReader> = {
         day.flatMap((row) => ('visit' in row ? row.visit : [])),
         day.flatMap((row) => ('back' in row ? row.back : [])),
       ];
-      return { agent_id, agent_name, date, store_id, ...figuresOf(visitsThen, returnsThen) };
+      return { agent_id, agent_name, date, store_id, ...figuresOf(visitsThen, returnsThen, countedTwice) };
     });
-    const sums = figuresOf(visits, returns);
+    const sums = figuresOf(visits, returns, countedTwice);
     return {
       ...{ rows, totals: sums, kpis: sums },
-      basis: `${RETURNS_STAY_IN} ${RETURNED_WHEN} ${COUNTED_WHEN}`,
+      basis: `${COUNTED_ONCE} ${RETURNS_STAY_IN} ${RETURNED_WHEN} ${COUNTED_WHEN}`,
     };
   },
 

@@ -74,10 +74,11 @@ export const MONEY_REPORTS: Record<string, ReportReader> = {
       const unaged = days === null ? debt.outstanding_cents : 0;
       return { ...debt, unaged, bucket: bucketOf(days), ...method };
     });
+    const outstanding_cents = sumBy(rows, (row) => row.outstanding_cents);
     return {
       rows,
-      totals: { unaged: sumBy(rows, (row) => row.unaged) },
-      kpis: { outstanding_cents: sumBy(rows, (row) => row.outstanding_cents) },
+      totals: { outstanding_cents, unaged: sumBy(rows, (row) => row.unaged) },
+      kpis: { outstanding_cents },
       basis: 'Owed at the end of the period, aged by the oldest open order',
     };
   },

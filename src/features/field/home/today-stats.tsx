@@ -2,7 +2,7 @@ import { type ReactNode, useEffect, useState } from 'react';
 import { formatCurrency, formatCurrencyCompact } from '#lib/money.ts';
 import { counted } from '#lib/quantity.ts';
 import { SECOND_MS } from '#lib/time.ts';
-import { RETURNS_STAY_IN } from '#lib/trade/field/figure-notes.ts';
+import { RETURNS_STAY_IN, VAN_AND_COLLECTED } from '#lib/trade/field/figure-notes.ts';
 import { recruitingSummaryLabel } from '#services/customers/books/labels.ts';
 import type { VisitMetrics } from '#services/field/agent-visit-service.ts';
 import type { RouteStop } from '#services/field/home/route.ts';
@@ -89,7 +89,7 @@ export function FieldHomeTodayStats(props: TodayStatsProps) {
           )}
         </Row>
         <Text as="p" variant="sm" tone="muted">
-          {counted(visitsToday, 'visit')} logged today. {RETURNS_STAY_IN}
+          {counted(visitsToday, 'visit')} logged today. {VAN_AND_COLLECTED}. {RETURNS_STAY_IN}
         </Text>
       </div>
       <section aria-label={customerBook && recruitingSummaryLabel(customerBook.recruited, customerBook.book)}>

@@ -4,7 +4,13 @@ import { ReportDataTable } from '#features/reports/frame/report-data-table.tsx';
 import { formatBusinessDate, formatBusinessMinute } from '#lib/calendar/index.ts';
 import { roundQuantity } from '#lib/quantity.ts';
 import { isoDateOf } from '#lib/trade/field/calendar.ts';
-import { COUNTED_WHEN, RETURNED_WHEN, RETURNS_STAY_IN } from '#lib/trade/field/figure-notes.ts';
+import {
+  COUNTED_ONCE,
+  COUNTED_WHEN,
+  RETURNED_WHEN,
+  RETURNS_STAY_IN,
+  VAN_AND_COLLECTED,
+} from '#lib/trade/field/figure-notes.ts';
 import { sumBy } from '#lib/values.ts';
 import {
   FIELD_ACTIVITY_REPORT_COPY as COPY,
@@ -26,11 +32,11 @@ export function FieldworkView({ report, money }: { report: FieldOwnReport; money
   const scores = ownFieldworkScoreCells(report).map(({ label, value }) => ({ label, value }));
   return (
     <>
-      <PageStats items={[...scores, { label: 'Van + collected', value: money(takings) }]} />
+      <PageStats items={[...scores, { label: VAN_AND_COLLECTED, value: money(takings) }]} />
       <OwnFieldworkSummaryCard report={hasWork ? report : null} money={money} />
       {hasWork && (
         <Text as="p" variant="sm" tone="muted">
-          {RETURNS_STAY_IN} {report.returnedCents > 0 && `${RETURNED_WHEN} `}
+          {COUNTED_ONCE} {RETURNS_STAY_IN} {report.returnedCents > 0 && `${RETURNED_WHEN} `}
           {COUNTED_WHEN}
           {report.visitsPct !== null && !report.hasRoute && ` Visits % is of the goal up to ${lastDay}.`}
         </Text>

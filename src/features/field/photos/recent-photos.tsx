@@ -18,12 +18,12 @@ function useRecentPhotos(days: number, customerId?: string) {
     () => loadRecentShelfPhotos({ storeId, viewer, customerId }, days),
     [key, days, customerId],
   );
-  return { scope: viewer.scope, tiles: (!photos.loading && photos.data) || [] };
+  return { scope: viewer.scope, tiles: (!photos.loading && photos.data) || [], isKnown: !photos.loading };
 }
 
 /** `onlyIfAny` is for a page that is also that of customers whom no rep visits. */
 export function CustomerShelfPhotos({ customerId, onlyIfAny }: { customerId: string; onlyIfAny?: boolean }) {
-  const { scope, tiles } = useRecentPhotos(90, customerId);
+  const { scope, tiles, isKnown } = useRecentPhotos(90, customerId);
   const [open, setOpen] = useState<ShelfPhotoTile | null>(null);
   if (scope === 'none' || (onlyIfAny && tiles.length === 0)) return null;
   const seeAll = tiles.length > 0 && (
@@ -38,7 +38,7 @@ export function CustomerShelfPhotos({ customerId, onlyIfAny }: { customerId: str
   return (
     <Section title={COPY.customerShelfTitle} action={seeAll}>
       <Row gap="sm" wrap>
-        {tiles.length === 0 && <Text tone="muted">{COPY.customerShelfEmpty}</Text>}
+        {tiles.length === 0 && <Text tone="muted">{isKnown ? COPY.customerShelfEmpty : 'Loading…'}</Text>}
         {tiles.slice(0, 6).map((tile) => (
           <Pressable
             key={tile.photoId}
@@ -55,7 +55,7 @@ export function CustomerShelfPhotos({ customerId, onlyIfAny }: { customerId: str
 }
 
 export function StoreMerchandisingGalleryPanel() {
-  const { scope, tiles } = useRecentPhotos(30);
+  const { scope, tiles, isKnown } = useRecentPhotos(30);
   if (scope !== 'store') return null;
   return (
     <Card accessibilityLabel="Open shelf photos" onPress={() => router.push(SHELF_PHOTOS_ROUTE)}>
@@ -66,12 +66,12 @@ export function StoreMerchandisingGalleryPanel() {
             {COPY.galleryTitle}
           </Text>
           <Text tone="muted" numeric>
-            {tiles.length}
+            {isKnown && tiles.length}
           </Text>
           <Icon name="chevron-forward" />
         </Row>
         <Row gap="sm" className={styles.smallThumbs}>
-          {tiles.length === 0 && <Text tone="muted">No photos yet</Text>}
+          {tiles.length === 0 && <Text tone="muted">{isKnown ? 'No photos yet' : 'Loading…'}</Text>}
           {tiles.slice(0, 4).map((tile) => (
             <ShelfPhoto key={tile.photoId} url={tile.photoUrl} className={styles.smallThumb} />
           ))}

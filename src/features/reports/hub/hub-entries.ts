@@ -112,6 +112,8 @@ const HUB_REPORTS: Record<string, HubReport> = {
   },
 };
 
+export const HUB_ORDER = Object.keys(HUB_REPORTS);
+
 /** The core reports are offered whatever the catalog says; the others only where it names them. */
 export function composeTillHubEntries(catalog: StoreReportCatalog | null, can?: PermissionCheck): TillHubEntry[] {
   return Object.entries(HUB_REPORTS).flatMap(([id, own]): TillHubEntry | [] => {

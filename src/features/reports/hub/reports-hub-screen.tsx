@@ -1,4 +1,4 @@
-import { type CSSProperties, useMemo, useState } from 'react';
+import { type CSSProperties, useMemo } from 'react';
 import { usePermission } from '#features/auth/use-permission.ts';
 import { useLocalQuery } from '#features/shared/use-local-query.ts';
 import { router, useSafeBackHandler } from '#features/shell/navigation.tsx';
@@ -22,17 +22,16 @@ import {
   SearchField,
   Skeleton,
   Text,
-  useOnShownAgain,
   useThemeStore,
 } from '#ui/index.ts';
 import { PendingSyncBanner } from '../frame/report-controls.tsx';
 import { ReportAreas, useReportSearch } from '../report-search.tsx';
 import { useOutletSales } from '../use-outlet-sales.ts';
 import { useTillReportGate } from '../use-till-report-gate.ts';
-import { composeTillHubEntries, domainLabel, type TillHubEntry } from './hub-entries.ts';
+import { composeTillHubEntries, domainLabel, HUB_ORDER, type TillHubEntry } from './hub-entries.ts';
 import styles from './reports-hub.module.css';
 
-function useHubEntries(storeId: string | undefined): TillHubEntry[] | undefined {
+function useHubEntries(storeId: string | undefined) {
   const { can, loading } = usePermission();
   const { isOnline } = useNetworkStatus();
   const fetched = useLocalQuery([], async () => (storeId ? getReportCatalog(storeId, can) : null), [
@@ -42,26 +41,24 @@ function useHubEntries(storeId: string | undefined): TillHubEntry[] | undefined 
   ]);
   // The cards do not wait for a slow network.
   const saved = useMemo(() => (storeId ? readCachedReportCatalog(storeId) : null), [storeId]);
-  return loading ? undefined : composeTillHubEntries((!fetched.loading && fetched.data) || saved, can);
-}
-
-/** Reports that the cloud names later stand at the end until the next visit: nothing moves under a finger. */
-function useSteadyOrder(entries: TillHubEntry[] | undefined): TillHubEntry[] | undefined {
-  const [order, setOrder] = useState<readonly string[]>([]);
-  useOnShownAgain(() => setOrder([]));
-  const added = entries?.filter(({ id }) => !order.includes(id)) ?? [];
-  if (added.length > 0) setOrder([...order, ...added.map(({ id }) => id)]);
-  return entries?.toSorted((a, b) => order.indexOf(a.id) - order.indexOf(b.id));
+  return {
+    entries: loading ? undefined : composeTillHubEntries((!fetched.loading && fetched.data) || saved, can),
+    /** The cloud has never said which others this outlet has. */
+    mayGrow: fetched.loading && !saved,
+  };
 }
 
 export function ReportsHubScreen() {
   const store = useAuthStore((state) => state.selectedStore);
   const goBack = useSafeBackHandler();
   const { search, ...find } = useReportSearch();
-  const entries = useSteadyOrder(useHubEntries(store?.id));
+  const { entries, mayGrow } = useHubEntries(store?.id);
   const pending = useLocalQuery(['sync_queue'], async () => (store ? countPendingSync(store.id) : 0), [store?.id]);
 
   const shown = entries?.filter(find.fits) ?? [];
+  const cardOf = new Map(shown.map((entry) => [entry.id, <ReportCard key={entry.id} entry={entry} />]));
+  // Room for what may still come, so that no card moves under a finger.
+  const isRoomKept = mayGrow && entries && shown.length === entries.length;
 
   return (
     <Page
@@ -76,9 +73,7 @@ export function ReportsHubScreen() {
       {!entries && <ListSkeleton />}
       {entries && shown.length === 0 && <NoResults title="No reports match" onClear={find.clear} />}
       <div className={styles.grid}>
-        {shown.map((entry) => (
-          <ReportCard key={entry.id} entry={entry} />
-        ))}
+        {HUB_ORDER.map((id) => cardOf.get(id) ?? (isRoomKept && <Skeleton key={id} height={148} />))}
       </div>
     </Page>
   );

@@ -28,11 +28,14 @@ function SlowNotice() {
   );
 }
 
+const isOfNow = ({ reportId }: LibraryReportState) => aboutReport(reportId).isOfNow === true;
+
 function Lead({ report }: { report: LibraryReportState }) {
   const { from, to, channel, audience, agentId, outletScope } = report;
+  const hasDates = from && to && !isOfNow(report);
   const filters = [
     {
-      label: from && to && formatBusinessDates(from, to),
+      label: hasDates && formatBusinessDates(from, to),
       clear: () => report.setPreset(report.preset),
     },
     { label: CHANNEL_OPTIONS.find(({ id }) => id === channel)?.label, clear: () => report.setChannel(null) },
@@ -75,9 +78,9 @@ export const libraryFrame = (report: LibraryReportState) => ({
   money: report.money,
   columnPrefsId: `cc-${report.reportId}`,
   columnPrefsScopeId: report.merchantId,
-  dateRangeId: report.from && report.to ? 'custom' : report.preset,
+  dateRangeId: isOfNow(report) ? report.defaultPreset : report.from && report.to ? 'custom' : report.preset,
   defaultDateRangeId: report.defaultPreset,
-  onDateRangeSelect: report.setPreset,
+  onDateRangeSelect: isOfNow(report) ? undefined : report.setPreset,
   extraFilterBadgeCount: report.extraFilterCount,
   onClearFilters: report.clearFilters,
   asOf: report.data?.as_of ?? undefined,
@@ -92,7 +95,7 @@ export const libraryFrame = (report: LibraryReportState) => ({
       onChannel={isFieldReport(report.reportId) ? undefined : report.setChannel}
       onAgent={report.setAgentId}
       onOutlets={report.setOutletIds}
-      onCustomRange={report.setCustomRange}
+      onCustomRange={isOfNow(report) ? undefined : report.setCustomRange}
       onCompare={aboutReport(report.reportId).compares ? report.setCompare : undefined}
       onSaveView={report.saveCurrentView}
     />

@@ -6,12 +6,13 @@ import { aboutReport, CC_ARTIFACT_META } from './library-reports.ts';
 
 const cloud = useTestCloud();
 
-test('every column and figure of a layout is a field that the cloud sends', async () => {
+test('every column and figure of a layout is a field that the cloud sends, and a period is offered where it counts', async () => {
   const till = await cloud.signIn('abena');
   const [store] = await cloud.rows('stores', { id: till.storeId });
   for (const id of Object.keys(CC_ARTIFACT_META).filter((id) => aboutReport(id).columns)) {
     const path = `/merchants/${store!.merchant_id}/reports/${id}/data?from=2020-01-01&to=2099-12-31`;
     const data = await till.succeed('GET', path);
+    expect(data.coverage.label.includes('As of now'), id).toBe(Boolean(aboutReport(id).isOfNow));
     const { fields, figures } = libraryLayout(id, data);
     const sent = Object.keys({ basket: 'of two fields', ...data.totals, ...data.rows[0] });
     expect(sent, id).toEqual(expect.arrayContaining([...fields, ...figures]));

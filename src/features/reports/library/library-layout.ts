@@ -1,5 +1,6 @@
 // Which fields of a library report its table shows, by what title, and which totals stand above it.
 import { tellsCost } from '#lib/trade/costs.ts';
+import { VAN_AND_COLLECTED } from '#lib/trade/field/figure-notes.ts';
 import type { JsonRecord } from '#lib/values.ts';
 import type { ReportData } from '#services/reports/library/api.ts';
 import { aboutReport } from './library-reports.ts';
@@ -43,7 +44,8 @@ const LABELS: Record<string, string> = {
   cost_available: 'Cost known',
   estimated_cogs_cents: 'Cost of goods',
   avg_dwell_seconds: 'Average stay',
-  van_sale_cents: 'Van sales',
+  van_sale_cents: 'Van',
+  takings_cents: VAN_AND_COLLECTED,
   visits_pct: 'Visits %',
 };
 

@@ -11,7 +11,7 @@ import type { ReportData } from '#services/reports/library/api.ts';
 import { ListRow, moneyFigure, Text, useResponsive } from '#ui/index.ts';
 import type { KpiItem } from '../frame/kpi-row.tsx';
 import { ReportFrame } from '../frame/report-frame.tsx';
-import { cellCents, cellText, libraryRowKeys, phoneLines } from './library-cells.ts';
+import { cellCents, cellText, isMoneyField, libraryRowKeys, phoneLines } from './library-cells.ts';
 import { libraryColumns } from './library-columns.tsx';
 import { libraryFrame } from './library-frame.tsx';
 import { hasFigure, labelOf, libraryLayout } from './library-layout.ts';
@@ -42,10 +42,13 @@ function againstGoal(field: string, row: JsonRecord, { reportId, money }: Librar
 }
 
 function kpisOf(report: LibraryReportState, data: ReportData): KpiItem[] {
-  const { totals, comparison } = data;
+  const { rows, totals, comparison } = data;
   const prior = comparison?.kpis;
-  return libraryLayout(report.reportId, data)
-    .figures.filter((field) => hasFigure(field, totals))
+  const { figures } = libraryLayout(report.reportId, data);
+  // Of no rows there may be no sum. What else came is no answer then.
+  if (rows.length === 0 && !hasFigure(figures[0] ?? '', totals)) return [];
+  return figures
+    .filter((field) => hasFigure(field, totals))
     .map((field) => ({
       label: TOTAL_LABELS[field] ?? labelOf(field, report.reportId),
       ...figureOf(field, totals, report),
@@ -62,6 +65,9 @@ export function P1ArtifactScreen({ reportId, onBack }: LibraryReportProps) {
   const keys = useMemo(() => libraryRowKeys(reportId, rows), [reportId, rows]);
   const { title = report.title, description, chart, opens, phoneFigures } = aboutReport(reportId);
   const { fields, figures } = useMemo(() => libraryLayout(reportId, data ?? NOTHING_YET), [reportId, data]);
+  const [answer] = figures;
+  // One amount of several would say too little without its name.
+  const answerName = answer && figures.filter(isMoneyField).length > 1 ? labelOf(answer, reportId) : undefined;
   const note = data?.comparison?.note ?? undefined;
 
   const { can } = usePermission();
@@ -117,7 +123,7 @@ export function P1ArtifactScreen({ reportId, onBack }: LibraryReportProps) {
                     </Text>
                   )),
                 }
-              : figures[0] && figureOf(figures[0], row, report))}
+              : answer && { ...figureOf(answer, row, report), note: answerName })}
             onPress={onRowPress && (() => onRowPress(row))}
           />
         );

@@ -22,6 +22,8 @@ interface AboutReport {
   pdf?(data: ReportData | undefined, money: (cents: number) => string): string;
   /** What a row opens. Otherwise it narrows the report to its outlet. */
   opens?: 'photo' | 'field ledger';
+  /** How things stand now, whatever the period: it offers none. */
+  isOfNow?: true;
   /** It runs at one outlet at a time. */
   ofOneOutlet?: true;
   /** For one that the cloud's catalog does not list. */
@@ -130,6 +132,7 @@ export const CC_ARTIFACT_META: Record<string, AboutReport> = {
     icon: 'wallet-outline',
     columns: 'customer_name store_name age_label outstanding_cents',
     figures: 'outstanding_cents',
+    isOfNow: true,
   },
   institution_book: {
     title: 'Institution book',
@@ -145,6 +148,7 @@ export const CC_ARTIFACT_META: Record<string, AboutReport> = {
     icon: 'cube-outline',
     columns: 'product sku store_name quantity threshold estimated_cost_value_cents',
     figures: 'quantity estimated_cost_value_cents',
+    isOfNow: true,
   },
   low_stock: {
     title: 'Low stock',
@@ -152,6 +156,7 @@ export const CC_ARTIFACT_META: Record<string, AboutReport> = {
     icon: 'alert-circle-outline',
     columns: 'product sku store_name quantity threshold in_depot',
     figures: 'quantity estimated_cost_value_cents',
+    isOfNow: true,
   },
   stock_valuation: {
     title: 'Stock valuation',
@@ -159,6 +164,7 @@ export const CC_ARTIFACT_META: Record<string, AboutReport> = {
     icon: 'cash-outline',
     columns: 'product store_name quantity unit_cost_cents estimated_cost_value_cents estimated_value_cents',
     figures: 'estimated_cost_value_cents estimated_value_cents',
+    isOfNow: true,
   },
   stock_movements: {
     title: 'Stock movements',
@@ -239,6 +245,7 @@ export const CC_ARTIFACT_META: Record<string, AboutReport> = {
     icon: 'lock-closed-outline',
     columns: 'customer_name date store_name status hold_reason amount_cents',
     figures: 'amount_cents',
+    isOfNow: true,
   },
   listed_channel_escrow: {
     title: 'Marketplace funds',
@@ -278,8 +285,8 @@ export const CC_ARTIFACT_META: Record<string, AboutReport> = {
     description: 'Visits, strike rate and money, day by day',
     icon: 'trophy-outline',
     columns:
-      'agent_name date visit_count strike_rate avg_dwell_seconds van_sale_cents returned_cents collected_cents booked_cents',
-    figures: 'van_sale_cents returned_cents collected_cents booked_cents visit_count',
+      'agent_name date visit_count strike_rate avg_dwell_seconds takings_cents van_sale_cents collected_cents booked_cents returned_cents',
+    figures: 'takings_cents van_sale_cents collected_cents booked_cents returned_cents visit_count',
     opens: 'field ledger',
   },
   field_agent_run: {

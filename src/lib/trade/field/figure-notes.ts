@@ -3,5 +3,9 @@ export const RETURNS_STAY_IN = 'Returns are not taken off.';
 
 export const RETURNED_WHEN = '“Returned” is what came back of van sales, on the day it came back.';
 
+export const VAN_AND_COLLECTED = 'Van + collected';
+
+export const COUNTED_ONCE = `“${VAN_AND_COLLECTED}” counts collected money once where it pays one of these van sales.`;
+
 export const COUNTED_WHEN =
   'An order stands under Booked until it is delivered, then under Van, on the day it was booked. A cheque counts on the day it was taken, once it has cleared.';

@@ -74,7 +74,11 @@ const WAYS_TO_PAY = [
 /** Collections that pay a sale which is counted as sold itself. `where` says which `ct` and which `s` a sum holds. */
 export const countedTwiceRowsSql = (where: string): string =>
   WAYS_TO_PAY.map(
-    ({ cents, from }) => `SELECT ct.created_at AS paidAt, s.placed_at AS soldAt, ${cents} AS cents FROM ${from}
+    ({
+      cents,
+      from,
+    }) => `SELECT ct.created_at AS paidAt, ct.visit_id AS paidVisitId, s.placed_at AS soldAt, s.visit_id AS soldVisitId,
+      ${cents} AS cents FROM ${from}
       WHERE ${COLLECTION_PRED} AND ${LIVE_SALE_PRED} AND ${IS_SETTLED_SALE} AND ${where}`,
   ).join(' UNION ALL ');
 

@@ -155,6 +155,13 @@ test('money that pays a sale of the same day counts once', async () => {
   expect(await loadFieldOwnReport(ownDay())).toMatchObject({
     ...{ vanSaleCents: 3000, collectedCents: 1800, takingsCents: 3300 },
   });
+  setOnline(true);
+  await sync();
+  const manager = await cloud.signIn('abena');
+  const path = `/merchants/${DEMO_BUSINESS.id}/reports/agent_visits/data?preset=today&agent_id=${YAW}`;
+  const { rows, totals } = await manager.succeed('GET', path);
+  for (const sums of [...rows, totals])
+    expect(sums).toMatchObject({ van_sale_cents: 3000, collected_cents: 1800, takings_cents: 3300 });
 });
 
 test("money on a customer's account counts when it comes in, and not again when it is spent", async () => {

@@ -6,7 +6,7 @@ import { ApiError } from '#services/cloud/api-error.ts';
 import { apiPath } from '#services/cloud/api-request.ts';
 import { checked, textOrNull } from '#services/cloud/reply.ts';
 import type { SaleLinePayload } from './checkout-metadata.ts';
-import { failed, refusalText, Verdict, verdictOf } from './gateway.ts';
+import { failed, refusalText, Verdict, verdictOf, withItsCustomer } from './gateway.ts';
 import { hasInternetConnection } from './online-methods.ts';
 import type { PaymentResult } from './types.ts';
 
@@ -107,7 +107,7 @@ export async function initiateDirectReceive(request: DirectReceiveRequest): Prom
     fulfillment_mode: request.fulfillmentMode,
   };
   try {
-    const data = await checked(ChargeReply, apiClient.post('/payments/direct-receive', body));
+    const data = await withItsCustomer(() => checked(ChargeReply, apiClient.post('/payments/direct-receive', body)));
     const status = chargeStatus(data);
     return {
       success: data.success !== false && status !== 'failed',

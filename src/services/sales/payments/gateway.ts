@@ -5,6 +5,7 @@ import { apiClient } from '#services/cloud/api-client.ts';
 import { ApiError } from '#services/cloud/api-error.ts';
 import { apiPath } from '#services/cloud/api-request.ts';
 import { checked, textOrNull } from '#services/cloud/reply.ts';
+import { isSyncInProgress, triggerForegroundSync } from '#services/outbox/triggers.ts';
 import type { PaymentRequest, PaymentResult } from './types.ts';
 
 export const failed = (message: string): PaymentResult => ({ success: false, status: 'failed', message });
@@ -21,6 +22,19 @@ export const verdictOf = ({ success, error }: v.InferOutput<typeof Verdict>) => 
   message: error ?? undefined,
 });
 
+/** A customer who was added a moment ago may still be on the way to the cloud: then this waits for their arrival. */
+export async function withItsCustomer<Reply>(ask: () => Promise<Reply>): Promise<Reply> {
+  try {
+    return await ask();
+  } catch (error) {
+    if (!(error instanceof ApiError) || error.code !== 'CUSTOMER_MISSING') throw error;
+    // A cycle that already runs may have read the outbox before the customer was in it.
+    if (isSyncInProgress()) await triggerForegroundSync('payment');
+    await triggerForegroundSync('payment');
+    return ask();
+  }
+}
+
 const Started = v.looseObject({ reference: textOrNull, authorization_url: textOrNull, access_code: textOrNull });
 
 const InitiateReply = v.pipe(
@@ -32,7 +46,7 @@ function initiate(request: PaymentRequest, method: 'card' | 'mobile_money', more
   const { amount, email, phone, currency } = request;
   const metadata = { ...request.metadata, payment_method: method, requested_method: method, ...more };
   const body = { method, amount_cents: amount, email, currency, metadata, ...(method === 'mobile_money' && { phone }) };
-  return checked(InitiateReply, apiClient.post('/payments/initiate', body));
+  return withItsCustomer(() => checked(InitiateReply, apiClient.post('/payments/initiate', body)));
 }
 
 const pending = (reference: string | null, data: JsonRecord, message?: string): PaymentResult => ({

@@ -71,6 +71,13 @@ async function prompt(debt: Debt, phone = '0244000000') {
   return flow;
 }
 
+test('a customer who was added a moment ago is charged at once', async () => {
+  const { id: customerId } = await createCustomer({ store_id: storeId, name: 'Esi New', created_by: cashierId });
+  const flow = await prompt({ storeId, customerId });
+  expect(flow.store.getState()).toMatchObject({ phase: 'waiting' });
+  expect(await cloud.row('customers', customerId)).toMatchObject({ name: 'Esi New' });
+});
+
 test.each([
   ['order', 'account', 'the same till', /^A mobile money payment of ₵36.00 for order #\w+ may still go through/],
   ['account', 'order', 'the same till', /on the customer's account may still go through/],
