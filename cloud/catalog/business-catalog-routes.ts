@@ -1,5 +1,6 @@
 // The catalogs of a business, as its back office reads them.
 
+import { fixedOfferOf } from '#lib/trade/product-prices.ts';
 import { chosenLabelSql, shelfLabelSql } from '#lib/trade/shelf-labels.ts';
 import { clamp, firstNumber, firstText, isFlagOn } from '#lib/values.ts';
 import { outletParams } from '../core/audiences.ts';
@@ -94,6 +95,7 @@ function catalogProducts(call: WorkCall, catalogId: string | null) {
   const products = rows.map((product) => ({
     ...pick(product, ['id', 'name', 'sku', 'barcode', 'catalog_id', 'shelf_label_id', 'base_uom_id']),
     base_price_cents: product.price_cents,
+    offer_price_cents: fixedOfferOf(product, cloud.now()),
     is_active: product.is_active !== 0,
     sellable_unit_count: sellableUnits(cloud, product.id).length,
     stock_quantity: cloud.db.number('SELECT sum(quantity) FROM inventory WHERE product_id = ?', product.id),
@@ -194,13 +196,19 @@ export const businessCatalogRoutes: Routes = {
        LEFT JOIN global_units u ON u.id = s.uom_id`,
       't.id, s.display_order, s.id',
     );
+    const { db } = call.cloud;
     const outlet_prices = ({ product_id, uom_id }: { product_id: string; uom_id: string }) =>
-      call.cloud.db.all(OWN_PRICES_SQL, product_id, uom_id);
+      db.all(OWN_PRICES_SQL, product_id, uom_id);
+    const offer_price_cents = ({ product_id, uom_id }: { product_id: string; uom_id: string }) => {
+      const product = db.find('products', { id: product_id, base_uom_id: uom_id });
+      return product ? fixedOfferOf(product, call.cloud.now()) : null;
+    };
     return costsFor(call.actor, {
       rows: rows.map((row) => ({
         ...row,
         is_default_sell: row.is_default_sell === 1,
         outlet_prices: outlet_prices(row),
+        offer_price_cents: offer_price_cents(row),
       })),
       total,
     });

@@ -1,6 +1,6 @@
 // What the back office does to a product for the whole business.
 
-import { asRecords, type JsonRecord } from '#lib/values.ts';
+import { asRecords, isFlagOn, type JsonRecord } from '#lib/values.ts';
 import type { Routes } from '../core/call.ts';
 import type { Cloud } from '../core/cloud.ts';
 import { asTyped, requireNumber, requireText } from '../core/input.ts';
@@ -28,6 +28,7 @@ function reprice(cloud: Cloud, product: Product, change: JsonRecord): void {
   changeProduct(cloud, product, {
     ...(sell !== undefined && { price_cents: sell }),
     ...(cost !== undefined && { cost_cents: cost }),
+    ...(isFlagOn(change.end_offer) && { discount_price_cents: null, discount_percentage: null }),
   });
 }
 

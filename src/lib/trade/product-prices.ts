@@ -64,6 +64,12 @@ function isOn(discount: Discount | null | undefined, now: number): discount is D
   return ((cents ?? 0) > 0 || (percent ?? 0) > 0) && !isOutside;
 }
 
+/** The fixed price of an offer that runs or is to come, whatever the product's own becomes. Null where there is none. */
+export function fixedOfferOf(product: Discount, now = nowMs()): Cents {
+  const isOver = Date.parse(product.discount_end_date ?? '') < now;
+  return (!product.discount_percentage && !isOver && product.discount_price_cents) || null;
+}
+
 /** What an offer makes of a price where no more than `cap` percent may come off. Null for `cap` allows any. */
 export function offerAt(listCents: number, offer: Discount, cap: number | null | undefined): number {
   const { discount_price_cents: cents, discount_percentage: percent } = offer;

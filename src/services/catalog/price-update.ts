@@ -20,6 +20,8 @@ const GridRow = v.looseObject({
   buy_cost_cents: numericOrNull,
   /** Outlets whose own price goes before this one. */
   outlet_prices: listOf(v.object({ store_name: v.string(), sell_price_cents: numeric })),
+  /** What is charged in place of the price while the product is on offer. */
+  offer_price_cents: numericOrNull,
 });
 type GridRow = v.InferOutput<typeof GridRow>;
 
@@ -30,6 +32,8 @@ export interface PriceUpdatePatch {
   uom_id: string;
   sell_price_cents?: number;
   buy_cost_cents?: number;
+  /** The product's discount ends with this change. */
+  end_offer?: boolean;
 }
 
 const gridPath = (merchantId: string) => apiPath`/merchants/${merchantId}/price-grid`;
@@ -77,7 +81,20 @@ export function summarizePriceUpdate(rows: readonly PriceUpdateRow[]) {
   return { dirty: count('dirty'), invalidCells: count('invalid') };
 }
 
-export const buildPriceUpdatePatches = (rows: readonly PriceUpdateRow[]): PriceUpdatePatch[] =>
+/** A fixed price stays behind when the product's own rises above it, so its offer grows with each rise. */
+export const hidesNewPrice = (offerCents: number | null, newCents: number | null | undefined): boolean =>
+  Boolean(offerCents && newCents && offerCents < newCents);
+
+export const isHeldByOffer = (row: PriceUpdateRow): boolean =>
+  cellStatesOf(row).sell === 'dirty' && hidesNewPrice(row.offer_price_cents, draftCents(row.sellDraft));
+
+/** What becomes of the offers that would hide a new price. */
+export type OffersChoice = 'keep' | 'end';
+
+export const buildPriceUpdatePatches = (
+  rows: readonly PriceUpdateRow[],
+  offers: OffersChoice = 'keep',
+): PriceUpdatePatch[] =>
   rows.flatMap((row) => {
     const { cost, sell } = cellStatesOf(row);
     if ([cost, sell].includes('invalid') || ![cost, sell].includes('dirty')) return [];
@@ -86,6 +103,7 @@ export const buildPriceUpdatePatches = (rows: readonly PriceUpdateRow[]): PriceU
       uom_id: row.uom_id,
       ...(sell === 'dirty' && { sell_price_cents: draftCents(row.sellDraft) }),
       ...(cost === 'dirty' && { buy_cost_cents: draftCents(row.costDraft) }),
+      ...(offers === 'end' && isHeldByOffer(row) && { end_offer: true }),
     };
   });
 

@@ -2,7 +2,12 @@ import { formatCurrency, formatPrice } from '#lib/money.ts';
 import { counted } from '#lib/quantity.ts';
 import { dotted } from '#lib/values.ts';
 import { draftCents, moneyReading } from '#services/catalog/money-cells.ts';
-import { cellStatesOf, type PriceUpdateRow, summarizePriceUpdate } from '#services/catalog/price-update.ts';
+import {
+  cellStatesOf,
+  isHeldByOffer,
+  type PriceUpdateRow,
+  summarizePriceUpdate,
+} from '#services/catalog/price-update.ts';
 import {
   type Column,
   DataTable,
@@ -98,6 +103,9 @@ export function PriceSheet({ rows, onChange }: { rows: PriceUpdateRow[]; onChang
   );
 }
 
+const offerNote = (row: PriceUpdateRow, currency: string) =>
+  isHeldByOffer(row) && `On offer at ${formatCurrency(row.offer_price_cents, currency)}`;
+
 const changesOf = (row: PriceUpdateRow, currency: string) =>
   SIDES.filter(({ side }) => cellStatesOf(row)[side] !== 'unchanged').map(({ side, label, draft, saved }) => ({
     id: `${row.key}:${side}`,
@@ -106,7 +114,7 @@ const changesOf = (row: PriceUpdateRow, currency: string) =>
     before: row[saved],
     after: draftCents(row[draft]),
     currency,
-    kept: side === 'sell' ? keptPrices(row, currency) : null,
+    kept: side === 'sell' ? dotted(keptPrices(row, currency), offerNote(row, currency)) || null : null,
   }));
 
 /** One digit too many makes a price ten times larger. */

@@ -6,7 +6,9 @@ import { errorMessage } from '#lib/values.ts';
 import { PRICE_UPDATE_MAX_PRODUCTS, PRICE_UPDATE_MAX_ROWS } from '#services/catalog/price-review.ts';
 import {
   buildPriceUpdatePatches,
+  isHeldByOffer,
   loadPriceUpdateRows,
+  type OffersChoice,
   type PriceUpdateRow,
   savePriceUpdate,
   summarizePriceUpdate,
@@ -15,7 +17,9 @@ import { businessCatalogQuery } from '#services/catalog/queries.ts';
 import {
   Banner,
   Button,
+  Choices,
   FORM_SCREEN_WIDE_MAX_WIDTH,
+  Section,
   showErrorToast,
   showSuccessToast,
   useAction,
@@ -31,6 +35,11 @@ const SUBTITLES = {
   preview: "Catalog prices, for every outlet. An outlet's own price still goes first there.",
 };
 
+const OFFERS = [
+  { id: 'keep', label: 'Keep the offers', meta: 'The new prices hold once they end.' },
+  { id: 'end', label: 'End the offers', meta: 'Tills charge the new prices at once.' },
+] as const;
+
 export function PriceUpdateScreen() {
   const linked = useRouteParams().product_ids ?? '';
   return <WithMerchant>{(id) => <PriceUpdate key={linked} merchantId={id} linked={linked} />}</WithMerchant>;
@@ -43,6 +52,8 @@ function PriceUpdate({ merchantId, linked }: { merchantId: string; linked: strin
   const [rows, setRows] = useState<PriceUpdateRow[]>([]);
   const [leftOut, setLeftOut] = useState(0);
   const { dirty, invalidCells } = summarizePriceUpdate(rows);
+  const onOffer = rows.filter(isHeldByOffer).length;
+  const [offers, setOffers] = useState<OffersChoice | null>(null);
   useConfirmLeave(dirty > 0);
 
   const load = useAction(async () => {
@@ -59,7 +70,7 @@ function PriceUpdate({ merchantId, linked }: { merchantId: string; linked: strin
 
   const save = useAction(async () => {
     try {
-      const count = await savePriceUpdate(merchantId, buildPriceUpdatePatches(rows));
+      const count = await savePriceUpdate(merchantId, buildPriceUpdatePatches(rows, offers ?? 'keep'));
       showSuccessToast(`Prices saved for ${counted(count, 'unit')}`);
       startAfresh();
       void refreshQueries(businessCatalogQuery);
@@ -70,6 +81,7 @@ function PriceUpdate({ merchantId, linked }: { merchantId: string; linked: strin
 
   function startAfresh() {
     setRows([]);
+    setOffers(null);
     setPicked(new Set());
     setMode('pick');
   }
@@ -87,7 +99,12 @@ function PriceUpdate({ merchantId, linked }: { merchantId: string; linked: strin
     preview: (
       <>
         <Button variant="secondary" title="Back to grid" disabled={save.busy} onPress={() => setMode('sheet')} />
-        <Button title="Save prices" disabled={!dirty || invalidCells > 0} loading={save.busy} onPress={save.run} />
+        <Button
+          title="Save prices"
+          disabled={!dirty || invalidCells > 0 || (onOffer > 0 && !offers)}
+          loading={save.busy}
+          onPress={save.run}
+        />
       </>
     ),
   };
@@ -123,6 +140,14 @@ function PriceUpdate({ merchantId, linked }: { merchantId: string; linked: strin
       )}
       {mode === 'preview' && invalidCells > 0 && (
         <Banner tone="danger">{counted(invalidCells, 'cell')} cannot be read. Go back to the grid to fix that.</Banner>
+      )}
+      {mode === 'preview' && onOffer > 0 && (
+        <Section
+          title={`${counted(onOffer, 'product')} on offer for less`}
+          hint="Tills charge the offer, as far as each outlet's limit allows."
+        >
+          <Choices<OffersChoice> label="Products on offer" options={OFFERS} value={offers} onChange={setOffers} />
+        </Section>
       )}
       {mode === 'preview' && <PricePreview rows={rows} />}
     </MerchantPage>

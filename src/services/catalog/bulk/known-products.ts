@@ -3,12 +3,13 @@ import { withLocalDb } from '#db/connection.ts';
 import { listOf, SQL_LIST } from '#db/json-sql.ts';
 import { attempt } from '#lib/attempt.ts';
 import { seededUuid } from '#lib/seeded-ids.ts';
+import { nowIso } from '#lib/time.ts';
 import { readMoney } from '#lib/typed-number.ts';
 import { errorMessage } from '#lib/values.ts';
 import { type CatalogProduct, listCatalogProducts } from '#services/cloud/business/catalogs.ts';
 import { readProducts } from '#services/cloud/business/page-query.ts';
 import { PRICE_UPDATE_MAX_PRODUCTS } from '../price-review.ts';
-import { type PriceUpdatePatch, savePriceUpdate } from '../price-update.ts';
+import { hidesNewPrice, type OffersChoice, type PriceUpdatePatch, savePriceUpdate } from '../price-update.ts';
 import { loadGlobalUnitCatalog, normalizeUnitKey } from '../units/unit-catalog.ts';
 import { type BulkRow, bulkRowSeed, DEFAULT_BULK_UOM } from './bulk-row.ts';
 import type { BulkPublishRowResult } from './publish.ts';
@@ -20,6 +21,8 @@ export interface KnownProduct {
   sku: string | null;
   barcode: string | null;
   priceCents: number;
+  /** What tills charge in its place while it is on offer. */
+  offerCents: number | null;
   baseUnitId: string | null;
   unitKeys: string[];
 }
@@ -31,12 +34,17 @@ export interface KnownRow {
   priceCents: number | null;
 }
 
-type Held = Pick<CatalogProduct, 'id' | 'name' | 'sku' | 'barcode' | 'base_price_cents' | 'base_uom_id'>;
+type Held = Pick<
+  CatalogProduct,
+  'id' | 'name' | 'sku' | 'barcode' | 'base_price_cents' | 'offer_price_cents' | 'base_uom_id'
+>;
 
 /** The whole catalog's: a device holds only what its own outlets sell. */
 export async function readKnownProducts(catalog: { merchantId: string; catalogId: string }): Promise<KnownProduct[]> {
   const { merchantId, catalogId } = catalog;
-  const sql = `SELECT id, name, sku, barcode, price_cents AS base_price_cents, base_uom_id FROM products
+  const sql = `SELECT id, name, sku, barcode, price_cents AS base_price_cents, base_uom_id,
+      iif(discount_percentage > 0 OR discount_end_date < ?, NULL, nullif(discount_price_cents, 0)) AS offer_price_cents
+    FROM products
     WHERE catalog_id = ? AND deleted_at IS NULL`;
   const [held, units] = await Promise.all([
     attempt('[bulk-products] The cloud did not list the catalog', () =>
@@ -44,12 +52,15 @@ export async function readKnownProducts(catalog: { merchantId: string; catalogId
     ),
     loadGlobalUnitCatalog(),
   ]);
-  const products: readonly Held[] = held?.products ?? (await withLocalDb((db) => db.all<Held>(sql, [catalogId])));
-  return products.map(({ base_price_cents: priceCents, base_uom_id: baseUnitId, ...product }) => {
-    const unit = units.find(({ id }) => id === baseUnitId);
-    const unitKeys = unit ? [unit.name, unit.abbr].map(normalizeUnitKey) : [];
-    return { ...product, priceCents, baseUnitId, unitKeys };
-  });
+  const products: readonly Held[] =
+    held?.products ?? (await withLocalDb((db) => db.all<Held>(sql, [nowIso(), catalogId])));
+  return products.map(
+    ({ base_price_cents: priceCents, offer_price_cents: offerCents, base_uom_id: baseUnitId, ...product }) => {
+      const unit = units.find(({ id }) => id === baseUnitId);
+      const unitKeys = unit ? [unit.name, unit.abbr].map(normalizeUnitKey) : [];
+      return { ...product, priceCents, offerCents, baseUnitId, unitKeys };
+    },
+  );
 }
 
 const index = (products: readonly KnownProduct[], field: 'barcode' | 'sku' | 'name') =>
@@ -93,12 +104,16 @@ export async function readRowsImportedBefore(rows: readonly BulkRow[], catalogId
 }
 
 /** What to do with the rows that are held back because the catalog has their products. */
-export type KnownRowsChoice = 'leave' | 'reprice' | 'add';
+export type KnownRowsChoice = 'leave' | 'reprice' | 'reprice_and_end_offers' | 'add';
+
+/** The new price would not be charged, as the product is on offer for less. */
+export const isOnOfferBelow = ({ product, priceCents }: KnownRow): boolean =>
+  hidesNewPrice(product?.offerCents ?? null, priceCents);
 
 export function planImport(ready: readonly BulkRow[], known: ReadonlyMap<string, KnownRow>, choice: KnownRowsChoice) {
   return {
     toAdd: choice === 'add' ? [...ready] : ready.filter(({ id }) => !known.has(id)),
-    toReprice: choice === 'reprice' ? ready.filter(({ id }) => known.get(id)?.priceCents) : [],
+    toReprice: choice.startsWith('reprice') ? ready.filter(({ id }) => known.get(id)?.priceCents) : [],
   };
 }
 
@@ -107,13 +122,16 @@ export async function repriceKnownRows(
   merchantId: string,
   rows: readonly BulkRow[],
   known: ReadonlyMap<string, KnownRow>,
+  offers: OffersChoice = 'keep',
 ): Promise<BulkPublishRowResult[]> {
   const changes = rows.flatMap((row): { row: BulkRow; patch: PriceUpdatePatch }[] => {
-    const { product, priceCents } = known.get(row.id) ?? {};
-    if (!product?.baseUnitId || !priceCents) return [];
+    const held = known.get(row.id);
+    const { product, priceCents } = held ?? {};
+    if (!held || !product?.baseUnitId || !priceCents) return [];
     const cost = readMoney(row.cost).value;
     const price = { product_id: product.id, uom_id: product.baseUnitId, sell_price_cents: priceCents };
-    return [{ row, patch: { ...price, ...(cost && { buy_cost_cents: cost }) } }];
+    const ends = offers === 'end' && isOnOfferBelow(held) && { end_offer: true };
+    return [{ row, patch: { ...price, ...(cost && { buy_cost_cents: cost }), ...ends } }];
   });
   const results: BulkPublishRowResult[] = [];
   for (let at = 0; at < changes.length; at += PRICE_UPDATE_MAX_PRODUCTS) {

@@ -1,11 +1,12 @@
 import { expect, test } from 'vitest';
-import { DEMO_BUSINESS } from '#tests/cloud.ts';
+import { DEMO_BUSINESS, demoUnitId } from '#tests/cloud.ts';
 import { useSyncedDevice } from '#tests/synced-device.ts';
 import { parseBulkProductsCsv } from '../offered.ts';
 import { productService } from '../product-service.ts';
 import { deleteProductPermanently } from '../products/delete-product.ts';
 import {
   findKnownRows,
+  isOnOfferBelow,
   planImport,
   readKnownProducts,
   readRowsImportedBefore,
@@ -95,6 +96,20 @@ test('a price list that comes again with other prices changes them, and makes no
     "SELECT price_cents FROM products WHERE name IN ('Shito jar', 'Comb', 'Salt') ORDER BY name",
   );
   expect(prices).toEqual([250, 300, 2100]);
+});
+
+test('a price from a file that an offer would hide is told, and ends the offer where that is chosen', async () => {
+  const catalog = { merchantId: DEMO_BUSINESS.id, catalogId: DEMO_BUSINESS.catalogId };
+  const base = { storeId, ...catalog, baseUomId: demoUnitId('Piece') };
+  const { id } = await productService.create({ ...base, name: 'Comb', priceCents: 500, discountPriceCents: 400 });
+  await sync();
+  const { rows } = parseBulkProductsCsv('name,price\nComb,8');
+  const known = findKnownRows(rows, await readKnownProducts(catalog), catalog.catalogId);
+  expect([...known.values()].map(isOnOfferBelow)).toEqual([true]);
+  await repriceKnownRows(catalog.merchantId, rows, known, 'keep');
+  expect(await cloud.row('products', id)).toMatchObject({ price_cents: 800, discount_price_cents: 400 });
+  await repriceKnownRows(catalog.merchantId, rows, known, 'end');
+  expect(await cloud.row('products', id)).toMatchObject({ price_cents: 800, discount_price_cents: null });
 });
 
 test.each([true, false])('what is weighed or poured sells in parts (online: %s)', async (online) => {

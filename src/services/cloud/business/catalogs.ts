@@ -32,6 +32,8 @@ const CatalogProduct = v.looseObject({
   sku: textOrNull,
   barcode: textOrNull,
   base_price_cents: numeric,
+  /** Of an offer at a fixed price. */
+  offer_price_cents: numericOrNull,
   is_active: v.nullish(flag, true),
   catalog_id: textOrNull,
   sellable_unit_count: v.nullish(numeric, 0),

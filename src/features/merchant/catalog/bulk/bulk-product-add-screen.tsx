@@ -109,6 +109,7 @@ function BulkAdd({ merchantId }: { merchantId: string }) {
               toAdd: toAdd.map((row) => ({ ...row, shelfLabelId })),
               toReprice,
               known,
+              choice,
               productCount: checked.productCount + elsewhere,
             })
           }

@@ -2,8 +2,14 @@ import { useState } from 'react';
 import { formatPrice } from '#lib/money.ts';
 import { counted } from '#lib/quantity.ts';
 import { readMoney } from '#lib/typed-number.ts';
+import { dotted } from '#lib/values.ts';
 import { type BulkRow, bulkRowHasWarning } from '#services/catalog/bulk/bulk-row.ts';
-import { type KnownRow, type KnownRowsChoice, planImport } from '#services/catalog/bulk/known-products.ts';
+import {
+  isOnOfferBelow,
+  type KnownRow,
+  type KnownRowsChoice,
+  planImport,
+} from '#services/catalog/bulk/known-products.ts';
 import { type BulkImportReview, bulkStockOf, codeKey, readBulkStock } from '#services/catalog/bulk/review.ts';
 import {
   Card,
@@ -30,7 +36,8 @@ function doubtAbout(row: BulkRow, currency: string, known?: KnownRow): string | 
     const { product, priceCents } = known;
     // Found by its code, it may be another product altogether.
     const name = product && codeKey(product.name) !== codeKey(row.name) ? ` as ${product.name}` : '';
-    if (priceCents) return `You have it${name} at ${formatPrice(product?.priceCents, currency)}.`;
+    const offer = isOnOfferBelow(known) ? `, on offer at ${formatPrice(product?.offerCents, currency)}` : '';
+    if (priceCents) return `You have it${name} at ${formatPrice(product?.priceCents, currency)}${offer}.`;
     return `You already have it${name}: this would be a second one.`;
   }
   if (/^\d([.,]\d+)?E\+\d+$/i.test(row.barcode.trim()))
@@ -85,7 +92,9 @@ export function ReviewStep(props: ReviewStepProps) {
   const faulty = [...problems.values()].filter(({ tone }) => tone === 'danger').length;
   const heldBack = faulty + review.ready.length - toAdd.length - toReprice.length;
 
-  const repriced = planImport(review.ready, known, 'reprice').toReprice.length;
+  const taken = planImport(review.ready, known, 'reprice').toReprice;
+  const repriced = taken.length;
+  const onOffer = [...known].filter(([id, row]) => isOnOfferBelow(row) && taken.some((each) => each.id === id)).length;
   const options = [
     { id: 'leave' as const, label: 'Leave them as they are' },
     ...(repriced > 0
@@ -93,7 +102,19 @@ export function ReviewStep(props: ReviewStepProps) {
           {
             id: 'reprice' as const,
             label: `Take their prices from the file (${repriced} changed)`,
-            meta: 'Their stock stays. An outlet with a price of its own keeps it.',
+            meta: dotted(
+              'Their stock stays. An outlet with a price of its own keeps it.',
+              onOffer > 0 && `${counted(onOffer, 'product')} stay on offer for less`,
+            ),
+          },
+        ]
+      : []),
+    ...(onOffer > 0
+      ? [
+          {
+            id: 'reprice_and_end_offers' as const,
+            label: `Take their prices, and end ${counted(onOffer, 'offer')}`,
+            meta: 'Tills then charge the new price.',
           },
         ]
       : []),

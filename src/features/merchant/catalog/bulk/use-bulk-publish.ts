@@ -7,6 +7,7 @@ import { shouldDenyCatalogWrite } from '#services/auth/permissions/roles.ts';
 import type { BulkRow } from '#services/catalog/bulk/bulk-row.ts';
 import {
   type KnownRow,
+  type KnownRowsChoice,
   type planImport,
   readRowsImportedBefore,
   repriceKnownRows,
@@ -34,6 +35,7 @@ async function mayRecordStock(rows: readonly BulkRow[], storeId: string): Promis
 }
 
 interface ImportPlan extends ReturnType<typeof planImport> {
+  choice: KnownRowsChoice;
   known: ReadonlyMap<string, KnownRow>;
   /** In the catalog so far. */
   productCount: number;
@@ -61,7 +63,7 @@ export function useBulkPublish(target: Target, onDone: (summary: BulkPublishSumm
     };
   }, []);
 
-  const { run, busy } = useAction(async ({ toAdd, toReprice, known, productCount }: ImportPlan) => {
+  const { run, busy } = useAction(async ({ toAdd, toReprice, known, choice, productCount }: ImportPlan) => {
     let rows = toAdd;
     const canWrite = canBulkImportWrite(permission.can);
     if (shouldDenyCatalogWrite({ ...permission, canWrite, membershipRole: permission.role })) {
@@ -95,7 +97,8 @@ export function useBulkPublish(target: Target, onDone: (summary: BulkPublishSumm
     }
     if (before.size > 0 && before.size < rows.length)
       showInfoToast(`${numberText(before.size)} were imported before; the rest follows.`);
-    const repriced = await repriceKnownRows(target.merchantId, toReprice, known);
+    const offers = choice === 'reprice_and_end_offers' ? 'end' : 'keep';
+    const repriced = await repriceKnownRows(target.merchantId, toReprice, known, offers);
     const added = await publishBulkProducts({ ...target, rows, userId, onProgress: setProgress });
     const results = [...repriced, ...added.results];
     const succeeded = results.filter(({ ok }) => ok).length;
