@@ -1,12 +1,12 @@
 import { expect, test } from 'vitest';
-import { DEMO_BUSINESS } from '#tests/cloud.ts';
+import { DEMO_BUSINESS, demoProductId } from '#tests/cloud.ts';
 import { useSyncedDevice } from '#tests/synced-device.ts';
 import { getBusinessCatalog } from '../cloud/business/catalogs.ts';
 import { getProductStoreSellOptions } from '../cloud/business/listings.ts';
 import { getOutletMarketplaceAvailability } from '../cloud/business/outlet-assets.ts';
 import { deleteMaster, saveBranchUnits, saveListings, switchOutletMarketplace } from './masters.ts';
 import { classifyMoneyCell, formatCents, moneyReading } from './money-cells.ts';
-import { buildPriceUpdatePatches, loadPriceUpdateRows, savePriceUpdate } from './price-update.ts';
+import { buildPriceUpdatePatches, isHeldByOffer, loadPriceUpdateRows, savePriceUpdate } from './price-update.ts';
 import { productService } from './product-service.ts';
 
 const { storeId, sync, newDevice } = useSyncedDevice();
@@ -65,6 +65,15 @@ test("a grid price reaches the till after one sync, and the outlet's own price g
   await expect(savePriceUpdate(merchantId, patches)).rejects.toMatchObject({ statusCode: 403 });
   await expect(switchOutletMarketplace(merchantId, storeId, false)).rejects.toMatchObject({ statusCode: 403 });
   await expect(deleteMaster(merchantId, id, 'x')).rejects.toMatchObject({ statusCode: 403 });
+});
+
+test('a grid price above a fixed offer is known to be hidden by it, and ends it where that is chosen', async () => {
+  const powder = demoProductId('NP-157');
+  const { rows } = await loadPriceUpdateRows(merchantId, [powder]);
+  const typed = (sellDraft: string) => rows.map((row) => ({ ...row, sellDraft }));
+  expect([typed('45'), typed('30')].map((all) => all.filter(isHeldByOffer).length)).toEqual([1, 0]);
+  const ended = buildPriceUpdatePatches(typed('45'), 'end').filter((patch) => patch.end_offer);
+  expect(ended).toMatchObject([{ product_id: powder, sell_price_cents: 4500 }]);
 });
 
 test('what the back office decides is not undone by an older change that still waited here', async () => {

@@ -19,8 +19,8 @@ import { useProductPages } from '../catalog/use-product-pages.ts';
 import { useBusinessCurrency } from '../use-outlet-picker.ts';
 
 const columnsIn = (currency: string): Column<CatalogProduct>[] => [
-  { key: 'name', label: 'Product', flex: 2 },
-  { key: 'sku', label: 'SKU', hideBelow: 520 },
+  { key: 'name', label: 'Product' },
+  { key: 'sku', label: 'SKU', width: 180, hideBelow: 520 },
   {
     key: 'price',
     label: 'Price',

@@ -1,10 +1,12 @@
 import { useCallback, useEffect, useMemo, useState } from 'react';
 import { localDataEvents } from '#db/events.ts';
+import { MINUTE_MS } from '#lib/time.ts';
 import { showInfo } from '#platform/alerts.ts';
 import { useAddress } from '#platform/navigation.ts';
 import { offerStorageFix } from '#services/cloud/quick-fix.ts';
 import { shouldScopeRegisterToVanInventory } from '#services/inventory/van-stock.ts';
 import {
+  bringCartToThisMinute,
   type CatalogScope,
   catalogScopeKey,
   loadRegisterCatalog,
@@ -81,7 +83,9 @@ export function useCatalog() {
     });
     // Another tab may have sold meanwhile, and a discount may have begun or ended.
     window.addEventListener('focus', refresh);
+    const timer = setInterval(() => void bringCartToThisMinute(), MINUTE_MS);
     return () => {
+      clearInterval(timer);
       unsubscribe();
       window.removeEventListener('focus', refresh);
     };

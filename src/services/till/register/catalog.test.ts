@@ -1,5 +1,6 @@
 import { beforeEach, expect, test } from 'vitest';
 import { insertRow, updateRow, upsertRow, upsertRows } from '#db/rows.ts';
+import { HOUR_MS, nowMs, setClock, toIso } from '#lib/time.ts';
 import { writeStockAuthority } from '#services/inventory/floor-stock.ts';
 import { recordLocalSale } from '#services/sales/transactions/record-sale.ts';
 import { useCartStore } from '#stores/cart-store.ts';
@@ -7,7 +8,7 @@ import { resetDevice } from '#tests/device.ts';
 import { cartInWords, resetTill } from '#tests/sample-cart.ts';
 import { milkSale, useStockedOutlet } from '#tests/stocked-outlet.ts';
 import { addToCart } from '../cart/quantities.ts';
-import { findScannedProduct, loadRegisterCatalog, useRegisterCatalog } from './catalog.ts';
+import { bringCartToThisMinute, findScannedProduct, loadRegisterCatalog, useRegisterCatalog } from './catalog.ts';
 
 const { db } = useStockedOutlet();
 const FLOOR = { storeId: 'adum', vanUserId: null };
@@ -62,6 +63,19 @@ test('a long catalog shows in steps, and the cart is priced against the whole of
   const [scanned] = await Promise.all([findScannedProduct(FLOOR, '6001'), load()]);
   stop();
   expect([shown, scanned?.name, cartInWords()]).toEqual([[60, 560, 702], 'Rice', ['1 milk:base at 600']]);
+});
+
+test('an offer that ends while its product is in the cart ends there too', async () => {
+  const discount_end_date = toIso(nowMs() + HOUR_MS);
+  await upsertRow('products', { id: 'milk', price_cents: 600, discount_price_cents: 450, discount_end_date });
+  await load();
+  useCartStore.setState({ storeId: 'adum' });
+  addToCart({ product: products()[0]!, sellOption: null });
+  expect(cartInWords()).toEqual(['1 milk:base at 450']);
+  setClock(() => Date.now() + 2 * HOUR_MS);
+  await bringCartToThisMinute();
+  setClock();
+  expect(cartInWords()).toEqual(['1 milk:base at 600']);
 });
 
 test('a rep sees their van and nothing else, also when the floor was asked for first', async () => {

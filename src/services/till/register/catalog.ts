@@ -196,6 +196,14 @@ async function refresh(scope: CatalogScope): Promise<void> {
 }
 
 let running: Promise<unknown> = Promise.resolve();
+/** Offers begin and end by the clock, so no change of the data tells the cart. */
+export async function bringCartToThisMinute(): Promise<void> {
+  const { scopeKey, products, progress } = useRegisterCatalog.getState();
+  const { storeId } = useCartStore.getState();
+  if (progress === null && storeId && scopeKey === wantedScopeKey && scopeKey?.startsWith(`${storeId}|`))
+    await bringCartUpToDate(products, storeId);
+}
+
 let waiting: { scopeKey: string; done: Promise<void> } | null = null;
 
 /** Loads run in sequence, so the latest always wins; loads that are waiting are merged into one. */
