@@ -1,4 +1,5 @@
 import { allocateCents } from '#lib/money.ts';
+import { parseTimeMs, toIso } from '#lib/time.ts';
 import { asRecord, clamp, firstNumber, firstText, isFlagOn, sumBy } from '#lib/values.ts';
 import { type Call, oncePerKey, type Routes } from '../core/call.ts';
 import type { Cloud } from '../core/cloud.ts';
@@ -6,8 +7,9 @@ import { saveEdit } from '../core/edits.ts';
 import { pickTyped, requireOneOf, requirePositive, requireText } from '../core/input.ts';
 import { conflict, found, invalid } from '../core/refusal.ts';
 import { create, save } from '../core/rows.ts';
-import { holdsAnyRight } from '../members/access.ts';
+import { can, holdsAnyRight, requireRight } from '../members/access.ts';
 import { ANY_MEMBER, atOutlet, type WorkCall } from '../members/entries.ts';
+import { ANY_RIGHT } from '../members/rights.ts';
 import { isCalledOff } from '../sales/sale-state.ts';
 import {
   FISCAL_MODES,
@@ -30,6 +32,14 @@ const onDocument = (act: (cloud: Cloud, document: FiscalDocument) => FiscalDocum
   const key = { store_id: call.actor.store.id, id: requireText(call.params, 'eventId') };
   return { event: fiscalRecord(act(call.cloud, found(call.cloud.db.find('fiscal_events', key), 'Fiscal document'))) };
 };
+
+/** Whoever prints says so. Only who manages the settings takes the slip off the list. */
+function notePrinted(call: WorkCall) {
+  const isManager = can(requireRight(call.actor, ANY_RIGHT), MANAGE);
+  const printedMs = Math.min(parseTimeMs(call.body.printed_at) ?? Infinity, call.cloud.now());
+  const note = { reprinted_at: toIso(printedMs), ...(isManager && { reprint_needed: false }) };
+  return onDocument((cloud, document) => changeDocument(cloud, document, note))(call);
+}
 
 function credentialsOf(cloud: Cloud, storeId: string) {
   const mode = fiscalModeOf(cloud, storeId);
@@ -92,10 +102,7 @@ export const fiscalRoutes: Routes = {
 
   'PUT /stores/:storeId/fiscal/credentials': atOutlet(MANAGE, saveCredentials),
 
-  'POST /stores/:storeId/fiscal/events/:eventId/reprint-done': atOutlet(
-    MANAGE,
-    onDocument((cloud, document) => changeDocument(cloud, document, { reprint_needed: false })),
-  ),
+  'POST /stores/:storeId/fiscal/events/:eventId/reprint-done': atOutlet(ANY_MEMBER, notePrinted),
 
   'POST /stores/:storeId/fiscal/events/:eventId/retry': atOutlet(
     MANAGE,

@@ -1,9 +1,9 @@
 // The simulator, which stands in for the tax authority.
 
-import { createHash } from 'node:crypto';
 import { clearInterval, setInterval } from 'node:timers';
 import { attemptSync } from '#lib/attempt.ts';
 import { MINUTE_MS, parseTimeMs, toIso } from '#lib/time.ts';
+import { simulatorSeedOf, synthesizeSimulatorEvatFields } from '#lib/trade/simulator-stamp.ts';
 import type { Cloud } from '../core/cloud.ts';
 import { pick } from '../core/input.ts';
 import { save } from '../core/rows.ts';
@@ -31,16 +31,9 @@ function isLate(cloud: Cloud, { doc_type, sale_id }: FiscalDocument): boolean {
 }
 
 export function stamp(cloud: Cloud, document: FiscalDocument, reprint_needed = isLate(cloud, document)) {
-  const hex = createHash('sha256').update(document.id).digest('hex').toUpperCase();
-  const groups = (from: number, to: number, size: number) => hex.slice(from, to).match(new RegExp(`.{${size}}`, 'g'));
   return changeDocument(cloud, document, {
     status: 'stamped',
-    sdc_id: `E${hex.slice(0, 9)}`,
-    receipt_number: groups(9, 21, 4)?.join('-'),
-    internal_data: groups(12, 40, 4)?.join('-'),
-    signature: groups(36, 52, 4)?.join('-'),
-    mrc: groups(52, 64, 2)?.join(':'),
-    qr_payload: `SIMULATOR:${document.invoice_number}:${hex.slice(0, 16)}`,
+    ...synthesizeSimulatorEvatFields(simulatorSeedOf(document)),
     stamped_at: cloud.nowIso(),
     last_error: null,
     reprint_needed,

@@ -187,6 +187,7 @@ export const fiscal_events = table({
   line_item_count: integer.orNull,
   qr_payload: text.orNull, // text of the QR code
   reprint_needed: flag.default(0),
+  reprinted_at: time.orNull, // last put on paper with its stamp
   last_error: text.orNull,
   version: integer.default(1),
   created_at: time.orNull,

@@ -28,11 +28,12 @@ async function slipOf(fiscal: FiscalEvent): Promise<StampedSlip | null> {
 }
 
 /**
- * Each slip that reached paper leaves the list; one that only went to the print queue has not. Without a printer all of
- * them open in one preview, and whoever sees it has to say whether they were printed.
+ * Each slip that reached paper leaves the list, or is marked there with the time; one that only went to the print
+ * queue has not. Without a printer all of them open in one preview, and whoever sees it has to say whether they were
+ * printed.
  */
-export async function reprintStampedSlips(storeId: string) {
-  const events = await loadReprintNeededEvents(storeId);
+export async function reprintStampedSlips(storeId: string, { again = true } = {}) {
+  const events = (await loadReprintNeededEvents(storeId)).filter((event) => again || !event.reprinted_at);
   const slips = [];
   for (const event of events) slips.push((await slipOf(event)) ?? []);
   const found = slips.flat();

@@ -61,6 +61,7 @@ export function InboxEventCard({ event, needsYou, outletName }: InboxEventCardPr
     fiscalChannelLabel(event.channel),
     fiscalModeLabel(event.mode),
     event.original_invoice_number && `corrects ${event.original_invoice_number}`,
+    event.reprinted_at && `printed ${formatStoreDateTime(event.reprinted_at)}`,
     outletName,
   ];
   return (

@@ -2,6 +2,7 @@ import { useEffect, useEffectEvent } from 'react';
 import { useLocalQuery } from '#features/shared/use-local-query.ts';
 import { withTimeoutOr } from '#lib/async.ts';
 import { attempt } from '#lib/attempt.ts';
+import { formatStoreDateTime } from '#lib/calendar/index.ts';
 import { counted } from '#lib/quantity.ts';
 import { SECOND_MS } from '#lib/time.ts';
 import { withPrintWindow } from '#platform/print-document.ts';
@@ -9,7 +10,7 @@ import { showInfoToast, showSuccessToast, showWarningToast } from '#platform/toa
 import { useNetworkStatus } from '#platform/use-network-status.ts';
 import { hasPrinter } from '#services/printing/triggers.ts';
 import { catchUpFiscalEvents } from '#services/sales/fiscal/catch-up.ts';
-import { type FiscalEvent, loadTillFiscalBadge } from '#services/sales/fiscal/events.ts';
+import { type FiscalEvent, loadReprintNeededEvents, loadTillFiscalBadge } from '#services/sales/fiscal/events.ts';
 import { noteStampPrinted } from '#services/sales/fiscal/receipt-stamp.ts';
 import { useAuthStore } from '#stores/auth-store.ts';
 import { Banner, Button, confirm, Stack, useAction } from '#ui/index.ts';
@@ -21,10 +22,10 @@ async function askWhetherPrinted(slips: readonly FiscalEvent[]): Promise<void> {
   for (const slip of slips) await noteStampPrinted(slip);
 }
 
-async function reprint(storeId: string): Promise<void> {
+async function reprint(storeId: string, again: boolean): Promise<void> {
   try {
     const { reprintStampedSlips } = await import('#services/printing/stamped-slips.ts');
-    const { waiting, printed, previewed } = await reprintStampedSlips(storeId);
+    const { waiting, printed, previewed } = await reprintStampedSlips(storeId, { again });
     if (waiting === 0) showInfoToast('No stamped slips waiting to reprint.');
     else if (previewed.length > 0) await askWhetherPrinted(previewed);
     else if (printed > 0) showSuccessToast(`Reprinted ${counted(printed, 'EVAT slip')}`);
@@ -44,7 +45,19 @@ async function readBadge(storeId: string) {
     CLOUD_WAIT_MS,
     undefined,
   );
-  return loadTillFiscalBadge(storeId);
+  return { ...(await loadTillFiscalBadge(storeId)), slips: await loadReprintNeededEvents(storeId) };
+}
+
+/** They stay on the list until somebody who may change the outlet's settings takes them off. */
+function PrintedSlips({ slips }: { slips: readonly FiscalEvent[] }) {
+  if (slips.length === 0) return null;
+  return (
+    <ul aria-label="Printed already">
+      {slips.map(({ id, invoice_number, reprinted_at }) => (
+        <li key={id}>{`${invoice_number ?? 'Slip'} printed ${formatStoreDateTime(reprinted_at ?? '')}`}</li>
+      ))}
+    </ul>
+  );
 }
 
 /** The open outlet's stamping trouble. Draws nothing while there is none. `onKnown`: what stands under it may be drawn. */
@@ -56,8 +69,11 @@ export function TillFiscalOutletBanner({ onKnown }: { onKnown?(): void }) {
   useEffect(() => {
     if (!badge.loading) tellKnown();
   }, [badge.loading]);
+  const slips = badge.data?.slips ?? [];
+  const allPrinted = slips.length > 0 && slips.every((slip) => slip.reprinted_at);
   const { run, busy } = useAction(async () => {
-    if (storeId) await (hasPrinter() ? reprint(storeId) : withPrintWindow(() => reprint(storeId)));
+    const print = async () => void (storeId && (await reprint(storeId, allPrinted)));
+    await (hasPrinter() ? print() : withPrintWindow(print));
     badge.reload();
   });
   if (!badge.data || badge.error) return null;
@@ -71,7 +87,7 @@ export function TillFiscalOutletBanner({ onKnown }: { onKnown?(): void }) {
     <Button
       variant="secondary"
       size="sm"
-      title={busy ? 'Reprinting…' : 'Reprint stamped slips'}
+      title={busy ? 'Reprinting…' : allPrinted ? 'Print them again' : 'Reprint stamped slips'}
       disabled={busy}
       onPress={run}
     />
@@ -80,6 +96,7 @@ export function TillFiscalOutletBanner({ onKnown }: { onKnown?(): void }) {
     <Banner tone="warning" icon="receipt-outline" title="EVAT · this outlet">
       <Stack gap="sm" align="start">
         <p>{`${parts.join(' · ')}. This is not the merchant inbox.`}</p>
+        <PrintedSlips slips={slips.filter((slip) => slip.reprinted_at)} />
         {action}
       </Stack>
     </Banner>

@@ -3,8 +3,8 @@ import * as v from 'valibot';
 import { attempt } from '#lib/attempt.ts';
 import { isEqual } from '#lib/values.ts';
 import { isOnline } from '#platform/network.ts';
-import { fiscalEventSchema, loadOpenFiscalEvents, upsertLocalFiscalEvents } from './events.ts';
-import { refreshFiscalEventsForSale } from './fiscal-service.ts';
+import { type FiscalEvent, fiscalEventSchema, loadOpenFiscalEvents, upsertLocalFiscalEvents } from './events.ts';
+import { refreshFiscalEventsForSale, tellOfPrints } from './fiscal-service.ts';
 import { fetchFiscalInbox } from './inbox.ts';
 import { isGhanaEvatOn } from './outlet-mode.ts';
 
@@ -14,9 +14,13 @@ export async function catchUpFiscalEvents(storeId: string): Promise<void> {
   const inbox = await attempt('[Fiscal] No inbox:', () => fetchFiscalInbox(storeId));
   const listed = inbox ? [...inbox.needs_you, ...inbox.in_flight] : [];
   const open = listed.map((event) => v.parse(fiscalEventSchema, { ...event, store_id: storeId }));
-  const held = new Map((await loadOpenFiscalEvents(storeId)).map((event) => [event.id, event]));
+  const known = await loadOpenFiscalEvents(storeId);
+  const held = new Map(known.map((event) => [event.id, event]));
   // A sale would wait for the disk behind each write.
-  await upsertLocalFiscalEvents(open.filter((event) => !isEqual(event, held.get(event.id))).toReversed());
+  const isNews = (event: FiscalEvent, own?: FiscalEvent) =>
+    !isEqual({ ...event, reprinted_at: event.reprinted_at ?? own?.reprinted_at ?? null }, own);
+  await upsertLocalFiscalEvents(open.filter((event) => isNews(event, held.get(event.id))).toReversed());
+  await tellOfPrints(open, known);
   for (const { id } of open) held.delete(id);
   for (const saleId of new Set([...held.values()].flatMap(({ sale_id }) => sale_id ?? [])))
     await refreshFiscalEventsForSale(storeId, saleId);

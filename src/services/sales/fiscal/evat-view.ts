@@ -3,7 +3,8 @@ import type { Row } from '#db/schema/index.ts';
 import { formatSlipTime } from '#lib/calendar/index.ts';
 import { nowIso } from '#lib/time.ts';
 import { DEFAULT_STORE_TIMEZONE } from '#lib/time-zone.ts';
-import { asRecord, asRecords, firstNumber, firstText, isFlagOn, statusWord } from '#lib/values.ts';
+import { simulatorSeedOf, synthesizeSimulatorEvatFields } from '#lib/trade/simulator-stamp.ts';
+import { asRecord, asRecords, firstNumber, isFlagOn, statusWord } from '#lib/values.ts';
 
 export const EVAT_PENDING_BANNER = 'EVAT STAMP PENDING — GRA QR not ready';
 export const EVAT_SIMULATOR_BANNER = 'SIMULATOR — not a GRA invoice';
@@ -51,34 +52,6 @@ export function isSimulatorMode(event?: FiscalEventFields | null, outletMode?: s
   return (['simulator', 'sandbox', 'live'].includes(own) ? own : statusWord(outletMode)) === 'simulator';
 }
 
-/** 64 hexadecimal digits from two FNV-1a hashes of the seed. */
-export function hashSeedHex(seed: string): string {
-  const PRIME = 16777619;
-  let a = 2166136261;
-  let b = a;
-  for (let at = 0; at < seed.length; at++) {
-    a = Math.imul(a ^ seed.charCodeAt(at), PRIME);
-    b = Math.imul(b ^ (seed.charCodeAt(at) + 97 * (at + 1)), PRIME);
-  }
-  const digits = [a, b, a ^ b, a + b].map((word) => (word >>> 0).toString(16).padStart(8, '0'));
-  return digits.join('').repeat(2).toUpperCase();
-}
-
-/** A stamp that looks complete, and is the same each time for one seed. */
-export function synthesizeSimulatorEvatFields(seed: string): FiscalEventFields {
-  const hex = hashSeedHex(seed);
-  const groups = (from: number, count: number, size: number) =>
-    Array.from({ length: count }, (_, at) => hex.slice(from + at * size, from + (at + 1) * size));
-  return {
-    sdc_id: `E${hex.slice(0, 9)}`,
-    receipt_number: [hex.slice(9, 14), hex.slice(14, 18), hex.slice(18, 21)].join('-'),
-    internal_data: groups(12, 7, 4).join('-'),
-    signature: groups(20, 4, 4).join('-'),
-    mrc: groups(36, 6, 2).join(':'),
-    qr_payload: `SIMULATOR:${seed}:${hex.slice(0, 16)}`,
-  };
-}
-
 export const formatEvatStampDate = (stampedAt?: string | null): string =>
   formatSlipTime(stampedAt, DEFAULT_STORE_TIMEZONE);
 
@@ -88,10 +61,9 @@ export function printedSaleLineCount(sale: unknown): number {
 }
 
 function simulatorStamp(event: FiscalEventFields, sale: unknown): FiscalEventFields {
-  const seed = firstText(event.id, event.invoice_number, event.sale_id, event.return_id, event.credit_note_id);
   return {
     ...event,
-    ...(hasEvatPrintSafeFields(event) ? {} : synthesizeSimulatorEvatFields(seed ?? 'simulator-preview')),
+    ...(hasEvatPrintSafeFields(event) ? {} : synthesizeSimulatorEvatFields(simulatorSeedOf(event))),
     line_item_count: Math.max(0, firstNumber(event.line_item_count) ?? 0) || printedSaleLineCount(sale),
   };
 }

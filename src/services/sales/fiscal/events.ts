@@ -33,6 +33,7 @@ export const fiscalEventSchema = v.object({
   line_item_count: read(firstNumber),
   qr_payload: optionalText,
   reprint_needed: flag,
+  reprinted_at: optionalText,
   last_error: optionalText,
 });
 
@@ -44,7 +45,9 @@ type GivenFields = { [Column in keyof FiscalEvent]?: unknown };
 function rowOf(event: GivenFields) {
   const whole = v.parse(fiscalEventSchema, event);
   const given = Object.entries({ ...whole, reprint_needed: Number(whole.reprint_needed) }).filter(
-    ([column]) => event[column as keyof FiscalEvent] !== undefined,
+    // The cloud learns of an offline print later.
+    ([column, value]) =>
+      event[column as keyof FiscalEvent] !== undefined && !(column === 'reprinted_at' && value === null),
   );
   return { ...Object.fromEntries(given), updated_at: nowIso(), deleted_at: null };
 }

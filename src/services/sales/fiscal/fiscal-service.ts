@@ -1,6 +1,7 @@
 // What the till asks of the cloud about fiscal documents.
 import * as v from 'valibot';
 import { attempt } from '#lib/attempt.ts';
+import { nowIso } from '#lib/time.ts';
 import { asRecord, firstNumber } from '#lib/values.ts';
 import { isOnline } from '#platform/network.ts';
 import { apiClient } from '#services/cloud/api-client.ts';
@@ -16,6 +17,7 @@ async function fetchEventsOfSale(storeId: string, saleId: string): Promise<Fisca
   const { events } = await checked(eventsReply, apiClient.get(apiPath`/stores/${storeId}/fiscal/sales/${saleId}`));
   // The newest is written last, so that the device lists them as the cloud does.
   for (const event of events.toReversed()) await upsertLocalFiscalEvent({ ...event, store_id: storeId });
+  await tellOfPrints(events, await loadLocalFiscalEventsForSale(storeId, saleId));
   return events;
 }
 
@@ -33,19 +35,30 @@ export async function actOnFiscalEvent(
   storeId: string,
   eventId: string,
   action: 'retry' | 'callback' | 'reprint-done',
+  body: object = {},
   options?: ApiRequestOptions,
 ): Promise<FiscalEvent | null> {
   const path = apiPath`/stores/${storeId}/fiscal/events/${eventId}/${action}`;
-  return (await checked(eventReply, apiClient.post(path, {}, undefined, options))).event;
+  return (await checked(eventReply, apiClient.post(path, body, undefined, options))).event;
 }
 
-/** Whoever lacks the right may still reprint; the slip then stays on the list. */
-export async function markFiscalReprintDone(storeId: string, eventId: string): Promise<void> {
+/** Whoever lacks the right may still reprint; the slip then stays on the list, with its time. */
+export async function markFiscalReprintDone(storeId: string, eventId: string, printed_at = nowIso()): Promise<void> {
   try {
-    const event = await actOnFiscalEvent(storeId, eventId, 'reprint-done', { suppressPermissionDenied: true });
+    const quietly = { suppressPermissionDenied: true };
+    const event = await actOnFiscalEvent(storeId, eventId, 'reprint-done', { printed_at }, quietly);
     if (event) await upsertLocalFiscalEvent({ ...event, store_id: storeId });
   } catch (error) {
     if (!hasApiStatus(error, 403)) throw error;
+  }
+}
+
+/** What was printed here while the cloud was out of reach. */
+export async function tellOfPrints(fromCloud: readonly FiscalEvent[], held: readonly FiscalEvent[]): Promise<void> {
+  for (const { id, store_id, reprinted_at } of held) {
+    const isUntold = fromCloud.some((event) => event.id === id && !event.reprinted_at && event.reprint_needed);
+    if (reprinted_at && isUntold)
+      await attempt('[Fiscal] Could not mark the reprint:', () => markFiscalReprintDone(store_id, id, reprinted_at));
   }
 }
 

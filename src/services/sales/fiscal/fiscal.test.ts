@@ -7,7 +7,13 @@ import { resetDevice, type TestDevice } from '#tests/device.ts';
 import { resetSession, signInAs } from '#tests/session.ts';
 import { buildReceiptTaxSummary } from '../offered.ts';
 import { catchUpFiscalEvents } from './catch-up.ts';
-import { loadLocalFiscalEventsForSale, loadTillFiscalBadge, upsertLocalFiscalEvent } from './events.ts';
+import { resolveEvatReceiptView } from './evat-view.ts';
+import {
+  loadLocalFiscalEventsForSale,
+  loadReprintNeededEvents,
+  loadTillFiscalBadge,
+  upsertLocalFiscalEvent,
+} from './events.ts';
 import {
   createFiscalCreditNote,
   fiscalApiError,
@@ -24,7 +30,7 @@ import {
 } from './inbox.ts';
 import { validateGhanaEvatForm } from './outlet-form.ts';
 import { getOutletFiscalMode } from './outlet-mode.ts';
-import { loadFiscalArtifactForReceipt } from './receipt-stamp.ts';
+import { loadFiscalArtifactForReceipt, noteStampPrinted } from './receipt-stamp.ts';
 
 const cloud = useTestCloud();
 useTestDatabase();
@@ -44,9 +50,13 @@ const stampOf = (saleId = rice!, kind = {}) => loadFiscalArtifactForReceipt({ st
 const credit = (amountCents: number, idempotencyKey = `key-${amountCents}`) =>
   createFiscalCreditNote({ storeId, saleId: rice!, amountCents, idempotencyKey });
 
-test('a till that heard no event catches up on what is open and on what has ended', async () => {
+async function switchEvatOn(): Promise<void> {
   await upsertRow('stores', { id: storeId, name: 'Adum', country_code: 'GH' });
   await upsertRow('store_settings', { store_id: storeId, tax_configuration: '{"fiscal_mode":"simulator"}' });
+}
+
+test('a till that heard no event catches up on what is open and on what has ended', async () => {
+  await switchEvatOn();
   await upsertLocalFiscalEvent({ ...(await stampOf()), status: 'queued' });
   await cloud.configure({ fiscal_outcome: 'reprint_needed', fiscal_delay_ms: 0 });
   await credit(100);
@@ -85,6 +95,26 @@ test.each([
   await signInAs(person);
   await markFiscalReprintDone(storeId, (await stampOf(drinks))!.id);
   expect(await loadTillFiscalBadge(storeId)).toEqual({ reprintNeeded, pending: 0, failed: 0 });
+});
+
+test('everybody sees that a colleague has printed a slip, also one that came out while there was no line', async () => {
+  await switchEvatOn();
+  await signInAs('akosua');
+  const slip = (await stampOf(drinks))!;
+  device.setOnline(false);
+  await noteStampPrinted(slip);
+  const [printed] = await loadReprintNeededEvents(storeId);
+  expect(printed).toMatchObject({ id: slip.id, reprinted_at: expect.any(String) });
+  device.setOnline(true);
+  await catchUpFiscalEvents(storeId);
+  await signInAs('abena');
+  const { needs_you } = await fetchFiscalInbox(storeId);
+  expect(needs_you).toMatchObject([{ id: slip.id, reprinted_at: printed?.reprinted_at, reprint_needed: true }]);
+});
+
+test('the till prints the stamp that the simulator gives the sale later', async () => {
+  const { qrPayload } = resolveEvatReceiptView(null, true, { outletMode: 'simulator', previewSeed: rice });
+  expect((await stampOf())?.qr_payload).toBe(qrPayload);
 });
 
 test('a credit note whose answer was lost is made once, and notes never add up to the whole invoice', async () => {

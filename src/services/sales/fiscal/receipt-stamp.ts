@@ -1,9 +1,10 @@
 // Which of a sale's fiscal documents a receipt carries.
+import { updateRow } from '#db/rows.ts';
 import { sleep } from '#lib/async.ts';
 import { attempt } from '#lib/attempt.ts';
+import { nowIso } from '#lib/time.ts';
 import { isFlagOn, statusWord } from '#lib/values.ts';
 import { isOnline } from '#platform/network.ts';
-import { currentUserCan } from '#services/auth/permissions/access.ts';
 import { type FiscalEventFields, isFiscalStamped } from './evat-view.ts';
 import { type FiscalEvent, loadLocalFiscalEventsForSale } from './events.ts';
 import { markFiscalReprintDone, refreshFiscalEventsForSale } from './fiscal-service.ts';
@@ -119,13 +120,15 @@ export const FISCAL_ACTION_PERMISSION = ['settings', 'update'] as const;
 /** Of the sale or return that a slip is about. */
 export const documentIdOf = ({ saleId, returnId }: ReceiptOfSale): string => returnId ?? saleId;
 
-/** A stamped slip is on paper: takes it off the reprint list, where the user may. Never fails. */
+/** A stamped slip is on paper: notes the time for everybody, and takes it off the list where the user may. Never fails. */
 export async function noteStampPrinted(event: FiscalEventFields): Promise<void> {
   const { id, store_id, reprint_needed } = event;
   const documentId = event.return_id ?? event.sale_id;
   if (documentId && !event.credit_note_id) settleSlip(documentId);
   if (!id || !store_id || !isFlagOn(reprint_needed)) return;
+  const reprinted_at = nowIso();
   await attempt('[Fiscal] Could not mark the reprint:', async () => {
-    if (await currentUserCan(...FISCAL_ACTION_PERMISSION, store_id)) await markFiscalReprintDone(store_id, id);
+    await updateRow('fiscal_events', id, { reprinted_at });
+    await markFiscalReprintDone(store_id, id, reprinted_at);
   });
 }
