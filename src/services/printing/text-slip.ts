@@ -1,5 +1,6 @@
 import { paperOf } from './escpos/paper.ts';
 import { generateLineReceiptPayload } from './escpos/sample-pages.ts';
+import { spellCedis } from './escpos/text.ts';
 import { prepareStorePrinter } from './setup-prompt.ts';
 import { loadPrinterService } from './triggers.ts';
 import type { Printer, PrintResult } from './types.ts';
@@ -8,7 +9,9 @@ import type { Printer, PrintResult } from './types.ts';
 export async function printTextSlip(text: string): Promise<PrintResult> {
   const { printer } = await prepareStorePrinter();
   if (!printer) throw new Error('No printer configured');
-  const lines = text.split('\n').map((left) => ({ left }));
+  const lines = spellCedis(text)
+    .split('\n')
+    .map((left) => ({ left }));
   const write = (target: Printer) =>
     generateLineReceiptPayload(target.profileId ?? 'escpos_standard', { lines }, paperOf(target));
   return (await loadPrinterService()).print(write, { printerId: printer.id, queueIfOffline: false });

@@ -70,6 +70,9 @@ function standIn(character: string): string {
 /** For a printer whose upper half of the character table is unknown. What lies beyond it gets its stand-in anyway. */
 export const plainLetters = (text: string): string => text.normalize().replace(/[\u{80}-\u{ff}]/gu, standIn);
 
+/** For columns that begin at the left: the longer sign must not reach back into the space before it. */
+export const spellCedis = (text: string): string => text.replace(/(?<!GH)₵(?=-?\d)/g, 'GHS');
+
 /** Codes up to FF go out as they are, since commands and images are made of them; others get a plain stand-in. */
 export function toBytes(job: string): number[] {
   // A price of "C5.00" would puzzle. The longer sign takes two spaces before it, where it can, so that columns stay.
