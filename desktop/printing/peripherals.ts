@@ -2,6 +2,7 @@ import { IPC_CHANNELS } from '#platform/bridge/channels.ts';
 import type { Ok } from '#platform/bridge/payloads.ts';
 import { handleRequest } from '../bridge/requests.ts';
 import { asRecord, asText, isNumber, toBytes } from '../values.ts';
+import { restoreKnownPrinters } from './known-printers.ts';
 import { closeAllSerialPorts, closeSerialPort, listSerialPorts, openSerialPort, writeSerialPort } from './serial.ts';
 import { closeAllTcp, closeTcp, connectTcp, writeTcp } from './tcp.ts';
 
@@ -27,6 +28,7 @@ export async function closeAllPeripherals(): Promise<Ok> {
 }
 
 export function registerSerialTcpHandlers(): void {
+  restoreKnownPrinters();
   handleRequest(IPC_CHANNELS.APP_SERIAL_LIST, listSerialPorts);
   handleRequest(IPC_CHANNELS.APP_SERIAL_OPEN, (port) => {
     const { path, baudRate } = asRecord(port);
@@ -38,8 +40,8 @@ export function registerSerialTcpHandlers(): void {
   });
   handleRequest(IPC_CHANNELS.APP_SERIAL_CLOSE, (path) => closeSerialPort(asText(path).trim()));
   handleRequest(IPC_CHANNELS.APP_TCP_CONNECT, (target) => {
-    const { host, port } = asRecord(target);
-    return connectTcp(text(host, 'host'), count(port ?? DEFAULT_TCP_PORT, 'port'));
+    const { host, port, isNew } = asRecord(target);
+    return connectTcp(text(host, 'host'), count(port ?? DEFAULT_TCP_PORT, 'port'), isNew === true);
   });
   handleRequest(IPC_CHANNELS.APP_TCP_WRITE, (job) => {
     const { id, data } = asRecord(job);

@@ -1,7 +1,7 @@
 import { once } from 'node:events';
 import { type AddressInfo, createServer } from 'node:net';
-import { expect, onTestFinished, test } from 'vitest';
-import { closeTcp, connectTcp, writeTcp } from './tcp.ts';
+import { expect, onTestFinished, test, vi } from 'vitest';
+import { closeTcp, connectTcp, rememberAnswering, writeTcp } from './tcp.ts';
 
 test('connections made at once stay apart, and are given up after 8 idle seconds', async () => {
   const closings: Promise<unknown>[] = [];
@@ -47,7 +47,7 @@ async function networkPrinter() {
       ({ message }) => closeTcp(id) && message,
     );
   }
-  return Object.assign(state, { print });
+  return Object.assign(state, { port, print });
 }
 
 test('a printer that has answered once is believed only when it does, and says why it stopped', async () => {
@@ -66,4 +66,23 @@ test('a printer that has answered once is believed only when it does, and says w
   printer.isLidOpen = false;
   expect(await printer.print('two')).toBe(true);
   expect(printer.paper).toBe('one two');
+});
+
+test('a printer that stopped over night is not believed in the morning, unless another one is set up there', async () => {
+  const printer = await networkPrinter();
+  const addresses: string[] = [];
+  rememberAnswering([], (known) => addresses.splice(0, Infinity, ...known));
+  await printer.print('one ');
+  expect(addresses.join()).toContain(`:${printer.port}`);
+
+  vi.resetModules();
+  const restarted = await import('./tcp.ts');
+  restarted.rememberAnswering(addresses, () => {});
+  printer.isStuck = true;
+  const slip = Buffer.from('lost ');
+  const id = await restarted.connectTcp('127.0.0.1', printer.port);
+  await expect(restarted.writeTcp(id, slip)).rejects.toThrow('The printer takes no more data');
+  const other = await restarted.connectTcp('127.0.0.1', printer.port, true);
+  expect(await restarted.writeTcp(other, slip)).toBe(true);
+  restarted.closeAllTcp();
 });

@@ -26,11 +26,18 @@ const PAPER_MISSING = 0x60;
 const sockets = new Map<string, Socket>();
 /** The addresses of printers that have ever answered. The network takes jobs either way, so these must confirm theirs. */
 const answering = new Set<string>();
+/** Keeps them for the next start: the paper may have ended at closing time. */
+let keepAnswering = (_addresses: string[]): void => {};
 /** When each address was asked whether it answers. */
 const askedAt = new Map<string, number>();
 let lastIdTime = 0;
 
 const addressOf = ({ remoteAddress, remotePort }: Socket) => `${remoteAddress}:${remotePort}`;
+
+export function rememberAnswering(known: readonly string[], keep: typeof keepAnswering): void {
+  for (const address of known) answering.add(address);
+  keepAnswering = keep;
+}
 
 /** A byte of its state; null where none comes, as from a line that breaks. */
 async function ask(socket: Socket, question: Buffer, waitMs: number): Promise<number | null> {
@@ -46,13 +53,20 @@ async function ask(socket: Socket, question: Buffer, waitMs: number): Promise<nu
 /** Other bytes than a state say only that somebody is there. */
 const stateIn = (bytes: Buffer | undefined): number => bytes?.findLast((byte) => (byte & 0x93) === 0x12) ?? 0;
 
-async function learnWhetherItAnswers(socket: Socket): Promise<void> {
+async function learnWhetherItAnswers(socket: Socket, isNew: boolean): Promise<void> {
   const address = addressOf(socket);
+  // Another printer may have got the address of one that answered.
+  if (isNew) {
+    askedAt.delete(address);
+    answering.delete(address);
+  }
   if (answering.has(address) || Date.now() - (askedAt.get(address) ?? 0) < ASK_AGAIN_MS) return;
   askedAt.set(address, Date.now());
   // Some greet whoever connects, and answer nothing.
   await pause(GREETING_MS);
-  if ((await ask(socket, HOW_IT_IS, ANSWER_MS)) !== null) answering.add(address);
+  if ((await ask(socket, HOW_IT_IS, ANSWER_MS)) === null) return;
+  answering.add(address);
+  keepAnswering([...answering]);
 }
 
 async function troubleOf(socket: Socket, state: number): Promise<string | null> {
@@ -64,13 +78,14 @@ async function troubleOf(socket: Socket, state: number): Promise<string | null> 
   return (cause & PAPER_ENDED) === 0 ? 'The printer is offline' : 'No paper';
 }
 
-export function connectTcp(host: string, port: number): Promise<string> {
+/** `isNew`: somebody is setting the printer up. */
+export function connectTcp(host: string, port: number, isNew = false): Promise<string> {
   lastIdTime = Math.max(Date.now(), lastIdTime + 1);
   const id = `tcp_${host}_${port}_${lastIdTime}`;
   return new Promise((resolve, reject) => {
     const socket = connect({ host, port, timeout: IDLE_TIMEOUT_MS }, async () => {
       sockets.set(id, socket);
-      await learnWhetherItAnswers(socket);
+      await learnWhetherItAnswers(socket, isNew);
       resolve(id);
     });
     socket.on('timeout', () => socket.destroy(new Error('TCP connection timeout')));

@@ -39,8 +39,8 @@ export interface DesktopHostApi {
   serialOpen(port: { path: string; baudRate?: number }): Promise<Ok<{ path: string; baudRate?: number }>>;
   serialWrite(job: { path: string; data: Bytes }): Promise<true>;
   serialClose(path: string): Promise<true>;
-  /** Answers the id of the new connection. */
-  tcpConnect(target: { host: string; port?: number }): Promise<string>;
+  /** Answers the id of the new connection. `isNew`: what is known of the printer at that address no longer counts. */
+  tcpConnect(target: { host: string; port?: number; isNew?: boolean }): Promise<string>;
   tcpWrite(job: { id: string; data: Bytes }): Promise<true>;
   tcpClose(id: string): Promise<true>;
   closeAllPeripherals(): Promise<Ok>;

@@ -37,6 +37,10 @@ export function printerAdvice(error: unknown, fallback = 'Connection error'): st
   return ADVICE.find(([sign]) => sign.test(said))?.[1] ?? message;
 }
 
+/** Before a job, so that the job is not to blame. */
+export const hasStopped = (error: unknown): boolean =>
+  /No paper|The lid is open|The printer is offline|takes no more data|Printer not connected/.test(errorMessage(error));
+
 /** What a printer that answers has said itself. */
 export const printerSays = (error: unknown): string | undefined =>
   /No paper|The lid is open/.exec(errorMessage(error))?.[0];

@@ -113,7 +113,8 @@ async function disconnect(printer: Printer): Promise<void> {
 const send = (printer: Printer, job: string): Promise<void> =>
   inTurn(printer, async () => {
     const connection = connections.get(printer.id);
-    ensure(connection?.status === 'connected' && connection.link, 'Printer not connected');
+    // The job before this one may have learned why.
+    ensure(connection?.status === 'connected' && connection.link, connection?.error ?? 'Printer not connected');
     const paperSize = paperOf(printer);
     const written = connection.link.drawsQrItself ? job : rasterizeEscposQr(job, paperSize);
     const unfinished = unfinishedImages.get(printer.id) ?? 0;
@@ -124,6 +125,8 @@ const send = (printer: Printer, job: string): Promise<void> =>
       connection.lastHealthCheck = nowMs();
     } catch (error) {
       unfinishedImages.set(printer.id, Math.max(unfinished, largestImageBytes(written)));
+      // Another window may reach it now, and many take one connection only.
+      if (!sharesLink(printer)) await closeLink(connection);
       countFailure(connection, 'error', errorMessage(error, 'Send failed'));
       throw error;
     }
@@ -184,12 +187,6 @@ export const printerConnectionManager = {
     store(printer, 'connected', link);
     announce(printer.id, 'connected');
   },
-
-  onStatusChange: (printerId: string, listener: (status: PrinterStatus) => void): (() => void) =>
-    printerEvents.onAll((event) => {
-      if (event.type !== 'status_changed' || event.printerId !== printerId) return;
-      listener({ ...getStatus(printerId), lastChecked: event.timestamp, errorMessage: event.data.error });
-    }),
 
   startHealthMonitoring(): void {
     healthTimer ??= setInterval(checkHealth, AUTO_CONNECT_CONFIG.HEALTH_CHECK_INTERVAL);

@@ -1,5 +1,6 @@
 import { createSignal } from '#lib/signal.ts';
 import { nowMs } from '#lib/time.ts';
+import { holderChanged } from './other-windows.ts';
 import type { ConnectionStatus, FoundPrinter } from './types.ts';
 
 type Happening =
@@ -85,7 +86,8 @@ export const printerEvents = {
 export function watchPrinters(onChange: () => void): () => void {
   const topics = ['status_changed', 'connection_lost', 'connection_restored', 'queue_updated'] as const;
   const listener = () => onChange();
-  const subscriptions = [printersChanged.subscribe(listener), ...topics.map((topic) => on(topic, listener))];
+  const signals = [printersChanged.subscribe(listener), holderChanged.subscribe(listener)];
+  const subscriptions = [...signals, ...topics.map((topic) => on(topic, listener))];
   return () => {
     for (const unsubscribe of subscriptions) unsubscribe();
   };

@@ -15,15 +15,15 @@ const FAILED = 'Could not print. Check that the printer is turned on and connect
 export function describePrintResult(result: PrintResult): PrintFeedback {
   if (!result.success) return { title: 'Print Failed', message: result.error || FAILED, tone: 'error' };
   const { problem } = result;
+  const drawer = result.drawerStayedShut ? ' Open the cash drawer with its key.' : '';
   if (result.queued) {
     const message = problem
       ? `The printer says “${problem}”. Your receipt was saved and will print after that.`
       : QUEUED;
-    return { title: 'Saved to Print Queue', message, tone: 'info' };
+    return { title: 'Saved to Print Queue', message: message + drawer, tone: 'info' };
   }
   if (result.standIn) {
     const cause = problem ? `says “${problem}”` : 'does not answer';
-    const drawer = result.drawerStayedShut ? ' Open the cash drawer with its key.' : '';
     const message = `The usual printer ${cause}. Receipts come out of “${result.standIn}” until it is back.${drawer}`;
     return { title: 'Printed', message, tone: 'info' };
   }

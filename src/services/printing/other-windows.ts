@@ -1,6 +1,7 @@
-// A printer's port belongs to one window at a time. Whoever holds it prints for the others, and opens the drawer.
+// A printer serves one window at a time. Whoever holds it prints for the others, and opens the drawer.
 import { newSyncUuid } from '#lib/ids.ts';
-import { SECOND_MS } from '#lib/time.ts';
+import { createSignal } from '#lib/signal.ts';
+import { nowMs, SECOND_MS } from '#lib/time.ts';
 import { errorMessage } from '#lib/values.ts';
 import type { PrintOptions, PrintResult } from './types.ts';
 
@@ -10,66 +11,161 @@ interface Order {
   options: Pick<PrintOptions, 'copies' | 'openCashDrawer' | 'beep'>;
 }
 
-type Message = ({ id: string } & Order) | { answerTo: string; result?: PrintResult; error?: string };
+/** What became of an order. After a failure, `copiesLeft` are still to come. */
+type Outcome = { result: PrintResult } | { error: string; copiesLeft: number };
+
+type Message =
+  | ({ orderId: string; until: number } & Order)
+  | ({ answerTo: string } & Outcome)
+  | { holds: string }
+  | { letGoOf: string };
+
+interface Claim {
+  isOurs: Promise<boolean>;
+  letGo(): void;
+}
 
 /** A long slip on a slow printer, with its copies. */
 const PATIENCE_MS = 40 * SECOND_MS;
+/** For the answer of a window that has let its printer go, as after a failure. */
+const LAST_WORD_MS = SECOND_MS;
+const LET_GO_MS = 5 * SECOND_MS;
 
 const locks = () => globalThis.navigator?.locks;
 const lockOf = (printerId: string) => `printing:holder:${printerId}`;
 const openChannel = () => new BroadcastChannel('printing:for-other-windows');
 
-const held = new Map<string, { isOurs: boolean; letGo(): void }>();
+function tell(message: Message): void {
+  if (!locks()) return;
+  const channel = openChannel();
+  channel.postMessage(message);
+  channel.close();
+}
 
-/** Tells the other windows whether this one has the printer. */
-export function noteHolding(printerId: string, isConnected: boolean): void {
-  if (isConnected === held.has(printerId) || !locks()) return;
-  if (!isConnected) {
-    held.get(printerId)?.letGo();
-    held.delete(printerId);
-    return;
-  }
-  const until = Promise.withResolvers<void>();
-  const holding = { isOurs: false, letGo: until.resolve };
-  held.set(printerId, holding);
-  void locks()?.request(lockOf(printerId), () => {
-    holding.isOurs = held.get(printerId) === holding;
-    return holding.isOurs ? until.promise : undefined;
+const claims = new Map<string, Claim>();
+const heldElsewhere = new Set<string>();
+
+/** Another window has taken a printer, or let it go. */
+export const holderChanged = createSignal<string>('[OtherWindows]');
+
+export const isKnownElsewhere = (printerId: string): boolean => heldElsewhere.has(printerId);
+
+const whenFree = (printerId: string, signal?: AbortSignal) =>
+  locks()?.request(lockOf(printerId), { mode: 'shared', signal }, () => {});
+
+function noteElsewhere(printerId: string): void {
+  if (heldElsewhere.has(printerId)) return;
+  heldElsewhere.add(printerId);
+  holderChanged.emit(printerId);
+  void whenFree(printerId)?.then(() => {
+    heldElsewhere.delete(printerId);
+    holderChanged.emit(printerId);
   });
 }
 
-export const isHeldElsewhere = async (printerId: string): Promise<boolean> =>
-  (await locks()?.request(lockOf(printerId), { ifAvailable: true }, (lock) => lock === null)) ?? false;
+const isLocked = async (printerId: string): Promise<boolean> =>
+  (await locks().query()).held?.some(({ name, mode }) => name === lockOf(printerId) && mode === 'exclusive') ?? false;
 
-export function printForOthers(print: (order: Order) => Promise<PrintResult>): void {
+/** Answers whether it got the lock, which it then keeps `until` that resolves. */
+async function takeLock(printerId: string, until: Promise<void>): Promise<boolean> {
+  const granted = Promise.withResolvers<boolean>();
+  void locks().request(lockOf(printerId), { ifAvailable: true }, (lock) => {
+    granted.resolve(lock !== null);
+    return lock && until;
+  });
+  // Somebody who waited for it to be free may have had it for a moment.
+  return (await granted.promise) || (!(await isLocked(printerId)) && takeLock(printerId, until));
+}
+
+/** False when another window has the printer. Ask before connecting: many take one connection only. */
+export function claimPrinter(printerId: string): Promise<boolean> {
+  const known = claims.get(printerId);
+  if (known || !locks()) return known?.isOurs ?? Promise.resolve(true);
+  const until = Promise.withResolvers<void>();
+  const isOurs = takeLock(printerId, until.promise).then((isOurs) => {
+    if (isOurs) tell({ holds: printerId });
+    else {
+      if (claims.get(printerId) === claim) claims.delete(printerId);
+      noteElsewhere(printerId);
+    }
+    return isOurs;
+  });
+  const claim = { isOurs, letGo: until.resolve };
+  claims.set(printerId, claim);
+  return isOurs;
+}
+
+export function releasePrinter(printerId: string): void {
+  claims.get(printerId)?.letGo();
+  claims.delete(printerId);
+}
+
+export async function isHeldElsewhere(printerId: string): Promise<boolean> {
+  if (!locks() || (await claims.get(printerId)?.isOurs)) return false;
+  const isHeld = await isLocked(printerId);
+  if (isHeld) noteElsewhere(printerId);
+  return isHeld;
+}
+
+/** Resolves once the printer is free. */
+export async function takeFromOthers(printerId: string): Promise<void> {
+  if (!(await isHeldElsewhere(printerId))) return;
+  tell({ letGoOf: printerId });
+  await whenFree(printerId, AbortSignal.timeout(LET_GO_MS));
+}
+
+interface Service {
+  print(order: Order, onCopy: (copiesLeft: number) => void): Promise<PrintResult>;
+  letGo(printerId: string): unknown;
+}
+
+export function serveOtherWindows({ print, letGo }: Service): void {
   if (!locks()) return;
   const channel = openChannel();
+
+  async function carryOut(order: Order): Promise<Outcome> {
+    let copiesLeft = order.options.copies ?? 1;
+    try {
+      return { result: await print(order, (left) => (copiesLeft = left)) };
+    } catch (error) {
+      return { error: errorMessage(error, 'Print failed'), copiesLeft };
+    }
+  }
+
   channel.onmessage = async ({ data }: MessageEvent<Message>) => {
-    if (!('payload' in data) || !held.get(data.printerId)?.isOurs) return;
-    const answer: Message = await print(data).then(
-      (result) => ({ answerTo: data.id, result }),
-      (error) => ({ answerTo: data.id, error: errorMessage(error, 'Print failed') }),
-    );
-    channel.postMessage(answer);
+    if ('holds' in data) return void (!claims.has(data.holds) && noteElsewhere(data.holds));
+    if ('letGoOf' in data) return void (claims.has(data.letGoOf) && letGo(data.letGoOf));
+    // After a sleep, whoever asked has long found another way.
+    if ('answerTo' in data || nowMs() > data.until || !(await claims.get(data.printerId)?.isOurs)) return;
+    channel.postMessage({ answerTo: data.orderId, ...(await carryOut(data)) } satisfies Message);
   };
 }
 
 /** Throws what the holder's printer says, and when nobody answers. */
-export async function printInHolder(order: Order): Promise<PrintResult> {
+export async function printInHolder(order: Order, onCopy: (copiesLeft: number) => void): Promise<PrintResult> {
   const channel = openChannel();
-  const id = newSyncUuid();
+  const orderId = newSyncUuid();
   const answered = Promise.withResolvers<PrintResult>();
-  const timer = setTimeout(() => answered.reject(new Error('The printer takes no more data')), PATIENCE_MS);
+  const giveUp = () => answered.reject(new Error('The printer takes no more data'));
+  const timers = [setTimeout(giveUp, PATIENCE_MS)];
+  const isOver = new AbortController();
   channel.onmessage = ({ data }: MessageEvent<Message>) => {
-    if (!('answerTo' in data) || data.answerTo !== id) return;
-    if (data.result) answered.resolve(data.result);
+    if (!('answerTo' in data) || data.answerTo !== orderId) return;
+    const copiesLeft = 'result' in data ? 0 : data.copiesLeft;
+    if (copiesLeft < (order.options.copies ?? 1)) onCopy(copiesLeft);
+    if ('result' in data) answered.resolve(data.result);
     else answered.reject(new Error(data.error));
   };
-  channel.postMessage({ id, ...order } satisfies Message);
+  channel.postMessage({ orderId, until: nowMs() + PATIENCE_MS, ...order } satisfies Message);
+  whenFree(order.printerId, isOver.signal)?.then(
+    () => timers.push(setTimeout(giveUp, LAST_WORD_MS)),
+    () => {},
+  );
   try {
     return await answered.promise;
   } finally {
-    clearTimeout(timer);
+    isOver.abort();
+    timers.forEach(clearTimeout);
     channel.close();
   }
 }

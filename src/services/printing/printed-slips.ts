@@ -18,11 +18,9 @@ function printed(): unknown[] {
   return Array.isArray(stored) ? stored : [];
 }
 
-export const wasSlipPrinted = (receipt: ReceiptData, options: ReceiptOptions): boolean =>
-  printed().includes(slipName(receipt, options));
+export const wasSlipPrinted = (name: string): boolean => printed().includes(name);
 
-export function noteSlipPrinted(receipt: ReceiptData, options: ReceiptOptions): void {
-  const name = slipName(receipt, options);
+export function noteSlipPrinted(name: string): void {
   const others = printed().filter((other) => other !== name);
   keyValueStorage.setItem(KEY, JSON.stringify([...others, name].slice(-MOST)));
 }

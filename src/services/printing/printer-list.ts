@@ -5,6 +5,7 @@ import { isLikelyThermalName } from '#platform/bridge/queue-classifier.ts';
 import { durableKeyRestored, durableStorage } from '#platform/durable-storage.ts';
 import { printerConnectionManager } from './connections.ts';
 import { printersChanged } from './events.ts';
+import { takeFromOthers } from './other-windows.ts';
 import { STORAGE_KEYS } from './settings.ts';
 import { queueNameOf } from './transports/desktop-links.ts';
 import type { DiscoveredPrinter, Printer } from './types.ts';
@@ -106,6 +107,11 @@ export function addPrinter(found: DiscoveredPrinter, options: AddPrinterOptions 
   return addPrinterManual({ ...options, name, type, address, port, paperSize, enabled: true, metadata });
 }
 
+async function disconnect(printer: Printer): Promise<void> {
+  await printerConnectionManager.disconnect(printer);
+  await takeFromOthers(printer.id);
+}
+
 const routeOf = ({ type, address, port, metadata }: Printer) => JSON.stringify([type, address, port, metadata]);
 
 /** A printer that is now reached another way is disconnected; the next job connects it anew. */
@@ -115,7 +121,7 @@ export async function updatePrinter(id: string, changes: Partial<Omit<Printer, '
   const after = { ...before, ...changes };
   const list = getPrinters().map((printer) => (printer.id === id ? after : printer));
   save(list, changes.isDefault ? id : undefined);
-  if (routeOf(before) !== routeOf(after)) await printerConnectionManager.disconnect(before);
+  if (routeOf(before) !== routeOf(after)) await disconnect(before);
   return findPrinter(id);
 }
 
@@ -123,7 +129,7 @@ export async function removePrinter(id: string): Promise<boolean> {
   const printer = id ? findPrinter(id) : null;
   if (!printer) return false;
   if (printer.type === 'device') throw new Error('Built-in device printers cannot be removed');
-  await printerConnectionManager.disconnect(printer);
+  await disconnect(printer);
   save(getPrinters().filter((other) => other.id !== id));
   return true;
 }

@@ -4,7 +4,7 @@ import { attempt } from '#lib/attempt.ts';
 import { nowMs, SECOND_MS } from '#lib/time.ts';
 import { errorMessage } from '#lib/values.ts';
 import { getDesktopHostApi, isDesktopHost } from '#platform/runtime.ts';
-import { printerSays } from './advice.ts';
+import { hasStopped, printerSays } from './advice.ts';
 import { printerConnectionManager as connections } from './connections.ts';
 import { printerDiscovery } from './discovery/discovery.ts';
 import { paperOf } from './escpos/paper.ts';
@@ -13,7 +13,16 @@ import { formatTestReceipt, generateTestPayload } from './escpos/sample-pages.ts
 import { printerEvents } from './events.ts';
 import { printToPDF } from './html/dialog.ts';
 import { printReceiptViaWindow } from './html/print-window.ts';
-import { isHeldElsewhere, noteHolding, printForOthers, printInHolder } from './other-windows.ts';
+import {
+  claimPrinter,
+  holderChanged,
+  isHeldElsewhere,
+  isKnownElsewhere,
+  printInHolder,
+  releasePrinter,
+  serveOtherWindows,
+  takeFromOthers,
+} from './other-windows.ts';
 import * as pairing from './pairing/pair.ts';
 import { type PrintJob, printQueue } from './print-queue.ts';
 import { noteSlipPrinted, slipName, wasSlipPrinted } from './printed-slips.ts';
@@ -33,7 +42,7 @@ import type { ReceiptData, ReceiptOptions } from './receipt/types.ts';
 import { isMissingSystemPrinter } from './transports/desktop-links.ts';
 import { ensure } from './transports/link.ts';
 import { needsChooser, transportOf } from './transports/open-link.ts';
-import type { Printer, PrintOptions, PrintResult } from './types.ts';
+import type { Printer, PrinterStatus, PrintOptions, PrintResult } from './types.ts';
 
 const TAG = '[PrinterService]';
 const NO_PRINTER = 'No printer configured';
@@ -52,21 +61,42 @@ function initialize(force = false): void {
   printerEvents.on('connection_restored', ({ printerId = '' }) => {
     if (printerId !== printerOfQueue) void (stoodDown.has(printerId) ? takeBackIfReady(printerId) : processQueue());
   });
-  printerEvents.on('status_changed', ({ printerId = '' }) =>
-    noteHolding(printerId, connections.isConnected(printerId)),
-  );
-  printForOthers(async ({ printerId, payload, options }) => {
-    const printer = findPrinter(printerId);
-    ensure(printer, NO_PRINTER);
-    return sendCopies(printer, payload, options, () => {});
+  printerEvents.on('status_changed', ({ printerId = '' }) => {
+    if (connections.isConnected(printerId)) void claimPrinter(printerId);
+    else releasePrinter(printerId);
   });
+  serveOtherWindows({
+    async print({ printerId, payload, options }, onCopy) {
+      const printer = findPrinter(printerId);
+      ensure(printer, NO_PRINTER);
+      await reach(printer, false);
+      return sendCopies(printer, payload, options, onCopy);
+    },
+    letGo: disconnect,
+  });
+  for (const { id } of getPrinters()) void isHeldElsewhere(id);
   getDesktopHostApi()?.onPowerMonitorEvent?.((event) => event === 'suspend' && connections.dropHostLinks());
 }
 
 async function connect(printerId?: string): Promise<boolean> {
   initialize();
   const printer = findPrinter(printerId);
-  return printer !== null && (await connections.connect(printer)).success;
+  if (!printer) return false;
+  return !(await claimPrinter(printer.id)) || (await connections.connect(printer)).success;
+}
+
+async function disconnect(printerId: string): Promise<void> {
+  const printer = findPrinter(printerId);
+  if (!printer) return;
+  await connections.disconnect(printer);
+  await takeFromOthers(printerId);
+}
+
+/** A printer that another window holds prints for this one too. */
+function getStatus(printerId: string): PrinterStatus {
+  const own = connections.getStatus(printerId);
+  if (own.isOnline || !isKnownElsewhere(printerId)) return own;
+  return { ...own, status: 'connected', isOnline: true, errorMessage: undefined };
 }
 
 async function reach(printer: Printer, mayAsk = true): Promise<boolean> {
@@ -83,11 +113,9 @@ async function sendCopies(
 ): Promise<PrintResult> {
   const started = nowMs();
   const printerId = printer.id;
-  if (!connections.isConnected(printerId) && (await isHeldElsewhere(printerId))) {
+  if (await isHeldElsewhere(printerId)) {
     const { copies, openCashDrawer, beep } = options;
-    const result = await printInHolder({ printerId, payload, options: { copies, openCashDrawer, beep } });
-    onCopy(0);
-    return result;
+    return printInHolder({ printerId, payload, options: { copies, openCashDrawer, beep } }, onCopy);
   }
   const jobId = `job_${started}`;
   const copies = Math.max(1, options.copies ?? 1);
@@ -117,6 +145,20 @@ async function reachForQueue(printer: Printer): Promise<boolean> {
   return reached;
 }
 
+/** A network printer is connected without paper too. Asked to print nothing, it says whether it could. */
+async function whyItStopped(printer: Printer): Promise<string | null> {
+  if (transportOf(printer) !== 'wifi') return null;
+  try {
+    if (await isHeldElsewhere(printer.id))
+      await printInHolder({ printerId: printer.id, payload: '', options: {} }, () => {});
+    else await connections.send(printer, '');
+    return null;
+  } catch (error) {
+    if (!hasStopped(error)) throw error;
+    return errorMessage(error);
+  }
+}
+
 /** Where the job's own printer is gone, the default one takes over, if it has the paper that the job was written for. */
 function printerOf({ printerId, metadata: { paperSize } }: PrintJob): Printer | null {
   const successor = findPrinter();
@@ -129,9 +171,15 @@ async function executeJob(job: PrintJob): Promise<boolean> {
   const { id, payload, metadata } = job;
   const printer = printerOf(job);
   if (!printer || (await isMissingSystemPrinter(printer)) || !(await reachForQueue(printer))) return false;
+  const stop = await whyItStopped(printer);
+  if (stop) {
+    if (stop !== job.error) printQueue.updateJob(id, { error: stop });
+    return false;
+  }
   await sendCopies(printer, payload, { copies: metadata.copies }, (copies) => {
     if (copies > 0) printQueue.updateJob(id, { metadata: { ...metadata, copies } });
   });
+  if (metadata.slip) noteSlipPrinted(metadata.slip);
   return true;
 }
 
@@ -148,14 +196,21 @@ async function processQueue(): Promise<void> {
 
 async function queueOrFail(payload: string, options: PrintOptions, failure: unknown): Promise<PrintResult> {
   if (options.queueIfOffline === false) throw failure;
-  const { printerId, priority, copies, openCashDrawer, cutPaper } = options;
-  const printer = printerId && findPrinter(printerId);
+  const { printerId, priority, copies, openCashDrawer, cutPaper, slip } = options;
+  const printer = printerId ? findPrinter(printerId) : null;
   const paperSize = printer ? paperOf(printer) : undefined;
-  const metadata = { copies, openCashDrawer, cutPaper, paperSize, slip: options.slip };
+  const metadata = { copies, openCashDrawer, cutPaper, paperSize, slip };
+  const earlier = jobsOf(slip);
   const job = await printQueue.addJob(payload, { printerId, priority, metadata });
+  // However often it is asked for meanwhile, the slip comes out once.
+  for (const { id } of earlier) printQueue.removeJob(id);
   retryQueueLater();
-  return { success: true, queued: true, jobId: job.id, problem: printerSays(failure) };
+  const drawerStayedShut = openCashDrawer && printer !== null && hasCashDrawer(printer);
+  return { success: true, queued: true, jobId: job.id, problem: printerSays(failure), drawerStayedShut };
 }
+
+const jobsOf = (slip?: string): PrintJob[] =>
+  slip ? printQueue.getAllJobs().filter(({ metadata }) => metadata.slip === slip) : [];
 
 /** A job for one printer's paper, or how to write it for any. */
 type Draft = string | ((printer: Printer) => string);
@@ -165,12 +220,7 @@ const stoodDown = new Set<string>();
 
 async function takeBackIfReady(printerId: string): Promise<void> {
   const printer = getPrinters().find(({ id }) => id === printerId);
-  const isBack = async (known: Printer) => {
-    if (!(await reachForQueue(known))) return false;
-    // A network printer is connected without paper too. Asked to print nothing, it says whether it could.
-    if (transportOf(known) === 'wifi') await connections.send(known, '');
-    return true;
-  };
+  const isBack = async (known: Printer) => (await reachForQueue(known)) && (await whyItStopped(known)) === null;
   if (printer && !(await isBack(printer).catch(() => false))) return void watchForReturn(printerId);
   stoodDown.delete(printerId);
   await processQueue();
@@ -185,6 +235,8 @@ async function printElsewhere(
   failure: unknown,
 ): Promise<PrintResult | null> {
   const { printerId = '' } = options;
+  // It may come back while this one prints.
+  const isKnown = stoodDown.has(printerId);
   let rest = { ...options, openCashDrawer: false };
   for (const other of getPrinters()) {
     if (other.id === printerId || !other.enabled || !(await reach(other, false))) continue;
@@ -195,7 +247,6 @@ async function printElsewhere(
       }),
     );
     if (!result) continue;
-    const isKnown = stoodDown.has(printerId);
     if (isKnown) return { ...result, drawerStayedShut: options.openCashDrawer };
     stoodDown.add(printerId);
     watchForReturn(printerId);
@@ -218,18 +269,23 @@ async function print(draft: Draft, options: PrintOptions = {}): Promise<PrintRes
   const payload = typeof draft === 'string' ? draft : draft(printer);
   let rest = { ...options, printerId: printer.id };
   let failure: unknown = new Error('Cannot connect to printer');
-  if (typeof draft === 'string' || !stoodDown.has(printer.id)) {
+  async function printOn(own: Printer): Promise<PrintResult | null> {
     try {
-      if (await reach(printer, options.mayAsk))
-        return await sendCopies(printer, payload, options, (copies) => {
-          rest = { ...rest, copies, openCashDrawer: false, beep: false };
-        });
+      if (!(await reach(own, options.mayAsk))) return null;
+      return await sendCopies(own, payload, rest, (copies) => {
+        rest = { ...rest, copies, openCashDrawer: false, beep: false };
+      });
     } catch (error) {
       failure = error;
+      return null;
     }
   }
-  const elsewhere = typeof draft === 'string' ? null : await printElsewhere(draft, rest, failure);
-  return elsewhere ?? queueOrFail(payload, rest, failure);
+  const isOut = typeof draft !== 'string' && stoodDown.has(printer.id);
+  let result = isOut ? null : await printOn(printer);
+  if (typeof draft !== 'string') result ??= await printElsewhere(draft, rest, failure);
+  // By now it may be back.
+  if (isOut) result ??= await printOn(printer);
+  return result ?? queueOrFail(payload, rest, failure);
 }
 
 /** Without a printer, the receipt goes to the print dialog. */
@@ -239,17 +295,19 @@ async function printReceipt(receipt: ReceiptData, options: PrintOptions = {}): P
     ensure(options.queueIfOffline !== false, NO_PRINTER);
     return printToPDF(receipt, options);
   }
-  const slip = { ...receipt, isCopy: receipt.isCopy || wasSlipPrinted(receipt, options) };
+  const name = slipName(receipt, options);
+  // What still waits is nobody's copy.
+  const isCopy = wasSlipPrinted(name) || (receipt.isCopy && jobsOf(name).length === 0);
+  const slip = { ...receipt, isCopy };
   const write = (target: Printer) => {
     const { profileId, scaleFactor } = target;
     return formatReceipt(slip, paperOf(target), { ...options, profileId, scaleFactor }).escpos;
   };
-  const name = slipName(receipt, options);
   const result = await print(write, { ...options, printerId: printer.id, slip: name });
+  if (result.queued) return result;
   // Whoever has got the slip by now needs none from the queue.
-  const waiting = result.queued ? [] : printQueue.getAllJobs().filter(({ metadata }) => metadata.slip === name);
-  for (const { id } of waiting) printQueue.removeJob(id);
-  noteSlipPrinted(receipt, options);
+  for (const { id } of jobsOf(name)) printQueue.removeJob(id);
+  noteSlipPrinted(name);
   return result;
 }
 
@@ -291,13 +349,19 @@ export const enhancedPrinterService = {
 
   /** Without an id, the default printer. */
   connect,
-  async disconnect(printerId: string): Promise<void> {
-    const printer = findPrinter(printerId);
-    if (printer) await connections.disconnect(printer);
+  disconnect,
+  isConnected: (printerId: string): boolean => getStatus(printerId).isOnline,
+  getStatus,
+  onStatusChange(printerId: string, listener: (status: PrinterStatus) => void): () => void {
+    const tell = (changedId?: string) => changedId === printerId && listener(getStatus(printerId));
+    const subscriptions = [
+      printerEvents.on('status_changed', (event) => tell(event.printerId)),
+      holderChanged.subscribe(tell),
+    ];
+    return () => {
+      for (const unsubscribe of subscriptions) unsubscribe();
+    };
   },
-  isConnected: connections.isConnected,
-  getStatus: connections.getStatus,
-  onStatusChange: connections.onStatusChange,
   onEvent: printerEvents.onAll,
 
   print,
@@ -312,6 +376,12 @@ export const enhancedPrinterService = {
   },
 
   processQueue,
+  /** Also what was given up. */
+  async retryQueue(): Promise<void> {
+    for (const { id, status } of printQueue.getAllJobs())
+      if (status === 'failed') printQueue.updateJob(id, { status: 'pending', attempts: 0 });
+    await processQueue();
+  },
   getQueueStats: printQueue.getStats,
   getAllJobs: printQueue.getAllJobs,
   cancelJob: printQueue.removeJob,

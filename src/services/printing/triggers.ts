@@ -3,6 +3,7 @@ import { attempt } from '#lib/attempt.ts';
 import { asRecords, errorMessage } from '#lib/values.ts';
 import { durableStorage, restoreDurableStorage } from '#platform/durable-storage.ts';
 import { showSuccessToast, showWarningToast } from '#platform/toast.ts';
+import { printerSays } from './advice.ts';
 import { showPrintResultFeedback } from './feedback.ts';
 import { STORAGE_KEYS } from './settings.ts';
 
@@ -30,7 +31,9 @@ export async function openDrawerForCash(): Promise<void> {
     if (printer && service.hasCashDrawer(printer)) await service.openCashDrawer(printer.id, { mayAsk: false });
   } catch (error) {
     console.warn('[PrinterService] The drawer stayed shut:', error);
-    showWarningToast('The cash drawer did not open, because its printer does not answer.', { duration: 'long' });
+    const problem = printerSays(error);
+    const cause = problem ? `says “${problem}”` : 'does not answer';
+    showWarningToast(`The cash drawer did not open, because its printer ${cause}.`, { duration: 'long' });
   }
 }
 
@@ -40,7 +43,7 @@ export async function reconnectPrinterAndTell(): Promise<void> {
   if (!hasPrinter()) return warn('No printer is set up on this device.');
   try {
     if (!(await forceReconnectPrinter())) return warn('Could not connect. Check the printer is on, then try again.');
-    await (await loadPrinterService()).processQueue();
+    await (await loadPrinterService()).retryQueue();
     showSuccessToast('Printer connected — printing queued receipts…');
   } catch (error) {
     console.warn('[PrinterService] Reconnect failed:', error);

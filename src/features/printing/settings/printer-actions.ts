@@ -47,7 +47,7 @@ export async function askToRemove(printer: Printer): Promise<void> {
 export async function retryQueue(): Promise<void> {
   showInfoToast('Retrying queued prints…');
   try {
-    await service.processQueue();
+    await service.retryQueue();
     const { pending } = service.getQueueStats();
     const waiting = `${pending} still waiting — turn on the printer and tap Reconnect on the printer card`;
     if (pending === 0) showSuccessToast('Queued receipts sent to printer');
@@ -58,7 +58,7 @@ export async function retryQueue(): Promise<void> {
 }
 
 export async function askToClearQueue(): Promise<void> {
-  const { pending } = service.getQueueStats();
+  const { total: pending } = service.getQueueStats();
   if (pending === 0) return showInfo('Queue Empty', 'There are no pending print jobs to clear.');
   const question = `Are you sure you want to clear ${pending} pending print job${pending > 1 ? 's' : ''}? This cannot be undone.`;
   if (!(await confirm('Clear Print Queue', question, { confirmText: 'Clear All', destructive: true }))) return;

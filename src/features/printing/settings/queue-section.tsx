@@ -6,10 +6,10 @@ import { askToClearQueue, retryQueue } from './printer-actions.ts';
 
 /** What waits to be printed. Draws nothing while the queue is empty. */
 export function QueueSection() {
-  const { jobs, printers, pendingJobs, retryJob, cancelJob } = usePrinter();
+  const { jobs, printers, retryJob, cancelJob } = usePrinter();
   const retry = useAction(retryQueue);
   if (jobs.length === 0) return null;
-  const actions = pendingJobs > 0 && (
+  const actions = (
     <Row gap="sm">
       <Button variant="ghost" size="sm" title="Clear queue" onPress={askToClearQueue} />
       <Button variant="secondary" size="sm" title="Retry all" loading={retry.busy} onPress={retry.run} />

@@ -60,7 +60,7 @@ async function reconnect(): Promise<number | null> {
     }
   }
   if (!service.isConnected(service.getDefaultPrinter()?.id ?? printer.id)) return null;
-  await service.processQueue();
+  await service.retryQueue();
   return service.getQueueStats().pending;
 }
 

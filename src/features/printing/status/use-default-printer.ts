@@ -15,7 +15,9 @@ async function read(): Promise<DefaultPrinterState> {
   const printer = service?.getDefaultPrinter();
   if (!service || !printer) return { status: 'no_printer', name: '', queued: 0 };
   const online = printer.type === 'device' || service.isConnected(printer.id);
-  return { status: online ? 'connected' : 'disconnected', name: printer.name, queued: service.getQueueStats().pending };
+  // Also what was given up: nobody has got those slips.
+  const { total: queued } = service.getQueueStats();
+  return { status: online ? 'connected' : 'disconnected', name: printer.name, queued };
 }
 
 /** How the default printer stands. Another tab sends no events, so it is also read every `everyMs`. */

@@ -49,11 +49,16 @@ function loadCache(onFound: OnFound): void {
 }
 
 /** Whatever accepts a connection counts as a printer. Nothing is sent. */
-async function testWiFiPrinter(host: string, port: number = DEFAULT_PORT, timeoutMs = 3 * SECOND_MS) {
+async function testWiFiPrinter(
+  host: string,
+  port: number = DEFAULT_PORT,
+  timeoutMs = 3 * SECOND_MS,
+  { isNew = false } = {},
+) {
   const bridge = getDesktopHostApi();
   if (!bridge) return null;
   const knock = bridge
-    .tcpConnect({ host, port })
+    .tcpConnect({ host, port, isNew })
     .then(bridge.tcpClose)
     .then(
       () => ofNetworkPrinter(host, port),

@@ -58,7 +58,7 @@ export async function connectNetworkPrinter(fields: NetworkPrinter): Promise<Pri
   // Many take one connection only.
   if (known) await service.disconnect(known.id);
   ensure(
-    await service.testWiFiPrinter(address, port),
+    await service.testWiFiPrinter(address, port, undefined, { isNew: true }),
     `No printer answers at ${address}:${port}. Check that it is on and on this network. To print its address, hold its feed button while you switch it on.`,
   );
   const settings = { ...fields, profileId: `xprinter_${paperSize}` };
