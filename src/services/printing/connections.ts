@@ -4,6 +4,7 @@ import { attempt } from '#lib/attempt.ts';
 import { nowMs } from '#lib/time.ts';
 import { errorMessage } from '#lib/values.ts';
 import { recordPrinterDiag } from './diagnostics.ts';
+import { drawForeignLines } from './escpos/line-picture.ts';
 import { paperOf } from './escpos/paper.ts';
 import { largestImageBytes, rasterizeEscposQr } from './escpos/qr-raster.ts';
 import { printerEvents } from './events.ts';
@@ -116,7 +117,9 @@ const send = (printer: Printer, job: string): Promise<void> =>
     // The job before this one may have learned why.
     ensure(connection?.status === 'connected' && connection.link, connection?.error ?? 'Printer not connected');
     const paperSize = paperOf(printer);
-    const written = connection.link.drawsQrItself ? job : rasterizeEscposQr(job, paperSize);
+    const written = connection.link.drawsQrItself
+      ? job
+      : drawForeignLines(rasterizeEscposQr(job, paperSize), paperSize);
     const unfinished = unfinishedImages.get(printer.id) ?? 0;
     try {
       await connection.link.send(NOTHING.repeat(unfinished) + written, { ...printer, paperSize });

@@ -2,8 +2,9 @@
 import { attemptSync } from '#lib/attempt.ts';
 import { toQR } from '#lib/qr.ts';
 import { PAPER_CONFIG, type PaperSize } from '#platform/bridge/paper.ts';
+import { drawLine, type Picture } from './escpos/line-picture.ts';
 import { type PrintedLine, readJob } from './escpos/read.ts';
-import { toBytes } from './escpos/text.ts';
+import { lacksLetters, toBytes } from './escpos/text.ts';
 
 const POINTS_PER_MM = 72 / 25.4;
 const MARGIN = 3 * POINTS_PER_MM;
@@ -15,13 +16,27 @@ const QR_SIDE = 32 * POINTS_PER_MM;
 const fixed = (value: number): string => value.toFixed(2);
 const escaped = (text: string): string => text.replace(/[\\()]/g, '\\$&');
 
-function drawLine(line: PrintedLine, y: number, size: number, columns: number): string {
+function writeLine(line: PrintedLine, y: number, size: number, columns: number): string {
   const text = String.fromCharCode(...toBytes(line.text));
   const free = Math.max(0, columns - text.length);
   const indent = { left: 0, center: free / 2, right: free }[line.align];
   const x = MARGIN + indent * size * CHARACTER_WIDTH;
   const font = line.bold ? 'F2' : 'F1';
   return `BT /${font} ${fixed(size)} Tf 1 0 0 ${line.tall ? 2 : 1} ${fixed(x)} ${fixed(y)} Tm (${escaped(text)}) Tj ET`;
+}
+
+/** Finer than a printer's: a phone shows it large. */
+const PICTURE_DOTS = 24;
+
+/** For letters that its own type has no codes for either. */
+function drawPicture({ width, height, bits }: Picture, y: number, size: number, columns: number): string {
+  const across = columns * size * CHARACTER_WIDTH;
+  const high = (across * height) / width;
+  const dots = Array.from(bits, (dot) => dot.charCodeAt(0).toString(16).padStart(2, '0')).join('');
+  return `q ${fixed(across)} 0 0 ${fixed(high)} ${fixed(MARGIN)} ${fixed(y - 0.3 * high)} cm
+BI /W ${width} /H ${height} /BPC 1 /CS /G /D [1 0] /F /AHx ID
+${dots}>
+EI Q`;
 }
 
 function drawQr(payload: string, left: number, top: number): string {
@@ -64,7 +79,9 @@ export function slipToPdf(job: string, paperSize: PaperSize = '80mm'): Uint8Arra
   const drawn: string[] = [];
   for (const line of written) {
     y -= heightOf(line);
-    if (line.text) drawn.push(drawLine(line, y, size, charactersPerLine));
+    const picture = lacksLetters(line.text) && drawLine(line, charactersPerLine, PICTURE_DOTS);
+    if (picture) drawn.push(drawPicture(picture, y, size, charactersPerLine));
+    else if (line.text) drawn.push(writeLine(line, y, size, charactersPerLine));
   }
   for (const payload of qrPayloads) {
     drawn.push(drawQr(payload, (width - QR_SIDE) / 2, y - MARGIN));

@@ -14,6 +14,8 @@ export const word = (value: number): string => byte(value & 0xff) + byte(value >
 export const wordAt = (job: string, at: number): number => job.charCodeAt(at) + 256 * job.charCodeAt(at + 1);
 
 export const QR_BLOCK = `${GS}(k`;
+/** Begins an image. */
+export const RASTER = `${GS}v0`;
 const QR_CAPACITY = 7089;
 
 const qrBlock = (data: string): string => QR_BLOCK + word(data.length) + data;

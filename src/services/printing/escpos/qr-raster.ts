@@ -2,7 +2,7 @@
 import { attemptSync } from '#lib/attempt.ts';
 import { toQR } from '#lib/qr.ts';
 import { PAPER_CONFIG, type PaperSize } from '#platform/bridge/paper.ts';
-import { byte, GS, LF, QR_BLOCK, word, wordAt } from './commands.ts';
+import { byte, LF, QR_BLOCK, RASTER, word, wordAt } from './commands.ts';
 import { qrBlockEnd, qrBlockText } from './read.ts';
 
 export const TARGET_QR_DOTS = 240;
@@ -11,7 +11,6 @@ const QUIET_MODULES = 4;
 const MIN_MODULE_DOTS = 3;
 /** Half a millimetre, which phones read easily. Larger ones cost seconds on a slow line, as does more correction. */
 const ENOUGH_MODULE_DOTS = 4;
-const RASTER = `${GS}v0`;
 
 function moduleDots(modulesAcross: number, lineDots: number): number {
   const target = Math.min(TARGET_QR_DOTS, lineDots * MAX_SHARE_OF_LINE);

@@ -1,5 +1,5 @@
 // Reads a job back as a printer would, for everything that shows it as text.
-import { ESC, FS, GS, LF, QR_BLOCK, wordAt } from './commands.ts';
+import { ESC, FS, GS, LF, QR_BLOCK, RASTER, wordAt } from './commands.ts';
 import { printable, toBytes } from './text.ts';
 
 export interface PrintedLine {
@@ -47,6 +47,7 @@ function barcodeText(command: string): string {
 function pieceEnd(job: string, at: number): number {
   const name = job.slice(at, at + 2);
   if (name === `${GS}k`) return barcodeEnd(job, at);
+  if (job.startsWith(RASTER, at)) return at + 8 + (wordAt(job, at + 4) * wordAt(job, at + 6) || 0);
   const parameters = PARAMETER_COUNTS.get(name);
   return parameters === undefined ? (qrBlockEnd(job, at) ?? at + 1) : at + 2 + parameters;
 }
@@ -96,6 +97,32 @@ export function readJob(job: string, { withBarcodes = false } = {}): { lines: Pr
     }
   }
   return { lines: [...lines, line], qrPayloads: qrPayloads.filter(Boolean) };
+}
+
+/** The job with `pieceFor` a line in place of its text and its feed. Null leaves the line as it is. */
+export function replaceLines(job: string, pieceFor: (line: PrintedLine) => string | null): string {
+  let done = '';
+  let style = PLAIN;
+  let line = PLAIN;
+  let written = '';
+  let commands: [before: string, after: string] = ['', ''];
+  for (const piece of piecesOf(job)) {
+    written += piece;
+    if (!/^\p{Cc}/u.test(piece)) {
+      line = { ...(line.text ? line : style), text: line.text + piece };
+      continue;
+    }
+    style = { ...style, ...STYLES[piece.slice(0, 2)]?.(piece.charCodeAt(2)) };
+    const [before, after] = commands;
+    if (lineEndsOf(piece) === 0) {
+      commands = line.text ? [before, after + piece] : [before + piece, after];
+      continue;
+    }
+    const other = line.text ? pieceFor(line) : null;
+    done += other === null ? written : before + other + after + (piece === LF ? '' : piece);
+    [line, written, commands] = [PLAIN, '', ['', '']];
+  }
+  return done + written;
 }
 
 export const escposToPlainText = (job: string): string =>

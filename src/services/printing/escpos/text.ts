@@ -7,7 +7,10 @@ export const printable = (text: string): string =>
     .replace(/\p{Cc}/gu, '')
     .normalize();
 
-export const columnsOf = (text: string): number => [...printable(text)].length;
+/** Accents that belong to the letter before them, and marks that nobody sees. */
+const WITHOUT_WIDTH = /[\p{M}\p{Cf}]/gu;
+
+export const columnsOf = (text: string): number => [...printable(text).replace(WITHOUT_WIDTH, '')].length;
 
 export function truncate(text: string, columns: number): string {
   const characters = [...printable(text)];
@@ -39,8 +42,11 @@ const LOOKALIKES = {
   N: '₦Ŋ',
   E: '€Ɛ',
   e: 'ɛε',
-  O: 'Ɔ',
-  o: 'ɔ',
+  A: 'Æ',
+  a: 'æ',
+  s: 'ß',
+  O: 'ƆØ',
+  o: 'ɔø°',
   n: 'ŋ',
   D: 'ƉĐ',
   d: 'ɖđ',
@@ -63,9 +69,14 @@ const STAND_INS = new Map(
 );
 
 function standIn(character: string): string {
+  if (!character.replace(WITHOUT_WIDTH, '')) return '';
   const base = character.normalize('NFKD').charAt(0);
   return STAND_INS.get(character) ?? (base >= ' ' && base <= '~' ? base : '?');
 }
+
+/** Whether some have no stand-in, as those of other scripts. */
+export const lacksLetters = (text: string): boolean =>
+  (text.normalize().match(/[\u{100}-\u{10ffff}]/gu) ?? []).some((letter) => standIn(letter) === '?');
 
 /** For a printer whose upper half of the character table is unknown. What lies beyond it gets its stand-in anyway. */
 export const plainLetters = (text: string): string => text.normalize().replace(/[\u{80}-\u{ff}]/gu, standIn);
@@ -73,10 +84,12 @@ export const plainLetters = (text: string): string => text.normalize().replace(/
 /** For columns that begin at the left: the longer sign must not reach back into the space before it. */
 export const spellCedis = (text: string): string => text.replace(/(?<!GH)₵(?=-?\d)/g, 'GHS');
 
+/** A price of "C5.00" would puzzle. The longer sign takes two spaces before it, where it can, so that columns stay. */
+export const spellPrices = (job: string): string =>
+  job.replaceAll('GH₵', 'GHS').replace(/((?<= ) {2})?₵(?=-?\d)/g, 'GHS');
+
 /** Codes up to FF go out as they are, since commands and images are made of them; others get a plain stand-in. */
 export function toBytes(job: string): number[] {
-  // A price of "C5.00" would puzzle. The longer sign takes two spaces before it, where it can, so that columns stay.
-  const spelled = job.replaceAll('GH₵', 'GHS').replace(/((?<= ) {2})?₵(?=-?\d)/g, 'GHS');
-  const narrow = spelled.replace(/[\u{100}-\u{10ffff}]/gu, standIn);
+  const narrow = spellPrices(job).replace(/[\u{100}-\u{10ffff}]/gu, standIn);
   return Array.from(narrow, (character) => character.charCodeAt(0));
 }
