@@ -139,6 +139,26 @@ test('on a phone the tabs give way to a cart that holds something, on the regist
   await expect.poll(() => page.evaluate(() => document.activeElement?.tagName)).not.toBe('BODY');
 });
 
+test('the tabs of a tablet stand in one place, and each page ends there', async () => {
+  const page = await shop.openAs('akosua', '/', { viewport: { width: 820, height: 1180 } });
+  const tabs = page.getByRole('navigation', { name: 'Main' });
+  for (const name of ['Orders', 'Customers', 'Register']) {
+    await tab(page, name).click();
+    await expect.poll(() => tab(page, name).getAttribute('aria-current')).toBe('page');
+    const [bar, main] = await Promise.all([tabs.boundingBox(), page.getByRole('main').boundingBox()]);
+    expect([bar!.x, bar!.width, bar!.y + bar!.height, main!.y + main!.height], name).toEqual([0, 820, 1180, bar!.y]);
+  }
+});
+
+test('the keyboard gets past the menu into the page', async () => {
+  const page = await shop.openAs('akosua', '/customers');
+  const skip = page.getByRole('button', { name: 'Skip the menu' });
+  await skip.focus();
+  await skip.press('Enter');
+  await page.keyboard.press('Tab');
+  expect(await page.getByRole('main').locator(':focus').count()).toBe(1);
+});
+
 test('the till opens although cloud, fonts and service worker never answer', async () => {
   const page = await shop.openAs('akosua', '/', { serviceWorkers: 'block' });
   await page.context().route(/\/api\/|\/socket\.io\/|\.woff2$/, neverAnswer);

@@ -38,7 +38,9 @@ export function PageHeader(props: PageHeaderProps & { menu?: ReactNode }) {
   return (
     <div className={cx(styles.header, compact && styles.compact)}>
       {onBack && (
-        <IconButton icon="arrow-back" label="Go back" iconSize={24} className={styles.back} onPress={onBack} />
+        <div className={styles.back}>
+          <IconButton icon="arrow-back" label="Go back" iconSize={24} onPress={onBack} />
+        </div>
       )}
       {title && !onBack && menu}
       {leading && <div className="wide-only">{leading}</div>}

@@ -59,7 +59,7 @@ export function WorkPage({
           {children}
         </ScrollArea>
         <div
-          data-work-panel={covered ? 'covering' : isMobile ? undefined : 'beside'}
+          data-work-panel={covered ? 'covering' : undefined}
           className={cx(styles.side, covered && styles.covering)}
           hidden={isMobile && !inLine && !covered}
         >

@@ -15,7 +15,7 @@ export function AuthPage({ onBack, children }: { onBack?(): void; children: Reac
           <ThemeToggle onDark />
         </div>
       </header>
-      <main className={styles.step}>{children}</main>
+      <div className={styles.step}>{children}</div>
     </div>
   );
 }

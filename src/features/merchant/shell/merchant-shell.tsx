@@ -4,10 +4,11 @@ import { useCloudQuery } from '#features/shared/use-cloud-query.ts';
 import { useAnnounceWorkspace } from '#features/shell/boot/page-ready.ts';
 import { type MenuLayer, MenuLayers } from '#features/shell/chrome/menu-layers.tsx';
 import frame from '#features/shell/chrome/tabs-layout.module.css';
+import { WorkspaceFrame } from '#features/shell/chrome/workspace-frame.tsx';
 import { GateContext, type GateProps } from '#features/shell/routing/route-gate.tsx';
 import { userOutletsQuery } from '#services/merchant/queries.ts';
 import { activeStoreId, useAuthStore } from '#stores/auth-store.ts';
-import { cx, IconButton, ListSkeleton, LoadState, PageMenuContext, useMinWidth } from '#ui/index.ts';
+import { IconButton, ListSkeleton, LoadState, PageMenuContext, useMinWidth } from '#ui/index.ts';
 import { MerchantPage } from '../kit/merchant-page.tsx';
 import { MerchantPageHeader, type MerchantPageHeaderProps } from '../kit/pieces.tsx';
 import { useMerchantOutletPicker } from '../use-outlet-picker.ts';
@@ -53,21 +54,22 @@ export function MerchantShell({ children }: { children?: ReactNode }) {
 
   return (
     <MerchantShellProvider value={shell}>
-      <div className={frame.frame}>
-        {wide && (
-          <MerchantNavigation collapsed={railCollapsed} onToggle={toggleRailCollapsed} onOpenProfile={openProfile} />
-        )}
-        <div className={cx(frame.screens, styles.screens)}>
-          <PageMenuContext value={drawerButton}>
-            {header && (
-              <div className={styles.header}>
-                <MerchantPageHeader {...header} />
-              </div>
-            )}
-            <GateContext value={BusinessGate}>{children}</GateContext>
-          </PageMenuContext>
-        </div>
-      </div>
+      <WorkspaceFrame
+        menu={
+          wide && (
+            <MerchantNavigation collapsed={railCollapsed} onToggle={toggleRailCollapsed} onOpenProfile={openProfile} />
+          )
+        }
+      >
+        <PageMenuContext value={drawerButton}>
+          {header && (
+            <div className={styles.header}>
+              <MerchantPageHeader {...header} />
+            </div>
+          )}
+          <GateContext value={BusinessGate}>{children}</GateContext>
+        </PageMenuContext>
+      </WorkspaceFrame>
       <MenuLayers open={open} onOpen={setOpen} navigation={MerchantNavigation} />
     </MerchantShellProvider>
   );

@@ -92,8 +92,14 @@ function useSwipeRight(onSwipe: () => void) {
   };
 }
 
-/** The floating pill. It glows while a sync runs, and a swipe along it opens the drawer. */
-export function CustomTabBar({ withoutTill }: { withoutTill: boolean }) {
+interface TabBarProps {
+  withoutTill: boolean;
+  /** On a ground of its own instead of floating as a pill. */
+  docked: boolean;
+}
+
+/** It glows while a sync runs, and a swipe along it opens the drawer. */
+export function CustomTabBar({ withoutTill, docked }: TabBarProps) {
   const inField = useWorkspaceModeStore(isFieldWorkspace);
   const { isSyncing } = useSync();
   const { isOnline } = useNetworkStatus();
@@ -108,7 +114,13 @@ export function CustomTabBar({ withoutTill }: { withoutTill: boolean }) {
     <nav
       data-foot
       aria-label="Main"
-      className={cx(styles.bar, inField && styles.field, isSyncing && styles.syncing, !isOnline && styles.offline)}
+      className={cx(
+        styles.bar,
+        docked ? styles.docked : styles.pill,
+        inField && styles.field,
+        isSyncing && styles.syncing,
+        !isOnline && styles.offline,
+      )}
       {...swipe}
     >
       {tabs.map((tab) => (

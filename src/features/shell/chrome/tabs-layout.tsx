@@ -1,4 +1,4 @@
-import { type ReactNode, useEffect, useMemo, useState } from 'react';
+import { Fragment, type ReactNode, useEffect, useMemo, useState } from 'react';
 import { usePermission } from '#features/auth/use-permission.ts';
 import { useFulfilmentModeRouteGuard } from '#features/orders/use-fulfillment-mode.ts';
 import { later, useIsAtWork } from '#features/shared/later.tsx';
@@ -21,6 +21,7 @@ import { restingPlace, useRestingMenu } from './resting-menu.ts';
 import { bareTeamMemberMustLeavePath } from './retail-menu.ts';
 import { CustomTabBar } from './tab-bar.tsx';
 import styles from './tabs-layout.module.css';
+import { WorkspaceFrame } from './workspace-frame.tsx';
 
 const MenuCounts = later(async () => (await import('./menu-counts.tsx')).MenuCounts);
 
@@ -47,23 +48,22 @@ function RestingNavigation({ onOpenProfile }: { onOpenProfile(): void }) {
   );
 }
 
-const useHasSideNavigation = (): boolean => useResponsive().isDesktop;
-
 /** For the outlet's pages outside the tabs: where there is a rail, it stays. */
 export function RailLayout({ children }: { children?: ReactNode }) {
   const hasOutlet = useAuthStore((state) => state.selectedStore !== null);
   // A master is the business's, and has nothing to do with the open outlet's menu.
   const isMaster = useRoute().params.mode === 'master';
-  const hasRail = useHasSideNavigation() && hasOutlet && !isMaster;
+  const hasRail = useResponsive().isDesktop && hasOutlet && !isMaster;
   const [showsProfile, setShowsProfile] = useState(false);
   const isAtWork = useIsAtWork();
   return (
-    <div className={styles.frame}>
+    <>
       {hasRail && isAtWork && <MenuCounts />}
-      {hasRail && <RestingNavigation onOpenProfile={() => setShowsProfile(true)} />}
-      <div className={styles.screens}>{children}</div>
+      <WorkspaceFrame menu={hasRail && <RestingNavigation onOpenProfile={() => setShowsProfile(true)} />}>
+        {children}
+      </WorkspaceFrame>
       <ProfileModal visible={showsProfile} onClose={() => setShowsProfile(false)} />
-    </div>
+    </>
   );
 }
 
@@ -73,7 +73,7 @@ export function TabsLayout({ children }: { children?: ReactNode }) {
   const route = useRoute();
   const userId = useAuthStore((state) => state.user?.id);
   const storeId = useAuthStore((state) => state.selectedStore?.id);
-  const hasSideNavigation = useHasSideNavigation();
+  const { isTablet, isDesktop: hasSideNavigation } = useResponsive();
   const { role, can, loading, unresolved } = usePermission();
   const withoutTill = isBareTeamMemberRole(role);
   // All ways into an outlet lead to the register, and not everybody sells.
@@ -91,17 +91,19 @@ export function TabsLayout({ children }: { children?: ReactNode }) {
     return <Redirect href={TILL_HOME_HREF} />;
   return (
     <DrawerProvider value={drawer}>
-      <div className={cx(styles.frame, !hasSideNavigation && styles.withBar)}>
-        {hasSideNavigation && <RestingNavigation onOpenProfile={openProfile} />}
-        <div key={`${userId}:${storeId}`} className={styles.screens}>
+      <WorkspaceFrame
+        className={cx(isTablet ? styles.aboveBar : !hasSideNavigation && styles.underBar)}
+        menu={hasSideNavigation && <RestingNavigation onOpenProfile={openProfile} />}
+        bar={!hasSideNavigation && <CustomTabBar withoutTill={withoutTill} docked={isTablet} />}
+      >
+        <Fragment key={`${userId}:${storeId}`}>
           <SessionNotice />
           <SyncTroubleBanner />
           {isAtWork && <MenuCounts />}
           {isAtWork && <SyncAnomalyBanner />}
           <PageMenuContext value={DRAWER_BUTTON}>{children}</PageMenuContext>
-        </div>
-        {!hasSideNavigation && <CustomTabBar withoutTill={withoutTill} />}
-      </div>
+        </Fragment>
+      </WorkspaceFrame>
       <MenuLayers open={open} onOpen={setOpen} navigation={OutletNavigation} />
     </DrawerProvider>
   );

@@ -77,12 +77,14 @@ function Branch({ routes, shown, leaving, level }: BranchProps) {
   const groups = [...Map.groupBy(routes, keyOf)].sort(([a], [b]) => a.localeCompare(b));
   return groups.map(([key, members]) => {
     const isShown = members.at(-1) === shown;
+    // A workspace's layout has a menu beside its main part.
+    const Tag = level === 0 && !members[0]?.layouts.length ? 'main' : 'div';
     return (
-      <div key={key} className={styles.screen} hidden={!isShown} aria-busy={leaving || undefined}>
+      <Tag key={key} className={styles.screen} hidden={!isShown} aria-busy={leaving || undefined}>
         <Activity mode={isShown ? 'visible' : 'hidden'}>
           <Kept {...{ routes: members, shown, leaving, level }} />
         </Activity>
-      </div>
+      </Tag>
     );
   });
 }
@@ -124,10 +126,14 @@ export function Screens() {
   return (
     <>
       <Branch {...{ routes, shown }} leaving={!ready} level={0} />
-      {failed ? (
-        <ErrorPage isMissing />
-      ) : (
-        !shown && <WaitingPage message={awaitsConsole() ? 'Waiting for Overdeck…' : undefined} />
+      {!shown && (
+        <main className={styles.screen}>
+          {failed ? (
+            <ErrorPage isMissing />
+          ) : (
+            <WaitingPage message={awaitsConsole() ? 'Waiting for Overdeck…' : undefined} />
+          )}
+        </main>
       )}
     </>
   );

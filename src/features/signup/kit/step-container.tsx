@@ -45,7 +45,7 @@ export function SignupPage(props: SignupPageProps) {
   return (
     <div className={styles.page}>
       {decorated && <LoginHeroBanner fill />}
-      <main className={styles.scroll}>
+      <div className={styles.scroll}>
         <TavoWordmark appearance={decorated ? 'dark' : undefined} className={styles.wordmark} />
         {props.beforeCard}
         <Card className={styles.card} {...(onSubmit && { noValidate: true, onSubmit: submit })}>
@@ -59,7 +59,7 @@ export function SignupPage(props: SignupPageProps) {
           {footer && <div className={styles.footer}>{footer}</div>}
         </Card>
         {afterCard && <div className={styles.after}>{afterCard}</div>}
-      </main>
+      </div>
     </div>
   );
 }

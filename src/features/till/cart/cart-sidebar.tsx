@@ -28,7 +28,7 @@ export function CartSidebar({ collapsed, onToggle }: { collapsed: boolean; onTog
     </Pressable>
   );
   return (
-    <aside aria-label="Cart" className={styles.panel} data-work-panel="beside">
+    <aside aria-label="Cart" className={styles.panel}>
       <Panel title={title} actions={<CartTools />} top={<CartCustomer />} footer={<CartPay />}>
         <CartLines />
       </Panel>
