@@ -15,8 +15,8 @@ test('a cashier who types the address is refused, and the menu does not offer it
 
 test('the owner blocks a till but not her own device; a failure keeps the list; offline nothing changes', async () => {
   const page = await shop.openAs('abena', '/merchant/devices');
-  await rowOf(page, 'This phone').waitFor();
-  expect(await rowOf(page, 'This phone').getByRole('button').count()).toBe(0);
+  await rowOf(page, 'This device').waitFor();
+  expect(await rowOf(page, 'This device').getByRole('button').count()).toBe(0);
 
   const writes: string[] = [];
   page.on('request', (request) => request.method() === 'PATCH' && writes.push(request.url()));

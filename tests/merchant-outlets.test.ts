@@ -1,5 +1,6 @@
 import type { Page } from 'playwright-core';
 import { expect, test } from 'vitest';
+import { DEMO_OUTLETS } from '#tests/cloud.ts';
 import { addToCart, finishSale, goTo, openPayment, press, sees, typePasscode } from '#tests/steps.ts';
 import { goOffline, goOnline, useShop } from '#tests/till.ts';
 
@@ -126,3 +127,30 @@ test('a new cashier sells at a new outlet with its taxes, tenders and prices, un
   await press(till, 'OK');
   await till.waitForURL('**/auth/login');
 }, 300_000);
+
+test('an outlet added from the home sells what its neighbour does; a trade outlet does not become a shop unasked', async () => {
+  const page = await shop.openAs('abena', '/merchant');
+  for (const name of ['Add outlet', 'Yes, Continue', 'Continue']) await press(page, name);
+  await sees(page, 'Copy what another outlet sells');
+  await page.getByLabel('Store name', { exact: true }).fill('Suame');
+  await page.getByLabel('Address', { exact: true }).fill('Container opposite Total');
+  await page.getByLabel('Town/Area', { exact: true }).fill('Suame');
+  await press(page, 'Standalone');
+  await press(page, 'Create store');
+  await page.waitForURL('/business-verification');
+  const soldAt = async (store_id: string) =>
+    (await shop.cloud.rows('store_products', { store_id, is_active: 1 })).map((row) => row.product_id).sort();
+  const [suame] = await shop.cloud.rows('stores', { name: 'Suame' });
+  expect(await soldAt(suame.id)).toEqual(await soldAt(DEMO_OUTLETS.adum.id));
+
+  await press(page, 'Continue setup');
+  await press(page, 'Skip for now');
+  await page.getByRole('radio').first().waitFor();
+  expect(await page.getByText('Where do you operate?').count()).toBe(0);
+
+  await goTo(page, `/merchant/merchant-hub/outlets?storeId=${DEMO_OUTLETS.adum.id}`);
+  await press(page, 'Retail (B2C)');
+  await press(page, 'Save outlet');
+  await press(page, 'Keep it wholesale');
+  expect(await shop.cloud.row('stores', DEMO_OUTLETS.adum.id)).toMatchObject({ target: ['b2b'] });
+});

@@ -27,7 +27,7 @@ const { adum, tafo } = DEMO_OUTLETS;
 const overlay = (page: Page) => page.getByRole('dialog', { name: 'Opening outlet' });
 const card = (page: Page, { name }: { name: string }) => page.getByRole('button', { name: `Open ${name}` });
 const firstProduct = (page: Page) => page.getByRole('button', { name: /^Add .*in stock/ }).first();
-const wall = (page: Page) => page.getByText('This phone was blocked. Ask the owner.');
+const wall = (page: Page) => page.getByText('This device was blocked. Ask the owner.');
 
 const storedCart = (page: Page) =>
   page.evaluate((key) => JSON.parse(localStorage.getItem(key)!).state, CART_STORAGE_KEY);

@@ -261,11 +261,11 @@ test('a blocked device meets the wall, also after a reload, until the owner lets
   await setStatus('blocked');
 
   await signIn(page, 'akosua');
-  await sees(page, 'This phone was blocked. Ask the owner.');
+  await sees(page, 'This device was blocked. Ask the owner.');
   await goOffline(page);
   await page.goto('/store');
   await unlock(page);
-  await sees(page, 'This phone was blocked. Ask the owner.');
+  await sees(page, 'This device was blocked. Ask the owner.');
 
   await setStatus('active');
   await goOnline(page);

@@ -45,7 +45,7 @@ test('a stolen till reads and changes nothing once it is blocked and the passcod
   await phone.succeed('PATCH', '/auth/change-passcode', passcodes);
 
   await till.keyboard.press('Control+Shift+S');
-  await sees(till, 'This phone was blocked. Ask the owner.');
+  await sees(till, 'This device was blocked. Ask the owner.');
   await press(till, 'Choose a different store');
   await sees(till, 'This device is blocked. Ask the owner or a manager to unblock it.');
   for (const path of ['/merchant/team', '/merchant/devices', '/merchant/outlets', '/merchant/reports']) {

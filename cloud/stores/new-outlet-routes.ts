@@ -3,6 +3,7 @@
 import { customerPhonesMatch } from '#lib/trade/phone-keys.ts';
 import { ALL_RIGHTS } from '#lib/trade/rights.ts';
 import { firstNumber, firstText, type JsonRecord } from '#lib/values.ts';
+import { listingModeOf } from '../catalog/listings.ts';
 import { type Call, oncePerKey, type Routes, withAccount } from '../core/call.ts';
 import { pickTyped, requirePhone, requireText, textList } from '../core/input.ts';
 import { conflict, found, invalid } from '../core/refusal.ts';
@@ -108,6 +109,11 @@ function openOutlet(call: Call, form: JsonRecord) {
   connectWarehouses(call, form, store);
   for (const { supplier_id } of source ? cloud.db.where('outlet_suppliers', { store_id: source.id }) : [])
     save(cloud, 'outlet_suppliers', { store_id: store.id, supplier_id });
+  const picksLater = form.catalog_strategy === 'share_pick' && !source;
+  if (source || picksLater) {
+    const catalog_listing_mode = source ? listingModeOf(cloud, source.id) : 'pick_listings';
+    save(cloud, 'outlet_details', { id: store.id, catalog_listing_mode });
+  }
   if (source?.catalog_id === store.catalog_id) {
     for (const { product_id, price_cents, shelf_label_id } of cloud.db.where('store_products', {
       store_id: source.id,

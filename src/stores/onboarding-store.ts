@@ -1,5 +1,6 @@
 import { create } from 'zustand';
 import { attemptSync } from '#lib/attempt.ts';
+import type { OutletProducts } from '#lib/trade/outlet-products.ts';
 import { asRecord } from '#lib/values.ts';
 import { BUILD_SETTINGS } from '#platform/deployment.ts';
 import { tabStorage } from '#platform/storage.ts';
@@ -56,6 +57,8 @@ export interface OnboardingData {
   locationCapturedAt?: string;
   storeTypeScope?: string;
   openMarketId?: string;
+  /** Of another outlet of a business. */
+  products?: OutletProducts;
   platformChannelId?: string;
   platformCategoryId?: string;
   existingUserId?: string;

@@ -1,25 +1,22 @@
 import { attempt } from '#lib/attempt.ts';
 import { type PhoneValue, toE164 } from '#lib/phone.ts';
+import { type OutletProducts, outletProductsBody } from '#lib/trade/outlet-products.ts';
 import { asRecord, firstNumber, firstText, type JsonRecord } from '#lib/values.ts';
 import { refreshUserStores, type UserStoreEntry } from '#services/auth/user-stores.ts';
+import { pickDefaultCatalog } from '#services/catalog/outlet-catalog.ts';
 import { apiClient } from '#services/cloud/api-client.ts';
 import { ApiError } from '#services/cloud/api-error.ts';
 import { apiPath } from '#services/cloud/api-request.ts';
+import type { MerchantCatalog } from '#services/cloud/business/catalogs.ts';
 import { getStore } from '#services/outlets/directory.ts';
 import { isStoreTypeScopeComplete, storeTypeScopeBody } from '#services/outlets/store-type-scope.ts';
 import { useAuthStore } from '#stores/auth-store.ts';
 
-export interface NewOutlet {
+export interface NewOutlet extends OutletProducts {
   name: string;
   phone: PhoneValue;
   storeTypeScope: string;
   openMarketId: string | null;
-  catalogStrategy: 'new_catalog' | 'share_pick';
-  newCatalogName: string;
-  /** To share, where no listings are copied; those bring their own. */
-  catalogId: string | null;
-  copyListings: boolean;
-  sourceOutletId: string | null;
   warehouseChoice: 'link' | 'create' | 'none';
   warehouseIds: string[];
   newWarehouseName: string;
@@ -62,6 +59,15 @@ export function newOutletFault({ name, phone, storeTypeScope, openMarketId }: Ne
 
 export type NewOutletFault = NonNullable<ReturnType<typeof newOutletFault>>;
 
+/** What is offered at first: the goods of the first outlet that there is. */
+export const blankOutletProducts = (outlets: Outlets, catalogs: readonly MerchantCatalog[]): OutletProducts => ({
+  catalogStrategy: outlets.length > 0 ? 'share_pick' : 'new_catalog',
+  newCatalogName: '',
+  catalogId: pickDefaultCatalog(catalogs)?.id ?? null,
+  copyListings: true,
+  sourceOutletId: outlets[0]?.id ?? null,
+});
+
 interface Setting {
   merchantId: string | null;
   outlets: Outlets;
@@ -86,7 +92,6 @@ export async function addOutlet(entry: NewOutlet, { merchantId, outlets, default
   const channel =
     firstText(source?.platformChannelId, selected?.platform_channel_id, selected?.platform_category_id) ??
     firstChannel(outlets);
-  const copies = entry.catalogStrategy === 'share_pick' && entry.copyListings;
   const body = {
     storeName: entry.name.trim(),
     storePhone: toE164(entry.phone),
@@ -95,10 +100,7 @@ export async function addOutlet(entry: NewOutlet, { merchantId, outlets, default
     target: ['b2c'],
     platform_channel_id: channel,
     inherit_channel_from_store_id: firstText(source?.id, selected?.id, outlets[0]?.id),
-    catalog_strategy: entry.catalogStrategy,
-    catalog_id: (entry.catalogStrategy === 'share_pick' && !copies && entry.catalogId) || undefined,
-    new_catalog_name: entry.catalogStrategy === 'new_catalog' ? entry.newCatalogName.trim() : '',
-    copy_listings_from_store_id: (copies && source?.id) || null,
+    ...outletProductsBody({ ...entry, sourceOutletId: source?.id ?? null }),
     ...storeTypeScopeBody(entry),
     warehouse_ids: entry.warehouseChoice === 'link' ? entry.warehouseIds : [],
     new_warehouse_name: entry.warehouseChoice === 'create' ? entry.newWarehouseName.trim() : '',

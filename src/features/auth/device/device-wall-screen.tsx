@@ -9,6 +9,7 @@ import { ensureStoredSessionIsActive } from '#services/auth/session/session-expi
 import { CONTROL_CENTRE_HOME_HREF, resolveNoOutletLanding } from '#services/navigation/paths.ts';
 import { safeGoBack } from '#services/navigation/safe-back.ts';
 import { enterOutletAndNavigate } from '#services/outlets/entry/launch.ts';
+import { inDeviceWords } from '#services/sync/health/device-words.ts';
 import { setSelectedStore, useAuthStore } from '#stores/auth-store.ts';
 import { Icon, Text } from '#ui/index.ts';
 import { OtherWay } from '../frame/auth-page.tsx';
@@ -52,7 +53,7 @@ export function DeviceWallScreen() {
     <CentredPage>
       <Icon name="ban-outline" size={48} color="var(--danger)" />
       <Text as="h1" variant="lg" weight="bold" align="center">
-        {BLOCKED_DEVICE_MESSAGE}
+        {inDeviceWords(BLOCKED_DEVICE_MESSAGE)}
       </Text>
       <OtherWay onPress={() => chooseAnotherStore(storeId)}>Choose a different store</OtherWay>
     </CentredPage>

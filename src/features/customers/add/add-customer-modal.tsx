@@ -71,7 +71,11 @@ function OpenForm({ storeId, searchText = '', ownBookOnly, onClose, onSuccess }:
         options={KINDS.filter(({ id }) => id !== 'institution' || institutions.length > 0)}
         value={partyType}
         onChange={(kind) =>
-          form.set(kind === 'business' ? { cardKind: 'business' } : { cardKind: 'person', partyType: kind })
+          form.set({
+            ...(kind === 'business' ? { cardKind: 'business' } : { cardKind: 'person', partyType: kind }),
+            // The other kind may have the number for which this one was refused.
+            phone: form.values.phone,
+          })
         }
       />
       <TextField

@@ -1,4 +1,4 @@
-import { type ReactNode, useMemo, useState } from 'react';
+import { type ReactNode, useMemo } from 'react';
 import { useLocalQuery } from '#features/shared/use-local-query.ts';
 import { dotted } from '#lib/values.ts';
 import {
@@ -51,13 +51,11 @@ function ChecklistRow({ customer, assignment }: { customer: BookRow; assignment:
 interface CustomerChecklistProps {
   storeId: string;
   assignment: Assignment;
-  initialSearch?: string;
   footer: ReactNode;
 }
 
-export function CustomerChecklist({ storeId, assignment, initialSearch = '', footer }: CustomerChecklistProps) {
-  const { source, selectedIds, tick } = assignment;
-  const [search, setSearch] = useState(initialSearch);
+export function CustomerChecklist({ storeId, assignment, footer }: CustomerChecklistProps) {
+  const { source, selectedIds, search, setSearch, tick } = assignment;
   // A search looks past the first rows, or those after them could never be moved.
   const limit = search.trim() ? ALL_ROWS : ASSIGNMENT_LIST_LIMIT;
   const sourceKey = ownerFilterKey(source);
@@ -82,10 +80,7 @@ export function CustomerChecklist({ storeId, assignment, initialSearch = '', foo
         source={source}
         roster={assignment.roster}
         disabled={assignment.execute.busy}
-        onChoose={(next) => {
-          assignment.chooseSource(next);
-          setSearch('');
-        }}
+        onChoose={assignment.chooseSource}
       />
       <SearchField washed placeholder="Search customer or area" value={search} onChange={setSearch} />
       <div className={styles.tickAll}>

@@ -67,14 +67,7 @@ export function TransferView({ storeId, initialMode, initialCustomer }: Transfer
         resizable={false}
         splitMinWidth={KIT_WIDE_BREAKPOINT}
         masterFixedWidth={KIT_MASTER_PANE_WIDTH}
-        master={
-          <CustomerChecklist
-            storeId={storeId}
-            assignment={assignment}
-            initialSearch={initialCustomer?.name}
-            footer={next}
-          />
-        }
+        master={<CustomerChecklist storeId={storeId} assignment={assignment} footer={next} />}
         hasSelection={count > 0}
         detail={settings}
         emptyDetail={

@@ -45,6 +45,7 @@ export function useAssignment(storeId: string, initialMode: AssignmentMode, init
     new Set(initialCustomer ? [initialCustomer.id] : []),
   );
   const [settings, setSettings] = useState({ mode: initialMode, destId: '', reason: '', duration: '7' as DurationKey });
+  const [search, setSearch] = useState(initialCustomer?.name ?? '');
   const [isSettingsOpen, setSettingsOpen] = useState(initialCustomer !== null);
   const [doneCount, setDoneCount] = useState<number | null>(null);
 
@@ -88,6 +89,7 @@ export function useAssignment(storeId: string, initialMode: AssignmentMode, init
       showInfo(`Could not ${isCover ? 'cover' : 'transfer'} ${selectedCountLabel(failed)}.`, lastError ?? '');
     setDoneCount(null);
     setSelectedIds(new Set());
+    setSearch('');
     setSettingsOpen(false);
   });
 
@@ -96,6 +98,8 @@ export function useAssignment(storeId: string, initialMode: AssignmentMode, init
     roster,
     source,
     selectedIds,
+    search,
+    setSearch,
     destinations,
     destId,
     summary,
@@ -109,6 +113,7 @@ export function useAssignment(storeId: string, initialMode: AssignmentMode, init
     chooseSource(next: OwnerFilter) {
       setSource(next);
       setSelectedIds(new Set());
+      setSearch('');
     },
     tick(ids: readonly string[], ticked: boolean) {
       if (execute.busy) return;

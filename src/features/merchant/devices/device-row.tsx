@@ -5,6 +5,7 @@ import { deviceService } from '#services/auth/devices/device-service.ts';
 import type { StoreDevice } from '#services/auth/devices/store-device.ts';
 import { ApiError, apiErrorMessage } from '#services/cloud/api-error.ts';
 import { devicesQuery } from '#services/merchant/queries.ts';
+import { inDeviceWords } from '#services/sync/health/device-words.ts';
 import { Button, ListRow, showInfo } from '#ui/index.ts';
 import { MerchantStatusPill } from '../kit/index.ts';
 
@@ -40,7 +41,7 @@ export function DeviceRow({ storeId, device, isOwn, disabled }: DeviceRowProps) 
   return (
     <ListRow
       title={title}
-      titleBadge={isOwn && <MerchantStatusPill label="This phone" />}
+      titleBadge={isOwn && <MerchantStatusPill label={inDeviceWords('This phone')} />}
       subtitle={device.lastUsedBy?.name ?? 'No account yet'}
       detail={lastSeen(device)}
       muted={blocked}

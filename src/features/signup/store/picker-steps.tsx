@@ -48,7 +48,8 @@ export function StoreCategoryStep() {
     <WithNewStore stepId="store-category">
       <SignupStepContainer stepId="store-category">
         <StoreCategoryPicker
-          showStoreTypeScope
+          // Whoever adds an outlet to their business was asked with its address.
+          showStoreTypeScope={!data.isAddingStoreForSelf}
           storeId={storeId}
           initialCategoryId={data.platformChannelId ?? data.platformCategoryId}
           onSaved={({ platformChannelId }) => {

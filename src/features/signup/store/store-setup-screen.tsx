@@ -3,8 +3,10 @@ import { StoreTypeScopeFields } from '#features/outlets/setup/store-type-scope-f
 import { useCloudQuery } from '#features/shared/use-cloud-query.ts';
 import { type Path, Redirect, useRouteParams } from '#features/shell/navigation.tsx';
 import { parseE164 } from '#lib/phone.ts';
+import { outletProductsProblem } from '#lib/trade/outlet-products.ts';
 import { errorMessage } from '#lib/values.ts';
 import { hasApiStatus } from '#services/cloud/api-error.ts';
+import { addOutletQuery } from '#services/merchant/outlet-config/queries.ts';
 import { safeGoBack } from '#services/navigation/safe-back.ts';
 import { accountPhone, adoptCountry, findSupportedCountry } from '#services/outlets/signup/answers.ts';
 import {
@@ -45,6 +47,7 @@ import {
 } from '../kit/index.ts';
 import { CreatedStore } from './created-store.tsx';
 import { LocationSection } from './location-section.tsx';
+import { OutletProductsFields } from './outlet-products-fields.tsx';
 import { OwnerDetour } from './owner-detour.tsx';
 import { StoreSchema, type StoreValues } from './store-form.ts';
 import { useShopLocation } from './use-shop-location.ts';
@@ -80,6 +83,8 @@ function StoreSetup({ currentUserRoad }: { currentUserRoad: boolean }) {
   const [create] = useState(storeCreation);
   const { storeTypeScope = null, openMarketId = null, isAddingStoreForSelf } = data;
   const [placeError, setPlaceError] = useState<string>();
+  const ownBusiness = isAddingStoreForSelf && data.merchantId ? { merchantId: data.merchantId } : null;
+  const business = useCloudQuery(addOutletQuery, ownBusiness);
 
   // After a reload, or without the country step, only the country's code is known.
   useEffect(() => {
@@ -130,6 +135,8 @@ function StoreSetup({ currentUserRoad }: { currentUserRoad: boolean }) {
     // Somebody's first store is asked for it with what it sells.
     if (isAddingStoreForSelf && !isStoreTypeScopeComplete(storeTypeScope, openMarketId))
       return setPlaceError(storeTypeScope ? 'Pick the open market of this outlet.' : 'Pick where this store operates.');
+    const problem = data.products && outletProductsProblem(data.products);
+    if (problem) return showErrorToast(problem);
     noteStoreDetails(currentUserRoad ? { ...details, code: '' } : details);
     if (isDemoMode) return advance('store-setup');
     const store = await create(details, currentUserRoad).catch(explain);
@@ -152,7 +159,7 @@ function StoreSetup({ currentUserRoad }: { currentUserRoad: boolean }) {
           type="submit"
           label="Create store"
           loading={send.busy || form.busy}
-          disabled={countries.loading}
+          disabled={countries.loading || (ownBusiness !== null && !business.data)}
         />
       }
     >
@@ -190,6 +197,7 @@ function StoreSetup({ currentUserRoad }: { currentUserRoad: boolean }) {
         )}
       </Stack>
       <LocationSection form={form} location={location} />
+      {ownBusiness && <OutletProductsFields business={business} />}
       {isAddingStoreForSelf && (
         <StoreTypeScopeFields
           {...{ storeTypeScope, openMarketId }}

@@ -52,6 +52,7 @@ const NO_STORE_DETAILS = {
   storeLongitude: undefined,
   storeTypeScope: undefined,
   openMarketId: undefined,
+  products: undefined,
 } satisfies OnboardingData;
 
 /** Somebody with an account is asked for neither a code nor a passcode again. */

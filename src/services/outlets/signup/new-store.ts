@@ -4,6 +4,7 @@ import * as v from 'valibot';
 import { attempt, attemptSync } from '#lib/attempt.ts';
 import { newSyncUuid } from '#lib/ids.ts';
 import { nowIso } from '#lib/time.ts';
+import { outletProductsBody } from '#lib/trade/outlet-products.ts';
 import { asRecord, firstText } from '#lib/values.ts';
 import { secureStorage } from '#platform/secure-storage.ts';
 import { tabStorage } from '#platform/storage.ts';
@@ -103,6 +104,7 @@ function requestFor(details: StoreDetails, currentUserRoad: boolean, stores: Use
   const common = {
     merchant_id: merchantId,
     ...placeOf(data),
+    ...(data.products && outletProductsBody(data.products)),
     address: details.address,
     target: ['b2c'],
     platform_channel_id: firstText(

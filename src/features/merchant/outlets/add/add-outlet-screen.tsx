@@ -3,9 +3,10 @@ import { type CloudResult, refreshQueries, useCloudQuery } from '#features/share
 import { router, useRouteParams, useSafeBackHandler } from '#features/shell/navigation.tsx';
 import { newSyncUuid } from '#lib/ids.ts';
 import { parseE164 } from '#lib/phone.ts';
-import { pickDefaultCatalog } from '#services/catalog/outlet-catalog.ts';
+import { outletProductsProblem } from '#lib/trade/outlet-products.ts';
 import {
   addOutlet,
+  blankOutletProducts,
   type NewOutlet,
   type NewOutletFault,
   newOutletFault,
@@ -35,22 +36,14 @@ const blankEntry = ({ outlets, warehouses, catalogs }: Business): NewOutlet => (
   phone: { ...parseE164(outlets[0]?.phone), nationalNumber: '' },
   storeTypeScope: '',
   openMarketId: null,
-  catalogStrategy: outlets.length > 0 ? 'share_pick' : 'new_catalog',
-  newCatalogName: '',
-  catalogId: pickDefaultCatalog(catalogs)?.id ?? null,
-  copyListings: true,
-  sourceOutletId: outlets[0]?.id ?? null,
+  ...blankOutletProducts(outlets, catalogs),
   warehouseChoice: warehouses.length > 0 ? 'link' : 'none',
   warehouseIds: warehouses.filter(({ isDefault }) => isDefault).map(({ id }) => id),
   newWarehouseName: '',
 });
 
 function stepProblem(step: Step, entry: NewOutlet): string | null {
-  if (step === 'products') {
-    return entry.catalogStrategy === 'new_catalog' && !entry.newCatalogName.trim()
-      ? 'Enter a name for the new catalog'
-      : null;
-  }
+  if (step === 'products') return outletProductsProblem(entry);
   if (step !== 'warehouses') return newOutletFault(entry)?.message ?? null;
   if (entry.warehouseChoice === 'link' && entry.warehouseIds.length === 0) return 'Select a warehouse to link';
   return entry.warehouseChoice === 'create' && !entry.newWarehouseName.trim()

@@ -1,5 +1,6 @@
 import { type Ref, useState } from 'react';
 import { formatPhoneForDisplay, parseE164 } from '#lib/phone.ts';
+import type { OutletProducts } from '#lib/trade/outlet-products.ts';
 import type { NewOutlet, NewOutletFault } from '#services/merchant/add-outlet.ts';
 import { OUTLET_DISPLAY_NAME_MAX } from '#services/merchant/outlet-config/form.ts';
 import type { addOutletQuery } from '#services/merchant/outlet-config/queries.ts';
@@ -92,7 +93,13 @@ const LISTINGS = [
   { id: 'none', label: 'Start with nothing listed, and pick products later' },
 ] as const;
 
-export function ProductsStep({ business: { outlets, catalogs }, entry, set }: StepProps) {
+interface ProductsProps {
+  business: Pick<Business, 'outlets' | 'catalogs'>;
+  entry: OutletProducts;
+  set(changes: Partial<OutletProducts>): void;
+}
+
+export function ProductsStep({ business: { outlets, catalogs }, entry, set }: ProductsProps) {
   return (
     <>
       <Choices
