@@ -134,10 +134,10 @@ test('an outlet added from the home sells what its neighbour does; a trade outle
   await sees(page, 'Copy what another outlet sells');
   await page.getByLabel('Store name', { exact: true }).fill('Suame');
   await page.getByLabel('Address', { exact: true }).fill('Container opposite Total');
-  await page.getByLabel('Town/Area', { exact: true }).fill('Suame');
+  await page.getByLabel('Town/Area', { exact: true }).fill('Kasoa');
   await press(page, 'Standalone');
   await press(page, 'Create store');
-  await page.waitForURL('/business-verification');
+  await page.waitForURL('**/business-verification');
   const soldAt = async (store_id: string) =>
     (await shop.cloud.rows('store_products', { store_id, is_active: 1 })).map((row) => row.product_id).sort();
   const [suame] = await shop.cloud.rows('stores', { name: 'Suame' });
