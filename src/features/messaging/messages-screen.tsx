@@ -96,7 +96,7 @@ export function MessagesScreen() {
         <FilterChip
           key={chip.key}
           label={chip.label}
-          count={lists[chip.key].length || undefined}
+          count={mailbox.data ? lists[chip.key].length : null}
           selected={chip === filter}
           onPress={() => choose(chip)}
         />

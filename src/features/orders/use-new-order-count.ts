@@ -16,7 +16,8 @@ export const ORDER_DATA = [
 
 const RECOUNT_MS = 5 * MINUTE_MS;
 
-function useNewOrders(): number | undefined {
+/** The orders in the viewer's queue that nobody has started on. A failed count keeps the last one. */
+export function useNewOrders(): number | undefined {
   const { storeId, scope } = useOrderViewer();
   const { cashierId, includeUnassigned } = scope;
   const { data, reload } = useLocalQuery(
@@ -34,9 +35,6 @@ function useNewOrders(): number | undefined {
   }, [reload]);
   return data;
 }
-
-/** The orders in the viewer's queue that nobody has started on. A failed count keeps the last one. */
-export const useNewOrderCount = (): number => useNewOrders() ?? 0;
 
 export function useNewOrdersBadge(): void {
   const newOrders = useNewOrders();

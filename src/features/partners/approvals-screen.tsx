@@ -15,9 +15,9 @@ import {
   Button,
   Card,
   EmptyState,
-  ListSkeleton,
   type Loadable,
   LoadState,
+  Placeholder,
   Row,
   Section,
   Stack,
@@ -35,7 +35,7 @@ export function ApprovalsScreen() {
   const { role, loading } = usePermission(storeId);
 
   function content() {
-    if (loading) return <ListSkeleton />;
+    if (loading) return <Placeholder of="cards" />;
     if (RUNS_OUTLET.includes(role)) return <Approvals storeId={storeId} />;
     return <EmptyState icon="lock-closed-outline" title="Only outlet owners and managers can approve requests." />;
   }

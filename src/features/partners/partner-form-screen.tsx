@@ -42,7 +42,9 @@ export function PartnerFormScreen({ mode }: { mode: keyof typeof TITLES }) {
   return (
     <PartnersPage title={title}>
       {allowed ? (
-        <LoadState of={named}>{() => null}</LoadState>
+        <LoadState shape="form" of={named}>
+          {() => null}
+        </LoadState>
       ) : (
         <Obstacle icon="lock-closed-outline" title="No access" reason="Ask a manager or owner to change partners." />
       )}

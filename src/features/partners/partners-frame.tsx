@@ -4,7 +4,7 @@ import { GateContext, type GateProps } from '#features/shell/routing/route-gate.
 import { useAddress } from '#platform/navigation.ts';
 import { CONTROL_CENTRE_HOME_HREF, isInControlCentre, pathsMatch, TILL_HOME_HREF } from '#services/navigation/paths.ts';
 import { partnerErrorMessage } from '#services/partners/partner-text.ts';
-import { FORM_SCREEN_WIDE_MAX_WIDTH, ListSkeleton, Obstacle, Page, type PageProps, showInfo } from '#ui/index.ts';
+import { FORM_SCREEN_WIDE_MAX_WIDTH, Obstacle, Page, type PageProps, Placeholder, showInfo } from '#ui/index.ts';
 import { type PartnersScope, usePartnersScope } from './use-partners-scope.ts';
 
 const ScopeContext = createContext<PartnersScope | null>(null);
@@ -58,7 +58,7 @@ function PartnersAccessGate({ children }: GateProps) {
   );
   return (
     <>
-      {!isOpen && <PartnersPage title="Partners">{loading ? <ListSkeleton /> : refusal}</PartnersPage>}
+      {!isOpen && <PartnersPage title="Partners">{loading ? <Placeholder /> : refusal}</PartnersPage>}
       {/* Hidden, not removed: rights are checked again when the network returns, and a half-filled form must survive. */}
       {storeId && (
         <Activity key={storeId} mode={isOpen ? 'visible' : 'hidden'}>

@@ -72,7 +72,12 @@ export function PartnerSalesScreen() {
         <DateRangeField value={range} onChange={setRange} />
         <PartnerSelect first={ALL} partners={partners.data ?? []} value={chosen} onChange={setChosen} />
       </Grid>
-      <LoadState of={sales} isEmpty={({ rows }) => rows.length === 0} empty="No partner sales in this period.">
+      <LoadState
+        shape="figures table"
+        of={sales}
+        isEmpty={({ rows }) => rows.length === 0}
+        empty="No partner sales in this period."
+      >
         {({ rows, totals, lines }) => (
           <>
             <PageStats

@@ -10,9 +10,9 @@ import {
   EmptyState,
   FORM_SCREEN_SETTINGS_MAX_WIDTH,
   ListRow,
-  ListSkeleton,
   MetaTitle,
   Page,
+  Placeholder,
   Stack,
   StatusBadge,
   Text,
@@ -51,7 +51,7 @@ export function AttentionScreen() {
           </Card>
         </Stack>
       ))}
-      {groups.length === 0 && loading && <ListSkeleton />}
+      {groups.length === 0 && loading && <Placeholder />}
       {groups.length === 0 && !loading && (
         <EmptyState
           icon="checkmark-circle-outline"

@@ -1,7 +1,7 @@
 import { useState } from 'react';
 import { usePermission } from '#features/auth/use-permission.ts';
 import { useInventoryAlerts } from '#features/inventory/alerts/use-inventory-alerts.ts';
-import { useNewOrderCount } from '#features/orders/use-new-order-count.ts';
+import { useNewOrders } from '#features/orders/use-new-order-count.ts';
 import { useSetupTasks } from '#features/outlets/setup/use-setup-tasks.ts';
 import { useQueueSummary } from '#features/sync/use-queue-summary.ts';
 import { useNetworkStatus } from '#platform/use-network-status.ts';
@@ -14,6 +14,16 @@ import {
   useSyncAttentionStore,
 } from '#stores/sync-attention-store.ts';
 import { isFieldWorkspace, useWorkspaceModeStore } from '#stores/workspace-mode-store.ts';
+import { useOnShownAgain } from '#ui/index.ts';
+
+/** What comes later stands at the end until the next visit: nothing moves under a finger. */
+function useSteadyOrder<Item extends { id: string }>(items: readonly Item[] | undefined): Item[] {
+  const [order, setOrder] = useState<readonly string[]>([]);
+  useOnShownAgain(() => setOrder([]));
+  const added = items?.filter(({ id }) => !order.includes(id)) ?? [];
+  if (added.length > 0) setOrder([...order, ...added.map(({ id }) => id)]);
+  return items?.toSorted((a, b) => order.indexOf(a.id) - order.indexOf(b.id)) ?? [];
+}
 
 export function useAttentionReviewItems() {
   const { isOnline } = useNetworkStatus();
@@ -23,6 +33,8 @@ export function useAttentionReviewItems() {
   const [refreshes, setRefreshes] = useState(0);
   const setup = useSetupTasks();
   const stock = useInventoryAlerts();
+  const newOrders = useNewOrders();
+  const queue = useQueueSummary(isOnline, refreshes);
 
   const items = buildAttentionItems(
     {
@@ -30,13 +42,13 @@ export function useAttentionReviewItems() {
       isSyncing,
       deviceUpdate: hasPendingPull && isDeviceUpdateAttention(reason),
       deviceUpdateMessage: getPendingPullUserMessage(reason, upgradeMessage),
-      queue: useQueueSummary(isOnline, refreshes),
+      queue,
       anomalyNeedsAttention: anomaly !== null,
       anomalyHasPendingErrors: anomaly === 'uploads',
       setupTasks: setup.tasks,
       lowStockCount: stock.lowStockCount,
       outOfStockCount: stock.outOfStockCount,
-      newOrderCount: useNewOrderCount(),
+      newOrderCount: newOrders ?? 0,
       unreadMessages,
       unreadNotifications,
     },
@@ -48,10 +60,12 @@ export function useAttentionReviewItems() {
       isFieldWorkspace: useWorkspaceModeStore(isFieldWorkspace),
     },
   );
+  // What this device knows comes at once and in its order. The cloud's part may take long, and joins at the end.
+  const isReading = loading || stock.loading || newOrders === undefined || queue.unknown === 'reading';
+  const shown = useSteadyOrder(isReading ? undefined : items);
   return {
-    items,
-    groups: groupAttentionItems(items),
-    loading: loading || setup.loading || stock.loading,
+    groups: groupAttentionItems(shown),
+    loading: isReading || setup.loading,
     refresh: () => setRefreshes((count) => count + 1),
   };
 }

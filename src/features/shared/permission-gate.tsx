@@ -2,7 +2,7 @@ import { Activity, type ReactNode } from 'react';
 import { usePermission } from '#features/auth/use-permission.ts';
 import { pairOf, type Right } from '#lib/trade/rights.ts';
 import type { PermissionCheck } from '#services/auth/permissions/role-table.ts';
-import { ListSkeleton, Obstacle } from '#ui/index.ts';
+import { Obstacle, Placeholder } from '#ui/index.ts';
 
 export interface Gate {
   allows(can: PermissionCheck): boolean;
@@ -39,7 +39,7 @@ export function PermissionGate({ right, storeId, frame = (state) => state, child
   }
   return (
     <>
-      {loading && frame(<ListSkeleton />)}
+      {loading && frame(<Placeholder />)}
       {unresolved &&
         !loading &&
         frame(

@@ -6,7 +6,6 @@ import {
   EmptyState,
   HelperText,
   ListPane,
-  ListSkeleton,
   type Loadable,
   LoadState,
   MasterDetailShell,
@@ -15,6 +14,7 @@ import {
   Obstacle,
   Page,
   type PageProps,
+  Placeholder,
   Row,
   ScreenWrapper,
   SearchField,
@@ -73,7 +73,7 @@ export function RecordsPage<Item extends { id: string }>(props: RecordsPageProps
       <Text tone="muted">{loadingText}</Text>
     </Row>
   ) : (
-    <ListSkeleton />
+    <Placeholder />
   );
   const renderRow = (item: Item) => (
     <AvatarListRow

@@ -31,7 +31,8 @@ export function StatusBadge({ label, tone = 'neutral', showDot, icon, className,
 }
 
 interface CountBadgeProps {
-  count: number;
+  /** Null keeps its room while it is being counted. */
+  count: number | null;
   max?: number;
   /** Red, on the corner of the control it stands in, and gone at zero. */
   corner?: boolean;
@@ -39,6 +40,13 @@ interface CountBadgeProps {
 }
 
 export function CountBadge({ count, max = 99, corner, className }: CountBadgeProps) {
-  if (corner && count <= 0) return null;
-  return <b className={cx(styles.count, corner && styles.countNew, className)}>{count > max ? `${max}+` : count}</b>;
+  if (corner && !count) return null;
+  return (
+    <b
+      className={cx(styles.count, corner && styles.countNew, className)}
+      style={{ visibility: count === null ? 'hidden' : undefined }}
+    >
+      {(count ?? 0) > max ? `${max}+` : (count ?? 0)}
+    </b>
+  );
 }

@@ -8,7 +8,8 @@ export interface FilterChipProps extends PressableProps {
   label: string;
   /** Left out for a chip that is a plain button. */
   selected?: boolean;
-  count?: number;
+  /** Null keeps its room while it is being counted. */
+  count?: number | null;
   icon?: IconName | ReactElement;
 }
 
@@ -16,7 +17,17 @@ export function FilterChip({ label, selected, count, icon, className, children, 
   return (
     <Pressable aria-pressed={selected} {...rest} className={cx(styles.chip, className)}>
       {typeof icon === 'string' ? <Icon name={icon} /> : icon}
-      {count === undefined ? label : `${label} · ${count}`}
+      {count === undefined ? (
+        label
+      ) : (
+        <span>
+          {label}
+          <span className={styles.count} hidden={count === null}>
+            {' · '}
+            <span>{count}</span>
+          </span>
+        </span>
+      )}
       {children}
     </Pressable>
   );

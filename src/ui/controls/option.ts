@@ -10,7 +10,8 @@ export interface Option<Id extends string = string> {
   hint?: string;
   chips?: readonly string[];
   icon?: IconName;
-  count?: number;
+  /** Null while it is being counted. */
+  count?: number | null;
   disabled?: boolean;
 }
 

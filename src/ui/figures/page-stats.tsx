@@ -1,6 +1,7 @@
 import type { CSSProperties, ReactNode } from 'react';
 import { Pressable } from '../controls/button.tsx';
 import { Icon } from '../controls/icon.tsx';
+import { Skeleton } from '../controls/progress.tsx';
 import { Text } from '../controls/text.tsx';
 import { cx } from '../cx.ts';
 import type { Tone } from '../theme/tones.ts';
@@ -87,3 +88,21 @@ export function PageStats({ items, even }: PageStatsProps) {
     </div>
   );
 }
+
+/** The room of figures that are loading. */
+export const StatsSkeleton = () => (
+  <div className={styles.room}>
+    <dl className={cx(styles.stats, styles.answered)} style={gridOf(3)}>
+      {[180, 64, 88, 56].map((width) => (
+        <div key={width}>
+          <dt>
+            <Skeleton width={56} height="0.7em" className={styles.bar} />
+          </dt>
+          <dd>
+            <Skeleton width={width} height="0.7em" className={styles.bar} />
+          </dd>
+        </div>
+      ))}
+    </dl>
+  </div>
+);

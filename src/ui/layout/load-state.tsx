@@ -2,7 +2,7 @@ import type { ReactNode } from 'react';
 import { errorMessage } from '#lib/values.ts';
 import { Banner } from '../controls/banner.tsx';
 import { Button } from '../controls/button.tsx';
-import { ListSkeleton } from '../lists/list-placeholder.tsx';
+import { Placeholder, type PlaceholderProps } from '../lists/placeholder.tsx';
 import { EmptyState, Obstacle } from './empty-state.tsx';
 
 /** What `useLocalQuery` and `useCloudQuery` return. */
@@ -22,7 +22,9 @@ interface LoadStateProps<Data> {
   empty?: ReactNode;
   /** By default: an array without rows. */
   isEmpty?(data: Data): boolean;
-  /** Where the skeleton of a list doesn't fit. */
+  /** Of what comes: a list, unless it is named. */
+  shape?: PlaceholderProps['of'];
+  /** Where none of the kit's placeholders fits. */
   skeleton?: ReactNode;
   children(data: Data): ReactNode;
 }
@@ -30,7 +32,7 @@ interface LoadStateProps<Data> {
 const hasNoRows = (data: unknown) => Array.isArray(data) && data.length === 0;
 
 /** The four states of a read: loading, empty, failed, needs a network. Rows already shown stay, under a banner. */
-export function LoadState<Data>({ of, empty, isEmpty = hasNoRows, skeleton, children }: LoadStateProps<Data>) {
+export function LoadState<Data>({ of, empty, isEmpty = hasNoRows, shape, skeleton, children }: LoadStateProps<Data>) {
   const { data, error, needsNetwork } = of;
   const tryAgain = (
     <Button size="sm" variant="secondary" title="Try again" onPress={() => void (of.tryAgain ?? of.reload)()} />
@@ -46,7 +48,7 @@ export function LoadState<Data>({ of, empty, isEmpty = hasNoRows, skeleton, chil
         </div>
       );
     }
-    if (!error) return skeleton ?? <ListSkeleton />;
+    if (!error) return skeleton ?? <Placeholder of={shape} />;
     return (
       <div role="alert">
         <Obstacle icon="alert-circle-outline" title="Could not load this" reason={errorMessage(error)}>

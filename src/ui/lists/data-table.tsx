@@ -8,7 +8,7 @@ import { useResponsive } from '../hooks/use-responsive.ts';
 import { useTypeScale } from '../theme/text-size.ts';
 import styles from './data-table.module.css';
 import { KeyValueList } from './key-value.tsx';
-import { ListPlaceholder } from './list-placeholder.tsx';
+import { ListPlaceholder } from './placeholder.tsx';
 import { isRowPress, walkRows } from './row-events.ts';
 import { type Column, cellContent, columnWidths, nextSort, type Sort, sortRows } from './table-columns.ts';
 import { GroupHead, type Groups, groupedLines, type Line, RowExpansion } from './table-groups.ts';
@@ -307,7 +307,11 @@ function Table<Row>(props: TableProps<Row>) {
         </table>
       </div>
       {count === 0 && (
-        <ListPlaceholder loading={!lines} empty={props.empty ?? <p className={styles.empty}>{props.emptyTitle}</p>} />
+        <ListPlaceholder
+          shape="table"
+          loading={!lines}
+          empty={props.empty ?? <p className={styles.empty}>{props.emptyTitle}</p>}
+        />
       )}
     </div>
   );

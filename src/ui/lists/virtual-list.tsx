@@ -15,7 +15,7 @@ import { afterFrame } from '#lib/async.ts';
 import { clamp } from '#lib/values.ts';
 import { cx } from '../cx.ts';
 import { useBoxSize } from '../hooks/use-box-size.ts';
-import { ListPlaceholder } from './list-placeholder.tsx';
+import { ListPlaceholder } from './placeholder.tsx';
 import { tileAt, tileWith, walkRows, walkTiles } from './row-events.ts';
 import { useVirtualRows, type VirtualRowsOptions } from './use-virtual-rows.ts';
 import styles from './virtual-list.module.css';

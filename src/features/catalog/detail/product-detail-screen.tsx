@@ -21,10 +21,10 @@ import {
   EmptyState,
   hasOpenLayer,
   IconButton,
-  ListSkeleton,
   LoadState,
   Page,
   Panel,
+  Placeholder,
   ProductListThumb,
   StatusBadge,
   Total,
@@ -183,7 +183,7 @@ export function ProductDetailScreen({ productId }: { productId: string }) {
             )
           }
         >
-          {() => <ListSkeleton />}
+          {() => <Placeholder of="form" />}
         </LoadState>
       </Page>
     );

@@ -95,6 +95,7 @@ export function SmartProductClassifier(props: SmartProductClassifierProps) {
       {leafId && (
         <Section title="Specifications" hint={chosen && leafLabel(chosen)}>
           <LoadState
+            shape="form"
             of={schema}
             empty={<Text tone="muted">This category asks for none.</Text>}
             isEmpty={({ fields }) => fields.length === 0}

@@ -115,7 +115,7 @@ export function StoreProductsScreen() {
         <Row justify="space-between" wrap>
           <Chips
             label="Product KPIs"
-            options={STORE_PRODUCTS_KPI_CHIPS.map((chip) => ({ ...chip, count: view.kpiCounts[chip.id] }))}
+            options={STORE_PRODUCTS_KPI_CHIPS.map((chip) => ({ ...chip, count: view.kpiCounts[chip.id] ?? null }))}
             value={stockFilter}
             onChange={(chip) => view.setStockFilter(toggleProductsKpiFilter(stockFilter, chip))}
           />
@@ -143,7 +143,7 @@ export function StoreProductsScreen() {
           <b role="status">{formatStoreProductsMetaTitle(list.data?.totalMatching ?? 0, list.loading)}</b> ·{' '}
           {useSyncHint()}
         </Text>
-        <LoadState of={list}>
+        <LoadState of={list} shape="table">
           {({ items, totalMatching }) => (
             <>
               <StoreProductsTable

@@ -25,6 +25,7 @@ function Pages({ filter, columns, onSelect }: PagesProps) {
   const [wantsMore, setWantsMore] = useState(false);
   return (
     <LoadState
+      shape="cards"
       of={useCloudQuery(businessMediaQuery, filter)}
       isEmpty={({ items }) => items.length === 0}
       empty={filter.q ? 'No picture of that name' : 'No pictures yet'}

@@ -107,7 +107,7 @@ export function MasterUnitsPricingEditor(props: EditorProps) {
   useImperativeHandle(ref, () => ({ hasUnsavedChanges: dirty, save: save.run }));
 
   const form = (
-    <LoadState of={stored}>
+    <LoadState shape="form" of={stored}>
       {(loaded) => (
         <Stack gap="lg" inert={save.busy}>
           <div>

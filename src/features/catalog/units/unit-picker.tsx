@@ -10,7 +10,7 @@ import {
   Field,
   Icon,
   ListRow,
-  ListSkeleton,
+  Placeholder,
   Pressable,
   SearchField,
   Sheet,
@@ -71,7 +71,7 @@ export function UnitSheet({
           />
         )}
         {loading ? (
-          <ListSkeleton />
+          <Placeholder />
         ) : (
           <div>
             {units.map((unit) => (

@@ -79,7 +79,7 @@ export function UomConfiguratorWizard(props: WizardProps) {
         </>
       }
     >
-      <LoadState of={stored}>
+      <LoadState shape="form" of={stored}>
         {({ setup }) => (
           <GuidedQuestions setup={edit.value ?? setup} disabled={isReadonly || save.busy} onChange={edit.change} />
         )}

@@ -129,6 +129,7 @@ export function CreditTab(props: CreditTabProps) {
 
   return (
     <LoadState
+      shape="table"
       of={history}
       isEmpty={({ transactions, useCreditGroups }) => transactions.length + useCreditGroups.length === 0}
       empty={<EmptyState icon="wallet-outline" title="Nothing on this account yet" />}

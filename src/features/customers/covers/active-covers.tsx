@@ -76,7 +76,11 @@ export function ActiveCovers({ storeId }: { storeId: string }) {
   ];
 
   return (
-    <LoadState of={covers} empty={<EmptyState icon="umbrella-outline" title="No active temporary covers." />}>
+    <LoadState
+      shape="table"
+      of={covers}
+      empty={<EmptyState icon="umbrella-outline" title="No active temporary covers." />}
+    >
       {(rows) => (
         <>
           <BookListHeading

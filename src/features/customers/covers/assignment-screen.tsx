@@ -47,7 +47,7 @@ function AssignmentWorkstation({ storeId, initialView, initialMode, customerId }
           <FilterChip
             key={each}
             label={assignmentViewTexts(each, !isMobile).chip}
-            count={(each === 'covers' && openCovers.data) || undefined}
+            count={each === 'covers' ? (openCovers.data ?? null) : undefined}
             selected={each === view}
             onPress={() => setView(each)}
           />

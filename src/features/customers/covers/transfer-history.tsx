@@ -20,7 +20,7 @@ export function TransferHistory({ storeId }: { storeId: string }) {
   const history = useCloudQuery(assignmentHistoryQuery, { storeId });
   const { isMobile } = useResponsive();
   return (
-    <LoadState of={history} empty={<EmptyState icon="time-outline" title="No transfer history yet." />}>
+    <LoadState shape="table" of={history} empty={<EmptyState icon="time-outline" title="No transfer history yet." />}>
       {(rows) => (
         <>
           <BookListHeading

@@ -22,13 +22,13 @@ import {
   EmptyState,
   FilterChip,
   HorizontalCarouselScrollView,
-  ListSkeleton,
   LoadState,
   NoResults,
   Page,
   type PageHeaderAction,
   PageHeaderActions,
   PageStats,
+  Placeholder,
   SearchField,
 } from '#ui/index.ts';
 import { buildCustomerDetailHref } from '../account/detail-href.ts';
@@ -124,7 +124,7 @@ function Directory({ purpose, storeId, currencyCode, userId, book }: OpenDirecto
 
   if (isImporting) {
     return (
-      <Suspense fallback={<ListSkeleton />}>
+      <Suspense fallback={<Placeholder />}>
         <CustomerImportWizard storeId={storeId} onClose={() => setImporting(false)} />
       </Suspense>
     );
@@ -177,7 +177,7 @@ function Directory({ purpose, storeId, currencyCode, userId, book }: OpenDirecto
       actions={<PageHeaderActions actions={actions.flatMap((action) => action || [])} />}
     >
       {action && <Banner>{FIELD_HUB_TITLES[action]}: choose the customer.</Banner>}
-      <LoadState of={list}>
+      <LoadState of={list} shape="figures table">
         {({ customers, totalCount, hasMore, balanceSummary: { owingCount, dueCents, creditCents } }) => (
           <>
             {!showsPool && (

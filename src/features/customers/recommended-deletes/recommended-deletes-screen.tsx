@@ -90,7 +90,7 @@ function Queue({ storeId }: { storeId: string }) {
       onRefresh={queue.reload}
       toolbar={<SearchField placeholder="Search customer or Sales Rep…" value={search} onChange={setSearch} />}
     >
-      <LoadState of={queue} empty={NOTHING_WAITS}>
+      <LoadState shape="table" of={queue} empty={NOTHING_WAITS}>
         {(pending) => (
           <>
             <Row>

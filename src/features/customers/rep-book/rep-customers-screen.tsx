@@ -131,7 +131,7 @@ function RepCustomers({ storeId, currency }: { storeId: string; currency: string
         />
       }
     >
-      <LoadState of={book}>
+      <LoadState shape="table" of={book}>
         {({ rows, chips, totalCount, hasMore }) => (
           <>
             <OwnerChipStrip

@@ -53,7 +53,7 @@ export function FieldOwnReportsPanel() {
       onRefresh={reports.reload}
     >
       <Tabs label="Report" options={VIEWS} value={view} onChange={(id) => setView(id)} />
-      <LoadState of={reports}>
+      <LoadState shape="figures table" of={reports}>
         {({ fieldwork, merchandising, counts }) => (
           <Stack gap="group">
             {view === 'fieldwork' && (

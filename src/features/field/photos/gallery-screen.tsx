@@ -76,6 +76,7 @@ export function FieldMerchandisingGalleryScreen() {
       scrollable
     >
       <LoadState
+        shape="cards"
         of={photos}
         empty={
           <EmptyState icon="images-outline" title={SHELF_PHOTOS_EMPTY_COPY} description={SHELF_PHOTOS_EMPTY_HINT} />

@@ -199,7 +199,7 @@ export function FieldPlanFocusProducts({ month, onMonth, ...editor }: EditorProp
   return (
     <>
       <MonthStepper {...{ month, onMonth }} />
-      <LoadState of={plan}>
+      <LoadState shape="form" of={plan}>
         {(loaded) => <FocusForm key={month + focusRowsKey(loaded.rows)} {...editor} {...{ month, loaded }} />}
       </LoadState>
     </>

@@ -116,7 +116,7 @@ export function TeamTargets({ month, onMonth, ...editor }: EditorProps & MonthPr
   return (
     <>
       <MonthStepper {...{ month, onMonth }} />
-      <LoadState of={targets}>
+      <LoadState shape="form" of={targets}>
         {(targets) => <TargetsForm key={month + JSON.stringify(targets)} {...editor} {...{ month, targets, reps }} />}
       </LoadState>
     </>

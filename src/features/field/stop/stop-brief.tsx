@@ -52,7 +52,7 @@ export function StopBrief({ storeId, customerId, currency }: Record<'storeId' | 
   );
 
   return (
-    <LoadState of={brief}>
+    <LoadState shape="figures list" of={brief}>
       {({ creditBalanceCents, creditLimitCents, paymentTermsDays, orders, payments, charges }) => {
         const { label, cents } = owingHeadline(creditBalanceCents);
         const stats: PageStat[] = [{ label, ...moneyFigure(cents, currency) }];

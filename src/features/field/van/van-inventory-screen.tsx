@@ -18,7 +18,6 @@ import {
   EmptyState,
   ListPane,
   ListRow,
-  ListSkeleton,
   LoadState,
   MasterDetailShell,
   MetaTitle,
@@ -26,6 +25,7 @@ import {
   PATTERN_B_SPLIT_MIN,
   Page,
   PageHeaderActions,
+  Placeholder,
   SearchField,
   useMasterDetailSplit,
 } from '#ui/index.ts';
@@ -119,7 +119,7 @@ function OutletVans({ storeId, outletName, outletChips, onBack }: OutletVansProp
   );
   const list = (
     <ListPane header={header} onRefresh={refresh}>
-      <LoadState of={vans} empty={none}>
+      <LoadState shape="table" of={vans} empty={none}>
         {() => (
           <DataTable<VanRow>
             variant="list"
@@ -185,7 +185,7 @@ export function VanInventoryScreen() {
     </Page>
   );
   if (!selectedOutlet)
-    return frame(loading ? <ListSkeleton /> : <EmptyState icon="storefront-outline" title="No outlet yet" />);
+    return frame(loading ? <Placeholder of="table" /> : <EmptyState icon="storefront-outline" title="No outlet yet" />);
   return (
     <PermissionGate right={MANAGE_VANS} storeId={storeId} frame={frame}>
       <OutletVans

@@ -79,6 +79,7 @@ export function InventoryReportsScreen() {
           onChange={setPreset}
         />
         <LoadState
+          shape="figures table"
           of={report}
           isEmpty={({ movements }) => movements.length === 0}
           empty={<EmptyState icon="swap-vertical-outline" title={`No stock moved ${report.data?.label}`} />}

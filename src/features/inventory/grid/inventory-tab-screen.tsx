@@ -164,7 +164,9 @@ export function InventoryTabScreen() {
           disabled={model.locationsLoading}
           onChange={model.setScope}
         />
-        <LoadState of={model.list}>{() => <InventoryGridTable model={model} />}</LoadState>
+        <LoadState shape="table" of={model.list}>
+          {() => <InventoryGridTable model={model} />}
+        </LoadState>
       </Stack>
       <PrintPriceLabelModal
         visible={labels.length > 0}

@@ -164,6 +164,7 @@ export function InventoryIsolationScreen() {
       actions={<PageHeaderActions actions={LINKS.filter(({ key }) => mayOpen(key, can))} />}
     >
       <LoadState
+        shape="table"
         of={depot}
         empty={
           <EmptyState

@@ -127,6 +127,7 @@ export function InventoryReturnsScreen() {
           <HelperText as="p">{texts.hint}</HelperText>
         )}
         <LoadState
+          shape="table"
           of={returns}
           isEmpty={() => log.length === 0}
           empty={<EmptyState icon="return-down-back-outline" title="No returns yet" description={texts.empty} />}

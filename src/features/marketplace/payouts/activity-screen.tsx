@@ -126,7 +126,7 @@ function EscrowActivityScreen() {
         {!events && !query.loading ? (
           empty
         ) : (
-          <LoadState of={query} empty={empty} isEmpty={() => rows.length === 0}>
+          <LoadState shape="table" of={query} empty={empty} isEmpty={() => rows.length === 0}>
             {() => (
               <DataTable
                 label="Escrow activity"

@@ -174,7 +174,7 @@ function EscrowPayoutOverviewScreen() {
           <PayoutPeriodBar picker={picker} />
           {chrome.columnsPanel}
         </Row>
-        <LoadState of={ledger} empty={empty} isEmpty={() => rows.length === 0}>
+        <LoadState shape="table" of={ledger} empty={empty} isEmpty={() => rows.length === 0}>
           {() => (
             <DataTable
               label="Payouts"

@@ -8,12 +8,12 @@ import {
   Banner,
   Button,
   EmptyState,
-  ListSkeleton,
   LoadState,
   MasterDetailShell,
   PATTERN_B_MASTER_WIDTH,
   PATTERN_B_SPLIT_MIN,
   Page,
+  Placeholder,
   Row,
   Text,
   useModalDismissControls,
@@ -41,7 +41,7 @@ const LOADING = (
     <Text as="p" variant="sm" tone="muted">
       {PROMOTIONS_LOADING_LABEL}
     </Text>
-    <ListSkeleton />
+    <Placeholder of="table" />
   </div>
 );
 

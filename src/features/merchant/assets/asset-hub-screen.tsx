@@ -7,7 +7,7 @@ import { businessMediaQuery } from '#services/catalog/queries.ts';
 import { merchantAssetsQuery, outletClosureQuery } from '#services/merchant/assets/queries.ts';
 import type { AssetType } from '#services/merchant/assets/records.ts';
 import { partnersQuery, priceBooksQuery } from '#services/partners/queries.ts';
-import { Button, ListSkeleton, Tabs } from '#ui/index.ts';
+import { Button, Placeholder, Tabs } from '#ui/index.ts';
 import { AssetGalleryPanel } from '../catalog/gallery-screen.tsx';
 import { MerchantPage, WithMerchant } from '../kit/index.ts';
 import { PriceBooksSetupSection } from '../price-books/setup-section.tsx';
@@ -69,7 +69,7 @@ function AssetHub({ merchantId }: { merchantId: string }) {
       {tab ? (
         <Tabs label="Setup" options={tabs} value={tab} onChange={(id) => setChosen({ id, over: params.tab })} />
       ) : (
-        <ListSkeleton />
+        <Placeholder of="cards" />
       )}
       {tab === 'assets' && <AssetList merchantId={merchantId} can={can} />}
       {tab === 'outlets' && <OutletList merchantId={merchantId} />}

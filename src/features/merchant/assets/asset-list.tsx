@@ -80,7 +80,7 @@ export function AssetList({ merchantId, can }: { merchantId: string; can: Permis
           Could not be loaded: {failed.map(({ label }) => label).join(', ')}.
         </Banner>
       )}
-      <LoadState of={list} isEmpty={() => rows.length === 0 && failed.length === 0} empty={empty}>
+      <LoadState shape="table" of={list} isEmpty={() => rows.length === 0 && failed.length === 0} empty={empty}>
         {({ productsLeftOut }) => (
           <>
             {productsLeftOut > 0 && isShown('product') && (

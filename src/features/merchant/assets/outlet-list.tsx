@@ -79,7 +79,7 @@ function OutletStanding({ id: storeId, name }: { id: string; name: string }) {
 /** Which outlets are open, and which are closing. */
 export function OutletList({ merchantId }: { merchantId: string }) {
   return (
-    <LoadState of={useCloudQuery(outletCardsQuery, { merchantId })} empty="No outlets yet">
+    <LoadState shape="cards" of={useCloudQuery(outletCardsQuery, { merchantId })} empty="No outlets yet">
       {(rows) => (
         <Grid gap="lg" min={320}>
           {rows.map((outlet) => (

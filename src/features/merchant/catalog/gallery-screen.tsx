@@ -95,7 +95,7 @@ function useGalleryParts(merchantId: string) {
           />
         </Row>
       </Row>
-      <LoadState of={media} isEmpty={({ items }) => items.length === 0} empty={empty}>
+      <LoadState shape="cards" of={media} isEmpty={({ items }) => items.length === 0} empty={empty}>
         {({ items }) => (
           <MediaGrid columns={columns.count}>
             {items.map((asset) => (

@@ -19,8 +19,8 @@ import {
   Card,
   EmptyState,
   FORM_SCREEN_WIDE_MAX_WIDTH,
-  ListSkeleton,
   PageHeaderActions,
+  Placeholder,
   Section,
   Text,
   useAction,
@@ -116,7 +116,7 @@ export function MerchantHomeScreen() {
           {error}
         </Banner>
       )}
-      {!home && !error && <ListSkeleton />}
+      {!home && !error && <Placeholder of="cards" />}
       {home && (
         <>
           <MerchantOutletPickerChips

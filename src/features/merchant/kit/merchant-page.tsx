@@ -2,7 +2,7 @@ import { Fragment, type ReactNode } from 'react';
 import { PermissionGate } from '#features/shared/permission-gate.tsx';
 import { useRoute } from '#features/shell/navigation.tsx';
 import { rightOfPath } from '#features/shell/routing/route-rights.ts';
-import { ListSkeleton, Page, type PageProps } from '#ui/index.ts';
+import { Page, type PageProps, Placeholder } from '#ui/index.ts';
 import { sectionForMerchantPath, titleForMerchantPath } from '../shell/nav-items.ts';
 import { useMerchantOutletPicker } from '../use-outlet-picker.ts';
 import { MerchantOutletPickerChips } from './pieces.tsx';
@@ -29,7 +29,7 @@ export function MerchantOutletPage({ children, ...page }: OutletPageProps) {
   const content = (
     <MerchantPage {...named}>
       <MerchantOutletPickerChips scrolls outlets={outlets} selectedId={storeId} onSelect={setManagedStoreId} />
-      {loading && !storeId ? <ListSkeleton /> : <Fragment key={storeId}>{children(storeId)}</Fragment>}
+      {loading && !storeId ? <Placeholder /> : <Fragment key={storeId}>{children(storeId)}</Fragment>}
     </MerchantPage>
   );
   if (!right || !storeId) return content;

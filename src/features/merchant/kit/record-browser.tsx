@@ -7,7 +7,6 @@ import {
   HelperText,
   type IconName,
   ListPane,
-  ListSkeleton,
   type Loadable,
   LoadState,
   MasterDetailShell,
@@ -16,6 +15,7 @@ import {
   ModalCloseButton,
   Obstacle,
   type PageProps,
+  Placeholder,
   Row,
   SearchField,
   Sheet,
@@ -35,7 +35,7 @@ export function WithMerchant({ children }: { children(merchantId: string): React
   return (
     <MerchantPage>
       {loading ? (
-        <ListSkeleton />
+        <Placeholder />
       ) : (
         <Obstacle
           icon="business-outline"

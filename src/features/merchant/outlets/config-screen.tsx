@@ -58,7 +58,9 @@ function OutletLoader({ outlet }: { outlet: OutletKey }) {
   if (query.data) return <OutletEditor outlet={outlet} query={query} loaded={query.data} />;
   return (
     <MerchantPage title={TITLE} onBack={back}>
-      <LoadState of={query}>{() => null}</LoadState>
+      <LoadState shape="form" of={query}>
+        {() => null}
+      </LoadState>
     </MerchantPage>
   );
 }

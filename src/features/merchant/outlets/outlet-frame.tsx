@@ -7,7 +7,7 @@ import { errorMessage } from '#lib/values.ts';
 import { useNetworkStatus } from '#platform/use-network-status.ts';
 import type { OutletKey } from '#services/merchant/outlet-config/queries.ts';
 import { useAuthStore } from '#stores/auth-store.ts';
-import { Banner, Button, EmptyState, ListSkeleton, type Loadable } from '#ui/index.ts';
+import { Banner, Button, EmptyState, type Loadable, Placeholder } from '#ui/index.ts';
 import { MerchantPage, OfflineSaveNotice } from '../kit/index.ts';
 import { useMerchantOutletPicker } from '../use-outlet-picker.ts';
 
@@ -39,7 +39,7 @@ export function ChosenOutlet({ title, requestedId, children }: ChosenOutletProps
   if (merchantId && storeId) {
     return (
       <PermissionGate right={OUTLET_SETTINGS} storeId={storeId} frame={frame}>
-        {frame(<ListSkeleton />)}
+        {frame(<Placeholder of="form" />)}
       </PermissionGate>
     );
   }
@@ -51,7 +51,7 @@ export function ChosenOutlet({ title, requestedId, children }: ChosenOutletProps
         description="Connect to the internet to see this."
       />,
     );
-  if (loading) return frame(<ListSkeleton />);
+  if (loading) return frame(<Placeholder of="form" />);
   return frame(
     <EmptyState
       icon="storefront-outline"

@@ -69,7 +69,7 @@ export function OutletsScreen() {
       {!merchantId && !loading ? (
         none
       ) : (
-        <LoadState of={outlets} empty={none}>
+        <LoadState shape="cards" of={outlets} empty={none}>
           {(rows) => (
             <Grid gap="lg" min={340}>
               {rows.map((outlet) => (

@@ -59,7 +59,9 @@ function SetupLoader({ storeId }: { storeId: string }) {
   if (query.data) return <SetupEditor storeId={storeId} query={query} loaded={query.data} />;
   return (
     <MerchantPage title={TITLE} onBack={back}>
-      <LoadState of={query}>{() => null}</LoadState>
+      <LoadState shape="cards" of={query}>
+        {() => null}
+      </LoadState>
     </MerchantPage>
   );
 }

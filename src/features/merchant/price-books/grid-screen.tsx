@@ -21,10 +21,10 @@ import { bookPricesQuery, priceBookQuery, priceBooksQuery } from '#services/part
 import {
   Banner,
   Button,
-  ListSkeleton,
   LoadState,
   Obstacle,
   PageStats,
+  Placeholder,
   Row,
   showSuccessToast,
   showWarningToast,
@@ -49,7 +49,9 @@ export function PriceBookGridScreen() {
   const { storeId, merchantId, loading } = usePartnersScope();
   const frame = (state: ReactNode) => <MerchantPage title="Book prices">{state}</MerchantPage>;
   if (!storeId || !merchantId) {
-    return frame(loading ? <ListSkeleton /> : <Obstacle title="Choose an outlet" reason="Create an outlet first." />);
+    return frame(
+      loading ? <Placeholder of="table" /> : <Obstacle title="Choose an outlet" reason="Create an outlet first." />,
+    );
   }
   return (
     <PermissionGate right={EDIT_BOOKS} storeId={storeId} frame={frame}>

@@ -4,7 +4,7 @@ import { useCloudQuery } from '#features/shared/use-cloud-query.ts';
 import { router } from '#features/shell/navigation.tsx';
 import { partnerNamesByBook, sortPartnersForList } from '#services/partners/partner-text.ts';
 import { partnersQuery, priceBooksQuery } from '#services/partners/queries.ts';
-import { Button, ListSkeleton, LoadState, Obstacle, Section } from '#ui/index.ts';
+import { Button, LoadState, Obstacle, Placeholder, Section } from '#ui/index.ts';
 import { AssignmentList } from './assignment-list.tsx';
 import { PriceBookBooksSection } from './books-section.tsx';
 
@@ -13,7 +13,7 @@ export function PriceBooksSetupSection({ initialPartnerId }: { initialPartnerId?
   const { storeId, loading, canReadBooks } = scope;
   if (storeId && canReadBooks)
     return <Setup key={storeId} scope={{ ...scope, storeId }} partnerId={initialPartnerId} />;
-  if (loading) return <ListSkeleton />;
+  if (loading) return <Placeholder of="form" />;
   return storeId ? (
     <Obstacle
       icon="lock-closed-outline"

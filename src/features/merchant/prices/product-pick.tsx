@@ -52,6 +52,7 @@ export function ProductPick({ merchantId, picked, onChange }: ProductPickProps) 
     <>
       <SearchField data-wants-codes placeholder="Search products" value={typed} onChange={setTyped} />
       <LoadState
+        shape="table"
         of={page}
         isEmpty={({ products }) => products.length === 0}
         empty={search ? 'No products match.' : 'No products yet.'}

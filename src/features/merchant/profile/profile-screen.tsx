@@ -29,7 +29,7 @@ export function OrganisationProfileScreen() {
       {known && !merchantId ? (
         <Banner tone="danger">This store is not linked to a business yet. Sync or contact support.</Banner>
       ) : (
-        <LoadState of={business}>
+        <LoadState shape="cards" of={business}>
           {({ kyc, ...detail }) => {
             const profile = extractBusinessProfileState(detail);
             const { businessName, entityType, legalName } = profile;

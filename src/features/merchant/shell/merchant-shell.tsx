@@ -8,7 +8,7 @@ import { WorkspaceFrame } from '#features/shell/chrome/workspace-frame.tsx';
 import { GateContext, type GateProps } from '#features/shell/routing/route-gate.tsx';
 import { userOutletsQuery } from '#services/merchant/queries.ts';
 import { activeStoreId, useAuthStore } from '#stores/auth-store.ts';
-import { IconButton, ListSkeleton, LoadState, PageMenuContext, useMinWidth } from '#ui/index.ts';
+import { IconButton, LoadState, PageMenuContext, Placeholder, useMinWidth } from '#ui/index.ts';
 import { MerchantPage } from '../kit/merchant-page.tsx';
 import { MerchantPageHeader, type MerchantPageHeaderProps } from '../kit/pieces.tsx';
 import { useMerchantOutletPicker } from '../use-outlet-picker.ts';
@@ -26,7 +26,7 @@ function BusinessGate(props: GateProps) {
   const openStoreId = useAuthStore(activeStoreId);
   const storeId = picker.storeId ?? openStoreId;
   const outlets = useCloudQuery(userOutletsQuery, {});
-  if (picker.loading && !picker.storeId) return inPage(<ListSkeleton />);
+  if (picker.loading && !picker.storeId) return inPage(<Placeholder />);
   // A refresh that fails later leaves the page, and what is typed there, as it is.
   if (outlets.error && !outlets.data && !storeId) return inPage(<LoadState of={outlets}>{() => null}</LoadState>);
   return storeId ? <PermissionGate {...props} storeId={storeId} frame={inPage} /> : props.children;

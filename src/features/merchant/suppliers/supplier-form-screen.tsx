@@ -51,7 +51,7 @@ export function SupplierFormScreen() {
   if (supplier || !supplierId) return <SupplierForm key={supplierId} {...{ merchantId, outlet, supplier, goBack }} />;
   return (
     <MerchantPage title="Edit supplier" onBack={goBack}>
-      <LoadState of={suppliers}>
+      <LoadState shape="form" of={suppliers}>
         {() => <EmptyState icon="cube-outline" title="This supplier no longer exists." />}
       </LoadState>
     </MerchantPage>

@@ -30,15 +30,6 @@ export function TicketCorrections({
   const [isEditing, setEditing] = useState(false);
   return (
     <Row gap="sm" wrap>
-      {isEditablePosOrder(order, userId, role, can('orders', 'update')) && (
-        <Button
-          title="Edit order"
-          icon="create-outline"
-          variant="secondary"
-          disabled={busy}
-          onPress={() => setEditing(true)}
-        />
-      )}
       {can('orders', 'cancel') && ticket.cancelEligible && (
         <Button
           title="Cancel order"
@@ -46,6 +37,16 @@ export function TicketCorrections({
           variant="dangerSoft"
           disabled={busy}
           onPress={() => cancelling.start(ticket)}
+        />
+      )}
+      {/* Last, as it is known last. */}
+      {isEditablePosOrder(order, userId, role, can('orders', 'update')) && (
+        <Button
+          title="Edit order"
+          icon="create-outline"
+          variant="secondary"
+          disabled={busy}
+          onPress={() => setEditing(true)}
         />
       )}
       {cancelling.dialog}

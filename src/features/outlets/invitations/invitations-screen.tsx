@@ -113,6 +113,7 @@ export function InvitationsScreen() {
       onRefresh={invitations.reload}
     >
       <LoadState
+        shape="cards"
         of={invitations}
         empty={
           <EmptyState

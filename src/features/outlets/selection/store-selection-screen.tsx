@@ -47,7 +47,7 @@ function StoreSelection({ variant }: { variant: SelectionVariant }) {
           />
         )}
         <div className={styles.grid} aria-busy={!choices || opening !== null}>
-          {!choices && [0, 1].map((key) => <Skeleton key={key} height={132} className={styles.waiting} />)}
+          {!choices && [0, 1].map((key) => <Skeleton key={key} height={136} className={styles.waiting} />)}
           {choices?.stores.map((store) => (
             <OutletCard
               key={store.id}

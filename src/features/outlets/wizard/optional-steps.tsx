@@ -4,7 +4,7 @@ import { SignupLinkButton, SignupPrimaryButton } from '#features/signup/kit/inde
 import { BusinessVerificationForm, startingFrom } from '#features/verification/business-verification-form.tsx';
 import { outletBusinessQuery } from '#services/outlets/setup/queries.ts';
 import { hasHandedInAll } from '#services/outlets/verification/business-papers.ts';
-import { Banner, ListSkeleton, LoadState } from '#ui/index.ts';
+import { Banner, LoadState, Placeholder } from '#ui/index.ts';
 import { StoreBrandingPicker } from '../setup/store-branding-picker.tsx';
 import { ProductsReady, useFirstProduct } from './first-product.tsx';
 import { leaveStep, StepPage, type StepProps } from './step-page.tsx';
@@ -37,7 +37,7 @@ export function ProductsStep({ store }: StepProps) {
         ))
       }
     >
-      {loading && <ListSkeleton />}
+      {loading && <Placeholder of="form" />}
       {!loading && count > 0 && <ProductsReady count={count} />}
       {!loading && count === 0 && (
         <>
@@ -65,7 +65,7 @@ export function VerificationStep({ store }: StepProps) {
         />
       }
     >
-      <LoadState of={business}>
+      <LoadState shape="form" of={business}>
         {(found) =>
           found ? (
             <BusinessVerificationForm

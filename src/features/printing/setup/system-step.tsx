@@ -1,5 +1,5 @@
 import type { FoundPrinter } from '#services/printing/types.ts';
-import { Button, EmptyState, ListRow, ListSkeleton, Sheet, Stack, useOnShown } from '#ui/index.ts';
+import { Button, EmptyState, ListRow, Placeholder, Sheet, Stack, useOnShown } from '#ui/index.ts';
 import { usePrinter } from '../use-printer.ts';
 import type { Pairing } from './pairing.ts';
 
@@ -32,7 +32,7 @@ export function SystemStep({ pair, notice, onBack, onClose }: Pairing) {
             onPress={() => pair(() => add(found))}
           />
         ))}
-        {queues.length === 0 && isDiscovering && <ListSkeleton />}
+        {queues.length === 0 && isDiscovering && <Placeholder />}
         {queues.length === 0 && !isDiscovering && (
           <EmptyState
             icon="print-outline"

@@ -93,7 +93,10 @@ export function ReportFrame<Item>(props: ReportFrameProps<Item>) {
       {props.outletScope && <OutletScopeChip {...props.outletScope} />}
       {props.lead}
       <Stack ref={bodyRef} gap="group">
-        <LoadState of={{ data: hasData || undefined, loading, error, needsNetwork, reload: () => props.onRetry?.() }}>
+        <LoadState
+          shape="figures chart table"
+          of={{ data: hasData || undefined, loading, error, needsNetwork, reload: () => props.onRetry?.() }}
+        >
           {() => <ReportBody {...props} width={width} />}
         </LoadState>
       </Stack>

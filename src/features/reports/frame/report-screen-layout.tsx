@@ -2,11 +2,11 @@ import type { CSSProperties, ReactNode } from 'react';
 import {
   Banner,
   Button,
-  ListSkeleton,
   Page,
   type PageHeaderAction,
   PageHeaderActions,
   type PageHeaderExportMenu,
+  Placeholder,
   Row,
   SearchField,
   Stack,
@@ -86,7 +86,7 @@ export function ReportScreenLayout(props: ReportScreenLayoutProps) {
           <Text as="p" variant="sm" tone="muted">
             {props.loadingLabel}
           </Text>
-          <ListSkeleton />
+          <Placeholder of="table" />
         </div>
       ) : (
         <Stack gap="group" grow={!scrollable} style={{ minHeight: 0, ...props.bodyStyle }}>

@@ -10,13 +10,13 @@ import {
   Grid,
   INTERVAL_SELECT_LABELS,
   ListRow,
-  ListSkeleton,
   LoadState,
   moneyFigure,
   Obstacle,
   Page,
   PageHeaderActions,
   PageStats,
+  Placeholder,
   Section,
   Stack,
   Text,
@@ -49,7 +49,7 @@ export function RetailHome() {
     return (
       <Page title="Home" subtitle={gate.storeName}>
         {gate.loading ? (
-          <ListSkeleton />
+          <Placeholder of="figures chart" />
         ) : (
           <Obstacle
             icon="storefront-outline"
@@ -72,7 +72,7 @@ export function RetailHome() {
       actions={mayOpen('/reports', can) && <PageHeaderActions actions={[REPORTS]} />}
       onRefresh={sales.reload}
     >
-      <LoadState of={sales}>
+      <LoadState shape="figures chart" of={sales}>
         {(book) => (
           <Stack gap="group" aria-busy={sales.loading}>
             <Stack gap="xs">

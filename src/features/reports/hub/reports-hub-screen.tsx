@@ -14,11 +14,11 @@ import {
   cx,
   FittingMoney,
   Icon,
-  ListSkeleton,
   LoadState,
   moneyFigure,
   NoResults,
   Page,
+  Placeholder,
   SearchField,
   Skeleton,
   Text,
@@ -70,7 +70,7 @@ export function ReportsHubScreen() {
       {!search && <Today />}
       <PendingSyncBanner count={pending.data} />
       <ReportAreas reports={entries ?? []} search={find} />
-      {!entries && <ListSkeleton />}
+      {!entries && <Placeholder of="cards" />}
       {entries && shown.length === 0 && <NoResults title="No reports match" onClear={find.clear} />}
       <div className={styles.grid}>
         {HUB_ORDER.map((id) => cardOf.get(id) ?? (isRoomKept && <Skeleton key={id} height={148} />))}

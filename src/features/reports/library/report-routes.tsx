@@ -3,7 +3,7 @@ import { FieldAgentRunScreen } from '#features/field/reports/field-agent-run-scr
 import { VisitCollectionsArtifactScreen } from '#features/field/reports/visit-collections-screen.tsx';
 import { FiscalInboxScreen } from '#features/sales/fiscal/fiscal-inbox-screen.tsx';
 import { router, useRouteParams, useSafeBackHandler } from '#features/shell/navigation.tsx';
-import { ListSkeleton, Page } from '#ui/index.ts';
+import { Page, Placeholder } from '#ui/index.ts';
 import { PivotBuilderScreen } from '../pivot/pivot-builder-screen.tsx';
 import { shouldFireTillReportDenial, useTillReportGate } from '../use-till-report-gate.ts';
 import { MerchantCommandScreen } from './command-screen.tsx';
@@ -43,7 +43,7 @@ export function OutletWorkforceReportScreen({ reportId }: { reportId: string }) 
   return (
     gate.loading && (
       <Page title="Report" onBack={onBack}>
-        <ListSkeleton />
+        <Placeholder of="figures chart table" />
       </Page>
     )
   );

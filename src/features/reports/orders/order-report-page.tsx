@@ -127,7 +127,9 @@ export function OrderReportPage(props: OrderReportPageProps) {
   const mayLookFurther = report.search.trim() && report.preset !== 'all' && report.setPreset;
   const further = mayLookFurther && { actionLabel: 'Search all time', onAction: () => report.setPreset?.('all') };
   const list = (
-    <LoadState of={query}>{() => (empty ? <EmptyState {...empty} {...further} /> : props.children)}</LoadState>
+    <LoadState shape="table" of={query}>
+      {() => (empty ? <EmptyState {...empty} {...further} /> : props.children)}
+    </LoadState>
   );
   const hasFilters = report.rules.statusKeys || report.filterCount > 0 || Boolean(query.data?.institutions.length);
   const hasPanes = detail && isSplit;

@@ -102,7 +102,7 @@ export function PivotBuilderScreen() {
           {!fieldsHidden && <PivotFieldPane layout={layout} onLayout={setLayout} filters={dropdowns} />}
           {isSplit && <PivotPaneResizeHandle {...{ paneWidth, frameWidth }} onPaneWidth={setPaneWidth} />}
           <Stack gap="sm" style={{ order: isSplit ? 0 : -1 }}>
-            <LoadState of={report.read}>
+            <LoadState shape="table" of={report.read}>
               {(data) =>
                 data.columns.length / Math.max(1, measures.length) > MAX_COLUMNS ? (
                   <Banner tone="warning">

@@ -19,10 +19,10 @@ import {
   Grid,
   Icon,
   ListRow,
-  ListSkeleton,
   LoadState,
   Money,
   Page,
+  Placeholder,
   ProgressBar,
   Row,
   Section,
@@ -63,7 +63,7 @@ export function WarehouseDashboardScreen() {
           />
         ))}
       </Row>
-      {isLoading && <ListSkeleton />}
+      {isLoading && <Placeholder of="figures chart" />}
       {!isLoading && !warehouse && (
         <Card>
           <EmptyState

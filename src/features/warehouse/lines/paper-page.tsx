@@ -6,9 +6,9 @@ import {
   Button,
   FORM_SCREEN_WIDE_MAX_WIDTH,
   FormScreenLayout,
-  ListSkeleton,
   type Loadable,
   type PageProps,
+  Placeholder,
   showInfo,
 } from '#ui/index.ts';
 import styles from './lines.module.css';
@@ -36,7 +36,7 @@ export function PaperPage({ reads, failure, offlineText, notice, locked, childre
       {isOnline && failed.length > 0 && <Banner tone="danger" title={failure} action={retry} />}
       {notice}
       {reads.some(({ loading }) => loading) ? (
-        <ListSkeleton />
+        <Placeholder of="form" />
       ) : (
         <fieldset className={styles.paper} disabled={locked}>
           {children}

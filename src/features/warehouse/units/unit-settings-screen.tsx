@@ -103,7 +103,7 @@ function UnitSettings({ productId }: { productId: string }) {
       onBack={goBack}
       footer={stored.data && !isElsewhere && <Button size="lg" title="Save" loading={save.busy} onPress={save.run} />}
     >
-      <LoadState of={stored} isEmpty={() => isElsewhere} empty={<ProductNotHere />}>
+      <LoadState shape="form" of={stored} isEmpty={() => isElsewhere} empty={<ProductNotHere />}>
         {() => (
           <>
             <Grid align="end">

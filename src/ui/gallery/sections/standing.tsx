@@ -1,4 +1,4 @@
-import { Banner, IconDisc, LoadState, ProgressBar, ProgressRing, Skeleton, Spinner } from '../../index.ts';
+import { Banner, IconDisc, LoadState, Placeholder, ProgressBar, ProgressRing, Skeleton, Spinner } from '../../index.ts';
 import { Columns, Line, Specimen } from '../specimen.tsx';
 
 const UNREAD = { data: undefined, loading: false, error: null, reload() {} };
@@ -27,6 +27,11 @@ export default function Standing() {
           {() => null}
         </LoadState>
         <LoadState of={{ ...UNREAD, needsNetwork: true }}>{() => null}</LoadState>
+      </Columns>
+      <Columns>
+        {(['list', 'table', 'form', 'figures chart', 'cards'] as const).map((shape) => (
+          <Placeholder key={shape} of={shape} />
+        ))}
       </Columns>
       <Line>
         <ProgressRing label="Visits made" value={3} max={5} tone="success">

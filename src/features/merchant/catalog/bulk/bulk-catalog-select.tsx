@@ -1,7 +1,7 @@
 import { useState } from 'react';
 import type { MerchantCatalog } from '#services/cloud/business/catalogs.ts';
 import { formatCatalogProductCount, storeNamesFromRefs } from '#services/merchant/outlet-wizard/options.ts';
-import { Button, Card, Icon, Radio, Row, Sheet, Stack, Text } from '#ui/index.ts';
+import { Button, Card, Icon, Radio, Row, Sheet, Stack, Text, WORDS_TO_COME } from '#ui/index.ts';
 import { AssignedStoresDisclosure } from '../../outlets/pieces.tsx';
 
 interface CatalogSelectProps {
@@ -33,7 +33,7 @@ export function BulkCatalogSelect({ catalogs, catalogId, productCounts, onSelect
           <Stack gap={2} grow>
             <Text weight="semiBold">{chosen ? titleOf(chosen) : 'Select a catalog'}</Text>
             <Text variant="sm" tone="muted">
-              {chosen && countOf(chosen)}
+              {chosen ? countOf(chosen) : WORDS_TO_COME}
             </Text>
           </Stack>
           <Icon name="chevron-down" size={18} />

@@ -151,7 +151,10 @@ function BulkAdd({ merchantId }: { merchantId: string }) {
               The catalogs cannot be listed now. Products go into this outlet's own.
             </Banner>
           ) : (
-            <LoadState of={catalogs}>
+            <LoadState
+              of={catalogs}
+              skeleton={<BulkCatalogSelect catalogs={[]} catalogId={null} productCounts={{}} onSelect={() => {}} />}
+            >
               {() => (
                 <BulkCatalogSelect
                   catalogs={usable}

@@ -5,7 +5,7 @@ import { downloadTextFileInBrowser } from '#platform/download.ts';
 import { type BulkCsvSniff, getBulkImportTemplate, sniffBulkProductsCsv } from '#services/catalog/bulk/parse.ts';
 import { getBulkImportPickerTypes, MAX_BULK_FILE_BYTES, readBulkFileText } from '#services/catalog/bulk/read-file.ts';
 import { getOfferedCategories } from '#services/catalog/category-service.ts';
-import { Button, FileField, Row, SelectField, useAction } from '#ui/index.ts';
+import { Button, FileField, Placeholder, Row, SelectField, useAction } from '#ui/index.ts';
 
 export interface PickedList {
   name: string;
@@ -35,7 +35,7 @@ export function FileStep({ storeId, fileName, shelfLabelId, onShelfLabel, onList
   const [error, setError] = useState<string>();
   const labels = useLocalQuery(['product_categories'], async () => (storeId ? getOfferedCategories(storeId) : []), [
     storeId,
-  ]).data;
+  ]);
 
   const read = useAction(async ([file]: [File, ...File[]]) => {
     try {
@@ -49,14 +49,15 @@ export function FileStep({ storeId, fileName, shelfLabelId, onShelfLabel, onList
     }
   });
 
+  if (labels.loading && !labels.data) return <Placeholder of="form" />;
   return (
     <>
-      {Boolean(labels?.length) && (
+      {Boolean(labels.data?.length) && (
         <SelectField
           label="Shelf label for these products"
           options={[
             { id: NO_LABEL, label: 'As in the file, or none' },
-            ...(labels ?? []).map(({ id, name }) => ({ id, label: name })),
+            ...(labels.data ?? []).map(({ id, name }) => ({ id, label: name })),
           ]}
           value={shelfLabelId ?? NO_LABEL}
           onChange={(id) => onShelfLabel(id === NO_LABEL ? null : id)}

@@ -86,24 +86,31 @@ function Classify({ storeId }: { storeId: string }) {
                 <StatusBadge label="Custom" tone="primary" />
               )}
             </Row>
-            {suggestion && suggestion.leafId === choiceOf(id) && (
-              <Text variant="sm" tone="muted">
-                {dotted('Suggested', suggestion.confidence && `${Math.round(suggestion.confidence * 100)}%`)}
-              </Text>
-            )}
-            {suggestion && suggestion.leafId !== choiceOf(id) && (
-              <FilterChip
-                icon="sparkles-outline"
-                style={{ alignSelf: 'start', maxWidth: '100%' }}
-                label={`${sureness}${suggested}`}
-                aria-label={`Apply suggestion ${suggested}`}
-                onPress={() => pick(id, suggestion.leafId)}
-              >
-                <Text weight="bold" variant="sm" tone="primary">
-                  Use
+            {/* A suggestion comes late, and its line is there before it. */}
+            <Row style={{ minHeight: 36 }}>
+              {id in known && !suggestion && (
+                <Text variant="sm" tone="muted">
+                  No suggestion
                 </Text>
-              </FilterChip>
-            )}
+              )}
+              {suggestion && suggestion.leafId === choiceOf(id) && (
+                <Text variant="sm" tone="muted">
+                  {dotted('Suggested', suggestion.confidence && `${Math.round(suggestion.confidence * 100)}%`)}
+                </Text>
+              )}
+              {suggestion && suggestion.leafId !== choiceOf(id) && (
+                <FilterChip
+                  icon="sparkles-outline"
+                  label={`${sureness}${suggested}`}
+                  aria-label={`Apply suggestion ${suggested}`}
+                  onPress={() => pick(id, suggestion.leafId)}
+                >
+                  <Text weight="bold" variant="sm" tone="primary">
+                    Use
+                  </Text>
+                </FilterChip>
+              )}
+            </Row>
             <Row>
               {index ? (
                 <SubcategoryPicker
@@ -143,12 +150,12 @@ function Classify({ storeId }: { storeId: string }) {
     />
   );
   return (
-    <LoadState of={outlet} isEmpty={({ products }) => products.length === 0} empty={done}>
+    <LoadState of={outlet} shape="form" isEmpty={({ products }) => products.length === 0} empty={done}>
       {({ products, total }) => {
         const ids = products.map(({ id }) => id);
         const count = ids.every((id) => id in known) ? ids.filter((id) => choiceOf(id)).length : null;
         return (
-          <LoadState of={taxonomy}>
+          <LoadState of={taxonomy} shape="form">
             {() => (
               <>
                 <Grid min={260}>

@@ -22,10 +22,10 @@ import {
   FORM_SCREEN_WIDE_MAX_WIDTH,
   Icon,
   LinkButton,
-  ListSkeleton,
   LoadState,
   MetaTitle,
   NoResults,
+  Placeholder,
   Pressable,
   Row,
   SearchField,
@@ -130,7 +130,7 @@ function Listings({ merchantId, wayBack }: { merchantId: string; wayBack: ReactN
     />
   );
   // What stands over the list comes at once, and what stands under it with the list: nothing moves under a finger.
-  if (catalogs.loading) return <ListSkeleton />;
+  if (catalogs.loading) return <Placeholder />;
   return (
     <>
       {picking.length > 0 && (
@@ -186,7 +186,7 @@ export function CatalogListingsScreen() {
       </Text>
       <OutletMarketplaceSwitch />
       {merchantId && <Listings key={merchantId} {...{ merchantId, wayBack }} />}
-      {!merchantId && loading && <ListSkeleton />}
+      {!merchantId && loading && <Placeholder />}
       {!merchantId && !loading && (
         <>
           <Banner tone="danger">This store is not linked to a business yet.</Banner>

@@ -61,7 +61,9 @@ export function AddOutletScreen() {
     );
   return (
     <MerchantPage title={TITLE} onBack={back}>
-      <LoadState of={query}>{() => null}</LoadState>
+      <LoadState shape="form" of={query}>
+        {() => null}
+      </LoadState>
     </MerchantPage>
   );
 }

@@ -25,7 +25,7 @@ export function OutletCategoriesSection({ merchantId, storeId }: OutletKey) {
   );
   return (
     <>
-      <LoadState of={labels}>
+      <LoadState shape="form" of={labels}>
         {(all) => {
           const own = all.filter((label) => label.store_id === storeId);
           if (own.length === 0) return <Hint>No categories yet. Add one such as Drugs or Cosmetics.</Hint>;
