@@ -63,7 +63,7 @@ const LINKS: PageHeaderAction[] = [
 ];
 
 async function loadReturns(storeId: string | undefined) {
-  const lines = storeId ? await queryReturnLines(storeId) : [];
+  const lines = storeId ? await queryReturnLines(storeId, null) : [];
   return { log: buildReturnLog(lines), products: buildProductReturnSummaries(lines) };
 }
 

@@ -29,6 +29,7 @@ test.each<[Partial<MoneyTicket>, Partial<SaleLinkedLedger>, number]>([
   [{ amountPaidCents: 1000, displayStatusKey: 'cancelled' }, {}, 0],
   [{ amountPaidCents: 1000, valueCents: 700 }, { collectedCents: 700 }, 700],
   [{ amountPaidCents: 1000, valueCents: 700 }, {}, 700],
+  [{ amountPaidCents: 1000, valueCents: 700 }, { collectedCents: 1400 }, 700],
 ])('of 1000 with %o and %o, %i is received', (ticket, ledger, cents) => {
   expect(salesTicketClearedReceivedCents({ ...TICKET, ...ticket }, ledgerOf(ledger))).toBe(cents);
 });

@@ -41,11 +41,8 @@ export function salesTicketClearedReceivedCents(ticket: PaidTicket, ledgers: Lin
   // What was packed short is not asked for, but a settled sale shows its whole total as paid.
   const payableCents = nonNegativeCents(ticket.valueCents ?? ticket.totalCents);
   // The cloud adds collections to the amount paid, so the two overlap.
-  const paidCents = Math.max(
-    Math.min(nonNegativeCents(ticket.amountPaidCents), payableCents),
-    nonNegativeCents(ledger?.collectedCents),
-  );
-  return Math.min(paidCents, Math.max(0, nonNegativeCents(ticket.totalCents) - creditCents));
+  const paidCents = Math.max(nonNegativeCents(ticket.amountPaidCents), nonNegativeCents(ledger?.collectedCents));
+  return Math.min(paidCents, payableCents, Math.max(0, nonNegativeCents(ticket.totalCents) - creditCents));
 }
 
 export const salesReceivedHeaderCents = (tickets: readonly PaidTicket[], ledgers: LinkedLedgers): number =>

@@ -49,11 +49,11 @@ const RETURN_LINES_SQL = `
   FROM transactions t CROSS JOIN transaction_items line ON line.transaction_id = t.id
   LEFT JOIN products p ON p.id = line.product_id LEFT JOIN customers c ON c.id = t.customer_id
   WHERE t.store_id = ? AND ${IS_STANDING_RETURN} AND line.deleted_at IS NULL AND line.quantity < 0
-  ORDER BY ${sqliteOrderableTimestamp('t.created_at')} DESC, t.id DESC LIMIT ${MOST_LINES}`;
+  ORDER BY ${sqliteOrderableTimestamp('t.created_at')} DESC, t.id DESC LIMIT ?`;
 
-/** Newest first. */
-export async function queryReturnLines(storeId: string): Promise<ReturnLine[]> {
-  const lines = await withLocalDb((db) => db.all<ReturnLine>(RETURN_LINES_SQL, [storeId]));
+/** Newest first. `null` reads all of them, as totals need. */
+export async function queryReturnLines(storeId: string, mostLines: number | null = MOST_LINES): Promise<ReturnLine[]> {
+  const lines = await withLocalDb((db) => db.all<ReturnLine>(RETURN_LINES_SQL, [storeId, mostLines ?? -1]));
   return lines.map((line) => ({ ...line, hasPendingSync: Boolean(line.hasPendingSync) }));
 }
 
