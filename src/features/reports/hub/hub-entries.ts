@@ -112,7 +112,10 @@ const HUB_REPORTS: Record<string, HubReport> = {
   },
 };
 
-export const HUB_ORDER = Object.keys(HUB_REPORTS);
+/** In their fixed order. */
+export const ALL_HUB_ENTRIES = Object.entries(HUB_REPORTS).map(
+  ([id, own]): TillHubEntry => ({ ...own, id, state: 'open' }),
+);
 
 /** The core reports are offered whatever the catalog says; the others only where it names them. */
 export function composeTillHubEntries(catalog: StoreReportCatalog | null, can?: PermissionCheck): TillHubEntry[] {

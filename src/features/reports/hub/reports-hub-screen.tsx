@@ -28,7 +28,7 @@ import { PendingSyncBanner } from '../frame/report-controls.tsx';
 import { ReportAreas, useReportSearch } from '../report-search.tsx';
 import { useOutletSales } from '../use-outlet-sales.ts';
 import { useTillReportGate } from '../use-till-report-gate.ts';
-import { composeTillHubEntries, domainLabel, HUB_ORDER, type TillHubEntry } from './hub-entries.ts';
+import { ALL_HUB_ENTRIES, composeTillHubEntries, domainLabel, type TillHubEntry } from './hub-entries.ts';
 import styles from './reports-hub.module.css';
 
 function useHubEntries(storeId: string | undefined) {
@@ -56,7 +56,7 @@ export function ReportsHubScreen() {
   const pending = useLocalQuery(['sync_queue'], async () => (store ? countPendingSync(store.id) : 0), [store?.id]);
 
   const shown = entries?.filter(find.fits) ?? [];
-  const cardOf = new Map(shown.map((entry) => [entry.id, <ReportCard key={entry.id} entry={entry} />]));
+  const shownById = new Map(shown.map((entry) => [entry.id, entry]));
   // Room for what may still come, so that no card moves under a finger.
   const isRoomKept = mayGrow && entries && shown.length === entries.length;
 
@@ -73,7 +73,17 @@ export function ReportsHubScreen() {
       {!entries && <Placeholder of="cards" />}
       {entries && shown.length === 0 && <NoResults title="No reports match" onClear={find.clear} />}
       <div className={styles.grid}>
-        {HUB_ORDER.map((id) => cardOf.get(id) ?? (isRoomKept && <Skeleton key={id} height={148} />))}
+        {ALL_HUB_ENTRIES.map((own) => {
+          const entry = shownById.get(own.id);
+          if (entry) return <ReportCard key={own.id} entry={entry} />;
+          return (
+            isRoomKept && (
+              <div key={own.id} inert aria-hidden className={styles.coming}>
+                <ReportCard entry={own} />
+              </div>
+            )
+          );
+        })}
       </div>
     </Page>
   );
