@@ -127,7 +127,7 @@ export function catalogRecord(cloud: Cloud, catalog: Row<'catalogs'>) {
   };
 }
 
-const OWN_PRICES_SQL = `SELECT s.name AS store_name, o.sell_price_cents
+const OWN_PRICES_SQL = `SELECT o.store_id, s.name AS store_name, o.sell_price_cents
   FROM store_product_sell_options o JOIN stores s ON s.id = o.store_id AND s.deleted_at IS NULL
   WHERE o.product_id = ? AND o.uom_id = ? AND o.sell_price_cents IS NOT NULL ORDER BY s.name`;
 

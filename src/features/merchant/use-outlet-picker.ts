@@ -16,6 +16,13 @@ export function useBusinessCurrency(): string {
   return (isOpens && open?.currency_code) || currencyOf(outlets, merchantId);
 }
 
+/** The money of an outlet, which may stand in another country than the others of its business. */
+export function useOutletCurrency(): (storeId: string | null | undefined) => string {
+  const ofBusiness = useBusinessCurrency();
+  const outlets = useCloudQuery(userOutletsQuery, {}).data ?? [];
+  return (storeId) => outlets.find(({ id }) => id === storeId)?.currencyCode ?? ofBusiness;
+}
+
 /** The Control Centre opened this page, which has its address at the till, for another business than the open outlet's. */
 export function useIsForAnotherBusiness(): boolean {
   const { merchantId } = useRouteParams();

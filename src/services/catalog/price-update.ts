@@ -19,7 +19,7 @@ const GridRow = v.looseObject({
   sell_price_cents: numericOrNull,
   buy_cost_cents: numericOrNull,
   /** Outlets whose own price goes before this one. */
-  outlet_prices: listOf(v.object({ store_name: v.string(), sell_price_cents: numeric })),
+  outlet_prices: listOf(v.object({ store_id: textOrNull, store_name: v.string(), sell_price_cents: numeric })),
   /** What is charged in place of the price while the product is on offer. */
   offer_price_cents: numericOrNull,
 });

@@ -14,6 +14,7 @@ import { activeStoreId } from '#stores/auth-store.ts';
 import { assertCanMutateOffline } from '../auth/session/offline-read-only.ts';
 import { passToNewBaseUnit } from '../catalog/price-changes.ts';
 import { checkDiscountAtNewPrice } from '../catalog/products/discount-cap.ts';
+import { ifOfProduct } from '../catalog/products/product-details.ts';
 import { queueProductEdit, stackRowToSyncPayload } from '../catalog/sync-payloads.ts';
 import { apiClient } from '../cloud/api-client.ts';
 import { apiPath } from '../cloud/api-request.ts';
@@ -173,7 +174,10 @@ export async function saveProductUomStack(
   const base = baseUomId ? { base_uom_id: baseUomId } : {};
   const product = await getRow('products', productId);
   const price = stack.find(({ uom_id }) => uom_id === baseUomId)?.sell_price_cents;
-  if (product && price) await checkDiscountAtNewPrice(product, price, activeStoreId() ?? product.store_id);
+  if (product && price) {
+    const openStoreId = await ifOfProduct(product, activeStoreId());
+    await checkDiscountAtNewPrice(product, price, openStoreId ?? product.store_id);
+  }
   try {
     await withDbTransaction((db) => writeStack(db, productId, stack, baseUomId), {
       changed: ['products', 'product_uom_stacks'],

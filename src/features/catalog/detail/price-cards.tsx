@@ -194,8 +194,8 @@ export function DiscountCard({ details, currency, editor }: EditorProps) {
   const { values, set } = editor.price;
   const percent = Math.trunc(values.discountPercentage ?? 0);
   const offer = { discount_price_cents: values.discountPriceCents, discount_percentage: percent };
-  const offered =
-    percent < 100 && (percent || values.discountPriceCents) ? offerAt(editor.priceCents, offer, discountCap) : null;
+  const charged = percent < 100 ? offerAt(editor.priceCents, offer, discountCap) : editor.priceCents;
+  const offered = charged < editor.priceCents ? charged : null;
   // Typing one figure empties the other, which would otherwise still decide the price.
   return (
     <ProductWorkspaceCard

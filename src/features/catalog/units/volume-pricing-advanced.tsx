@@ -23,13 +23,13 @@ interface VolumePricingAdvancedProps {
   /** Those of this unit. */
   tiers: readonly PriceTierDraft[];
   onChange(tiers: PriceTierDraft[]): void;
-  currencySymbol?: string;
+  currencySymbol: string;
   disabled?: boolean;
 }
 
 /** Volume prices with both ends of each range typed, for one channel at a time. Check them before saving. */
 export function VolumePricingAdvanced(props: VolumePricingAdvancedProps) {
-  const { uomId, listPriceCents, minOrder, tiers, onChange, currencySymbol = '₵', disabled } = props;
+  const { uomId, listPriceCents, minOrder, tiers, onChange, currencySymbol, disabled } = props;
   const [channel, setChannel] = useState(tiers[0]?.channel ?? 'both');
   const shown = tiers.filter((tier) => tier.channel === channel);
   const changed = (target: PriceTierDraft | undefined, changes: Partial<PriceTierDraft>) =>

@@ -18,7 +18,7 @@ import {
   Stack,
   Text,
 } from '#ui/index.ts';
-import { useBusinessCurrency } from '../use-outlet-picker.ts';
+import { useBusinessCurrency, useOutletCurrency } from '../use-outlet-picker.ts';
 
 const SIDES = [
   { side: 'cost', label: 'Cost', draft: 'costDraft', saved: 'buy_cost_cents' },
@@ -29,21 +29,23 @@ const unitOf = (row: PriceUpdateRow) => row.unit_label + (row.is_default_sell ? 
 
 const MOST_OUTLETS = 3;
 
+type CurrencyAt = ReturnType<typeof useOutletCurrency>;
+
 /** Which outlets go on charging their own price, whatever is typed here. */
-function keptPrices({ outlet_prices: kept }: PriceUpdateRow, currency: string): string | null {
+function keptPrices({ outlet_prices: kept }: PriceUpdateRow, currencyAt: CurrencyAt): string | null {
   const named = kept
     .slice(0, MOST_OUTLETS)
-    .map((own) => `${own.store_name} keeps ${formatCurrency(own.sell_price_cents, currency)}`);
+    .map((own) => `${own.store_name} keeps ${formatCurrency(own.sell_price_cents, currencyAt(own.store_id))}`);
   const others = kept.length - named.length;
   return dotted(...named, others > 0 && `${counted(others, 'other outlet')} too`) || null;
 }
 
-const UnitCell = ({ row, currency }: { row: PriceUpdateRow; currency: string }) => (
+const UnitCell = ({ row, currencyAt }: { row: PriceUpdateRow; currencyAt: CurrencyAt }) => (
   <Stack gap={0}>
     <span>{unitOf(row)}</span>
     {row.outlet_prices.length > 0 && (
       <Text variant="xs" tone="muted">
-        {keptPrices(row, currency)}
+        {keptPrices(row, currencyAt)}
       </Text>
     )}
   </Stack>
@@ -73,7 +75,7 @@ const BY_PRODUCT: Groups<PriceUpdateRow> = {
 };
 
 export function PriceSheet({ rows, onChange }: { rows: PriceUpdateRow[]; onChange(row: PriceUpdateRow): void }) {
-  const currency = useBusinessCurrency();
+  const currencyAt = useOutletCurrency();
   const typed = SIDES.map(
     ({ side, label, draft }): GridColumn<PriceUpdateRow> => ({
       key: side,
@@ -98,7 +100,10 @@ export function PriceSheet({ rows, onChange }: { rows: PriceUpdateRow[]; onChang
       rows={rows}
       keyExtractor={(row) => row.key}
       groups={BY_PRODUCT}
-      columns={[{ key: 'unit', label: 'Unit', render: (row) => <UnitCell row={row} currency={currency} /> }, ...typed]}
+      columns={[
+        { key: 'unit', label: 'Unit', render: (row) => <UnitCell row={row} currencyAt={currencyAt} /> },
+        ...typed,
+      ]}
     />
   );
 }
@@ -106,7 +111,7 @@ export function PriceSheet({ rows, onChange }: { rows: PriceUpdateRow[]; onChang
 const offerNote = (row: PriceUpdateRow, currency: string) =>
   isHeldByOffer(row) && `On offer at ${formatCurrency(row.offer_price_cents, currency)}`;
 
-const changesOf = (row: PriceUpdateRow, currency: string) =>
+const changesOf = (row: PriceUpdateRow, currency: string, currencyAt: CurrencyAt) =>
   SIDES.filter(({ side }) => cellStatesOf(row)[side] !== 'unchanged').map(({ side, label, draft, saved }) => ({
     id: `${row.key}:${side}`,
     name: row.product_name,
@@ -114,7 +119,7 @@ const changesOf = (row: PriceUpdateRow, currency: string) =>
     before: row[saved],
     after: draftCents(row[draft]),
     currency,
-    kept: side === 'sell' ? dotted(keptPrices(row, currency), offerNote(row, currency)) || null : null,
+    kept: side === 'sell' ? dotted(keptPrices(row, currencyAt), offerNote(row, currency)) || null : null,
   }));
 
 /** One digit too many makes a price ten times larger. */
@@ -180,6 +185,7 @@ const changeRow = (change: Change) => (
 
 export function PricePreview({ rows }: { rows: PriceUpdateRow[] }) {
   const currency = useBusinessCurrency();
-  const changes = rows.flatMap((row) => changesOf(row, currency));
+  const currencyAt = useOutletCurrency();
+  const changes = rows.flatMap((row) => changesOf(row, currency, currencyAt));
   return <DataTable label="Changes" columns={CHANGE_COLUMNS} rows={changes} renderCard={changeRow} />;
 }

@@ -146,14 +146,22 @@ async function readSyncState(db: LocalDb, productId: string): Promise<ProductSyn
   };
 }
 
+/** The open outlet, or null where the Control Centre works for a product of another business. */
+export async function ifOfProduct(
+  { merchant_id }: Pick<Row<'products'>, 'merchant_id'>,
+  openStoreId: string | null,
+  db?: LocalDb,
+): Promise<string | null> {
+  const business = merchant_id && (await resolveMerchantId(openStoreId, db));
+  return business && business !== merchant_id ? null : openStoreId;
+}
+
 /** Null when the device has no such product. */
 export const loadProductDetails = (productId: string, atStoreId: string | null) =>
   withLocalDb(async (db) => {
     const stored = await getRow('products', productId, db);
     if (!stored) return null;
-    // The Control Centre may work for another business than the open outlet's.
-    const business = stored.merchant_id && (await resolveMerchantId(atStoreId, db));
-    const openStoreId = business && business !== stored.merchant_id ? null : atStoreId;
+    const openStoreId = await ifOfProduct(stored, atStoreId, db);
     const homeId = stored.store_id ?? openStoreId ?? '';
     const listing = await db.first<{ is_active: number }>(
       'SELECT is_active FROM store_products WHERE store_id = ? AND product_id = ?',

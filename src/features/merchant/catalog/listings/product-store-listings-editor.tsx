@@ -4,7 +4,7 @@ import type { StoreListingRow } from '#services/catalog/masters.ts';
 import { formatCents } from '#services/catalog/money-cells.ts';
 import type { ProductListing } from '#services/cloud/business/listings.ts';
 import { Banner, Button, Grid, Row, Stack, Switch, Text } from '#ui/index.ts';
-import { useBusinessCurrency } from '../../use-outlet-picker.ts';
+import { useBusinessCurrency, useOutletCurrency } from '../../use-outlet-picker.ts';
 import { BranchName, BranchPriceField } from './branch-parts.tsx';
 
 interface ListingsEditorProps {
@@ -22,6 +22,7 @@ export function ProductStoreListingsEditor({ listings, basePriceCents, saving, o
       ? draft.rows
       : listings.map((each) => ({ ...each, price_ghs: formatCents(each.price_cents) }));
   const currency = useBusinessCurrency();
+  const currencyAt = useOutletCurrency();
   const change = (storeId: string, changes: Partial<StoreListingRow>) =>
     setDraft({ of: listings, rows: rows.map((row) => (row.store_id === storeId ? { ...row, ...changes } : row)) });
 
@@ -57,8 +58,8 @@ export function ProductStoreListingsEditor({ listings, basePriceCents, saving, o
             </Row>
             {row.is_active && (
               <BranchPriceField
-                label={`Branch price (${currency}) — optional`}
-                placeholder={`Same as catalog (${formatPrice(basePriceCents, currency)})`}
+                label={`Branch price (${currencyAt(row.store_id)}) — optional`}
+                placeholder={`Same as catalog (${formatPrice(basePriceCents, currencyAt(row.store_id))})`}
                 value={row.price_ghs}
                 onChange={(price_ghs) => change(row.store_id, { price_ghs })}
               />

@@ -21,7 +21,7 @@ import {
   Text,
   useAction,
 } from '#ui/index.ts';
-import { useBusinessCurrency } from '../../use-outlet-picker.ts';
+import { useOutletCurrency } from '../../use-outlet-picker.ts';
 import { BranchName, BranchPriceField } from './branch-parts.tsx';
 
 interface SectionProps {
@@ -35,7 +35,7 @@ type Unit = OutletSellOptions['units'][number] & { price_ghs: string };
 function BranchUnits({ businessId, productId, branch }: SectionProps & { branch: OutletSellOptions }) {
   const permission = usePermission(branch.store_id);
   const allowed = permission.can('products', 'update');
-  const currency = useBusinessCurrency();
+  const currency = useOutletCurrency()(branch.store_id);
   const [draft, setDraft] = useState<{ of: OutletSellOptions; units: Unit[] }>();
   const stored = branch.units.map((unit) => ({ ...unit, price_ghs: formatCents(unit.sell_price_cents) }));
   const units: Unit[] = draft?.of === branch ? draft.units : stored;

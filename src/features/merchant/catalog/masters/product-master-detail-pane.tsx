@@ -3,7 +3,7 @@ import { masterListingCounts } from '#services/catalog/masters.ts';
 import type { CatalogProduct } from '#services/cloud/business/catalogs.ts';
 import { Button, KeyValueList, LinkButton, PageStats, Section, StatusBadge, Text } from '#ui/index.ts';
 import { MerchantGradientButton, RecordIdentity } from '../../kit/index.ts';
-import { useBusinessCurrency } from '../../use-outlet-picker.ts';
+import { useBusinessCurrency, useOutletCurrency } from '../../use-outlet-picker.ts';
 
 interface DetailProps {
   item: CatalogProduct;
@@ -37,6 +37,7 @@ export function ProductMasterDetailPane({
   onDelete,
 }: DetailProps) {
   const currency = useBusinessCurrency();
+  const currencyAt = useOutletCurrency();
   const { outletCount, listedCount, activeCount } = masterListingCounts(item.listings);
   const price = formatPrice(item.base_price_cents, currency);
   return (
@@ -71,7 +72,7 @@ export function ProductMasterDetailPane({
                 <OutletPrice
                   cents={listing.effective_price_cents}
                   listCents={listing.price_cents ?? item.base_price_cents}
-                  currency={currency}
+                  currency={currencyAt(listing.store_id)}
                 />
               ) : (
                 <Text tone="muted">{listing.is_listed ? 'Delisted' : 'Not listed'}</Text>
