@@ -143,6 +143,39 @@ function usePlaces(
   return places.current;
 }
 
+interface LineProps<Row> {
+  id: string;
+  line: number;
+  columns: number;
+  gap: number;
+  rows: readonly Row[];
+  /** Counts tiles. */
+  stop: number | undefined;
+  render: DrawnProps<Row>['render'];
+  measure: ((element: HTMLElement | null) => void) | undefined;
+}
+
+/** Like `Drawn`: each step of scrolling brings one line, and concerns no other. */
+const Line = memo(<Row,>({ id, line, columns, gap, rows, stop, render, measure }: LineProps<Row>) => {
+  // biome-ignore lint/correctness/useExhaustiveDependencies: measured again as another line
+  const ref = useCallback((element: HTMLElement | null) => measure?.(element), [measure, line]);
+  return (
+    <div
+      id={id}
+      ref={ref}
+      data-index={line}
+      className={styles.line}
+      style={{ gridTemplateColumns: `repeat(${columns}, minmax(0, 1fr))`, gap, paddingBottom: gap }}
+    >
+      {rows.slice(line * columns, (line + 1) * columns).map((row, column) => {
+        const index = line * columns + column;
+        // biome-ignore lint/suspicious/noArrayIndexKey: a tile stays when its line is given to other rows
+        return <Drawn key={column} {...{ render, row, index }} isStop={index === stop} />;
+      })}
+    </div>
+  );
+}) as <Row>(props: LineProps<Row>) => ReactNode;
+
 /**
  * Tiles of any number and of one height, in as many columns as fit. `renderRow` draws one tile, and `scrollToIndex`
  * counts tiles.
@@ -173,9 +206,6 @@ export function VirtualGrid<Row>(props: GridProps<Row>) {
     },
     [listRef, placesRef],
   );
-
-  const tilesOf = (line: number) =>
-    ((line > lastInView && rowsBelow) || rows || []).slice(line * columns, (line + 1) * columns);
 
   const [stop, setStop] = useState(0);
   // The tile may have scrolled away, and Tab must still find one.
@@ -208,6 +238,7 @@ export function VirtualGrid<Row>(props: GridProps<Row>) {
   useLayoutEffect(() => followFocus(), [rows, columns]);
 
   if (!rows?.length) return <ListPlaceholder loading={!rows} empty={empty} />;
+  const lastStop = Math.min(stop, rows.length - 1);
   return (
     <section
       ref={boxRef}
@@ -228,21 +259,14 @@ export function VirtualGrid<Row>(props: GridProps<Row>) {
           .join(' ')}
       >
         {places.map(({ key, line }) => (
-          <div
+          <Line
             key={key}
             id={id + key}
-            ref={(element) => measure?.(element)}
-            data-index={line}
-            className={styles.line}
-            style={{ gridTemplateColumns: `repeat(${columns}, minmax(0, 1fr))`, gap, paddingBottom: gap }}
-          >
-            {tilesOf(line).map((row, column) => {
-              const index = line * columns + column;
-              const isStop = index === Math.min(stop, rows.length - 1);
-              // biome-ignore lint/suspicious/noArrayIndexKey: a tile stays when its line is given to other rows
-              return <Drawn key={column} render={renderRow} {...{ row, index, isStop }} />;
-            })}
-          </div>
+            rows={(line > lastInView && rowsBelow) || rows}
+            stop={line === Math.floor(lastStop / columns) ? lastStop : undefined}
+            render={renderRow}
+            {...{ line, columns, gap, measure }}
+          />
         ))}
       </div>
     </section>
