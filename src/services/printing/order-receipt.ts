@@ -43,8 +43,8 @@ function tellFailure(error: unknown): void {
 }
 
 function tellResult(result: PrintResult): void {
-  const { success, queued, standIn } = result;
-  if (standIn) showPrintResultFeedback(result);
+  const { success, queued, standIn, problem } = result;
+  if (standIn || problem) showPrintResultFeedback(result);
   else if (!success)
     showInfo('Print Failed', 'Could not print receipt. Please check your printer connection and try again.');
   else if (queued) showInfoToast('Receipt queued (printer offline)', { duration: 'long' });

@@ -1,4 +1,5 @@
 // A printer serves one window at a time. Whoever holds it prints for the others, and opens the drawer.
+import { sleep } from '#lib/async.ts';
 import { newSyncUuid } from '#lib/ids.ts';
 import { createSignal } from '#lib/signal.ts';
 import { nowMs, SECOND_MS } from '#lib/time.ts';
@@ -18,6 +19,7 @@ type Message =
   | ({ orderId: string; until: number } & Order)
   | ({ answerTo: string } & Outcome)
   | { holds: string }
+  | { hasFreed: string }
   | { letGoOf: string };
 
 interface Claim {
@@ -27,7 +29,7 @@ interface Claim {
 
 /** A long slip on a slow printer, with its copies. */
 const PATIENCE_MS = 40 * SECOND_MS;
-/** For the answer of a window that has let its printer go, as after a failure. */
+/** For what a window says that has let its printer go. */
 const LAST_WORD_MS = SECOND_MS;
 const LET_GO_MS = 5 * SECOND_MS;
 
@@ -44,9 +46,14 @@ function tell(message: Message): void {
 
 const claims = new Map<string, Claim>();
 const heldElsewhere = new Set<string>();
+/** By a window that is still there, as after a failure. */
+const freed = new Set<string>();
 
 /** Another window has taken a printer, or let it go. */
 export const holderChanged = createSignal<string>('[OtherWindows]');
+
+/** The window that held a printer was closed. */
+export const holderGone = createSignal<string>('[OtherWindows]');
 
 export const isKnownElsewhere = (printerId: string): boolean => heldElsewhere.has(printerId);
 
@@ -56,10 +63,13 @@ const whenFree = (printerId: string, signal?: AbortSignal) =>
 function noteElsewhere(printerId: string): void {
   if (heldElsewhere.has(printerId)) return;
   heldElsewhere.add(printerId);
+  freed.delete(printerId);
   holderChanged.emit(printerId);
-  void whenFree(printerId)?.then(() => {
+  void whenFree(printerId)?.then(async () => {
     heldElsewhere.delete(printerId);
     holderChanged.emit(printerId);
+    await sleep(LAST_WORD_MS);
+    if (!freed.delete(printerId)) holderGone.emit(printerId);
   });
 }
 
@@ -96,7 +106,10 @@ export function claimPrinter(printerId: string): Promise<boolean> {
 }
 
 export function releasePrinter(printerId: string): void {
-  claims.get(printerId)?.letGo();
+  const claim = claims.get(printerId);
+  if (!claim) return;
+  tell({ hasFreed: printerId });
+  claim.letGo();
   claims.delete(printerId);
 }
 
@@ -134,6 +147,7 @@ export function serveOtherWindows({ print, letGo }: Service): void {
 
   channel.onmessage = async ({ data }: MessageEvent<Message>) => {
     if ('holds' in data) return void (!claims.has(data.holds) && noteElsewhere(data.holds));
+    if ('hasFreed' in data) return void freed.add(data.hasFreed);
     if ('letGoOf' in data) return void (claims.has(data.letGoOf) && letGo(data.letGoOf));
     // After a sleep, whoever asked has long found another way.
     if ('answerTo' in data || nowMs() > data.until || !(await claims.get(data.printerId)?.isOurs)) return;

@@ -18,6 +18,8 @@ interface JobOptions {
   metadata: Pick<PrintOptions, 'copies' | 'openCashDrawer' | 'cutPaper' | 'slip'> & {
     /** That it was written for. */
     paperSize?: PaperSize;
+    /** Of the fiscal document whose stamp is on it. */
+    stampId?: string;
   };
 }
 

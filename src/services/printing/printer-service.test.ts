@@ -309,6 +309,19 @@ describe('the queue', () => {
     expect(paper.till).toBe('job');
   });
 
+  test('waits for paper as long as it takes, and brings a slip once, however often it was asked for', async () => {
+    add('till');
+    host.tcpWrite.mockRejectedValue(new Error('No paper'));
+    for (let tries = 0; tries < 2; tries++)
+      expect(await service.printReceipt(cashReceipt())).toMatchObject({ queued: true, problem: 'No paper' });
+    await vi.advanceTimersByTimeAsync(3_600_000);
+    expect(service.getAllJobs()).toMatchObject([{ status: 'pending', error: 'No paper' }]);
+    host.tcpWrite.mockImplementation(({ id, data }) => feed(id, data));
+    await vi.advanceTimersByTimeAsync(60_000);
+    expect(paper.till?.split('SALES RECEIPT')).toHaveLength(2);
+    expect(paper.till).not.toContain('COPY');
+  });
+
   test('puts no print dialog before the cashier while an office printer is gone', async () => {
     add('Office', { metadata: { transport: 'desktop-host-system' } });
     host.getPrinters.mockResolvedValue([]);

@@ -1,9 +1,12 @@
 // The single entry point for all printing.
+import { getRow } from '#db/rows.ts';
 import { sleep } from '#lib/async.ts';
 import { attempt } from '#lib/attempt.ts';
 import { nowMs, SECOND_MS } from '#lib/time.ts';
 import { errorMessage } from '#lib/values.ts';
 import { getDesktopHostApi, isDesktopHost } from '#platform/runtime.ts';
+import { isFiscalStamped } from '#services/sales/fiscal/evat-view.ts';
+import { noteStampPrinted } from '#services/sales/fiscal/receipt-stamp.ts';
 import { hasStopped, printerSays } from './advice.ts';
 import { printerConnectionManager as connections } from './connections.ts';
 import { printerDiscovery } from './discovery/discovery.ts';
@@ -16,6 +19,7 @@ import { printReceiptViaWindow } from './html/print-window.ts';
 import {
   claimPrinter,
   holderChanged,
+  holderGone,
   isHeldElsewhere,
   isKnownElsewhere,
   printInHolder,
@@ -73,6 +77,10 @@ function initialize(force = false): void {
       return sendCopies(printer, payload, options, onCopy);
     },
     letGo: disconnect,
+  });
+  holderGone.subscribe((printerId) => {
+    const printer = getDefaultPrinter();
+    if (printer?.id === printerId) void reach(printer, false);
   });
   for (const { id } of getPrinters()) void isHeldElsewhere(id);
   getDesktopHostApi()?.onPowerMonitorEvent?.((event) => event === 'suspend' && connections.dropHostLinks());
@@ -166,6 +174,12 @@ function printerOf({ printerId, metadata: { paperSize } }: PrintJob): Printer | 
   return findPrinter(printerId) ?? (fits ? successor : null);
 }
 
+/** Or the list of slips to reprint would ask for it again. */
+async function noteStampOf(stampId: string): Promise<void> {
+  const event = await attempt(`${TAG} Could not mark the reprint:`, () => getRow('fiscal_events', stampId));
+  if (event) await noteStampPrinted(event);
+}
+
 /** A late job never opens the drawer: by now nobody may be standing at it. */
 async function executeJob(job: PrintJob): Promise<boolean> {
   const { id, payload, metadata } = job;
@@ -180,6 +194,7 @@ async function executeJob(job: PrintJob): Promise<boolean> {
     if (copies > 0) printQueue.updateJob(id, { metadata: { ...metadata, copies } });
   });
   if (metadata.slip) noteSlipPrinted(metadata.slip);
+  if (metadata.stampId) void noteStampOf(metadata.stampId);
   return true;
 }
 
@@ -199,7 +214,8 @@ async function queueOrFail(payload: string, options: PrintOptions, failure: unkn
   const { printerId, priority, copies, openCashDrawer, cutPaper, slip } = options;
   const printer = printerId ? findPrinter(printerId) : null;
   const paperSize = printer ? paperOf(printer) : undefined;
-  const metadata = { copies, openCashDrawer, cutPaper, paperSize, slip };
+  const stampId = isFiscalStamped(options.fiscal) ? options.fiscal?.id : undefined;
+  const metadata = { copies, openCashDrawer, cutPaper, paperSize, slip, stampId };
   const earlier = jobsOf(slip);
   const job = await printQueue.addJob(payload, { printerId, priority, metadata });
   // However often it is asked for meanwhile, the slip comes out once.

@@ -1,7 +1,7 @@
 import { afterEach, beforeEach, expect, test, vi } from 'vitest';
 import { updateRow } from '#db/rows.ts';
 import { voidSaleWithAccount } from '#services/sales/cancellation/void-with-account.ts';
-import { loadTillFiscalBadge, upsertLocalFiscalEvent } from '#services/sales/fiscal/events.ts';
+import { loadReprintNeededEvents, loadTillFiscalBadge, upsertLocalFiscalEvent } from '#services/sales/fiscal/events.ts';
 import { salesService } from '#services/sales/records/sales-service.ts';
 import { returnItems } from '#services/sales/returns/return-items.ts';
 import { recordLocalSale } from '#services/sales/transactions/record-sale.ts';
@@ -86,6 +86,19 @@ test('a slip that left without its stamp is owed again until the stamped one is 
   expect(await reprintStampedSlips('adum')).toMatchObject({ waiting: 1, printed: 1 });
   expect(jobs[1]).toMatch(/SALES RECEIPT\n(?!.*COPY).*SDC ID: +E-sale/s);
   expect((await loadTillFiscalBadge('adum')).reprintNeeded).toBe(0);
+});
+
+test('a stamped slip that waited for paper is marked once it is out, and not printed again', async () => {
+  await stamp('sale', { reprint_needed: true });
+  const write = vi.spyOn(globalThis.desktopHostAPI!, 'tcpWrite').mockRejectedValue(new Error('No paper'));
+  expect(await reprintStampedSlips('adum')).toMatchObject({ waiting: 1, printed: 0 });
+  write.mockRestore();
+  await enhancedPrinterService.processQueue();
+  expect(jobs.filter((job) => job.includes('E-sale'))).toHaveLength(1);
+  await expect
+    .poll(() => loadReprintNeededEvents('adum'))
+    .toMatchObject([{ id: 'sale', reprinted_at: expect.any(String) }]);
+  expect(await reprintStampedSlips('adum', { again: false })).toMatchObject({ waiting: 0 });
 });
 
 test('the slips of a refund, a void and a credit note say what happened, and so do their copies', async () => {
