@@ -33,10 +33,10 @@ test('the owner blocks a till but not her own device; a failure keeps the list; 
   await sees(page, 'Could not load this');
   await press(page, DEMO_OUTLETS.adum.name);
   await cashier.waitFor();
-  await sees(page, 'The list is down.');
+  await sees(page, 'Our servers are temporarily unavailable.');
   await page.unroute('**/devices');
   await press(page, 'Try again');
-  await page.getByText('The list is down.').waitFor({ state: 'detached' });
+  await page.getByText('Our servers are temporarily unavailable.').waitFor({ state: 'detached' });
 
   await goOffline(page);
   await sees(page, 'You are offline. Connect to block or unblock.');

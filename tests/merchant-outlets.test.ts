@@ -35,7 +35,7 @@ async function addAndSetUpBantama(page: Page) {
   await sees(page, 'Cash, Visa / Mastercard');
 
   await goOffline(page);
-  await sees(page, 'Saving needs the network');
+  await sees(page, 'Connect to the internet to refresh or save this.');
   await goOnline(page);
   await press(page, 'Save outlet');
   await sees(page, 'Outlet settings saved.');

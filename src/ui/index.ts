@@ -63,6 +63,7 @@ export * from './layout/form-screen.tsx';
 export * from './layout/horizontal-strip.tsx';
 export * from './layout/load-state.tsx';
 export * from './layout/master-detail.tsx';
+export * from './layout/offline-notice.tsx';
 export * from './layout/page.tsx';
 export * from './layout/page-header.tsx';
 export * from './layout/page-header-actions.tsx';

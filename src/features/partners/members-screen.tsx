@@ -4,13 +4,12 @@ import { partnerMemberCountLabel, sortPartnersForList } from '#services/partners
 import { partnersQuery } from '#services/partners/queries.ts';
 import { FilterChip, HorizontalCarouselScrollView, LoadState } from '#ui/index.ts';
 import { PartnerMembersPanel } from './members-panel.tsx';
-import { PartnersPage, useGatedScope, useLoadFailureDialog } from './partners-frame.tsx';
+import { PartnersPage, useGatedScope } from './partners-frame.tsx';
 import { NoPartners } from './partners-list-screen.tsx';
 
 export function MembersScreen() {
   const read = useCloudQuery(partnersQuery, { storeId: useGatedScope().storeId });
   const [chosenId, setChosenId] = useState<string>();
-  useLoadFailureDialog('Membership', read.error);
   const partners = sortPartnersForList(read.data ?? []);
   const selected = partners.find(({ id }) => id === chosenId) ?? partners[0];
   return (

@@ -2,19 +2,20 @@ import { useEffect, useEffectEvent, useState } from 'react';
 import { refreshQueries, useCloudQuery } from '#features/shared/use-cloud-query.ts';
 import { router, useRouteParams } from '#features/shell/navigation.tsx';
 import { newSyncUuid } from '#lib/ids.ts';
+import { errorMessage } from '#lib/values.ts';
 import { useNetworkStatus } from '#platform/use-network-status.ts';
 import { partnerFormFrom, partnerFormToInput } from '#services/partners/partner-form.ts';
 import { PARTNER_KIND_LABELS, PARTNER_KINDS, PARTNERS_PRICE_BOOKS_MENU_PATH } from '#services/partners/partner-text.ts';
 import { createPartner, type Partner, updatePartner } from '#services/partners/partners-api.ts';
 import { partnerQuery, partnersQuery, priceBooksQuery } from '#services/partners/queries.ts';
 import {
-  Banner,
   Button,
   FormGroup,
   FormScreenLayout,
   FormWide,
   LoadState,
   Obstacle,
+  OfflineNotice,
   SelectField,
   Switch,
   showInfo,
@@ -95,7 +96,7 @@ function PartnerForm({ title, partner, parent }: { title: string; partner?: Part
       onSubmit={form.submit}
       footer={<Button type="submit" title="Save partner" loading={form.busy} disabled={!isOnline || !name.trim()} />}
     >
-      {!isOnline && <Banner icon="cloud-offline-outline">You are offline. Connect to save this partner.</Banner>}
+      <OfflineNotice />
       <FormGroup title="Partner">
         <TextField label="Name" autoFocus={!partner} {...form.field('name')} />
         <SelectField label="Kind" options={KINDS} {...form.field('kind')} />
@@ -107,7 +108,7 @@ function PartnerForm({ title, partner, parent }: { title: string; partner?: Part
         {canReadBooks && (
           <SelectField
             label="Price book"
-            hint={books.error?.message ?? `Books are kept in ${PARTNERS_PRICE_BOOKS_MENU_PATH}.`}
+            hint={books.error ? errorMessage(books.error) : `Books are kept in ${PARTNERS_PRICE_BOOKS_MENU_PATH}.`}
             placeholder="Price book"
             disabled={!books.data}
             options={[{ id: NO_BOOK, label: parentName ? `${parentName}'s book` : 'No book' }, ...bookOptions]}

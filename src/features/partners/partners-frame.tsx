@@ -1,4 +1,4 @@
-import { Activity, createContext, type ReactNode, use, useEffect } from 'react';
+import { Activity, createContext, type ReactNode, use } from 'react';
 import { router, useRoute, useSafeBackHandler } from '#features/shell/navigation.tsx';
 import { GateContext, type GateProps } from '#features/shell/routing/route-gate.tsx';
 import { useAddress } from '#platform/navigation.ts';
@@ -79,10 +79,3 @@ export const openPartner = (id: string, tab?: 'benefits') =>
 /** An `onError` that tells of the failure in a dialog. */
 export const failureDialog = (title: string, fallback: string) => (error: unknown) =>
   showInfo(title, partnerErrorMessage(error, fallback));
-
-export function useLoadFailureDialog(title: string, error: Error | null): void {
-  const message = error?.message;
-  useEffect(() => {
-    if (message) showInfo(title, message);
-  }, [title, message]);
-}

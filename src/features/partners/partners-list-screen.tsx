@@ -12,8 +12,8 @@ import {
 } from '#services/partners/partner-text.ts';
 import type { Partner } from '#services/partners/partners-api.ts';
 import { partnersQuery, priceBooksQuery } from '#services/partners/queries.ts';
-import { AvatarListRow, Banner, Button, EmptyState, LoadState, Obstacle, SearchField, VirtualList } from '#ui/index.ts';
-import { openPartner, PartnersPage, partnersHome, useGatedScope, useLoadFailureDialog } from './partners-frame.tsx';
+import { AvatarListRow, Button, EmptyState, LoadState, Obstacle, SearchField, VirtualList } from '#ui/index.ts';
+import { openPartner, PartnersPage, partnersHome, useGatedScope } from './partners-frame.tsx';
 
 /** Empty without the right or after a failed read: a book is then just "Price book". */
 export function useBookNames(): BookNames {
@@ -52,7 +52,6 @@ export function PartnersListScreen() {
   const { storeId, canCreate } = useGatedScope();
   const [search, setSearch] = useState('');
   const partners = useCloudQuery(partnersQuery, { storeId, parentId: 'root' });
-  const failure = partners.needsNetwork ? null : partners.error;
   const found = filterPartnersByName(partners.data ?? [], search);
   const nothing = partners.data?.length
     ? 'No partners match your search.'
@@ -73,23 +72,14 @@ export function PartnersListScreen() {
       }
     >
       <SearchField placeholder="Search partners" value={search} onChange={setSearch} />
-      {failure && (
-        <Banner
-          title="Could not load partners"
-          action={<Button size="sm" variant="secondary" title="Try again" onPress={partners.reload} />}
-        >
-          {failure.message}
-        </Banner>
-      )}
-      {(!failure || found.length > 0) && (
-        <LoadState
-          of={{ ...partners, error: null }}
-          isEmpty={() => found.length === 0}
-          empty={<EmptyState icon="ribbon-outline" title={nothing} />}
-        >
-          {() => <PartnerRows label="Partners" partners={found} />}
-        </LoadState>
-      )}
+      <LoadState
+        of={partners}
+        failureTitle="Could not load partners"
+        isEmpty={() => found.length === 0}
+        empty={<EmptyState icon="ribbon-outline" title={nothing} />}
+      >
+        {() => <PartnerRows label="Partners" partners={found} />}
+      </LoadState>
     </PartnersPage>
   );
 }
@@ -97,7 +87,6 @@ export function PartnersListScreen() {
 export function BenefitsScreen() {
   const partners = useCloudQuery(partnersQuery, { storeId: useGatedScope().storeId });
   const bookNames = useBookNames();
-  useLoadFailureDialog('Partner benefits', partners.error);
   return (
     <PartnersPage
       title="Partner benefits"

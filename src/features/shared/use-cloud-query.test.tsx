@@ -6,7 +6,7 @@ import { sleep } from '#lib/async.ts';
 import { ApiError } from '#services/cloud/api-error.ts';
 import { cloudQuery } from '#services/cloud/query.ts';
 import { useAuthStore } from '#stores/auth-store.ts';
-import { LoadState } from '#ui/index.ts';
+import { LoadState, ScreenWrapper } from '#ui/index.ts';
 import { refreshQueries, useCloudQuery } from './use-cloud-query.ts';
 
 Object.assign(globalThis, { IS_REACT_ACT_ENVIRONMENT: true });
@@ -79,6 +79,16 @@ test('a failed first read offers another try; a failed refresh keeps the rows', 
   await step(() => refreshQueries(names));
   await step(() => reads[2]!.reject(new ApiError('Down')));
   expect(page.textContent).toBe('DownTry againYaw');
+});
+
+test('what two parts of a page would both say is said once, and one press tries both again', async () => {
+  const both = ['adum', 'tafo'].map((outlet) => <Screen key={outlet} outlet={outlet} />);
+  await step(() => root.render(<ScreenWrapper>{both}</ScreenWrapper>));
+  await step(() => reads.map((read) => read.reject(new ApiError('Down'))));
+  expect(page.textContent).toBe('Could not load thisDownTry againCould not load this.');
+  await step(() => page.querySelector('button')!.click());
+  await step(() => reads.slice(2).map((read) => read.resolve(['Yaw'])));
+  expect(page.textContent).toBe('YawYaw');
 });
 
 test('offline it says so, and reads by itself once the network is back', async () => {

@@ -1,6 +1,7 @@
 import { useCloudQuery } from '#features/shared/use-cloud-query.ts';
 import { SignupInfoCard, SignupPrimaryButton, SignupStepContainer } from '#features/signup/kit/index.ts';
 import { WithNewStore } from '#features/signup/store/with-new-store.tsx';
+import { errorMessage } from '#lib/values.ts';
 import { outletBusinessQuery } from '#services/outlets/setup/queries.ts';
 import { noteAskedStep } from '#services/outlets/setup/wizard-steps.ts';
 import { useAuthStore } from '#stores/auth-store.ts';
@@ -45,7 +46,7 @@ function OutletVerification() {
   return (
     <Stack>
       <SignupInfoCard tone="info" title="Verification optional">
-        {business.error?.message ?? obstacle}
+        {business.error ? errorMessage(business.error) : obstacle}
       </SignupInfoCard>
       <SignupPrimaryButton variant="secondary" label="Continue without verifying" onPress={goOn} />
     </Stack>

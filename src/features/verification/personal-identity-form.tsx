@@ -10,6 +10,7 @@ import {
   Banner,
   Button,
   Icon,
+  ReadNotice,
   Spinner,
   Stack,
   StatusBadge,
@@ -58,7 +59,6 @@ export function PersonalIdentityForm({ compact, onUpdated }: { compact?: boolean
     summary?.account_kind === 'business'
       ? 'Required before selling online, along with business documents.'
       : `Required after ${limit} products if you have not uploaded it yet.`;
-  const unread = identity.needsNetwork ? undefined : identity.error?.message;
   const isLimited = summary?.account_kind === 'personal' && !summary.has_photo_id;
 
   return (
@@ -68,15 +68,7 @@ export function PersonalIdentityForm({ compact, onUpdated }: { compact?: boolean
       badge={badge}
       footnote={isLimited && `You can add up to ${limit} products before uploading your ID.`}
     >
-      {identity.needsNetwork && <Banner icon="cloud-offline-outline">Connect to the internet to see this.</Banner>}
-      {unread && (
-        <Banner
-          tone="danger"
-          action={<Button size="sm" variant="secondary" title="Try again" onPress={() => void identity.reload()} />}
-        >
-          {unread}
-        </Banner>
-      )}
+      <ReadNotice of={identity} />
       {failure && <Banner tone="danger">{failure}</Banner>}
       <div className={styles.paper}>
         <Icon name="id-card-outline" size={28} />

@@ -85,6 +85,16 @@ test.each([
   expect(logError).toHaveBeenCalledTimes(reported ? 1 : 0);
 });
 
+test.each([
+  [json(503, { error: 'upstream connect error' }), 'Our servers are temporarily unavailable.'],
+  [text(404, 'Not found'), 'This is not available here yet.'],
+  [json(409, {}), 'That did not work. Please try again.'],
+  [json(409, { error: 'Somebody has this number.' }), 'Somebody has this number.'],
+])('refusal %# reads "%s"', async (response, told) => {
+  await signedIn(() => response);
+  expect(errorMessage(await failureOf(apiClient.get('/a')))).toBe(told);
+});
+
 test('without an answer, the reason tells an offline device from a silent server', async () => {
   const { setOnline } = await signedIn(() => Promise.reject(new TypeError('fetch failed')));
   expect((await failureOf(apiClient.get('/a'))).reason).toBe('server_unreachable');

@@ -10,6 +10,8 @@ export const API_ERROR_REASON = {
 
 export const TIMED_OUT_MESSAGE = 'The request timed out. Please check your connection and try again.';
 export const SERVERS_UNAVAILABLE_MESSAGE = 'Our servers are temporarily unavailable.';
+export const NOT_DONE_MESSAGE = 'That did not work. Please try again.';
+export const NOT_OFFERED_MESSAGE = 'This is not available here yet.';
 /** A Wi-Fi that wants a log-in answers every request with its own page. */
 export const NETWORK_WANTS_LOG_IN_MESSAGE = 'This network may need you to log in first.';
 export const TOO_MANY_ATTEMPTS_MESSAGE =

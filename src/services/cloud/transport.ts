@@ -8,6 +8,8 @@ import {
   ApiError,
   isGatewayStatus,
   NETWORK_WANTS_LOG_IN_MESSAGE,
+  NOT_DONE_MESSAGE,
+  NOT_OFFERED_MESSAGE,
   SERVERS_UNAVAILABLE_MESSAGE,
   TIMED_OUT_MESSAGE,
   TOO_MANY_ATTEMPTS_MESSAGE,
@@ -90,20 +92,24 @@ function notJson(status: number, text: string): ApiError {
   if (isGatewayStatus(status)) return failure(SERVERS_UNAVAILABLE_MESSAGE, SERVER_UNREACHABLE, status);
   // The error page of a server that broke down. Users read this.
   if (status >= 500) return new ApiError(SERVERS_UNAVAILABLE_MESSAGE, status);
-  return new ApiError(`Server returned non-JSON response (${status}). Check if the API endpoint exists.`, status);
+  const error = new ApiError(
+    `Server returned non-JSON response (${status}). Check if the API endpoint exists.`,
+    status,
+  );
+  error.told = status === 404 ? NOT_OFFERED_MESSAGE : NOT_DONE_MESSAGE;
+  return error;
 }
 
 function refusal(status: number, payload: unknown): ApiError {
   const body = asRecord(payload);
   const fallback = status === 429 ? TOO_MANY_ATTEMPTS_MESSAGE : `HTTP error ${status}`;
   const reason = firstText(body.reason) ?? (isGatewayStatus(status) ? SERVER_UNREACHABLE : undefined);
-  return new ApiError(
-    firstText(body.error, body.message) ?? fallback,
-    status,
-    body.errors,
-    payload ?? undefined,
-    reason,
-  );
+  const said = firstText(body.error, body.message);
+  const error = new ApiError(said ?? fallback, status, body.errors, payload ?? undefined, reason);
+  // What a broken cloud says of itself is for the log.
+  if (status >= 500) error.told = SERVERS_UNAVAILABLE_MESSAGE;
+  else if (!said && status !== 429) error.told = NOT_DONE_MESSAGE;
+  return error;
 }
 
 export type Answer = { value: unknown; refusal?: undefined } | { refusal: ApiError };

@@ -33,7 +33,7 @@ export const escrowActivityQuery = cloudQuery({
       escrowHistoryService.listActivity(storeId, range),
       escrowHistoryService.listTransfers(storeId, range),
     ]);
-    if (!activity.success) throw new ApiError(activity.message ?? '');
+    if (!activity.success) throw activity.cause ?? new ApiError(activity.message ?? '');
     return { events: activity.rows, transfers };
   },
 });

@@ -1,7 +1,7 @@
 import { attempt } from '#lib/attempt.ts';
 import { type PhoneValue, toE164 } from '#lib/phone.ts';
 import { type OutletProducts, outletProductsBody } from '#lib/trade/outlet-products.ts';
-import { asRecord, firstNumber, firstText, type JsonRecord } from '#lib/values.ts';
+import { asRecord, errorMessage, firstNumber, firstText, type JsonRecord } from '#lib/values.ts';
 import { refreshUserStores, type UserStoreEntry } from '#services/auth/user-stores.ts';
 import { pickDefaultCatalog } from '#services/catalog/outlet-catalog.ts';
 import { apiClient } from '#services/cloud/api-client.ts';
@@ -115,7 +115,7 @@ export async function addOutlet(entry: NewOutlet, { merchantId, outlets, default
 }
 
 export function outletCreateFailureMessage(error: unknown): string {
-  const message = error instanceof Error ? firstText(error.message) : null;
+  const message = error instanceof Error ? firstText(errorMessage(error, '')) : null;
   const payload = asRecord(error instanceof ApiError ? error.payload : null);
   const telling = [message, firstText(payload.error, payload.message)].find(
     (text) => text && text !== 'Failed to create store',

@@ -3,7 +3,7 @@ import { formatCurrency } from '#lib/money.ts';
 import { counted } from '#lib/quantity.ts';
 import { holdsSearch } from '#lib/search.ts';
 import { readNumber } from '#lib/typed-number.ts';
-import { asRecord, dotted, firstNumber, firstText } from '#lib/values.ts';
+import { asRecord, dotted, errorMessage, firstNumber, firstText } from '#lib/values.ts';
 import type { Partner } from './partners-api.ts';
 
 export const PARTNER_KIND_LABELS: Record<string, string> = {
@@ -39,7 +39,7 @@ export const partnerSaleHistoryHref = (saleId: string) =>
   ({ pathname: '/(tabs)/order-history-report', params: { saleId } }) as const;
 
 export const partnerErrorMessage = (error: unknown, fallback: string): string =>
-  (error instanceof Error && error.message.trim()) || fallback;
+  error instanceof Error ? errorMessage(error, fallback) : fallback;
 
 interface MembershipConflict {
   currentPartnerId: string;

@@ -2,8 +2,14 @@ import type { ReactNode } from 'react';
 import { errorMessage } from '#lib/values.ts';
 import { Banner } from '../controls/banner.tsx';
 import { Button } from '../controls/button.tsx';
+import { HelperText } from '../controls/text.tsx';
 import { Placeholder, type PlaceholderProps } from '../lists/placeholder.tsx';
 import { EmptyState, Obstacle } from './empty-state.tsx';
+import { OFFLINE_ICON, OFFLINE_TITLE, OfflineNotice } from './offline-notice.tsx';
+import { useSaidOnce } from './said-once.tsx';
+
+const NOT_LOADED = 'Could not load this';
+const NEEDS_NETWORK = 'Connect to the internet to see this.';
 
 /** What `useLocalQuery` and `useCloudQuery` return. */
 export interface Loadable<Data> {
@@ -26,47 +32,66 @@ interface LoadStateProps<Data> {
   shape?: PlaceholderProps['of'];
   /** Where none of the kit's placeholders fits. */
   skeleton?: ReactNode;
+  /** What a failure is headed with. */
+  failureTitle?: string;
   children(data: Data): ReactNode;
 }
 
 const hasNoRows = (data: unknown) => Array.isArray(data) && data.length === 0;
 
-/** The four states of a read: loading, empty, failed, needs a network. Rows already shown stay, under a banner. */
-export function LoadState<Data>({ of, empty, isEmpty = hasNoRows, shape, skeleton, children }: LoadStateProps<Data>) {
-  const { data, error, needsNetwork } = of;
-  const tryAgain = (
-    <Button size="sm" variant="secondary" title="Try again" onPress={() => void (of.tryAgain ?? of.reload)()} />
+const failureOf = ({ error, needsNetwork }: Loadable<unknown>) =>
+  error && !needsNetwork ? errorMessage(error) : undefined;
+
+const TryAgain = ({ onPress }: { onPress(): void }) => (
+  <Button size="sm" variant="secondary" title="Try again" onPress={onPress} />
+);
+
+type TroubleProps = Pick<LoadStateProps<unknown>, 'failureTitle'> & { of: Loadable<unknown> };
+
+function Missing({ of, failureTitle = NOT_LOADED }: TroubleProps) {
+  const failure = failureOf(of);
+  const { saysIt, tryAgain } = useSaidOnce(failure ?? OFFLINE_TITLE, of.tryAgain ?? of.reload);
+  if (!saysIt) return <HelperText as="p">{failure ? `${failureTitle}.` : NEEDS_NETWORK}</HelperText>;
+  return (
+    <div role={failure ? 'alert' : 'status'}>
+      <Obstacle
+        icon={failure ? 'alert-circle-outline' : OFFLINE_ICON}
+        title={failure ? failureTitle : OFFLINE_TITLE}
+        reason={failure ?? NEEDS_NETWORK}
+      >
+        {of.error && <TryAgain onPress={tryAgain} />}
+      </Obstacle>
+    </div>
   );
+}
 
-  if (data === undefined) {
-    if (needsNetwork) {
-      return (
-        <div role="status">
-          <Obstacle icon="cloud-offline-outline" title="You are offline" reason="Connect to the internet to see this.">
-            {error && tryAgain}
-          </Obstacle>
-        </div>
-      );
-    }
-    if (!error) return skeleton ?? <Placeholder of={shape} />;
-    return (
-      <div role="alert">
-        <Obstacle icon="alert-circle-outline" title="Could not load this" reason={errorMessage(error)}>
-          {tryAgain}
-        </Obstacle>
-      </div>
+/** Over what was read before and stays, such as a form: that it could not be read anew. */
+export function ReadNotice({ of, failureTitle }: TroubleProps) {
+  const failure = failureOf(of);
+  const { saysIt, tryAgain } = useSaidOnce(failure, of.tryAgain ?? of.reload);
+  if (of.needsNetwork) return <OfflineNotice when />;
+  if (!saysIt) return null;
+  return (
+    <Banner tone="danger" title={failureTitle} action={<TryAgain onPress={tryAgain} />}>
+      {failure}
+    </Banner>
+  );
+}
+
+/** The four states of a read: loading, empty, failed, needs a network. Rows already shown stay, under a notice. */
+export function LoadState<Data>(props: LoadStateProps<Data>) {
+  const { of, empty, isEmpty = hasNoRows, shape, skeleton, failureTitle, children } = props;
+  const { data } = of;
+  if (data === undefined)
+    return of.needsNetwork || of.error ? (
+      <Missing {...{ of, failureTitle }} />
+    ) : (
+      (skeleton ?? <Placeholder of={shape} />)
     );
-  }
-
   const nothing = typeof empty === 'string' ? <EmptyState title={empty} /> : empty;
   return (
     <>
-      {needsNetwork && <Banner icon="cloud-offline-outline">You are offline. This may be out of date.</Banner>}
-      {error && !needsNetwork && (
-        <Banner tone="danger" action={tryAgain}>
-          {errorMessage(error)}
-        </Banner>
-      )}
+      <ReadNotice {...{ of, failureTitle }} />
       {nothing && isEmpty(data) ? nothing : children(data)}
     </>
   );

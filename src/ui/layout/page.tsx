@@ -2,6 +2,7 @@ import { type CSSProperties, type ReactNode, use } from 'react';
 import { cx } from '../cx.ts';
 import styles from './page.module.css';
 import { PageHeader, type PageHeaderProps, PageMenuContext } from './page-header.tsx';
+import { SaidOnce } from './said-once.tsx';
 import { ScrollArea } from './scroll-area.tsx';
 
 export interface ScreenWrapperProps {
@@ -18,14 +19,16 @@ export interface ScreenWrapperProps {
 export function ScreenWrapper({ children, scrollable, onRefresh, footer, className, style }: ScreenWrapperProps) {
   return (
     <div className={cx(styles.frame, className)} style={style}>
-      {scrollable ? (
-        <ScrollArea className={cx(!footer && styles.clearOfBar)} onRefresh={onRefresh}>
-          {children}
-        </ScrollArea>
-      ) : (
-        children
-      )}
-      {footer}
+      <SaidOnce>
+        {scrollable ? (
+          <ScrollArea className={cx(!footer && styles.clearOfBar)} onRefresh={onRefresh}>
+            {children}
+          </ScrollArea>
+        ) : (
+          children
+        )}
+        {footer}
+      </SaidOnce>
     </div>
   );
 }

@@ -2,6 +2,7 @@ import { Dialog } from '@base-ui/react/dialog';
 import { type ComponentProps, type RefObject, useRef, useState } from 'react';
 import { cx } from '../cx.ts';
 import { confirmClose } from '../forms/confirm-leave.ts';
+import { SaidOnce } from '../layout/said-once.tsx';
 import { CloseModal } from './close-modal.ts';
 import { keepClearOfKeyboard } from './keep-clear-of-keyboard.ts';
 import { dismissPressedLayer } from './layers.ts';
@@ -36,7 +37,7 @@ export const ModalDescription = Dialog.Description;
 
 function OpenModal(props: Omit<ModalProps, 'visible'>) {
   const { onClose, busy, placement = 'center', closeOnBackdrop = true, closeOnBrowserBack, ...look } = props;
-  const { initialFocus, framed, className, ...rest } = look;
+  const { initialFocus, framed, className, children, ...rest } = look;
   const panel = useRef<HTMLDivElement>(null);
   // Read before an `autoFocus` inside takes the focus away.
   const [opener] = useState(() => document.activeElement);
@@ -81,7 +82,9 @@ function OpenModal(props: Omit<ModalProps, 'visible'>) {
               finalFocus={lastFocus}
               onClick={(event) => event.stopPropagation()}
               onSubmit={(event) => event.stopPropagation()}
-            />
+            >
+              <SaidOnce inFront>{children}</SaidOnce>
+            </Dialog.Popup>
           </CloseModal>
         </div>
       </Dialog.Portal>

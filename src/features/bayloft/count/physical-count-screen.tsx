@@ -18,6 +18,7 @@ import {
   Banner,
   Button,
   FORM_SCREEN_SETTINGS_MAX_WIDTH,
+  OfflineNotice,
   PageStats,
   SelectField,
   StatusBadge,
@@ -87,9 +88,9 @@ export function PhysicalCountScreen() {
       }
     >
       {denied && <BayloftBanner message={denied} />}
-      {!denied && !isOnline && place?.locationType !== 'floor' && (
-        <Banner icon="cloud-offline-outline" title={COUNT_OFFLINE_REASON} />
-      )}
+      <OfflineNotice when={!denied && !isOnline && place?.locationType !== 'floor'}>
+        {COUNT_OFFLINE_REASON}
+      </OfflineNotice>
       {count.staleSince && (
         <Banner
           tone="warning"

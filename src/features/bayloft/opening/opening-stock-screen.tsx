@@ -16,7 +16,7 @@ import {
   openingLinesHaveQty,
   productMatchesOpeningQuery,
 } from '#services/bayloft/opening-rules.ts';
-import { Banner, EmptyState, FORM_SCREEN_WIDE_MAX_WIDTH, useAction, VirtualList } from '#ui/index.ts';
+import { EmptyState, FORM_SCREEN_WIDE_MAX_WIDTH, OfflineNotice, useAction, VirtualList } from '#ui/index.ts';
 import { useBayloft } from '../bayloft-provider.tsx';
 import { BayloftScreen, toastStockSaved } from '../kit/bayloft-screen.tsx';
 import { PrimaryButton } from '../kit/controls.tsx';
@@ -103,7 +103,7 @@ export function OpeningStockScreen() {
         )
       }
     >
-      {!isOnline && <Banner icon="cloud-offline-outline">{OPENING_OFFLINE_HINT}</Banner>}
+      <OfflineNotice>{OPENING_OFFLINE_HINT}</OfflineNotice>
       <fieldset disabled={save.busy} style={{ minWidth: 0 }}>
         <VirtualList
           label="Catalog"

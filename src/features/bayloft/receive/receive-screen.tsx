@@ -24,9 +24,9 @@ import { showPrintResultFeedback } from '#services/printing/feedback.ts';
 import { runPrintOrOfferSetup } from '#services/printing/setup-prompt.ts';
 import { useAuthStore } from '#stores/auth-store.ts';
 import {
-  Banner,
   Button,
   FORM_SCREEN_DEFAULT_MAX_WIDTH,
+  OfflineNotice,
   SearchableSelect,
   SelectField,
   StatusBadge,
@@ -126,7 +126,7 @@ function Delivery({ onSaved }: { onSaved(receipt: ReceiveReceipt): void }) {
       }
     >
       {!allowed && <BayloftBanner message={RECEIVE_DENIED_REASON} />}
-      {allowed && !isOnline && <Banner icon="cloud-offline-outline" title={RECEIVE_OFFLINE_REASON} />}
+      {allowed && <OfflineNotice>{RECEIVE_OFFLINE_REASON}</OfflineNotice>}
       {allowed && isOnline && !supplierList.loading && suppliers.length === 0 && (
         <BayloftBanner
           message={

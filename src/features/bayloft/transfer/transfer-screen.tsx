@@ -16,11 +16,11 @@ import {
   withoutPlace,
 } from '#services/bayloft/transfer-lines.ts';
 import {
-  Banner,
   Button,
   FORM_SCREEN_DEFAULT_MAX_WIDTH,
   Icon,
   IconButton,
+  OfflineNotice,
   SearchableSelect,
   Stack,
   StatusBadge,
@@ -123,7 +123,7 @@ export function TransferScreen() {
       }
     >
       {!allowed && <BayloftBanner message={TRANSFER_DENIED_REASON} />}
-      {allowed && !isOnline && <Banner icon="cloud-offline-outline" title={TRANSFER_OFFLINE_REASON} />}
+      {allowed && <OfflineNotice>{TRANSFER_OFFLINE_REASON}</OfflineNotice>}
       {allowed && isOnline && locations.length < 2 && (
         <BayloftBanner message="This outlet has no warehouse or Van Inventory to transfer with." />
       )}

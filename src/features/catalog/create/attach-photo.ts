@@ -6,7 +6,7 @@ import { resolveMerchantId } from '#services/auth/selected-store.ts';
 import { productImageService } from '#services/catalog/images/image-service.ts';
 import { isProductUnsent } from '#services/catalog/images/upload-queue.ts';
 import { attachMediaToProduct, createBusinessMedia, slugifyMediaName } from '#services/catalog/media-library.ts';
-import { ApiError } from '#services/cloud/api-error.ts';
+import { apiErrorMessage } from '#services/cloud/api-error.ts';
 import { triggerForegroundSync } from '#services/outbox/triggers.ts';
 import type { ChosenPhoto } from './product-form.ts';
 
@@ -63,7 +63,7 @@ export async function attachPhoto(product: Product, { uri, mediaAssetId }: Chose
     const fallback = mediaAssetId
       ? 'Failed to attach gallery image.'
       : 'The product saved, but the photo did not upload. You can add it from the product page.';
-    showInfo('Image', error instanceof ApiError ? error.message : fallback);
+    showInfo('Image', apiErrorMessage(error, fallback));
     return false;
   }
 }

@@ -16,7 +16,7 @@ import {
 import { describeQueuedUpload, describeUploadFailure } from '#services/catalog/images/upload-words.ts';
 import type { MediaAsset } from '#services/catalog/media-library.ts';
 import type { DetailedProduct } from '#services/catalog/products/product-details.ts';
-import { ApiError } from '#services/cloud/api-error.ts';
+import { ApiError, apiErrorMessage } from '#services/cloud/api-error.ts';
 import { confirm, showInfo, useAction } from '#ui/index.ts';
 
 const TAG = '[ProductDetailScreen]';
@@ -67,7 +67,7 @@ async function attach(productId: string, asset: MediaAsset, confirmReuse = false
       return;
     }
     console.error(`${TAG} Could not attach the picture:`, error);
-    showInfo('Image Error', error instanceof ApiError ? error.message : 'Unable to attach that gallery image.');
+    showInfo('Image Error', apiErrorMessage(error, 'Unable to attach that gallery image.'));
   }
 }
 

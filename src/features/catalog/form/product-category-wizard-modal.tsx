@@ -4,7 +4,7 @@ import { useNetworkStatus } from '#platform/use-network-status.ts';
 import { getGlobalTaxonomyIndex } from '#services/catalog/taxonomy/platform-catalog.ts';
 import type { ProductTaxonomyValue } from '#services/catalog/taxonomy/spec-values.ts';
 import { leafLabel } from '#services/catalog/taxonomy/taxonomy-index.ts';
-import { Banner, Button, Sheet, Stack, showInfo, Text, useAction } from '#ui/index.ts';
+import { Button, OfflineNotice, Sheet, Stack, showInfo, Text, useAction } from '#ui/index.ts';
 import styles from './form.module.css';
 import { SHORTEST_TELLING_NAME, SmartProductClassifier } from './smart-product-classifier.tsx';
 
@@ -67,11 +67,7 @@ function OpenWizard({ onClose, onSave, storeId, productName, initialClassifier }
         <Text as="p" tone="neutral">
           Pick the closest product category. Your store type does not limit what you sell.
         </Text>
-        {!isOnline && (
-          <Banner icon="cloud-offline-outline">
-            Connect to the internet to search categories and load specifications.
-          </Banner>
-        )}
+        <OfflineNotice>Connect to the internet to search categories and load specifications.</OfflineNotice>
         {productName.trim().length < SHORTEST_TELLING_NAME && (
           <Text as="p" variant="sm" tone="muted">
             Add a product name to get better suggestions.

@@ -2,10 +2,9 @@ import { Activity, useState } from 'react';
 import { useLocalQuery } from '#features/shared/use-local-query.ts';
 import { useRouteParams, useSafeBackHandler } from '#features/shell/navigation.tsx';
 import { firstText } from '#lib/values.ts';
-import { useNetworkStatus } from '#platform/use-network-status.ts';
 import { countOpenAssignmentCovers, getAssignmentCustomer } from '#services/customers/books/assignment.ts';
 import { useAuthStore } from '#stores/auth-store.ts';
-import { Banner, FilterChip, HorizontalCarouselScrollView, LoadState, Page, useResponsive } from '#ui/index.ts';
+import { FilterChip, HorizontalCarouselScrollView, LoadState, OfflineNotice, Page, useResponsive } from '#ui/index.ts';
 import { ActiveCovers } from './active-covers.tsx';
 import {
   ASSIGNMENT_VIEWS,
@@ -28,7 +27,6 @@ interface WorkstationProps {
 function AssignmentWorkstation({ storeId, initialView, initialMode, customerId }: WorkstationProps) {
   const [view, setView] = useState(initialView);
   const { isMobile } = useResponsive();
-  const { isOnline } = useNetworkStatus();
   const openCovers = useLocalQuery(['customer_service_covers'], () => countOpenAssignmentCovers(storeId), [storeId]);
   const asked = useLocalQuery([], async () => (customerId ? getAssignmentCustomer(storeId, customerId) : null), [
     storeId,
@@ -53,7 +51,7 @@ function AssignmentWorkstation({ storeId, initialView, initialMode, customerId }
           />
         ))}
       </HorizontalCarouselScrollView>
-      {!isOnline && <Banner tone="warning">Connect to start a cover or transfer ownership.</Banner>}
+      <OfflineNotice>Connect to start a cover or transfer ownership.</OfflineNotice>
       {view === 'covers' && <ActiveCovers storeId={storeId} />}
       {view === 'history' && <TransferHistory storeId={storeId} />}
       {/* Hidden, not removed: a look at the covers must not lose what was ticked. */}

@@ -4,10 +4,9 @@ import { useSafeBackHandler } from '#features/shell/navigation.tsx';
 import { formatBusinessMonth } from '#lib/calendar/index.ts';
 import { monthKeyOf } from '#lib/trade/field/calendar.ts';
 import { isB2BStoreTargetEnabled } from '#lib/trade/store-targets.ts';
-import { useNetworkStatus } from '#platform/use-network-status.ts';
 import { focusProductsQuery, planRouteQuery, planTargetsQuery, recruitingQuery } from '#services/field/queries.ts';
 import { useAuthStore } from '#stores/auth-store.ts';
-import { Banner, FilterChip, HorizontalCarouselScrollView, Page, Stack, Tabs } from '#ui/index.ts';
+import { Banner, FilterChip, HorizontalCarouselScrollView, OfflineNotice, Page, Stack, Tabs } from '#ui/index.ts';
 import { useFieldIds } from '../gate/field-actor.ts';
 import { useOversightLinks } from '../oversight/oversight-links.tsx';
 import { TodayRosterCard } from '../oversight/today-roster-panel.tsx';
@@ -27,11 +26,10 @@ const FIELD_PLAN_TABS = [
 
 type Tab = (typeof FIELD_PLAN_TABS)[number]['id'];
 
-const FIELD_PLAN_OFFLINE_COPY = 'You are offline. Field Activities is saved on the server, so connect before editing.';
+const FIELD_PLAN_OFFLINE_COPY = 'Field Activities is saved on the server, so connect before editing.';
 
 export function FieldPlanScreen() {
   const { storeId } = useFieldIds();
-  const { isOnline } = useNetworkStatus();
   const goBack = useSafeBackHandler();
   const links = useOversightLinks();
   const unsaved = useUnsaved();
@@ -55,7 +53,7 @@ export function FieldPlanScreen() {
           <FilterChip key={key} {...link} />
         ))}
       </HorizontalCarouselScrollView>
-      {!isOnline && <Banner tone="warning">{FIELD_PLAN_OFFLINE_COPY}</Banner>}
+      <OfflineNotice>{FIELD_PLAN_OFFLINE_COPY}</OfflineNotice>
       {outlet && !isB2BStoreTargetEnabled(outlet.target) && (
         <Banner tone="warning">
           Sales Reps run only at outlets that sell to companies alone. A plan made here reaches nobody.

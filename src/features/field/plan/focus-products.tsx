@@ -183,7 +183,7 @@ function FocusForm({ storeId, unsaved, month, loaded }: EditorProps & { month: s
           label="Add a focus product"
           placeholder="Choose a product"
           hint={fieldPlanFocusSlotsLabel(free)}
-          error={products.error?.message}
+          error={products.error && errorMessage(products.error)}
           options={offered.map(({ id, name, sku }) => ({ id, label: name, meta: sku ?? undefined }))}
           value={null}
           onChange={add.run}

@@ -1,7 +1,9 @@
 // The short tasks of the manager's Van Inventory: create, assign, rename, delete.
+
 import { useState } from 'react';
 import * as v from 'valibot';
 import { useCloudQuery } from '#features/shared/use-cloud-query.ts';
+import { errorMessage } from '#lib/values.ts';
 import { vanAssigneesQuery } from '#services/field/queries.ts';
 import {
   assignFieldStock,
@@ -65,7 +67,7 @@ export function CreateVanSheet({ storeId, onClose }: Omit<SheetProps, 'row'>) {
           label="Sales Rep"
           options={[{ id: NOBODY, label: 'Unassigned' }, ...options]}
           {...form.field('repId')}
-          error={reps.error?.message}
+          error={reps.error && errorMessage(reps.error)}
         />
         <TextField
           label="Name"

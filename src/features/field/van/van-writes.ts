@@ -1,7 +1,9 @@
 // How the manager's changes to a van go out.
+
 import { refreshQueries } from '#features/shared/use-cloud-query.ts';
+import { errorMessage } from '#lib/values.ts';
 import { router } from '#platform/navigation.ts';
-import { ApiError } from '#services/cloud/api-error.ts';
+import { apiErrorMessage } from '#services/cloud/api-error.ts';
 import { fieldStockTransferHref } from '#services/field/van/field-stock-api.ts';
 import { fieldStockQuestion, isFieldStockConfirmError } from '#services/inventory/field-stock-api.ts';
 import { getFloorLocationId } from '#services/inventory/locations.ts';
@@ -17,7 +19,7 @@ export async function changeVan(write: () => Promise<unknown>): Promise<boolean>
   try {
     return (await write()) !== false;
   } catch (error) {
-    showInfo('Van Inventory', error instanceof ApiError ? error.message : 'Request failed.');
+    showInfo('Van Inventory', apiErrorMessage(error, 'Request failed.'));
     return false;
   } finally {
     await refreshQueries(vanInventoriesQuery);
@@ -58,6 +60,6 @@ export async function openVanTransfer(storeId: string, fieldStockLocationId: str
     router.push(fieldStockTransferHref({ kind, fieldStockLocationId, floorLocationId }));
   } catch (error) {
     const fallback = 'Could not open Transfer. Sync the outlet if floor stock is missing.';
-    showInfo('Transfer', error instanceof Error ? error.message : fallback);
+    showInfo('Transfer', errorMessage(error, fallback));
   }
 }

@@ -3,7 +3,6 @@ import { useLocalQuery } from '#features/shared/use-local-query.ts';
 import { nowIso } from '#lib/time.ts';
 import { dotted, errorMessage } from '#lib/values.ts';
 import { acknowledge } from '#platform/alerts.ts';
-import { useNetworkStatus } from '#platform/use-network-status.ts';
 import {
   type AdjustMode,
   type FloorAdjustment,
@@ -23,6 +22,7 @@ import {
   Choices,
   FormScreenLayout,
   KeyValueList,
+  OfflineNotice,
   type Option,
   Section,
   Segmented,
@@ -73,7 +73,6 @@ interface StockAdjustmentFormProps {
 
 export function StockAdjustmentForm({ product, intent, guidanceText, onClose, onSuccess }: StockAdjustmentFormProps) {
   const isOpening = intent === 'opening';
-  const { isOnline } = useNetworkStatus();
   const storeId = useAuthStore((auth) => auth.selectedStore?.id ?? '');
   const stacks = usePackagingStacks([product.id]);
   const [saves, setSaves] = useState(0);
@@ -131,7 +130,7 @@ export function StockAdjustmentForm({ product, intent, guidanceText, onClose, on
       }
     >
       <Stack gap="lg">
-        {isOpening && !isOnline && <Banner icon="cloud-offline-outline">Connect to record opening stock.</Banner>}
+        {isOpening && <OfflineNotice>Connect to record opening stock.</OfflineNotice>}
         <Card>
           <Text as="h2" variant="lg" weight="semiBold">
             {product.name}

@@ -15,10 +15,10 @@ import { adjustStock } from '#services/warehouse/server-adjustments.ts';
 import { warehouseChangeOf } from '#services/warehouse/warehouse-change.ts';
 import { useAuthStore } from '#stores/auth-store.ts';
 import {
-  Banner,
   Button,
   KeyValueList,
   NumberField,
+  OfflineNotice,
   Segmented,
   Sheet,
   Stack,
@@ -166,9 +166,7 @@ function OpenSheet(props: Omit<SheetProps, 'intent'> & WarehouseAdjustIntent & {
             Current Stock: {quantity === undefined ? '…' : recordText(quantity)}
           </Text>
         </div>
-        {!isOnline && (
-          <Banner icon="cloud-offline-outline">You are offline. Connect to adjust the stock of this place.</Banner>
-        )}
+        <OfflineNotice>Connect to adjust the stock of this place.</OfflineNotice>
         <Segmented
           label="Adjustment"
           options={MODES}

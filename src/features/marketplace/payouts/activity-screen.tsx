@@ -2,6 +2,7 @@ import { useMemo } from 'react';
 import { ReportScreenLayout } from '#features/reports/frame/report-screen-layout.tsx';
 import { useCloudQuery } from '#features/shared/use-cloud-query.ts';
 import { compareStoreInstantsDesc } from '#lib/calendar/index.ts';
+import { errorMessage } from '#lib/values.ts';
 import {
   activityStateTotals,
   escrowActivityIsFailed,
@@ -84,7 +85,7 @@ function EscrowActivityScreen() {
   const { title, hint } = escrowLoadEmptyCopy(state, {
     emptyTitle: scope === 'failed' ? 'No failed payouts' : 'No activity',
     emptyHint: 'Payments into escrow and payouts out of it are listed here. Try another period.',
-    errorMessage: query.error?.message,
+    errorMessage: query.error ? errorMessage(query.error) : undefined,
   });
   const empty =
     state === 'loaded' ? (

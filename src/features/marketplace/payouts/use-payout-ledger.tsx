@@ -10,7 +10,7 @@ import { loadSaleHolds } from '#services/marketplace/payouts/sale-holds.ts';
 import { payoutSourcesQuery } from '#services/marketplace/queries.ts';
 import { collectPaymentsToRecords } from '#services/reports/orders/account-collects.ts';
 import { ORDER_REPORT_TABLES } from '#services/reports/orders/tickets.ts';
-import { Banner, Button, useAction } from '#ui/index.ts';
+import { Banner, Button, OfflineNotice, useAction } from '#ui/index.ts';
 import { PayoutCountdown, usePayoutChecks } from './countdown.tsx';
 import type { PayoutPeriod } from './period.tsx';
 
@@ -64,10 +64,9 @@ export function usePayoutLedger(storeId: string, { start, end }: PayoutPeriod) {
     .filter(Boolean)
     .join(' and ');
   const notice = cloud.needsNetwork ? (
-    <Banner icon="cloud-offline-outline">
-      You are offline. {missing ? `These figures lack ${missing}` : 'This may be out of date'}, and nothing can be paid
-      out.
-    </Banner>
+    <OfflineNotice when>
+      {missing ? `These figures lack ${missing}. Connect to see all, and to pay out.` : 'Connect to pay out.'}
+    </OfflineNotice>
   ) : (
     <>
       {!cloud.loading && missing && (

@@ -45,7 +45,6 @@ import {
   type StatusChip,
   shouldUsePromotionsProductCards,
   type ViewMode,
-  withoutOfflineBanner,
 } from './promotions-view.ts';
 import { useOptIns } from './use-opt-ins.ts';
 
@@ -166,7 +165,7 @@ export function CampaignProducts({ storeId, campaign, hint, top }: CampaignProdu
             />
           )}
         </Row>
-        <LoadState of={withoutOfflineBanner(query)} empty={empty} isEmpty={() => rows.length === 0}>
+        <LoadState of={query} empty={empty} isEmpty={() => rows.length === 0}>
           {() => list}
         </LoadState>
         {totalPages > 1 && (

@@ -5,11 +5,11 @@ import type { Campaign } from '#services/marketplace/promotions/campaign-api.ts'
 import { campaignsQuery } from '#services/marketplace/queries.ts';
 import { useAuthStore } from '#stores/auth-store.ts';
 import {
-  Banner,
   Button,
   EmptyState,
   LoadState,
   MasterDetailShell,
+  OfflineNotice,
   PATTERN_B_MASTER_WIDTH,
   PATTERN_B_SPLIT_MIN,
   Page,
@@ -33,7 +33,6 @@ import {
   PROMOTIONS_PHONE_HINT,
   PROMOTIONS_SUBTITLE,
   PROMOTIONS_TITLE,
-  withoutOfflineBanner,
 } from './promotions-view.ts';
 
 const LOADING = (
@@ -60,7 +59,7 @@ export function PromotionsScreen() {
     selectedCampaign: campaign,
     onSelectCampaign: ({ id }: Campaign) => setChosenId(id),
   };
-  const offline = query.needsNetwork && <Banner icon="cloud-offline-outline">{PROMOTIONS_OFFLINE_COPY}</Banner>;
+  const offline = <OfflineNotice>{PROMOTIONS_OFFLINE_COPY}</OfflineNotice>;
   const products = storeId && campaign && (
     <CampaignProducts
       key={`${storeId}:${campaign.id}`}
@@ -97,7 +96,7 @@ export function PromotionsScreen() {
     >
       {offline}
       <LoadState
-        of={withoutOfflineBanner(query)}
+        of={query}
         skeleton={LOADING}
         empty={
           <EmptyState icon="megaphone-outline" title={PROMOTIONS_EMPTY_COPY} description={PROMOTIONS_EMPTY_HINT} />

@@ -1,6 +1,6 @@
 // The texts and layout rules of the promotions screen.
 import type { Campaign } from '#services/marketplace/promotions/campaign-api.ts';
-import { KIT_WIDE_BREAKPOINT, type Loadable } from '#ui/index.ts';
+import { KIT_WIDE_BREAKPOINT } from '#ui/index.ts';
 
 export const LIST_PAGE_SIZE = 20;
 export const GRID_PAGE_SIZE = 24;
@@ -53,7 +53,3 @@ export const promotionsProductMetaTitle = (count: number): string => (count === 
 
 export const promotionsCampaignMetaTitle = (count: number): string =>
   count === 1 ? '1 CAMPAIGN' : `${count} CAMPAIGNS`;
-
-/** The screen says once, in its own words, that it is offline. */
-export const withoutOfflineBanner = <Data>(query: Loadable<Data>): Loadable<Data> =>
-  query.needsNetwork && query.data ? { ...query, needsNetwork: false, error: null } : query;

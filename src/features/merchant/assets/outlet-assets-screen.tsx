@@ -104,9 +104,8 @@ interface PanelProps {
 }
 
 function OutletCatalogPanel({ outlet, assignment, catalogId, canUpdate, saving, onPick, onSave }: PanelProps) {
-  const error = assignment.error && new Error('Could not load outlet catalog');
   return (
-    <LoadState of={{ ...assignment, error }}>
+    <LoadState of={assignment} failureTitle="Could not load outlet catalog">
       {({ catalogs }) => (
         <>
           <RecordIdentity {...outlet} line="Assign the product catalog for this outlet" />

@@ -33,7 +33,7 @@ function OutletStanding({ id: storeId, name }: { id: string; name: string }) {
       return `Closing${closure.remove_by ? ` by ${formatStoreDate(closure.remove_by, 'UTC')}` : ''}: ${closure.reason ?? ''}`;
     if (standing.data) return 'Open';
     if (standing.needsNetwork) return 'Needs the network';
-    return standing.error?.message ?? 'Loading…';
+    return standing.error ? errorMessage(standing.error) : 'Loading…';
   }
 
   return (

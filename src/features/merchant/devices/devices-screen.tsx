@@ -4,7 +4,7 @@ import { attempt } from '#lib/attempt.ts';
 import { getOrCreateDeviceId } from '#platform/device-identity.ts';
 import { useNetworkStatus } from '#platform/use-network-status.ts';
 import { devicesQuery } from '#services/merchant/queries.ts';
-import { Banner, LoadState, VirtualList } from '#ui/index.ts';
+import { LoadState, OfflineNotice, VirtualList } from '#ui/index.ts';
 import { MerchantOutletPage } from '../kit/index.ts';
 import { DeviceRow } from './device-row.tsx';
 
@@ -28,7 +28,7 @@ function DeviceList({ storeId }: { storeId: string | null }) {
   const { isOnline } = useNetworkStatus();
   return (
     <>
-      {!isOnline && <Banner tone="warning">You are offline. Connect to block or unblock.</Banner>}
+      <OfflineNotice>Connect to block or unblock.</OfflineNotice>
       <LoadState of={devices} empty="No devices have signed in to this outlet yet.">
         {(rows) => (
           <VirtualList

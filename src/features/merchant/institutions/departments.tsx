@@ -12,6 +12,7 @@ import {
   IconButton,
   ListRow,
   LoadState,
+  OfflineNotice,
   Row,
   Section,
   Sheet,
@@ -23,7 +24,6 @@ import {
   TextField,
   useAction,
 } from '#ui/index.ts';
-import { OfflineSaveNotice } from '../kit/index.ts';
 import styles from './institutions.module.css';
 import { reportFailure } from './report-failure.ts';
 import { SmsHistory, slotLabel } from './sms-history.tsx';
@@ -147,7 +147,7 @@ export function Departments({ institution, copies, keep }: { institution: Instit
           footer={<Button fullWidth title="Save settings" loading={save.busy} onPress={() => void save.run(open)} />}
         >
           <Stack gap="group">
-            <OfflineSaveNotice />
+            <OfflineNotice />
             <DepartmentSettings department={open} unit={unit} disabled={save.busy} onChange={keep} />
             <SmsHistory institutionId={institutionId} departmentId={open.id} />
           </Stack>

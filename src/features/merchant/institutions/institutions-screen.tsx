@@ -22,6 +22,7 @@ import {
   FormError,
   IconButton,
   LoadState,
+  OfflineNotice,
   Row,
   Sheet,
   Stack,
@@ -29,7 +30,7 @@ import {
   TextField,
   useForm,
 } from '#ui/index.ts';
-import { MerchantGradientButton, MerchantPage, OfflineSaveNotice, WithMerchant } from '../kit/index.ts';
+import { MerchantGradientButton, MerchantPage, WithMerchant } from '../kit/index.ts';
 import { useMerchantOutletPicker } from '../use-outlet-picker.ts';
 import { InstitutionSheet } from './institution-sheet.tsx';
 import styles from './institutions.module.css';
@@ -132,7 +133,7 @@ function Institutions() {
         footer={<Button type="submit" fullWidth title="Create" loading={form.busy} />}
       >
         <Stack gap="md">
-          <OfflineSaveNotice />
+          <OfflineNotice />
           <TextField label="Name" autoFocus {...form.field('name')} />
           <TextField
             label="Slug"

@@ -3,7 +3,6 @@ export * from '../shell/nav-items.ts';
 export * from '../shell/shell-context.ts';
 export * from './illustrations.tsx';
 export * from './merchant-page.tsx';
-export * from './offline-notice.tsx';
 export * from './pieces.tsx';
 export * from './record-browser.tsx';
 export * from './theme.ts';

@@ -3,12 +3,11 @@ import { usePermission } from '#features/auth/use-permission.ts';
 import { PermissionGate } from '#features/shared/permission-gate.tsx';
 import { router } from '#features/shell/navigation.tsx';
 import { OUTLET_SETTINGS } from '#features/shell/routing/route-rights.ts';
-import { errorMessage } from '#lib/values.ts';
 import { useNetworkStatus } from '#platform/use-network-status.ts';
 import type { OutletKey } from '#services/merchant/outlet-config/queries.ts';
 import { useAuthStore } from '#stores/auth-store.ts';
-import { Banner, Button, EmptyState, type Loadable, Placeholder } from '#ui/index.ts';
-import { MerchantPage, OfflineSaveNotice } from '../kit/index.ts';
+import { EmptyState, type Loadable, LoadState, OfflineNotice, Placeholder, ReadNotice } from '#ui/index.ts';
+import { MerchantPage } from '../kit/index.ts';
 import { useMerchantOutletPicker } from '../use-outlet-picker.ts';
 
 interface ChosenOutletProps {
@@ -45,11 +44,9 @@ export function ChosenOutlet({ title, requestedId, children }: ChosenOutletProps
   }
   if (!isOnline)
     return frame(
-      <EmptyState
-        icon="cloud-offline-outline"
-        title="You are offline"
-        description="Connect to the internet to see this."
-      />,
+      <LoadState of={{ data: undefined, loading, error: null, needsNetwork: true, reload() {} }}>
+        {() => null}
+      </LoadState>,
     );
   if (loading) return frame(<Placeholder of="form" />);
   return frame(
@@ -63,16 +60,9 @@ export function ChosenOutlet({ title, requestedId, children }: ChosenOutletProps
 }
 
 /** Over a form that is on the screen already, and stays. */
-export function ConnectionNotice({ of }: { of: Loadable<unknown> }) {
-  const { isOnline } = useNetworkStatus();
-  if (!isOnline) return <OfflineSaveNotice />;
-  if (!of.error) return null;
-  return (
-    <Banner
-      tone="danger"
-      action={<Button size="sm" variant="secondary" title="Try again" onPress={() => void of.reload()} />}
-    >
-      {errorMessage(of.error)}
-    </Banner>
-  );
-}
+export const ConnectionNotice = ({ of }: { of: Loadable<unknown> }) => (
+  <>
+    <OfflineNotice />
+    <ReadNotice of={of} />
+  </>
+);

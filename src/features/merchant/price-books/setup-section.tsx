@@ -1,4 +1,3 @@
-import { useLoadFailureDialog } from '#features/partners/partners-frame.tsx';
 import { type PartnersScope, usePartnersScope } from '#features/partners/use-partners-scope.ts';
 import { useCloudQuery } from '#features/shared/use-cloud-query.ts';
 import { router } from '#features/shell/navigation.tsx';
@@ -33,7 +32,6 @@ function Setup({ scope, partnerId }: { scope: PartnersScope; partnerId?: string 
   const { storeId, canRead } = scope;
   const books = useCloudQuery(priceBooksQuery, { storeId });
   const partners = useCloudQuery(partnersQuery, canRead ? { storeId } : null);
-  useLoadFailureDialog('Price books', books.error ?? partners.error);
   return (
     <LoadState of={books}>
       {(all) => (

@@ -17,6 +17,7 @@ import {
   confirm,
   confirmLeave,
   LoadState,
+  OfflineNotice,
   PageStats,
   Row,
   Section,
@@ -28,13 +29,7 @@ import {
   useAction,
   useForm,
 } from '#ui/index.ts';
-import {
-  MerchantGradientButton,
-  OfflineSaveNotice,
-  RecordBrowser,
-  RecordIdentity,
-  WithMerchant,
-} from '../kit/index.ts';
+import { MerchantGradientButton, RecordBrowser, RecordIdentity, WithMerchant } from '../kit/index.ts';
 
 const capabilities = ({ items }: RolePack) => `${items.length} extra capabilit${items.length === 1 ? 'y' : 'ies'}`;
 
@@ -165,7 +160,7 @@ function PackEditor({ merchantId, pack, onClose }: { merchantId: string; pack?: 
       footer={<Button type="submit" fullWidth title="Save" loading={form.busy} />}
     >
       <Stack gap="md">
-        <OfflineSaveNotice />
+        <OfflineNotice />
         <TextField label="Name" autoFocus={!pack} {...form.field('name')} />
         <TextField label="Description (optional)" {...form.field('description')} />
         <Section title="Capabilities">

@@ -13,7 +13,6 @@ import { suppliersQuery } from '#services/merchant/queries.ts';
 import { outletSuppliersQuery } from '#services/warehouse/queries.ts';
 import { warehouseService } from '#services/warehouse/warehouse-service.ts';
 import {
-  Banner,
   Button,
   confirm,
   EmptyState,
@@ -22,6 +21,7 @@ import {
   FormScreenLayout,
   FormWide,
   LoadState,
+  OfflineNotice,
   Switch,
   showSuccessToast,
   TextArea,
@@ -135,7 +135,7 @@ function SupplierForm({ merchantId, outlet, supplier, goBack }: FormProps) {
         />
       }
     >
-      {!isOnline && <Banner icon="cloud-offline-outline">You are offline. Connect to save this supplier.</Banner>}
+      <OfflineNotice />
       <FormGroup title="Supplier">
         <FormWide>
           <TextField label="Name" autoFocus={!supplier} {...form.field('name')} />

@@ -3,13 +3,13 @@ import { phoneText } from '#lib/phone.ts';
 import { jobWithPacksLabel } from '#services/auth/permissions/jobs.ts';
 import type { StaffMember } from '#services/auth/staff/staff-member.ts';
 import {
-  Banner,
   Card,
   DetailPane,
   Icon,
   type IconName,
   KeyValueList,
   ListRow,
+  OfflineNotice,
   Row,
   Section,
   StatusBadge,
@@ -73,7 +73,7 @@ export function StaffMemberDetailBody(props: DetailProps) {
           ]}
         />
       </Card>
-      {!isOnline && <Banner icon="cloud-offline-outline">Staff management requires an internet connection.</Banner>}
+      <OfflineNotice when={!isOnline} />
       <Section title="Actions">
         {keys.length === 0 ? (
           <Text tone="muted">No management actions available for this member.</Text>

@@ -17,12 +17,12 @@ import {
 import { outletCountryQuery } from '#services/merchant/queries.ts';
 import {
   AvatarListRow,
-  Banner,
   Button,
   confirmLeave,
   type Form,
   Grid,
   LoadState,
+  OfflineNotice,
   PhoneField,
   Sheet,
   Stack,
@@ -37,8 +37,6 @@ interface Closing {
   onClose(): void;
   onDone(): void;
 }
-
-const OFFLINE = <Banner icon="cloud-offline-outline">Staff management requires an internet connection.</Banner>;
 
 function PasscodeFields({ field }: Pick<Form<{ passcode: string; confirmation: string }>, 'field'>) {
   return (
@@ -101,7 +99,7 @@ export function AddMemberSheet({
       }
     >
       <Stack gap="md">
-        {!isOnline && OFFLINE}
+        <OfflineNotice />
         <PhoneField label="Phone number" autoFocus {...form.field('phone')} />
         {result?.user && (
           <AvatarListRow
@@ -171,7 +169,7 @@ export function PasscodeSheet({ member, isOwn, onClose, onDone }: Closing & { me
       footer={<Button type="submit" fullWidth title="Save passcode" loading={form.busy} disabled={!isOnline} />}
     >
       <Stack gap="md">
-        {!isOnline && OFFLINE}
+        <OfflineNotice />
         {asksForCurrent && <SecretField passcode label="Current passcode" {...form.field('currentPasscode')} />}
         <PasscodeFields field={form.field} />
       </Stack>

@@ -22,6 +22,7 @@ import {
   LoadState,
   MasterDetailShell,
   MetaTitle,
+  OfflineNotice,
   Page,
   type PageHeaderAction,
   PageHeaderActions,
@@ -145,7 +146,7 @@ export function UsersScreen() {
       header={
         <>
           {members.data && repNotice && <Banner tone="warning">{repNotice.copy}</Banner>}
-          {!isOnline && <Banner icon="cloud-offline-outline">Staff management requires an internet connection.</Banner>}
+          <OfflineNotice />
           <SlimMetricsRibbon
             items={team.TEAM_KPI_CHIPS.map((chip) => ({
               ...chip,

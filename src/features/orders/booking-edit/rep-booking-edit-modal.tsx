@@ -21,7 +21,18 @@ import {
 import { readSaleMoney } from '#services/sales/money-back/read-sale-money.ts';
 import { loadOutletTax } from '#services/sales/outlet-tax.ts';
 import type { SalesRecord } from '#services/sales/records/types.ts';
-import { Banner, Button, Checkbox, confirmLeave, LoadState, Sheet, Stack, Total, useAction } from '#ui/index.ts';
+import {
+  Banner,
+  Button,
+  Checkbox,
+  confirmLeave,
+  LoadState,
+  OfflineNotice,
+  Sheet,
+  Stack,
+  Total,
+  useAction,
+} from '#ui/index.ts';
 import { formatOrderDetailTitle } from '../desk/order-words.ts';
 import { BookingLine } from './booking-line.tsx';
 import { addedLine, bookedLine, type EditLine, toSavedItem } from './edit-lines.ts';
@@ -163,7 +174,7 @@ export function RepBookingEditModal({
       <LoadState of={booking}>
         {({ products }) => (
           <Stack>
-            {readOnly && <Banner icon="cloud-offline-outline">{OFFLINE_BOOKING_EDIT_NOTE}</Banner>}
+            <OfflineNotice when={readOnly}>{OFFLINE_BOOKING_EDIT_NOTE}</OfflineNotice>
             {lines.length === 0 && <Banner tone="warning">Keep at least one item, or cancel the order.</Banner>}
             {lines.map((line) => (
               <BookingLine

@@ -16,7 +16,18 @@ import {
   reassignBatch,
 } from '#services/sales/fulfillment/batches.ts';
 import { NO_FULFIL_PERMISSION_MESSAGE } from '#services/sales/fulfillment/delivery.ts';
-import { Banner, Button, Card, DetailPane, LoadState, Row, Section, Text, useAction } from '#ui/index.ts';
+import {
+  Banner,
+  Button,
+  Card,
+  DetailPane,
+  LoadState,
+  OfflineNotice,
+  Row,
+  Section,
+  Text,
+  useAction,
+} from '#ui/index.ts';
 import { AssignSheet } from '../desk/assign-sheet.tsx';
 import styles from '../queue.module.css';
 import { DetailHeading, StepFooter } from '../queue-frame.tsx';
@@ -84,10 +95,7 @@ export function BatchDetailPane({ batch, onBack }: { batch: ListedBatch; onBack?
   }
 
   const needsNetwork = batch.synced === 1 && !isOnline;
-  const obstacle = viewer.canFulfil
-    ? needsNetwork && 'Connect to mark or reassign this batch.'
-    : NO_FULFIL_PERMISSION_MESSAGE;
-  const disabled = Boolean(obstacle) || step.busy;
+  const disabled = needsNetwork || !viewer.canFulfil || step.busy;
   const isOpen = status === 'processing' || status === 'packing';
 
   const header = (
@@ -129,7 +137,10 @@ export function BatchDetailPane({ batch, onBack }: { batch: ListedBatch; onBack?
 
   return (
     <DetailPane header={header} footer={footer}>
-      {isOpen && obstacle && <Banner tone="warning">{obstacle}</Banner>}
+      {isOpen && !viewer.canFulfil && <Banner tone="warning">{NO_FULFIL_PERMISSION_MESSAGE}</Banner>}
+      <OfflineNotice when={isOpen && viewer.canFulfil && needsNetwork}>
+        Connect to mark or reassign this batch.
+      </OfflineNotice>
       {isIncomplete && local.data && needsNetwork && (
         <Banner tone="warning">Some orders of this batch are not on this device, so the list is not complete.</Banner>
       )}

@@ -11,7 +11,7 @@ import {
   stepAfter,
 } from '#services/outlets/setup/wizard-steps.ts';
 import { type SelectedStore, useAuthStore } from '#stores/auth-store.ts';
-import { Banner, Button } from '#ui/index.ts';
+import { Banner, Button, OfflineNotice } from '#ui/index.ts';
 import styles from '../setup/setup.module.css';
 
 const HEADINGS: Record<OwnerWizardStep, [title: string, description: string]> = {
@@ -58,6 +58,7 @@ export function StepPage({ step, title, error, hasFailed, children, ...card }: S
   const place = OWNER_WIZARD_STEPS.indexOf(step);
   const before = OWNER_WIZARD_STEPS[place - 1];
   const [heading, description] = HEADINGS[step];
+  const sell = <Button size="sm" variant="secondary" title="Sell now" onPress={sellNow} />;
   return (
     <SignupPage
       {...card}
@@ -73,15 +74,10 @@ export function StepPage({ step, title, error, hasFailed, children, ...card }: S
         </div>
       }
     >
-      {(!isOnline || error || hasFailed) && (
-        <Banner
-          tone="warning"
-          icon={isOnline ? 'alert-circle-outline' : 'cloud-offline-outline'}
-          action={<Button size="sm" variant="secondary" title="Sell now" onPress={sellNow} />}
-        >
-          {isOnline
-            ? 'Setup could not be saved. You can sell now and finish it later.'
-            : 'Setup needs the internet. You can sell until it is back.'}
+      <OfflineNotice action={sell}>Setup needs the internet. You can sell until it is back.</OfflineNotice>
+      {isOnline && (error || hasFailed) && (
+        <Banner tone="warning" icon="alert-circle-outline" action={sell}>
+          Setup could not be saved. You can sell now and finish it later.
         </Banner>
       )}
       {SHOWN_BY_CLOUD.includes(step) ? <div hidden={!isOnline}>{children}</div> : children}

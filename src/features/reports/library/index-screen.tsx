@@ -5,6 +5,7 @@ import { useActiveMerchantId } from '#features/merchant/use-active-merchant.ts';
 import { useCloudQuery } from '#features/shared/use-cloud-query.ts';
 import { router } from '#features/shell/navigation.tsx';
 import { useNetworkStatus } from '#platform/use-network-status.ts';
+import { SERVERS_UNAVAILABLE_MESSAGE } from '#services/cloud/api-error.ts';
 import { merchantReportCatalogQuery } from '#services/reports/library/queries.ts';
 import { useAuthStore } from '#stores/auth-store.ts';
 import { getDomainColor } from '#ui/charts/index.ts';
@@ -12,12 +13,14 @@ import {
   Banner,
   Card,
   EmptyState,
+  HelperText,
   Icon,
   IconButton,
   ListRow,
   LoadState,
   MetaTitle,
   NoResults,
+  OfflineNotice,
   SearchField,
   Stack,
   StatusBadge,
@@ -48,6 +51,7 @@ export function MerchantReportsIndexScreen() {
 
   const catalog = read.data;
   const isCutOff = !isOnline || read.error !== null || catalog?.source === 'cache';
+  const cutOffHint = catalog ? staleCatalogMessage(catalog.cached_at) : 'Reports across outlets need a connection.';
   const entries = catalog ? libraryEntries(catalog, can) : [];
   const core = (isCutOff && store ? composeTillHubEntries(null, can) : []).map(
     (entry): LibraryEntry => ({ ...entry, availabilityText: 'On this device', unavailableReason: null }),
@@ -86,21 +90,18 @@ export function MerchantReportsIndexScreen() {
       toolbar={<SearchField value={search} onChange={find.setSearch} placeholder="Search reports" />}
       onRefresh={read.reload}
     >
-      {isCutOff && (
-        <Banner
-          tone="warning"
-          icon="cloud-offline-outline"
-          title={isOnline ? 'The cloud cannot be reached' : 'You are offline'}
-        >
-          {core.length > 0 && `The core reports of ${store?.name} work from this device. `}
-          {catalog ? staleCatalogMessage(catalog.cached_at) : 'Reports across outlets need a connection.'}
-        </Banner>
+      {isCutOff && catalog !== undefined && (
+        <>
+          <OfflineNotice when={!isOnline}>{cutOffHint}</OfflineNotice>
+          {isOnline && <Banner tone="danger">{`${SERVERS_UNAVAILABLE_MESSAGE} ${cutOffHint}`}</Banner>}
+        </>
       )}
+      {core.length > 0 && <HelperText as="p">The core reports of {store?.name} work from this device.</HelperText>}
       <Group title="Core reports" entries={core.filter(fits)} onOpen={({ href }) => router.push(href)} />
       {!merchantId && !loading ? (
         <EmptyState icon="bar-chart-outline" title="No business to report on yet" />
       ) : (
-        <LoadState of={read}>
+        <LoadState of={{ ...read, ...(catalog !== undefined && { error: null, needsNetwork: false }) }}>
           {() =>
             catalog && (
               <>

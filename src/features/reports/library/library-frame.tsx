@@ -86,7 +86,11 @@ export const libraryFrame = (report: LibraryReportState) => ({
   asOf: report.data?.as_of ?? undefined,
   timezone: report.data?.timezone ?? undefined,
   exportMenu: exportMenuOf(report),
-  syncMessage: report.catalogIsStale ? staleCatalogMessage(report.catalogCachedAt) : null,
+  // Why the report itself could not be read says more.
+  syncMessage:
+    report.catalogIsStale && !report.read.needsNetwork && !report.read.error
+      ? staleCatalogMessage(report.catalogCachedAt)
+      : null,
   lead: <Lead report={report} />,
   filtersSlot: (
     <CcReportFilters

@@ -6,7 +6,7 @@ import { businessDateInTimezone, formatBusinessDate } from '#lib/calendar/index.
 import { nowMs } from '#lib/time.ts';
 import { errorMessage } from '#lib/values.ts';
 import { showErrorToast, showSuccessToast } from '#platform/toast.ts';
-import { ApiError } from '#services/cloud/api-error.ts';
+import { apiErrorMessage } from '#services/cloud/api-error.ts';
 import { ROW_CAP_NOTICE } from '#services/reports/limits.ts';
 import {
   createPresetRange,
@@ -100,9 +100,7 @@ export function OrderReportPage(props: OrderReportPageProps) {
       await salesExportService.downloadSalesCsv(report.scope.storeId, startDate ?? undefined, endDate ?? undefined);
       showSuccessToast('All sales and returns of this period downloaded.');
     } catch (error) {
-      showErrorToast(
-        error instanceof ApiError ? error.message : 'All sales come from the server. Connect, and try again.',
-      );
+      showErrorToast(apiErrorMessage(error, 'All sales come from the server. Connect, and try again.'));
     }
   });
   const actions: PageHeaderAction[] = [...(props.actions ?? [])];

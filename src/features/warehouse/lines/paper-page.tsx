@@ -7,6 +7,7 @@ import {
   FORM_SCREEN_WIDE_MAX_WIDTH,
   FormScreenLayout,
   type Loadable,
+  OfflineNotice,
   type PageProps,
   Placeholder,
   showInfo,
@@ -32,7 +33,7 @@ export function PaperPage({ reads, failure, offlineText, notice, locked, childre
   );
   return (
     <FormScreenLayout {...page} maxWidth={FORM_SCREEN_WIDE_MAX_WIDTH}>
-      {!isOnline && <Banner icon="cloud-offline-outline" title={offlineText} />}
+      <OfflineNotice>{offlineText}</OfflineNotice>
       {isOnline && failed.length > 0 && <Banner tone="danger" title={failure} action={retry} />}
       {notice}
       {reads.some(({ loading }) => loading) ? (

@@ -10,12 +10,12 @@ import { loadGlobalUnitCatalog } from '#services/catalog/units/unit-catalog.ts';
 import { toggleUnitFlag, type UnitRow, unitSettingsProblem } from '#services/warehouse/unit-settings.ts';
 import { getProductUomStack, saveProductUomStack } from '#services/warehouse/unit-stacks.ts';
 import {
-  Banner,
   Button,
   FORM_SCREEN_WIDE_MAX_WIDTH,
   FormScreenLayout,
   Grid,
   LoadState,
+  OfflineNotice,
   SearchableSelect,
   SelectField,
   Sheet,
@@ -171,10 +171,10 @@ function SharedUnitSheet({ onClose, onCreated }: { onClose(): void; onCreated():
       busy={form.busy}
       onClose={onClose}
       onSubmit={form.submit}
-      footer={<Button type="submit" fullWidth title="Create unit" loading={form.busy} />}
+      footer={<Button type="submit" fullWidth title="Create unit" loading={form.busy} disabled={!isOnline} />}
     >
       <Stack gap="md">
-        {!isOnline && <Banner icon="cloud-offline-outline">Connect to create a shared unit.</Banner>}
+        <OfflineNotice>Connect to create a shared unit.</OfflineNotice>
         <TextField label="Name" placeholder="Crate" autoFocus {...form.field('name')} />
         <TextField label="Abbreviation" placeholder="crt" {...form.field('abbreviation')} />
         <TextField label="Type" hint="count, weight, volume or length" {...form.field('type')} />

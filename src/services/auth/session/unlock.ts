@@ -4,6 +4,7 @@ import { exclusiveHeldMs, forceReleaseExclusiveWriter, isExclusiveDbAccessActive
 import { StorageError } from '#db/storage-trouble.ts';
 import { waitForDbTurnSlot, waitForLocalWriteIdle } from '#db/turns.ts';
 import { attempt } from '#lib/attempt.ts';
+import { errorMessage } from '#lib/values.ts';
 import { isOnline } from '#platform/network.ts';
 import { hasApiStatus } from '#services/cloud/api-error.ts';
 import { withSyncPaused } from '#services/outbox/sync-pause.ts';
@@ -31,7 +32,7 @@ export function sessionUnlockFailure(error: unknown): { message: string; countsA
   if (error instanceof StorageError) {
     return { message: `${error.message} Connect to the internet to unlock this till.`, countsAsWrongPin: false };
   }
-  return { message: error instanceof Error ? error.message : 'Incorrect passcode.', countsAsWrongPin: true };
+  return { message: error instanceof Error ? errorMessage(error) : 'Incorrect passcode.', countsAsWrongPin: true };
 }
 
 /** Frees the database connection for `work`, so that a hung writer cannot keep the cashier out. */

@@ -1,6 +1,6 @@
 import { StorageError } from '#db/storage-trouble.ts';
 import { attempt } from '#lib/attempt.ts';
-import { firstText, isFlagOn } from '#lib/values.ts';
+import { errorMessage, firstText, isFlagOn } from '#lib/values.ts';
 import { isOnline } from '#platform/network.ts';
 import { apiClient } from '#services/cloud/api-client.ts';
 import { API_ERROR_REASON, ApiError } from '#services/cloud/api-error.ts';
@@ -55,7 +55,7 @@ export async function explainRefusal(
     if (localRefusal instanceof StorageError) throw localRefusal;
     throw new Error('Could not reach Tavo yet. Keep selling and try again in a moment.');
   }
-  throw new Error(error.message || 'Could not sync this till. Try again.');
+  throw new Error(errorMessage(error, 'Could not sync this till. Try again.'));
 }
 
 /** Gives a session that began offline, or has lost its tokens, a server session, without leaving the till. */

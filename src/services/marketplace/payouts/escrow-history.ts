@@ -30,6 +30,8 @@ export interface EscrowHistoryResult<Row> {
   success: boolean;
   rows: Row[];
   message?: string;
+  /** What kept it from being read. */
+  cause?: unknown;
 }
 
 export type MoneyFormatter = (cents: number, currency?: string | null) => string;
@@ -102,7 +104,7 @@ const historyOf =
         return { success: false, rows: [], message: textOf(body.error) ?? failure };
       return { success: true, rows: pickEscrowHistoryRows(body, keys).map((row, at) => normalize(asRecord(row), at)) };
     } catch (error) {
-      return { success: false, rows: [], message: errorMessage(error, failure) };
+      return { success: false, rows: [], message: errorMessage(error, failure), cause: error };
     }
   };
 

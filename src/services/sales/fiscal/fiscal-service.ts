@@ -2,7 +2,7 @@
 import * as v from 'valibot';
 import { attempt } from '#lib/attempt.ts';
 import { nowIso } from '#lib/time.ts';
-import { asRecord, firstNumber } from '#lib/values.ts';
+import { asRecord, errorMessage, firstNumber } from '#lib/values.ts';
 import { isOnline } from '#platform/network.ts';
 import { apiClient } from '#services/cloud/api-client.ts';
 import { ApiError, hasApiStatus } from '#services/cloud/api-error.ts';
@@ -116,7 +116,7 @@ export const putFiscalCredentials = (storeId: string, body: FiscalCredentialsBod
 
 /** Callers react to the codes FISCAL_PENDING_EVENTS, which tells how many are `pending`, and VOID_WHOLE_SALE_FORBIDDEN. */
 export function fiscalApiError(error: unknown): { code?: string; message: string; pending?: number } {
-  const message = (error instanceof Error && error.message) || 'Fiscal request failed';
+  const message = error instanceof Error ? errorMessage(error, 'Fiscal request failed') : 'Fiscal request failed';
   if (!(error instanceof ApiError)) return { message };
   return { message, code: error.code ?? undefined, pending: firstNumber(asRecord(error.payload).pending) ?? undefined };
 }

@@ -18,7 +18,7 @@ export function causeOf(error: unknown): string {
   if (!(error instanceof ApiError)) return 'it sends answers that this till cannot read';
   if (error.reason === NETWORK_TIMEOUT) return 'its answers take too long';
   if (error.statusCode === 429) return 'it is busy and asks this till to wait';
-  if (error.statusCode && error.statusCode >= 400) return `it has a problem of its own (error ${error.statusCode})`;
+  if (error.statusCode && error.statusCode >= 400) return 'it has a problem of its own';
   if (error.message === NETWORK_WANTS_LOG_IN_MESSAGE) return 'this network may need you to log in first';
   return error.reason === SERVER_UNREACHABLE ? DOES_NOT_ANSWER : 'it sends answers that this till cannot read';
 }

@@ -13,6 +13,7 @@ import {
   Button,
   confirmLeave,
   Grid,
+  OfflineNotice,
   Sheet,
   Stack,
   Switch,
@@ -22,7 +23,6 @@ import {
   useAction,
   useForm,
 } from '#ui/index.ts';
-import { OfflineSaveNotice } from '../../kit/index.ts';
 import { Captioned, Hint } from '../../outlets/pieces.tsx';
 
 interface EditorProps<Input> {
@@ -68,7 +68,7 @@ function EditorSheet(props: ReturnType<typeof useEditor>['frame'] & { hint: stri
   return (
     <Sheet visible width={640} closeLabel="Close" footer={footer} {...sheet}>
       <Stack gap="lg">
-        <OfflineSaveNotice />
+        <OfflineNotice />
         <Hint>{hint}</Hint>
         {children}
       </Stack>

@@ -18,7 +18,7 @@ import { preCheckProblem } from '#services/till/checkout/pre-checks.ts';
 import { completeWithCredit } from '#services/till/checkout/tender-actions.ts';
 import { paymentTenderLabel } from '#services/till/checkout/tender-list.ts';
 import { useCartStore } from '#stores/cart-store.ts';
-import { Banner, Button, TextField } from '#ui/index.ts';
+import { Banner, Button, OfflineNotice, TextField } from '#ui/index.ts';
 import { AmountDue, Figure, NextButton, PlainStep, StepError, type StepProps } from './step-parts.tsx';
 import styles from './steps.module.css';
 
@@ -26,9 +26,6 @@ const COVERED = {
   card: 'Store credit covers this sale. No card is needed.',
   mobile_money: 'Store credit covers this sale. No MoMo prompt.',
 };
-
-const OfflineNotice = ({ text }: { text: string }) =>
-  !useNetworkStatus().isOnline && <Banner icon="cloud-offline-outline">{text}</Banner>;
 
 function CoveredByCredit({ checkout, tender }: StepProps & { tender: keyof typeof COVERED }) {
   const complete = () => checkout.run((payment) => completeWithCredit(payment, tender));
@@ -54,7 +51,7 @@ function OpenCardCharge({ checkout, charge }: StepProps & { charge: CardCharge }
     <PlainStep checkout={checkout} foot={foot}>
       <Figure label="Card" note="waiting for payment" cents={amountCents} currency={currency} />
       <Banner>{FINISH_CARD_PAYMENT}</Banner>
-      <OfflineNotice text={CARD_OFFLINE_MESSAGE} />
+      <OfflineNotice>{CARD_OFFLINE_MESSAGE}</OfflineNotice>
       <p className="muted">Reference {reference}</p>
     </PlainStep>
   );
@@ -74,7 +71,7 @@ export function CardStep({ checkout }: StepProps) {
   return (
     <PlainStep checkout={checkout} foot={<NextButton checkout={checkout} {...next} />}>
       <AmountDue checkout={checkout} label="Card" credit={creditAppliedCents} />
-      <OfflineNotice text={CARD_OFFLINE_MESSAGE} />
+      <OfflineNotice>{CARD_OFFLINE_MESSAGE}</OfflineNotice>
       <TextField
         label="Email"
         type="email"
@@ -97,7 +94,7 @@ export function MobileMoneyStep({ checkout }: StepProps) {
     return <CoveredByCredit checkout={checkout} tender="mobile_money" />;
   return (
     <div className={styles.wallet}>
-      <OfflineNotice text={MOMO_OFFLINE_MESSAGE} />
+      <OfflineNotice>{MOMO_OFFLINE_MESSAGE}</OfflineNotice>
       <StepError checkout={checkout} />
       <DirectReceivePrompt
         compact
