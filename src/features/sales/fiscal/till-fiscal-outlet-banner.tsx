@@ -14,6 +14,7 @@ import { type FiscalEvent, loadReprintNeededEvents, loadTillFiscalBadge } from '
 import { noteStampPrinted } from '#services/sales/fiscal/receipt-stamp.ts';
 import { useAuthStore } from '#stores/auth-store.ts';
 import { Banner, Button, confirm, Stack, useAction } from '#ui/index.ts';
+import styles from './till-fiscal-outlet-banner.module.css';
 
 /** A preview is not yet paper. */
 async function askWhetherPrinted(slips: readonly FiscalEvent[]): Promise<void> {
@@ -52,7 +53,7 @@ async function readBadge(storeId: string) {
 function PrintedSlips({ slips }: { slips: readonly FiscalEvent[] }) {
   if (slips.length === 0) return null;
   return (
-    <ul aria-label="Printed already">
+    <ul aria-label="Printed already" className={styles.printed}>
       {slips.map(({ id, invoice_number, reprinted_at }) => (
         <li key={id}>{`${invoice_number ?? 'Slip'} printed ${formatStoreDateTime(reprinted_at ?? '')}`}</li>
       ))}
