@@ -36,6 +36,9 @@ const RULES = {
   statusKeys: ORDER_REPORT_STATUS_OPTIONS.map(({ key }) => key).filter((key) => key !== 'cancelled'),
 } as const;
 
+/** What is still to be picked must not be pushed off the list by sales at the till. */
+const PICK_RULES = { ...RULES, allToDeliver: true } as const;
+
 const LISTS = [
   { id: 'lines', label: 'Lines' },
   { id: 'products', label: 'By product' },
@@ -140,9 +143,9 @@ function ProductTable({ rows, currency }: { rows: ProductSalesRow[]; currency: s
 
 /** What was sold, line by line or by product, and what of it is still to be picked. */
 export function LineItemsView(props: ViewProps) {
-  const report = useOrderReport(props, RULES);
-  const { currency, timeZone } = report.place;
   const [list, setList] = useState(LISTS.find(({ id }) => id === props.list)?.id ?? 'lines');
+  const report = useOrderReport(props, list === 'warehouse' ? PICK_RULES : RULES);
+  const { currency, timeZone } = report.place;
   const columns = useMemo(() => lineColumns({ currency, timeZone }), [currency, timeZone]);
   const { visible, picker } = useColumnChoice('line-items', props.scope.storeId, columns, DEFAULT_COLUMNS);
   const { search } = report;
@@ -196,6 +199,7 @@ export function LineItemsView(props: ViewProps) {
       title={props.list === 'products' ? 'Sales by Products' : 'Line items'}
       onBack={useSafeBackHandler('/(tabs)/reports')}
       controls={controls}
+      ignoresCap={isCapped && list === 'products'}
       stats={<PageStats items={untilLoaded(query.data && !(isCapped && whole.loading), cards)} />}
       file={files[list]}
       empty={

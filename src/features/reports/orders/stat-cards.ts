@@ -1,5 +1,5 @@
 // The figures above each view's list, the answer first.
-import { counted } from '#lib/quantity.ts';
+import { counted, numberText } from '#lib/quantity.ts';
 import { sumBy } from '#lib/values.ts';
 import { hasFailedPayout } from '#services/marketplace/payouts/hold-rules.ts';
 import { type ProductSalesRow, soldOfLines } from '#services/reports/orders/product-sales.ts';
@@ -16,7 +16,10 @@ import { moneyFigure, type PageStat } from '#ui/index.ts';
 
 type Tickets = readonly OrderTicket[];
 
-const count = (label: string, value: number | string): PageStat => ({ label, value: String(value) });
+const count = (label: string, value: number | string): PageStat => ({
+  label,
+  value: typeof value === 'number' ? numberText(value) : value,
+});
 
 const distinct = (values: readonly string[]): number => new Set(values).size;
 

@@ -48,7 +48,7 @@ interface ViewRules {
   defaultStatuses?: readonly OrderReportStatusKey[];
 }
 
-/** The tickets of one view, and its filters. `rules` must be a constant. */
+/** The tickets of one view, and its filters. `rules` must be constants. */
 export function useOrderReport({ scope, focusSaleId, day }: ViewProps, rules: ViewRules) {
   const [preset, setPreset] = useState<OrderPeriod>(isSingleDay(day) ? day : rules.defaultPreset);
   const focusId = normalizeSaleIdForMatch(focusSaleId);
@@ -59,6 +59,7 @@ export function useOrderReport({ scope, focusSaleId, day }: ViewProps, rules: Vi
     scope.cashierId,
     preset,
     focusId,
+    allToDeliver,
   ]);
   useEffect(() => {
     if (read.error) showWarningToast('Could not load this report. Pull to refresh.');

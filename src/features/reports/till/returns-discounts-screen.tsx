@@ -6,7 +6,7 @@ import { ListRow } from '#ui/index.ts';
 import { ReportFrame } from '../frame/report-frame.tsx';
 import { useTillReport } from '../use-till-report.ts';
 import { loadDayTotals, NO_TOTALS } from './day-totals.ts';
-import { kpi, moneyColumn } from './report-parts.tsx';
+import { formatCount, kpi, moneyColumn } from './report-parts.tsx';
 
 const whatOf = ({ kind, reason }: Concession): string => (reason ? `${kind} · ${reason}` : kind);
 
@@ -36,9 +36,9 @@ export function ReturnsDiscountsScreen() {
       columnPrefsId="returns-discounts"
       notice={isCapped ? `${ROW_CAP_NOTICE} The figures hold all of the period.` : undefined}
       kpis={[
-        kpi('Returns', money(close.returnCents), { meta: `${returns} recorded` }),
+        kpi('Returns', money(close.returnCents), { meta: `${formatCount(returns)} recorded` }),
         kpi('Discounts', money(close.discountCents), {
-          meta: `${rows.length - returns} of ${close.txCount} tickets`,
+          meta: `${formatCount(rows.length - returns)} of ${formatCount(close.txCount)} tickets`,
         }),
         ...(clearedCents > 0 ? [kpi('Taken off debts', money(clearedCents), { meta: 'Part of the returns' })] : []),
       ]}
