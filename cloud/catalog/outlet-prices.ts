@@ -1,5 +1,5 @@
 // What an outlet charges a walk-in today, worked out as its tills do it.
-import { offerAt, resolvePosUnitPriceCents, type SoldUnit } from '#lib/trade/product-prices.ts';
+import { type Discount, offerAt, resolvePosUnitPriceCents, type SoldUnit } from '#lib/trade/product-prices.ts';
 import type { Cloud } from '../core/cloud.ts';
 import { pricedBetween } from '../core/past-prices.ts';
 import type { Row } from '../core/tables.ts';
@@ -52,6 +52,13 @@ export function unitAtOutlet<U extends Unit>(cloud: Cloud, store_id: string, pro
 export const priceAtOutlet = (cloud: Cloud, store_id: string, product: Product, unit: Unit): number =>
   chargeOf(pricedAtOutlet(cloud, store_id, product, unit), cloud.now()).unitPriceCents;
 
+/** Between the two times, an offer may have begun and ended again. */
+const momentsOf = (times: readonly [fromMs: number, toMs: number], ...offers: Discount[]): number[] => {
+  const bounds = offers.flatMap((offer) => [offer.discount_start_date, offer.discount_end_date]);
+  const within = bounds.map((bound) => Date.parse(bound ?? '')).filter((ms) => ms > times[0] && ms < times[1]);
+  return [...times, ...within];
+};
+
 /** The least that the outlet charged between two times, also for a product that was never given a unit. */
 export function leastPriceAtOutlet(
   cloud: Cloud,
@@ -60,7 +67,7 @@ export function leastPriceAtOutlet(
   stack: Stack | undefined,
   ...times: [fromMs: number, toMs: number]
 ): number {
-  const unit = stack ?? { uom_id: '', conversion_factor: 1, sell_price_cents: null };
+  const unit: Unit = stack ?? { uom_id: '', conversion_factor: 1, sell_price_cents: null };
   const priced = pricedAtOutlet(cloud, store_id, product, unit);
   const optionsOf = (option: Option | undefined) =>
     pricedBetween(cloud, 'store_product_sell_options', option, ...times);
@@ -75,7 +82,9 @@ export function leastPriceAtOutlet(
         ofBases.flatMap((ofBase) =>
           settingsThen.flatMap((settings) =>
             product && unit
-              ? times.map((atMs) => chargeOf({ product, unit, own, ofBase, settings }, atMs).unitPriceCents)
+              ? momentsOf(times, product, unit).map(
+                  (atMs) => chargeOf({ product, unit, own, ofBase, settings }, atMs).unitPriceCents,
+                )
               : [],
           ),
         ),

@@ -2,7 +2,7 @@
 
 import { expect, test } from 'vitest';
 import { seededUuid } from '#lib/seeded-ids.ts';
-import { MINUTE_MS, toIso } from '#lib/time.ts';
+import { HOUR_MS, MINUTE_MS, toIso } from '#lib/time.ts';
 import { DEMO_PEOPLE, demoCustomerId, demoProductId, useTestCloud } from '#tests/cloud.ts';
 import type { PushedOperation } from '#tests/cloud-calls.ts';
 import {
@@ -218,6 +218,13 @@ test('an offer is no low price under the cap that the till knew, nor a fixed one
   await offer({ discount_price_cents: 2560, discount_percentage: null });
   await till.pull();
   expect(await sold('at a fixed price')).toBe(1);
+  const [discount_start_date, discount_end_date] = [1, 2].map((hours) => toIso(Date.now() + hours * HOUR_MS));
+  await offer({ discount_start_date, discount_end_date });
+  await till.pull();
+  await cloud.advanceClock(3 * HOUR_MS);
+  expect(await sold('while an offer came and went that the till knew')).toBe(1);
+  await till.pull();
+  expect(await sold('after it')).toBe(2);
 });
 
 test.each([

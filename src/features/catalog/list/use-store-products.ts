@@ -7,19 +7,12 @@ import {
   queryStoreProductsStats,
   type StockFilter,
 } from '#services/catalog/list/store-products.ts';
+import { TILL_PRICE_TABLES } from '#services/catalog/till-prices.ts';
 import { triggerForegroundSync, triggerThrottledSync } from '#services/outbox/triggers.ts';
 import { useAuthStore } from '#stores/auth-store.ts';
 import { showInfo, useAction, useOnShown } from '#ui/index.ts';
 
-const TABLES = [
-  'products',
-  'store_products',
-  'store_product_sell_options',
-  'product_uom_stacks',
-  'inventory',
-  'inventory_balances',
-  'stores',
-] as const;
+const TABLES = [...TILL_PRICE_TABLES, 'store_products', 'inventory', 'inventory_balances', 'stores'] as const;
 
 export function useStoreProducts() {
   const storeId = useAuthStore((state) => state.selectedStore?.id ?? '');

@@ -19,6 +19,7 @@ import {
   withUnitNames,
 } from '#services/catalog/stock/inventory-grid.ts';
 import type { InventoryStockFilter } from '#services/catalog/stock/inventory-list.ts';
+import { TILL_PRICE_TABLES } from '#services/catalog/till-prices.ts';
 import { locationScopeLabel } from '#services/inventory/location-options.ts';
 import { STOCK_TABLES } from '#services/inventory/stock-rows.ts';
 import { useAuthStore } from '#stores/auth-store.ts';
@@ -33,7 +34,7 @@ import { buildInventoryCsv, columnsFor } from './columns.ts';
 import { useInventoryColumnPrefs } from './use-column-prefs.ts';
 import { useInventoryPlaces } from './use-inventory-places.ts';
 
-const TABLES = [...STOCK_TABLES, 'store_products', 'product_categories'] as const;
+const TABLES = [...STOCK_TABLES, ...TILL_PRICE_TABLES, 'store_products', 'product_categories'] as const;
 
 /** Everything that the inventory tab shows and does. `?productId=` narrows it to one product. */
 export function useInventoryGrid() {
