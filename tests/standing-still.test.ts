@@ -16,6 +16,16 @@ const JOURNEY = [
   '/promotions',
   '/merchant',
   '/merchant/price-books',
+  '/merchant/bulk',
+  '/merchant/classify',
+  '/product/create',
+  '/settings',
+  '/settings/attention',
+  '/products',
+  '/messages',
+  '/orders',
+  '/quick-serve',
+  '/switch-store',
 ];
 
 test('no control moves by itself while the answers of a slow line come in', async () => {

@@ -1,4 +1,5 @@
 import { useState } from 'react';
+import { useSteadyOrder } from '#features/shared/use-steady-order.ts';
 import { reportSearchHaystack } from '#services/reports/search-aliases.ts';
 import { FilterChip, HorizontalCarouselScrollView } from '#ui/index.ts';
 import { domainLabel } from './hub/hub-entries.ts';
@@ -30,16 +31,19 @@ interface ReportAreasProps {
   search: Pick<ReturnType<typeof useReportSearch>, 'domain' | 'setDomain' | 'matches'>;
 }
 
-export const ReportAreas = ({ reports, search: { domain, setDomain, matches } }: ReportAreasProps) => (
-  <HorizontalCarouselScrollView role="group" aria-label="Report areas">
-    {[null, ...new Set(reports.map((report) => report.domain))].map((id) => (
-      <FilterChip
-        key={id}
-        label={id ? domainLabel(id) : 'All'}
-        count={reports.filter((report) => matches(report) && (!id || report.domain === id)).length}
-        selected={id === domain}
-        onPress={() => setDomain(id)}
-      />
-    ))}
-  </HorizontalCarouselScrollView>
-);
+export function ReportAreas({ reports, search: { domain, setDomain, matches } }: ReportAreasProps) {
+  const areas = useSteadyOrder([...new Set(reports.map((report) => report.domain))].map((id) => ({ id })));
+  return (
+    <HorizontalCarouselScrollView role="group" aria-label="Report areas">
+      {[null, ...areas.map(({ id }) => id)].map((id) => (
+        <FilterChip
+          key={id}
+          label={id ? domainLabel(id) : 'All'}
+          count={reports.filter((report) => matches(report) && (!id || report.domain === id)).length}
+          selected={id === domain}
+          onPress={() => setDomain(id)}
+        />
+      ))}
+    </HorizontalCarouselScrollView>
+  );
+}

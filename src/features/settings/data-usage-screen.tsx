@@ -17,6 +17,7 @@ import {
   KeyValueList,
   LoadState,
   Page,
+  PageStats,
   Row,
   Section,
   Stack,
@@ -24,7 +25,6 @@ import {
   Text,
   useAction,
 } from '#ui/index.ts';
-import styles from './settings.module.css';
 
 type Report = ReturnType<typeof readNetworkUsage>;
 
@@ -65,18 +65,7 @@ function UsageReport({ report }: { report: Report }) {
   return (
     <>
       <Section title="This device" hint={formatBusinessDates(report.from, report.to)}>
-        <Card className={styles.metrics}>
-          {Object.entries(metrics).map(([label, value]) => (
-            <Stack key={label} gap={2}>
-              <Text variant="xl" weight="bold" numeric>
-                {value}
-              </Text>
-              <Text variant="sm" tone="muted">
-                {label}
-              </Text>
-            </Stack>
-          ))}
-        </Card>
+        <PageStats items={Object.entries(metrics).map(([label, value]) => ({ label, value }))} />
       </Section>
       <Section title="What it was for">
         <Card>

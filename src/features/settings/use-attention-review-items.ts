@@ -3,6 +3,7 @@ import { usePermission } from '#features/auth/use-permission.ts';
 import { useInventoryAlerts } from '#features/inventory/alerts/use-inventory-alerts.ts';
 import { useNewOrders } from '#features/orders/use-new-order-count.ts';
 import { useSetupTasks } from '#features/outlets/setup/use-setup-tasks.ts';
+import { useSteadyOrder } from '#features/shared/use-steady-order.ts';
 import { useQueueSummary } from '#features/sync/use-queue-summary.ts';
 import { useNetworkStatus } from '#platform/use-network-status.ts';
 import { jobMayAutoFetchMerchantOrg } from '#services/auth/permissions/jobs.ts';
@@ -14,16 +15,6 @@ import {
   useSyncAttentionStore,
 } from '#stores/sync-attention-store.ts';
 import { isFieldWorkspace, useWorkspaceModeStore } from '#stores/workspace-mode-store.ts';
-import { useOnShownAgain } from '#ui/index.ts';
-
-/** What comes later stands at the end until the next visit: nothing moves under a finger. */
-function useSteadyOrder<Item extends { id: string }>(items: readonly Item[] | undefined): Item[] {
-  const [order, setOrder] = useState<readonly string[]>([]);
-  useOnShownAgain(() => setOrder([]));
-  const added = items?.filter(({ id }) => !order.includes(id)) ?? [];
-  if (added.length > 0) setOrder([...order, ...added.map(({ id }) => id)]);
-  return items?.toSorted((a, b) => order.indexOf(a.id) - order.indexOf(b.id)) ?? [];
-}
 
 export function useAttentionReviewItems() {
   const { isOnline } = useNetworkStatus();

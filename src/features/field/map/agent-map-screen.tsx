@@ -50,7 +50,9 @@ function KeyFigures({ stops, currency }: { stops: readonly ListedStop[]; currenc
     <dl className={styles.figures}>
       {Object.entries(figures).map(([label, value]) => (
         <div key={label}>
-          <MetaTitle as="dt">{label}</MetaTitle>
+          <Text as="dt" variant="sm" weight="semiBold" tone="muted">
+            {label}
+          </Text>
           <Text as="dd" variant="md" weight="bold" numeric>
             {value}
           </Text>
