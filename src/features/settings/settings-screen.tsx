@@ -12,19 +12,7 @@ import { navigateToUnauthenticatedLanding } from '#services/navigation/unauthent
 import { canRunSupportQueries } from '#services/settings/support-query.ts';
 import { useAuthStore } from '#stores/auth-store.ts';
 import { openQuickFixAssistant } from '#stores/quick-fix-store.ts';
-import {
-  Button,
-  Card,
-  confirm,
-  Grid,
-  type IconName,
-  Page,
-  Section,
-  Stack,
-  Text,
-  useAction,
-  WORDS_TO_COME,
-} from '#ui/index.ts';
+import { Button, Card, confirm, Grid, type IconName, Page, Section, Stack, Text, useAction } from '#ui/index.ts';
 import { DisplaySection } from './display-section.tsx';
 import { SampleDataSection } from './sample-data-section.tsx';
 import styles from './settings.module.css';
@@ -99,12 +87,7 @@ export function SettingsScreen() {
           <Links title="Account" links={jobMayAutoFetchMerchantOrg(role) ? [...ACCOUNT, ...BUSINESS] : ACCOUNT} />
         </Stack>
         <Stack gap="group">
-          <Stack gap="sm">
-            <Links title="Sync and data" links={DATA} />
-            <Text variant="sm" tone="muted">
-              {storage ? describeStoragePersistence(storage.state) : WORDS_TO_COME}
-            </Text>
-          </Stack>
+          <Links title="Sync and data" links={DATA} />
           <Links title="This app" links={SUPPORT}>
             <SupportActionRow
               icon="cloud-download-outline"
@@ -129,8 +112,11 @@ export function SettingsScreen() {
             loading={signOut.busy}
             onPress={signOut.run}
           />
-          {/* It comes late or not at all, so nothing stands below it. */}
+          {/* These come late or not at all, so no control stands below them. */}
           {store && can('products', 'create') && can('products', 'delete') && <SampleDataSection storeId={store.id} />}
+          <Text variant="sm" tone="muted">
+            {storage && describeStoragePersistence(storage.state)}
+          </Text>
         </Stack>
       </Grid>
     </Page>

@@ -173,7 +173,8 @@ function Dashboard(props: DashboardProps) {
         </div>
         <ScrollArea className={styles.day} onRefresh={isMobile ? undefined : refresh}>
           <div className={styles.sections}>
-            <LoadState of={snapshot}>
+            {/* The debts stand above other sections, so all wait for them; the device knows them soon. */}
+            <LoadState of={{ ...snapshot, data: dues.loading ? undefined : snapshot.data }} shape="figures list">
               {() => (
                 <>
                   {!isMobile && stats}

@@ -89,16 +89,19 @@ export function ServeScreen() {
       <LoadState of={queue.query} empty={NO_TICKETS}>
         {() => <VirtualList label="Open orders" rows={tickets} renderRow={renderRow} />}
       </LoadState>
-      <Stack padding="md">
-        <Card
-          accessibilityLabel="Open Team flow: assign, batches, packing lists"
-          onPress={() => router.push('/(tabs)/orders')}
-        >
-          <Text variant="sm" tone="muted">
-            Assign staff, batches and packing lists live in the Team flow.
-          </Text>
-        </Card>
-      </Stack>
+      {/* Under a list that is still coming it would be pushed away. */}
+      {(queue.query.data || queue.query.error) && (
+        <Stack padding="md">
+          <Card
+            accessibilityLabel="Open Team flow: assign, batches, packing lists"
+            onPress={() => router.push('/(tabs)/orders')}
+          >
+            <Text variant="sm" tone="muted">
+              Assign staff, batches and packing lists live in the Team flow.
+            </Text>
+          </Card>
+        </Stack>
+      )}
     </ListPane>
   );
 
