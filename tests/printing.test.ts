@@ -207,7 +207,7 @@ test('the desktop pairs a serial printer, and says what to do when its cable is 
   await page.goto(`${DESKTOP_ORIGIN}/auth/login`);
   await signIn(page);
 
-  await press(page, 'Printer status: no_printer');
+  await press(page, 'Printer status: no printer');
   await press(page, 'Add printer');
   await sees(page, 'How is it connected?');
   await page.getByRole('button', { name: /^USB cable/ }).click();

@@ -31,13 +31,13 @@ const EVENTS: [title: string, words: string][] = [
   ['socket:order:', 'An order was changed on another device'],
   ['socket:sale:', 'An order was changed on another device'],
   ['socket:', 'There are changes in the cloud'],
+  ['', 'This device exchanged changes with the cloud'],
 ];
 
 /** How an entry reads on the screen. Support gets it as it was written. */
 export function entryWords({ type, title, body }: NotificationHistoryItem): { title: string; body: string } {
   if (type !== 'sync_debug') return { title, body };
-  const words = EVENTS.find(([start]) => title.startsWith(start))?.[1];
-  return words ? { title: words, body: '' } : { title, body };
+  return { title: EVENTS.find(([start]) => title.startsWith(start))?.[1] ?? '', body: '' };
 }
 
 function lineOf({ receivedAt, type, action, storeName, storeId, title, body }: NotificationHistoryItem): string {

@@ -76,21 +76,19 @@ export interface IconProps {
   style?: CSSProperties;
 }
 
-export function Icon({ name, size = 20, color, label, turning, className, style }: IconProps) {
+export function Icon({ name, size, color, label, turning, className, style }: IconProps) {
   const shape = useSyncExternalStore(completed.subscribe, () => shapeOf(name));
   const fill = useCallback((svg: SVGElement | null) => svg?.replaceChildren(shape?.cloneNode(true) ?? ''), [shape]);
   return (
     <svg
       ref={fill}
       viewBox="0 0 512 512"
-      width={size}
-      height={size}
       data-icon={name}
       role="img"
       aria-label={label}
       aria-hidden={label ? undefined : true}
       className={cx(styles.icon, turning && styles.turning, className)}
-      style={color ? { color, ...style } : style}
+      style={{ ...(size && { '--icon': `${size}px` }), ...(color && { color }), ...style } as CSSProperties}
     />
   );
 }

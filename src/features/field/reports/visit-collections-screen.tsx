@@ -37,7 +37,7 @@ export function VisitCollectionsArtifactScreen({ onBack }: { onBack?(): void }) 
       columns={[
         { key: 'customer_name', label: 'Customer', width: 220 },
         { key: 'agent_name', label: 'Sales Rep', width: 160 },
-        { key: 'tender', label: 'Tender', width: 160, render: tenderOf },
+        { key: 'tender', label: 'Paid by', width: 160, render: tenderOf },
         {
           key: 'recorded_at',
           label: 'Recorded',

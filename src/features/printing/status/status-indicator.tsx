@@ -113,7 +113,7 @@ export function PrinterStatusIndicator({
         style={{ width: side, height: side }}
         data-status={status}
         data-queued={queued > 0}
-        aria-label={`Printer status: ${status}${queued > 0 ? `, ${queued} queued` : ''}`}
+        aria-label={`Printer status: ${status.replace('_', ' ')}${queued > 0 ? `, ${queued} queued` : ''}`}
         aria-describedby={hintId}
         onPress={press}
       >

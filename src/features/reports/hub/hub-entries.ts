@@ -25,7 +25,7 @@ const SALES = { permission: 'reports:view_sales', domain: 'sales' };
 const HUB_REPORTS: Record<string, HubReport> = {
   till_day_close: {
     ...OFFLINE_CORE.till_day_close,
-    description: 'Takings, tenders and the cash to count',
+    description: 'Takings, how they were paid and the cash to count',
     href: '/(tabs)/day-close',
     icon: 'moon-outline',
   },

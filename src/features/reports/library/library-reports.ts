@@ -72,7 +72,7 @@ export const CC_ARTIFACT_META: Record<string, AboutReport> = {
     icon: 'pie-chart-outline',
     columns: 'name visit_count net_merchandise_cents share_pct',
     figures: 'net_merchandise_cents visit_count',
-    labels: { name: 'Tender' },
+    labels: { name: 'Paid by' },
   },
   product_sales: {
     title: 'Sales by Products',

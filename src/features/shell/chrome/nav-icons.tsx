@@ -11,9 +11,15 @@ const BOXES = [
   [11.6, 14],
 ] as const;
 
+/** As large as the kit's icons beside them. */
+function boxOf(size: number) {
+  const side = `calc(${size}px * var(--signs))`;
+  return { width: side, height: side };
+}
+
 export function InventoryNavIcon({ size = 20 }: { size?: number }) {
   return (
-    <svg aria-hidden="true" data-icon="inventory" width={size} height={size} viewBox="0 0 24 24" fill="currentColor">
+    <svg aria-hidden="true" data-icon="inventory" style={boxOf(size)} viewBox="0 0 24 24" fill="currentColor">
       {SHELVES.map((y) => (
         <rect key={y} x={3} y={y} width={18} height={2.8} />
       ))}
@@ -33,8 +39,7 @@ export function SalesNavIcon({ size = 20 }: { size?: number }) {
     <svg
       aria-hidden="true"
       data-icon="sales"
-      width={size}
-      height={size}
+      style={boxOf(size)}
       viewBox="0 0 24 24"
       fill="none"
       stroke="currentColor"

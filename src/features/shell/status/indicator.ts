@@ -95,11 +95,7 @@ export function resolveIndicator(input: IndicatorInput): Indicator {
   const alertsHref = messages || notifications ? '/(tabs)/notifications' : '/(tabs)/inventory';
   const concerns = namesOf({ 'setup tasks': task, alerts, sync });
   if (concerns.length > 1) {
-    return indicator(
-      'multiple',
-      `Needs attention: ${concerns.join(', ')}. Long-press to review all issues.`,
-      task?.route ?? alertsHref,
-    );
+    return indicator('multiple', `Needs attention: ${concerns.join(', ')}.`, task?.route ?? alertsHref);
   }
   if (task) return indicator('tasks', `Setup still needed: ${task.label}.`, task.route);
   if (alerts) return indicator('alerts', `${alerts} need attention.`, alertsHref);

@@ -27,7 +27,7 @@ type SaleKey = Pick<LocalSaleInput, 'transactionId' | 'storeId' | 'totalCents' |
 
 /** Another window has completed the same cart otherwise: by another tender, or without a line that was added here. */
 export class SaleIdTakenError extends Error {
-  override message = 'Another sale is already recorded under this id. Nothing was recorded.';
+  override message = 'Another sale was recorded in place of this one. Nothing was recorded now.';
 }
 
 /** True when this very sale is there already. Another sale under its id is an error, never a silent success. */

@@ -22,7 +22,7 @@ export function importerOver(fetch: Fetch): SnapshotImporter {
     },
     async save(db, user, onStep) {
       const data = normalizeBootstrapData(snapshot);
-      if (!data) throw new Error('No snapshot was received');
+      if (!data) throw new Error('The outlet did not arrive. Please try again.');
       await importStoreSnapshot(db, data, user, onStep, sales);
     },
     end() {
