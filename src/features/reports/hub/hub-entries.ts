@@ -15,7 +15,8 @@ interface HubReport {
 
 export interface TillHubEntry extends HubReport {
   id: string;
-  state: 'open' | 'locked';
+  /** Of one that is coming nobody knows yet whether the outlet has it. */
+  state: 'open' | 'locked' | 'coming';
   lockReason?: string;
 }
 
@@ -112,13 +113,15 @@ const HUB_REPORTS: Record<string, HubReport> = {
   },
 };
 
-/** In their fixed order. */
-export const ALL_HUB_ENTRIES = Object.entries(HUB_REPORTS).map(
-  ([id, own]): TillHubEntry => ({ ...own, id, state: 'open' }),
-);
-
-/** The core reports are offered whatever the catalog says; the others only where it names them. */
-export function composeTillHubEntries(catalog: StoreReportCatalog | null, can?: PermissionCheck): TillHubEntry[] {
+/**
+ * The core reports are offered whatever the catalog says; the others only where it names them. While it `isAwaited` for
+ * the first time they keep their places, so that no card moves under a finger.
+ */
+export function composeTillHubEntries(
+  catalog: StoreReportCatalog | null,
+  can?: PermissionCheck,
+  isAwaited = false,
+): TillHubEntry[] {
   return Object.entries(HUB_REPORTS).flatMap(([id, own]): TillHubEntry | [] => {
     const [offered, exclusion] = [catalog?.artifacts, catalog?.exclusions].map((list) =>
       list?.find((report) => report.id === id),
@@ -131,6 +134,7 @@ export function composeTillHubEntries(catalog: StoreReportCatalog | null, can?: 
 
     if (OFFLINE_CORE_IDS.includes(id)) return isAllowed ? open : [];
     if (offered) return isAllowed ? open : locked();
+    if (isAwaited && !catalog) return { ...open, state: 'coming' };
     // A report that does not apply to this outlet is no door to knock at.
     if (!exclusion || exclusion.reasons.some(({ code, lock }) => code === 'auto_rule' && !lock)) return [];
     const lockText = exclusion.reasons.find(({ lock, message }) => lock && message)?.message ?? undefined;

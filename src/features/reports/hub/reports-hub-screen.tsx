@@ -28,10 +28,10 @@ import { PendingSyncBanner } from '../frame/report-controls.tsx';
 import { ReportAreas, useReportSearch } from '../report-search.tsx';
 import { useOutletSales } from '../use-outlet-sales.ts';
 import { useTillReportGate } from '../use-till-report-gate.ts';
-import { ALL_HUB_ENTRIES, composeTillHubEntries, domainLabel, type TillHubEntry } from './hub-entries.ts';
+import { composeTillHubEntries, domainLabel, type TillHubEntry } from './hub-entries.ts';
 import styles from './reports-hub.module.css';
 
-function useHubEntries(storeId: string | undefined) {
+function useHubEntries(storeId: string | undefined): TillHubEntry[] | undefined {
   const { can, loading } = usePermission();
   const { isOnline } = useNetworkStatus();
   const fetched = useLocalQuery([], async () => (storeId ? getReportCatalog(storeId, can) : null), [
@@ -41,24 +41,18 @@ function useHubEntries(storeId: string | undefined) {
   ]);
   // The cards do not wait for a slow network.
   const saved = useMemo(() => (storeId ? readCachedReportCatalog(storeId) : null), [storeId]);
-  return {
-    entries: loading ? undefined : composeTillHubEntries((!fetched.loading && fetched.data) || saved, can),
-    /** The cloud has never said which others this outlet has. */
-    mayGrow: fetched.loading && !saved,
-  };
+  const catalog = (!fetched.loading && fetched.data) || saved;
+  return loading ? undefined : composeTillHubEntries(catalog, can, fetched.loading);
 }
 
 export function ReportsHubScreen() {
   const store = useAuthStore((state) => state.selectedStore);
   const goBack = useSafeBackHandler();
   const { search, ...find } = useReportSearch();
-  const { entries, mayGrow } = useHubEntries(store?.id);
+  const entries = useHubEntries(store?.id);
   const pending = useLocalQuery(['sync_queue'], async () => (store ? countPendingSync(store.id) : 0), [store?.id]);
 
   const shown = entries?.filter(find.fits) ?? [];
-  const shownById = new Map(shown.map((entry) => [entry.id, entry]));
-  // Room for what may still come, so that no card moves under a finger.
-  const isRoomKept = mayGrow && entries && shown.length === entries.length;
 
   return (
     <Page
@@ -73,17 +67,11 @@ export function ReportsHubScreen() {
       {!entries && <Placeholder of="cards" />}
       {entries && shown.length === 0 && <NoResults title="No reports match" onClear={find.clear} />}
       <div className={styles.grid}>
-        {ALL_HUB_ENTRIES.map((own) => {
-          const entry = shownById.get(own.id);
-          if (entry) return <ReportCard key={own.id} entry={entry} />;
-          return (
-            isRoomKept && (
-              <div key={own.id} inert aria-hidden className={styles.coming}>
-                <ReportCard entry={own} />
-              </div>
-            )
-          );
-        })}
+        {shown.map((entry) => (
+          <div key={entry.id} className={styles.place} inert={entry.state === 'coming'}>
+            <ReportCard entry={entry} />
+          </div>
+        ))}
       </div>
     </Page>
   );
