@@ -35,7 +35,13 @@ const bundle = (input: string, outDir: string, name: string, external: string[])
       outDir,
       emptyOutDir: false,
       rolldownOptions: {
-        output: { format: name.endsWith('.cjs') ? 'cjs' : 'iife', entryFileNames: name, dynamicImportInCjs: false },
+        // Names stay, for the error reports.
+        output: {
+          minify: { mangle: false },
+          format: name.endsWith('.cjs') ? 'cjs' : 'iife',
+          entryFileNames: name,
+          dynamicImportInCjs: false,
+        },
       },
     },
   });
