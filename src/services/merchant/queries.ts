@@ -1,4 +1,4 @@
-import { firstText } from '#lib/values.ts';
+import { firstNumber, firstText, isFlagOn } from '#lib/values.ts';
 import { deviceService } from '#services/auth/devices/device-service.ts';
 import { staffService } from '#services/auth/staff/staff-service.ts';
 import { listMerchantSuppliers } from '#services/cloud/business/outlet-assets.ts';
@@ -93,9 +93,19 @@ export const outletInvitationsQuery = cloudQuery({
   fetch: ({ storeId }: OfOutlet) => staffService.listStoreInvitations(storeId, 'pending'),
 });
 
+/** Where an outlet is, and what it taxes. */
 export const outletCountryQuery = cloudQuery({
   name: 'merchant/outlet-country',
-  fetch: async ({ storeId }: OfOutlet) => ({ country_code: firstText((await readStore(storeId)).country_code) }),
+  fetch: async ({ storeId }: OfOutlet) => {
+    const store = await readStore(storeId);
+    return {
+      country_code: firstText(store.country_code),
+      currency_code: firstText(store.currency_code),
+      tax_included: store.tax_included == null ? null : isFlagOn(store.tax_included),
+      tax_rate: firstNumber(store.tax_rate),
+      tax_configuration: store.tax_configuration,
+    };
+  },
 });
 
 export const jobChoicesQuery = cloudQuery({ name: 'merchant/job-choices', fetch: loadJobChoices });

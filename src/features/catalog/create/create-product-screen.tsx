@@ -1,10 +1,14 @@
-import { useBusinessCurrency } from '#features/merchant/use-outlet-picker.ts';
+import {
+  useBusinessCurrency,
+  useIsForAnotherBusiness,
+  useMerchantOutletPicker,
+} from '#features/merchant/use-outlet-picker.ts';
 import { useCloudQuery } from '#features/shared/use-cloud-query.ts';
 import { getCurrencySymbol } from '#lib/money.ts';
 import { typingOf } from '#lib/typed-number.ts';
 import { pluralUnitLabel } from '#services/catalog/units/unit-labels.ts';
 import { stockQtyError } from '#services/inventory/stock-entry.ts';
-import { userOutletsQuery } from '#services/merchant/queries.ts';
+import { outletCountryQuery, userOutletsQuery } from '#services/merchant/queries.ts';
 import { persistUomConfiguratorPayload } from '#services/warehouse/unit-setup.ts';
 import { useAuthStore } from '#stores/auth-store.ts';
 import { Choices, NumberField, Stack, useMinWidth, WizardFrame } from '#ui/index.ts';
@@ -36,7 +40,11 @@ export function CreateProductScreen() {
   const { home, step, form, set, editor, next, product, goTo, leave, onUnitsSaved, isSoldInParts } = useCreateProduct();
   const store = useAuthStore((auth) => auth.selectedStore);
   const currency = useBusinessCurrency();
-  const taxPreview = useStoreTaxPreview(store);
+  const isAway = useIsForAnotherBusiness();
+  const { storeId: awayId } = useMerchantOutletPicker();
+  const away = useCloudQuery(outletCountryQuery, isAway && awayId ? { storeId: awayId } : null).data;
+  const taxedAt = isAway ? away : store;
+  const taxPreview = useStoreTaxPreview(taxedAt);
   const width = useMinWidth(FULL_NEXT_LABEL_MIN_WIDTH) ? undefined : 0;
   // Its stock is kept there, which need not be the open outlet.
   const outlets = useCloudQuery(userOutletsQuery, {}).data;
@@ -66,7 +74,7 @@ export function CreateProductScreen() {
           price={form.price}
           cost={form.cost}
           selectedUnit={form.unit}
-          taxPreview={store ? taxPreview : undefined}
+          taxPreview={taxedAt ? taxPreview : undefined}
           taxExempt={form.taxExempt}
           currencyCode={currency}
           currencySymbol={getCurrencySymbol(currency)}

@@ -2,7 +2,7 @@ import { useLocalQuery } from '#features/shared/use-local-query.ts';
 import { resolveStoreTaxConfig, type StoreTaxSource } from '#lib/trade/tax-config.ts';
 import { loadOutletTax } from '#services/sales/outlet-tax.ts';
 
-type Outlet = Omit<StoreTaxSource, 'tax_configuration'> & { id?: string | null };
+type Outlet = StoreTaxSource & { id?: string | null };
 
 /** The tax that the outlet's prices hold, read as the till reads it and kept current. */
 export function useStoreTaxPreview(outlet: Outlet | null | undefined) {
