@@ -1,5 +1,3 @@
-// npm run simulate -- [--from 1000] [--count 3000] [--steps 60] [--threads 8]   plays many days
-// npm run simulate -- --seed 17 [--steps 60] [--shorten]                        plays one again and prints it
 import { parseArgs } from 'node:util';
 import { bundlePage } from './bundle.ts';
 import { playMany, replayCommand } from './many-days.ts';
@@ -14,8 +12,14 @@ const { values } = parseArgs({
     count: { type: 'string', default: '3000' },
     steps: { type: 'string', default: '60' },
     threads: { type: 'string' },
+    help: { type: 'boolean' },
   },
 });
+if (values.help) {
+  console.log(`npm run simulate -- [--from 1000] [--count 3000] [--steps 60] [--threads 8]   plays many days
+npm run simulate -- --seed 17 [--steps 60] [--shorten]                        plays one again and prints it`);
+  process.exit();
+}
 const steps = Number(values.steps);
 const script = await bundlePage();
 
