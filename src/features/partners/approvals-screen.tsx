@@ -138,8 +138,15 @@ function RequestCard(props: {
           ))}
         </Stack>
         <Row>
-          <Button size="sm" variant="secondary" title="Reject" disabled={busy} onPress={() => run(id, 'reject')} />
-          <Button size="sm" title="Approve" disabled={busy} onPress={() => run(id, 'approve')} />
+          <Button
+            size="sm"
+            variant="secondary"
+            title="Reject"
+            needsNetwork
+            disabled={busy}
+            onPress={() => run(id, 'reject')}
+          />
+          <Button size="sm" title="Approve" needsNetwork disabled={busy} onPress={() => run(id, 'approve')} />
         </Row>
       </Row>
     </Card>

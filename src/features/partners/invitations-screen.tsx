@@ -114,7 +114,7 @@ function InviteForm({ partners, onCreated, onClose }: InviteFormProps) {
       void refreshQueries(partnerInvitesQuery);
     },
   });
-  const footer = <Button type="submit" title="Create link" loading={form.busy} />;
+  const footer = <Button type="submit" title="Create link" needsNetwork loading={form.busy} />;
   return (
     <Sheet
       visible
@@ -178,7 +178,9 @@ function InviteSheet({ title, invite, onClose }: { title: string; invite: Partne
     copyText(invite.url).then(() => showSuccessToast('Link copied'), failureToast('Could not copy the link.'));
   const footer = isActive && (
     <>
-      {canUpdate && <Button variant="secondary" title="Switch off" loading={disable.busy} onPress={askToDisable} />}
+      {canUpdate && (
+        <Button variant="secondary" title="Switch off" needsNetwork loading={disable.busy} onPress={askToDisable} />
+      )}
       <Button icon="copy-outline" title="Copy link" onPress={copy} />
     </>
   );

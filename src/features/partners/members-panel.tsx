@@ -92,6 +92,7 @@ function MemberRow({ partner, member }: { partner: Partner; member: PartnerMembe
             size="sm"
             variant="ghost"
             title="Remove"
+            needsNetwork
             aria-label={`Remove ${name}`}
             loading={remove.busy}
             onPress={ask}

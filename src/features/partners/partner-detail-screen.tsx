@@ -3,6 +3,7 @@ import { refreshQueries, useCloudQuery } from '#features/shared/use-cloud-query.
 import { useCloudWrite } from '#features/shared/use-cloud-write.ts';
 import { router, useRouteParams } from '#features/shell/navigation.tsx';
 import { dotted } from '#lib/values.ts';
+import { useNetworkStatus } from '#platform/use-network-status.ts';
 import {
   formatPartnerMoney,
   PARTNER_KIND_LABELS,
@@ -74,6 +75,7 @@ function PartnerDetail({ id, firstTab }: { id: string; firstTab: string }) {
 }
 
 function PartnerTerms({ partner }: { partner: Partner }) {
+  const { isOnline } = useNetworkStatus();
   const { storeId, outletName, currency, canUpdate, canDelete } = useGatedScope();
   const { id, name, parent_partner_id: parentId, minimum_order_cents: minimum } = partner;
   const unset = parentId ? `As ${partner.parent_name}` : 'None';
@@ -117,13 +119,13 @@ function PartnerTerms({ partner }: { partner: Partner }) {
           label={`Served at ${outletName}`}
           hint="Switched off, its members pay public prices at this outlet."
           checked={partner.active_at_outlet}
-          disabled={!canUpdate || switchHere.busy}
+          disabled={!canUpdate || !isOnline || switchHere.busy}
           onChange={() => switchHere.run()}
         />
       </Card>
       {canDelete && (
         <Row>
-          <Button variant="ghost" icon="trash-outline" title="Delete partner" onPress={remove.run} />
+          <Button variant="ghost" icon="trash-outline" title="Delete partner" needsNetwork onPress={remove.run} />
         </Row>
       )}
       {!parentId && <SubPartners parentId={id} />}

@@ -81,6 +81,7 @@ export function PersonalIdentityForm({ compact, onUpdated }: { compact?: boolean
         <Button
           variant={photoId ? 'secondary' : 'primary'}
           title={photoId ? 'Replace photo ID' : 'Upload photo ID'}
+          needsNetwork
           loading={upload.busy}
           onPress={upload.run}
         />

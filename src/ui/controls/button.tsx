@@ -1,4 +1,5 @@
 import type { ComponentProps, MouseEvent, ReactElement } from 'react';
+import { useNetworkStatus } from '#platform/use-network-status.ts';
 import { cx } from '../cx.ts';
 import styles from './button.module.css';
 import { Icon, type IconName } from './icon.tsx';
@@ -19,6 +20,12 @@ export function Pressable({ onPress, onClick, ...rest }: PressableProps) {
     onPress?.();
   }
   return <button type="button" {...rest} onClick={press} />;
+}
+
+/** One whose work only the cloud can do. */
+export function CloudPressable({ disabled, ...rest }: PressableProps) {
+  const { isOnline } = useNetworkStatus();
+  return <Pressable {...rest} disabled={disabled || !isOnline} />;
 }
 
 const VARIANTS = {
@@ -43,12 +50,26 @@ export interface ButtonProps extends PressableProps {
   fullWidth?: boolean;
   icon?: IconName | ReactElement;
   keyHint?: string;
+  /** Only the cloud can do it, so without a network it is disabled. */
+  needsNetwork?: boolean;
 }
 
 export function Button(props: ButtonProps) {
-  const { title, children, variant = 'primary', size = 'md', loading, fullWidth, icon, keyHint, ...rest } = props;
+  const {
+    title,
+    children,
+    variant = 'primary',
+    size = 'md',
+    loading,
+    fullWidth,
+    icon,
+    keyHint,
+    needsNetwork,
+    ...rest
+  } = props;
+  const Press = needsNetwork ? CloudPressable : Pressable;
   return (
-    <Pressable
+    <Press
       {...rest}
       {...(loading && { 'aria-busy': true, 'aria-disabled': true })}
       className={cx(styles.btn, VARIANTS[variant], SIZES[size], fullWidth && styles.btnWide, rest.className)}
@@ -59,7 +80,7 @@ export function Button(props: ButtonProps) {
         {keyHint && <KeyHint>{keyHint}</KeyHint>}
       </span>
       {loading && <Spinner className={styles.busy} />}
-    </Pressable>
+    </Press>
   );
 }
 

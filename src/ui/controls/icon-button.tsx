@@ -1,7 +1,7 @@
 import { use } from 'react';
 import { cx } from '../cx.ts';
 import { CloseModal } from '../overlays/close-modal.ts';
-import { Pressable, type PressableProps } from './button.tsx';
+import { CloudPressable, Pressable, type PressableProps } from './button.tsx';
 import { Icon, type IconName } from './icon.tsx';
 import styles from './icon-button.module.css';
 import { Spinner } from './progress.tsx';
@@ -22,12 +22,25 @@ export interface IconButtonProps extends PressableProps {
   /** For a button that stays switched on. */
   pressed?: boolean;
   loading?: boolean;
+  needsNetwork?: boolean;
 }
 
 export function IconButton(props: IconButtonProps) {
-  const { icon, label, variant = 'plain', iconSize, pressed, loading, className, children, ...rest } = props;
+  const {
+    icon,
+    label,
+    variant = 'plain',
+    iconSize,
+    pressed,
+    loading,
+    needsNetwork,
+    className,
+    children,
+    ...rest
+  } = props;
+  const Press = needsNetwork ? CloudPressable : Pressable;
   return (
-    <Pressable
+    <Press
       aria-pressed={pressed}
       {...rest}
       {...(loading && { 'aria-busy': true, 'aria-disabled': true })}
@@ -36,7 +49,7 @@ export function IconButton(props: IconButtonProps) {
     >
       {loading ? <Spinner /> : <Icon name={icon} size={iconSize} />}
       {children}
-    </Pressable>
+    </Press>
   );
 }
 

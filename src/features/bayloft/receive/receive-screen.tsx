@@ -118,6 +118,7 @@ function Delivery({ onSaved }: { onSaved(receipt: ReceiveReceipt): void }) {
           )}
           <PrimaryButton
             label="Accept Delivery & Stock In"
+            needsNetwork
             disabled={!allowed}
             loading={save.busy}
             onPress={save.run}

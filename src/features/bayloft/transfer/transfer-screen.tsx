@@ -118,7 +118,13 @@ export function TransferScreen() {
               Lines {lines.filter(({ productId }) => productId).length}
             </Text>
           </Stack>
-          <PrimaryButton label="Dispatch Stock Transfer" disabled={!allowed} loading={save.busy} onPress={save.run} />
+          <PrimaryButton
+            label="Dispatch Stock Transfer"
+            needsNetwork
+            disabled={!allowed}
+            loading={save.busy}
+            onPress={save.run}
+          />
         </>
       }
     >

@@ -186,6 +186,7 @@ function DepartmentRow({
           icon="trash-outline"
           variant="danger"
           label={`Delete ${department.name}`}
+          needsNetwork
           disabled={pending}
           onPress={onDelete}
         />

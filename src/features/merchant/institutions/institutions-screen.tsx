@@ -213,6 +213,7 @@ function InstitutionCard({ institution, pending, selected, onSelect, onManage, o
           icon="trash-outline"
           variant="danger"
           label={`Delete ${name}`}
+          needsNetwork
           disabled={pending}
           onPress={onDelete}
         />

@@ -143,7 +143,7 @@ function BookCard(props: { storeId: string; book: PriceBook; usedBy?: string[]; 
         </Pressable>
         <Row>
           <Button size="sm" variant="secondary" title="Details" onPress={onEdit} />
-          <Button size="sm" variant="ghost" title="Delete" loading={remove.busy} onPress={askToDelete} />
+          <Button size="sm" variant="ghost" title="Delete" needsNetwork loading={remove.busy} onPress={askToDelete} />
         </Row>
       </Row>
     </Card>
@@ -197,7 +197,7 @@ function BookForm({ storeId, id, book, onClose }: { storeId: string; id: string;
           />
           <Row justify="end">
             <Button variant="secondary" title="Cancel" disabled={disabled} onPress={onClose} />
-            <Button type="submit" title={disabled ? 'Saving…' : 'Save'} disabled={disabled} />
+            <Button type="submit" title={disabled ? 'Saving…' : 'Save'} needsNetwork disabled={disabled} />
           </Row>
         </Stack>
       </form>

@@ -43,7 +43,9 @@ export function InvitationRow({ invitation, onCancel }: InvitationRowProps) {
       trailingBadge={onCancel ? undefined : 'Pending'}
       badgeTone="warning"
       trailing={
-        onCancel && <IconButton icon="close" label={`Cancel invitation: ${name}`} onPress={() => void onCancel()} />
+        onCancel && (
+          <IconButton needsNetwork icon="close" label={`Cancel invitation: ${name}`} onPress={() => void onCancel()} />
+        )
       }
     />
   );

@@ -194,7 +194,13 @@ function ConsignmentForm({ storeId, onDone }: { storeId?: string; onDone(): void
               onPress={async () => (await form.mayDiscard('Discard this delivery?')) && startAnew()}
             />
           )}
-          <Button size="lg" title={isSaved ? 'Post Entry' : 'Save and post'} loading={save.busy} onPress={save.run} />
+          <Button
+            size="lg"
+            title={isSaved ? 'Post Entry' : 'Save and post'}
+            needsNetwork
+            loading={save.busy}
+            onPress={save.run}
+          />
         </>
       }
     >

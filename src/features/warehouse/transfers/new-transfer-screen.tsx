@@ -129,7 +129,7 @@ function TransferForm({ storeId, onDone }: { storeId: string; onDone(): void }) 
               onPress={async () => (await form.mayDiscard('Discard this transfer?')) && startAnew()}
             />
           )}
-          <Button size="lg" title="Create transfer" loading={create.busy} onPress={create.run} />
+          <Button size="lg" title="Create transfer" needsNetwork loading={create.busy} onPress={create.run} />
         </>
       }
     >

@@ -2,7 +2,18 @@
 import { type ReactNode, useState } from 'react';
 import { deleteNameMatches } from '#services/catalog/products/delete-product.ts';
 import { type CloseAnswer, daysFromToday, isCloseAnswerValid } from '#services/merchant/outlet-closure.ts';
-import { Button, DatePickerField, type IconName, Sheet, Stack, Text, TextArea, TextField, useForm } from '#ui/index.ts';
+import {
+  Button,
+  DatePickerField,
+  type IconName,
+  OfflineNotice,
+  Sheet,
+  Stack,
+  Text,
+  TextArea,
+  TextField,
+  useForm,
+} from '#ui/index.ts';
 import styles from '../assets.module.css';
 
 const USUAL_NOTICE_DAYS = 14;
@@ -33,6 +44,7 @@ function DangerSheet({ title, busy, onClose, isReady, confirmLabel, ...props }: 
         icon={props.icon}
         aria-label={confirmLabel}
         title={busy ? 'Working…' : confirmLabel}
+        needsNetwork
         disabled={busy || !isReady}
       />
     </>
@@ -46,6 +58,7 @@ function DangerSheet({ title, busy, onClose, isReady, confirmLabel, ...props }: 
       onSubmit={() => isReady && props.onConfirm()}
     >
       <Stack gap="lg" style={{ overflowWrap: 'anywhere' }}>
+        <OfflineNotice />
         <Text as="p">{props.message}</Text>
         {props.children}
       </Stack>
