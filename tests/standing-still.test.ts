@@ -26,6 +26,9 @@ const JOURNEY = [
   '/orders',
   '/quick-serve',
   '/switch-store',
+  '/notifications',
+  '/sync',
+  '/agents',
 ];
 
 test('no control moves by itself while the answers of a slow line come in', async () => {

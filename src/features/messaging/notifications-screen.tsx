@@ -167,47 +167,52 @@ export function NotificationsScreen() {
           )}
         </LoadState>
       </CollapsibleSection>
-      <CollapsibleSection
-        title="Debug Copy Buffer"
-        subtitle="Raw notification log to share with support"
-        icon="code-slash-outline"
-        iconTone="neutral"
-        defaultExpanded={false}
-      >
-        <Stack>
-          <Row justify="space-between">
-            <Text tone="muted">Select and copy the text below</Text>
-            <Button variant="secondary" icon="copy-outline" title="Copy" onPress={() => void copyLog(buffer)} />
-          </Row>
-          <Text as="p" variant="sm" mono className={styles.words}>
-            {buffer}
-          </Text>
-        </Stack>
-      </CollapsibleSection>
-      <CollapsibleSection
-        title="Coming Soon"
-        subtitle="Planned notification features"
-        icon="rocket-outline"
-        iconTone="warning"
-        defaultExpanded={false}
-      >
-        <Stack>
-          <Text tone="muted">
-            We're working on powerful notification features to keep you informed about your store.
-          </Text>
-          {PLANNED.map(([icon, name, description]) => (
-            <Row key={name}>
-              <Mark icon={icon} tone="neutral" />
-              <Stack gap={2}>
-                <Text weight="semiBold">{name}</Text>
-                <Text variant="sm" tone="muted">
-                  {description}
-                </Text>
-              </Stack>
-            </Row>
-          ))}
-        </Stack>
-      </CollapsibleSection>
+      {/* Below a list that is still coming they would be pushed about. */}
+      {(history.data || history.error) && (
+        <>
+          <CollapsibleSection
+            title="Debug Copy Buffer"
+            subtitle="Raw notification log to share with support"
+            icon="code-slash-outline"
+            iconTone="neutral"
+            defaultExpanded={false}
+          >
+            <Stack>
+              <Row justify="space-between">
+                <Text tone="muted">Select and copy the text below</Text>
+                <Button variant="secondary" icon="copy-outline" title="Copy" onPress={() => void copyLog(buffer)} />
+              </Row>
+              <Text as="p" variant="sm" mono className={styles.words}>
+                {buffer}
+              </Text>
+            </Stack>
+          </CollapsibleSection>
+          <CollapsibleSection
+            title="Coming Soon"
+            subtitle="Planned notification features"
+            icon="rocket-outline"
+            iconTone="warning"
+            defaultExpanded={false}
+          >
+            <Stack>
+              <Text tone="muted">
+                We're working on powerful notification features to keep you informed about your store.
+              </Text>
+              {PLANNED.map(([icon, name, description]) => (
+                <Row key={name}>
+                  <Mark icon={icon} tone="neutral" />
+                  <Stack gap={2}>
+                    <Text weight="semiBold">{name}</Text>
+                    <Text variant="sm" tone="muted">
+                      {description}
+                    </Text>
+                  </Stack>
+                </Row>
+              ))}
+            </Stack>
+          </CollapsibleSection>
+        </>
+      )}
     </Page>
   );
 }

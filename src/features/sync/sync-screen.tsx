@@ -36,6 +36,7 @@ import {
   Panel,
   Text,
   Total,
+  WORDS_TO_COME,
   WorkPage,
 } from '#ui/index.ts';
 import { actionsFor } from './decide.ts';
@@ -62,7 +63,7 @@ type Sync = Awaited<ReturnType<typeof readSync>>;
 function useHeading(sync: Sync | undefined) {
   const { isOnline } = useNetworkStatus();
   const { hasPendingPull, reason, trouble } = useSyncAttentionStore();
-  if (!sync) return { title: 'Sync' };
+  if (!sync) return { title: 'Sync', subtitle: WORDS_TO_COME };
   const { changes: summary, cards, pull } = sync;
   if (summary.needsReview > 0) return { title: syncQueueHeadline('review', summary), subtitle: reviewIntro(cards) };
   const deviceUpdate = hasPendingPull && isDeviceUpdateAttention(reason);

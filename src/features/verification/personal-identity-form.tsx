@@ -10,9 +10,8 @@ import {
   Banner,
   Button,
   Icon,
+  Placeholder,
   ReadNotice,
-  Spinner,
-  Stack,
   StatusBadge,
   showErrorToast,
   showSuccessToast,
@@ -39,13 +38,7 @@ export function PersonalIdentityForm({ compact, onUpdated }: { compact?: boolean
     }
   });
 
-  if (identity.loading) {
-    return (
-      <Stack align="center" padding="group">
-        <Spinner size={32} />
-      </Stack>
-    );
-  }
+  if (identity.loading) return <Placeholder of="form" />;
 
   const summary = identity.data;
   const photoId = summary?.documents.find(({ doc_type }) => doc_type === 'photo_id');

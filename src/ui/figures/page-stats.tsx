@@ -23,9 +23,9 @@ export interface PageStat extends Figure {
 /** As many in a line as fill all lines alike. */
 const perLine = (count: number, most: number) => Math.ceil(count / Math.ceil(count / most));
 
-function gridOf(companions: number): CSSProperties {
+function gridOf(companions: number, mostOnPhone = 3): CSSProperties {
   const count = Math.max(1, companions);
-  const [few, many] = [perLine(count, 3), perLine(count, 5)];
+  const [few, many] = [perLine(count, mostOnPhone), perLine(count, 5)];
   return {
     '--few': few,
     '--few-lines': Math.ceil(count / few),
@@ -33,6 +33,9 @@ function gridOf(companions: number): CSSProperties {
     '--many-lines': Math.ceil(count / many),
   } as CSSProperties;
 }
+
+/** A phone number, say, can't be read in a third of a phone. */
+const isLong = ({ value }: Figure) => value.length > 12;
 
 function Label({ label, selected, onPress, accessibilityLabel }: PageStat) {
   if (!onPress || selected !== undefined) return label;
@@ -65,7 +68,7 @@ export function PageStats({ items, even }: PageStatsProps) {
     <div className={styles.room}>
       <dl
         className={cx(styles.stats, even ? styles.even : styles.answered, !hasHints && styles.level)}
-        style={gridOf(even ? items.length : items.length - 1)}
+        style={gridOf(items.length - (even ? 0 : 1), items.some(isLong) ? 2 : 3)}
       >
         {items.map((item, index) => (
           <div key={item.label} className={cx(item.selected !== undefined && item.onPress && styles.offers)}>

@@ -139,6 +139,23 @@ function EscrowPayoutOverviewScreen() {
       {ledger.notice}
       <Stack gap="sm">
         <PageStats items={untilLoaded(data, payoutOverviewStatStripItems(cards, currency, filter, setFilter))} />
+        <Text as="p" tone="muted" numeric>
+          {cameInPart} •{' '}
+          <Text tone="success" weight="semiBold">
+            {paidOutPart}
+          </Text>
+        </Text>
+      </Stack>
+      <Stack gap="sm">
+        <Row wrap>
+          <Stack grow>
+            <Text as="h2" variant="md" weight="bold">
+              {caption}
+            </Text>
+          </Stack>
+          <PayoutPeriodBar picker={picker} />
+          {chrome.columnsPanel}
+        </Row>
         {available && (
           <Text as="p" variant="sm" tone="muted" numeric>
             {available.leading}
@@ -151,29 +168,12 @@ function EscrowPayoutOverviewScreen() {
             </LinkButton>
           </Text>
         )}
-        <Text as="p" tone="muted" numeric>
-          {cameInPart} •{' '}
-          <Text tone="success" weight="semiBold">
-            {paidOutPart}
-          </Text>
-        </Text>
         {marketplaceCents > 0 && (
           <Text as="p" variant="sm" tone="muted">
             {money(marketplaceCents)} of what is available is from marketplace orders. The marketplace releases that; it
             cannot be sent from here.
           </Text>
         )}
-      </Stack>
-      <Stack gap="sm">
-        <Row wrap>
-          <Stack grow>
-            <Text as="h2" variant="md" weight="bold">
-              {caption}
-            </Text>
-          </Stack>
-          <PayoutPeriodBar picker={picker} />
-          {chrome.columnsPanel}
-        </Row>
         <LoadState shape="table" of={ledger} empty={empty} isEmpty={() => rows.length === 0}>
           {() => (
             <DataTable

@@ -2,7 +2,7 @@ import { router, useRouteParams, useSafeBackHandler } from '#features/shell/navi
 import { SignupPrimaryButton } from '#features/signup/kit/controls.tsx';
 import { ownerWizardHref } from '#services/outlets/setup/wizard-steps.ts';
 import { useAuthStore } from '#stores/auth-store.ts';
-import { Banner, Button, Page, Row, Spinner, Stack, Text } from '#ui/index.ts';
+import { Banner, Button, Page, Placeholder, Row, Stack, Text } from '#ui/index.ts';
 import { ProductsReady, useFirstProduct } from './first-product.tsx';
 import { ProductExampleCard } from './product-example-card.tsx';
 
@@ -30,11 +30,7 @@ export function FirstProductScreen() {
           onPress={goBack}
         />
       </Row>
-      {loading && (
-        <Stack align="center" padding="group">
-          <Spinner size={32} />
-        </Stack>
-      )}
+      {loading && <Placeholder of="form" />}
       {!loading && count > 0 && (
         <Stack gap="group">
           <ProductsReady count={count} />
