@@ -7,7 +7,7 @@ import { outletParams } from '../core/audiences.ts';
 import type { Routes } from '../core/call.ts';
 import type { Cloud } from '../core/cloud.ts';
 import type { Stored } from '../core/database.ts';
-import { pick, textList } from '../core/input.ts';
+import { omit, pick, textList } from '../core/input.ts';
 import { found } from '../core/refusal.ts';
 import type { Row } from '../core/tables.ts';
 import { wire } from '../core/wire.ts';
@@ -127,9 +127,9 @@ export function catalogRecord(cloud: Cloud, catalog: Row<'catalogs'>) {
   };
 }
 
-const OWN_PRICES_SQL = `SELECT o.store_id, s.name AS store_name, o.sell_price_cents
+const OWN_PRICES_SQL = `SELECT o.product_id || ':' || o.uom_id AS key, o.store_id, s.name AS store_name, o.sell_price_cents
   FROM store_product_sell_options o JOIN stores s ON s.id = o.store_id AND s.deleted_at IS NULL
-  WHERE o.product_id = ? AND o.uom_id = ? AND o.sell_price_cents IS NOT NULL ORDER BY s.name`;
+  WHERE o.product_id IN (SELECT value FROM json_each(?)) AND o.sell_price_cents IS NOT NULL ORDER BY s.name`;
 
 export const businessCatalogRoutes: Routes = {
   'GET /merchants/:merchantId/catalog': inBusiness('products:read', (call) => ({
@@ -197,18 +197,22 @@ export const businessCatalogRoutes: Routes = {
       't.id, s.display_order, s.id',
     );
     const { db } = call.cloud;
-    const outlet_prices = ({ product_id, uom_id }: { product_id: string; uom_id: string }) =>
-      db.all(OWN_PRICES_SQL, product_id, uom_id);
-    const offer_price_cents = ({ product_id, uom_id }: { product_id: string; uom_id: string }) => {
-      const product = db.find('products', { id: product_id, base_uom_id: uom_id });
-      return product ? fixedOfferOf(product, call.cloud.now()) : null;
-    };
+    const ids = JSON.stringify([...new Set(rows.map((row) => row.product_id))]);
+    const ownPrices = Object.groupBy(db.all<{ key: string }>(OWN_PRICES_SQL, ids), ({ key }) => key);
+    const products = db.all<Row<'products'>>(
+      'SELECT * FROM products WHERE id IN (SELECT value FROM json_each(?))',
+      ids,
+    );
+    const offers = new Map(
+      products.map((product) => [`${product.id}:${product.base_uom_id}`, fixedOfferOf(product, call.cloud.now())]),
+    );
+    const keyOf = ({ product_id, uom_id }: { product_id: string; uom_id: string }) => `${product_id}:${uom_id}`;
     return costsFor(call.actor, {
       rows: rows.map((row) => ({
         ...row,
         is_default_sell: row.is_default_sell === 1,
-        outlet_prices: outlet_prices(row),
-        offer_price_cents: offer_price_cents(row),
+        outlet_prices: (ownPrices[keyOf(row)] ?? []).map((price) => omit(price, ['key'])),
+        offer_price_cents: offers.get(keyOf(row)) ?? null,
       })),
       total,
     });

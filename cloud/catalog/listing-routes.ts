@@ -10,7 +10,7 @@ import { atBusinessOutlet, inBusiness, type WorkCall } from '../members/entries.
 import { listingRecord, outletUnits } from './listing-records.ts';
 import { saveOutletUnit, setListing, setOutletPrice } from './listings.ts';
 import type { Product } from './products.ts';
-import { labelAt } from './shelf-labels.ts';
+import { ON_SHELF_SQL } from './shelf-labels.ts';
 
 const RIGHT = 'products:update';
 
@@ -72,10 +72,13 @@ export const listingRoutes: Routes = {
     const { cloud, body } = call;
     const { store } = businessOutletActorOf(call, body.store_id, RIGHT);
     const label = requireText(body, 'shelf_label_id');
-    const product_ids = cloud.db
-      .where('products', { catalog_id: store.catalog_id, merchant_id: store.merchant_id, deleted_at: null })
-      .filter((product) => labelAt(cloud, store.id, product) === label)
-      .map(({ id }) => id);
+    const onShelf = cloud.db.all<{ id: string }>(ON_SHELF_SQL, {
+      label,
+      store: store.id,
+      catalog: store.catalog_id,
+      merchant: store.merchant_id,
+    });
+    const product_ids = onShelf.map(({ id }) => id);
     for (const id of product_ids) setListing(cloud, store.id, id, isFlagOn(body.is_active));
     return { product_ids, product_count: product_ids.length };
   }),

@@ -1,3 +1,4 @@
+import { chosenLabelSql, shelfJoinSql, shelfLabelSql } from '#lib/trade/shelf-labels.ts';
 import { firstText, type JsonRecord } from '#lib/values.ts';
 import type { Cloud } from '../core/cloud.ts';
 import { invalid } from '../core/refusal.ts';
@@ -21,6 +22,11 @@ export function labelAt(
   const label = firstText(listing?.shelf_label_id ?? shelf_label_id);
   return db.get('product_categories', label)?.deleted_at ? null : label;
 }
+
+/** The products that stand on one shelf of an outlet. */
+export const ON_SHELF_SQL = `SELECT t.id FROM products t
+  ${shelfJoinSql(shelfLabelSql(chosenLabelSql(':store', 't'), 't'))}
+  WHERE t.catalog_id = :catalog AND t.merchant_id = :merchant AND t.deleted_at IS NULL AND pc.id = :label`;
 
 /** Sorts the product at one outlet; the others keep theirs. */
 export function placeOnShelf(cloud: Cloud, store_id: string, product_id: string, label: string | null): void {
