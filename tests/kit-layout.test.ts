@@ -97,6 +97,21 @@ test('the last field of a form and the last row of a page can be scrolled clear 
   }
 });
 
+test('the first record opens by itself where it has room; a turn of the phone loses nothing typed in it', async () => {
+  const page = await kit.open('only=pages');
+  const field = frameOf(page, 'Leaf through records').getByLabel('What was agreed');
+  const turnTo = (width: number) => page.setViewportSize({ width, height: 800 });
+  await field.waitFor();
+  await turnTo(390);
+  await field.waitFor({ state: 'hidden' });
+  await turnTo(844);
+  await field.fill('Friday');
+  for (const width of [390, 844]) {
+    await turnTo(width);
+    await expect.poll(() => field.inputValue()).toBe('Friday');
+  }
+});
+
 test('the divider keeps both panes usable, is remembered, and resets on a double click', async () => {
   const page = await kit.open('only=pages');
   const divider = page.getByRole('separator', { name: 'Resize list and detail' });

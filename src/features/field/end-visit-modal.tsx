@@ -1,5 +1,4 @@
 import { useState } from 'react';
-import { reveal } from '#features/shared/reveal.ts';
 import { formatCurrency } from '#lib/money.ts';
 import { counted } from '#lib/quantity.ts';
 import { DUTY_DAY_COPY } from '#services/field/duty/duty-copy.ts';
@@ -15,7 +14,7 @@ import {
   type UnproductiveReason,
   type VisitBreakdown,
 } from '#services/field/visits/productivity.ts';
-import { Banner, Button, Choices, KeyValueList, Sheet, Stack, Text } from '#ui/index.ts';
+import { Banner, Button, Choices, KeyValueList, reveal, Sheet, Stack, Text } from '#ui/index.ts';
 
 interface EndVisitModalProps {
   visible: boolean;

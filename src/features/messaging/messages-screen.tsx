@@ -159,6 +159,9 @@ export function MessagesScreen() {
         masterFixedWidth={PATTERN_B_MASTER_WIDTH}
         resizable={false}
         hasSelection={isSplit && Boolean(selected)}
+        first={inbox[0]}
+        // Unlike one that somebody chose, it does not count as read.
+        openFirst={(message) => setSelectedId(message?.id)}
         master={list}
         detail={isSplit && detail}
         emptyDetail={

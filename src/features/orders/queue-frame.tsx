@@ -1,5 +1,6 @@
 import type { MouseEvent, ReactNode } from 'react';
 import {
+  type FirstRecord,
   IconButton,
   MasterDetailShell,
   PATTERN_B_SPLIT_MIN,
@@ -33,7 +34,7 @@ export const StepFooter = ({ children }: { children: ReactNode }) => (
   </div>
 );
 
-interface QueueFrameProps extends PageHeaderProps {
+interface QueueFrameProps<Item> extends PageHeaderProps, FirstRecord<Item> {
   top?: ReactNode;
   list: ReactNode;
   detail: ReactNode;
@@ -44,10 +45,10 @@ interface QueueFrameProps extends PageHeaderProps {
 }
 
 /** A queue, and the one thing of it that is being worked on. */
-export function QueueFrame({ top, list, detail, emptyDetail, detailOpen, onCloseDetail, ...header }: QueueFrameProps) {
+export function QueueFrame<Item>(props: QueueFrameProps<Item>) {
+  const { top, list, detail, first, openFirst, emptyDetail, detailOpen, onCloseDetail, ...header } = props;
   const isAlone = !useQueueSplit() && Boolean(detailOpen && detail);
   useModalDismissControls({ visible: isAlone, onDismiss: () => onCloseDetail?.() });
-  if (isAlone) return <DetailScreen>{detail}</DetailScreen>;
   return (
     <Page scrollable={false} {...header}>
       {top}
@@ -57,6 +58,9 @@ export function QueueFrame({ top, list, detail, emptyDetail, detailOpen, onClose
         master={list}
         hasSelection={Boolean(detail)}
         detail={detail}
+        covers={isAlone}
+        first={first}
+        openFirst={openFirst}
         emptyDetail={emptyDetail}
       />
     </Page>

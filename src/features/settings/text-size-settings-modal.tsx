@@ -18,6 +18,7 @@ import {
   Pressable,
   QuantityStepper,
   resolveUiDensity,
+  reveal,
   Sheet,
   showSuccessToast,
   Text,
@@ -87,7 +88,7 @@ function Preview({ preset, overrides }: { preset: TextSizePresetId; overrides?: 
 function FineTuning() {
   const { textSizeOverrides, setTextSizeOverride, clearTextSizeOverrides } = useAppSettingsStore();
   return (
-    <div className={styles.tuning}>
+    <div ref={reveal} className={styles.tuning}>
       <Text as="p" variant="sm" tone="muted">
         Fine-tune the four sizes for the current preset (±2). Choosing a preset above resets these.
       </Text>

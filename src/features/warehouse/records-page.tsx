@@ -39,7 +39,7 @@ interface RecordsPageProps<Item> extends Pick<PageProps, 'title' | 'subtitle' | 
   empty: ReactNode;
   rowOf(item: Item): ComponentProps<typeof AvatarListRow>;
   selectedId: string | undefined;
-  onSelect(item: Item): void;
+  onSelect(item: Item | undefined): void;
   /** Beside the list, or on a narrow window in its place. */
   detail: ReactNode;
   emptyDetail: { title: string; description: string };
@@ -89,6 +89,8 @@ export function RecordsPage<Item extends { id: string }>(props: RecordsPageProps
     <Page {...{ title, subtitle, actions }} onBack={goBack} scrollable={false}>
       <MasterDetailShell
         hasSelection={Boolean(detail)}
+        first={props.obstacle ? undefined : rows[0]}
+        openFirst={props.onSelect}
         detail={detail}
         emptyDetail={<EmptyState icon="reader-outline" {...props.emptyDetail} />}
         master={

@@ -93,7 +93,7 @@ export function WarehouseStockScreen() {
           trailingTone: item.stock_quantity > 0 ? 'warning' : 'neutral',
         })}
         selectedId={selectedId}
-        onSelect={({ id }) => select(id)}
+        onSelect={(item) => select(item?.id)}
         detail={selected && warehouse && detailOf(selected, warehouse.id)}
         emptyDetail={{ title: 'Select a product', description: 'Choose a row to see its stock and adjust it.' }}
       />

@@ -1,9 +1,11 @@
-import { Children, type CSSProperties, type ReactNode } from 'react';
+import { Children, type CSSProperties, type ReactNode, type Ref } from 'react';
 import { Pressable } from '../controls/button.tsx';
 import { cx } from '../cx.ts';
 import styles from './card.module.css';
 
 interface CardProps {
+  /** Of a card that is no button. */
+  ref?: Ref<HTMLDivElement>;
   children: ReactNode;
   selected?: boolean;
   padded?: boolean;
@@ -14,9 +16,9 @@ interface CardProps {
   style?: CSSProperties;
 }
 
-export function Card({ selected, padded = true, onPress, accessibilityLabel, className, ...rest }: CardProps) {
+export function Card({ ref, selected, padded = true, onPress, accessibilityLabel, className, ...rest }: CardProps) {
   const look = cx(styles.card, selected && styles.selected, !padded && styles.flush, className);
-  if (!onPress) return <div {...rest} className={look} />;
+  if (!onPress) return <div {...rest} ref={ref} className={look} />;
   return (
     <Pressable {...rest} className={look} aria-pressed={selected} aria-label={accessibilityLabel} onPress={onPress} />
   );

@@ -4,6 +4,7 @@ import { Pressable } from '../controls/button.tsx';
 import { Icon, type IconName } from '../controls/icon.tsx';
 import { Text } from '../controls/text.tsx';
 import { cx } from '../cx.ts';
+import { useReveal } from '../hooks/use-reveal.ts';
 import { type Tone, toneInk } from '../theme/tones.ts';
 import styles from './collapsible-section.module.css';
 
@@ -25,8 +26,9 @@ export function CollapsibleSection(props: CollapsibleSectionProps) {
   const [isDrawn, setIsDrawn] = useState(expanded);
   if (expanded && !isDrawn) setIsDrawn(true);
   const id = useId();
+  const section = useReveal<HTMLDivElement>(expanded);
   return (
-    <div className={cx(styles.section, expanded && styles.expanded)}>
+    <div ref={section} className={cx(styles.section, expanded && styles.expanded)}>
       <Pressable
         className={styles.head}
         aria-expanded={expanded}

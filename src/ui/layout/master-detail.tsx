@@ -1,4 +1,4 @@
-import { type ReactNode, useEffect, useState } from 'react';
+import { type ReactNode, useEffect, useEffectEvent, useLayoutEffect, useRef, useState } from 'react';
 import { keyValueStorage } from '#platform/storage.ts';
 import { cx } from '../cx.ts';
 import { useBoxSize } from '../hooks/use-box-size.ts';
@@ -35,12 +35,53 @@ function storeShare(share: number): void {
   }
 }
 
-interface MasterDetailProps extends FixedSplit {
+export interface FirstRecord<Item = unknown> {
+  /** Of the list, once that has come. */
+  first?: Item;
+  /** Opens it, or with nothing closes it. It must neither take the focus nor save anything. */
+  openFirst?(item: Item | undefined): void;
+}
+
+/**
+ * Where the detail stands beside the list, half the page would be empty: the first record opens by itself, once. Until
+ * somebody has used the page, which they tell by the function returned, it closes again when the detail loses its place.
+ */
+export function useOpenFirst<Item>(isSplit: boolean, hasSelection: boolean, record: FirstRecord<Item>): () => void {
+  const { first, openFirst } = record;
+  const isDone = useRef(false);
+  const isUnused = useRef(false);
+  const open = useEffectEvent((item?: Item) => openFirst?.(item));
+  useLayoutEffect(() => {
+    if (isDone.current || !isSplit || !(hasSelection || first)) return;
+    isDone.current = true;
+    if (hasSelection) return;
+    isUnused.current = true;
+    open(first);
+  });
+  useLayoutEffect(() => {
+    if (!isSplit) return;
+    return () => {
+      if (!isUnused.current) return;
+      isUnused.current = false;
+      isDone.current = false;
+      open();
+    };
+  }, [isSplit]);
+  return () => {
+    isUnused.current = false;
+  };
+}
+
+interface MasterDetailProps<Item> extends FixedSplit, FirstRecord<Item> {
   master: ReactNode;
   detail?: ReactNode;
   emptyDetail?: ReactNode;
   hasSelection?: boolean;
   collapseWhenEmpty?: boolean;
+  /** On a narrow window the detail covers the page. It stays the same one, so a turn of the phone loses nothing typed. */
+  covers?: boolean;
+  /** On a narrow window the list scrolls with the page. */
+  inLine?: boolean;
   splitMinWidth?: number;
   /** With the divider, and the share that this device remembers; fixed widths count only without it. */
   resizable?: boolean;
@@ -56,9 +97,10 @@ const NOTHING_CHOSEN = (
 );
 
 /** A list, and on a wide window the chosen record beside it. */
-export function MasterDetailShell(props: MasterDetailProps) {
-  const { master, detail, emptyDetail, hasSelection, collapseWhenEmpty, masterShare, resizable = true } = props;
+export function MasterDetailShell<Item>(props: MasterDetailProps<Item>) {
+  const { master, detail, emptyDetail, hasSelection = false, collapseWhenEmpty, masterShare, resizable = true } = props;
   const split = useMasterDetailSplit(props.splitMinWidth);
+  const onUse = useOpenFirst(split, hasSelection, props);
   const [ref, { width }] = useBoxSize();
   const [chosen, setChosen] = useState(storedShare);
   // Runs each time the screen is shown: the divider may have been moved on another one.
@@ -66,12 +108,15 @@ export function MasterDetailShell(props: MasterDetailProps) {
 
   const share = clampMasterShare(chosen ?? (isValidShare(masterShare) ? masterShare : DEFAULT_MASTER_SHARE), width);
   const twoPanes = split && (hasSelection ? Boolean(detail) : !collapseWhenEmpty);
+  const covering = !split && props.covers && hasSelection && Boolean(detail);
   const columns = resizable ? shareColumns(share, `${SPLIT_RESIZE_HIT_WIDTH}px`) : fixedColumns(props);
 
   return (
     <div
       ref={ref}
-      className={cx(styles.shell, props.className)}
+      onClickCapture={onUse}
+      onInputCapture={onUse}
+      className={cx(styles.shell, !split && props.inLine && styles.inLine, props.className)}
       style={twoPanes ? { gridTemplateColumns: columns } : undefined}
     >
       <div className={cx(styles.master, twoPanes && !resizable && styles.ruled)}>{master}</div>
@@ -83,7 +128,11 @@ export function MasterDetailShell(props: MasterDetailProps) {
           onShareCommit={storeShare}
         />
       )}
-      {twoPanes && <div className={styles.detail}>{hasSelection ? detail : (emptyDetail ?? NOTHING_CHOSEN)}</div>}
+      {(twoPanes || covering) && (
+        <div className={cx(styles.detail, covering && styles.covering)} data-covering={covering || undefined}>
+          {hasSelection ? detail : (emptyDetail ?? NOTHING_CHOSEN)}
+        </div>
+      )}
     </div>
   );
 }

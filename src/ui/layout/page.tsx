@@ -20,13 +20,13 @@ export function ScreenWrapper({ children, scrollable, onRefresh, footer, classNa
   return (
     <div className={cx(styles.frame, className)} style={style}>
       <SaidOnce>
-        {scrollable ? (
-          <ScrollArea className={cx(!footer && styles.clearOfBar)} onRefresh={onRefresh}>
-            {children}
-          </ScrollArea>
-        ) : (
-          children
-        )}
+        {/* Always there: a page that scrolls on a phone only must not start anew when the phone is turned. */}
+        <ScrollArea
+          className={scrollable ? cx(!footer && styles.clearOfBar) : styles.still}
+          onRefresh={scrollable ? onRefresh : undefined}
+        >
+          {children}
+        </ScrollArea>
         {footer}
       </SaidOnce>
     </div>

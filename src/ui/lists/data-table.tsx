@@ -1,10 +1,20 @@
-import { type CSSProperties, type ReactNode, type UIEvent, useCallback, useMemo, useRef, useState } from 'react';
+import {
+  type CSSProperties,
+  type ReactNode,
+  type UIEvent,
+  useCallback,
+  useEffect,
+  useMemo,
+  useRef,
+  useState,
+} from 'react';
 import { sumBy } from '#lib/values.ts';
 import { Pressable } from '../controls/button.tsx';
 import { Icon } from '../controls/icon.tsx';
 import { cx } from '../cx.ts';
 import { useBoxSize } from '../hooks/use-box-size.ts';
 import { useResponsive } from '../hooks/use-responsive.ts';
+import { reveal } from '../hooks/use-reveal.ts';
 import { useTypeScale } from '../theme/text-size.ts';
 import styles from './data-table.module.css';
 import { KeyValueList } from './key-value.tsx';
@@ -91,7 +101,17 @@ export function DataTable<Row>(props: DataTableProps<Row>) {
   const keyOf = (line: Line<Row>, index: number) =>
     line instanceof GroupHead ? `group:${line.key}` : String(keyExtractor(line, index));
   const opened = props.expansion ? (ordered?.findIndex((line, at) => keyOf(line, at) === props.selectedKey) ?? -1) : -1;
-  const expansion = new RowExpansion(`under:${props.selectedKey}`, props.expansion, true);
+  // Not each time that it is drawn: a long table draws it anew when it is scrolled back to.
+  const revealed = useRef<string | null>(null);
+  useEffect(() => {
+    if (opened < 0) revealed.current = null;
+  }, [opened]);
+  function revealOnce(element: HTMLElement | null): void {
+    if (!element || revealed.current === props.selectedKey) return;
+    revealed.current = props.selectedKey ?? null;
+    reveal(element);
+  }
+  const expansion = new RowExpansion(`under:${props.selectedKey}`, <div ref={revealOnce}>{props.expansion}</div>, true);
   const lines = opened < 0 ? ordered : (ordered as Line<Row>[]).toSpliced(opened + 1, 0, expansion);
   const onFold = groups?.collapsible
     ? (head: GroupHead) => setFolded(withKeys(folded, [head.key], head.open))

@@ -5,6 +5,7 @@ import {
   Button,
   DetailPane,
   EmptyState,
+  type FirstRecord,
   ListPane,
   MasterDetailShell,
   Row,
@@ -27,7 +28,7 @@ export function useSelectedRow<Item>(rows: readonly Item[], keyOf: (row: Item) =
 
 export const useSplit = (): boolean => useMasterDetailSplit(SPLIT_MIN_PX);
 
-interface ListAndDetailProps {
+interface ListAndDetailProps<Row> extends FirstRecord<Row> {
   filters: ReactNode;
   children: ReactNode;
   /** Of the chosen row. On a phone it takes the place of the list. */
@@ -36,7 +37,8 @@ interface ListAndDetailProps {
   emptyDetail: ComponentProps<typeof EmptyState>;
 }
 
-export function ListAndDetail({ filters, children, detail, back, emptyDetail }: ListAndDetailProps) {
+export function ListAndDetail<Row>(props: ListAndDetailProps<Row>) {
+  const { filters, children, detail, first, openFirst, back, emptyDetail } = props;
   const split = useSplit();
   if (!split && detail) {
     const backRow = (
@@ -52,6 +54,8 @@ export function ListAndDetail({ filters, children, detail, back, emptyDetail }: 
     <MasterDetailShell
       splitMinWidth={SPLIT_MIN_PX}
       hasSelection={Boolean(detail)}
+      first={first}
+      openFirst={openFirst}
       master={<ListPane header={filters}>{children}</ListPane>}
       detail={detail && <DetailPane>{detail}</DetailPane>}
       emptyDetail={<EmptyState {...emptyDetail} />}

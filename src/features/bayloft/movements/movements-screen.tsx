@@ -105,6 +105,8 @@ function Movements({ productId, doc, byRef }: { productId?: string; doc?: string
           </>
         }
         detail={selected && <MovementDetail document={selected} />}
+        first={listed[0]}
+        openFirst={(document) => choose(document ? keyOf(document) : null)}
         back={{ title: 'Movements', label: 'Back to movements list', onPress: () => choose(null) }}
         emptyDetail={{
           icon: 'swap-vertical-outline',

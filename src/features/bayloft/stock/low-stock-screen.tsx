@@ -122,6 +122,8 @@ export function LowStockScreen() {
           </>
         }
         detail={selected && <LowStockDetail row={selected} />}
+        first={rows[0]}
+        openFirst={select}
         back={{ title: 'Low Stock', label: 'Back to low stock list', onPress: select }}
         emptyDetail={{
           icon: 'alert-circle-outline',

@@ -97,6 +97,8 @@ export function StockScreen() {
           </>
         }
         detail={selected && <StockDetail row={selected} stacked={!split} />}
+        first={rows[0]}
+        openFirst={select}
         back={{ title: 'Stocks', label: 'Back to stock list', onPress: select }}
         emptyDetail={{
           icon: 'cube-outline',

@@ -52,7 +52,8 @@ export function ProductSimplePricingStep(props: PricingStepProps) {
     if (catalog.data) offerDefault(catalog.data);
   }, [catalog.data]);
 
-  const Pair = useMinWidth(CREATE_PRODUCT_PATTERN_SPLIT_MIN) ? Grid : Stack;
+  // One kind of box at any width, or a turn of the phone would start the fields anew.
+  const pairMin = useMinWidth(CREATE_PRODUCT_PATTERN_SPLIT_MIN) ? 150 : CREATE_PRODUCT_PATTERN_SPLIT_MIN;
   const priceCents = parseRequiredPriceCents(props.price);
   const moneyField = (name: string, value: string, onChange: (text: string) => void) =>
     ({
@@ -84,10 +85,10 @@ export function ProductSimplePricingStep(props: PricingStepProps) {
             disabled={disabled}
             onChange={onSelectedUnitChange}
           />
-          <Pair {...(Pair === Grid && { min: 150 })}>
+          <Grid min={pairMin}>
             <MoneyField autoFocus {...moneyField('Selling price', props.price, props.onPriceChange)} />
             <MoneyField {...moneyField('Cost price', props.cost, props.onCostChange)} />
-          </Pair>
+          </Grid>
           <Row>
             <MarginBadge {...props} currencySymbol={currencySymbol} />
           </Row>

@@ -1,5 +1,5 @@
 import { type CSSProperties, type ReactNode, useState } from 'react';
-import { Button, Card, cx, Icon, type IconName, Pressable, Text } from '#ui/index.ts';
+import { Button, Card, cx, Icon, type IconName, Pressable, Text, useReveal } from '#ui/index.ts';
 import styles from './workspace-card.module.css';
 
 interface ProductWorkspaceCardProps {
@@ -22,6 +22,7 @@ export function ProductWorkspaceCard(props: ProductWorkspaceCardProps) {
   const { title, icon, headerRight, footer, spanFull, style, children } = props;
   const [own, setOwn] = useState(props.defaultExpanded ?? false);
   const expanded = props.expanded ?? own;
+  const card = useReveal<HTMLDivElement>(expanded);
 
   function flip(): void {
     setOwn(!expanded);
@@ -29,7 +30,7 @@ export function ProductWorkspaceCard(props: ProductWorkspaceCardProps) {
   }
 
   return (
-    <Card padded={false} className={cx(styles.card, spanFull && styles.full)} style={style}>
+    <Card ref={card} padded={false} className={cx(styles.card, spanFull && styles.full)} style={style}>
       <Pressable
         className={styles.head}
         aria-expanded={expanded}

@@ -11,7 +11,7 @@ import {
   pluralUnitLabel,
 } from '#services/catalog/units/unit-labels.ts';
 import type { PriceTierDraft } from '#services/catalog/units/volume-tiers.ts';
-import { Icon, Pressable, Stack, Text } from '#ui/index.ts';
+import { Icon, Pressable, Stack, Text, useReveal } from '#ui/index.ts';
 import { AmountField, MONEY_STEPS } from './amount-field.tsx';
 import { useNarrowUnits } from './layout.ts';
 import { UnitSettings } from './unit-settings.tsx';
@@ -60,6 +60,7 @@ export function UnitPricingCard(card: UnitPricingCardProps) {
   const currency = useBusinessCurrency();
   const { name, baseUnitLabel, expanded, isReadonly, autoCost, unitListPrice: sellAmount } = card;
   const isBase = card.kind === 'base';
+  const section = useReveal<HTMLElement>(expanded);
   const margin = computeUnitMargin(sellAmount, card.costIsAuto ? (autoCost ?? null) : unitCostFromCardInput(card.cost));
   const peek = cardPeekParts({
     isBase,
@@ -74,7 +75,7 @@ export function UnitPricingCard(card: UnitPricingCardProps) {
   const isAutoPrice = !card.sellPrice && sellAmount > 0;
 
   return (
-    <section aria-label={name || 'Base unit'} className={styles.card}>
+    <section ref={section} aria-label={name || 'Base unit'} className={styles.card}>
       <div className={styles.head}>
         {card.leadingAccessory}
         <Pressable className={styles.title} aria-expanded={expanded} onPress={() => card.onToggleExpanded(!expanded)}>

@@ -18,6 +18,7 @@ import {
   LinkButton,
   Pressable,
   Row,
+  reveal,
   Stack,
   Switch,
   Text,
@@ -32,7 +33,7 @@ import { VolumeDiscountsSection } from './volume-discounts-section.tsx';
 const MINIMUM_CHOICES = { fractional: [0.25, 0.5, 1], base: [1, 5, 10], bundle: [1, 5, 20] };
 
 function Channels({ channels, isReadonly, onToggleChannel }: UnitPricingCardProps) {
-  const Box = useMinWidth(UOM_CHANNEL_STACK_MAX + 1) ? Grid : Stack;
+  const isWide = useMinWidth(UOM_CHANNEL_STACK_MAX + 1);
   const option = (channel: 'pos' | 'marketplace', on: boolean, icon: IconName, title: string, hint: string) => (
     <Row gap="md">
       <Icon name={icon} color={on ? 'var(--success)' : 'var(--neutral-subtle)'} />
@@ -48,10 +49,10 @@ function Channels({ channels, isReadonly, onToggleChannel }: UnitPricingCardProp
     </Row>
   );
   return (
-    <Box gap="group">
+    <Grid gap="group" min={isWide ? undefined : UOM_CHANNEL_STACK_MAX}>
       {option('pos', channels.posEnabled, 'storefront-outline', 'POS', 'Sold at the till')}
       {option('marketplace', channels.marketplaceEnabled, 'globe-outline', 'Online', 'Sold on the marketplace')}
-    </Box>
+    </Grid>
   );
 }
 
@@ -181,7 +182,11 @@ export function UnitSettings(card: UnitPricingCardProps) {
           </Pressable>
         ))}
       </div>
-      {open && <open.Body {...card} />}
+      {open && (
+        <Stack key={open.title} ref={reveal}>
+          <open.Body {...card} />
+        </Stack>
+      )}
     </>
   );
 }

@@ -128,6 +128,8 @@ export function ChequesScreen({ storeId, currencyCode, countryCode }: ChequesScr
         splitMinWidth={PATTERN_B_SPLIT_MIN}
         master={list}
         hasSelection={Boolean(selected)}
+        first={cheques.data && filterChequeRows(cheques.data, filter, search)[0]}
+        openFirst={(cheque) => setSelectedId(cheque?.id)}
         detail={<DetailPane>{detail}</DetailPane>}
         emptyDetail={<EmptyState icon="document-text-outline" title="Select a cheque to see details and next steps." />}
       />

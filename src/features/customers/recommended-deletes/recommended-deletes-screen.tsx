@@ -13,6 +13,7 @@ import {
   NoResults,
   Page,
   Row,
+  reveal,
   SearchField,
   Stack,
   StatusBadge,
@@ -67,7 +68,7 @@ function RecommendationCard({ storeId, row }: { storeId: string; row: Recommenda
         onPress={() => setOpen(!isOpen)}
       />
       {isOpen && (
-        <Stack gap="sm" style={{ padding: '0 16px 12px' }}>
+        <Stack ref={reveal} gap="sm" style={{ padding: '0 16px 12px' }}>
           <Reason row={row} />
           <RecommendationActions storeId={storeId} row={row} />
         </Stack>

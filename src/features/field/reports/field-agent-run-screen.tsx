@@ -4,7 +4,6 @@ import { ReportFrame } from '#features/reports/frame/report-frame.tsx';
 import { libraryFrame } from '#features/reports/library/library-frame.tsx';
 import { useMerchantCcReport } from '#features/reports/library/use-library-report.ts';
 import { Chips } from '#features/shared/chips.tsx';
-import { reveal } from '#features/shared/reveal.ts';
 import { router } from '#features/shell/navigation.tsx';
 import { wholeCents } from '#lib/money.ts';
 import { holdsSearch } from '#lib/search.ts';
@@ -23,6 +22,7 @@ import {
   Money,
   moneyFigure,
   Row,
+  reveal,
   SearchField,
   Stack,
   Text,

@@ -162,6 +162,8 @@ function OutletVans({ storeId, outletName, outletChips, onBack }: OutletVansProp
         master={(!isSplit && detail) || list}
         detail={detail}
         hasSelection={Boolean(selected)}
+        first={shown[0]}
+        openFirst={(row) => select(row?.id ?? null)}
         emptyDetail={NOTHING_CHOSEN}
         collapseWhenEmpty={all.length === 0}
         masterShare={0.5}

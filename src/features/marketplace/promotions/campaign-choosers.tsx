@@ -20,6 +20,7 @@ import {
   Stack,
   StatusBadge,
   Text,
+  useReveal,
 } from '#ui/index.ts';
 import styles from './promotions.module.css';
 import {
@@ -84,12 +85,13 @@ export function CampaignListPane(props: ChooserProps) {
 export function CampaignSelector({ campaigns, selectedCampaign: chosen, onSelectCampaign }: ChooserProps) {
   const [filter, setFilter] = useState<string | null>(null);
   const isOpen = filter !== null;
+  const card = useReveal<HTMLDivElement>(isOpen);
   function choose(campaign: Campaign): void {
     setFilter(null);
     onSelectCampaign(campaign);
   }
   return (
-    <Card padded={false}>
+    <Card ref={card} padded={false}>
       <ListRow
         leading={<Icon name="megaphone-outline" />}
         title={chosen?.title ?? 'Select a campaign'}

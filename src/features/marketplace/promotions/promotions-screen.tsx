@@ -1,5 +1,5 @@
 import { useState } from 'react';
-import { DetailScreen, useQueueSplit } from '#features/orders/queue-frame.tsx';
+import { useQueueSplit } from '#features/orders/queue-frame.tsx';
 import { useCloudQuery } from '#features/shared/use-cloud-query.ts';
 import type { Campaign } from '#services/marketplace/promotions/campaign-api.ts';
 import { campaignsQuery } from '#services/marketplace/queries.ts';
@@ -84,7 +84,6 @@ export function PromotionsScreen() {
       }
     />
   );
-  if (!isSplit && products) return <DetailScreen>{products}</DetailScreen>;
 
   return (
     <Page
@@ -108,7 +107,10 @@ export function PromotionsScreen() {
             resizable={false}
             masterFixedWidth={PATTERN_B_MASTER_WIDTH}
             master={<CampaignListPane {...chooser} />}
+            covers
             hasSelection={Boolean(products)}
+            first={query.needsNetwork ? undefined : query.data?.[0]}
+            openFirst={(first) => setChosenId(first?.id ?? null)}
             detail={products}
             emptyDetail={
               <EmptyState

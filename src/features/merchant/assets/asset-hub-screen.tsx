@@ -51,8 +51,7 @@ function AssetHub({ merchantId }: { merchantId: string }) {
 
   return (
     <MerchantPage
-      eyebrow="Manage"
-      title="Setup"
+      eyebrow="Setup"
       subtitle="What your outlets share."
       onRefresh={() =>
         refreshQueries(merchantAssetsQuery, outletClosureQuery, businessMediaQuery, priceBooksQuery, partnersQuery)
@@ -67,7 +66,7 @@ function AssetHub({ merchantId }: { merchantId: string }) {
       }
     >
       {tab ? (
-        <Tabs label="Setup" options={tabs} value={tab} onChange={(id) => setChosen({ id, over: params.tab })} />
+        <Tabs label="Manage" options={tabs} value={tab} onChange={(id) => setChosen({ id, over: params.tab })} />
       ) : (
         <Placeholder of="cards" />
       )}

@@ -124,6 +124,10 @@ export function RecordBrowser<Item extends { id: string }>(props: RecordBrowserP
     ? of.data?.find(({ id }) => id === current.id && (split || id === chosen?.id))
     : found.find(({ id }) => id === chosen?.id);
   const close = () => setChosen(undefined);
+  function choose(item?: Item): void {
+    setChosen(item && { id: item.id, split });
+    if (item) current?.onChange(item.id);
+  }
 
   const header = (
     <>
@@ -154,6 +158,8 @@ export function RecordBrowser<Item extends { id: string }>(props: RecordBrowserP
     <MerchantPage {...props.page} scrollable={false}>
       <MasterDetailShell
         hasSelection={Boolean(selected)}
+        first={found[0]}
+        openFirst={choose}
         emptyDetail={<EmptyState {...props.emptyDetail} />}
         master={
           <ListPane header={header} onRefresh={of.reload}>
@@ -168,10 +174,7 @@ export function RecordBrowser<Item extends { id: string }>(props: RecordBrowserP
                       variant="inset"
                       avatarSeed={item.id}
                       selected={split && item === selected}
-                      onPress={() => {
-                        setChosen({ id: item.id, split });
-                        current?.onChange(item.id);
-                      }}
+                      onPress={() => choose(item)}
                       {...props.rowOf(item)}
                     />
                   )}

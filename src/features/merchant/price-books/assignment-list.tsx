@@ -7,7 +7,7 @@ import { bookNamesOf, partnerBookSummary } from '#services/partners/partner-text
 import { type Partner, updatePartner } from '#services/partners/partners-api.ts';
 import type { PriceBook } from '#services/partners/price-books-api.ts';
 import { partnerQuery, partnersQuery } from '#services/partners/queries.ts';
-import { Button, Card, FilterChip, ListRow, Row, Stack, showInfo, Text, useAction } from '#ui/index.ts';
+import { Button, Card, FilterChip, ListRow, Row, reveal, Stack, showInfo, Text, useAction } from '#ui/index.ts';
 import { bookFacts } from './books-section.tsx';
 
 interface Lists {
@@ -71,7 +71,7 @@ function AssignmentRow(props: Lists & { partner: Partner; isOpen: boolean; onTog
         onPress={props.onToggle}
       />
       {isOpen && (
-        <Stack padding="md">
+        <Stack ref={reveal} padding="md">
           <Row wrap>
             {chip(null, 'No book')}
             {books

@@ -78,6 +78,8 @@ export function UsersScreen() {
   const { onCancelInvitation, ...handlers } = useMemberActions();
   const [status, setStatus] = useState('all');
   const [selectedId, setSelectedId] = useState<string | null>(null);
+  /** Opened by itself. The first tap on that row means to open it, not to close it. */
+  const [isUnasked, setUnasked] = useState(false);
   const [sheet, setSheet] = useState<OpenSheet>();
 
   const all = members.data ?? [];
@@ -169,7 +171,10 @@ export function UsersScreen() {
               member={member}
               isCurrentUser={member.userId === userId}
               selected={member === selected}
-              onPress={() => setSelectedId(team.nextStaffMemberSelection(selectedId, member.memberId))}
+              onPress={() => {
+                setSelectedId(team.nextStaffMemberSelection(isUnasked ? null : selectedId, member.memberId));
+                setUnasked(false);
+              }}
             />
           ))
         }
@@ -195,6 +200,11 @@ export function UsersScreen() {
         master={onPhone ? detail : list}
         detail={detail}
         hasSelection={Boolean(selected)}
+        first={having(status)[0]}
+        openFirst={(member) => {
+          setSelectedId(member?.memberId ?? null);
+          setUnasked(true);
+        }}
         emptyDetail={
           <EmptyState
             icon="people-outline"

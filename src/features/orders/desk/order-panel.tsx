@@ -84,11 +84,13 @@ interface OrderPanelProps {
   /** Edit, return, cancel, void. Enter never takes one of these. */
   corrections: readonly MenuAction[];
   busy: boolean;
+  /** Nobody has chosen this order yet, and Enter must not take it a step further. */
+  isUnasked: boolean;
   currency: string;
   timeZone: string;
 }
 
-export function OrderPanel({ order, steps, corrections, busy, currency, timeZone }: OrderPanelProps) {
+export function OrderPanel({ order, steps, corrections, busy, isUnasked, currency, timeZone }: OrderPanelProps) {
   const stage = displayStage(order);
   const [chosenStage, setChosenStage] = useState<string | null>(null);
   const next = steps.find(({ key }) => key === chosenStage) ?? steps[0];
@@ -103,7 +105,7 @@ export function OrderPanel({ order, steps, corrections, busy, currency, timeZone
     setChosenStage(null);
   }, [stage]);
   useShortcut('primaryContinue', () => performance.now() - arrival.current.at > DOUBLE_PRESS_MS && next?.onPress(), {
-    enabled: !busy,
+    enabled: !busy && !isUnasked,
   });
 
   const { owedCents } = orderOwing(order);
@@ -168,7 +170,13 @@ export function OrderPanel({ order, steps, corrections, busy, currency, timeZone
           />
           {next && (
             <Stack onClickCapture={ignoreSecondClick}>
-              <Button size="next" title={next.label} keyHint="Enter" loading={busy} onPress={next.onPress} />
+              <Button
+                size="next"
+                title={next.label}
+                keyHint={isUnasked ? undefined : 'Enter'}
+                loading={busy}
+                onPress={next.onPress}
+              />
             </Stack>
           )}
           {takeBack && (

@@ -20,6 +20,7 @@ import {
   Panel,
   Stack,
   useMinWidth,
+  useOpenFirst,
   useResponsive,
   useTabTitle,
   VirtualList,
@@ -51,15 +52,29 @@ export function OrdersScreen() {
   const [filters, setFilters] = useState(NO_FILTERS);
   const [tickedIds, setTickedIds] = useState<ReadonlySet<string>>(new Set());
   const [openId, setOpenId] = useState<string | null>(null);
+  const [isUnasked, setUnasked] = useState(false);
   const { openOrderId, openedAt } = useRouteParams();
   const [followedLink, setFollowedLink] = useState<string>();
   if (openOrderId && followedLink !== `${openOrderId}:${openedAt}`) {
     setFollowedLink(`${openOrderId}:${openedAt}`);
     setOpenId(openOrderId);
+    setUnasked(false);
   }
   const clearSelection = () => setTickedIds(new Set());
 
   const { desk, rows, countAt, showOlder } = useOrderList(viewer, filters, place.timeZone);
+  const onUse = useOpenFirst(!isMobile, openId !== null, {
+    first: rows[0],
+    openFirst(order) {
+      setOpenId(order?.id ?? null);
+      setUnasked(true);
+    },
+  });
+  function choose(id: string): void {
+    onUse();
+    setOpenId(id);
+    setUnasked(false);
+  }
   const open = useLocalQuery(
     DESK_TABLES,
     async () => (openId ? loadDeskOrder(storeId, openId) : null),
@@ -100,7 +115,7 @@ export function OrdersScreen() {
       selected={order.id === openId}
       batchSelected={tickedIds.has(order.id)}
       showsTick={!isMobile || ticked.length > 0}
-      onPress={() => (isMobile && ticked.length > 0 ? toggle(order.id) : setOpenId(order.id))}
+      onPress={() => (isMobile && ticked.length > 0 ? toggle(order.id) : choose(order.id))}
       onToggleSelect={() => toggle(order.id)}
     />
   );
@@ -128,6 +143,7 @@ export function OrdersScreen() {
       steps={stepsOf(order, mode, viewer, actions)}
       corrections={open.loading ? [] : corrections.actionsOf(order)}
       busy={actions.busy || open.loading}
+      isUnasked={isUnasked}
     />
   ) : (
     <Panel>

@@ -143,6 +143,8 @@ export function OrdersSimpleScreen() {
       detail={
         selected && <InboxDetailPane key={selected.id} record={selected} {...{ storeId, currency }} onClose={close} />
       }
+      first={shown.data?.[0]}
+      openFirst={(order) => setSelected(order ?? null)}
       emptyDetail={<EmptyState icon="receipt-outline" title="Select an order" />}
       detailOpen
       onCloseDetail={close}

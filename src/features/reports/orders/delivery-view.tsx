@@ -96,6 +96,8 @@ export function DeliveryView(props: ViewProps) {
       detail={{
         content: open && <DeliveryDetail key={open.id} ticket={open} place={place} onDismiss={close} />,
         placeholder: 'Select an order to confirm its date and fee.',
+        first: days[0]?.[1][0]?.id,
+        openFirst: (id) => setOpenId(id ?? null),
         onClose: close,
       }}
     >

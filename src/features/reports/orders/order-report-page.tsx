@@ -1,7 +1,7 @@
 // What every view of the order report has around its list: search, dates, filters, export and notices.
 import { type ReactNode, useState } from 'react';
 import { usePermission } from '#features/auth/use-permission.ts';
-import { DetailScreen, useQueueSplit } from '#features/orders/queue-frame.tsx';
+import { useQueueSplit } from '#features/orders/queue-frame.tsx';
 import { businessDateInTimezone, formatBusinessDate } from '#lib/calendar/index.ts';
 import { nowMs } from '#lib/time.ts';
 import { errorMessage } from '#lib/values.ts';
@@ -23,6 +23,7 @@ import {
   DetailPane,
   EmptyState,
   FilterChip,
+  type FirstRecord,
   type IconName,
   IntervalSelect,
   intervalSelectOptions,
@@ -43,7 +44,7 @@ import type { OrderReportState } from './use-order-report.ts';
 
 const DATE_OPTIONS = intervalSelectOptions(ORDER_DATE_PRESETS);
 
-interface Detail {
+interface Detail extends FirstRecord<string> {
   /** Nothing while no row is open. */
   content: ReactNode;
   placeholder: string;
@@ -119,7 +120,6 @@ export function OrderReportPage(props: OrderReportPageProps) {
   if (downloadAll) actions.push(downloadAll);
 
   const pane = detail?.content && <DetailPane>{detail.content}</DetailPane>;
-  if (isAlone) return <DetailScreen>{pane}</DetailScreen>;
 
   // A receipt that somebody holds may be of any day.
   const mayLookFurther = report.search.trim() && report.preset !== 'all' && report.setPreset;
@@ -189,12 +189,16 @@ export function OrderReportPage(props: OrderReportPageProps) {
         </Banner>
       )}
       {props.stats}
-      {hasPanes ? (
+      {detail ? (
         <MasterDetailShell
           splitMinWidth={PATTERN_B_SPLIT_MIN}
-          master={<ListPane onRefresh={query.reload}>{list}</ListPane>}
+          master={hasPanes ? <ListPane onRefresh={query.reload}>{list}</ListPane> : list}
+          inLine
+          covers={isAlone}
           hasSelection={Boolean(pane)}
           detail={pane}
+          first={detail.first}
+          openFirst={detail.openFirst}
           emptyDetail={<EmptyState icon="receipt-outline" title={detail.placeholder} />}
         />
       ) : (

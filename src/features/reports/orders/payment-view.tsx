@@ -148,7 +148,13 @@ export function PaymentView(props: ViewProps) {
         stats={<PageStats items={untilLoaded(report.query.data && debtors.read.data, stats)} />}
         file={files[list]}
         empty={Boolean(isEmpty) && { icon: 'wallet-outline', title: 'Nothing to collect', description: nothing }}
-        detail={{ content: detail, placeholder: 'Select a customer or an order to see what is owed.', onClose: back }}
+        detail={{
+          content: detail,
+          placeholder: 'Select a customer or an order to see what is owed.',
+          first: customers[0]?.customerId,
+          openFirst: (customerId) => setOpen({ customerId }),
+          onClose: back,
+        }}
       >
         {list === 'orders' ? (
           <VirtualList surface={!isSplit} label="Orders to collect" rows={rows} renderRow={renderOrder} />

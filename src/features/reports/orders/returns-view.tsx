@@ -1,4 +1,4 @@
-import { useState } from 'react';
+import { type ReactNode, useState } from 'react';
 import { usePermission } from '#features/auth/use-permission.ts';
 import { useQueueSplit } from '#features/orders/queue-frame.tsx';
 import { OrderReturnsDetailBody } from '#features/orders/returns/order-returns-detail-body.tsx';
@@ -17,7 +17,7 @@ import { customerLabelOf, methodLabelOf, referenceOf } from '#services/reports/o
 import { isCancelledTicket, type OrderTicket } from '#services/reports/orders/tickets.ts';
 import { isWithin } from '#services/reports/orders/view-rows.ts';
 import { RETURNED_LABELS } from '#services/sales/records/money-status.ts';
-import { Banner, Button, PageStats, VirtualList } from '#ui/index.ts';
+import { Banner, Button, PageStats, useReveal, VirtualList } from '#ui/index.ts';
 import styles from './order-report.module.css';
 import { OrderReportPage } from './order-report-page.tsx';
 import { orderReturnsStatStripItems, untilLoaded } from './stat-cards.ts';
@@ -68,6 +68,16 @@ function ReturnsDetail(props: {
   );
 }
 
+function FoldingRow({ panel, children }: { panel: ReactNode; children: ReactNode }) {
+  const row = useReveal<HTMLDivElement>(Boolean(panel));
+  return (
+    <div ref={row}>
+      {children}
+      {panel && <div className={styles.panel}>{panel}</div>}
+    </div>
+  );
+}
+
 /** The order history: find a sale, take something of it back, print it again. */
 export function ReturnsView(props: ViewProps) {
   const report = useOrderReport(props, RULES);
@@ -99,7 +109,7 @@ export function ReturnsView(props: ViewProps) {
     // What came of the sale tells more than that it was one.
     const isUndone = isCancelledTicket(ticket) || RETURNED_LABELS.has(ticket.paymentStatus);
     return (
-      <>
+      <FoldingRow panel={ticket === open && !isSplit && detail}>
         <TicketQueueRow
           ticket={ticket}
           currency={place.currency}
@@ -112,8 +122,7 @@ export function ReturnsView(props: ViewProps) {
           selected={ticket === open}
           onPress={() => setOpenId(ticket === open && !isSplit ? undefined : ticket.id)}
         />
-        {ticket === open && !isSplit && <div className={styles.panel}>{detail}</div>}
-      </>
+      </FoldingRow>
     );
   };
 
@@ -144,6 +153,8 @@ export function ReturnsView(props: ViewProps) {
         }
         detail={{
           content: detail,
+          first: shown[0]?.id,
+          openFirst: setOpenId,
           placeholder: `Select a ticket to ${can('orders', 'refund') ? 'return items or ' : ''}view its receipt.`,
         }}
       >

@@ -1,6 +1,6 @@
 import { type ComponentProps, type ReactNode, useLayoutEffect, useRef } from 'react';
 import type { Path } from '#platform/navigation.ts';
-import { CountBadge, cx, Icon, Popover, Tooltip } from '#ui/index.ts';
+import { CountBadge, cx, Icon, Popover, Tooltip, useReveal } from '#ui/index.ts';
 import { useScreensAtHand } from '../routing/preload.ts';
 import { preloadRoute } from '../routing/routes.ts';
 import { type DrawerOption, type DrawerSection, isOptionActive } from './menu-model.ts';
@@ -83,26 +83,19 @@ function Fold({ onSelect, ...row }: OptionProps) {
   const { option, path } = row;
   const { folds, fold } = useRestingMenu();
   const open = folds[option.key] ?? isOptionActive(option, path);
-  const isJustOpened = useRef(false);
-  function bringIntoView(children: HTMLElement | null) {
-    if (children && isJustOpened.current) children.scrollIntoView({ block: 'nearest' });
-    isJustOpened.current = false;
-  }
+  const children = useReveal<HTMLDivElement>(open);
   return (
     <>
       <OptionRow
         {...row}
         aria-label={`${open ? 'Collapse' : 'Expand'} ${option.label}`}
         aria-expanded={open}
-        onClick={() => {
-          isJustOpened.current = !open;
-          fold(option.key, !open);
-        }}
+        onClick={() => fold(option.key, !open)}
       >
         <Icon name="chevron-forward-outline" size={18} className={styles.chevron} />
       </OptionRow>
       {open && (
-        <div className={styles.children} ref={bringIntoView}>
+        <div className={styles.children} ref={children}>
           {option.children?.map((child) => (
             <Option key={child.key} option={child} path={path} nested onSelect={onSelect} />
           ))}
@@ -138,6 +131,13 @@ export function SideNavigation({ sections, header, footer, children, place, ...s
   useLayoutEffect(() => {
     if (place && list.current) list.current.scrollTop = place.scrollTop;
   }, [place]);
+  // Also once rows have come that wait for a right.
+  const rowCount = sections.flatMap(({ options }) => options).length;
+  // biome-ignore lint/correctness/useExhaustiveDependencies: either may put the current row out of view
+  useLayoutEffect(() => {
+    const current = list.current?.querySelectorAll('[aria-current="page"], [aria-current="true"]');
+    current?.item(current.length - 1)?.scrollIntoView({ block: 'nearest' });
+  }, [shared.path, rowCount]);
   useScreensAtHand(sections.flatMap(({ options }) => options.flatMap(screensOf)));
   return (
     <nav aria-label="Workspace" className={cx(styles.navigation, shared.collapsed && styles.rail)}>

@@ -1,7 +1,6 @@
 import { useState } from 'react';
-import { reveal } from '#features/shared/reveal.ts';
 import { locationCaptureLabel } from '#platform/capabilities/location.ts';
-import { Banner, Button, type Form, SearchableSelect } from '#ui/index.ts';
+import { Banner, Button, type Form, reveal, SearchableSelect } from '#ui/index.ts';
 import {
   SignupFormField,
   SignupLinkButton,

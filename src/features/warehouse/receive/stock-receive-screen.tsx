@@ -102,7 +102,7 @@ export function StockReceiveScreen() {
         trailingTone: shipmentTone(entryStatusLabel(entry.status)),
       })}
       selectedId={selectedId}
-      onSelect={({ id }) => select(id)}
+      onSelect={(item) => select(item?.id)}
       detail={
         selected && (
           <ReceiveEntryDetail

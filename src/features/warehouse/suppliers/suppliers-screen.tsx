@@ -75,7 +75,7 @@ export function WarehouseSuppliersScreen() {
       empty={<EmptyState icon="people-outline" title={SUPPLIERS_EMPTY_COPY} />}
       rowOf={(row) => ({ title: row.name, subtitle: supplierRowSubtitle(row), showChevron: true })}
       selectedId={selectedId}
-      onSelect={({ id }) => select(id)}
+      onSelect={(item) => select(item?.id)}
       detail={
         selected && <SupplierDetailPane supplier={selected} onBack={split ? undefined : () => select(undefined)} />
       }

@@ -112,8 +112,10 @@ export function WarehouseTransfersScreen() {
         trailingTone: shipmentTone(row.status),
       })}
       selectedId={selectedId}
-      onSelect={({ id }) =>
-        split ? select(id) : router.push({ pathname: '/warehouse/transfers/[id]', params: { id } })
+      onSelect={(item) =>
+        split || !item
+          ? select(item?.id)
+          : router.push({ pathname: '/warehouse/transfers/[id]', params: { id: item.id } })
       }
       detail={
         selectedId && (

@@ -175,6 +175,11 @@ function Work({ follow }: { follow?: 'before' }) {
   );
 }
 
+function Agreement() {
+  const [agreed, setAgreed] = useState('');
+  return <TextField label="What was agreed" value={agreed} onChange={setAgreed} />;
+}
+
 function Records() {
   const [chosen, setChosen] = useState<Customer>();
   const row = (customer: Customer) => (
@@ -183,7 +188,10 @@ function Records() {
   return (
     <MasterDetailShell
       splitMinWidth={PATTERN_B_SPLIT_MIN}
+      covers
       hasSelection={chosen !== undefined}
+      first={CUSTOMERS[0]}
+      openFirst={setChosen}
       master={
         <ListPane header={<PageHeader compact title="Customers" subtitle="4 at this outlet, 2 owe money" />}>
           <VirtualList rows={CUSTOMERS} renderRow={row} />
@@ -193,6 +201,7 @@ function Records() {
         <DetailPane>
           <Section title={chosen?.name ?? ''} hint={chosen?.about} action={<Button title="Record payment" />}>
             <Money cents={chosen?.owes} currency="GHS" lead />
+            <Agreement key={chosen?.id} />
           </Section>
         </DetailPane>
       }

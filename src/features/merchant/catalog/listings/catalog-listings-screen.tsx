@@ -34,6 +34,7 @@ import {
   showSuccessToast,
   Text,
   useAction,
+  useReveal,
   VirtualList,
 } from '#ui/index.ts';
 import { MerchantPage } from '../../kit/index.ts';
@@ -74,8 +75,9 @@ function ProductRow({ merchantId, product, currency, open, onToggle }: ProductRo
       showErrorToast(errorMessage(error, 'Failed to save listings'));
     }
   });
+  const row = useReveal<HTMLDivElement>(open);
   return (
-    <Stack className={styles.product}>
+    <Stack ref={row} className={styles.product}>
       <Pressable data-row aria-expanded={open} style={{ textAlign: 'left' }} onPress={onToggle}>
         <Row>
           <Stack gap={2} grow style={{ minWidth: 0 }}>
