@@ -57,7 +57,7 @@ export const leastTableWidth = <Item,>(columns: readonly Column<Item>[]): number
 export function ReportDataTable<Item>(props: ReportDataTableProps<Item>) {
   const { title, hint, columns, rows, keyExtractor, onRowPress, footerText, groupBy, layout = 'auto' } = props;
   const { emptyTitle = 'No matching records', pageSize = REPORT_TABLE_PAGE_SIZE } = props;
-  const { isMobile } = useResponsive();
+  const { isMobile, isTablet } = useResponsive();
   const asCards = layout === 'cards' || (layout === 'auto' && isMobile);
 
   // A refresh that brings the same rows keeps the page.
@@ -70,8 +70,8 @@ export function ReportDataTable<Item>(props: ReportDataTableProps<Item>) {
     props.paginate && !groupBy ? pageSize : 0,
   );
 
-  // A phone has no room to spare: there the columns may get narrower than they ask.
-  const sharePx = isMobile ? SHARE_PX * 1.25 : SHARE_PX;
+  // Phones and tablets have no room to spare: there the columns may get narrower than they ask.
+  const sharePx = isMobile || isTablet ? SHARE_PX * 1.25 : SHARE_PX;
   const stretched = useMemo(
     () => columns.map(({ width, ...column }) => (width ? { ...column, flex: width / sharePx } : column)),
     [columns, sharePx],
@@ -100,7 +100,8 @@ export function ReportDataTable<Item>(props: ReportDataTableProps<Item>) {
         groups={groupBy && statusGroups(groupBy)}
         keyExtractor={keyExtractor}
         onRowPress={onRowPress}
-        asCards={asCards}
+        // The last column is the answer. Where a tablet has no room for it, the table makes cards by itself.
+        asCards={asCards || (isTablet ? undefined : false)}
         renderCard={props.renderMobileRow ?? ((row) => <DefaultCard {...{ row, columns, onRowPress }} />)}
         empty={<EmptyState title={emptyTitle} description={asCards ? undefined : props.emptyHint?.trim()} />}
       />

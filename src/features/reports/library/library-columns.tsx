@@ -36,7 +36,7 @@ export function libraryColumns(reportId: string, { data, currency, money }: Answ
       const cents = cellCents(field, row);
       if (cents !== null) return <Money cents={cents} currency={currency} weight="semiBold" />;
       return (
-        <Text lines={1} numeric={isFigure} weight={index === 0 ? 'semiBold' : undefined}>
+        <Text lines={isFigure ? 1 : 2} numeric={isFigure} weight={index === 0 ? 'semiBold' : undefined}>
           {cellText(field, row, money)}
         </Text>
       );
