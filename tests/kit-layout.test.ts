@@ -100,7 +100,7 @@ test('the last field of a form and the last row of a page can be scrolled clear 
 test('the first record opens by itself where it has room; a turn of the phone loses nothing typed in it', async () => {
   const page = await kit.open('only=pages');
   // Its neighbours would be laid out anew at each turn, with 20,000 rows each.
-  await page.addStyleTag({ content: 'section[aria-label]:not([aria-label="Leaf through records"]) { display: none }' });
+  await page.addStyleTag({ content: 'section > section:not([aria-label="Leaf through records"]) { display: none }' });
   const field = frameOf(page, 'Leaf through records').getByLabel('What was agreed');
   const turnTo = (width: number) => page.setViewportSize({ width, height: 800 });
   await field.waitFor();
