@@ -108,6 +108,7 @@ export function MasterDetailShell<Item>(props: MasterDetailProps<Item>) {
 
   const share = clampMasterShare(chosen ?? (isValidShare(masterShare) ? masterShare : DEFAULT_MASTER_SHARE), width);
   const twoPanes = split && (hasSelection ? Boolean(detail) : !collapseWhenEmpty);
+  const hasChoice = !props.openFirst || Boolean(props.first);
   const covering = !split && props.covers && hasSelection && Boolean(detail);
   const columns = resizable ? shareColumns(share, `${SPLIT_RESIZE_HIT_WIDTH}px`) : fixedColumns(props);
 
@@ -130,7 +131,7 @@ export function MasterDetailShell<Item>(props: MasterDetailProps<Item>) {
       )}
       {(twoPanes || covering) && (
         <div className={cx(styles.detail, covering && styles.covering)} data-covering={covering || undefined}>
-          {hasSelection ? detail : (emptyDetail ?? NOTHING_CHOSEN)}
+          {hasSelection ? detail : hasChoice && (emptyDetail ?? NOTHING_CHOSEN)}
         </div>
       )}
     </div>

@@ -109,8 +109,8 @@ export function PromotionsScreen() {
             master={<CampaignListPane {...chooser} />}
             covers
             hasSelection={Boolean(products)}
-            first={query.needsNetwork ? undefined : query.data?.[0]}
-            openFirst={(first) => setChosenId(first?.id ?? null)}
+            first={query.data?.[0]}
+            openFirst={query.needsNetwork ? undefined : (first) => setChosenId(first?.id ?? null)}
             detail={products}
             emptyDetail={
               <EmptyState
