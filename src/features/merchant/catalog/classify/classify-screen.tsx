@@ -111,7 +111,7 @@ function Classify({ storeId }: { storeId: string }) {
                 </FilterChip>
               )}
             </Row>
-            <Row>
+            <Row wrap>
               {index ? (
                 <SubcategoryPicker
                   index={index}
