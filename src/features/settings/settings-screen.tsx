@@ -29,7 +29,7 @@ const TILL: Link[] = [
 const DATA: Link[] = [
   ['Review', 'What needs your attention on this device', 'alert-circle-outline', '/settings/attention'],
   ['Sync status', 'What waits to go up, backups and storage', 'sync-outline', '/settings/sync-status'],
-  ['Data usage', 'Traffic to the cloud, day by day', 'cellular-outline', '/settings/data-usage'],
+  ['Data usage', 'How much internet this device uses, day by day', 'cellular-outline', '/settings/data-usage'],
 ];
 
 const BUSINESS: Link[] = [

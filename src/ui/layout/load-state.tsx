@@ -2,7 +2,7 @@ import type { ReactNode } from 'react';
 import { errorMessage } from '#lib/values.ts';
 import { Banner } from '../controls/banner.tsx';
 import { Button } from '../controls/button.tsx';
-import { HelperText } from '../controls/text.tsx';
+import { Text } from '../controls/text.tsx';
 import { Placeholder, type PlaceholderProps } from '../lists/placeholder.tsx';
 import { EmptyState, Obstacle } from './empty-state.tsx';
 import { OFFLINE_ICON, OFFLINE_TITLE, OfflineNotice } from './offline-notice.tsx';
@@ -51,7 +51,13 @@ type TroubleProps = Pick<LoadStateProps<unknown>, 'failureTitle'> & { of: Loadab
 function Missing({ of, failureTitle = NOT_LOADED }: TroubleProps) {
   const failure = failureOf(of);
   const { saysIt, tryAgain } = useSaidOnce(failure ?? OFFLINE_TITLE, of.tryAgain ?? of.reload);
-  if (!saysIt) return <HelperText as="p">{failure ? `${failureTitle}.` : NEEDS_NETWORK}</HelperText>;
+  if (!saysIt) {
+    return (
+      <Text as="p" tone="muted">
+        {failure ? `${failureTitle}.` : NEEDS_NETWORK}
+      </Text>
+    );
+  }
   return (
     <div role={failure ? 'alert' : 'status'}>
       <Obstacle

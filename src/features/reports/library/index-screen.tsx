@@ -13,7 +13,6 @@ import {
   Banner,
   Card,
   EmptyState,
-  HelperText,
   Icon,
   IconButton,
   ListRow,
@@ -96,7 +95,11 @@ export function MerchantReportsIndexScreen() {
           {isOnline && <Banner tone="danger">{`${SERVERS_UNAVAILABLE_MESSAGE} ${cutOffHint}`}</Banner>}
         </>
       )}
-      {core.length > 0 && <HelperText as="p">The core reports of {store?.name} work from this device.</HelperText>}
+      {core.length > 0 && (
+        <Text as="p" tone="muted">
+          The core reports of {store?.name} work from this device.
+        </Text>
+      )}
       <Group title="Core reports" entries={core.filter(fits)} onOpen={({ href }) => router.push(href)} />
       {!merchantId && !loading ? (
         <EmptyState icon="bar-chart-outline" title="No business to report on yet" />

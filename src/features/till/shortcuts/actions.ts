@@ -72,7 +72,7 @@ const ACTIONS = [
   {
     id: 'forceSync',
     label: 'Force sync now',
-    description: 'Trigger an immediate sync (also in the desktop app’s menu)',
+    description: 'Send and fetch all changes now (also in the desktop app’s menu)',
     category: 'system',
     defaultChord: 'Ctrl+Shift+KeyS',
   },

@@ -55,6 +55,7 @@ function Rows() {
           showChevron
           onPress={say('Opened')}
         />
+        <AvatarListRow title="CN-0047" subtitle="Tema Dry Goods" sign="receipt-outline" trailingValue="₵525.00" />
         <AvatarListRow title="Boadi Guest House" trailingBadge="Blocked" badgeTone="danger" selected />
         <Card padded={false}>
           <SalesStockQueueRow

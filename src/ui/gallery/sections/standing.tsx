@@ -1,4 +1,14 @@
-import { Banner, IconDisc, LoadState, Placeholder, ProgressBar, ProgressRing, Skeleton, Spinner } from '../../index.ts';
+import {
+  Banner,
+  IconDisc,
+  LoadState,
+  OfflineNotice,
+  Placeholder,
+  ProgressBar,
+  ProgressRing,
+  Skeleton,
+  Spinner,
+} from '../../index.ts';
 import { Columns, Line, Specimen } from '../specimen.tsx';
 
 const UNREAD = { data: undefined, loading: false, error: null, reload() {} };
@@ -10,6 +20,7 @@ export default function Standing() {
         <Banner title="10 cartons are on their way" onDismiss={() => {}}>
           Instant noodles 70 g, from Oforikrom Store
         </Banner>
+        <OfflineNotice when>Connect to receive stock.</OfflineNotice>
         <Banner tone="success" title="All sales are uploaded" />
         <Banner tone="warning" title="Cheque 004512 is due tomorrow">
           Asuoyeboah School Canteen, ₵2,280.00
