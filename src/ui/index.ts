@@ -60,6 +60,7 @@ export * from './layout/action-rows.tsx';
 export * from './layout/card.tsx';
 export * from './layout/collapsible-section.tsx';
 export * from './layout/empty-state.tsx';
+export { useHasFooter } from './layout/footers.ts';
 export * from './layout/form-screen.tsx';
 export * from './layout/horizontal-strip.tsx';
 export * from './layout/load-state.tsx';

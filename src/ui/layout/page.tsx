@@ -1,5 +1,6 @@
 import { type CSSProperties, type ReactNode, use } from 'react';
 import { cx } from '../cx.ts';
+import { useAsFooter } from './footers.ts';
 import styles from './page.module.css';
 import { PageHeader, type PageHeaderProps, PageMenuContext } from './page-header.tsx';
 import { SaidOnce } from './said-once.tsx';
@@ -59,6 +60,7 @@ export function Page(props: PageProps) {
 
 /** The next step at the thumb: buttons that share the width, or a `Total` and its button. */
 export function StickyFooter({ children }: { children: ReactNode }) {
+  useAsFooter();
   return (
     <div className={styles.footer} data-foot="line">
       {children}

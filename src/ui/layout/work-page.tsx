@@ -3,6 +3,7 @@ import { IconButton } from '../controls/icon-button.tsx';
 import { cx } from '../cx.ts';
 import { useResponsive } from '../hooks/use-responsive.ts';
 import { useModalDismissControls } from '../overlays/use-modal-dismiss-controls.ts';
+import { useAsFooter } from './footers.ts';
 import { ScreenWrapper } from './page.tsx';
 import { PageHeader, type PageHeaderProps, PageMenuContext } from './page-header.tsx';
 import { ScrollArea } from './scroll-area.tsx';
@@ -82,6 +83,7 @@ interface PanelProps {
 
 export function Panel({ title, actions, top, children, footer }: PanelProps) {
   const { close, inLine } = use(Placement);
+  useAsFooter(Boolean(inLine && footer));
   return (
     <>
       <div className={styles.head}>

@@ -8,7 +8,7 @@ import { TILL_HOME_HREF } from '#services/navigation/paths.ts';
 import { tabsWorkspaceRestoreAction } from '#services/navigation/workspace-mode.ts';
 import { useAuthStore } from '#stores/auth-store.ts';
 import { useWorkspaceModeStore } from '#stores/workspace-mode-store.ts';
-import { cx, PageMenuContext, useResponsive } from '#ui/index.ts';
+import { cx, PageMenuContext, useHasFooter, useResponsive } from '#ui/index.ts';
 import { useAnnounceWorkspace } from '../boot/page-ready.ts';
 import { Redirect, useRoute } from '../navigation.tsx';
 import { mayOpen } from '../routing/route-rights.ts';
@@ -74,6 +74,9 @@ export function TabsLayout({ children }: { children?: ReactNode }) {
   const userId = useAuthStore((state) => state.user?.id);
   const storeId = useAuthStore((state) => state.selectedStore?.id);
   const { isTablet, isDesktop: hasSideNavigation } = useResponsive();
+  const hasFooter = useHasFooter();
+  // On a phone the next step of a form takes their place.
+  const hasTabs = isTablet || (!hasSideNavigation && !hasFooter);
   const { role, can, loading, unresolved } = usePermission();
   const withoutTill = isBareTeamMemberRole(role);
   // All ways into an outlet lead to the register, and not everybody sells.
@@ -92,9 +95,9 @@ export function TabsLayout({ children }: { children?: ReactNode }) {
   return (
     <DrawerProvider value={drawer}>
       <WorkspaceFrame
-        className={cx(isTablet ? styles.aboveBar : !hasSideNavigation && styles.underBar)}
+        className={cx(hasTabs && (isTablet ? styles.aboveBar : styles.underBar))}
         menu={hasSideNavigation && <RestingNavigation onOpenProfile={openProfile} />}
-        bar={!hasSideNavigation && <CustomTabBar withoutTill={withoutTill} docked={isTablet} />}
+        bar={hasTabs && <CustomTabBar withoutTill={withoutTill} docked={isTablet} />}
       >
         <Fragment key={`${userId}:${storeId}`}>
           <SessionNotice />
