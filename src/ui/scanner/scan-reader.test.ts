@@ -64,6 +64,15 @@ test.each([
   expect(readAll([...text], pace).codes).toEqual([]);
 });
 
+test.each([true, false])('a code that a busy device hands over in two parts is whole, in a field: %s', (inField) => {
+  const reader = createScanReader();
+  const codes = [...'6030017001466', 'Enter'].map((key, index) => {
+    const step = reader.read(key, 1000 + index * 45, { inField });
+    return index === 8 ? reader.pause({ inField }) : step.code;
+  });
+  expect(codes.at(-1)).toBe('6030017001466');
+});
+
 test('the Enter of a person who has just scanned counts', () => {
   const reader = createScanReader();
   const keys = [...'60300170', 'Enter'];

@@ -42,6 +42,8 @@ interface ScanStep {
 
 export function createScanReader() {
   let buffer = '';
+  /** What came before the last pause. A busy device hands over the rest of a code late, but with its own time. */
+  let cutOff = '';
   let beganAt = 0;
   let lastKeyAt = 0;
   /** How soon an end key must follow the last code to belong to it. */
@@ -74,8 +76,12 @@ export function createScanReader() {
       const gapMs = Math.abs(at - lastKeyAt);
       lastKeyAt = at;
       if (isEnd && gapMs <= endsWithinMs) return { swallow: true };
-      if (gapMs > maxDelay) buffer = '';
-      if (isEnd || key.length === 1) endsWithinMs = -1;
+      if (gapMs > maxDelay) buffer = cutOff = '';
+      if (isEnd || key.length === 1) {
+        buffer ||= cutOff;
+        cutOff = '';
+        endsWithinMs = -1;
+      }
       if (isEnd) {
         const code = end(key, at, options);
         return { swallow: code !== undefined, code };
@@ -88,6 +94,7 @@ export function createScanReader() {
     /** The keys have paused: the code of a scanner that sends nothing behind it. */
     pause(options: ScanOptions = {}): string | undefined {
       if (buffer.length < SHORTEST_WITHOUT_END || !looksLikeCode(buffer)) return;
+      cutOff = buffer;
       return end('', lastKeyAt, options);
     },
   };
