@@ -71,6 +71,11 @@ test('damage is isolated offline and partly released; a lost answer adjusts the 
   await field(page, 'Adjustment Amount').fill('five');
   await sees(page, 'Enter a number');
   await field(page, 'Adjustment Amount').fill('-50');
+  await sees(page, 'Choose a unit');
+  await press(page, 'Confirm Adjustment');
+  await sees(page, 'Please choose the unit of this amount');
+  await press(page, 'OK');
+  await press(page, 'Carton');
   await press(page, 'Confirm Adjustment');
   await sees(page, 'Cannot remove 50 Cartons. Current stock is only 40 Cartons.');
   await press(page, 'OK');

@@ -140,7 +140,11 @@ export const stockRoutes: Routes = {
         assertEnoughStock(cloud, location, product_id, -quantity_change);
       const movement = moveStock(cloud, location, {
         counted: count?.quantity,
-        created_at: timeHere(cloud, count?.at, clockAheadOf(cloud, { sentAt: body.sent_at }, call.arrivedMs)),
+        created_at: timeHere(
+          cloud,
+          count ? count.at : body.changed_at,
+          clockAheadOf(cloud, { sentAt: body.sent_at }, call.arrivedMs),
+        ),
         product_id,
         adjustment_type: requireOneOf(body, 'adjustment_type', ['recount', 'damage', 'correction']),
         quantity_change,

@@ -138,3 +138,17 @@ test('goods leave isolation for the floor or for good, and no more than it holds
     { sku: 'NP-121', quantity_base: 2 },
   ]);
 });
+
+test('whoever counts has seen what was taken before, also where that is saved later', async () => {
+  const office = await cloud.signIn('kwabena');
+  const minutesAgo = (minutes: number) => new Date(Date.now() - minutes * 60_000).toISOString();
+  const adjust = (change: object) =>
+    office.succeed('POST', '/inventory/adjust', { product_id: RICE, location_id: warehouseId, ...change });
+  const count = { counted_quantity: 500, counted_at: minutesAgo(5) };
+  await adjust({ adjustment_type: 'recount', quantity_change: 0, metadata: count });
+  await adjust({ adjustment_type: 'damage', quantity_change: -20, changed_at: minutesAgo(8) });
+  expect(await balances(warehouseId)).toEqual([[adum.id, 500]]);
+  await adjust({ adjustment_type: 'damage', quantity_change: -20, changed_at: minutesAgo(2) });
+  await adjust({ adjustment_type: 'damage', quantity_change: -5 });
+  expect(await balances(warehouseId)).toEqual([[adum.id, 475]]);
+});

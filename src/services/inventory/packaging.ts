@@ -170,11 +170,3 @@ export function pickDefaultPackagingUnit(units: readonly PackagingUnit[], baseUo
 
 export const toBaseQuantity = (quantity: number, factor: number): number =>
   countable(quantity * (factor > 0 ? factor : 1));
-
-/** Goods arrive in packs, but are corrected by the piece. */
-export function pickPackagingUnitForStockAdjust(units: Units, baseUomId: UomId, mode: string): PackagingUnit | null {
-  if (mode === 'restock') return pickDefaultPackagingUnit(units, baseUomId);
-  const ordered = normalizePackagingUnits(units, baseUomId);
-  const base = ordered.find((unit) => unit.uomId === baseUomId) ?? ordered.find((unit) => unit.conversionFactor === 1);
-  return base ?? ordered.at(-1) ?? null;
-}

@@ -106,6 +106,17 @@ export interface StockAdjustment {
   count?: { quantity: number; at: string };
   /** The same for all that was counted together. */
   countId?: string;
+  /** When somebody made the change, from `changeTime`. */
+  changed_at?: string;
+}
+
+/**
+ * A device's time by the cloud's clock. Nothing where that is unknown: too early a time would put the change before a
+ * count that has not seen it. Ask once for all tries of a request, since an `Idempotency-Key` takes no other details.
+ */
+export async function changeTime(at: string): Promise<string | undefined> {
+  await apiHooks.measureClock();
+  return isClockMeasured() ? toCloudTime(at) : undefined;
 }
 
 const figure = v.fallback(numericOrNull, null);

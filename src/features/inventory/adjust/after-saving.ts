@@ -1,9 +1,22 @@
+import { useLocalQuery } from '#features/shared/use-local-query.ts';
+import { readChangeSince } from '#services/inventory/since-count.ts';
 import type { KeyValue } from '#ui/index.ts';
 
-/** What the record will say. `null` while nothing is typed. */
-export const afterSaving = (quantity: number | null, textOf: (quantity: number) => string): KeyValue => ({
+/** What has moved since somebody counted, which is not in the count. 0 without a count. */
+export function useChangeSince(place: Parameters<typeof readChangeSince>[0], countedAt: string | null): number {
+  const read = () => readChangeSince(place, countedAt);
+  const { storeId, productId, locationId } = place;
+  return useLocalQuery(['inventory_adjustments'], read, [storeId, productId, locationId, countedAt]).data ?? 0;
+}
+
+/** What the record will say. `null` while nothing is typed, or `missing` keeps one from telling. */
+export const afterSaving = (
+  quantity: number | null,
+  textOf: (quantity: number) => string,
+  missing = '—',
+): KeyValue => ({
   label: 'After saving',
-  value: quantity === null ? '—' : textOf(quantity),
+  value: quantity === null ? missing : textOf(quantity),
   tone: (quantity ?? 0) < 0 ? 'danger' : undefined,
   strong: true,
 });

@@ -1,5 +1,4 @@
 import { useState } from 'react';
-import { useLocalQuery } from '#features/shared/use-local-query.ts';
 import { nowIso } from '#lib/time.ts';
 import { dotted, errorMessage } from '#lib/values.ts';
 import { acknowledge } from '#platform/alerts.ts';
@@ -12,7 +11,6 @@ import {
 } from '#services/catalog/stock/floor-adjustment.ts';
 import type { InventoryProduct } from '#services/catalog/stock/inventory-list.ts';
 import { formatStockBaseSecondary } from '#services/inventory/packaging.ts';
-import { readChangeSince } from '#services/inventory/since-count.ts';
 import { StockRefusal } from '#services/inventory/stock-entry.ts';
 import { useAuthStore } from '#stores/auth-store.ts';
 import {
@@ -33,7 +31,7 @@ import {
   useForm,
 } from '#ui/index.ts';
 import { usePackagingStacks } from '../use-packaging-stacks.ts';
-import { afterSaving } from './after-saving.ts';
+import { afterSaving, useChangeSince } from './after-saving.ts';
 import { InitialStockByUnits } from './stock-by-units.tsx';
 
 const MODES: Option<AdjustMode>[] = [
@@ -103,12 +101,7 @@ export function StockAdjustmentForm({ product, intent, guidanceText, onClose, on
   });
 
   const { mode, total, typedAt = null, reason } = form.values;
-  const countedAt = mode === 'set' ? typedAt : null;
-  const { data: moved = 0 } = useLocalQuery(
-    ['inventory_adjustments'],
-    () => readChangeSince({ storeId, productId: product.id }, countedAt),
-    [storeId, product.id, countedAt],
-  );
+  const moved = useChangeSince({ storeId, productId: product.id }, mode === 'set' ? typedAt : null);
   const current = product.stock_quantity;
   const after = total === null ? null : current + stockChangeOf(mode, total, current - moved);
   const stockText = (quantity: number) => stacks.recordLabel(product.id, quantity, product.base_uom_id);

@@ -8,10 +8,9 @@ import { useNetworkStatus } from '#platform/use-network-status.ts';
 import { getInventoryProductById } from '#services/catalog/stock/inventory-list.ts';
 import { ApiError } from '#services/cloud/api-error.ts';
 import { getWarehouseStockByLocation } from '#services/inventory/location-stock.ts';
-import { pickPackagingUnitForStockAdjust } from '#services/inventory/packaging.ts';
 import { readChangeSince } from '#services/inventory/since-count.ts';
 import { requireChange, requireStock, StockRefusal, stockQtyError } from '#services/inventory/stock-entry.ts';
-import { adjustStock } from '#services/warehouse/server-adjustments.ts';
+import { adjustStock, changeTime } from '#services/warehouse/server-adjustments.ts';
 import { warehouseChangeOf } from '#services/warehouse/warehouse-change.ts';
 import { useAuthStore } from '#stores/auth-store.ts';
 import {
@@ -30,7 +29,7 @@ import {
 import type { WarehouseAdjustIntent } from '../inventory-links.ts';
 import { usePackagingStacks } from '../use-packaging-stacks.ts';
 import { useRequestKey } from '../use-request-key.ts';
-import { afterSaving } from './after-saving.ts';
+import { afterSaving, useChangeSince } from './after-saving.ts';
 import { InitialStockByUnits } from './stock-by-units.tsx';
 
 const MODES = [
@@ -45,7 +44,7 @@ const BLANK = {
   amount: null as number | null,
   uomId: null as string | null,
   counted: null as number | null,
-  countedAt: null as string | null,
+  typedAt: null as string | null,
   reason: 'correction',
   note: '',
 };
@@ -69,35 +68,40 @@ function OpenSheet(props: Omit<SheetProps, 'intent'> & WarehouseAdjustIntent & {
   const { storeId, productId, locationId, onClose, onApplied } = props;
   const { isOnline } = useNetworkStatus();
   const keyOf = useRequestKey();
-  const sent = useRef(new Set<string>());
+  /** By the request's key: when the change was made, by the cloud's clock. A repeat must say the same. */
+  const sent = useRef(new Map<string, string | undefined>());
   const readStock = async () => (await getWarehouseStockByLocation(locationId)).get(productId) ?? 0;
   const { data: product } = useLocalQuery(['products'], () => getInventoryProductById(storeId, productId), []);
   const { data: quantity } = useLocalQuery(['inventory_balances'], readStock, []);
   const stacks = usePackagingStacks([productId]);
   const units = stacks.getUnits(productId);
-  const unitOf = (uomId: string | null) =>
-    units.find((unit) => unit.uomId === uomId) ??
-    pickPackagingUnitForStockAdjust(units, product?.base_uom_id, 'restock');
+  // With several, 5 may be cartons or sachets: only who types it knows.
+  const unitOf = (uomId: string | null) => (units.length === 1 ? units[0] : units.find((unit) => unit.uomId === uomId));
 
+  const isUnitOpen = (uomId: string | null) => units.length > 0 && !unitOf(uomId);
   const isSoldInParts = (uomId: string | null) =>
     stacks.getStack(productId).find((row) => row.uom_id === unitOf(uomId)?.uomId)?.is_fractional ?? true;
 
   const form = useForm({
     initial: BLANK,
-    async onSubmit({ mode, amount, uomId, counted, countedAt, reason, note }) {
+    async onSubmit({ mode, amount, uomId, counted, typedAt, reason, note }) {
       if (!locationId) return showInfo('Warehouse unavailable', 'Select or create a warehouse before adjusting stock.');
       try {
+        if (mode === 'delta' && amount && isUnitOpen(uomId))
+          throw new StockRefusal('Unit Required', 'Please choose the unit of this amount');
         const factor = unitOf(uomId)?.conversionFactor ?? 1;
         const isFractional = isSoldInParts(uomId);
-        const at = countedAt ?? nowIso();
+        const at = typedAt ?? nowIso();
         // What has moved since somebody counted is not in the count.
         const moved = mode === 'set' ? await readChangeSince({ storeId, productId, locationId }, at) : 0;
         const current = (await readStock()) - moved;
         const change = warehouseChangeOf({ mode, amount, factor, isFractional, counted, current });
         const key = keyOf(change);
         // After a lost answer the goods may have gone already, and the cloud tells.
-        if (mode === 'delta' && !sent.current.has(key)) requireStock(-change, current, units, product?.base_uom_id);
-        sent.current.add(key);
+        if (mode === 'delta' && !sent.current.has(key)) {
+          requireStock(-change, current, units, product?.base_uom_id);
+          sent.current.set(key, await changeTime(at));
+        }
         await adjustStock(
           {
             product_id: productId,
@@ -108,6 +112,7 @@ function OpenSheet(props: Omit<SheetProps, 'intent'> & WarehouseAdjustIntent & {
             location_id: locationId,
             location_type: 'warehouse',
             count: mode === 'set' && counted !== null ? { quantity: counted, at } : undefined,
+            changed_at: sent.current.get(key),
           },
           { idempotencyKey: key },
         );
@@ -124,18 +129,15 @@ function OpenSheet(props: Omit<SheetProps, 'intent'> & WarehouseAdjustIntent & {
       onClose();
     },
   });
-  const { mode, amount, uomId, counted, countedAt, reason } = form.values;
-  const amountError = stockQtyError(amount, isSoldInParts(uomId), unitOf(uomId)?.conversionFactor);
-  const { data: moved = 0 } = useLocalQuery(
-    ['inventory_adjustments'],
-    () => readChangeSince({ storeId, productId, locationId }, countedAt),
-    [countedAt],
-  );
+  const { mode, amount, uomId, counted, typedAt, reason } = form.values;
+  const unit = unitOf(uomId);
+  const amountError = unit && stockQtyError(amount, isSoldInParts(uomId), unit.conversionFactor);
+  const moved = useChangeSince({ storeId, productId, locationId }, mode === 'set' ? typedAt : null);
   const recordText = (quantity: number) => stacks.recordLabel(productId, quantity, product?.base_uom_id);
   function stockAfter(): number | null {
     if (mode === 'set') return counted === null ? null : roundQuantity(counted + moved);
-    if (!amount || amountError || quantity === undefined) return null;
-    return roundQuantity(quantity + amount * (unitOf(uomId)?.conversionFactor ?? 1));
+    if (!amount || amountError || isUnitOpen(uomId) || quantity === undefined) return null;
+    return roundQuantity(quantity + amount * (unit?.conversionFactor ?? 1));
   }
 
   return (
@@ -171,21 +173,21 @@ function OpenSheet(props: Omit<SheetProps, 'intent'> & WarehouseAdjustIntent & {
           label="Adjustment"
           options={MODES}
           value={mode}
-          onChange={(mode) => form.set({ mode, counted: null, countedAt: null })}
+          onChange={(mode) => form.set({ mode, counted: null, typedAt: null })}
         />
         {mode === 'set' && (
           <InitialStockByUnits
             productId={productId}
             showTotal
             disabled={form.busy}
-            onBaseQuantityChange={(counted) => form.set({ counted, countedAt: nowIso() })}
+            onBaseQuantityChange={(counted) => form.set({ counted, typedAt: nowIso() })}
           />
         )}
         {mode === 'delta' && units.length > 1 && (
           <Chips
             label="Unit"
             options={units.map((unit) => ({ id: unit.uomId, label: unit.name ?? unit.abbr ?? 'Unit' }))}
-            value={unitOf(uomId)?.uomId ?? null}
+            value={unit?.uomId ?? null}
             onChange={(uomId) => form.set({ uomId })}
           />
         )}
@@ -197,10 +199,13 @@ function OpenSheet(props: Omit<SheetProps, 'intent'> & WarehouseAdjustIntent & {
             placeholder="-5 or 10"
             autoFocus
             {...form.field('amount')}
+            onChange={(amount) => form.set({ amount, typedAt: nowIso() })}
             error={amountError}
           />
         )}
-        <KeyValueList items={[afterSaving(stockAfter(), recordText)]} />
+        <KeyValueList
+          items={[afterSaving(stockAfter(), recordText, amount && isUnitOpen(uomId) ? 'Choose a unit' : undefined)]}
+        />
         <Stack gap="xs">
           <Text variant="sm" weight="medium">
             Reason Code

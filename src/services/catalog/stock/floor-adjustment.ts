@@ -62,11 +62,13 @@ export async function saveFloorAdjustment(entry: FloorAdjustment): Promise<void>
   const [storeId, adjustedBy] = await Promise.all([getStoreId(), secureStorage.getUserId()]);
   if (!storeId) throw new Error('Store ID not found');
   const notes = entry.notes.trim() && `: ${entry.notes.trim()}`;
-  const common = { storeId, productId: product.id, adjustedBy };
+  const at = entry.typedAt ?? nowIso();
+  // Whoever counts between the typing and the saving has seen the change already.
+  const timestamp = entry.mode === 'set' ? undefined : at;
+  const common = { storeId, productId: product.id, adjustedBy, timestamp };
 
   const change = await withDbTransaction(async (db) => {
     const current = ((await getInventoryProductById(storeId, product.id, db)) ?? product).stock_quantity;
-    const at = entry.typedAt ?? nowIso();
     // What has moved since somebody counted is not in the count.
     const moved = entry.mode === 'set' ? await readChangeSince({ storeId, productId: product.id }, at, db) : 0;
     const delta = checkedChange(entry, current - moved);
