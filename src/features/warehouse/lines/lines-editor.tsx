@@ -120,7 +120,7 @@ export function LinesEditor<Line extends FormLine>(props: LinesEditorProps<Line>
             Scan a product, or add a line.
           </Text>
         )}
-        <div hidden={lines.length === 0}>
+        <div className={styles.lines} hidden={lines.length === 0}>
           <div className={styles.captions} aria-hidden>
             {props.captions.map((caption) => (
               <span key={caption}>{caption}</span>
