@@ -77,3 +77,38 @@ test('a delivery typed by keyboard arrives once after a lost answer, and goes on
   await tafo.succeed('POST', `/transfers/${id}/ship`, {});
   await press(page, 'Receive transfer');
 });
+
+test('a half-typed warehouse and half-typed units outlast a reload, but not the way out', async () => {
+  const page = await shop.openAs('abena', '/merchant/warehouses/create');
+  const field = (name: string) => page.getByRole('textbox', { name }).first();
+  async function reload(): Promise<void> {
+    // The browser would ask.
+    page.once('dialog', (dialog) => dialog.accept());
+    await page.reload();
+    await unlockAs(page, 'abena');
+  }
+  await field('Warehouse Name').fill('Kejetia Depot');
+  await reload();
+  await expect.poll(() => field('Warehouse Name').inputValue()).toBe('Kejetia Depot');
+  await shop.cloud.addRule({ when: { method: 'POST', path: '/warehouses' }, times: 0, do: { drop: 'after' } });
+  await press(page, 'Create Warehouse');
+  await press(page, 'OK');
+  await shop.cloud.clearRules();
+  await reload();
+  await press(page, 'Create Warehouse');
+  await page.waitForURL((url) => !url.pathname.endsWith('/create'));
+  const made = () => shop.cloud.rows('inventory_locations', { name: 'Kejetia Depot' });
+  expect(await made()).toHaveLength(1);
+  await goTo(page, '/merchant/warehouses/create');
+  expect(await field('Warehouse Name').inputValue()).toBe('');
+
+  await goTo(page, `/warehouse/units/${noodles}`);
+  await field('Display name').fill('Small packet');
+  await reload();
+  await expect.poll(() => field('Display name').inputValue()).toBe('Small packet');
+  await page.getByRole('button', { name: 'Back' }).first().click();
+  await press(page, 'Leave');
+  await field('Warehouse Name').waitFor();
+  await goTo(page, `/warehouse/units/${noodles}`);
+  await expect.poll(() => field('Display name').inputValue()).not.toBe('Small packet');
+});

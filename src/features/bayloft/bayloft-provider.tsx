@@ -1,4 +1,5 @@
 import { createContext, type ReactNode, use, useState } from 'react';
+import { useKept } from '#features/shared/use-kept.ts';
 import { newSyncUuid } from '#lib/ids.ts';
 import { nowIso } from '#lib/time.ts';
 import { errorMessage } from '#lib/values.ts';
@@ -17,7 +18,6 @@ import type {
 import { byId, type StockQtyFilter } from '#services/bayloft/model.ts';
 import { normalizeCountBaseQty, wholeQty } from '#services/bayloft/pack-quantities.ts';
 import { reconcileStockPlaceSelection } from '#services/bayloft/place-selection.ts';
-import { useKept } from './use-kept.ts';
 import { useSnapshot } from './use-snapshot.ts';
 
 /** `id` and `begunAt` are missing in one of an earlier version. */
@@ -36,16 +36,16 @@ function usePlaceSelection(locationIds: string[]) {
 }
 
 function useBayloftValue() {
-  const { context, hydrate, isFresh, hasFirstLook, snapshot, reload, hold } = useSnapshot();
+  const { context, hydrate, whenLoaded, isFresh, hasFirstLook, snapshot, reload, hold } = useSnapshot();
   const [stockQtyFilter, setStockQtyFilter] = useState<StockQtyFilter>('all');
   const [countDraft, setCountDraft] = useKept<OpenCount | null>('count', null);
-  const isLoading = !context.storeId || hydrate === 'loading';
 
   async function run(command: BayloftLiveCommand): Promise<BayloftSaveResult> {
-    if (isLoading) return STILL_LOADING;
     recordMeaningfulActivity();
+    const loaded = context.storeId ? await whenLoaded() : null;
+    if (!loaded) return STILL_LOADING;
     try {
-      const outcome = await dispatchLiveCommand(context, snapshot, command);
+      const outcome = await dispatchLiveCommand(loaded.context, loaded.snapshot, command);
       if (outcome.snapshot) hold(outcome.snapshot);
       else reload();
       return outcome.result;
@@ -60,7 +60,6 @@ function useBayloftValue() {
     counted?: CountDraft['counted'],
     countedAt?: CountDraft['countedAt'],
   ) {
-    if (isLoading) return STILL_LOADING;
     if (!countDraft) return { ok: false, reason: 'Start a count first.' } as const;
     const posted = new Set(countDraft.posted);
     const draft = {

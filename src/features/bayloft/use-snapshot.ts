@@ -1,4 +1,4 @@
-import { useMemo, useRef, useState } from 'react';
+import { useEffect, useMemo, useRef, useState } from 'react';
 import { usePermission } from '#features/auth/use-permission.ts';
 import { useLocalQuery } from '#features/shared/use-local-query.ts';
 import { personName } from '#lib/trade/person-name.ts';
@@ -71,14 +71,30 @@ export function useSnapshot() {
   const waiting = load.error ? 'failed' : 'loading';
   const hydrate: Hydrate = held || !storeId ? 'ready' : waiting;
   const early = hydrate === 'loading' && firstLook?.owner === owner ? firstLook : undefined;
+  const snapshot = (held ?? early)?.snapshot ?? empty;
+
+  const latest = useRef({ owner, hydrate, context, snapshot });
+  const waitingCommands = useRef<(() => void)[]>([]);
+  useEffect(() => {
+    latest.current = { owner, hydrate, context, snapshot };
+    for (const goOn of waitingCommands.current.splice(0)) goOn();
+  });
+
+  /** What a command works on, once it is there. Null if by then another outlet is open or somebody else signed in. */
+  async function whenLoaded() {
+    const isLoading = () => latest.current.owner === owner && latest.current.hydrate === 'loading';
+    while (isLoading()) await new Promise<void>((goOn) => waitingCommands.current.push(goOn));
+    return latest.current.owner === owner ? latest.current : null;
+  }
 
   return {
     context,
     hydrate,
+    whenLoaded,
     isFresh: held !== undefined && (held.turn > leftAtTurn || load.error !== null),
     /** Still loading, but the top of the stock list and the history can be drawn. */
     hasFirstLook: early !== undefined,
-    snapshot: (held ?? early)?.snapshot ?? empty,
+    snapshot,
     reload: load.reload,
     hold: (snapshot: BayloftSnapshot) => setBrought({ owner, turn: ++turns.current, snapshot }),
   };

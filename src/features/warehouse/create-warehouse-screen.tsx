@@ -1,11 +1,10 @@
-import { useState } from 'react';
 import * as v from 'valibot';
 import { usePermission } from '#features/auth/use-permission.ts';
+import { useHeldForm } from '#features/shared/use-kept.ts';
 import { useSafeBackHandler } from '#features/shell/navigation.tsx';
-import { newSyncUuid } from '#lib/ids.ts';
 import { createWarehouse } from '#services/warehouse/warehouses.ts';
 import { useAuthStore } from '#stores/auth-store.ts';
-import { Banner, Button, FormScreenLayout, TextField, useForm } from '#ui/index.ts';
+import { Banner, Button, FormScreenLayout, TextField } from '#ui/index.ts';
 
 interface CreateWarehouseProps {
   merchantId?: string;
@@ -17,10 +16,9 @@ interface CreateWarehouseProps {
 
 export function CreateWarehouseScreen({ merchantId, storeId, outlet }: CreateWarehouseProps) {
   const goBack = useSafeBackHandler();
-  const [formId] = useState(newSyncUuid);
   const { can, loading } = usePermission(storeId);
   const allowed = can('warehouse', 'create');
-  const form = useForm({
+  const form = useHeldForm(`warehouse:${outlet?.id ?? merchantId}`, {
     initial: { name: '', address: '', phone: '' },
     schema: v.object({
       name: v.pipe(v.string(), v.trim(), v.nonEmpty('Enter a name')),
@@ -30,7 +28,7 @@ export function CreateWarehouseScreen({ merchantId, storeId, outlet }: CreateWar
     async onSubmit({ name, address, phone }) {
       const contact = { address_line1: address.trim() || undefined, phone: phone.trim() || undefined };
       const warehouse = { name, ...contact, merchant_id: merchantId };
-      await createWarehouse({ ...warehouse, store_id: outlet?.id }, formId);
+      await createWarehouse({ ...warehouse, store_id: outlet?.id }, form.entryId);
       goBack();
     },
   });

@@ -1,4 +1,5 @@
 import { useEffectEvent, useState } from 'react';
+import { useKept } from '#features/shared/use-kept.ts';
 import { useLocalQuery } from '#features/shared/use-local-query.ts';
 import { useRouteParams } from '#features/shell/navigation.tsx';
 import { localDateString } from '#lib/dates.ts';
@@ -19,7 +20,6 @@ import { readMovedSince } from '#services/inventory/since-count.ts';
 import { confirm, showWarningToast, useOnShown } from '#ui/index.ts';
 import { useBayloft } from '../bayloft-provider.tsx';
 import { useFollowedLink } from '../use-followed-link.ts';
-import { useKept } from '../use-kept.ts';
 
 const NO_LINES: readonly CountLine[] = [];
 

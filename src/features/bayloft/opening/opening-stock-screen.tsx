@@ -1,4 +1,5 @@
 import { useMemo, useState } from 'react';
+import { useKept } from '#features/shared/use-kept.ts';
 import { router, useRouteParams } from '#features/shell/navigation.tsx';
 import { counted } from '#lib/quantity.ts';
 import { useNetworkStatus } from '#platform/use-network-status.ts';
@@ -22,7 +23,6 @@ import { BayloftScreen, toastStockSaved } from '../kit/bayloft-screen.tsx';
 import { PrimaryButton } from '../kit/controls.tsx';
 import { RefusalNote } from '../kit/line-sheet.tsx';
 import { PRODUCT_SEARCH_PLACEHOLDER } from '../kit/list-and-detail.tsx';
-import { useKept } from '../use-kept.ts';
 import { OpeningProduct } from './opening-product.tsx';
 
 const NO_DRAFTS: Record<string, readonly OpeningLine[] | undefined> = {};

@@ -1,5 +1,6 @@
 import { useState } from 'react';
 import { useSeesCost } from '#features/auth/use-permission.ts';
+import { NotedMap, useKept } from '#features/shared/use-kept.ts';
 import { useLocalQuery } from '#features/shared/use-local-query.ts';
 import { useRouteParams } from '#features/shell/navigation.tsx';
 import { readNextInvoiceRef } from '#services/bayloft/invoice-ref.ts';
@@ -24,7 +25,6 @@ import {
 } from '#services/bayloft/receive-receipt.ts';
 import { showSuccessToast, useAction, useOnShown } from '#ui/index.ts';
 import { useBayloft } from '../bayloft-provider.tsx';
-import { NotedMap, useKept } from '../use-kept.ts';
 
 interface DeliveryPaper {
   /** From the first try on. */

@@ -1,4 +1,5 @@
 import { useState } from 'react';
+import { NotedMap, useKept } from '#features/shared/use-kept.ts';
 import { useRouteParams } from '#features/shell/navigation.tsx';
 import type { SavedStep } from '#services/bayloft/live-types.ts';
 import { type BayloftProduct, byId, qtyAt } from '#services/bayloft/model.ts';
@@ -15,7 +16,6 @@ import {
 import { showSuccessToast, useAction, useOnShown } from '#ui/index.ts';
 import { useBayloft } from '../bayloft-provider.tsx';
 import { useFollowedLink } from '../use-followed-link.ts';
-import { NotedMap, useKept } from '../use-kept.ts';
 
 interface Ends {
   fromId?: string;

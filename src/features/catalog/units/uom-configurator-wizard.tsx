@@ -41,7 +41,7 @@ export function UomConfiguratorWizard(props: WizardProps) {
     () => load(props).catch((error) => reportLoadFailure(TAG, error)),
     [mode, productId],
   );
-  const edit = useStoredEdit(stored.data?.setup);
+  const edit = useStoredEdit(stored.data?.setup, productId && `guided-units:${productId}`);
   const isReadonly = mode === 'readonly-preview';
 
   const save = useAction(async () => {

@@ -1,8 +1,8 @@
 import { useEffect, useEffectEvent, useState } from 'react';
 import { refreshQueries, useCloudQuery } from '#features/shared/use-cloud-query.ts';
+import { useHeldForm } from '#features/shared/use-kept.ts';
 import { useRouteParams, useSafeBackHandler } from '#features/shell/navigation.tsx';
 import { isEmail } from '#lib/email.ts';
-import { newSyncUuid } from '#lib/ids.ts';
 import { normalizePhoneDigits } from '#lib/phone.ts';
 import { errorMessage } from '#lib/values.ts';
 import { useNetworkStatus } from '#platform/use-network-status.ts';
@@ -26,7 +26,6 @@ import {
   showSuccessToast,
   TextArea,
   TextField,
-  useForm,
 } from '#ui/index.ts';
 import { MerchantPage } from '../kit/index.ts';
 import { useMerchantOutletPicker } from '../use-outlet-picker.ts';
@@ -70,9 +69,8 @@ function SupplierForm({ merchantId, outlet, supplier, goBack }: FormProps) {
   const { isOnline } = useNetworkStatus();
   const [loaded] = useState(() => valuesOf(supplier));
   const [saved, setSaved] = useState(false);
-  const [formId] = useState(newSyncUuid);
 
-  const form = useForm({
+  const form = useHeldForm(`supplier:${supplier?.id ?? merchantId}`, {
     initial: loaded,
     failure: 'Could not save this supplier.',
     async onSubmit({ is_active, ...texts }) {
@@ -97,13 +95,13 @@ function SupplierForm({ merchantId, outlet, supplier, goBack }: FormProps) {
         const { name, ...details } = texts;
         const entry = { merchant_id: merchantId, store_id: outlet?.id, vendor_name: name, ...details };
         try {
-          await warehouseService.createSupplier(entry, formId);
+          await warehouseService.createSupplier(entry, form.entryId);
         } catch (error) {
           if (!(error instanceof ApiError && error.code === 'SUPPLIER_EXISTS')) throw error;
           const answers = { confirmText: 'Use it', cancelText: 'Change the name' };
           if (!(await confirm('Use the one you have?', errorMessage(error), answers)))
             throw new FormError({ name: 'You have a supplier of this name' });
-          await warehouseService.createSupplier({ ...entry, use_existing: true }, formId);
+          await warehouseService.createSupplier({ ...entry, use_existing: true }, form.entryId);
         }
       }
       setSaved(true);

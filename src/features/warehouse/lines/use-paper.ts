@@ -1,5 +1,5 @@
 import type { SetStateAction } from 'react';
-import { useKept } from '#features/bayloft/use-kept.ts';
+import { useKept } from '#features/shared/use-kept.ts';
 import type { FormLine } from '#services/warehouse/form-lines.ts';
 import { confirm } from '#ui/index.ts';
 import { useChosenWarehouse } from '../use-chosen-warehouse.ts';

@@ -1,8 +1,8 @@
 import { useState } from 'react';
 import { usePermission, useSeesCost } from '#features/auth/use-permission.ts';
-import { notedFields } from '#features/bayloft/use-kept.ts';
 import { useScopeOutletId } from '#features/inventory/scope/use-location-scope.ts';
 import { useCloudQuery } from '#features/shared/use-cloud-query.ts';
+import { notedFields } from '#features/shared/use-kept.ts';
 import { router, useSafeBackHandler } from '#features/shell/navigation.tsx';
 import { useTillCurrency } from '#features/till/use-till-currency.ts';
 import { localDateString } from '#lib/dates.ts';

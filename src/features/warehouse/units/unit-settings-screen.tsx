@@ -59,7 +59,7 @@ function UnitSettings({ productId }: { productId: string }) {
   const stored = useLocalQuery(['product_uom_stacks', 'products'], () => readSettings(productId), [productId]);
   const isElsewhere = useIsElsewhere(stored.data?.merchantId);
   const shared = useLocalQuery(['global_units'], () => loadGlobalUnitCatalog(), []);
-  const edit = useStoredEdit<Draft>(stored.data);
+  const edit = useStoredEdit<Draft>(stored.data, `units:${productId}`);
   const [creating, setCreating] = useState(false);
   const { rows, baseUomId }: Draft = edit.value ?? { rows: [], baseUomId: null };
   const setRows = (rows: UnitRow[]) => edit.change({ rows, baseUomId });
