@@ -77,7 +77,7 @@ test('a customer who has paid her whole account by phone is asked for it on no s
   await page.getByRole('searchbox').fill('Mama Adwoa');
   // The figures are those of the orders shown, and only what is open on them.
   await sees(page, /of ₵760\.00/);
-  await expect.poll(() => page.locator('body').innerText()).toMatch(/OUTSTANDING\s+₵260\.00/);
+  await expect.poll(() => page.locator('body').innerText()).toMatch(/Outstanding\s+₵260\.00/);
   await page.getByRole('searchbox').fill('');
   await page.getByText('Customers', { exact: true }).first().click();
   await page.getByRole('listitem').filter({ hasText: 'Mama Adwoa' }).click();
