@@ -1,5 +1,5 @@
 // Devices bring the times of what was done on them, by clocks that may be hours off.
-import { MINUTE_MS, parseTimeMs, SECOND_MS, toIso } from '#lib/time.ts';
+import { DAY_MS, MINUTE_MS, parseTimeMs, SECOND_MS, toIso } from '#lib/time.ts';
 import { firstNumber } from '#lib/values.ts';
 import type { Cloud } from './cloud.ts';
 import { save } from './rows.ts';
@@ -36,3 +36,6 @@ export function timeHere(cloud: Cloud, time: unknown, clockAheadMs = 0): string 
   const ms = parseTimeMs(time);
   return toIso(Math.min(ms === null ? Infinity : ms - clockAheadMs, cloud.now()));
 }
+
+/** Clocks run hours ahead. What is dated later than that would be in no drawer that anybody counts. */
+export const isDaysAhead = (cloud: Cloud, time: unknown): boolean => (parseTimeMs(time) ?? 0) > cloud.now() + DAY_MS;

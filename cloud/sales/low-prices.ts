@@ -60,14 +60,15 @@ export function noteLowPrices(cloud: Cloud, store: Row<'stores'>, sale: Transact
   const lines = cloud.db.where('transaction_items', { transaction_id: sale.id, deleted_at: null });
   const code = firstText(asRecord(sale.metadata).coupon_code);
   const percentOff = couponPercentOf(cloud, store, code, sale.customer_id);
-  const listed = sumBy(lines, ({ unit_price_cents, quantity }) => unit_price_cents * quantity);
+  // A line below nothing would hide what another was sold for.
+  const listed = sumBy(lines, ({ unit_price_cents, quantity }) => Math.max(0, unit_price_cents * quantity));
   // The sale may come to less than its lines, each of which is rounded by itself.
   const paidShare = listed > 0 ? clamp((sale.total_cents + lines.length) / listed, 0, 1) : 1;
   for (const line of lines) {
     const paid = line.unit_price_cents * line.quantity * paidShare;
     const charge = leastChargeOf(cloud, sale, line);
     const due = charge * (1 - percentOff / 100);
-    if (paid + 1 >= due || isApproved(cloud, sale.store_id, line)) continue;
+    if (due <= 0 || paid + 1 >= due || isApproved(cloud, sale.store_id, line)) continue;
     const [charged_cents, paid_cents] = [charge, paid].map((cents) => Math.round(cents / (line.quantity || 1)));
     save(cloud, 'unapproved_prices', { id: line.id, charged_cents, paid_cents });
   }

@@ -5,6 +5,7 @@ import { asRecord, firstText, type JsonRecord } from '#lib/values.ts';
 import type { Cloud } from '../core/cloud.ts';
 import { omit, pick } from '../core/input.ts';
 import type { Row } from '../core/tables.ts';
+import { broughtCents, refundsWithin } from './fitting-refund.ts';
 import { returnedSaleId } from './returns.ts';
 
 const PAID_OUT = ['received', 'payout_queued'];
@@ -45,6 +46,14 @@ export const isDecidedTwice = (known: JsonRecord, sent: JsonRecord): boolean => 
   return Boolean(first.at && second.at && first.at !== second.at);
 };
 
+/** The money that waited, as the decision says. It is about no other. */
+function asDecided(waiting: JsonRecord, sent: JsonRecord) {
+  const { [UNDECIDED]: cents = 0, ...others } = refundsOf(waiting);
+  const { at, way: sentWay } = decisionOf(sent);
+  const way = sentWay === 'store_credit' ? sentWay : 'cash';
+  return { refundedBy: { ...others, [way]: (others[way] ?? 0) + cents }, decidedRefund: { at, way, cents } };
+}
+
 /** What was sent, with its refund as it is to be recorded. */
 export function withRefund(cloud: Cloud, before: Row<'transactions'> | undefined, sent: JsonRecord): JsonRecord {
   const metadata = asRecord(sent.metadata);
@@ -52,6 +61,7 @@ export function withRefund(cloud: Cloud, before: Row<'transactions'> | undefined
     const kept = { ...omit(metadata, REFUND_KEYS), ...pick(asRecord(before.metadata), REFUND_KEYS) };
     return { ...sent, payment_method: before.payment_method, metadata: kept };
   }
+  if (before) return { ...sent, metadata: { ...metadata, ...asDecided(before, sent) } };
   const refundedBy = waitingRefunds(cloud, returnedSaleId(sent), sent);
   if (!refundedBy) return sent;
   const waiting = { refundedBy, refundMethod: UNDECIDED, refundStatus: UNDECIDED };
@@ -70,6 +80,12 @@ export function withVoidRefund(cloud: Cloud, before: Row<'transactions'> | undef
     };
     return { ...sent, metadata: { ...omit(metadata, ['decidedRefund']), void: { ...known, ...again } } };
   }
-  const refundedBy = waitingRefunds(cloud, firstText(sent.id), { metadata: given }) ?? given.refundedBy;
+  if (known.at) {
+    const { refundedBy, decidedRefund } = asDecided({ metadata: known }, sent);
+    return { ...sent, metadata: { ...metadata, void: { ...given, refundedBy }, decidedRefund } };
+  }
+  const paid =
+    given.refundedBy && before ? refundsWithin(given.refundedBy, broughtCents(cloud, before.id)) : given.refundedBy;
+  const refundedBy = waitingRefunds(cloud, firstText(sent.id), { metadata: { ...given, refundedBy: paid } }) ?? paid;
   return { ...sent, metadata: { ...metadata, void: { ...given, refundedBy } } };
 }

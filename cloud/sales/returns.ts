@@ -3,7 +3,7 @@ import { returnCreditTakenBackId } from '#lib/trade/ledger-ids.ts';
 import { BY_PROVIDER } from '#lib/trade/payment-methods.ts';
 import { refundedCents, refundsOf } from '#lib/trade/refunds.ts';
 import { isShortRefund, shortRefundIdForSale } from '#lib/trade/short-supply.ts';
-import { asRecord, firstNumber, firstText, type JsonRecord } from '#lib/values.ts';
+import { asRecord, firstNumber, firstText, type JsonRecord, sumBy } from '#lib/values.ts';
 import type { Cloud } from '../core/cloud.ts';
 import { conflict } from '../core/refusal.ts';
 import { saveLedgerRow } from '../customers/ledger.ts';
@@ -34,14 +34,17 @@ function goodsOf({ db }: Cloud, line: JsonRecord): unknown {
   return product_id ?? product_name;
 }
 
+const baseOf = (line: JsonRecord): number =>
+  Math.abs(
+    firstNumber(line.base_quantity) ?? (firstNumber(line.quantity) ?? 0) * (firstNumber(line.conversion_factor) ?? 1),
+  );
+
 /** Base units by product: goods may come back in another unit than they were sold in. */
 function quantitiesOf(cloud: Cloud, lines: JsonRecord[]): Map<unknown, number> {
   const quantities = new Map<unknown, number>();
   for (const line of lines) {
-    const base =
-      firstNumber(line.base_quantity) ?? (firstNumber(line.quantity) ?? 0) * (firstNumber(line.conversion_factor) ?? 1);
     const goods = goodsOf(cloud, line);
-    quantities.set(goods, (quantities.get(goods) ?? 0) + Math.abs(base));
+    quantities.set(goods, (quantities.get(goods) ?? 0) + baseOf(line));
   }
   return quantities;
 }
@@ -50,6 +53,17 @@ const linesOf = (cloud: Cloud, transactionId: string) =>
   cloud.db.where('transaction_items', { transaction_id: transactionId, deleted_at: null });
 
 export const soldOf = (cloud: Cloud, saleId: string) => quantitiesOf(cloud, linesOf(cloud, saleId));
+
+/** What these goods of a sale cost at most: some may have been cheaper than others. */
+export function costliestOf(cloud: Cloud, saleId: string, lines: JsonRecord[]): number {
+  const prices = new Map<unknown, number>();
+  for (const line of linesOf(cloud, saleId)) {
+    const goods = goodsOf(cloud, line);
+    prices.set(goods, Math.max(prices.get(goods) ?? 0, line.subtotal_cents / (baseOf(line) || 1)));
+  }
+  const worth = [...quantitiesOf(cloud, lines)].map(([goods, quantity]) => quantity * (prices.get(goods) ?? 0));
+  return Math.ceil(sumBy(worth, (cents) => cents));
+}
 
 /** The refund for goods that were packed short brings none back. */
 const returnedOf = (cloud: Cloud, saleId: string) =>
@@ -108,6 +122,11 @@ function isLeftToTheTill(cloud: Cloud, transaction: JsonRecord): boolean {
   return sale.short_supply_goods_cents > 0 && sale.short_supply_goods_cents < sale.total_cents;
 }
 
+/** A till may have packed the order as it stood before a change. Its refund is put right instead. */
+export const isOutdatedRefund = (cloud: Cloud, refund: JsonRecord): boolean =>
+  isShortRefund(refund) &&
+  Boolean(asRecord(cloud.db.get('transactions', returnedSaleId(refund))?.metadata).bookingChangedAt);
+
 /** Nobody returns more than was sold, over all devices. */
 export function assertReturnable(cloud: Cloud, storeId: string, transaction: JsonRecord, lines: JsonRecord[]): void {
   const original = cloud.db.get('transactions', returnedSaleId(transaction));
@@ -123,9 +142,7 @@ export function assertReturnable(cloud: Cloud, storeId: string, transaction: Jso
 
   const [sold, returned] = [soldOf(cloud, original.id), returnedOf(cloud, original.id)];
   const missing = isShortRefund(transaction) ? null : neverSuppliedOf(cloud, original.id);
-  // A till may have packed the order as it stood before a change. Its refund is put right instead.
-  const isOutdated = isShortRefund(transaction) && asRecord(original.metadata).bookingChangedAt;
-  for (const [goods, quantity] of isOutdated ? [] : quantitiesOf(cloud, lines)) {
+  for (const [goods, quantity] of isOutdatedRefund(cloud, transaction) ? [] : quantitiesOf(cloud, lines)) {
     const soldQuantity = sold.get(goods);
     if (soldQuantity === undefined) throw conflict('This item was not part of the sale.', 'MISSING_ORIGINAL_LINE');
     if (quantity + (returned.get(goods) ?? 0) > soldQuantity - (missing?.get(goods) ?? 0) + TOLERANCE) {

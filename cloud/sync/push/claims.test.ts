@@ -2,7 +2,9 @@
 
 import { expect, test } from 'vitest';
 import { seededUuid } from '#lib/seeded-ids.ts';
-import { HOUR_MS, MINUTE_MS, toIso } from '#lib/time.ts';
+import { DAY_MS, HOUR_MS, MINUTE_MS, toIso } from '#lib/time.ts';
+import { refundsOf } from '#lib/trade/refunds.ts';
+import { shortRefundIdForSale } from '#lib/trade/short-supply.ts';
 import { DEMO_PEOPLE, demoCustomerId, demoProductId, useTestCloud } from '#tests/cloud.ts';
 import type { PushedOperation } from '#tests/cloud-calls.ts';
 import {
@@ -176,17 +178,22 @@ test('the report of agreed prices names each line that was sold below what the o
     const rows = data.rows.filter(({ sale_id }: { sale_id: string }) => sale_id.startsWith('at '));
     return Object.fromEntries(rows.map((row: any) => [row.sale_id, [row.public_unit_price_cents, row.approver_name]]));
   };
+  const withLineBelowNothing = priced('at a price that another line takes back', 3200, {}, { total_cents: 0 });
+  const [rice] = withLineBelowNothing.payload.items;
+  withLineBelowNothing.payload.items.push({ ...rice!, id: 'taken back', quantity: -2, subtotal_cents: -6400 });
   await till.push(
     priced('at the price that the till knew', 3200),
     priced('at next to nothing', 1),
     priced('at a list price that was not paid', 3200, {}, { total_cents: 1 }),
     priced('at the price of one bag for ten', 3200, { base_quantity: 20 }),
+    withLineBelowNothing,
     priced('at an agreed price', 3000, agreedBy('kwabena')),
     priced('at a price that she agreed with herself', 3000, agreedBy('akosua')),
   );
   expect(await named()).toEqual({
     'at next to nothing': [3200, null],
     'at a list price that was not paid': [3200, null],
+    'at a price that another line takes back': [3200, null],
     'at the price of one bag for ten': [32_000, null],
     'at an agreed price': [3200, DEMO_PEOPLE.kwabena.name],
     'at a price that she agreed with herself': [3200, null],
@@ -234,6 +241,8 @@ test.each([
   ["names a Sales Rep's visit", { visit_id: 'visit' }],
   ['is put off', { payment_status: 'pending', customer_id: demoCustomerId('akua') }],
   ['stands on no account', { payment_method: 'on_account', payment_status: 'pending' }],
+  ["was paid by nobody's cheque", { payment_method: 'cheque', payment_status: 'pending' }],
+  ["is to be paid at nobody's door", { payment_method: 'cod', payment_status: 'pending' }],
   ['spent the store credit of nobody', { metadata: { creditApplied: 16_000 } }],
 ])('a sale that %s is expected in the drawer', async (_, claim) => {
   const till = await cloud.signIn();
@@ -286,6 +295,94 @@ test('a Sales Rep lowers no order that was paid, but by the edit that moves the 
   const till = await cloud.signIn('yaw');
   await till.push(sale('sold', 5, later), sale('sold', 1, later));
   expect(await cloud.row('sales', 'sold')).toMatchObject({ total_cents: 16_000 });
+});
+
+test.each<[string, { sold?: object; claims: object; short?: boolean; paid: object }]>([
+  ['what the goods cost', { claims: {}, paid: { cash: 3200 } }],
+  ['more than the goods cost', { claims: { total_cents: -500_000 }, paid: { cash: 3200 } }],
+  [
+    'more by one way than in all',
+    { claims: { metadata: { type: 'return', refundedBy: { cash: 500_000 } } }, paid: { cash: 3200 } },
+  ],
+  [
+    'more than the goods cost that were missing',
+    { sold: later, claims: { total_cents: -500_000 }, short: true, paid: { cash: 3200 } },
+  ],
+  [
+    'what nobody had paid',
+    { sold: { payment_method: 'on_account', payment_status: 'pending' }, claims: {}, paid: { cash: 0 } },
+  ],
+])('of a return that says it paid back %s, the drawer lacks no more than was due', async (_, made) => {
+  const { sold, claims, short, paid } = made;
+  const [till, manager] = [await cloud.signIn('yaw'), await cloud.signIn('kwabena')];
+  const refund = returnOf('sold', 1);
+  const id = short ? shortRefundIdForSale('sold') : refund.payload.transaction.id;
+  Object.assign(refund.payload.transaction, claims, { id });
+  await till.push(sale('sold', 5, { customer_id: demoCustomerId('akua'), ...sold }));
+  expect(outcomes(await (short ? till : manager).push({ ...refund, entity_id: id }))).toEqual(['taken']);
+  expect(refundsOf(await cloud.row('transactions', id))).toEqual(paid);
+});
+
+test('a void hands back what its sale brought, with the change that was left on the account', async () => {
+  const manager = await cloud.signIn('kwabena');
+  const voids = (id: string, cash: number) =>
+    sale(id, 1, {
+      ...{ payment_status: 'cancelled', outcome: 'voided' },
+      metadata: { void: { at: toIso(Date.now()), refundedBy: { cash } } },
+    });
+  const akua = { customer_id: demoCustomerId('akua') };
+  const change = ledgerRow('payment', -1800, { transaction_id: 'with change', cause: 'change_kept' });
+  await manager.push(sale('sold', 1), sale('with change', 1, akua), change);
+  await manager.push(voids('sold', 500_000), voids('with change', 5000));
+  const paidBack = async (id: string) => (await cloud.row('transactions', id)).metadata.void.refundedBy;
+  expect([await paidBack('sold'), await paidBack('with change')]).toEqual([{ cash: 3200 }, { cash: 5000 }]);
+});
+
+test('whoever decides about a refund that waits pays out what waited', async () => {
+  await cloud.configure({ provider_refunds: false });
+  const manager = await cloud.signIn('kwabena');
+  const payment_ref = await cloud.approveCharge('mobile_money', 3200);
+  const refund = returnOf('sold', 1);
+  const { transaction } = refund.payload;
+  const waiting = { ...transaction, payment_method: 'finance_review' };
+  const decidedRefund = { at: toIso(Date.now()), way: 'cash', cents: 500_000 };
+  const metadata = { type: 'return', refundedBy: { cash: 500_000 }, decidedRefund };
+  await manager.push(sale('sold', 1, { payment_method: 'mobile_money', payment_ref }), {
+    ...refund,
+    payload: { ...refund.payload, transaction: waiting },
+  });
+  const decision = { ...waiting, payment_method: 'cash', metadata };
+  await manager.push({ ...refund, id: 'decision', payload: { ...refund.payload, transaction: decision } });
+  expect((await cloud.row('transactions', transaction.id)).metadata).toMatchObject({
+    refundedBy: { cash: 3200 },
+    decidedRefund: { ...decidedRefund, cents: 3200 },
+  });
+});
+
+test('a sale and a payment of next year are in the drawer of today, and those of an offline fortnight in their own', async () => {
+  const till = await cloud.signIn();
+  const [lastWeek, nextYear] = [-7, 365].map((days) => toIso(Date.now() + days * DAY_MS));
+  const payment = (created_at?: string) => ledgerRow('payment', -1000, { created_at });
+  const [late, early] = [payment(lastWeek), payment(nextYear)];
+  await till.push(sale('late', 1, { created_at: lastWeek }), sale('early', 1, { created_at: nextYear }), late, early);
+  expect(outcomes(await till.push({ ...early, id: 'again' }))).toEqual(['taken']);
+  const madeAt = async (table: string, id: unknown) => (await cloud.row(table, String(id))).created_at;
+  expect([await madeAt('transactions', 'late'), await madeAt('credit_transactions', late.payload.id)]).toEqual([
+    lastWeek,
+    lastWeek,
+  ]);
+  const now = toIso(Date.now());
+  expect((await madeAt('transactions', 'early')) <= now).toBe(true);
+  expect((await madeAt('credit_transactions', early.payload.id)) <= now).toBe(true);
+});
+
+test('a Sales Rep takes goods out of their van by selling them, and not by hand', async () => {
+  const till = await cloud.signIn('yaw');
+  const vans = { store_id: till.storeId, location_type: 'agent_bag', assigned_user_id: till.userId };
+  const [{ id: location_id }] = await cloud.rows('inventory_locations', vans);
+  const damaged = movement(-2, { location_id, adjustment_type: 'damage' });
+  await till.push(sale('sold', 2));
+  expect(outcomes(await till.push(ofSale(-2, { location_id }), damaged))).toEqual(['taken', 'refused']);
 });
 
 test('money on an account is expected in the drawer, unless a card paid an order of that customer', async () => {

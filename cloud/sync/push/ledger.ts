@@ -13,6 +13,7 @@ import { PAYMENT_ENTRIES } from '#lib/trade/payment-methods.ts';
 import { OWNER_OR_MANAGER } from '#lib/trade/rights.ts';
 import { isShortRefund, shortSupplyCents } from '#lib/trade/short-supply.ts';
 import { asRecord, asRecords, firstNumber, firstText, type JsonRecord, statusWord, sumBy } from '#lib/values.ts';
+import { isDaysAhead, timeHere } from '../../core/device-clock.ts';
 import { pick, requireNumber, requirePositive, requireText } from '../../core/input.ts';
 import { Refusal } from '../../core/refusal.ts';
 import { save, survivorId } from '../../core/rows.ts';
@@ -100,9 +101,10 @@ const isSharedFact = (row: LedgerRow): boolean => {
   );
 };
 
-function assertSameEntry({ payload, kind }: Work, known: LedgerRow): void {
+function assertSameEntry({ cloud, payload, kind }: Work, known: LedgerRow): void {
   const amount = firstNumber(payload.amount_cents) ?? known.amount_cents;
-  const madeMs = kind === 'create' && !isSharedFact(known) ? parseTimeMs(payload.created_at) : null;
+  const isTimed = kind === 'create' && !isSharedFact(known) && !isDaysAhead(cloud, payload.created_at);
+  const madeMs = isTimed ? parseTimeMs(payload.created_at) : null;
   if (Math.round(amount) === known.amount_cents && (madeMs === null || madeMs === parseTimeMs(known.created_at)))
     return;
   throw new Refusal(409, 'Needs review: another device already recorded a collection on this order.', {
@@ -237,6 +239,9 @@ export const credit_transactions: EntityHandler = {
       type,
       tender: tenderOf(work, type, facts.tender),
       amount_cents,
+      ...(isDaysAhead(cloud, facts.created_at) && {
+        created_at: timeHere(cloud, facts.created_at, work.clockAheadMs),
+      }),
       store_id: actor.store.id,
       customer_id: customerIdOf(work),
       deleted_at: null,

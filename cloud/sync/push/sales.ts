@@ -4,7 +4,7 @@ import { BY_PROVIDER, IN_CASH, isPaymentMethod, normalizePaymentMethod } from '#
 import { refundedCents } from '#lib/trade/refunds.ts';
 import { isShortRefund } from '#lib/trade/short-supply.ts';
 import { asRecord, asRecords, firstNumber, firstText, isFlagOn, type JsonRecord, sumBy } from '#lib/values.ts';
-import { timeHere } from '../../core/device-clock.ts';
+import { isDaysAhead, timeHere } from '../../core/device-clock.ts';
 import { omit, requireNumber } from '../../core/input.ts';
 import { conflict } from '../../core/refusal.ts';
 import { save, survivorId } from '../../core/rows.ts';
@@ -13,6 +13,7 @@ import { wire } from '../../core/wire.ts';
 import { confirmCardPayments } from '../../customers/ledger.ts';
 import { awaitDebts } from '../../sales/account-debts.ts';
 import { cancelOrder, letVoidReplaceCancellation } from '../../sales/cancellation.ts';
+import { withFittingRefund } from '../../sales/fitting-refund.ts';
 import { updateFulfillment } from '../../sales/fulfillment.ts';
 import { evenOutCalledOffStock, evenOutChangedStock } from '../../sales/order-stock.ts';
 import {
@@ -116,8 +117,7 @@ function isPaidUnseen({ cloud, actor }: Work, id: string, sent: Row<'transaction
 /** Goods that somebody took home unpaid, with no account to hold the debt: nobody would ever be asked for it. */
 function isOwedByNobody({ cloud }: Work, sent: Row<'transactions'>): boolean {
   const [method, metadata] = [normalizePaymentMethod(sent.payment_method), asRecord(sent.metadata)];
-  if (isReturn(sent) || isVoided(sent) || isForLater(metadata) || !['cash', 'on_account'].includes(method))
-    return false;
+  if (isReturn(sent) || isVoided(sent) || isForLater(metadata) || BY_PROVIDER.includes(method)) return false;
   const customerId = survivorId(cloud, firstText(sent.customer_id));
   const hasAccount = customerId !== null && cloud.db.get('customers', customerId)?.is_default !== 1;
   const isPutOff = method === 'cash' && sent.payment_status === 'pending' && !isFlagOn(metadata.isPartial);
@@ -133,6 +133,13 @@ function withWholeTender(sent: JsonRecord): JsonRecord {
   const isPaid = creditCents + moneyCents >= Number(sent.total_cents);
   if (!isPaid || receivedCents - (firstNumber(metadata.changeDueCents) ?? 0) >= moneyCents) return sent;
   return { ...sent, metadata: omit(metadata, ['amountReceivedCents', 'amountReceived', 'changeDueCents', 'change']) };
+}
+
+function asItFits({ cloud, clockAheadMs }: Work, sent: JsonRecord, lines: JsonRecord[]): JsonRecord {
+  if (isReturn(sent)) return withFittingRefund(cloud, sent, lines);
+  return isDaysAhead(cloud, sent.created_at)
+    ? { ...sent, created_at: timeHere(cloud, sent.created_at, clockAheadMs) }
+    : sent;
 }
 
 export const transactions: EntityHandler = {
@@ -167,20 +174,22 @@ export const transactions: EntityHandler = {
     // The goods are gone, so the sale counts, and the drawer is expected to hold what it brought.
     const isUnowed = !known && isOwedByNobody(work, sent as Row<'transactions'>);
     const isInCash = isUnowed || (!known && isPaidUnseen(work, id, sent as Row<'transactions'>));
+    const lines = asRecords(payload.items ?? sent.items);
+    const given = known ? sent : asItFits(work, sent, lines);
     const isSecondDecision = known && isDecidedTwice(known, sent);
     const isSecondVoid = known && isVoided(sent) && isVoidPaidTwice(cloud, known, sent.metadata);
     saveTransaction(cloud, actor.store, {
       transaction: {
-        ...ownPartOf(work, withOwnCustomer(work, known ? sent : withWholeTender(sent)), known),
+        ...ownPartOf(work, withOwnCustomer(work, known ? given : withWholeTender(given)), known),
         ...(isInCash && { payment_method: 'cash' }),
         ...(isUnowed && { payment_status: 'completed', metadata: omit(asRecord(sent.metadata), TENDER_KEYS) }),
         id,
       },
-      lines: known && !mayDo(work, CHANGE_AMOUNTS) ? [] : asRecords(payload.items ?? sent.items),
+      lines: known && !mayDo(work, CHANGE_AMOUNTS) ? [] : lines,
       idempotencyKey: firstText(payload.idempotency_key),
     });
     // Above the version of the till's own copy, which it then replaces.
-    if (isInCash) save(cloud, 'transactions', { id }, { above: 1, touch: true });
+    if (isInCash || given !== sent) save(cloud, 'transactions', { id }, { above: 1, touch: true });
     if (!known) awaitDebts(cloud, id);
     letVoidReplaceCancellation(cloud, id);
     evenOutCalledOffStock(cloud, id, { at: timeHere(cloud, sent.updated_at, work.clockAheadMs) });

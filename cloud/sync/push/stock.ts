@@ -79,16 +79,12 @@ function causeOf(work: Work) {
   };
 }
 
-const isOwnVan = ({ cloud, actor, payload }: Work): boolean =>
-  cloud.db.get('inventory_locations', firstText(payload.location_id))?.assigned_user_id === actor.userId;
-
 export const inventory: EntityHandler = {
   changedHands: true,
 
   right(work) {
     const isOfItsSale = isOfSale(work);
     if (isOfItsSale) return ['move the goods of sales', ...SALE_RIGHTS];
-    if (isOwnVan(work)) return null;
     if (isOfItsSale === null && !mayDo(work, BY_HAND) && mayDo(work, ['', ...SALE_RIGHTS]))
       throw waitFor('sale_missing', 'Waiting for the sale to sync.');
     return BY_HAND;

@@ -1,4 +1,5 @@
 import { useState } from 'react';
+import { useSeesCost } from '#features/auth/use-permission.ts';
 import { MerchantOutletPickerChips } from '#features/merchant/kit/pieces.tsx';
 import { useMerchantOutletPicker } from '#features/merchant/use-outlet-picker.ts';
 import { useCloudQuery } from '#features/shared/use-cloud-query.ts';
@@ -49,6 +50,7 @@ const csvOf = (rows: readonly AgreedLine[]) =>
 export function AgreedPricesReportScreen() {
   const { outlets, storeId, setManagedStoreId, empty } = useMerchantOutletPicker();
   const { currency, money, canExport } = useTillReportGate('reports:view_financial');
+  const seesCost = useSeesCost();
   const timezone = useStoreTimezone(storeId);
   const [period, setPeriod] = useState<{ preset: QuickDateId; from?: string; to?: string }>({ preset: 'thisMonth' });
   const { start, end } = useTillDatePreset(timezone, period.preset);
@@ -86,7 +88,7 @@ export function AgreedPricesReportScreen() {
         kpi('Given away', money(read.data?.totals.given_away_cents ?? 0)),
         kpi('Lines', formatCount(rows.length)),
         kpi('Not approved', formatCount(rows.filter(isUnapproved).length)),
-        kpi('Below cost', formatCount(rows.filter(isBelowCost).length)),
+        ...(seesCost ? [kpi('Below cost', formatCount(rows.filter(isBelowCost).length))] : []),
       ]}
       columnPrefsId="cc-agreed_prices"
       tableTitle="Lines below the public price"

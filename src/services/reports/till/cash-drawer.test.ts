@@ -22,6 +22,13 @@ test.each([
   ['the rest comes by MoMo', {}, { amountReceivedCents: 400, isPartial: true }, { type: 'mobile_money' }, 400],
   ["yesterday's sale is paid today", { created_at: YESTERDAY }, { isPartial: true }, {}, 1000],
   ['it is voided, with its kept change', VOIDED, { amountReceivedCents: 2000, creditDeposit: 1000 }, {}, 0],
+  [
+    'nothing of it is found, and more was left with it',
+    VOIDED,
+    { shortPick: { lines: [] } },
+    { cause: 'change_kept' },
+    1000,
+  ],
   ['it is voided after its delivery was paid', { ...VOIDED, payment_method: 'cod' }, {}, {}, 1000],
   ['it is cancelled for store credit', { payment_status: 'cancelled' }, {}, { type: 'adjustment' }, 1000],
   ['it is cut, and its difference credited', { total_cents: 600 }, {}, { ...CUT, amount_cents: -400 }, 1000],

@@ -46,6 +46,10 @@ const IS_VOID = `sale.outcome IS 'voided'`;
 
 const VOIDED_AT = `${jsonOrEmpty('sale.metadata')} ->> '$.void.at'`;
 
+/** Cancelled, or nothing of it was found. What its customer had left on the account besides is still there. */
+const IS_CALLED_OFF_ORDER = `COALESCE(${jsonOrEmpty('sale.metadata')} ->> '$.shortPick',
+  ${jsonOrEmpty('sale.metadata')} ->> '$.cancelReason') IS NOT NULL`;
+
 const IN_DAY = 't.store_id = ? AND t.created_at >= ? AND t.created_at < ? AND t.deleted_at IS NULL';
 
 const noted = (key: string) => `${jsonOrEmpty('t.metadata')} ->> '${key}'`;
@@ -135,12 +139,13 @@ function movementsSql(from: string, until: string) {
 
   /**
    * A void takes back the change that was left on the account at the sale itself. A debt's later payment stays there as
-   * credit, and its cash here: a delivery that was paid with 100 and then voided leaves 100.
+   * credit, and its cash here: a delivery that was paid with 100 and then voided leaves 100. So does all that was left
+   * with an order of which nothing was found.
    */
   const COLLECTIONS = `SELECT t.visit_id AS visitId, ${voidedId('t.transaction_id', "sale.payment_method = 'cash'")},
     -t.amount_cents AS cents
   FROM credit_transactions t WHERE ${IN_DAY} AND t.type = 'payment' AND t.tender IS NOT 'card'
-    AND NOT ${isOldVoid('t.transaction_id', "sale.payment_method = 'cash'")}`;
+    AND NOT ${isOldVoid('t.transaction_id', `sale.payment_method = 'cash' AND NOT ${IS_CALLED_OFF_ORDER}`)}`;
 
   return { TENDERS, KEPT_OF_VOIDED, REFUNDS, COLLECTIONS };
 }

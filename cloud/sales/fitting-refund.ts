@@ -1,0 +1,86 @@
+// What a till says it has paid back. Goods and money have changed hands, so the return is kept, but the drawer is expected
+// to hold whatever the goods did not cost or nobody had paid for them.
+
+import { allocateCents, nonNegativeCents } from '#lib/money.ts';
+import { changedCents } from '#lib/trade/money-back.ts';
+import { IN_CASH } from '#lib/trade/payment-methods.ts';
+import { type Refunds, refundsOf } from '#lib/trade/refunds.ts';
+import { asRecord, firstNumber, type JsonRecord, sumBy } from '#lib/values.ts';
+import type { Cloud } from '../core/cloud.ts';
+import { costliestOf, isOutdatedRefund, isVoided, returnedSaleId } from './returns.ts';
+import { saleMoney } from './sale-money.ts';
+import { isCalledOff } from './sale-state.ts';
+
+/** What was not packed was paid for all the same. */
+const NOTHING_SHORT = { short_supply_goods_cents: 0, short_supply_shipping_cents: 0 };
+
+/** All that a sale has ever brought. Its till may not have heard of what another has paid back or credited since. */
+export function broughtCents(cloud: Cloud, saleId: string): number {
+  const sale = cloud.db.get('sales', saleId);
+  if (!sale) return Infinity;
+  const money = saleMoney(cloud, { ...sale, ...NOTHING_SHORT });
+  const returns = cloud.db.where('sale_returns', { sale_id: saleId, status: 'completed' });
+  const credited = changedCents({
+    rows: cloud.db.where('credit_transactions', { transaction_id: saleId, deleted_at: null }),
+  });
+  return (
+    sumBy(money.paid, ({ cents }) => cents) +
+    money.beyondCents +
+    sumBy(returns, ({ total_refund_cents }) => total_refund_cents) +
+    Math.abs(credited)
+  );
+}
+
+function mostOf(cloud: Cloud, refund: JsonRecord, lines: JsonRecord[]): number {
+  const sale = cloud.db.get('sales', returnedSaleId(refund));
+  if (!sale) return Infinity;
+  if (isOutdatedRefund(cloud, refund)) return broughtCents(cloud, sale.id);
+  const worth = lines.length > 0 ? costliestOf(cloud, sale.id, lines) : sale.total_cents;
+  // Of a sale that was called off, or whose money went back at another till, this one may not have heard.
+  if (isCalledOff(sale) || isVoided(refund)) return worth;
+  const { paid } = saleMoney(cloud, { ...sale, ...NOTHING_SHORT });
+  return Math.min(
+    worth,
+    sumBy(paid, ({ cents }) => cents),
+  );
+}
+
+const cashLast = ([a]: [string, unknown], [b]: [string, unknown]) =>
+  Number(IN_CASH.includes(a)) - Number(IN_CASH.includes(b));
+
+export function refundsWithin(refunds: Refunds, most: number): Refunds {
+  if (sumBy(Object.values(refunds), nonNegativeCents) <= most) return refunds;
+  let left = most;
+  const paid = Object.entries(refunds)
+    .sort(cashLast)
+    .map(([way, asked]) => {
+      const cents = Math.min(left, nonNegativeCents(asked));
+      left -= cents;
+      return [way, cents] as const;
+    });
+  return Object.fromEntries(paid);
+}
+
+/** A new return, with at most what may have gone back for its goods. */
+export function withFittingRefund(cloud: Cloud, refund: JsonRecord, lines: JsonRecord[]): JsonRecord {
+  const [metadata, ways] = [asRecord(refund.metadata), refundsOf(refund)];
+  const decided = asRecord(metadata.decidedRefund);
+  const asked = Math.max(
+    Math.abs(firstNumber(refund.total_cents) ?? 0),
+    sumBy(Object.values(ways), nonNegativeCents),
+    nonNegativeCents(decided.cents),
+  );
+  const most = mostOf(cloud, refund, lines);
+  // Each line is rounded by itself.
+  if (asked <= most + lines.length) return refund;
+
+  const refundedBy = refundsWithin(ways, most);
+  const total = sumBy(Object.values(refundedBy), nonNegativeCents);
+  const tax = allocateCents(Math.abs(firstNumber(refund.tax_cents) ?? 0), total, asked);
+  const decidedRefund = { ...decided, cents: Math.min(nonNegativeCents(decided.cents), total) };
+  return {
+    ...refund,
+    ...{ total_cents: 0 - total, total_amount_cents: 0 - total, tax_cents: 0 - tax, subtotal_cents: tax - total },
+    metadata: { ...metadata, refundedBy, ...(metadata.decidedRefund !== undefined && { decidedRefund }) },
+  };
+}
