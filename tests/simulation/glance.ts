@@ -1,5 +1,6 @@
 // A look at a till after each of its cycles. What a person could read there then must be right already: as the cloud has
 // it, but for what has not gone up or come down yet, and what was typed there as it was typed.
+import { parseTimeMs } from '#lib/time.ts';
 import { asRecord, firstNumber, firstText, isRecord, sumBy } from '#lib/values.ts';
 import { isEdit, replacedFields } from '#services/outbox/edit-payload.ts';
 import { isInDoubt } from '#services/outbox/rules.ts';
@@ -105,7 +106,7 @@ export class Glances {
     const inMotion = idsIn([...unseen.entries, ...open, ...parked]);
     const isMoving = (ids: string) => ids.split(' ').some((id) => inMotion.has(id));
     const inCloud = this.#outlet(till.storeId);
-    const readingsOf = stockReadings(this.#cloud, open, till.storeId, unseen.cursor);
+    const readingsOf = stockReadings(this.#cloud, open, till, unseen.cursor);
     const problems: string[] = [];
     for (const [view, sql] of GLANCED) {
       const here = byKey(await till.peek<Row>(sql, till.storeId));
@@ -154,13 +155,14 @@ async function findLost(till: Till, open: OutboxRow[]): Promise<string[]> {
 
 /**
  * Answers what a place may read for a product, by the keys of the views: the cloud's figure at any moment since the till
- * last fetched, with what the cloud had not heard from the till by then. Nothing where the log no longer says.
+ * last fetched, with what the cloud had not heard from the till by then. Whoever counted since has seen that, which the
+ * till may have been told. Nothing where the log no longer says.
  */
-function stockReadings({ db }: Cloud, open: OutboxRow[], storeId: string, cursor: number) {
+function stockReadings({ db }: Cloud, open: OutboxRow[], { storeId, skewMs }: Till, cursor: number) {
   const moves = open
     .filter(({ entity_type }) => entity_type === 'inventory')
     .map(({ entity_id, payload, sync_status, last_error, conflict_resolution }) => {
-      const { adjustment_id, location_id, quantity_change } = asRecord(payload);
+      const { adjustment_id, location_id, quantity_change, timestamp } = asRecord(payload);
       const id = firstText(adjustment_id);
       const [heardAt] = db.column<number>(
         `SELECT min(position) FROM change_log WHERE table_name = 'inventory_adjustments' AND entity_id = ?`,
@@ -177,6 +179,7 @@ function stockReadings({ db }: Cloud, open: OutboxRow[], storeId: string, cursor
         isMisled,
         change: firstNumber(quantity_change) ?? 0,
         heardAt: heardAt ?? (isHeard ? 0 : Infinity),
+        madeAt: (parseTimeMs(timestamp) ?? 0) - skewMs,
       };
     });
 
@@ -194,12 +197,14 @@ function stockReadings({ db }: Cloud, open: OutboxRow[], storeId: string, cursor
     if (!last) return [];
     const ofPlace = moves.filter(({ place }) => place === `${locationId} ${productId}`);
     if (ofPlace.some(({ isMisled }) => isMisled)) return [];
-    const unheardAt = (position: number) =>
-      sumBy(
-        ofPlace.filter(({ heardAt }) => heardAt > position),
-        ({ change }) => change,
-      );
+    const count = db.find('stock_counts', { location_id: locationId, product_id: productId });
+    const countedAt = parseTimeMs(db.get('inventory_adjustments', count?.movement_id)?.created_at) ?? 0;
     const since = [{ ...last, position: cursor }, ...states.filter(({ position }) => position > cursor)];
-    return [...new Set(since.map(({ position, quantity }) => quantity + unheardAt(position)))];
+    const readings = since.flatMap(({ position, quantity }) => {
+      const unheard = ofPlace.filter(({ heardAt }) => heardAt > position);
+      const uncounted = unheard.filter(({ madeAt }) => madeAt > countedAt);
+      return [unheard, uncounted].map((moves) => quantity + sumBy(moves, ({ change }) => change));
+    });
+    return [...new Set(readings)];
   };
 }

@@ -101,6 +101,10 @@ export class Till {
     this.#around = around;
   }
 
+  get skewMs(): number {
+    return this.#skewMs;
+  }
+
   /** Statements take a moment each and keep their order, as with the worker. */
   #database(later: (run: () => unknown, ms: number) => void): DatabaseDriver {
     const { time, dice } = this.#around;

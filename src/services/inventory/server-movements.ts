@@ -25,6 +25,8 @@ export interface ConfirmedMovement {
   referenceType?: string | null;
   referenceId?: string | null;
   timestamp?: string | null;
+  /** When the goods were counted, if they were. */
+  countedAt?: string | null;
 }
 
 const EVENT = { source: 'background-sync', reason: 'inventory-server-movement' } as const;
@@ -54,7 +56,7 @@ async function recordInLedger(movements: readonly ConfirmedMovement[], db: Local
           adjusted_by: movement.adjustedBy,
           reference_type: movement.referenceType,
           reference_id: movement.referenceId,
-          created_at: movement.timestamp ?? nowIso(),
+          created_at: movement.countedAt ?? movement.timestamp ?? nowIso(),
         }
       : [],
   );

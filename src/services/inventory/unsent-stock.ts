@@ -4,13 +4,16 @@ import { withDbTransaction } from '#db/transaction.ts';
 import type { LocalDb } from '#db/types.ts';
 import { withoutDust } from '#lib/quantity.ts';
 import { nowIso } from '#lib/time.ts';
-import { asRecord, firstNumber, firstText, type JsonRecord, sumBy } from '#lib/values.ts';
+import { readStockCount } from '#lib/trade/stock-count.ts';
+import { asRecord, firstNumber, firstText, sumBy } from '#lib/values.ts';
+import { toCloudTime } from '../cloud/clock.ts';
 import { selectOutboxRows } from '../outbox/queries.ts';
 import { SQL_OPEN } from '../outbox/rules.ts';
 import type { OutboxRow } from '../outbox/types.ts';
 import {
   BALANCES_STOCK_AUTHORITY,
   findFloorLocationId,
+  floorLocationIdSql,
   floorLocationMatchSql,
   readStockAuthority,
 } from './floor-stock.ts';
@@ -24,9 +27,74 @@ interface CloudFigure {
   quantity: number;
 }
 
-const isMovement = ({ type }: JsonRecord) => (type ?? 'inventory_adjustment') === 'inventory_adjustment';
+export interface UnsentMovement {
+  /** Its outbox row. */
+  queueId: string;
+  adjustmentId: string | null;
+  storeId: string;
+  productId: string;
+  /** Null for the outlet's floor. */
+  locationId: string | null;
+  /** What it adds to the cloud's figure: nothing where a count that the cloud has taken saw the goods gone already. */
+  change: number;
+}
 
-const changeOf = (movement: JsonRecord) => firstNumber(movement.quantity_change, movement.delta) ?? 0;
+interface MadeMovement extends UnsentMovement {
+  madeAt: string;
+}
+
+type QueuedMovement = Pick<OutboxRow, 'id' | 'entity_id'> & { payload: string | null };
+
+function toMovement({ id, entity_id, payload }: QueuedMovement): MadeMovement[] {
+  const entry = asRecord(payload);
+  const change = firstNumber(entry.quantity_change, entry.delta);
+  if (change === null || (entry.type ?? 'inventory_adjustment') !== 'inventory_adjustment') return [];
+  const [storeId = '', productId = ''] = entity_id.split(':');
+  return [
+    {
+      queueId: id,
+      adjustmentId: firstText(entry.adjustment_id),
+      storeId,
+      productId: firstText(entry.product_id) ?? productId,
+      locationId: firstText(entry.location_id),
+      change,
+      madeAt: toCloudTime(readStockCount(entry.metadata)?.at ?? firstText(entry.timestamp) ?? nowIso()),
+    },
+  ];
+}
+
+/** A count that still waits here is no more than a difference from the figure before it. */
+const TAKEN_COUNTS_SQL = `
+  SELECT m.product_id AS productId, COALESCE(m.location_id, (${floorLocationIdSql('m.store_id')})) AS placeId,
+    max(m.created_at) AS countedAt
+  FROM inventory_adjustments m
+  WHERE m.reference_type = 'count' AND m.created_at >= ?1 AND m.product_id IN (SELECT value FROM json_each(?2))
+    AND m.id NOT IN (SELECT payload ->> '$.adjustment_id' FROM sync_queue
+      WHERE entity_type = 'inventory' AND ${SQL_OPEN} AND payload ->> '$.adjustment_id' NOTNULL)
+  GROUP BY 1, 2`;
+
+/** Of outbox rows for `inventory`. */
+export async function readUnsentMovements(rows: readonly QueuedMovement[], db: LocalDb): Promise<UnsentMovement[]> {
+  const movements = rows.flatMap(toMovement);
+  if (movements.length === 0) return [];
+  const [first] = movements.map(({ madeAt }) => madeAt).sort();
+  const products = listOf(movements.map(({ productId }) => productId));
+  const counts = await db.all<{ productId: string; placeId: string | null; countedAt: string }>(TAKEN_COUNTS_SQL, [
+    first,
+    products,
+  ]);
+  if (counts.length === 0) return movements;
+  const countedAt = new Map(counts.map((count) => [`${count.productId} ${count.placeId}`, count.countedAt]));
+  const floors = new Map<string, string | null>();
+  for (const { storeId } of movements) {
+    if (!floors.has(storeId)) floors.set(storeId, await findFloorLocationId(db, storeId));
+  }
+  return movements.map(({ madeAt, ...movement }) => {
+    const { productId, locationId, storeId } = movement;
+    const seenAt = countedAt.get(`${productId} ${locationId ?? floors.get(storeId)}`);
+    return seenAt && seenAt >= madeAt ? { ...movement, change: 0 } : movement;
+  });
+}
 
 /** What the shelves hold: the cloud's figures, plus the movements there that this device has not sent. */
 export async function withUnsentStock<Figure extends CloudFigure>(
@@ -40,10 +108,8 @@ export async function withUnsentStock<Figure extends CloudFigure>(
     return [...new Set(movers)].map((id) => `${id}:${productId}`);
   };
   const where = `entity_type = 'inventory' AND ${SQL_OPEN} AND entity_id IN ${SQL_LIST}`;
-  const unsent = Map.groupBy(
-    await selectOutboxRows(where, [listOf(figures.flatMap(outboxIdsOf))], db),
-    (row) => row.entity_id,
-  );
+  const rows = await selectOutboxRows(where, [listOf(figures.flatMap(outboxIdsOf))], db);
+  const unsent = Map.groupBy(await readUnsentMovements(rows, db), (moved) => `${moved.storeId}:${moved.productId}`);
   if (unsent.size === 0) return [...figures];
 
   const offFloor = `SELECT l.id FROM inventory_locations l WHERE (${floorLocationMatchSql('l')}) IS NOT TRUE`;
@@ -52,26 +118,23 @@ export async function withUnsentStock<Figure extends CloudFigure>(
     const { locationId, quantity } = figure;
     const movements = outboxIdsOf(figure)
       .flatMap((id) => unsent.get(id) ?? [])
-      .map((row) => asRecord(row.payload))
-      .filter(isMovement)
-      .filter(({ location_id }) => (locationId ? location_id === locationId : !elsewhere.includes(location_id)));
-    const change = sumBy(movements, changeOf);
-    return { ...figure, quantity: withoutDust(quantity + change) };
+      .filter((moved) => (locationId ? moved.locationId === locationId : !elsewhere.includes(moved.locationId)));
+    return { ...figure, quantity: withoutDust(quantity + sumBy(movements, ({ change }) => change)) };
   });
 }
 
 /** Takes back a movement that will never go up, so that the shelf holds the cloud's figure again. */
-export async function takeBackUnsentMovement({ entity_id, payload }: OutboxRow, db: LocalDb): Promise<void> {
-  const movement = asRecord(payload);
-  const [storeId = '', productId = ''] = entity_id.split(':');
-  if (!isMovement(movement)) return;
+export async function takeBackUnsentMovement(row: OutboxRow, db: LocalDb): Promise<void> {
+  const [movement] = await readUnsentMovements([row], db);
+  if (!movement) return;
+  const { storeId, productId, change, adjustmentId } = movement;
   const [authority, floorId] = [await readStockAuthority(db, storeId), await findFloorLocationId(db, storeId)];
   const onBalances = authority === BALANCES_STOCK_AUTHORITY;
-  const locationId = firstText(movement.location_id) ?? floorId;
+  const locationId = movement.locationId ?? floorId;
   const isOnFloor = locationId === floorId;
   const without = (stock: ReadonlyMap<string, number>) => ({
     ...{ storeId, productId, timestamp: nowIso() },
-    quantity: withoutDust((stock.get(productId) ?? 0) - changeOf(movement)),
+    quantity: withoutDust((stock.get(productId) ?? 0) - change),
   });
 
   async function takeBack(db: LocalDb): Promise<void> {
@@ -85,7 +148,7 @@ export async function takeBackUnsentMovement({ entity_id, payload }: OutboxRow, 
       const sql = 'UPDATE inventory SET version = max(version - 1, 0) WHERE product_id = ? AND store_id = ?';
       await db.run(sql, [productId, storeId]);
     }
-    await deleteRow('inventory_adjustments', String(movement.adjustment_id), db);
+    await deleteRow('inventory_adjustments', String(adjustmentId), db);
   }
   await withDbTransaction(takeBack, { db, changed: STOCK_TABLES, reason: 'inventory-movement-taken-back' });
 }

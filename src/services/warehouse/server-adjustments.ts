@@ -169,6 +169,7 @@ export async function sendAdjustment(
       referenceType: metadata && 'count',
       referenceId: countId,
       timestamp: balance.updated_at,
+      countedAt: count && toCloudTime(count.at),
     });
   }
   return { reply, moved };

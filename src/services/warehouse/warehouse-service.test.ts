@@ -1,3 +1,4 @@
+import { setTimeout } from 'node:timers/promises';
 import { expect, test } from 'vitest';
 import { nowIso, nowMs, toIso } from '#lib/time.ts';
 import { DEMO_BUSINESS, demoProductId, demoUnitId } from '#tests/cloud.ts';
@@ -6,6 +7,9 @@ import { useSyncedDevice } from '#tests/synced-device.ts';
 import { operation } from '../../../cloud/testing/operations.ts';
 import { productService } from '../catalog/product-service.ts';
 import { getFloorLocationId } from '../inventory/locations.ts';
+import { recordInventoryAdjustment } from '../inventory/movements.ts';
+import { takeBackUnsentMovement } from '../inventory/unsent-stock.ts';
+import type { OutboxRow } from '../outbox/types.ts';
 import { applyServerAdjustmentRows } from './server-adjustments.ts';
 import { normalizeOutletSupplierRows } from './suppliers.ts';
 import type { UomStackRow } from './unit-stacks.ts';
@@ -69,6 +73,33 @@ test('a count moves stock once, and is no failure when only the device could not
   await db.exec('DROP TRIGGER full_disk');
   await sync();
   expect(await stored()).toBe(before + 7);
+});
+
+test('a count has seen what was moved before it, also where that is still to go up', async () => {
+  const before = await stored();
+  const move = (delta: number) =>
+    recordInventoryAdjustment({ storeId, productId: rice, locationId: warehouseId, delta, adjustmentType: 'manual' });
+  await move(-3);
+  const at = toIso(nowMs() + 1);
+  await setTimeout(5);
+  await move(-1);
+  await warehouse.adjustStock({ ...recount, quantity_change: 5, count: { quantity: before - 3, at } });
+  expect(await stored()).toBe(before - 4);
+  await sync();
+  expect(await stored()).toBe(before - 4);
+
+  await move(-2);
+  const colleague = await cloud.signIn('abena');
+  const metadata = { counted_quantity: 50, counted_at: toIso(nowMs() + 1) };
+  await colleague.succeed('POST', '/inventory/adjust', { ...recount, quantity_change: 0, metadata });
+  const row = await db.first<OutboxRow>(`SELECT * FROM sync_queue WHERE sync_status = 'pending'`);
+  await db.run(`UPDATE sync_queue SET sync_status = 'failed', retry_policy_reason = 'needs_review' WHERE id = ?`, [
+    row!.id,
+  ]);
+  await expect(sync()).rejects.toThrow('1 unsent');
+  expect(await stored()).toBe(50);
+  await takeBackUnsentMovement(row!, db);
+  expect(await stored()).toBe(50);
 });
 
 test('a count whose answer was lost can be sent again, or corrected', async () => {

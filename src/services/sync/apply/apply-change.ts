@@ -11,7 +11,7 @@ import { secureStorage } from '#platform/secure-storage.ts';
 import { withKeptHere } from '#services/outbox/kept-here.ts';
 import { legacyLocalToSales } from '#services/sales/projection/legacy-local-to-sales.ts';
 import type { Applier, ApplyContext } from './applier.ts';
-import { settleArrivedMovements } from './arrived-movements.ts';
+import { settleArrivedMovements, settleCounted } from './arrived-movements.ts';
 import type { SyncChange } from './change.ts';
 import {
   dropLettersOf,
@@ -231,6 +231,10 @@ export async function applyChanges(changes: readonly SyncChange[], opened: Apply
     for (const changed of [applier.table, ...applier.touches]) result.changedTables.add(changed);
     if (table === 'transactions') transactionIds = written;
   }
+  await settleCounted(
+    context.db,
+    moved.map(({ data }) => data),
+  );
   if (transactionIds.length > 0) await projectMissingSales(context.db, transactionIds);
   if (changes.some(tellsOfCard)) await context.db.run(CONFIRM_CARD_PAYMENTS);
   return result;

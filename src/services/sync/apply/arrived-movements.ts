@@ -1,13 +1,16 @@
 // A movement counts as unsent until its upload is answered. The answer may be lost, refused or cut off after the cloud
 // has saved it, and two tills that void one sale make the same movement. What the cloud sends down has arrived: its
 // figures hold it, and adding it again would count the goods twice.
+import { listOf, SQL_LIST } from '#db/json-sql.ts';
+import type { LocalDb } from '#db/types.ts';
 import { nowIso } from '#lib/time.ts';
+import type { JsonRecord } from '#lib/values.ts';
 import { readStockAuthority } from '#services/inventory/floor-stock.ts';
+import type { UnsentMovement } from '#services/inventory/unsent-stock.ts';
 import { FRESH_START, patchOutboxRows } from '#services/outbox/marks.ts';
 import type { ApplyContext } from './applier.ts';
 import { PROVISIONAL, SAVED_SINCE } from './dead-letters.ts';
-import type { UnsentMovement } from './local-work.ts';
-import { runForEach } from './stored-rows.ts';
+import { runForEach, textOf } from './stored-rows.ts';
 import { onFloorOf, readFloors } from './tables/stock.ts';
 
 /** A legacy outlet's floor counts each unsent movement as a version of its own. The cloud's version now includes it. */
@@ -21,16 +24,22 @@ async function giveBackVersions({ db }: ApplyContext, arrived: readonly UnsentMo
   }
 }
 
-/** A figure that came some pages before its movements has them on top. It is written again once the cloud has sent all. */
-async function rewriteFigures({ db }: ApplyContext, arrived: readonly UnsentMovement[]): Promise<void> {
-  const sql = `UPDATE sync_dead_letters SET error_message = '${SAVED_SINCE}' WHERE error_message = '${PROVISIONAL}'
-    AND table_name IN ('inventory', 'inventory_balances') AND payload ->> '$.data.product_id' = ?`;
-  await runForEach(
-    db,
-    sql,
-    arrived.map(({ productId }) => ({ productId })),
-    ['productId'],
+/** A figure that came before what it holds has unsent movements on top. It is written again once the cloud has sent all. */
+async function rewriteFigures(db: LocalDb, productIds: readonly string[]): Promise<void> {
+  await db.run(
+    `UPDATE sync_dead_letters SET error_message = '${SAVED_SINCE}' WHERE error_message = '${PROVISIONAL}'
+       AND table_name IN ('inventory', 'inventory_balances') AND payload ->> '$.data.product_id' IN ${SQL_LIST}`,
+    [listOf(productIds)],
   );
+}
+
+/** Whoever counted has seen what was moved here before, so it no longer stands on top of the figure. Call with ledger rows. */
+export async function settleCounted(
+  db: LocalDb,
+  ledgerRows: readonly (JsonRecord | null | undefined)[],
+): Promise<void> {
+  const counted = ledgerRows.flatMap((row) => (row?.reference_type === 'count' ? textOf(row.product_id) : []));
+  if (counted.length > 0) await rewriteFigures(db, counted);
 }
 
 /** Call before the figures that come with these ledger rows are written, with the ids of the rows. */
@@ -52,6 +61,9 @@ export async function settleArrivedMovements<Context extends ApplyContext>(
     db,
   );
   await giveBackVersions(context, arrived);
-  await rewriteFigures(context, arrived);
+  await rewriteFigures(
+    db,
+    arrived.map(({ productId }) => productId),
+  );
   return { ...context, work: { ...work, movements } };
 }

@@ -1,22 +1,12 @@
 // What this device has not sent yet. Read once for a page or a download, inside its transaction.
 import { listOf, SQL_LIST } from '#db/json-sql.ts';
 import type { LocalDb } from '#db/types.ts';
-import { asRecord, firstNumber, firstText, isFlagOn, type JsonRecord, pick } from '#lib/values.ts';
+import { asRecord, isFlagOn, type JsonRecord, pick } from '#lib/values.ts';
+import { readUnsentMovements, type UnsentMovement } from '#services/inventory/unsent-stock.ts';
 import { isEdit, replacedFields } from '#services/outbox/edit-payload.ts';
 import { SQL_KEPT_HERE } from '#services/outbox/kept-here.ts';
 import { SQL_OPEN, SQL_QUEUE_ORDER, sqlOutboxStillSending } from '#services/outbox/rules.ts';
 import { BRINGS_GOODS_BACK, IS_STANDING_RETURN } from '#services/sales/transactions/returns-sql.ts';
-
-export interface UnsentMovement {
-  /** Its outbox row. */
-  queueId: string;
-  adjustmentId: string | null;
-  storeId: string;
-  productId: string;
-  /** Null for the outlet's floor. */
-  locationId: string | null;
-  change: number;
-}
 
 interface ListingChange {
   is_active?: boolean;
@@ -57,22 +47,6 @@ const withoutOutlet = (entityId: string) => entityId.slice(entityId.indexOf(':')
 const salesOfUnsent = (table: 'payment_allocations' | 'use_credit_allocations') =>
   `SELECT a.sale_id FROM sync_queue q JOIN ${table} a ON a.id = q.entity_id
    WHERE q.entity_type = '${table}' AND ${sqlOutboxStillSending('q')}`;
-
-function toMovement({ id, entity_id, payload }: OpenRow): UnsentMovement[] {
-  const entry = asRecord(payload);
-  const change = firstNumber(entry.quantity_change, entry.delta);
-  if (change === null || (entry.type ?? 'inventory_adjustment') !== 'inventory_adjustment') return [];
-  return [
-    {
-      queueId: id,
-      adjustmentId: firstText(entry.adjustment_id),
-      storeId: entity_id.slice(0, entity_id.indexOf(':')),
-      productId: firstText(entry.product_id) ?? withoutOutlet(entity_id),
-      locationId: firstText(entry.location_id),
-      change,
-    },
-  ];
-}
 
 function toListing(rows: readonly OpenRow[]): ListingChange {
   const { is_active, shelf_label_id } = Object.assign({}, ...rows.map(({ payload }) => asRecord(payload)));
@@ -125,7 +99,7 @@ export async function readLocalWork(db: LocalDb): Promise<LocalWork> {
     listings: new Map(
       [...Map.groupBy(rowsOf('store_products'), (row) => row.entity_id)].map(([id, rows]) => [id, toListing(rows)]),
     ),
-    movements: rowsOf('inventory').flatMap(toMovement),
+    movements: await readUnsentMovements(rowsOf('inventory'), db),
     isAnyKeptHere: (await db.first(`SELECT 1 FROM sync_queue WHERE ${SQL_KEPT_HERE} LIMIT 1`)) !== null,
   };
 }

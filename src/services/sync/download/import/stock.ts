@@ -2,7 +2,7 @@ import { listOf, SQL_LIST } from '#db/json-sql.ts';
 import { withoutDust } from '#lib/quantity.ts';
 import { firstNumber, type JsonRecord } from '#lib/values.ts';
 import { readStockAuthority } from '#services/inventory/floor-stock.ts';
-import { settleArrivedMovements } from '../../apply/arrived-movements.ts';
+import { settleArrivedMovements, settleCounted } from '../../apply/arrived-movements.ts';
 import { PROVISIONAL } from '../../apply/dead-letters.ts';
 import { textOf, valuesOf } from '../../apply/stored-rows.ts';
 import { readFloors, unsentOnFloor, writeBalances, writeInventory } from '../../apply/tables/stock.ts';
@@ -84,4 +84,5 @@ export async function replaceStock(opened: ImportRun, data: StoreBootstrapData):
   await parkProvisional(run, 'inventory_balances', inventory_balances);
   await replaceLocationAssignments(run, data);
   await importMovements(run, data.inventory_adjustments);
+  await settleCounted(run.db, data.inventory_adjustments);
 }
