@@ -69,6 +69,31 @@ test('a price of the Control Centre outlasts an older one of a till with a slow 
   expect(await inboxOf(manager)).toHaveLength(2);
 });
 
+test("a later offline change of an outlet's own price or a customer's terms is told to whoever it replaces, unless it was seen", async () => {
+  const [manager, owner] = [await cloud.signIn('kwabena'), await cloud.signIn('abena')];
+  const id = demoCustomerId('boadi');
+  const { base_uom_id: uom_id } = await cloud.row('products', RICE);
+  const set = async (till: TestTill, sell_price_cents: number, credit_limit_cents: number) => {
+    const price = changed(0, 'store_product_sell_options', { store_id, product_id: RICE, uom_id, sell_price_cents });
+    const { version: base_version } = await cloud.row('customers', id);
+    const terms = changed(0, 'customers', { id, base_version, credit_limit_cents });
+    return till.push({ ...price, entity_id: `${store_id}:${RICE}:${uom_id}` }, terms);
+  };
+  const { cursor } = await manager.pull((await manager.snapshot()).oplog_watermark);
+  await set(owner, 850, 50_000);
+  await set(manager, 890, 70_000);
+  expect((await inboxOf(owner)).sort()).toEqual([
+    expect.stringMatching(/credit limit to .*500.* set it to .*700/),
+    expect.stringMatching(/price to .*8\.50.* set it to .*8\.90/),
+  ]);
+
+  await owner.pull(cursor);
+  await set(owner, 870, 60_000);
+  await manager.pull(cursor);
+  await set(manager, 900, 80_000);
+  expect([await inboxOf(manager), await inboxOf(owner)]).toMatchObject([[], { length: 2 }]);
+});
+
 test('whoever has seen a change replaces it, whatever their clock says, and nobody is told', async () => {
   const [manager, owner] = [await cloud.signIn('kwabena'), await cloud.signIn('abena')];
   const { version: base_version } = await cloud.row('products', RICE);

@@ -10,6 +10,7 @@ import { type FieldChange, fieldChanges } from '../../core/field-changes.ts';
 import { omit, pick } from '../../core/input.ts';
 import { save, survivorId } from '../../core/rows.ts';
 import { isTableName, type Row, type TableName, tableOf } from '../../core/tables.ts';
+import { lastSyncOf } from '../../devices/syncs.ts';
 import { activeMemberships, membershipOf } from '../../members/access.ts';
 import { displayName } from '../../members/members.ts';
 import { sendMessage } from '../../messages/send.ts';
@@ -61,7 +62,8 @@ function rowsOf(work: Work): { table: TableName; row: StoredRow }[] {
 }
 
 function clashesIn(work: Work, { table, row }: ReturnType<typeof rowsOf>[number]): Clash[] {
-  const { cloud } = work;
+  const { cloud, actor } = work;
+  const { heardMs } = lastSyncOf(cloud, actor.store.id);
   const changes = fieldChanges(cloud, table, entityIdOf(table, row));
   const seenVersion = table === work.entityType ? seenVersionOf(work, table) : undefined;
   const isUnheard = ({ device_key, version }: FieldChange) =>
@@ -75,8 +77,9 @@ function clashesIn(work: Work, { table, row }: ReturnType<typeof rowsOf>[number]
     const value = sent[field] ?? null;
     if (!change || value === row[field]) return [];
     const isSentLater = madeMsOf(work, field) >= change.made_ms;
-    // Some uploads don't say what their author had seen. A later one of those is the next change, as far as one can tell.
-    return isSentLater && seenVersion === undefined ? [] : [{ table, row, field, sent: value, change, isSentLater }];
+    // Some uploads don't say what their author had seen. What their device has asked for since, they had.
+    const isNext = isSentLater && seenVersion === undefined && !(heardMs > 0 && change.made_ms > heardMs);
+    return isNext ? [] : [{ table, row, field, sent: value, change, isSentLater }];
   });
 }
 
