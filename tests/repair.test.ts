@@ -1,7 +1,18 @@
 import type { Page } from 'playwright-core';
 import { expect, test } from 'vitest';
 import { poweredDevice } from '#tests/power-cut.ts';
-import { addToCart, chooseOutlet, goTo, payCash, press, sees, signIn, typePasscode, unlock } from '#tests/steps.ts';
+import {
+  addToCart,
+  chooseOutlet,
+  goTo,
+  payCash,
+  press,
+  sees,
+  signIn,
+  typePasscode,
+  unlock,
+  unlockAs,
+} from '#tests/steps.ts';
 import { goOffline, goOnline, useShop } from '#tests/till.ts';
 import { DEMO_PEOPLE } from '../cloud/demo/business.ts';
 
@@ -83,6 +94,22 @@ test('a power cut in mid-repair costs neither the refused sale nor the paused on
   await payCash(page);
   await expect.poll(salesInCloud, { timeout: 60_000 }).toBe(before + 2);
 }, 180_000);
+
+test('while a repair downloads the outlet, the till sells on', async () => {
+  const before = await salesInCloud();
+  const page = await shop.openRegister('abena');
+  await askForRepair();
+  await page.reload();
+  await unlockAs(page, 'abena');
+  await assistant(page).waitFor();
+  await shop.cloud.addRule({ when: { path: '/stores/*/bootstrap' }, do: { delay_ms: 30_000 } });
+  await press(page, 'Repair this device');
+  await press(page, 'Keep working meanwhile');
+  await addToCart(page, RICE);
+  await payCash(page);
+  await assistant(page).getByRole('alert').waitFor({ timeout: 60_000 });
+  await expect.poll(salesInCloud, { timeout: 60_000 }).toBe(before + 1);
+});
 
 test('offline data is cleared without a network: the app still starts, and the unsent sale arrives', async () => {
   const before = await salesInCloud();

@@ -24,11 +24,14 @@ interface QuickFixState {
   refreshAttempted: boolean;
   /** Counts the openings, so that what is left of one never closes the next. */
   opening: number;
-  /** While an action runs nothing hides the assistant: it is what keeps the till from being used. */
+  /** What runs keeps the till from being used, unless somebody has put it aside. */
   running: boolean;
+  /** The action only fetches something yet, and people go on working. */
+  isAside: boolean;
   /** A fix that failed stays in view until the user has read why. */
   showsFailure: boolean;
   setRunning(running: boolean, outcome?: { failed: boolean }): void;
+  setAside(isAside: boolean): void;
   open(kind: QuickFixKind, options?: { auto?: boolean }): void;
   dismiss(): void;
   resetAutoEpisode(): void;
@@ -45,8 +48,11 @@ export const useQuickFixStore = create<QuickFixState>((set, get) => ({
   refreshAttempted: tabStorage.getItem(REFRESH_FLAG) === '1',
   opening: 0,
   running: false,
+  isAside: false,
   showsFailure: false,
-  setRunning: (running, outcome) => set({ running, showsFailure: outcome?.failed ?? false }),
+  setRunning: (running, outcome) => set({ running, isAside: false, showsFailure: outcome?.failed ?? false }),
+  // What it has to say once it ends waits for free hands, as if nobody had opened it.
+  setAside: (isAside) => set(isAside ? { isAside, auto: true } : { isAside }),
   open(kind, options) {
     if (options?.auto && get().autoDismissed) return;
     // The same opening goes on, and keeps the error that it shows.

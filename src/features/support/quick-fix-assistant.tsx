@@ -9,6 +9,9 @@ import styles from './quick-fix-assistant.module.css';
 const SUCCESS_SHOWN_MS = 1200;
 const TRY_AGAIN = 'Something went wrong. Tap the button again.';
 
+/** All else takes the till away for a moment, so the assistant comes back over it. */
+const TILL_STANDS = ['receiving', 'done', 'failed'];
+
 const LABELS: Partial<Record<QuickFixKind, string>> = {
   upgrade_outlet: 'Upgrade this outlet',
   refresh_device: 'Refresh outlet data',
@@ -27,6 +30,7 @@ interface Outcome {
 
 function useQuickFix() {
   const [progress, setProgress] = useState('');
+  const [isReceiving, setReceiving] = useState(false);
   const [outcome, setOutcome] = useState<Outcome | null>(null);
   const opening = useQuickFixStore((state) => state.opening);
 
@@ -49,7 +53,11 @@ function useQuickFix() {
     setRunning(true);
     try {
       const { runQuickFixAction } = await import('#services/support/repair/quick-fix.ts');
-      const result = await runQuickFixAction(kind, (_phase, text) => setProgress(text));
+      const result = await runQuickFixAction(kind, (phase, text) => {
+        setProgress(text);
+        setReceiving(phase === 'receiving');
+        if (!TILL_STANDS.includes(phase)) useQuickFixStore.getState().setAside(false);
+      });
       if (!result.reloading) finish(result.ok ? undefined : result.error || TRY_AGAIN);
     } catch (error) {
       console.error('[QuickFixAssistant] The fix failed:', error);
@@ -58,14 +66,14 @@ function useQuickFix() {
   }
 
   const current = outcome?.opening === opening ? outcome : null;
-  return { run, progress, error: current?.error, succeeded: current !== null && !current.error };
+  return { run, progress, isReceiving, error: current?.error, succeeded: current !== null && !current.error };
 }
 
 export function QuickFixAssistant() {
-  const { visible, kind, auto, running, dismiss, resetAutoEpisode } = useQuickFixStore();
+  const { visible, kind, auto, running, isAside, setAside, dismiss, resetAutoEpisode } = useQuickFixStore();
   const isLocked = useSessionLockStore((state) => state.isLocked);
-  const isFree = useWhenHandsAreFree(visible && auto);
-  const { run, progress, error, succeeded } = useQuickFix();
+  const isFree = useWhenHandsAreFree(visible && auto && !isAside);
+  const { run, progress, isReceiving, error, succeeded } = useQuickFix();
   const [runtime] = useState(getRecoveryRuntime);
   const hint = getQuickFixFooterHint(runtime);
   const label = LABELS[kind] ?? 'Check and fix';
@@ -73,13 +81,14 @@ export function QuickFixAssistant() {
   const subline = waitsForOwner ? 'No action needed on this device' : 'Tap once · then wait';
   // Closing a fix that worked must not silence the next trouble.
   const close = succeeded ? resetAutoEpisode : dismiss;
+  const mayGoOn = running && isReceiving;
 
   return (
     <Modal
       framed
-      visible={visible && !isLocked && (isFree || !auto)}
-      onClose={close}
-      busy={running}
+      visible={visible && !isLocked && !isAside && (isFree || !auto || running)}
+      onClose={mayGoOn ? () => setAside(true) : close}
+      busy={running && !mayGoOn}
       closeOnBackdrop={false}
       aria-label="Quick Fix Assistant"
       className={styles.card}
@@ -125,13 +134,17 @@ export function QuickFixAssistant() {
           {error}
         </Text>
       )}
-      <Button
-        title="I’ll do this later"
-        variant="ghost"
-        aria-label="Close Quick Fix Assistant"
-        disabled={running}
-        onPress={close}
-      />
+      {mayGoOn ? (
+        <Button title="Keep working meanwhile" variant="ghost" onPress={() => setAside(true)} />
+      ) : (
+        <Button
+          title="I’ll do this later"
+          variant="ghost"
+          aria-label="Close Quick Fix Assistant"
+          disabled={running}
+          onPress={close}
+        />
+      )}
     </Modal>
   );
 }

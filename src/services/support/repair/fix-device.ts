@@ -11,13 +11,14 @@ import { getLocalStoreStatus, isSavedHere, listOutletsSavedHere } from '#service
 import type { SchemaHandshakeResult } from '#services/sync/handshake/types.ts';
 import { backupPendingUploadsBeforeUpdate } from '#services/sync/rescue/backup.ts';
 import { BACKUP_FAILED } from '#services/sync/rescue/wipe.ts';
-import { SYNC_IN_PROGRESS } from '../free-space.ts';
+import { assertNoOpenSale, SYNC_IN_PROGRESS } from '../free-space.ts';
 import { updateAppAndWait } from './app-files.ts';
 import { rebuildDatabase, withTillAtRest } from './rebuild.ts';
 import {
   failed,
   isAppTooOld,
   type OnProgress,
+  type QuickFixPhase,
   type QuickFixResult,
   reporterFor,
   shakeHands,
@@ -32,6 +33,8 @@ import {
   UNSENT_SALES,
   updateStillNeeded,
 } from './texts.ts';
+
+const PURPOSE = 'repairing this device';
 
 export const hasPushableQueueRows = async (db?: LocalDb): Promise<boolean> => (await getPending(1, db)).length > 0;
 
@@ -56,6 +59,7 @@ async function backUp(): Promise<void> {
 }
 
 async function rebuild(isDamaged: boolean, report: OnProgress, onWiped: () => void): Promise<void> {
+  assertNoOpenSale(PURPOSE);
   report('saving', 'Backing up pending uploads…');
   if (!isDamaged) await backUp();
 
@@ -92,15 +96,21 @@ function assertIsFit({ reason }: SchemaHandshakeResult): void {
 }
 
 async function downloadOutlet(storeId: string, report: OnProgress, beforeSaving?: () => Promise<void>): Promise<void> {
-  report('checking', 'Downloading outlet data…');
+  // What is there can be sold from until the new database takes its place.
+  let phase: QuickFixPhase = beforeSaving ? 'receiving' : 'checking';
+  report(phase, 'Downloading outlet data…');
   // It would go on to save into the old database.
   if (beforeSaving && isBootstrapInProgress(storeId)) throw new Error(SYNC_IN_PROGRESS);
+  async function giveWay(): Promise<void> {
+    await beforeSaving?.();
+    phase = 'checking';
+  }
   await downloadAndBootstrapStore(storeId, {
     force: true,
     skipPreSync: true,
     skipCatchUp: true,
-    beforeSaving,
-    onProgress: ({ message }) => report('checking', message),
+    beforeSaving: beforeSaving && giveWay,
+    onProgress: ({ message }) => report(phase, message),
   });
   if (!(await getLocalStoreStatus(storeId)).available) throw new Error(OUTLET_DATA_MISSING);
 }
@@ -195,7 +205,7 @@ export async function fixDeviceAndWait(onProgress?: OnProgress): Promise<QuickFi
   const report = reporterFor(onProgress);
   report('starting', 'Starting fix…');
   try {
-    return await withTillAtRest('repairing this device', () => repair(report));
+    return await withTillAtRest(PURPOSE, () => repair(report));
   } catch (error) {
     console.warn(`${TAG} fixDeviceAndWait failed`, { runtime: getRecoveryRuntime() }, error);
     return failed(report, error, 'Something went wrong. Tap Repair this device again.');

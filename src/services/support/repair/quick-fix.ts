@@ -50,7 +50,7 @@ async function refreshOutlets(report: OnProgress): Promise<QuickFixResult> {
   const saved = openId ? await saveMySalesBeforeWipe(report) : { ok: true as const };
   if (!saved.ok) return failed(report, saved.error);
   for (const storeId of storeIds) {
-    const outcome = await refreshOutletAfterProtocolChange(storeId, (text) => report('checking', text));
+    const outcome = await refreshOutletAfterProtocolChange(storeId, (text) => report('receiving', text));
     if (!outcome.ok) return failed(report, outcome.error);
   }
   return succeeded(report);

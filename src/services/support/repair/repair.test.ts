@@ -55,7 +55,7 @@ test('a repair brings the outlet back, with the sale that waited in Review', asy
   await db.run(`UPDATE sync_queue SET sync_status = 'failed', retry_policy_reason = 'needs_review'`);
   const phases = new Set<string>();
   expect(await fixDeviceAndWait((phase) => phases.add(phase))).toMatchObject({ ok: true });
-  expect([...phases]).toEqual(['starting', 'checking', 'saving', 'clearing', 'preparing', 'done']);
+  expect([...phases]).toEqual(['starting', 'checking', 'receiving', 'saving', 'clearing', 'preparing', 'done']);
   expect([await wasWiped(), isSyncPaused()]).toEqual([true, false]);
   expect(await getRow('stores', storeId)).not.toBeNull();
   expect(await getRow('transactions', sale)).toMatchObject({ synced: 0 });

@@ -12,7 +12,9 @@ import { DONE, getRecoveryRuntime, type RecoveryRuntime } from './texts.ts';
 
 export const TAG = '[webRecoveryService]';
 
-type QuickFixPhase = 'starting' | 'checking' | 'saving' | 'clearing' | 'preparing' | 'updating_app' | 'done' | 'failed';
+/** While it is `receiving`, the till still has all that it had, and sells. */
+export type QuickFixPhase =
+  'starting' | 'checking' | 'receiving' | 'saving' | 'clearing' | 'preparing' | 'updating_app' | 'done' | 'failed';
 
 export type OnProgress = (phase: QuickFixPhase, text: string) => void;
 
