@@ -20,7 +20,7 @@ export const SQL_SALE_ID = `CASE
   WHEN entity_type = 'credit_transactions' THEN ${PAYLOAD} ->> '$.transaction_id' END`;
 
 /** What a person made as one change: a sale, or an edit of a product, whose units and volume prices have rows too. */
-export const SQL_CHANGE_ID = `COALESCE(${SQL_SALE_ID}, CASE WHEN entity_type = 'products' THEN entity_id
+export const SQL_CHANGE_ID = `COALESCE(${PAYLOAD} ->> '$.samples_of', ${SQL_SALE_ID}, CASE WHEN entity_type = 'products' THEN entity_id
   WHEN entity_type IN ('product_uom_stacks', 'product_price_tiers') THEN ${PAYLOAD} ->> '$.product_id' END, id)`;
 
 /**

@@ -108,8 +108,11 @@ export async function deleteSamples(storeId: string, { tellCloud }: { tellCloud:
   await settleUnsent(db, new Set([...products, ...categories, ...customers, ...transactions]));
   if (tellCloud) {
     for (const [entityType, ids] of Object.entries({ products, customers, transactions })) {
-      for (const id of ids)
-        await enqueue({ entityType, entityId: id, operation: 'delete', payload: { id, name: names.get(id) } }, db);
+      for (const id of ids) {
+        // One press, and so one line among the waiting uploads.
+        const payload = { id, name: names.get(id), samples_of: storeId };
+        await enqueue({ entityType, entityId: id, operation: 'delete', payload }, db);
+      }
     }
     requestSync(db);
   }

@@ -4,6 +4,7 @@ import { newSyncUuid } from '#lib/ids.ts';
 import { enqueue } from '#services/outbox/enqueue.ts';
 import { listOpenQueueItems } from '#services/outbox/queries.ts';
 import { recordLocalSale } from '#services/sales/transactions/record-sale.ts';
+import { listOutboundStatusItems, uploadsUnderWay } from '#services/sync/health/status.ts';
 import { milkSale } from '#tests/stocked-outlet.ts';
 import { useSyncedDevice } from '#tests/synced-device.ts';
 import { demoDataService } from './demo-data-service.ts';
@@ -69,6 +70,8 @@ test('without the cloud the deletes are queued, and it takes them all', async ()
   shop.setOnline(false);
   await demoDataService.clearDemoData(storeId);
   expect(await unsent()).toEqual([...Array(7).fill('products delete'), 'customers delete', 'transactions delete']);
+  const { items } = await listOutboundStatusItems();
+  expect(uploadsUnderWay(items).map(({ entityLabel }) => entityLabel)).toEqual(['Sample data']);
   shop.setOnline(true);
   await shop.sync();
   expect(await shop.cloud.row('transactions', 'sample')).toBeUndefined();

@@ -144,6 +144,8 @@ const partOfProduct =
     detail: amount(facts, payload.price_cents),
   });
 
+const REMOVED = 'Removed on this device';
+
 const SUMMARIES: Partial<Record<string, Summarize>> = {
   transactions: sale,
   sales: sale,
@@ -163,7 +165,7 @@ const SUMMARIES: Partial<Record<string, Summarize>> = {
     return {
       title: usable(payload.name, payload.product_name, facts.productName) ?? 'Product',
       detail: join(
-        operation === 'delete' && 'Removed on this device',
+        operation === 'delete' && REMOVED,
         amount(facts, payload.price_cents, facts.priceCents),
         sku && `SKU ${sku}`,
       ),
@@ -204,4 +206,6 @@ export const summarizeQueuedChange = (
   payload: unknown,
   facts: QueuedFacts = {},
 ): ChangeSummary =>
-  SUMMARIES[entityType]?.(asRecord(payload), facts, operation) ?? { title: titleCase(entityType), detail: null };
+  asRecord(payload).samples_of
+    ? { title: 'Sample data', detail: REMOVED }
+    : (SUMMARIES[entityType]?.(asRecord(payload), facts, operation) ?? { title: titleCase(entityType), detail: null });
