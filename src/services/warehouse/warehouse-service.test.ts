@@ -1,6 +1,7 @@
 import { setTimeout } from 'node:timers/promises';
 import { expect, test } from 'vitest';
 import { nowIso, nowMs, toIso } from '#lib/time.ts';
+import { countMetadata } from '#lib/trade/stock-count.ts';
 import { DEMO_BUSINESS, demoProductId, demoUnitId } from '#tests/cloud.ts';
 import { readBalance } from '#tests/stocked-outlet.ts';
 import { useSyncedDevice } from '#tests/synced-device.ts';
@@ -100,6 +101,25 @@ test('a count has seen what was moved before it, also where that is still to go 
   expect(await stored()).toBe(50);
   await takeBackUnsentMovement(row!, db);
   expect(await stored()).toBe(50);
+});
+
+test('a count of the floor that the cloud has taken has seen a sale that it has not', async () => {
+  const floor = (await getFloorLocationId(storeId)) ?? '';
+  const sale = { storeId, productId: rice, delta: -2 };
+  await recordInventoryAdjustment(sale);
+  await setTimeout(5);
+  const metadata = countMetadata({ quantity: 90, at: nowIso() });
+  const delta = 90 - (await readBalance(db, rice, floor));
+  await recordInventoryAdjustment({ ...sale, delta, adjustmentType: 'manual', referenceType: 'count', metadata });
+  await setTimeout(5);
+  await recordInventoryAdjustment({ ...sale, delta: -1 });
+  const result = { success: false, retriable: true, error: 'Busy' };
+  await cloud.addRule({ when: { entity_type: 'inventory', nth: 1 }, do: { result }, times: 0 });
+  await expect(sync()).rejects.toThrow('1 unsent');
+  expect(await readBalance(db, rice, floor)).toBe(89);
+  await cloud.clearRules();
+  await sync();
+  expect(await readBalance(db, rice, floor)).toBe(89);
 });
 
 test('a count whose answer was lost can be sent again, or corrected', async () => {

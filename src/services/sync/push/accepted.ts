@@ -18,7 +18,7 @@ import {
 import { notePackedOrder, notePaidTwice } from '#services/sales/fulfillment/overtaken-orders.ts';
 import { writeIsolatingFailures } from '../apply/isolate-failures.ts';
 import { adoptCustomerAfterPush } from './adopt-customer.ts';
-import { adoptServerStock, newestStockFigures, type StockFigure } from './adopt-stock.ts';
+import { adoptServerStock, dateCounts, newestStockFigures, type StockFigure } from './adopt-stock.ts';
 import { adoptServerCodShortSupplyRow } from './short-supply.ts';
 import type { Answered } from './types.ts';
 
@@ -88,6 +88,7 @@ export async function recordAccepted(accepted: Answered[], db: LocalDb): Promise
 
   const adopt = (what: string, work: (db: LocalDb) => Promise<unknown>) =>
     attempt(`[backgroundSync] Failed to adopt ${what} after push`, () => withSavepoint(db, work));
+  await dateCounts(accepted, db);
   const adoptStock = (figures: readonly StockFigure[]) => withSavepoint(db, (db) => adoptServerStock(figures, db));
   for (const { error } of await writeIsolatingFailures(newestStockFigures(accepted), adoptStock))
     console.warn('[backgroundSync] Failed to adopt server inventory after push', error);

@@ -3,7 +3,9 @@ import { updateRow, upsertRow } from '#db/rows.ts';
 import { withDbTransaction } from '#db/transaction.ts';
 import type { LocalDb } from '#db/types.ts';
 import { nowIso, parseTimeMs } from '#lib/time.ts';
-import { firstNumber, firstText } from '#lib/values.ts';
+import { readStockCount } from '#lib/trade/stock-count.ts';
+import { asRecord, firstNumber, firstText } from '#lib/values.ts';
+import { toCloudTime } from '#services/cloud/clock.ts';
 import { adoptServerLocationBalances } from '#services/inventory/server-movements.ts';
 import { withUnsentStock } from '#services/inventory/unsent-stock.ts';
 import { confirmStock } from '../apply/confirmed-stock.ts';
@@ -42,6 +44,16 @@ export function newestStockFigures(accepted: Answered[]): StockFigure[] {
       figures.map((figure) => [[figure.storeId, figure.productId, figure.locationId].join(), figure]),
     ).values(),
   ];
+}
+
+/** The cloud keeps a count under the time at which somebody looked, by its own clock. */
+export async function dateCounts(accepted: Answered[], db: LocalDb): Promise<void> {
+  for (const { row } of accepted) {
+    const { adjustment_id, metadata } = asRecord(row.payload);
+    const countedAt = row.entity_type === 'inventory' && readStockCount(metadata)?.at;
+    if (countedAt)
+      await updateRow('inventory_adjustments', String(adjustment_id), { created_at: toCloudTime(countedAt) }, db);
+  }
 }
 
 async function adoptFloorStock(figure: StockFigure, db: LocalDb): Promise<void> {
