@@ -95,16 +95,16 @@ export async function enqueueAll(entries: readonly OutboxEntry[], db: LocalDb): 
 }
 
 /**
- * The cloud takes a row without an outlet for one of the open outlet. The Control Centre may work for another business,
- * whose units and volume prices would be refused there.
+ * The cloud takes a row without an outlet for one of the outlet that sends it. The Control Centre may work for another
+ * business, whose units and volume prices would be refused there. A window with none open can't tell which outlet sends.
  */
 async function withItsOutlet(entry: OutboxEntry, db: LocalDb): Promise<OutboxEntry> {
   const payload = asRecord(entry.payload);
   const productId = firstText(payload.product_id);
-  const business = useAuthStore.getState().selectedStore?.merchant_id;
-  if (!productId || !business || payloadStoreId(payload)) return entry;
+  const open = useAuthStore.getState().selectedStore;
+  if (!productId || (open && !open.merchant_id) || payloadStoreId(payload)) return entry;
   const product = await getRow('products', productId, db);
-  const isOthers = product?.store_id && product.merchant_id && product.merchant_id !== business;
+  const isOthers = product?.store_id && product.merchant_id && product.merchant_id !== open?.merchant_id;
   return isOthers ? { ...entry, payload: { ...payload, tenant_id: product.store_id } } : entry;
 }
 

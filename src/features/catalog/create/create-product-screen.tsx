@@ -40,7 +40,7 @@ export function CreateProductScreen() {
   const { home, step, form, set, editor, next, product, goTo, leave, onUnitsSaved, isSoldInParts } = useCreateProduct();
   const store = useAuthStore((auth) => auth.selectedStore);
   const currency = useBusinessCurrency();
-  const isAway = useIsForAnotherBusiness();
+  const isAway = useIsForAnotherBusiness() || !store;
   const { storeId: awayId } = useMerchantOutletPicker();
   const away = useCloudQuery(outletCountryQuery, isAway && awayId ? { storeId: awayId } : null).data;
   const taxedAt = isAway ? away : store;
@@ -61,7 +61,7 @@ export function CreateProductScreen() {
       nextLabel={createProductNextLabel(step, form.addStockNow && Boolean(form.openingStock), width)}
       nextDisabled={isUndecided}
       busy={next.busy}
-      summary={<ProductSummary form={form} step={step} isSaved={Boolean(product)} />}
+      summary={<ProductSummary form={form} step={step} isSaved={Boolean(product)} currency={currency} />}
       onBack={leave}
       onStep={goTo}
       onNext={next.run}

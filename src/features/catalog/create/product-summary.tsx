@@ -1,3 +1,5 @@
+import { formatCurrency } from '#lib/money.ts';
+import { parseRequiredPriceCents } from '#services/catalog/units/typed-amounts.ts';
 import { KeyValueList, ProductImage, Row, Stack, StatusBadge, Text } from '#ui/index.ts';
 import type { ProductForm } from './product-form.ts';
 import {
@@ -12,7 +14,18 @@ import {
   type WizardStep,
 } from './wizard-rules.ts';
 
-export function ProductSummary({ form, step, isSaved }: { form: ProductForm; step: WizardStep; isSaved: boolean }) {
+interface SummaryProps {
+  form: ProductForm;
+  step: WizardStep;
+  isSaved: boolean;
+  currency: string;
+}
+
+export function ProductSummary({ form, step, isSaved, currency }: SummaryProps) {
+  const amount = (preview: string) => {
+    const cents = parseRequiredPriceCents(preview);
+    return cents === null ? preview : formatCurrency(cents, currency);
+  };
   const hint = createProductPersistHint(step, isSaved);
   return (
     <Stack>
@@ -26,8 +39,8 @@ export function ProductSummary({ form, step, isSaved }: { form: ProductForm; ste
         items={[
           { label: 'SKU', value: createProductSkuPreview(form.sku) },
           { label: 'Barcode', value: createProductBarcodePreview(form.barcode) },
-          { label: 'Price', value: createProductPricePreview(form.price) },
-          { label: 'Cost', value: createProductCostPreview(form.cost) },
+          { label: 'Price', value: amount(createProductPricePreview(form.price)) },
+          { label: 'Cost', value: amount(createProductCostPreview(form.cost)) },
           { label: 'Category', value: createProductCategoryPreview(form.categoryLabel) },
           { label: 'Ways to sell', value: createProductWaysToSellPreview(form.waysToSell) },
           { label: 'Opening stock', value: createProductOpeningStockPreview(form.addStockNow, form.openingStock ?? 0) },

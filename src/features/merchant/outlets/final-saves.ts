@@ -18,12 +18,15 @@ export const agreesToCatalog = async ({ merchantId, storeId }: OutletKey, catalo
     confirmText: 'Save and list them',
   });
 
-export async function agreesToListings(outlet: OutletKey, saved: OutletForm, form: OutletForm): Promise<boolean> {
-  if (isCatalogPreview(form.catalogId, saved.catalogId)) return agreesToCatalog(outlet, form.catalogId);
-  if (form.catalogListingMode === saved.catalogListingMode || form.catalogListingMode !== 'auto_all') return true;
-  return confirm(
+export const agreesToSellAll = (): Promise<boolean> =>
+  confirm(
     'Sell the whole catalog here?',
     'Every product of the catalog goes on sale at this outlet, also those that were turned off here. To stop selling some again, you turn them off one by one.',
     { confirmText: 'Save and list them' },
   );
+
+export async function agreesToListings(outlet: OutletKey, saved: OutletForm, form: OutletForm): Promise<boolean> {
+  if (isCatalogPreview(form.catalogId, saved.catalogId)) return agreesToCatalog(outlet, form.catalogId);
+  if (form.catalogListingMode === saved.catalogListingMode || form.catalogListingMode !== 'auto_all') return true;
+  return agreesToSellAll();
 }

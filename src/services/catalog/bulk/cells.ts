@@ -1,7 +1,13 @@
 // What a spreadsheet writes into a cell, and what the person meant.
 import Papa from 'papaparse';
+import { SUPPORTED_CURRENCIES } from '#lib/money.ts';
 import { readsTwoWays } from '#lib/typed-number.ts';
 import { isMeasure } from '../units/unit-catalog.ts';
+
+/** As people name their money, in headings and beside amounts. */
+export const MONEY_WORDS = `${SUPPORTED_CURRENCIES.join('|')}|GHC?|cedis?|naira|CFA|[KTU]Sh|FRw`;
+/** "N1,500" is written for naira, and "R20" for rand. */
+const MONEY_MARKS = new RegExp(`${MONEY_WORDS}|\\b[NR](?=\\s*\\d)|\\p{Sc}|\\s`, 'giu');
 
 export function splitCells(line: string, delimiter: string): string[] {
   if (!line.includes('"')) return line.split(delimiter);
@@ -32,7 +38,7 @@ function withDecimalPoint(text: string): string {
 }
 
 export function amountInCell(cell: string | undefined): number | null {
-  const bare = cleanCell(cell).replace(/GH[S¢₵]|USD|cedis?|[₵¢$€£¥\s]/gi, '');
+  const bare = cleanCell(cell).replace(MONEY_MARKS, '');
   const isNegative = /^\(.*\)$/.test(bare);
   const digits = (isNegative ? bare.slice(1, -1) : bare).replaceAll("'", '');
   if (!/^[\d,.eE+-]+$/.test(digits)) return null;

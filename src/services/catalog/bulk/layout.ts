@@ -1,5 +1,5 @@
 // Which line of a file is its header, and which column holds what.
-import { amountInCell, cleanCell, splitCells } from './cells.ts';
+import { amountInCell, cleanCell, MONEY_WORDS, splitCells } from './cells.ts';
 
 /** In the order of a file without a header, which is also the template's. Aliases are written as headers are compared. */
 export const BULK_IMPORT_FIELDS = [
@@ -89,10 +89,9 @@ const directiveOf = (line: string) => /^\s*"?sep=(.)"?[\s,;]*$/i.exec(line)?.[1]
 
 export const isContentLine = (line: string): boolean => line.trim() !== '' && !directiveOf(line);
 
-const normalHeader = (cell: string) =>
-  cleanCell(cell)
-    .toLowerCase()
-    .replace(/\(.*?\)|\bghs?\b|\bcedis?\b|[^a-z0-9]/g, '');
+const BESIDE_HEADING = new RegExp(`\\(.*?\\)|\\b(?:${MONEY_WORDS})\\b|[^a-z0-9]`, 'gi');
+
+const normalHeader = (cell: string) => cleanCell(cell).replace(BESIDE_HEADING, '').toLowerCase();
 
 function mappingOf(cells: readonly string[]): BulkMapping {
   const fields = cells

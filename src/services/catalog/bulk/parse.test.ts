@@ -16,6 +16,9 @@ const row = (fields: object) => ({ ...createEmptyBulkRow(), ...fields });
 test.each([
   ['GHS 1,200.00', 1200],
   ['12 cedis', 12],
+  ['₦1,500.00', 1500],
+  ['N 1,500', 1500],
+  ['2 000 CFA', 2000],
   ['1,50', 1.5],
   ['1,5000', 1.5],
   ['1,500', 1500],
@@ -48,6 +51,7 @@ test.each([
 
 test.each([
   ['Item No.,Item Description,Qty in Stock,Selling Price GH₵,Cost per Unit', 'sku name qty price cost'],
+  ['Item,Price (₦),Cost NGN', 'name price cost'],
   ['Product Name,Stock On Hand,Min. Qty,Unit Type,Barcode No', 'name qty low uom barcode'],
   ['No,Name,Total,Price,Quantity Sold', 'skip name skip price skip'],
 ])('the headings %s are understood', (headings, fields) => {

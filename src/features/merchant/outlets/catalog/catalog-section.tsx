@@ -1,17 +1,47 @@
+import { useCloudWrite } from '#features/shared/use-cloud-write.ts';
+import { errorMessage } from '#lib/values.ts';
+import { putOutletAssets } from '#services/cloud/business/outlet-assets.ts';
 import {
   catalogPreviewNotice,
   isCatalogPreview,
   OUTLET_CATEGORY_PREVIEW_NOTE,
 } from '#services/merchant/outlet-config/catalog-preview.ts';
-import type { OutletKey } from '#services/merchant/outlet-config/queries.ts';
+import { type OutletKey, outletListingsQuery } from '#services/merchant/outlet-config/queries.ts';
 import { namesOtherThanOutlet } from '#services/merchant/outlet-wizard/options.ts';
-import { Banner, Choices, Stack, StatusBadge, Switch } from '#ui/index.ts';
+import { Banner, Button, Choices, Row, Stack, StatusBadge, Switch, showErrorToast, showSuccessToast } from '#ui/index.ts';
+import { agreesToSellAll } from '../final-saves.ts';
 import { Hint, IfLoaded, SettingsCard, SetupLink, type Sources } from '../pieces.tsx';
 import type { OutletDraft } from '../use-outlet-draft.ts';
 import { OutletCategoriesSection } from './categories.tsx';
 import { OutletCatalogListingsPanel } from './listings-panel.tsx';
 import { OutletProductResetSection } from './product-reset.tsx';
 import { useCatalogCounts } from './use-catalog-counts.ts';
+
+/** The switch beside it settles only what is new, and an outlet may have been opened with nothing to sell. */
+function ListAllButton({ outlet: { merchantId, storeId }, disabled }: { outlet: OutletKey; disabled: boolean }) {
+  const list = useCloudWrite(
+    async () => {
+      if (!(await agreesToSellAll())) return;
+      await putOutletAssets(merchantId, storeId, { list_all_catalog_products: true });
+      showSuccessToast('This outlet sells the whole catalog now.');
+    },
+    {
+      refreshes: [outletListingsQuery],
+      onError: (error) => showErrorToast(errorMessage(error, 'Could not list the products.')),
+    },
+  );
+  return (
+    <Row>
+      <Button
+        variant="secondary"
+        title="List all products"
+        disabled={disabled}
+        loading={list.busy}
+        onPress={list.run}
+      />
+    </Row>
+  );
+}
 
 interface CatalogSectionProps {
   outlet: OutletKey;
@@ -90,6 +120,7 @@ export function CatalogSection({ outlet, draft, sources, canUpdate, canReset }: 
             onChange={(on) => onChange({ catalogListingMode: on ? 'auto_all' : 'pick_listings' })}
           />
         )}
+        {!isPreview && savedId && <ListAllButton outlet={outlet} disabled={!canUpdate} />}
         <OutletCatalogListingsPanel
           key={form.catalogId}
           outlet={outlet}
