@@ -55,7 +55,8 @@ const NotAtTill = ({ unit }: { unit?: ProductUnit }) =>
   );
 
 /** Under a pack, whose fields hold what the catalog says. */
-function PackHere({ unit, details, currency }: CardProps & { unit?: ProductUnit }) {
+export function PackHere({ uomId, details, currency }: CardProps & { uomId: string }) {
+  const unit = details.units.find(({ uom_id }) => uom_id === uomId);
   if (!unit?.allow_selling || !unit.at_till) return <NotAtTill unit={unit} />;
   const { unitPriceCents, listPriceCents } = chargeHere(details, unit);
   if (unitPriceCents === listPriceCents && !isPricedHere(details, unit)) return null;
@@ -158,10 +159,6 @@ function BasePrice({ details, currency, editor }: EditorProps) {
 export function PriceAndUnitsCard({ details, currency, editor }: CardProps & { editor?: ProductEditor }) {
   const base = baseUnitOf(details);
   const units = editor?.may.price ? editor.units : undefined;
-  const packHere = (uomId: string) => (
-    <PackHere unit={details.units.find(({ uom_id }) => uom_id === uomId)} {...{ details, currency }} />
-  );
-
   const { merchantId } = useRouteParams();
   const openUnits = () =>
     router.push({ pathname: '/product/[id]/units', params: { id: details.product.id, merchantId } });
@@ -182,7 +179,11 @@ export function PriceAndUnitsCard({ details, currency, editor }: CardProps & { e
       </ProductWorkspaceCard>
       {units && (
         <div inert={editor?.save.busy}>
-          <PackSection {...units} loadCatalog={loadGlobalUnitCatalog} noteOn={({ id }) => packHere(id)} />
+          <PackSection
+            {...units}
+            loadCatalog={loadGlobalUnitCatalog}
+            noteOn={({ id }) => <PackHere uomId={id} {...{ details, currency }} />}
+          />
         </div>
       )}
     </>

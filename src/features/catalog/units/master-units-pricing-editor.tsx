@@ -18,6 +18,7 @@ import {
 } from '#services/catalog/units/units-draft.ts';
 import { loadUnitsDraft, persistProductPriceTiers } from '#services/warehouse/unit-setup.ts';
 import { Button, LoadState, Row, Stack, showInfo, Text, useAction, useConfirmLeave } from '#ui/index.ts';
+import type { PackSectionProps } from './pack-section.tsx';
 import { reportLoadFailure, reportSaveFailure } from './unit-alerts.ts';
 import styles from './units.module.css';
 import { UnitsForm } from './units-form.tsx';
@@ -45,6 +46,7 @@ interface EditorProps {
   /** Both are written. */
   onSaved?(base: UnitsDraft['base']): void;
   onCancel?(): void;
+  noteOn?: PackSectionProps['noteOn'];
   /** Places the form and its buttons; by default one under the other. */
   frame?(form: ReactNode, footer: ReactNode): ReactNode;
   ref?: Ref<UnitsEditorHandle>;
@@ -74,7 +76,7 @@ const stacked = (form: ReactNode, footer: ReactNode) => (
 
 /** A product's base unit, its packs and their volume prices. Give it a `key` where the product may change. */
 export function MasterUnitsPricingEditor(props: EditorProps) {
-  const { mode, productId, demoMode, onSave, onSaved, onCancel, frame = stacked, ref } = props;
+  const { mode, productId, demoMode, onSave, onSaved, onCancel, noteOn, frame = stacked, ref } = props;
   const [catalogLoad] = useState(() => loadGlobalUnitCatalog(TAG));
   const loadCatalog = () => catalogLoad;
   const stored = useLocalQuery(
@@ -123,6 +125,7 @@ export function MasterUnitsPricingEditor(props: EditorProps) {
             loadCatalog={loadCatalog}
             initialRecent={demoMode ? ['Carton', 'Box'] : []}
             isReadonly={isReadonly}
+            noteOn={noteOn}
             onChange={(next, isEdit = true) => {
               edit.change(next);
               if (isEdit) setDirty(true);

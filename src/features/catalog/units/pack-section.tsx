@@ -69,7 +69,7 @@ export function unitCard(unit: PackDraft, { draft, isReadonly, onChange }: Units
   };
 }
 
-interface PackSectionProps extends UnitsEditing {
+export interface PackSectionProps extends UnitsEditing {
   /** Asked when a pack is added. */
   loadCatalog(): Promise<CatalogUnit[]>;
   initialRecent?: string[];

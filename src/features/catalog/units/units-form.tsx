@@ -1,15 +1,13 @@
 import { useLocalQuery } from '#features/shared/use-local-query.ts';
 import { parsePositiveNumber } from '#services/catalog/units/typed-amounts.ts';
-import type { CatalogUnit } from '#services/catalog/units/unit-catalog.ts';
 import { BASE_UNIT_ID } from '#services/catalog/units/volume-tiers.ts';
 import { Stack } from '#ui/index.ts';
-import { keysOf, PackSection, type UnitsEditing, unitCard } from './pack-section.tsx';
+import { keysOf, PackSection, type PackSectionProps, unitCard } from './pack-section.tsx';
 import { BaseUnitPicker } from './unit-picker.tsx';
 import { UnitPricingCard } from './unit-pricing-card.tsx';
 import { UnitsChainStrip } from './units-chain-strip.tsx';
 
-interface UnitsFormProps extends UnitsEditing {
-  loadCatalog(): Promise<CatalogUnit[]>;
+interface UnitsFormProps extends PackSectionProps {
   initialRecent: string[];
 }
 

@@ -22,23 +22,27 @@ import {
   showInfo,
   WORDS_TO_COME,
 } from '#ui/index.ts';
+import { PackHere } from '../detail/price-cards.tsx';
 import { ProductNotHere, useIsElsewhere } from '../detail/product-not-here.tsx';
 import { MasterUnitsPricingEditor, UNSAVED_UNITS, type UnitsEditorHandle } from './master-units-pricing-editor.tsx';
 import { UomConfiguratorWizard } from './uom-configurator-wizard.tsx';
 
 const CHANGE_PRODUCTS = needs('products:update', 'change products');
 
-/** Prices are typed here and discounts on the product's page, so that one must know of the other. */
-function DiscountNote({ details }: { details: ProductDetails }) {
-  const { product, currency } = details;
+/** The catalog's prices are typed here, an outlet's own and discounts on the product's page: each must know of the other. */
+function ChargeNote({ details }: { details: ProductDetails }) {
+  const { product, currency, outletPriceCents } = details;
   const { unitPriceCents, listPriceCents } = chargeHere(details);
-  if (unitPriceCents === listPriceCents) return null;
+  const isOwn = outletPriceCents !== null;
+  const isOnOffer = unitPriceCents < listPriceCents;
+  if (!isOwn && !isOnOffer) return null;
   const charged = formatCurrency(unitPriceCents, currency);
+  const percent = product.discount_percentage;
   return (
     <Banner icon="pricetag-outline">
-      {product.discount_percentage
-        ? `On offer: ${product.discount_percentage}% off the sell price. This outlet charges ${charged}.`
-        : `On offer: ${charged} in place of the sell price.`}
+      {isOwn && `This outlet has a price of its own, ${formatCurrency(listPriceCents, currency)}. `}
+      {isOnOffer && (percent ? `On offer: ${percent}% off. ` : 'On offer. ')}
+      {isOnOffer && `This outlet charges ${charged}.`}
     </Banner>
   );
 }
@@ -93,12 +97,13 @@ export function UnitsScreen() {
           frame={(form, footer) =>
             frame(
               <>
-                {details && <DiscountNote details={details} />}
+                {details && <ChargeNote details={details} />}
                 {form}
               </>,
               footer,
             )
           }
+          noteOn={(pack) => details && <PackHere uomId={pack.id} details={details} currency={details.currency} />}
           onCancel={goBack}
           onSave={save}
           onSaved={reportSaved}

@@ -72,24 +72,29 @@ test('a product of another business shows as at its own outlet, not as at the op
 test.each([
   ['beside an open outlet', { id: storeId, name: 'Adum', merchant_id: DEMO_BUSINESS.id }],
   ['with none open in this window', null],
-])('a product that the Control Centre makes and edits for another business reaches it, %s', async (_where, selectedStore) => {
-  openSecondBusiness(cloud);
-  const { id, outlets, catalogId } = SPICES;
-  const made = {
-    storeId: outlets.bantama.id,
-    merchantId: id,
-    catalogId,
-    name: 'Cloves',
-    baseUomId: demoUnitId('Piece'),
-  };
-  useAuthStore.setState({ selectedStore });
-  const product = await createProduct({ ...made, priceCents: 500 });
-  await sync();
-  expect(await cloud.rows('product_uom_stacks', { product_id: product.id })).toMatchObject([{ sell_price_cents: 500 }]);
-  await productService.update({ id: product.id, priceCents: 650 });
-  await sync();
-  expect(await cloud.row('products', product.id)).toMatchObject({ price_cents: 650, store_id: made.storeId });
-});
+])(
+  'a product that the Control Centre makes and edits for another business reaches it, %s',
+  async (_where, selectedStore) => {
+    openSecondBusiness(cloud);
+    const { id, outlets, catalogId } = SPICES;
+    const made = {
+      storeId: outlets.bantama.id,
+      merchantId: id,
+      catalogId,
+      name: 'Cloves',
+      baseUomId: demoUnitId('Piece'),
+    };
+    useAuthStore.setState({ selectedStore });
+    const product = await createProduct({ ...made, priceCents: 500 });
+    await sync();
+    expect(await cloud.rows('product_uom_stacks', { product_id: product.id })).toMatchObject([
+      { sell_price_cents: 500 },
+    ]);
+    await productService.update({ id: product.id, priceCents: 650 });
+    await sync();
+    expect(await cloud.row('products', product.id)).toMatchObject({ price_cents: 650, store_id: made.storeId });
+  },
+);
 
 test("an outlet's own price is what its product page shows and changes", async () => {
   const soap = demoProductId('NP-151');

@@ -8,7 +8,17 @@ import {
 } from '#services/merchant/outlet-config/catalog-preview.ts';
 import { type OutletKey, outletListingsQuery } from '#services/merchant/outlet-config/queries.ts';
 import { namesOtherThanOutlet } from '#services/merchant/outlet-wizard/options.ts';
-import { Banner, Button, Choices, Row, Stack, StatusBadge, Switch, showErrorToast, showSuccessToast } from '#ui/index.ts';
+import {
+  Banner,
+  Button,
+  Choices,
+  Row,
+  Stack,
+  StatusBadge,
+  Switch,
+  showErrorToast,
+  showSuccessToast,
+} from '#ui/index.ts';
 import { agreesToSellAll } from '../final-saves.ts';
 import { Hint, IfLoaded, SettingsCard, SetupLink, type Sources } from '../pieces.tsx';
 import type { OutletDraft } from '../use-outlet-draft.ts';
