@@ -7,6 +7,7 @@ import { asRecord, firstText } from '#lib/values.ts';
 import { useAddress } from '#platform/navigation.ts';
 import { secureStorage } from '#platform/secure-storage.ts';
 import { tabStorage } from '#platform/storage.ts';
+import { peekDeepLinkIntent } from '#services/navigation/deep-link.ts';
 import { CONTROL_CENTRE_HOME_HREF, isAtOutlet, isInControlCentre, pathsMatch } from '#services/navigation/paths.ts';
 import { pickDefaultMerchantId, whereAtHome } from '#services/navigation/post-login.ts';
 import { useAuthStore } from '#stores/auth-store.ts';
@@ -58,11 +59,12 @@ export function settleOnMerchant(id: string): void {
 
 /**
  * Somebody who opens price books or the suppliers at a till means those of that outlet's business, so the Control Centre
- * turns to it. Its home, and the way back in the browser, keep what was chosen there.
+ * turns to it. Its home, the way back in the browser, and a start that takes up the page again keep what was chosen there.
  */
 const followOutletInto = (): (() => void) =>
-  useAddress.subscribe(({ pathname, isReturn }, before) => {
-    if (isReturn || !isInControlCentre(pathname) || pathsMatch(pathname, CONTROL_CENTRE_HOME_HREF)) return;
+  useAddress.subscribe(({ pathname, search, isReturn }, before) => {
+    const isKept = isReturn || pathname + search === peekDeepLinkIntent();
+    if (isKept || !isInControlCentre(pathname) || pathsMatch(pathname, CONTROL_CENTRE_HOME_HREF)) return;
     const id = useAuthStore.getState().selectedStore?.merchant_id;
     if (id && isAtOutlet(before))
       void attempt('[ActiveMerchant] Failed to remember', () => persistActiveMerchantId(id));

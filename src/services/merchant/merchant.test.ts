@@ -2,6 +2,7 @@ import { expect, test } from 'vitest';
 import { router, useAddress } from '#platform/navigation.ts';
 import { secureStorage } from '#platform/secure-storage.ts';
 import { tabStorage } from '#platform/storage.ts';
+import { captureInitialDeepLink, clearDeepLinkIntent } from '#services/navigation/deep-link.ts';
 import { setSelectedStore } from '#stores/auth-store.ts';
 import {
   chooseActiveMerchantId,
@@ -55,12 +56,19 @@ test('a placeholder is no name', () => {
   expect(merchantIdentityLabel({ name: 'merchant', legal_name: ' ' })).toBeNull();
 });
 
+/** As after a start that passed through the till. */
+function takeUpSuppliersAgain(): void {
+  captureInitialDeepLink('/merchant/suppliers');
+  router.replace('/merchant/suppliers');
+}
+
 test.each([
   ['/store', () => router.push('/merchant/suppliers'), 'A'],
   ['/store', () => router.push('/merchant'), 'B'],
   ['/product/create?mode=master&merchantId=B', () => router.push('/merchant/suppliers'), 'B'],
   ['/merchant', () => router.push('/merchant/suppliers'), 'B'],
   ['/store', () => useAddress.setState({ pathname: '/merchant/suppliers', isReturn: true }), 'B'],
+  ['/store', takeUpSuppliersAgain, 'B'],
 ] as const)('from %s of A, with B chosen before (%#)', async (from, go, business) => {
   await persistActiveMerchantId('B');
   setSelectedStore({ id: 'a', name: 'Adum', merchant_id: 'A' });
@@ -68,5 +76,6 @@ test.each([
   const stop = followOutletIntoControlCentre();
   go();
   stop();
+  clearDeepLinkIntent();
   expect(useRememberedMerchant.getState().id).toBe(business);
 });
