@@ -19,6 +19,7 @@ import {
   Text,
 } from '#ui/index.ts';
 import { useBusinessCurrency, useOutletCurrency } from '../use-outlet-picker.ts';
+import styles from './prices.module.css';
 
 const SIDES = [
   { side: 'cost', label: 'Cost', draft: 'costDraft', saved: 'buy_cost_cents' },
@@ -175,8 +176,9 @@ const CHANGE_COLUMNS: Column<Change>[] = [
 const changeRow = (change: Change) => (
   <ListRow
     title={change.name}
-    subtitle={dotted(change.what, change.kept)}
-    detail={`Now ${priceNow(change)}`}
+    subtitle={dotted(change.what, `now ${priceNow(change)}`)}
+    detail={change.kept}
+    className={styles.change}
     value={change.after === undefined ? undefined : formatCurrency(change.after, change.currency)}
     note={change.after === undefined ? 'Not a price' : isSuspect(change) && 'Big change'}
     noteTone={change.after === undefined ? 'danger' : 'warning'}

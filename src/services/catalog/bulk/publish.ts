@@ -251,6 +251,8 @@ async function notesOn({ row, draft, stored }: Prepared, productId: string, run:
   else if (draft.stockQuantity > 0 && !run.listAtStore) {
     notes.push('The open outlet does not sell from this catalog: check the opening stock.');
   }
+  if (!stored && !run.storeId && row.shelfLabelName.trim() !== '')
+    notes.push('Shelf label left out: shelves belong to an outlet. Open it, and choose one on the product page.');
   if (row.mediaAssetId) {
     await attachMediaToProduct(productId, row.mediaAssetId, { confirmReuse: true, makePrimary: true }).catch((error) =>
       notes.push(`The picture was not attached: ${errorMessage(error)}`),

@@ -2,7 +2,6 @@ import { useState } from 'react';
 import { formatPrice } from '#lib/money.ts';
 import { counted } from '#lib/quantity.ts';
 import { readMoney } from '#lib/typed-number.ts';
-import { dotted } from '#lib/values.ts';
 import { type BulkRow, bulkRowHasWarning } from '#services/catalog/bulk/bulk-row.ts';
 import {
   isOnOfferBelow,
@@ -102,10 +101,9 @@ export function ReviewStep(props: ReviewStepProps) {
           {
             id: 'reprice' as const,
             label: `Take their prices from the file (${repriced} changed)`,
-            meta: dotted(
-              'Their stock stays. An outlet with a price of its own keeps it.',
-              onOffer > 0 && `${counted(onOffer, 'product')} stay on offer for less`,
-            ),
+            meta: `Their stock stays. An outlet with a price of its own keeps it.${
+              onOffer > 0 ? ` Tills keep charging ${counted(onOffer, 'offer')}.` : ''
+            }`,
           },
         ]
       : []),
