@@ -83,6 +83,7 @@ export function FieldHomeTodayStats(props: TodayStatsProps) {
           {sparkline.bars.length > 0 && <SalesTrend {...sparkline} />}
           {delta !== null && (
             <Text variant="sm" tone="muted">
+              Week so far{' '}
               <StatusBadge label={`${delta > 0 ? '+' : ''}${delta}%`} tone={delta < 0 ? 'danger' : 'success'} /> on last
               week
             </Text>

@@ -14,6 +14,7 @@ import {
 import { loadFieldOwnReport, OWN_REPORT_TABLES } from '#services/field/reports/own-report.ts';
 import { useAuthStore } from '#stores/auth-store.ts';
 import { LoadState, Page, Stack, Tabs } from '#ui/index.ts';
+import { useToday } from '../use-today.ts';
 import { FieldworkView, MerchandisingView, PhotosView, StockCountView } from './own-report-views.tsx';
 
 const FIELD_OWN_REPORT_COPY = {
@@ -32,6 +33,8 @@ export function FieldOwnReportsPanel() {
   const storeId = useAuthStore((state) => state.selectedStore?.id ?? '');
   const userId = useAuthStore((state) => state.user?.id);
   const timezone = useStoreTimezone(storeId);
+  // On the first of a month, "This Month" must not go on showing the last one.
+  const today = useToday(timezone);
   const currency = useTillCurrency();
   const [preset, setPreset] = useState<QuickDateId>('thisWeek');
   const [view, setView] = useState<(typeof VIEWS)[number]['id']>('fieldwork');
@@ -44,7 +47,7 @@ export function FieldOwnReportsPanel() {
       merchandising: await loadOwnMerchandisingReport(range),
       counts: await loadOwnStockCountReport(range),
     };
-  }, [storeId, userId, preset, timezone]);
+  }, [storeId, userId, preset, timezone, today]);
 
   return (
     <Page

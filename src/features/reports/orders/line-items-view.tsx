@@ -199,7 +199,7 @@ export function LineItemsView(props: ViewProps) {
       title={props.list === 'products' ? 'Sales by Products' : 'Line items'}
       onBack={useSafeBackHandler('/(tabs)/reports')}
       controls={controls}
-      ignoresCap={isCapped && list === 'products'}
+      ignoresCap={list === 'warehouse' || (isCapped && list === 'products')}
       stats={<PageStats items={untilLoaded(query.data && !(isCapped && whole.loading), cards)} />}
       file={files[list]}
       empty={

@@ -107,7 +107,7 @@ test('the fee and the dates of a discounted order, edited offline, reach a secon
   expect(await slipOf(await loadHistoryReceipt(order))).toMatch(/ORDER RECEIPT.*Goods:.*90\.00.*PAY STORE:.*105\.00/s);
 });
 
-/** More paid sales than a report reads, all newer than this one. */
+/** More paid and delivered orders than a report reads, all newer than this one. */
 async function addBusyYears(saleId: string): Promise<void> {
   await db.run(
     `WITH RECURSIVE n(i) AS (SELECT 1 UNION ALL SELECT i + 1 FROM n WHERE i < 2100)
@@ -116,18 +116,19 @@ async function addBusyYears(saleId: string): Promise<void> {
     [saleId],
   );
   await db.run(
-    `INSERT INTO sales (id, store_id, total_cents, buyer_payment_status, store_funds_status, placed_at, created_at, updated_at)
-     SELECT id, store_id, 1, 'paid', 'received', created_at, created_at, created_at FROM transactions WHERE id LIKE 'busy-%'`,
+    `INSERT INTO sales (id, store_id, total_cents, buyer_payment_status, store_funds_status, fulfillment_status, source, placed_at, created_at, updated_at)
+     SELECT id, store_id, 1, 'paid', 'received', 'delivered', '{"fulfillment_mode":"deliver_later"}', created_at, created_at, created_at FROM transactions WHERE id LIKE 'busy-%'`,
   );
 }
 
-test('an order that still has to go out stays on the schedule, however many sales came after it', async () => {
+test('an order that still has to be picked or go out is found, however many orders came after it', async () => {
   const saleId = await sell('on_account', { fulfillmentMode: 'deliver_later' });
-  await writeSaleTransition({ saleId, storeId, actorId: cashierId, stage: 'packed', push: { kind: 'outbox' } });
   await addBusyYears(saleId);
   const lists = async (allToDeliver: boolean) =>
     (await loadOrderReport({ storeId }, 'all', { allToDeliver })).orders.some(({ id }) => id === saleId);
   expect([await lists(false), await lists(true)]).toEqual([false, true]);
+  await writeSaleTransition({ saleId, storeId, actorId: cashierId, stage: 'packed', push: { kind: 'outbox' } });
+  expect(await lists(true)).toBe(true);
 });
 
 test('all that still owes money is found, however many sales came after it', async () => {

@@ -6,7 +6,7 @@ import type { Row } from '#db/schema/index.ts';
 import { SALE_IS_ORDER, SALE_MAY_OWE } from '#db/schema/index-conditions.ts';
 import type { LocalDb } from '#db/types.ts';
 import { UNDONE } from '#lib/trade/called-off.ts';
-import { stageWords } from '#lib/trade/fulfillment-stage.ts';
+import { OPEN_STAGES } from '#lib/trade/fulfillment-stage.ts';
 import { BY_PROVIDER, CLEARS_LATER, HELD_IN_ESCROW } from '#lib/trade/payment-methods.ts';
 import { personNameSql } from '#lib/trade/person-name.ts';
 import { leftBehindSql, soldCentsSql, soldQuantitySql } from '#lib/trade/short-supply.ts';
@@ -103,9 +103,9 @@ export async function readStoredOrders(db: LocalDb, scope: OrderScope) {
   return { rows: [...newest, ...included], isCapped: found.length > maxRows };
 }
 
-/** Packed and not delivered yet, however long ago they were ordered. */
+/** Not delivered yet, however long ago they were ordered. */
 export const listSaleIdsToDeliver = async (storeId: string): Promise<string[]> => {
-  const sql = `SELECT id FROM sales WHERE store_id = ? AND fulfillment_status IN ${stageWords('packed', 'shipped').list}
+  const sql = `SELECT id FROM sales WHERE store_id = ? AND fulfillment_status IN ${OPEN_STAGES.list}
     AND NOT ${UNDONE.sql('lifecycle_status')}`;
   return (await withLocalDb((db) => db.all<{ id: string }>(sql, [storeId]))).map(({ id }) => id);
 };
