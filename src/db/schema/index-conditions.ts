@@ -1,4 +1,5 @@
 // Conditions of partial indexes. SQLite takes such an index only for a query that uses the very same words.
+import { CALLED_OFF } from '#lib/trade/called-off.ts';
 import { jsonOrEmpty } from '../json-sql.ts';
 
 export const ONLINE_SALE_WITHOUT_STAGE = `lower(COALESCE(fulfillment_status, 'not_required')) = 'not_required'
@@ -22,6 +23,9 @@ export const SALE_IS_ORDER = isOrderSql({
   isOnline: "channel <> 'in_store'",
   details: jsonOrEmpty('source'),
 });
+
+/** Of transactions: a return, or a sale that was called off. Both are few, and are looked for over all time. */
+export const MAY_BE_PAID_BACK = `(total_cents < 0 OR outcome IS 'voided' OR ${CALLED_OFF.sql('payment_status')})`;
 
 /** Cash for it was handed back by two tills. */
 export const PAID_BACK_TWICE = `instr(metadata, '"paidTwice"') > 0`;

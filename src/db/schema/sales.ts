@@ -1,5 +1,11 @@
 import { cents, flag, index, integer, json, key, method, NOW, table, text, time, versioned } from './declare.ts';
-import { ONLINE_SALE_WITHOUT_STAGE, PAID_BACK_TWICE, SALE_IS_ORDER, SALE_MAY_OWE } from './index-conditions.ts';
+import {
+  MAY_BE_PAID_BACK,
+  ONLINE_SALE_WITHOUT_STAGE,
+  PAID_BACK_TWICE,
+  SALE_IS_ORDER,
+  SALE_MAY_OWE,
+} from './index-conditions.ts';
 import { goods, lineVersion, supply } from './lines.ts';
 
 /**
@@ -33,6 +39,7 @@ export const transactions = table({
   index('idx_transactions_customer', 'customer_id, created_at'),
   index('idx_transactions_payment_ref', 'payment_ref'),
   index('idx_transactions_unsynced', 'store_id, created_at', 'synced = 0'),
+  index('idx_transactions_paid_back', 'store_id, created_at', MAY_BE_PAID_BACK),
   index('idx_transactions_paid_twice', 'store_id', PAID_BACK_TWICE),
 );
 

@@ -83,9 +83,8 @@ export function FieldHomeTodayStats(props: TodayStatsProps) {
           {sparkline.bars.length > 0 && <SalesTrend {...sparkline} />}
           {delta !== null && (
             <Text variant="sm" tone="muted">
-              Week so far{' '}
+              This week{' '}
               <StatusBadge label={`${delta > 0 ? '+' : ''}${delta}%`} tone={delta < 0 ? 'danger' : 'success'} /> on last
-              week
             </Text>
           )}
         </Row>

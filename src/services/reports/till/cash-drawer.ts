@@ -2,9 +2,8 @@
 // no guide to that: it follows paid cash sales, and knows nothing of part payments, collections and refunds.
 import { withLocalDb } from '#db/connection.ts';
 import { jsonOrEmpty } from '#db/json-sql.ts';
-import { PAID_BACK_TWICE } from '#db/schema/index-conditions.ts';
+import { MAY_BE_PAID_BACK, PAID_BACK_TWICE } from '#db/schema/index-conditions.ts';
 import { storeInstantMillis, storeLocalDayBounds } from '#lib/calendar/index.ts';
-import { nonNegativeCents } from '#lib/money.ts';
 import { toIso } from '#lib/time.ts';
 import { CALLED_OFF } from '#lib/trade/called-off.ts';
 import { CLEARS_LATER, IN_CASH, PAID_LATER } from '#lib/trade/payment-methods.ts';
@@ -41,10 +40,10 @@ export const drawerLines = (drawer: CashDrawer) => [
   ...(drawer.withRepsCents === 0 ? [] : [{ label: 'With Sales Reps', cents: drawer.withRepsCents }]),
 ];
 
-/** Of a sale `sale`. That of a cancelled order goes to the customer's account, and the cash stays. */
-const IS_VOID = `sale.outcome IS 'voided'`;
+/** That of a cancelled order goes to the customer's account, and the cash stays. */
+const isVoid = (sale: string) => `${sale}.outcome IS 'voided'`;
 
-const VOIDED_AT = `${jsonOrEmpty('sale.metadata')} ->> '$.void.at'`;
+const voidedAt = (sale: string) => `${jsonOrEmpty(`${sale}.metadata`)} ->> '$.void.at'`;
 
 /** Cancelled, or nothing of it was found. What its customer had left on the account besides is still there. */
 const IS_CALLED_OFF_ORDER = `COALESCE(${jsonOrEmpty('sale.metadata')} ->> '$.shortPick',
@@ -76,7 +75,7 @@ const EXCESS_REFUNDS = `SELECT t.visit_id AS visitId, t.amount_cents AS cents
 
 /** What no provider could send back was paid in cash when somebody decided so, which may be days after the return. */
 const DECIDED = `SELECT t.visit_id AS visitId, ${decidedCents('t')} AS cents FROM transactions t
-  WHERE t.store_id = ? AND t.deleted_at IS NULL AND (t.total_cents < 0 OR ${CALLED_OFF.sql('t.payment_status')})
+  WHERE t.store_id = ? AND t.deleted_at IS NULL AND ${MAY_BE_PAID_BACK} AND (t.total_cents < 0 OR ${CALLED_OFF.sql('t.payment_status')})
     AND ${noted('$.decidedRefund.at')} >= ? AND ${noted('$.decidedRefund.at')} < ?`;
 
 /** Handed over again by a till that had not heard of the refund, unless a row of its own tells of that cash. */
@@ -97,8 +96,8 @@ const VOIDS = `SELECT sale.visit_id AS visitId, iif(sale.created_at >= ?2, sale.
     COALESCE(${jsonOrEmpty('sale.metadata')} ->> '$.void.refundedBy.cash', 0) + ${PAID_AGAIN}
       - ${decidedCents('sale')} AS cents,
     ${jsonOrEmpty('sale.metadata')} ->> '$.void.refundedCents' AS earlierCents
-  FROM transactions sale WHERE sale.store_id = ?1 AND ${IS_VOID} AND sale.deleted_at IS NULL
-    AND ${VOIDED_AT} >= ?2 AND ${VOIDED_AT} < ?3`;
+  FROM transactions sale WHERE sale.store_id = ?1 AND ${MAY_BE_PAID_BACK} AND ${isVoid('sale')} AND sale.deleted_at IS NULL
+    AND ${voidedAt('sale')} >= ?2 AND ${voidedAt('sale')} < ?3`;
 
 /**
  * The movements of a period, from its first time until the one after its last. Those of a sale that was both made and
@@ -108,16 +107,25 @@ const VOIDS = `SELECT sale.visit_id AS visitId, iif(sale.created_at >= ?2, sale.
 function movementsSql(from: string, until: string) {
   /** From before voids noted what they handed back. Such a sale moved nothing. */
   const isOldVoid = (saleId: string, condition = 'TRUE') => `EXISTS (SELECT 1 FROM transactions sale
-    WHERE sale.id = ${saleId} AND ${IS_VOID} AND ${condition} AND ${VOIDED_AT} IS NULL)`;
+    WHERE sale.id = ${saleId} AND ${isVoid('sale')} AND ${condition} AND ${voidedAt('sale')} IS NULL)`;
   const voidedId = (saleId: string, condition = 'TRUE') => `(SELECT sale.id FROM transactions sale
-    WHERE sale.id = ${saleId} AND ${IS_VOID} AND ${condition}
-      AND sale.created_at >= '${from}' AND ${VOIDED_AT} < '${until}') AS voidedId`;
-  const TENDERS = `SELECT t.visit_id AS visitId, ${voidedId('t.id')},
-    ${CLEARS_LATER.sql('t.payment_method')} OR ${noted('isPartial')} AS isPart,
-    t.total_cents - COALESCE(${noted('creditApplied')}, 0) - ${TAKEN_OFF_SINCE} AS dueCents,
-    ${noted('amountReceivedCents')} - COALESCE(${noted('changeDueCents')}, 0) AS keptCents
-  FROM transactions t WHERE ${IN_DAY} AND t.total_cents > 0 AND ${BROUGHT_CASH}
-    AND t.payment_status NOT IN ('pending', 'processing', 'failed') AND NOT ${isOldVoid('t.id')}`;
+    WHERE sale.id = ${saleId} AND ${isVoid('sale')} AND ${condition}
+      AND sale.created_at >= '${from}' AND ${voidedAt('sale')} < '${until}') AS voidedId`;
+
+  /**
+   * Added up, as a month has tens of thousands. What was kept beyond the sale is a payment on the account, and is counted
+   * there: 200 kept for a sale of 100 is 100 here.
+   */
+  const TENDERS = `WITH tender AS MATERIALIZED (
+    SELECT t.visit_id AS visitId, iif(${isVoid('t')} AND ${voidedAt('t')} < '${until}', t.id, NULL) AS voidedId,
+      ${CLEARS_LATER.sql('t.payment_method')} OR ${noted('isPartial')} AS isPart,
+      t.total_cents - COALESCE(${noted('creditApplied')}, 0) - ${TAKEN_OFF_SINCE} AS due,
+      COALESCE(${noted('amountReceivedCents')} - COALESCE(${noted('changeDueCents')}, 0), 0) AS kept
+    FROM transactions t WHERE ${IN_DAY} AND t.total_cents > 0 AND ${BROUGHT_CASH}
+      AND t.payment_status NOT IN ('pending', 'processing', 'failed')
+      AND NOT (${isVoid('t')} AND ${voidedAt('t')} IS NULL))
+  SELECT visitId, voidedId, sum(max(0, min(iif(isPart OR kept <> 0, kept, due), due))) AS cents
+  FROM tender GROUP BY visitId, voidedId`;
 
   /**
    * A void hands back what the sale cost in the end. What a cut had credited before stays on the account, and its cash
@@ -125,8 +133,8 @@ function movementsSql(from: string, until: string) {
    */
   const KEPT_OF_VOIDED = `SELECT t.visit_id AS visitId, max(0, -(SELECT total(amount_cents) FROM credit_transactions
     WHERE transaction_id = t.id AND type IN ('debit', 'adjustment') AND deleted_at IS NULL)) AS cents
-  FROM transactions t WHERE ${IN_DAY} AND t.total_cents > 0 AND ${BROUGHT_CASH}
-    AND ${isOldVoid('t.id')}`;
+  FROM transactions t WHERE ${IN_DAY} AND t.total_cents > 0 AND ${MAY_BE_PAID_BACK} AND ${BROUGHT_CASH}
+    AND ${isVoid('t')} AND ${voidedAt('t')} IS NULL`;
 
   /**
    * What the cloud refused afterwards had left the drawer all the same, besides whatever a void handed back. A sale for
@@ -134,7 +142,7 @@ function movementsSql(from: string, until: string) {
    */
   const REFUNDS = `SELECT t.visit_id AS visitId, ${voidedId('t.payment_ref', `NOT ${IS_REFUSED_RETURN}`)},
     ${refundedSql('t', IN_CASH)} - ${decidedCents('t')} AS cents
-  FROM transactions t WHERE ${IN_DAY} AND t.total_cents < 0
+  FROM transactions t WHERE ${IN_DAY} AND ${MAY_BE_PAID_BACK} AND t.total_cents < 0
     AND (${IS_REFUSED_RETURN} OR NOT ${IS_CALLED_OFF} AND NOT ${isOldVoid('t.payment_ref')})`;
 
   /**
@@ -160,17 +168,6 @@ interface Movement {
 interface Void extends Movement {
   /** Paid back by returns before it, as far as its till had heard. */
   earlierCents: number | null;
-}
-
-type Tender = Omit<Movement, 'cents'> & { isPart: number | null; dueCents: number; keptCents: number | null };
-
-/**
- * What was kept beyond the sale is a payment on the account, and is counted there. 200 kept for a sale of 100 is 100
- * here.
- */
-function cashOf({ isPart, dueCents, keptCents, ...tender }: Tender): Movement {
-  const handedOver = isPart ? (keptCents ?? 0) : keptCents || dueCents;
-  return { ...tender, cents: nonNegativeCents(Math.min(handedOver, dueCents)) };
 }
 
 const negative = (rows: Movement[]): Movement[] => rows.map((row) => ({ ...row, cents: 0 - row.cents }));
@@ -205,7 +202,7 @@ export async function loadCashDrawer(
   const closing = storeInstantMillis(storeLocalDayBounds(end, timezone).endExclusiveIso);
   const [from, until] = [toIso(opening), toIso(closing)];
   const { TENDERS, KEPT_OF_VOIDED, REFUNDS, COLLECTIONS } = movementsSql(from, until);
-  const tenders = (await readInParts<Tender>(TENDERS, storeId, opening, closing)).map(cashOf);
+  const tenders = await readInParts<Movement>(TENDERS, storeId, opening, closing);
   const collections = await readInParts<Movement>(COLLECTIONS, storeId, opening, closing);
   const refunds = await readInParts<Movement>(REFUNDS, storeId, opening, closing);
   const voids = await withLocalDb((db) => db.all<Void>(VOIDS, [storeId, from, until]));
