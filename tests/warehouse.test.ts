@@ -78,7 +78,7 @@ test('a delivery typed by keyboard arrives once after a lost answer, and goes on
   await press(page, 'Receive transfer');
 });
 
-test('a half-typed warehouse and half-typed units outlast a reload, but not the way out', async () => {
+test('a half-typed warehouse, units and product outlast a reload, but not the way out', async () => {
   const page = await shop.openAs('abena', '/merchant/warehouses/create');
   const field = (name: string) => page.getByRole('textbox', { name }).first();
   async function reload(): Promise<void> {
@@ -111,4 +111,9 @@ test('a half-typed warehouse and half-typed units outlast a reload, but not the 
   await field('Warehouse Name').waitFor();
   await goTo(page, `/warehouse/units/${noodles}`);
   await expect.poll(() => field('Display name').inputValue()).not.toBe('Small packet');
+
+  await goTo(page, '/product/create');
+  await field('Product name').fill('Ginger biscuits');
+  await reload();
+  await expect.poll(() => field('Product name').inputValue()).toBe('Ginger biscuits');
 });

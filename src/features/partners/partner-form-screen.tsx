@@ -1,7 +1,7 @@
-import { useEffect, useEffectEvent, useState } from 'react';
+import { useEffect, useEffectEvent } from 'react';
 import { refreshQueries, useCloudQuery } from '#features/shared/use-cloud-query.ts';
+import { useHeldForm } from '#features/shared/use-kept.ts';
 import { router, useRouteParams } from '#features/shell/navigation.tsx';
-import { newSyncUuid } from '#lib/ids.ts';
 import { errorMessage } from '#lib/values.ts';
 import { useNetworkStatus } from '#platform/use-network-status.ts';
 import { partnerFormFrom, partnerFormToInput } from '#services/partners/partner-form.ts';
@@ -21,7 +21,6 @@ import {
   showInfo,
   TextArea,
   TextField,
-  useForm,
 } from '#ui/index.ts';
 import { PartnersPage, partnersHome, useGatedScope, usePartnersBack } from './partners-frame.tsx';
 
@@ -57,11 +56,10 @@ function PartnerForm({ title, partner, parent }: { title: string; partner?: Part
   const { storeId, canReadBooks } = useGatedScope();
   const goBack = usePartnersBack();
   const { isOnline } = useNetworkStatus();
-  const [formId] = useState(newSyncUuid);
   const books = useCloudQuery(priceBooksQuery, canReadBooks ? { storeId } : null);
   const stored = { ...partnerFormFrom(partner), ...(parent?.kind && { kind: parent.kind }) };
 
-  const form = useForm({
+  const form = useHeldForm(`partner:${storeId}:${partner?.id}:${parent?.id}`, {
     initial: stored,
     failure: 'Could not save this partner.',
     onError: (message) => showInfo('Save partner', message),
@@ -70,7 +68,7 @@ function PartnerForm({ title, partner, parent }: { title: string; partner?: Part
       const input = partnerFormToInput(values, { loaded: partner && stored, canReadBooks });
       const { id } = await (partner
         ? updatePartner(storeId, partner.id, input)
-        : createPartner(storeId, { ...input, parent_partner_id: parent?.id }, formId));
+        : createPartner(storeId, { ...input, parent_partner_id: parent?.id }, form.entryId));
       router.replace({ pathname: `${partnersHome()}/[id]`, params: { id } });
       void refreshQueries(partnerQuery, partnersQuery);
     },

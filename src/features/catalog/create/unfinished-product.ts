@@ -1,5 +1,5 @@
-// A product is saved with its price, and gets its units and its stock afterwards. A reload in between goes on with it,
-// or it would stay without stock and be typed a second time.
+// A reload goes on with a product that is half typed, or that was saved with its price and still lacks its units and its
+// stock. It would be typed a second time.
 import { attemptSync } from '#lib/attempt.ts';
 import { tabStorage } from '#platform/storage.ts';
 import { useAuthStore } from '#stores/auth-store.ts';
@@ -10,6 +10,7 @@ import type { WizardStep } from './wizard-rules.ts';
 const KEY = 'catalog:unfinished-product';
 
 interface UnfinishedProduct {
+  storeId: string | null;
   step: WizardStep;
   form: ProductForm;
   progress: SaveProgress;
@@ -17,9 +18,9 @@ interface UnfinishedProduct {
 
 const userId = () => useAuthStore.getState().user?.id;
 
-export function noteUnfinished({ step, form, progress }: UnfinishedProduct): void {
-  // The picture that was chosen ends with the page, and the product has it by now.
-  const kept = { step, form: { ...form, photo: null }, progress, userId: userId() };
+export function noteUnfinished({ form, ...rest }: UnfinishedProduct): void {
+  // The picture that was chosen ends with the page. A saved product has it by now.
+  const kept = { ...rest, form: { ...form, photo: null }, userId: userId() };
   attemptSync('[CreateProductWizard] Could not note the product', () => tabStorage.setJson(KEY, kept));
 }
 
@@ -27,5 +28,5 @@ export const forgetUnfinished = (): void => tabStorage.removeItem(KEY);
 
 export function readUnfinished(storeId: string | null): UnfinishedProduct | undefined {
   const noted = tabStorage.getJson(KEY) as (UnfinishedProduct & { userId?: string }) | undefined;
-  return noted?.userId === userId() && noted?.progress.product?.store_id === storeId ? noted : undefined;
+  return noted?.userId === userId() && noted?.storeId === storeId ? noted : undefined;
 }

@@ -85,10 +85,11 @@ export function useCreateProduct() {
   const goBack = useSafeBackHandler(home.isMaster ? catalogProductsHref(form.catalogId) : origin);
   const advance = () => setStep(nextCreateWizardStep(step) ?? step);
 
-  const isSaved = progress.product !== undefined;
+  const isBegun = progress.product !== undefined || form.name.trim() !== '';
+  const { storeId } = home;
   useEffect(() => {
-    if (isSaved && !isFinished.current) noteUnfinished({ step, form, progress });
-  }, [isSaved, step, form, progress]);
+    if (isBegun && !isFinished.current) noteUnfinished({ storeId, step, form, progress });
+  }, [isBegun, storeId, step, form, progress]);
   // Whoever leaves is done with it.
   useEffect(() => forgetUnfinished, []);
 
