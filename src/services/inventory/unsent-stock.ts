@@ -68,7 +68,8 @@ const TAKEN_COUNTS_SQL = `
   SELECT m.product_id AS productId, COALESCE(m.location_id, (${floorLocationIdSql('m.store_id')})) AS placeId,
     max(m.created_at) AS countedAt
   FROM inventory_adjustments m
-  WHERE m.reference_type = 'count' AND m.created_at >= ?1 AND m.product_id IN (SELECT value FROM json_each(?2))
+  WHERE m.reference_type = 'count' AND m.created_at >= ?1 AND +m.product_id IN (SELECT value FROM json_each(?2))
+    AND m.id NOT IN (SELECT value FROM json_each(?3))
     AND m.id NOT IN (SELECT payload ->> '$.adjustment_id' FROM sync_queue
       WHERE entity_type = 'inventory' AND ${SQL_OPEN} AND payload ->> '$.adjustment_id' NOTNULL)
   GROUP BY 1, 2`;
@@ -79,9 +80,12 @@ export async function readUnsentMovements(rows: readonly QueuedMovement[], db: L
   if (movements.length === 0) return [];
   const [first] = movements.map(({ madeAt }) => madeAt).sort();
   const products = listOf(movements.map(({ productId }) => productId));
+  // One of them may be a count that was refused and is undone right now.
+  const own = listOf(movements.map(({ adjustmentId }) => adjustmentId));
   const counts = await db.all<{ productId: string; placeId: string | null; countedAt: string }>(TAKEN_COUNTS_SQL, [
     first,
     products,
+    own,
   ]);
   if (counts.length === 0) return movements;
   const countedAt = new Map(counts.map((count) => [`${count.productId} ${count.placeId}`, count.countedAt]));

@@ -1,11 +1,14 @@
-// A refused price that a person leaves on this device holds there, until somebody sets another one.
+// What the cloud refuses is left on this device, and holds there until somebody sets another value; or it is undone.
 import { expect, test } from 'vitest';
+import { countMetadata } from '#lib/trade/stock-count.ts';
+import { getLocalFloorStockByProductIds } from '#services/catalog/product-list.ts';
 import { productService } from '#services/catalog/product-service.ts';
 import { loadProductDetails } from '#services/catalog/products/product-details.ts';
+import { recordInventoryAdjustment } from '#services/inventory/movements.ts';
 import { triggerForegroundSync } from '#services/outbox/triggers.ts';
 import { downloadAndBootstrapStore } from '#services/sync/download/download-store.ts';
 import { onProductUpdate } from '#services/sync/events/goods-events.ts';
-import { discardOutboundUpload, stopSending } from '#services/sync/review/decisions.ts';
+import { discardOutboundUpload, resolveReviewKeepServer, stopSending } from '#services/sync/review/decisions.ts';
 import { listReviewCards, sendAllAgain } from '#services/sync/review/review-cards.ts';
 import { saveProductUomStack } from '#services/warehouse/unit-stacks.ts';
 import { demoProductId, demoUnitId } from '#tests/cloud.ts';
@@ -86,4 +89,34 @@ test('a new product that was left here, with its packs, outlasts a new download 
   expect(await cloud.row('products', made.id)).toMatchObject({ name: 'Fufu powder', price_cents: 900 });
   expect(await cloud.rows('product_uom_stacks', { product_id: made.id, deleted_at: null })).toHaveLength(2);
   expect((await loadProductDetails(made.id, storeId))?.syncState.status).toBe('synced');
+});
+
+test.each([
+  ['legacy', 'a correction', undefined],
+  ['balances_v1', 'a correction', undefined],
+  ['legacy', 'a count', countMetadata({ quantity: 1, at: null })],
+  ['balances_v1', 'a count', countMetadata({ quantity: 1, at: null })],
+])('on %s stock, undoing %s that was refused brings the figure back', async (authority, _, metadata) => {
+  cloud.cloud.db.run('UPDATE store_settings SET stock_authority = ? WHERE store_id = ?', authority, storeId);
+  await downloadAndBootstrapStore(storeId, { force: true });
+  const stock = async () => (await getLocalFloorStockByProductIds(storeId, [id])).get(id);
+  const before = await stock();
+  const referenceType = metadata && 'count';
+  await recordInventoryAdjustment({
+    storeId,
+    productId: id,
+    delta: -5,
+    adjustmentType: 'manual',
+    referenceType,
+    metadata,
+  });
+  await db.run(`UPDATE sync_queue SET sync_status = 'failed', retry_policy_reason = 'needs_review'
+    WHERE sync_status = 'pending'`);
+  await triggerForegroundSync();
+  expect(await stock()).toBe(before! - 5);
+  const [card] = await listReviewCards();
+  await resolveReviewKeepServer(card!.item.id);
+  expect(await stock()).toBe(before);
+  await sync();
+  expect(await stock()).toBe(before);
 });
