@@ -148,17 +148,23 @@ export const effectiveIncludeWalkIn = (includeWalkIn: boolean, isSalesRep: boole
 export const visibleTopCustomerRows = <T extends CustomerRow>(rows: readonly T[], includeWalkIn: boolean): T[] =>
   rows.filter((row) => includeWalkIn || !isWalkInCustomerRow(row));
 
-/** A sale is one ticket of each category that it holds. */
+const HAS_ONE_UNIT = `min(${UNIT_SQL}) = max(${UNIT_SQL})`;
+
+/**
+ * A sale is one ticket of each category that it holds. Nearly all have one unit there, and are added up by it; only the
+ * others come with their lines.
+ */
 const categorySql = (time: string, saleAndLines: string, counts: string, quantity: string, cents: string) => `
-  SELECT min(placedAt) AS placedAt, category, sum(qty) AS qty, sum(cents) AS netCents, count(*) AS tickets,
+  SELECT min(placedAt) AS placedAt, category, unit, sum(qty) AS qty, sum(cents) AS netCents, count(*) AS tickets,
     '[' || group_concat(units) || ']' AS units
   FROM (
     SELECT ${time} AS placedAt, COALESCE(NULLIF(pc.name, ''), '${UNCATEGORIZED}') AS category,
-      total(${quantity}) AS qty, total(${cents}) AS cents, group_concat(json_array(${UNIT_SQL}, ${quantity})) AS units
+      total(${quantity}) AS qty, total(${cents}) AS cents, iif(${HAS_ONE_UNIT}, min(${UNIT_SQL}), NULL) AS unit,
+      iif(${HAS_ONE_UNIT}, NULL, group_concat(json_array(${UNIT_SQL}, ${quantity}))) AS units
     FROM ${saleAndLines} AND line.deleted_at IS NULL
     LEFT JOIN products p ON p.id = line.product_id ${shelfJoinSql(shelfLabelSql(chosenLabelSql('t.store_id')))}
     WHERE ${counts} GROUP BY t.id, category HAVING qty > 0)
-  GROUP BY category, ${daySql('placedAt')}`;
+  GROUP BY category, unit, ${daySql('placedAt')}`;
 
 const CATEGORY_QUERIES = [
   categorySql(
@@ -178,7 +184,7 @@ const CATEGORY_QUERIES = [
 ];
 
 export async function listCategorySales(storeId: string, start: string, end: string): Promise<CategorySales[]> {
-  type OfDay = Omit<CategorySales, 'sold'> & { placedAt: string; units: string };
+  type OfDay = Omit<CategorySales, 'sold'> & { placedAt: string } & ({ unit: string } | { unit: null; units: string });
   const days = await readRange<OfDay>(CATEGORY_QUERIES, storeId, start, end, { byTheDay: true });
   return [...Map.groupBy(days, (day) => day.category)]
     .map(([category, own]) => ({
@@ -186,7 +192,7 @@ export async function listCategorySales(storeId: string, start: string, end: str
       qty: roundQuantity(sumBy(own, (day) => day.qty)),
       sold: unitsText(
         own
-          .flatMap(({ units }): [string, number][] => JSON.parse(units))
+          .flatMap((day): [string, number][] => (day.unit === null ? JSON.parse(day.units) : [[day.unit, day.qty]]))
           .map(([unit, quantity]) => ({ unit, quantity })),
       ),
       netCents: sumBy(own, netOf),

@@ -72,6 +72,17 @@ test("customers, categories and hours count each sale of the outlet's day once",
   ]);
 });
 
+test('a category is counted unit by unit, also where one sale holds several', async () => {
+  const line = { sale_id: 'mixed', product_id: 'oil', subtotal_cents: 100 };
+  await addSale('mixed', 'rice', 500);
+  await insertRow('sale_items', { ...line, id: 'boxes', quantity: 2, selected_uom_name: 'box' });
+  await addSale('plain', 'rice', 500);
+  await db.run("UPDATE sale_items SET selected_uom_name = 'bag' WHERE product_id = 'rice'");
+  expect(await listCategorySales('s', DAY, DAY)).toEqual([
+    { category: 'Food', qty: 4, sold: '2 bag · 2 box', netCents: 1100, tickets: 2 },
+  ]);
+});
+
 test("sales to nobody in particular are one customer's, with an id or without", async () => {
   await insertRow('customers', { id: 'nobody', store_id: 's', name: 'Walk-in Customer', is_default: 1 });
   await addSale('with', 'rice', 500, { customer_id: 'nobody' });
