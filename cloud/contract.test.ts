@@ -99,6 +99,20 @@ test('nobody returns more than was sold, also when two tills do it in the same m
   expect(byId((await one.snapshot()).sales, saleId)).toMatchObject({ lifecycle_status: 'returned' });
 });
 
+test('a return has paid back no more than its goods cost, and nothing that nobody had paid', async () => {
+  const till = await shop.ownerTill();
+  const customer = till.rows.customer('Araba Quansah');
+  const [paid, owed] = [newSyncUuid(), newSyncUuid()];
+  const beyond = { total_cents: -500_000, total_amount_cents: -500_000 };
+  const returns = [till.rows.returnOf(paid, 1, beyond), till.rows.returnOf(paid, 1), till.rows.returnOf(owed, 1)];
+  const sales = [till.rows.sale(paid, 3), customer, ...till.rows.saleOnAccount(owed, 1, customer.payload.id)];
+  const taken = await till.push(...sales, ...returns);
+  expect(taken.map(({ success }) => success)).toEqual(taken.map(() => true));
+  const { transactions } = await till.snapshot();
+  const cents = returns.map(({ payload }) => Math.abs(byId(transactions, payload.transaction.id).total_cents));
+  expect(cents).toEqual([SHITO.price_cents, SHITO.price_cents, 0]);
+});
+
 const CLOCK_AHEAD_MS = 3 * HOUR_MS;
 
 /** What arrives, in this order: minutes ago, by how much the sender takes the stock to change, and what a count found. */

@@ -14,20 +14,21 @@ import { isCalledOff } from './sale-state.ts';
 /** What was not packed was paid for all the same. */
 const NOTHING_SHORT = { short_supply_goods_cents: 0, short_supply_shipping_cents: 0 };
 
-/** All that a sale has ever brought. Its till may not have heard of what another has paid back or credited since. */
+/**
+ * All that a sale has ever brought. Its till may not have heard of what another has paid back or credited since: where
+ * both together gave back more than that, the shop must see the loss.
+ */
 export function broughtCents(cloud: Cloud, saleId: string): number {
   const sale = cloud.db.get('sales', saleId);
   if (!sale) return Infinity;
   const money = saleMoney(cloud, { ...sale, ...NOTHING_SHORT });
   const returns = cloud.db.where('sale_returns', { sale_id: saleId, status: 'completed' });
-  const credited = changedCents({
-    rows: cloud.db.where('credit_transactions', { transaction_id: saleId, deleted_at: null }),
-  });
+  const rows = cloud.db.where('credit_transactions', { transaction_id: saleId, deleted_at: null });
   return (
     sumBy(money.paid, ({ cents }) => cents) +
     money.beyondCents +
-    sumBy(returns, ({ total_refund_cents }) => total_refund_cents) +
-    Math.abs(credited)
+    sumBy(returns, ({ id }) => Math.abs(cloud.db.get('transactions', id)?.total_cents ?? 0)) +
+    Math.abs(changedCents({ rows }))
   );
 }
 
@@ -36,13 +37,8 @@ function mostOf(cloud: Cloud, refund: JsonRecord, lines: JsonRecord[]): number {
   if (!sale) return Infinity;
   if (isOutdatedRefund(cloud, refund)) return broughtCents(cloud, sale.id);
   const worth = lines.length > 0 ? costliestOf(cloud, sale.id, lines) : sale.total_cents;
-  // Of a sale that was called off, or whose money went back at another till, this one may not have heard.
-  if (isCalledOff(sale) || isVoided(refund)) return worth;
-  const { paid } = saleMoney(cloud, { ...sale, ...NOTHING_SHORT });
-  return Math.min(
-    worth,
-    sumBy(paid, ({ cents }) => cents),
-  );
+  // Its money may have gone back with the sale that was called off.
+  return isCalledOff(sale) || isVoided(refund) ? worth : Math.min(worth, broughtCents(cloud, sale.id));
 }
 
 const cashLast = ([a]: [string, unknown], [b]: [string, unknown]) =>

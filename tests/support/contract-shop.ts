@@ -98,10 +98,11 @@ function rowsOf(store_id: string, product_id: string, cashier_id: string) {
     product: () => operation('products', { id: product_id, store_id, sku: product_id, stock_quantity: 0, ...SHITO }),
     newPrice: (price_cents: number) =>
       operation('products', { id: product_id, store_id, price_cents, version: 2 }, 'update'),
-    returnOf: (saleId: string, quantity: number) =>
+    returnOf: (saleId: string, quantity: number, more: JsonRecord = {}) =>
       sale(newSyncUuid(), -quantity, {
         payment_ref: saleId,
         metadata: { type: 'return', originalTransactionId: saleId, refundMethod: 'cash' },
+        ...more,
       }),
     /** With the goods that leave the shelf, and the debt. */
     saleOnAccount: (id: string, quantity: number, customer_id: string): PushedOperation[] => [
