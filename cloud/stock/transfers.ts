@@ -8,6 +8,7 @@ import { conflict, found, invalid } from '../core/refusal.ts';
 import { create, save } from '../core/rows.ts';
 import type { Row } from '../core/tables.ts';
 import { type Actor, actorAt, currentOutletId, membershipOf } from '../members/access.ts';
+import { costsFor } from '../members/costs.ts';
 import { atOutlet, entry } from '../members/entries.ts';
 import { requireLocation } from './locations.ts';
 import { stockAt } from './movements.ts';
@@ -140,10 +141,12 @@ export const transferRoutes: Routes = {
 
   'POST /transfers': atSender(SEND, (call) => {
     const { cloud, body, actor } = call;
-    return oncePerKey(call, () => detail(cloud, planTransfer(cloud, actor, body)));
+    return oncePerKey(call, () => costsFor(actor, detail(cloud, planTransfer(cloud, actor, body))));
   }),
 
-  'GET /transfers/:id': ofTransfer('inventory:read', (call) => detail(call.cloud, transferOf(call))),
+  'GET /transfers/:id': ofTransfer('inventory:read', (call) =>
+    costsFor(call.actor, detail(call.cloud, transferOf(call))),
+  ),
 
   'GET /transfers/:id/preview-receive': ofTransfer('inventory:read', (call) => {
     const { id, destination_location_id } = transferOf(call);

@@ -1,5 +1,7 @@
 import { type ReactNode, useRef, useState } from 'react';
+import { useSeesCost } from '#features/auth/use-permission.ts';
 import { holdsSearch } from '#lib/search.ts';
+import { tellsCost } from '#lib/trade/costs.ts';
 import { toggled } from '#lib/values.ts';
 import {
   assignPivotDim,
@@ -42,6 +44,7 @@ interface PaneProps {
 
 /** A field is dragged to its zone, or pressed: then it goes to the axis that was chosen last. */
 export function PivotFieldPane({ layout, onLayout, filters }: PaneProps) {
+  const seesCost = useSeesCost();
   const pane = useRef<HTMLElement>(null);
   const [search, setSearch] = useState('');
   const [axis, setAxis] = useState<PivotAxis>('row');
@@ -164,7 +167,7 @@ export function PivotFieldPane({ layout, onLayout, filters }: PaneProps) {
           <div className={styles.fields}>
             {ids
               .map((id): PivotDragPayload => ({ kind, id, from: 'catalog' }))
-              .filter((field) => holdsSearch(search, labelOf(field)))
+              .filter((field) => (seesCost || !tellsCost(field.id)) && holdsSearch(search, labelOf(field)))
               .map((field) => (
                 <PivotDragSurface key={field.id} {...asSource(field)}>
                   <Pressable
