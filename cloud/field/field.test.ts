@@ -50,7 +50,9 @@ test('a load-out takes no more than the floor has, and a return brings all of it
   const load = (quantity_base: number) =>
     owner.call('POST', `${STORE}/agent-bags/me/loadout`, { items: [{ product_id: RICE, quantity_base }] });
   expect((await load(241)).status).toBe(409);
-  expect((await load(40)).body.data.items).toEqual([{ product_id: RICE, quantity_base: 40 }]);
+  expect((await load(40)).body.data.items).toEqual([
+    { product_id: RICE, quantity_base: 40, product_name: 'Perfumed rice 1 kg', sku: 'NP-101' },
+  ]);
   expect(await onFloor()).toBe(200);
   await owner.succeed('POST', `${STORE}/agent-bags/me/return`, {});
   expect(await onFloor()).toBe(240);

@@ -32,10 +32,17 @@ const balancesOf = (cloud: Cloud, van: Location) =>
 
 const goodsIn = (cloud: Cloud, van: Location) => balancesOf(cloud, van).filter((line) => line.quantity_base > 0);
 
+/** With names, for a device that holds no products of the outlet. */
+const namedBalancesOf = (cloud: Cloud, van: Location) =>
+  balancesOf(cloud, van).map((line) => {
+    const product = cloud.db.get('products', line.product_id);
+    return { ...line, product_name: product?.name ?? null, sku: product?.sku ?? null };
+  });
+
 const snapshotOf = (cloud: Cloud, van: Location | undefined) => ({
   data: {
     bag: van ? pick(van, ['id', 'merchant_id', 'code', 'name', 'assigned_user_id']) : null,
-    items: van ? balancesOf(cloud, van) : [],
+    items: van ? namedBalancesOf(cloud, van) : [],
   },
 });
 

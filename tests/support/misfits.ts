@@ -17,6 +17,8 @@ export function findMisfits(): string[] {
   const isShown = (element: Element) =>
     element.checkVisibility({ visibilityProperty: true, opacityProperty: true }) &&
     !element.closest('.sr, [inert]') &&
+    // Seen only while the keyboard is on it.
+    getComputedStyle(element).clipPath !== 'inset(50%)' &&
     (dialog?.contains(element) ?? true);
   const clips = (style: CSSStyleDeclaration) => style.overflowX !== 'visible';
   const scrolls = (style: CSSStyleDeclaration) => /auto|scroll/.test(style.overflowX);

@@ -23,7 +23,15 @@ const Snapshot = v.looseObject({
     }),
     null,
   ),
-  items: v.nullish(v.array(v.looseObject({ product_id: v.string(), quantity_base: v.nullish(numeric, 0) }))),
+  items: v.nullish(
+    v.array(
+      v.looseObject({
+        product_id: v.string(),
+        quantity_base: v.nullish(numeric, 0),
+        ...v.entriesFromList(['product_name', 'sku'], textOrNull),
+      }),
+    ),
+  ),
 });
 export const AgentBagReply = v.nullish(v.looseObject({ data: v.nullish(Snapshot, null) }));
 
@@ -36,7 +44,7 @@ export interface BagItem {
 
 export interface AgentBagSnapshot {
   bag: Answer['bag'];
-  items: BagItem[];
+  items: NonNullable<Answer['items']>;
 }
 
 async function getBag(storeId: string, whose: string, options?: ApiRequestOptions): Promise<Answer | null> {

@@ -1,5 +1,6 @@
 import { withLocalDb } from '#db/connection.ts';
 import { listOf, SQL_LIST } from '#db/json-sql.ts';
+import { firstText } from '#lib/values.ts';
 import { type BagStockLine, listLocalBagStockByLocationId } from '#services/inventory/van-stock.ts';
 import { fetchAgentBag } from './agent-bag.ts';
 
@@ -7,7 +8,7 @@ const PRODUCTS_SQL = `
   SELECT id AS product_id, name AS product_name, sku, barcode, image_url, image_thumbnail_url, image_path
   FROM products WHERE id IN ${SQL_LIST}`;
 
-const UNKNOWN = { sku: null, barcode: null, image_url: null, image_thumbnail_url: null, image_path: null };
+const UNKNOWN = { barcode: null, image_url: null, image_thumbnail_url: null, image_path: null };
 
 export interface VanOfOutlet {
   storeId: string;
@@ -27,6 +28,9 @@ export async function loadVanItems(van: VanOfOutlet): Promise<BagStockLine[]> {
   const products = await withLocalDb((db) => db.all<Omit<BagStockLine, 'quantity_base'>>(PRODUCTS_SQL, [ids]));
   const known = new Map(products.map((product) => [product.product_id, product]));
   return items
-    .map((item) => ({ ...UNKNOWN, product_name: 'Product', ...known.get(item.product_id), ...item }))
+    .map(({ product_id, quantity_base, product_name, sku }) => {
+      const told = { ...UNKNOWN, product_id, product_name: firstText(product_name) ?? 'Product', sku };
+      return { ...told, ...known.get(product_id), quantity_base };
+    })
     .sort((a, b) => a.product_name.localeCompare(b.product_name));
 }
