@@ -5,6 +5,7 @@ import { Icon, type IconName } from '../controls/icon.tsx';
 import { Spinner } from '../controls/progress.tsx';
 import { toneInk } from '../theme/tones.ts';
 import styles from './action-rows.module.css';
+import { HorizontalCarouselScrollView } from './horizontal-strip.tsx';
 import { Row } from './stack.tsx';
 
 export interface OverflowAction {
@@ -75,7 +76,7 @@ export function FilterToolbarRow({ leading, children, accessibilityLabel }: Filt
   return (
     <Row wrap role="group" aria-label={accessibilityLabel}>
       {leading}
-      {children && <Row className={styles.filters}>{children}</Row>}
+      {children && <HorizontalCarouselScrollView className={styles.filters}>{children}</HorizontalCarouselScrollView>}
     </Row>
   );
 }

@@ -22,12 +22,12 @@ export interface AvatarProps extends PictureProps {
 
 function Initials({ name, seed, size, borderRadius, className }: AvatarProps & { size: number }) {
   const { background, foreground } = getAvatarPalette(seed || name || 'x');
-  const colors = { backgroundColor: background, color: foreground };
+  const fontSize = `calc(${Math.round(size * 0.36)}px * var(--signs))`;
   return (
     <span
       aria-hidden
       className={cx(styles.avatar, className)}
-      style={{ width: size, height: size, borderRadius, ...colors, fontSize: Math.round(size * 0.36) }}
+      style={{ width: size, height: size, borderRadius, backgroundColor: background, color: foreground, fontSize }}
     >
       {getInitials(name)}
     </span>
