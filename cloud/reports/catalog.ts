@@ -1,77 +1,65 @@
 import { SEES_COST } from '#lib/trade/costs.ts';
+import type { Right } from '#lib/trade/rights.ts';
 import { isB2BStoreTargetEnabled, normalizeStoreTargets } from '#lib/trade/store-targets.ts';
+import { OFFLINE_CORE_IDS, TILL_REPORTS } from '#lib/trade/till-reports.ts';
 import type { Routes } from '../core/call.ts';
 import { type Actor, actorsInBusiness, can } from '../members/access.ts';
 import { ANY_MEMBER, atOutlet, inBusiness } from '../members/entries.ts';
 import { ANY_RIGHT } from '../members/rights.ts';
 import { READERS } from './readers.ts';
 
-type View = 'view_sales' | 'view_inventory' | 'view_financial' | 'view_staff';
+type Entry = [id: string, title: string, domain: string, permission: Right];
 
-type Entry = [id: string, title: string, domain: string, right: View, offlineCore?: true];
-
-const TILL_REPORTS: Entry[] = [
-  ['till_day_close', 'Day close', 'sales', 'view_sales', true],
-  ['product_sales', 'Sales by Products', 'sales', 'view_sales', true],
-  ['category_sales', 'Sales by category', 'sales', 'view_sales'],
-  ['sales_by_hour', 'Sales by hour', 'sales', 'view_sales'],
-  ['returns_discounts', 'Returns and discounts', 'sales', 'view_sales'],
-  ['payment_mix', 'Payment mix', 'finance', 'view_financial'],
-  ['tax_report', 'Tax', 'finance', 'view_financial', true],
-  ['sales_by_cashier', 'Sales by cashier', 'staff', 'view_staff'],
-  ['top_customers', 'Sales by Customers', 'customers', 'view_sales', true],
-  ['debtors', 'Debtors', 'customers', 'view_sales', true],
-  ['stock_on_hand', 'Stock on hand', 'inventory', 'view_inventory', true],
-  ['low_stock', 'Low stock', 'inventory', 'view_inventory', true],
-  ['slow_stock', 'Slow-moving stock', 'inventory', 'view_inventory'],
-];
+const OFFERED_AT_TILLS = Object.entries(TILL_REPORTS).map(
+  ([id, { title, domain, permission }]): Entry => [id, title, domain, permission],
+);
 
 const FIELD_REPORTS: Entry[] = [
-  ['agent_visits', 'Sales Rep scoreboard', 'staff', 'view_staff'],
-  ['field_agent_run', 'Sales Rep run', 'staff', 'view_staff'],
-  ['agent_no_sale_reasons', 'No-sale reasons', 'staff', 'view_staff'],
-  ['field_target_attainment', 'Field targets', 'staff', 'view_staff'],
-  ['field_merchandising', 'Merchandising', 'staff', 'view_staff'],
-  ['field_merchandising_gallery', 'Shelf photos', 'staff', 'view_staff'],
-  ['field_stock_count', 'Field stock counts', 'staff', 'view_staff'],
-  ['field_visit_collections', 'Visit collections', 'staff', 'view_staff'],
+  ['agent_visits', 'Sales Rep scoreboard', 'staff', 'reports:view_staff'],
+  ['field_agent_run', 'Sales Rep run', 'staff', 'reports:view_staff'],
+  ['agent_no_sale_reasons', 'No-sale reasons', 'staff', 'reports:view_staff'],
+  ['field_target_attainment', 'Field targets', 'staff', 'reports:view_staff'],
+  ['field_merchandising', 'Merchandising', 'staff', 'reports:view_staff'],
+  ['field_merchandising_gallery', 'Shelf photos', 'staff', 'reports:view_staff'],
+  ['field_stock_count', 'Field stock counts', 'staff', 'reports:view_staff'],
+  ['field_visit_collections', 'Visit collections', 'staff', 'reports:view_staff'],
 ];
 
 const LIBRARY_REPORTS: Entry[] = [
-  ['command_dashboard', 'Command dashboard', 'sales', 'view_sales'],
-  ['pivot_builder', 'Pivot builder', 'sales', 'view_sales'],
-  ['daily_summary', 'Daily summary', 'sales', 'view_sales'],
-  ['outlet_compare', 'Outlet comparison', 'sales', 'view_sales'],
-  ['channel_mix', 'Channel mix', 'sales', 'view_sales'],
-  ...TILL_REPORTS.filter(([id]) => !['till_day_close', 'slow_stock'].includes(id)),
-  ['institution_book', 'Institution book', 'customers', 'view_sales'],
-  ['stock_valuation', 'Stock valuation', 'inventory', 'view_inventory'],
-  ['stock_movements', 'Stock movements', 'inventory', 'view_inventory'],
-  ['cover_reorder', 'Cover and reorder', 'inventory', 'view_inventory'],
-  ['dead_stock', 'Dead stock', 'inventory', 'view_inventory'],
-  ['shrinkage', 'Shrinkage', 'inventory', 'view_inventory'],
-  ['transfers', 'Transfers', 'inventory', 'view_inventory'],
-  ['purchase_orders', 'Purchase orders', 'inventory', 'view_inventory'],
-  ['credit_aging', 'Credit aging', 'finance', 'view_financial'],
-  ['cogs_estimated', 'Estimated cost of goods', 'finance', 'view_financial'],
-  ['funds_status', 'Funds status', 'finance', 'view_financial'],
-  ['escrow_board', 'Escrow board', 'finance', 'view_financial'],
-  ['listed_channel_escrow', 'Marketplace funds', 'finance', 'view_financial'],
-  ['fiscal_inbox', 'Fiscal inbox', 'finance', 'view_financial'],
-  ['fulfilment_cycle_time', 'Fulfilment cycle time', 'fulfilment', 'view_sales'],
-  ['batch_sla', 'Batches on time', 'fulfilment', 'view_sales'],
+  ['command_dashboard', 'Command dashboard', 'sales', 'reports:view_sales'],
+  ['pivot_builder', 'Pivot builder', 'sales', 'reports:view_sales'],
+  ['daily_summary', 'Daily summary', 'sales', 'reports:view_sales'],
+  ['outlet_compare', 'Outlet comparison', 'sales', 'reports:view_sales'],
+  ['channel_mix', 'Channel mix', 'sales', 'reports:view_sales'],
+  ...OFFERED_AT_TILLS.filter(([id]) => !['till_day_close', 'slow_stock'].includes(id)),
+  ['institution_book', 'Institution book', 'customers', 'reports:view_sales'],
+  ['stock_valuation', 'Stock valuation', 'inventory', 'reports:view_inventory'],
+  ['stock_movements', 'Stock movements', 'inventory', 'reports:view_inventory'],
+  ['cover_reorder', 'Cover and reorder', 'inventory', 'reports:view_inventory'],
+  ['dead_stock', 'Dead stock', 'inventory', 'reports:view_inventory'],
+  ['shrinkage', 'Shrinkage', 'inventory', 'reports:view_inventory'],
+  ['transfers', 'Transfers', 'inventory', 'reports:view_inventory'],
+  ['purchase_orders', 'Purchase orders', 'inventory', 'reports:view_inventory'],
+  ['credit_aging', 'Credit aging', 'finance', 'reports:view_financial'],
+  ['cogs_estimated', 'Estimated cost of goods', 'finance', 'reports:view_financial'],
+  ['funds_status', 'Funds status', 'finance', 'reports:view_financial'],
+  ['escrow_board', 'Escrow board', 'finance', 'reports:view_financial'],
+  ['listed_channel_escrow', 'Marketplace funds', 'finance', 'reports:view_financial'],
+  ['fiscal_inbox', 'Fiscal inbox', 'finance', 'reports:view_financial'],
+  ['fulfilment_cycle_time', 'Fulfilment cycle time', 'fulfilment', 'reports:view_sales'],
+  ['batch_sla', 'Batches on time', 'fulfilment', 'reports:view_sales'],
   ...FIELD_REPORTS,
 ];
 
 /** It holds nothing but what goods cost. */
 const COST_REPORT = 'cogs_estimated';
 
-const describe = ([id, title, domain, right, offline_core]: Entry) => ({
+const describe = ([id, title, domain, permission]: Entry) => ({
   id,
   title,
   domain,
-  permission: `reports:${right}` as const,
-  offline_core: offline_core === true,
+  permission,
+  offline_core: OFFLINE_CORE_IDS.some((core) => core === id),
   metric_ids: [],
   phase: 1,
 });
@@ -112,7 +100,7 @@ function outletCatalog(actor: Actor, entries: Entry[], surface: string) {
 
 export const reportCatalogRoutes: Routes = {
   'GET /reports/catalog': atOutlet(ANY_MEMBER, (call) => ({
-    ...outletCatalog(call.actor, TILL_REPORTS, 'till'),
+    ...outletCatalog(call.actor, OFFERED_AT_TILLS, 'till'),
     version: 1,
   })),
 

@@ -2,6 +2,7 @@
 import * as v from 'valibot';
 import { attempt } from '#lib/attempt.ts';
 import { nowIso } from '#lib/time.ts';
+import { OFFLINE_CORE_IDS, TILL_REPORTS } from '#lib/trade/till-reports.ts';
 import { parseJson } from '#lib/values.ts';
 import { isOnline } from '#platform/network.ts';
 import { keyValueStorage } from '#platform/storage.ts';
@@ -24,18 +25,6 @@ const StoreCatalog = v.looseObject({ artifacts: v.array(CatalogReport), exclusio
 type StoreCatalog = v.InferOutput<typeof StoreCatalog>;
 
 export type StoreReportCatalog = StoreCatalog & { source: 'network' | 'cache' | 'offline_core' };
-
-export const OFFLINE_CORE = {
-  till_day_close: { title: 'Day close', permission: 'reports:view_sales', domain: 'sales' },
-  product_sales: { title: 'Sales by Products', permission: 'reports:view_sales', domain: 'sales' },
-  stock_on_hand: { title: 'Stock on hand', permission: 'reports:view_inventory', domain: 'inventory' },
-  low_stock: { title: 'Low stock', permission: 'reports:view_inventory', domain: 'inventory' },
-  tax_report: { title: 'Tax', permission: 'reports:view_financial', domain: 'finance' },
-  debtors: { title: 'Debtors', permission: 'reports:view_sales', domain: 'customers' },
-  top_customers: { title: 'Sales by Customers', permission: 'reports:view_sales', domain: 'customers' },
-};
-
-export const OFFLINE_CORE_IDS = Object.keys(OFFLINE_CORE);
 
 export const REPORT_CATALOG_STORAGE_PREFIX = 'report-catalog:';
 
@@ -65,7 +54,8 @@ export const readCachedReportCatalog = (storeId: string) =>
   parseCachedCatalog(keyValueStorage.getItem(reportCatalogStorageKey(storeId)));
 
 export function buildOfflineCoreCatalog(storeId: string, can?: PermissionCheck): StoreReportCatalog {
-  const reports = Object.entries(OFFLINE_CORE).map(([id, report]) => {
+  const reports = OFFLINE_CORE_IDS.map((id) => {
+    const report = TILL_REPORTS[id];
     const enabled = !can || holdsPermission(can, report.permission);
     const reasons = enabled ? [] : [{ code: 'permission', message: REPORT_LOCKED_MESSAGE, lock: true }];
     return { id, ...report, offline_core: true, enabled, reasons };

@@ -1,5 +1,6 @@
 import { expect, test } from 'vitest';
-import { buildOfflineCoreCatalog, getReportCatalog, OFFLINE_CORE_IDS } from '#services/reports/catalog.ts';
+import { OFFLINE_CORE_IDS } from '#lib/trade/till-reports.ts';
+import { buildOfflineCoreCatalog, getReportCatalog } from '#services/reports/catalog.ts';
 import { useSyncedDevice } from '#tests/synced-device.ts';
 import { composeTillHubEntries } from './hub-entries.ts';
 
