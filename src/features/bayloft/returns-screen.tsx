@@ -1,5 +1,5 @@
 import { router } from '#features/shell/navigation.tsx';
-import { mayOpen } from '#features/shell/routing/route-rights.ts';
+import { mayOpen } from '#features/shell/routing/pages.ts';
 import { Card, EmptyState, FORM_SCREEN_DEFAULT_MAX_WIDTH } from '#ui/index.ts';
 import { useBayloft } from './bayloft-provider.tsx';
 import { BayloftScreen } from './kit/bayloft-screen.tsx';

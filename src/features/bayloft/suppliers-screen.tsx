@@ -1,5 +1,5 @@
 import { useState } from 'react';
-import { mayOpen } from '#features/shell/routing/route-rights.ts';
+import { mayOpen } from '#features/shell/routing/pages.ts';
 import { addSupplier, NEW_SUPPLIER_PATH } from '#features/warehouse/create-links.ts';
 import { holdsSearch } from '#lib/search.ts';
 import type { BayloftSupplier } from '#services/bayloft/model.ts';

@@ -1,7 +1,7 @@
 import type { ReactNode } from 'react';
 import { usePermission } from '#features/auth/use-permission.ts';
 import { useLocalQuery } from '#features/shared/use-local-query.ts';
-import { mayOpen } from '#features/shell/routing/route-rights.ts';
+import { mayOpen } from '#features/shell/routing/pages.ts';
 import { signOutTo } from '#features/shell/sign-out.ts';
 import { SupportActionRow } from '#features/support/support-action-row.tsx';
 import { type Path, router } from '#platform/navigation.ts';

@@ -170,6 +170,7 @@ export function getTransactionsByCustomer(customerId: string, limit = 50, offset
   return withLocalDb(async (db) => withItems(db, await db.all<Row<'transactions'>>(sql, [customerId, limit, offset])));
 }
 
+export { ordersParentMatchRoutes } from './fulfillment/mode.ts';
 export { confirmPosCodPaymentLocally } from './fulfillment/settlement.ts';
 export { getCommerceSalesAggregatePhase } from './sync-capabilities.ts';
 export { hasSweptOrphanedLocalWrites } from './transactions/outbox-sweep.ts';

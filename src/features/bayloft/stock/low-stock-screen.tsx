@@ -1,7 +1,7 @@
 import { useMemo, useState } from 'react';
 import { Chips } from '#features/shared/chips.tsx';
 import { router } from '#features/shell/navigation.tsx';
-import { mayOpen } from '#features/shell/routing/route-rights.ts';
+import { mayOpen } from '#features/shell/routing/pages.ts';
 import { dotted } from '#lib/values.ts';
 import {
   type LowStockRow,

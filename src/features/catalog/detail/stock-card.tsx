@@ -1,5 +1,5 @@
 import { usePermission } from '#features/auth/use-permission.ts';
-import { mayOpen } from '#features/shell/routing/route-rights.ts';
+import { mayOpen } from '#features/shell/routing/pages.ts';
 import { quantityText } from '#lib/quantity.ts';
 import { classifyStockStatus, DEFAULT_LOW_STOCK_THRESHOLD } from '#lib/trade/stock-status.ts';
 import { router } from '#platform/navigation.ts';

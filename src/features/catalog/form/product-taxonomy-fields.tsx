@@ -1,5 +1,5 @@
 import { usePermission } from '#features/auth/use-permission.ts';
-import { mayOpen } from '#features/shell/routing/route-rights.ts';
+import { mayOpen } from '#features/shell/routing/pages.ts';
 import { router } from '#platform/navigation.ts';
 import type { ProductTaxonomyValue } from '#services/catalog/taxonomy/spec-values.ts';
 import { LinkButton, Row, SelectField, Stack, Text } from '#ui/index.ts';

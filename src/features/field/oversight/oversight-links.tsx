@@ -1,6 +1,6 @@
 import { usePermission } from '#features/auth/use-permission.ts';
 import { router, useRoute } from '#features/shell/navigation.tsx';
-import { mayOpen } from '#features/shell/routing/route-rights.ts';
+import { mayOpen } from '#features/shell/routing/pages.ts';
 import { AnchoredMenu, IconButton } from '#ui/index.ts';
 
 const LINKS = [

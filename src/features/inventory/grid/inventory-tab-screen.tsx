@@ -3,7 +3,7 @@ import { OutletCatalogHeader } from '#features/catalog/outlet-catalog-header.tsx
 import { PrintPriceLabelModal } from '#features/catalog/print-price-label-modal.tsx';
 import { ReportScreenLayout } from '#features/reports/frame/report-screen-layout.tsx';
 import { router, useSafeBackHandler } from '#features/shell/navigation.tsx';
-import { mayOpen } from '#features/shell/routing/route-rights.ts';
+import { mayOpen } from '#features/shell/routing/pages.ts';
 import { useShortcut, useShortcutLabel } from '#features/till/shortcuts/use-shortcut.ts';
 import type { InventoryGridRow } from '#services/catalog/stock/inventory-grid.ts';
 import { formatStockStatusLabel } from '#services/inventory/stock-status.ts';

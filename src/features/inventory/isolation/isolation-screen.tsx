@@ -3,7 +3,7 @@ import { usePermission } from '#features/auth/use-permission.ts';
 import { useCloudQuery } from '#features/shared/use-cloud-query.ts';
 import { useSyncEnd } from '#features/shared/use-sync-end.ts';
 import { router, useSafeBackHandler } from '#features/shell/navigation.tsx';
-import { mayOpen } from '#features/shell/routing/route-rights.ts';
+import { mayOpen } from '#features/shell/routing/pages.ts';
 import type { IsolationRow } from '#services/warehouse/isolation.ts';
 import { isolationQuery } from '#services/warehouse/queries.ts';
 import { useAuthStore } from '#stores/auth-store.ts';

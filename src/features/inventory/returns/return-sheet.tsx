@@ -1,5 +1,5 @@
 import { usePermission } from '#features/auth/use-permission.ts';
-import { mayOpen } from '#features/shell/routing/route-rights.ts';
+import { mayOpen } from '#features/shell/routing/pages.ts';
 import { formatStoreDateTime } from '#lib/calendar/index.ts';
 import { formatCurrency } from '#lib/money.ts';
 import { router } from '#platform/navigation.ts';

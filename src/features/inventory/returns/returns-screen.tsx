@@ -3,8 +3,8 @@ import { usePermission } from '#features/auth/use-permission.ts';
 import { Chips } from '#features/shared/chips.tsx';
 import { useLocalQuery } from '#features/shared/use-local-query.ts';
 import { useSyncEnd } from '#features/shared/use-sync-end.ts';
-import { router, useSafeBackHandler } from '#features/shell/navigation.tsx';
-import { mayOpen } from '#features/shell/routing/route-rights.ts';
+import { type Path, router, useSafeBackHandler } from '#features/shell/navigation.tsx';
+import { mayOpen } from '#features/shell/routing/pages.ts';
 import { knownCurrency } from '#lib/money.ts';
 import { counted } from '#lib/quantity.ts';
 import {
@@ -46,7 +46,7 @@ import {
 import { ProductReturnsTable, ReturnLogTable } from './returns-tables.tsx';
 
 /** Their keys are the ways that they open. */
-const LINKS: PageHeaderAction[] = [
+const LINKS: (PageHeaderAction & { key: Path })[] = [
   {
     key: ISOLATION_DEPOT_ROUTE,
     label: 'Isolation Depot',

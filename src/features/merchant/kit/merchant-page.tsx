@@ -1,7 +1,7 @@
 import { Fragment, type ReactNode } from 'react';
 import { PermissionGate } from '#features/shared/permission-gate.tsx';
 import { useRoute } from '#features/shell/navigation.tsx';
-import { rightOfPath } from '#features/shell/routing/route-rights.ts';
+import { rightOfPath } from '#features/shell/routing/pages.ts';
 import { Page, type PageProps, Placeholder } from '#ui/index.ts';
 import { sectionForMerchantPath, titleForMerchantPath } from '../shell/nav-items.ts';
 import { useMerchantOutletPicker } from '../use-outlet-picker.ts';

@@ -1,5 +1,6 @@
 import { expect, test } from 'vitest';
-import { mayOpen } from '#features/shell/routing/route-rights.ts';
+import { mayOpen } from '#features/shell/routing/pages.ts';
+import { uncheckedPath } from '#platform/navigation.ts';
 import { keyValueStorage } from '#platform/storage.ts';
 import { roleCan } from '#services/auth/permissions/role-table.ts';
 import { filterMerchantNavItemsByPermission, MERCHANT_NAV_ITEMS, matchMerchantNavKey } from './nav-items.ts';
@@ -45,6 +46,8 @@ test('a cashier opens no address of the workspace but the home, which sends her 
     file.replace(/^\/app|(\/index)?\.tsx$/g, ''),
   );
   expect(
-    addresses.filter((path) => mayOpen(path, (resource, action) => roleCan('cashier', resource, action))).sort(),
+    addresses
+      .filter((path) => mayOpen(uncheckedPath(path), (resource, action) => roleCan('cashier', resource, action)))
+      .sort(),
   ).toEqual(['/merchant', '/merchant/device-support']);
 });

@@ -1,7 +1,7 @@
 import { useState } from 'react';
 import { usePermission } from '#features/auth/use-permission.ts';
 import { router } from '#features/shell/navigation.tsx';
-import { mayOpen } from '#features/shell/routing/route-rights.ts';
+import { mayOpen } from '#features/shell/routing/pages.ts';
 import { numberText } from '#lib/quantity.ts';
 import { isBareTeamMemberRole } from '#services/auth/permissions/jobs.ts';
 import {

@@ -1,5 +1,4 @@
 import { usePermission } from '#features/auth/use-permission.ts';
-import { useFulfilmentMode } from '#features/orders/use-fulfillment-mode.ts';
 import { isBareTeamMemberRole } from '#services/auth/permissions/jobs.ts';
 import { isOwnerLikeRole } from '#services/auth/permissions/roles.ts';
 import { peekCachedUserStores } from '#services/auth/user-stores.ts';
@@ -11,7 +10,6 @@ import { Icon, Tooltip } from '#ui/index.ts';
 import { type Path, router, useRoute } from '../navigation.tsx';
 import { NavAttentionBanner } from '../status/nav-attention-banner.tsx';
 import { WorkspaceStatusGlyph } from '../status/workspace-status-glyph.tsx';
-import { menuPathOf } from './menu-model.ts';
 import { NavigationHeader, NavigationPerson } from './navigation-ends.tsx';
 import { buildRetailDrawerSections } from './retail-menu.ts';
 import styles from './side-navigation.module.css';
@@ -29,7 +27,6 @@ function useMenu() {
     supportsInstitutions: target?.includes('b2b') ?? false,
     can,
     attention: useAttentionStore(),
-    fulfilmentMode: useFulfilmentMode().mode,
   });
 }
 
@@ -48,7 +45,7 @@ export function OutletNavigation(props: OutletNavigationProps) {
   const menu = useMenu();
   const name = useOutletName();
   const { role } = usePermission();
-  const { segments } = useRoute();
+  const { pathname } = useRoute();
   const task = useAttentionStore((state) => state.setupTasks[0]);
 
   function open(href: Path) {
@@ -59,7 +56,7 @@ export function OutletNavigation(props: OutletNavigationProps) {
   return (
     <SideNavigation
       sections={collapsed ? menu.rail : menu.wide}
-      path={menuPathOf(segments)}
+      path={pathname}
       collapsed={collapsed}
       place={place}
       onSelect={({ href }) => href && open(href)}

@@ -1,9 +1,9 @@
 import { expect, test } from 'vitest';
 import { type PermissionCheck, roleCan } from '#services/auth/permissions/role-table.ts';
 import { useAttentionStore } from '#stores/attention-store.ts';
-import { mayOpen } from '../routing/route-rights.ts';
+import { mayOpen } from '../routing/pages.ts';
 import { matchHref } from '../routing/routes.ts';
-import { type DrawerOption, isOptionActive, menuPathOf } from './menu-model.ts';
+import { type DrawerOption, isOptionActive } from './menu-model.ts';
 import { buildRetailDrawerSections, type MenuContext } from './retail-menu.ts';
 
 function optionsFor(context: Partial<MenuContext> = {}): DrawerOption[] {
@@ -18,12 +18,13 @@ function optionsFor(context: Partial<MenuContext> = {}): DrawerOption[] {
   return menu.wide.flatMap((section) => section.options);
 }
 
-test.each([false, true])('leads to no address without a screen (field workspace: %s)', (inField) => {
-  const hrefs = optionsFor({ inField })
-    .flatMap((option) => option.children ?? [option])
-    .map((option) => option.href);
-  expect(hrefs.filter((href) => !href || matchHref(href).path === '*')).toEqual([]);
-});
+test.each([false, true])(
+  'has no nameless entry, and none to an address without a screen (field workspace: %s)',
+  (inField) => {
+    const options = optionsFor({ inField }).flatMap((option) => option.children ?? [option]);
+    expect(options.filter(({ href, label }) => !label || !href || matchHref(href).path === '*')).toEqual([]);
+  },
+);
 
 test.each([
   ['/(tabs)/store', 'store'],
@@ -36,6 +37,8 @@ test.each([
   ['/partners/sales', 'partners'],
   ['/(tabs)/sales', 'sales'],
   ['/(tabs)/sales-by-hour', 'reports-menu'],
+  ['/(tabs)/stock-on-hand', 'reports-menu'],
+  ['/product/7/units', 'inventory'],
   ['/(tabs)/field-visit-collections', 'field-plan'],
   ['/printer-settings', 'printers'],
 ])('on %s marks %s alone', (path, key) => {
@@ -48,7 +51,7 @@ test.each([
 
 test('marks each option on its own screen', () => {
   const options = optionsFor().flatMap((option) => option.children ?? [option]);
-  const unmarked = options.filter((option) => !isOptionActive(option, menuPathOf(matchHref(option.href!).segments)));
+  const unmarked = options.filter((option) => !isOptionActive(option, option.href!));
   expect(unmarked.map((option) => option.key)).toEqual([]);
 });
 

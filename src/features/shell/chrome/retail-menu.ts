@@ -3,10 +3,8 @@ import type { Path } from '#platform/navigation.ts';
 import { canManageFieldActivities } from '#services/auth/permissions/field-grants.ts';
 import type { PermissionCheck } from '#services/auth/permissions/role-table.ts';
 import { normalizeNavPath, SWITCH_STORE_HREF } from '#services/navigation/paths.ts';
-import { defaultFulfilmentMode, ordersParentMatchRoutes } from '#services/sales/fulfillment/mode.ts';
 import type { Attention } from '#stores/attention-store.ts';
-import type { FulfilmentMode } from '#stores/fulfillment-mode-store.ts';
-import { mayOpen } from '../routing/route-rights.ts';
+import { mayOpen, titleOf } from '../routing/pages.ts';
 import type { DrawerOption, DrawerSection } from './menu-model.ts';
 import type { NavIconName } from './nav-icons.tsx';
 
@@ -43,25 +41,18 @@ export interface MenuContext {
   supportsInstitutions: boolean;
   can: PermissionCheck;
   attention: Attention;
-  fulfilmentMode?: FulfilmentMode;
 }
 
 type Offered = DrawerOption | false;
 
 const offered = (options: Offered[]) => options.filter((option) => option !== false);
 
-const link = (
-  key: string,
-  label: string,
-  icon: NavIconName,
-  href: Path,
-  more?: Partial<DrawerOption>,
-): DrawerOption => ({
+/** It goes by the page's title, unless `more` has a shorter label. */
+const link = (key: string, icon: NavIconName, href: Path, more?: Partial<DrawerOption>): DrawerOption => ({
   key,
-  label,
+  label: titleOf(href),
   icon,
   href,
-  matchRoutes: [href],
   ...more,
 });
 
@@ -80,20 +71,14 @@ const group = (
 });
 
 const messages = ({ unreadMessages }: Attention) =>
-  link('messages', 'Messages', 'chatbubble-ellipses-outline', '/messages', { badgeCount: unreadMessages });
+  link('messages', 'chatbubble-ellipses-outline', '/messages', { badgeCount: unreadMessages });
 
-const PRINTERS = link('printers', 'Printers', 'print-outline', '/printer-settings', {
-  matchRoutes: ['/printer-settings', '/add-printer'],
-});
+const PRINTERS = link('printers', 'print-outline', '/printer-settings');
 
 function collections({ paymentFollowUps, openCheques }: Attention): DrawerOption {
   const children = [
-    link('collections-debts', 'Outstanding', 'cash-outline', COLLECTIONS_ROUTES.debts, {
-      badgeCount: paymentFollowUps,
-    }),
-    link('collections-cheques', 'Cheques', 'document-text-outline', COLLECTIONS_ROUTES.cheques, {
-      badgeCount: openCheques,
-    }),
+    link('collections-debts', 'cash-outline', COLLECTIONS_ROUTES.debts, { badgeCount: paymentFollowUps }),
+    link('collections-cheques', 'document-text-outline', COLLECTIONS_ROUTES.cheques, { badgeCount: openCheques }),
   ];
   return group('collections', 'Collections', 'wallet-outline', children, paymentFollowUps + openCheques);
 }
@@ -104,103 +89,92 @@ const inventory = ({ can, attention }: MenuContext) =>
     'Inventory',
     'nav-inventory',
     [
-      link('inventory-home', 'Products', 'grid-outline', '/products', { matchRoutes: ['/products', '/product/'] }),
-      link('stock-levels', 'Stock', 'cube-outline', '/inventory', {
-        matchRoutes: ['/(tabs)/inventory'],
-        badgeCount: attention.stockAlerts,
-      }),
-      mayOpen('/bayloft', can) && link('bayloft', 'Bayloft', 'layers-outline', '/bayloft'),
+      link('inventory-home', 'grid-outline', '/products'),
+      link('stock-levels', 'cube-outline', '/inventory', { label: 'Stock', badgeCount: attention.stockAlerts }),
+      mayOpen('/bayloft', can) && link('bayloft', 'layers-outline', '/bayloft', { label: 'Bayloft' }),
     ],
     attention.stockAlerts,
   );
 
 const FIELD_ACTIVITIES = group('field-plan', 'Field Activities', 'map-outline', [
-  link('field-plan-open-visits', 'Open visits', 'walk-outline', '/store/open-visits'),
-  link('field-plan-today-roster', 'Today roster', 'sunny-outline', '/store/today-roster'),
-  link('agent-map', 'Rep map', 'location-outline', '/agent-map'),
-  link('field-plan-ledger', 'Ledger', 'reader-outline', '/store/field-ledger'),
-  link('field-plan-visit-collections', 'Visit collections', 'cash-outline', '/field-visit-collections'),
-  link('field-plan-gallery', 'Shelf photos', 'images-outline', '/field-merchandising-gallery'),
-  link('field-plan-hub', 'Targets', 'flag-outline', '/store/field-plan'),
-  link('field-plan-customers', 'Rep Customers', 'people-outline', '/store/rep-customers'),
-  link('field-plan-cover', 'Assignment', 'umbrella-outline', '/store/cover-customers', {
-    matchRoutes: ['/store/cover-customers', '/store/transfer-customer'],
-  }),
-  link('field-plan-recommended-deletes', 'Recommended for delete', 'flag-outline', '/store/recommended-deletes'),
-  link('field-stocks', 'Van Inventory', 'nav-van', '/store/field-stock'),
+  link('field-plan-open-visits', 'walk-outline', '/store/open-visits'),
+  link('field-plan-today-roster', 'sunny-outline', '/store/today-roster'),
+  link('agent-map', 'location-outline', '/agent-map'),
+  link('field-plan-ledger', 'reader-outline', '/store/field-ledger', { label: 'Ledger' }),
+  link('field-plan-visit-collections', 'cash-outline', '/field-visit-collections'),
+  link('field-plan-gallery', 'images-outline', '/field-merchandising-gallery'),
+  link('field-plan-hub', 'flag-outline', '/store/field-plan', { label: 'Targets' }),
+  link('field-plan-customers', 'people-outline', '/store/rep-customers'),
+  link('field-plan-cover', 'umbrella-outline', '/store/cover-customers'),
+  link('field-plan-recommended-deletes', 'flag-outline', '/store/recommended-deletes'),
+  link('field-stocks', 'nav-van', '/store/field-stock'),
 ]);
 
 const FIELD_REPORTS = [
-  link('reports-field-agent-scoreboard', 'Rep scoreboard', 'trophy-outline', '/field-agent-scoreboard-report'),
-  link('reports-field-agent-run', 'Rep runs', 'walk-outline', '/field-agent-run-report'),
-  link('reports-field-agent-no-sale', 'No-sale visits', 'close-circle-outline', '/field-agent-no-sale-report'),
-  link('reports-field-targets', 'Targets', 'flag-outline', '/field-target-report'),
-  link('reports-field-merchandising', 'Merchandising', 'albums-outline', '/field-merchandising-report'),
-  link('reports-field-stock-count', 'Stock counts', 'clipboard-outline', '/field-stock-count-report'),
+  link('reports-field-agent-scoreboard', 'trophy-outline', '/field-agent-scoreboard-report'),
+  link('reports-field-agent-run', 'walk-outline', '/field-agent-run-report'),
+  link('reports-field-agent-no-sale', 'close-circle-outline', '/field-agent-no-sale-report'),
+  link('reports-field-targets', 'flag-outline', '/field-target-report'),
+  link('reports-field-merchandising', 'albums-outline', '/field-merchandising-report'),
+  link('reports-field-stock-count', 'clipboard-outline', '/field-stock-count-report'),
 ];
 
 function reports(can: PermissionCheck): DrawerOption {
-  if (!canManageFieldActivities(can))
-    return link('reports-home', 'Reports', 'bar-chart-outline', '/reports', { matchRoutes: [] });
-  const home = link('reports-home', 'All reports', 'bar-chart-outline', '/reports', { matchRoutes: [] });
+  if (!canManageFieldActivities(can)) return link('reports-home', 'bar-chart-outline', '/reports');
+  const home = link('reports-home', 'bar-chart-outline', '/reports', { label: 'All reports' });
   return group('reports-menu', 'Reports', 'bar-chart-outline', [home, ...FIELD_REPORTS]);
 }
 
 const PARTNERS = group('partners', 'Partners', 'ribbon-outline', [
-  link('partners-home', 'All partners', 'ribbon-outline', PARTNERS_ROUTES.home, { matchRoutes: [] }),
-  link('partners-members', 'Membership', 'people-outline', PARTNERS_ROUTES.members),
-  link('partners-invitations', 'Invitations', 'mail-outline', PARTNERS_ROUTES.invitations),
-  link('partners-price-books', 'Price books', 'book-outline', PARTNERS_ROUTES.priceBooks),
-  link('partners-benefits', 'Partner benefits', 'gift-outline', PARTNERS_ROUTES.benefits),
-  link('partners-approvals', 'Approvals', 'checkmark-done-outline', PARTNERS_ROUTES.approvals),
-  link('partners-sales', 'Partner sales', 'cash-outline', PARTNERS_ROUTES.sales),
-  link('partners-till-preview', 'Till preview', 'eye-outline', PARTNERS_ROUTES.tillPreview),
+  link('partners-home', 'ribbon-outline', PARTNERS_ROUTES.home, { label: 'All partners' }),
+  link('partners-members', 'people-outline', PARTNERS_ROUTES.members),
+  link('partners-invitations', 'mail-outline', PARTNERS_ROUTES.invitations),
+  link('partners-price-books', 'book-outline', PARTNERS_ROUTES.priceBooks),
+  link('partners-benefits', 'gift-outline', PARTNERS_ROUTES.benefits),
+  link('partners-approvals', 'checkmark-done-outline', PARTNERS_ROUTES.approvals),
+  link('partners-sales', 'cash-outline', PARTNERS_ROUTES.sales),
+  link('partners-till-preview', 'eye-outline', PARTNERS_ROUTES.tillPreview),
 ]);
 
 const PAYOUTS = group('payouts', 'Payouts', 'card-outline', [
-  link('payouts-holds', 'Holds', 'hourglass-outline', PAYOUTS_ROUTES.holds),
-  link('payouts-history', 'History', 'time-outline', PAYOUTS_ROUTES.history),
-  link('payouts-attention', 'Needs attention', 'alert-circle-outline', PAYOUTS_ROUTES.attention),
-  link('payouts-activity', 'Activity', 'pulse-outline', PAYOUTS_ROUTES.activity),
+  link('payouts-holds', 'hourglass-outline', PAYOUTS_ROUTES.holds, { label: 'Holds' }),
+  link('payouts-history', 'time-outline', PAYOUTS_ROUTES.history, { label: 'History' }),
+  link('payouts-attention', 'alert-circle-outline', PAYOUTS_ROUTES.attention, { label: 'Needs attention' }),
+  link('payouts-activity', 'pulse-outline', PAYOUTS_ROUTES.activity, { label: 'Activity' }),
 ]);
 
 function tillSections(context: MenuContext): DrawerSection[] {
   const { can, attention, isBareTeamMember } = context;
   const hasJob = !isBareTeamMember;
   const daily = [
-    mayOpen('/store', can) && link('store', 'Register', 'storefront-outline', '/store'),
+    mayOpen('/store', can) && link('store', 'storefront-outline', '/store'),
     hasJob &&
       mayOpen('/orders', can) &&
-      link('orders', 'Orders', 'reader-outline', '/orders', {
-        badgeCount: attention.newOrders,
-        matchRoutes: ordersParentMatchRoutes(context.fulfilmentMode ?? defaultFulfilmentMode()),
-      }),
-    hasJob && mayOpen('/sales', can) && link('sales', 'Sales', 'nav-sales', '/sales'),
-    hasJob && mayOpen('/customers', can) && link('customers', 'Customers', 'people-outline', '/customers'),
+      link('orders', 'reader-outline', '/orders', { badgeCount: attention.newOrders }),
+    hasJob && mayOpen('/sales', can) && link('sales', 'nav-sales', '/sales'),
+    hasJob && mayOpen('/customers', can) && link('customers', 'people-outline', '/customers'),
     mayOpen(COLLECTIONS_ROUTES.debts, can) && collections(attention),
     mayOpen('/inventory', can) && inventory(context),
     mayOpen('/reports', can) && reports(can),
   ];
   const managing = [
-    link('home', 'Home', 'home-outline', '/home'),
-    mayOpen('/warehouse', can) && link('warehouse', 'Warehouse', 'file-tray-stacked-outline', '/warehouse'),
+    link('home', 'home-outline', '/home'),
+    mayOpen('/warehouse', can) && link('warehouse', 'file-tray-stacked-outline', '/warehouse'),
     mayOpen('/store/field-plan', can) && FIELD_ACTIVITIES,
     mayOpen(PARTNERS_ROUTES.home, can) && PARTNERS,
     context.supportsInstitutions &&
       mayOpen('/merchant/institutions', can) &&
-      link('institutions', 'Institutions', 'business-outline', '/institutions'),
+      link('institutions', 'business-outline', '/institutions', { label: 'Institutions' }),
     can('payments', 'view_history') && PAYOUTS,
-    mayOpen('/promotions', can) && link('promotions', 'Promotions', 'pricetags-outline', '/promotions'),
-    mayOpen('/users', can) && link('users', 'Team', 'id-card-outline', '/users'),
+    mayOpen('/promotions', can) && link('promotions', 'pricetags-outline', '/promotions'),
+    mayOpen('/users', can) && link('users', 'id-card-outline', '/users'),
   ];
   const general = [
     messages(attention),
-    link('notifications', 'Notifications', 'notifications-outline', '/notifications', {
-      badgeCount: attention.unreadNotifications,
-    }),
+    link('notifications', 'notifications-outline', '/notifications', { badgeCount: attention.unreadNotifications }),
     hasJob && PRINTERS,
-    hasJob && link('settings', 'Settings', 'settings-outline', '/settings'),
-    link('help', 'Help', 'help-circle-outline', '/help'),
+    hasJob && link('settings', 'settings-outline', '/settings'),
+    link('help', 'help-circle-outline', '/help'),
   ];
   return [
     { options: offered(daily) },
@@ -213,26 +187,23 @@ const fieldSections = ({ can, attention }: MenuContext): DrawerSection[] => [
   {
     title: 'Field workspace',
     options: offered([
-      link('agents-home', 'Home', 'home-outline', '/home', { matchRoutes: ['/home', '/agents'] }),
-      mayOpen('/sales', can) && link('sales', 'Sales', 'nav-sales', '/sales'),
-      mayOpen('/customer-lookup', can) && link('customers', 'Customers', 'people-outline', '/customer-lookup'),
-      link('field-stock', 'Van Inventory', 'nav-van', '/field-stock'),
-      link('orders', 'Orders', 'list-outline', '/orders'),
+      link('agents-home', 'home-outline', '/home'),
+      mayOpen('/sales', can) && link('sales', 'nav-sales', '/sales'),
+      mayOpen('/customer-lookup', can) &&
+        link('customers', 'people-outline', '/customer-lookup', { standsFor: ['/customers'] }),
+      link('field-stock', 'nav-van', '/field-stock', { standsFor: ['/store/field-stock'] }),
+      link('orders', 'list-outline', '/orders'),
       PRINTERS,
     ]),
   },
   {
     title: 'Catalog & comms',
-    options: [
-      link('inventory-home', 'Products', 'grid-outline', '/products', { matchRoutes: ['/products', '/product/'] }),
-      messages(attention),
-    ],
+    options: [link('inventory-home', 'grid-outline', '/products'), messages(attention)],
   },
   {
     title: 'Field activities',
     options: offered([
-      mayOpen('/field-own-reports', can) &&
-        link('field-own-reports', 'My reports', 'analytics-outline', '/field-own-reports'),
+      mayOpen('/field-own-reports', can) && link('field-own-reports', 'analytics-outline', '/field-own-reports'),
     ]),
   },
 ];
@@ -240,8 +211,8 @@ const fieldSections = ({ can, attention }: MenuContext): DrawerSection[] => [
 /** The rail shows the first section that is the day's work; the rest shows once the navigation is opened. */
 export function buildRetailDrawerSections(context: MenuContext) {
   const waysOut = offered([
-    context.canSwitchStore && link('select-outlet', 'Switch store', 'swap-horizontal-outline', SWITCH_STORE_HREF),
-    context.canOpenMerchantHome && link('control-centre', 'Control Centre', 'business-outline', '/merchant'),
+    context.canSwitchStore && link('select-outlet', 'swap-horizontal-outline', SWITCH_STORE_HREF),
+    context.canOpenMerchantHome && link('control-centre', 'business-outline', '/merchant', { label: 'Control Centre' }),
   ]);
   const work = (context.inField ? fieldSections : tillSections)(context).filter(({ options }) => options.length > 0);
   return { rail: work.slice(0, 1), wide: [{ options: waysOut }, ...work] };

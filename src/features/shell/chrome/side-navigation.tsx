@@ -10,7 +10,7 @@ import styles from './side-navigation.module.css';
 
 interface OptionProps {
   option: DrawerOption;
-  /** The current path, with its group. */
+  /** Of the page in view. */
   path: string;
   collapsed?: boolean;
   nested?: boolean;

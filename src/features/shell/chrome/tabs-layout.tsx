@@ -11,7 +11,7 @@ import { useWorkspaceModeStore } from '#stores/workspace-mode-store.ts';
 import { cx, PageMenuContext, useHasFooter, useResponsive } from '#ui/index.ts';
 import { useAnnounceWorkspace } from '../boot/page-ready.ts';
 import { Redirect, useRoute } from '../navigation.tsx';
-import { mayOpen } from '../routing/route-rights.ts';
+import { mayOpen } from '../routing/pages.ts';
 import { SessionNotice } from '../status/session-notice.tsx';
 import { SyncTroubleBanner } from '../status/sync-trouble-banner.tsx';
 import { DrawerButton, DrawerProvider } from './drawer-context.tsx';

@@ -6,7 +6,7 @@ import { later, useIsAtWork } from '#features/shared/later.tsx';
 import { useLocalQuery } from '#features/shared/use-local-query.ts';
 import { DrawerButton } from '#features/shell/chrome/drawer-context.tsx';
 import { router } from '#features/shell/navigation.tsx';
-import { mayOpen } from '#features/shell/routing/route-rights.ts';
+import { mayOpen } from '#features/shell/routing/pages.ts';
 import { findByCode, looksLikeBarcode } from '#lib/barcode.ts';
 import { MINUTE_MS, nowMs } from '#lib/time.ts';
 import { clamp } from '#lib/values.ts';

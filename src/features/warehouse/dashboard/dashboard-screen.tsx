@@ -4,7 +4,7 @@ import { usePackagingStacks } from '#features/inventory/use-packaging-stacks.ts'
 import { Chips } from '#features/shared/chips.tsx';
 import { useLocalQuery } from '#features/shared/use-local-query.ts';
 import { router } from '#features/shell/navigation.tsx';
-import { mayOpen } from '#features/shell/routing/route-rights.ts';
+import { mayOpen } from '#features/shell/routing/pages.ts';
 import { useTillCurrency } from '#features/till/use-till-currency.ts';
 import { formatStoreDate } from '#lib/calendar/index.ts';
 import { counted } from '#lib/quantity.ts';

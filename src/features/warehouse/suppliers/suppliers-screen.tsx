@@ -4,7 +4,7 @@ import { useScopeOutletId } from '#features/inventory/scope/use-location-scope.t
 import { Chips } from '#features/shared/chips.tsx';
 import { useCloudQuery } from '#features/shared/use-cloud-query.ts';
 import { Redirect } from '#features/shell/navigation.tsx';
-import { mayOpen } from '#features/shell/routing/route-rights.ts';
+import { mayOpen } from '#features/shell/routing/pages.ts';
 import { phoneText } from '#lib/phone.ts';
 import { outletSuppliersQuery } from '#services/warehouse/queries.ts';
 import {
