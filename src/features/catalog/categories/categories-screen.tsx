@@ -18,10 +18,17 @@ import {
 } from '#ui/index.ts';
 import { ShelfLabelEditor } from './shelf-label-editor.tsx';
 
+/** The outlet's own, then those that its register shows because shared products came with them. */
+async function readLabels(storeId: string): Promise<ShelfLabel[]> {
+  const own = await categoryService.getAll(storeId);
+  const others = (await categoryService.getOffered(storeId)).filter(({ name }) => !own.some((o) => o.name === name));
+  return [...own, ...others];
+}
+
 async function loadLabels(openStoreId: string | null) {
   try {
     const storeId = openStoreId ?? (await secureStorage.getCurrentStoreId());
-    return { storeId, labels: storeId ? await categoryService.getAll(storeId) : [] };
+    return { storeId, labels: storeId ? await readLabels(storeId) : [] };
   } catch (cause) {
     console.error('Error loading categories:', cause);
     throw new Error('Failed to load categories', { cause });
@@ -41,7 +48,7 @@ async function remove({ id, name }: ShelfLabel): Promise<void> {
 export function CategoriesScreen() {
   const openStoreId = useAuthStore(activeStoreId);
   const outletName = useAuthStore((state) => state.selectedStore?.name);
-  const shelves = useLocalQuery(['product_categories'], () => loadLabels(openStoreId), [openStoreId]);
+  const shelves = useLocalQuery(['product_categories', 'store_products'], () => loadLabels(openStoreId), [openStoreId]);
   const [editing, setEditing] = useState<{ label?: ShelfLabel } | null>(null);
 
   const hasNoStore = !shelves.loading && shelves.data !== undefined && !shelves.data.storeId;
@@ -51,18 +58,23 @@ export function CategoriesScreen() {
     showInfo('No Store Selected', 'Please select a store first.');
   }, [hasNoStore]);
 
-  const renderRow = (label: ShelfLabel) => (
-    <ListRow
-      title={label.name}
-      subtitle={label.description}
-      trailing={
-        <Row gap={0}>
-          <IconButton icon="create-outline" label={`Edit ${label.name}`} onPress={() => setEditing({ label })} />
-          <IconButton icon="trash-outline" label={`Delete ${label.name}`} onPress={() => remove(label)} />
-        </Row>
-      }
-    />
-  );
+  const renderRow = (label: ShelfLabel) => {
+    const isOwn = label.store_id === shelves.data?.storeId;
+    return (
+      <ListRow
+        title={label.name}
+        subtitle={isOwn ? label.description : 'Kept by another outlet of the business'}
+        trailing={
+          isOwn && (
+            <Row gap={0}>
+              <IconButton icon="create-outline" label={`Edit ${label.name}`} onPress={() => setEditing({ label })} />
+              <IconButton icon="trash-outline" label={`Delete ${label.name}`} onPress={() => remove(label)} />
+            </Row>
+          )
+        }
+      />
+    );
+  };
 
   return (
     <Page

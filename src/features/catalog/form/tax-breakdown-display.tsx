@@ -42,12 +42,7 @@ export function TaxBreakdownDisplay(props: TaxBreakdownDisplayProps) {
     : [{ label: `Tax (${((tax.taxRate || props.taxRate) * 100).toFixed(2)}%):`, value: money(tax.taxAmount) }];
   return (
     <Stack gap="sm" className={styles.tax} style={style}>
-      <Row justify="space-between">
-        <Text weight="semiBold">Display Price (incl. tax):</Text>
-        <Text weight="bold" numeric>
-          {money(tax.displayPrice)}
-        </Text>
-      </Row>
+      <KeyValueList items={[{ label: 'Display Price (incl. tax):', value: money(tax.displayPrice), strong: true }]} />
       <Divider />
       <KeyValueList items={[{ label: 'Pre-tax Amount:', value: money(tax.preTaxAmount) }, ...lines]} />
       <Note>{`Customer pays ${money(tax.displayPrice)} total`}</Note>
