@@ -63,7 +63,7 @@ const BY_PRODUCT: Groups<PriceUpdateRow> = {
         <Stack gap={0} grow style={{ minWidth: 0 }}>
           <Text lines={1}>{product_name}</Text>
           <Text variant="xs" tone="muted" weight="regular" lines={1}>
-            {sku || '—'} · {barcode || '—'}
+            {dotted(sku, barcode)}
           </Text>
         </Stack>
         <Text variant="sm" style={{ flex: 'none' }} tone={invalidCells ? 'danger' : dirty ? 'primary' : 'muted'}>
