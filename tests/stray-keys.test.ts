@@ -58,7 +58,8 @@ function whatStands(): string {
 const TAKES_GOODS =
   /^\/(store|cart|checkout|product\/create|bayloft\/(receive|transfer|count)|warehouse\/.*\/(new|create))$/;
 /** What is typed there is still there on the way back, or is a filter. */
-const KEEPS_TEXT = /^(\/merchant)?\/(bayloft\/(count|returns)|(quick-)?serve|partners\/sales|product\/units-demo)$/;
+const KEEPS_TEXT =
+  /^(\/merchant)?\/(bayloft\/(count|returns)|(quick-)?serve|orders-simple|partners\/sales|product\/units-demo)$/;
 
 test('on every screen a scan changes nothing unless a code is wanted, and Back asks about what was typed', async () => {
   const page = await shop.openAs('abena', '/home');
