@@ -34,6 +34,8 @@ interface LoadStateProps<Data> {
   skeleton?: ReactNode;
   /** What a failure is headed with. */
   failureTitle?: string;
+  /** What the page needs the network for, in a sentence of its own. */
+  offlineReason?: string;
   children(data: Data): ReactNode;
 }
 
@@ -46,15 +48,15 @@ const TryAgain = ({ onPress }: { onPress(): void }) => (
   <Button size="sm" variant="secondary" title="Try again" onPress={onPress} />
 );
 
-type TroubleProps = Pick<LoadStateProps<unknown>, 'failureTitle'> & { of: Loadable<unknown> };
+type TroubleProps = Pick<LoadStateProps<unknown>, 'failureTitle' | 'offlineReason'> & { of: Loadable<unknown> };
 
-function Missing({ of, failureTitle = NOT_LOADED }: TroubleProps) {
+function Missing({ of, failureTitle = NOT_LOADED, offlineReason = NEEDS_NETWORK }: TroubleProps) {
   const failure = failureOf(of);
   const { saysIt, tryAgain } = useSaidOnce(failure ?? OFFLINE_TITLE, of.tryAgain ?? of.reload);
   if (!saysIt) {
     return (
       <Text as="p" tone="muted">
-        {failure ? `${failureTitle}.` : NEEDS_NETWORK}
+        {failure ? `${failureTitle}.` : offlineReason}
       </Text>
     );
   }
@@ -63,7 +65,7 @@ function Missing({ of, failureTitle = NOT_LOADED }: TroubleProps) {
       <Obstacle
         icon={failure ? 'alert-circle-outline' : OFFLINE_ICON}
         title={failure ? failureTitle : OFFLINE_TITLE}
-        reason={failure ?? NEEDS_NETWORK}
+        reason={failure ?? offlineReason}
       >
         {of.error && <TryAgain onPress={tryAgain} />}
       </Obstacle>
@@ -86,11 +88,11 @@ export function ReadNotice({ of, failureTitle }: TroubleProps) {
 
 /** The four states of a read: loading, empty, failed, needs a network. Rows already shown stay, under a notice. */
 export function LoadState<Data>(props: LoadStateProps<Data>) {
-  const { of, empty, isEmpty = hasNoRows, shape, skeleton, failureTitle, children } = props;
+  const { of, empty, isEmpty = hasNoRows, shape, skeleton, failureTitle, offlineReason, children } = props;
   const { data } = of;
   if (data === undefined)
     return of.needsNetwork || of.error ? (
-      <Missing {...{ of, failureTitle }} />
+      <Missing {...{ of, failureTitle, offlineReason }} />
     ) : (
       (skeleton ?? <Placeholder of={shape} />)
     );

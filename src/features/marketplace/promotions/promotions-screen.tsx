@@ -93,9 +93,10 @@ export function PromotionsScreen() {
       maxWidth={PROMOTIONS_PAGE_WIDTH}
       scrollable={false}
     >
-      {offline}
+      {query.data && offline}
       <LoadState
         of={query}
+        offlineReason={PROMOTIONS_OFFLINE_COPY}
         skeleton={LOADING}
         empty={
           <EmptyState icon="megaphone-outline" title={PROMOTIONS_EMPTY_COPY} description={PROMOTIONS_EMPTY_HINT} />

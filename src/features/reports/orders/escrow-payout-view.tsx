@@ -183,7 +183,7 @@ export function EscrowPayoutView({ scope }: ViewProps) {
               page="holds"
               revision={ledger.revision}
             />
-            <PageStats items={untilLoaded(data, escrowPayoutCards(rows, currency))} />
+            <PageStats even items={untilLoaded(data, escrowPayoutCards(rows, currency))} />
           </>
         }
         file={{ name: 'escrow_holds', build: () => buildEscrowPayoutCsv(rows, place.timeZone) }}
