@@ -65,7 +65,7 @@ export function DeviceSupportScreen() {
   const update = useAction(checkForUpdate);
   const diagnose = useAction(async () => setSummary(await getAuthStoreDiagnosticSummary()));
   return (
-    <MerchantPage title="Device & support" subtitle="Help for the device in your hand." maxWidth={720}>
+    <MerchantPage subtitle="Help for the device in your hand." maxWidth={720}>
       <Stack gap="group">
         {!!reports?.waiting && (
           <Banner icon="cloud-upload-outline">Reports waiting to be sent: {reports.waiting}</Banner>

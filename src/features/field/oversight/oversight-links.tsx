@@ -1,16 +1,16 @@
 import { usePermission } from '#features/auth/use-permission.ts';
 import { router, useRoute } from '#features/shell/navigation.tsx';
-import { mayOpen } from '#features/shell/routing/pages.ts';
+import { mayOpen, titleOf } from '#features/shell/routing/pages.ts';
 import { AnchoredMenu, IconButton } from '#ui/index.ts';
 
 const LINKS = [
-  { key: '/store/field-plan', label: 'Field Activities', icon: 'flag-outline' },
-  { key: '/store/today-roster', label: 'Today roster', icon: 'sunny-outline' },
-  { key: '/store/open-visits', label: 'Open visits', icon: 'walk-outline' },
-  { key: '/agent-map', label: 'Rep map', icon: 'location-outline' },
-  { key: '/store/field-ledger', label: 'Field ledger', icon: 'reader-outline' },
-  { key: '/store/field-stock', label: 'Van Inventory', icon: 'truck-outline' },
-  { key: '/users', label: 'Team', icon: 'people-outline' },
+  { key: '/store/field-plan', icon: 'flag-outline' },
+  { key: '/store/today-roster', icon: 'sunny-outline' },
+  { key: '/store/open-visits', icon: 'walk-outline' },
+  { key: '/agent-map', icon: 'location-outline' },
+  { key: '/store/field-ledger', icon: 'reader-outline' },
+  { key: '/store/field-stock', icon: 'truck-outline' },
+  { key: '/users', icon: 'people-outline' },
 ] as const;
 
 /** The manager's other field pages, as far as they may open them. */
@@ -19,6 +19,7 @@ export function useOversightLinks() {
   const { pathname } = useRoute();
   return LINKS.filter(({ key }) => key !== pathname && mayOpen(key, can)).map((link) => ({
     ...link,
+    label: titleOf(link.key),
     onPress: () => router.push(link.key),
   }));
 }

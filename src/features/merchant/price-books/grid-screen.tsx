@@ -47,7 +47,7 @@ const SUBTITLES = {
 export function PriceBookGridScreen() {
   const { bookId = '' } = useRouteParams();
   const { storeId, merchantId, loading } = usePartnersScope();
-  const frame = (state: ReactNode) => <MerchantPage title="Book prices">{state}</MerchantPage>;
+  const frame = (state: ReactNode) => <MerchantPage>{state}</MerchantPage>;
   if (!storeId || !merchantId) {
     return frame(
       loading ? <Placeholder of="table" /> : <Obstacle title="Choose an outlet" reason="Create an outlet first." />,

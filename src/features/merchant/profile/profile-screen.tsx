@@ -21,7 +21,6 @@ export function OrganisationProfileScreen() {
   return (
     <MerchantPage
       eyebrow="Manage"
-      title="Organisation"
       subtitle="Legal entity, KYC, and verification."
       maxWidth={FORM_SCREEN_SETTINGS_MAX_WIDTH}
       onRefresh={business.reload}

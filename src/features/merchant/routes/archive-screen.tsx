@@ -24,7 +24,6 @@ export function MerchantArchiveScreen() {
   return (
     <MerchantPage
       eyebrow="Archive"
-      title="Legacy screens"
       subtitle="Superseded till inventory, till fulfilment comparison screens, and Control Centre split views. They remain available for comparison and deep links."
       maxWidth={FORM_SCREEN_SETTINGS_MAX_WIDTH}
     >

@@ -9,7 +9,7 @@ import { Card, EmptyState, LoadState, Obstacle, Stack, Text } from '#ui/index.ts
 
 export function SoldOutsideListingScreen() {
   return (
-    <MerchantOutletPage title="Sold outside listing" onBack={useSafeBackHandler('/merchant/reports')}>
+    <MerchantOutletPage onBack={useSafeBackHandler('/merchant/reports')}>
       {(storeId) => <Exceptions storeId={storeId} />}
     </MerchantOutletPage>
   );

@@ -9,7 +9,7 @@ import { useAttentionStore } from '#stores/attention-store.ts';
 import { isFieldWorkspace, useWorkspaceModeStore } from '#stores/workspace-mode-store.ts';
 import { CountBadge, cx, useLongPress } from '#ui/index.ts';
 import { router, useRoute } from '../navigation.tsx';
-import { mayOpen } from '../routing/pages.ts';
+import { mayOpen, titleOf } from '../routing/pages.ts';
 import { useScreensAtHand } from '../routing/preload.ts';
 import { preloadRoute } from '../routing/routes.ts';
 import { useDrawer } from './drawer-context.tsx';
@@ -22,18 +22,19 @@ const SWIPE_MAX_DRIFT = 30;
 
 interface Tab {
   path: Path;
-  label: string;
+  /** Shorter than the page's title. */
+  label?: string;
   icon: NavIconName;
   prominent?: boolean;
   /** During a visit it leads to the stop hub. */
   leadsToStop?: boolean;
 }
 
-const HOME: Tab = { path: '/home', label: 'Home', icon: 'home-outline' };
-const ORDERS: Tab = { path: '/orders', label: 'Orders', icon: 'reader-outline' };
-const REGISTER: Tab = { path: '/store', label: 'Register', icon: 'storefront', prominent: true };
-const SALES: Tab = { path: '/sales', label: 'Sales', icon: 'nav-sales' };
-const CUSTOMERS: Tab = { path: '/customers', label: 'Customers', icon: 'people-outline' };
+const HOME: Tab = { path: '/home', icon: 'home-outline' };
+const ORDERS: Tab = { path: '/orders', icon: 'reader-outline' };
+const REGISTER: Tab = { path: '/store', icon: 'storefront', prominent: true };
+const SALES: Tab = { path: '/sales', icon: 'nav-sales' };
+const CUSTOMERS: Tab = { path: '/customers', icon: 'people-outline' };
 
 const TILL_TABS = [HOME, ORDERS, REGISTER, SALES, CUSTOMERS];
 
@@ -46,6 +47,7 @@ const FIELD_TABS: Tab[] = [
 ];
 
 function TabButton({ tab }: { tab: Tab }) {
+  const { label = titleOf(tab.path) } = tab;
   const focused = useRoute().pathname === tab.path;
   const count = useAttentionStore((attention) => (tab === ORDERS ? attention.newOrders : 0));
   const longPress = useLongPress(tab === REGISTER ? pullNow : undefined);
@@ -59,7 +61,7 @@ function TabButton({ tab }: { tab: Tab }) {
   return (
     <button
       type="button"
-      aria-label={tab.label}
+      aria-label={label}
       aria-description={count > 0 ? String(count) : undefined}
       aria-current={focused && 'page'}
       className={cx(styles.tab, tab.prominent && styles.prominent)}
@@ -71,7 +73,7 @@ function TabButton({ tab }: { tab: Tab }) {
         <NavIcon name={tab.icon} size={tab.prominent ? 26 : 20} focused={focused} />
         <CountBadge count={count} max={9} corner className={styles.count} />
       </span>
-      {tab !== REGISTER && <span className={styles.label}>{tab.label}</span>}
+      {tab !== REGISTER && <span className={styles.label}>{label}</span>}
     </button>
   );
 }

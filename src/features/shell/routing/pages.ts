@@ -257,7 +257,7 @@ const PAGES: Record<PageAddress, Page> = {
   '/merchant/partners/till-preview': [rights.SEE_PARTNERS, 'Till preview', '/merchant/partners'],
   '/merchant/price-book': [rights.CHANGE_PRODUCTS, 'Organisation'],
   '/merchant/price-books': [rights.SEE_PRICE_BOOKS, 'Price books'],
-  '/merchant/price-books/[bookId]': [rights.SEE_PRICE_BOOKS, 'Price books', '/merchant/price-books'],
+  '/merchant/price-books/[bookId]': [rights.SEE_PRICE_BOOKS, 'Book prices', '/merchant/price-books'],
   '/merchant/price-update': [rights.CHANGE_PRODUCTS, 'Update prices'],
   '/merchant/products': [rights.SEE_BUSINESS_PRODUCTS, 'Products'],
   '/merchant/profile': [rights.SEE_BUSINESS, 'Organisation'],
