@@ -1,8 +1,8 @@
 // What a sale leaves on its customer's account. Its till books that as debts, which come as rows of their own. Where
 // they don't come the cloud books them, for the goods are gone.
 
-import { seededUuid } from '#lib/seeded-ids.ts';
 import { MINUTE_MS, toIso } from '#lib/time.ts';
+import { missingDebtIdForSale } from '#lib/trade/ledger-ids.ts';
 import { creditSpentAtTillCents, isDebit } from '#lib/trade/ledger-rows.ts';
 import { changedCents, tenderAtTill } from '#lib/trade/money-back.ts';
 import { CLEARS_LATER, IN_CASH, PAID_LATER, PAYMENT_ENTRIES } from '#lib/trade/payment-methods.ts';
@@ -16,8 +16,6 @@ import { isCalledOff, refreshSale, type Sale } from './sale-state.ts';
 
 /** They travel with their sale or right behind it, unless the line breaks just there. */
 const DEBTS_COME_WITHIN_MS = 10 * MINUTE_MS;
-
-const missingDebtId = (saleId: string): string => seededUuid(`missing-debt:${saleId}`);
 
 /** Call when a till has sent a new sale. */
 export function awaitDebts(cloud: Cloud, saleId: string): void {
@@ -37,7 +35,7 @@ export function awaitDebts(cloud: Cloud, saleId: string): void {
 /** What stands on the account for the sale as it was sold, without what has paid it since. */
 function chargesOf(cloud: Cloud, saleId: string): Row<'credit_transactions'>[] {
   const rows = cloud.db.where('credit_transactions', { transaction_id: saleId, deleted_at: null });
-  return rows.filter(({ id, type }) => id !== missingDebtId(saleId) && !PAYMENT_ENTRIES.includes(type));
+  return rows.filter(({ id, type }) => id !== missingDebtIdForSale(saleId) && !PAYMENT_ENTRIES.includes(type));
 }
 
 /** Whether the sale has left so much on the account that is not there yet. */
@@ -56,7 +54,7 @@ function bookStandIn(cloud: Cloud, sale: Sale, amount_cents: number): void {
   const holder = accountHolderOf(cloud, sale);
   if (!holder) return;
   saveLedgerRow(cloud, {
-    id: missingDebtId(sale.id),
+    id: missingDebtIdForSale(sale.id),
     store_id: sale.store_id,
     customer_id: holder.id,
     transaction_id: sale.id,
@@ -75,7 +73,7 @@ function bookStandIn(cloud: Cloud, sale: Sale, amount_cents: number): void {
 export function evenOutDebts(cloud: Cloud, saleId: string | null, isDue = false): void {
   const [sale, tender] = [cloud.db.get('sales', saleId), cloud.db.get('sale_tenders', saleId)];
   if (!sale || !tender?.account_cents) return;
-  const standIn = cloud.db.get('credit_transactions', missingDebtId(sale.id));
+  const standIn = cloud.db.get('credit_transactions', missingDebtIdForSale(sale.id));
   const debts = chargesOf(cloud, sale.id).filter(isDebit);
   const missing = Math.max(0, tender.account_cents - sumBy(debts, ({ amount_cents }) => amount_cents));
   if (missing > 0 && !standIn && !isDue) return;

@@ -9,6 +9,9 @@ export const codCollectCreditIdForSale = (saleId: string, collection = 0): strin
 
 export const codShortSupplyCreditIdForSale = (saleId: string): string => seededUuid(`tavo:cod-short-supply:${saleId}`);
 
+/** The cloud's, in the place of a sale's debts that have not come. */
+export const missingDebtIdForSale = (saleId: string): string => seededUuid(`missing-debt:${saleId}`);
+
 export const voidReversalIdForSale = (saleId: string, movement: string): string =>
   seededUuid(`tavo:void-reversal:${saleId}:${movement}`);
 

@@ -3,7 +3,8 @@
 
 import { asRecord, clamp, firstNumber, isFlagOn, sumBy } from '../values.ts';
 import { isBeyondSale, isCausedBy } from './ledger-cause.ts';
-import { clearingOf, creditRowBalanceAmount, type LedgerEntry } from './ledger-rows.ts';
+import { missingDebtIdForSale } from './ledger-ids.ts';
+import { clearingOf, creditRowBalanceAmount, creditSpentAtTillCents, type LedgerEntry } from './ledger-rows.ts';
 import {
   accountNetCents,
   centsWithStatus,
@@ -206,11 +207,17 @@ function without(paid: readonly Paid[], cents: number, ...ways: string[]): Paid[
 
 const isInHand = (row: LedgerEntry): boolean => clearingOf(row) === 'pending';
 
+/** Where the cloud has booked the debts that have not come, credit that the sale says it spent is owed with them. */
+function creditSpentCents({ sale, tender, account: { rows } }: MoneyFacts): number {
+  const isStoodIn = tender.creditCents > 0 && rows.some(({ id }) => id === missingDebtIdForSale(sale.id));
+  return isStoodIn ? Math.min(tender.creditCents, creditSpentAtTillCents(rows)) : tender.creditCents;
+}
+
 export function moneyOfSale(facts: MoneyFacts): SaleMoney {
   const { sale, tender, account, order } = facts;
   const creditedSince = centsWithStatus(account.credits, 'applied') + order.coveredCents;
   const seen: Paid[] = [
-    { way: 'store_credit', isLater: false, cents: tender.creditCents },
+    { way: 'store_credit', isLater: false, cents: creditSpentCents(facts) },
     { way: 'store_credit', isLater: true, cents: creditedSince },
     ...paymentsOf(facts),
     { way: wayOfTender(sale.payment_method), isLater: false, cents: tender.moneyCents },
