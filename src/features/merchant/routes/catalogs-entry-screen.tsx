@@ -11,8 +11,8 @@ import { catalogProductsQuery, merchantCatalogsQuery } from '#services/catalog/q
 import type { MerchantCatalog } from '#services/cloud/business/catalogs.ts';
 import {
   Button,
+  Checkbox,
   FORM_SCREEN_WIDE_MAX_WIDTH,
-  Icon,
   LinkButton,
   ListRow,
   LoadState,
@@ -119,7 +119,13 @@ function Catalogs({ merchantId }: { merchantId: string }) {
                     rows={rows}
                     renderRow={({ id, name, sku, base_price_cents }) => (
                       <ListRow
-                        leading={<Icon name={ticked.includes(id) ? 'checkbox' : 'square-outline'} size={22} />}
+                        leading={
+                          <Checkbox
+                            aria-label={`Select ${name}`}
+                            checked={ticked.includes(id)}
+                            onChange={() => toggle(id)}
+                          />
+                        }
                         title={name}
                         subtitle={sku ?? 'No SKU'}
                         value={formatPrice(base_price_cents, currency)}
