@@ -33,7 +33,7 @@ const insteadOf =
 const statuses = [400, 403, 404, 409, 413, 422, 500, 502, 503, 504].map((status): [string, Answer, string] => [
   String(status),
   () => Response.json({ error: 'internal_error' }, { status }),
-  `error ${status}`,
+  'it has a problem of its own',
 ]);
 
 const UNREADABLE = 'answers that this till cannot read';
