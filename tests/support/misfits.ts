@@ -118,8 +118,13 @@ export function findMisfits(): string[] {
       return isReached ? null : hit;
     };
     if (!cover()) continue;
+    const places: [part: Element, left: number, top: number][] = [];
+    for (let part = target.parentElement; part; part = part.parentElement)
+      places.push([part, part.scrollLeft, part.scrollTop]);
     target.scrollIntoView({ block: 'center', inline: 'center', behavior: 'instant' });
     const lid = cover();
+    // The next picture shows the page as it was.
+    for (const [part, left, top] of places) part.scrollTo({ left, top, behavior: 'instant' });
     // A notice leaves by itself.
     if (lid && !lid.closest('[role=status]'))
       report(`under "${lid.textContent.trim().slice(0, 30)}"`, control, control.ariaLabel ?? control.textContent);
