@@ -7,7 +7,7 @@ import { saveEdit } from '../core/edits.ts';
 import { pickTyped, requireOneOf, requirePositive, requireText } from '../core/input.ts';
 import { conflict, found, invalid } from '../core/refusal.ts';
 import { create, save } from '../core/rows.ts';
-import { can, holdsAnyRight, requireRight } from '../members/access.ts';
+import { can, holdsAnyRight } from '../members/access.ts';
 import { ANY_MEMBER, atOutlet, type WorkCall } from '../members/entries.ts';
 import { ANY_RIGHT } from '../members/rights.ts';
 import { isCalledOff } from '../sales/sale-state.ts';
@@ -35,7 +35,7 @@ const onDocument = (act: (cloud: Cloud, document: FiscalDocument) => FiscalDocum
 
 /** Whoever prints says so. Only who manages the settings takes the slip off the list. */
 function notePrinted(call: WorkCall) {
-  const isManager = can(requireRight(call.actor, ANY_RIGHT), MANAGE);
+  const isManager = can(call.actor, MANAGE);
   const printedMs = Math.min(parseTimeMs(call.body.printed_at) ?? Infinity, call.cloud.now());
   const note = { reprinted_at: toIso(printedMs), ...(isManager && { reprint_needed: false }) };
   return onDocument((cloud, document) => changeDocument(cloud, document, note))(call);
@@ -102,7 +102,7 @@ export const fiscalRoutes: Routes = {
 
   'PUT /stores/:storeId/fiscal/credentials': atOutlet(MANAGE, saveCredentials),
 
-  'POST /stores/:storeId/fiscal/events/:eventId/reprint-done': atOutlet(ANY_MEMBER, notePrinted),
+  'POST /stores/:storeId/fiscal/events/:eventId/reprint-done': atOutlet(ANY_RIGHT, notePrinted),
 
   'POST /stores/:storeId/fiscal/events/:eventId/retry': atOutlet(
     MANAGE,

@@ -2,11 +2,12 @@
 // to hold whatever the goods did not cost or nobody had paid for them.
 
 import { allocateCents, nonNegativeCents } from '#lib/money.ts';
-import { changedCents } from '#lib/trade/money-back.ts';
+import { accountNetCents } from '#lib/trade/open-orders.ts';
 import { IN_CASH } from '#lib/trade/payment-methods.ts';
 import { type Refunds, refundsOf } from '#lib/trade/refunds.ts';
 import { asRecord, firstNumber, type JsonRecord, sumBy } from '#lib/values.ts';
 import type { Cloud } from '../core/cloud.ts';
+import { withAccount } from '../customers/open-orders.ts';
 import { costliestOf, isOutdatedRefund, isVoided, returnedSaleId } from './returns.ts';
 import { saleMoney } from './sale-money.ts';
 import { isCalledOff } from './sale-state.ts';
@@ -23,12 +24,12 @@ export function broughtCents(cloud: Cloud, saleId: string): number {
   if (!sale) return Infinity;
   const money = saleMoney(cloud, { ...sale, ...NOTHING_SHORT });
   const returns = cloud.db.where('sale_returns', { sale_id: saleId, status: 'completed' });
-  const rows = cloud.db.where('credit_transactions', { transaction_id: saleId, deleted_at: null });
+  const creditedCents = 0 - accountNetCents(sale, withAccount(cloud, sale).account);
   return (
     sumBy(money.paid, ({ cents }) => cents) +
     money.beyondCents +
     sumBy(returns, ({ id }) => Math.abs(cloud.db.get('transactions', id)?.total_cents ?? 0)) +
-    Math.abs(changedCents({ rows }))
+    Math.max(0, creditedCents)
   );
 }
 
