@@ -26,8 +26,9 @@ export function awaitDebts(cloud: Cloud, saleId: string): void {
   const isPaidLater = PAID_LATER.includes(method);
   const isOwed = isPaidLater || CLEARS_LATER.includes(method) || isFlagOn(asRecord(metadata).isPartial);
   const account_cents = isOwed ? total_cents - moneyCents : creditCents;
-  // What is to be paid at the door is asked for there, also where it stands on no account.
-  const isAtDoor = isPaidLater && IN_CASH.includes(method) && creditCents === 0;
+  // What is to be paid at the door is asked for there, also where it stands on no account. What was taken home is not.
+  const isTaken = cloud.db.get('sale_tenders', saleId)?.take_now === 1;
+  const isAtDoor = isPaidLater && IN_CASH.includes(method) && creditCents === 0 && !isTaken;
   const debts_due_at = account_cents > 0 && !isAtDoor ? toIso(cloud.now() + DEBTS_COME_WITHIN_MS) : null;
   save(cloud, 'sale_tenders', { id: saleId, account_cents, debts_due_at });
 }

@@ -263,6 +263,30 @@ test.each(['on_account', 'cheque'])(
   },
 );
 
+test.each([
+  ['taken home', {}, 16_000],
+  ['to be paid at the door', later, 0],
+])(
+  'goods on delivery terms that were sent without their debt are owed after a while if they were %s',
+  async (_, terms, owed) => {
+    const till = await cloud.signIn();
+    const balance = async () => (await cloud.row('customers', demoCustomerId('akua'))).credit_balance_cents;
+    const before = await balance();
+    await till.push(
+      sale('sold', 5, {
+        ...terms,
+        payment_method: 'cod',
+        payment_status: 'pending',
+        customer_id: demoCustomerId('akua'),
+      }),
+    );
+    await cloud.advanceClock(11 * MINUTE_MS);
+    await till.pull();
+    await till.push();
+    expect((await balance()) - before).toBe(owed);
+  },
+);
+
 test.each<[string, { of?: string; shares?: [saleId: string, cents: number][] }, paid: Record<string, number>]>([
   ['whose share never comes', {}, { sold: 16_000, other: 0 }],
   ['and then its share', { shares: [['sold', 16_000]] }, { sold: 16_000, other: 0 }],
