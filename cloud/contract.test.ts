@@ -374,7 +374,10 @@ test('the goods of a sale move as its lines say, and nobody deletes customers by
   const denied = { success: false, code: 'PERMISSION_DENIED' };
   const taken = { success: true };
   expect(await cashier.push(...sent)).toMatchObject([
-    ...[taken, taken, taken, denied],
+    taken,
+    taken,
+    taken,
+    denied,
     { success: false, retriable: true },
     denied,
   ]);

@@ -3,14 +3,30 @@ import { posix } from 'node:path';
 
 /** The rooms of `src/services/`, from the ground up. Each may import only those before it. */
 const SERVICE_ROOMS = [
-  ...['cloud', 'outbox'],
-  ...['auth'],
-  ...['inventory', 'partners', 'catalog', 'warehouse'],
-  ...['customers', 'sales'],
-  ...['sync'],
-  ...['navigation', 'outlets', 'printing', 'till'],
-  ...['bayloft', 'reports', 'field', 'merchant', 'marketplace'],
-  ...['settings', 'messaging', 'updates', 'support', 'desktop'],
+  'cloud',
+  'outbox',
+  'auth',
+  'inventory',
+  'partners',
+  'catalog',
+  'warehouse',
+  'customers',
+  'sales',
+  'sync',
+  'navigation',
+  'outlets',
+  'printing',
+  'till',
+  'bayloft',
+  'reports',
+  'field',
+  'merchant',
+  'marketplace',
+  'settings',
+  'messaging',
+  'updates',
+  'support',
+  'desktop',
 ];
 
 const IMPORT = /\b(?:from|import)\s*\(?\s*['"`]([#.][^'"`\n]*)['"`]/g;

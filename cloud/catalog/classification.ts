@@ -18,7 +18,9 @@ const OTHER_WORDS: Record<string, string> = {
 const stemsOf = (text: string) => (text.toLowerCase().match(/[a-z]{3,}/g) ?? []).map((word) => word.replace(/s$/, ''));
 
 const STEMMED_LEAVES = LEAVES.map(({ id, name }, place) => ({
-  ...{ id, name, place },
+  id,
+  name,
+  place,
   own: stemsOf(name),
   others: stemsOf(OTHER_WORDS[name] ?? ''),
 }));

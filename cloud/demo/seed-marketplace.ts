@@ -46,7 +46,12 @@ export function seedPayouts(cloud: Cloud, time: Timeline): void {
 
   const { id, total_cents: amount_cents } = found(cloud.db.get('sales', demoId('transactions', 'paid-out')), 'Sale');
   save(cloud, 'payouts', {
-    ...{ id: demoId('payouts', 'first'), store_id, kind: 'batch', status: 'paid', actor_id: owner.id, amount_cents },
+    id: demoId('payouts', 'first'),
+    store_id,
+    kind: 'batch',
+    status: 'paid',
+    actor_id: owner.id,
+    amount_cents,
     items: [{ type: 'goods', id, amount_cents }],
     destination: `******${owner.phone.slice(-4)}`,
     created_at: toIso(time.daysAgo(7, 17)),
@@ -95,7 +100,11 @@ const OPT_INS = [
 export function seedCampaigns(cloud: Cloud, time: Timeline): void {
   for (const { key, title, type, from, to, min, max } of CAMPAIGNS) {
     save(cloud, 'campaigns', {
-      ...{ id: demoId('campaigns', key), title, type, min_discount_percentage: min, max_discount_percentage: max },
+      id: demoId('campaigns', key),
+      title,
+      type,
+      min_discount_percentage: min,
+      max_discount_percentage: max,
       start_date: toIso(time.daysAgo(from)),
       end_date: toIso(time.daysAgo(to)),
     });

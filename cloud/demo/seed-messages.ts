@@ -42,7 +42,11 @@ export function seedMessages(cloud: Cloud, time: Timeline): void {
         id: demoId('messages', subject),
         store_id: DEMO_OUTLETS.adum.id,
         sender_member_id: demoMemberId(from),
-        ...{ type: 'announcement', subject, body, priority, created_at: cloud.nowIso() },
+        type: 'announcement',
+        subject,
+        body,
+        priority,
+        created_at: cloud.nowIso(),
       });
       for (const { key } of staff.filter((person) => person.key !== from)) {
         const read_at = daysAgo > 1 ? cloud.nowIso() : null;

@@ -131,8 +131,13 @@ function seedPayment(
 function seedBatch(cloud: Cloud, key: string, sales: Pick<PastSale, 'key' | 'deliveredAt'>[]): void {
   const { id, name } = DEMO_PEOPLE.kwabena;
   const batch = save(cloud, 'fulfillment_batches', {
-    ...{ id: demoId('fulfillment_batches', key), store_id: adum.id, status: 'closed' },
-    ...{ created_by: id, assigned_to: id, assigned_to_name: name, assigned_at: cloud.nowIso() },
+    id: demoId('fulfillment_batches', key),
+    store_id: adum.id,
+    status: 'closed',
+    created_by: id,
+    assigned_to: id,
+    assigned_to_name: name,
+    assigned_at: cloud.nowIso(),
     code: newBatchCode(adum.name, cloud.nowIso()),
   });
   for (const { key, deliveredAt } of sales) {

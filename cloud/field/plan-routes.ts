@@ -109,7 +109,9 @@ export const planRoutes: Routes = {
     const known = cloud.db.find('agent_routes', key);
     const past_stops = key.weekday === null ? undefined : pastStopsOf(call, known);
     const route = create(cloud, 'agent_routes', {
-      ...{ ...key, id: known?.id, zone_name: firstText(body.zone_name) },
+      ...key,
+      id: known?.id,
+      zone_name: firstText(body.zone_name),
       ...(past_stops && { past_stops }),
     });
     remove(cloud, 'agent_route_stops', { route_id: route.id });

@@ -44,7 +44,11 @@ function gridOf(cloud: Cloud, bookId: string, storeId: string) {
       const row = saved.get(`${product_id}:${uom_id}`);
       const costOfContents = cost_cents === null ? null : Math.round(cost_cents * unit.conversion_factor);
       return {
-        ...{ product_id, name, sku, barcode, uom_id },
+        product_id,
+        name,
+        sku,
+        barcode,
+        uom_id,
         unit_label: unit.display_name ?? cloud.db.get('global_units', uom_id)?.name ?? 'Unit',
         is_default_sell: Boolean(unit.is_default_sell),
         public_price_cents: listPriceOf(product, unit),

@@ -25,7 +25,13 @@ function transferOf(cloud: Cloud, { currency_code: currency }: Store, payout: Ro
   const { id, kind, status, destination, created_at } = payout;
   const items = itemsOf(payout).map(({ type, id, amount_cents }) => ({ type, id, amount_cents, currency, status }));
   return {
-    ...{ id, kind, status, destination, created_at, currency, items },
+    id,
+    kind,
+    status,
+    destination,
+    created_at,
+    currency,
+    items,
     ...actorFields(cloud, payout.actor_id),
     amount_cents: sumBy(items, (item) => Number(item.amount_cents)),
     sale_id: kind === 'goods' ? items[0]?.id : null,
@@ -63,18 +69,31 @@ function buyerEvents(cloud: Cloud, { id: store_id }: Store) {
   const refunds = refundsOf(cloud, { store_id }).filter(({ sale_id }) => sale_id && held.has(sale_id));
   return [
     ...refunds.map(({ id, sale_id, amount_cents, created_at, cashier_id }) => ({
-      ...{ id, sale_id, amount_cents, created_at, kind: 'goods', event_type: 'refund_made' },
+      id,
+      sale_id,
+      amount_cents,
+      created_at,
+      kind: 'goods',
+      event_type: 'refund_made',
       ...actorFields(cloud, cashier_id),
     })),
     ...charges.map(({ id, sale_id, amount_cents, created_at, user_id }) => ({
-      ...{ id, sale_id, amount_cents, created_at, payment_ref: id },
+      id,
+      sale_id,
+      amount_cents,
+      created_at,
+      payment_ref: id,
       ...actorFields(cloud, user_id),
       ...(sale_id
         ? { kind: 'goods', event_type: 'escrow_opened', summary: 'Hold opened' }
         : { kind: 'collect', event_type: 'collect_hold_opened', summary: 'Payment received' }),
     })),
     ...orders.map((order) => ({
-      ...{ id: order.id, sale_id: order.id, kind: 'goods', event_type: 'escrow_opened', summary: 'Marketplace order' },
+      id: order.id,
+      sale_id: order.id,
+      kind: 'goods',
+      event_type: 'escrow_opened',
+      summary: 'Marketplace order',
       amount_cents: order.marketplace_net_payout_cents ?? order.total_cents,
       created_at: order.payment_confirmed_at ?? order.created_at,
     })),

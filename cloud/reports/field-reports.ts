@@ -163,7 +163,8 @@ function attainmentAt(scope: ReportScope, days: OutletDays) {
       const goals = resolveTargetGoals(targets, agent_id);
       const planned = plannedStopCounts(db.all(PLANNED_ROUTES_SQL, store.id, agent_id));
       const rates = fieldworkRates({
-        ...{ fromDate, toDate },
+        fromDate,
+        toDate,
         startDayDateKeys: checkIns.filter(isOwn).map(({ date }) => date),
         endedVisits: ended
           .filter(isOwn)
@@ -176,7 +177,10 @@ function attainmentAt(scope: ReportScope, days: OutletDays) {
         agent_id,
       );
       return {
-        ...{ agent_id, agent_name: user?.name ?? 'Sales Rep', store_id: store.id, store_name: store.name },
+        agent_id,
+        agent_name: user?.name ?? 'Sales Rep',
+        store_id: store.id,
+        store_name: store.name,
         visit_count: rates.stops,
         attendance_pct: rates.attendancePct,
         attendance_goal_pct: goals.attendancePct,
@@ -204,7 +208,9 @@ export const FIELD_REPORTS: Record<string, ReportReader> = {
     });
     const sums = figuresOf(visits, returns, countedTwice);
     return {
-      ...{ rows, totals: sums, kpis: sums },
+      rows,
+      totals: sums,
+      kpis: sums,
       basis: `${COUNTED_ONCE} ${RETURNS_STAY_IN} ${RETURNED_WHEN} ${COUNTED_WHEN}`,
     };
   },
@@ -262,7 +268,10 @@ export const FIELD_REPORTS: Record<string, ReportReader> = {
         .filter((url) => /^https?:\/\//i.test(url))
         .map((photo_url, photo_index) => ({
           photo_id: `${row.activity_id}:${photo_index}`,
-          ...{ ...row, photo_index, photo_url, business_date: date },
+          ...row,
+          photo_index,
+          photo_url,
+          business_date: date,
         })),
     ),
   }),

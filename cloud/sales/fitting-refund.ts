@@ -77,7 +77,10 @@ export function withFittingRefund(cloud: Cloud, refund: JsonRecord, lines: JsonR
   const decidedRefund = { ...decided, cents: Math.min(nonNegativeCents(decided.cents), total) };
   return {
     ...refund,
-    ...{ total_cents: 0 - total, total_amount_cents: 0 - total, tax_cents: 0 - tax, subtotal_cents: tax - total },
+    total_cents: 0 - total,
+    total_amount_cents: 0 - total,
+    tax_cents: 0 - tax,
+    subtotal_cents: tax - total,
     metadata: { ...metadata, refundedBy, ...(metadata.decidedRefund !== undefined && { decidedRefund }) },
   };
 }

@@ -20,7 +20,13 @@ type Store = Row<'stores'>;
 const TAKEN_AS_SENT = [
   ...enteredColumns('stores'),
   // Settled when the outlet opens.
-  ...['address_line2', 'postal_code', 'latitude', 'longitude', 'timezone', 'store_type', 'store_category'],
+  'address_line2',
+  'postal_code',
+  'latitude',
+  'longitude',
+  'timezone',
+  'store_type',
+  'store_category',
 ];
 
 /** Only somebody's first outlet brings a business of its own, and only one business needs no name. */

@@ -15,7 +15,15 @@ import { storeRecord, storeSign, taxConfiguration } from './outlets.ts';
 import { removeSampleData } from './sample-data.ts';
 
 const LISTED_FIELDS = [
-  ...['id', 'name', 'store_code', 'logo_url', 'phone', 'merchant_id', 'currency_code', 'platform_channel_id', 'target'],
+  'id',
+  'name',
+  'store_code',
+  'logo_url',
+  'phone',
+  'merchant_id',
+  'currency_code',
+  'platform_channel_id',
+  'target',
 ];
 
 function readProfile(body: JsonRecord, store: Row<'stores'>): JsonRecord {

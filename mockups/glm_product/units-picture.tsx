@@ -30,13 +30,13 @@ const rules: CardRules = {
 export const UnitsPicture = ({ onLeave }: { onLeave(): void }) => (
   <>
     <p className="note">Each unit shows price, channels, MOQ and tiers in one card.</p>
-    <UnitChain {...{ base, packs }} nameOf={({ name, qty }) => `${name} (${qty}×)`} />
+    <UnitChain base={base} packs={packs} nameOf={({ name, qty }) => `${name} (${qty}×)`} />
     <Group label="Base unit" hint={catalogHint(12)} links={<span className="badge">Box</span>}>
       <Input aria-label="Base unit" placeholder="Box" />
     </Group>
-    <UnitCard unit={base} {...{ rules, base, packs }} />
+    <UnitCard unit={base} rules={rules} base={base} packs={packs} />
     {packs.map((unit) => (
-      <UnitCard key={unit.id} {...{ unit, rules, packs }} base={{ ...base, name: 'Boxes' }} />
+      <UnitCard key={unit.id} unit={unit} rules={rules} packs={packs} base={{ ...base, name: 'Boxes' }} />
     ))}
     <Lines title="Add larger unit" line="Quick picks, or search the full Overdeck catalog" />
     <div className="row">

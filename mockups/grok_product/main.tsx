@@ -68,12 +68,12 @@ function Units() {
   const pickBase = (name: string) => rules.edit(() => Object.assign(base, { name }));
   return (
     <>
-      <UnitChain {...{ base, packs, nameOf }} />
+      <UnitChain base={base} packs={packs} nameOf={nameOf} />
       <Group label="Base unit" hint={catalogHint(CATALOG.length)}>
         <UnitSearch catalog={CATALOG} label="Search units" current={base.name} onPick={pickBase} />
       </Group>
       {units.map((unit) => (
-        <UnitCard key={unit.id} {...{ unit, rules, base, packs }} />
+        <UnitCard key={unit.id} unit={unit} rules={rules} base={base} packs={packs} />
       ))}
       <div className="row">
         {quickPicks(['Pack', 'Crate', 'Carton'], units).map((name) => (
@@ -113,7 +113,7 @@ mount(() => {
           <Button onPress={sayNothingWritten}>← Cancel & Go Back</Button>
         </SideBar>
         <div className="content">
-          <TopBar {...{ title, next }} onBack={goBack} onNext={goNext} />
+          <TopBar title={title} next={next} onBack={goBack} onNext={goNext} />
           <main>
             <Screen shown={view === 'about'}>
               <About />

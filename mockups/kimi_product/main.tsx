@@ -56,7 +56,7 @@ mount(() => {
           <Button onPress={leaveWizard}>Cancel & Go Back</Button>
         </SideBar>
         <div className="content">
-          <TopBar {...{ title, next }} onBack={topBack} onNext={topNext} />
+          <TopBar title={title} next={next} onBack={topBack} onNext={topNext} />
           <Progress percent={Math.floor(((step + 1) * 100) / 3)} text={`Step ${step + 1} of 3: ${progress}`} />
           <main>
             <Screen shown={view === 'details'}>

@@ -167,7 +167,11 @@ export function Units() {
   const pool = [...state.recent, 'Pack', 'Crate', 'Carton', ...CATALOG.map(({ name }) => name)];
   return (
     <>
-      <UnitChain {...{ base, packs }} nameOf={({ name, qty }) => `${name} (${amount(qty) > 0 ? amount(qty) : '—'}×)`} />
+      <UnitChain
+        base={base}
+        packs={packs}
+        nameOf={({ name, qty }) => `${name} (${amount(qty) > 0 ? amount(qty) : '—'}×)`}
+      />
       <Group
         label="Base unit"
         links={<small>{catalogHint(CATALOG.length)}</small>}
@@ -182,7 +186,7 @@ export function Units() {
         />
       </Group>
       {units.map((unit) => (
-        <UnitCard key={unit.id} {...{ unit, rules, base, packs }} />
+        <UnitCard key={unit.id} unit={unit} rules={rules} base={base} packs={packs} />
       ))}
       {packs.length === 0 && (
         <div className="card">

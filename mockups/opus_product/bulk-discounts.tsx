@@ -79,7 +79,7 @@ function TierRow({ unit, tier, number }: { unit: Unit; tier: Tier; number: numbe
         const [text, tone] = figures[metric];
         const name = `${TITLES[metric]} ${text}. Show as ${inPercent(metric) ? 'amount' : 'percentage'}`;
         return (
-          <MetricButton key={metric} {...{ metric, tone, name }}>
+          <MetricButton key={metric} metric={metric} tone={tone} name={name}>
             {text}
           </MetricButton>
         );
@@ -136,7 +136,7 @@ export const BulkDiscounts = ({ unit }: { unit: Unit }) => (
           ))}
         </div>
         {unit.tiers.map((tier, index) => (
-          <TierRow key={tier.id} {...{ unit, tier }} number={index + 1} />
+          <TierRow key={tier.id} unit={unit} tier={tier} number={index + 1} />
         ))}
         <Link onPress={() => retierAll(unit, () => appendTier(unit))}>Add another tier</Link>
       </>

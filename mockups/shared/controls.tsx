@@ -110,7 +110,7 @@ export function Group({ label, required, hint, links, children }: LabelProps & {
 
 export function Field({ label, required, hint, links, children, ...input }: LabelProps & InputProps) {
   return (
-    <Group {...{ label, required, hint, links }}>
+    <Group label={label} required={required} hint={hint} links={links}>
       <Input aria-label={label} {...input} />
       {children}
     </Group>

@@ -101,7 +101,7 @@ function Volume({ unit, rules }: Props) {
           <small>Saving</small>
         </div>
         {unit.tiers.map((tier) => (
-          <TierRow key={tier.id} {...{ unit, rules, tier }} />
+          <TierRow key={tier.id} unit={unit} rules={rules} tier={tier} />
         ))}
         <Link onPress={() => rules.edit(() => rules.addTier(unit))}>+ Add tier</Link>
       </Fold>
@@ -207,7 +207,7 @@ export function UnitCard(props: Props & { base: Unit; packs: Unit[] }) {
       <Volume unit={unit} rules={rules} />
       <Fold head={(isOpen) => `More options ${chevron(isOpen)}`}>
         {OPTIONS.slice(0, isBase(unit) ? 1 : undefined).map(([key, title, line]) => (
-          <SwitchRow key={key} {...{ title, line }} on={unit[key]} onPress={() => set({ [key]: !unit[key] })} />
+          <SwitchRow key={key} title={title} line={line} on={unit[key]} onPress={() => set({ [key]: !unit[key] })} />
         ))}
       </Fold>
     </section>

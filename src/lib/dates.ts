@@ -3,8 +3,18 @@ import { nowMs } from './time.ts';
 export type DateInput = string | number | Date;
 
 export const MONTH_NAMES = [
-  ...['January', 'February', 'March', 'April', 'May', 'June'],
-  ...['July', 'August', 'September', 'October', 'November', 'December'],
+  'January',
+  'February',
+  'March',
+  'April',
+  'May',
+  'June',
+  'July',
+  'August',
+  'September',
+  'October',
+  'November',
+  'December',
 ];
 
 export const MONTHS = MONTH_NAMES.map((name) => name.slice(0, 3));

@@ -26,8 +26,15 @@ export async function sellMany(
     const totalCents = items.reduce((sum, item) => sum + item.subtotalCents, 0);
     const money = { subtotalCents: totalCents, taxCents: 0, totalCents };
     await recordLocalSale({
-      ...{ transactionId: newSyncUuid(), storeId, cashierId, items, ...money },
-      ...{ paymentMethod: 'cash', paymentStatus: 'completed', createdAt: nowIso(), updatedAt: nowIso() },
+      transactionId: newSyncUuid(),
+      storeId,
+      cashierId,
+      items,
+      ...money,
+      paymentMethod: 'cash',
+      paymentStatus: 'completed',
+      createdAt: nowIso(),
+      updatedAt: nowIso(),
       ...more,
     });
   }

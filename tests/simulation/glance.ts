@@ -191,7 +191,12 @@ function stockReadings({ db }: Cloud, open: OutboxRow[], { storeId, skewMs }: Ti
       `SELECT position, data ->> '$.${column}' AS quantity FROM change_log
        WHERE table_name = ? AND instr(entity_id, ?) > 0 AND coalesce(data ->> '$.location_id', ?) = ?
          AND coalesce(data ->> '$.store_id', ?) = ? ORDER BY position`,
-      ...[table, productId, locationId, locationId, storeId, storeId],
+      table,
+      productId,
+      locationId,
+      locationId,
+      storeId,
+      storeId,
     );
     const last = states.findLast(({ position }) => position <= cursor);
     if (!last) return [];

@@ -55,7 +55,10 @@ export async function startTestCloud(options: CloudOptions = {}) {
         due_ms: 0,
       };
       await succeed('POST', '/test/changes', {
-        ...{ store_id: DEMO_OUTLETS.adum.id, entity_type: 'charges', operation: 'create', payload: charge },
+        store_id: DEMO_OUTLETS.adum.id,
+        entity_type: 'charges',
+        operation: 'create',
+        payload: charge,
       });
       return id;
     },

@@ -86,7 +86,12 @@ function rowsOf(store_id: string, product_id: string, cashier_id: string) {
 
   const ledgerRow = (type: string, customer_id: string, amount_cents: number, more: JsonRecord = {}) =>
     operation('credit_transactions', {
-      ...{ store_id, customer_id, type, amount_cents, recorded_by: cashier_id, created_at: nowIso() },
+      store_id,
+      customer_id,
+      type,
+      amount_cents,
+      recorded_by: cashier_id,
+      created_at: nowIso(),
       ...more,
     });
 
@@ -113,7 +118,12 @@ function rowsOf(store_id: string, product_id: string, cashier_id: string) {
     /** Store credit that settles a sale on account. */
     creditUsed: (sale_id: string, customer_id: string, amount_cents: number) =>
       operation('use_credit_allocations', {
-        ...{ store_id, customer_id, sale_id, amount_cents, idempotency_key: newSyncUuid(), status: 'applied' },
+        store_id,
+        customer_id,
+        sale_id,
+        amount_cents,
+        idempotency_key: newSyncUuid(),
+        status: 'applied',
       }),
   };
 }

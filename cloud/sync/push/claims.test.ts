@@ -351,7 +351,8 @@ test('a void hands back what its sale brought, with the change that was left on 
   const manager = await cloud.signIn('kwabena');
   const voids = (id: string, cash: number) =>
     sale(id, 1, {
-      ...{ payment_status: 'cancelled', outcome: 'voided' },
+      payment_status: 'cancelled',
+      outcome: 'voided',
       metadata: { void: { at: toIso(Date.now()), refundedBy: { cash } } },
     });
   const akua = { customer_id: demoCustomerId('akua') };

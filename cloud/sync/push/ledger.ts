@@ -67,7 +67,8 @@ function tellOfOtherEnd(work: Work, known: LedgerRow, ends: { known: string; sen
   const customer = cloud.db.get('customers', known.customer_id)?.name ?? 'a customer';
   const amount = formatCurrency(Math.abs(known.amount_cents), actor.store.currency_code);
   tellOverruled(work, {
-    ...{ loser, winner },
+    loser,
+    winner,
     subject: `The ${amount} from ${customer} bounced`,
     body: `You marked it as cleared. ${displayName(cloud, winner)} marked it as bounced, and this is what counts. The customer still owes it.`,
   });

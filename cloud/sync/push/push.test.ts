@@ -257,7 +257,9 @@ describe('whose row it is', () => {
     const kept = await manager.push(soldTheirs, movement(-1, taken), payment);
     expect(kept.map(({ success }) => success)).toEqual([true, true, true]);
     expect(await cloud.row('sales', 'c')).toMatchObject({
-      ...{ total_cents: 3200, visit_id: null, partner_id: null },
+      total_cents: 3200,
+      visit_id: null,
+      partner_id: null,
       items: [{ product_id: null, quantity: 1, subtotal_cents: 3200 }],
     });
     expect(await cloud.row('credit_transactions', payment.payload.id)).toMatchObject({ visit_id: null });

@@ -38,7 +38,7 @@ export function SaleCustomerPicker(props: Omit<CustomerQuickSelectProps, 'allowQ
 
   if (!adding || !props.visible) {
     return (
-      <CustomerQuickSelect {...props} {...{ onClose }} allowQuickCreate={props.excludeDefault} onAddNew={addNew} />
+      <CustomerQuickSelect {...props} onClose={onClose} allowQuickCreate={props.excludeDefault} onAddNew={addNew} />
     );
   }
   return (

@@ -54,7 +54,8 @@ export function SupplyLine({ name, ordered, supplied, reason, disabled, onChange
         </Stack>
         {onChange ? (
           <QuantityStepper
-            {...{ name, disabled }}
+            name={name}
+            disabled={disabled}
             value={supplied}
             max={ordered}
             decimals={Number.isInteger(ordered) ? 0 : 4}

@@ -19,7 +19,8 @@ export function FontSettingsModal({ visible, onClose }: { visible: boolean; onCl
       {FONT_PRESETS.map(({ id, label, recommendedFor, description, sampleText }) => (
         <PresetCard
           key={id}
-          {...{ id, group }}
+          id={id}
+          group={group}
           label={`${label} · ${recommendedFor}`}
           hint={description}
           isChosen={id === fontPreset}

@@ -54,7 +54,13 @@ function Links({ title, links, children }: { title: string; links: Link[]; child
         {links
           .filter(([, , , href]) => mayOpen(href, can))
           .map(([title, description, icon, href]) => (
-            <SupportActionRow key={href} {...{ title, description, icon }} onPress={() => router.push(href)} />
+            <SupportActionRow
+              key={href}
+              title={title}
+              description={description}
+              icon={icon}
+              onPress={() => router.push(href)}
+            />
           ))}
         {children}
       </Card>

@@ -50,7 +50,15 @@ export function TextSizeSettingsModal({ visible, onClose }: { visible: boolean; 
       {TEXT_SIZE_PRESETS.map(({ id, label, hint }) => {
         const isChosen = id === textSizePreset;
         return (
-          <PresetCard key={id} {...{ id, group, label, hint, isChosen }} onChoose={() => choose(id)}>
+          <PresetCard
+            key={id}
+            id={id}
+            group={group}
+            label={label}
+            hint={hint}
+            isChosen={isChosen}
+            onChoose={() => choose(id)}
+          >
             <Preview preset={id} overrides={isChosen ? textSizeOverrides : undefined} />
           </PresetCard>
         );

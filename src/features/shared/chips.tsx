@@ -10,7 +10,14 @@ export function Chips<Id extends string>({ label, options, value, disabled, onCh
   const chips = (
     <HorizontalCarouselScrollView role="group" aria-label={label}>
       {options.map(({ id, label, count }) => (
-        <FilterChip key={id} {...{ label, count, disabled }} selected={id === value} onPress={() => onChange(id)} />
+        <FilterChip
+          key={id}
+          label={label}
+          count={count}
+          disabled={disabled}
+          selected={id === value}
+          onPress={() => onChange(id)}
+        />
       ))}
     </HorizontalCarouselScrollView>
   );

@@ -86,7 +86,7 @@ export function RecordsPage<Item extends { id: string }>(props: RecordsPageProps
   );
 
   return (
-    <Page {...{ title, subtitle, actions }} onBack={goBack} scrollable={false}>
+    <Page title={title} subtitle={subtitle} actions={actions} onBack={goBack} scrollable={false}>
       <MasterDetailShell
         hasSelection={Boolean(detail)}
         first={props.obstacle ? undefined : rows[0]}

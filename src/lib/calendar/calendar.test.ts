@@ -107,9 +107,13 @@ test('rows stand under their day, newest day first, and what has no date last', 
   const times = ['never', '2025-03-15T09:00:00Z', '2025-03-15T23:30:00Z', '2025-03-15T12:00:00Z'];
   const entries = groupItemsByDate(times, String, String, SUNDAY, () => 5, 'Africa/Lagos');
   expect(entries.map((entry) => (entry.type === 'row' ? entry.key : `${entry.title} ${entry.sumCents}`))).toEqual([
-    ...['16 Mar 2025 (Today) 5', times[2]],
-    ...['15 Mar 2025 (Yesterday) 10', times[1], times[3]],
-    ...['Unknown date 5', 'never'],
+    '16 Mar 2025 (Today) 5',
+    times[2],
+    '15 Mar 2025 (Yesterday) 10',
+    times[1],
+    times[3],
+    'Unknown date 5',
+    'never',
   ]);
   expect(['2025-02-01', 'unknown', '2025-02-03', 'Someday'].sort(calendar.compareDateGroupKeys).join()).toBe(
     '2025-02-03,2025-02-01,Someday,unknown',

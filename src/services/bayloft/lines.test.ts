@@ -129,14 +129,18 @@ test('the slip sums the lines that have a cost, cut to the paper and without com
   const slip = buildReceiveStockPlain({ receipt: buildReceiveReceiptFromLines(saved), storeName: 'x'.repeat(40) });
   expect(slip.split('\n').filter((text) => !text.startsWith('--'))).toEqual([
     `${'x'.repeat(31)}…`,
-    ...[
-      'GOODS RECEIVED',
-      'Invoice: W-7',
-      '21/12/2026, 10:00:00',
-      'Received by: Abena',
-      'Supplier: Supplier',
-      'Into: Floor',
-    ],
-    ...['Soap@', '2 Box 12 · 3 Unit · 27 units', '₵138.00', 'Rice', '4 kg · 4 kgs', '—', 'Grand total ₵138.00'],
+    'GOODS RECEIVED',
+    'Invoice: W-7',
+    '21/12/2026, 10:00:00',
+    'Received by: Abena',
+    'Supplier: Supplier',
+    'Into: Floor',
+    'Soap@',
+    '2 Box 12 · 3 Unit · 27 units',
+    '₵138.00',
+    'Rice',
+    '4 kg · 4 kgs',
+    '—',
+    'Grand total ₵138.00',
   ]);
 });

@@ -13,20 +13,33 @@ import { buildStockListRows, buildStocksCsv, packBreakdown, stocksCsvFileName } 
 import { distinctPlaceId, firstTransferError, transferSavedMessage } from './transfer-lines.ts';
 
 const place = (id: string, name: string, locationType: BayloftPlace['locationType']): BayloftPlace => ({
-  ...{ id, name, locationType },
-  ...{ code: id, isSellable: locationType === 'floor' },
+  id,
+  name,
+  locationType,
+  code: id,
+  isSellable: locationType === 'floor',
 });
 const [floor, depot] = [place('f', 'Floor', 'floor'), place('w', 'Main Store #2', 'warehouse')];
 const places = [floor, depot];
 const soap: BayloftProduct = {
-  ...{ id: 'soap', name: '=Soap', sku: 'S1', barcode: '', unitCostGhs: 2, unitPriceGhs: 3, reorderFloor: 10 },
+  id: 'soap',
+  name: '=Soap',
+  sku: 'S1',
+  barcode: '',
+  unitCostGhs: 2,
+  unitPriceGhs: 3,
+  reorderFloor: 10,
   uoms: [
     { id: 'pc', label: 'Piece', factor: 1, isFractional: true },
     { id: 'box', label: 'Box', factor: 12 },
   ],
 };
 const paper = (fields: Partial<BayloftDocument>): BayloftDocument => ({
-  ...{ id: 'd', type: 'sale', at: '2024-05-05T10:00:00Z', actor: 'Ama', lines: [] },
+  id: 'd',
+  type: 'sale',
+  at: '2024-05-05T10:00:00Z',
+  actor: 'Ama',
+  lines: [],
   ...fields,
 });
 

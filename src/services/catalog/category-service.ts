@@ -27,7 +27,10 @@ interface LabelFields {
 
 function columnsOf({ name, description, sortOrder, isActive }: LabelFields) {
   const columns: Record<EnteredColumn<typeof TABLE>, unknown> = {
-    ...{ name, description, sort_order: sortOrder, is_active: isActive },
+    name,
+    description,
+    sort_order: sortOrder,
+    is_active: isActive,
   };
   return enteredRow(TABLE, columns);
 }

@@ -89,7 +89,11 @@ export async function saveBranchUnits(
   );
   await syncStoreProductSellOptionsLocally(
     units.map(({ uom_id, is_active, sell_price_cents, marketplace_override, marketplace_enabled }) => ({
-      ...{ store_id, product_id, uom_id, is_active, sell_price_cents },
+      store_id,
+      product_id,
+      uom_id,
+      is_active,
+      sell_price_cents,
       marketplace_enabled: marketplace_override === undefined ? marketplace_enabled : marketplace_override,
     })),
   );

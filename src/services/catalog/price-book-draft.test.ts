@@ -8,8 +8,18 @@ import {
 } from './price-book-draft.ts';
 
 const gridRow = (uom_id: string, book_price_cents: number | null) => ({
-  ...{ product_id: 'cola', name: 'Cola', sku: null, barcode: null, uom_id, unit_label: uom_id, is_default_sell: false },
-  ...{ public_price_cents: 1200, outlet_price_cents: 1200, cost_cents: 1400, book_price_cents, book_row_id: null },
+  product_id: 'cola',
+  name: 'Cola',
+  sku: null,
+  barcode: null,
+  uom_id,
+  unit_label: uom_id,
+  is_default_sell: false,
+  public_price_cents: 1200,
+  outlet_price_cents: 1200,
+  cost_cents: 1400,
+  book_price_cents,
+  book_row_id: null,
 });
 
 test('only what was set or blanked is saved, and only what was set warns', () => {

@@ -2,8 +2,15 @@ import { expect, test } from 'vitest';
 import { groupCorrections } from './price-review.ts';
 
 const correction = (old_price_cents: number) => ({
-  ...{ id: 'c', product_id: 'p', product_name: 'Cola', unit_name: 'Bottle', unit_price_cents: 500 },
-  ...{ old_price_cents, kind: 'product_price', status: 'open', store_name: null },
+  id: 'c',
+  product_id: 'p',
+  product_name: 'Cola',
+  unit_name: 'Bottle',
+  unit_price_cents: 500,
+  old_price_cents,
+  kind: 'product_price',
+  status: 'open',
+  store_name: null,
 });
 
 test.each([

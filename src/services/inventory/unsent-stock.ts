@@ -137,7 +137,9 @@ export async function takeBackUnsentMovement(row: OutboxRow, db: LocalDb): Promi
   const locationId = movement.locationId ?? floorId;
   const isOnFloor = locationId === floorId;
   const without = (stock: ReadonlyMap<string, number>) => ({
-    ...{ storeId, productId, timestamp: nowIso() },
+    storeId,
+    productId,
+    timestamp: nowIso(),
     quantity: withoutDust((stock.get(productId) ?? 0) - change),
   });
 

@@ -55,7 +55,13 @@ async function soldSale() {
 
 const stamp = (id: string, fields: object = {}) =>
   upsertLocalFiscalEvent({
-    ...{ id, store_id: 'adum', sale_id: SALE, status: 'stamped', mode: 'live', sdc_id: `E-${id}`, qr_payload: 'gra:1' },
+    id,
+    store_id: 'adum',
+    sale_id: SALE,
+    status: 'stamped',
+    mode: 'live',
+    sdc_id: `E-${id}`,
+    qr_payload: 'gra:1',
     ...fields,
   });
 

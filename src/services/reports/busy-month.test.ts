@@ -34,14 +34,18 @@ type Sale = Partial<Row<'sales'>> & { id: string };
 /** Sales as a synced till holds them: 1000 each, of which 100 are tax, paid in cash. */
 async function addSales(rows: Sale[], transaction: Partial<Row<'transactions'>> = {}): Promise<void> {
   const sales = rows.map((row) => ({
-    ...{ store_id: 's', placed_at: '2026-03-10T12:00:00.000Z', subtotal_cents: 900, tax_cents: 100, total_cents: 1000 },
-    ...{
-      payment_method: 'cash',
-      buyer_payment_status: 'paid',
-      amount_paid_cents: 1000,
-      store_funds_status: 'received',
-    },
-    ...{ lifecycle_status: 'completed', fulfillment_status: 'delivered', cashier_id: 'ama' },
+    store_id: 's',
+    placed_at: '2026-03-10T12:00:00.000Z',
+    subtotal_cents: 900,
+    tax_cents: 100,
+    total_cents: 1000,
+    payment_method: 'cash',
+    buyer_payment_status: 'paid',
+    amount_paid_cents: 1000,
+    store_funds_status: 'received',
+    lifecycle_status: 'completed',
+    fulfillment_status: 'delivered',
+    cashier_id: 'ama',
     tax_breakdown: json({ components: [{ code: 'VAT', cents: row.tax_cents ?? 100 }] }),
     ...row,
   }));
@@ -49,17 +53,16 @@ async function addSales(rows: Sale[], transaction: Partial<Row<'transactions'>> 
   await upsertRows(
     'transactions',
     sales.map(({ id, placed_at, subtotal_cents, tax_cents, total_cents, payment_method, cashier_id, ...sale }) => ({
-      ...{
-        id,
-        store_id: 's',
-        created_at: placed_at,
-        subtotal_cents,
-        tax_cents,
-        total_cents,
-        payment_method,
-        cashier_id,
-      },
-      ...{ payment_status: 'completed', metadata: sale.source ?? '{}' },
+      id,
+      store_id: 's',
+      created_at: placed_at,
+      subtotal_cents,
+      tax_cents,
+      total_cents,
+      payment_method,
+      cashier_id,
+      payment_status: 'completed',
+      metadata: sale.source ?? '{}',
       ...transaction,
     })),
   );
@@ -105,8 +108,15 @@ async function liveAMonth(): Promise<void> {
   const debt = { customer_id: 'esi', store_id: 's', transaction_id: 'owed', created_at: '2026-03-10T12:00:00.000Z' };
   await insertRow('credit_transactions', { id: 'debt', type: 'debit', amount_cents: 1000, ...debt });
   await insertRow('transactions', {
-    ...{ id: 'back', store_id: 's', created_at: '2026-03-31T20:00:00.000Z', total_cents: -400, tax_cents: -40 },
-    ...{ payment_method: 'cash', payment_status: 'completed', payment_ref: 'returned', cashier_id: 'manager' },
+    id: 'back',
+    store_id: 's',
+    created_at: '2026-03-31T20:00:00.000Z',
+    total_cents: -400,
+    tax_cents: -40,
+    payment_method: 'cash',
+    payment_status: 'completed',
+    payment_ref: 'returned',
+    cashier_id: 'manager',
     metadata: json({ type: 'return', originalTransactionId: 'returned', returnedItems: [{ quantity: 1 }] }),
   });
 }
@@ -120,7 +130,11 @@ test('every report of a month holds all of it, however many sales that is', asyn
   expect(sales.length).toBeLessThan(500);
   const close = computeDayClose(sales, null, DATES);
   expect(close).toMatchObject({
-    ...{ txCount: tickets, netCents: sold - 400, returnCents: 400, discountCents: 200, creditExtendedCents: 1000 },
+    txCount: tickets,
+    netCents: sold - 400,
+    returnCents: 400,
+    discountCents: 200,
+    creditExtendedCents: 1000,
     taxChargedCents: tickets * 100,
   });
   expect(close.tender).toContainEqual({ method: 'store_credit', cents: 1000, count: 1 });
@@ -147,7 +161,11 @@ test('every report of a month holds all of it, however many sales that is', asyn
     concessions: sumBy(listConcessions(sales, close), (row) => row.cents),
     tax: net(await loadTaxReport('s', { from: `${FIRST}T00:00:00.000Z`, to: `${LAST}T23:59:59.999Z` })),
   }).toEqual({
-    ...{ hours: sold, customers: sold, cashiers: sold, concessions: 600, tax: close.taxCents },
+    hours: sold,
+    customers: sold,
+    cashiers: sold,
+    concessions: 600,
+    tax: close.taxCents,
     categories: [{ category: 'Uncategorized', qty: tickets, sold: `3,106 bag`, netCents: sold, tickets }],
   });
   const { salesCents, refundedCents } = await loadCashDrawer('s', FIRST, LAST, 'Africa/Accra');

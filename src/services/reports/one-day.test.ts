@@ -67,7 +67,9 @@ async function sell(method: string, quantity: number, more: JsonRecord = {}, han
   const [saleId, cents] = [newId(), quantity * 2000];
   const line = { product_id: demoProductId('NP-101'), product_name: 'Rice', quantity, unit_price_cents: 2000 };
   const metadata = {
-    ...{ store_id: storeId, cashier_id: cashierId, customer_id: customerId },
+    store_id: storeId,
+    cashier_id: cashierId,
+    customer_id: customerId,
     ...taxed(cents),
     cartItems: [{ ...line, subtotal_cents: cents, tax_cents: cents / 10 }],
     ...more,
@@ -112,11 +114,22 @@ async function readSums(): Promise<Record<string, number>> {
 async function expectTheDaysFigures(): Promise<void> {
   const added = Object.entries(await readSums()).map(([name, cents]) => [name, cents - (morning[name] ?? 0)]);
   expect(Object.fromEntries(added)).toEqual({
-    ...{ salesCents: 7000 + 10_000 + 6000 + 9000, collectedCents: 12_000 + 3000, refundedCents: 4000 },
-    ...{ voidedCents: regretted.total_cents, totalCents: 43_000 - regretted.total_cents, withRepsCents: 0 },
-    ...{ VAT: 4020, NHIL: 2010, GETFUND: 670, taxCsv: 6700 },
+    salesCents: 7000 + 10_000 + 6000 + 9000,
+    collectedCents: 12_000 + 3000,
+    refundedCents: 4000,
+    voidedCents: regretted.total_cents,
+    totalCents: 43_000 - regretted.total_cents,
+    withRepsCents: 0,
+    VAT: 4020,
+    NHIL: 2010,
+    GETFUND: 670,
+    taxCsv: 6700,
     // None of these takes a return off, and lines are before the coupon.
-    ...{ byHour: 73_000, byCustomer: 73_000, insights: 73_000, byCategory: 74_000, topProducts: 74_000 },
+    byHour: 73_000,
+    byCustomer: 73_000,
+    insights: 73_000,
+    byCategory: 74_000,
+    topProducts: 74_000,
     // The day close's net, without the order that nothing was paid for.
     home: 67_000 - 2000,
     debts: 5000 + 2000 + 2000,
@@ -207,7 +220,9 @@ test('a day reckoned by hand reads the same offline, after a sync, in the librar
   const [line] = (await loadReturnableSale(storeId, short.saleId))!.items;
   await commitShortPick({
     ...short,
-    ...{ actorId: cashierId, isMarketplace: false, online: false },
+    actorId: cashierId,
+    isMarketplace: false,
+    online: false,
     lines: [{ itemId: line!.id, fulfilledSelectedQuantity: 1 }],
   });
   // No money goes back, since 4000 are still owed. The goods are no longer sold all the same.
@@ -236,7 +251,9 @@ test('a day reckoned by hand reads the same offline, after a sync, in the librar
   expect((await costOfGoods()) - morningCost).toBe((37 - 2 - 1) * cost_cents!);
   const { rows: buyers } = await readLibrary('institution_book', storeId, today, tomorrow);
   expect(buyers.find((row) => row.customer_id === customerId)).toMatchObject({
-    ...{ net_merchandise_cents: 73_000, visit_count: 10, outstanding_cents: 5000 + 2000 + 2000 },
+    net_merchandise_cents: 73_000,
+    visit_count: 10,
+    outstanding_cents: 5000 + 2000 + 2000,
   });
   // The demo outlet's own sales too, and yesterday's return.
   await expectLibraryToAgree(storeId, addCalendarDay(today, -1), tomorrow);

@@ -130,7 +130,10 @@ export async function getProductPerformance(
       const prices = new Set(sums.flatMap((sum) => [sum.lowestCents, sum.highestCents]));
       return {
         ...performanceOf(sums),
-        ...{ product_id, product_name: name, product_sku: sku, last_sold_at: lastAt },
+        product_id,
+        product_name: name,
+        product_sku: sku,
+        last_sold_at: lastAt,
         line_count: sumBy(sums, (sum) => sum.lines),
         unit_price_cents: prices.size === 1 ? (sums[0]?.lowestCents ?? null) : null,
       };

@@ -32,8 +32,13 @@ function lineOf(product_id: string, quantity: number, price: number, tax_exempt:
   const subtotal_cents = quantity * price;
   const { taxAmount, components } = decomposeInclusiveFlat(subtotal_cents, GHANA_TAXES, { taxExempt: tax_exempt });
   return {
-    ...{ product_id, product_name: product_id, quantity, unit_price_cents: price, subtotal_cents },
-    ...{ tax_cents: taxAmount, metadata: { tax_components: components, tax_exempt } },
+    product_id,
+    product_name: product_id,
+    quantity,
+    unit_price_cents: price,
+    subtotal_cents,
+    tax_cents: taxAmount,
+    metadata: { tax_components: components, tax_exempt },
   };
 }
 
@@ -43,8 +48,14 @@ async function sell(customer_id: string, method: string, more: JsonRecord = {}, 
   const { amounts, tax_breakdown } = amountsOfLines(lines, 1499 - couponCents);
   const coupon = couponCents && { coupon_discount_cents: couponCents };
   const metadata = {
-    ...{ store_id: storeId, cashier_id: actorId, customer_id, cartItems: lines },
-    ...{ ...amounts, tax_breakdown, ...coupon, ...more },
+    store_id: storeId,
+    cashier_id: actorId,
+    customer_id,
+    cartItems: lines,
+    ...amounts,
+    tax_breakdown,
+    ...coupon,
+    ...more,
   };
   const request = loosePayment({ method, amount: amounts.total_cents, currency: 'GHS', metadata });
   const result = await paymentService.processPayment(request);

@@ -18,7 +18,12 @@ describe.each(['adum', 'tafo'] as const)('at %s', (outlet) => {
   const adjust = (entry: Partial<FloorAdjustment>) =>
     saveFloorAdjustment({
       product: { id: product_id, stock_quantity: 0, base_uom_id: null },
-      ...{ units: [], intent: 'adjust', mode: 'remove', total: 5, reason: 'expiry', notes: '' },
+      units: [],
+      intent: 'adjust',
+      mode: 'remove',
+      total: 5,
+      reason: 'expiry',
+      notes: '',
       ...entry,
     });
 

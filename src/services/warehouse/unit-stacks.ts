@@ -95,11 +95,23 @@ export const isPricedByContents = (row: Pick<UomStackRow, 'allow_selling' | 'sel
 
 /** How a field is stored that an entry leaves out. */
 const LEFT_OUT: Pick<Row<'product_uom_stacks'>, EnteredColumn<'product_uom_stacks'>> = {
-  ...{ conversion_factor: 1, display_name: null, display_order: 0 },
-  ...{ allow_buying: 0, allow_selling: 0, is_fractional: 0 },
-  ...{ is_default_buy: 0, is_default_sell: 0, is_default_pos: 0, is_default_marketplace: 0 },
-  ...{ marketplace_enabled: 1, pos_enabled: 1, warehouse_enabled: 1 },
-  ...{ buy_cost_cents: null, sell_price_cents: null, min_sell_quantity: null, max_sell_quantity: null },
+  conversion_factor: 1,
+  display_name: null,
+  display_order: 0,
+  allow_buying: 0,
+  allow_selling: 0,
+  is_fractional: 0,
+  is_default_buy: 0,
+  is_default_sell: 0,
+  is_default_pos: 0,
+  is_default_marketplace: 0,
+  marketplace_enabled: 1,
+  pos_enabled: 1,
+  warehouse_enabled: 1,
+  buy_cost_cents: null,
+  sell_price_cents: null,
+  min_sell_quantity: null,
+  max_sell_quantity: null,
 };
 
 const columnsOf = (entry: UomStackEntry): Partial<Row<'product_uom_stacks'>> => ({

@@ -170,7 +170,7 @@ export function StackedMixChart({ series, points, ...chart }: StackedMixChartPro
         <g key={index} opacity={(chart.selectedIndex ?? index) === index ? 1 : 0.45}>
           {stackedBarSegments({ segments, index, count: points.length, maxTotal, layout }).map(
             ({ id, x, y, width, height }, layer) => (
-              <rect key={id} {...{ x, y, width, height }} fill={colors[layer]} />
+              <rect key={id} x={x} y={y} width={width} height={height} fill={colors[layer]} />
             ),
           )}
         </g>

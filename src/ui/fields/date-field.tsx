@@ -44,7 +44,9 @@ export function DatePickerField({
         aria-label={pickerLabel}
         tabIndex={-1}
         disabled={field.disabled || field.readOnly}
-        {...{ value, min, max }}
+        value={value}
+        min={min}
+        max={max}
         onClick={(event) => event.currentTarget.showPicker?.()}
         onKeyDown={() => input.current?.focus()}
         onChange={(event) => write(showDay(event.target.value), true)}

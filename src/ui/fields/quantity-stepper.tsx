@@ -43,7 +43,9 @@ export function QuantityStepper(props: QuantityStepperProps) {
   const typed = !onPressValue && !format;
   return (
     <Stepper
-      {...{ name, onPressValue, disabled }}
+      name={name}
+      onPressValue={onPressValue}
+      disabled={disabled}
       className={props.className}
       value={format?.(value) ?? value}
       field={typed && <TypedQuantity {...props} onChange={set} />}

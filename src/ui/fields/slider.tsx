@@ -55,7 +55,11 @@ export function Slider(props: SliderProps) {
         <div className={styles.row}>
           <input
             {...control}
-            {...{ value, min, max, step, disabled }}
+            value={value}
+            min={min}
+            max={max}
+            step={step}
+            disabled={disabled}
             type="range"
             aria-valuetext={format?.(value)}
             className={styles.slider}

@@ -92,14 +92,14 @@ export function LoadState<Data>(props: LoadStateProps<Data>) {
   const { data } = of;
   if (data === undefined)
     return of.needsNetwork || of.error ? (
-      <Missing {...{ of, failureTitle, offlineReason }} />
+      <Missing of={of} failureTitle={failureTitle} offlineReason={offlineReason} />
     ) : (
       (skeleton ?? <Placeholder of={shape} />)
     );
   const nothing = typeof empty === 'string' ? <EmptyState title={empty} /> : empty;
   return (
     <>
-      <ReadNotice {...{ of, failureTitle }} />
+      <ReadNotice of={of} failureTitle={failureTitle} />
       {nothing && isEmpty(data) ? nothing : children(data)}
     </>
   );

@@ -46,7 +46,9 @@ export function Page(props: PageProps) {
   const { children, scrollable = true, onRefresh, footer, maxWidth, className, style, ...header } = props;
   return (
     <ScreenWrapper
-      {...{ scrollable, onRefresh, className }}
+      scrollable={scrollable}
+      onRefresh={onRefresh}
+      className={className}
       style={maxWidth ? ({ '--content-width': `${maxWidth}px`, ...style } as CSSProperties) : style}
       footer={footer && <StickyFooter>{footer}</StickyFooter>}
     >

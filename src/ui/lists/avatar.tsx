@@ -46,7 +46,10 @@ export function Avatar({ size = 36, borderRadius = 999, ...props }: AvatarProps)
   if (!imageUrl && !thumbnailUrl && !localPath) return withoutPicture;
   return (
     <ProductImage
-      {...{ imageUrl, thumbnailUrl, localPath, className }}
+      imageUrl={imageUrl}
+      thumbnailUrl={thumbnailUrl}
+      localPath={localPath}
+      className={className}
       style={{ width: size, height: size, borderRadius }}
       showLoading={false}
       fallback={withoutPicture}

@@ -131,7 +131,7 @@ export function DataTable<Row>(props: DataTableProps<Row>) {
       <div ref={tracks.boxRef} className={styles.list}>
         <Cards
           {...shared}
-          renderCard={renderCard ?? ((row) => <PlainCard {...{ row, onRowPress }} columns={tracks.shown} />)}
+          renderCard={renderCard ?? ((row) => <PlainCard row={row} onRowPress={onRowPress} columns={tracks.shown} />)}
         />
       </div>
     );

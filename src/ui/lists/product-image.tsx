@@ -74,7 +74,7 @@ function Picture(props: ProductImageProps) {
 
   const source = sources[failures];
   return (
-    <Frame {...{ size, borderRadius, className, style }} aria-hidden={!source}>
+    <Frame size={size} borderRadius={borderRadius} className={className} style={style} aria-hidden={!source}>
       {source && (
         <img
           key={source}
@@ -117,7 +117,7 @@ export const ProductImage = memo(function ProductImage(props: ProductImageProps)
   const { size, borderRadius, className, style } = props;
   if (!localPath && !props.thumbnailUrl && !props.imageUrl) {
     return (
-      <Frame {...{ size, borderRadius, className, style }} aria-hidden>
+      <Frame size={size} borderRadius={borderRadius} className={className} style={style} aria-hidden>
         <NoPicture {...props} />
       </Frame>
     );

@@ -170,7 +170,7 @@ const Line = memo(<Row,>({ id, line, columns, gap, rows, stop, render, measure }
       {rows.slice(line * columns, (line + 1) * columns).map((row, column) => {
         const index = line * columns + column;
         // biome-ignore lint/suspicious/noArrayIndexKey: a tile stays when its line is given to other rows
-        return <Drawn key={column} {...{ render, row, index }} isStop={index === stop} />;
+        return <Drawn key={column} render={render} row={row} index={index} isStop={index === stop} />;
       })}
     </div>
   );
@@ -265,7 +265,10 @@ export function VirtualGrid<Row>(props: GridProps<Row>) {
             rows={(line > lastInView && rowsBelow) || rows}
             stop={line === Math.floor(lastStop / columns) ? lastStop : undefined}
             render={renderRow}
-            {...{ line, columns, gap, measure }}
+            line={line}
+            columns={columns}
+            gap={gap}
+            measure={measure}
           />
         ))}
       </div>

@@ -93,7 +93,10 @@ export class Diary {
   ringUp(till: Till, lines: readonly Line[], { to, isForLater, isFromVan, coupon }: SaleOptions = {}) {
     this.#note(till, 'rings up', lines.join(' + '), to && `for ${to}`);
     const basket = {
-      ...{ storeId: this.#storeId, isForLater, isFromVan, coupon },
+      storeId: this.#storeId,
+      isForLater,
+      isFromVan,
+      coupon,
       customerId: to && demoCustomerId(to),
       lines: lines.map(([sku, quantity, unit]) => ({ productId: demoProductId(sku), quantity, unit })),
     };
@@ -127,7 +130,14 @@ export class Diary {
     const owed = cash.clearDebt && to ? Math.max(0, ledger.balances[customer] ?? 0) : 0;
     const kept = cash.changeToCredit ? handedOver : handedOver - Math.max(0, over - owed);
     const ticket: Ticket = {
-      ...{ to, date, hour, customer, tender: WORDS[tender], lines: goods, couponCents, creditCents },
+      to,
+      date,
+      hour,
+      customer,
+      tender: WORDS[tender],
+      lines: goods,
+      couponCents,
+      creditCents,
       taken: [],
       cashier: till.person,
       paidCents: Math.min(kept, total - creditCents),

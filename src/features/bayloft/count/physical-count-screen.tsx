@@ -137,7 +137,9 @@ export function PhysicalCountScreen() {
         {lines.map((line, index) => (
           <CountLineCard
             key={line.key}
-            {...{ line, index, catalog }}
+            line={line}
+            index={index}
+            catalog={catalog}
             systemQty={qtyAt(balances, line.productId, placeId)}
             since={count.movedSince(line)}
             onChange={count.change}

@@ -89,7 +89,8 @@ function OpeningLineRow({ product, line, choices, onChange, onRemove }: LineProp
       {productUoms(product).map((unit) => (
         <OpeningQty
           key={unit.id}
-          {...{ product, unit }}
+          product={product}
+          unit={unit}
           value={packCount(line.qtyByUom, unit.id)}
           onChange={(count) => onChange({ ...line, qtyByUom: { ...line.qtyByUom, [unit.id]: count } })}
         />
@@ -137,7 +138,8 @@ export function OpeningProduct({ product, places, lines, onChange }: OpeningProd
         {lines.map((line) => (
           <OpeningLineRow
             key={line.key}
-            {...{ product, line }}
+            product={product}
+            line={line}
             choices={unusedOpeningPlaces(eligible, lines, line.placeId)}
             onChange={(next) => onChange(lines.map((each) => (each === line ? next : each)))}
             onRemove={lines.length > 1 ? () => onChange(lines.filter((each) => each !== line)) : undefined}

@@ -113,7 +113,8 @@ export function OpeningStockScreen() {
           empty={<EmptyState icon="cube-outline" title={nothing} />}
           renderRow={(product) => (
             <OpeningProduct
-              {...{ product, places }}
+              product={product}
+              places={places}
               lines={linesOf(product)}
               onChange={(lines) => {
                 recordMeaningfulActivity();

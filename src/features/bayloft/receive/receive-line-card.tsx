@@ -37,7 +37,10 @@ export function ReceiveLineCard({ line, index, catalog, onChange, onRemove }: Re
   };
   return (
     <GoodsLine
-      {...{ index, product, catalog, onRemove }}
+      index={index}
+      product={product}
+      catalog={catalog}
+      onRemove={onRemove}
       lineKey={line.key}
       placeholder="Select product"
       onPickProduct={(id) => onChange(applyReceiveProduct(line, byId(products, id)))}

@@ -180,7 +180,9 @@ function Delivery({ onSaved }: { onSaved(receipt: ReceiveReceipt): void }) {
         {lines.map((line, index) => (
           <ReceiveLineCard
             key={line.key}
-            {...{ line, index, catalog }}
+            line={line}
+            index={index}
+            catalog={catalog}
             onChange={(next) => setLines((lines) => lines.map((each) => (each.key === line.key ? next : each)))}
             onRemove={() => setLines((lines) => lines.filter(({ key }) => key !== line.key))}
           />

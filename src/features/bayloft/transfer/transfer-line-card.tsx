@@ -155,7 +155,10 @@ export function TransferLineCard({ line, index, catalog, preview, onChange, onRe
   const product = transferProductOf(line, products);
   return (
     <GoodsLine
-      {...{ index, product, catalog, onRemove }}
+      index={index}
+      product={product}
+      catalog={catalog}
+      onRemove={onRemove}
       lineKey={line.key}
       placeholder="Select product"
       onPickProduct={(id) => onChange(applyTransferProduct(line, byId(products, id)))}
@@ -179,7 +182,7 @@ export function TransferLineCard({ line, index, catalog, preview, onChange, onRe
         )
       }
     >
-      {product && <BalanceGlance {...{ product, preview }} typed={line.qtyByUom} />}
+      {product && <BalanceGlance product={product} preview={preview} typed={line.qtyByUom} />}
     </GoodsLine>
   );
 }

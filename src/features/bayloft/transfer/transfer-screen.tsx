@@ -144,7 +144,9 @@ export function TransferScreen() {
         {lines.map((line, index) => (
           <TransferLineCard
             key={line.key}
-            {...{ line, index, catalog }}
+            line={line}
+            index={index}
+            catalog={catalog}
             preview={previewOf(line.productId)}
             onChange={(next) => setLines((lines) => lines.map((each) => (each.key === line.key ? next : each)))}
             onRemove={() => setLines((lines) => lines.filter(({ key }) => key !== line.key))}

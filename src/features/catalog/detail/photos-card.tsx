@@ -134,7 +134,8 @@ export function PhotosCard({ details, mayEdit }: { details: ProductDetails; mayE
       </ul>
       {picking && merchantId && (
         <ProductMediaPickerModal
-          {...{ merchantId, storeId }}
+          merchantId={merchantId}
+          storeId={storeId}
           onClose={() => setPicking(false)}
           onSelect={(asset) => {
             setPicking(false);

@@ -150,7 +150,7 @@ function BasePrice({ details, currency, editor }: EditorProps) {
           </span>
         )}
       </div>
-      <PriceHolds {...{ details, currency, editor }} />
+      <PriceHolds details={details} currency={currency} editor={editor} />
     </>
   );
 }
@@ -168,13 +168,19 @@ export function PriceAndUnitsCard({ details, currency, editor }: CardProps & { e
   return (
     <>
       <ProductWorkspaceCard title="Price & units" defaultExpanded footer={footer}>
-        {editor ? <BasePrice {...{ details, currency, editor }} /> : <UnitRow unit={base} {...{ details, currency }} />}
+        {editor ? (
+          <BasePrice details={details} currency={currency} editor={editor} />
+        ) : (
+          <UnitRow unit={base} details={details} currency={currency} />
+        )}
         {units ? (
           <Stack className={styles.settings} inert={editor?.save.busy}>
             <UnitSettings {...unitCard(units.draft.base, units)} />
           </Stack>
         ) : (
-          details.units.map((unit) => unit !== base && <UnitRow key={unit.uom_id} {...{ unit, details, currency }} />)
+          details.units.map(
+            (unit) => unit !== base && <UnitRow key={unit.uom_id} unit={unit} details={details} currency={currency} />,
+          )
         )}
       </ProductWorkspaceCard>
       {units && (
@@ -182,7 +188,7 @@ export function PriceAndUnitsCard({ details, currency, editor }: CardProps & { e
           <PackSection
             {...units}
             loadCatalog={loadGlobalUnitCatalog}
-            noteOn={({ id }) => <PackHere uomId={id} {...{ details, currency }} />}
+            noteOn={({ id }) => <PackHere uomId={id} details={details} currency={currency} />}
           />
         </div>
       )}

@@ -204,5 +204,14 @@ export function ProductDetailScreen({ productId }: { productId: string }) {
       'Product deleted',
       `${details.product.name} was removed from every till. Past sales keep its name.`,
     ).then(onBack);
-  return <Workspace key={productId} {...{ details, currency, access, onBack, onDeleted }} />;
+  return (
+    <Workspace
+      key={productId}
+      details={details}
+      currency={currency}
+      access={access}
+      onBack={onBack}
+      onDeleted={onDeleted}
+    />
+  );
 }

@@ -73,7 +73,14 @@ function OpenWizard({ onClose, onSave, storeId, productName, initialClassifier }
             Add a product name to get better suggestions.
           </Text>
         )}
-        <SmartProductClassifier channelId={null} {...{ storeId, productName, value, isOnline }} onChange={setValue} />
+        <SmartProductClassifier
+          channelId={null}
+          storeId={storeId}
+          productName={productName}
+          value={value}
+          isOnline={isOnline}
+          onChange={setValue}
+        />
       </Stack>
     </Sheet>
   );

@@ -126,7 +126,14 @@ export function StoreProductsTable({ currency, ...table }: StoreProductsTablePro
 
   return (
     <>
-      <DataTable {...table} label="Products" variant="list" {...{ columns, renderCard }} onRowPress={open} />
+      <DataTable
+        {...table}
+        label="Products"
+        variant="list"
+        columns={columns}
+        renderCard={renderCard}
+        onRowPress={open}
+      />
       {priced && (
         <Sheet
           visible

@@ -135,7 +135,10 @@ export function useProductMediaGallery(merchantId: string, storeId: string | nul
   });
 
   return {
-    ...{ media, search, setSearch, capture },
+    media,
+    search,
+    setSearch,
+    capture,
     isFiltered: q !== '',
     columns: useColumns(),
     canCreate: can('product_media', 'create'),
@@ -146,7 +149,12 @@ export function useProductMediaGallery(merchantId: string, storeId: string | nul
       next: nextCursor ? () => turnTo([...cursors, nextCursor]) : undefined,
     },
     modals: {
-      ...{ captureDraft, nameDraft, renameAsset, renameDraft, menuAsset, showCropModal },
+      captureDraft,
+      nameDraft,
+      renameAsset,
+      renameDraft,
+      menuAsset,
+      showCropModal,
       savingCapture: saveCapture.busy,
       savingRename: saveRename.busy,
       croppingCapture: crop.busy,

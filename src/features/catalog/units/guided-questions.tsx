@@ -227,11 +227,15 @@ export function GuidedQuestions({
           )
         }
       >
-        <PackCards {...{ packs, baseUnitLabel, disabled }} onChange={setPacks} />
+        <PackCards packs={packs} baseUnitLabel={baseUnitLabel} disabled={disabled} onChange={setPacks} />
         {!disabled && <QuickAddUnitChips disabledLabels={packs.map(({ name }) => name)} onAdd={quickAdd} />}
       </Section>
       <Section title="From delivery to shelf">
-        <PackagingChainPreview {...{ baseUnitLabel, basePriceCents }} layers={layersOf(setup, basePriceCents)} />
+        <PackagingChainPreview
+          baseUnitLabel={baseUnitLabel}
+          basePriceCents={basePriceCents}
+          layers={layersOf(setup, basePriceCents)}
+        />
       </Section>
     </Stack>
   );

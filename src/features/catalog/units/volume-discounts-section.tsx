@@ -71,7 +71,9 @@ export function VolumeDiscountsSection(props: VolumeDiscountsProps) {
       />
       {props.enabled && byRange && (
         <VolumePricingAdvanced
-          {...{ uomId, minOrder, tiers }}
+          uomId={uomId}
+          minOrder={minOrder}
+          tiers={tiers}
           listPriceCents={dollarsToCents(listPrice)}
           currencySymbol={symbol}
           disabled={isReadonly}
@@ -118,7 +120,15 @@ export function VolumeDiscountsSection(props: VolumeDiscountsProps) {
             symbol={symbol}
             noteOf={(tier) => `(${tierSavingLabel(listPrice, tier.unitPriceCents / 100).text})`}
           />
-          <TierTable {...{ tiers, listPrice, cost, minOrder, maxOrder, isReadonly }} onChange={hand} />
+          <TierTable
+            tiers={tiers}
+            listPrice={listPrice}
+            cost={cost}
+            minOrder={minOrder}
+            maxOrder={maxOrder}
+            isReadonly={isReadonly}
+            onChange={hand}
+          />
           {!isReadonly && (
             <Row>
               <Button variant="ghost" icon="add" title="Add tier" onPress={add} />

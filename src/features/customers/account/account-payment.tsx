@@ -59,7 +59,9 @@ export function AccountPayment({
 
   return (
     <RecordCustomerPaymentForm
-      {...{ currencyCode, countryCode, firstSaleId }}
+      currencyCode={currencyCode}
+      countryCode={countryCode}
+      firstSaleId={firstSaleId}
       visitId={visitId ?? (stop?.customerId === customer.id ? stop.visitId : null)}
       customerId={customer.id}
       storeId={customer.store_id}

@@ -200,7 +200,8 @@ function Account(props: CustomerDetailScreenProps & { profile: CustomerProfile; 
                     variant="secondary"
                     title={label}
                     aria-label={spokenLabel}
-                    {...{ icon, onPress }}
+                    icon={icon}
+                    onPress={onPress}
                   />
                 ))}
               </Row>

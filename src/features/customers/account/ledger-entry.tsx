@@ -94,8 +94,11 @@ interface ActionsProps extends EntryProps {
 function ClearingButtons({ row, currencyCode, customer, onChanged }: ActionsProps) {
   const words = clearingSteps(row.type);
   const payment = {
-    ...{ id: row.id, status: clearingOf(row), cents: Math.abs(row.amount_cents) },
-    ...{ customerName: customer.name, currencyCode },
+    id: row.id,
+    status: clearingOf(row),
+    cents: Math.abs(row.amount_cents),
+    customerName: customer.name,
+    currencyCode,
   };
   const { steps, take, busy } = useChequeSteps(payment, (step) => words[step], onChanged);
   return steps.map((next) => (

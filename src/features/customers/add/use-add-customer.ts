@@ -36,8 +36,15 @@ type Prompt = Extract<PhoneDecision, { action: 'prompt' }>;
 const blankDraft = (searchText: string): NewCustomerDraft => ({
   ...draftFromSearch(searchText),
   ...draftTexts(),
-  ...{ creditLimitCents: null, termsDays: null, businessType: '', ownerText: '' },
-  ...{ institutionId: null, departmentId: null, pin: null, owner: null, repId: null },
+  creditLimitCents: null,
+  termsDays: null,
+  businessType: '',
+  ownerText: '',
+  institutionId: null,
+  departmentId: null,
+  pin: null,
+  owner: null,
+  repId: null,
   cardKind: isFieldWorkspace() ? 'business' : 'person',
   partyType: DEFAULT_CUSTOMER_PARTY_TYPE,
 });

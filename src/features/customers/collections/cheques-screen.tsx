@@ -152,7 +152,9 @@ export function ChequesScreen({ storeId, currencyCode, countryCode }: ChequesScr
       />
       {payerId && (
         <TakePayment
-          {...{ storeId, currencyCode, countryCode }}
+          storeId={storeId}
+          currencyCode={currencyCode}
+          countryCode={countryCode}
           customerId={payerId}
           preferredTender="cheque"
           onClose={() => setPayerId(undefined)}

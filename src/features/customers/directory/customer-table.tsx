@@ -145,7 +145,10 @@ export function CustomerTable({ rows, currencyCode, coveredIds, empty, onOpen, o
     <DataTable
       label="Customers"
       variant="list"
-      {...{ rows, columns, empty, onEndReached }}
+      rows={rows}
+      columns={columns}
+      empty={empty}
+      onEndReached={onEndReached}
       renderCard={card}
       onRowPress={onOpen}
     />

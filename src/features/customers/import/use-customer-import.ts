@@ -67,7 +67,17 @@ export function useCustomerImport(storeId: string) {
   }
 
   return {
-    ...{ step, error, busy, file, mapping, setMapping, validation, withReview, setWithReview, progress, batch },
+    step,
+    error,
+    busy,
+    file,
+    mapping,
+    setMapping,
+    validation,
+    withReview,
+    setWithReview,
+    progress,
+    batch,
     chosenCount: chosen.length,
     goTo(next: Step) {
       setError(undefined);

@@ -134,7 +134,12 @@ function OpenForm(props: RecordCustomerPaymentFormProps) {
     const { amountCents, write, print } = payment;
     const { creditLines, moneyLines } = split(payment, lines);
     const { moneyTx } = await recordCustomerSettlement({
-      ...{ idempotencyKey, customerId, storeId, recordedBy, visitId, creditLines },
+      idempotencyKey,
+      customerId,
+      storeId,
+      recordedBy,
+      visitId,
+      creditLines,
       userNotes: write.notes,
       money: { amountCents, type: write.type, chequeDetails: write.chequeDetails, lines: moneyLines },
     });

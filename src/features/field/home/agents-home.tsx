@@ -62,7 +62,9 @@ function RepHome() {
 
   return (
     <FieldAgentDemoDashboard
-      {...{ storeId, userId, fix }}
+      storeId={storeId}
+      userId={userId}
+      fix={fix}
       readAll={canReadAllVisits(can)}
       activeVisit={
         activeVisit && {
@@ -82,7 +84,10 @@ function RepHome() {
       }}
       dutyBar={
         <DutyDayBar
-          {...{ session, undoable, timezone, ...duty }}
+          session={session}
+          undoable={undoable}
+          timezone={timezone}
+          {...duty}
           identity={user}
           canPunch={mayVisit && day.data !== undefined}
           actions={<FieldAccountMenu />}

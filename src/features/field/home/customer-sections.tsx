@@ -82,7 +82,9 @@ export function CustomerSections(props: CustomerSectionsProps) {
         )}
         {(!dues.error || dues.tickets.length > 0) && (
           <FieldHomeOutstandingPanel
-            {...{ tickets, timezone, onOpenCustomer }}
+            tickets={tickets}
+            timezone={timezone}
+            onOpenCustomer={onOpenCustomer}
             loading={dues.loading}
             currencyCode={currency}
             searchQuery={search}

@@ -22,7 +22,10 @@ const ended = {
   undoable: { checkout_at: '2025-03-17T16:00:00Z' },
   canPunch: true,
   identity: { first_name: 'Yaw' },
-  ...{ onStartDay: vi.fn(), onCheckout: vi.fn(), onUndo: vi.fn(), onConfirmEndDay: vi.fn() },
+  onStartDay: vi.fn(),
+  onCheckout: vi.fn(),
+  onUndo: vi.fn(),
+  onConfirmEndDay: vi.fn(),
 };
 
 const buttons = () =>

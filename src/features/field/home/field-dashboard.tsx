@@ -117,7 +117,8 @@ function Dashboard(props: DashboardProps) {
   if (showsDebtors) {
     return (
       <OutletDebtorsScreen
-        {...{ storeId, role }}
+        storeId={storeId}
+        role={role}
         currencyCode={currency}
         viewerUserId={userId}
         onDismiss={() => setShowsDebtors(false)}
@@ -152,7 +153,10 @@ function Dashboard(props: DashboardProps) {
           )}
           {shop ? (
             <NextStopHeroCard
-              {...{ shop, currency, fix, onResumeVisit }}
+              shop={shop}
+              currency={currency}
+              fix={fix}
+              onResumeVisit={onResumeVisit}
               stopLabel={visitHere ? 'On a visit' : stopLabelOf(shop, stops)}
               visit={visitHere}
               canBegin={props.canBegin ?? true}
@@ -184,7 +188,10 @@ function Dashboard(props: DashboardProps) {
                   )}
                   {isMobile && stats}
                   <CustomerSections
-                    {...{ storeId, home, dues, currency }}
+                    storeId={storeId}
+                    home={home}
+                    dues={dues}
+                    currency={currency}
                     onOpenCustomer={openCustomer}
                     onOpenDebtors={() => setShowsDebtors(true)}
                   />

@@ -55,7 +55,7 @@ export function FieldListPage<Row>(props: FieldListPageProps<Row>) {
 
   if (denied) {
     return (
-      <Page {...{ title, onBack }}>
+      <Page title={title} onBack={onBack}>
         <Obstacle icon="lock-closed-outline" title={denied.title ?? 'No access'} reason={denied.reason} />
       </Page>
     );
@@ -81,7 +81,12 @@ export function FieldListPage<Row>(props: FieldListPageProps<Row>) {
               variant="list"
               label={title}
               rows={shown}
-              {...{ columns, renderCard, keyExtractor, onRowPress, groups, asCards }}
+              columns={columns}
+              renderCard={renderCard}
+              keyExtractor={keyExtractor}
+              onRowPress={onRowPress}
+              groups={groups}
+              asCards={asCards}
             />
             {props.phoneHint && (
               <HelperText as="p" align="center" className="phone-only">
@@ -96,7 +101,11 @@ export function FieldListPage<Row>(props: FieldListPageProps<Row>) {
 
   return (
     <Page
-      {...{ title, subtitle, onBack, actions, maxWidth }}
+      title={title}
+      subtitle={subtitle}
+      onBack={onBack}
+      actions={actions}
+      maxWidth={maxWidth}
       onRefresh={onRefresh ?? rows.reload}
       toolbar={
         Boolean(rows.data?.length) && (

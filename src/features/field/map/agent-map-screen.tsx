@@ -98,7 +98,10 @@ export function AgentMapScreen() {
             <AgentMapView
               // Another period with as many stops would leave the map where it is.
               key={day.data.since}
-              {...{ routes, hq: day.data.hq, visits: markers, focusAgentIds: focus }}
+              routes={routes}
+              hq={day.data.hq}
+              visits={markers}
+              focusAgentIds={focus}
               selectedVisitId={selectedId}
               onSelectVisit={pickOnMap}
               covered={isWide ? { top: 100, bottom: 60 } : { top: 130, bottom: 160 }}
@@ -157,7 +160,8 @@ export function AgentMapScreen() {
             stops={{ ...day, data: day.data && inFocus }}
             showsDays={period === 'week'}
             limit={day.data?.isCut ? MAP_VISIT_LIMIT : null}
-            {...{ currency, selectedId }}
+            currency={currency}
+            selectedId={selectedId}
             onSelect={select}
             onClose={isWide ? undefined : () => setListOpen(false)}
           />

@@ -25,8 +25,16 @@ export function mapStops(visits: readonly AgentVisit[]) {
     const revenueCents = visit.sale_total_cents ?? 0;
     const hasSale = revenueCents > 0 || (visit.sale_count ?? 0) > 0;
     return {
-      ...{ id: visit.id, agentId: visit.agent_user_id, sequence: index + 1, startedAt: visit.started_at },
-      ...{ arrivedAt, departedAt, position, dwell, revenueCents, hasSale },
+      id: visit.id,
+      agentId: visit.agent_user_id,
+      sequence: index + 1,
+      startedAt: visit.started_at,
+      arrivedAt,
+      departedAt,
+      position,
+      dwell,
+      revenueCents,
+      hasSale,
       color: rep?.color ?? fieldAgentColor(0),
       agentName: rep?.name,
       customerName: firstText(visit.customer_name) ?? 'Customer',

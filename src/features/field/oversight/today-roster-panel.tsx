@@ -65,7 +65,7 @@ function useTodayRoster() {
 
 function RosterBadge({ entry }: { entry: AgentDutySession }) {
   const { label, tone } = todayRosterStatus(entry);
-  return <StatusBadge showDot {...{ label, tone }} />;
+  return <StatusBadge showDot label={label} tone={tone} />;
 }
 
 export function StoreTodayRosterPanel() {

@@ -198,9 +198,9 @@ export function FieldPlanFocusProducts({ month, onMonth, ...editor }: EditorProp
   const plan = useSteadyAnswer(saved, month, editor.unsaved.dirty);
   return (
     <>
-      <MonthStepper {...{ month, onMonth }} />
+      <MonthStepper month={month} onMonth={onMonth} />
       <LoadState shape="form" of={plan}>
-        {(loaded) => <FocusForm key={month + focusRowsKey(loaded.rows)} {...editor} {...{ month, loaded }} />}
+        {(loaded) => <FocusForm key={month + focusRowsKey(loaded.rows)} {...editor} month={month} loaded={loaded} />}
       </LoadState>
     </>
   );

@@ -14,7 +14,7 @@ test("what another manager saves waits until one's own changes are saved or left
   const host = document.createElement('div');
   const root = createRoot(host);
   const shown = (data: string, month: string, dirty: boolean) => {
-    act(() => root.render(<Shown {...{ data, month, dirty }} />));
+    act(() => root.render(<Shown data={data} month={month} dirty={dirty} />));
     return host.textContent;
   };
   expect(shown('loaded', 'May', false)).toBe('loaded');

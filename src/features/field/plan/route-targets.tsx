@@ -204,7 +204,15 @@ function RepRoutes({ reps, ...editor }: EditorProps & { reps: readonly { id: str
         <LoadState of={choices}>
           {({ customers }) => (
             <LoadState of={route}>
-              {(route) => <RouteForm key={JSON.stringify([day, route])} {...editor} {...{ day, route, customers }} />}
+              {(route) => (
+                <RouteForm
+                  key={JSON.stringify([day, route])}
+                  {...editor}
+                  day={day}
+                  route={route}
+                  customers={customers}
+                />
+              )}
             </LoadState>
           )}
         </LoadState>

@@ -115,9 +115,11 @@ export function TeamTargets({ month, onMonth, ...editor }: EditorProps & MonthPr
   const reps = useSalesReps(editor.storeId).data ?? [];
   return (
     <>
-      <MonthStepper {...{ month, onMonth }} />
+      <MonthStepper month={month} onMonth={onMonth} />
       <LoadState shape="form" of={targets}>
-        {(targets) => <TargetsForm key={month + JSON.stringify(targets)} {...editor} {...{ month, targets, reps }} />}
+        {(targets) => (
+          <TargetsForm key={month + JSON.stringify(targets)} {...editor} month={month} targets={targets} reps={reps} />
+        )}
       </LoadState>
     </>
   );

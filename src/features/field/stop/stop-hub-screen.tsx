@@ -155,7 +155,7 @@ function Stop({ visit, gate }: { visit: AgentVisit; gate: FieldSellGate }) {
                   {activities} {activities === 1 ? 'activity' : 'activities'} recorded at this visit
                 </Text>
               )}
-              <StopBrief {...{ storeId, customerId, currency }} />
+              <StopBrief storeId={storeId} customerId={customerId} currency={currency} />
               <CustomerShelfPhotos customerId={customerId} />
             </div>
           </div>

@@ -71,8 +71,8 @@ function VanToolbar({ storeId, row }: VanProps) {
         disabled={cannotChange || !row.assigned_user_id}
         onPress={() => run(() => changeVanAsking((agreed) => unassignFieldStock(storeId, row.id, agreed)))}
       />
-      {row.card.canDelete && <VanInventoryDeleteControls {...{ storeId, row }} disabled={cannotChange} />}
-      {isAssigning && <AssignVanSheet {...{ storeId, row }} onClose={() => setAssigning(false)} />}
+      {row.card.canDelete && <VanInventoryDeleteControls storeId={storeId} row={row} disabled={cannotChange} />}
+      {isAssigning && <AssignVanSheet storeId={storeId} row={row} onClose={() => setAssigning(false)} />}
     </Row>
   );
 }
@@ -89,7 +89,7 @@ export function VanDetail({ storeId, row, onBack }: VanProps & { onBack?(): void
   const assignee = vanInventoryAssigneeLabel(row);
   const toolbar = (
     <StickyFooter>
-      <VanToolbar {...{ storeId, row }} />
+      <VanToolbar storeId={storeId} row={row} />
     </StickyFooter>
   );
   return (
@@ -132,7 +132,7 @@ export function VanDetail({ storeId, row, onBack }: VanProps & { onBack?(): void
           )}
         </LoadState>
       </Section>
-      {isRenaming && <RenameVanSheet {...{ storeId, row }} onClose={() => setRenaming(false)} />}
+      {isRenaming && <RenameVanSheet storeId={storeId} row={row} onClose={() => setRenaming(false)} />}
     </DetailPane>
   );
 }

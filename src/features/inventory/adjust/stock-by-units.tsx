@@ -71,7 +71,8 @@ export function InitialStockByUnits({
             {...typingOf(unit?.isFractional ?? true)}
             autoFocus={index === 0}
             {...nanWhenRefused(count, (count) => type(id, count))}
-            {...{ error, disabled }}
+            error={error}
+            disabled={disabled}
           />
         ))}
       </Grid>

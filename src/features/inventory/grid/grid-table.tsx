@@ -82,7 +82,9 @@ export function InventoryGridTable({ model }: { model: InventoryGridModel }) {
         label="Inventory"
         variant="list"
         rowHeight={64}
-        {...{ rows, columns, onRowPress }}
+        rows={rows}
+        columns={columns}
+        onRowPress={onRowPress}
         onEndReached={list.loadMore}
         selection={
           labelSelection

@@ -153,7 +153,7 @@ export function InventoryTabScreen() {
           {!isMobile && (
             <Row gap="xs" role="navigation" aria-label="More about stock">
               {links.map(({ key, label, icon, onPress }) => (
-                <Button key={key} size="sm" variant="ghost" title={label} {...{ icon, onPress }} />
+                <Button key={key} size="sm" variant="ghost" title={label} icon={icon} onPress={onPress} />
               ))}
             </Row>
           )}

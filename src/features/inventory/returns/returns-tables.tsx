@@ -111,7 +111,8 @@ export function ReturnLogTable({ currency, ...table }: TableProps<ReturnLogEntry
     return (
       <ListRow
         variant="inset"
-        {...{ title, subtitle }}
+        title={title}
+        subtitle={subtitle}
         {...refund}
         leading={<Avatar name={title} seed={entry.id} sign={walkInSign(entry.customerName)} />}
         detail={inventoryReturnsLogUnitsLabel(entry)}
@@ -124,7 +125,7 @@ export function ReturnLogTable({ currency, ...table }: TableProps<ReturnLogEntry
       />
     );
   }
-  return <DataTable {...table} label="Return log" variant="list" {...{ columns, renderCard }} />;
+  return <DataTable {...table} label="Return log" variant="list" columns={columns} renderCard={renderCard} />;
 }
 
 const PRODUCT_COLUMNS: Column<ProductReturnSummary>[] = [

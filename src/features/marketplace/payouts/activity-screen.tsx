@@ -46,7 +46,9 @@ function EscrowActivityScreen() {
 
   const columns = useMemo(() => activityColumns(place), [place]);
   const chrome = usePayoutReportChrome({
-    ...{ reportId: 'escrow-activity', storeId, columns },
+    reportId: 'escrow-activity',
+    storeId,
+    columns,
     filtersSlot: (
       <EscrowFilterPanel picker={picker} title="Events" options={EVENT_SCOPES} selectedId={scope} onSelect={setScope} />
     ),
@@ -64,7 +66,9 @@ function EscrowActivityScreen() {
     columns: escrowActivityExportColumns(place),
   });
   const ofPayouts = useEscrowExportMenu({
-    ...{ ...page, title: 'Payout history', fileBase: 'payout_history' },
+    ...page,
+    title: 'Payout history',
+    fileBase: 'payout_history',
     rows: transfers?.rows.filter(({ status }) => scope === 'all' || status === 'failed') ?? [],
     columns: escrowHistoryExportColumns(place),
   });
@@ -132,9 +136,10 @@ function EscrowActivityScreen() {
               <DataTable
                 label="Escrow activity"
                 variant="list"
-                {...{ rows, columns }}
+                rows={rows}
+                columns={columns}
                 visibleColumns={chrome.visibleColumnKeys}
-                renderCard={(row) => <EscrowActivityMobileRow {...{ row, place }} />}
+                renderCard={(row) => <EscrowActivityMobileRow row={row} place={place} />}
               />
             )}
           </LoadState>

@@ -70,13 +70,17 @@ function EscrowPayoutOverviewScreen() {
   });
 
   const { selection, ...payOut } = usePayOut({
-    ...{ storeId, currency, keys },
+    storeId,
+    currency,
+    keys,
     holds: rows.map(({ record }) => record),
     onSelect: setKeys,
   });
   const columns = useMemo(() => ledgerColumns(place), [place]);
   const chrome = usePayoutReportChrome({
-    ...{ reportId: 'escrow-payouts', storeId, columns },
+    reportId: 'escrow-payouts',
+    storeId,
+    columns,
     filtersSlot: (
       <EscrowFilterPanel
         picker={picker}
@@ -90,7 +94,10 @@ function EscrowPayoutOverviewScreen() {
   });
   const caption = payoutLedgerCaption(filter, range.label);
   const exportMenu = useEscrowExportMenu({
-    ...{ title: 'Payouts', subtitle: `${place.storeName}. ${caption}.`, fileBase: 'payouts', rows },
+    title: 'Payouts',
+    subtitle: `${place.storeName}. ${caption}.`,
+    fileBase: 'payouts',
+    rows,
     columns: escrowPayoutExportColumns(place),
     generatedLabel: place.generatedLabel,
   });
@@ -179,7 +186,8 @@ function EscrowPayoutOverviewScreen() {
             <DataTable
               label="Payouts"
               variant="list"
-              {...{ rows, columns }}
+              rows={rows}
+              columns={columns}
               visibleColumns={chrome.visibleColumnKeys}
               keyExtractor={keyOf}
               selection={
@@ -193,7 +201,7 @@ function EscrowPayoutOverviewScreen() {
               expansion={open && <LedgerDetails row={open} place={place} />}
               onRowPress={toggle}
               renderCard={(row) => (
-                <LedgerCard {...{ row, place }} selected={row === open} onPress={() => toggle(row)} />
+                <LedgerCard row={row} place={place} selected={row === open} onPress={() => toggle(row)} />
               )}
             />
           )}

@@ -56,7 +56,9 @@ export function usePayoutPeriod(timezone: string, initial: Preset = 'thisMonth')
     return { start: startDate?.toISOString() ?? null, end: endDate?.toISOString() ?? null, label };
   }, [from, to, label, timezone]);
   return {
-    ...{ period, preset, setPreset },
+    period,
+    preset,
+    setPreset,
     isDefault: preset === initial,
     firstDraft: () => custom ?? daysOf('thisMonth', timezone),
     applyCustom(days: DayRange) {

@@ -20,7 +20,9 @@ export function payoutOverviewStatStripItems(
   toggleFilter: (filter: PayoutLedgerFilter) => void,
 ): PageStat[] {
   const item = (key: PayoutLedgerFilter, label: string, about: string, { cents, count }: PayoutCardTotal) => ({
-    ...{ label, selected: filter === key, onPress: () => toggleFilter(filter === key ? 'all' : key) },
+    label,
+    selected: filter === key,
+    onPress: () => toggleFilter(filter === key ? 'all' : key),
     ...moneyFigure(cents, currency),
     accessibilityLabel: `${about}, ${formatCurrency(cents, currency)}, ${counted(count, 'item')}`,
   });

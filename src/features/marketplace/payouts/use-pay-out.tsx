@@ -219,7 +219,8 @@ function ReviewSheet({
       visible
       title="Review payout"
       subtitle="A payout cannot be called back."
-      {...{ busy, onClose }}
+      busy={busy}
+      onClose={onClose}
       footer={
         <>
           <Button variant="secondary" title="Cancel" disabled={busy} onPress={onClose} />
@@ -248,7 +249,7 @@ function ReviewSheet({
             },
           ]}
         />
-        <Total label="Payout" note={counted(request.items.length, 'hold')} {...{ cents, currency }} />
+        <Total label="Payout" note={counted(request.items.length, 'hold')} cents={cents} currency={currency} />
       </Stack>
     </Sheet>
   );

@@ -82,7 +82,9 @@ export function usePayoutLedger(storeId: string, { start, end }: PayoutPeriod) {
   );
 
   return {
-    ...{ data, reload, notice },
+    data,
+    reload,
+    notice,
     loading: !data && !sales.error,
     error: sales.error,
     activityRows: activity?.success ? activity.rows : null,

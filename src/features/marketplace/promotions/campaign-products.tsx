@@ -170,7 +170,8 @@ export function CampaignProducts({ storeId, campaign, hint, top }: CampaignProdu
         </LoadState>
         {totalPages > 1 && (
           <PaginationBar
-            {...{ totalPages, pageSize }}
+            totalPages={totalPages}
+            pageSize={pageSize}
             currentPage={page}
             totalItems={rows.length}
             onPageChange={(page) => setShown({ search, chip, page })}

@@ -30,7 +30,8 @@ export function DiscountStepper({ label, campaign, value, disabled, onChange }: 
         inputMode="numeric"
         autoComplete="off"
         placeholder={`${min}-${max}`}
-        {...{ value, disabled }}
+        value={value}
+        disabled={disabled}
         onFocus={(event) => event.target.select()}
         onChange={(event) => {
           setEdited(true);
@@ -47,7 +48,9 @@ export function DiscountStepper({ label, campaign, value, disabled, onChange }: 
   return (
     <Stepper
       name="discount"
-      {...{ value, disabled, field }}
+      value={value}
+      disabled={disabled}
+      field={field}
       className={cx(isInvalid && styles.invalid)}
       canDecrease={number !== null && number > min}
       canIncrease={number === null || number < max}

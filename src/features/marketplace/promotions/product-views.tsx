@@ -25,7 +25,7 @@ function PromoSubscriptionBadge({ status }: { status: string | null }) {
   const label = getSubscriptionStatusLabel(status);
   return (
     <span role="img" aria-label={`Promotion status: ${label}`} className={styles.badge}>
-      <StatusBadge {...{ label, tone }} />
+      <StatusBadge label={label} tone={tone} />
     </span>
   );
 }
@@ -174,7 +174,7 @@ export function PromotionProductGridCard({ currency, ...state }: ProductState & 
       </Row>
       <ProductStepper {...state} />
       <div>
-        <CampaignPrice {...{ priceCents, currency }} />
+        <CampaignPrice priceCents={priceCents} currency={currency} />
       </div>
       <Row justify="space-between" gap="xs" className={styles.actions}>
         <SaveButton {...state} />

@@ -63,7 +63,8 @@ export function PromotionsScreen() {
   const products = storeId && campaign && (
     <CampaignProducts
       key={`${storeId}:${campaign.id}`}
-      {...{ storeId, campaign }}
+      storeId={storeId}
+      campaign={campaign}
       hint={isSplit ? PROMOTIONS_HINT : PROMOTIONS_PHONE_HINT}
       top={
         !isSplit && (

@@ -88,7 +88,10 @@ export function useOptIns(storeId: string, campaign: Campaign, products: readonl
     const isSubmitting = busyIds.has(row.id);
     const isIdle = isOnline && !isSubmitting;
     return {
-      ...{ row, campaign, discountValue, isSubmitting },
+      row,
+      campaign,
+      discountValue,
+      isSubmitting,
       isSelected: selected.has(row.id),
       priceCents: discount === null ? null : computeCampaignPriceCents(row.price_cents, discount),
       isChanged: discount !== null && discount !== row.subscription?.discount_percentage,
@@ -110,9 +113,13 @@ export function useOptIns(storeId: string, campaign: Campaign, products: readonl
   }
 
   return {
-    ...{ stateOf, selected, setSelected, isOnline },
+    stateOf,
+    selected,
+    setSelected,
+    isOnline,
     bar: {
-      ...{ campaign, bulkDiscount },
+      campaign,
+      bulkDiscount,
       selectedCount: chosen.length,
       bulkSubmitting: bulk.busy,
       disabled: !isOnline || bulk.busy || !can('promotions', 'create'),

@@ -86,7 +86,7 @@ export function AssetList({ merchantId, can }: { merchantId: string; can: Permis
             {productsLeftOut > 0 && isShown('product') && (
               <Hint>{counted(productsLeftOut, 'more product')} can be found by searching.</Hint>
             )}
-            {rows.length > 0 && <AssetTable assets={rows} {...{ filter, counts, handlersOf }} />}
+            {rows.length > 0 && <AssetTable assets={rows} filter={filter} counts={counts} handlersOf={handlersOf} />}
           </>
         )}
       </LoadState>

@@ -83,7 +83,10 @@ function OutletCatalogs({ merchantId }: { merchantId: string }) {
     >
       {(outlet) => (
         <OutletCatalogPanel
-          {...{ outlet, assignment, catalogId, canUpdate }}
+          outlet={outlet}
+          assignment={assignment}
+          catalogId={catalogId}
+          canUpdate={canUpdate}
           saving={save.busy}
           onPick={(catalogId) => setPick({ storeId, catalogId })}
           onSave={() => save.run(outlet.id)}

@@ -109,7 +109,10 @@ function OutletEditor({ outlet, query, loaded }: EditorProps) {
     };
     return (
       <OutletSetupWizard
-        {...{ outlet, draft, sources, notice }}
+        outlet={outlet}
+        draft={draft}
+        sources={sources}
+        notice={notice}
         saving={save.busy}
         onFinish={(sellsNothing) => save.run(sellsNothing ? chooseProducts : leave)}
         onChooseProducts={chooseProducts}
@@ -176,17 +179,25 @@ function OutletEditor({ outlet, query, loaded }: EditorProps) {
             warehouseLine={knowsWarehouses ? `Linked warehouses: ${linked.join(', ') || 'none yet'}.` : undefined}
           />
         )}
-        {tab === 'payments' && <PaymentsSection {...{ draft, sources, canUpdate, needsNumber }} />}
+        {tab === 'payments' && (
+          <PaymentsSection draft={draft} sources={sources} canUpdate={canUpdate} needsNumber={needsNumber} />
+        )}
         <Stack style={{ maxWidth: FORM_SCREEN_SETTINGS_MAX_WIDTH }}>
           {tab === 'shipping' && <ShippingSection {...fields} />}
           {tab === 'tax' && <TaxSection {...fields} canUpdate={canUpdate} />}
           {tab === 'storefront' && <StorefrontSection {...fields} storeId={outlet.storeId} isOwner={isOwner} />}
         </Stack>
       </ReadOnly>
-      {tab === 'warehouses' && <WarehousesSection {...{ draft, sources, canUpdate }} />}
-      {tab === 'suppliers' && <SuppliersSection {...{ draft, sources, canUpdate }} />}
+      {tab === 'warehouses' && <WarehousesSection draft={draft} sources={sources} canUpdate={canUpdate} />}
+      {tab === 'suppliers' && <SuppliersSection draft={draft} sources={sources} canUpdate={canUpdate} />}
       {tab === 'catalog' && (
-        <CatalogSection {...{ outlet, draft, sources, canUpdate }} canReset={canResetOutletProducts(role)} />
+        <CatalogSection
+          outlet={outlet}
+          draft={draft}
+          sources={sources}
+          canUpdate={canUpdate}
+          canReset={canResetOutletProducts(role)}
+        />
       )}
     </MerchantPage>
   );

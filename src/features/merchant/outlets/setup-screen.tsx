@@ -184,7 +184,7 @@ function SetupEditor({
         {tab === 'payments' && (
           <>
             <CheckoutCard sources={sources} options={payments} onChange={(next) => checkout.set({ payments: next })} />
-            <PayoutCard key={String(needsNumber)} {...{ ...fields, canUpdate, needsNumber }} />
+            <PayoutCard key={String(needsNumber)} {...fields} canUpdate={canUpdate} needsNumber={needsNumber} />
           </>
         )}
         {tab === 'delivery' && (

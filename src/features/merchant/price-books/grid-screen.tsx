@@ -55,7 +55,7 @@ export function PriceBookGridScreen() {
   }
   return (
     <PermissionGate right={EDIT_BOOKS} storeId={storeId} frame={frame}>
-      <BookGrid key={`${storeId}:${bookId}`} {...{ storeId, merchantId, bookId }} />
+      <BookGrid key={`${storeId}:${bookId}`} storeId={storeId} merchantId={merchantId} bookId={bookId} />
     </PermissionGate>
   );
 }

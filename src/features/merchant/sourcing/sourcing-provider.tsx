@@ -20,7 +20,10 @@ function useDesk() {
   const [lines, setLines] = useState<SourcingCartLine[]>([]);
   const [purchases, setPurchases] = useState<SourcingPurchase[]>([]);
   return {
-    ...{ warehouseId, setWarehouseId, lines, purchases },
+    warehouseId,
+    setWarehouseId,
+    lines,
+    purchases,
     /** Packs, not lines. */
     lineCount: sumBy(lines, ({ qty }) => qty),
     cartTotalGhs: totalGhsOf(lines),

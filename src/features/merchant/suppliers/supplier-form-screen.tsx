@@ -47,7 +47,10 @@ export function SupplierFormScreen() {
   const goBack = useSafeBackHandler(safeOutletWizardReturn(returnTo) ?? '/merchant/suppliers');
   const suppliers = useCloudQuery(suppliersQuery, supplierId && merchantId ? { merchantId } : null);
   const supplier = suppliers.data?.find(({ id }) => id === supplierId);
-  if (supplier || !supplierId) return <SupplierForm key={supplierId} {...{ merchantId, outlet, supplier, goBack }} />;
+  if (supplier || !supplierId)
+    return (
+      <SupplierForm key={supplierId} merchantId={merchantId} outlet={outlet} supplier={supplier} goBack={goBack} />
+    );
   return (
     <MerchantPage title="Edit supplier" onBack={goBack}>
       <LoadState shape="form" of={suppliers}>

@@ -8,5 +8,9 @@ export function CreateWarehouseRoute() {
   const params = useRouteParams();
   const outlet = picker.outlets.find(({ id }) => id === params.storeId);
   const storeId = outlet?.id ?? picker.storeId;
-  return <WithMerchant>{(merchantId) => <CreateWarehouseScreen {...{ merchantId, storeId, outlet }} />}</WithMerchant>;
+  return (
+    <WithMerchant>
+      {(merchantId) => <CreateWarehouseScreen merchantId={merchantId} storeId={storeId} outlet={outlet} />}
+    </WithMerchant>
+  );
 }

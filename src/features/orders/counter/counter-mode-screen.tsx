@@ -50,7 +50,8 @@ export function CounterModeScreen() {
       <CounterTicketPage
         key={selected.id}
         ticket={selected}
-        {...{ storeId, currency }}
+        storeId={storeId}
+        currency={currency}
         top={notice || <QueueStrip tickets={tickets} currentId={selected.id} onSelect={setSelectedId} />}
         nextOpenId={next?.id}
         onSelect={setSelectedId}

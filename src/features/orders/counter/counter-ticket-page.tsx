@@ -197,7 +197,15 @@ export function CounterTicketPage({
           )
         }
         top={top}
-        panel={<SoFarPanel {...{ ticket, owedCents, currency }} action={nextAction()} busy={steps.busy} />}
+        panel={
+          <SoFarPanel
+            ticket={ticket}
+            owedCents={owedCents}
+            currency={currency}
+            action={nextAction()}
+            busy={steps.busy}
+          />
+        }
       >
         <Stack gap="md">
           <TicketBadges ticket={ticket} />
@@ -220,13 +228,16 @@ export function CounterTicketPage({
       <TenderSheet
         visible={sheet === 'tender'}
         ticket={{ ...ticket, totalCents: owedCents }}
-        {...{ currency, onClose }}
+        currency={currency}
+        onClose={onClose}
         onTender={takeTender}
       />
-      <MoreSheet visible={sheet === 'more'} {...{ ticket, exceptions, onClose }} onPick={pick} />
+      <MoreSheet visible={sheet === 'more'} ticket={ticket} exceptions={exceptions} onClose={onClose} onPick={pick} />
       <ShortItemsSheet
         visible={sheet === 'short'}
-        {...{ ticket, currency, onClose }}
+        ticket={ticket}
+        currency={currency}
+        onClose={onClose}
         onConfirm={(lineIds) => {
           onClose();
           void steps.markShort(lineIds);

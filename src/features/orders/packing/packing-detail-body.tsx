@@ -123,7 +123,13 @@ export function PackingDetailBody({ page, queue, onDismiss, onNavigatePage, onCo
       <Section title="Orders">
         <Stack gap="md">
           {page.orders.map((order) => (
-            <PackingOrderCard key={order.id} {...{ order, queue, busy }} isEligible={eligible.includes(order)} />
+            <PackingOrderCard
+              key={order.id}
+              order={order}
+              queue={queue}
+              busy={busy}
+              isEligible={eligible.includes(order)}
+            />
           ))}
         </Stack>
       </Section>

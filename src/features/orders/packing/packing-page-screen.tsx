@@ -26,7 +26,8 @@ export function PackingPageScreen() {
       <DetailScreen>
         <PackingDetailBody
           key={page.id}
-          {...{ page, queue }}
+          page={page}
+          queue={queue}
           onDismiss={goBack}
           onNavigatePage={showPage}
           onCompleted={goOn}

@@ -117,7 +117,10 @@ export function ServeScreen() {
           <TicketView
             key={selected.id}
             ticket={selected}
-            {...{ queue, drafts, commands, currency }}
+            queue={queue}
+            drafts={drafts}
+            commands={commands}
+            currency={currency}
             onOpen={open}
             onBack={isSplit ? undefined : closeDetail}
           />

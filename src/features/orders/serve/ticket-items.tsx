@@ -67,7 +67,9 @@ export function TicketItems({
           return (
             <SupplyLine
               key={line.id}
-              {...{ name, ordered, supplied }}
+              name={name}
+              ordered={ordered}
+              supplied={supplied}
               leading={isOpen ? tick : mark}
               about={`Ordered ${[ordered, line.unitName].filter(Boolean).join(' ')} × ${formatCurrency(line.unitPriceCents, currency)}`}
               reason={isOpen ? drafts.of(ticket.id, line.id).reason : `${supplied} supplied`}

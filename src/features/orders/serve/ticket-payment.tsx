@@ -26,7 +26,11 @@ export function TicketMomoPrompt({ ticket, currency, onPaid, onPhaseChange }: Mo
   return (
     <DirectReceivePrompt
       compact
-      {...{ storeId, customerId, customerPhone, currency, onPhaseChange }}
+      storeId={storeId}
+      customerId={customerId}
+      customerPhone={customerPhone}
+      currency={currency}
+      onPhaseChange={onPhaseChange}
       saleId={ticket.id}
       amountCents={ticket.charges.remainingDueCents || (money.kind === 'owing' ? money.outstandingCents : 0)}
       isNamedCustomer={isNamedCustomerOf(ticket)}

@@ -141,7 +141,9 @@ export function OrdersSimpleScreen() {
         </ListPane>
       }
       detail={
-        selected && <InboxDetailPane key={selected.id} record={selected} {...{ storeId, currency }} onClose={close} />
+        selected && (
+          <InboxDetailPane key={selected.id} record={selected} storeId={storeId} currency={currency} onClose={close} />
+        )
       }
       first={shown.data?.[0]}
       openFirst={(order) => setSelected(order ?? null)}

@@ -72,7 +72,14 @@ const DETAILS = SAMPLES.map(
     }));
     return {
       paymentRef: `ORD-000${index + 1}`,
-      ...{ id, saleChannelLabel, paymentMethod, buyerPaid, fulfillmentStatus, customerName, customerPhone, items },
+      id,
+      saleChannelLabel,
+      paymentMethod,
+      buyerPaid,
+      fulfillmentStatus,
+      customerName,
+      customerPhone,
+      items,
       moneyStatusLabel: buyerPaid ? 'In escrow' : 'Unpaid',
       createdAt: new Date(new Date().setHours(hour, 0, 0, 0)).toISOString(),
       totalCents: sumBy(items, (item) => item.subtotalCents),

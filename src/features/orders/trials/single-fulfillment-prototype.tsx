@@ -99,7 +99,7 @@ function ItemsStep({ order, onChange }: OrderProps) {
       ? (['done', 'All items picked'] as const)
       : (['active', 'Check items'] as const);
   return (
-    <Step number={2} title="Items in Hand" {...{ state, status, opening }}>
+    <Step number={2} title="Items in Hand" state={state} status={status} opening={opening}>
       {order.items.map((line) => (
         <Row key={line.id}>
           <TickLine
@@ -195,8 +195,8 @@ function Timeline({ order, onChange, onBack }: OrderProps & { onBack?(): void })
       )}
       <ol className={styles.timeline}>
         <Step number={1} title="Order Received" state="done" status={`${order.channel} • ${order.timeAgo}`} />
-        <ItemsStep key={String(order.isDelivered)} {...{ order, onChange }} />
-        <PaymentStep {...{ order, onChange }} />
+        <ItemsStep key={String(order.isDelivered)} order={order} onChange={onChange} />
+        <PaymentStep order={order} onChange={onChange} />
         <Step
           number={4}
           title="Handover"

@@ -17,7 +17,13 @@ interface TickLineProps {
 export function TickLine(props: TickLineProps) {
   const { title, subtitle, amount, ticked, icon = 'square-outline', accessibilityLabel, disabled, onPress } = props;
   return (
-    <Pressable className={styles.line} aria-pressed={ticked} aria-label={accessibilityLabel} {...{ disabled, onPress }}>
+    <Pressable
+      className={styles.line}
+      aria-pressed={ticked}
+      aria-label={accessibilityLabel}
+      disabled={disabled}
+      onPress={onPress}
+    >
       <Icon name={ticked ? 'checkmark-circle' : icon} size={24} />
       <Stack gap={0} grow>
         <Text weight="bold" className={cx(styles.name)}>

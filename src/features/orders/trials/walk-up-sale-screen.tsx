@@ -63,7 +63,8 @@ function TicketCard({ ticket, selected, onPress }: { ticket: WalkUpTicket; selec
   const total = ticketTotalCents(ticket);
   return (
     <Card
-      {...{ selected, onPress }}
+      selected={selected}
+      onPress={onPress}
       className={cx(phase === 'closed' && !selected && styles.dimmed)}
       accessibilityLabel={`${ticket.customer}, ${label}, ${cedi(total)}`}
     >

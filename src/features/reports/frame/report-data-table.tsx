@@ -102,7 +102,9 @@ export function ReportDataTable<Item>(props: ReportDataTableProps<Item>) {
         onRowPress={onRowPress}
         // The last column is the answer. Where a tablet has no room for it, the table makes cards by itself.
         asCards={asCards || (isTablet ? undefined : false)}
-        renderCard={props.renderMobileRow ?? ((row) => <DefaultCard {...{ row, columns, onRowPress }} />)}
+        renderCard={
+          props.renderMobileRow ?? ((row) => <DefaultCard row={row} columns={columns} onRowPress={onRowPress} />)
+        }
         empty={<EmptyState title={emptyTitle} description={asCards ? undefined : props.emptyHint?.trim()} />}
       />
       {totalPages > 1 && (

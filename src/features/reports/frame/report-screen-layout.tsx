@@ -68,7 +68,9 @@ export function ReportScreenLayout(props: ReportScreenLayoutProps) {
   );
   return (
     <Page
-      {...{ title, subtitle, scrollable }}
+      title={title}
+      subtitle={subtitle}
+      scrollable={scrollable}
       footer={!props.loading && props.footer}
       maxWidth={props.maxWidth}
       onBack={showBackButton ? onBack : undefined}

@@ -34,7 +34,7 @@ export function MerchantInsightsScreen() {
         <>
           <Tabs<InsightsTab> label="Insights" options={INSIGHT_TABS} value={tab} onChange={setTab} />
           {storeId ? (
-            <OutletInsights key={preset} {...{ storeId, preset, tab }} />
+            <OutletInsights key={preset} storeId={storeId} preset={preset} tab={tab} />
           ) : (
             <EmptyState title="No outlets yet" />
           )}
@@ -72,7 +72,7 @@ function OutletInsights({ storeId, preset, tab }: { storeId: string; preset: Qui
       >
         {(insights) => (
           <Section title={PERIOD_LABELS[preset]} hint={insightsBasis(insights.tab)}>
-            <InsightRows {...{ insights, currency }} money={(cents) => formatCurrency(cents, currency)} />
+            <InsightRows insights={insights} currency={currency} money={(cents) => formatCurrency(cents, currency)} />
           </Section>
         )}
       </LoadState>

@@ -43,7 +43,10 @@ const csvOf = (rows: readonly AgreedLine[]) =>
     ],
     rows.map((line) => [
       ...[line.sale_id, line.sold_at, line.product_name, line.approver_name, line.cashier_name].map(spreadsheetText),
-      ...[line.quantity, line.public_unit_price_cents, line.unit_price_cents, givenAway(line)],
+      line.quantity,
+      line.public_unit_price_cents,
+      line.unit_price_cents,
+      givenAway(line),
     ]),
   );
 

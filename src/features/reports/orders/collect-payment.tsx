@@ -74,7 +74,9 @@ export function CollectPayment(props: { ticket: OrderTicket; currency: string; o
     <>
       <RecordSalePaymentModal
         visible={!pending}
-        {...{ storeId, countryCode, onClose }}
+        storeId={storeId}
+        countryCode={countryCode}
+        onClose={onClose}
         saleId={ticket.id}
         customerId={customerId ?? undefined}
         customerName={ticket.customerName}
@@ -92,7 +94,8 @@ export function CollectPayment(props: { ticket: OrderTicket; currency: string; o
       />
       {pending && customerId && (
         <PaymentAllocationPickScreen
-          {...{ storeId, customerId }}
+          storeId={storeId}
+          customerId={customerId}
           currencyCode={currency}
           paymentCents={pending.amountCents}
           clearsLater={CLEARS_LATER.includes(pending.tender)}

@@ -195,7 +195,8 @@ export function EscrowPayoutView({ scope }: ViewProps) {
         <DataTable
           label="Escrow holds"
           variant="list"
-          {...{ rows, columns }}
+          rows={rows}
+          columns={columns}
           visibleColumns={[...choice.visible, 'orderId']}
           keyExtractor={payoutRowSelectionKey}
           selection={

@@ -53,7 +53,10 @@ const amountColumn = <Row,>(
   currency: string,
   centsOf: (row: Row) => number | null,
 ): Column<Row> => ({
-  ...{ key, label, width: 128, sortable: centsOf },
+  key,
+  label,
+  width: 128,
+  sortable: centsOf,
   align: 'right',
   render: (row) => (centsOf(row) === null ? 'Mixed' : <Money cents={centsOf(row)} currency={currency} />),
 });
@@ -132,7 +135,8 @@ function ProductTable({ rows, currency }: { rows: ProductSalesRow[]; currency: s
     <DataTable
       label="Products sold"
       variant="list"
-      {...{ rows, columns }}
+      rows={rows}
+      columns={columns}
       keyExtractor={(row) => row.key}
       renderCard={(row) => (
         <ListRow title={row.productName} subtitle={quantityOf(row)} {...moneyFigure(row.salesCents, currency)} />

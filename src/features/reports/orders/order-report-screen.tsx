@@ -39,7 +39,15 @@ function OrderReportScreen({ reportType, focusSaleId, day, list, enableSalesPers
     cashierId: can('sales', 'read_all') ? null : userId,
     repId: isSalesRepJob(role) ? userId : null,
   };
-  return <View key={`${storeId}:${userId}:${focusSaleId}:${day}:${list}`} {...{ scope, focusSaleId, day, list }} />;
+  return (
+    <View
+      key={`${storeId}:${userId}:${focusSaleId}:${day}:${list}`}
+      scope={scope}
+      focusSaleId={focusSaleId}
+      day={day}
+      list={list}
+    />
+  );
 }
 
 export const SalesRoute = () => (

@@ -24,8 +24,11 @@ import { openInOrders, SETTLE_LABEL } from './use-ticket-actions.tsx';
 async function unpaidOrders(customerId: string) {
   const orders = (await readOpenSales({ customerIds: [customerId] })).filter((order) => openCents(order) > 0);
   return orders.reverse().map(({ sale, ...order }) => ({
-    ...{ id: sale.id, orderDate: sale.created_at, paymentMethod: sale.payment_method },
-    ...{ valueCents: sale.total_cents - sale.short_supply_goods_cents, dueCents: openCents(order) },
+    id: sale.id,
+    orderDate: sale.created_at,
+    paymentMethod: sale.payment_method,
+    valueCents: sale.total_cents - sale.short_supply_goods_cents,
+    dueCents: openCents(order),
   }));
 }
 

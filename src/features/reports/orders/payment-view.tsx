@@ -89,7 +89,8 @@ export function PaymentView(props: ViewProps) {
     customer && (
       <DebtorDetail
         key={customer.customerId}
-        {...{ report, customer }}
+        report={report}
+        customer={customer}
         dueLabel={isOwnSales ? 'Due on your sales' : 'Due'}
         onDismiss={back}
         onRecordPayment={() => setPayerId(customer.customerId)}

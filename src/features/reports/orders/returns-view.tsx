@@ -100,7 +100,8 @@ export function ReturnsView(props: ViewProps) {
     <ReturnsDetail
       key={open.id}
       ticket={open}
-      {...{ place, actions }}
+      place={place}
+      actions={actions}
       inline={!isSplit}
       onDismiss={() => setOpenId(undefined)}
     />

@@ -200,7 +200,9 @@ export function SalesView(props: ViewProps) {
         <DataTable
           label="Sales"
           variant="list"
-          {...{ rows, columns, groups }}
+          rows={rows}
+          columns={columns}
+          groups={groups}
           visibleColumns={visible}
           selectedKey={openId}
           expansion={open && <TicketPanel ticket={open} currency={currency} actions={actions} />}

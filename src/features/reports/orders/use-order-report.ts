@@ -104,7 +104,13 @@ export function useOrderFilters<Data extends Tickets>(
   );
 
   return {
-    ...{ place, scope, rules, filters, setFilters, search, setSearch },
+    place,
+    scope,
+    rules,
+    filters,
+    setFilters,
+    search,
+    setSearch,
     query,
     /** Before the filters. */
     listed,

@@ -100,7 +100,9 @@ export function PivotBuilderScreen() {
           style={isSplit ? { gridTemplateColumns: `${paneWidth}px 10px minmax(0, 1fr)`, gap: 2 } : undefined}
         >
           {!fieldsHidden && <PivotFieldPane layout={layout} onLayout={setLayout} filters={dropdowns} />}
-          {isSplit && <PivotPaneResizeHandle {...{ paneWidth, frameWidth }} onPaneWidth={setPaneWidth} />}
+          {isSplit && (
+            <PivotPaneResizeHandle paneWidth={paneWidth} frameWidth={frameWidth} onPaneWidth={setPaneWidth} />
+          )}
           <Stack gap="sm" style={{ order: isSplit ? 0 : -1 }}>
             <LoadState shape="table" of={report.read}>
               {(data) =>
@@ -158,7 +160,11 @@ function Cube({ report, data }: { report: LibraryReportState; data: ReportData }
   const cube = useMemo(() => {
     const isStockByCashier = [...rowDims, ...colDims].includes('cashier') && measures.includes('stock_value');
     return buildPivotCubeView({
-      ...{ rowDims, colDims, measures, sort, rangeDays },
+      rowDims,
+      colDims,
+      measures,
+      sort,
+      rangeDays,
       columns: data.columns,
       rows: data.rows,
       collapsedGroups: new Set(collapsedGroups),
@@ -181,7 +187,10 @@ function Cube({ report, data }: { report: LibraryReportState; data: ReportData }
   return (
     <>
       <PivotCubeTable
-        {...{ cube, selected, sort, dark }}
+        cube={cube}
+        selected={selected}
+        sort={sort}
+        dark={dark}
         onSelect={setSelected}
         onSort={(measure) =>
           setSort({ measure, direction: sort?.measure === measure && sort.direction === 'desc' ? 'asc' : 'desc' })

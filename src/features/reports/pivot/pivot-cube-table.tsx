@@ -163,7 +163,10 @@ export function PivotCubeTable(props: TableProps) {
                 return (
                   <CubeRow
                     key={row.key}
-                    {...{ row, accent, onSelect, onToggleGroup }}
+                    row={row}
+                    accent={accent}
+                    onSelect={onSelect}
+                    onToggleGroup={onToggleGroup}
                     place={first + index}
                     headerCount={rowHeaderTitles.length}
                     selectedKey={own(cell)}

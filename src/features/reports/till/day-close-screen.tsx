@@ -28,8 +28,12 @@ import { tenderTable } from './tender-view.tsx';
 const TITLE = 'Day close';
 
 const NO_CASH: CashDrawer = {
-  ...{ salesCents: 0, collectedCents: 0, refundedCents: 0 },
-  ...{ voidedCents: 0, totalCents: 0, withRepsCents: 0 },
+  salesCents: 0,
+  collectedCents: 0,
+  refundedCents: 0,
+  voidedCents: 0,
+  totalCents: 0,
+  withRepsCents: 0,
 };
 
 async function loadDayClose(period: Period) {

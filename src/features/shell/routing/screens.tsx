@@ -82,7 +82,7 @@ function Branch({ routes, shown, leaving, level }: BranchProps) {
     return (
       <Tag key={key} className={styles.screen} hidden={!isShown} aria-busy={leaving || undefined}>
         <Activity mode={isShown ? 'visible' : 'hidden'}>
-          <Kept {...{ routes: members, shown, leaving, level }} />
+          <Kept routes={members} shown={shown} leaving={leaving} level={level} />
         </Activity>
       </Tag>
     );
@@ -125,7 +125,7 @@ export function Screens() {
   const shown = failed ? undefined : routes.find((candidate) => candidate === kept.routes.at(-1));
   return (
     <>
-      <Branch {...{ routes, shown }} leaving={!ready} level={0} />
+      <Branch routes={routes} shown={shown} leaving={!ready} level={0} />
       {!shown && (
         <main className={styles.screen}>
           {failed ? (

@@ -200,7 +200,8 @@ function StoreSetup({ currentUserRoad }: { currentUserRoad: boolean }) {
       {ownBusiness && <OutletProductsFields business={business} />}
       {isAddingStoreForSelf && (
         <StoreTypeScopeFields
-          {...{ storeTypeScope, openMarketId }}
+          storeTypeScope={storeTypeScope}
+          openMarketId={openMarketId}
           countryCode={country?.code ?? ''}
           error={placeError}
           onChange={(place) => {

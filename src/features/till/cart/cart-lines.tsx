@@ -149,7 +149,10 @@ export function CartLines({ quantityBy = 'sheet' }: { quantityBy?: QuantityBy })
           {group.lines.map((line) => (
             <CartLine
               key={line.id}
-              {...{ line, currency, askQuantity, quantityBy }}
+              line={line}
+              currency={currency}
+              askQuantity={askQuantity}
+              quantityBy={quantityBy}
               inGroup={group.lines.length > 1}
               ceiling={getCartLineMaxQuantity(line, group.lines, ignoreStock)}
               isCurrent={line === current}

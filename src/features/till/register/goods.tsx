@@ -187,7 +187,15 @@ export function Goods() {
   useTabTitle('Register');
   const renderCard = useCallback(
     (product: RegisterProduct, index: number, isStop?: boolean) => (
-      <ProductCard {...{ product, currency, now, fromVan, actions, isStop }} pointedAt={index === pointer} />
+      <ProductCard
+        product={product}
+        currency={currency}
+        now={now}
+        fromVan={fromVan}
+        actions={actions}
+        isStop={isStop}
+        pointedAt={index === pointer}
+      />
     ),
     [currency, now, fromVan, actions, pointer],
   );

@@ -61,7 +61,9 @@ export function ProductSearch({ value, onChange, onMove, onPick }: ProductSearch
       label="Search products"
       placeholder="Search products or scan"
       keyHint={useShortcutLabel('focusSearch')}
-      {...{ value, onChange, onKeyDown }}
+      value={value}
+      onChange={onChange}
+      onKeyDown={onKeyDown}
     />
   );
 }

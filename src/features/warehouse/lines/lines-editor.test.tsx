@@ -23,7 +23,12 @@ function Form() {
     <>
       <input name="waybill" data-wants-codes value={waybill} onChange={(event) => setWaybill(event.target.value)} />
       <LinesEditor<ReceiveLine>
-        {...{ lines, setLines, captions: [], widths: '', placeholder: '', disabled: false }}
+        lines={lines}
+        setLines={setLines}
+        captions={[]}
+        widths={''}
+        placeholder={''}
+        disabled={false}
         products={[RICE, MILK]}
         blank={BLANK}
         lineOf={() => units.promise}

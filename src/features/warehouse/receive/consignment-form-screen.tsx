@@ -234,7 +234,9 @@ function ConsignmentForm({ storeId, onDone }: { storeId?: string; onDone(): void
         />
       </Grid>
       <LinesEditor<ReceiveLine>
-        {...{ lines, setLines, cells }}
+        lines={lines}
+        setLines={setLines}
+        cells={cells}
         products={products.data ?? []}
         blank={BLANK}
         lineOf={(product) => receiveLineOf(storeId ?? '', product)}

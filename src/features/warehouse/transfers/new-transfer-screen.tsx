@@ -150,7 +150,9 @@ function TransferForm({ storeId, onDone }: { storeId: string; onDone(): void }) 
         />
       </Grid>
       <LinesEditor<TransferLine>
-        {...{ lines, setLines, cells }}
+        lines={lines}
+        setLines={setLines}
+        cells={cells}
         products={products.data ?? []}
         blank={BLANK}
         lineOf={(product) => transferLineOf(product, stock.data?.get(product.id))}

@@ -62,8 +62,14 @@ const money = { subtotalCents: 5, taxCents: 0, totalCents: 5 };
 const WRITES: Record<string, () => Promise<unknown>> = {
   'a sale': () =>
     recordLocalSale({
-      ...{ transactionId: saleId, storeId, ...money, items: [], paymentMethod: 'cash', paymentStatus: 'completed' },
-      ...{ createdAt: nowIso(), updatedAt: nowIso() },
+      transactionId: saleId,
+      storeId,
+      ...money,
+      items: [],
+      paymentMethod: 'cash',
+      paymentStatus: 'completed',
+      createdAt: nowIso(),
+      updatedAt: nowIso(),
     }),
   'a void': () => voidTransaction(saleId),
   'a return': () => returnItems({ storeId, saleId, cashierId: 'u', items: [], reason: 'Damaged' }),

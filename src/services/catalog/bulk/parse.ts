@@ -88,7 +88,11 @@ export function parseBulkProductsWithMapping(text: string, chosen?: BulkMapping)
     timesSeen.set(identity, (timesSeen.get(identity) ?? 0) + 1);
     rows.push({
       ...createEmptyBulkRow({ lowStockThreshold: quantityInCell(cell('low')) || undefined }),
-      ...{ name, sku, barcode, price, uom },
+      name,
+      sku,
+      barcode,
+      price,
+      uom,
       origin: `${identity}:${timesSeen.get(identity)}`,
       cost: amountText(cost) ?? cost,
       stockQty: quantityInCell(cell('qty'), uom) || '0',
@@ -100,8 +104,15 @@ export function parseBulkProductsWithMapping(text: string, chosen?: BulkMapping)
 
 export function serializeBulkProductsCsv(rows: readonly BulkRow[]): string {
   const lines = rows.map((row) => [
-    ...[row.name, row.price, row.cost, row.sku, row.barcode],
-    ...[row.stockQty, row.lowStockThreshold, row.uom, row.shelfLabelName],
+    row.name,
+    row.price,
+    row.cost,
+    row.sku,
+    row.barcode,
+    row.stockQty,
+    row.lowStockThreshold,
+    row.uom,
+    row.shelfLabelName,
   ]);
   return [BULK_CSV_HEADERS, ...lines].map((cells) => `${cells.map(csvCell).join(',')}\n`).join('');
 }

@@ -6,9 +6,19 @@ const FILE_EMPTY = 'The file is empty.';
 const ZERO_SAMPLE_BYTES = 4096;
 
 export const BULK_IMPORT_WEB_ACCEPT = [
-  ...['.csv', '.tsv', '.txt', '.xlsx', '.xls'],
-  ...['text/csv', 'text/comma-separated-values', 'application/csv', 'text/plain', 'text/tab-separated-values'],
-  ...['text/tsv', 'application/vnd.ms-excel', 'application/vnd.openxmlformats-officedocument.spreadsheetml.sheet'],
+  '.csv',
+  '.tsv',
+  '.txt',
+  '.xlsx',
+  '.xls',
+  'text/csv',
+  'text/comma-separated-values',
+  'application/csv',
+  'text/plain',
+  'text/tab-separated-values',
+  'text/tsv',
+  'application/vnd.ms-excel',
+  'application/vnd.openxmlformats-officedocument.spreadsheetml.sheet',
 ] as const;
 
 /** A phone's picker greys out the CSV files whose type it does not know. */

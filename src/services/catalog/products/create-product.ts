@@ -20,8 +20,15 @@ import { writeListing } from './listing-status.ts';
 import { classificationOf, type ProductFields, productColumns } from './product-fields.ts';
 
 const ALL_ON = {
-  ...{ allow_selling: 1, allow_buying: 1, marketplace_enabled: 1, pos_enabled: 1, warehouse_enabled: 1 },
-  ...{ is_default_sell: 1, is_default_buy: 1, is_default_pos: 1, is_default_marketplace: 1 },
+  allow_selling: 1,
+  allow_buying: 1,
+  marketplace_enabled: 1,
+  pos_enabled: 1,
+  warehouse_enabled: 1,
+  is_default_sell: 1,
+  is_default_buy: 1,
+  is_default_pos: 1,
+  is_default_marketplace: 1,
 };
 
 export interface NewProduct extends ProductFields {

@@ -57,7 +57,14 @@ function toBookRow(row: Joined): BookRow {
     username: row[`${who}_username`],
   });
   return {
-    ...{ id, ownerUserId, coverId, coverRepUserId, coverReason, orderCount, dueCents, updatedAt },
+    id,
+    ownerUserId,
+    coverId,
+    coverRepUserId,
+    coverReason,
+    orderCount,
+    dueCents,
+    updatedAt,
     name: firstText(row.institution, row.name) ?? 'Customer',
     phone: firstText(row.phone),
     area: territoryLabel(row),

@@ -14,9 +14,19 @@ beforeEach(() => void resetDevice());
 
 const draft = (fields: Partial<NewCustomerDraft> = {}): NewCustomerDraft => ({
   ...draftTexts({ town: 'Tafo' }),
-  ...{ name: 'Ama', creditLimitCents: null, termsDays: null },
-  ...{ institutionId: 'clinic', departmentId: 'kitchen', pin: null, owner: null, repId: null },
-  ...{ phone: parseE164('+233244812717'), businessType: '', ownerText: '', cardKind: 'person', partyType: 'person' },
+  name: 'Ama',
+  creditLimitCents: null,
+  termsDays: null,
+  institutionId: 'clinic',
+  departmentId: 'kitchen',
+  pin: null,
+  owner: null,
+  repId: null,
+  phone: parseE164('+233244812717'),
+  businessType: '',
+  ownerText: '',
+  cardKind: 'person',
+  partyType: 'person',
   ...fields,
 });
 

@@ -138,7 +138,13 @@ function classify(source: ImportRow, known: Known, indexes: Indexes): ImportOutc
   if (reason) return { ...skipped, reason };
 
   const record: ImportRecord = {
-    ...{ name, phone, email, address, town, latitude, longitude },
+    name,
+    phone,
+    email,
+    address,
+    town,
+    latitude,
+    longitude,
     is_active: source.isActive,
     ...partyOf(source, known),
   };

@@ -13,8 +13,17 @@ const LABELS = {
 };
 
 const COLUMNS = [
-  ...['Source row', 'Outcome', 'Name', 'Phone', 'Email', 'Town', 'Issues'],
-  ...['Original phone', 'Original email', 'Original GPS', 'Original status'],
+  'Source row',
+  'Outcome',
+  'Name',
+  'Phone',
+  'Email',
+  'Town',
+  'Issues',
+  'Original phone',
+  'Original email',
+  'Original GPS',
+  'Original status',
 ];
 
 export const customerImportOutcomeLabel = (outcome: ImportOutcome, result?: ImportResult): string =>

@@ -96,7 +96,10 @@ export async function readRound(db: LocalDb, scope: Scope, repId: string, window
   const planned = rows.map(({ id, customerId, sequence, plannedTime, name, address, isOff }) => {
     const visited = customerId ? today.get(customerId) : undefined;
     return {
-      ...{ id, customerId, sequence, plannedTime },
+      id,
+      customerId,
+      sequence,
+      plannedTime,
       name: firstText(name) ?? 'Shop not on this device',
       placeHint: isOff ? 'Switched off' : placeHintFromAddress(address),
       visitedToday: visited?.ended === 1,

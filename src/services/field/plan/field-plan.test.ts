@@ -45,7 +45,11 @@ test.each([
 const CARTON = { uom_id: 'carton', conversion_factor: 12, name: 'Carton' };
 const TIN = { uom_id: 'tin', conversion_factor: 1, name: 'Tin' };
 const target = (target_value: number | null, metric_type = 'units', target_uom_id: string | null = 'carton') => ({
-  ...{ product_id: 'p', product_name: null, metric_type, target_value, target_uom_id },
+  product_id: 'p',
+  product_name: null,
+  metric_type,
+  target_value,
+  target_uom_id,
 });
 
 test.each([
@@ -105,7 +109,10 @@ test('a saved round comes back in its order, and replaces the one on the device,
 
   // Saved again on the same day: what is over keeps the four stops that it had.
   await plan.saveFieldPlanRoute(storeId, {
-    ...{ agent_user_id: YAW, weekday: 1, route_date: null, zone_name: null },
+    agent_user_id: YAW,
+    weekday: 1,
+    route_date: null,
+    zone_name: null,
     stops: [],
   });
   await sync();

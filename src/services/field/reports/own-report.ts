@@ -58,7 +58,11 @@ export function assembleFieldOwnReport(input: OwnReportInput) {
   const { fromDate, toDate, vanSaleCents, bookedCents, collectedCents } = input;
   const report = {
     agentUserId: requireOwnReportAgent(input.agentUserId),
-    ...{ fromDate, toDate, vanSaleCents, bookedCents, collectedCents },
+    fromDate,
+    toDate,
+    vanSaleCents,
+    bookedCents,
+    collectedCents,
     takingsCents: vanSaleCents + collectedCents - (input.countedTwiceCents ?? 0),
     returnedCents: input.returnedCents ?? 0,
     ...fieldworkRates(input),
@@ -135,7 +139,9 @@ export async function loadFieldOwnReport(range: OwnReportRange): Promise<FieldOw
     const [collected] = await optionalRows<{ cents: number; countedTwice: number }>(db, COLLECTED_SQL, params);
     const returned = await db.first<{ cents: number }>(RETURNED_SQL, params);
     return assembleFieldOwnReport({
-      ...{ agentUserId, fromDate, toDate },
+      agentUserId,
+      fromDate,
+      toDate,
       startDayDateKeys: await readCheckIns(db, storeId, agentUserId, from),
       endedVisits: await readEndedVisits(db, storeId, agentUserId, from),
       plannedStops: countPlannedRouteStops(fromDate, toDate, await readPlannedStopCounts(db, storeId, agentUserId)),

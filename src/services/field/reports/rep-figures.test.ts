@@ -153,7 +153,9 @@ test('money that pays a sale of the same day counts once', async () => {
   expect(home.today.moneyCents).toBe(3300);
   expect(home.sparkline.bars.at(-1)?.valueCents).toBe(3300);
   expect(await loadFieldOwnReport(ownDay())).toMatchObject({
-    ...{ vanSaleCents: 3000, collectedCents: 1800, takingsCents: 3300 },
+    vanSaleCents: 3000,
+    collectedCents: 1800,
+    takingsCents: 3300,
   });
   setOnline(true);
   await sync();

@@ -75,8 +75,13 @@ function repOf(person: (typeof REPS)[number], size: number) {
     const line = { product_id: PASTE, product_name: 'Paste', quantity: units * size, unit_price_cents: 350 };
     const metadata: JsonRecord = {
       applyStoreCredit: true,
-      ...{ ...sums, store_id: storeId, cashier_id: userId, fulfillment_mode: mode },
-      ...{ customer_id: effectiveCartCustomerId(), visit_id: activeVisit?.visitId, cartItems: [{ ...line, ...sums }] },
+      ...sums,
+      store_id: storeId,
+      cashier_id: userId,
+      fulfillment_mode: mode,
+      customer_id: effectiveCartCustomerId(),
+      visit_id: activeVisit?.visitId,
+      cartItems: [{ ...line, ...sums }],
     };
     const request = loosePayment({ saleId, method, amount: total, currency: 'GHS', metadata });
     expect(await paymentService.processPayment(request)).toMatchObject({ success: true });
@@ -88,8 +93,13 @@ function repOf(person: (typeof REPS)[number], size: number) {
     const open = await getActiveVisit(storeId, userId);
     const cheque = { cheque_number: '1', bank_code: 'GCB', cheque_date: isoDateOf(), due_date: isoDateOf() };
     const { id } = await recordCustomerPaymentWithAllocations({
-      ...{ storeId, type, customerId: open?.customer_id ?? '', amountCents: cents(units), recordedBy: userId },
-      ...{ visitId: open?.id, allocationLines: saleId ? [{ saleId, amountCents: cents(units) }] : [] },
+      storeId,
+      type,
+      customerId: open?.customer_id ?? '',
+      amountCents: cents(units),
+      recordedBy: userId,
+      visitId: open?.id,
+      allocationLines: saleId ? [{ saleId, amountCents: cents(units) }] : [],
       ...(type === 'cheque' && { chequeDetails: cheque }),
     });
     return id;
@@ -119,7 +129,8 @@ test('the phones, the manager and a plain sum agree on a month of three reps', a
     for (const { userId: agent_user_id } of reps)
       for (const each of weekdays)
         await till.succeed('PUT', `/stores/${storeId}/field-plan/routes`, {
-          ...{ agent_user_id, weekday: each },
+          agent_user_id,
+          weekday: each,
           stops: ['adwoa', 'suame', 'efua', 'bantama']
             .slice(0, stops)
             .map((key) => ({ customer_id: demoCustomerId(key) })),

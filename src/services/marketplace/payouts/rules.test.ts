@@ -35,7 +35,10 @@ test('malformed history rows are read; a refusal is a failure', async () => {
     path.includes('transfers') ? { transfers: [null, { item_count: 0, items }] } : { success: false, error: ' ' },
   );
   expect((await escrowHistoryService.listTransfers('s')).rows[1]).toMatchObject({
-    ...{ id: 'transfer-1', kind: 'goods', status: 'queued', itemCount: 1 },
+    id: 'transfer-1',
+    kind: 'goods',
+    status: 'queued',
+    itemCount: 1,
     items: [{ id: '5', status: 'unknown', amountCents: 0 }],
   });
   expect(await escrowHistoryService.listActivity('s')).toEqual({

@@ -28,16 +28,16 @@ test('a tap toggles a dimension or moves it over; foreign drag data is ignored',
 });
 
 const row = (product: string, net: number, count: number) => ({
-  ...{
-    row_key: product,
-    category: 'Rice',
-    product,
-    net_merchandise_cents: net,
-    tx_count: count,
-    units: count,
-    soh_qty: 1,
-  },
-  ...{ 'a:net_merchandise': net, 'a:tx_count': count, 'a:basket': net / count },
+  row_key: product,
+  category: 'Rice',
+  product,
+  net_merchandise_cents: net,
+  tx_count: count,
+  units: count,
+  soh_qty: 1,
+  'a:net_merchandise': net,
+  'a:tx_count': count,
+  'a:basket': net / count,
 });
 
 const cube = (more: Partial<PivotCubeInput> = {}) =>

@@ -85,7 +85,12 @@ export async function collectTicketPayment(
 
   const { type, chequeDetails } = buildCollectWrite({ ...cheque, tender, amountCents, chequeEnabled: true });
   const result = await settleOutstandingSalePayment({
-    ...{ saleId: ticket.id, storeId: ticket.storeId, amountCents, notes, allocationLines, recordedBy },
+    saleId: ticket.id,
+    storeId: ticket.storeId,
+    amountCents,
+    notes,
+    allocationLines,
+    recordedBy,
     collectType: type,
     chequeDetails: chequeDetails ?? undefined,
   });

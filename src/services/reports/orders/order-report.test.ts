@@ -48,8 +48,12 @@ async function sell(method: string, more: JsonRecord = {}, amount = 10_000): Pro
   );
   const line = { product_id: demoProductId('NP-101'), product_name: '=Rice', quantity: 5, unit_price_cents: 2000 };
   const metadata = {
-    ...{ store_id: storeId, cashier_id: cashierId, customer_id },
-    ...{ subtotal_cents: 9000, tax_cents: 1000, total_cents: 10_000 },
+    store_id: storeId,
+    cashier_id: cashierId,
+    customer_id,
+    subtotal_cents: 9000,
+    tax_cents: 1000,
+    total_cents: 10_000,
     cartItems: [{ ...line, subtotal_cents: 10_000, tax_cents: 1000 }],
     ...more,
   };
@@ -97,8 +101,12 @@ test('the fee and the dates of a discounted order, edited offline, reach a secon
   const order = await ticket(saleId);
   expect(order).toMatchObject({
     // The 1000 that were collected do not cover it any more.
-    ...{ totalCents: 9000, dueCents: 9000, shippingCents: 1500, deliveryPaymentStatus: 'unpaid' },
-    ...{ displayStatusKey: 'out_for_delivery', deliveryDateLocked: true },
+    totalCents: 9000,
+    dueCents: 9000,
+    shippingCents: 1500,
+    deliveryPaymentStatus: 'unpaid',
+    displayStatusKey: 'out_for_delivery',
+    deliveryDateLocked: true,
     expectedDeliveryAt: new Date(2027, 2, 9, 12).toISOString(),
   });
   expect(await slipOf(deliveryReceiptOf(order))).toMatch(/DELIVERY RECEIPT.*Goods:.*90\.00.*PAY STORE:.*105\.00/s);

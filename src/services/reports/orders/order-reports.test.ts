@@ -77,8 +77,13 @@ test.each<[string, Rows, object]>([
       order: { payment_confirmed_at: daysAgo(0), fulfillment_status: 'shipped', shipping_cents: 300, total_cents: 900 },
     },
     {
-      ...{ displayStatusKey: 'out_for_delivery', escrowStatus: 'held_in_escrow', moneyStatusLabel: 'In escrow' },
-      ...{ buyerPaid: true, storeFundsReceived: false, shippingCents: 300, totalCents: 900 },
+      displayStatusKey: 'out_for_delivery',
+      escrowStatus: 'held_in_escrow',
+      moneyStatusLabel: 'In escrow',
+      buyerPaid: true,
+      storeFundsReceived: false,
+      shippingCents: 300,
+      totalCents: 900,
     },
   ],
   [

@@ -50,7 +50,8 @@ function receiptSaleOf(row: OrderTicket, returned: ReadonlyMap<string, number> =
       ...row.metadata,
       coupon_discount_cents: discountOf(row),
       ...(customerName && { customerId, customerName }),
-      ...{ institutionName, departmentName },
+      institutionName,
+      departmentName,
     },
   };
 }

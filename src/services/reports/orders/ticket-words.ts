@@ -26,11 +26,26 @@ export const deliveryDateOf = (row: OrderReportRow): string | null =>
 
 export const searchTextOf = (row: OrderReportRow, timeZone: string): string =>
   [
-    ...[row.id, referenceOf(row), customerLabelOf(row), row.customerPhone, row.institutionName, row.departmentName],
-    ...[row.cashierName, row.displayStatusLabel, row.moneyStatusLabel],
-    ...[saleOriginLabel(row.origin), saleOriginFilterLabel(row.origin), row.sourceLabel],
-    ...[row.paymentMethod, methodLabelOf(row), row.paymentStatus, row.escrowStatus, row.payoutStatus],
-    ...[row.escrowHoldReason, row.escrowDisputeReason, formatStoreDateTime(row.orderDate, timeZone)],
+    row.id,
+    referenceOf(row),
+    customerLabelOf(row),
+    row.customerPhone,
+    row.institutionName,
+    row.departmentName,
+    row.cashierName,
+    row.displayStatusLabel,
+    row.moneyStatusLabel,
+    saleOriginLabel(row.origin),
+    saleOriginFilterLabel(row.origin),
+    row.sourceLabel,
+    row.paymentMethod,
+    methodLabelOf(row),
+    row.paymentStatus,
+    row.escrowStatus,
+    row.payoutStatus,
+    row.escrowHoldReason,
+    row.escrowDisputeReason,
+    formatStoreDateTime(row.orderDate, timeZone),
     ...row.items.map((item) => item.productName),
   ]
     .filter(Boolean)

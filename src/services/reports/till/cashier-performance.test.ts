@@ -22,9 +22,14 @@ test("a day ranks its own sales, and the trend shows the week's", () => {
   const sale = (cashierId: string | null, day: string, totalCents: number, more = {}) =>
     ({ cashierId, placedAt: `2026-03-${day}T10:00:00Z`, totalCents, lifecycleStatus: '', ...more }) as CommercialSale;
   const sales = [
-    ...[sale('ama', '10', 500), sale('ama', '10', 101), sale('ama', '04', 70), sale('ama', '03', 9)],
-    ...[sale('ama', '10', 9, { lifecycleStatus: 'voided' }), sale('ama', '09', 9, { isReturn: true })],
-    ...[sale(null, '10', 399), sale('kofi', '09', 9)],
+    sale('ama', '10', 500),
+    sale('ama', '10', 101),
+    sale('ama', '04', 70),
+    sale('ama', '03', 9),
+    sale('ama', '10', 9, { lifecycleStatus: 'voided' }),
+    sale('ama', '09', 9, { isReturn: true }),
+    sale(null, '10', 399),
+    sale('kofi', '09', 9),
   ];
   const dates = ['2026-03-10'];
   const sparklineDates = sparklineDatesForRange(dates);

@@ -74,7 +74,10 @@ export function buildDayCloseReceiptText(
 ): string {
   const tenders = close.tender.map(({ method, cents }) => slipLine(formatTenderMethod(method), money(cents)));
   const lines = [
-    ...[storeName, 'DAY CLOSE', datesOf(close), close.timezone],
+    storeName,
+    'DAY CLOSE',
+    datesOf(close),
+    close.timezone,
     RULE,
     ...figuresOf(close, money).map(({ label, slipLabel = label, value }) => slipLine(slipLabel, value)),
     RULE,

@@ -29,9 +29,12 @@ export const buildConcessionsCsv = (rows: readonly Concession[], isCapped: boole
     buildCsv(
       ['id', 'placed_at', 'kind', 'cashier', 'customer', 'reason', 'amount_cents', 'debt_cleared_cents'],
       rows.map((row) => [
-        ...[row.id, row.placedAt, row.kind.toLowerCase()],
+        row.id,
+        row.placedAt,
+        row.kind.toLowerCase(),
         ...[row.cashierName, row.customerName, row.reason].map(spreadsheetText),
-        ...[row.cents, row.debtClearedCents],
+        row.cents,
+        row.debtClearedCents,
       ]),
     ),
     isCapped,

@@ -34,8 +34,17 @@ export const buildCollectionsCsv = (
   );
 
 const SALE_HEADERS = [
-  ...['sale_id', 'placed_at', 'business_date', 'cashier', 'customer', 'tender', 'store_funds'],
-  ...['merchandise_cents', 'tax_cents', 'discount_cents', 'shipping_cents'],
+  'sale_id',
+  'placed_at',
+  'business_date',
+  'cashier',
+  'customer',
+  'tender',
+  'store_funds',
+  'merchandise_cents',
+  'tax_cents',
+  'discount_cents',
+  'shipping_cents',
 ];
 
 const saleLine = (sale: CommercialSale, timezone: string) => [

@@ -91,7 +91,9 @@ async function planVoid(db: LocalDb, sale: Sale) {
   const refundedCents = sumBy(returns, (row) => Math.abs(row.total_cents) - (refundsOf(row).store_credit ?? 0));
   return {
     answer: {
-      ...{ back, refundedCents, otherDebtCents: money.otherDebtCents },
+      back,
+      refundedCents,
+      otherDebtCents: money.otherDebtCents,
       tender: await tenderOf(db, sale, money, back),
     } satisfies VoidMoney,
     reversal: hasAccount ? reversalOf(sale, money, back) : { saleId: sale.id },

@@ -144,8 +144,13 @@ async function collectOnDelivery(db: LocalDb, sale: SettlementSale, input: Settl
   const entry = { ...paidBy(input, usual), id, recordedBy, transactionId: sale.id };
   const collected = await recordCreditTransaction(holderId, storeId, -cents, type, entry, db);
   await insertPaymentAllocationRowsInTxn(db, {
-    ...{ storeId, customerId: holderId, recordedBy, paymentType: type },
-    ...{ creditTransactionId: id, createdAt: collected.created_at, lines: [{ saleId: sale.id, amountCents: cents }] },
+    storeId,
+    customerId: holderId,
+    recordedBy,
+    paymentType: type,
+    creditTransactionId: id,
+    createdAt: collected.created_at,
+    lines: [{ saleId: sale.id, amountCents: cents }],
   });
   return collected;
 }

@@ -33,8 +33,14 @@ const DEEDS: Record<string, [deed: () => Promise<unknown>, stands: Partial<Row<'
 async function bookOrder(method: 'cod' | 'cash'): Promise<void> {
   const line = { product_id: demoProductId('NP-101'), quantity: 2, unit_price_cents: 3200, subtotal_cents: 6400 };
   const metadata = {
-    ...{ store_id: storeId, cashier_id: DEMO_PEOPLE.abena.id, customer_id: null, fulfillmentMode: 'deliver_later' },
-    ...{ subtotal_cents: 6400, tax_cents: 0, total_cents: 6400, cartItems: [line] },
+    store_id: storeId,
+    cashier_id: DEMO_PEOPLE.abena.id,
+    customer_id: null,
+    fulfillmentMode: 'deliver_later',
+    subtotal_cents: 6400,
+    tax_cents: 0,
+    total_cents: 6400,
+    cartItems: [line],
   };
   await paymentService.processPayment(loosePayment({ saleId, method, amount: 6400, currency: 'GHS', metadata }));
 }

@@ -61,7 +61,11 @@ test.each(CLEARS_LATER.words)('%s is owed until it has cleared, and never lies i
     return { till, inCloud, dueCents, awaitingCents, cash: (await drawer()) - morning };
   };
   const owing = (cents: number, awaitingCents: number) => ({
-    ...{ till: cents, inCloud: cents, dueCents: Math.max(0, cents), awaitingCents, cash: 0 },
+    till: cents,
+    inCloud: cents,
+    dueCents: Math.max(0, cents),
+    awaitingCents,
+    cash: 0,
   });
 
   const sold = await sell(customerId, method, { chequeDetails: PAPER });
@@ -72,8 +76,11 @@ test.each(CLEARS_LATER.words)('%s is owed until it has cleared, and never lies i
   await recordCustomerSettlement({ customerId, storeId, idempotencyKey: 'once', money: collected });
   const settled = write(1000);
   await settleOutstandingSalePayment({
-    ...{ saleId: onAccount, storeId, amountCents: 1000 },
-    ...{ collectType: settled.type, chequeDetails: settled.chequeDetails ?? undefined },
+    saleId: onAccount,
+    storeId,
+    amountCents: 1000,
+    collectType: settled.type,
+    chequeDetails: settled.chequeDetails ?? undefined,
   });
   expect(await standing()).toEqual(owing(30000, 27000));
 

@@ -48,8 +48,14 @@ async function book(customer_id: string, method = 'cod'): Promise<string> {
   const saleId = crypto.randomUUID();
   const line = { product_id: demoProductId('NP-101'), quantity: 1, unit_price_cents: 3600, subtotal_cents: 3600 };
   const metadata = {
-    ...{ store_id: storeId, cashier_id: cashierId, customer_id, fulfillmentMode: 'deliver_later' },
-    ...{ cartItems: [line], subtotal_cents: 3600, tax_cents: 0, total_cents: 3600 },
+    store_id: storeId,
+    cashier_id: cashierId,
+    customer_id,
+    fulfillmentMode: 'deliver_later',
+    cartItems: [line],
+    subtotal_cents: 3600,
+    tax_cents: 0,
+    total_cents: 3600,
   };
   await paymentService.processPayment(loosePayment({ saleId, method, amount: 3600, currency: 'GHS', metadata }));
   return saleId;

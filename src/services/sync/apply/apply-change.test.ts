@@ -77,8 +77,14 @@ describe('rows', () => {
     await apply(['products', productRow('rice', { sku: 'R', merchant_id: 'm', stock_quantity: 7, tax_exempt: true })]);
     await apply(['products', productRow('rice', { price_cents: '12.6', category_id: 'grains', metadata: { a: 1 } })]);
     expect(await getRow('products', 'rice')).toMatchObject({
-      ...{ sku: null, tax_exempt: 0, price_cents: 13, shelf_label_id: 'grains', metadata: '{"a":1}' },
-      ...{ merchant_id: 'm', stock_quantity: 7, tenant_id: STORE },
+      sku: null,
+      tax_exempt: 0,
+      price_cents: 13,
+      shelf_label_id: 'grains',
+      metadata: '{"a":1}',
+      merchant_id: 'm',
+      stock_quantity: 7,
+      tenant_id: STORE,
     });
 
     await insertRow('store_settings', { store_id: STORE, category_setup_skipped: 1, stock_authority: 'balances_v1' });

@@ -55,10 +55,17 @@ const formOf = (columns: object): any =>
 
 function filledProduct(code: string) {
   const typed = filled('products', {
-    ...{ sku: code, barcode: code, price_cents: 5000, is_active: 1, base_uom_id: demoUnitId('Bag') },
-    ...{ discount_percentage: 12, discount_price_cents: 4400 },
-    ...{ discount_start_date: '2026-01-02T00:00:00.000Z', discount_end_date: '2026-01-09T00:00:00.000Z' },
-    ...{ expires_on: '2026-12-31', expiry_kind: 'best_before' },
+    sku: code,
+    barcode: code,
+    price_cents: 5000,
+    is_active: 1,
+    base_uom_id: demoUnitId('Bag'),
+    discount_percentage: 12,
+    discount_price_cents: 4400,
+    discount_start_date: '2026-01-02T00:00:00.000Z',
+    discount_end_date: '2026-01-09T00:00:00.000Z',
+    expires_on: '2026-12-31',
+    expiry_kind: 'best_before',
   });
   const { taxonomy_leaf_id: subcategoryId, spec_values, ...columns } = typed;
   return { typed, form: { ...formOf(columns), subcategoryId, specValues: JSON.parse(spec_values) } };
@@ -188,7 +195,9 @@ const KINDS: Record<EnteredTable, (() => Promise<[key: string | object, typed: o
       const { id } = v.parse(WithId, await institutionService.createDepartment(institution.id, 'Kitchen'));
       await institutionService.saveDepartment(institution.id, {
         ...typed,
-        ...{ id, name: 'Kitchen', assigned_dates: [3, 12] },
+        id,
+        name: 'Kitchen',
+        assigned_dates: [3, 12],
       } as Department);
       return [id, typed];
     },

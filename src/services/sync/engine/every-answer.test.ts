@@ -67,8 +67,14 @@ async function sellRice(): Promise<string> {
     totalCents: 3200,
   };
   await recordLocalSale({
-    ...{ transactionId, storeId, ...money, items, paymentMethod: 'cash', paymentStatus: 'completed' },
-    ...{ createdAt: nowIso(), updatedAt: nowIso() },
+    transactionId,
+    storeId,
+    ...money,
+    items,
+    paymentMethod: 'cash',
+    paymentStatus: 'completed',
+    createdAt: nowIso(),
+    updatedAt: nowIso(),
   });
   return transactionId;
 }

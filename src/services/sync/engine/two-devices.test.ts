@@ -100,7 +100,9 @@ const KINDS: Kind[] = [
     prepare: async () => (await createCustomer({ store_id: storeId, name: 'Ama' })).id,
     edit: (id, changes) => updateCustomer(id, changes as object),
     special: {
-      ...{ party_type: null, institution_id: null, longitude: null },
+      party_type: null,
+      institution_id: null,
+      longitude: null,
       phone: (round) => ({ phone: `+2332440000${10 + round}` }),
       latitude: (round) => ({ latitude: 6 + round / 100, longitude: 1 + round / 100 }),
     },
@@ -115,8 +117,12 @@ const KINDS: Kind[] = [
     },
     // Each of the others has a call of its own.
     special: {
-      ...{ tax_configuration: null, payment_methods: null, delivery_pricing_policy: null },
-      ...{ max_product_discount_percent: null, block_partner_minimum_order: null, block_business_credit_limit: null },
+      tax_configuration: null,
+      payment_methods: null,
+      delivery_pricing_policy: null,
+      max_product_discount_percent: null,
+      block_partner_minimum_order: null,
+      block_business_credit_limit: null,
     },
   },
 ];

@@ -85,7 +85,10 @@ async function dayOfMoney(): Promise<void> {
   await sell(yaw, 'cash', 12000, { changeToCredit: true, newCredit: 2000 });
   await sell(yaw, 'cash', 8000, { applyStoreCredit: true, creditApplied: 2000 });
   await recordCustomerSettlement({
-    ...{ ...settlement, customerId: yaw, idempotencyKey: crypto.randomUUID(), userNotes: 'added_to_credit' },
+    ...settlement,
+    customerId: yaw,
+    idempotencyKey: crypto.randomUUID(),
+    userNotes: 'added_to_credit',
     money: { amountCents: 1500, type: 'payment', lines: [] },
   });
 

@@ -22,8 +22,13 @@ import {
 
 const CUSTOMER_COLUMNS = [
   ...enteredColumns('customers'),
-  ...['total_purchases_cents', 'credit_balance_cents', 'total_visits', 'last_purchase_at'],
-  ...['is_default', 'created_by', 'primary_owner_id'],
+  'total_purchases_cents',
+  'credit_balance_cents',
+  'total_visits',
+  'last_purchase_at',
+  'is_default',
+  'created_by',
+  'primary_owner_id',
 ];
 
 const UNSENT_LEDGER_ROWS = `entity_type = 'credit_transactions' AND ${SQL_OPEN}

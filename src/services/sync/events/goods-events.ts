@@ -17,8 +17,15 @@ import { carriedColumns, currentStoreId, leaveToPull, makesRowWhole, note, TAG, 
 
 const PRODUCT_COLUMNS = [
   ...enteredColumns('products'),
-  ...['stock_quantity', 'metadata', 'spec_schema_version', 'classification_status', 'classification_source'],
-  ...['classification_confidence', 'classified_at', 'classification_manual_override', 'classification_error'],
+  'stock_quantity',
+  'metadata',
+  'spec_schema_version',
+  'classification_status',
+  'classification_source',
+  'classification_confidence',
+  'classified_at',
+  'classification_manual_override',
+  'classification_error',
 ];
 
 const hasUnsentMovement = (db: LocalDb, productId: string, ...storeIds: (string | null)[]) =>

@@ -34,8 +34,16 @@ const SALE_TABLES = [
 ];
 
 const ORDER_COLUMNS = [
-  ...['status', 'fulfillment_status', 'revenue_recognized', 'payment_confirmed_at', 'payment_method'],
-  ...['escrow_status', 'payout_status', 'expected_delivery_at', 'delivered_at', 'notes'],
+  'status',
+  'fulfillment_status',
+  'revenue_recognized',
+  'payment_confirmed_at',
+  'payment_method',
+  'escrow_status',
+  'payout_status',
+  'expected_delivery_at',
+  'delivered_at',
+  'notes',
 ];
 
 interface SaleEvent {

@@ -162,7 +162,8 @@ function Work({ follow }: { follow?: 'before' }) {
       title={follow ? LONG_NAME : 'Goods'}
       onBack={follow && say('Back')}
       top={!follow && <Shelves />}
-      {...{ panel, follow }}
+      panel={panel}
+      follow={follow}
       panelOpen={open}
       onPanelClose={() => setOpen(false)}
     >

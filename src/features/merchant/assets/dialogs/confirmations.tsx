@@ -54,7 +54,10 @@ function DangerSheet({ title, busy, onClose, isReady, confirmLabel, ...props }: 
       visible
       width={440}
       closeLabel="Close"
-      {...{ title, busy, onClose, footer }}
+      title={title}
+      busy={busy}
+      onClose={onClose}
+      footer={footer}
       onSubmit={() => isReady && props.onConfirm()}
     >
       <Stack gap="lg" style={{ overflowWrap: 'anywhere' }}>

@@ -182,11 +182,21 @@ function BulkAdd({ merchantId }: { merchantId: string }) {
         <ColumnsStep fileName={file.name} sniff={file.sniff} mapping={mapping} onChange={list.setMapping} />
       )}
       {step === 'rows' && (
-        <RowsStep {...{ merchantId, rows }} addedAt={list.addedAt} onChange={list.change} onRemove={list.remove} />
+        <RowsStep
+          merchantId={merchantId}
+          rows={rows}
+          addedAt={list.addedAt}
+          onChange={list.change}
+          onRemove={list.remove}
+        />
       )}
       {step === 'review' && review && (
         <ReviewStep
-          {...{ rows, review, leftOut, known, choice }}
+          rows={rows}
+          review={review}
+          leftOut={leftOut}
+          known={known}
+          choice={choice}
           stockOutlet={outlets.length > 1 ? outlets.find(({ id }) => id === storeId)?.name : undefined}
           onChoice={checked.setChoice}
           onChange={list.change}

@@ -153,7 +153,9 @@ function Listings({ merchantId, wayBack }: { merchantId: string; wayBack: ReactN
                 keptIndex={products.findIndex(({ id }) => id === openId)}
                 renderRow={(product) => (
                   <ProductRow
-                    {...{ merchantId, product, currency }}
+                    merchantId={merchantId}
+                    product={product}
+                    currency={currency}
                     open={product.id === openId}
                     onToggle={() => setOpenId(product.id === openId ? null : product.id)}
                   />
@@ -187,7 +189,7 @@ export function CatalogListingsScreen() {
         shop, or set a branch price when needed.
       </Text>
       <OutletMarketplaceSwitch />
-      {merchantId && <Listings key={merchantId} {...{ merchantId, wayBack }} />}
+      {merchantId && <Listings key={merchantId} merchantId={merchantId} wayBack={wayBack} />}
       {!merchantId && loading && <Placeholder />}
       {!merchantId && !loading && (
         <>

@@ -145,7 +145,9 @@ export function OutletSetupWizard(props: WizardProps) {
         </>
       )}
       {step === 'catalog' && <CatalogStep {...shared} />}
-      {step === 'products' && catalog && <ProductsStep {...shared} {...{ catalog, samples, onChooseProducts }} />}
+      {step === 'products' && catalog && (
+        <ProductsStep {...shared} catalog={catalog} samples={samples} onChooseProducts={onChooseProducts} />
+      )}
       {step === 'warehouse' && <WarehouseStep {...shared} />}
       {step === 'operations' && <OperationsStep {...shared} />}
       {step === 'review' &&
