@@ -1,6 +1,6 @@
 import { readFileSync } from 'node:fs';
 import { expect, test } from 'vitest';
-import { ALL_RIGHTS } from '#lib/trade/rights.ts';
+import { ALL_RIGHTS } from '#lib/trade/people/rights.ts';
 import type { Route } from './core/call.ts';
 import { ANY_RIGHT, type Need, SALES_REPS } from './members/rights.ts';
 import { ROUTES } from './routes.ts';

@@ -1,6 +1,6 @@
 import { scryptSync } from 'node:crypto';
 import { randomHex } from '#lib/ids.ts';
-import { customerPhoneKey } from '#lib/trade/phone-keys.ts';
+import { customerPhoneKey } from '#lib/trade/people/phone-keys.ts';
 import type { Cloud } from '../core/cloud.ts';
 import { slugOf } from '../core/input.ts';
 import { create, save } from '../core/rows.ts';

@@ -1,6 +1,6 @@
 import { randomFraction } from '#lib/ids.ts';
 import { MINUTE_MS } from '#lib/time.ts';
-import { customerPhoneKey } from '#lib/trade/phone-keys.ts';
+import { customerPhoneKey } from '#lib/trade/people/phone-keys.ts';
 import type { OpenCall } from '../core/call.ts';
 import type { Cloud, SentCode } from '../core/cloud.ts';
 import { invalid, tooSoon } from '../core/refusal.ts';

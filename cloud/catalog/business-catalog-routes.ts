@@ -1,7 +1,7 @@
 // The catalogs of a business, as its back office reads them.
 
-import { fixedOfferOf } from '#lib/trade/product-prices.ts';
-import { chosenLabelSql, shelfLabelSql } from '#lib/trade/shelf-labels.ts';
+import { chosenLabelSql, shelfLabelSql } from '#lib/trade/goods/shelf-labels.ts';
+import { fixedOfferOf } from '#lib/trade/money/product-prices.ts';
 import { clamp, firstNumber, firstText, isFlagOn } from '#lib/values.ts';
 import { outletParams } from '../core/audiences.ts';
 import type { Routes } from '../core/call.ts';

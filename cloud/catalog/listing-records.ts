@@ -1,6 +1,6 @@
 // What an outlet sells of a product, as the back office is told.
 
-import { listPriceOf } from '#lib/trade/product-prices.ts';
+import { listPriceOf } from '#lib/trade/money/product-prices.ts';
 import type { Cloud } from '../core/cloud.ts';
 import { textList } from '../core/input.ts';
 import type { Row } from '../core/tables.ts';

@@ -1,5 +1,5 @@
 // What an outlet charges a walk-in today, worked out as its tills do it.
-import { type Discount, offerAt, resolvePosUnitPriceCents, type SoldUnit } from '#lib/trade/product-prices.ts';
+import { type Discount, offerAt, resolvePosUnitPriceCents, type SoldUnit } from '#lib/trade/money/product-prices.ts';
 import type { Cloud } from '../core/cloud.ts';
 import { pricedBetween } from '../core/past-prices.ts';
 import type { Row } from '../core/tables.ts';

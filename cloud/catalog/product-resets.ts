@@ -1,7 +1,7 @@
 // An outlet starts over with nothing on sale. Nothing is deleted, so for a day it can be undone.
 
 import { DAY_MS } from '#lib/time.ts';
-import { OWNER_OR_MANAGER } from '#lib/trade/rights.ts';
+import { OWNER_OR_MANAGER } from '#lib/trade/people/rights.ts';
 import type { Routes } from '../core/call.ts';
 import type { Cloud } from '../core/cloud.ts';
 import { asTyped, requireOneOf, requireText, textList } from '../core/input.ts';

@@ -1,5 +1,5 @@
 import { seededUuid } from '#lib/seeded-ids.ts';
-import { baseUnitOf, discountAfter, UNPRICED } from '#lib/trade/product-prices.ts';
+import { baseUnitOf, discountAfter, UNPRICED } from '#lib/trade/money/product-prices.ts';
 import { firstNumber, firstText, type JsonRecord } from '#lib/values.ts';
 import type { Cloud } from '../core/cloud.ts';
 import { saveEdit } from '../core/edits.ts';

@@ -1,6 +1,6 @@
 import { newSyncUuid } from '#lib/ids.ts';
-import { SAMPLE_SHELVES, type SampleProduct } from '#lib/trade/sample-goods.ts';
-import { DEFAULT_LOW_STOCK_THRESHOLD } from '#lib/trade/stock-status.ts';
+import { SAMPLE_SHELVES, type SampleProduct } from '#lib/trade/goods/sample-goods.ts';
+import { DEFAULT_LOW_STOCK_THRESHOLD } from '#lib/trade/goods/stock-status.ts';
 import type { Routes } from '../core/call.ts';
 import type { Cloud } from '../core/cloud.ts';
 import { create } from '../core/rows.ts';

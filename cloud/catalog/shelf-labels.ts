@@ -1,4 +1,4 @@
-import { chosenLabelSql, shelfJoinSql, shelfLabelSql } from '#lib/trade/shelf-labels.ts';
+import { chosenLabelSql, shelfJoinSql, shelfLabelSql } from '#lib/trade/goods/shelf-labels.ts';
 import { firstText, type JsonRecord } from '#lib/values.ts';
 import type { Cloud } from '../core/cloud.ts';
 import { invalid } from '../core/refusal.ts';

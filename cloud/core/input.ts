@@ -1,4 +1,4 @@
-import { formatPhoneForStorage } from '#lib/trade/phone-keys.ts';
+import { formatPhoneForStorage } from '#lib/trade/people/phone-keys.ts';
 import { firstNumber, firstText, type JsonRecord, parseJson, pick } from '#lib/values.ts';
 import { invalid } from './refusal.ts';
 

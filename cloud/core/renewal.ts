@@ -1,5 +1,5 @@
 // Fills columns that a file of an earlier version has only now been given.
-import { CONFIRM_CARD_PAYMENTS, ledgerFactsFromNotes, outcomeFromNotes } from '#lib/trade/facts-from-notes.ts';
+import { CONFIRM_CARD_PAYMENTS, ledgerFactsFromNotes, outcomeFromNotes } from '#lib/trade/money/facts-from-notes.ts';
 import type { JsonRecord } from '#lib/values.ts';
 
 interface Opened {

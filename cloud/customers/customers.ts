@@ -1,6 +1,6 @@
-import { CALLED_OFF } from '#lib/trade/called-off.ts';
-import { customerPhoneKey } from '#lib/trade/phone-keys.ts';
-import { leftBehindSql } from '#lib/trade/short-supply.ts';
+import { CALLED_OFF } from '#lib/trade/orders/called-off.ts';
+import { leftBehindSql } from '#lib/trade/orders/short-supply.ts';
+import { customerPhoneKey } from '#lib/trade/people/phone-keys.ts';
 import { firstText, type JsonRecord } from '#lib/values.ts';
 import type { Cloud } from '../core/cloud.ts';
 import { pick } from '../core/input.ts';

@@ -1,6 +1,6 @@
-import { IS_UNKNOWN_CARD_PAYMENT } from '#lib/trade/facts-from-notes.ts';
-import { tenderOfEntry } from '#lib/trade/ledger-cause.ts';
-import { movesBalanceSql } from '#lib/trade/ledger-rows.ts';
+import { IS_UNKNOWN_CARD_PAYMENT } from '#lib/trade/money/facts-from-notes.ts';
+import { tenderOfEntry } from '#lib/trade/money/ledger-cause.ts';
+import { movesBalanceSql } from '#lib/trade/money/ledger-rows.ts';
 import type { Cloud } from '../core/cloud.ts';
 import { save } from '../core/rows.ts';
 import type { Patch, Row } from '../core/tables.ts';

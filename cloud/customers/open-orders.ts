@@ -1,8 +1,8 @@
 // What is still open on a customer's orders, by the rule that the tills go by, and what a payment pays of it.
-import { readBalance } from '#lib/trade/account-balance.ts';
-import { MAY_STAY_OPEN } from '#lib/trade/ledger-rows.ts';
-import { EARLIER_CHARGE, type OpenOrder, openCents, openOrdersOf, owingSince } from '#lib/trade/open-orders.ts';
-import { PAID_LATER } from '#lib/trade/payment-methods.ts';
+import { readBalance } from '#lib/trade/money/account-balance.ts';
+import { MAY_STAY_OPEN } from '#lib/trade/money/ledger-rows.ts';
+import { PAID_LATER } from '#lib/trade/money/payment-methods.ts';
+import { EARLIER_CHARGE, type OpenOrder, openCents, openOrdersOf, owingSince } from '#lib/trade/orders/open-orders.ts';
 import { asRecord, firstText, sumBy } from '#lib/values.ts';
 import type { Cloud } from '../core/cloud.ts';
 import { create } from '../core/rows.ts';

@@ -1,4 +1,4 @@
-import type { PaymentMethodId } from '#lib/trade/payment-methods.ts';
+import type { PaymentMethodId } from '#lib/trade/money/payment-methods.ts';
 import type { DemoOutletKey, DemoPersonKey } from './business.ts';
 import { demoGood, packOf } from './goods.ts';
 

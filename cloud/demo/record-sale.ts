@@ -1,6 +1,6 @@
 // A sale or a return as a till would have recorded it at that moment.
-import { GHANA_TAXES } from '#lib/trade/ghana-taxes.ts';
-import { amountsOfLines, decomposeInclusiveFlat, type TaxComponentAmount } from '#lib/trade/tax.ts';
+import { GHANA_TAXES } from '#lib/trade/money/ghana-taxes.ts';
+import { amountsOfLines, decomposeInclusiveFlat, type TaxComponentAmount } from '#lib/trade/money/tax.ts';
 import { firstNumber, type JsonRecord, sumBy } from '#lib/values.ts';
 import type { Cloud } from '../core/cloud.ts';
 import { found } from '../core/refusal.ts';

@@ -1,5 +1,5 @@
 import { toIso } from '#lib/time.ts';
-import { methodsOffered } from '#lib/trade/payment-methods.ts';
+import { methodsOffered } from '#lib/trade/money/payment-methods.ts';
 import { createUser } from '../auth/accounts.ts';
 import { setPasscode } from '../auth/passcodes.ts';
 import { taxonomyId } from '../catalog/taxonomy.ts';

@@ -1,7 +1,7 @@
 import { HOUR_MS, toIso } from '#lib/time.ts';
-import { codBookingDebitIdForSale } from '#lib/trade/ledger-ids.ts';
-import { newBatchCode } from '#lib/trade/order-reference.ts';
-import { PAYMENT_METHODS } from '#lib/trade/payment-methods.ts';
+import { codBookingDebitIdForSale } from '#lib/trade/money/ledger-ids.ts';
+import { PAYMENT_METHODS } from '#lib/trade/money/payment-methods.ts';
+import { newBatchCode } from '#lib/trade/orders/order-reference.ts';
 import { asRecord } from '#lib/values.ts';
 import type { Cloud } from '../core/cloud.ts';
 import { pick } from '../core/input.ts';

@@ -1,6 +1,6 @@
 // A plan of focus products is kept for each month. A device's rows have no month, so it gets the current plan only.
-import { CALLED_OFF } from '#lib/trade/called-off.ts';
-import { soldCentsSql, soldQuantitySql } from '#lib/trade/short-supply.ts';
+import { CALLED_OFF } from '#lib/trade/orders/called-off.ts';
+import { soldCentsSql, soldQuantitySql } from '#lib/trade/orders/short-supply.ts';
 import { asRecords, firstNumber, firstText, type JsonRecord, parseJson } from '#lib/values.ts';
 import type { Cloud } from '../core/cloud.ts';
 import { requireOneOf, requireText } from '../core/input.ts';

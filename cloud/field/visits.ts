@@ -1,5 +1,5 @@
 import { ENDED_WITH_DAY } from '#lib/trade/field/reasons.ts';
-import type { Right } from '#lib/trade/rights.ts';
+import type { Right } from '#lib/trade/people/rights.ts';
 import { firstText, type JsonRecord } from '#lib/values.ts';
 import type { Call } from '../core/call.ts';
 import type { Cloud } from '../core/cloud.ts';

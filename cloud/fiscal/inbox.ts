@@ -1,7 +1,7 @@
 import { HOUR_MS, toIso } from '#lib/time.ts';
-import { CALLED_OFF } from '#lib/trade/called-off.ts';
-import { returnedTaxSql } from '#lib/trade/refunds.ts';
-import { leftBehindTaxSql } from '#lib/trade/short-supply.ts';
+import { returnedTaxSql } from '#lib/trade/money/refunds.ts';
+import { CALLED_OFF } from '#lib/trade/orders/called-off.ts';
+import { leftBehindTaxSql } from '#lib/trade/orders/short-supply.ts';
 import type { Cloud } from '../core/cloud.ts';
 import { type FiscalDocument, fiscalModeOf, fiscalRecord } from './documents.ts';
 

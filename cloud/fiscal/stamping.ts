@@ -3,7 +3,7 @@
 import { clearInterval, setInterval } from 'node:timers';
 import { attemptSync } from '#lib/attempt.ts';
 import { MINUTE_MS, parseTimeMs, toIso } from '#lib/time.ts';
-import { simulatorSeedOf, synthesizeSimulatorEvatFields } from '#lib/trade/simulator-stamp.ts';
+import { simulatorSeedOf, synthesizeSimulatorEvatFields } from '#lib/trade/money/simulator-stamp.ts';
 import type { Cloud } from '../core/cloud.ts';
 import { pick } from '../core/input.ts';
 import { save } from '../core/rows.ts';

@@ -1,4 +1,4 @@
-import { ALL_RIGHTS, countsAs } from '#lib/trade/rights.ts';
+import { ALL_RIGHTS, countsAs } from '#lib/trade/people/rights.ts';
 import { firstText } from '#lib/values.ts';
 import type { Call } from '../core/call.ts';
 import type { Cloud } from '../core/cloud.ts';

@@ -1,7 +1,7 @@
 // What goods cost is for those who may set their prices. A till's own copy of the catalog carries it all the same: a
 // manager who approves a price there must see whether it lies below cost.
 
-import { SEES_COST, tellsCost } from '#lib/trade/costs.ts';
+import { SEES_COST, tellsCost } from '#lib/trade/money/costs.ts';
 import { isRecord } from '#lib/values.ts';
 import { type Actor, can } from './access.ts';
 

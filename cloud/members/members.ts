@@ -1,5 +1,5 @@
 import { seededUuid } from '#lib/seeded-ids.ts';
-import { personName } from '#lib/trade/person-name.ts';
+import { personName } from '#lib/trade/people/person-name.ts';
 import type { JsonRecord } from '#lib/values.ts';
 import { passcodeStatus } from '../auth/passcodes.ts';
 import type { Call } from '../core/call.ts';

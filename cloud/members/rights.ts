@@ -1,4 +1,4 @@
-import { ALL_RIGHTS, countsAs, RIGHTS_BY_MICRO_ROLE, type Right, rightsOfJob } from '#lib/trade/rights.ts';
+import { ALL_RIGHTS, countsAs, RIGHTS_BY_MICRO_ROLE, type Right, rightsOfJob } from '#lib/trade/people/rights.ts';
 import { type WordGroup, wordGroup } from '#lib/trade/word-group.ts';
 import type { Database } from '../core/database.ts';
 import { textList } from '../core/input.ts';

@@ -1,4 +1,4 @@
-import { ALL_RIGHTS } from '#lib/trade/rights.ts';
+import { ALL_RIGHTS } from '#lib/trade/people/rights.ts';
 import { asRecords, firstText, isFlagOn } from '#lib/values.ts';
 import { createUser, userByPhone } from '../auth/accounts.ts';
 import { checkCurrentPasscode, requirePasscode, setPasscode, settleFirstPasscode } from '../auth/passcodes.ts';

@@ -1,6 +1,6 @@
 // A business's legal identity and the papers that prove it. Nobody reviews them here: they stay pending.
 import { MINUTE_MS } from '#lib/time.ts';
-import type { Right } from '#lib/trade/rights.ts';
+import type { Right } from '#lib/trade/people/rights.ts';
 import { firstText } from '#lib/values.ts';
 import { type Call, open, type Route, type Routes } from '../core/call.ts';
 import type { Cloud } from '../core/cloud.ts';

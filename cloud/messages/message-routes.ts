@@ -1,4 +1,4 @@
-import { RUNS_OUTLET } from '#lib/trade/rights.ts';
+import { RUNS_OUTLET } from '#lib/trade/people/rights.ts';
 import { firstNumber, isFlagOn } from '#lib/values.ts';
 import { type Call, oncePerKey, type Routes, withAccount } from '../core/call.ts';
 import type { Cloud } from '../core/cloud.ts';

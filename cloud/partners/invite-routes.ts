@@ -2,7 +2,7 @@
 
 import { randomHex } from '#lib/ids.ts';
 import { DAY_MS, toIso } from '#lib/time.ts';
-import { RUNS_OUTLET } from '#lib/trade/rights.ts';
+import { RUNS_OUTLET } from '#lib/trade/people/rights.ts';
 import { firstText, isFlagOn } from '#lib/values.ts';
 import { oncePerKey, type Routes } from '../core/call.ts';
 import type { Cloud } from '../core/cloud.ts';

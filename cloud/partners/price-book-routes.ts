@@ -1,4 +1,4 @@
-import { listPriceOf } from '#lib/trade/product-prices.ts';
+import { listPriceOf } from '#lib/trade/money/product-prices.ts';
 import { asRecords, firstText, isFlagOn, type JsonRecord } from '#lib/values.ts';
 import { sellableUnits } from '../catalog/listing-records.ts';
 import { priceAtOutlet } from '../catalog/outlet-prices.ts';

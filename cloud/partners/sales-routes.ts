@@ -1,5 +1,5 @@
 import { businessDateInTimezone } from '#lib/calendar/index.ts';
-import { soldCentsSql, soldQuantitySql, soldTotalSql } from '#lib/trade/short-supply.ts';
+import { soldCentsSql, soldQuantitySql, soldTotalSql } from '#lib/trade/orders/short-supply.ts';
 import { type JsonRecord, sumBy } from '#lib/values.ts';
 import type { Routes } from '../core/call.ts';
 import type { Row } from '../core/tables.ts';

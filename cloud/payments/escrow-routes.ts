@@ -3,8 +3,8 @@
 
 import { newSyncUuid } from '#lib/ids.ts';
 import { parseTimeMs } from '#lib/time.ts';
-import { BY_PROVIDER } from '#lib/trade/payment-methods.ts';
-import { refundedCents } from '#lib/trade/refunds.ts';
+import { BY_PROVIDER } from '#lib/trade/money/payment-methods.ts';
+import { refundedCents } from '#lib/trade/money/refunds.ts';
 import { asRecord, asRecords, firstNumber, firstText, type JsonRecord, parseJson, sumBy } from '#lib/values.ts';
 import type { Routes } from '../core/call.ts';
 import type { Cloud } from '../core/cloud.ts';

@@ -4,7 +4,7 @@ import { html, htmlDocument } from '#lib/html.ts';
 import { newSyncUuid } from '#lib/ids.ts';
 import { formatCurrency, knownCurrency } from '#lib/money.ts';
 import { MINUTE_MS } from '#lib/time.ts';
-import { methodsWhere } from '#lib/trade/payment-methods.ts';
+import { methodsWhere } from '#lib/trade/money/payment-methods.ts';
 import { asRecord, asRecords, firstNumber } from '#lib/values.ts';
 import { type OpenCall, open, type Routes, withAccount } from '../core/call.ts';
 import { requireOneOf, requirePhone, requirePositive, requireText } from '../core/input.ts';

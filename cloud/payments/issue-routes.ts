@@ -1,5 +1,5 @@
 // Payments that somebody must look at: for now, those that came in twice.
-import { moreThanOwed } from '#lib/trade/account-balance.ts';
+import { moreThanOwed } from '#lib/trade/money/account-balance.ts';
 import type { JsonRecord } from '#lib/values.ts';
 import type { Routes } from '../core/call.ts';
 import { requireText } from '../core/input.ts';

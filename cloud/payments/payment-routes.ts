@@ -1,4 +1,4 @@
-import { METHOD_NAMES, methodsOffered, methodsWhere, type PaymentMethodId } from '#lib/trade/payment-methods.ts';
+import { METHOD_NAMES, methodsOffered, methodsWhere, type PaymentMethodId } from '#lib/trade/money/payment-methods.ts';
 import { asRecord, firstText } from '#lib/values.ts';
 import type { Routes } from '../core/call.ts';
 import type { Cloud } from '../core/cloud.ts';

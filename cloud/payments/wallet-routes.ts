@@ -1,5 +1,5 @@
 import { newSyncUuid } from '#lib/ids.ts';
-import { customerPhonesMatch } from '#lib/trade/phone-keys.ts';
+import { customerPhonesMatch } from '#lib/trade/people/phone-keys.ts';
 import { asRecord, asRecords, firstNumber, firstText, sumBy } from '#lib/values.ts';
 import type { Routes } from '../core/call.ts';
 import { pick, requireOneOf, requirePhone, requirePositive } from '../core/input.ts';

@@ -1,6 +1,6 @@
-import { SEES_COST } from '#lib/trade/costs.ts';
-import type { Right } from '#lib/trade/rights.ts';
-import { isB2BStoreTargetEnabled, normalizeStoreTargets } from '#lib/trade/store-targets.ts';
+import { SEES_COST } from '#lib/trade/money/costs.ts';
+import type { Right } from '#lib/trade/people/rights.ts';
+import { isB2BStoreTargetEnabled, normalizeStoreTargets } from '#lib/trade/people/store-targets.ts';
 import { OFFLINE_CORE_IDS, TILL_REPORTS } from '#lib/trade/till-reports.ts';
 import type { Routes } from '../core/call.ts';
 import { type Actor, actorsInBusiness, can } from '../members/access.ts';

@@ -18,9 +18,9 @@ import {
   PRODUCTIVE_VISIT_PRED,
   VISIT_RETURNS_FROM,
 } from '#lib/trade/field/work-sql.ts';
-import { clearingOf } from '#lib/trade/ledger-rows.ts';
-import { PAYMENT_ENTRIES, type PaymentEntry } from '#lib/trade/payment-methods.ts';
-import { personNameSql } from '#lib/trade/person-name.ts';
+import { clearingOf } from '#lib/trade/money/ledger-rows.ts';
+import { PAYMENT_ENTRIES, type PaymentEntry } from '#lib/trade/money/payment-methods.ts';
+import { personNameSql } from '#lib/trade/people/person-name.ts';
 import { asRecord, asRecords, firstNumber, firstText, sumBy } from '#lib/values.ts';
 import {
   average,

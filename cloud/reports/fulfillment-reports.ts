@@ -1,7 +1,7 @@
 import { HOUR_MS, parseTimeMs } from '#lib/time.ts';
-import { CALLED_OFF } from '#lib/trade/called-off.ts';
-import { DELIVERED, NOT_REQUIRED } from '#lib/trade/fulfillment-stage.ts';
-import { soldTotalSql } from '#lib/trade/short-supply.ts';
+import { CALLED_OFF } from '#lib/trade/orders/called-off.ts';
+import { DELIVERED, NOT_REQUIRED } from '#lib/trade/orders/fulfillment-stage.ts';
+import { soldTotalSql } from '#lib/trade/orders/short-supply.ts';
 import { sumBy } from '#lib/values.ts';
 import { groupsOf, percent, type ReportReader, type ReportScope, readOutlets } from './scope.ts';
 import { labelOf, SOLD_IN_PERIOD } from './tickets.ts';

@@ -1,9 +1,9 @@
 // Who owes, and where the money of each sale stands.
 import { counted } from '#lib/quantity.ts';
 import { DAY_MS, parseTimeMs } from '#lib/time.ts';
-import { movesBalanceSql } from '#lib/trade/ledger-rows.ts';
-import { soldTotalSql } from '#lib/trade/short-supply.ts';
-import { FUNDS_SETTLED } from '#lib/trade/store-funds.ts';
+import { movesBalanceSql } from '#lib/trade/money/ledger-rows.ts';
+import { FUNDS_SETTLED } from '#lib/trade/money/store-funds.ts';
+import { soldTotalSql } from '#lib/trade/orders/short-supply.ts';
 import { sumBy } from '#lib/values.ts';
 import { customerOwingSince } from '../customers/open-orders.ts';
 import { average, type ReportReader, type ReportScope, readOutlets } from './scope.ts';

@@ -2,9 +2,9 @@
 
 import { formatBusinessDate } from '#lib/calendar/index.ts';
 import { DAY_MS, toIso } from '#lib/time.ts';
-import { CALLED_OFF } from '#lib/trade/called-off.ts';
-import { orderNumber } from '#lib/trade/order-reference.ts';
-import { personNameSql } from '#lib/trade/person-name.ts';
+import { CALLED_OFF } from '#lib/trade/orders/called-off.ts';
+import { orderNumber } from '#lib/trade/orders/order-reference.ts';
+import { personNameSql } from '#lib/trade/people/person-name.ts';
 import { sumBy } from '#lib/values.ts';
 import type { Routes } from '../core/call.ts';
 import { can } from '../members/access.ts';

@@ -2,9 +2,9 @@
 import { businessDateInTimezone, storeLocalDayBounds } from '#lib/calendar/index.ts';
 import { buildCsv, spreadsheetText } from '#lib/csv.ts';
 import { parseTimeMs } from '#lib/time.ts';
-import { NEVER_COUNTED } from '#lib/trade/called-off.ts';
-import { returnedTaxCents } from '#lib/trade/refunds.ts';
-import { leftBehindSql, leftBehindTaxSql, suppliedAmounts } from '#lib/trade/short-supply.ts';
+import { returnedTaxCents } from '#lib/trade/money/refunds.ts';
+import { NEVER_COUNTED } from '#lib/trade/orders/called-off.ts';
+import { leftBehindSql, leftBehindTaxSql, suppliedAmounts } from '#lib/trade/orders/short-supply.ts';
 import type { Routes } from '../core/call.ts';
 import type { Row } from '../core/tables.ts';
 import { atOutlet } from '../members/entries.ts';

@@ -2,11 +2,11 @@
 import { roundQuantity } from '#lib/quantity.ts';
 import { parseTimeMs } from '#lib/time.ts';
 import { wallClock } from '#lib/time-zone.ts';
-import { returnedTaxSql } from '#lib/trade/refunds.ts';
-import { leftBehindTaxSql } from '#lib/trade/short-supply.ts';
-import { shareTax } from '#lib/trade/tax.ts';
-import { tenderShares } from '#lib/trade/tender-shares.ts';
-import { unitsText } from '#lib/trade/unit-counts.ts';
+import { unitsText } from '#lib/trade/goods/unit-counts.ts';
+import { returnedTaxSql } from '#lib/trade/money/refunds.ts';
+import { shareTax } from '#lib/trade/money/tax.ts';
+import { tenderShares } from '#lib/trade/money/tender-shares.ts';
+import { leftBehindTaxSql } from '#lib/trade/orders/short-supply.ts';
 import { asRecord, type JsonRecord, sumBy } from '#lib/values.ts';
 import { outstandingOf } from './money-reports.ts';
 import {

@@ -9,8 +9,8 @@ import {
   tillBusinessRange,
 } from '#lib/calendar/index.ts';
 import { DAY_MS, parseTimeMs } from '#lib/time.ts';
-import type { Right } from '#lib/trade/rights.ts';
-import { normalizeStoreTargets } from '#lib/trade/store-targets.ts';
+import type { Right } from '#lib/trade/people/rights.ts';
+import { normalizeStoreTargets } from '#lib/trade/people/store-targets.ts';
 import type { JsonRecord } from '#lib/values.ts';
 import type { Call } from '../core/call.ts';
 import type { Cloud } from '../core/cloud.ts';

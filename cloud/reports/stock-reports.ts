@@ -1,8 +1,8 @@
 // What stands on the outlets' floors, how it moved and what is on its way.
 import { roundQuantity } from '#lib/quantity.ts';
-import { CHANGE_TYPE_SQL, ONE_CHANGE_SQL } from '#lib/trade/stock-count.ts';
-import { classifyStockStatus, LOW_STOCK_THRESHOLD_SQL } from '#lib/trade/stock-status.ts';
-import { BASE_UNIT_SQL } from '#lib/trade/unit-counts.ts';
+import { CHANGE_TYPE_SQL, ONE_CHANGE_SQL } from '#lib/trade/goods/stock-count.ts';
+import { classifyStockStatus, LOW_STOCK_THRESHOLD_SQL } from '#lib/trade/goods/stock-status.ts';
+import { BASE_UNIT_SQL } from '#lib/trade/goods/unit-counts.ts';
 import { clamp, sumBy } from '#lib/values.ts';
 import { dayCount, groupsOf, type ReportReader, type ReportScope, readOutlets } from './scope.ts';
 import { CATEGORY_SQL, labelOf, linesOf, salesAmong, ticketsOf } from './tickets.ts';

@@ -1,10 +1,11 @@
 // The sales and returns of a period, and their lines: what every sales report is summed from.
-import { NEVER_COUNTED } from '#lib/trade/called-off.ts';
-import { METHOD_NAMES } from '#lib/trade/payment-methods.ts';
-import { personNameSql } from '#lib/trade/person-name.ts';
-import { chosenLabelSql, LIVE_LABEL_SQL, shelfLabelSql } from '#lib/trade/shelf-labels.ts';
-import { soldCentsSql, soldQuantitySql, soldTotalSql } from '#lib/trade/short-supply.ts';
-import { BASE_UNIT_SQL, UNIT_SQL } from '#lib/trade/unit-counts.ts';
+
+import { chosenLabelSql, LIVE_LABEL_SQL, shelfLabelSql } from '#lib/trade/goods/shelf-labels.ts';
+import { BASE_UNIT_SQL, UNIT_SQL } from '#lib/trade/goods/unit-counts.ts';
+import { METHOD_NAMES } from '#lib/trade/money/payment-methods.ts';
+import { NEVER_COUNTED } from '#lib/trade/orders/called-off.ts';
+import { soldCentsSql, soldQuantitySql, soldTotalSql } from '#lib/trade/orders/short-supply.ts';
+import { personNameSql } from '#lib/trade/people/person-name.ts';
 import { sumBy } from '#lib/values.ts';
 import { average, type ReportScope, readOutlets } from './scope.ts';
 

@@ -2,10 +2,10 @@
 // they don't come the cloud books them, for the goods are gone.
 
 import { MINUTE_MS, toIso } from '#lib/time.ts';
-import { missingDebtIdForSale } from '#lib/trade/ledger-ids.ts';
-import { creditSpentAtTillCents, isDebit } from '#lib/trade/ledger-rows.ts';
-import { changedCents, tenderAtTill } from '#lib/trade/money-back.ts';
-import { CLEARS_LATER, IN_CASH, PAID_LATER, PAYMENT_ENTRIES } from '#lib/trade/payment-methods.ts';
+import { missingDebtIdForSale } from '#lib/trade/money/ledger-ids.ts';
+import { creditSpentAtTillCents, isDebit } from '#lib/trade/money/ledger-rows.ts';
+import { changedCents, tenderAtTill } from '#lib/trade/money/money-back.ts';
+import { CLEARS_LATER, IN_CASH, PAID_LATER, PAYMENT_ENTRIES } from '#lib/trade/money/payment-methods.ts';
 import { asRecord, isFlagOn, sumBy } from '#lib/values.ts';
 import type { Cloud } from '../core/cloud.ts';
 import { save, survivorId } from '../core/rows.ts';

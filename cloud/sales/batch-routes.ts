@@ -1,10 +1,10 @@
 // Pick batches. Their steps move orders forward, and leave later and cancelled ones where they are.
 
 import { newSyncUuid } from '#lib/ids.ts';
-import { OPEN_STAGES } from '#lib/trade/fulfillment-stage.ts';
-import { newBatchCode } from '#lib/trade/order-reference.ts';
-import { personName } from '#lib/trade/person-name.ts';
-import { PICK_LINES_SQL, type PickRow, pickLinesOf } from '#lib/trade/pick-lines.ts';
+import { OPEN_STAGES } from '#lib/trade/orders/fulfillment-stage.ts';
+import { newBatchCode } from '#lib/trade/orders/order-reference.ts';
+import { PICK_LINES_SQL, type PickRow, pickLinesOf } from '#lib/trade/orders/pick-lines.ts';
+import { personName } from '#lib/trade/people/person-name.ts';
 import { firstText } from '#lib/values.ts';
 import type { Call, Routes } from '../core/call.ts';
 import type { Cloud } from '../core/cloud.ts';

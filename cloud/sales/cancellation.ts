@@ -1,8 +1,8 @@
 import { withoutDust } from '#lib/quantity.ts';
 import { seededUuid } from '#lib/seeded-ids.ts';
-import { CANCELLED, VOIDED } from '#lib/trade/called-off.ts';
-import { knownStage } from '#lib/trade/fulfillment-stage.ts';
-import { OWNER_OR_MANAGER } from '#lib/trade/rights.ts';
+import { CANCELLED, VOIDED } from '#lib/trade/orders/called-off.ts';
+import { knownStage } from '#lib/trade/orders/fulfillment-stage.ts';
+import { OWNER_OR_MANAGER } from '#lib/trade/people/rights.ts';
 import { asRecord } from '#lib/values.ts';
 import type { Cloud } from '../core/cloud.ts';
 import { pick } from '../core/input.ts';

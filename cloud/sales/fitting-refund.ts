@@ -2,9 +2,9 @@
 // to hold whatever the goods did not cost or nobody had paid for them.
 
 import { allocateCents, nonNegativeCents } from '#lib/money.ts';
-import { accountNetCents } from '#lib/trade/open-orders.ts';
-import { IN_CASH } from '#lib/trade/payment-methods.ts';
-import { type Refunds, refundsOf } from '#lib/trade/refunds.ts';
+import { IN_CASH } from '#lib/trade/money/payment-methods.ts';
+import { type Refunds, refundsOf } from '#lib/trade/money/refunds.ts';
+import { accountNetCents } from '#lib/trade/orders/open-orders.ts';
 import { asRecord, firstNumber, type JsonRecord, sumBy } from '#lib/values.ts';
 import type { Cloud } from '../core/cloud.ts';
 import { withAccount } from '../customers/open-orders.ts';

@@ -1,4 +1,4 @@
-import { knownStage, orderStatusForStage, progressOf } from '#lib/trade/fulfillment-stage.ts';
+import { knownStage, orderStatusForStage, progressOf } from '#lib/trade/orders/fulfillment-stage.ts';
 import { asRecord, firstNumber, firstText, isFlagOn, type JsonRecord } from '#lib/values.ts';
 import type { Cloud } from '../core/cloud.ts';
 import { pick } from '../core/input.ts';

@@ -2,7 +2,7 @@
 // as it was made, and the report of agreed prices names them.
 
 import { parseTimeMs } from '#lib/time.ts';
-import { ALL_RIGHTS } from '#lib/trade/rights.ts';
+import { ALL_RIGHTS } from '#lib/trade/people/rights.ts';
 import { asRecord, clamp, firstText, sumBy } from '#lib/values.ts';
 import { leastPriceAtOutlet } from '../catalog/outlet-prices.ts';
 import type { Cloud } from '../core/cloud.ts';

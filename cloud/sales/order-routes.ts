@@ -1,9 +1,9 @@
 // The steps of one order that are asked for online.
 
 import { DAY_MS, parseTimeMs, toIso } from '#lib/time.ts';
-import { STAGE_ORDER } from '#lib/trade/fulfillment-stage.ts';
-import { openCents } from '#lib/trade/open-orders.ts';
-import { OWNER_OR_MANAGER } from '#lib/trade/rights.ts';
+import { STAGE_ORDER } from '#lib/trade/orders/fulfillment-stage.ts';
+import { openCents } from '#lib/trade/orders/open-orders.ts';
+import { OWNER_OR_MANAGER } from '#lib/trade/people/rights.ts';
 import { firstText, type JsonRecord } from '#lib/values.ts';
 import { type Routes, withAccount } from '../core/call.ts';
 import type { Cloud } from '../core/cloud.ts';

@@ -1,10 +1,10 @@
 // A void, and an order of which nothing is found, give the customer all their money back. A till that has not heard of
 // another's refund pays it again, and somebody there has to learn of that.
-import { decidedRefundTakenBackId } from '#lib/trade/ledger-ids.ts';
-import { NOTHING_SUPPLIED, voidedNotes } from '#lib/trade/order-notes.ts';
-import { IN_CASH } from '#lib/trade/payment-methods.ts';
-import { refundedCents, refundsOf } from '#lib/trade/refunds.ts';
-import { planShortSupply } from '#lib/trade/short-supply.ts';
+import { decidedRefundTakenBackId } from '#lib/trade/money/ledger-ids.ts';
+import { IN_CASH } from '#lib/trade/money/payment-methods.ts';
+import { refundedCents, refundsOf } from '#lib/trade/money/refunds.ts';
+import { NOTHING_SUPPLIED, voidedNotes } from '#lib/trade/orders/order-notes.ts';
+import { planShortSupply } from '#lib/trade/orders/short-supply.ts';
 import { asRecord, clamp, firstNumber, firstText, type JsonRecord, sumBy } from '#lib/values.ts';
 import type { Cloud } from '../core/cloud.ts';
 import { save } from '../core/rows.ts';

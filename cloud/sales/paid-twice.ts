@@ -1,6 +1,6 @@
 // Cash that two tills handed back for the same thing. It stays an open case of the transaction until a person closes it.
 import { parseTimeMs, toIso } from '#lib/time.ts';
-import { withPaidTwiceClosed } from '#lib/trade/paid-twice.ts';
+import { withPaidTwiceClosed } from '#lib/trade/money/paid-twice.ts';
 import { asRecord } from '#lib/values.ts';
 import type { Cloud } from '../core/cloud.ts';
 import { save } from '../core/rows.ts';

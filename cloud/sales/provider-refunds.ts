@@ -1,6 +1,6 @@
 // Money that a till sends back through its provider. What that can't do waits until a person decides.
-import { BY_PROVIDER, HELD_IN_ESCROW, IN_CASH } from '#lib/trade/payment-methods.ts';
-import { refundedCents, refundsOf, UNDECIDED } from '#lib/trade/refunds.ts';
+import { BY_PROVIDER, HELD_IN_ESCROW, IN_CASH } from '#lib/trade/money/payment-methods.ts';
+import { refundedCents, refundsOf, UNDECIDED } from '#lib/trade/money/refunds.ts';
 import { asRecord, firstText, type JsonRecord } from '#lib/values.ts';
 import type { Cloud } from '../core/cloud.ts';
 import { omit, pick } from '../core/input.ts';

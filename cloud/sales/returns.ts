@@ -1,8 +1,8 @@
-import { CALLED_OFF, CANCELLED } from '#lib/trade/called-off.ts';
-import { returnCreditTakenBackId } from '#lib/trade/ledger-ids.ts';
-import { BY_PROVIDER } from '#lib/trade/payment-methods.ts';
-import { refundedCents, refundsOf } from '#lib/trade/refunds.ts';
-import { isShortRefund, shortRefundIdForSale } from '#lib/trade/short-supply.ts';
+import { returnCreditTakenBackId } from '#lib/trade/money/ledger-ids.ts';
+import { BY_PROVIDER } from '#lib/trade/money/payment-methods.ts';
+import { refundedCents, refundsOf } from '#lib/trade/money/refunds.ts';
+import { CALLED_OFF, CANCELLED } from '#lib/trade/orders/called-off.ts';
+import { isShortRefund, shortRefundIdForSale } from '#lib/trade/orders/short-supply.ts';
 import { asRecord, firstNumber, firstText, type JsonRecord, sumBy } from '#lib/values.ts';
 import type { Cloud } from '../core/cloud.ts';
 import { conflict } from '../core/refusal.ts';

@@ -1,8 +1,8 @@
 // What a sale has brought and not given back, by the rule that the tills go by.
-import { moneyBack, moneyOfSale, offAccountCents, type SaleMoney } from '#lib/trade/money-back.ts';
-import { type OpenOrder, openOrdersOf } from '#lib/trade/open-orders.ts';
-import { refundsOf } from '#lib/trade/refunds.ts';
-import { shortRefundIdForSale } from '#lib/trade/short-supply.ts';
+import { moneyBack, moneyOfSale, offAccountCents, type SaleMoney } from '#lib/trade/money/money-back.ts';
+import { refundsOf } from '#lib/trade/money/refunds.ts';
+import { type OpenOrder, openOrdersOf } from '#lib/trade/orders/open-orders.ts';
+import { shortRefundIdForSale } from '#lib/trade/orders/short-supply.ts';
 import type { Cloud } from '../core/cloud.ts';
 import type { Row } from '../core/tables.ts';
 import { withAccount } from '../customers/open-orders.ts';

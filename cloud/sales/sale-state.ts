@@ -1,10 +1,10 @@
 // A sale's payment and lifecycle are never taken from a device: they follow from its tender, allocations and returns.
 
-import { CALLED_OFF } from '#lib/trade/called-off.ts';
-import { OPEN_STAGES } from '#lib/trade/fulfillment-stage.ts';
-import { isBeyondSale } from '#lib/trade/ledger-cause.ts';
-import { creditRowBalanceAmount } from '#lib/trade/ledger-rows.ts';
-import { PAYMENT_ENTRIES } from '#lib/trade/payment-methods.ts';
+import { isBeyondSale } from '#lib/trade/money/ledger-cause.ts';
+import { creditRowBalanceAmount } from '#lib/trade/money/ledger-rows.ts';
+import { PAYMENT_ENTRIES } from '#lib/trade/money/payment-methods.ts';
+import { CALLED_OFF } from '#lib/trade/orders/called-off.ts';
+import { OPEN_STAGES } from '#lib/trade/orders/fulfillment-stage.ts';
 import { sumBy } from '#lib/values.ts';
 import type { Cloud } from '../core/cloud.ts';
 import { save } from '../core/rows.ts';

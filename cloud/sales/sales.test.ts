@@ -1,7 +1,7 @@
 import { describe, expect, test } from 'vitest';
 import { newSyncUuid } from '#lib/ids.ts';
-import { storeCreditAppliedNote } from '#lib/trade/ledger-notes.ts';
-import { shortRefundIdForSale } from '#lib/trade/short-supply.ts';
+import { storeCreditAppliedNote } from '#lib/trade/money/ledger-notes.ts';
+import { shortRefundIdForSale } from '#lib/trade/orders/short-supply.ts';
 import { DEMO_OUTLETS, demoCustomerId, demoId, useTestCloud } from '#tests/cloud.ts';
 import {
   allocation,

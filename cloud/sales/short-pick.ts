@@ -1,8 +1,8 @@
 // An order that is packed with less than was ordered. The first decision stands.
 
 import { withoutDust } from '#lib/quantity.ts';
-import { NOTHING_SUPPLIED, voidedNotes } from '#lib/trade/order-notes.ts';
-import { planShortSupply } from '#lib/trade/short-supply.ts';
+import { NOTHING_SUPPLIED, voidedNotes } from '#lib/trade/orders/order-notes.ts';
+import { planShortSupply } from '#lib/trade/orders/short-supply.ts';
 import { asRecord } from '#lib/values.ts';
 import type { Cloud } from '../core/cloud.ts';
 import { save } from '../core/rows.ts';

@@ -4,11 +4,16 @@
 
 import { allocateCents } from '#lib/money.ts';
 import { seededUuid } from '#lib/seeded-ids.ts';
-import { codShortSupplyCreditIdForSale } from '#lib/trade/ledger-ids.ts';
-import { moneyBack, offAccountCents } from '#lib/trade/money-back.ts';
-import { NOTHING_SUPPLIED, REFUNDED_TWICE_NOTE, SHORT_SUPPLY_NOTE, voidedNotes } from '#lib/trade/order-notes.ts';
-import { BY_PROVIDER, PAYMENT_ENTRIES } from '#lib/trade/payment-methods.ts';
-import { missingTaxCents, shortRefundIdForSale } from '#lib/trade/short-supply.ts';
+import { codShortSupplyCreditIdForSale } from '#lib/trade/money/ledger-ids.ts';
+import { moneyBack, offAccountCents } from '#lib/trade/money/money-back.ts';
+import { BY_PROVIDER, PAYMENT_ENTRIES } from '#lib/trade/money/payment-methods.ts';
+import {
+  NOTHING_SUPPLIED,
+  REFUNDED_TWICE_NOTE,
+  SHORT_SUPPLY_NOTE,
+  voidedNotes,
+} from '#lib/trade/orders/order-notes.ts';
+import { missingTaxCents, shortRefundIdForSale } from '#lib/trade/orders/short-supply.ts';
 import { asRecord, clamp, firstNumber } from '#lib/values.ts';
 import type { Cloud } from '../core/cloud.ts';
 import { omit } from '../core/input.ts';

@@ -1,4 +1,4 @@
-import { laterFulfillmentStatus, NOT_REQUIRED, progressOf } from '#lib/trade/fulfillment-stage.ts';
+import { laterFulfillmentStatus, NOT_REQUIRED, progressOf } from '#lib/trade/orders/fulfillment-stage.ts';
 
 /** A word that is no stage changes nothing. */
 export const laterStage = (current: string | null | undefined, sent: string | null): string =>

@@ -1,13 +1,13 @@
 // What a till records: a sale, a later state of one, a void or a return. None of them moves stock or writes the
 // ledger: the till sends those rows itself.
 
-import { isPaidAtDoor } from '#lib/trade/credit-limit.ts';
-import { withFactsFromNotes } from '#lib/trade/facts-from-notes.ts';
-import { HANDED_OVER } from '#lib/trade/fulfillment-stage.ts';
-import { tenderAtTill } from '#lib/trade/money-back.ts';
-import { BY_PROVIDER, CLEARS_LATER, HELD_IN_ESCROW, IN_CASH, PAID_LATER } from '#lib/trade/payment-methods.ts';
-import { clearedDebtCents, refundedCents } from '#lib/trade/refunds.ts';
-import { isShortRefund } from '#lib/trade/short-supply.ts';
+import { isPaidAtDoor } from '#lib/trade/money/credit-limit.ts';
+import { withFactsFromNotes } from '#lib/trade/money/facts-from-notes.ts';
+import { tenderAtTill } from '#lib/trade/money/money-back.ts';
+import { BY_PROVIDER, CLEARS_LATER, HELD_IN_ESCROW, IN_CASH, PAID_LATER } from '#lib/trade/money/payment-methods.ts';
+import { clearedDebtCents, refundedCents } from '#lib/trade/money/refunds.ts';
+import { HANDED_OVER } from '#lib/trade/orders/fulfillment-stage.ts';
+import { isShortRefund } from '#lib/trade/orders/short-supply.ts';
 import { asRecord, firstNumber, firstText, isFlagOn, type JsonRecord } from '#lib/values.ts';
 import type { Cloud } from '../core/cloud.ts';
 import { omit, pick } from '../core/input.ts';

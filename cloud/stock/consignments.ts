@@ -1,5 +1,5 @@
 import { withoutDust } from '#lib/quantity.ts';
-import type { Right } from '#lib/trade/rights.ts';
+import type { Right } from '#lib/trade/people/rights.ts';
 import { asRecords, firstText, type JsonRecord, parseJson, sumBy } from '#lib/values.ts';
 import { changeProduct, passCostOn } from '../catalog/products.ts';
 import { type Call, oncePerKey, type Routes } from '../core/call.ts';

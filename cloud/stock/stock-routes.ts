@@ -1,6 +1,6 @@
 import { splitsNoUnit } from '#lib/quantity.ts';
-import { isSoldInParts } from '#lib/trade/sold-in-parts.ts';
-import { readStockCount } from '#lib/trade/stock-count.ts';
+import { isSoldInParts } from '#lib/trade/goods/sold-in-parts.ts';
+import { readStockCount } from '#lib/trade/goods/stock-count.ts';
 import { asRecord, firstText } from '#lib/values.ts';
 import { type Call, oncePerKey, type Routes } from '../core/call.ts';
 import type { Cloud } from '../core/cloud.ts';

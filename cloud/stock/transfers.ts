@@ -1,5 +1,5 @@
 import { withoutDust } from '#lib/quantity.ts';
-import type { Right } from '#lib/trade/rights.ts';
+import type { Right } from '#lib/trade/people/rights.ts';
 import { firstText, type JsonRecord } from '#lib/values.ts';
 import { setListing } from '../catalog/listings.ts';
 import { type Call, oncePerKey, type Routes } from '../core/call.ts';

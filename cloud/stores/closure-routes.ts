@@ -1,4 +1,4 @@
-import { ALL_RIGHTS } from '#lib/trade/rights.ts';
+import { ALL_RIGHTS } from '#lib/trade/people/rights.ts';
 import { parseJson } from '#lib/values.ts';
 import type { Call, Routes } from '../core/call.ts';
 import { requireText } from '../core/input.ts';

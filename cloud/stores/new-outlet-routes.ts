@@ -1,7 +1,7 @@
 // Three forms of one request: each screen that opens an outlet names the fields in its own way.
 
-import { customerPhonesMatch } from '#lib/trade/phone-keys.ts';
-import { ALL_RIGHTS } from '#lib/trade/rights.ts';
+import { customerPhonesMatch } from '#lib/trade/people/phone-keys.ts';
+import { ALL_RIGHTS } from '#lib/trade/people/rights.ts';
 import { firstNumber, firstText, type JsonRecord } from '#lib/values.ts';
 import { listingModeOf } from '../catalog/listings.ts';
 import { type Call, oncePerKey, type Routes, withAccount } from '../core/call.ts';

@@ -1,6 +1,6 @@
 import { randomFraction } from '#lib/ids.ts';
-import { GHANA_TAXES } from '#lib/trade/ghana-taxes.ts';
-import { methodsOffered } from '#lib/trade/payment-methods.ts';
+import { GHANA_TAXES } from '#lib/trade/money/ghana-taxes.ts';
+import { methodsOffered } from '#lib/trade/money/payment-methods.ts';
 import type { JsonRecord } from '#lib/values.ts';
 import type { Cloud } from '../core/cloud.ts';
 import { pick, slugOf } from '../core/input.ts';

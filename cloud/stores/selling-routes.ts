@@ -1,7 +1,7 @@
 // How an outlet takes money, and the rules that it sells by.
 
-import { methodsOffered } from '#lib/trade/payment-methods.ts';
-import { ALL_RIGHTS } from '#lib/trade/rights.ts';
+import { methodsOffered } from '#lib/trade/money/payment-methods.ts';
+import { ALL_RIGHTS } from '#lib/trade/people/rights.ts';
 import { asRecord, firstNumber, isFlagOn } from '#lib/values.ts';
 import type { Call, Routes } from '../core/call.ts';
 import { saveEdit } from '../core/edits.ts';

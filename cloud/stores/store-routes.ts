@@ -1,4 +1,4 @@
-import { customerPhonesMatch } from '#lib/trade/phone-keys.ts';
+import { customerPhonesMatch } from '#lib/trade/people/phone-keys.ts';
 import { asRecord, firstText, isFlagOn, type JsonRecord } from '#lib/values.ts';
 import { type Routes, withAccount } from '../core/call.ts';
 import type { Cloud } from '../core/cloud.ts';

@@ -1,5 +1,5 @@
 import { MIRRORED_ENSURES_SHAPE_VERSION } from '#db/schema/shape.ts';
-import { RUNS_OUTLET } from '#lib/trade/rights.ts';
+import { RUNS_OUTLET } from '#lib/trade/people/rights.ts';
 import { firstNumber, firstText } from '#lib/values.ts';
 import { ADDRESSED_TABLES } from '../core/audiences.ts';
 import type { Cloud } from '../core/cloud.ts';

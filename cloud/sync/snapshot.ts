@@ -1,5 +1,5 @@
 import { DAY_MS, toIso } from '#lib/time.ts';
-import { FUNDS_SETTLED } from '#lib/trade/store-funds.ts';
+import { FUNDS_SETTLED } from '#lib/trade/money/store-funds.ts';
 import type { JsonRecord } from '#lib/values.ts';
 import { type AddressedTable, FEED_ONLY_TABLES, OF_OUTLET, outletParams, reachesOutletSql } from '../core/audiences.ts';
 import type { LogEntry } from '../core/change-log.ts';

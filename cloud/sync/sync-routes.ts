@@ -1,4 +1,4 @@
-import { RUNS_OUTLET } from '#lib/trade/rights.ts';
+import { RUNS_OUTLET } from '#lib/trade/people/rights.ts';
 import { firstNumber } from '#lib/values.ts';
 import { type Routes, withAccount } from '../core/call.ts';
 import { omit, requireText } from '../core/input.ts';

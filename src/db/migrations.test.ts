@@ -1,5 +1,5 @@
 import { expect, test } from 'vitest';
-import { codCollectCreditIdForSale } from '#lib/trade/ledger-ids.ts';
+import { codCollectCreditIdForSale } from '#lib/trade/money/ledger-ids.ts';
 import { useTestDatabase } from '#tests/database.ts';
 import { getAppState } from './app-state.ts';
 import { checkLocalCapability, findMissingLocalRequiredColumns } from './capability.ts';

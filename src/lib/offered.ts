@@ -5,7 +5,7 @@ import type { StoreTimestamp } from './calendar/store-instants.ts';
 import { type DateInput, MONTHS } from './dates.ts';
 import { dollarsToCents } from './money.ts';
 import { nowMs, parseTimeMs } from './time.ts';
-import { parseStage, stageRank } from './trade/fulfillment-stage.ts';
+import { parseStage, stageRank } from './trade/orders/fulfillment-stage.ts';
 import { sumBy } from './values.ts';
 
 export type DateGroupEntry<Item> =

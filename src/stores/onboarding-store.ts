@@ -1,6 +1,6 @@
 import { create } from 'zustand';
 import { attemptSync } from '#lib/attempt.ts';
-import type { OutletProducts } from '#lib/trade/outlet-products.ts';
+import type { OutletProducts } from '#lib/trade/goods/outlet-products.ts';
 import { asRecord } from '#lib/values.ts';
 import { BUILD_SETTINGS } from '#platform/deployment.ts';
 import { tabStorage } from '#platform/storage.ts';

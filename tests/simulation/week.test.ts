@@ -2,7 +2,7 @@
 // report, on each device and in the cloud, must say what the shop's own ledger says.
 import { afterAll, beforeAll, expect, onTestFailed, test } from 'vitest';
 import { DAY_MS, HOUR_MS } from '#lib/time.ts';
-import { openCents } from '#lib/trade/open-orders.ts';
+import { openCents } from '#lib/trade/orders/open-orders.ts';
 import { openOrdersOfCustomer } from '../../cloud/customers/open-orders.ts';
 import { DEMO_BUSINESS, DEMO_OUTLETS, demoProductId } from '../../cloud/demo/business.ts';
 import { audit, readOpening } from './audit.ts';

@@ -1,7 +1,7 @@
 import { expect } from 'vitest';
 import { withLocalDb } from '#db/connection.ts';
 import { listBusinessDates } from '#lib/calendar/index.ts';
-import { NEVER_COUNTED } from '#lib/trade/called-off.ts';
+import { NEVER_COUNTED } from '#lib/trade/orders/called-off.ts';
 import { sumBy } from '#lib/values.ts';
 import { API_BASE_URL } from '#platform/api-base-url.ts';
 import { secureStorage } from '#platform/secure-storage.ts';

@@ -3,8 +3,8 @@
 import { expect, test } from 'vitest';
 import { seededUuid } from '#lib/seeded-ids.ts';
 import { DAY_MS, HOUR_MS, MINUTE_MS, toIso } from '#lib/time.ts';
-import { refundsOf } from '#lib/trade/refunds.ts';
-import { shortRefundIdForSale } from '#lib/trade/short-supply.ts';
+import { refundsOf } from '#lib/trade/money/refunds.ts';
+import { shortRefundIdForSale } from '#lib/trade/orders/short-supply.ts';
 import { DEMO_PEOPLE, demoCustomerId, demoProductId, useTestCloud } from '#tests/cloud.ts';
 import type { PushedOperation } from '#tests/cloud-calls.ts';
 import {

@@ -1,5 +1,5 @@
-import { RUNS_OUTLET } from '#lib/trade/rights.ts';
-import { isWalkInCustomer } from '#lib/trade/walk-in.ts';
+import { RUNS_OUTLET } from '#lib/trade/people/rights.ts';
+import { isWalkInCustomer } from '#lib/trade/people/walk-in.ts';
 import { firstText, isFlagOn, type JsonRecord } from '#lib/values.ts';
 import { saveEdit } from '../../core/edits.ts';
 import { omit, pick, requireText } from '../../core/input.ts';

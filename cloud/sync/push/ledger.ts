@@ -1,17 +1,17 @@
 import { formatCurrency } from '#lib/money.ts';
 import { parseTimeMs } from '#lib/time.ts';
-import { withFactsFromNotes } from '#lib/trade/facts-from-notes.ts';
-import { isCausedBy, tenderOfEntry } from '#lib/trade/ledger-cause.ts';
+import { withFactsFromNotes } from '#lib/trade/money/facts-from-notes.ts';
+import { isCausedBy, tenderOfEntry } from '#lib/trade/money/ledger-cause.ts';
 import {
   codBookingDebitIdForSale,
   codShortSupplyCreditIdForSale,
   decidedRefundCreditId,
   returnCreditTakenBackId,
-} from '#lib/trade/ledger-ids.ts';
-import { CLEARING_ENDS, clearingOf } from '#lib/trade/ledger-rows.ts';
-import { PAYMENT_ENTRIES } from '#lib/trade/payment-methods.ts';
-import { OWNER_OR_MANAGER } from '#lib/trade/rights.ts';
-import { isShortRefund, shortSupplyCents } from '#lib/trade/short-supply.ts';
+} from '#lib/trade/money/ledger-ids.ts';
+import { CLEARING_ENDS, clearingOf } from '#lib/trade/money/ledger-rows.ts';
+import { PAYMENT_ENTRIES } from '#lib/trade/money/payment-methods.ts';
+import { isShortRefund, shortSupplyCents } from '#lib/trade/orders/short-supply.ts';
+import { OWNER_OR_MANAGER } from '#lib/trade/people/rights.ts';
 import { asRecord, asRecords, firstNumber, firstText, type JsonRecord, statusWord, sumBy } from '#lib/values.ts';
 import { isDaysAhead, timeHere } from '../../core/device-clock.ts';
 import { pick, requireNumber, requirePositive, requireText } from '../../core/input.ts';

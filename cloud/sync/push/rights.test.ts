@@ -1,6 +1,6 @@
 import { beforeEach, expect, test } from 'vitest';
-import { REFUNDED_TWICE_NOTE } from '#lib/trade/order-notes.ts';
-import { type Right, rightsOfJob } from '#lib/trade/rights.ts';
+import { REFUNDED_TWICE_NOTE } from '#lib/trade/orders/order-notes.ts';
+import { type Right, rightsOfJob } from '#lib/trade/people/rights.ts';
 import { DEMO_PEOPLE, demoCustomerId, demoMemberId, demoUnitId, type TestTill, useTestCloud } from '#tests/cloud.ts';
 import type { PushedOperation } from '#tests/cloud-calls.ts';
 import { signInElsewhere, signInEverybody } from '#tests/people.ts';

@@ -1,8 +1,8 @@
 import { parseTimeMs } from '#lib/time.ts';
-import { tenderAtTill } from '#lib/trade/money-back.ts';
-import { BY_PROVIDER, IN_CASH, isPaymentMethod, normalizePaymentMethod } from '#lib/trade/payment-methods.ts';
-import { refundedCents } from '#lib/trade/refunds.ts';
-import { isShortRefund } from '#lib/trade/short-supply.ts';
+import { tenderAtTill } from '#lib/trade/money/money-back.ts';
+import { BY_PROVIDER, IN_CASH, isPaymentMethod, normalizePaymentMethod } from '#lib/trade/money/payment-methods.ts';
+import { refundedCents } from '#lib/trade/money/refunds.ts';
+import { isShortRefund } from '#lib/trade/orders/short-supply.ts';
 import { asRecord, asRecords, firstNumber, firstText, isFlagOn, type JsonRecord, sumBy } from '#lib/values.ts';
 import { isDaysAhead, timeHere } from '../../core/device-clock.ts';
 import { omit, requireNumber } from '../../core/input.ts';

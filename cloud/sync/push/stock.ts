@@ -1,5 +1,5 @@
 import { withoutDust } from '#lib/quantity.ts';
-import { readStockCount } from '#lib/trade/stock-count.ts';
+import { readStockCount } from '#lib/trade/goods/stock-count.ts';
 import { asRecord, firstText } from '#lib/values.ts';
 import { timeHere } from '../../core/device-clock.ts';
 import { pick, requireNumber, requireText } from '../../core/input.ts';

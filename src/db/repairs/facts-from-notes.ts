@@ -1,5 +1,5 @@
 // Fills the columns of rows from before they had them.
-import { CONFIRM_CARD_PAYMENTS, ledgerFactsFromNotes, outcomeFromNotes } from '#lib/trade/facts-from-notes.ts';
+import { CONFIRM_CARD_PAYMENTS, ledgerFactsFromNotes, outcomeFromNotes } from '#lib/trade/money/facts-from-notes.ts';
 import type { Row } from '../schema/index.ts';
 import type { LocalDb } from '../types.ts';
 

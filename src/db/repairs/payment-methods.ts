@@ -1,5 +1,5 @@
 // Payment methods that were stored as they came in, before they had one spelling.
-import { normalizePaymentMethod } from '#lib/trade/payment-methods.ts';
+import { normalizePaymentMethod } from '#lib/trade/money/payment-methods.ts';
 import { TABLE_NAMES, tableOf } from '../schema/index.ts';
 import type { LocalDb } from '../types.ts';
 

@@ -1,5 +1,5 @@
 import { parseTimeMs, toIso } from '#lib/time.ts';
-import { normalizePaymentMethod } from '#lib/trade/payment-methods.ts';
+import { normalizePaymentMethod } from '#lib/trade/money/payment-methods.ts';
 import { firstNumber, isFlagOn, type JsonRecord } from '#lib/values.ts';
 import type { ColumnKind } from './declare.ts';
 import { enteredColumns, type Row, type TableName, tableOf } from './index.ts';

@@ -1,5 +1,5 @@
 // Conditions of partial indexes. SQLite takes such an index only for a query that uses the very same words.
-import { CALLED_OFF } from '#lib/trade/called-off.ts';
+import { CALLED_OFF } from '#lib/trade/orders/called-off.ts';
 import { jsonOrEmpty } from '../json-sql.ts';
 
 export const ONLINE_SALE_WITHOUT_STAGE = `lower(COALESCE(fulfillment_status, 'not_required')) = 'not_required'

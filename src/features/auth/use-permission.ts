@@ -1,7 +1,7 @@
 import { useCallback, useMemo, useSyncExternalStore } from 'react';
 import { useShallow } from 'zustand/react/shallow';
 import { useLocalQuery } from '#features/shared/use-local-query.ts';
-import { SEES_COST_PAIR } from '#lib/trade/costs.ts';
+import { SEES_COST_PAIR } from '#lib/trade/money/costs.ts';
 import { useNetworkStatus } from '#platform/use-network-status.ts';
 import {
   type Access,

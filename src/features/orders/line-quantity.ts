@@ -1,4 +1,4 @@
-import { soldUnit } from '#lib/trade/unit-name.ts';
+import { soldUnit } from '#lib/trade/goods/unit-name.ts';
 import { firstNumber } from '#lib/values.ts';
 
 export interface LineQuantity {

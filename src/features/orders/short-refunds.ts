@@ -1,4 +1,4 @@
-import { refundCents } from '#lib/trade/money-back.ts';
+import { refundCents } from '#lib/trade/money/money-back.ts';
 import { showUntilRead } from '#platform/alerts.ts';
 import { openDrawerForCash } from '#services/printing/triggers.ts';
 import type { ShortPickRefund } from '#services/sales/fulfillment/short-pick.ts';

@@ -3,8 +3,8 @@
 import { useLocalQuery } from '#features/shared/use-local-query.ts';
 import { formatCurrency } from '#lib/money.ts';
 import { counted } from '#lib/quantity.ts';
-import { suppliedLines } from '#lib/trade/short-supply.ts';
-import { soldUnit } from '#lib/trade/unit-name.ts';
+import { soldUnit } from '#lib/trade/goods/unit-name.ts';
+import { suppliedLines } from '#lib/trade/orders/short-supply.ts';
 import { dotted } from '#lib/values.ts';
 import type { OrderTicket } from '#services/reports/orders/tickets.ts';
 import { loadReturnableSale } from '#services/sales/returns/returned-so-far.ts';

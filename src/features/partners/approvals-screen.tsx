@@ -2,7 +2,7 @@ import { useState } from 'react';
 import { usePermission } from '#features/auth/use-permission.ts';
 import { refreshQueries, useCloudQuery } from '#features/shared/use-cloud-query.ts';
 import { phoneText } from '#lib/phone.ts';
-import { RUNS_OUTLET } from '#lib/trade/rights.ts';
+import { RUNS_OUTLET } from '#lib/trade/people/rights.ts';
 import {
   type AccessRequest,
   type Decision,

@@ -1,6 +1,6 @@
 import { Activity, type ReactNode } from 'react';
 import { usePermission } from '#features/auth/use-permission.ts';
-import { pairOf, type Right } from '#lib/trade/rights.ts';
+import { pairOf, type Right } from '#lib/trade/people/rights.ts';
 import type { PermissionCheck } from '#services/auth/permissions/role-table.ts';
 import { Obstacle, Placeholder } from '#ui/index.ts';
 

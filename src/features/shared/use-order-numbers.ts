@@ -1,4 +1,4 @@
-import { orderNumber } from '#lib/trade/order-reference.ts';
+import { orderNumber } from '#lib/trade/orders/order-reference.ts';
 import { readOrderNumbers } from '#services/sales/transactions/stored-sale.ts';
 import { useLocalQuery } from './use-local-query.ts';
 

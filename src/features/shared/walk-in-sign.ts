@@ -1,4 +1,4 @@
-import { isWalkInCustomerName } from '#lib/trade/walk-in.ts';
+import { isWalkInCustomerName } from '#lib/trade/people/walk-in.ts';
 import type { IconName } from '#ui/index.ts';
 
 /** Who just walked in has no name to take initials from. */

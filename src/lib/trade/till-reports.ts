@@ -1,4 +1,4 @@
-import type { Right } from './rights.ts';
+import type { Right } from './people/rights.ts';
 
 interface TillReport {
   title: string;

@@ -2,7 +2,7 @@ import { getRow } from '#db/rows.ts';
 import type { Row } from '#db/schema/index.ts';
 import type { LocalDb } from '#db/types.ts';
 import { attempt } from '#lib/attempt.ts';
-import { normalizeStoreTargets } from '#lib/trade/store-targets.ts';
+import { normalizeStoreTargets } from '#lib/trade/people/store-targets.ts';
 import { firstText, isFlagOn } from '#lib/values.ts';
 import { type SelectedStore, useAuthStore } from '#stores/auth-store.ts';
 

@@ -1,7 +1,7 @@
 import { withDbTransaction } from '#db/transaction.ts';
 import { attempt } from '#lib/attempt.ts';
 import { nowIso, nowMs, SECOND_MS } from '#lib/time.ts';
-import { normalizeStoreTargets } from '#lib/trade/store-targets.ts';
+import { normalizeStoreTargets } from '#lib/trade/people/store-targets.ts';
 import { asRecords, firstText, type JsonRecord, statusWord } from '#lib/values.ts';
 import { apiClient } from '#services/cloud/api-client.ts';
 import { hasApiStatus } from '#services/cloud/api-error.ts';

@@ -4,7 +4,7 @@ import { sleep } from '#lib/async.ts';
 import { findByCode } from '#lib/barcode.ts';
 import { newSyncUuid } from '#lib/ids.ts';
 import { MINUTE_MS, nowIso, nowMs, toIso } from '#lib/time.ts';
-import type { RightPair } from '#lib/trade/rights.ts';
+import type { RightPair } from '#lib/trade/people/rights.ts';
 import { readMovedSince } from '#services/inventory/since-count.ts';
 import { DEMO_BUSINESS, DEMO_OUTLETS, DEMO_PEOPLE, demoProductId, demoUnitId } from '#tests/cloud.ts';
 import { useSyncedDevice } from '#tests/synced-device.ts';

@@ -3,7 +3,7 @@
 import { dollarsToCents, formatCurrency, knownCurrency } from '#lib/money.ts';
 import { oncePer } from '#lib/once-per.ts';
 import { roundQuantity } from '#lib/quantity.ts';
-import { classifyStockStatus } from '#lib/trade/stock-status.ts';
+import { classifyStockStatus } from '#lib/trade/goods/stock-status.ts';
 import { sumBy } from '#lib/values.ts';
 import { useAuthStore } from '#stores/auth-store.ts';
 

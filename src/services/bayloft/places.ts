@@ -2,7 +2,7 @@
 import { withLocalDb } from '#db/connection.ts';
 import { getRow } from '#db/rows.ts';
 import type { Row } from '#db/schema/index.ts';
-import { personNameSql } from '#lib/trade/person-name.ts';
+import { personNameSql } from '#lib/trade/people/person-name.ts';
 import { firstText } from '#lib/values.ts';
 import { isOnline } from '#platform/network.ts';
 import { isConnectivityFailure } from '../cloud/api-failures.ts';

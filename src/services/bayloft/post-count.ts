@@ -2,7 +2,7 @@ import { withDbTransaction } from '#db/transaction.ts';
 import type { LocalDb } from '#db/types.ts';
 import { newSyncUuid } from '#lib/ids.ts';
 import { nowIso } from '#lib/time.ts';
-import { countMetadata } from '#lib/trade/stock-count.ts';
+import { countMetadata } from '#lib/trade/goods/stock-count.ts';
 import { readMovedSince } from '#services/inventory/since-count.ts';
 import {
   carryOut,

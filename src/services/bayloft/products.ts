@@ -2,7 +2,7 @@
 import { withLocalDb } from '#db/connection.ts';
 import { listOf, SQL_LIST } from '#db/json-sql.ts';
 import type { Row } from '#db/schema/index.ts';
-import { DEFAULT_LOW_STOCK_THRESHOLD } from '#lib/trade/stock-status.ts';
+import { DEFAULT_LOW_STOCK_THRESHOLD } from '#lib/trade/goods/stock-status.ts';
 import { firstText } from '#lib/values.ts';
 import { pendingLocalImagePath } from '#platform/images/image-paths.ts';
 import { buildInventoryListFilterClause, selectInventoryColumns } from '../catalog/stock/inventory-list.ts';

@@ -1,7 +1,7 @@
 import { newSyncUuid } from '#lib/ids.ts';
 import { roundQuantity } from '#lib/quantity.ts';
 import { nowIso } from '#lib/time.ts';
-import { countMetadata } from '#lib/trade/stock-count.ts';
+import { countMetadata } from '#lib/trade/goods/stock-count.ts';
 import { sumBy } from '#lib/values.ts';
 import {
   carryOut,

@@ -7,7 +7,7 @@ import { withDbTransaction } from '#db/transaction.ts';
 import type { LocalDb } from '#db/types.ts';
 import { newSyncUuid } from '#lib/ids.ts';
 import { nowIso } from '#lib/time.ts';
-import { LIVE_LABEL_SQL } from '#lib/trade/shelf-labels.ts';
+import { LIVE_LABEL_SQL } from '#lib/trade/goods/shelf-labels.ts';
 import { omit } from '#lib/values.ts';
 import { assertCanMutateOffline } from '../auth/session/offline-read-only.ts';
 import { toWire } from '../outbox/edit-payload.ts';

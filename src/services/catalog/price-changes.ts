@@ -4,7 +4,7 @@ import type { Row } from '#db/schema/index.ts';
 import type { LocalDb } from '#db/types.ts';
 import { newSyncUuid } from '#lib/ids.ts';
 import { nowIso } from '#lib/time.ts';
-import { baseUnitOf } from '#lib/trade/product-prices.ts';
+import { baseUnitOf } from '#lib/trade/money/product-prices.ts';
 import { asRecord, omit } from '#lib/values.ts';
 import { editPayload } from '#services/outbox/edit-payload.ts';
 import { enqueue } from '#services/outbox/enqueue.ts';

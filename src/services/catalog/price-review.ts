@@ -1,5 +1,5 @@
 // Prices that the cloud has corrected, because a product had two of them saved.
-import { RUNS_BUSINESS } from '#lib/trade/rights.ts';
+import { RUNS_BUSINESS } from '#lib/trade/people/rights.ts';
 import type { PriceCorrection } from '../cloud/business/catalogs.ts';
 
 export const PRICE_UPDATE_MAX_PRODUCTS = 200;

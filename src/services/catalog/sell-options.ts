@@ -1,7 +1,7 @@
 import { withLocalDb } from '#db/connection.ts';
 import { listOf, SQL_LIST } from '#db/json-sql.ts';
 import type { LocalDb } from '#db/types.ts';
-import type { PricedHere } from '#lib/trade/product-prices.ts';
+import type { PricedHere } from '#lib/trade/money/product-prices.ts';
 import { readDiscountCap } from './products/discount-cap.ts';
 
 /** One unit in which a product is sold at an outlet. */

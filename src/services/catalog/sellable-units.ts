@@ -1,5 +1,5 @@
 import { counted, isWholeQuantity, roundQuantity, unitNameFor } from '#lib/quantity.ts';
-import { unitName } from '#lib/trade/unit-name.ts';
+import { unitName } from '#lib/trade/goods/unit-name.ts';
 import type { UnitStackRow } from './unit-stack.ts';
 
 export interface SellableUom {

@@ -2,7 +2,7 @@
 import { withLocalDb } from '#db/connection.ts';
 import { listOf, SQL_LIST } from '#db/json-sql.ts';
 import type { LocalDb } from '#db/types.ts';
-import { type Discount, resolvePosUnitPriceCents } from '#lib/trade/product-prices.ts';
+import { type Discount, resolvePosUnitPriceCents } from '#lib/trade/money/product-prices.ts';
 import { enrichLocalSellOptions, type SellOption, type WithSellOptions } from './sell-options.ts';
 import { localBaseUnitPriceSql } from './unit-price.ts';
 

@@ -1,6 +1,6 @@
 import { getRow } from '#db/rows.ts';
 import type { LocalDb } from '#db/types.ts';
-import { isWalkInCustomer } from '#lib/trade/walk-in.ts';
+import { isWalkInCustomer } from '#lib/trade/people/walk-in.ts';
 
 /**
  * Whose account a recorded sale moves. Null for nobody and for the walk-in customer. Someone unknown here has one too:

@@ -4,7 +4,7 @@ import { withLocalDb } from '#db/connection.ts';
 import { listOf, SQL_LIST } from '#db/json-sql.ts';
 import { escapeLike } from '#db/like.ts';
 import type { LocalDb } from '#db/types.ts';
-import { storedPhonePart } from '#lib/trade/phone-keys.ts';
+import { storedPhonePart } from '#lib/trade/people/phone-keys.ts';
 import { type BookScope, type Condition, joinConditions, viewerBookSql } from './books/scope.ts';
 import type { Customer } from './types.ts';
 

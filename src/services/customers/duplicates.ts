@@ -4,7 +4,7 @@ import { getRow } from '#db/rows.ts';
 import type { LocalDb } from '#db/types.ts';
 import { normalizePhoneDigits } from '#lib/dial-codes.ts';
 import { SECOND_MS } from '#lib/time.ts';
-import { customerPhoneKey, formatPhoneForStorage, normalizeDefaultCountry } from '#lib/trade/phone-keys.ts';
+import { customerPhoneKey, formatPhoneForStorage, normalizeDefaultCountry } from '#lib/trade/people/phone-keys.ts';
 import { errorMessage, firstText, statusWord } from '#lib/values.ts';
 import { isOnline } from '#platform/network.ts';
 import { apiClient } from '#services/cloud/api-client.ts';

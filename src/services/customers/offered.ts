@@ -4,8 +4,8 @@
 import { dollarsToCents, nonNegativeCents, wholeCents } from '#lib/money.ts';
 import { parseCurrency } from '#lib/offered.ts';
 import { holdsSearch } from '#lib/search.ts';
-import { readBalance } from '#lib/trade/account-balance.ts';
-import { normalizePaymentMethod } from '#lib/trade/payment-methods.ts';
+import { readBalance } from '#lib/trade/money/account-balance.ts';
+import { normalizePaymentMethod } from '#lib/trade/money/payment-methods.ts';
 import { chunk, sumBy } from '#lib/values.ts';
 import { type AssignmentHistoryEntry, historyEntry } from './books/assignment.ts';
 import type { SalesRepOption } from './books/cover-reads.ts';

@@ -4,7 +4,7 @@ import {
   codBookingDebitIdForSale,
   codCollectCreditIdForSale,
   codShortSupplyCreditIdForSale,
-} from '#lib/trade/ledger-ids.ts';
+} from '#lib/trade/money/ledger-ids.ts';
 import { banksForStoreCountry } from './cheques/banks.ts';
 import { decideCodDelivery } from './collecting/cod-rules.ts';
 import { validateCollectInput } from './collecting/collect-rules.ts';

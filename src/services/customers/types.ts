@@ -1,5 +1,5 @@
 import type { EnteredColumn, Row } from '#db/schema/index.ts';
-import type { PaymentEntry } from '#lib/trade/payment-methods.ts';
+import type { PaymentEntry } from '#lib/trade/money/payment-methods.ts';
 
 export type PartyType = 'person' | 'business' | 'institution';
 

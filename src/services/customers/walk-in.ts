@@ -6,7 +6,7 @@ import { withDbTransaction } from '#db/transaction.ts';
 import type { LocalDb } from '#db/types.ts';
 import { newSyncUuid } from '#lib/ids.ts';
 import { nowIso } from '#lib/time.ts';
-import { WALK_IN_CUSTOMER_NAME } from '#lib/trade/walk-in.ts';
+import { WALK_IN_CUSTOMER_NAME } from '#lib/trade/people/walk-in.ts';
 import { sumBy } from '#lib/values.ts';
 import { enqueue, enqueueEdit } from '#services/outbox/enqueue.ts';
 import { requestSync } from '#services/outbox/triggers.ts';

@@ -1,5 +1,5 @@
 // What people are told where Sales Rep work cannot run.
-import { isB2BStoreTargetEnabled } from '#lib/trade/store-targets.ts';
+import { isB2BStoreTargetEnabled } from '#lib/trade/people/store-targets.ts';
 import { firstText } from '#lib/values.ts';
 
 export const SALES_REPS_OUTLET_UNAVAILABLE_TITLE = 'Sales Rep does not run here';

@@ -1,4 +1,4 @@
-import { type PersonNames, personName } from '#lib/trade/person-name.ts';
+import { type PersonNames, personName } from '#lib/trade/people/person-name.ts';
 import { firstText } from '#lib/values.ts';
 
 type RepProfile = PersonNames | null | undefined;

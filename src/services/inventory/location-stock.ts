@@ -1,6 +1,6 @@
 // What one warehouse or van holds, whichever outlet its balances stand under.
 import { withLocalDb } from '#db/connection.ts';
-import { LOW_STOCK_THRESHOLD_SQL } from '#lib/trade/stock-status.ts';
+import { LOW_STOCK_THRESHOLD_SQL } from '#lib/trade/goods/stock-status.ts';
 
 export interface LocationStockDetail {
   product_id: string;

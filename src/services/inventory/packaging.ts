@@ -1,6 +1,6 @@
 // Stock is kept in base units and spoken of in packs: 29 tins are "2 ctns 5 tins".
 import { roundQuantity, unitNameFor } from '#lib/quantity.ts';
-import { deriveAbbreviation } from '#lib/trade/unit-name.ts';
+import { deriveAbbreviation } from '#lib/trade/goods/unit-name.ts';
 import { firstText } from '#lib/values.ts';
 
 export interface PackagingUnit {

@@ -1,7 +1,7 @@
 // A quantity typed unit by unit: 2 cartons and 5 pieces.
 
 import { isWholeInPacks, numberText, roundQuantity, unitNameFor } from '#lib/quantity.ts';
-import { unitName } from '#lib/trade/unit-name.ts';
+import { unitName } from '#lib/trade/goods/unit-name.ts';
 import { QUANTITY_DECIMALS, readNumber } from '#lib/typed-number.ts';
 import { sumBy } from '#lib/values.ts';
 import { formatStockLong, type PackagingUnit } from './packaging.ts';

@@ -1,5 +1,5 @@
 // What a till says of a product's stock, and what to do about it.
-import type { StockStatus } from '#lib/trade/stock-status.ts';
+import type { StockStatus } from '#lib/trade/goods/stock-status.ts';
 import { type Path, pathOf } from '#platform/navigation.ts';
 
 export const formatStockStatusLabel = (status: StockStatus): string =>

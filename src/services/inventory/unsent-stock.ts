@@ -4,7 +4,7 @@ import { withDbTransaction } from '#db/transaction.ts';
 import type { LocalDb } from '#db/types.ts';
 import { withoutDust } from '#lib/quantity.ts';
 import { nowIso } from '#lib/time.ts';
-import { readStockCount } from '#lib/trade/stock-count.ts';
+import { readStockCount } from '#lib/trade/goods/stock-count.ts';
 import { asRecord, firstNumber, firstText, sumBy } from '#lib/values.ts';
 import { toCloudTime } from '../cloud/clock.ts';
 import { selectOutboxRows } from '../outbox/queries.ts';

@@ -1,6 +1,6 @@
 import { attempt } from '#lib/attempt.ts';
 import { type PhoneValue, toE164 } from '#lib/phone.ts';
-import { type OutletProducts, outletProductsBody } from '#lib/trade/outlet-products.ts';
+import { type OutletProducts, outletProductsBody } from '#lib/trade/goods/outlet-products.ts';
 import { asRecord, errorMessage, firstNumber, firstText, type JsonRecord } from '#lib/values.ts';
 import { refreshUserStores, type UserStoreEntry } from '#services/auth/user-stores.ts';
 import { pickDefaultCatalog } from '#services/catalog/outlet-catalog.ts';

@@ -3,7 +3,7 @@ import { isDbBusyError } from '#db/errors.ts';
 import { unbrickLocalSqlite } from '#db/unbrick.ts';
 import { sleep } from '#lib/async.ts';
 import { attempt } from '#lib/attempt.ts';
-import { RUNS_OUTLET } from '#lib/trade/rights.ts';
+import { RUNS_OUTLET } from '#lib/trade/people/rights.ts';
 import { errorMessage } from '#lib/values.ts';
 import { type ActionSheetButton, showAlert } from '#platform/alerts.ts';
 import { router } from '#platform/navigation.ts';

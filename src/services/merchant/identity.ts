@@ -2,7 +2,7 @@ import { getRow, insertRow, updateRow } from '#db/rows.ts';
 import { withDbTransaction } from '#db/transaction.ts';
 import { attempt } from '#lib/attempt.ts';
 import { nowIso } from '#lib/time.ts';
-import { isPlaceholderMerchantName } from '#lib/trade/merchant-name.ts';
+import { isPlaceholderMerchantName } from '#lib/trade/people/merchant-name.ts';
 import { firstText } from '#lib/values.ts';
 import type { Merchant } from '#services/cloud/business/profile.ts';
 

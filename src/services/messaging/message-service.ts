@@ -1,6 +1,6 @@
 // Staff messages live in the cloud only, so all of this needs a network.
 import * as v from 'valibot';
-import { RUNS_OUTLET } from '#lib/trade/rights.ts';
+import { RUNS_OUTLET } from '#lib/trade/people/rights.ts';
 import type { MaybeRole } from '#services/auth/permissions/role-table.ts';
 import { apiClient } from '#services/cloud/api-client.ts';
 import { apiPath } from '#services/cloud/api-request.ts';

@@ -1,4 +1,4 @@
-import { countsAs } from '#lib/trade/rights.ts';
+import { countsAs } from '#lib/trade/people/rights.ts';
 import type { Address, Path } from '#platform/navigation.ts';
 
 export const REGISTER_HREF = '/(tabs)/store';

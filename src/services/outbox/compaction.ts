@@ -1,7 +1,7 @@
 // Of one person's many unsent whole rows of a customer or order, only the newest intent needs to reach the cloud. Edits
 // are joined as they are queued.
 
-import { parseStage, stageRank } from '#lib/trade/fulfillment-stage.ts';
+import { parseStage, stageRank } from '#lib/trade/orders/fulfillment-stage.ts';
 import { asRecord, firstText, type JsonRecord } from '#lib/values.ts';
 import { isEdit } from './edit-payload.ts';
 import { CUSTOMER_SUPERSEDED, ORDER_SUPERSEDED } from './enqueue.ts';

@@ -1,4 +1,4 @@
-import type { StoreTarget } from '#lib/trade/store-targets.ts';
+import type { StoreTarget } from '#lib/trade/people/store-targets.ts';
 import { firstNumber } from '#lib/values.ts';
 import { getOrCreateDeviceId } from '#platform/device-identity.ts';
 import { secureStorage } from '#platform/secure-storage.ts';

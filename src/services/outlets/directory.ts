@@ -2,7 +2,7 @@
 import { withLocalDb } from '#db/connection.ts';
 import { getRow } from '#db/rows.ts';
 import type { Row } from '#db/schema/index.ts';
-import { normalizeStoreTargets, type StoreTarget } from '#lib/trade/store-targets.ts';
+import { normalizeStoreTargets, type StoreTarget } from '#lib/trade/people/store-targets.ts';
 import { firstText, isFlagOn, type JsonRecord, parseJson } from '#lib/values.ts';
 import { secureStorage } from '#platform/secure-storage.ts';
 import { isDeviceBlockedAt } from '#services/auth/devices/device-authorization.ts';

@@ -1,7 +1,7 @@
 // Who can be added to a partner: the outlet's named, active customers on this device.
 import { withLocalDb } from '#db/connection.ts';
 import { escapeLike } from '#db/like.ts';
-import { customerPhoneKey, storedPhonePart } from '#lib/trade/phone-keys.ts';
+import { customerPhoneKey, storedPhonePart } from '#lib/trade/people/phone-keys.ts';
 export const MEMBER_SEARCH_MIN_LENGTH = 2;
 
 export const WALK_IN = 'walk-in customer';

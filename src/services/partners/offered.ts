@@ -1,6 +1,6 @@
 // Offered to callers to come: which members and offers a search or a partner's terms take in.
 import { holdsSearch } from '#lib/search.ts';
-import { customerPhoneKey } from '#lib/trade/phone-keys.ts';
+import { customerPhoneKey } from '#lib/trade/people/phone-keys.ts';
 import { asRecord, isFlagOn } from '#lib/values.ts';
 import { MEMBER_SEARCH_MIN_LENGTH, WALK_IN } from './member-search.ts';
 

@@ -2,8 +2,8 @@
 import { getRow } from '#db/rows.ts';
 import { formatCurrency, knownCurrency, wholeCents } from '#lib/money.ts';
 import { nowMs, parseTimeMs } from '#lib/time.ts';
-import { isPaymentMethod } from '#lib/trade/payment-methods.ts';
-import { personName } from '#lib/trade/person-name.ts';
+import { isPaymentMethod } from '#lib/trade/money/payment-methods.ts';
+import { personName } from '#lib/trade/people/person-name.ts';
 import { firstText } from '#lib/values.ts';
 import { entryNotes } from '#services/customers/account/ledger-view.ts';
 import type { CreditTransaction, Customer } from '#services/customers/types.ts';

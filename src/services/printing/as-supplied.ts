@@ -1,6 +1,6 @@
 import { wholeCents } from '#lib/money.ts';
 import { roundQuantity } from '#lib/quantity.ts';
-import { buildTaxBreakdownSnapshot, shareTax } from '#lib/trade/tax.ts';
+import { buildTaxBreakdownSnapshot, shareTax } from '#lib/trade/money/tax.ts';
 import { asRecord, sumBy } from '#lib/values.ts';
 import type { ReceiptItem, ReceiptTransaction } from './receipt/types.ts';
 

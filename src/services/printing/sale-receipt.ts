@@ -1,8 +1,8 @@
 // What a screen calls to print a sale. It stays light: the printer service loads with the first receipt.
 import { getRow } from '#db/rows.ts';
-import { clearingOf } from '#lib/trade/ledger-rows.ts';
-import { orderNumber } from '#lib/trade/order-reference.ts';
-import { buildTaxBreakdownSnapshot, shareTax } from '#lib/trade/tax.ts';
+import { clearingOf } from '#lib/trade/money/ledger-rows.ts';
+import { buildTaxBreakdownSnapshot, shareTax } from '#lib/trade/money/tax.ts';
+import { orderNumber } from '#lib/trade/orders/order-reference.ts';
 import { asRecord, errorMessage, firstText } from '#lib/values.ts';
 import { showInfo } from '#platform/alerts.ts';
 import { withPrintWindow } from '#platform/print-document.ts';

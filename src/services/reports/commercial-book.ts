@@ -1,11 +1,11 @@
 // The home's figures: paid sales less returns, each sale once, whichever of its two tables it stands in.
 import type { LocalDb } from '#db/types.ts';
 import { roundQuantity } from '#lib/quantity.ts';
-import { NEVER_COUNTED } from '#lib/trade/called-off.ts';
-import { hasComeInSql } from '#lib/trade/ledger-rows.ts';
-import { CLEARS_LATER } from '#lib/trade/payment-methods.ts';
-import { soldCentsSql, soldQuantitySql, soldTotalSql } from '#lib/trade/short-supply.ts';
-import { UNIT_SQL, unitsText } from '#lib/trade/unit-counts.ts';
+import { UNIT_SQL, unitsText } from '#lib/trade/goods/unit-counts.ts';
+import { hasComeInSql } from '#lib/trade/money/ledger-rows.ts';
+import { CLEARS_LATER } from '#lib/trade/money/payment-methods.ts';
+import { NEVER_COUNTED } from '#lib/trade/orders/called-off.ts';
+import { soldCentsSql, soldQuantitySql, soldTotalSql } from '#lib/trade/orders/short-supply.ts';
 import { errorMessage, firstNumber, sumBy } from '#lib/values.ts';
 import { CLEARED_DEBT_CENTS, SOLD_BY } from '#services/sales/transactions/returns-sql.ts';
 

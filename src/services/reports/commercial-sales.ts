@@ -12,9 +12,9 @@ import {
   storeLocalDayBounds,
 } from '#lib/calendar/index.ts';
 import { nonNegativeCents, wholeCents } from '#lib/money.ts';
-import { personNameSql } from '#lib/trade/person-name.ts';
-import { clearedDebtCents, returnedTaxCents } from '#lib/trade/refunds.ts';
-import { leftBehindSql, leftBehindTaxSql, suppliedAmounts } from '#lib/trade/short-supply.ts';
+import { clearedDebtCents, returnedTaxCents } from '#lib/trade/money/refunds.ts';
+import { leftBehindSql, leftBehindTaxSql, suppliedAmounts } from '#lib/trade/orders/short-supply.ts';
+import { personNameSql } from '#lib/trade/people/person-name.ts';
 import { asRecord, clamp, firstText, type JsonRecord, statusWord } from '#lib/values.ts';
 import { creditAppliedCentsFromMetadata } from '#services/sales/part-paid.ts';
 import { storeFundsStatusToState } from '#services/sales/records/money-status.ts';

@@ -2,8 +2,8 @@
 import { withLocalDb } from '#db/connection.ts';
 import { startOfMondayWeek } from '#lib/calendar/business-dates.ts';
 import { nowMs, toIso } from '#lib/time.ts';
-import { withOrderNumber } from '#lib/trade/order-reference.ts';
-import { CHANGE_TYPE_SQL, ONE_CHANGE_SQL } from '#lib/trade/stock-count.ts';
+import { CHANGE_TYPE_SQL, ONE_CHANGE_SQL } from '#lib/trade/goods/stock-count.ts';
+import { withOrderNumber } from '#lib/trade/orders/order-reference.ts';
 import { sumBy } from '#lib/values.ts';
 import { readInParts } from './read-in-parts.ts';
 

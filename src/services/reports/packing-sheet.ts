@@ -2,7 +2,7 @@ import { formatStoreDate, formatStoreDateTime } from '#lib/calendar/index.ts';
 import { html, htmlDocument } from '#lib/html.ts';
 import { formatCurrency } from '#lib/money.ts';
 import { nowIso } from '#lib/time.ts';
-import { suppliedLines } from '#lib/trade/short-supply.ts';
+import { suppliedLines } from '#lib/trade/orders/short-supply.ts';
 import {
   formatPackingPageDates,
   getPackedItemCount,

@@ -1,4 +1,4 @@
-import { pairOf, type Right } from '#lib/trade/rights.ts';
+import { pairOf, type Right } from '#lib/trade/people/rights.ts';
 import type { PermissionCheck } from '#services/auth/permissions/role-table.ts';
 
 export const REPORT_LOCKED_MESSAGE = 'You need a manager permission to open this report.';

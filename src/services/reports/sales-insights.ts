@@ -2,9 +2,9 @@
 import type { SqlParams } from '#db/types.ts';
 import { businessDateInTimezone } from '#lib/calendar/business-dates.ts';
 import { roundQuantity } from '#lib/quantity.ts';
-import { chosenLabelSql, shelfJoinSql, shelfLabelSql } from '#lib/trade/shelf-labels.ts';
-import { soldCentsSql, soldQuantitySql, soldTotalSql } from '#lib/trade/short-supply.ts';
-import { UNIT_SQL, unitsText } from '#lib/trade/unit-counts.ts';
+import { chosenLabelSql, shelfJoinSql, shelfLabelSql } from '#lib/trade/goods/shelf-labels.ts';
+import { UNIT_SQL, unitsText } from '#lib/trade/goods/unit-counts.ts';
+import { soldCentsSql, soldQuantitySql, soldTotalSql } from '#lib/trade/orders/short-supply.ts';
 import { sumBy } from '#lib/values.ts';
 import { clockOf } from './by-the-day.ts';
 import { type AnalyticsQuery, periodOf } from './inventory-analytics.ts';

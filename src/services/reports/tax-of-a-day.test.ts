@@ -1,8 +1,8 @@
 import { expect, test, vi } from 'vitest';
 import { addCalendarDay, businessDateInTimezone, listBusinessDates } from '#lib/calendar/index.ts';
 import { nowMs } from '#lib/time.ts';
-import { GHANA_TAXES } from '#lib/trade/ghana-taxes.ts';
-import { amountsOfLines, decomposeInclusiveFlat } from '#lib/trade/tax.ts';
+import { GHANA_TAXES } from '#lib/trade/money/ghana-taxes.ts';
+import { amountsOfLines, decomposeInclusiveFlat } from '#lib/trade/money/tax.ts';
 import { type JsonRecord, sumBy } from '#lib/values.ts';
 import { loadRepBookingEditContext, saveRepBookingEdit } from '#services/sales/booking-edit/booking-service.ts';
 import { voidSaleWithAccount } from '#services/sales/cancellation/void-with-account.ts';

@@ -1,5 +1,5 @@
 import { expect, test } from 'vitest';
-import { laterFulfillmentStatus, orderStatusForStage, parseStage } from '#lib/trade/fulfillment-stage.ts';
+import { laterFulfillmentStatus, orderStatusForStage, parseStage } from '#lib/trade/orders/fulfillment-stage.ts';
 import { ordersTabBadgeCashierScope } from './order-queue-scope.ts';
 
 test.each([

@@ -4,7 +4,7 @@ import { listOf, SQL_LIST } from '#db/json-sql.ts';
 import type { Row } from '#db/schema/index.ts';
 import type { LocalDb } from '#db/types.ts';
 import { formatCurrency } from '#lib/money.ts';
-import { cartSum, type decomposeLine, mergeComponentAmounts } from '#lib/trade/tax.ts';
+import { cartSum, type decomposeLine, mergeComponentAmounts } from '#lib/trade/money/tax.ts';
 import { asRecord, asRecords, firstNumber, sumBy, toggled } from '#lib/values.ts';
 import { isPaymentFollowUpTicket, PAYMENT_FOLLOW_UP_STATUS_KEYS, type PaymentState } from './allocations/follow-up.ts';
 import { loadSaleLinkedLedgerBySale } from './allocations/linked-ledger.ts';

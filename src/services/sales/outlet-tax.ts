@@ -1,5 +1,5 @@
 import { withLocalDb } from '#db/connection.ts';
-import { type ResolvedTaxConfig, resolveStoreTaxConfig, type StoreTaxSource } from '#lib/trade/tax-config.ts';
+import { type ResolvedTaxConfig, resolveStoreTaxConfig, type StoreTaxSource } from '#lib/trade/money/tax-config.ts';
 
 const TAX_SOURCE_SQL = `
   SELECT s.*, ss.tax_configuration FROM stores s LEFT JOIN store_settings ss ON ss.store_id = s.id WHERE s.id = ?`;

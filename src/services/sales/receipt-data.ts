@@ -1,9 +1,9 @@
 // The parts of a receipt that are not simply copied from the sale.
 
 import { nonNegativeCents } from '#lib/money.ts';
-import { parseStage } from '#lib/trade/fulfillment-stage.ts';
-import { chequeStatus } from '#lib/trade/ledger-rows.ts';
-import { CLEARS_LATER } from '#lib/trade/payment-methods.ts';
+import { chequeStatus } from '#lib/trade/money/ledger-rows.ts';
+import { CLEARS_LATER } from '#lib/trade/money/payment-methods.ts';
+import { parseStage } from '#lib/trade/orders/fulfillment-stage.ts';
 import { asRecord, firstText } from '#lib/values.ts';
 import { isDesktopHost } from '#platform/runtime.ts';
 import { getStoreOwner } from '#services/auth/staff/store-owner.ts';

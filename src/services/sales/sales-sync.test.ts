@@ -1,8 +1,8 @@
 import { beforeEach, expect, test } from 'vitest';
 import { getRow } from '#db/rows.ts';
-import type { PaymentMethodId } from '#lib/trade/payment-methods.ts';
-import { buildTaxBreakdownSnapshot, decomposeInclusiveFlat } from '#lib/trade/tax.ts';
-import { GHANA_DEFAULT_TAX_COMPONENTS } from '#lib/trade/tax-config.ts';
+import type { PaymentMethodId } from '#lib/trade/money/payment-methods.ts';
+import { buildTaxBreakdownSnapshot, decomposeInclusiveFlat } from '#lib/trade/money/tax.ts';
+import { GHANA_DEFAULT_TAX_COMPONENTS } from '#lib/trade/money/tax-config.ts';
 import type { JsonRecord } from '#lib/values.ts';
 import { getLocalFloorStockByProductIds } from '#services/catalog/product-list.ts';
 import { DEMO_PEOPLE, demoProductId } from '#tests/cloud.ts';

@@ -1,5 +1,5 @@
 // Whether the cloud's copy of a sale may overwrite the device's, and with which fulfilment stage.
-import { NOT_REQUIRED } from '#lib/trade/fulfillment-stage.ts';
+import { NOT_REQUIRED } from '#lib/trade/orders/fulfillment-stage.ts';
 import { asRecord, firstText, isFlagOn, type JsonRecord, statusWord } from '#lib/values.ts';
 
 const isRealStage = (status: unknown): boolean => (statusWord(status) || NOT_REQUIRED) !== NOT_REQUIRED;

@@ -5,12 +5,12 @@ import {
   decomposeInclusiveFlat,
   mergeComponentAmounts,
   proportionalReturnTax,
-} from '#lib/trade/tax.ts';
+} from '#lib/trade/money/tax.ts';
 import {
   GHANA_DEFAULT_TAX_COMPONENTS as GHANA,
   resolveStoreTaxConfig,
   type StoreTaxSource,
-} from '#lib/trade/tax-config.ts';
+} from '#lib/trade/money/tax-config.ts';
 import { calculateCartSubtotal, formatTaxInfo } from './offered.ts';
 
 const centsOf = ({ components }: { components: { cents: number }[] }) => components.map(({ cents }) => cents);

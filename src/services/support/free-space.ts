@@ -6,9 +6,9 @@ import { sqliteOrderableTimestamp, sqliteOrderableTimestampSql } from '#db/times
 import { withDbTransaction } from '#db/transaction.ts';
 import type { LocalDb } from '#db/types.ts';
 import { DAY_MS, nowIso, nowMs, parseTimeMs, toIso } from '#lib/time.ts';
-import { CALLED_OFF, UNDONE } from '#lib/trade/called-off.ts';
-import { HANDED_OVER } from '#lib/trade/fulfillment-stage.ts';
-import { FUNDS_SETTLED } from '#lib/trade/store-funds.ts';
+import { FUNDS_SETTLED } from '#lib/trade/money/store-funds.ts';
+import { CALLED_OFF, UNDONE } from '#lib/trade/orders/called-off.ts';
+import { HANDED_OVER } from '#lib/trade/orders/fulfillment-stage.ts';
 import { secureStorage } from '#platform/secure-storage.ts';
 import { purgeSynced } from '#services/outbox/purge.ts';
 import { countOutboxRows } from '#services/outbox/queries.ts';

@@ -6,7 +6,7 @@ import { withDbTransaction } from '#db/transaction.ts';
 import type { LocalDb, SqlParams } from '#db/types.ts';
 import { attempt } from '#lib/attempt.ts';
 import { HOUR_MS, nowMs, toIso } from '#lib/time.ts';
-import { type FulfillmentStage, parseStage } from '#lib/trade/fulfillment-stage.ts';
+import { type FulfillmentStage, parseStage } from '#lib/trade/orders/fulfillment-stage.ts';
 import { isRecord, type JsonRecord, parseJson } from '#lib/values.ts';
 import { secureStorage } from '#platform/secure-storage.ts';
 import type { PermissionCheck } from '#services/auth/permissions/role-table.ts';

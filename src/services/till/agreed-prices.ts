@@ -2,8 +2,8 @@
 
 import { withLocalDb } from '#db/connection.ts';
 import { nowIso } from '#lib/time.ts';
-import { personNameSql } from '#lib/trade/person-name.ts';
-import { OWNER_OR_MANAGER } from '#lib/trade/rights.ts';
+import { personNameSql } from '#lib/trade/people/person-name.ts';
+import { OWNER_OR_MANAGER } from '#lib/trade/people/rights.ts';
 import { firstText } from '#lib/values.ts';
 import { SQL_MAY_WORK } from '#services/auth/passcodes/local-users.ts';
 import { verifyApproval } from '#services/auth/sign-in/approval.ts';

@@ -1,6 +1,6 @@
 // A transfer from a warehouse to an outlet's floor, checked against the warehouse's stock before it is made.
 
-import { unitName } from '#lib/trade/unit-name.ts';
+import { unitName } from '#lib/trade/goods/unit-name.ts';
 import { sumBy } from '#lib/values.ts';
 import { getWarehouseStockByLocation } from '../inventory/location-stock.ts';
 import { getFloorLocationId } from '../inventory/locations.ts';

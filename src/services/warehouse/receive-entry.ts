@@ -3,7 +3,7 @@
 import { newSyncUuid } from '#lib/ids.ts';
 import { wholeCents } from '#lib/money.ts';
 import { nowMs } from '#lib/time.ts';
-import { unitName } from '#lib/trade/unit-name.ts';
+import { unitName } from '#lib/trade/goods/unit-name.ts';
 import { listSellableColumns } from '../catalog/product-list.ts';
 import { StockRefusal } from '../inventory/stock-entry.ts';
 import { cancelConsignment, createConsignment, receiveConsignment } from './consignments.ts';

@@ -3,7 +3,7 @@
 import * as v from 'valibot';
 import { withDbTransaction } from '#db/transaction.ts';
 import { nowIso } from '#lib/time.ts';
-import { countMetadata } from '#lib/trade/stock-count.ts';
+import { countMetadata } from '#lib/trade/goods/stock-count.ts';
 import { asRecord, asRecords, firstNumber, firstText, type JsonRecord, statusWord } from '#lib/values.ts';
 import { useAuthStore } from '#stores/auth-store.ts';
 import { apiClient } from '../cloud/api-client.ts';

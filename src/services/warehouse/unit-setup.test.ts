@@ -1,6 +1,6 @@
 import { expect, test, vi } from 'vitest';
 import { rebase } from '#lib/rebase.ts';
-import { resolvePosUnitPriceCents } from '#lib/trade/product-prices.ts';
+import { resolvePosUnitPriceCents } from '#lib/trade/money/product-prices.ts';
 import { DEMO_OUTLETS, demoProductId, demoUnitId } from '#tests/cloud.ts';
 import { useSyncedDevice } from '#tests/synced-device.ts';
 import { operation } from '../../../cloud/testing/operations.ts';

@@ -9,7 +9,7 @@ import type { LocalDb } from '#db/types.ts';
 import { attempt } from '#lib/attempt.ts';
 import { newSyncUuid } from '#lib/ids.ts';
 import { nowIso } from '#lib/time.ts';
-import { baseUnitOf, discountAfter } from '#lib/trade/product-prices.ts';
+import { baseUnitOf, discountAfter } from '#lib/trade/money/product-prices.ts';
 import { activeStoreId } from '#stores/auth-store.ts';
 import { assertCanMutateOffline } from '../auth/session/offline-read-only.ts';
 import { passToNewBaseUnit } from '../catalog/price-changes.ts';

@@ -1,7 +1,7 @@
 import { setTimeout } from 'node:timers/promises';
 import { expect, test } from 'vitest';
 import { nowIso, nowMs, toIso } from '#lib/time.ts';
-import { countMetadata } from '#lib/trade/stock-count.ts';
+import { countMetadata } from '#lib/trade/goods/stock-count.ts';
 import { DEMO_BUSINESS, demoProductId, demoUnitId } from '#tests/cloud.ts';
 import { readBalance } from '#tests/stocked-outlet.ts';
 import { useSyncedDevice } from '#tests/synced-device.ts';

@@ -1,4 +1,4 @@
-import { classifyStockStatus, DEFAULT_LOW_STOCK_THRESHOLD, type StockStatus } from '#lib/trade/stock-status.ts';
+import { classifyStockStatus, DEFAULT_LOW_STOCK_THRESHOLD, type StockStatus } from '#lib/trade/goods/stock-status.ts';
 import { listSellableColumns } from '../catalog/product-list.ts';
 import { getWarehouseStockDetailsByLocation } from '../inventory/location-stock.ts';
 

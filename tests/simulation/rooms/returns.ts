@@ -1,6 +1,6 @@
 // Sales that come back in parts or are voided, and orders that are cancelled, at tills that don't know of each other.
 // Which of two returns counts is the cloud's to say, so their stock and money are booked at closing time.
-import { shortRefundIdForSale } from '#lib/trade/short-supply.ts';
+import { shortRefundIdForSale } from '#lib/trade/orders/short-supply.ts';
 import { sumBy } from '#lib/values.ts';
 import { loosePayment } from '#tests/loose-payment.ts';
 import { GOODS, newId, pickCustomer, pickSale, short } from '../picks.ts';

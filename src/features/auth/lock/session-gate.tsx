@@ -1,5 +1,5 @@
 import { signOutFromLock } from '#features/shell/sign-out.ts';
-import { personName } from '#lib/trade/person-name.ts';
+import { personName } from '#lib/trade/people/person-name.ts';
 import { unlockSession } from '#services/auth/session/unlock.ts';
 import { reconnectOnlineWithPasscode } from '#services/auth/sign-in/reconnect.ts';
 import { useAuthStore } from '#stores/auth-store.ts';

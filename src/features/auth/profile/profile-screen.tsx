@@ -3,7 +3,7 @@ import { CustomerDisplaySwitch } from '#features/settings/customer-display-switc
 import { Redirect, useSafeBackHandler } from '#features/shell/navigation.tsx';
 import { PersonalIdentityForm } from '#features/verification/personal-identity-form.tsx';
 import { formatPhoneForDisplay, parseE164 } from '#lib/phone.ts';
-import { personName } from '#lib/trade/person-name.ts';
+import { personName } from '#lib/trade/people/person-name.ts';
 import { dotted } from '#lib/values.ts';
 import { SIGN_IN_ROUTE } from '#services/auth/hooks.ts';
 import { isCustomerDisplaySupported } from '#services/till/customer-display.ts';

@@ -1,7 +1,7 @@
 import { useState } from 'react';
 import { useCloudQuery } from '#features/shared/use-cloud-query.ts';
 import { useLocalQuery } from '#features/shared/use-local-query.ts';
-import { DEFAULT_LOW_STOCK_THRESHOLD } from '#lib/trade/stock-status.ts';
+import { DEFAULT_LOW_STOCK_THRESHOLD } from '#lib/trade/goods/stock-status.ts';
 import { dotted } from '#lib/values.ts';
 import { categoryService } from '#services/catalog/category-service.ts';
 import { isProductRowActive, productService } from '#services/catalog/product-service.ts';

@@ -1,7 +1,7 @@
 // The save behind the Pricing step. It can run again and again, and always comes to one product.
 import type { Row } from '#db/schema/index.ts';
 import { newSyncUuid } from '#lib/ids.ts';
-import { DEFAULT_LOW_STOCK_THRESHOLD } from '#lib/trade/stock-status.ts';
+import { DEFAULT_LOW_STOCK_THRESHOLD } from '#lib/trade/goods/stock-status.ts';
 import { asRecords, firstText, type JsonRecord } from '#lib/values.ts';
 import { catalogsOrNone, readOutletCatalog, STORE_HAS_NO_CATALOG_MESSAGE } from '#services/catalog/outlet-catalog.ts';
 import { productService } from '#services/catalog/product-service.ts';

@@ -1,7 +1,7 @@
 import { useState } from 'react';
 import { useLocalQuery } from '#features/shared/use-local-query.ts';
 import { attempt } from '#lib/attempt.ts';
-import { unitName } from '#lib/trade/unit-name.ts';
+import { unitName } from '#lib/trade/goods/unit-name.ts';
 import { typingOf } from '#lib/typed-number.ts';
 import type { ProductDetails } from '#services/catalog/products/product-details.ts';
 import { getGlobalTaxonomyIndex } from '#services/catalog/taxonomy/platform-catalog.ts';

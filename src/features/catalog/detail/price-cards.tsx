@@ -2,8 +2,8 @@ import { useSeesCost } from '#features/auth/use-permission.ts';
 import { router, useRouteParams } from '#features/shell/navigation.tsx';
 import { formatAmount, formatCurrency } from '#lib/money.ts';
 import { quantityText, unitNameFor } from '#lib/quantity.ts';
-import { offerAt } from '#lib/trade/product-prices.ts';
-import { unitName } from '#lib/trade/unit-name.ts';
+import { unitName } from '#lib/trade/goods/unit-name.ts';
+import { offerAt } from '#lib/trade/money/product-prices.ts';
 import {
   chargeHere,
   isPricedHere,

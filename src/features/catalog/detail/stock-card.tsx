@@ -1,7 +1,7 @@
 import { usePermission } from '#features/auth/use-permission.ts';
 import { mayOpen } from '#features/shell/routing/pages.ts';
 import { quantityText } from '#lib/quantity.ts';
-import { classifyStockStatus, DEFAULT_LOW_STOCK_THRESHOLD } from '#lib/trade/stock-status.ts';
+import { classifyStockStatus, DEFAULT_LOW_STOCK_THRESHOLD } from '#lib/trade/goods/stock-status.ts';
 import { router } from '#platform/navigation.ts';
 import type { ProductDetails } from '#services/catalog/products/product-details.ts';
 import { formatTillStockLabel, stackRowsToPackagingUnits } from '#services/inventory/packaging.ts';

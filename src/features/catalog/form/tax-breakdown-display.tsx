@@ -1,6 +1,6 @@
 import type { CSSProperties } from 'react';
 import { formatCurrency } from '#lib/money.ts';
-import { decomposeLine, type TaxSettings } from '#lib/trade/tax.ts';
+import { decomposeLine, type TaxSettings } from '#lib/trade/money/tax.ts';
 import { Divider, Icon, KeyValueList, Row, Stack, Text } from '#ui/index.ts';
 import styles from './form.module.css';
 

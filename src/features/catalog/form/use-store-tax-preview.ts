@@ -1,5 +1,5 @@
 import { useLocalQuery } from '#features/shared/use-local-query.ts';
-import { resolveStoreTaxConfig, type StoreTaxSource } from '#lib/trade/tax-config.ts';
+import { resolveStoreTaxConfig, type StoreTaxSource } from '#lib/trade/money/tax-config.ts';
 import { loadOutletTax } from '#services/sales/outlet-tax.ts';
 
 type Outlet = StoreTaxSource & { id?: string | null };

@@ -1,7 +1,7 @@
 // The words and colours of the product list.
 
 import { counted } from '#lib/quantity.ts';
-import type { StockStatus } from '#lib/trade/stock-status.ts';
+import type { StockStatus } from '#lib/trade/goods/stock-status.ts';
 import { dotted } from '#lib/values.ts';
 import type { ActivityFilter, StockFilter, StoreProductRow } from '#services/catalog/list/store-products.ts';
 import type { Option, Tone } from '#ui/index.ts';

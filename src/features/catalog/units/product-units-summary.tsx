@@ -1,4 +1,4 @@
-import { unitName } from '#lib/trade/unit-name.ts';
+import { unitName } from '#lib/trade/goods/unit-name.ts';
 import { firstNumber, isFlagOn } from '#lib/values.ts';
 import { pluralUnitLabel } from '#services/catalog/units/unit-labels.ts';
 import { ListRow, Text } from '#ui/index.ts';

@@ -1,5 +1,5 @@
 import { attempt } from '#lib/attempt.ts';
-import { CLEARS_LATER, type PaymentEntry } from '#lib/trade/payment-methods.ts';
+import { CLEARS_LATER, type PaymentEntry } from '#lib/trade/money/payment-methods.ts';
 import { router } from '#platform/navigation.ts';
 import type { CustomerProfile } from '#services/customers/account/profile.ts';
 import { getCustomerById } from '#services/customers/customer-list.ts';

@@ -1,6 +1,6 @@
 import { useLocalQuery } from '#features/shared/use-local-query.ts';
 import { formatCurrency } from '#lib/money.ts';
-import { orderNumber } from '#lib/trade/order-reference.ts';
+import { orderNumber } from '#lib/trade/orders/order-reference.ts';
 import {
   allocationLineStatusSuffix,
   LEGACY_PAYMENT_ORDER_TRACKING_LABEL,

@@ -1,6 +1,6 @@
 // The pieces of one row of the account, for the table and for the phone's list alike.
 import { formatCurrency } from '#lib/money.ts';
-import { chequeStatus, clearingOf, hasComeIn } from '#lib/trade/ledger-rows.ts';
+import { chequeStatus, clearingOf, hasComeIn } from '#lib/trade/money/ledger-rows.ts';
 import { dotted } from '#lib/values.ts';
 import {
   accountHistoryFieldMark,

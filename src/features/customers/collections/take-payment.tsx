@@ -1,6 +1,6 @@
 import { attempt } from '#lib/attempt.ts';
 import { formatCurrency } from '#lib/money.ts';
-import { CLEARS_LATER } from '#lib/trade/payment-methods.ts';
+import { CLEARS_LATER } from '#lib/trade/money/payment-methods.ts';
 import { showSuccessToast, showWarningToast } from '#platform/toast.ts';
 import { getCustomerById } from '#services/customers/customer-list.ts';
 import { methodLabel } from '#services/sales/payments/methods.ts';

@@ -1,6 +1,6 @@
 import { usePermission } from '#features/auth/use-permission.ts';
 import { formatCurrency } from '#lib/money.ts';
-import { personName } from '#lib/trade/person-name.ts';
+import { personName } from '#lib/trade/people/person-name.ts';
 import { errorMessage } from '#lib/values.ts';
 import type { NextChequeStatus } from '#services/customers/cheques/details.ts';
 import { nextChequeActions } from '#services/customers/cheques/queue.ts';

@@ -1,6 +1,6 @@
 // The form that both a payment on account and a payment on one sale fill in.
 import { type ReactNode, useEffect, useRef, useState } from 'react';
-import { CLEARS_LATER } from '#lib/trade/payment-methods.ts';
+import { CLEARS_LATER } from '#lib/trade/money/payment-methods.ts';
 import { confirm } from '#platform/alerts.ts';
 import { showErrorToast, showWarningToast } from '#platform/toast.ts';
 import {

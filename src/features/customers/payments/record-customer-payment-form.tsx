@@ -2,8 +2,8 @@ import { useEffect, useState } from 'react';
 import { useLocalQuery } from '#features/shared/use-local-query.ts';
 import { newSyncUuid } from '#lib/ids.ts';
 import { formatCurrency } from '#lib/money.ts';
-import { readBalance } from '#lib/trade/account-balance.ts';
-import { CLEARS_LATER } from '#lib/trade/payment-methods.ts';
+import { readBalance } from '#lib/trade/money/account-balance.ts';
+import { CLEARS_LATER } from '#lib/trade/money/payment-methods.ts';
 import { errorMessage, firstText } from '#lib/values.ts';
 import { showErrorToast } from '#platform/toast.ts';
 import {

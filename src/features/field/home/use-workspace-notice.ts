@@ -1,5 +1,5 @@
 import { usePermission } from '#features/auth/use-permission.ts';
-import { isB2BStoreTargetEnabled } from '#lib/trade/store-targets.ts';
+import { isB2BStoreTargetEnabled } from '#lib/trade/people/store-targets.ts';
 import { canEnterFieldWorkspace } from '#services/auth/permissions/field-grants.ts';
 import { peekCachedUserStores } from '#services/auth/user-stores.ts';
 import {

@@ -3,7 +3,7 @@ import { refreshQueries, useCloudQuery } from '#features/shared/use-cloud-query.
 import { useSafeBackHandler } from '#features/shell/navigation.tsx';
 import { formatBusinessMonth } from '#lib/calendar/index.ts';
 import { monthKeyOf } from '#lib/trade/field/calendar.ts';
-import { isB2BStoreTargetEnabled } from '#lib/trade/store-targets.ts';
+import { isB2BStoreTargetEnabled } from '#lib/trade/people/store-targets.ts';
 import { focusProductsQuery, planRouteQuery, planTargetsQuery, recruitingQuery } from '#services/field/queries.ts';
 import { useAuthStore } from '#stores/auth-store.ts';
 import { Banner, FilterChip, HorizontalCarouselScrollView, OfflineNotice, Page, Stack, Tabs } from '#ui/index.ts';

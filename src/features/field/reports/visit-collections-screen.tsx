@@ -2,7 +2,7 @@ import { ReportFrame } from '#features/reports/frame/report-frame.tsx';
 import { libraryFrame } from '#features/reports/library/library-frame.tsx';
 import { useMerchantCcReport } from '#features/reports/library/use-library-report.ts';
 import { formatBusinessMinute } from '#lib/calendar/index.ts';
-import { CLEARS_LATER } from '#lib/trade/payment-methods.ts';
+import { CLEARS_LATER } from '#lib/trade/money/payment-methods.ts';
 import { dotted, sumBy } from '#lib/values.ts';
 import {
   toVisitCollectionRow,

@@ -3,7 +3,7 @@ import type { Row } from '#db/schema/index.ts';
 import { useLocalQuery } from '#features/shared/use-local-query.ts';
 import { formatCurrency } from '#lib/money.ts';
 import { counted } from '#lib/quantity.ts';
-import { clearingOf } from '#lib/trade/ledger-rows.ts';
+import { clearingOf } from '#lib/trade/money/ledger-rows.ts';
 import { clearingLabel } from '#services/customers/cheques/details.ts';
 import type { CreditTransactionType } from '#services/customers/types.ts';
 import {

@@ -3,7 +3,7 @@ import { usePermission } from '#features/auth/use-permission.ts';
 import { CodOverrideReasonModal } from '#features/orders/cod-override.tsx';
 import { useLocalQuery } from '#features/shared/use-local-query.ts';
 import { formatCurrency } from '#lib/money.ts';
-import { suppliedLineCents } from '#lib/trade/short-supply.ts';
+import { suppliedLineCents } from '#lib/trade/orders/short-supply.ts';
 import { errorMessage } from '#lib/values.ts';
 import type { AgentVisit } from '#services/field/agent-visit-service.ts';
 import { stopHubWhenLabel } from '#services/field/stop/customer-brief.ts';

@@ -7,7 +7,7 @@ import { useSyncEnd } from '#features/shared/use-sync-end.ts';
 import { router, useRouteParams } from '#features/shell/navigation.tsx';
 import { localDateString } from '#lib/dates.ts';
 import { knownCurrency } from '#lib/money.ts';
-import { SEES_COST_PAIR } from '#lib/trade/costs.ts';
+import { SEES_COST_PAIR } from '#lib/trade/money/costs.ts';
 import { errorMessage } from '#lib/values.ts';
 import { downloadTextFileInBrowser } from '#platform/download.ts';
 import {

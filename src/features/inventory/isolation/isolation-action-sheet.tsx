@@ -1,5 +1,5 @@
 import { refreshQueries } from '#features/shared/use-cloud-query.ts';
-import { isSoldInParts } from '#lib/trade/sold-in-parts.ts';
+import { isSoldInParts } from '#lib/trade/goods/sold-in-parts.ts';
 import { typingOf } from '#lib/typed-number.ts';
 import { errorMessage } from '#lib/values.ts';
 import { type IsolationRow, releaseIsolationStock, writeOffIsolationStock } from '#services/warehouse/isolation.ts';

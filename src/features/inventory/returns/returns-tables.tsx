@@ -2,7 +2,7 @@ import type { ReactNode } from 'react';
 import { walkInSign } from '#features/shared/walk-in-sign.ts';
 import { formatStoreDateTime } from '#lib/calendar/index.ts';
 import { counted } from '#lib/quantity.ts';
-import { WALK_IN_CUSTOMER_NAME } from '#lib/trade/walk-in.ts';
+import { WALK_IN_CUSTOMER_NAME } from '#lib/trade/people/walk-in.ts';
 import type { ProductReturnSummary, ReturnLogEntry } from '#services/sales/returns/return-log.ts';
 import {
   Avatar,

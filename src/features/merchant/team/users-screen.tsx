@@ -3,7 +3,7 @@ import { usePermission } from '#features/auth/use-permission.ts';
 import { useCloudQuery } from '#features/shared/use-cloud-query.ts';
 import { router } from '#features/shell/navigation.tsx';
 import { mayOpen } from '#features/shell/routing/pages.ts';
-import { isB2BStoreTargetEnabled } from '#lib/trade/store-targets.ts';
+import { isB2BStoreTargetEnabled } from '#lib/trade/people/store-targets.ts';
 import { useNetworkStatus } from '#platform/use-network-status.ts';
 import { isSalesRepJob } from '#services/auth/permissions/jobs.ts';
 import type { Invitation } from '#services/auth/staff/invitations.ts';

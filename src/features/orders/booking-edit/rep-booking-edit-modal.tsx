@@ -2,7 +2,7 @@ import { useState } from 'react';
 import { useLocalQuery } from '#features/shared/use-local-query.ts';
 import { useStoredEdit } from '#features/shared/use-stored-edit.ts';
 import { formatCurrency } from '#lib/money.ts';
-import { isPaidAtDoor } from '#lib/trade/credit-limit.ts';
+import { isPaidAtDoor } from '#lib/trade/money/credit-limit.ts';
 import { sumBy } from '#lib/values.ts';
 import { showSuccessToast, showWarningToast } from '#platform/toast.ts';
 import { useNetworkStatus } from '#platform/use-network-status.ts';

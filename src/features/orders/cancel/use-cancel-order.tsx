@@ -1,6 +1,6 @@
 import { useState } from 'react';
 import { formatCurrency } from '#lib/money.ts';
-import { orderNumber } from '#lib/trade/order-reference.ts';
+import { orderNumber } from '#lib/trade/orders/order-reference.ts';
 import { isOnline } from '#platform/network.ts';
 import { showSuccessToast } from '#platform/toast.ts';
 import { cancelUnpaidOrder } from '#services/sales/cancellation/cancel-order.ts';

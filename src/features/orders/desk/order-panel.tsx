@@ -4,7 +4,7 @@ import { useShortcut } from '#features/till/shortcuts/use-shortcut.ts';
 import { formatStoreDate, formatStoreDateTime } from '#lib/calendar/index.ts';
 import { formatCurrency } from '#lib/money.ts';
 import { phoneText } from '#lib/phone.ts';
-import { suppliedLineCents } from '#lib/trade/short-supply.ts';
+import { suppliedLineCents } from '#lib/trade/orders/short-supply.ts';
 import { dotted } from '#lib/values.ts';
 import { withPrintWindow } from '#platform/print-document.ts';
 import { prefersDigitalReceiptDelivery } from '#services/printing/capabilities.ts';

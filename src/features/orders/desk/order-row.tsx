@@ -1,8 +1,8 @@
 import { walkInSign } from '#features/shared/walk-in-sign.ts';
 import { formatStoreDate } from '#lib/calendar/index.ts';
 import { formatCurrency } from '#lib/money.ts';
-import { STAGE_ORDER, stageRank } from '#lib/trade/fulfillment-stage.ts';
-import { PAID_LATER } from '#lib/trade/payment-methods.ts';
+import { PAID_LATER } from '#lib/trade/money/payment-methods.ts';
+import { STAGE_ORDER, stageRank } from '#lib/trade/orders/fulfillment-stage.ts';
 import { dotted } from '#lib/values.ts';
 import { orderOwing, orderStatusOf } from '#services/sales/fulfillment/order-desk.ts';
 import { fulfillmentStatusLabel } from '#services/sales/fulfillment/status-words.ts';

@@ -1,5 +1,5 @@
 // What can be done with the open order, the most natural step first.
-import { type FulfillmentStage, isAtOrPast } from '#lib/trade/fulfillment-stage.ts';
+import { type FulfillmentStage, isAtOrPast } from '#lib/trade/orders/fulfillment-stage.ts';
 import { router } from '#platform/navigation.ts';
 import { showsTicketActions } from '#services/sales/fulfillment/mode.ts';
 import type { DeskOrder } from '#services/sales/fulfillment/order-desk.ts';

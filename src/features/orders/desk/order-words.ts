@@ -1,5 +1,5 @@
-import { orderNumber } from '#lib/trade/order-reference.ts';
-import { METHOD_NAMES } from '#lib/trade/payment-methods.ts';
+import { METHOD_NAMES } from '#lib/trade/money/payment-methods.ts';
+import { orderNumber } from '#lib/trade/orders/order-reference.ts';
 import { firstText } from '#lib/values.ts';
 import { isOrderCalledOff } from '#services/sales/fulfillment/order-desk.ts';
 import { stageOfStatus } from '#services/sales/fulfillment/order-rows.ts';

@@ -1,5 +1,5 @@
 import { formatStoreDate } from '#lib/calendar/index.ts';
-import { orderNumber } from '#lib/trade/order-reference.ts';
+import { orderNumber } from '#lib/trade/orders/order-reference.ts';
 import { firstText } from '#lib/values.ts';
 import { isMarketplaceChannel } from '#services/sales/fulfillment/handover.ts';
 import { orderHasFulfillmentDecision, type PackingOrder } from '#services/sales/fulfillment/packing/pages.ts';

@@ -1,8 +1,8 @@
 import { useEffect, useState } from 'react';
 import { useLocalQuery } from '#features/shared/use-local-query.ts';
 import { formatCurrency } from '#lib/money.ts';
-import type { SaleMoney } from '#lib/trade/money-back.ts';
-import { METHOD_NAMES } from '#lib/trade/payment-methods.ts';
+import type { SaleMoney } from '#lib/trade/money/money-back.ts';
+import { METHOD_NAMES } from '#lib/trade/money/payment-methods.ts';
 import { sumBy } from '#lib/values.ts';
 import { showUntilRead } from '#platform/alerts.ts';
 import { STOCK_TABLES } from '#services/inventory/stock-rows.ts';

@@ -1,6 +1,6 @@
 import { formatCurrency } from '#lib/money.ts';
 import { roundQuantity } from '#lib/quantity.ts';
-import { soldUnit } from '#lib/trade/unit-name.ts';
+import { soldUnit } from '#lib/trade/goods/unit-name.ts';
 import { clamp } from '#lib/values.ts';
 import { formatPurchasedUomLabel, type ReturnCondition, returnQuantityStep } from '#services/sales/returns/quote.ts';
 import type { ReturnableLine } from '#services/sales/returns/returned-so-far.ts';

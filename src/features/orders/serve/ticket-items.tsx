@@ -1,6 +1,6 @@
 import { formatCurrency } from '#lib/money.ts';
 import { counted } from '#lib/quantity.ts';
-import { suppliedLineCents } from '#lib/trade/short-supply.ts';
+import { suppliedLineCents } from '#lib/trade/orders/short-supply.ts';
 import { firstText } from '#lib/values.ts';
 import type { FulfilmentTicket } from '#services/sales/fulfillment/tickets/types.ts';
 import { Button, Card, Checkbox, Icon, Row, Section, Text } from '#ui/index.ts';

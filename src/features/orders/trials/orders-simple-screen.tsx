@@ -4,7 +4,7 @@ import { router } from '#features/shell/navigation.tsx';
 import { useTillCurrency } from '#features/till/use-till-currency.ts';
 import { attempt } from '#lib/attempt.ts';
 import { formatStoreTime } from '#lib/calendar/index.ts';
-import { orderNumber } from '#lib/trade/order-reference.ts';
+import { orderNumber } from '#lib/trade/orders/order-reference.ts';
 import { triggerForegroundSync } from '#services/outbox/triggers.ts';
 import { endOfDay, startOfDay } from '#services/reports/orders/date-presets.ts';
 import { asPacked } from '#services/sales/records/linked-money.ts';

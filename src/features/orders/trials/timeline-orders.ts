@@ -1,7 +1,7 @@
 // The orders of the timeline trial. Only finishing a live one reaches the books, and that moves no money.
 import { formatStoreTime } from '#lib/calendar/index.ts';
-import { HANDED_OVER, parseStage } from '#lib/trade/fulfillment-stage.ts';
-import { orderNumber } from '#lib/trade/order-reference.ts';
+import { HANDED_OVER, parseStage } from '#lib/trade/orders/fulfillment-stage.ts';
+import { orderNumber } from '#lib/trade/orders/order-reference.ts';
 import { sumBy } from '#lib/values.ts';
 import { markOrderDelivered } from '#services/sales/fulfillment/delivery.ts';
 import type { SalesDetail } from '#services/sales/records/types.ts';

@@ -3,7 +3,7 @@
 import { formatBusinessMinute } from '#lib/calendar/index.ts';
 import { numberText } from '#lib/quantity.ts';
 import { formatDwellSeconds } from '#lib/trade/field/visit-map.ts';
-import { countText } from '#lib/trade/unit-counts.ts';
+import { countText } from '#lib/trade/goods/unit-counts.ts';
 import { firstNumber, firstText, type JsonRecord } from '#lib/values.ts';
 
 const ROW_KEY_FIELDS =

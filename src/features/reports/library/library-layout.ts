@@ -1,6 +1,7 @@
 // Which fields of a library report its table shows, by what title, and which totals stand above it.
-import { tellsCost } from '#lib/trade/costs.ts';
+
 import { VAN_AND_COLLECTED } from '#lib/trade/field/figure-notes.ts';
+import { tellsCost } from '#lib/trade/money/costs.ts';
 import type { JsonRecord } from '#lib/values.ts';
 import type { ReportData } from '#services/reports/library/api.ts';
 import { aboutReport } from './library-reports.ts';

@@ -3,7 +3,7 @@ import { formatLineQuantityWithUnit, formatQuantityNumber } from '#features/orde
 import { useLocalQuery } from '#features/shared/use-local-query.ts';
 import { useSafeBackHandler } from '#features/shell/navigation.tsx';
 import { holdsSearch } from '#lib/search.ts';
-import { soldUnit } from '#lib/trade/unit-name.ts';
+import { soldUnit } from '#lib/trade/goods/unit-name.ts';
 import { buildLineItemsCsv, buildPickCsv, buildProductsCsv } from '#services/reports/orders/order-csv.ts';
 import {
   aggregateLineItemsByProduct,

@@ -7,7 +7,7 @@ import { useQueueSplit } from '#features/orders/queue-frame.tsx';
 import { useLocalQuery } from '#features/shared/use-local-query.ts';
 import { formatStoreDate } from '#lib/calendar/index.ts';
 import { formatCurrency } from '#lib/money.ts';
-import { openCents } from '#lib/trade/open-orders.ts';
+import { openCents } from '#lib/trade/orders/open-orders.ts';
 import { router } from '#platform/navigation.ts';
 import { canRecordCustomerPayment } from '#services/customers/collecting/collect-rules.ts';
 import type { CustomerOutstandingRow } from '#services/customers/collecting/debtors.ts';

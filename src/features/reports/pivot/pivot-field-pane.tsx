@@ -1,7 +1,7 @@
 import { type ReactNode, useRef, useState } from 'react';
 import { useSeesCost } from '#features/auth/use-permission.ts';
 import { holdsSearch } from '#lib/search.ts';
-import { tellsCost } from '#lib/trade/costs.ts';
+import { tellsCost } from '#lib/trade/money/costs.ts';
 import { toggled } from '#lib/values.ts';
 import {
   assignPivotDim,

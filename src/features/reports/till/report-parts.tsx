@@ -3,7 +3,7 @@
 import { router } from '#features/shell/navigation.tsx';
 import { useTillCurrency } from '#features/till/use-till-currency.ts';
 import { numberText } from '#lib/quantity.ts';
-import { countText } from '#lib/trade/unit-counts.ts';
+import { countText } from '#lib/trade/goods/unit-counts.ts';
 import { sumBy } from '#lib/values.ts';
 import { sharePercent } from '#services/reports/till/breakdown-csv.ts';
 import type { StockOnHand } from '#services/reports/till/stock-reports.ts';

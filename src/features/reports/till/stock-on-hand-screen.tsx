@@ -2,7 +2,7 @@ import { useState } from 'react';
 import { useSeesCost } from '#features/auth/use-permission.ts';
 import { counted } from '#lib/quantity.ts';
 import { nowIso } from '#lib/time.ts';
-import { countText } from '#lib/trade/unit-counts.ts';
+import { countText } from '#lib/trade/goods/unit-counts.ts';
 import { sumBy } from '#lib/values.ts';
 import {
   buildLowStockCsv,

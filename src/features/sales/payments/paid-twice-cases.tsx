@@ -1,7 +1,7 @@
 import { useOrderNumbers } from '#features/shared/use-order-numbers.ts';
 import { formatStoreDateTime } from '#lib/calendar/index.ts';
 import { formatCurrency } from '#lib/money.ts';
-import type { PaidTwiceEnd } from '#lib/trade/paid-twice.ts';
+import type { PaidTwiceEnd } from '#lib/trade/money/paid-twice.ts';
 import { dotted } from '#lib/values.ts';
 import { confirm } from '#platform/alerts.ts';
 import { openDrawerForCash } from '#services/printing/triggers.ts';

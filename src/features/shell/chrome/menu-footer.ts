@@ -1,4 +1,4 @@
-import { personName } from '#lib/trade/person-name.ts';
+import { personName } from '#lib/trade/people/person-name.ts';
 import { jobLabel } from '#services/auth/permissions/jobs.ts';
 import type { AuthUser } from '#stores/auth-store.ts';
 

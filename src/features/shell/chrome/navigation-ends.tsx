@@ -1,5 +1,5 @@
 // The head and the foot of a side navigation.
-import { personName } from '#lib/trade/person-name.ts';
+import { personName } from '#lib/trade/people/person-name.ts';
 import { useAuthStore } from '#stores/auth-store.ts';
 import { Avatar, cx, Icon, Tooltip } from '#ui/index.ts';
 import { sideMenuFooterHint, sideMenuFooterLabel } from './menu-footer.ts';

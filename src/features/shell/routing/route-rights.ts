@@ -1,7 +1,7 @@
 // The rights that pages ask for. Which page asks for which stands in pages.ts.
 
 import { type Gate, needs } from '#features/shared/permission-gate.tsx';
-import type { Right } from '#lib/trade/rights.ts';
+import type { Right } from '#lib/trade/people/rights.ts';
 import { canDrillToFieldLedger, canManageFieldActivities } from '#services/auth/permissions/field-grants.ts';
 import { DUTY_DAY_COPY } from '#services/field/duty/duty-copy.ts';
 import { canOpenStoreFieldReports, hasFieldReports } from '#services/field/reports/access.ts';

@@ -4,7 +4,7 @@ import { useState } from 'react';
 import { MerchantOutletPickerChips } from '#features/merchant/kit/pieces.tsx';
 import { useCloudQuery } from '#features/shared/use-cloud-query.ts';
 import { Redirect } from '#features/shell/navigation.tsx';
-import { countsAs } from '#lib/trade/rights.ts';
+import { countsAs } from '#lib/trade/people/rights.ts';
 import { myMerchantsQuery } from '#services/merchant/queries.ts';
 import { safeGoBack } from '#services/navigation/safe-back.ts';
 import { accountPhone, existingAccountAnswers, profileUsername } from '#services/outlets/signup/answers.ts';

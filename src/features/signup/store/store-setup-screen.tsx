@@ -3,7 +3,7 @@ import { StoreTypeScopeFields } from '#features/outlets/setup/store-type-scope-f
 import { useCloudQuery } from '#features/shared/use-cloud-query.ts';
 import { type Path, Redirect, useRouteParams } from '#features/shell/navigation.tsx';
 import { parseE164 } from '#lib/phone.ts';
-import { outletProductsProblem } from '#lib/trade/outlet-products.ts';
+import { outletProductsProblem } from '#lib/trade/goods/outlet-products.ts';
 import { errorMessage } from '#lib/values.ts';
 import { hasApiStatus } from '#services/cloud/api-error.ts';
 import { addOutletQuery } from '#services/merchant/outlet-config/queries.ts';

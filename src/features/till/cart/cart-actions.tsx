@@ -1,7 +1,7 @@
 // What can be done to the sale on the till, with its keys and dialogs: the same on the register and the cart screen.
 import { createContext, type ReactNode, use, useMemo, useRef, useState } from 'react';
 import { later } from '#features/shared/later.tsx';
-import type { PaymentMethodId } from '#lib/trade/payment-methods.ts';
+import type { PaymentMethodId } from '#lib/trade/money/payment-methods.ts';
 import { showWarningToast } from '#platform/toast.ts';
 import { dynamicPriceWalkInReason } from '#services/till/agreed-prices.ts';
 import { getCartLineMaxQuantity } from '#services/till/cart/line.ts';

@@ -3,7 +3,7 @@
 import { getCustomerDisplayName } from '#features/customers/party-display.ts';
 import { formatCurrency } from '#lib/money.ts';
 import { phoneText } from '#lib/phone.ts';
-import { WALK_IN_CUSTOMER_NAME } from '#lib/trade/walk-in.ts';
+import { WALK_IN_CUSTOMER_NAME } from '#lib/trade/people/walk-in.ts';
 import { dotted } from '#lib/values.ts';
 import { customerBalancePillLabel } from '#services/customers/ledger/balance-words.ts';
 import type { Customer } from '#services/customers/types.ts';

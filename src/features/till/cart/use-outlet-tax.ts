@@ -1,5 +1,5 @@
 import { useKeptQuery } from '#features/shared/use-local-query.ts';
-import type { ResolvedTaxConfig } from '#lib/trade/tax-config.ts';
+import type { ResolvedTaxConfig } from '#lib/trade/money/tax-config.ts';
 import { loadOutletTax } from '#services/sales/outlet-tax.ts';
 import { activeStoreId, useAuthStore } from '#stores/auth-store.ts';
 

@@ -1,7 +1,7 @@
 import { type RefObject, useEffect, useEffectEvent, useRef } from 'react';
 import { usePermission } from '#features/auth/use-permission.ts';
 import { formatCurrency } from '#lib/money.ts';
-import { BY_PROVIDER, type PaymentMethodId } from '#lib/trade/payment-methods.ts';
+import { BY_PROVIDER, type PaymentMethodId } from '#lib/trade/money/payment-methods.ts';
 import { useNetworkStatus } from '#platform/use-network-status.ts';
 import type { PaymentMethod } from '#services/sales/payments/methods.ts';
 import { chargeOf } from '#services/till/checkout/payment.ts';

@@ -2,7 +2,7 @@ import { useEffect, useMemo, useRef, useState } from 'react';
 import { useSalesRepJob } from '#features/auth/use-permission.ts';
 import { useKeptQuery } from '#features/shared/use-local-query.ts';
 import { attempt } from '#lib/attempt.ts';
-import type { TaxSettings } from '#lib/trade/tax.ts';
+import type { TaxSettings } from '#lib/trade/money/tax.ts';
 import { acknowledge, showAlert, showUntilRead } from '#platform/alerts.ts';
 import { router } from '#platform/navigation.ts';
 import { showInfoToast } from '#platform/toast.ts';

@@ -1,5 +1,5 @@
 import { useMemo } from 'react';
-import { unitName } from '#lib/trade/unit-name.ts';
+import { unitName } from '#lib/trade/goods/unit-name.ts';
 import { showWarningToast } from '#platform/toast.ts';
 import type { SellOption } from '#services/catalog/sell-options.ts';
 import type { RegisterProduct } from '#services/till/register/product.ts';

@@ -1,7 +1,7 @@
 import { memo, useCallback, useRef, useState } from 'react';
 import { useShallow } from 'zustand/react/shallow';
 import { formatCurrency } from '#lib/money.ts';
-import { resolvePosUnitPriceCents } from '#lib/trade/product-prices.ts';
+import { resolvePosUnitPriceCents } from '#lib/trade/money/product-prices.ts';
 import { showInfo } from '#platform/alerts.ts';
 import { pendingLocalImagePath } from '#platform/images/image-paths.ts';
 import type { RegisterProduct } from '#services/till/register/product.ts';

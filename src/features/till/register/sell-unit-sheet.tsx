@@ -1,6 +1,6 @@
 import { useRef } from 'react';
 import { formatCurrency } from '#lib/money.ts';
-import { unitName } from '#lib/trade/unit-name.ts';
+import { unitName } from '#lib/trade/goods/unit-name.ts';
 import { dotted } from '#lib/values.ts';
 import type { SellOption } from '#services/catalog/sell-options.ts';
 import { buildCartLine } from '#services/till/cart/line.ts';

@@ -8,7 +8,7 @@ import { useTillCurrency } from '#features/till/use-till-currency.ts';
 import { localDateString } from '#lib/dates.ts';
 import { newSyncUuid } from '#lib/ids.ts';
 import { formatAmount, formatCurrency } from '#lib/money.ts';
-import { unitName } from '#lib/trade/unit-name.ts';
+import { unitName } from '#lib/trade/goods/unit-name.ts';
 import { errorMessage, sumBy } from '#lib/values.ts';
 import { factorOf, type LineUnit, lineQtyError, unitOfLine } from '#services/warehouse/form-lines.ts';
 import { outletSuppliersQuery } from '#services/warehouse/queries.ts';

@@ -5,7 +5,7 @@ import { useCloudQuery } from '#features/shared/use-cloud-query.ts';
 import { useLocalQuery } from '#features/shared/use-local-query.ts';
 import { useSafeBackHandler } from '#features/shell/navigation.tsx';
 import { newSyncUuid } from '#lib/ids.ts';
-import { unitName } from '#lib/trade/unit-name.ts';
+import { unitName } from '#lib/trade/goods/unit-name.ts';
 import { getWarehouseStockByLocation } from '#services/inventory/location-stock.ts';
 import { factorOf, lineQtyError, unitOfLine } from '#services/warehouse/form-lines.ts';
 import {

@@ -1,9 +1,10 @@
 // Which sales and payments count as field work. Every figure of the road is built from these, so that all agree.
-import { CALLED_OFF, VOIDED } from '../called-off.ts';
-import { HANDED_OVER, OPEN_STAGES } from '../fulfillment-stage.ts';
-import { movesBalanceSql } from '../ledger-rows.ts';
-import { CLEARS_LATER, PAYMENT_ENTRIES } from '../payment-methods.ts';
-import { soldTotalSql } from '../short-supply.ts';
+
+import { movesBalanceSql } from '../money/ledger-rows.ts';
+import { CLEARS_LATER, PAYMENT_ENTRIES } from '../money/payment-methods.ts';
+import { CALLED_OFF, VOIDED } from '../orders/called-off.ts';
+import { HANDED_OVER, OPEN_STAGES } from '../orders/fulfillment-stage.ts';
+import { soldTotalSql } from '../orders/short-supply.ts';
 
 /** Over a sale `s`. A draft is work too. */
 export const LIVE_SALE_PRED = `(s.deleted_at IS NULL AND NOT ${CALLED_OFF.sql('s.lifecycle_status')})`;

@@ -1,4 +1,4 @@
-import { RUNS_BUSINESS, RUNS_OUTLET } from '#lib/trade/rights.ts';
+import { RUNS_BUSINESS, RUNS_OUTLET } from '#lib/trade/people/rights.ts';
 import type { MaybeRole, RoleKey } from './role-table.ts';
 
 export const TEAM_MEMBER_ROLE_KEY = 'team_member';

@@ -1,4 +1,4 @@
-import { ALL_RIGHTS, type RightPair, rightsOfJob } from '#lib/trade/rights.ts';
+import { ALL_RIGHTS, type RightPair, rightsOfJob } from '#lib/trade/people/rights.ts';
 import { statusWord } from '#lib/values.ts';
 
 /** A membership may name any other role too; such a role has no built-in permissions. */

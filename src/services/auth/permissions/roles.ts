@@ -1,4 +1,4 @@
-import { countsAs, OWNER_OR_MANAGER, RUNS_BUSINESS, RUNS_OUTLET } from '#lib/trade/rights.ts';
+import { countsAs, OWNER_OR_MANAGER, RUNS_BUSINESS, RUNS_OUTLET } from '#lib/trade/people/rights.ts';
 import type { MaybeRole, PermissionPair, RoleKey } from './role-table.ts';
 
 export const isOwnerLikeRole = (role: MaybeRole): boolean => RUNS_BUSINESS.includes(role);

@@ -1,4 +1,4 @@
-import { OWNER_OR_MANAGER } from '#lib/trade/rights.ts';
+import { OWNER_OR_MANAGER } from '#lib/trade/people/rights.ts';
 import type { MaybeRole, RoleKey } from './role-table.ts';
 import { isOwnerLikeRole, roleForCapabilityFallback } from './roles.ts';
 

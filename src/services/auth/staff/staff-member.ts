@@ -1,6 +1,6 @@
 import { withLocalDb } from '#db/connection.ts';
-import { personName } from '#lib/trade/person-name.ts';
-import { formatPhoneForStorage } from '#lib/trade/phone-keys.ts';
+import { personName } from '#lib/trade/people/person-name.ts';
+import { formatPhoneForStorage } from '#lib/trade/people/phone-keys.ts';
 import { asRecord, asRecords, firstNumber, firstText, isFlagOn, type JsonRecord } from '#lib/values.ts';
 import type { RoleKey } from '../permissions/role-table.ts';
 

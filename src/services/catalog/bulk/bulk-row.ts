@@ -1,7 +1,7 @@
 // One product of an import. Every value is the text that the person sees and edits.
 import { randomBase36 } from '#lib/ids.ts';
 import { nowMs } from '#lib/time.ts';
-import { DEFAULT_LOW_STOCK_THRESHOLD } from '#lib/trade/stock-status.ts';
+import { DEFAULT_LOW_STOCK_THRESHOLD } from '#lib/trade/goods/stock-status.ts';
 import { readMoney } from '#lib/typed-number.ts';
 
 export const DEFAULT_BULK_UOM = 'piece';

@@ -6,7 +6,7 @@ import { withDbTransaction, withSavepoint } from '#db/transaction.ts';
 import type { LocalDb } from '#db/types.ts';
 import { attempt } from '#lib/attempt.ts';
 import { seededUuid } from '#lib/seeded-ids.ts';
-import { DEFAULT_LOW_STOCK_THRESHOLD } from '#lib/trade/stock-status.ts';
+import { DEFAULT_LOW_STOCK_THRESHOLD } from '#lib/trade/goods/stock-status.ts';
 import { readMoney } from '#lib/typed-number.ts';
 import { asRecord, asRecords, chunk, errorMessage, firstText } from '#lib/values.ts';
 import { API_ERROR_REASON, ApiError } from '#services/cloud/api-error.ts';

@@ -2,7 +2,7 @@
 import { withLocalDb } from '#db/connection.ts';
 import type { LocalDb } from '#db/types.ts';
 import { shortestSpelling } from '#lib/barcode.ts';
-import { classifyStockStatus, LOW_STOCK_THRESHOLD_SQL, type StockStatus } from '#lib/trade/stock-status.ts';
+import { classifyStockStatus, LOW_STOCK_THRESHOLD_SQL, type StockStatus } from '#lib/trade/goods/stock-status.ts';
 import { CANONICAL_FLOOR_STOCK_EXPR, floorStockJoinsSql } from '#services/inventory/floor-stock.ts';
 import {
   isCatalogListingMode,

@@ -1,5 +1,5 @@
 import { withLocalDb } from '#db/connection.ts';
-import { UNPRICED } from '#lib/trade/product-prices.ts';
+import { UNPRICED } from '#lib/trade/money/product-prices.ts';
 import type { JsonRecord } from '#lib/values.ts';
 import { createCatalogProductMaster } from '#services/cloud/business/catalogs.ts';
 import { productFieldsToSyncPayload } from '../sync-payloads.ts';

@@ -5,7 +5,7 @@ import type { LocalDb } from '#db/types.ts';
 import { parseStoreInstant, storeLocalDayBounds } from '#lib/calendar/index.ts';
 import type { DateInput } from '#lib/dates.ts';
 import { toIso } from '#lib/time.ts';
-import { discountAfter, type ProductPrices, priceLessPercent } from '#lib/trade/product-prices.ts';
+import { discountAfter, type ProductPrices, priceLessPercent } from '#lib/trade/money/product-prices.ts';
 import type { JsonRecord } from '#lib/values.ts';
 import { normalizeExpiresOn, normalizeExpiryKind } from './expiry.ts';
 

@@ -2,7 +2,7 @@
 import { withDbTransaction } from '#db/transaction.ts';
 import { roundQuantity } from '#lib/quantity.ts';
 import { nowIso } from '#lib/time.ts';
-import { countMetadata } from '#lib/trade/stock-count.ts';
+import { countMetadata } from '#lib/trade/goods/stock-count.ts';
 import { isOnline } from '#platform/network.ts';
 import { secureStorage } from '#platform/secure-storage.ts';
 import { getStoreId } from '#services/auth/store-context.ts';

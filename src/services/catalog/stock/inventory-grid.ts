@@ -1,5 +1,5 @@
 // The rows and figures of the inventory tab.
-import { classifyStockStatus, DEFAULT_LOW_STOCK_THRESHOLD } from '#lib/trade/stock-status.ts';
+import { classifyStockStatus, DEFAULT_LOW_STOCK_THRESHOLD } from '#lib/trade/goods/stock-status.ts';
 import type { InventoryQtyPlan } from '#services/inventory/qty-plan.ts';
 import { readTillPrices, type TillPrice } from '../till-prices.ts';
 import { loadGlobalUnitCatalog } from '../units/unit-catalog.ts';

@@ -3,8 +3,8 @@
 import { withLocalDb } from '#db/connection.ts';
 import type { Row } from '#db/schema/index.ts';
 import type { LocalDb } from '#db/types.ts';
-import { chosenLabelSql, shelfJoinSql, shelfLabelSql } from '#lib/trade/shelf-labels.ts';
-import { LOW_STOCK_THRESHOLD_SQL, type StockStatus } from '#lib/trade/stock-status.ts';
+import { chosenLabelSql, shelfJoinSql, shelfLabelSql } from '#lib/trade/goods/shelf-labels.ts';
+import { LOW_STOCK_THRESHOLD_SQL, type StockStatus } from '#lib/trade/goods/stock-status.ts';
 import { FLOOR_QTY_PLAN, FLOOR_STOCK_EXPR, type InventoryQtyPlan, planJoinsAt } from '#services/inventory/qty-plan.ts';
 import { SQL_OPEN } from '#services/outbox/rules.ts';
 import type { ActivityFilter } from '../list/store-products.ts';

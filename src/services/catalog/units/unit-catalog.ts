@@ -3,7 +3,7 @@ import { withLocalDb } from '#db/connection.ts';
 import { withTimeoutOr } from '#lib/async.ts';
 import { attempt } from '#lib/attempt.ts';
 import { SECOND_MS } from '#lib/time.ts';
-import { deriveAbbreviation } from '#lib/trade/unit-name.ts';
+import { deriveAbbreviation } from '#lib/trade/goods/unit-name.ts';
 import { createGlobalUnit, createUnitOnDevice, getGlobalUnits } from '../global-units.ts';
 import { resolvePieceUnitId } from '../piece-unit.ts';
 

@@ -1,5 +1,5 @@
 import * as v from 'valibot';
-import { normalizeStoreTargets } from '#lib/trade/store-targets.ts';
+import { normalizeStoreTargets } from '#lib/trade/people/store-targets.ts';
 import { apiClient } from '../api-client.ts';
 import { apiPath, withQuery } from '../api-request.ts';
 import { checked, flag, listOf, numeric, numericOrNull, textOrNull } from '../reply.ts';

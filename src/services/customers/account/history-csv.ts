@@ -2,8 +2,8 @@
 import { csvCell, withByteOrderMark } from '#lib/csv.ts';
 import { plainAmount, wholeCents } from '#lib/money.ts';
 import { parseTimeMs, toIso } from '#lib/time.ts';
-import { creditRowBalanceAmount } from '#lib/trade/ledger-rows.ts';
-import { orderNumber } from '#lib/trade/order-reference.ts';
+import { creditRowBalanceAmount } from '#lib/trade/money/ledger-rows.ts';
+import { orderNumber } from '#lib/trade/orders/order-reference.ts';
 import { firstText } from '#lib/values.ts';
 import { parseChequeDetails } from '../cheques/details.ts';
 import { salesCountLabel } from '../collecting/payment-rules.ts';

@@ -1,8 +1,8 @@
 // How the rows of a customer's account read.
 import { formatAmount, plainAmount } from '#lib/money.ts';
 import { DAY_MS, nowMs, parseTimeMs } from '#lib/time.ts';
-import { chequeStatus, creditRowBalanceAmount } from '#lib/trade/ledger-rows.ts';
-import { CLEARS_LATER, PAYMENT_ENTRIES, type PaymentEntry } from '#lib/trade/payment-methods.ts';
+import { chequeStatus, creditRowBalanceAmount } from '#lib/trade/money/ledger-rows.ts';
+import { CLEARS_LATER, PAYMENT_ENTRIES, type PaymentEntry } from '#lib/trade/money/payment-methods.ts';
 import { dotted, firstText, statusWord } from '#lib/values.ts';
 import { clearingLabel } from '../cheques/details.ts';
 import type { CreditTransaction } from '../types.ts';

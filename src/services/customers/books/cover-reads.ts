@@ -1,7 +1,7 @@
 // Who covers whom, as far as this device knows.
 import { withLocalDb } from '#db/connection.ts';
 import type { Row } from '#db/schema/index.ts';
-import type { PersonNames } from '#lib/trade/person-name.ts';
+import type { PersonNames } from '#lib/trade/people/person-name.ts';
 import { firstText } from '#lib/values.ts';
 import { isSalesRepJob } from '#services/auth/permissions/jobs.ts';
 import { getStoreMembershipRole } from '#services/auth/permissions/membership-role.ts';

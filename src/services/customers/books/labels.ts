@@ -1,5 +1,5 @@
 // The words for who looks after a customer.
-import { type PersonNames, personName } from '#lib/trade/person-name.ts';
+import { type PersonNames, personName } from '#lib/trade/people/person-name.ts';
 import { firstText } from '#lib/values.ts';
 import type { Customer } from '../types.ts';
 

@@ -1,6 +1,6 @@
 // A Sales Rep's book is the customers they own and those they cover. Everybody else sees the whole outlet.
 
-import { WALK_IN_CUSTOMER_NAME } from '#lib/trade/walk-in.ts';
+import { WALK_IN_CUSTOMER_NAME } from '#lib/trade/people/walk-in.ts';
 import { firstText, isFlagOn } from '#lib/values.ts';
 import { isSalesRepJob } from '#services/auth/permissions/jobs.ts';
 import type { Customer } from '../types.ts';

@@ -1,4 +1,4 @@
-import { normalizeDefaultCountry } from '#lib/trade/phone-keys.ts';
+import { normalizeDefaultCountry } from '#lib/trade/people/phone-keys.ts';
 import { asRecords, firstText, statusWord } from '#lib/values.ts';
 
 export interface ChequeBank {

@@ -1,6 +1,6 @@
 // The details stored on a cheque's ledger row, and its status: received, then cleared or bounced.
 import { nowIso } from '#lib/time.ts';
-import { chequeStatus, creditRowBalanceAmount, type LedgerAmount } from '#lib/trade/ledger-rows.ts';
+import { chequeStatus, creditRowBalanceAmount, type LedgerAmount } from '#lib/trade/money/ledger-rows.ts';
 import { isRecord, parseJson, statusWord } from '#lib/values.ts';
 
 type ChequeStatus = 'pending' | 'deposited' | 'cleared' | 'bounced';

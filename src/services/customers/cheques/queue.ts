@@ -2,10 +2,10 @@
 import { withLocalDb } from '#db/connection.ts';
 import type { Row } from '#db/schema/index.ts';
 import { DAY_MS, nowMs, parseTimeMs } from '#lib/time.ts';
-import { CALLED_OFF } from '#lib/trade/called-off.ts';
-import { chequeStatus, clearingSql, mayStillClearSql } from '#lib/trade/ledger-rows.ts';
-import { CLEARS_LATER } from '#lib/trade/payment-methods.ts';
-import { personNameSql } from '#lib/trade/person-name.ts';
+import { chequeStatus, clearingSql, mayStillClearSql } from '#lib/trade/money/ledger-rows.ts';
+import { CLEARS_LATER } from '#lib/trade/money/payment-methods.ts';
+import { CALLED_OFF } from '#lib/trade/orders/called-off.ts';
+import { personNameSql } from '#lib/trade/people/person-name.ts';
 import { firstText, statusWord } from '#lib/values.ts';
 import {
   allowedChequeTransitions,

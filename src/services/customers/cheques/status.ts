@@ -3,7 +3,7 @@ import type { Row } from '#db/schema/index.ts';
 import { withDbTransaction } from '#db/transaction.ts';
 import type { LocalDb } from '#db/types.ts';
 import { nowIso } from '#lib/time.ts';
-import { clearingOf } from '#lib/trade/ledger-rows.ts';
+import { clearingOf } from '#lib/trade/money/ledger-rows.ts';
 import { assertCanMutateOffline } from '#services/auth/session/offline-read-only.ts';
 import { enqueue } from '#services/outbox/enqueue.ts';
 import { requestSync } from '#services/outbox/triggers.ts';

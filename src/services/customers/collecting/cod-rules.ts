@@ -1,7 +1,7 @@
 // Whether an order that is paid on delivery may be handed over unpaid.
 
 import { nonNegativeCents } from '#lib/money.ts';
-import { OWNER_OR_MANAGER } from '#lib/trade/rights.ts';
+import { OWNER_OR_MANAGER } from '#lib/trade/people/rights.ts';
 
 export const COD_UNPAID_DELIVERY_CODE = 'COD_UNPAID_DELIVERY';
 export const COD_UNPAID_DELIVERY_MESSAGE =

@@ -2,11 +2,11 @@
 
 import { localDateString } from '#lib/dates.ts';
 import { formatAmount, wholeCents } from '#lib/money.ts';
-import { readBalance } from '#lib/trade/account-balance.ts';
-import { joinNotes } from '#lib/trade/ledger-notes.ts';
-import { creditRowBalanceAmount } from '#lib/trade/ledger-rows.ts';
-import type { OfferedAt, PaymentEntry } from '#lib/trade/payment-methods.ts';
-import { OWNER_OR_MANAGER } from '#lib/trade/rights.ts';
+import { readBalance } from '#lib/trade/money/account-balance.ts';
+import { joinNotes } from '#lib/trade/money/ledger-notes.ts';
+import { creditRowBalanceAmount } from '#lib/trade/money/ledger-rows.ts';
+import type { OfferedAt, PaymentEntry } from '#lib/trade/money/payment-methods.ts';
+import { OWNER_OR_MANAGER } from '#lib/trade/people/rights.ts';
 import { firstText, statusWord } from '#lib/values.ts';
 import { type ChequeDetails, toBeCleared } from '../cheques/details.ts';
 

@@ -1,7 +1,7 @@
 // How much of a sale is paid or booked, and where that money goes when the sale changes or is cancelled.
 import { nonNegativeCents, wholeCents } from '#lib/money.ts';
-import { creditRowBalanceAmount, type LedgerAmount } from '#lib/trade/ledger-rows.ts';
-import { normalizeTransactionPaymentStatus } from '#lib/trade/payment-status.ts';
+import { creditRowBalanceAmount, type LedgerAmount } from '#lib/trade/money/ledger-rows.ts';
+import { normalizeTransactionPaymentStatus } from '#lib/trade/money/payment-status.ts';
 import { statusWord, sumBy } from '#lib/values.ts';
 
 type Cents = number | null | undefined;

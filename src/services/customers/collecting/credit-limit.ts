@@ -4,8 +4,12 @@ import { getRow } from '#db/rows.ts';
 import type { LocalDb } from '#db/types.ts';
 import { attempt } from '#lib/attempt.ts';
 import { formatCurrency } from '#lib/money.ts';
-import { type CreditLimitVerdict, type CreditStanding, evaluateBusinessCreditLimit } from '#lib/trade/credit-limit.ts';
-import { RUNS_OUTLET } from '#lib/trade/rights.ts';
+import {
+  type CreditLimitVerdict,
+  type CreditStanding,
+  evaluateBusinessCreditLimit,
+} from '#lib/trade/money/credit-limit.ts';
+import { RUNS_OUTLET } from '#lib/trade/people/rights.ts';
 import { asRecord, firstNumber } from '#lib/values.ts';
 import { acknowledge, confirm } from '#platform/alerts.ts';
 import { selectOutboxRows } from '#services/outbox/queries.ts';

@@ -1,8 +1,8 @@
 // What a payment does to a customer's account, and how that is said before it is recorded.
 
 import { getCurrencySymbol, nonNegativeCents, plainAmount, wholeCents } from '#lib/money.ts';
-import { readBalance } from '#lib/trade/account-balance.ts';
-import { CLEARS_LATER } from '#lib/trade/payment-methods.ts';
+import { readBalance } from '#lib/trade/money/account-balance.ts';
+import { CLEARS_LATER } from '#lib/trade/money/payment-methods.ts';
 import { firstText } from '#lib/values.ts';
 
 export type PaymentDueCheck = { storeCreditCents: number } & (

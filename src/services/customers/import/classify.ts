@@ -1,6 +1,6 @@
 // Sorting rows into ready, needs review and skipped. A row never changes a customer who is there already.
 
-import { joinNotes } from '#lib/trade/ledger-notes.ts';
+import { joinNotes } from '#lib/trade/money/ledger-notes.ts';
 import { MAX_NAME_LENGTH, NAME_TOO_LONG_MESSAGE } from '../customer-records.ts';
 import type { BusinessTerms, PartyType } from '../types.ts';
 import {

@@ -1,5 +1,5 @@
 // Looking a row up among thousands by phone, e-mail or name.
-import { customerPhoneKey } from '#lib/trade/phone-keys.ts';
+import { customerPhoneKey } from '#lib/trade/people/phone-keys.ts';
 import { statusWord } from '#lib/values.ts';
 
 type Text = string | null | undefined;

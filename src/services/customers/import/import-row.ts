@@ -1,6 +1,6 @@
 // Cleaning one row. Whatever is dropped or changed leaves a warning, and what has no field goes into the notes.
 import { isEmail } from '#lib/email.ts';
-import { joinNotes } from '#lib/trade/ledger-notes.ts';
+import { joinNotes } from '#lib/trade/money/ledger-notes.ts';
 import { readMoney, readNumber } from '#lib/typed-number.ts';
 import { statusWord } from '#lib/values.ts';
 import { PARTY_TYPE_WORDS } from '../book-columns.ts';

@@ -4,7 +4,7 @@ import { withDbTransaction } from '#db/transaction.ts';
 import type { LocalDb } from '#db/types.ts';
 import { wholeCents } from '#lib/money.ts';
 import { nowIso } from '#lib/time.ts';
-import { voidReversalIdForSale } from '#lib/trade/ledger-ids.ts';
+import { voidReversalIdForSale } from '#lib/trade/money/ledger-ids.ts';
 import { requestSync } from '#services/outbox/triggers.ts';
 import { recordCreditTransaction } from './ledger.ts';
 

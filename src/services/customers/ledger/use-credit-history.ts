@@ -1,7 +1,7 @@
 // Settlements from store credit write no ledger row, so the account's history reads them here.
 import { withLocalDb } from '#db/connection.ts';
 import { formatAmount, plainAmount } from '#lib/money.ts';
-import { isCausedBy } from '#lib/trade/ledger-cause.ts';
+import { isCausedBy } from '#lib/trade/money/ledger-cause.ts';
 import { statusWord } from '#lib/values.ts';
 import { salesCountLabel } from '../collecting/payment-rules.ts';
 

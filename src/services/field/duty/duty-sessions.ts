@@ -3,7 +3,7 @@ import type { Row } from '#db/schema/index.ts';
 import type { LocalDb, SqlParams } from '#db/types.ts';
 import { storeLocalDayBounds } from '#lib/calendar/business-dates.ts';
 import { nowMs } from '#lib/time.ts';
-import { personNameSql } from '#lib/trade/person-name.ts';
+import { personNameSql } from '#lib/trade/people/person-name.ts';
 import { isFlagOn } from '#lib/values.ts';
 import { enqueue } from '#services/outbox/enqueue.ts';
 import { requestSync } from '#services/outbox/triggers.ts';

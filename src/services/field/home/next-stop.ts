@@ -1,7 +1,7 @@
 // Which shop comes next: of those close by, whoever owes most.
 import { withTimeoutOr } from '#lib/async.ts';
 import { haversineMeters } from '#lib/geo.ts';
-import { readBalance } from '#lib/trade/account-balance.ts';
+import { readBalance } from '#lib/trade/money/account-balance.ts';
 import { firstText } from '#lib/values.ts';
 import type { Coordinates } from '#platform/capabilities/location.ts';
 import { captureCoords } from '../location/capture.ts';

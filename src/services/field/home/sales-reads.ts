@@ -13,8 +13,8 @@ import {
   LIVE_SALE_PRED,
   SOLD_CENTS,
 } from '#lib/trade/field/work-sql.ts';
-import { chosenLabelSql, shelfJoinSql, shelfLabelSql } from '#lib/trade/shelf-labels.ts';
-import { soldCentsSql, soldQuantitySql } from '#lib/trade/short-supply.ts';
+import { chosenLabelSql, shelfJoinSql, shelfLabelSql } from '#lib/trade/goods/shelf-labels.ts';
+import { soldCentsSql, soldQuantitySql } from '#lib/trade/orders/short-supply.ts';
 import { firstNumber, firstText, sumBy } from '#lib/values.ts';
 import { optionalRows } from '../plan/plan-reads.ts';
 import { type FieldHomePreset, orderCountNote } from './copy.ts';

@@ -7,7 +7,7 @@ import { attempt } from '#lib/attempt.ts';
 import { parseTimeMs } from '#lib/time.ts';
 import { wallClock } from '#lib/time-zone.ts';
 import { localDateKeyFromIso } from '#lib/trade/field/calendar.ts';
-import type { PersonNames } from '#lib/trade/person-name.ts';
+import type { PersonNames } from '#lib/trade/people/person-name.ts';
 import { firstText } from '#lib/values.ts';
 import { ownerDisplayName } from '#services/customers/books/labels.ts';
 import { requireOwnReportAgent } from './access.ts';

@@ -1,6 +1,6 @@
 // Money taken on a customer's account during a visit, as the report of it lists it.
 import { wholeCents } from '#lib/money.ts';
-import type { PaymentEntry } from '#lib/trade/payment-methods.ts';
+import type { PaymentEntry } from '#lib/trade/money/payment-methods.ts';
 import { firstText, type JsonRecord, statusWord } from '#lib/values.ts';
 
 export const VISIT_COLLECTIONS_COPY = {

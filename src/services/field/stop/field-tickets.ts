@@ -3,7 +3,7 @@ import { withLocalDb } from '#db/connection.ts';
 import type { Row } from '#db/schema/index.ts';
 import { roundQuantity } from '#lib/quantity.ts';
 import { IS_OPEN_TICKET, LIVE_SALE_PRED } from '#lib/trade/field/work-sql.ts';
-import { type FulfillmentStage, isAtOrPast } from '#lib/trade/fulfillment-stage.ts';
+import { type FulfillmentStage, isAtOrPast } from '#lib/trade/orders/fulfillment-stage.ts';
 import { sumBy } from '#lib/values.ts';
 import { isOfflineMutationBlocked } from '#services/auth/session/offline-read-only.ts';
 import { listLocalBagStockByLocationId } from '#services/inventory/van-stock.ts';

@@ -8,7 +8,7 @@ import {
   PRODUCTIVE_VISIT_PRED,
   VISIT_HAS_WORK_SQL,
 } from '#lib/trade/field/work-sql.ts';
-import { personNameSql } from '#lib/trade/person-name.ts';
+import { personNameSql } from '#lib/trade/people/person-name.ts';
 import { clamp } from '#lib/values.ts';
 import { strikeRatePercent, type VisitBreakdown } from './productivity.ts';
 import { type AgentVisit, toAgentVisit, type VisitRow } from './visit.ts';

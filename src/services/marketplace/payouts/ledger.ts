@@ -2,8 +2,8 @@
 import { storeInstantMillis } from '#lib/calendar/index.ts';
 import { nonNegativeCents } from '#lib/money.ts';
 import { holdsSearch } from '#lib/search.ts';
-import { orderNumber } from '#lib/trade/order-reference.ts';
-import { WALK_IN_CUSTOMER_NAME } from '#lib/trade/walk-in.ts';
+import { orderNumber } from '#lib/trade/orders/order-reference.ts';
+import { WALK_IN_CUSTOMER_NAME } from '#lib/trade/people/walk-in.ts';
 import { statusWord, sumBy } from '#lib/values.ts';
 import type { OrderTicket } from '#services/reports/orders/tickets.ts';
 import { isPaidOutEvent, sentCentsFromActivity } from './activity.ts';

@@ -2,8 +2,8 @@
 import { attempt } from '#lib/attempt.ts';
 import { storeInstantMillis } from '#lib/calendar/index.ts';
 import { DAY_MS, toIso } from '#lib/time.ts';
-import { BY_PROVIDER } from '#lib/trade/payment-methods.ts';
-import { refundedCents } from '#lib/trade/refunds.ts';
+import { BY_PROVIDER } from '#lib/trade/money/payment-methods.ts';
+import { refundedCents } from '#lib/trade/money/refunds.ts';
 import { sumBy } from '#lib/values.ts';
 import { isReturnTicket, type OrderTicket, readTickets } from '#services/reports/orders/tickets.ts';
 import type { StoreFundsState } from '#services/sales/records/money-status.ts';

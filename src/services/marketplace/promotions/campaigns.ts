@@ -1,6 +1,6 @@
 import { formatStoreDate } from '#lib/calendar/index.ts';
 import { nowMs } from '#lib/time.ts';
-import { priceLessPercent } from '#lib/trade/product-prices.ts';
+import { priceLessPercent } from '#lib/trade/money/product-prices.ts';
 import { chunk, statusWord } from '#lib/values.ts';
 import type { Campaign } from './campaign-api.ts';
 

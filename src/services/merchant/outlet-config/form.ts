@@ -1,6 +1,6 @@
 // One outlet's configuration as it is edited. Amounts are the text that was typed.
 import { plainAmount } from '#lib/money.ts';
-import type { StoreTarget } from '#lib/trade/store-targets.ts';
+import type { StoreTarget } from '#lib/trade/people/store-targets.ts';
 import { readMoney } from '#lib/typed-number.ts';
 import type { OutletAssets } from '#services/cloud/business/outlet-assets.ts';
 import type { FiscalMode } from '#services/sales/fiscal/outlet-mode.ts';

@@ -4,7 +4,7 @@ import type { Row } from '#db/schema/index.ts';
 import { withDbTransaction } from '#db/transaction.ts';
 import { attempt } from '#lib/attempt.ts';
 import { nowIso } from '#lib/time.ts';
-import { GHANA_DEFAULT_TAX_COMPONENTS } from '#lib/trade/tax-config.ts';
+import { GHANA_DEFAULT_TAX_COMPONENTS } from '#lib/trade/money/tax-config.ts';
 import { asRecord, asRecords, firstText, isFlagOn, isRecord, type JsonRecord } from '#lib/values.ts';
 import { invalidateUserStoresCache } from '#services/auth/user-stores.ts';
 import { isGhanaOutletForm } from '#services/sales/fiscal/outlet-form.ts';

@@ -1,4 +1,4 @@
-import { methodsOffered, type OfferedAt } from '#lib/trade/payment-methods.ts';
+import { methodsOffered, type OfferedAt } from '#lib/trade/money/payment-methods.ts';
 
 export interface PaymentOption {
   id: string;

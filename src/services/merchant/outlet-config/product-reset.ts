@@ -1,5 +1,5 @@
 import { counted } from '#lib/quantity.ts';
-import { OWNER_OR_MANAGER } from '#lib/trade/rights.ts';
+import { OWNER_OR_MANAGER } from '#lib/trade/people/rights.ts';
 import type { ProductReset, ProductResetMode } from '#services/cloud/business/outlet-assets.ts';
 
 export const canResetOutletProducts = (role: string | null): boolean => OWNER_OR_MANAGER.includes(role);

@@ -2,8 +2,8 @@
 import * as v from 'valibot';
 import { getRow } from '#db/rows.ts';
 import { attempt } from '#lib/attempt.ts';
-import { resolveStoreAudience } from '#lib/trade/store-targets.ts';
-import { isGhanaCountry, resolveOutletCountryCode } from '#lib/trade/tax-config.ts';
+import { isGhanaCountry, resolveOutletCountryCode } from '#lib/trade/money/tax-config.ts';
+import { resolveStoreAudience } from '#lib/trade/people/store-targets.ts';
 import { asRecord, asRecords, firstNumber, firstText, isFlagOn, isRecord, type JsonRecord } from '#lib/values.ts';
 import { BUILD_SETTINGS } from '#platform/deployment.ts';
 import { apiClient } from '#services/cloud/api-client.ts';

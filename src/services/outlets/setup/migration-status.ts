@@ -1,6 +1,6 @@
 // What an outlet still lacks of the set-up that this version needs.
 import { getRow } from '#db/rows.ts';
-import { isAmbiguousStoreAudience } from '#lib/trade/store-targets.ts';
+import { isAmbiguousStoreAudience } from '#lib/trade/people/store-targets.ts';
 import { firstText } from '#lib/values.ts';
 import { isBareTeamMemberRole } from '#services/auth/permissions/jobs.ts';
 import { getStoreMembershipRole } from '#services/auth/permissions/membership-role.ts';

@@ -4,7 +4,7 @@ import * as v from 'valibot';
 import { attempt, attemptSync } from '#lib/attempt.ts';
 import { newSyncUuid } from '#lib/ids.ts';
 import { nowIso } from '#lib/time.ts';
-import { outletProductsBody } from '#lib/trade/outlet-products.ts';
+import { outletProductsBody } from '#lib/trade/goods/outlet-products.ts';
 import { asRecord, firstText } from '#lib/values.ts';
 import { secureStorage } from '#platform/secure-storage.ts';
 import { tabStorage } from '#platform/storage.ts';

@@ -1,7 +1,7 @@
 // The older, shorter layout of a receipt.
 import { wholeCents } from '#lib/money.ts';
 import { resolveStoreTimezone } from '#lib/time-zone.ts';
-import { orderNumber } from '#lib/trade/order-reference.ts';
+import { orderNumber } from '#lib/trade/orders/order-reference.ts';
 import { asRecord, firstText, sumBy } from '#lib/values.ts';
 import type { PaperSize } from '#platform/bridge/paper.ts';
 import { WALK_IN_RECEIPT_NAME } from '#services/sales/receipt-data.ts';

@@ -1,7 +1,7 @@
 // The blocks that several templates share.
 import { wholeCents } from '#lib/money.ts';
-import { CALLED_OFF } from '#lib/trade/called-off.ts';
-import { clearedDebtCents } from '#lib/trade/refunds.ts';
+import { clearedDebtCents } from '#lib/trade/money/refunds.ts';
+import { CALLED_OFF } from '#lib/trade/orders/called-off.ts';
 import { asRecord, asRecords, firstNumber, firstText, sumBy } from '#lib/values.ts';
 import { EVAT_LABEL_COLUMNS, type EvatReceiptView, evatPrintedBanners } from '#services/sales/fiscal/evat-view.ts';
 import { givenBackBy } from '#services/sales/money-back/words.ts';

@@ -1,4 +1,4 @@
-import { orderNumber } from '#lib/trade/order-reference.ts';
+import { orderNumber } from '#lib/trade/orders/order-reference.ts';
 import { sumBy } from '#lib/values.ts';
 import { ESCPOS } from '../escpos/commands.ts';
 import type { Slip } from '../escpos/slip.ts';

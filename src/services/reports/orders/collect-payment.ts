@@ -1,8 +1,8 @@
 // Takes the money that a ticket still owes, by whichever way its tender needs.
 import { attempt } from '#lib/attempt.ts';
 import { formatCurrency } from '#lib/money.ts';
-import { readBalance } from '#lib/trade/account-balance.ts';
-import { CLEARS_LATER, PAID_LATER } from '#lib/trade/payment-methods.ts';
+import { readBalance } from '#lib/trade/money/account-balance.ts';
+import { CLEARS_LATER, PAID_LATER } from '#lib/trade/money/payment-methods.ts';
 import { buildCollectWrite, type CollectTender } from '#services/customers/collecting/collect-rules.ts';
 import { getCustomerById } from '#services/customers/customer-list.ts';
 import type { CreditTransaction } from '#services/customers/types.ts';

@@ -1,10 +1,11 @@
 // One ticket of the order reports, from its transaction, its order and its sale.
-import { CALLED_OFF } from '#lib/trade/called-off.ts';
-import { listedStage, NOT_REQUIRED } from '#lib/trade/fulfillment-stage.ts';
-import { HELD_IN_ESCROW } from '#lib/trade/payment-methods.ts';
-import { normalizeTransactionPaymentStatus } from '#lib/trade/payment-status.ts';
-import { clearedDebtCents } from '#lib/trade/refunds.ts';
-import { missingTaxCents } from '#lib/trade/short-supply.ts';
+
+import { HELD_IN_ESCROW } from '#lib/trade/money/payment-methods.ts';
+import { normalizeTransactionPaymentStatus } from '#lib/trade/money/payment-status.ts';
+import { clearedDebtCents } from '#lib/trade/money/refunds.ts';
+import { CALLED_OFF } from '#lib/trade/orders/called-off.ts';
+import { listedStage, NOT_REQUIRED } from '#lib/trade/orders/fulfillment-stage.ts';
+import { missingTaxCents } from '#lib/trade/orders/short-supply.ts';
 import { firstNumber, firstText, type JsonRecord, statusWord, sumBy } from '#lib/values.ts';
 import { isDeliverLaterMode } from '#services/sales/delivery-fields.ts';
 import {

@@ -1,8 +1,8 @@
 import type { StoreDateRange } from '#lib/calendar/index.ts';
 import { roundQuantity } from '#lib/quantity.ts';
 import { toIso } from '#lib/time.ts';
-import { unitsText } from '#lib/trade/unit-counts.ts';
-import { soldUnit } from '#lib/trade/unit-name.ts';
+import { unitsText } from '#lib/trade/goods/unit-counts.ts';
+import { soldUnit } from '#lib/trade/goods/unit-name.ts';
 import { sumBy } from '#lib/values.ts';
 import { getProductPerformance, type ProductPerformance, soldIn, unitsSold } from '../sales-insights.ts';
 import type { OrderReportItem } from './stored-rows.ts';

@@ -1,4 +1,4 @@
-import type { ListedStage } from '#lib/trade/fulfillment-stage.ts';
+import type { ListedStage } from '#lib/trade/orders/fulfillment-stage.ts';
 import { FULFILLMENT_VISUALS } from '#services/sales/fulfillment/status-words.ts';
 
 export type OrderReportStatusKey = ListedStage;

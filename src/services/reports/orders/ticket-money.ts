@@ -1,8 +1,8 @@
 // The Received and Outstanding of the sales history, and the tickets behind each.
 import { nonNegativeCents } from '#lib/money.ts';
-import { creditSpentAtTillCents } from '#lib/trade/ledger-rows.ts';
-import { BY_PROVIDER, HELD_IN_ESCROW, IN_CASH } from '#lib/trade/payment-methods.ts';
-import { refundedCents } from '#lib/trade/refunds.ts';
+import { creditSpentAtTillCents } from '#lib/trade/money/ledger-rows.ts';
+import { BY_PROVIDER, HELD_IN_ESCROW, IN_CASH } from '#lib/trade/money/payment-methods.ts';
+import { refundedCents } from '#lib/trade/money/refunds.ts';
 import { wordGroup } from '#lib/trade/word-group.ts';
 import { sumBy } from '#lib/values.ts';
 import {

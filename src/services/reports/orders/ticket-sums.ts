@@ -2,7 +2,7 @@
 import { withLocalDb } from '#db/connection.ts';
 import { queryInChunks } from '#db/in-chunks.ts';
 import { type StoreDateRange, storeInstantMillis } from '#lib/calendar/index.ts';
-import { openCents } from '#lib/trade/open-orders.ts';
+import { openCents } from '#lib/trade/orders/open-orders.ts';
 import { sumBy } from '#lib/values.ts';
 import { loadSaleLinkedLedgerBySale, SALES_AT_ONCE } from '#services/sales/allocations/linked-ledger.ts';
 import { readOpenOrders } from '#services/sales/allocations/open-orders.ts';

@@ -1,6 +1,6 @@
 // How a ticket reads, in the lists, the search and the files.
 import { formatStoreDateTime } from '#lib/calendar/index.ts';
-import { orderNumber } from '#lib/trade/order-reference.ts';
+import { orderNumber } from '#lib/trade/orders/order-reference.ts';
 import { firstText } from '#lib/values.ts';
 import { formatPaymentFollowUpMethodLabel } from '#services/sales/allocations/follow-up.ts';
 import { refundMethodLabel } from '#services/sales/money-back/words.ts';

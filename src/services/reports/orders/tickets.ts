@@ -1,7 +1,7 @@
 // The rows of the order reports, with what each still owes.
 import { toStoreFilterInstants } from '#lib/calendar/index.ts';
 import { wholeCents } from '#lib/money.ts';
-import { type OpenOrder, openCents } from '#lib/trade/open-orders.ts';
+import { type OpenOrder, openCents } from '#lib/trade/orders/open-orders.ts';
 import { asRecords, sumBy } from '#lib/values.ts';
 import { listOutsideBook } from '#services/customers/books/outside-book.ts';
 import { loadSaleLinkedLedgerBySale } from '#services/sales/allocations/linked-ledger.ts';

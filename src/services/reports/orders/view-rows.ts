@@ -1,7 +1,7 @@
 // Which tickets each view of the order report lists, and what it makes of them.
 import { localDateKey, parseStoreInstant } from '#lib/calendar/index.ts';
 import { roundQuantity } from '#lib/quantity.ts';
-import { suppliedLines } from '#lib/trade/short-supply.ts';
+import { suppliedLines } from '#lib/trade/orders/short-supply.ts';
 import { sumBy } from '#lib/values.ts';
 import { storeCollectableDeliveryCents } from '#services/sales/fulfillment/delivery-fee.ts';
 import { aggregateLineItemsByProduct, productSalesGroupKey } from './product-sales.ts';

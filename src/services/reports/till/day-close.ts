@@ -1,8 +1,8 @@
 import { isInBusinessDateSet, resolveStoreTimezone } from '#lib/calendar/index.ts';
 import { nonNegativeCents, wholeCents } from '#lib/money.ts';
-import { NEVER_COUNTED } from '#lib/trade/called-off.ts';
-import { isPaymentMethod, METHOD_NAMES, normalizePaymentMethod } from '#lib/trade/payment-methods.ts';
-import { BY_STORE_CREDIT, type TenderShare, tenderShares } from '#lib/trade/tender-shares.ts';
+import { isPaymentMethod, METHOD_NAMES, normalizePaymentMethod } from '#lib/trade/money/payment-methods.ts';
+import { BY_STORE_CREDIT, type TenderShare, tenderShares } from '#lib/trade/money/tender-shares.ts';
+import { NEVER_COUNTED } from '#lib/trade/orders/called-off.ts';
 import { firstText, statusWord, sumBy } from '#lib/values.ts';
 import type { CommercialSale } from '../commercial-sales.ts';
 

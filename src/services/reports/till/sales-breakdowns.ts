@@ -11,11 +11,11 @@ import {
 import { wholeCents } from '#lib/money.ts';
 import { roundQuantity } from '#lib/quantity.ts';
 import { wallClock } from '#lib/time-zone.ts';
-import { NEVER_COUNTED } from '#lib/trade/called-off.ts';
-import { chosenLabelSql, shelfJoinSql, shelfLabelSql } from '#lib/trade/shelf-labels.ts';
-import { soldCentsSql, soldQuantitySql, soldTotalSql } from '#lib/trade/short-supply.ts';
-import { UNIT_SQL, unitsText } from '#lib/trade/unit-counts.ts';
-import { isWalkInCustomer } from '#lib/trade/walk-in.ts';
+import { chosenLabelSql, shelfJoinSql, shelfLabelSql } from '#lib/trade/goods/shelf-labels.ts';
+import { UNIT_SQL, unitsText } from '#lib/trade/goods/unit-counts.ts';
+import { NEVER_COUNTED } from '#lib/trade/orders/called-off.ts';
+import { soldCentsSql, soldQuantitySql, soldTotalSql } from '#lib/trade/orders/short-supply.ts';
+import { isWalkInCustomer } from '#lib/trade/people/walk-in.ts';
 import { sumBy } from '#lib/values.ts';
 import { IS_RETURN } from '#services/sales/transactions/returns-sql.ts';
 import { clockOf, daySql } from '../by-the-day.ts';

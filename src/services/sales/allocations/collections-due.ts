@@ -3,7 +3,7 @@ import { withLocalDb } from '#db/connection.ts';
 import { listOf, SQL_LIST } from '#db/json-sql.ts';
 import { attempt } from '#lib/attempt.ts';
 import { nowMs } from '#lib/time.ts';
-import { EARLIER_CHARGE, owingSince } from '#lib/trade/open-orders.ts';
+import { EARLIER_CHARGE, owingSince } from '#lib/trade/orders/open-orders.ts';
 import {
   type CollectionDueRow,
   customerDueScopeFromSalesRepViewerId,

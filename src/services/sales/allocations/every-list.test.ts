@@ -1,7 +1,7 @@
 // What is open on each order and each customer, wherever somebody reads it, over two months of trade.
 import { expect, test, vi } from 'vitest';
 import { newSyncUuid } from '#lib/ids.ts';
-import { openCents } from '#lib/trade/open-orders.ts';
+import { openCents } from '#lib/trade/orders/open-orders.ts';
 import { sumBy } from '#lib/values.ts';
 import { updateChequeStatus } from '#services/customers/cheques/status.ts';
 import { listCustomerOutstandingRows } from '#services/customers/collecting/debtors.ts';

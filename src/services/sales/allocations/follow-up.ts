@@ -1,5 +1,5 @@
 // The outlet's list of money still to come in: which orders are on it, how they read, and who owes what.
-import { METHOD_NAMES } from '#lib/trade/payment-methods.ts';
+import { METHOD_NAMES } from '#lib/trade/money/payment-methods.ts';
 import { dotted, firstText, statusWord, sumBy } from '#lib/values.ts';
 import {
   type CustomerOutstandingRow,

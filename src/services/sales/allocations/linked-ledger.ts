@@ -6,9 +6,13 @@ import type { Row } from '#db/schema/index.ts';
 import type { LocalDb } from '#db/types.ts';
 import { attempt } from '#lib/attempt.ts';
 import { wholeCents } from '#lib/money.ts';
-import { creditRowBalanceAmount, type LedgerEntry, linkedLedgerBalanceCentsFromRows } from '#lib/trade/ledger-rows.ts';
-import { centsWithStatus, rowsWithoutShares } from '#lib/trade/open-orders.ts';
-import { PAYMENT_ENTRIES } from '#lib/trade/payment-methods.ts';
+import {
+  creditRowBalanceAmount,
+  type LedgerEntry,
+  linkedLedgerBalanceCentsFromRows,
+} from '#lib/trade/money/ledger-rows.ts';
+import { PAYMENT_ENTRIES } from '#lib/trade/money/payment-methods.ts';
+import { centsWithStatus, rowsWithoutShares } from '#lib/trade/orders/open-orders.ts';
 import { sumBy } from '#lib/values.ts';
 
 /** A sale at the till waits behind whatever statement is running. */

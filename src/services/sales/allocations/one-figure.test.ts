@@ -2,7 +2,7 @@
 import { beforeEach, expect, test, vi } from 'vitest';
 import { getRow } from '#db/rows.ts';
 import { newSyncUuid } from '#lib/ids.ts';
-import type { PaymentMethodId } from '#lib/trade/payment-methods.ts';
+import type { PaymentMethodId } from '#lib/trade/money/payment-methods.ts';
 import type { JsonRecord } from '#lib/values.ts';
 import { transferOwnership } from '#services/customers/books/covers.ts';
 import { updateChequeStatus } from '#services/customers/cheques/status.ts';

@@ -4,11 +4,11 @@ import { listOf, SQL_LIST } from '#db/json-sql.ts';
 import { getRow } from '#db/rows.ts';
 import type { Row } from '#db/schema/index.ts';
 import type { LocalDb } from '#db/types.ts';
-import { readBalance } from '#lib/trade/account-balance.ts';
-import { MAY_STAY_OPEN } from '#lib/trade/ledger-rows.ts';
-import { NOTHING_OPEN, type OpenOrder, openCents, openOrdersOf } from '#lib/trade/open-orders.ts';
-import { PAID_LATER } from '#lib/trade/payment-methods.ts';
-import { isWalkInCustomer } from '#lib/trade/walk-in.ts';
+import { readBalance } from '#lib/trade/money/account-balance.ts';
+import { MAY_STAY_OPEN } from '#lib/trade/money/ledger-rows.ts';
+import { PAID_LATER } from '#lib/trade/money/payment-methods.ts';
+import { NOTHING_OPEN, type OpenOrder, openCents, openOrdersOf } from '#lib/trade/orders/open-orders.ts';
+import { isWalkInCustomer } from '#lib/trade/people/walk-in.ts';
 import { distinctIds, readSaleAccounts } from './linked-ledger.ts';
 
 export type OpenSale = OpenOrder & { sale: Row<'sales'> & { payment_ref: string | null } };

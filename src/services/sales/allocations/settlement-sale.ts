@@ -1,7 +1,7 @@
 import { withLocalDb } from '#db/connection.ts';
 import type { Row } from '#db/schema/index.ts';
 import type { LocalDb } from '#db/types.ts';
-import { normalizeTransactionPaymentStatus, PAID_BY_BUYER } from '#lib/trade/payment-status.ts';
+import { normalizeTransactionPaymentStatus, PAID_BY_BUYER } from '#lib/trade/money/payment-status.ts';
 
 /** `payment_status` is its transaction's. */
 export type SettlementSale = Row<'sales'> & { payment_status: string | null };

@@ -3,7 +3,7 @@ import { insertRow } from '#db/rows.ts';
 import { withDbTransaction } from '#db/transaction.ts';
 import type { LocalDb } from '#db/types.ts';
 import { newSyncUuid } from '#lib/ids.ts';
-import { CLEARS_LATER } from '#lib/trade/payment-methods.ts';
+import { CLEARS_LATER } from '#lib/trade/money/payment-methods.ts';
 import type { CreditTransaction } from '#services/customers/types.ts';
 import { enqueue } from '#services/outbox/enqueue.ts';
 import { requestSync } from '#services/outbox/triggers.ts';

@@ -2,9 +2,9 @@
 
 import { withLocalDb } from '#db/connection.ts';
 import type { LocalDb, SqlParams } from '#db/types.ts';
-import { isBeyondSale } from '#lib/trade/ledger-cause.ts';
-import { PAYMENT_ENTRIES } from '#lib/trade/payment-methods.ts';
-import { personNameSql } from '#lib/trade/person-name.ts';
+import { isBeyondSale } from '#lib/trade/money/ledger-cause.ts';
+import { PAYMENT_ENTRIES } from '#lib/trade/money/payment-methods.ts';
+import { personNameSql } from '#lib/trade/people/person-name.ts';
 import { EARLIER_BALANCE_LINE_ID } from './lines.ts';
 
 export interface SalePayment {

@@ -1,8 +1,9 @@
 // Who may change a booked order, and what a change comes to before it is saved.
-import { knownStage } from '#lib/trade/fulfillment-stage.ts';
-import { moneyBack, offAccountCents, type SaleMoney } from '#lib/trade/money-back.ts';
-import { calculateCartTax, proportionalReturnTax } from '#lib/trade/tax.ts';
-import type { ResolvedTaxConfig } from '#lib/trade/tax-config.ts';
+
+import { moneyBack, offAccountCents, type SaleMoney } from '#lib/trade/money/money-back.ts';
+import { calculateCartTax, proportionalReturnTax } from '#lib/trade/money/tax.ts';
+import type { ResolvedTaxConfig } from '#lib/trade/money/tax-config.ts';
+import { knownStage } from '#lib/trade/orders/fulfillment-stage.ts';
 import { asRecord, firstText, parseJson, sumBy } from '#lib/values.ts';
 import { isSalesRepJob } from '#services/auth/permissions/jobs.ts';
 import { readDeliveryFieldsFromSource } from '../delivery-fields.ts';

@@ -3,7 +3,7 @@ import type { Row } from '#db/schema/index.ts';
 import { formatSlipTime } from '#lib/calendar/index.ts';
 import { nowIso } from '#lib/time.ts';
 import { DEFAULT_STORE_TIMEZONE } from '#lib/time-zone.ts';
-import { simulatorSeedOf, synthesizeSimulatorEvatFields } from '#lib/trade/simulator-stamp.ts';
+import { simulatorSeedOf, synthesizeSimulatorEvatFields } from '#lib/trade/money/simulator-stamp.ts';
 import { asRecord, asRecords, firstNumber, isFlagOn, statusWord } from '#lib/values.ts';
 
 export const EVAT_PENDING_BANNER = 'EVAT STAMP PENDING — GRA QR not ready';

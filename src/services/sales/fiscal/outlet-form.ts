@@ -1,4 +1,4 @@
-import { isGhanaCountry, resolveOutletCountryCode } from '#lib/trade/tax-config.ts';
+import { isGhanaCountry, resolveOutletCountryCode } from '#lib/trade/money/tax-config.ts';
 
 type Text = string | null;
 

@@ -2,7 +2,7 @@
 import { withLocalDb } from '#db/connection.ts';
 import { getRow } from '#db/rows.ts';
 import { attempt } from '#lib/attempt.ts';
-import { isGhanaCountry, resolveOutletCountryCode } from '#lib/trade/tax-config.ts';
+import { isGhanaCountry, resolveOutletCountryCode } from '#lib/trade/money/tax-config.ts';
 import { asRecord, statusWord } from '#lib/values.ts';
 import { API_BASE_URL } from '#platform/api-base-url.ts';
 import { BUILD_SETTINGS } from '#platform/deployment.ts';

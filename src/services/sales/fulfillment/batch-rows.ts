@@ -7,7 +7,7 @@ import { sqliteOrderableTimestamp } from '#db/timestamps.ts';
 import { withDbTransaction } from '#db/transaction.ts';
 import type { LocalDb } from '#db/types.ts';
 import { nowIso } from '#lib/time.ts';
-import type { FulfillmentStage } from '#lib/trade/fulfillment-stage.ts';
+import type { FulfillmentStage } from '#lib/trade/orders/fulfillment-stage.ts';
 import { inBothStyles, ORDER_TABLES, readOrderRows, writeOrderChange } from './order-rows.ts';
 import { writeSaleTransition } from './transition.ts';
 

@@ -1,5 +1,5 @@
 // What can be done to several ticked orders at once.
-import { parseStage, stageWords } from '#lib/trade/fulfillment-stage.ts';
+import { parseStage, stageWords } from '#lib/trade/orders/fulfillment-stage.ts';
 import type { FulfilmentMode } from '#stores/fulfillment-mode-store.ts';
 import type { SalesRecord } from '../records/types.ts';
 import { showsAssignmentActions } from './mode.ts';

@@ -1,10 +1,10 @@
 // Whether an order may be cancelled, and by whom.
 
 import { wholeCents } from '#lib/money.ts';
-import { CALLED_OFF } from '#lib/trade/called-off.ts';
-import { knownStage, NOT_REQUIRED } from '#lib/trade/fulfillment-stage.ts';
-import { OWNER_OR_MANAGER } from '#lib/trade/rights.ts';
-import { isWalkInCustomerName } from '#lib/trade/walk-in.ts';
+import { CALLED_OFF } from '#lib/trade/orders/called-off.ts';
+import { knownStage, NOT_REQUIRED } from '#lib/trade/orders/fulfillment-stage.ts';
+import { OWNER_OR_MANAGER } from '#lib/trade/people/rights.ts';
+import { isWalkInCustomerName } from '#lib/trade/people/walk-in.ts';
 import { statusWord } from '#lib/values.ts';
 import type { SalesRecord } from '../records/types.ts';
 

@@ -1,7 +1,7 @@
 // Sending an order out, and marking it delivered.
 
 import { nowIso } from '#lib/time.ts';
-import { parseStage } from '#lib/trade/fulfillment-stage.ts';
+import { parseStage } from '#lib/trade/orders/fulfillment-stage.ts';
 import { assertCanMutateOffline } from '#services/auth/session/offline-read-only.ts';
 import { ApiError } from '#services/cloud/api-error.ts';
 import {

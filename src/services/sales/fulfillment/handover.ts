@@ -1,5 +1,5 @@
 // Tells an order, which has a way to go, from a sale that was handed over at the till.
-import { HANDED_OVER } from '#lib/trade/fulfillment-stage.ts';
+import { HANDED_OVER } from '#lib/trade/orders/fulfillment-stage.ts';
 import { asRecord, firstText } from '#lib/values.ts';
 import { type FulfillmentMode, isDeliverLaterMode } from '../delivery-fields.ts';
 

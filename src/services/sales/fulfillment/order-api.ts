@@ -1,7 +1,7 @@
 // The cloud owns the state of a marketplace order, so its steps are asked for there first.
 import * as v from 'valibot';
 import type { Row } from '#db/schema/index.ts';
-import { HELD_IN_ESCROW } from '#lib/trade/payment-methods.ts';
+import { HELD_IN_ESCROW } from '#lib/trade/money/payment-methods.ts';
 import { firstText, statusWord } from '#lib/values.ts';
 import { apiClient } from '#services/cloud/api-client.ts';
 import { API_ERROR_REASON, ApiError } from '#services/cloud/api-error.ts';

@@ -3,13 +3,13 @@ import { getRow, updateRow } from '#db/rows.ts';
 import type { Row } from '#db/schema/index.ts';
 import { inOneGo } from '#db/transaction.ts';
 import type { LocalDb } from '#db/types.ts';
-import { isSaleCalledOff } from '#lib/trade/called-off.ts';
+import { isSaleCalledOff } from '#lib/trade/orders/called-off.ts';
 import {
   type FulfillmentStage,
   HANDED_OVER,
   laterFulfillmentStatus,
   parseStage,
-} from '#lib/trade/fulfillment-stage.ts';
+} from '#lib/trade/orders/fulfillment-stage.ts';
 import { asRecord, firstText, type JsonRecord, snakeCase, statusWord } from '#lib/values.ts';
 import { enqueueEdit } from '#services/outbox/enqueue.ts';
 import { requestSync } from '#services/outbox/triggers.ts';

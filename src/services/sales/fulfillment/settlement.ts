@@ -4,11 +4,8 @@ import { withDbTransaction } from '#db/transaction.ts';
 import type { LocalDb } from '#db/types.ts';
 import { nonNegativeCents } from '#lib/money.ts';
 import { nowIso } from '#lib/time.ts';
-import { isSaleCalledOff } from '#lib/trade/called-off.ts';
-import { DELIVERED } from '#lib/trade/fulfillment-stage.ts';
-import { codCollectCreditIdForSale } from '#lib/trade/ledger-ids.ts';
-import { CARD_PAYMENT_NOTES } from '#lib/trade/ledger-notes.ts';
-import { isBookedAtTill, type OpenOrder, openCents } from '#lib/trade/open-orders.ts';
+import { codCollectCreditIdForSale } from '#lib/trade/money/ledger-ids.ts';
+import { CARD_PAYMENT_NOTES } from '#lib/trade/money/ledger-notes.ts';
 import {
   CLEARS_LATER,
   IN_CASH,
@@ -16,7 +13,10 @@ import {
   PAID_LATER,
   type PaymentEntry,
   paymentEntryOf,
-} from '#lib/trade/payment-methods.ts';
+} from '#lib/trade/money/payment-methods.ts';
+import { isSaleCalledOff } from '#lib/trade/orders/called-off.ts';
+import { DELIVERED } from '#lib/trade/orders/fulfillment-stage.ts';
+import { isBookedAtTill, type OpenOrder, openCents } from '#lib/trade/orders/open-orders.ts';
 import { firstText, statusWord } from '#lib/values.ts';
 import { assertCanMutateOffline } from '#services/auth/session/offline-read-only.ts';
 import { accountHolderId } from '#services/customers/account-holder.ts';

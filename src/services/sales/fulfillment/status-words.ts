@@ -1,5 +1,5 @@
 // What a fulfilment status is called, and which of the marks stands for it.
-import { type ListedStage, listedStage, NOT_REQUIRED } from '#lib/trade/fulfillment-stage.ts';
+import { type ListedStage, listedStage, NOT_REQUIRED } from '#lib/trade/orders/fulfillment-stage.ts';
 import { statusWord } from '#lib/values.ts';
 
 type Status = string | null | undefined;

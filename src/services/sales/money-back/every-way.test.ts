@@ -1,9 +1,9 @@
 import { beforeEach, expect, test, vi } from 'vitest';
 import { getRow } from '#db/rows.ts';
 import { nowIso } from '#lib/time.ts';
-import { type MoneyBack, moneyBack } from '#lib/trade/money-back.ts';
-import { BY_PROVIDER } from '#lib/trade/payment-methods.ts';
-import { refundedCents } from '#lib/trade/refunds.ts';
+import { type MoneyBack, moneyBack } from '#lib/trade/money/money-back.ts';
+import { BY_PROVIDER } from '#lib/trade/money/payment-methods.ts';
+import { refundedCents } from '#lib/trade/money/refunds.ts';
 import { asRecord, type JsonRecord, sumBy } from '#lib/values.ts';
 import * as alerts from '#platform/alerts.ts';
 import { getCreditTypeLabel } from '#services/customers/account/ledger-view.ts';

@@ -1,6 +1,7 @@
 // How an order was placed and how it was paid are two things: one sold on account may be paid by phone.
-import { type OpenOrder, openCents } from '#lib/trade/open-orders.ts';
-import { CLEARS_LATER, PAID_LATER } from '#lib/trade/payment-methods.ts';
+
+import { CLEARS_LATER, PAID_LATER } from '#lib/trade/money/payment-methods.ts';
+import { type OpenOrder, openCents } from '#lib/trade/orders/open-orders.ts';
 import { sumBy } from '#lib/values.ts';
 import { readSaleMoney } from './read-sale-money.ts';
 

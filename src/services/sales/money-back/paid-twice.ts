@@ -6,7 +6,7 @@ import type { Row } from '#db/schema/index.ts';
 import { PAID_BACK_TWICE } from '#db/schema/index-conditions.ts';
 import { withDbTransaction } from '#db/transaction.ts';
 import { nowIso } from '#lib/time.ts';
-import { type PaidTwice, type PaidTwiceEnd, paidTwiceOf, withPaidTwiceClosed } from '#lib/trade/paid-twice.ts';
+import { type PaidTwice, type PaidTwiceEnd, paidTwiceOf, withPaidTwiceClosed } from '#lib/trade/money/paid-twice.ts';
 import { asRecord, sumBy } from '#lib/values.ts';
 import { assertCanMutateOffline } from '#services/auth/session/offline-read-only.ts';
 import { SALE_TABLES } from '../transactions/stored-sale.ts';

@@ -1,7 +1,7 @@
 // The one sentence about the money, before something is undone and after it.
 import { formatCurrency } from '#lib/money.ts';
-import { type MoneyBack, providerCents, refundCents } from '#lib/trade/money-back.ts';
-import { clearedDebtCents, refundsOf } from '#lib/trade/refunds.ts';
+import { type MoneyBack, providerCents, refundCents } from '#lib/trade/money/money-back.ts';
+import { clearedDebtCents, refundsOf } from '#lib/trade/money/refunds.ts';
 import { asRecord } from '#lib/values.ts';
 import { methodLabel } from '../payments/methods.ts';
 import type { RefundTender } from '../returns/refund-tender.ts';

@@ -1,7 +1,7 @@
 // The "Apply credit" switch of a checkout, and the cash tender's field for how much of it.
 
 import { nonNegativeCents, plainAmount } from '#lib/money.ts';
-import { readBalance } from '#lib/trade/account-balance.ts';
+import { readBalance } from '#lib/trade/money/account-balance.ts';
 import { type CreditStanding, storeCreditToApplyCents } from './store-credit-plan.ts';
 
 /** A new customer or a new checkout gets new keys, and with them a fresh choice. */

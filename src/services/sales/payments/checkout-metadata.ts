@@ -1,6 +1,6 @@
 // What a checkout says about a sale, whatever the tender. A new key is declared here, or in `tender-keys.ts`.
 
-import type { TaxBreakdown, TaxComponentAmount } from '#lib/trade/tax.ts';
+import type { TaxBreakdown, TaxComponentAmount } from '#lib/trade/money/tax.ts';
 import type { AgreedPriceApproval, PriceSource } from '#stores/cart-types.ts';
 import type { DeliverySourcePatch } from '../delivery-fields.ts';
 

@@ -2,7 +2,7 @@
 import { expect, test, vi } from 'vitest';
 import { getRow } from '#db/rows.ts';
 import { nowIso } from '#lib/time.ts';
-import { CLEARS_LATER } from '#lib/trade/payment-methods.ts';
+import { CLEARS_LATER } from '#lib/trade/money/payment-methods.ts';
 import type { JsonRecord } from '#lib/values.ts';
 import { countOpenChequesForStore, listStoreCheques } from '#services/customers/cheques/queue.ts';
 import { updateChequeStatus } from '#services/customers/cheques/status.ts';

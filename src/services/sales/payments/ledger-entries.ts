@@ -1,9 +1,9 @@
 // What a tender means for the customer's account, as entries that are written with the sale.
 import type { LocalDb } from '#db/types.ts';
 import { wholeCents } from '#lib/money.ts';
-import type { LedgerCause } from '#lib/trade/ledger-cause.ts';
-import { storeCreditAppliedNote } from '#lib/trade/ledger-notes.ts';
-import type { ClearsLaterId } from '#lib/trade/payment-methods.ts';
+import type { LedgerCause } from '#lib/trade/money/ledger-cause.ts';
+import { storeCreditAppliedNote } from '#lib/trade/money/ledger-notes.ts';
+import type { ClearsLaterId } from '#lib/trade/money/payment-methods.ts';
 import { type ToBeCleared, toBeCleared } from '#services/customers/cheques/details.ts';
 import { recordCreditTransaction } from '#services/customers/ledger/ledger.ts';
 import { resolveDefaultAllocationLines } from '../allocations/debt-lines.ts';

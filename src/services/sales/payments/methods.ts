@@ -4,8 +4,8 @@ import {
   METHOD_NAMES,
   normalizePaymentMethod,
   type PaymentMethodId,
-} from '#lib/trade/payment-methods.ts';
-import { UNDECIDED } from '#lib/trade/refunds.ts';
+} from '#lib/trade/money/payment-methods.ts';
+import { UNDECIDED } from '#lib/trade/money/refunds.ts';
 import { statusWord } from '#lib/values.ts';
 
 export const UNAVAILABLE_LINES_MESSAGE = 'Remove lines that are no longer sold here before taking payment.';

@@ -1,7 +1,7 @@
 // What the cloud says about tenders and its gateway. Answers are kept in memory for five minutes.
 import * as v from 'valibot';
 import { nowMs } from '#lib/time.ts';
-import { isPaymentMethod, methodsWhere } from '#lib/trade/payment-methods.ts';
+import { isPaymentMethod, methodsWhere } from '#lib/trade/money/payment-methods.ts';
 import { firstText } from '#lib/values.ts';
 import { getCachedNetworkStatus } from '#platform/network.ts';
 import { apiClient } from '#services/cloud/api-client.ts';

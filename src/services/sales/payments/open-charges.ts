@@ -3,7 +3,7 @@
 import { newSyncUuid } from '#lib/ids.ts';
 import { formatCurrency, knownCurrency } from '#lib/money.ts';
 import { MINUTE_MS, nowMs } from '#lib/time.ts';
-import { moreThanOwed } from '#lib/trade/account-balance.ts';
+import { moreThanOwed } from '#lib/trade/money/account-balance.ts';
 import { asRecord, firstNumber } from '#lib/values.ts';
 import { confirm } from '#platform/alerts.ts';
 import { durableStorage } from '#platform/durable-storage.ts';

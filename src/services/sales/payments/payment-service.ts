@@ -9,7 +9,7 @@ import {
   METHOD_NAMES,
   PAID_LATER,
   type PaymentMethodId,
-} from '#lib/trade/payment-methods.ts';
+} from '#lib/trade/money/payment-methods.ts';
 import { asRecord, errorMessage } from '#lib/values.ts';
 import { isOnline } from '#platform/network.ts';
 import { currentUserLacks } from '#services/auth/permissions/access.ts';

@@ -1,5 +1,5 @@
 // The business says which tenders exist at all; an outlet may choose among them.
-import { methodsOffered } from '#lib/trade/payment-methods.ts';
+import { methodsOffered } from '#lib/trade/money/payment-methods.ts';
 import { asRecord, isRecord } from '#lib/values.ts';
 
 export const POS_PAYMENT_METHODS = methodsOffered('till');

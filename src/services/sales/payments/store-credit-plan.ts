@@ -1,8 +1,8 @@
 // How a customer's store credit shares a sale with the tender. A balance above 0 is owed, below 0 it is credit.
 
 import { nonNegativeCents } from '#lib/money.ts';
-import { readBalance } from '#lib/trade/account-balance.ts';
-import { PAID_LATER, type PaymentMethodId } from '#lib/trade/payment-methods.ts';
+import { readBalance } from '#lib/trade/money/account-balance.ts';
+import { PAID_LATER, type PaymentMethodId } from '#lib/trade/money/payment-methods.ts';
 import { asRecord } from '#lib/values.ts';
 
 type Cents = number | null | undefined;

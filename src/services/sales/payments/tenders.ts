@@ -1,10 +1,10 @@
 // What each tender makes of a sale at the till. These rules write nothing; they refuse by throwing the cashier's text.
 
 import { nonNegativeCents } from '#lib/money.ts';
-import { readBalance } from '#lib/trade/account-balance.ts';
-import { codBookingDebitIdForSale } from '#lib/trade/ledger-ids.ts';
-import { clearedDebtNote, keptChangeNote } from '#lib/trade/ledger-notes.ts';
-import { type ClearsLaterId, METHOD_NAMES, type PaymentMethodId } from '#lib/trade/payment-methods.ts';
+import { readBalance } from '#lib/trade/money/account-balance.ts';
+import { codBookingDebitIdForSale } from '#lib/trade/money/ledger-ids.ts';
+import { clearedDebtNote, keptChangeNote } from '#lib/trade/money/ledger-notes.ts';
+import { type ClearsLaterId, METHOD_NAMES, type PaymentMethodId } from '#lib/trade/money/payment-methods.ts';
 import { asRecord, type JsonRecord } from '#lib/values.ts';
 import type { ToBeCleared } from '#services/customers/cheques/details.ts';
 import { buildDeliverySourcePatch, type DeliverySourcePatch } from '../delivery-fields.ts';

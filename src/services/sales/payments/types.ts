@@ -1,4 +1,4 @@
-import type { PaymentMethodId } from '#lib/trade/payment-methods.ts';
+import type { PaymentMethodId } from '#lib/trade/money/payment-methods.ts';
 import type { JsonRecord } from '#lib/values.ts';
 import type { CheckoutMetadata } from './checkout-metadata.ts';
 import type { TenderKeys } from './tender-keys.ts';

@@ -1,9 +1,9 @@
 // The `sales` row that a transaction, and its order if it has one, stand for.
 
 import type { Row } from '#db/schema/index.ts';
-import { CANCELLED, VOIDED } from '#lib/trade/called-off.ts';
-import { NOT_REQUIRED, OPEN_STAGES, storedStage } from '#lib/trade/fulfillment-stage.ts';
-import { normalizeTransactionPaymentStatus, PAID_BY_BUYER } from '#lib/trade/payment-status.ts';
+import { normalizeTransactionPaymentStatus, PAID_BY_BUYER } from '#lib/trade/money/payment-status.ts';
+import { CANCELLED, VOIDED } from '#lib/trade/orders/called-off.ts';
+import { NOT_REQUIRED, OPEN_STAGES, storedStage } from '#lib/trade/orders/fulfillment-stage.ts';
 import { asRecord, firstNumber, firstText, type JsonRecord, statusWord } from '#lib/values.ts';
 import { resolveStoreFundsState, type StoreFundsState } from '../records/money-status.ts';
 

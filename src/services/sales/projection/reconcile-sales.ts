@@ -4,8 +4,8 @@ import { ONLINE_SALE_WITHOUT_STAGE } from '#db/schema/index-conditions.ts';
 import { createSlicedCheck, type Reach } from '#db/slices.ts';
 import type { LocalDb } from '#db/types.ts';
 import { nowIso } from '#lib/time.ts';
-import { UNDONE } from '#lib/trade/called-off.ts';
-import { NOT_REQUIRED } from '#lib/trade/fulfillment-stage.ts';
+import { UNDONE } from '#lib/trade/orders/called-off.ts';
+import { NOT_REQUIRED } from '#lib/trade/orders/fulfillment-stage.ts';
 import { SQL_OPEN } from '#services/outbox/rules.ts';
 import { lifecycleOfStageSql, METADATA_STAGE_SQL, metadataTextSql } from './stages.ts';
 

@@ -1,6 +1,6 @@
 import { jsonOrEmpty } from '#db/json-sql.ts';
-import { CANCELLED } from '#lib/trade/called-off.ts';
-import { DELIVERED, OPEN_STAGES } from '#lib/trade/fulfillment-stage.ts';
+import { CANCELLED } from '#lib/trade/orders/called-off.ts';
+import { DELIVERED, OPEN_STAGES } from '#lib/trade/orders/fulfillment-stage.ts';
 
 const LIFECYCLES = [
   ['completed', DELIVERED],

@@ -1,8 +1,8 @@
 // What is still owed on an order, with all that its customer has paid.
 import { nonNegativeCents } from '#lib/money.ts';
-import { type OpenOrder, openCents } from '#lib/trade/open-orders.ts';
-import { HELD_IN_ESCROW } from '#lib/trade/payment-methods.ts';
-import { suppliedLines } from '#lib/trade/short-supply.ts';
+import { HELD_IN_ESCROW } from '#lib/trade/money/payment-methods.ts';
+import { type OpenOrder, openCents } from '#lib/trade/orders/open-orders.ts';
+import { suppliedLines } from '#lib/trade/orders/short-supply.ts';
 import { AWAITING_CHEQUE_LINE_LABEL } from '../allocations/debt-lines.ts';
 import { readOpenOrders } from '../allocations/open-orders.ts';
 import { creditAppliedCentsFromMetadata, PART_PAID_MONEY_LABEL, saleBalanceDueCents } from '../part-paid.ts';

@@ -2,8 +2,8 @@
 import { withLocalDb } from '#db/connection.ts';
 import type { LocalDb } from '#db/types.ts';
 import { roundQuantity } from '#lib/quantity.ts';
-import { stageWords } from '#lib/trade/fulfillment-stage.ts';
-import { personNameSql } from '#lib/trade/person-name.ts';
+import { stageWords } from '#lib/trade/orders/fulfillment-stage.ts';
+import { personNameSql } from '#lib/trade/people/person-name.ts';
 import { deliveryAddressSql } from '../delivery-address.ts';
 import { IS_RETURN, RETURN_IS_UNDONE } from '../transactions/returns-sql.ts';
 import { type Filter, LEGACY, PROJECTED, type SaleSource, salesFilter, scopeFilter, sourceOf } from './sources.ts';

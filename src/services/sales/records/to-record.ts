@@ -1,9 +1,9 @@
 // Rows of either table of sales, as the one record that screens show.
 import type { Row } from '#db/schema/index.ts';
-import { CALLED_OFF } from '#lib/trade/called-off.ts';
-import { laterFulfillmentStatus } from '#lib/trade/fulfillment-stage.ts';
-import { normalizeTransactionPaymentStatus, type PaymentStatus } from '#lib/trade/payment-status.ts';
-import { missingTaxCents } from '#lib/trade/short-supply.ts';
+import { normalizeTransactionPaymentStatus, type PaymentStatus } from '#lib/trade/money/payment-status.ts';
+import { CALLED_OFF } from '#lib/trade/orders/called-off.ts';
+import { laterFulfillmentStatus } from '#lib/trade/orders/fulfillment-stage.ts';
+import { missingTaxCents } from '#lib/trade/orders/short-supply.ts';
 import { asRecord, firstNumber, firstText, isFlagOn, statusWord } from '#lib/values.ts';
 import { creditAppliedCentsFromMetadata, saleBalanceDueCents } from '../part-paid.ts';
 import { originFromVisitId } from '../sale-origin.ts';

@@ -1,6 +1,6 @@
 import type { Row } from '#db/schema/index.ts';
 import type { DateInput } from '#lib/dates.ts';
-import type { PaymentStatus } from '#lib/trade/payment-status.ts';
+import type { PaymentStatus } from '#lib/trade/money/payment-status.ts';
 import type { JsonRecord } from '#lib/values.ts';
 import type { OrderQueueScope } from '../order-queue-scope.ts';
 import type { SaleOrigin } from '../sale-origin.ts';

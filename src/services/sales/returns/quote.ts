@@ -1,7 +1,7 @@
 // What returned goods are worth and where they go. Nothing here writes or throws.
 import { allocateCents, nonNegativeCents } from '#lib/money.ts';
 import { roundQuantity } from '#lib/quantity.ts';
-import { moneyBack, refundCents, type SaleMoney, wayOfTender } from '#lib/trade/money-back.ts';
+import { moneyBack, refundCents, type SaleMoney, wayOfTender } from '#lib/trade/money/money-back.ts';
 import { firstNumber, sumBy } from '#lib/values.ts';
 import type { ReturnCode } from './codes.ts';
 import { type RefundRequest, resolveRefundTender } from './refund-tender.ts';

@@ -1,7 +1,7 @@
 // By which tender the money of a return goes back.
-import { type MoneyBack, providerCents } from '#lib/trade/money-back.ts';
-import { BY_PROVIDER } from '#lib/trade/payment-methods.ts';
-import { type Refunds, UNDECIDED } from '#lib/trade/refunds.ts';
+import { type MoneyBack, providerCents } from '#lib/trade/money/money-back.ts';
+import { BY_PROVIDER } from '#lib/trade/money/payment-methods.ts';
+import { type Refunds, UNDECIDED } from '#lib/trade/money/refunds.ts';
 import { statusWord } from '#lib/values.ts';
 import type { SaleSnapshot } from './snapshot.ts';
 

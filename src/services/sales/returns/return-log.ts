@@ -5,7 +5,7 @@ import { jsonOrEmpty } from '#db/json-sql.ts';
 import { sqliteOrderableTimestamp } from '#db/timestamps.ts';
 import { roundQuantity } from '#lib/quantity.ts';
 import { holdsSearch } from '#lib/search.ts';
-import { orderNumber } from '#lib/trade/order-reference.ts';
+import { orderNumber } from '#lib/trade/orders/order-reference.ts';
 import { firstText, sumBy } from '#lib/values.ts';
 import { SQL_OPEN } from '#services/outbox/rules.ts';
 import { CLEARED_DEBT_CENTS, IS_STANDING_RETURN } from '../transactions/returns-sql.ts';

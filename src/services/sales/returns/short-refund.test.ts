@@ -1,9 +1,9 @@
 import { beforeEach, expect, test, vi } from 'vitest';
 import { getRow } from '#db/rows.ts';
 import { nowIso } from '#lib/time.ts';
-import { codShortSupplyCreditIdForSale, voidReversalIdForSale } from '#lib/trade/ledger-ids.ts';
-import type { PaymentMethodId } from '#lib/trade/payment-methods.ts';
-import { shortRefundIdForSale } from '#lib/trade/short-supply.ts';
+import { codShortSupplyCreditIdForSale, voidReversalIdForSale } from '#lib/trade/money/ledger-ids.ts';
+import type { PaymentMethodId } from '#lib/trade/money/payment-methods.ts';
+import { shortRefundIdForSale } from '#lib/trade/orders/short-supply.ts';
 import type { JsonRecord } from '#lib/values.ts';
 import * as alerts from '#platform/alerts.ts';
 import { apiClient } from '#services/cloud/api-client.ts';

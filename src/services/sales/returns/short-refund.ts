@@ -2,9 +2,9 @@
 // but no goods come back: it moves no stock, and the order goes on as a paid one.
 import { getRow } from '#db/rows.ts';
 import type { LocalDb } from '#db/types.ts';
-import { codShortSupplyCreditIdForSale } from '#lib/trade/ledger-ids.ts';
-import { type MoneyBack, moneyBack } from '#lib/trade/money-back.ts';
-import { shortRefundIdForSale } from '#lib/trade/short-supply.ts';
+import { codShortSupplyCreditIdForSale } from '#lib/trade/money/ledger-ids.ts';
+import { type MoneyBack, moneyBack } from '#lib/trade/money/money-back.ts';
+import { shortRefundIdForSale } from '#lib/trade/orders/short-supply.ts';
 import { sumBy } from '#lib/values.ts';
 import { readSaleMoney } from '../money-back/read-sale-money.ts';
 import { quoteLine } from './quote.ts';

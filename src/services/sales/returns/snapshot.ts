@@ -1,7 +1,7 @@
 // A sale as the rules of returns read it, from a record or a row, and whether it may take a return at all.
 import { wholeCents } from '#lib/money.ts';
-import { CALLED_OFF } from '#lib/trade/called-off.ts';
-import { HANDED_OVER } from '#lib/trade/fulfillment-stage.ts';
+import { CALLED_OFF } from '#lib/trade/orders/called-off.ts';
+import { HANDED_OVER } from '#lib/trade/orders/fulfillment-stage.ts';
 import { wordGroup } from '#lib/trade/word-group.ts';
 import { asRecords, firstNumber, firstText, isRecord, snakeCase, statusWord } from '#lib/values.ts';
 import type { ReturnCode } from './codes.ts';

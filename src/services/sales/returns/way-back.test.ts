@@ -1,7 +1,7 @@
 import { afterEach, beforeEach, expect, test, vi } from 'vitest';
 import { getRow } from '#db/rows.ts';
-import { orderNumber } from '#lib/trade/order-reference.ts';
-import type { PaymentMethodId } from '#lib/trade/payment-methods.ts';
+import type { PaymentMethodId } from '#lib/trade/money/payment-methods.ts';
+import { orderNumber } from '#lib/trade/orders/order-reference.ts';
 import { asRecord, type JsonRecord } from '#lib/values.ts';
 import * as alerts from '#platform/alerts.ts';
 import { apiClient } from '#services/cloud/api-client.ts';

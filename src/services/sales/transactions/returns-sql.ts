@@ -1,6 +1,6 @@
 // A return is a transaction of its own. These conditions call the table `t`.
 import { jsonOrEmpty } from '#db/json-sql.ts';
-import { CALLED_OFF } from '#lib/trade/called-off.ts';
+import { CALLED_OFF } from '#lib/trade/orders/called-off.ts';
 
 export const IS_RETURN = `${jsonOrEmpty('t.metadata')} ->> 'type' IS 'return'`;
 

@@ -1,7 +1,7 @@
 // The rows of a new sale: the `transactions` row that is uploaded, and the `sales` row that lists read.
 import type { NewRow, Row } from '#db/schema/index.ts';
 import { newSyncUuid } from '#lib/ids.ts';
-import { CLEARS_LATER } from '#lib/trade/payment-methods.ts';
+import { CLEARS_LATER } from '#lib/trade/money/payment-methods.ts';
 import { creditAppliedCentsFromMetadata } from '../part-paid.ts';
 import type { TransactionMetadata } from './metadata.ts';
 import type { LocalSaleInput, LocalSaleLine } from './types.ts';

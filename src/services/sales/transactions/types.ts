@@ -1,5 +1,5 @@
 import type { LocalDb } from '#db/types.ts';
-import type { PaymentMethodId } from '#lib/trade/payment-methods.ts';
+import type { PaymentMethodId } from '#lib/trade/money/payment-methods.ts';
 import type { JsonRecord } from '#lib/values.ts';
 
 export type PriceSource = 'price_book' | 'public' | 'agreed';

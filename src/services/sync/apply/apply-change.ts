@@ -5,7 +5,7 @@ import { type TableName, tableOf } from '#db/schema/index.ts';
 import { withDbTransaction, withSavepoint } from '#db/transaction.ts';
 import type { LocalDb } from '#db/types.ts';
 import { nowIso, parseTimeMs } from '#lib/time.ts';
-import { CONFIRM_CARD_PAYMENTS } from '#lib/trade/facts-from-notes.ts';
+import { CONFIRM_CARD_PAYMENTS } from '#lib/trade/money/facts-from-notes.ts';
 import { asRecord, errorMessage, firstNumber, type JsonRecord } from '#lib/values.ts';
 import { secureStorage } from '#platform/secure-storage.ts';
 import { withKeptHere } from '#services/outbox/kept-here.ts';

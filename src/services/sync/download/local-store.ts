@@ -1,6 +1,6 @@
 // An outlet that was just set up on this device can be used at once, without a download.
 import { withDbTransaction } from '#db/transaction.ts';
-import { DEFAULT_LOW_STOCK_THRESHOLD } from '#lib/trade/stock-status.ts';
+import { DEFAULT_LOW_STOCK_THRESHOLD } from '#lib/trade/goods/stock-status.ts';
 import { firstText, type JsonRecord } from '#lib/values.ts';
 import { openApplyContext } from '../apply/apply-change.ts';
 import { applyMappedRows } from '../apply/mapped-row.ts';

@@ -1,6 +1,6 @@
 // What the cloud refuses is left on this device, and holds there until somebody sets another value; or it is undone.
 import { expect, test } from 'vitest';
-import { countMetadata } from '#lib/trade/stock-count.ts';
+import { countMetadata } from '#lib/trade/goods/stock-count.ts';
 import { getLocalFloorStockByProductIds } from '#services/catalog/product-list.ts';
 import { productService } from '#services/catalog/product-service.ts';
 import { loadProductDetails } from '#services/catalog/products/product-details.ts';

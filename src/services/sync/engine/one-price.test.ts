@@ -1,6 +1,6 @@
 // Two people change what one product costs, without a network. Afterwards every till and screen shows the same price.
 import { expect, test } from 'vitest';
-import { resolvePosUnitPriceCents } from '#lib/trade/product-prices.ts';
+import { resolvePosUnitPriceCents } from '#lib/trade/money/product-prices.ts';
 import { productService } from '#services/catalog/product-service.ts';
 import { chargeHere, loadProductDetails } from '#services/catalog/products/product-details.ts';
 import { loadUnitsDraft, readSharedUnits, saveUnitsDraft } from '#services/warehouse/unit-setup.ts';

@@ -2,7 +2,7 @@
 import { beforeEach, expect, test, vi } from 'vitest';
 import { resetDatabaseConnection } from '#db/connection.ts';
 import { listOf, SQL_LIST } from '#db/json-sql.ts';
-import type { PaymentMethodId } from '#lib/trade/payment-methods.ts';
+import type { PaymentMethodId } from '#lib/trade/money/payment-methods.ts';
 import type { JsonRecord } from '#lib/values.ts';
 import { updateChequeStatus } from '#services/customers/cheques/status.ts';
 import { createCustomer } from '#services/customers/customer-records.ts';

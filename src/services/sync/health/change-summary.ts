@@ -3,7 +3,7 @@
 import { isSyncUuid } from '#lib/ids.ts';
 import { formatCurrency, knownCurrency } from '#lib/money.ts';
 import { quantityText } from '#lib/quantity.ts';
-import { METHOD_NAMES, normalizePaymentMethod, PAYMENT_ENTRIES } from '#lib/trade/payment-methods.ts';
+import { METHOD_NAMES, normalizePaymentMethod, PAYMENT_ENTRIES } from '#lib/trade/money/payment-methods.ts';
 import { asRecord, asRecords, dotted, firstNumber, firstText, type JsonRecord } from '#lib/values.ts';
 import { isCustomerRemovalPayload } from '#services/customers/upload-payloads.ts';
 /** What the local tables know of the record; the payload goes first. */

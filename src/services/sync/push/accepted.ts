@@ -5,7 +5,7 @@ import { withDbTransaction, withSavepoint } from '#db/transaction.ts';
 import type { LocalDb } from '#db/types.ts';
 import { attempt } from '#lib/attempt.ts';
 import { nowIso } from '#lib/time.ts';
-import { isShortRefund } from '#lib/trade/short-supply.ts';
+import { isShortRefund } from '#lib/trade/orders/short-supply.ts';
 import { asRecord } from '#lib/values.ts';
 import { queueRecordId } from '#services/outbox/entity.ts';
 import { markAccepted } from '#services/outbox/marks.ts';

@@ -3,7 +3,7 @@ import { updateRow, upsertRow } from '#db/rows.ts';
 import { withDbTransaction } from '#db/transaction.ts';
 import type { LocalDb } from '#db/types.ts';
 import { nowIso, parseTimeMs } from '#lib/time.ts';
-import { readStockCount } from '#lib/trade/stock-count.ts';
+import { readStockCount } from '#lib/trade/goods/stock-count.ts';
 import { asRecord, firstNumber, firstText } from '#lib/values.ts';
 import { toCloudTime } from '#services/cloud/clock.ts';
 import { adoptServerLocationBalances } from '#services/inventory/server-movements.ts';

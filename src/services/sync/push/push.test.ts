@@ -1,7 +1,7 @@
 import { beforeEach, expect, onTestFinished, test, vi } from 'vitest';
 import { getRow, insertRow } from '#db/rows.ts';
 import { nowIso } from '#lib/time.ts';
-import { codShortSupplyCreditIdForSale } from '#lib/trade/ledger-ids.ts';
+import { codShortSupplyCreditIdForSale } from '#lib/trade/money/ledger-ids.ts';
 import { ApiError } from '#services/cloud/api-error.ts';
 import { outboxHooks } from '#services/outbox/hooks.ts';
 import { markSynced } from '#services/outbox/marks.ts';

@@ -6,7 +6,7 @@ import { isTableName, tableOf } from '#db/schema/index.ts';
 import { withDbTransaction } from '#db/transaction.ts';
 import type { LocalDb, SqlValue } from '#db/types.ts';
 import { nowIso, parseTimeMs } from '#lib/time.ts';
-import { CONFIRM_CARD_PAYMENTS, withFactsFromNotes } from '#lib/trade/facts-from-notes.ts';
+import { CONFIRM_CARD_PAYMENTS, withFactsFromNotes } from '#lib/trade/money/facts-from-notes.ts';
 import { asRecord, firstText, isEqual, isRecord, type JsonRecord, parseJson } from '#lib/values.ts';
 import { resolveAndValidateCreditTransactionScope } from '#services/customers/ledger/credit-scope.ts';
 import { isEdit, LOCAL_BEFORE, replacedFields, toWire } from '#services/outbox/edit-payload.ts';

@@ -6,7 +6,7 @@ import { attempt } from '#lib/attempt.ts';
 import { formatDayOfMonth } from '#lib/calendar/index.ts';
 import { formatCurrency, knownCurrency } from '#lib/money.ts';
 import { parseTimeMs, toIso } from '#lib/time.ts';
-import { personName } from '#lib/trade/person-name.ts';
+import { personName } from '#lib/trade/people/person-name.ts';
 import { firstNumber, firstText, type JsonRecord } from '#lib/values.ts';
 import {
   ALLOCATION_DECIDER_NEEDED_MESSAGE,

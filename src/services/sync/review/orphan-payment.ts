@@ -3,7 +3,7 @@
 import type { LocalDb } from '#db/types.ts';
 import { newSyncUuid } from '#lib/ids.ts';
 import { nowIso } from '#lib/time.ts';
-import { OWNER_OR_MANAGER } from '#lib/trade/rights.ts';
+import { OWNER_OR_MANAGER } from '#lib/trade/people/rights.ts';
 import { asRecord, firstText, type JsonRecord, statusWord } from '#lib/values.ts';
 import { findOutboxAuthorToken } from '#services/outbox/author-token.ts';
 import { outboxHooks } from '#services/outbox/hooks.ts';

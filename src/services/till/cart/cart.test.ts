@@ -1,5 +1,5 @@
 import { beforeEach, describe, expect, test } from 'vitest';
-import { resolvePosUnitPriceCents } from '#lib/trade/product-prices.ts';
+import { resolvePosUnitPriceCents } from '#lib/trade/money/product-prices.ts';
 import { setTillPaymentProcessing, startActiveVisit, useCartStore } from '#stores/cart-store.ts';
 import type { PartnerPricing } from '#stores/cart-types.ts';
 import { CARTON, cartInWords, milk, resetTill, sellUnit, TIN } from '#tests/sample-cart.ts';

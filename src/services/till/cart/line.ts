@@ -1,5 +1,5 @@
 import { roundQuantity } from '#lib/quantity.ts';
-import { resolvePosUnitPriceCents } from '#lib/trade/product-prices.ts';
+import { resolvePosUnitPriceCents } from '#lib/trade/money/product-prices.ts';
 import { isFlagOn, sumBy } from '#lib/values.ts';
 import type { SellOption } from '#services/catalog/sell-options.ts';
 import type { CartItem, PartnerPricing } from '#stores/cart-types.ts';

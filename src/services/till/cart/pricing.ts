@@ -1,4 +1,4 @@
-import { type PricedHere, resolvePosUnitPriceCents } from '#lib/trade/product-prices.ts';
+import { type PricedHere, resolvePosUnitPriceCents } from '#lib/trade/money/product-prices.ts';
 import { bookPriceForLine } from '#services/catalog/price-book.ts';
 import type { SellOption } from '#services/catalog/sell-options.ts';
 import type { CartItem, PartnerPricing } from '#stores/cart-types.ts';

@@ -6,7 +6,7 @@ import {
   decomposeLine,
   mergeComponentAmounts,
   type TaxSettings,
-} from '#lib/trade/tax.ts';
+} from '#lib/trade/money/tax.ts';
 import { sumBy } from '#lib/values.ts';
 import type { CartItem } from '#stores/cart-types.ts';
 

@@ -1,6 +1,6 @@
 import { describe, expect, test } from 'vitest';
 import { upsertRow } from '#db/rows.ts';
-import { resolveStoreTaxConfig } from '#lib/trade/tax-config.ts';
+import { resolveStoreTaxConfig } from '#lib/trade/money/tax-config.ts';
 import type { Customer } from '#services/customers/types.ts';
 import { persistStorePosPaymentOverride } from '#services/sales/payments/policy.ts';
 import { EMPTY_CART_CHECKOUT, useCartStore } from '#stores/cart-store.ts';

@@ -1,4 +1,4 @@
-import { isWalkInCustomer } from '#lib/trade/walk-in.ts';
+import { isWalkInCustomer } from '#lib/trade/people/walk-in.ts';
 import { firstText } from '#lib/values.ts';
 import type { Customer } from '#services/customers/types.ts';
 import type { CartActiveVisit } from '#stores/cart-types.ts';

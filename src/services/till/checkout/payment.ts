@@ -3,7 +3,7 @@
 import { getRow } from '#db/rows.ts';
 import { newSyncUuid } from '#lib/ids.ts';
 import { nowMs } from '#lib/time.ts';
-import { CLEARS_LATER, type PaymentMethodId } from '#lib/trade/payment-methods.ts';
+import { CLEARS_LATER, type PaymentMethodId } from '#lib/trade/money/payment-methods.ts';
 import { errorMessage } from '#lib/values.ts';
 import type { Customer } from '#services/customers/types.ts';
 import type { FulfillmentMode } from '#services/sales/delivery-fields.ts';

@@ -1,4 +1,4 @@
-import type { TaxSettings } from '#lib/trade/tax.ts';
+import type { TaxSettings } from '#lib/trade/money/tax.ts';
 import type { SaleLinePayload } from '#services/sales/payments/checkout-metadata.ts';
 import type { CartItem, PartnerPricing } from '#stores/cart-types.ts';
 import { cartLinePartnerPriceLabel } from '../cart/line-view.ts';

@@ -1,6 +1,7 @@
 // What a sale says about itself besides its lines and its tender.
-import { personName } from '#lib/trade/person-name.ts';
-import { buildTaxBreakdownSnapshot, proportionalReturnTax, type TaxSettings } from '#lib/trade/tax.ts';
+
+import { buildTaxBreakdownSnapshot, proportionalReturnTax, type TaxSettings } from '#lib/trade/money/tax.ts';
+import { personName } from '#lib/trade/people/person-name.ts';
 import { firstNumber } from '#lib/values.ts';
 import type { Customer } from '#services/customers/types.ts';
 import { buildDeliverySourcePatch } from '#services/sales/delivery-fields.ts';

@@ -1,7 +1,7 @@
 import { afterEach, beforeEach, describe, expect, test, vi } from 'vitest';
 import { getRow, upsertRow, upsertRows } from '#db/rows.ts';
 import { nowMs } from '#lib/time.ts';
-import { resolveStoreTaxConfig } from '#lib/trade/tax-config.ts';
+import { resolveStoreTaxConfig } from '#lib/trade/money/tax-config.ts';
 import { answerActionSheet, registerActionSheet } from '#platform/alerts.ts';
 import { setNetworkOnline } from '#platform/network.ts';
 import { getCustomerById } from '#services/customers/customer-list.ts';

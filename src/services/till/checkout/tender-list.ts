@@ -1,6 +1,6 @@
 // Which tenders an outlet takes, which of them fit a sale, and where each leads.
 import { attempt } from '#lib/attempt.ts';
-import { CLEARS_LATER, METHOD_NAMES, PAYMENT_METHODS, type PaymentMethodId } from '#lib/trade/payment-methods.ts';
+import { CLEARS_LATER, METHOD_NAMES, PAYMENT_METHODS, type PaymentMethodId } from '#lib/trade/money/payment-methods.ts';
 import { getFloorLocationId } from '#services/inventory/locations.ts';
 import type { FulfillmentMode } from '#services/sales/delivery-fields.ts';
 import { type PaymentMethod, TENDERS } from '#services/sales/payments/methods.ts';

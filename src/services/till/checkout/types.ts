@@ -1,5 +1,5 @@
-import type { PaymentMethodId } from '#lib/trade/payment-methods.ts';
-import type { TaxBreakdown } from '#lib/trade/tax.ts';
+import type { PaymentMethodId } from '#lib/trade/money/payment-methods.ts';
+import type { TaxBreakdown } from '#lib/trade/money/tax.ts';
 import type { DeliverySourcePatch } from '#services/sales/delivery-fields.ts';
 import type { CheckoutFields, SaleLinePayload } from '#services/sales/payments/checkout-metadata.ts';
 import type { pendingCheque } from '#services/sales/payments/ledger-entries.ts';

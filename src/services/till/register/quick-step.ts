@@ -1,7 +1,7 @@
 // What the cashier's touch on a product does to the cart.
 
 import { roundQuantity } from '#lib/quantity.ts';
-import { unitName } from '#lib/trade/unit-name.ts';
+import { unitName } from '#lib/trade/goods/unit-name.ts';
 import type { SellOption } from '#services/catalog/sell-options.ts';
 import { ignoresStock, useCartStore } from '#stores/cart-store.ts';
 import type { CartItem } from '#stores/cart-types.ts';

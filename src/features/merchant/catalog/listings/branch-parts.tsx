@@ -1,4 +1,4 @@
-import { storeAudiencePlainLabel } from '#lib/trade/store-targets.ts';
+import { storeAudiencePlainLabel } from '#lib/trade/people/store-targets.ts';
 import { MoneyField, moneyAsText, Row, StatusBadge, Text, type TextFieldProps } from '#ui/index.ts';
 
 export const BranchName = ({ branch }: { branch: { store_name: string | null; store_target: unknown } }) => (

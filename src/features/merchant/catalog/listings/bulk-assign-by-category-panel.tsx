@@ -1,7 +1,7 @@
 import { useState } from 'react';
 import { useCloudQuery } from '#features/shared/use-cloud-query.ts';
 import { counted } from '#lib/quantity.ts';
-import { storeAudiencePlainLabel } from '#lib/trade/store-targets.ts';
+import { storeAudiencePlainLabel } from '#lib/trade/people/store-targets.ts';
 import { errorMessage } from '#lib/values.ts';
 import { assignShelf } from '#services/catalog/masters.ts';
 import { businessShelfLabelsQuery } from '#services/catalog/queries.ts';

@@ -3,7 +3,7 @@ import { type CloudResult, refreshQueries, useCloudQuery } from '#features/share
 import { router, useRouteParams, useSafeBackHandler } from '#features/shell/navigation.tsx';
 import { newSyncUuid } from '#lib/ids.ts';
 import { parseE164 } from '#lib/phone.ts';
-import { outletProductsProblem } from '#lib/trade/outlet-products.ts';
+import { outletProductsProblem } from '#lib/trade/goods/outlet-products.ts';
 import {
   addOutlet,
   blankOutletProducts,

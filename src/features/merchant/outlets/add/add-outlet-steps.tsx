@@ -1,6 +1,6 @@
 import { type Ref, useState } from 'react';
 import { formatPhoneForDisplay, parseE164 } from '#lib/phone.ts';
-import type { OutletProducts } from '#lib/trade/outlet-products.ts';
+import type { OutletProducts } from '#lib/trade/goods/outlet-products.ts';
 import type { NewOutlet, NewOutletFault } from '#services/merchant/add-outlet.ts';
 import { OUTLET_DISPLAY_NAME_MAX } from '#services/merchant/outlet-config/form.ts';
 import type { addOutletQuery } from '#services/merchant/outlet-config/queries.ts';

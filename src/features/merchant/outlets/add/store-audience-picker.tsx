@@ -1,4 +1,4 @@
-import type { StoreTarget } from '#lib/trade/store-targets.ts';
+import type { StoreTarget } from '#lib/trade/people/store-targets.ts';
 import { Card, Grid, Icon, Row, Stack, Text } from '#ui/index.ts';
 import { Hint } from '../pieces.tsx';
 

@@ -3,7 +3,7 @@ import { flushSync } from 'react-dom';
 import { useFiscalPrintArtifact } from '#features/sales/fiscal/use-fiscal-print-artifact.ts';
 import { later } from '#features/shared/later.tsx';
 import { formatCurrency, nonNegativeCents } from '#lib/money.ts';
-import { CLEARS_LATER } from '#lib/trade/payment-methods.ts';
+import { CLEARS_LATER } from '#lib/trade/money/payment-methods.ts';
 import { digitalReceiptPrimaryLabel, digitalReceiptSecondaryLabel } from '#services/printing/capabilities.ts';
 import { saleBalanceDueCents } from '#services/sales/part-paid.ts';
 import { MOMO_REVIEW } from '#services/sales/payments/open-charges.ts';

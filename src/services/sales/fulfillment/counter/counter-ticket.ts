@@ -4,10 +4,10 @@ import { calendarDaysAgo, formatStoreDay, formatStoreTime } from '#lib/calendar/
 import { phoneText } from '#lib/phone.ts';
 import { roundQuantity } from '#lib/quantity.ts';
 import { MINUTE_MS, nowMs, parseTimeMs } from '#lib/time.ts';
-import { DELIVERED, isAtOrPast, parseStage } from '#lib/trade/fulfillment-stage.ts';
-import { orderNumber } from '#lib/trade/order-reference.ts';
-import { soldUnit } from '#lib/trade/unit-name.ts';
-import { WALK_IN_CUSTOMER_NAME } from '#lib/trade/walk-in.ts';
+import { soldUnit } from '#lib/trade/goods/unit-name.ts';
+import { DELIVERED, isAtOrPast, parseStage } from '#lib/trade/orders/fulfillment-stage.ts';
+import { orderNumber } from '#lib/trade/orders/order-reference.ts';
+import { WALK_IN_CUSTOMER_NAME } from '#lib/trade/people/walk-in.ts';
 import { dotted, firstNumber, firstText } from '#lib/values.ts';
 import { readOpenOrders } from '../../allocations/open-orders.ts';
 import { readPaidBy } from '../../money-back/paid-by.ts';

@@ -1,7 +1,7 @@
 // Completes a packing page: what is supplied, then the stage and the stock of all its orders at once.
 import { withDbTransaction } from '#db/transaction.ts';
 import { attempt } from '#lib/attempt.ts';
-import { isAtOrPast } from '#lib/trade/fulfillment-stage.ts';
+import { isAtOrPast } from '#lib/trade/orders/fulfillment-stage.ts';
 import { errorMessage } from '#lib/values.ts';
 import { assertCanMutateOffline } from '#services/auth/session/offline-read-only.ts';
 import { triggerForegroundSync } from '#services/outbox/triggers.ts';

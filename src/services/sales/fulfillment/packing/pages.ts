@@ -1,11 +1,11 @@
 // What a packer works from: one page for each customer, with everything that the customer has ordered.
 import { formatStoreDate } from '#lib/calendar/index.ts';
 import { roundQuantity } from '#lib/quantity.ts';
-import { parseStage } from '#lib/trade/fulfillment-stage.ts';
-import { suppliedLines } from '#lib/trade/short-supply.ts';
-import { unitsText } from '#lib/trade/unit-counts.ts';
-import { soldUnit } from '#lib/trade/unit-name.ts';
-import { isWalkInCustomerName, WALK_IN_CUSTOMER_NAME } from '#lib/trade/walk-in.ts';
+import { unitsText } from '#lib/trade/goods/unit-counts.ts';
+import { soldUnit } from '#lib/trade/goods/unit-name.ts';
+import { parseStage } from '#lib/trade/orders/fulfillment-stage.ts';
+import { suppliedLines } from '#lib/trade/orders/short-supply.ts';
+import { isWalkInCustomerName, WALK_IN_CUSTOMER_NAME } from '#lib/trade/people/walk-in.ts';
 import { firstText, sumBy } from '#lib/values.ts';
 import { suppliedCents } from '../../records/linked-money.ts';
 import { salesService } from '../../records/sales-service.ts';

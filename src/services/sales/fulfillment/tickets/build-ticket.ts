@@ -1,7 +1,7 @@
 // An open order as one person takes it from start to finish. A ticket is never stored: it is built from the sale.
 import type { Row } from '#db/schema/index.ts';
-import { type OpenOrder, openCents } from '#lib/trade/open-orders.ts';
-import { orderNumber } from '#lib/trade/order-reference.ts';
+import { type OpenOrder, openCents } from '#lib/trade/orders/open-orders.ts';
+import { orderNumber } from '#lib/trade/orders/order-reference.ts';
 import { firstText } from '#lib/values.ts';
 import { codOverrideAllowed } from '#services/customers/collecting/cod-rules.ts';
 import { readDeliveryFieldsFromSource } from '../../delivery-fields.ts';

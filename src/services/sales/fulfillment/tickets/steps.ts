@@ -1,5 +1,5 @@
 // Which steps a ticket has now, what blocks each, and which comes next.
-import { isAtOrPast } from '#lib/trade/fulfillment-stage.ts';
+import { isAtOrPast } from '#lib/trade/orders/fulfillment-stage.ts';
 import {
   COD_CHEQUE_NOT_CLEARED_MESSAGE,
   COD_ON_ACCOUNT_NOT_AVAILABLE_MESSAGE,

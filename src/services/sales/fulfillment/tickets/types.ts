@@ -1,4 +1,4 @@
-import type { FulfillmentStage } from '#lib/trade/fulfillment-stage.ts';
+import type { FulfillmentStage } from '#lib/trade/orders/fulfillment-stage.ts';
 import type { SalesRecord } from '../../records/types.ts';
 import type { ShortPickLine, ShortPickQuote } from '../short-pick.ts';
 

@@ -3,7 +3,7 @@ import { listOf, SQL_LIST } from '#db/json-sql.ts';
 import { enteredRow } from '#db/schema/coerce.ts';
 import type { Row } from '#db/schema/index.ts';
 import { withDbTransaction } from '#db/transaction.ts';
-import { discountAfter } from '#lib/trade/product-prices.ts';
+import { discountAfter } from '#lib/trade/money/product-prices.ts';
 import type { JsonRecord } from '#lib/values.ts';
 import { readWaitingPictures } from '#services/catalog/images/upload-items.ts';
 import { setCatalogListingMode } from '#services/catalog/listing-mode.ts';

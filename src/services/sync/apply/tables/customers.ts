@@ -3,7 +3,7 @@
 
 import { listOf, SQL_LIST } from '#db/json-sql.ts';
 import type { LocalDb } from '#db/types.ts';
-import { creditRowBalanceAmount } from '#lib/trade/ledger-rows.ts';
+import { creditRowBalanceAmount } from '#lib/trade/money/ledger-rows.ts';
 import { type JsonRecord, sumBy } from '#lib/values.ts';
 import { type Applier, type ApplyContext, markDeleted, mirror } from '../applier.ts';
 import { applyMappedRows } from '../mapped-row.ts';

@@ -1,6 +1,6 @@
 import { listOf, SQL_LIST } from '#db/json-sql.ts';
 import type { LocalDb } from '#db/types.ts';
-import { withFactsFromNotes } from '#lib/trade/facts-from-notes.ts';
+import { withFactsFromNotes } from '#lib/trade/money/facts-from-notes.ts';
 import { firstNumber, type JsonRecord } from '#lib/values.ts';
 import { resolveAndValidateCreditTransactionScope } from '#services/customers/ledger/credit-scope.ts';
 import { refreshSalePaidStateForAllocations } from '#services/sales/allocations/paid-state.ts';

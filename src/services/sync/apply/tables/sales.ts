@@ -1,8 +1,8 @@
 import { listOf, SQL_LIST } from '#db/json-sql.ts';
 import type { LocalDb } from '#db/types.ts';
-import { UNDONE } from '#lib/trade/called-off.ts';
-import { withFactsFromNotes } from '#lib/trade/facts-from-notes.ts';
-import { PAID_BY_BUYER } from '#lib/trade/payment-status.ts';
+import { withFactsFromNotes } from '#lib/trade/money/facts-from-notes.ts';
+import { PAID_BY_BUYER } from '#lib/trade/money/payment-status.ts';
+import { UNDONE } from '#lib/trade/orders/called-off.ts';
 import { asRecord, firstNumber, firstText, type JsonRecord, statusWord, sumBy } from '#lib/values.ts';
 import { lifecycleOfStage } from '#services/sales/projection/stages.ts';
 import { resolveIncomingSaleFulfillmentStatus, shouldSkipSaleApply } from '#services/sales/server-sale-rules.ts';

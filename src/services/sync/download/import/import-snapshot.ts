@@ -2,7 +2,7 @@
 
 import { listOf, SQL_LIST } from '#db/json-sql.ts';
 import type { LocalDb } from '#db/types.ts';
-import { CONFIRM_CARD_PAYMENTS } from '#lib/trade/facts-from-notes.ts';
+import { CONFIRM_CARD_PAYMENTS } from '#lib/trade/money/facts-from-notes.ts';
 import { SQL_DONE_WITH } from '#services/outbox/overtaking.ts';
 import { legacyLocalToSales } from '#services/sales/projection/legacy-local-to-sales.ts';
 import { openApplyContext } from '../../apply/apply-change.ts';

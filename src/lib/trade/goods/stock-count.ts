@@ -1,0 +1,25 @@
+// How a stock movement's `metadata` says that it is a count: what lay there, and when somebody looked. Only the cloud
+// knows all that has moved, so it works out the difference.
+import { asRecord, firstNumber, firstText, type JsonRecord } from '../../values.ts';
+
+interface StockCount {
+  quantity: number;
+  at: string | null;
+}
+
+export const countMetadata = ({ quantity, at }: StockCount): JsonRecord => ({
+  counted_quantity: quantity,
+  counted_at: at,
+});
+
+export function readStockCount(metadata: unknown): StockCount | null {
+  const { counted_quantity, counted_at } = asRecord(metadata);
+  const quantity = firstNumber(counted_quantity);
+  return quantity === null ? null : { quantity, at: firstText(counted_at) };
+}
+
+/** Groups the ledger's rows `m` by what people did: a count and its corrections are one change, any other row is its own. */
+export const ONE_CHANGE_SQL = `CASE WHEN m.reference_type = 'count'
+  THEN m.reference_id || m.product_id || coalesce(m.location_id, '') ELSE m.id END`;
+
+export const CHANGE_TYPE_SQL = `CASE WHEN m.reference_type = 'count' THEN 'correction' ELSE m.adjustment_type END`;

@@ -1,0 +1,41 @@
+import { expect, test } from 'vitest';
+import { type OpenOrder, type OrderAccount, openOrdersOf } from '../orders/open-orders.ts';
+import { missingDebtIdForSale } from './ledger-ids.ts';
+import { moneyBack, moneyOfSale } from './money-back.ts';
+
+const sale = {
+  id: 'sold',
+  created_at: '2026-12-01T09:00:00.000Z',
+  payment_method: 'cash',
+  total_cents: 10_000,
+  amount_paid_cents: 2000,
+  short_supply_goods_cents: 0,
+  short_supply_shipping_cents: 0,
+  buyer_payment_status: 'partially_paid',
+  store_funds_status: 'not_received',
+  lifecycle_status: 'open',
+  fulfillment_status: null,
+};
+
+const debit = (id: string, amount_cents: number, cause: string | null = null) => ({
+  id,
+  type: 'debit',
+  amount_cents,
+  cause,
+});
+
+/** 20.00 in cash, 50.00 of store credit, 30.00 owed. */
+test.each([
+  [
+    "the till's own debts",
+    [debit('spent', 5000, 'credit_spent'), debit('owed', 3000)],
+    { owed: 3000, store_credit: 5000 },
+  ],
+  ["the cloud's, as they have not come", [debit(missingDebtIdForSale('sold'), 8000)], { owed: 8000, store_credit: 0 }],
+])('a void gives each part back once: %s', (_, rows, back) => {
+  const account: OrderAccount = { rows, shares: [], credits: [] };
+  const order = openOrdersOf([{ sale, account }], null)[0] as OpenOrder;
+  const tender = { creditCents: 5000, moneyCents: 2000 };
+  const money = moneyOfSale({ sale, tender, account, payments: [], order, refunds: [] });
+  expect(moneyBack(money, 'void')).toMatchObject({ ...back, cash: 2000 });
+});

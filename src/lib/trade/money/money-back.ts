@@ -1,0 +1,239 @@
+// What a sale has brought, and what goes back to the customer when it is undone, in whole or in part, and by which way.
+// Till and cloud reckon alike, from the same rows.
+
+import { asRecord, clamp, firstNumber, isFlagOn, sumBy } from '../../values.ts';
+import {
+  accountNetCents,
+  centsWithStatus,
+  countsAsPaid,
+  type OpenOrder,
+  type OrderAccount,
+  type OrderFacts,
+  openByOwnMoney,
+  openCents,
+  rowsWithoutShares,
+} from '../orders/open-orders.ts';
+import { shortSupplyCents } from '../orders/short-supply.ts';
+import { isBeyondSale, isCausedBy } from './ledger-cause.ts';
+import { missingDebtIdForSale } from './ledger-ids.ts';
+import { clearingOf, creditRowBalanceAmount, creditSpentAtTillCents, type LedgerEntry } from './ledger-rows.ts';
+import {
+  BY_PROVIDER,
+  CLEARS_LATER,
+  isPaymentMethod,
+  PAID_LATER,
+  PAYMENT_ENTRIES,
+  type PaymentMethodId,
+} from './payment-methods.ts';
+import { type Refunds, UNDECIDED } from './refunds.ts';
+
+const WAYS = ['store_credit', 'cash', 'card', 'mobile_money'] as const;
+
+export type Way = (typeof WAYS)[number];
+
+interface Paid {
+  /** A cheque that has cleared, and money on the account that names no order, go back as store credit. */
+  way: Way;
+  /** Not with the sale, but onto the customer's account since. */
+  isLater: boolean;
+  cents: number;
+  /** The ledger's word for a payment on the account. */
+  entry?: unknown;
+}
+
+/** What a sale has brought and not given back. All of it together is what the sale is worth. */
+export interface SaleMoney {
+  paid: readonly Paid[];
+  /** Still open on it, also where a cheque is to pay it. */
+  owedCents: number;
+  /** What is owed is part of the customer's debt. Otherwise it is still to come at the door. */
+  isOnAccount: boolean;
+  /** Cash above the total, which paid older debts or stayed on the account. */
+  beyondCents: number;
+  /** Cheques that nobody has taken to the bank yet. They are to pay a part of what is owed. */
+  chequeCents: number;
+  /** What the customer owes besides. What is left on their account meets that first. */
+  otherDebtCents?: number;
+}
+
+/** Cents by way: `owed` comes off the debt, `cheque` is the cheque itself. */
+export type MoneyBack = Record<Way | 'owed' | 'cheque', number>;
+
+/**
+ * What leaves the shop again. The rest stays on the customer's account: a cancelled or changed order hands back no
+ * money, and what was paid on the account since the sale is store credit, unless its goods came back.
+ */
+const HANDS_BACK = {
+  return: () => true,
+  returnForCredit: ({ way }) => way !== 'cash',
+  void: ({ way, isLater }) => way !== 'cash' || !isLater,
+  shortPick: ({ isLater }) => !isLater,
+  cancel: () => false,
+  edit: () => false,
+} satisfies Record<string, (paid: Paid) => boolean>;
+
+export type Road = keyof typeof HANDS_BACK;
+
+/**
+ * `cents` is what the undone goods are worth; a void and a cancellation undo all. The account comes first: what is owed,
+ * then what store credit paid. Only the rest goes back as money, by each way at most what it brought.
+ */
+export function moneyBack(money: SaleMoney, road: Road, cents = Infinity): MoneyBack {
+  const isReturn = road === 'return' || road === 'returnForCredit';
+  const back = { owed: Math.min(cents, money.owedCents), store_credit: 0, cash: 0, card: 0, mobile_money: 0 };
+  let left = cents - back.owed;
+  for (const paid of money.paid) {
+    const part = Math.min(left, paid.cents);
+    back[HANDS_BACK[road](paid) ? paid.way : 'store_credit'] += part;
+    left -= part;
+  }
+  if (road === 'void') back.cash += money.beyondCents;
+  // Returned goods may leave the cheque nothing to pay.
+  const endsDebt = isReturn && back.owed > 0 && back.owed === money.owedCents;
+  return { ...back, cheque: road === 'void' || road === 'cancel' || endsDebt ? money.chequeCents : 0 };
+}
+
+/** All but what was never paid. */
+export const refundCents = (back: MoneyBack): number => sumBy(WAYS, (way) => back[way]);
+
+export const providerCents = ({ card, mobile_money }: MoneyBack): number => card + mobile_money;
+
+/** By how much the customer's account falls. */
+export const offAccountCents = ({ isOnAccount }: SaleMoney, { owed, store_credit }: MoneyBack): number =>
+  (isOnAccount ? owed : 0) + store_credit;
+
+const WAY_BACK: Record<PaymentMethodId, Way> = {
+  cash: 'cash',
+  cod: 'cash',
+  // The cash that came with it.
+  cheque: 'cash',
+  // Unless the account says otherwise.
+  on_account: 'cash',
+  card: 'card',
+  mobile_money: 'mobile_money',
+};
+
+/** Of what a tender brought. */
+export const wayOfTender = (method: string): Way => {
+  if (method === 'store_credit') return method;
+  if (isPaymentMethod(method)) return WAY_BACK[method];
+  return BY_PROVIDER.includes(method) ? 'card' : 'cash';
+};
+
+interface TillSale {
+  total_cents: number;
+  payment_method: string | null;
+  payment_status: string | null;
+  metadata: unknown;
+}
+
+/**
+ * How a sale was paid when it was rung up. A cheque counts once it clears; until then only the cash that came with it
+ * does. What is sold on account or on delivery is paid later, by rows of its own.
+ */
+export function tenderAtTill({ total_cents, payment_method, payment_status, metadata }: TillSale) {
+  const details = asRecord(metadata);
+  const creditCents = clamp(firstNumber(details.creditApplied) ?? 0, 0, Math.max(0, total_cents));
+  const due = Math.max(0, total_cents - creditCents);
+  const clearsLater = CLEARS_LATER.includes(payment_method);
+  const given = firstNumber(details.splitCashReceivedCents, details.amountReceivedCents, details.amountReceived) ?? 0;
+  const handedOver = isFlagOn(details.isPartial) || clearsLater ? given : due;
+  const isChequeAlone = clearsLater && handedOver >= due;
+  const isPaidLater = PAID_LATER.includes(payment_method) || payment_status === 'pending';
+  return { creditCents, moneyCents: isPaidLater || isChequeAlone ? 0 : clamp(handedOver, 0, due) };
+}
+
+/** By how much the order was changed since it was rung up: that difference is on the account. */
+export const changedCents = ({ rows }: Pick<OrderAccount, 'rows'>): number =>
+  sumBy(rows, (row) => (isCausedBy(row, 'order_changed') ? Number(row.amount_cents) : 0));
+
+export interface MoneyFacts {
+  sale: OrderFacts;
+  tender: ReturnType<typeof tenderAtTill>;
+  account: OrderAccount;
+  /** The ledger rows that the order's shares are of. */
+  payments: readonly (LedgerEntry & { id: string })[];
+  order: OpenOrder;
+  /** What has gone back already. */
+  refunds: readonly Refunds[];
+}
+
+const wayOfPayment = ({ type, tender }: LedgerEntry): Way =>
+  CLEARS_LATER.includes(type) ? 'store_credit' : wayOfTender(String(tender ?? type));
+
+/** What only the sale says: nobody's account knows of a delivery that a walk-in customer has paid for. */
+function paidUnseen({ sale, account, order, refunds }: MoneyFacts, seen: readonly Paid[]): Paid[] {
+  if (order.isOnAccount) {
+    // Of a payment at another till the news comes first, and its rows with the next sync.
+    const open = countsAsPaid(sale) ? openCents(openByOwnMoney(sale, account)) : 0;
+    return [{ way: 'cash', isLater: true, cents: Math.max(0, open - openCents(order) - order.coveredCents) }];
+  }
+  const refunded = sumBy(refunds, (refund) => sumBy(Object.values(refund), (cents) => cents ?? 0));
+  const short = Math.max(0, shortSupplyCents(sale) - refunded);
+  const received = countsAsPaid(sale) ? sale.total_cents - short : sale.amount_paid_cents;
+  const way = sale.store_funds_status === 'in_escrow' ? 'mobile_money' : wayOfTender(sale.payment_method);
+  return [{ way, isLater: false, cents: Math.max(0, received - sumBy(seen, ({ cents }) => cents)) }];
+}
+
+function paymentsOf({ account, payments }: MoneyFacts): Paid[] {
+  const isLater = true;
+  const paymentOf = (id: string): LedgerEntry => payments.find((payment) => payment.id === id) ?? {};
+  return [
+    ...account.shares.map((share) => ({
+      way: wayOfPayment(paymentOf(share.credit_transaction_id)),
+      entry: paymentOf(share.credit_transaction_id).type,
+      isLater,
+      cents: centsWithStatus([share], 'applied'),
+    })),
+    ...rowsWithoutShares(account)
+      .filter((row) => PAYMENT_ENTRIES.includes(row.type))
+      .map((row) => ({ way: wayOfPayment(row), entry: row.type, isLater, cents: 0 - creditRowBalanceAmount(row) })),
+  ];
+}
+
+/** Takes what went back out of the way that it went, and what is left of it out of the others. */
+function without(paid: readonly Paid[], cents: number, ...ways: string[]): Paid[] {
+  const [own, others] = [paid.filter(({ way }) => ways.includes(way)), paid.filter(({ way }) => !ways.includes(way))];
+  let left = cents;
+  const rest = new Map(
+    [...own, ...others].map((part) => {
+      const taken = Math.min(left, part.cents);
+      left -= taken;
+      return [part, { ...part, cents: part.cents - taken }];
+    }),
+  );
+  return paid.map((part) => rest.get(part) ?? part);
+}
+
+const isInHand = (row: LedgerEntry): boolean => clearingOf(row) === 'pending';
+
+/** Where the cloud has booked the debts that have not come, credit that the sale says it spent is owed with them. */
+function creditSpentCents({ sale, tender, account: { rows } }: MoneyFacts): number {
+  const isStoodIn = tender.creditCents > 0 && rows.some(({ id }) => id === missingDebtIdForSale(sale.id));
+  return isStoodIn ? Math.min(tender.creditCents, creditSpentAtTillCents(rows)) : tender.creditCents;
+}
+
+export function moneyOfSale(facts: MoneyFacts): SaleMoney {
+  const { sale, tender, account, order } = facts;
+  const creditedSince = centsWithStatus(account.credits, 'applied') + order.coveredCents;
+  const seen: Paid[] = [
+    { way: 'store_credit', isLater: false, cents: creditSpentCents(facts) },
+    { way: 'store_credit', isLater: true, cents: creditedSince },
+    ...paymentsOf(facts),
+    { way: wayOfTender(sale.payment_method), isLater: false, cents: tender.moneyCents },
+  ];
+  const brought = [...seen, ...paidUnseen(facts, seen)];
+  // What was taken off the order beyond its debt has become store credit.
+  let paid = without(brought, Math.max(0, -accountNetCents(sale, account)), 'store_credit');
+  for (const refund of facts.refunds) {
+    for (const [way, cents = 0] of Object.entries(refund))
+      paid = without(paid, cents, ...(way === UNDECIDED ? BY_PROVIDER.words : [way]));
+  }
+  return {
+    paid: paid.filter(({ cents }) => cents > 0),
+    owedCents: openCents(order),
+    isOnAccount: order.isOnAccount,
+    beyondCents: sumBy(account.rows.filter(isBeyondSale), (row) => Math.abs(Number(row.amount_cents))),
+    chequeCents: sumBy(account.rows.filter(isInHand), (row) => Math.abs(Number(row.amount_cents))),
+  };
+}

@@ -1,0 +1,40 @@
+// Two tills without a network may both pay a customer back. The cloud notes the second payment on the transaction that it
+// was for, by the time at which it was made, and the case stays open until a person closes it.
+import { nonNegativeCents } from '../../money.ts';
+import { asRecord, firstText, type JsonRecord } from '../../values.ts';
+
+/** The money is back in the drawer, or the customer keeps it. */
+export type PaidTwiceEnd = 'came_back' | 'written_off';
+
+export interface PaidTwice {
+  /** When the cash was handed over. */
+  at: string;
+  cents: number;
+  /** No other row tells of this cash, so that the drawer is reckoned from here. */
+  apart: boolean;
+  closed: { at: string; how: PaidTwiceEnd } | null;
+}
+
+export function paidTwiceOf({ metadata }: { metadata?: unknown }): PaidTwice[] {
+  return Object.entries(asRecord(asRecord(metadata).paidTwice)).map(([at, entry]) => {
+    const { cents, apart, closedAt, end } = asRecord(entry);
+    const closed = firstText(closedAt);
+    return {
+      at,
+      cents: nonNegativeCents(cents),
+      apart: apart === true,
+      closed: closed ? { at: closed, how: end === 'came_back' ? end : 'written_off' } : null,
+    };
+  });
+}
+
+/** `stored` with what `sent` closes. Whoever is first decides, and nobody else adds a case. */
+export function withPaidTwiceClosed(stored: unknown, sent: unknown): JsonRecord {
+  const closing = asRecord(sent);
+  const entries = Object.entries(asRecord(stored)).map(([at, known]) => {
+    const { closedAt, end } = asRecord(closing[at]);
+    const isOpen = firstText(asRecord(known).closedAt) === null;
+    return [at, isOpen && closedAt ? { ...asRecord(known), closedAt, end } : known];
+  });
+  return Object.fromEntries(entries);
+}

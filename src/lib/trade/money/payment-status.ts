@@ -1,0 +1,23 @@
+import { statusWord } from '../../values.ts';
+import { CALLED_OFF } from '../orders/called-off.ts';
+import { wordGroup } from '../word-group.ts';
+
+export const PAYMENT_STATUS_WORDS = {
+  completed: ['completed', 'success', 'successful', 'succeeded', 'paid', 'settled'],
+  processing: ['processing', 'in_progress', 'in-progress'],
+  failed: ['failed', 'declined', 'error'],
+  partially_refunded: ['partially_refunded', 'partial_refund', 'partial-refund'],
+  refunded: ['refunded'],
+  cancelled: CALLED_OFF.words,
+};
+
+/** Of a sale's `buyer_payment_status`: the buyer has paid in full, whatever went back later. */
+export const PAID_BY_BUYER = wordGroup('paid', 'refunded', 'partially_refunded');
+
+export type PaymentStatus = keyof typeof PAYMENT_STATUS_WORDS | 'pending';
+
+export function normalizeTransactionPaymentStatus(status: string | null | undefined): PaymentStatus {
+  const word = statusWord(status);
+  const match = Object.entries(PAYMENT_STATUS_WORDS).find(([, words]) => words.includes(word));
+  return (match?.[0] as PaymentStatus | undefined) ?? 'pending';
+}

@@ -1,0 +1,108 @@
+// What follows from a product's own fields. Till and cloud ask here whenever one of those was changed, by whomever.
+import { nowMs } from '../../time.ts';
+
+/** What the base unit repeats of its product. Tills charge by the unit. */
+export const baseUnitOf = (product: { price_cents: number }) => ({
+  conversion_factor: 1,
+  sell_price_cents: product.price_cents,
+});
+
+/** Multiplies first: 1 − 0.3 is a hair under 0.7, which would round a half pesewa down. */
+export const priceLessPercent = (cents: number, percent: number): number => Math.round((cents * (100 - percent)) / 100);
+
+type Cents = number | null;
+
+export interface ProductPrices {
+  price_cents: number;
+  discount_price_cents: Cents;
+  discount_percentage: number | null;
+}
+
+/** A product that is being made. */
+export const UNPRICED: ProductPrices = { price_cents: 0, discount_price_cents: null, discount_percentage: null };
+
+type PriceEdit = { [Field in keyof ProductPrices]?: ProductPrices[Field] | undefined };
+
+const DISCOUNT_FOLLOWS = ['price_cents', 'discount_price_cents', 'discount_percentage'] as const;
+
+/** A discount is a percentage or a price: the one that the edit names. Older tills name what they worked out as well. */
+function percentageAfter(before: ProductPrices, edit: PriceEdit): number | null {
+  if (edit.discount_percentage !== undefined) return edit.discount_percentage || null;
+  const percent = before.discount_percentage || null;
+  if (!edit.discount_price_cents || !percent) return percent;
+  return edit.discount_price_cents === priceLessPercent(edit.price_cents ?? before.price_cents, percent)
+    ? percent
+    : null;
+}
+
+/** What the edit makes of the discount. Both are undefined when it changes no price. */
+export function discountAfter(before: ProductPrices, edit: PriceEdit): Omit<PriceEdit, 'price_cents'> {
+  if (DISCOUNT_FOLLOWS.every((field) => edit[field] === undefined))
+    return { discount_percentage: undefined, discount_price_cents: undefined };
+  const price = edit.price_cents ?? before.price_cents;
+  const percent = percentageAfter(before, edit);
+  if (percent) return { discount_percentage: percent, discount_price_cents: priceLessPercent(price, percent) };
+  const kept = before.discount_percentage ? null : before.discount_price_cents;
+  const typed = edit.discount_price_cents === undefined ? kept : edit.discount_price_cents;
+  // One that is no longer below the price would return with the next rise.
+  return { discount_percentage: null, discount_price_cents: typed && typed < price ? typed : null };
+}
+
+export interface Discount {
+  discount_price_cents?: Cents | undefined;
+  /** Goes before the price, which is that of the catalog: an outlet takes it off its own. */
+  discount_percentage?: number | null | undefined;
+  discount_start_date?: string | null | undefined;
+  discount_end_date?: string | null | undefined;
+}
+
+/** A missing or unreadable bound is NaN, so every comparison with it is false. */
+function isOn(discount: Discount | null | undefined, now: number): discount is Discount {
+  const { discount_price_cents: cents, discount_percentage: percent } = discount ?? {};
+  const isOutside =
+    Date.parse(discount?.discount_start_date ?? '') > now || Date.parse(discount?.discount_end_date ?? '') < now;
+  return ((cents ?? 0) > 0 || (percent ?? 0) > 0) && !isOutside;
+}
+
+/** The fixed price of an offer that runs or is to come, whatever the product's own becomes. Null where there is none. */
+export function fixedOfferOf(product: Discount, now = nowMs()): Cents {
+  const isOver = Date.parse(product.discount_end_date ?? '') < now;
+  return (!product.discount_percentage && !isOver && product.discount_price_cents) || null;
+}
+
+/** What an offer makes of a price where no more than `cap` percent may come off. Null for `cap` allows any. */
+export function offerAt(listCents: number, offer: Discount, cap: number | null | undefined): number {
+  const { discount_price_cents: cents, discount_percentage: percent } = offer;
+  const wanted = percent ? priceLessPercent(listCents, percent) : cents || listCents;
+  const least = cap ? priceLessPercent(listCents, cap) : 0;
+  // An outlet's own price may lie below the offer that the catalog makes on a higher one.
+  return Math.min(listCents, Math.max(wanted, least));
+}
+
+export type SoldUnit = Discount & { conversion_factor: number; sell_price_cents: Cents };
+
+/** A carton without a price of its own costs what its pieces do. */
+export const listPriceOf = (
+  product: { price_cents: number },
+  unit: Pick<SoldUnit, 'conversion_factor' | 'sell_price_cents'>,
+) => unit.sell_price_cents ?? Math.round(product.price_cents * unit.conversion_factor);
+
+/** A product as one outlet sells it. */
+export interface PricedHere extends Discount {
+  /** Of one base unit: the outlet's own price, else the catalog's. */
+  price_cents: number;
+  /** The most that the outlet takes off in percent. Null: any. */
+  discount_cap: number | null;
+}
+
+/** What a till charges the public for one sell unit, and the list price that a discount replaces. All that shows, checks or keeps a price asks here. */
+export function resolvePosUnitPriceCents(product: PricedHere, sellOption?: SoldUnit | null, now = nowMs()) {
+  const listPriceCents = sellOption ? listPriceOf(product, sellOption) : product.price_cents;
+  // The product's discount is for one piece, and must not be applied to a carton.
+  const offers = [sellOption, (sellOption?.conversion_factor ?? 1) === 1 ? product : null];
+  const offer = offers.find((discount) => isOn(discount, now));
+  return {
+    listPriceCents,
+    unitPriceCents: offer ? offerAt(listPriceCents, offer, product.discount_cap) : listPriceCents,
+  };
+}

@@ -1,0 +1,119 @@
+// What each job may do. The cloud judges every call and every uploaded row by this table. A till asks it too, for as long
+// as the cloud has sent it no list of its own.
+import { wordGroup } from '../word-group.ts';
+
+/** A manager's, by area. */
+const MANAGER = {
+  products: 'create read update delete import export',
+  product_media: 'read create update delete',
+  inventory: 'read update adjust transfer count',
+  orders: 'create read read_all update cancel refund fulfill',
+  customers: 'create read update delete import',
+  sales: 'create read read_all void discount open_drawer',
+  agents: 'read manage loadout',
+  visits: 'create read read_all',
+  reports: 'view_sales view_inventory view_financial view_staff export',
+  staff: 'create read update',
+  roles: 'manage',
+  settings: 'read',
+  promotions: 'create read update delete activate',
+  warehouse: 'read update transfer_in transfer_out',
+  store_profile: 'read',
+  payments: 'process refund view_history',
+  agreed_prices: 'read approve',
+  devices: 'register manage',
+  partners: 'read create update delete',
+  price_books: 'read update',
+} as const;
+
+/** Of the jobs only the owner has these. Others are given them by a role pack. */
+const OWNER_ONLY = { settings: 'update', payments: 'payout', warehouse: 'create' } as const;
+
+type Words<Text> = Text extends `${infer First} ${infer Others}` ? First | Words<Others> : Text;
+
+type RightsIn<Areas> = { [Area in keyof Areas & string]: `${Area}:${Words<Areas[Area]> & string}` }[keyof Areas &
+  string];
+
+/** "area:action" */
+export type Right = RightsIn<typeof MANAGER> | RightsIn<typeof OWNER_ONLY>;
+
+/** The same in two words, as screens ask. */
+export type RightPair = {
+  [Each in Right]: Each extends `${infer Area}:${infer Action}` ? [area: Area, action: Action] : never;
+}[Right];
+
+export const pairOf = (right: Right): RightPair => right.split(':') as RightPair;
+
+const rightsIn = <const Areas extends Record<string, string>>(areas: Areas): RightsIn<Areas>[] =>
+  Object.entries(areas).flatMap(([area, actions]) =>
+    actions.split(' ').map((action) => `${area}:${action}` as RightsIn<Areas>),
+  );
+
+/** Every right there is, and any that is still to come. */
+export const ALL_RIGHTS = '*';
+
+type Rights = readonly (Right | typeof ALL_RIGHTS)[];
+
+const MANAGER_RIGHTS: Rights = rightsIn(MANAGER);
+
+const RIGHTS_BY_JOB = new Map<string, Rights>([
+  ['owner', [ALL_RIGHTS]],
+  ['admin', MANAGER_RIGHTS.filter((right) => right !== 'agreed_prices:approve')],
+  ['manager', MANAGER_RIGHTS],
+  [
+    'cashier',
+    rightsIn({
+      products: 'read',
+      inventory: 'read',
+      orders: 'read',
+      customers: 'read',
+      sales: 'create read open_drawer',
+      payments: 'process',
+    }),
+  ],
+  [
+    'agent',
+    rightsIn({
+      products: 'read',
+      inventory: 'read',
+      orders: 'create read update cancel fulfill',
+      customers: 'read create update',
+      sales: 'create read open_drawer',
+      agents: 'read',
+      visits: 'create read',
+      payments: 'process',
+    }),
+  ],
+  [
+    'storekeeper',
+    rightsIn({
+      products: 'read',
+      inventory: 'read update adjust count',
+      warehouse: 'read update transfer_in transfer_out',
+    }),
+  ],
+]);
+
+/** The administrator of the whole business may do what its owner may. */
+export const countsAs = (role: string): string => (role === 'merchant_admin' ? 'owner' : role);
+
+/** Any other job, "team_member" first of all, brings none. */
+export const rightsOfJob = (job: string): Rights => RIGHTS_BY_JOB.get(job) ?? [];
+
+/** What a role pack is put together from. */
+export const RIGHTS_BY_MICRO_ROLE: Readonly<Record<string, Rights>> = {
+  settings_editor: ['settings:update'],
+  payout_officer: ['payments:payout'],
+  report_reader: rightsIn({ reports: 'view_sales view_inventory view_financial export' }),
+  stock_counter: rightsIn({ inventory: 'read adjust count' }),
+  warehouse_builder: ['warehouse:create'],
+};
+
+/** Whose work is the whole business. */
+export const RUNS_BUSINESS = wordGroup('owner', 'merchant_admin', 'admin');
+
+/** Credit terms, announcements and who joins stay with those who run the outlet, whatever rights others are given. */
+export const RUNS_OUTLET = wordGroup(...RUNS_BUSINESS.words, 'manager');
+
+/** So do the last word on cheques, unpaid deliveries and products, which an admin does not have either. */
+export const OWNER_OR_MANAGER = wordGroup('owner', 'manager');
