@@ -128,7 +128,7 @@ function readAreas(infoOf: InfoOf): Map<string, string[]> {
     for (const id of reached) areas.set(id, [...(areas.get(id) ?? []), area]);
   };
   for (const [area, files = []] of Object.entries(AREAS)) addArea(area, files.map(idOf));
-  addArea(DOWNLOAD_WORKER, [idOf('src/services/sync/download/importer-worker.ts')]);
+  addArea(DOWNLOAD_WORKER, [idOf('src/services/sync/download/worker/importer-worker.ts')]);
   const first = [...areas].filter(([, needing]) => needing.some((area) => area in FIRST_SCREENS));
   const fetchedLater = first.flatMap(([id]) => infoOf(id)?.dynamicallyImportedIds ?? []);
   addArea(

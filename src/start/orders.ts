@@ -4,6 +4,6 @@ import { syncCycleEnded } from '#services/sync/signals.ts';
 export function wireOrders(): void {
   syncCycleEnded.subscribe(async ({ result, storeId, mayCall }) => {
     if (!storeId || !mayCall || (result.status !== 'success' && result.status !== 'partial')) return;
-    await (await import('#services/sales/fulfillment/batches.ts')).publishDeviceBatches(storeId);
+    await (await import('#services/sales/fulfillment/stages/batches.ts')).publishDeviceBatches(storeId);
   });
 }

@@ -3,7 +3,7 @@ import { getCachedNetworkStatus, setNetworkOnline } from '#platform/network.ts';
 import { keyValueStorage, tabStorage } from '#platform/storage.ts';
 import { clearApiRateLimitCooldown } from '#services/cloud/rate-limit.ts';
 import { type Fetch, setApiFetch } from '#services/cloud/transport.ts';
-import { type SnapshotImporter, setImporter } from '#services/sync/download/importer.ts';
+import { type SnapshotImporter, setImporter } from '#services/sync/download/worker/importer.ts';
 
 export interface SentRequest {
   method: string;
@@ -25,7 +25,9 @@ export type FakeCloud = (request: SentRequest, signal: AbortSignal) => unknown;
 
 /** Node has no worker for it. It is loaded only for a test that downloads. */
 function importerHere(fetch: Fetch): SnapshotImporter {
-  const loading = import('#services/sync/download/receive-and-save.ts').then(({ importerOver }) => importerOver(fetch));
+  const loading = import('#services/sync/download/receiving/receive-and-save.ts').then(({ importerOver }) =>
+    importerOver(fetch),
+  );
   return {
     receive: async (...request) => (await loading).receive(...request),
     save: async (...rows) => (await loading).save(...rows),

@@ -2,7 +2,7 @@ import { beforeEach } from 'vitest';
 import { newSyncUuid } from '#lib/ids.ts';
 import { triggerForegroundSync } from '#services/outbox/triggers.ts';
 import { recordLocalSale } from '#services/sales/transactions/record-sale.ts';
-import { downloadAndBootstrapStore } from '#services/sync/download/download-store.ts';
+import { downloadAndBootstrapStore } from '#services/sync/download/store/download-store.ts';
 import { wireSyncEngine } from '../../src/start/sync.ts';
 import { DEMO_OUTLETS, demoProductId, useTestCloud } from './cloud.ts';
 import { useTestDatabase } from './database.ts';

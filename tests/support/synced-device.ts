@@ -4,7 +4,7 @@ import { keyValueStorage } from '#platform/storage.ts';
 import { countOutboxRows } from '#services/outbox/queries.ts';
 import { SQL_OPEN } from '#services/outbox/rules.ts';
 import { triggerForegroundSync } from '#services/outbox/triggers.ts';
-import { downloadAndBootstrapStore } from '#services/sync/download/download-store.ts';
+import { downloadAndBootstrapStore } from '#services/sync/download/store/download-store.ts';
 import { useAuthStore } from '#stores/auth-store.ts';
 import type { Seed } from '../../cloud/demo/seed.ts';
 import { wireSyncEngine } from '../../src/start/sync.ts';

@@ -1,7 +1,7 @@
 import { refundCents } from '#lib/trade/money/money-back.ts';
 import { showUntilRead } from '#platform/alerts.ts';
 import { openDrawerForCash } from '#services/printing/triggers.ts';
-import type { ShortPickRefund } from '#services/sales/fulfillment/short-pick.ts';
+import type { ShortPickRefund } from '#services/sales/fulfillment/stock/short-pick.ts';
 import { moneyBackInWords } from '#services/sales/money-back/words.ts';
 import { readOrderNumbers } from '#services/sales/transactions/stored-sale.ts';
 

@@ -5,7 +5,7 @@ import {
   type FulfillmentVisualKey,
   fulfillmentStatusLabel,
   resolveFulfillmentVisualKey,
-} from '#services/sales/fulfillment/status-words.ts';
+} from '#services/sales/fulfillment/stages/status-words.ts';
 import { cx, Icon, Tooltip } from '#ui/index.ts';
 import styles from './status-mark.module.css';
 

@@ -1,6 +1,6 @@
 import { useEffect } from 'react';
 import { router, useAddress } from '#platform/navigation.ts';
-import { isFulfilmentPathHidden, resolveFulfilmentMode } from '#services/sales/fulfillment/mode.ts';
+import { isFulfilmentPathHidden, resolveFulfilmentMode } from '#services/sales/fulfillment/delivery/mode.ts';
 import { useAuthStore } from '#stores/auth-store.ts';
 import { type FulfilmentMode, useFulfilmentModeStore } from '#stores/fulfillment-mode-store.ts';
 

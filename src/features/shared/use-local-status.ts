@@ -1,7 +1,7 @@
 import { useEffect, useState } from 'react';
 import { SECOND_MS } from '#lib/time.ts';
 import { hearOtherTabs } from '#platform/tabs/download-news.ts';
-import { getLocalStoreStatus, type LocalStoreStatus } from '#services/sync/download/local-status.ts';
+import { getLocalStoreStatus, type LocalStoreStatus } from '#services/sync/download/store/local-status.ts';
 import { useLocalQuery } from './use-local-query.ts';
 
 /** What this device holds of an outlet, whose download may end while the screen is open. Undefined at first. */

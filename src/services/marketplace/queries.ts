@@ -2,7 +2,7 @@ import { DAY_MS, nowMs, toIso } from '#lib/time.ts';
 import { ApiError } from '#services/cloud/api-error.ts';
 import { cloudQuery } from '#services/cloud/query.ts';
 import { requestSync } from '#services/outbox/triggers.ts';
-import { listCollectEscrow, reconcileEscrowPayoutBatches } from '#services/sales/payments/escrow.ts';
+import { listCollectEscrow, reconcileEscrowPayoutBatches } from '#services/sales/payments/online/escrow.ts';
 import { escrowHistoryService, type PayoutRange } from './payouts/escrow-history.ts';
 import { loadEscrowLog } from './payouts/sale-holds.ts';
 import { listCampaignProducts, listCampaigns } from './promotions/campaign-api.ts';

@@ -20,7 +20,7 @@ import { outletOpenFailure } from '#services/outlets/entry/open-failure.ts';
 import { readLocalStatus } from '#services/outlets/entry/saved-copy.ts';
 import { createAsMember } from '#services/outlets/selection/start-store-creation.ts';
 import { mayDropOpenSale } from '#services/outlets/selection/switch-check.ts';
-import { isSavedHere } from '#services/sync/download/local-status.ts';
+import { isSavedHere } from '#services/sync/download/store/local-status.ts';
 import { useAuthStore } from '#stores/auth-store.ts';
 import { dismissOutletLaunch } from '#stores/outlet-launch-store.ts';
 import { openQuickFixAssistant } from '#stores/quick-fix-store.ts';

@@ -10,7 +10,7 @@ import { listMyMerchants } from '#services/cloud/business/profile.ts';
 import { type StoreMembershipSummary, toStoreMembershipSummaries } from '#services/navigation/post-login.ts';
 import { listCachedStores } from '#services/outlets/directory.ts';
 import { resolvePlatformChannelId } from '#services/outlets/setup/migration-status.ts';
-import { getLocalStoreStatus, isSavedHere } from '#services/sync/download/local-status.ts';
+import { getLocalStoreStatus, isSavedHere } from '#services/sync/download/store/local-status.ts';
 
 export const HUB_LOCAL_STATUS_TIMEOUT_MS = 1500;
 const LOCAL_MERCHANT_TIMEOUT_MS = 1500;

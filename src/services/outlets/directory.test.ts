@@ -3,7 +3,7 @@ import { secureStorage } from '#platform/secure-storage.ts';
 import { endOfflineMembership } from '#services/auth/passcodes/seed.ts';
 import { staffService } from '#services/auth/staff/staff-service.ts';
 import { getStoreOwner } from '#services/auth/staff/store-owner.ts';
-import { downloadAndBootstrapStore } from '#services/sync/download/download-store.ts';
+import { downloadAndBootstrapStore } from '#services/sync/download/store/download-store.ts';
 import { DEMO_OUTLETS, DEMO_PEOPLE, useTestCloud } from '#tests/cloud.ts';
 import { useTestDatabase } from '#tests/database.ts';
 import { resetDevice } from '#tests/device.ts';

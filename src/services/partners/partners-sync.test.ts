@@ -6,7 +6,7 @@ import { useSyncedDevice } from '#tests/synced-device.ts';
 import { savePriceUpdate } from '../catalog/price-update.ts';
 import { updateProductStoreSellOptions } from '../cloud/business/listings.ts';
 import { loadRepBookingEditContext, saveRepBookingEdit } from '../sales/booking-edit/booking-service.ts';
-import { commitShortPick } from '../sales/fulfillment/short-pick.ts';
+import { commitShortPick } from '../sales/fulfillment/stock/short-pick.ts';
 import { paymentService } from '../sales/payments/payment-service.ts';
 import { salesService } from '../sales/records/sales-service.ts';
 import { buildCartLine } from '../till/cart/line.ts';

@@ -10,7 +10,7 @@ import {
   type PackingChecklist,
   type PackingPage,
 } from '#services/sales/fulfillment/packing/pages.ts';
-import { fulfillmentStatusLabel } from '#services/sales/fulfillment/status-words.ts';
+import { fulfillmentStatusLabel } from '#services/sales/fulfillment/stages/status-words.ts';
 import { suppliedCents } from '#services/sales/records/linked-money.ts';
 
 const STYLES = `body { font: 13px/1.45 system-ui, sans-serif; margin: 24px } h1 { font-size: 20px; margin: 0 }

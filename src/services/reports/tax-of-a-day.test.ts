@@ -6,7 +6,7 @@ import { amountsOfLines, decomposeInclusiveFlat } from '#lib/trade/money/tax.ts'
 import { type JsonRecord, sumBy } from '#lib/values.ts';
 import { loadRepBookingEditContext, saveRepBookingEdit } from '#services/sales/booking-edit/booking-service.ts';
 import { voidSaleWithAccount } from '#services/sales/cancellation/void-with-account.ts';
-import { commitShortPick } from '#services/sales/fulfillment/short-pick.ts';
+import { commitShortPick } from '#services/sales/fulfillment/stock/short-pick.ts';
 import { paymentService } from '#services/sales/payments/payment-service.ts';
 import { returnItems } from '#services/sales/returns/return-items.ts';
 import { loadReturnableSale } from '#services/sales/returns/returned-so-far.ts';

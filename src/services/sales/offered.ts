@@ -8,9 +8,14 @@ import { cartSum, type decomposeLine, mergeComponentAmounts } from '#lib/trade/m
 import { asRecord, asRecords, firstNumber, sumBy, toggled } from '#lib/values.ts';
 import { isPaymentFollowUpTicket, PAYMENT_FOLLOW_UP_STATUS_KEYS, type PaymentState } from './allocations/follow-up.ts';
 import { loadSaleLinkedLedgerBySale } from './allocations/linked-ledger.ts';
-import type { DeliveryPricingPolicy } from './fulfillment/delivery-fee.ts';
+import type { DeliveryPricingPolicy } from './fulfillment/delivery/delivery-fee.ts';
 import { isPartPaidMoneyLabel, PART_PAID_MONEY_LABEL } from './part-paid.ts';
-import { getStorePaymentOverrideRaw, methodsKey, readCache, resolveStoreLedgerEnabled } from './payments/policy.ts';
+import {
+  getStorePaymentOverrideRaw,
+  methodsKey,
+  readCache,
+  resolveStoreLedgerEnabled,
+} from './payments/policy/policy.ts';
 import {
   type PosPaymentMethod,
   type PosPaymentPolicy,
@@ -18,7 +23,7 @@ import {
   posMethodsIn,
   resolveEffectiveLedger,
   type StorePaymentOverride,
-} from './payments/policy-rules.ts';
+} from './payments/policy/policy-rules.ts';
 import { type SaleOrigin, saleOriginIconName, saleOriginLabel } from './sale-origin.ts';
 import { type TransactionWithItems, withItems } from './transactions/stored-sale.ts';
 
@@ -170,7 +175,7 @@ export function getTransactionsByCustomer(customerId: string, limit = 50, offset
   return withLocalDb(async (db) => withItems(db, await db.all<Row<'transactions'>>(sql, [customerId, limit, offset])));
 }
 
-export { ordersParentMatchRoutes } from './fulfillment/mode.ts';
+export { ordersParentMatchRoutes } from './fulfillment/delivery/mode.ts';
 export { confirmPosCodPaymentLocally } from './fulfillment/settlement.ts';
 export { getCommerceSalesAggregatePhase } from './sync-capabilities.ts';
 export { hasSweptOrphanedLocalWrites } from './transactions/outbox-sweep.ts';

@@ -3,7 +3,7 @@ import { apiClient } from '#services/cloud/api-client.ts';
 import { apiPath } from '#services/cloud/api-request.ts';
 import { CURRENT_MAX_STORE_PROTOCOL_VERSION } from '#services/cloud/protocol-headers.ts';
 import { invalidateBootstrapFreshness } from '#services/cloud/store-protocol.ts';
-import { downloadAndBootstrapStore } from './download/download-store.ts';
+import { downloadAndBootstrapStore } from './download/store/download-store.ts';
 import { flushCriticalOutboundBeforeUpgrade } from './push/flush.ts';
 import {
   createUpgradeRefreshPendingState,

@@ -30,7 +30,7 @@ import { loadTaxReport } from '#services/reports/till/tax-report.ts';
 import { listCollectionsDue } from '#services/sales/allocations/collections-due.ts';
 import { listCustomerDebtLines } from '#services/sales/allocations/debt-lines.ts';
 import { isEarlierBalanceLineId } from '#services/sales/allocations/lines.ts';
-import { listCollectEscrow } from '#services/sales/payments/escrow.ts';
+import { listCollectEscrow } from '#services/sales/payments/online/escrow.ts';
 
 const ZONE = 'Africa/Accra';
 

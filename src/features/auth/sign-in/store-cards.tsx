@@ -2,7 +2,7 @@ import { savedBadge, useIsArriving, useLocalStatus } from '#features/shared/use-
 import { signOut } from '#features/shell/sign-out.ts';
 import { dotted } from '#lib/values.ts';
 import type { StoreMembershipSummary } from '#services/navigation/post-login.ts';
-import { isSavedHere } from '#services/sync/download/local-status.ts';
+import { isSavedHere } from '#services/sync/download/store/local-status.ts';
 import { ListRow, Stack, StatusBadge } from '#ui/index.ts';
 import { OtherWay, StepHeading } from '../frame/auth-page.tsx';
 import { StatusLine } from '../frame/status-line.tsx';

@@ -12,7 +12,7 @@ import {
 } from '#services/customers/account/ledger-view.ts';
 import { parseChequeDetails } from '#services/customers/cheques/details.ts';
 import type { CreditTransaction, Customer } from '#services/customers/types.ts';
-import { methodLabel } from '#services/sales/payments/methods.ts';
+import { methodLabel } from '#services/sales/payments/policy/methods.ts';
 import { Button, StatusBadge, Text, useAction } from '#ui/index.ts';
 import { formatChequeQueueDate } from '../collections/cheque-format.ts';
 import { useChequeSteps } from '../collections/use-cheque-steps.ts';

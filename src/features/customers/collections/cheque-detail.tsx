@@ -9,7 +9,7 @@ import {
   chequeListStatusLabel,
   formatChequeActionLabel,
 } from '#services/customers/cheques/queue.ts';
-import { methodLabel } from '#services/sales/payments/methods.ts';
+import { methodLabel } from '#services/sales/payments/policy/methods.ts';
 import { Banner, Button, Card, LinkButton, Money, Row, Section, Stack, Text } from '#ui/index.ts';
 import { chequeQueueStatusTone, formatChequeQueueDate } from './cheque-format.ts';
 import styles from './collections.module.css';

@@ -3,7 +3,7 @@
 import { formatBusinessDate } from '#lib/calendar/index.ts';
 import { dotted, firstText, statusWord } from '#lib/values.ts';
 import { type ChequeRow, chequeDueDate } from '#services/customers/cheques/queue.ts';
-import { methodLabel } from '#services/sales/payments/methods.ts';
+import { methodLabel } from '#services/sales/payments/policy/methods.ts';
 
 type Text = string | null | undefined;
 

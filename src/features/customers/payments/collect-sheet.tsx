@@ -12,9 +12,9 @@ import {
   balanceRemainderConfirmMessage,
   validatePaymentAgainstCustomerDue,
 } from '#services/customers/collecting/payment-rules.ts';
-import { openChargeOf } from '#services/sales/payments/open-charges.ts';
-import type { LedgerMethod } from '#services/sales/payments/policy-rules.ts';
-import { chargeSubjectOf, foreseeUnderWay, mayTakePayment } from '#services/sales/payments/under-way.ts';
+import { openChargeOf } from '#services/sales/payments/online/open-charges.ts';
+import { chargeSubjectOf, foreseeUnderWay, mayTakePayment } from '#services/sales/payments/online/under-way.ts';
+import type { LedgerMethod } from '#services/sales/payments/policy/policy-rules.ts';
 import { Button, LinkButton, Money, Sheet, Text, useAction, useForm } from '#ui/index.ts';
 import { ChequeFields, EMPTY_CHEQUE } from './cheque-fields.tsx';
 import { MomoCollectFields, RecordSalePaymentCollectFields, TENDERS } from './collect-fields.tsx';

@@ -1,7 +1,7 @@
 import { useEffect } from 'react';
 import { DirectReceivePrompt } from '#features/sales/payments/direct-receive-prompt.tsx';
-import { openChargeOf } from '#services/sales/payments/open-charges.ts';
-import { chargeSubjectOf } from '#services/sales/payments/under-way.ts';
+import { openChargeOf } from '#services/sales/payments/online/open-charges.ts';
+import { chargeSubjectOf } from '#services/sales/payments/online/under-way.ts';
 import type { MomoValues } from './collect-fields.tsx';
 
 export interface MomoPayer {

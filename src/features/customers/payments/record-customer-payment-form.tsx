@@ -26,8 +26,8 @@ import {
   sumLines,
   totalUnpaidOrderRemainingCents,
 } from '#services/sales/allocations/lines.ts';
-import { methodLabel } from '#services/sales/payments/methods.ts';
-import { resolveStoreLedgerEnabled } from '#services/sales/payments/policy.ts';
+import { methodLabel } from '#services/sales/payments/policy/methods.ts';
+import { resolveStoreLedgerEnabled } from '#services/sales/payments/policy/policy.ts';
 import { Switch } from '#ui/index.ts';
 import { PaymentAllocationPickScreen } from './allocation-pick-screen.tsx';
 import { CollectSheet } from './collect-sheet.tsx';

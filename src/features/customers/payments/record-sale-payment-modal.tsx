@@ -1,5 +1,5 @@
 import type { CollectTender } from '#services/customers/collecting/collect-rules.ts';
-import type { LedgerMethod } from '#services/sales/payments/policy-rules.ts';
+import type { LedgerMethod } from '#services/sales/payments/policy/policy-rules.ts';
 import type { ChequeInput } from '#services/sales/payments/types.ts';
 import { CollectSheet } from './collect-sheet.tsx';
 import type { MomoPayer } from './momo-prompt.tsx';

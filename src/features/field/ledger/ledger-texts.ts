@@ -4,7 +4,7 @@ import { dotted, firstText } from '#lib/values.ts';
 import type { FieldLedgerDrill } from '#services/field/ledger/ledger-drill.ts';
 import type { FieldLedgerKind, FieldLedgerRow } from '#services/field/ledger/ledger-rows.ts';
 import { UNPRODUCTIVE_REASON_LABELS } from '#services/field/visits/productivity.ts';
-import { methodLabel } from '#services/sales/payments/methods.ts';
+import { methodLabel } from '#services/sales/payments/policy/methods.ts';
 import type { IconName, Tone } from '#ui/index.ts';
 
 export const FIELD_LEDGER_KINDS: Record<FieldLedgerKind, { label: string; tone: Tone; icon: IconName }> = {

@@ -28,7 +28,7 @@ import {
 } from '#services/marketplace/payouts/pay-out.ts';
 import { escrowActivityQuery, payoutSourcesQuery } from '#services/marketplace/queries.ts';
 import type { OrderTicket } from '#services/reports/orders/tickets.ts';
-import type { PayoutBatchRequest } from '#services/sales/payments/escrow.ts';
+import type { PayoutBatchRequest } from '#services/sales/payments/online/escrow.ts';
 import {
   Banner,
   Button,

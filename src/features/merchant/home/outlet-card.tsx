@@ -1,7 +1,7 @@
 import { savedBadge, useIsArriving, useLocalStatus } from '#features/shared/use-local-status.ts';
 import { storeAudienceBadges } from '#lib/trade/people/store-targets.ts';
 import type { HomeOutlet } from '#services/merchant/home.ts';
-import { isSavedHere } from '#services/sync/download/local-status.ts';
+import { isSavedHere } from '#services/sync/download/store/local-status.ts';
 import { Avatar, Icon, Pressable, Spinner, StatusBadge, Text } from '#ui/index.ts';
 import { StoreCardMapThumbnail } from '../kit/index.ts';
 import styles from './outlet-card.module.css';

@@ -9,7 +9,7 @@ import {
   describeOrderCancelFailure,
   orderCancelledToastMessage,
 } from '#services/sales/cancellation/cancel-words.ts';
-import { mayCancelOrder } from '#services/sales/payments/under-way.ts';
+import { mayCancelOrder } from '#services/sales/payments/online/under-way.ts';
 import type { SalesRecord } from '#services/sales/records/types.ts';
 import { useAction } from '#ui/index.ts';
 import { CancelOrderSheet } from './cancel-order-sheet.tsx';

@@ -3,7 +3,7 @@ import {
   type DeliverySettlement,
   deliverySettlementLabel,
   deliverySettlementOption,
-} from '#services/sales/fulfillment/delivery-fee.ts';
+} from '#services/sales/fulfillment/delivery/delivery-fee.ts';
 import {
   Button,
   DatePickerField,

@@ -3,7 +3,7 @@ import {
   type BulkActionId,
   getPrimaryBulkAction,
   getSecondaryBulkActions,
-} from '#services/sales/fulfillment/bulk-actions.ts';
+} from '#services/sales/fulfillment/stages/bulk-actions.ts';
 import { AnchoredMenu, Button, Row, Stack, Text, useResponsive } from '#ui/index.ts';
 import styles from './orders.module.css';
 

@@ -1,6 +1,6 @@
 import { usePermission } from '#features/auth/use-permission.ts';
 import { router } from '#platform/navigation.ts';
-import { FULFILMENT_MODE_OPTIONS, filterOrdersNavChildren } from '#services/sales/fulfillment/mode.ts';
+import { FULFILMENT_MODE_OPTIONS, filterOrdersNavChildren } from '#services/sales/fulfillment/delivery/mode.ts';
 import { AnchoredMenu, IconButton, type MenuItem } from '#ui/index.ts';
 import { useFulfilmentMode } from '../use-fulfillment-mode.ts';
 

@@ -8,7 +8,7 @@ import { suppliedLineCents } from '#lib/trade/orders/short-supply.ts';
 import { dotted } from '#lib/values.ts';
 import { withPrintWindow } from '#platform/print-document.ts';
 import { prefersDigitalReceiptDelivery } from '#services/printing/capabilities.ts';
-import { type DeskOrder, orderOwing } from '#services/sales/fulfillment/order-desk.ts';
+import { type DeskOrder, orderOwing } from '#services/sales/fulfillment/orders/order-desk.ts';
 import { suppliedCents } from '#services/sales/records/linked-money.ts';
 import type { SaleItemRecord } from '#services/sales/records/types.ts';
 import {

@@ -1,8 +1,8 @@
 // What can be done with the open order, the most natural step first.
 import { type FulfillmentStage, isAtOrPast } from '#lib/trade/orders/fulfillment-stage.ts';
 import { router } from '#platform/navigation.ts';
-import { showsTicketActions } from '#services/sales/fulfillment/mode.ts';
-import type { DeskOrder } from '#services/sales/fulfillment/order-desk.ts';
+import { showsTicketActions } from '#services/sales/fulfillment/delivery/mode.ts';
+import type { DeskOrder } from '#services/sales/fulfillment/orders/order-desk.ts';
 import type { FulfilmentMode } from '#stores/fulfillment-mode-store.ts';
 import type { MenuAction } from '#ui/index.ts';
 import type { OrderViewer } from '../use-order-viewer.ts';

@@ -1,9 +1,9 @@
 import { METHOD_NAMES } from '#lib/trade/money/payment-methods.ts';
 import { orderNumber } from '#lib/trade/orders/order-reference.ts';
 import { firstText } from '#lib/values.ts';
-import { isOrderCalledOff } from '#services/sales/fulfillment/order-desk.ts';
-import { stageOfStatus } from '#services/sales/fulfillment/order-rows.ts';
-import { methodLabel } from '#services/sales/payments/methods.ts';
+import { isOrderCalledOff } from '#services/sales/fulfillment/orders/order-desk.ts';
+import { stageOfStatus } from '#services/sales/fulfillment/orders/order-rows.ts';
+import { methodLabel } from '#services/sales/payments/policy/methods.ts';
 import type { SalesRecord } from '#services/sales/records/types.ts';
 
 export const STAGE_STEPS = [

@@ -9,8 +9,8 @@ import { errorMessage } from '#lib/values.ts';
 import { router } from '#platform/navigation.ts';
 import { showErrorToast } from '#platform/toast.ts';
 import { reportExportService } from '#services/reports/report-export.ts';
-import { type BulkActionId, deriveBulkActions } from '#services/sales/fulfillment/bulk-actions.ts';
-import { loadDeskOrder, orderStatusOf, ordersCsv } from '#services/sales/fulfillment/order-desk.ts';
+import { loadDeskOrder, orderStatusOf, ordersCsv } from '#services/sales/fulfillment/orders/order-desk.ts';
+import { type BulkActionId, deriveBulkActions } from '#services/sales/fulfillment/stages/bulk-actions.ts';
 import type { SalesRecord } from '#services/sales/records/types.ts';
 import {
   Button,

@@ -8,17 +8,17 @@ import { handleApiError } from '#services/auth/handle-api-error.ts';
 import { OfflineReadOnlyError } from '#services/auth/session/offline-read-only.ts';
 import { isDeviceOffline } from '#services/cloud/api-failures.ts';
 import { openDrawerForCash } from '#services/printing/triggers.ts';
-import { markBatchPicked } from '#services/sales/fulfillment/batches.ts';
-import { uniqueBatchIds } from '#services/sales/fulfillment/bulk-actions.ts';
 import {
   bulkDeliveredSummary,
   markOrderDelivered,
   markOrdersDelivered,
   NO_FULFIL_PERMISSION_MESSAGE,
-} from '#services/sales/fulfillment/delivery.ts';
-import type { DeskOrder } from '#services/sales/fulfillment/order-desk.ts';
+} from '#services/sales/fulfillment/delivery/delivery.ts';
+import type { DeskOrder } from '#services/sales/fulfillment/orders/order-desk.ts';
 import { confirmMarketplaceCodPayment, settleOutstandingSalePayment } from '#services/sales/fulfillment/settlement.ts';
-import { mayTakePayment } from '#services/sales/payments/under-way.ts';
+import { markBatchPicked } from '#services/sales/fulfillment/stages/batches.ts';
+import { uniqueBatchIds } from '#services/sales/fulfillment/stages/bulk-actions.ts';
+import { mayTakePayment } from '#services/sales/payments/online/under-way.ts';
 import type { SalesRecord } from '#services/sales/records/types.ts';
 import { useAction } from '#ui/index.ts';
 import { CodOverrideReasonModal } from '../cod-override.tsx';

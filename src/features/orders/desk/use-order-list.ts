@@ -3,7 +3,7 @@ import { useLocalQuery } from '#features/shared/use-local-query.ts';
 import { storeLocalDayBounds, tillBusinessRange } from '#lib/calendar/index.ts';
 import type { FulfillmentStage } from '#lib/trade/orders/fulfillment-stage.ts';
 import { orderNumber } from '#lib/trade/orders/order-reference.ts';
-import { loadOrderDesk, repairOrderDesk } from '#services/sales/fulfillment/order-desk.ts';
+import { loadOrderDesk, repairOrderDesk } from '#services/sales/fulfillment/orders/order-desk.ts';
 import type { SalesRecord } from '#services/sales/records/types.ts';
 import { filterBySaleOrigin, type SaleOrigin } from '#services/sales/sale-origin.ts';
 import type { DayRange } from '#ui/index.ts';

@@ -6,7 +6,8 @@ import { confirm } from '#platform/alerts.ts';
 import { router } from '#platform/navigation.ts';
 import { showSuccessToast, showWarningToast } from '#platform/toast.ts';
 import { useNetworkStatus } from '#platform/use-network-status.ts';
-import { BATCH_TABLES } from '#services/sales/fulfillment/batch-rows.ts';
+import { NO_FULFIL_PERMISSION_MESSAGE } from '#services/sales/fulfillment/delivery/delivery.ts';
+import { BATCH_TABLES } from '#services/sales/fulfillment/stages/batch-rows.ts';
 import {
   type BatchDetail,
   getFulfillmentBatch,
@@ -14,8 +15,7 @@ import {
   markBatchPicked,
   readOnDevice,
   reassignBatch,
-} from '#services/sales/fulfillment/batches.ts';
-import { NO_FULFIL_PERMISSION_MESSAGE } from '#services/sales/fulfillment/delivery.ts';
+} from '#services/sales/fulfillment/stages/batches.ts';
 import {
   Banner,
   Button,

@@ -1,6 +1,6 @@
 import { counted } from '#lib/quantity.ts';
 import { firstText, statusWord } from '#lib/values.ts';
-import type { FulfillmentBatch } from '#services/sales/fulfillment/batch-rows.ts';
+import type { FulfillmentBatch } from '#services/sales/fulfillment/stages/batch-rows.ts';
 import type { Tone } from '#ui/index.ts';
 
 export type ListedBatch = FulfillmentBatch & { order_count: number };

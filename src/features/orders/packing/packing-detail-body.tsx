@@ -5,7 +5,7 @@ import { counted } from '#lib/quantity.ts';
 import { nowMs } from '#lib/time.ts';
 import { dotted } from '#lib/values.ts';
 import { confirm } from '#platform/alerts.ts';
-import { NO_FULFIL_PERMISSION_MESSAGE } from '#services/sales/fulfillment/delivery.ts';
+import { NO_FULFIL_PERMISSION_MESSAGE } from '#services/sales/fulfillment/delivery/delivery.ts';
 import {
   findNextIncompletePageId,
   getPackingChecklistKey,

@@ -7,7 +7,7 @@ import {
   PACKING_LIST_STATUS_KEYS,
   type PackingPage,
 } from '#services/sales/fulfillment/packing/pages.ts';
-import { fulfillmentStatusLabel } from '#services/sales/fulfillment/status-words.ts';
+import { fulfillmentStatusLabel } from '#services/sales/fulfillment/stages/status-words.ts';
 import {
   Avatar,
   Button,

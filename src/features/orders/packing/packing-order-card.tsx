@@ -1,9 +1,9 @@
 import { formatStoreDate } from '#lib/calendar/index.ts';
 import { orderNumber } from '#lib/trade/orders/order-reference.ts';
 import { firstText } from '#lib/values.ts';
-import { isMarketplaceChannel } from '#services/sales/fulfillment/handover.ts';
+import { isMarketplaceChannel } from '#services/sales/fulfillment/delivery/handover.ts';
 import { orderHasFulfillmentDecision, type PackingOrder } from '#services/sales/fulfillment/packing/pages.ts';
-import type { ShortPickLine } from '#services/sales/fulfillment/short-pick.ts';
+import type { ShortPickLine } from '#services/sales/fulfillment/stock/short-pick.ts';
 import { Button, Card, Row, Stack, StatusBadge, Text } from '#ui/index.ts';
 import { FulfillmentStatusMark } from '../status-mark.tsx';
 import { isShortOf, type SupplyDrafts, SupplyLine } from '../supply-line.tsx';

@@ -27,7 +27,7 @@ import {
   type PackingOrder,
   type PackingPage,
 } from '#services/sales/fulfillment/packing/pages.ts';
-import type { ShortPickLine } from '#services/sales/fulfillment/short-pick.ts';
+import type { ShortPickLine } from '#services/sales/fulfillment/stock/short-pick.ts';
 import { useAction } from '#ui/index.ts';
 import { deliveryTimeOn } from '../delivery-day.ts';
 import { tellShortRefunds } from '../short-refunds.ts';

@@ -2,8 +2,8 @@ import { useEffect, useState } from 'react';
 import { useLocalQuery } from '#features/shared/use-local-query.ts';
 import { router, useRouteParams } from '#features/shell/navigation.tsx';
 import { useNetworkStatus } from '#platform/use-network-status.ts';
-import { BATCH_TABLES, listLocalFulfillmentBatches } from '#services/sales/fulfillment/batch-rows.ts';
-import { listFulfillmentBatches } from '#services/sales/fulfillment/batches.ts';
+import { BATCH_TABLES, listLocalFulfillmentBatches } from '#services/sales/fulfillment/stages/batch-rows.ts';
+import { listFulfillmentBatches } from '#services/sales/fulfillment/stages/batches.ts';
 import {
   Banner,
   Button,

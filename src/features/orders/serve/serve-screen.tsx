@@ -4,7 +4,7 @@ import { router, useRouteParams } from '#features/shell/navigation.tsx';
 import { useTillCurrency } from '#features/till/use-till-currency.ts';
 import { counted } from '#lib/quantity.ts';
 import { showWarningToast } from '#platform/toast.ts';
-import { fulfillmentStatusLabel } from '#services/sales/fulfillment/status-words.ts';
+import { fulfillmentStatusLabel } from '#services/sales/fulfillment/stages/status-words.ts';
 import type { FulfilmentTicket } from '#services/sales/fulfillment/tickets/types.ts';
 import {
   Avatar,

@@ -11,7 +11,7 @@ import type {
   TicketOutcome,
   TicketViewer,
 } from '#services/sales/fulfillment/tickets/types.ts';
-import { mayTakePayment } from '#services/sales/payments/under-way.ts';
+import { mayTakePayment } from '#services/sales/payments/online/under-way.ts';
 import { useAction } from '#ui/index.ts';
 import { tellShortRefunds } from '../short-refunds.ts';
 import { useOrderViewer } from '../use-order-viewer.ts';

@@ -3,7 +3,7 @@ import { formatStoreTime } from '#lib/calendar/index.ts';
 import { HANDED_OVER, parseStage } from '#lib/trade/orders/fulfillment-stage.ts';
 import { orderNumber } from '#lib/trade/orders/order-reference.ts';
 import { sumBy } from '#lib/values.ts';
-import { markOrderDelivered } from '#services/sales/fulfillment/delivery.ts';
+import { markOrderDelivered } from '#services/sales/fulfillment/delivery/delivery.ts';
 import type { SalesDetail } from '#services/sales/records/types.ts';
 import type { OrderViewer } from '../use-order-viewer.ts';
 import { replaced } from './trial-parts.tsx';

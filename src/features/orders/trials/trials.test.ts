@@ -1,7 +1,7 @@
 import { expect, test } from 'vitest';
 import { getRow, updateRow } from '#db/rows.ts';
 import { triggerForegroundSync } from '#services/outbox/triggers.ts';
-import { downloadAndBootstrapStore } from '#services/sync/download/download-store.ts';
+import { downloadAndBootstrapStore } from '#services/sync/download/store/download-store.ts';
 import { DEMO_OUTLETS, DEMO_PEOPLE, useTestCloud } from '#tests/cloud.ts';
 import { useTestDatabase } from '#tests/database.ts';
 import { resetDevice } from '#tests/device.ts';

@@ -2,7 +2,7 @@ import { savedBadge, useIsArriving, useLocalStatus } from '#features/shared/use-
 import { formatStoreDateTime } from '#lib/calendar/index.ts';
 import { jobLabel } from '#services/auth/permissions/jobs.ts';
 import type { StoreChoice } from '#services/outlets/selection/store-choices.ts';
-import { isSavedHere, type LocalStoreStatus } from '#services/sync/download/local-status.ts';
+import { isSavedHere, type LocalStoreStatus } from '#services/sync/download/store/local-status.ts';
 import { getAvatarPalette, Icon, Pressable, ProductImage, Spinner, StatusBadge, type Tone } from '#ui/index.ts';
 import styles from './store-selection.module.css';
 

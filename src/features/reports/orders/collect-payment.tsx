@@ -20,8 +20,8 @@ import { referenceOf } from '#services/reports/orders/ticket-words.ts';
 import type { OrderTicket } from '#services/reports/orders/tickets.ts';
 import { resolveDefaultAllocationLines } from '#services/sales/allocations/debt-lines.ts';
 import { type AllocationLine, sumLines } from '#services/sales/allocations/lines.ts';
-import { isMarketplaceChannel } from '#services/sales/fulfillment/handover.ts';
-import { resolveStoreLedgerEnabled } from '#services/sales/payments/policy.ts';
+import { isMarketplaceChannel } from '#services/sales/fulfillment/delivery/handover.ts';
+import { resolveStoreLedgerEnabled } from '#services/sales/payments/policy/policy.ts';
 import { useAuthStore } from '#stores/auth-store.ts';
 
 async function printReceiptOf(entry: CreditTransaction): Promise<void> {

@@ -16,8 +16,8 @@ import {
   loadSuggestedDeliveryFee,
   parseDeliveryFeeText,
   saveDeliveryFee,
-} from '#services/sales/fulfillment/delivery-edits.ts';
-import { deliveryPaymentStatusLabel } from '#services/sales/fulfillment/delivery-fee.ts';
+} from '#services/sales/fulfillment/delivery/delivery-edits.ts';
+import { deliveryPaymentStatusLabel } from '#services/sales/fulfillment/delivery/delivery-fee.ts';
 import { useAuthStore } from '#stores/auth-store.ts';
 import { useAction } from '#ui/index.ts';
 import { useDeliveryEdit, useDeliverySettlement } from './use-delivery-edit.ts';

@@ -1,6 +1,6 @@
 import { showSuccessToast, showWarningToast } from '#platform/toast.ts';
-import { setDeliverySettlement } from '#services/sales/fulfillment/delivery-edits.ts';
-import type { DeliverySettlement } from '#services/sales/fulfillment/delivery-fee.ts';
+import { setDeliverySettlement } from '#services/sales/fulfillment/delivery/delivery-edits.ts';
+import type { DeliverySettlement } from '#services/sales/fulfillment/delivery/delivery-fee.ts';
 import { useAction } from '#ui/index.ts';
 
 /** One edit of a delivery at a time, ending in a toast. `what` completes "Failed to …". */

@@ -5,7 +5,7 @@ import { confirm, showInfo, showUntilRead } from '#platform/alerts.ts';
 import { openDrawerForCash } from '#services/printing/triggers.ts';
 import { previewVoid, voidSaleWithAccount } from '#services/sales/cancellation/void-with-account.ts';
 import { moneyBackInWords } from '#services/sales/money-back/words.ts';
-import { mayVoid } from '#services/sales/payments/under-way.ts';
+import { mayVoid } from '#services/sales/payments/online/under-way.ts';
 import { type MenuAction, useAction } from '#ui/index.ts';
 import { CreditNoteSheet } from './credit-note-sheet.tsx';
 

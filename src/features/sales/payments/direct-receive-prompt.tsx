@@ -6,10 +6,10 @@ import {
   type DirectReceivePaid,
   type MomoPhase,
   type MomoTerms,
-} from '#services/sales/payments/momo-flow.ts';
-import { momoNetworkTheme } from '#services/sales/payments/momo-rules.ts';
-import { forgetCharge } from '#services/sales/payments/open-charges.ts';
-import { chargeSubjectOf } from '#services/sales/payments/under-way.ts';
+} from '#services/sales/payments/online/momo-flow.ts';
+import { momoNetworkTheme } from '#services/sales/payments/online/momo-rules.ts';
+import { forgetCharge } from '#services/sales/payments/online/open-charges.ts';
+import { chargeSubjectOf } from '#services/sales/payments/online/under-way.ts';
 import { socketService } from '#services/sync/socket/socket-service.ts';
 import { cx } from '#ui/index.ts';
 import styles from './direct-receive.module.css';

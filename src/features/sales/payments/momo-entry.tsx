@@ -1,6 +1,10 @@
 import type { FormEvent } from 'react';
-import type { MomoFlow, MomoState, MomoTerms } from '#services/sales/payments/momo-flow.ts';
-import { MOMO_NETWORKS, type MomoNetworkTheme, momoStatusMessageTone } from '#services/sales/payments/momo-rules.ts';
+import type { MomoFlow, MomoState, MomoTerms } from '#services/sales/payments/online/momo-flow.ts';
+import {
+  MOMO_NETWORKS,
+  type MomoNetworkTheme,
+  momoStatusMessageTone,
+} from '#services/sales/payments/online/momo-rules.ts';
 import { Button, cx, Icon, Pressable } from '#ui/index.ts';
 import styles from './direct-receive.module.css';
 

@@ -1,8 +1,8 @@
 import { formatStoreDateTime } from '#lib/calendar/index.ts';
 import { toIso } from '#lib/time.ts';
-import type { MomoPhase } from '#services/sales/payments/momo-flow.ts';
-import { momoFailureGlance } from '#services/sales/payments/momo-rules.ts';
-import { excessInWords } from '#services/sales/payments/open-charges.ts';
+import type { MomoPhase } from '#services/sales/payments/online/momo-flow.ts';
+import { momoFailureGlance } from '#services/sales/payments/online/momo-rules.ts';
+import { excessInWords } from '#services/sales/payments/online/open-charges.ts';
 import { Icon, type IconName, Pressable } from '#ui/index.ts';
 import styles from './direct-receive.module.css';
 import type { MomoStageProps } from './momo-entry.tsx';

@@ -14,7 +14,7 @@ import {
   type ReconciliationIssue,
   reconciliationIssuesQuery,
   resolveStoreCommerceReconciliationIssue,
-} from '#services/sales/payments/reconciliation-issues.ts';
+} from '#services/sales/payments/online/reconciliation-issues.ts';
 import { useAuthStore } from '#stores/auth-store.ts';
 import {
   Banner,

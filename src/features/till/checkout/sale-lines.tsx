@@ -1,5 +1,5 @@
 import { formatCurrency } from '#lib/money.ts';
-import type { SaleLinePayload } from '#services/sales/payments/checkout-metadata.ts';
+import type { SaleLinePayload } from '#services/sales/payments/tenders/checkout-metadata.ts';
 import { formatSellQuantityValue } from '#services/till/sell-quantity.ts';
 import { cx, Text, WholeSizes } from '#ui/index.ts';
 import { PartnerBookLineLabel } from '../cart/line-price.tsx';

@@ -3,7 +3,7 @@ import { usePermission } from '#features/auth/use-permission.ts';
 import { formatCurrency } from '#lib/money.ts';
 import { BY_PROVIDER, type PaymentMethodId } from '#lib/trade/money/payment-methods.ts';
 import { useNetworkStatus } from '#platform/use-network-status.ts';
-import type { PaymentMethod } from '#services/sales/payments/methods.ts';
+import type { PaymentMethod } from '#services/sales/payments/policy/methods.ts';
 import { chargeOf } from '#services/till/checkout/payment.ts';
 import { bookCashOnDelivery } from '#services/till/checkout/tender-actions.ts';
 import { cx, Icon, type IconName, KeyHint, Pressable, Spinner, Text } from '#ui/index.ts';

@@ -7,8 +7,8 @@ import { errorMessage } from '#lib/values.ts';
 import { showAlert } from '#platform/alerts.ts';
 import type { Customer } from '#services/customers/types.ts';
 import type { FulfillmentMode } from '#services/sales/delivery-fields.ts';
-import type { PaymentMetadata, SaleLinePayload } from '#services/sales/payments/checkout-metadata.ts';
-import { foreseeUnderWay } from '#services/sales/payments/under-way.ts';
+import { foreseeUnderWay } from '#services/sales/payments/online/under-way.ts';
+import type { PaymentMetadata, SaleLinePayload } from '#services/sales/payments/tenders/checkout-metadata.ts';
 import { setCheckout } from '#services/till/cart/prices.ts';
 import {
   DELIVER_LATER_NEEDS_CUSTOMER_MESSAGE,

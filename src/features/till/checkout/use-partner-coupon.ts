@@ -5,7 +5,7 @@ import {
   PARTNER_DEALS_NEED_INTERNET,
   previewPosCouponTotals,
 } from '#services/partners/pos-terms.ts';
-import type { PaymentMetadata, SaleLinePayload } from '#services/sales/payments/checkout-metadata.ts';
+import type { PaymentMetadata, SaleLinePayload } from '#services/sales/payments/tenders/checkout-metadata.ts';
 import type { AppliedCoupon } from '#services/till/checkout/sale-metadata.ts';
 
 /** A coupon is valid for the sale that the cloud checked: a change of customer or total drops it. */

@@ -5,8 +5,8 @@ import {
   editCashCreditAmount,
   resolveCashApplyCreditSession,
   setCashApplyCredit,
-} from '#services/sales/payments/apply-credit-choice.ts';
-import { storeCreditToApplyCents } from '#services/sales/payments/store-credit-plan.ts';
+} from '#services/sales/payments/tenders/apply-credit-choice.ts';
+import { storeCreditToApplyCents } from '#services/sales/payments/tenders/store-credit-plan.ts';
 import { isNamedCustomer } from '#services/till/checkout/customer-rules.ts';
 
 /**

@@ -2,7 +2,7 @@
 import { createRoot } from 'react-dom/client';
 import { expect, test, vi } from 'vitest';
 import { useToastStore } from '#platform/toast.ts';
-import { downloadAndBootstrapStore } from '#services/sync/download/download-store.ts';
+import { downloadAndBootstrapStore } from '#services/sync/download/store/download-store.ts';
 import {
   clearSyncRecoveryState,
   createOutletMissingState,
@@ -12,7 +12,7 @@ import { useAuthStore } from '#stores/auth-store.ts';
 import { useTestDatabase } from '#tests/database.ts';
 import { OutletMissingBanner } from './outlet-missing-banner.tsx';
 
-vi.mock('#services/sync/download/download-store.ts');
+vi.mock('#services/sync/download/store/download-store.ts');
 
 useTestDatabase();
 

@@ -20,9 +20,8 @@ import { outboxHooks } from '#services/outbox/hooks.ts';
 import { countOutboxRows } from '#services/outbox/queries.ts';
 import { recordCustomerPaymentWithAllocations } from '#services/sales/allocations/customer-payments.ts';
 import { cancelUnpaidOrder } from '#services/sales/cancellation/cancel-order.ts';
-import { createFulfillmentBatch, markBatchPacked, reassignBatch } from '#services/sales/fulfillment/batches.ts';
-import { dispatchOrder, markOrderDelivered } from '#services/sales/fulfillment/delivery.ts';
-import { confirmDeliveryDate, saveDeliveryFee } from '#services/sales/fulfillment/delivery-edits.ts';
+import { dispatchOrder, markOrderDelivered } from '#services/sales/fulfillment/delivery/delivery.ts';
+import { confirmDeliveryDate, saveDeliveryFee } from '#services/sales/fulfillment/delivery/delivery-edits.ts';
 import { packOrders } from '#services/sales/fulfillment/packing/pack-orders.ts';
 import {
   confirmMarketplaceCodPayment,
@@ -30,8 +29,9 @@ import {
   markSalePaymentReceivedLocally,
   settleOutstandingSalePayment,
 } from '#services/sales/fulfillment/settlement.ts';
-import { commitShortPick } from '#services/sales/fulfillment/short-pick.ts';
-import { writeSaleTransition } from '#services/sales/fulfillment/transition.ts';
+import { createFulfillmentBatch, markBatchPacked, reassignBatch } from '#services/sales/fulfillment/stages/batches.ts';
+import { writeSaleTransition } from '#services/sales/fulfillment/stages/transition.ts';
+import { commitShortPick } from '#services/sales/fulfillment/stock/short-pick.ts';
 import { decideWaitingRefund } from '#services/sales/money-back/waiting-refunds.ts';
 import { returnItems } from '#services/sales/returns/return-items.ts';
 import { assignTransaction } from '#services/sales/transactions/assign-sale.ts';

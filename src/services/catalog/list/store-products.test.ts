@@ -1,6 +1,6 @@
 import { expect, test } from 'vitest';
 import { updateRow } from '#db/rows.ts';
-import { downloadAndBootstrapStore } from '#services/sync/download/download-store.ts';
+import { downloadAndBootstrapStore } from '#services/sync/download/store/download-store.ts';
 import { DEMO_OUTLETS, demoProductId } from '#tests/cloud.ts';
 import { useSyncedDevice } from '#tests/synced-device.ts';
 import { productService } from '../product-service.ts';

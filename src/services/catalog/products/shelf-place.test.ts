@@ -1,7 +1,7 @@
 import { expect, test } from 'vitest';
 import { withDbTransaction } from '#db/transaction.ts';
 import { fetchOutletCatalogListings, getBusinessShelfLabels } from '#services/cloud/business/listings.ts';
-import { downloadAndBootstrapStore } from '#services/sync/download/download-store.ts';
+import { downloadAndBootstrapStore } from '#services/sync/download/store/download-store.ts';
 import { DEMO_BUSINESS, DEMO_OUTLETS, demoProductId } from '#tests/cloud.ts';
 import { useSyncedDevice } from '#tests/synced-device.ts';
 import { createCategory, deleteCategory, getOfferedCategories } from '../category-service.ts';

@@ -1,7 +1,7 @@
 import { beforeEach, expect, test } from 'vitest';
 import { syncStoreProductSellOptionsLocally } from '#services/catalog/listing-mirror.ts';
 import { enrichLocalSellOptions } from '#services/catalog/sell-options.ts';
-import { downloadAndBootstrapStore } from '#services/sync/download/download-store.ts';
+import { downloadAndBootstrapStore } from '#services/sync/download/store/download-store.ts';
 import { DEMO_BUSINESS, DEMO_OUTLETS, demoProductId, demoUnitId, useTestCloud } from '#tests/cloud.ts';
 import { useTestDatabase } from '#tests/database.ts';
 import { resetDevice } from '#tests/device.ts';

@@ -5,7 +5,7 @@ import { nowIso } from '#lib/time.ts';
 import { listOpenQueueItems } from '#services/outbox/queries.ts';
 import { recordCustomerSettlement } from '#services/sales/allocations/customer-payments.ts';
 import { listCustomerDebtLines } from '#services/sales/allocations/debt-lines.ts';
-import { downloadAndBootstrapStore } from '#services/sync/download/download-store.ts';
+import { downloadAndBootstrapStore } from '#services/sync/download/store/download-store.ts';
 import { setOplogChangefeedCapability } from '#services/sync/pull/oplog-cursor.ts';
 import { pullDuringCycle } from '#services/sync/pull/pull.ts';
 import { writeLastSuccessfulSyncAt } from '#services/sync/pull/pull-cursor.ts';

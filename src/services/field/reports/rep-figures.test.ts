@@ -8,7 +8,7 @@ import { updateChequeStatus } from '#services/customers/cheques/status.ts';
 import { recordCustomerPaymentWithAllocations } from '#services/sales/allocations/customer-payments.ts';
 import { readSaleAccount } from '#services/sales/allocations/linked-ledger.ts';
 import { voidSaleWithAccount } from '#services/sales/cancellation/void-with-account.ts';
-import { commitShortPick } from '#services/sales/fulfillment/short-pick.ts';
+import { commitShortPick } from '#services/sales/fulfillment/stock/short-pick.ts';
 import { paymentService } from '#services/sales/payments/payment-service.ts';
 import { salesService } from '#services/sales/records/sales-service.ts';
 import { returnItems } from '#services/sales/returns/return-items.ts';

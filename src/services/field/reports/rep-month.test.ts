@@ -4,7 +4,7 @@ import { daysInMonthKey, isoDateOf, isoWeekdayOf, shiftIsoDate, shiftMonthKey } 
 import { type JsonRecord, sumBy } from '#lib/values.ts';
 import { updateChequeStatus } from '#services/customers/cheques/status.ts';
 import { recordCustomerPaymentWithAllocations } from '#services/sales/allocations/customer-payments.ts';
-import { writeSaleTransition } from '#services/sales/fulfillment/transition.ts';
+import { writeSaleTransition } from '#services/sales/fulfillment/stages/transition.ts';
 import { paymentService } from '#services/sales/payments/payment-service.ts';
 import { salesService } from '#services/sales/records/sales-service.ts';
 import { returnItems } from '#services/sales/returns/return-items.ts';

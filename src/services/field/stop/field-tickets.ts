@@ -7,7 +7,7 @@ import { type FulfillmentStage, isAtOrPast } from '#lib/trade/orders/fulfillment
 import { sumBy } from '#lib/values.ts';
 import { isOfflineMutationBlocked } from '#services/auth/session/offline-read-only.ts';
 import { listLocalBagStockByLocationId } from '#services/inventory/van-stock.ts';
-import { packedQuantity } from '#services/sales/fulfillment/stock-capture.ts';
+import { packedQuantity } from '#services/sales/fulfillment/stock/stock-capture.ts';
 import { applyTicketCommand } from '#services/sales/fulfillment/tickets/commands.ts';
 import { loadFulfilmentTicket } from '#services/sales/fulfillment/tickets/load-tickets.ts';
 import { checkTicketCommand, deriveTicketActions } from '#services/sales/fulfillment/tickets/steps.ts';

@@ -7,7 +7,7 @@ import * as alerts from '#platform/alerts.ts';
 import { listLocalBagStock } from '#services/inventory/van-stock.ts';
 import { recordCustomerPaymentWithAllocations } from '#services/sales/allocations/customer-payments.ts';
 import { listUnpaidCustomerOrders } from '#services/sales/allocations/debt-lines.ts';
-import { writeSaleTransition } from '#services/sales/fulfillment/transition.ts';
+import { writeSaleTransition } from '#services/sales/fulfillment/stages/transition.ts';
 import { paymentService } from '#services/sales/payments/payment-service.ts';
 import { loosePayment } from '#tests/loose-payment.ts';
 import { useSyncedDevice } from '#tests/synced-device.ts';

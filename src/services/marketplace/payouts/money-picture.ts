@@ -2,7 +2,7 @@
 import { attempt } from '#lib/attempt.ts';
 import { sumBy } from '#lib/values.ts';
 import { collectPaymentsToRecords } from '#services/reports/orders/account-collects.ts';
-import { listCollectEscrow } from '#services/sales/payments/escrow.ts';
+import { listCollectEscrow } from '#services/sales/payments/online/escrow.ts';
 import { sentCentsFromActivity } from './activity.ts';
 import type { PayoutRange } from './escrow-history.ts';
 import { type HoldStatus, holdIdOf, payoutOpenBucket } from './hold-rules.ts';

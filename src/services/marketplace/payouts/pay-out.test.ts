@@ -3,7 +3,7 @@ import { DAY_MS, nowMs, toIso } from '#lib/time.ts';
 import { sumBy } from '#lib/values.ts';
 import { collectPaymentsToRecords } from '#services/reports/orders/account-collects.ts';
 import { buildEscrowPayoutCsv } from '#services/reports/orders/order-csv.ts';
-import { listCollectEscrow, reconcileEscrowPayoutBatches } from '#services/sales/payments/escrow.ts';
+import { listCollectEscrow, reconcileEscrowPayoutBatches } from '#services/sales/payments/online/escrow.ts';
 import { returnItems } from '#services/sales/returns/return-items.ts';
 import { freeUpDeviceSpace } from '#services/support/free-space.ts';
 import { useSyncedDevice } from '#tests/synced-device.ts';

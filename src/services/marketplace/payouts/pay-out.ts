@@ -5,7 +5,7 @@ import { asRecord, firstText, isRecord } from '#lib/values.ts';
 import { durableStorage } from '#platform/durable-storage.ts';
 import { isRefusal } from '#services/cloud/api-error.ts';
 import { requestSync } from '#services/outbox/triggers.ts';
-import type { PayoutBatchRequest, PayoutSelection } from '#services/sales/payments/escrow.ts';
+import type { PayoutBatchRequest, PayoutSelection } from '#services/sales/payments/online/escrow.ts';
 import { paymentService } from '#services/sales/payments/payment-service.ts';
 
 export const ESCROW_PAYOUT_KYC_TITLE = 'Verification required';

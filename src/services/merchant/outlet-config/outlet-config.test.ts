@@ -8,7 +8,7 @@ import {
   createMerchantShelfLabel,
   fetchOutletCatalogListings,
 } from '#services/cloud/business/listings.ts';
-import { resolveStorePosPaymentMethods } from '#services/sales/payments/policy.ts';
+import { resolveStorePosPaymentMethods } from '#services/sales/payments/policy/policy.ts';
 import { DEMO_BUSINESS, DEMO_OUTLETS, useTestCloud } from '#tests/cloud.ts';
 import { useTestDatabase } from '#tests/database.ts';
 import { resetDevice } from '#tests/device.ts';

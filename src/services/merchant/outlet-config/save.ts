@@ -4,8 +4,8 @@ import { getOutletAssets, putOutletAssets } from '#services/cloud/business/outle
 import { isStoreTypeScopeComplete } from '#services/outlets/store-type-scope.ts';
 import { fiscalApiError, putFiscalCredentials } from '#services/sales/fiscal/fiscal-service.ts';
 import { isGhanaOutletForm, validateGhanaEvatForm } from '#services/sales/fiscal/outlet-form.ts';
-import { cacheGlobalPosPaymentPolicy, persistStorePosPaymentOverride } from '#services/sales/payments/policy.ts';
-import type { LedgerMethod } from '#services/sales/payments/policy-rules.ts';
+import { cacheGlobalPosPaymentPolicy, persistStorePosPaymentOverride } from '#services/sales/payments/policy/policy.ts';
+import type { LedgerMethod } from '#services/sales/payments/policy/policy-rules.ts';
 import { isSame, normalizeOutletDisplayName, type OutletForm } from './form.ts';
 import type { HydratedOutlet } from './hydrate.ts';
 import { mirrorSavedProfile } from './mirror.ts';

@@ -12,10 +12,10 @@ import { checked, listOf } from '#services/cloud/reply.ts';
 import { getStore } from '#services/outlets/directory.ts';
 import { joinReceiptAddress } from '#services/printing/receipt/address.ts';
 import { getFiscalCredentials } from '#services/sales/fiscal/fiscal-service.ts';
-import { parseDeliveryPricingPolicy } from '#services/sales/fulfillment/delivery-fee.ts';
-import { getStorePayoutProfile } from '#services/sales/payments/escrow.ts';
-import { cacheGlobalPosPaymentPolicy } from '#services/sales/payments/policy.ts';
-import { parseRemotePosPaymentPolicy, resolveEffectiveMethods } from '#services/sales/payments/policy-rules.ts';
+import { parseDeliveryPricingPolicy } from '#services/sales/fulfillment/delivery/delivery-fee.ts';
+import { getStorePayoutProfile } from '#services/sales/payments/online/escrow.ts';
+import { cacheGlobalPosPaymentPolicy } from '#services/sales/payments/policy/policy.ts';
+import { parseRemotePosPaymentPolicy, resolveEffectiveMethods } from '#services/sales/payments/policy/policy-rules.ts';
 import { amountText, EMPTY_OUTLET_FORM, MARKETPLACE_VISIBILITIES, type OutletForm } from './form.ts';
 import {
   CHECKOUT_PAYMENT_OPTIONS,

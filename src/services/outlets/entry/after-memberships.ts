@@ -7,7 +7,7 @@ import {
   type StoreMembershipSummary,
 } from '#services/navigation/post-login.ts';
 import { workspaceModeForMemberRole } from '#services/navigation/workspace-mode.ts';
-import { getLocalStoreStatus, isSavedHere } from '#services/sync/download/local-status.ts';
+import { getLocalStoreStatus, isSavedHere } from '#services/sync/download/store/local-status.ts';
 import { enterOutletAndNavigate } from './launch.ts';
 
 export const OFFLINE_OUTLET_DOWNLOAD_MESSAGE = 'Connect to the internet to download this shop.';

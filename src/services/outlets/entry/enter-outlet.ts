@@ -26,10 +26,10 @@ import {
 import { clearSessionStateOnStoreSwitch } from '#services/auth/session/session-cleanup.ts';
 import { ApiError, hasApiStatus } from '#services/cloud/api-error.ts';
 import { withSyncPaused } from '#services/outbox/sync-pause.ts';
-import { downloadAndBootstrapStore, type StoreDownloadResult } from '#services/sync/download/download-store.ts';
 import { setActiveStore } from '#services/sync/download/import/outlet.ts';
-import { isSavedHere } from '#services/sync/download/local-status.ts';
-import type { DownloadProgress, DownloadStage } from '#services/sync/download/progress.ts';
+import { downloadAndBootstrapStore, type StoreDownloadResult } from '#services/sync/download/store/download-store.ts';
+import { isSavedHere } from '#services/sync/download/store/local-status.ts';
+import type { DownloadProgress, DownloadStage } from '#services/sync/download/store/progress.ts';
 import {
   clearError,
   requireOnlineLogin,

@@ -11,7 +11,7 @@ import { resolveWorkspaceLanding } from '#services/navigation/workspace-landing.
 import { outboxHooks } from '#services/outbox/hooks.ts';
 import { isSyncPaused } from '#services/outbox/sync-pause.ts';
 import { converge } from '#services/sync/download/convergence.ts';
-import { isBootstrapInProgress } from '#services/sync/download/download-store.ts';
+import { isBootstrapInProgress } from '#services/sync/download/store/download-store.ts';
 import { setAuthMode, useAuthStore } from '#stores/auth-store.ts';
 import { useCartStore } from '#stores/cart-store.ts';
 import { dismissOutletLaunch, useOutletLaunchStore } from '#stores/outlet-launch-store.ts';

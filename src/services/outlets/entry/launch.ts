@@ -4,7 +4,7 @@ import { attempt } from '#lib/attempt.ts';
 import { firstScreenStands } from '#platform/first-screen.ts';
 import { type Path, router } from '#platform/navigation.ts';
 import { chooseWorkspace, type LandingOptions } from '#services/navigation/workspace-landing.ts';
-import { catchUpStore } from '#services/sync/download/download-store.ts';
+import { catchUpStore } from '#services/sync/download/store/download-store.ts';
 import {
   beginOutletLaunch,
   failOutletLaunch,

@@ -4,8 +4,8 @@ import {
   downloadAndBootstrapStore,
   type StoreDownloadOptions,
   type StoreDownloadResult,
-} from '#services/sync/download/download-store.ts';
-import type { DownloadProgress, DownloadStage } from '#services/sync/download/progress.ts';
+} from '#services/sync/download/store/download-store.ts';
+import type { DownloadProgress, DownloadStage } from '#services/sync/download/store/progress.ts';
 
 /** Well short of the launch overlay's own limit. */
 const SILENCE_MS = 10 * SECOND_MS;

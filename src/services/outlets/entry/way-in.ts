@@ -18,7 +18,7 @@ import {
   toStoreMembershipSummaries,
 } from '#services/navigation/post-login.ts';
 import { workspaceModeForMemberRole } from '#services/navigation/workspace-mode.ts';
-import { isSavedHere } from '#services/sync/download/local-status.ts';
+import { isSavedHere } from '#services/sync/download/store/local-status.ts';
 import { useAuthStore } from '#stores/auth-store.ts';
 import { dismissOutletLaunch } from '#stores/outlet-launch-store.ts';
 import { navigateAfterMemberships } from './after-memberships.ts';

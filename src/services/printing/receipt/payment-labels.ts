@@ -2,7 +2,7 @@ import { wholeCents } from '#lib/money.ts';
 import { CLEARING_ENDS, chequeStatus } from '#lib/trade/money/ledger-rows.ts';
 import { CLEARS_LATER } from '#lib/trade/money/payment-methods.ts';
 import { asRecord, firstText } from '#lib/values.ts';
-import { methodLabel } from '#services/sales/payments/methods.ts';
+import { methodLabel } from '#services/sales/payments/policy/methods.ts';
 import { chequeOf, type ReceiptSale } from '#services/sales/receipt-data.ts';
 
 interface CashChequeSplit {

@@ -5,7 +5,7 @@ import { CALLED_OFF } from '#lib/trade/orders/called-off.ts';
 import { asRecord, asRecords, firstNumber, firstText, sumBy } from '#lib/values.ts';
 import { EVAT_LABEL_COLUMNS, type EvatReceiptView, evatPrintedBanners } from '#services/sales/fiscal/evat-view.ts';
 import { givenBackBy } from '#services/sales/money-back/words.ts';
-import { methodLabel } from '#services/sales/payments/methods.ts';
+import { methodLabel } from '#services/sales/payments/policy/methods.ts';
 import { buildReceiptAccountNoteLines, pickReceiptPhone } from '#services/sales/receipt-data.ts';
 import type { Slip } from '../escpos/slip.ts';
 import { columnsOf, truncate } from '../escpos/text.ts';

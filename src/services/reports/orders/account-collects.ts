@@ -1,6 +1,6 @@
 // Payments on account that have no sale, as rows of the order report.
 import { nowIso } from '#lib/time.ts';
-import type { CollectedPayment } from '#services/sales/payments/escrow.ts';
+import type { CollectedPayment } from '#services/sales/payments/online/escrow.ts';
 import { originFromVisitId } from '#services/sales/sale-origin.ts';
 import type { OrderTicket } from './tickets.ts';
 

@@ -9,14 +9,14 @@ import type { CreditTransaction } from '#services/customers/types.ts';
 import { requestSync } from '#services/outbox/triggers.ts';
 import type { AllocationLine } from '#services/sales/allocations/lines.ts';
 import { readOpenOrder } from '#services/sales/allocations/open-orders.ts';
-import { isMarketplaceChannel } from '#services/sales/fulfillment/handover.ts';
+import { isMarketplaceChannel } from '#services/sales/fulfillment/delivery/handover.ts';
 import {
   applyServerCashSettlementLocally,
   saleNeedsCashMethodSwitch,
   settleOutstandingSalePayment,
 } from '#services/sales/fulfillment/settlement.ts';
-import { settleSaleWithCash } from '#services/sales/payments/direct-receive.ts';
-import { methodLabel } from '#services/sales/payments/methods.ts';
+import { settleSaleWithCash } from '#services/sales/payments/online/direct-receive.ts';
+import { methodLabel } from '#services/sales/payments/policy/methods.ts';
 import type { ChequeInput } from '#services/sales/payments/types.ts';
 import type { OrderTicket } from './tickets.ts';
 

@@ -9,9 +9,9 @@ import {
   parseDeliveryFeeText,
   saveDeliveryFee,
   setDeliverySettlement,
-} from '#services/sales/fulfillment/delivery-edits.ts';
-import { commitShortPick } from '#services/sales/fulfillment/short-pick.ts';
-import { writeSaleTransition } from '#services/sales/fulfillment/transition.ts';
+} from '#services/sales/fulfillment/delivery/delivery-edits.ts';
+import { writeSaleTransition } from '#services/sales/fulfillment/stages/transition.ts';
+import { commitShortPick } from '#services/sales/fulfillment/stock/short-pick.ts';
 import { paymentService } from '#services/sales/payments/payment-service.ts';
 import { salesService } from '#services/sales/records/sales-service.ts';
 import { returnItems } from '#services/sales/returns/return-items.ts';

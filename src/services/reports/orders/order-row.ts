@@ -11,8 +11,8 @@ import { isDeliverLaterMode } from '#services/sales/delivery-fields.ts';
 import {
   normalizeDeliveryPaymentStatus,
   normalizeDeliverySettlement,
-} from '#services/sales/fulfillment/delivery-fee.ts';
-import { fulfillmentModeFromSource, isImmediateTillHandover } from '#services/sales/fulfillment/handover.ts';
+} from '#services/sales/fulfillment/delivery/delivery-fee.ts';
+import { fulfillmentModeFromSource, isImmediateTillHandover } from '#services/sales/fulfillment/delivery/handover.ts';
 import { creditAppliedCentsFromMetadata } from '#services/sales/part-paid.ts';
 import {
   moneyStatusLabelFor,

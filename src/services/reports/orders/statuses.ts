@@ -1,5 +1,5 @@
 import type { ListedStage } from '#lib/trade/orders/fulfillment-stage.ts';
-import { FULFILLMENT_VISUALS } from '#services/sales/fulfillment/status-words.ts';
+import { FULFILLMENT_VISUALS } from '#services/sales/fulfillment/stages/status-words.ts';
 
 export type OrderReportStatusKey = ListedStage;
 

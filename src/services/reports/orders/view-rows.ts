@@ -3,7 +3,7 @@ import { localDateKey, parseStoreInstant } from '#lib/calendar/index.ts';
 import { roundQuantity } from '#lib/quantity.ts';
 import { suppliedLines } from '#lib/trade/orders/short-supply.ts';
 import { sumBy } from '#lib/values.ts';
-import { storeCollectableDeliveryCents } from '#services/sales/fulfillment/delivery-fee.ts';
+import { storeCollectableDeliveryCents } from '#services/sales/fulfillment/delivery/delivery-fee.ts';
 import { aggregateLineItemsByProduct, productSalesGroupKey } from './product-sales.ts';
 import type { OrderReportItem } from './stored-rows.ts';
 import type { TicketSum } from './ticket-sums.ts';

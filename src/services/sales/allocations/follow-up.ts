@@ -6,7 +6,7 @@ import {
   filterCustomerOutstandingRows,
   summarizeCustomerOutstandingRows,
 } from '#services/customers/collecting/debtors.ts';
-import { methodLabel } from '../payments/methods.ts';
+import { methodLabel } from '../payments/policy/methods.ts';
 
 type Text = string | null | undefined;
 

@@ -14,7 +14,7 @@ import { ApiError } from '#services/cloud/api-error.ts';
 import { apiPath } from '#services/cloud/api-request.ts';
 import { enqueue } from '#services/outbox/enqueue.ts';
 import { requestSync } from '#services/outbox/triggers.ts';
-import { evaluateOrderCancelEligibility } from '../fulfillment/cancel-eligibility.ts';
+import { evaluateOrderCancelEligibility } from '../fulfillment/orders/cancel-eligibility.ts';
 import {
   detailsOf,
   inBothStyles,
@@ -23,7 +23,7 @@ import {
   readOrderRows,
   stageOf,
   writeOrderChange,
-} from '../fulfillment/order-rows.ts';
+} from '../fulfillment/orders/order-rows.ts';
 import { readSaleMoney } from '../money-back/read-sale-money.ts';
 import type { SalesRecord } from '../records/types.ts';
 import { readOrderNumber } from '../transactions/stored-sale.ts';

@@ -16,17 +16,17 @@ import { paymentService } from '../payments/payment-service.ts';
 import { salesService } from '../records/sales-service.ts';
 import { PROJECTED, salesFilter } from '../records/sources.ts';
 import { voidTransaction } from '../transactions/void-sale.ts';
-import { createFulfillmentBatch, listFulfillmentBatches, markBatchPacked, markBatchPicked } from './batches.ts';
 import { loadLiveCounterTickets } from './counter/counter-ticket.ts';
-import { bulkDeliveredSummary, dispatchOrder, markOrderDelivered, markOrdersDelivered } from './delivery.ts';
+import { bulkDeliveredSummary, dispatchOrder, markOrderDelivered, markOrdersDelivered } from './delivery/delivery.ts';
 import { closeFinishedBatches, packOrders } from './packing/pack-orders.ts';
 import { buildPackingPages, loadPackingOrders, type PackingOrder } from './packing/pages.ts';
 import { settleOutstandingSalePayment } from './settlement.ts';
-import { captureDeliverySaleStock } from './stock-capture.ts';
+import { createFulfillmentBatch, listFulfillmentBatches, markBatchPacked, markBatchPicked } from './stages/batches.ts';
+import { writeSaleTransition } from './stages/transition.ts';
+import { captureDeliverySaleStock } from './stock/stock-capture.ts';
 import { applyTicketCommand } from './tickets/commands.ts';
 import { loadFulfilmentQueue } from './tickets/load-tickets.ts';
 import type { TicketCommand, TicketViewer } from './tickets/types.ts';
-import { writeSaleTransition } from './transition.ts';
 
 vi.setConfig({ testTimeout: 60_000, hookTimeout: 60_000 });
 

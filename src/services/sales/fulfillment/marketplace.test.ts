@@ -6,13 +6,13 @@ import { triggerForegroundSync } from '#services/outbox/triggers.ts';
 import { DEMO_PEOPLE } from '#tests/cloud.ts';
 import { useSyncedDevice } from '#tests/synced-device.ts';
 import { wireAllocations } from '../../../start/allocations.ts';
-import { previewPayoutPosEscrowBatch } from '../payments/escrow.ts';
-import { listLocalFulfillmentBatches } from './batch-rows.ts';
-import { createFulfillmentBatch, listFulfillmentBatches, markBatchPicked } from './batches.ts';
-import { dispatchOrder, markOrderDelivered } from './delivery.ts';
-import { loadDeskOrder } from './order-desk.ts';
+import { previewPayoutPosEscrowBatch } from '../payments/online/escrow.ts';
+import { dispatchOrder, markOrderDelivered } from './delivery/delivery.ts';
+import { loadDeskOrder } from './orders/order-desk.ts';
 import { packOrders } from './packing/pack-orders.ts';
 import { loadPackingOrders } from './packing/pages.ts';
+import { listLocalFulfillmentBatches } from './stages/batch-rows.ts';
+import { createFulfillmentBatch, listFulfillmentBatches, markBatchPicked } from './stages/batches.ts';
 import { applyTicketCommand } from './tickets/commands.ts';
 import { loadFulfilmentQueue } from './tickets/load-tickets.ts';
 

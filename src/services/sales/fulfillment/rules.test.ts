@@ -1,8 +1,8 @@
 import { expect, test } from 'vitest';
-import { deriveBulkActions } from './bulk-actions.ts';
-import { getSuggestedDeliveryChargeCents, parseDeliveryPricingPolicy } from './delivery-fee.ts';
-import { isFulfilmentPathHidden } from './mode.ts';
-import { fulfillmentStatusLabel } from './status-words.ts';
+import { getSuggestedDeliveryChargeCents, parseDeliveryPricingPolicy } from './delivery/delivery-fee.ts';
+import { isFulfilmentPathHidden } from './delivery/mode.ts';
+import { deriveBulkActions } from './stages/bulk-actions.ts';
+import { fulfillmentStatusLabel } from './stages/status-words.ts';
 
 test.each([
   ['/(tabs)/serve?saleId=1', 'assignment', true],

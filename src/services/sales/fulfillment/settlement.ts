@@ -33,11 +33,11 @@ import { readOpenOrder } from '../allocations/open-orders.ts';
 import { isSaleSettled, loadSettlementSale, type SettlementSale } from '../allocations/settlement-sale.ts';
 import { insertPaymentAllocationRowsInTxn } from '../allocations/shares.ts';
 import { reconcileCodShortSupplyCredit } from '../allocations/short-supply-credit.ts';
-import { settleSaleWithCash } from '../payments/direct-receive.ts';
-import { methodLabel } from '../payments/methods.ts';
+import { settleSaleWithCash } from '../payments/online/direct-receive.ts';
+import { methodLabel } from '../payments/policy/methods.ts';
 import { getTransaction } from '../transactions/stored-sale.ts';
 import { queueTransactionChange } from '../transactions/upload.ts';
-import { detailsOf, readOrderRows, writeOrderChange } from './order-rows.ts';
+import { detailsOf, readOrderRows, writeOrderChange } from './orders/order-rows.ts';
 
 const SETTLED = {
   changed: ['transactions', 'sales', 'customers', 'credit_transactions'],

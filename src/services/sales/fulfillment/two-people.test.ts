@@ -8,9 +8,9 @@ import { loosePayment } from '#tests/loose-payment.ts';
 import { useSyncedDevice } from '#tests/synced-device.ts';
 import { paymentService } from '../payments/payment-service.ts';
 import { assignTransaction } from '../transactions/assign-sale.ts';
-import { saveDeliveryFee, setDeliverySettlement } from './delivery-edits.ts';
+import { saveDeliveryFee, setDeliverySettlement } from './delivery/delivery-edits.ts';
 import { settleOutstandingSalePayment } from './settlement.ts';
-import { writeSaleTransition } from './transition.ts';
+import { writeSaleTransition } from './stages/transition.ts';
 
 const { storeId, cloud, sync, newDevice, layAside, setOnline } = useSyncedDevice();
 const saleId = 'a1b2c3d4-0000-4000-8000-000000000001';

@@ -22,13 +22,17 @@ import { wireReturns } from '../../../start/returns.ts';
 import { loadRepBookingEditContext, saveRepBookingEdit } from '../booking-edit/booking-service.ts';
 import { cancelUnpaidOrder, loadOrderCancelMoneyPreview } from '../cancellation/cancel-order.ts';
 import { previewVoid, voidSaleWithAccount } from '../cancellation/void-with-account.ts';
-import { loadDeskOrder } from '../fulfillment/order-desk.ts';
+import { loadDeskOrder } from '../fulfillment/orders/order-desk.ts';
 import { settleOutstandingSalePayment } from '../fulfillment/settlement.ts';
-import { commitShortPick } from '../fulfillment/short-pick.ts';
+import { writeSaleTransition } from '../fulfillment/stages/transition.ts';
+import { commitShortPick } from '../fulfillment/stock/short-pick.ts';
 import { loadFulfilmentTicket } from '../fulfillment/tickets/load-tickets.ts';
-import { writeSaleTransition } from '../fulfillment/transition.ts';
-import { initiateDirectReceive, verifyMomoRegistration } from '../payments/direct-receive.ts';
-import { payoutPosEscrow, previewPayoutPosEscrowBatch, reconcileEscrowPayoutBatches } from '../payments/escrow.ts';
+import { initiateDirectReceive, verifyMomoRegistration } from '../payments/online/direct-receive.ts';
+import {
+  payoutPosEscrow,
+  previewPayoutPosEscrowBatch,
+  reconcileEscrowPayoutBatches,
+} from '../payments/online/escrow.ts';
 import { paymentService } from '../payments/payment-service.ts';
 import { salesService } from '../records/sales-service.ts';
 import { returnItems } from '../returns/return-items.ts';

@@ -3,7 +3,7 @@ import { formatCurrency } from '#lib/money.ts';
 import { type MoneyBack, providerCents, refundCents } from '#lib/trade/money/money-back.ts';
 import { clearedDebtCents, refundsOf } from '#lib/trade/money/refunds.ts';
 import { asRecord } from '#lib/values.ts';
-import { methodLabel } from '../payments/methods.ts';
+import { methodLabel } from '../payments/policy/methods.ts';
 import type { RefundTender } from '../returns/refund-tender.ts';
 
 interface Refunded {

@@ -10,8 +10,8 @@ import { loosePayment } from '#tests/loose-payment.ts';
 import { useStockedOutlet } from '#tests/stocked-outlet.ts';
 import { salesService } from '../records/sales-service.ts';
 import { paymentService } from './payment-service.ts';
-import { foreseeSale } from './persist-sale.ts';
-import { persistStorePosPaymentOverride } from './policy.ts';
+import { persistStorePosPaymentOverride } from './policy/policy.ts';
+import { foreseeSale } from './tenders/persist-sale.ts';
 
 const { db, stock, outbox } = useStockedOutlet();
 

@@ -19,22 +19,22 @@ import { getOfflineSalesBlockMessage, isOfflineSalesBlocked } from '#services/au
 import { offerStorageFix } from '#services/cloud/quick-fix.ts';
 import { useCartStore } from '#stores/cart-store.ts';
 import { SaleIdTakenError } from '../transactions/record-sale.ts';
-import { checkoutStoreId } from './checkout-context.ts';
-import { initiateDirectReceive, settleSaleWithCash, verifyMomoRegistration } from './direct-receive.ts';
-import * as escrow from './escrow.ts';
+import { initiateDirectReceive, settleSaleWithCash, verifyMomoRegistration } from './online/direct-receive.ts';
+import * as escrow from './online/escrow.ts';
 import {
   failed,
   processCardPayment,
   processMobileMoneyPayment,
   resolveVerifyOutcome,
   verifyPayment,
-} from './gateway.ts';
-import { recordChequeTenderForExistingSale } from './ledger-entries.ts';
-import { TENDERS, UNAVAILABLE_LINES_MESSAGE } from './methods.ts';
-import * as online from './online-methods.ts';
-import { persistSale, type TenderRule } from './persist-sale.ts';
-import { resolveStoreLedgerEnabled } from './policy.ts';
-import type { GivenTenderKeys } from './tender-keys.ts';
+} from './online/gateway.ts';
+import { TENDERS, UNAVAILABLE_LINES_MESSAGE } from './policy/methods.ts';
+import * as online from './policy/online-methods.ts';
+import { resolveStoreLedgerEnabled } from './policy/policy.ts';
+import { checkoutStoreId } from './tenders/checkout-context.ts';
+import { recordChequeTenderForExistingSale } from './tenders/ledger-entries.ts';
+import { persistSale, type TenderRule } from './tenders/persist-sale.ts';
+import type { GivenTenderKeys } from './tenders/tender-keys.ts';
 import {
   PAID_BY_STORE_CREDIT,
   settleByStoreCredit,
@@ -43,7 +43,7 @@ import {
   settleOnceCleared,
   settleOnDelivery,
   settleRemainder,
-} from './tenders.ts';
+} from './tenders/tenders.ts';
 import type { PaymentRequest, PaymentResult } from './types.ts';
 
 interface Handling extends TenderRule {

@@ -1,7 +1,7 @@
 import type { PaymentMethodId } from '#lib/trade/money/payment-methods.ts';
 import type { JsonRecord } from '#lib/values.ts';
-import type { CheckoutMetadata } from './checkout-metadata.ts';
-import type { TenderKeys } from './tender-keys.ts';
+import type { CheckoutMetadata } from './tenders/checkout-metadata.ts';
+import type { TenderKeys } from './tenders/tender-keys.ts';
 
 interface TenderRequest<Method extends PaymentMethodId> {
   method: Method;

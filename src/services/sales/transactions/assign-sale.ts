@@ -3,7 +3,7 @@ import { withDbTransaction } from '#db/transaction.ts';
 import type { LocalDb } from '#db/types.ts';
 import { nowIso } from '#lib/time.ts';
 import { assertCanMutateOffline } from '#services/auth/session/offline-read-only.ts';
-import { detailsOf, inBothStyles, readOrderRows, writeOrderChange } from '../fulfillment/order-rows.ts';
+import { detailsOf, inBothStyles, readOrderRows, writeOrderChange } from '../fulfillment/orders/order-rows.ts';
 import { SALE_TABLES } from './stored-sale.ts';
 
 const WAITING = ['placed', 'pending'];

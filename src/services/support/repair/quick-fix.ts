@@ -2,7 +2,7 @@
 import { isDatabaseDamaged } from '#db/damage.ts';
 import { secureStorage } from '#platform/secure-storage.ts';
 import { mapDeviceActionToQuickFixKind } from '#services/cloud/quick-fix.ts';
-import { listOutletsSavedHere } from '#services/sync/download/local-status.ts';
+import { listOutletsSavedHere } from '#services/sync/download/store/local-status.ts';
 import { healthFromHandshakeResponse } from '#services/sync/handshake/device-health.ts';
 import { refreshOutletAfterProtocolChange, upgradeOutletProtocol } from '#services/sync/protocol-upgrade.ts';
 import type { QuickFixKind } from '#stores/quick-fix-store.ts';

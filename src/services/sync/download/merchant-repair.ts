@@ -5,7 +5,7 @@ import { asRecords, type JsonRecord } from '#lib/values.ts';
 import { isOnline } from '#platform/network.ts';
 import { listMyMerchants } from '#services/cloud/business/profile.ts';
 import { applyMappedRows } from '../apply/mapped-row.ts';
-import { getBootstrapData } from './snapshot-request.ts';
+import { getBootstrapData } from './receiving/snapshot-request.ts';
 
 const placeholderMerchantRepairAttempted = new Set<string>();
 

@@ -23,7 +23,7 @@ import { resetSession } from '#tests/session.ts';
 import { create } from '../../../../cloud/core/rows.ts';
 import type { NewRule } from '../../../../cloud/testing/rules.ts';
 import { wireSyncEngine } from '../../../start/sync.ts';
-import { downloadAndBootstrapStore } from '../download/download-store.ts';
+import { downloadAndBootstrapStore } from '../download/store/download-store.ts';
 import { runIntegrityAfterSyncCycle } from '../healers/integrity.ts';
 import { fetchServerCounts } from '../healers/server-counts.ts';
 import { detectServerBalancesDrift } from '../healers/stock-refresh.ts';

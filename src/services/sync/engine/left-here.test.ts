@@ -6,7 +6,7 @@ import { productService } from '#services/catalog/product-service.ts';
 import { loadProductDetails } from '#services/catalog/products/product-details.ts';
 import { recordInventoryAdjustment } from '#services/inventory/movements.ts';
 import { triggerForegroundSync } from '#services/outbox/triggers.ts';
-import { downloadAndBootstrapStore } from '#services/sync/download/download-store.ts';
+import { downloadAndBootstrapStore } from '#services/sync/download/store/download-store.ts';
 import { onProductUpdate } from '#services/sync/events/goods-events.ts';
 import { discardOutboundUpload, resolveReviewKeepServer, stopSending } from '#services/sync/review/decisions.ts';
 import { listReviewCards, sendAllAgain } from '#services/sync/review/review-cards.ts';

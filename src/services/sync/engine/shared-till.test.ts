@@ -18,7 +18,7 @@ import { resetDevice } from '#tests/device.ts';
 import { resetSession } from '#tests/session.ts';
 import { wireSyncEngine } from '../../../start/sync.ts';
 import { converge } from '../download/convergence.ts';
-import { downloadAndBootstrapStore } from '../download/download-store.ts';
+import { downloadAndBootstrapStore } from '../download/store/download-store.ts';
 import { explainSyncReviewItem } from '../review/explain.ts';
 import { listNeedsReview } from '../review/review-list.ts';
 

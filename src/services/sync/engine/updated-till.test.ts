@@ -10,7 +10,7 @@ import { loadCashDrawer } from '#services/reports/till/cash-drawer.ts';
 import { recordCustomerSettlement } from '#services/sales/allocations/customer-payments.ts';
 import { voidSaleWithAccount } from '#services/sales/cancellation/void-with-account.ts';
 import { settleOutstandingSalePayment } from '#services/sales/fulfillment/settlement.ts';
-import { commitShortPick } from '#services/sales/fulfillment/short-pick.ts';
+import { commitShortPick } from '#services/sales/fulfillment/stock/short-pick.ts';
 import { paymentService } from '#services/sales/payments/payment-service.ts';
 import { returnItems } from '#services/sales/returns/return-items.ts';
 import { loadReturnableSale } from '#services/sales/returns/returned-so-far.ts';

@@ -16,7 +16,7 @@ import { resetSession, signInAs } from '#tests/session.ts';
 import { readBalance } from '#tests/stocked-outlet.ts';
 import { movement, sale } from '../../../../cloud/testing/operations.ts';
 import { writeServerRows } from '../apply/apply-change.ts';
-import { downloadAndBootstrapStore } from '../download/download-store.ts';
+import { downloadAndBootstrapStore } from '../download/store/download-store.ts';
 import { readPullCursor, writePullCursor } from '../pull/pull-cursor.ts';
 import { getSyncRecoveryState } from '../recovery/recovery-state.ts';
 import { syncCycleEnded } from '../signals.ts';

@@ -9,7 +9,7 @@ import { apiClient } from '#services/cloud/api-client.ts';
 import { withQuery } from '#services/cloud/api-request.ts';
 import { invalidateBootstrapFreshness } from '#services/cloud/store-protocol.ts';
 import { useCartStore } from '#stores/cart-store.ts';
-import { downloadAndBootstrapStore } from '../download/download-store.ts';
+import { downloadAndBootstrapStore } from '../download/store/download-store.ts';
 import { detectServerCatalogDrift } from './catalog-drift.ts';
 import { applyCatalogListingEnvelope, readProtectedProductIds } from './catalog-envelope.ts';
 import { membershipIdDigest } from './digests.ts';

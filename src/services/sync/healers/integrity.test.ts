@@ -16,7 +16,7 @@ import { column } from '#tests/pulled-rows.ts';
 import { resetSession, signInAs } from '#tests/session.ts';
 import { save } from '../../../../cloud/core/rows.ts';
 import { movement } from '../../../../cloud/testing/operations.ts';
-import { downloadAndBootstrapStore } from '../download/download-store.ts';
+import { downloadAndBootstrapStore } from '../download/store/download-store.ts';
 import {
   countLocalSellableListings,
   getLastLocalIntegrityReport,

@@ -6,8 +6,8 @@ import { MINUTE_MS, nowIso, nowMs, parseTimeMs, SECOND_MS } from '#lib/time.ts';
 import { firstNumber } from '#lib/values.ts';
 import { isOnline } from '#platform/network.ts';
 import { isEnginePaused, isSyncPaused } from '#services/outbox/sync-pause.ts';
-import type { StoreBootstrapData } from '../download/snapshot.ts';
-import { getBootstrapData } from '../download/snapshot-request.ts';
+import type { StoreBootstrapData } from '../download/receiving/snapshot.ts';
+import { getBootstrapData } from '../download/receiving/snapshot-request.ts';
 import { getOplogCursor } from '../pull/oplog-cursor.ts';
 import type { ServerCounts } from './server-counts.ts';
 

@@ -7,8 +7,8 @@ import { resetDevice } from '#tests/device.ts';
 import { column } from '#tests/pulled-rows.ts';
 import { resetSession, signInAs } from '#tests/session.ts';
 import { wireSyncEngine } from '../../../start/sync.ts';
-import { catchUpStore, downloadAndBootstrapStore } from '../download/download-store.ts';
 import { repairPlaceholderMerchantIfNeeded } from '../download/merchant-repair.ts';
+import { catchUpStore, downloadAndBootstrapStore } from '../download/store/download-store.ts';
 import { setOplogChangefeedCapability, setOplogCursor } from './oplog-cursor.ts';
 import { pullDuringCycle } from './pull.ts';
 

@@ -3,7 +3,7 @@ import { errorMessage } from '#lib/values.ts';
 import { getOrCreateDeviceId } from '#platform/device-identity.ts';
 import { secureStorage } from '#platform/secure-storage.ts';
 import { deviceDenialReason } from '#services/auth/devices/device-denial.ts';
-import { getLocalStoreStatus } from '../download/local-status.ts';
+import { getLocalStoreStatus } from '../download/store/local-status.ts';
 import { handleDeviceSyncDenial } from '../engine/device-denial.ts';
 import { decideManualPull } from '../engine/manual-pull.ts';
 import { clearLastPullServerCounts } from '../healers/server-counts.ts';

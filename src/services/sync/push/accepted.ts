@@ -15,7 +15,7 @@ import {
   adoptServerPaymentAllocationRow,
   adoptServerPaymentBalanceAllocationRow,
 } from '#services/sales/allocations/repairs.ts';
-import { notePackedOrder, notePaidTwice } from '#services/sales/fulfillment/overtaken-orders.ts';
+import { notePackedOrder, notePaidTwice } from '#services/sales/fulfillment/orders/overtaken-orders.ts';
 import { writeIsolatingFailures } from '../apply/isolate-failures.ts';
 import { adoptCustomerAfterPush } from './adopt-customer.ts';
 import { adoptServerStock, dateCounts, newestStockFigures, type StockFigure } from './adopt-stock.ts';

@@ -13,7 +13,7 @@ import { MAX_PUSH_ATTEMPTS } from '#services/outbox/rules.ts';
 import { isServerFaultPushError, namesServerFaultCode } from '#services/outbox/server-fault.ts';
 import type { OutboxRow, RetryReason } from '#services/outbox/types.ts';
 import { orderCancelRefusalMessage } from '#services/sales/cancellation/cancel-words.ts';
-import { noteOverpaid, noteRefusedOrder } from '#services/sales/fulfillment/overtaken-orders.ts';
+import { noteOverpaid, noteRefusedOrder } from '#services/sales/fulfillment/orders/overtaken-orders.ts';
 import { isTerminalReturnRejection, REFUND_DECLINED_MESSAGE, RETURN_CODES } from '#services/sales/returns/codes.ts';
 import { STAGE_ALREADY_REACHED } from '../health/stopped-uploads.ts';
 import { ALLOCATION_DECIDER_UNVERIFIED_REASON, markOrphanDecisionNeedsDecider } from '../review/orphan-payment.ts';

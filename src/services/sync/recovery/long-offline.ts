@@ -3,8 +3,8 @@ import { getAppState, setAppState } from '#db/app-state.ts';
 import { DAY_MS, HOUR_MS, MINUTE_MS, nowIso, nowMs, parseTimeMs } from '#lib/time.ts';
 import { errorMessage } from '#lib/values.ts';
 import { triggerThrottledSync } from '#services/outbox/triggers.ts';
-import { downloadAndBootstrapStore, isBootstrapInProgress } from '../download/download-store.ts';
-import { fetchBootstrapStatus } from '../download/snapshot-request.ts';
+import { fetchBootstrapStatus } from '../download/receiving/snapshot-request.ts';
+import { downloadAndBootstrapStore, isBootstrapInProgress } from '../download/store/download-store.ts';
 import { flushOutboundBeforeBootstrap } from '../push/flush.ts';
 import {
   clearSyncRecoveryState,

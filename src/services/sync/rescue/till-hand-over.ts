@@ -17,7 +17,7 @@ const FILE = 'till-hand-over.json';
 
 // A new till has nothing to take over, and its first download doesn't wait for these.
 const loadPhotos = () => import('#services/catalog/images/photo-hand-over.ts');
-const loadBatches = () => import('#services/sales/fulfillment/batch-rows.ts');
+const loadBatches = () => import('#services/sales/fulfillment/stages/batch-rows.ts');
 
 /** A damaged database is asked for each part by itself, and may have lost it. From a sound one all must come along. */
 const readerOf =

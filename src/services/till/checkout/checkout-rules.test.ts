@@ -2,7 +2,7 @@ import { describe, expect, test } from 'vitest';
 import { upsertRow } from '#db/rows.ts';
 import { resolveStoreTaxConfig } from '#lib/trade/money/tax-config.ts';
 import type { Customer } from '#services/customers/types.ts';
-import { persistStorePosPaymentOverride } from '#services/sales/payments/policy.ts';
+import { persistStorePosPaymentOverride } from '#services/sales/payments/policy/policy.ts';
 import { EMPTY_CART_CHECKOUT, useCartStore } from '#stores/cart-store.ts';
 import type { CartActiveVisit, CartItem, LiveSale } from '#stores/cart-types.ts';
 import { useStockedOutlet } from '#tests/stocked-outlet.ts';

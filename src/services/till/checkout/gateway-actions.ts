@@ -5,7 +5,7 @@ import { nonNegativeCents } from '#lib/money.ts';
 import { asRecord, firstText } from '#lib/values.ts';
 import { isSecureAddress, openSecureAddress } from '#platform/open-address.ts';
 import { requestSync } from '#services/outbox/triggers.ts';
-import type { DirectReceivePaid } from '#services/sales/payments/momo-flow.ts';
+import type { DirectReceivePaid } from '#services/sales/payments/online/momo-flow.ts';
 import {
   type CardCharge,
   forgetCharge,
@@ -13,7 +13,7 @@ import {
   notePaid,
   type OpenCharge,
   type WalletCharge,
-} from '#services/sales/payments/open-charges.ts';
+} from '#services/sales/payments/online/open-charges.ts';
 import { paymentService } from '#services/sales/payments/payment-service.ts';
 import { CART_SUBJECT, chargeOfCart, isRecorded, saleIdOfCart } from './open-sale.ts';
 import {

@@ -6,10 +6,15 @@ import { resolveStoreTaxConfig } from '#lib/trade/money/tax-config.ts';
 import { answerActionSheet, registerActionSheet } from '#platform/alerts.ts';
 import { durableStorage } from '#platform/durable-storage.ts';
 import { getCustomerById } from '#services/customers/customer-list.ts';
-import { createMomoFlow, type MomoTerms } from '#services/sales/payments/momo-flow.ts';
-import { makeWayForPayment, mayPayAgain, mayVoidSale, openCharges } from '#services/sales/payments/open-charges.ts';
+import { createMomoFlow, type MomoTerms } from '#services/sales/payments/online/momo-flow.ts';
+import {
+  makeWayForPayment,
+  mayPayAgain,
+  mayVoidSale,
+  openCharges,
+} from '#services/sales/payments/online/open-charges.ts';
 import { paymentService } from '#services/sales/payments/payment-service.ts';
-import { downloadAndBootstrapStore } from '#services/sync/download/download-store.ts';
+import { downloadAndBootstrapStore } from '#services/sync/download/store/download-store.ts';
 import { clearCart, EMPTY_CART_CHECKOUT, useCartStore } from '#stores/cart-store.ts';
 import { useSyncAttentionStore } from '#stores/sync-attention-store.ts';
 import { DEMO_OUTLETS, DEMO_PEOPLE, demoProductId, useTestCloud } from '#tests/cloud.ts';

@@ -14,7 +14,7 @@ import {
   type OpenCharge,
   openChargeOf,
   openCharges,
-} from '#services/sales/payments/open-charges.ts';
+} from '#services/sales/payments/online/open-charges.ts';
 import { isTillPaymentProcessing, useCartStore } from '#stores/cart-store.ts';
 import { useParkedTillStore } from '#stores/parked-till-store.ts';
 import { finishCardSale } from './gateway-actions.ts';

@@ -5,7 +5,7 @@ import { getRow } from '#db/rows.ts';
 import { attempt } from '#lib/attempt.ts';
 import { newSyncUuid } from '#lib/ids.ts';
 import { getDesktopHostApi } from '#platform/runtime.ts';
-import { forgetCharge, type OpenCharge, openChargeOf } from '#services/sales/payments/open-charges.ts';
+import { forgetCharge, type OpenCharge, openChargeOf } from '#services/sales/payments/online/open-charges.ts';
 import { isTillPaymentProcessing, useCartStore } from '#stores/cart-store.ts';
 import { clearParkedTill, sessionsFor } from '#stores/parked-till-store.ts';
 import { tillContext } from '../session/pause.ts';

@@ -8,16 +8,16 @@ import { errorMessage } from '#lib/values.ts';
 import type { Customer } from '#services/customers/types.ts';
 import type { FulfillmentMode } from '#services/sales/delivery-fields.ts';
 import { isSalePartPaid } from '#services/sales/part-paid.ts';
+import { paymentService } from '#services/sales/payments/payment-service.ts';
 import type {
   CheckoutFields,
   CheckoutMetadata,
   PaymentMetadata,
   SaleLinePayload,
-} from '#services/sales/payments/checkout-metadata.ts';
-import { paymentService } from '#services/sales/payments/payment-service.ts';
-import { foreseeSale } from '#services/sales/payments/persist-sale.ts';
-import { planTenderStoreCredit } from '#services/sales/payments/store-credit-plan.ts';
-import type { TenderKeys } from '#services/sales/payments/tender-keys.ts';
+} from '#services/sales/payments/tenders/checkout-metadata.ts';
+import { foreseeSale } from '#services/sales/payments/tenders/persist-sale.ts';
+import { planTenderStoreCredit } from '#services/sales/payments/tenders/store-credit-plan.ts';
+import type { TenderKeys } from '#services/sales/payments/tenders/tender-keys.ts';
 import type { PaymentRequest } from '#services/sales/payments/types.ts';
 import { isNamedCustomer } from './customer-rules.ts';
 import { saleIdOfCart } from './open-sale.ts';

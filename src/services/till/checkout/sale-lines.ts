@@ -1,5 +1,5 @@
 import type { TaxSettings } from '#lib/trade/money/tax.ts';
-import type { SaleLinePayload } from '#services/sales/payments/checkout-metadata.ts';
+import type { SaleLinePayload } from '#services/sales/payments/tenders/checkout-metadata.ts';
 import type { CartItem, PartnerPricing } from '#stores/cart-types.ts';
 import { cartLinePartnerPriceLabel } from '../cart/line-view.ts';
 import { cartLineTax, cartLineTotalCents } from '../cart/totals.ts';

@@ -5,7 +5,7 @@ import { personName } from '#lib/trade/people/person-name.ts';
 import { firstNumber } from '#lib/values.ts';
 import type { Customer } from '#services/customers/types.ts';
 import { buildDeliverySourcePatch } from '#services/sales/delivery-fields.ts';
-import type { CheckoutFields, PaymentMetadata } from '#services/sales/payments/checkout-metadata.ts';
+import type { CheckoutFields, PaymentMetadata } from '#services/sales/payments/tenders/checkout-metadata.ts';
 import type { AuthUser } from '#stores/auth-store.ts';
 import type { CartState } from '#stores/cart-store.ts';
 import type { LiveSale } from '#stores/cart-types.ts';

@@ -3,10 +3,10 @@
 import { validateCollectInput } from '#services/customers/collecting/collect-rules.ts';
 import { withinCreditLimit } from '#services/customers/collecting/credit-limit.ts';
 import type { Customer } from '#services/customers/types.ts';
-import { pendingCheque } from '#services/sales/payments/ledger-entries.ts';
-import { makeWayForPayment } from '#services/sales/payments/open-charges.ts';
+import { makeWayForPayment } from '#services/sales/payments/online/open-charges.ts';
+import { mayBookSale, mayTakePayment } from '#services/sales/payments/online/under-way.ts';
+import { pendingCheque } from '#services/sales/payments/tenders/ledger-entries.ts';
 import type { ChequeInput } from '#services/sales/payments/types.ts';
-import { mayBookSale, mayTakePayment } from '#services/sales/payments/under-way.ts';
 import { useCartStore } from '#stores/cart-store.ts';
 import type { CashResult } from './cash-tender.ts';
 import { isNamedCustomer } from './customer-rules.ts';

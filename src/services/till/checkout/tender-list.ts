@@ -3,9 +3,9 @@ import { attempt } from '#lib/attempt.ts';
 import { CLEARS_LATER, METHOD_NAMES, PAYMENT_METHODS, type PaymentMethodId } from '#lib/trade/money/payment-methods.ts';
 import { getFloorLocationId } from '#services/inventory/locations.ts';
 import type { FulfillmentMode } from '#services/sales/delivery-fields.ts';
-import { type PaymentMethod, TENDERS } from '#services/sales/payments/methods.ts';
-import { resolveStoreLedgerEnabled, resolveStorePosPaymentMethods } from '#services/sales/payments/policy.ts';
-import { POS_PAYMENT_METHODS } from '#services/sales/payments/policy-rules.ts';
+import { type PaymentMethod, TENDERS } from '#services/sales/payments/policy/methods.ts';
+import { resolveStoreLedgerEnabled, resolveStorePosPaymentMethods } from '#services/sales/payments/policy/policy.ts';
+import { POS_PAYMENT_METHODS } from '#services/sales/payments/policy/policy-rules.ts';
 
 export interface TenderPolicy {
   /** In the order in which they are offered. */

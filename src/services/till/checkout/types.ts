@@ -1,9 +1,9 @@
 import type { PaymentMethodId } from '#lib/trade/money/payment-methods.ts';
 import type { TaxBreakdown } from '#lib/trade/money/tax.ts';
 import type { DeliverySourcePatch } from '#services/sales/delivery-fields.ts';
-import type { CheckoutFields, SaleLinePayload } from '#services/sales/payments/checkout-metadata.ts';
-import type { pendingCheque } from '#services/sales/payments/ledger-entries.ts';
-import type { CashKeys, CodKeys, OnAccountKeys } from '#services/sales/payments/tender-keys.ts';
+import type { CheckoutFields, SaleLinePayload } from '#services/sales/payments/tenders/checkout-metadata.ts';
+import type { pendingCheque } from '#services/sales/payments/tenders/ledger-entries.ts';
+import type { CashKeys, CodKeys, OnAccountKeys } from '#services/sales/payments/tenders/tender-keys.ts';
 
 export const SALE_CALC_VERSION = 'calc_v1';
 

@@ -6,7 +6,7 @@ import { formatCurrency, nonNegativeCents } from '#lib/money.ts';
 import { CLEARS_LATER } from '#lib/trade/money/payment-methods.ts';
 import { digitalReceiptPrimaryLabel, digitalReceiptSecondaryLabel } from '#services/printing/capabilities.ts';
 import { saleBalanceDueCents } from '#services/sales/part-paid.ts';
-import { MOMO_REVIEW } from '#services/sales/payments/open-charges.ts';
+import { MOMO_REVIEW } from '#services/sales/payments/online/open-charges.ts';
 import {
   buildReceiptAccountNoteLines,
   buildReceiptCustomerInfo,

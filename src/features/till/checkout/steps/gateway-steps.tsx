@@ -3,8 +3,8 @@ import { DirectReceivePrompt } from '#features/sales/payments/direct-receive-pro
 import { errorMessage } from '#lib/values.ts';
 import { openSecureAddress } from '#platform/open-address.ts';
 import { useNetworkStatus } from '#platform/use-network-status.ts';
-import { MOMO_OFFLINE_MESSAGE } from '#services/sales/payments/direct-receive.ts';
-import type { CardCharge } from '#services/sales/payments/open-charges.ts';
+import { MOMO_OFFLINE_MESSAGE } from '#services/sales/payments/online/direct-receive.ts';
+import type { CardCharge } from '#services/sales/payments/online/open-charges.ts';
 import {
   CARD_OFFLINE_MESSAGE,
   chargeCard,

@@ -5,19 +5,19 @@ import { isAtOrPast } from '#lib/trade/orders/fulfillment-stage.ts';
 import { errorMessage } from '#lib/values.ts';
 import { assertCanMutateOffline } from '#services/auth/session/offline-read-only.ts';
 import { triggerForegroundSync } from '#services/outbox/triggers.ts';
-import { saleIdsOfBatch } from '../batch-rows.ts';
-import { getFulfillmentBatch, markBatchPacked } from '../batches.ts';
-import { NO_FULFIL_PERMISSION_MESSAGE } from '../delivery.ts';
-import { isMarketplaceChannel } from '../handover.ts';
-import { isCalledOff, readOrderRows, stageOf } from '../order-rows.ts';
+import { NO_FULFIL_PERMISSION_MESSAGE } from '../delivery/delivery.ts';
+import { isMarketplaceChannel } from '../delivery/handover.ts';
+import { isCalledOff, readOrderRows, stageOf } from '../orders/order-rows.ts';
+import { saleIdsOfBatch } from '../stages/batch-rows.ts';
+import { getFulfillmentBatch, markBatchPacked } from '../stages/batches.ts';
+import { writeSaleTransition } from '../stages/transition.ts';
 import {
   buildFullSupplyLines,
   commitShortPick,
   isDecidedAlready,
   type ShortPickLine,
   type ShortPickRefund,
-} from '../short-pick.ts';
-import { writeSaleTransition } from '../transition.ts';
+} from '../stock/short-pick.ts';
 import { orderHasFulfillmentDecision, type PackingOrder } from './pages.ts';
 
 /** Its message is for the packer. */

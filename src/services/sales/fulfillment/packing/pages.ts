@@ -10,7 +10,7 @@ import { firstText, sumBy } from '#lib/values.ts';
 import { suppliedCents } from '../../records/linked-money.ts';
 import { salesService } from '../../records/sales-service.ts';
 import type { SalesDetail, SalesRecordQuery } from '../../records/types.ts';
-import { fulfillmentStatusLabel, resolveFulfillmentVisualKey } from '../status-words.ts';
+import { fulfillmentStatusLabel, resolveFulfillmentVisualKey } from '../stages/status-words.ts';
 
 export const PACKING_LIST_STATUS_KEYS = ['new', 'processing', 'packing', 'packed', 'out_for_delivery'] as const;
 

@@ -6,10 +6,10 @@ import { firstText } from '#lib/values.ts';
 import { codOverrideAllowed } from '#services/customers/collecting/cod-rules.ts';
 import { readDeliveryFieldsFromSource } from '../../delivery-fields.ts';
 import type { SalesDetail, SalesRecord } from '../../records/types.ts';
-import { evaluateOrderCancelEligibility } from '../cancel-eligibility.ts';
-import { isMarketplaceChannel } from '../handover.ts';
-import { stageOfStatus } from '../order-rows.ts';
-import { isDeliveryDateLocked } from '../transition.ts';
+import { isMarketplaceChannel } from '../delivery/handover.ts';
+import { evaluateOrderCancelEligibility } from '../orders/cancel-eligibility.ts';
+import { stageOfStatus } from '../orders/order-rows.ts';
+import { isDeliveryDateLocked } from '../stages/transition.ts';
 import { deriveTicketActions } from './steps.ts';
 import type {
   FulfilmentTicket,

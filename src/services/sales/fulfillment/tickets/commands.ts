@@ -1,11 +1,11 @@
 // Carries out one step of a ticket.
 import { nowIso } from '#lib/time.ts';
-import { dispatchOrder, markOrderDelivered } from '../delivery.ts';
-import { sendOrderStatus } from '../order-api.ts';
+import { dispatchOrder, markOrderDelivered } from '../delivery/delivery.ts';
+import { sendOrderStatus } from '../orders/order-api.ts';
 import { confirmMarketplaceCodPayment, settleOutstandingSalePayment } from '../settlement.ts';
-import { commitShortPick, isDecidedAlready, type ShortPickLine } from '../short-pick.ts';
-import type { StockSource } from '../stock-capture.ts';
-import { type TransitionOutcome, writeSaleTransition } from '../transition.ts';
+import { type TransitionOutcome, writeSaleTransition } from '../stages/transition.ts';
+import { commitShortPick, isDecidedAlready, type ShortPickLine } from '../stock/short-pick.ts';
+import type { StockSource } from '../stock/stock-capture.ts';
 import { loadFulfilmentTicket } from './load-tickets.ts';
 import { checkTicketCommand, STEP_NOT_AVAILABLE, shouldNotifyPickupReadyOnPacked } from './steps.ts';
 import type {

@@ -4,7 +4,7 @@ import { readOpenOrders } from '../../allocations/open-orders.ts';
 import { readPaidBy } from '../../money-back/paid-by.ts';
 import { salesService } from '../../records/sales-service.ts';
 import type { SalesDetail, SalesRecord } from '../../records/types.ts';
-import { isOrderCalledOff } from '../order-desk.ts';
+import { isOrderCalledOff } from '../orders/order-desk.ts';
 import { buildTicket, type TicketOrderRow } from './build-ticket.ts';
 import type { FulfilmentTicket, TicketViewer } from './types.ts';
 

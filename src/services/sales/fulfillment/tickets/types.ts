@@ -1,6 +1,6 @@
 import type { FulfillmentStage } from '#lib/trade/orders/fulfillment-stage.ts';
 import type { SalesRecord } from '../../records/types.ts';
-import type { ShortPickLine, ShortPickQuote } from '../short-pick.ts';
+import type { ShortPickLine, ShortPickQuote } from '../stock/short-pick.ts';
 
 export interface TicketViewer {
   userId: string | null;

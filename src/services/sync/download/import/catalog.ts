@@ -5,7 +5,7 @@ import { setCatalogListingMode } from '#services/catalog/listing-mode.ts';
 import { applyMappedRows, mapRows } from '../../apply/mapped-row.ts';
 import { runForEach, textOf, valuesOf } from '../../apply/stored-rows.ts';
 import { IMAGE_MAPPING } from '../../apply/tables/catalog.ts';
-import type { StoreBootstrapData } from '../snapshot.ts';
+import type { StoreBootstrapData } from '../receiving/snapshot.ts';
 import {
   clearOutletRows,
   type ImportRun,

@@ -7,8 +7,8 @@ import { nowIso } from '#lib/time.ts';
 import { asRecords, type JsonRecord } from '#lib/values.ts';
 import { textOf } from '../../apply/stored-rows.ts';
 import { applySyncedTransactionRows, upsertSalesFromSync } from '../../apply/tables/sales.ts';
-import { type EarlyWriting, earlyTables } from '../early-writing.ts';
-import type { RowTaker } from '../receive-json.ts';
+import { type EarlyWriting, earlyTables } from '../receiving/early-writing.ts';
+import type { RowTaker } from '../receiving/receive-json.ts';
 import { canBeStored, type Rows } from './import-run.ts';
 import { LINES, type SaleTable } from './sales.ts';
 

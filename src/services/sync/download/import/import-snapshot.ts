@@ -8,7 +8,7 @@ import { legacyLocalToSales } from '#services/sales/projection/legacy-local-to-s
 import { openApplyContext } from '../../apply/apply-change.ts';
 import { applyMappedRows } from '../../apply/mapped-row.ts';
 import { markCustomerProfilesComplete } from '../../pull/profile-marks.ts';
-import { SNAPSHOT_TABLES, type StoreBootstrapData } from '../snapshot.ts';
+import { SNAPSHOT_TABLES, type StoreBootstrapData } from '../receiving/snapshot.ts';
 import { replaceCatalog } from './catalog.ts';
 import type { EarlySales } from './early-sales.ts';
 import { clearOutletRows, type ImportRun, type ImportStep, importRows, withStore } from './import-run.ts';

@@ -6,7 +6,7 @@ import { settleArrivedMovements, settleCounted } from '../../apply/arrived-movem
 import { PROVISIONAL } from '../../apply/dead-letters.ts';
 import { textOf, valuesOf } from '../../apply/stored-rows.ts';
 import { readFloors, unsentOnFloor, writeBalances, writeInventory } from '../../apply/tables/stock.ts';
-import type { StoreBootstrapData } from '../snapshot.ts';
+import type { StoreBootstrapData } from '../receiving/snapshot.ts';
 import { type ImportRun, importRows, inSteps, parkRows, type Rows, withStore } from './import-run.ts';
 
 /** The figures of products that are being moved here are written again once the movements are sent. */

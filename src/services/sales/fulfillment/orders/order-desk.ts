@@ -1,0 +1,99 @@
+// What the order desk lists, and the figures it shows of an order.
+import { sharedDb } from '#db/connection.ts';
+import { attempt } from '#lib/attempt.ts';
+import { formatStoreDateTime } from '#lib/calendar/index.ts';
+import { buildCsv, spreadsheetText } from '#lib/csv.ts';
+import { plainAmount } from '#lib/money.ts';
+import { refundCents } from '#lib/trade/money/money-back.ts';
+import { CALLED_OFF } from '#lib/trade/orders/called-off.ts';
+import { orderNumber } from '#lib/trade/orders/order-reference.ts';
+import { readOpenOrder } from '../../allocations/open-orders.ts';
+import { readPaidBy } from '../../money-back/paid-by.ts';
+import { legacyLocalToSales } from '../../projection/legacy-local-to-sales.ts';
+import {
+  reconcileOnlineSaleFulfillment,
+  reconcilePosFulfillmentFromMetadata,
+  reconcileSalesSyncedFlag,
+} from '../../projection/reconcile-sales.ts';
+import {
+  orderMoneyFigures,
+  suppliedCents,
+  type WithLinkedDue,
+  withLinkedPaymentMoney,
+} from '../../records/linked-money.ts';
+import { salesService } from '../../records/sales-service.ts';
+import type { SalesRecord, SalesRecordQuery } from '../../records/types.ts';
+import { readShortRefund } from '../../returns/short-refund.ts';
+import { shouldRunSalesHealers } from '../../sync-capabilities.ts';
+import { fulfillmentStatusLabel } from '../stages/status-words.ts';
+
+export const isOrderCalledOff = (order: SalesRecord): boolean =>
+  order.paymentStatus === 'cancelled' || CALLED_OFF.includes(order.fulfillmentStatus);
+
+/** A voided order keeps its last stage in the database. */
+export const orderStatusOf = (order: SalesRecord): string | null =>
+  isOrderCalledOff(order) ? 'cancelled' : order.fulfillmentStatus;
+
+/** Also of an order whose goods came back in part: what is left of its debt stands on the account. */
+export const orderOwing = (order: WithLinkedDue) => orderMoneyFigures(order, { settled: isOrderCalledOff(order) });
+
+/** Every order that still needs something, however old, and the newest `limit` of all. */
+export async function loadOrderDesk(query: SalesRecordQuery): Promise<{ orders: WithLinkedDue[]; hasOlder: boolean }> {
+  const queue = { ...query, fulfilmentQueueOnly: true };
+  const newest = await salesService.getSalesRecords(queue);
+  const hasOlder = newest.length === query.limit;
+  const open = hasOlder
+    ? await salesService.getSalesRecords({
+        ...queue,
+        limit: undefined,
+        excludeSettledClean: true,
+        excludeCancelled: true,
+      })
+    : [];
+  const all = new Map([...newest, ...open].map((order) => [order.id, order]));
+  return { orders: await withLinkedPaymentMoney([...all.values()]), hasOlder };
+}
+
+export async function loadDeskOrder(storeId: string, saleId: string) {
+  const detail = await salesService.getSaleDetail(storeId, saleId);
+  const [order] = await withLinkedPaymentMoney(detail ? [detail] : []);
+  if (!order) return null;
+  const isShort = (order.shortSupplyGoodsCents ?? 0) > 0 && !isOrderCalledOff(order);
+  const short = isShort ? await readShortRefund(saleId) : null;
+  return {
+    ...order,
+    paidBy: await readPaidBy(order, await readOpenOrder(saleId)),
+    collectableCents: Math.max(0, orderOwing(order).owedCents - (order.awaitingCents ?? 0)),
+    shortRefundedCents: short?.refundedCents ?? 0,
+    /** Paid for missing goods, with no word of a refund on this device. */
+    shortUnrefundedCents: short ? refundCents(short.back) : 0,
+  };
+}
+
+export type DeskOrder = NonNullable<Awaited<ReturnType<typeof loadDeskOrder>>>;
+
+/** They look at every sale, so the desk shows its list first and reads it again afterwards. */
+export async function repairOrderDesk(storeId: string): Promise<void> {
+  await attempt('[OrdersScreen] online sale fulfillment reconcile failed', () => reconcileOnlineSaleFulfillment());
+  await attempt('[OrdersScreen] missing-sale materialize failed', () => legacyLocalToSales(sharedDb, storeId));
+  await attempt('[OrdersScreen] POS fulfillment reconcile failed', () =>
+    reconcilePosFulfillmentFromMetadata(undefined, 'sample'),
+  );
+  if (shouldRunSalesHealers())
+    await attempt('[OrdersScreen] sales.synced reconcile failed', () => reconcileSalesSyncedFlag());
+}
+
+export const ordersCsv = (orders: readonly WithLinkedDue[], timeZone: string): string =>
+  buildCsv(
+    ['Order', 'Placed', 'Customer', 'Stage', 'Batch', 'Tender', 'Total', 'Owed'],
+    orders.map((order) => [
+      spreadsheetText(orderNumber(order.id, order.paymentRef)),
+      formatStoreDateTime(order.createdAt, timeZone),
+      spreadsheetText(order.customerName),
+      fulfillmentStatusLabel(orderStatusOf(order)),
+      spreadsheetText(order.fulfillmentBatchCode),
+      spreadsheetText(order.paymentMethod),
+      plainAmount(suppliedCents(order)),
+      plainAmount(orderOwing(order).owedCents),
+    ]),
+  );

@@ -1,0 +1,119 @@
+// Asks the cloud for an outlet's snapshot. Beside the API client, so that a 401 here never ends the session.
+import { StorageError } from '#db/storage-trouble.ts';
+import { delayWithAbort, throwIfAborted } from '#lib/abort.ts';
+import { MINUTE_MS } from '#lib/time.ts';
+import { asRecord, errorMessage, firstText, type JsonRecord } from '#lib/values.ts';
+import { getOrCreateDeviceId } from '#platform/device-identity.ts';
+import { secureStorage } from '#platform/secure-storage.ts';
+import { requireToken } from '#services/auth/session/require-token.ts';
+import { apiClient } from '#services/cloud/api-client.ts';
+import { ApiError, hasApiStatus } from '#services/cloud/api-error.ts';
+import { apiPath, withQuery } from '#services/cloud/api-request.ts';
+import { buildStoreProtocolHeaders } from '#services/cloud/protocol-headers.ts';
+import { saveOutboxAuthorToken } from '#services/outbox/author-token.ts';
+import { getOplogCursor } from '../../pull/oplog-cursor.ts';
+import { fetchPatiently, type PatientOptions } from './patient-fetch.ts';
+import type { ReceivedJson } from './receive-json.ts';
+import { normalizeBootstrapData, type StoreBootstrapData } from './snapshot.ts';
+
+const RETRY_WAITS_MS = [1000, 2000, 4000];
+const ACCESS_DENIALS = ['suspended', 'revoked', 'not_member'];
+const UPDATE_DEMANDS = ['stock_authority_update_required', 'store_protocol_update_required'];
+
+export interface BootstrapEnvelope {
+  payload: JsonRecord;
+  notModified: boolean;
+}
+
+export interface BootstrapStatusReply extends JsonRecord {
+  /** The feed still holds everything after the device's cursor. */
+  incremental_ok?: boolean;
+  snapshot_required?: boolean;
+  reason?: string;
+}
+
+async function identify(): Promise<{ headers: Record<string, string>; deviceId: string | null }> {
+  const token = await requireToken();
+  const deviceId = await getOrCreateDeviceId().catch(() => null);
+  const headers = buildStoreProtocolHeaders({ Authorization: `Bearer ${token}`, Accept: 'application/json' });
+  return { headers: deviceId ? { ...headers, 'X-Device-Id': deviceId } : headers, deviceId };
+}
+
+const snapshotPath = (storeId: string, deviceId: string | null) =>
+  withQuery(apiPath`/stores/${storeId}/bootstrap`, { device_id: deviceId });
+
+async function parseBootstrapResponse({ status, ok, json }: ReceivedJson, storeId: string): Promise<BootstrapEnvelope> {
+  if (status === 304) return { payload: {}, notModified: true };
+  if (json === undefined) throw new ApiError(`Invalid bootstrap response (${status}).`, status);
+  const payload = asRecord(json);
+  if (!ok) {
+    const reason = firstText(payload.reason) ?? undefined;
+    const message = firstText(UPDATE_DEMANDS.includes(reason ?? '') && payload.message, payload.error);
+    throw new ApiError(message ?? `HTTP error ${status}`, status, undefined, payload, reason);
+  }
+  await saveOutboxAuthorToken(storeId, await secureStorage.getUserId(), firstText(payload.outbox_author_token)).catch(
+    (error) => console.warn('[StoreService] Failed to persist outbox author token', error),
+  );
+  return { payload, notModified: false };
+}
+
+const hasAnswer = (error: unknown): error is ApiError => error instanceof ApiError && error.statusCode !== undefined;
+
+const isAccessDenial = (error: unknown) =>
+  error instanceof ApiError && (error.statusCode === 403 || ACCESS_DENIALS.includes(error.reason ?? ''));
+
+export async function fetchBootstrapEnvelope(
+  storeId: string,
+  options: PatientOptions & { onRetry?(): void } = {},
+): Promise<BootstrapEnvelope> {
+  const { signal } = options;
+  for (let attempt = 0; ; attempt++) {
+    throwIfAborted(signal);
+    const { headers, deviceId } = await identify();
+    try {
+      return await parseBootstrapResponse(
+        await fetchPatiently(snapshotPath(storeId, deviceId), headers, options),
+        storeId,
+      );
+    } catch (error) {
+      throwIfAborted(signal);
+      if (isAccessDenial(error) || error instanceof StorageError) throw error;
+      const wait = RETRY_WAITS_MS[attempt];
+      if (wait === undefined) throw hasAnswer(error) ? new ApiError(error.message) : error;
+      console.warn(
+        `[StoreService] Network error, retrying in ${wait}ms (attempt ${attempt + 1}/3)`,
+        errorMessage(error),
+      );
+      options.onRetry?.();
+      await delayWithAbort(wait, signal);
+    }
+  }
+}
+
+/** One try, for callers that only read the snapshot. Null when the cloud has none of this outlet. */
+export async function getBootstrapData(storeId: string): Promise<StoreBootstrapData | null> {
+  const { headers, deviceId } = await identify();
+  try {
+    const reply = await apiClient.get(snapshotPath(storeId, deviceId), headers, { timeoutMs: 5 * MINUTE_MS });
+    const snapshot = asRecord(reply);
+    return snapshot.is_withheld ? null : normalizeBootstrapData(snapshot);
+  } catch (error) {
+    if (hasApiStatus(error, 404)) return null;
+    throw error;
+  }
+}
+
+/** Whether the feed can bring this device up to date, or it must download the outlet again. */
+export async function fetchBootstrapStatus(
+  storeId: string,
+  { signal, repair }: { signal?: AbortSignal; repair?: boolean } = {},
+): Promise<BootstrapStatusReply> {
+  throwIfAborted(signal);
+  const { headers, deviceId } = await identify();
+  const cursor = await getOplogCursor(storeId);
+  const query = { cursor: cursor === '0' ? null : cursor, repair: repair ? 1 : null, device_id: deviceId };
+  const path = withQuery(apiPath`/stores/${storeId}/bootstrap/status`, query);
+  const { ok, status, json } = await fetchPatiently(path, headers, { signal });
+  if (!ok || json === undefined) throw new ApiError(`Bootstrap status failed (${status})`, status);
+  return asRecord(json);
+}

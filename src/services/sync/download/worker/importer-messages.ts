@@ -1,0 +1,24 @@
+import type { ImportStep } from '../import/import-run.ts';
+import type { DownloadingUser } from '../import/members.ts';
+
+export type ImporterCall =
+  /** `early` names the tables in which sales are written while they arrive. */
+  | { url: string; headers: Record<string, string>; early?: string }
+  /** To the transaction that it asked for meanwhile. */
+  | { lent: MessagePort }
+  | {
+      /** To the open transaction. */
+      port: MessagePort;
+      user: DownloadingUser;
+      isSalesNative: boolean;
+    };
+
+/** The last one of a call has its result or its error. */
+export type ImporterReport =
+  | { bytes: number }
+  /** Wants a transaction for them. */
+  | { hasRows: true }
+  | { hasWritten: true }
+  | { step: ImportStep }
+  | { result: unknown }
+  | { error: string };
