@@ -1,7 +1,7 @@
 import { dirname, resolve } from 'node:path';
 import type { Plugin } from 'vite';
 
-const STARTS_IT = /\/services\/sync\/download\/importer\.ts$/;
+const STARTS_IT = /\/services\/sync\/download\/worker\/importer\.ts$/;
 const ADDRESS = /new URL\('(\.\/importer-worker\.ts)', import\.meta\.url\)/;
 
 /**
