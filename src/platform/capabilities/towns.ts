@@ -12,7 +12,7 @@ function townAt(entry: string): Town {
 
 /** The largest first. */
 export async function townsOf(countryCode: string | undefined): Promise<Town[]> {
-  const { TOWN_LIST } = await import('./town-list.ts');
+  const { TOWN_LIST } = await import('#lib/town-list.ts');
   const line = TOWN_LIST.split('\n').find((text) => text.startsWith(`${countryCode} `));
   return line ? line.slice(3).split('|').map(townAt) : [];
 }
