@@ -46,6 +46,12 @@ export function hasLeftOnAccount(cloud: Cloud, sale: Sale, cents: number): boole
   return booked + cents <= (cloud.db.get('sale_tenders', sale.id)?.account_cents ?? sale.total_cents);
 }
 
+/** A customer who is named but not here may still be in Review at a till. */
+export function mayHaveAccount(cloud: Cloud, customerId: string | null): boolean {
+  const id = survivorId(cloud, customerId);
+  return id !== null && cloud.db.get('customers', id)?.is_default !== 1;
+}
+
 function accountHolderOf(cloud: Cloud, { customer_id, store_id }: Sale): Row<'customers'> | undefined {
   const customer = cloud.db.get('customers', survivorId(cloud, customer_id));
   return customer && !customer.is_default && customer.store_id === store_id ? customer : undefined;

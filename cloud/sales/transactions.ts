@@ -16,6 +16,7 @@ import { save, survivorId } from '../core/rows.ts';
 import type { Row } from '../core/tables.ts';
 import { totalsOf } from '../customers/customers.ts';
 import { issueForTransaction } from '../fiscal/documents.ts';
+import { mayHaveAccount } from './account-debts.ts';
 import { saveLines } from './lines.ts';
 import { noteLowPrices } from './low-prices.ts';
 import { notePaidTwice } from './paid-twice.ts';
@@ -113,9 +114,7 @@ export function mergeMetadata(stored: unknown, sent: unknown): JsonRecord {
 function isPaidOnWord(cloud: Cloud, { payment_method: method, customer_id }: Transaction): boolean {
   if (CLEARS_LATER.includes(method) || BY_PROVIDER.includes(method)) return false;
   if (!PAID_LATER.includes(method)) return true;
-  // A named customer may still be in Review at a till.
-  const hasAccount = customer_id !== null && cloud.db.get('customers', customer_id)?.is_default !== 1;
-  return isPaidAtDoor(method) && !hasAccount;
+  return isPaidAtDoor(method) && !mayHaveAccount(cloud, customer_id);
 }
 
 function recordTender(cloud: Cloud, transaction: Transaction): void {

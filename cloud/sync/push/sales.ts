@@ -11,7 +11,7 @@ import { save, survivorId } from '../../core/rows.ts';
 import type { Row } from '../../core/tables.ts';
 import { wire } from '../../core/wire.ts';
 import { confirmCardPayments } from '../../customers/ledger.ts';
-import { awaitDebts } from '../../sales/account-debts.ts';
+import { awaitDebts, mayHaveAccount } from '../../sales/account-debts.ts';
 import { cancelOrder, letVoidReplaceCancellation } from '../../sales/cancellation.ts';
 import { withFittingRefund } from '../../sales/fitting-refund.ts';
 import { updateFulfillment } from '../../sales/fulfillment.ts';
@@ -118,8 +118,7 @@ function isPaidUnseen({ cloud, actor }: Work, id: string, sent: Row<'transaction
 function isOwedByNobody({ cloud }: Work, sent: Row<'transactions'>): boolean {
   const [method, metadata] = [normalizePaymentMethod(sent.payment_method), asRecord(sent.metadata)];
   if (isReturn(sent) || isVoided(sent) || isForLater(metadata) || BY_PROVIDER.includes(method)) return false;
-  const customerId = survivorId(cloud, firstText(sent.customer_id));
-  const hasAccount = customerId !== null && cloud.db.get('customers', customerId)?.is_default !== 1;
+  const hasAccount = mayHaveAccount(cloud, firstText(sent.customer_id));
   const isPutOff = method === 'cash' && sent.payment_status === 'pending' && !isFlagOn(metadata.isPartial);
   return isPutOff || (!hasAccount && tenderAtTill(sent).moneyCents < sent.total_cents);
 }
