@@ -4,8 +4,15 @@ import type { ProductListRow } from '#services/catalog/product-list.ts';
 import { productService } from '#services/catalog/product-service.ts';
 
 const COLUMNS = [
-  ...(['id', 'name', 'sku', 'barcode', 'base_uom_id', 'cost_cents'] as const),
-  ...(['image_url', 'image_thumbnail_url', 'image_path'] as const),
+  'id',
+  'name',
+  'sku',
+  'barcode',
+  'base_uom_id',
+  'cost_cents',
+  'image_url',
+  'image_thumbnail_url',
+  'image_path',
 ] as const;
 
 export type OutletProduct = Pick<ProductListRow, (typeof COLUMNS)[number]>;

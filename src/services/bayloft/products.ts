@@ -15,8 +15,16 @@ const PAGE_SIZE = 2000;
 const FIRST_SCREENS = 60;
 
 const COLUMNS = [
-  ...(['id', 'name', 'sku', 'barcode', 'cost_cents', 'low_stock_threshold', 'base_uom_id'] as const),
-  ...(['image_url', 'image_thumbnail_url', 'image_path'] as const),
+  'id',
+  'name',
+  'sku',
+  'barcode',
+  'cost_cents',
+  'low_stock_threshold',
+  'base_uom_id',
+  'image_url',
+  'image_thumbnail_url',
+  'image_path',
 ] as const;
 
 const selectProducts = (storeId: string, where: Parameters<typeof selectInventoryColumns>[3], limit?: number) =>

@@ -21,9 +21,17 @@ const FIGURES = {
 
 /** Spreadsheets that read the file by position have these first. */
 const FIRST: (BookColumnId | keyof typeof FIGURES)[] = [
-  ...(['name', 'phone', 'email', 'address'] as const),
-  ...(['Total Purchases', 'Credit Balance', 'Total Visits', 'Last Purchase'] as const),
-  ...(['is_active', 'notes', 'Created At'] as const),
+  'name',
+  'phone',
+  'email',
+  'address',
+  'Total Purchases',
+  'Credit Balance',
+  'Total Visits',
+  'Last Purchase',
+  'is_active',
+  'notes',
+  'Created At',
 ];
 const COLUMNS = [...FIRST, ...BOOK_COLUMN_IDS.filter((id) => !FIRST.includes(id))];
 const ALWAYS_QUOTED: readonly string[] = ['name', 'address', 'notes'];

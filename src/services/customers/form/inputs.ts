@@ -9,9 +9,16 @@ import type { BusinessTerms, CustomerKind, PartyType } from '../types.ts';
 export const DEFAULT_CUSTOMER_PARTY_TYPE = 'person';
 
 const SHAPED = [
-  ...(['name', 'phone', 'party_type', 'is_active', 'latitude', 'longitude'] as const),
-  ...(['institution_id', 'employer_institution_id', 'department_id'] as const),
-];
+  'name',
+  'phone',
+  'party_type',
+  'is_active',
+  'latitude',
+  'longitude',
+  'institution_id',
+  'employer_institution_id',
+  'department_id',
+] as const;
 
 /** A column that the form holds as it is: a plain text. */
 export type CustomerText = Exclude<EnteredColumn<'customers'>, (typeof SHAPED)[number]>;

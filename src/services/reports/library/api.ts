@@ -12,9 +12,22 @@ import { apiFetch } from '#services/cloud/transport.ts';
 const EXPORT_TIMEOUT_MS = 30 * SECOND_MS;
 
 const QUERY_KEYS = [
-  ...(['preset', 'from', 'to', 'channel', 'audience', 'store_id', 'store_ids', 'csv_preset', 'compare'] as const),
-  ...(['agent_id', 'customer_id', 'row_dims', 'col_dims', 'measures', 'async'] as const),
-];
+  'preset',
+  'from',
+  'to',
+  'channel',
+  'audience',
+  'store_id',
+  'store_ids',
+  'csv_preset',
+  'compare',
+  'agent_id',
+  'customer_id',
+  'row_dims',
+  'col_dims',
+  'measures',
+  'async',
+] as const;
 
 type Switches = { compare?: boolean; async?: boolean };
 

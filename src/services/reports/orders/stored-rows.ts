@@ -16,19 +16,44 @@ import { LEGACY, scopeFilter } from '#services/sales/records/sources.ts';
 import { RETURN_IS_UNDONE, RETURNED_SALE_ID } from '#services/sales/transactions/returns-sql.ts';
 
 const ORDER_COLUMNS = [
-  ...(['id', 'status', 'fulfillment_status', 'payment_confirmed_at', 'payment_method', 'total_cents'] as const),
-  ...(['shipping_cents', 'expected_delivery_at', 'delivered_at', 'institution_name', 'department_name'] as const),
-  ...(['revenue_recognized', 'escrow_status', 'payout_status', 'escrow_hold_reason', 'escrow_dispute_reason'] as const),
-  ...(['coupon_discount_cents', 'marketplace_commission_cents', 'marketplace_net_payout_cents'] as const),
-  ...(['delivery_settlement', 'delivery_payment_status'] as const),
-];
+  'id',
+  'status',
+  'fulfillment_status',
+  'payment_confirmed_at',
+  'payment_method',
+  'total_cents',
+  'shipping_cents',
+  'expected_delivery_at',
+  'delivered_at',
+  'institution_name',
+  'department_name',
+  'revenue_recognized',
+  'escrow_status',
+  'payout_status',
+  'escrow_hold_reason',
+  'escrow_dispute_reason',
+  'coupon_discount_cents',
+  'marketplace_commission_cents',
+  'marketplace_net_payout_cents',
+  'delivery_settlement',
+  'delivery_payment_status',
+] as const;
 
 const SALE_COLUMNS = [
-  ...(['fulfillment_status', 'lifecycle_status', 'shipping_cents', 'subtotal_cents', 'tax_cents'] as const),
-  ...(['total_cents', 'store_funds_status', 'amount_paid_cents', 'delivery_settlement'] as const),
-  ...(['delivery_payment_status', 'fulfillment_batch_id'] as const),
-  ...(['short_supply_goods_cents', 'short_supply_tax_cents'] as const),
-];
+  'fulfillment_status',
+  'lifecycle_status',
+  'shipping_cents',
+  'subtotal_cents',
+  'tax_cents',
+  'total_cents',
+  'store_funds_status',
+  'amount_paid_cents',
+  'delivery_settlement',
+  'delivery_payment_status',
+  'fulfillment_batch_id',
+  'short_supply_goods_cents',
+  'short_supply_tax_cents',
+] as const;
 
 export type StoredOrder = Row<'transactions'> & {
   [C in (typeof ORDER_COLUMNS)[number] as `order_${C}`]: Row<'orders'>[C] | null;

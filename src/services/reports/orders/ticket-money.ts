@@ -49,7 +49,11 @@ export const salesReceivedHeaderCents = (tickets: readonly PaidTicket[], ledgers
   sumBy(tickets, (ticket) => salesTicketClearedReceivedCents(ticket, ledgers));
 
 const HELD: readonly (StoreFundsState | undefined)[] = [
-  ...(['held_in_escrow', 'awaiting_buyer_confirmation', 'queued', 'disputed', 'failed'] as const),
+  'held_in_escrow',
+  'awaiting_buyer_confirmation',
+  'queued',
+  'disputed',
+  'failed',
 ];
 
 /** What the provider of such a sale does not hold: it was paid on the customer's account, in the shop. */

@@ -30,9 +30,14 @@ export interface TicketScope extends Pick<OrderReportQuery, 'storeId' | 'cashier
 }
 
 export const ORDER_REPORT_TABLES = [
-  ...(['transactions', 'sales', 'orders', 'customers'] as const),
-  ...(['credit_transactions', 'payment_allocations', 'use_credit_allocations'] as const),
-];
+  'transactions',
+  'sales',
+  'orders',
+  'customers',
+  'credit_transactions',
+  'payment_allocations',
+  'use_credit_allocations',
+] as const;
 
 export const isReturnTicket = (row: Partial<Pick<OrderReportRow, 'metadata'>>): boolean =>
   row.metadata?.type === 'return';
