@@ -197,6 +197,7 @@ export const businessCatalogRoutes: Routes = {
       't.id, s.display_order, s.id',
     );
     const { db } = call.cloud;
+    const keyOf = (unit: { product_id: string; uom_id: string | null }) => `${unit.product_id}:${unit.uom_id}`;
     const ids = JSON.stringify([...new Set(rows.map((row) => row.product_id))]);
     const ownPrices = Object.groupBy(db.all<{ key: string }>(OWN_PRICES_SQL, ids), ({ key }) => key);
     const products = db.all<Row<'products'>>(
@@ -204,9 +205,11 @@ export const businessCatalogRoutes: Routes = {
       ids,
     );
     const offers = new Map(
-      products.map((product) => [`${product.id}:${product.base_uom_id}`, fixedOfferOf(product, call.cloud.now())]),
+      products.map((product) => [
+        keyOf({ product_id: product.id, uom_id: product.base_uom_id }),
+        fixedOfferOf(product, call.cloud.now()),
+      ]),
     );
-    const keyOf = ({ product_id, uom_id }: { product_id: string; uom_id: string }) => `${product_id}:${uom_id}`;
     return costsFor(call.actor, {
       rows: rows.map((row) => ({
         ...row,

@@ -15,7 +15,7 @@ import { nonNegativeCents, wholeCents } from '#lib/money.ts';
 import { clearedDebtCents, returnedTaxCents } from '#lib/trade/money/refunds.ts';
 import { leftBehindSql, leftBehindTaxSql, suppliedAmounts } from '#lib/trade/orders/short-supply.ts';
 import { personNameSql } from '#lib/trade/people/person-name.ts';
-import { asRecord, clamp, firstText, type JsonRecord, statusWord } from '#lib/values.ts';
+import { asRecord, clamp, firstText, type JsonRecord, statusWord, sumBy } from '#lib/values.ts';
 import { creditAppliedCentsFromMetadata } from '#services/sales/part-paid.ts';
 import { storeFundsStatusToState } from '#services/sales/records/money-status.ts';
 import { originFromVisitId } from '#services/sales/sale-origin.ts';
@@ -58,6 +58,10 @@ export interface CommercialSale {
   /** How many sales `sumCommercialSales` has added up in it. */
   tickets?: number;
 }
+
+/** Of sales that may have been added up. */
+export const countTickets = (rows: readonly { tickets?: number }[]): number =>
+  sumBy(rows, ({ tickets = 1 }) => tickets);
 
 interface SharedRow {
   id: string;

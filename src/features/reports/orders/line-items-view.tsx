@@ -4,6 +4,7 @@ import { useLocalQuery } from '#features/shared/use-local-query.ts';
 import { useSafeBackHandler } from '#features/shell/navigation.tsx';
 import { holdsSearch } from '#lib/search.ts';
 import { soldUnit } from '#lib/trade/goods/unit-name.ts';
+import { countTickets } from '#services/reports/commercial-sales.ts';
 import { buildLineItemsCsv, buildPickCsv, buildProductsCsv } from '#services/reports/orders/order-csv.ts';
 import {
   aggregateLineItemsByProduct,
@@ -12,7 +13,6 @@ import {
   soldOfLines,
 } from '#services/reports/orders/product-sales.ts';
 import { ORDER_REPORT_STATUS_OPTIONS } from '#services/reports/orders/statuses.ts';
-import { countTickets } from '#services/reports/orders/ticket-sums.ts';
 import { customerLabelOf, referenceOf } from '#services/reports/orders/ticket-words.ts';
 import { ORDER_REPORT_TABLES } from '#services/reports/orders/tickets.ts';
 import {

@@ -7,6 +7,7 @@ import { counted as countText } from '#lib/quantity.ts';
 import { nowMs } from '#lib/time.ts';
 import { dotted } from '#lib/values.ts';
 import { router } from '#platform/navigation.ts';
+import { countTickets } from '#services/reports/commercial-sales.ts';
 import { buildHistoryCsv } from '#services/reports/orders/order-csv.ts';
 import {
   filterSalesListRows,
@@ -14,7 +15,7 @@ import {
   salesOutstandingHeaderCents,
   salesReceivedHeaderCents,
 } from '#services/reports/orders/ticket-money.ts';
-import { countTickets, type TicketSum } from '#services/reports/orders/ticket-sums.ts';
+import type { TicketSum } from '#services/reports/orders/ticket-sums.ts';
 import { customerLabelOf, methodLabelOf } from '#services/reports/orders/ticket-words.ts';
 import { isCancelledTicket, type OrderTicket } from '#services/reports/orders/tickets.ts';
 import { ticketsValueCents } from '#services/reports/orders/view-rows.ts';

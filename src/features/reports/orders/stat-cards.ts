@@ -2,8 +2,9 @@
 import { counted, numberText } from '#lib/quantity.ts';
 import { sumBy } from '#lib/values.ts';
 import { hasFailedPayout } from '#services/marketplace/payouts/hold-rules.ts';
+import { countTickets } from '#services/reports/commercial-sales.ts';
 import { type ProductSalesRow, soldOfLines } from '#services/reports/orders/product-sales.ts';
-import { countTickets, type TicketSum } from '#services/reports/orders/ticket-sums.ts';
+import type { TicketSum } from '#services/reports/orders/ticket-sums.ts';
 import type { OrderTicket } from '#services/reports/orders/tickets.ts';
 import {
   isStandingSale,

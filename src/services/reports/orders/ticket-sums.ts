@@ -3,7 +3,6 @@ import { withLocalDb } from '#db/connection.ts';
 import { queryInChunks } from '#db/in-chunks.ts';
 import { type StoreDateRange, storeInstantMillis } from '#lib/calendar/index.ts';
 import { openCents } from '#lib/trade/orders/open-orders.ts';
-import { sumBy } from '#lib/values.ts';
 import { loadSaleLinkedLedgerBySale, SALES_AT_ONCE } from '#services/sales/allocations/linked-ledger.ts';
 import { readOpenOrders } from '#services/sales/allocations/open-orders.ts';
 import { sumSalesBetween } from '../commercial-sales.ts';
@@ -17,9 +16,6 @@ export type TicketSum = MoneyTicket &
   Pick<OrderTicket, 'valueCents' | 'orderDate'> & {
     tickets?: number;
   };
-
-export const countTickets = (rows: readonly { tickets?: number }[]): number =>
-  sumBy(rows, ({ tickets = 1 }) => tickets);
 
 /** Of all time: from the first ticket to the last. */
 export async function spanOf(storeId: string, { startDate, endDate }: StoreDateRange): Promise<[number, number]> {

@@ -4,7 +4,7 @@ import { isPaymentMethod, METHOD_NAMES, normalizePaymentMethod } from '#lib/trad
 import { BY_STORE_CREDIT, type TenderShare, tenderShares } from '#lib/trade/money/tender-shares.ts';
 import { NEVER_COUNTED } from '#lib/trade/orders/called-off.ts';
 import { firstText, statusWord, sumBy } from '#lib/values.ts';
-import type { CommercialSale } from '../commercial-sales.ts';
+import { type CommercialSale, countTickets } from '../commercial-sales.ts';
 
 export type TenderTotal = TenderShare;
 
@@ -56,8 +56,6 @@ export function formatTenderMethod(method: string | null | undefined): string {
 
 const totalOf = (sale: CommercialSale): number => wholeCents(sale.totalCents);
 
-const ticketsIn = (sales: readonly CommercialSale[]): number => sumBy(sales, ({ tickets = 1 }) => tickets);
-
 /** Store credit is never money received. */
 function receivedCentsOf(sale: CommercialSale): number {
   if (statusWord(sale.storeFundsStatus) !== 'received') return 0;
@@ -93,7 +91,7 @@ const cashierTotals = (tickets: readonly CommercialSale[]): CashierTotal[] =>
     .map(([cashierId, own]) => ({
       cashierId,
       cashierName: firstText(own[0]?.cashierName) ?? 'Unassigned',
-      txCount: ticketsIn(own),
+      txCount: countTickets(own),
       netCents: sumBy(own, totalOf),
     }))
     .sort((a, b) => b.netCents - a.netCents);
@@ -112,7 +110,7 @@ export function computeDayClose(
   const taxChargedCents = sumBy(tickets, (sale) => wholeCents(sale.taxCents));
   const returnedTaxCents = sumBy(returns, (row) => Math.abs(wholeCents(row.taxCents)));
   const netCents = sumBy(tickets, totalOf) - returnCents;
-  const txCount = ticketsIn(tickets);
+  const txCount = countTickets(tickets);
   return {
     timezone,
     businessDates: [...businessDates],
