@@ -3,7 +3,7 @@ import { withLocalDb } from '#db/connection.ts';
 import { listOf, SQL_LIST } from '#db/json-sql.ts';
 import { attempt } from '#lib/attempt.ts';
 import { seededUuid } from '#lib/seeded-ids.ts';
-import { nowIso } from '#lib/time.ts';
+import { type Discount, fixedOfferOf } from '#lib/trade/money/product-prices.ts';
 import { readMoney } from '#lib/typed-number.ts';
 import { errorMessage } from '#lib/values.ts';
 import { type CatalogProduct, listCatalogProducts } from '#services/cloud/business/catalogs.ts';
@@ -39,26 +39,37 @@ type Held = Pick<
   'id' | 'name' | 'sku' | 'barcode' | 'base_price_cents' | 'offer_price_cents' | 'base_uom_id'
 >;
 
+async function readHeldHere(catalogId: string): Promise<Held[]> {
+  const sql = `SELECT id, name, sku, barcode, price_cents AS base_price_cents, base_uom_id,
+      discount_price_cents, discount_percentage, discount_end_date
+    FROM products WHERE catalog_id = ? AND deleted_at IS NULL`;
+  const products = await withLocalDb((db) => db.all<Omit<Held, 'offer_price_cents'> & Discount>(sql, [catalogId]));
+  return products.map((product) => ({ ...product, offer_price_cents: fixedOfferOf(product) }));
+}
+
 /** The whole catalog's: a device holds only what its own outlets sell. */
 export async function readKnownProducts(catalog: { merchantId: string; catalogId: string }): Promise<KnownProduct[]> {
   const { merchantId, catalogId } = catalog;
-  const sql = `SELECT id, name, sku, barcode, price_cents AS base_price_cents, base_uom_id,
-      iif(discount_percentage > 0 OR discount_end_date < ?, NULL, nullif(discount_price_cents, 0)) AS offer_price_cents
-    FROM products
-    WHERE catalog_id = ? AND deleted_at IS NULL`;
   const [held, units] = await Promise.all([
     attempt('[bulk-products] The cloud did not list the catalog', () =>
       readProducts(Infinity, (page) => listCatalogProducts(merchantId, catalogId, page)),
     ),
     loadGlobalUnitCatalog(),
   ]);
-  const products: readonly Held[] =
-    held?.products ?? (await withLocalDb((db) => db.all<Held>(sql, [nowIso(), catalogId])));
+  const products: readonly Held[] = held?.products ?? (await readHeldHere(catalogId));
   return products.map(
-    ({ base_price_cents: priceCents, offer_price_cents: offerCents, base_uom_id: baseUnitId, ...product }) => {
-      const unit = units.find(({ id }) => id === baseUnitId);
+    ({
+      id,
+      name,
+      sku,
+      barcode,
+      base_price_cents: priceCents,
+      offer_price_cents: offerCents,
+      base_uom_id: baseUnitId,
+    }) => {
+      const unit = units.find((unit) => unit.id === baseUnitId);
       const unitKeys = unit ? [unit.name, unit.abbr].map(normalizeUnitKey) : [];
-      return { ...product, priceCents, offerCents, baseUnitId, unitKeys };
+      return { id, name, sku, barcode, priceCents, offerCents, baseUnitId, unitKeys };
     },
   );
 }
