@@ -279,6 +279,21 @@ describe('recovery', () => {
   });
 });
 
+test('by time, goes on behind pages that held nothing for this device', async () => {
+  const start = nowMs() - MINUTE_MS;
+  const asked = await cloudWith({
+    time({ body }) {
+      const upTo = Date.parse(body.last_sync) + 1;
+      return { changes: [], server_timestamp: toIso(upTo), hasMore: upTo < start + 50 };
+    },
+  });
+  setOplogChangefeedCapability(false);
+  await writePullCursor(toIso(start), STORE);
+  expect((await pullDuringCycle()).pullHasMore).toBe(true);
+  expect((await pullDuringCycle()).pullHasMore).toBe(false);
+  expect(asked()).toHaveLength(50);
+});
+
 test('copies customer profiles page by page, and goes on six hours after a failure', async () => {
   const pages = [
     { rows: [{ id: 'p1', version: 1 }], hasMore: true, next: { updated_at: 't', id: 'p1' } },

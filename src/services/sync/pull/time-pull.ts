@@ -82,7 +82,7 @@ async function readSince(run: PullRun, since: string): Promise<PullEnd> {
     assertIsPage(page, upTo !== cursor);
     if (!upTo || parseTimeMs(upTo) === null) throw new Error('The server did not say up to when its changes reach');
 
-    if (asRecords(page.changes).length > 0) {
+    if (asRecords(page.changes).length > 0 || page.hasMore === true) {
       const end = await applyPulledPage(run, page, {
         isCurrent: async (db) => (await getOplogCursor(run.storeId, db)) === feedCursor,
         async advance(db) {
