@@ -15,15 +15,11 @@ import {
 import { advancePullCursor } from './pull-cursor.ts';
 import {
   applyPulledPage,
-  assertIsPage,
-  isBootstrapRequiredResponse,
-  isPageUnwanted,
-  MAX_PAGES_PER_PULL,
-  PAGE_DISCARDED,
   type PullEnd,
   type PullOutcome,
   type PullRun,
   type PullTarget,
+  readPages,
   requestPull,
   runPull,
 } from './pull-run.ts';
@@ -52,7 +48,14 @@ async function requestPage(run: PullRun, cursor: string): Promise<JsonRecord> {
   }
 }
 
-function applyPage(run: PullRun, page: JsonRecord, from: string, to: string): Promise<PullEnd | null> | null {
+function endOf(page: JsonRecord, cursor: string): string {
+  if (!isOplogPage(page)) throw new Error('Oplog pull received non-oplog response (legacy cursor/protocol mismatch)');
+  const offered = coerceOplogCursor(page.cursor, cursor);
+  return compareOplogCursors(offered, cursor) > 0 ? offered : cursor;
+}
+
+async function applyPage(run: PullRun, page: JsonRecord, from: string, to: string): Promise<PullEnd | null> {
+  await applyStoreCatalogFromPull(page.store_catalog);
   const changes = asRecords(page.changes);
   if (changes.length === 0 && to === from) return null;
   return applyPulledPage(run, page, {
@@ -69,37 +72,26 @@ async function readFeed(run: PullRun): Promise<PullEnd> {
   const recovery = await resumeRecovery(run);
   if (recovery) return recovery;
 
-  let cursor = await getOplogCursor(run.storeId);
+  const stored = await getOplogCursor(run.storeId);
   let serverCounts: unknown;
   let wasRefused = false;
-  addDebugEvent('pull:oplog:start', `cursor=${cursor}`, { device_id: run.deviceId, protocol: 'oplog' });
-  for (let pages = 0; pages < MAX_PAGES_PER_PULL; pages++) {
-    const page = await requestPage(run, cursor);
-    if (await isPageUnwanted(run)) return PAGE_DISCARDED;
-
-    if (isBootstrapRequiredResponse(page)) {
+  addDebugEvent('pull:oplog:start', `cursor=${stored}`, { device_id: run.deviceId, protocol: 'oplog' });
+  const end = await readPages(run, stored, {
+    request: (cursor) => requestPage(run, cursor),
+    async onRefusal(answer, cursor) {
       // A cloud that calls the cursor fine and then refuses it again would keep the device out for ever.
-      const end = await beginRecovery(run, page, { cursor, mustDownload: wasRefused });
-      if (end) return end;
+      const end = await beginRecovery(run, answer, { cursor, mustDownload: wasRefused });
       wasRefused = true;
-      continue;
-    }
-    if (!isOplogPage(page)) throw new Error('Oplog pull received non-oplog response (legacy cursor/protocol mismatch)');
-
-    const offered = coerceOplogCursor(page.cursor, cursor);
-    const next = compareOplogCursors(offered, cursor) > 0 ? offered : cursor;
-    assertIsPage(page, next !== cursor);
-    await applyStoreCatalogFromPull(page.store_catalog);
-    const end = await applyPage(run, page, cursor, next);
-    if (end) return end;
-    cursor = next;
-    serverCounts = page.server_counts ?? serverCounts;
-    if (page.hasMore !== true) {
-      run.hasMore = false;
-      break;
-    }
-  }
-
+      return end;
+    },
+    endOf,
+    async apply(page, from, to) {
+      const end = await applyPage(run, page, from, to);
+      serverCounts = page.server_counts ?? serverCounts;
+      return end;
+    },
+  });
+  if (end) return end;
   if (isRecord(serverCounts)) setLastPullServerCounts(serverCounts, run.storeId);
   return { ok: true };
 }

@@ -16,7 +16,7 @@ import { replayDeadLettersIfOnline } from '../apply/replay.ts';
 import { COULD_NOT_SAVE, causeOf } from '../health/trouble.ts';
 
 /** Keeps a cycle short after a long time offline; the next one goes on from the stored cursor. */
-export const MAX_PAGES_PER_PULL = 40;
+const MAX_PAGES_PER_PULL = 40;
 
 /** A full page is a few hundred kilobytes, too much for the usual limit on a weak line. */
 const PAGE_TIMEOUT_MS = 45 * SECOND_MS;
@@ -56,9 +56,9 @@ export type PullEnd = Omit<PullOutcome, 'processed'>;
 
 const NO_PAGE_MESSAGE = 'The server did not say what has changed.';
 
-export const PAGE_DISCARDED: PullEnd = { ok: true, skipped: true, recoveryPending: true };
+const PAGE_DISCARDED: PullEnd = { ok: true, skipped: true, recoveryPending: true };
 
-export const isBootstrapRequiredResponse = (answer: JsonRecord): boolean =>
+const isBootstrapRequiredResponse = (answer: JsonRecord): boolean =>
   answer.bootstrap_required === true || answer.error === 'bootstrap_required';
 
 /** A demand to download the outlet again is returned as a reply, even when it comes with an error status. */
@@ -78,7 +78,7 @@ export async function requestPull({ storeId, deviceId, signal }: PullTarget, bod
 }
 
 /** A page is dropped when a download began, the cycle was given up or the outlet was left while it was on its way. */
-export const isPageUnwanted = async ({ storeId, signal }: PullTarget): Promise<boolean> =>
+const isPageUnwanted = async ({ storeId, signal }: PullTarget): Promise<boolean> =>
   isEnginePaused() || Boolean(signal?.aborted) || (await secureStorage.getCurrentStoreId()) !== storeId;
 
 interface PageBookmark {
@@ -88,7 +88,7 @@ interface PageBookmark {
 }
 
 /** `leadsOn`: the next page would be another one. Taken for a page, any other answer would pass for "nothing new", or move the cursor past what it lacks. */
-export function assertIsPage({ changes, hasMore }: JsonRecord, leadsOn: boolean): void {
+function assertIsPage({ changes, hasMore }: JsonRecord, leadsOn: boolean): void {
   const isList = Array.isArray(changes) && changes.every(isRecord);
   if (!isList || (hasMore === true && !leadsOn)) throw new Error(NO_PAGE_MESSAGE);
 }
@@ -115,6 +115,40 @@ export async function applyPulledPage(run: PullRun, page: JsonRecord, bookmark: 
     console.error('[backgroundSync] Oplog batch failed:', error);
     return { ok: true, pageFailed: true, error: errorMessage(error), cause: COULD_NOT_SAVE };
   }
+}
+
+interface Pages {
+  request(cursor: string): Promise<JsonRecord>;
+  /** The cloud wants the outlet downloaded again. Null asks for the same page once more. */
+  onRefusal(answer: JsonRecord, cursor: string): Promise<PullEnd | null>;
+  /** The cursor behind the page. */
+  endOf(page: JsonRecord, cursor: string): string;
+  /** Returns how the pull ends, or null to go on. */
+  apply(page: JsonRecord, from: string, to: string): Promise<PullEnd | null>;
+}
+
+/** Returns how the pull ends before its time, or null when there is no more to read now. */
+export async function readPages(run: PullRun, since: string, pages: Pages): Promise<PullEnd | null> {
+  let cursor = since;
+  for (let asked = 0; asked < MAX_PAGES_PER_PULL; asked++) {
+    const page = await pages.request(cursor);
+    if (await isPageUnwanted(run)) return PAGE_DISCARDED;
+    if (isBootstrapRequiredResponse(page)) {
+      const end = await pages.onRefusal(page, cursor);
+      if (end) return end;
+      continue;
+    }
+    const next = pages.endOf(page, cursor);
+    assertIsPage(page, next !== cursor);
+    const end = await pages.apply(page, cursor, next);
+    if (end) return end;
+    if (page.hasMore !== true) {
+      run.hasMore = false;
+      break;
+    }
+    cursor = next;
+  }
+  return null;
 }
 
 const announce = (tables: Iterable<string>, reason: string) =>

@@ -20,15 +20,11 @@ import {
 } from './pull-cursor.ts';
 import {
   applyPulledPage,
-  assertIsPage,
-  isBootstrapRequiredResponse,
-  isPageUnwanted,
-  MAX_PAGES_PER_PULL,
-  PAGE_DISCARDED,
   type PullEnd,
   type PullOutcome,
   type PullRun,
   type PullTarget,
+  readPages,
   requestPull,
   runPull,
 } from './pull-run.ts';
@@ -73,17 +69,14 @@ async function readSince(run: PullRun, since: string): Promise<PullEnd> {
   if (download) return download;
   // A download moves the feed's cursor; a page asked for before it must not be laid over it.
   const feedCursor = await getOplogCursor(run.storeId);
-  let cursor = since;
-  for (let pages = 0; pages < MAX_PAGES_PER_PULL; pages++) {
-    const page = await requestPull(run, { last_sync: cursor });
-    if (await isPageUnwanted(run)) return PAGE_DISCARDED;
-    if (isBootstrapRequiredResponse(page)) return recoverFromRefusal(run, page);
-    const upTo = firstText(page.server_timestamp);
-    assertIsPage(page, upTo !== cursor);
-    if (!upTo || parseTimeMs(upTo) === null) throw new Error('The server did not say up to when its changes reach');
-
-    if (asRecords(page.changes).length > 0 || page.hasMore === true) {
-      const end = await applyPulledPage(run, page, {
+  const end = await readPages(run, since, {
+    request: (cursor) => requestPull(run, { last_sync: cursor }),
+    onRefusal: (answer) => recoverFromRefusal(run, answer),
+    endOf: (page) => firstText(page.server_timestamp) ?? '',
+    async apply(page, _from, upTo) {
+      if (parseTimeMs(upTo) === null) throw new Error('The server did not say up to when its changes reach');
+      if (asRecords(page.changes).length === 0 && page.hasMore !== true) return null;
+      return applyPulledPage(run, page, {
         isCurrent: async (db) => (await getOplogCursor(run.storeId, db)) === feedCursor,
         async advance(db) {
           await advancePullCursor(upTo, run.storeId, db);
@@ -91,15 +84,10 @@ async function readSince(run: PullRun, since: string): Promise<PullEnd> {
           if (page.hasMore === true) await setPullRewind(upTo, run.storeId, db);
         },
       });
-      if (end) return end;
-    }
-    if (page.hasMore !== true) {
-      run.hasMore = false;
-      if (await isPullRewound(run.storeId)) await endPullRewind(run.storeId);
-      break;
-    }
-    cursor = upTo;
-  }
+    },
+  });
+  if (end) return end;
+  if (!run.hasMore && (await isPullRewound(run.storeId))) await endPullRewind(run.storeId);
   return { ok: true };
 }
 
