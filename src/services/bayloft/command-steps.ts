@@ -6,7 +6,6 @@ import { withTimeoutOr } from '#lib/async.ts';
 import { attempt } from '#lib/attempt.ts';
 import { errorMessage, type JsonRecord } from '#lib/values.ts';
 import { isOnline } from '#platform/network.ts';
-import { ApiError, isRefusal } from '../cloud/api-error.ts';
 import {
   BALANCES_STOCK_AUTHORITY,
   CANONICAL_FLOOR_STOCK_EXPR,
@@ -17,14 +16,7 @@ import { recordInventoryAdjustments } from '../inventory/movements.ts';
 import type { ConfirmedMovement } from '../inventory/server-movements.ts';
 import { isSyncInProgress, requestSync, triggerThrottledSync } from '../outbox/triggers.ts';
 import { mirrorServerMovements, type StockAdjustment, sendAdjustment } from '../warehouse/server-adjustments.ts';
-import type {
-  BayloftLiveContext,
-  BayloftRefusal,
-  CommandOutcome,
-  InputLine,
-  SavedStep,
-  SaveProgress,
-} from './live-types.ts';
+import type { BayloftLiveContext, BayloftRefusal, CommandOutcome, InputLine } from './live-types.ts';
 import { type BayloftPlace, type BayloftSnapshot, baseUom, byId, qtyAt, uomById } from './model.ts';
 import { wholeQty } from './pack-quantities.ts';
 import { loadSnapshot } from './snapshot.ts';
@@ -48,37 +40,6 @@ export function refuse(reason: string, stop: Stop = {}): never {
 export async function step<T extends object>(work: () => Promise<T>, fallback: string, stop?: Stop): Promise<T> {
   const answer = await work().catch((error) => refuse(errorMessage(error, fallback), stop));
   return 'success' in answer && answer.success !== true ? refuse(fallback, stop) : answer;
-}
-
-/** Whether an earlier try was cancelled. False where its goods have moved. */
-export async function cancelled(cancel: () => Promise<unknown>): Promise<boolean> {
-  try {
-    await cancel();
-    return true;
-  } catch (error) {
-    if (error instanceof ApiError && error.code === 'ALREADY_MOVED') return false;
-    return refuse(errorMessage(error, 'Could not cancel the earlier try.'));
-  }
-}
-
-/** One that somebody has cancelled in the list is refused, and made anew at the next press. */
-export async function bookPaper<Answer>(
-  id: string,
-  book: (id: string) => Promise<Answer>,
-  read: (id: string) => Promise<{ status: string | null }>,
-  note: (step: SavedStep) => void,
-): Promise<Answer> {
-  try {
-    return await book(id);
-  } catch (error) {
-    if (isRefusal(error) && (await read(id)).status === 'cancelled') note({ id, done: 'cancelled' });
-    throw error;
-  }
-}
-
-export function openTry(progress: SaveProgress, content: string): SavedStep | undefined {
-  const tried = progress.get(content);
-  return tried?.done === 'cancelled' ? undefined : tried;
 }
 
 /** What was carried out is a success, also when the snapshot cannot be read afterwards. */

@@ -52,7 +52,7 @@ export interface InputLine {
   qty: number;
 }
 
-interface PaperInput {
+export interface PaperInput {
   /** The same at each try, and on no other paper: a creation whose answer was lost is not made twice. */
   key?: string;
   progress: SaveProgress;

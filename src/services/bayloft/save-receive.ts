@@ -3,21 +3,10 @@ import { dollarsToCents } from '#lib/money.ts';
 import { seededUuid } from '#lib/seeded-ids.ts';
 import { nowMs } from '#lib/time.ts';
 import { cancelConsignment, createConsignment, getConsignment, receiveConsignment } from '../warehouse/consignments.ts';
-import { createFromPaper } from '../warehouse/create-paper.ts';
-import {
-  bookPaper,
-  cancelled,
-  carryOut,
-  openTry,
-  refuse,
-  requireNetwork,
-  requirePlace,
-  resolveLineUnit,
-  settleFloor,
-  step,
-} from './command-steps.ts';
-import type { BayloftLiveContext, ReceiveInput, SaveProgress } from './live-types.ts';
+import { carryOut, refuse, requireNetwork, requirePlace, resolveLineUnit, settleFloor } from './command-steps.ts';
+import type { BayloftLiveContext, ReceiveInput, SavedStep } from './live-types.ts';
 import type { BayloftSnapshot } from './model.ts';
+import { bookTry, cancelled, makeTry, openTry, withdrawOthers } from './saved-tries.ts';
 
 export const RECEIVE_OFFLINE_REASON = 'Connect to receive stock.';
 export const RECEIVE_DENIED_REASON = 'You cannot receive stock.';
@@ -42,19 +31,18 @@ function groupLines(snapshot: BayloftSnapshot, lines: ReceiveInput['lines']) {
   });
 }
 
-async function withdraw(id: string): Promise<void> {
-  if (!(await cancelled(() => cancelConsignment(id)))) refuse(ALREADY_RECEIVED_REASON, { id, stage: 'receive' });
+async function withdraw(id: string, done?: SavedStep['done']): Promise<void> {
+  if (done === 'received' || !(await cancelled(() => cancelConsignment(id))))
+    refuse(ALREADY_RECEIVED_REASON, { id, stage: 'receive' });
 }
 
-/** What was typed otherwise and did not arrive must not wait to be received as well. */
-async function cancelAbandonedTries(progress: SaveProgress, contents: string[]): Promise<void> {
-  for (const [content, { id, done }] of progress) {
-    if (contents.includes(content) || done === 'cancelled') continue;
-    if (done === 'received') refuse(ALREADY_RECEIVED_REASON, { id, stage: 'receive' });
-    await withdraw(id);
-    progress.set(content, { id, done: 'cancelled' });
-  }
-}
+const RECEIPT = {
+  book: receiveConsignment,
+  read: getConsignment,
+  failure: 'Receive was created but not posted.',
+  stage: 'receive',
+  done: 'received',
+} as const;
 
 /** For a delivery without a waybill. A second try must name the same, or the cloud would take it for another paper. */
 const numberOf = (paper?: string): string =>
@@ -71,10 +59,8 @@ export function saveReceive(context: BayloftLiveContext, snapshot: BayloftSnapsh
     await requireNetwork(RECEIVE_OFFLINE_REASON);
     const { progress } = input;
     const groups = groupLines(snapshot, input.lines);
-    await cancelAbandonedTries(
-      progress,
-      groups.map(({ content }) => content),
-    );
+    const contents = groups.map(({ content }) => content);
+    await withdrawOthers(progress, contents, withdraw);
 
     let firstId: string | undefined;
     for (const { content, form } of groups) {
@@ -84,25 +70,10 @@ export function saveReceive(context: BayloftLiveContext, snapshot: BayloftSnapsh
         reference_number: input.referenceNumber?.trim() || numberOf(input.key && input.key + content),
         expected_delivery_date: deliveryDate(input.receivedAt),
       };
-      const create = () =>
-        createFromPaper({
-          paper: input.key,
-          form: consignment,
-          // Lines that are changed back are a paper of their own, not the cancelled one again.
-          earlier: progress.get(content)?.id,
-          create: createConsignment,
-          cancel: withdraw,
-        });
-      const tried = openTry(progress, content) ?? {
-        id: (await step(create, 'Could not create receive.', { id: firstId, stage: 'create' })).id,
-      };
-      progress.set(content, tried);
-      const { id } = tried;
+      const creation = { form: consignment, create: createConsignment, withdraw, failure: 'Could not create receive.' };
+      const { id, done } = openTry(progress, content) ?? (await makeTry(input, content, { ...creation, firstId }));
       firstId ??= id;
-      if (tried.done) continue;
-      const book = () => bookPaper(id, receiveConsignment, getConsignment, (step) => progress.set(content, step));
-      await step(book, 'Receive was created but not posted.', { id, stage: 'receive' });
-      progress.set(content, { id, done: 'received' });
+      if (!done) await bookTry(progress, content, id, RECEIPT);
     }
     if (!firstId) refuse('Add at least one qty.');
     await settleFloor(

@@ -1,20 +1,10 @@
 import { sumBy } from '#lib/values.ts';
-import { createFromPaper } from '../warehouse/create-paper.ts';
 import { cancelTransfer, createTransfer, getTransfer, receiveTransfer, shipTransfer } from '../warehouse/transfers.ts';
 import { getWarehouses } from '../warehouse/warehouses.ts';
-import {
-  bookPaper,
-  cancelled,
-  carryOut,
-  openTry,
-  refuse,
-  requireNetwork,
-  resolveLineUnit,
-  settleFloor,
-  step,
-} from './command-steps.ts';
-import type { BayloftLiveContext, SavedStep, SaveProgress, TransferInput } from './live-types.ts';
+import { carryOut, refuse, requireNetwork, resolveLineUnit, settleFloor, step } from './command-steps.ts';
+import type { BayloftLiveContext, SavedStep, TransferInput } from './live-types.ts';
 import { type BayloftPlace, type BayloftSnapshot, byId, qtyAt } from './model.ts';
+import { bookTry, cancelled, makeTry, openTry, withdrawOthers } from './saved-tries.ts';
 import { notEnoughInSource, transferRouteError } from './transfer-lines.ts';
 
 export const TRANSFER_OFFLINE_REASON = 'Connect to transfer stock.';
@@ -56,13 +46,13 @@ async function withdraw(id: string, done?: SavedStep['done']): Promise<void> {
   refuse(ALREADY_TRANSFERRED_REASON, { id, stage: 'receive' });
 }
 
-async function settleAbandonedTries(progress: SaveProgress, current: string): Promise<void> {
-  for (const [content, { id, done }] of progress) {
-    if (content === current || done === 'cancelled') continue;
-    await withdraw(id, done);
-    progress.set(content, { id, done: 'cancelled' });
-  }
-}
+const SHIPMENT = {
+  book: shipTransfer,
+  read: getTransfer,
+  failure: 'Transfer was created but not shipped.',
+  stage: 'ship',
+  done: 'shipped',
+} as const;
 
 export function saveTransfer(context: BayloftLiveContext, snapshot: BayloftSnapshot, input: TransferInput) {
   return carryOut(context, async () => {
@@ -78,7 +68,7 @@ export function saveTransfer(context: BayloftLiveContext, snapshot: BayloftSnaps
       items: lines.map(({ item, quantity }) => ({ ...item, quantity })),
     };
     const content = JSON.stringify(form);
-    await settleAbandonedTries(progress, content);
+    await withdrawOthers(progress, [content], withdraw);
 
     // A retry skips the check, since its goods may have left the source already.
     let tried = openTry(progress, content);
@@ -89,24 +79,13 @@ export function saveTransfer(context: BayloftLiveContext, snapshot: BayloftSnaps
           refuse(notEnoughInSource(available));
         }
       }
-      const create = () =>
-        createFromPaper({
-          paper: input.key,
-          form,
-          // Lines that are changed back are a paper of their own, not the cancelled one again.
-          earlier: progress.get(content)?.id,
-          create: createTransfer,
-          cancel: withdraw,
-        });
-      tried = { id: (await step(create, 'Could not create transfer.', { stage: 'create' })).id };
-      progress.set(content, tried);
+      const creation = { form, create: createTransfer, withdraw, failure: 'Could not create transfer.' };
+      tried = await makeTry(input, content, creation);
     }
-    const { id } = tried;
-    const ship = () => bookPaper(id, shipTransfer, getTransfer, (step) => progress.set(content, step));
-    if (!tried.done) await step(ship, 'Transfer was created but not shipped.', { id, stage: 'ship' });
-    tried.done ??= 'shipped';
+    const { id, done } = tried;
+    if (!done) await bookTry(progress, content, id, SHIPMENT);
     await receive(id);
-    tried.done = 'received';
+    progress.set(content, { id, done: 'received' });
     await settleFloor(snapshot, [fromPlaceId, toPlaceId]);
     return { id, status: 'received' };
   });
