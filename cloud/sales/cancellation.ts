@@ -81,7 +81,13 @@ function giveStockBack(cloud: Cloud, actor: Actor, sale: Sale): void {
   }
 }
 
-export function cancelOrder(cloud: Cloud, actor: Actor, sale: Sale, reason: string): { alreadyCancelled: boolean } {
+export function cancelOrder(
+  cloud: Cloud,
+  actor: Actor,
+  sale: Sale,
+  reason: string,
+  cancelledAt = cloud.nowIso(),
+): { alreadyCancelled: boolean } {
   const { id, lifecycle_status, fulfillment_status } = sale;
   if (CANCELLED.includes(lifecycle_status)) return { alreadyCancelled: true };
   if (VOIDED.includes(lifecycle_status)) throw conflict('This sale was voided.', 'SALE_VOIDED');
@@ -105,6 +111,7 @@ export function cancelOrder(cloud: Cloud, actor: Actor, sale: Sale, reason: stri
     ...asRecord(cloud.db.get('transactions', id)?.metadata),
     ...stageMetadata('cancelled'),
     cancelReason: reason,
+    cancelledAt,
   };
   save(cloud, 'transactions', { id, payment_status: 'cancelled', metadata });
   save(cloud, 'sales', { id, lifecycle_status: 'cancelled', fulfillment_status: 'cancelled' });

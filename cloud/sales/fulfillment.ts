@@ -6,7 +6,7 @@ import { conflict } from '../core/refusal.ts';
 import { save } from '../core/rows.ts';
 import { isCalledOff, refreshSale, type Sale } from './sale-state.ts';
 import { decideShortPick } from './short-pick.ts';
-import { laterStage, stageMetadata } from './stages.ts';
+import { deliveryTimes, laterStage, stageMetadata } from './stages.ts';
 import { isClosedAtTill, mergeMetadata, openDetails } from './transactions.ts';
 
 export const FULFIL = 'orders:fulfill';
@@ -26,9 +26,9 @@ function datesInBothStyles(sent: JsonRecord): JsonRecord {
 
 /**
  * A stage, date, fee or assignment, written to the sale, its order and its transaction alike. The total stays: a
- * delivery fee is never part of it. Tells whether anything changed.
+ * delivery fee is never part of it. `at` is when that happened. Tells whether anything changed.
  */
-export function updateFulfillment(cloud: Cloud, sale: Sale, sent: JsonRecord): boolean {
+export function updateFulfillment(cloud: Cloud, sale: Sale, sent: JsonRecord, at = cloud.nowIso()): boolean {
   const { id } = sale;
   const sentStage = firstText(sent.fulfillment_status, sent.fulfillmentStatus);
   const isOlder = progressOf(sentStage) >= 0 && progressOf(sentStage) < progressOf(sale.fulfillment_status);
@@ -42,7 +42,17 @@ export function updateFulfillment(cloud: Cloud, sale: Sale, sent: JsonRecord): b
   const transaction = cloud.db.get('transactions', id);
   const order = cloud.db.get('orders', id);
   const details: JsonRecord = { ...openDetails(cloud, transaction, sent.metadata), ...datesInBothStyles(sent) };
-  const metadata: JsonRecord = { ...mergeMetadata(transaction?.metadata, details), ...stageMetadata(stage) };
+  const delivered = deliveryTimes(cloud, {
+    before: sale.fulfillment_status,
+    stage,
+    details: [transaction?.metadata, sale.source, details, sent.source],
+    at,
+  });
+  const metadata: JsonRecord = {
+    ...mergeMetadata(transaction?.metadata, details),
+    ...delivered,
+    ...stageMetadata(stage),
+  };
   const above = firstNumber(sent.version);
 
   const dates = pick(metadata, Object.entries(DATE_KEYS).flat());
@@ -64,12 +74,12 @@ export function updateFulfillment(cloud: Cloud, sale: Sale, sent: JsonRecord): b
   const orderChanges = {
     ...pick(sent, DELIVERY_FIELDS),
     ...pick(isFlagOn(metadata.deliveryDateLocked) ? metadata : details, ['expected_delivery_at']),
-    ...pick(datesInBothStyles(sent), ['delivered_at']),
+    ...pick(delivered, ['delivered_at']),
     id,
     status: reached && reached !== 'placed' ? orderStatusForStage(reached) : undefined,
     fulfillment_status: stage,
     metadata: sent.metadata
-      ? { ...mergeMetadata(order?.metadata, sent.metadata), ...(isOlder && stageMetadata(stage)) }
+      ? { ...mergeMetadata(order?.metadata, sent.metadata), ...delivered, ...(isOlder && stageMetadata(stage)) }
       : undefined,
   };
   const savedOrder = order && save(cloud, 'orders', orderChanges, { above });

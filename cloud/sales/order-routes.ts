@@ -113,7 +113,9 @@ export const orderRoutes: Routes = {
     const sale = openSaleOf(call);
     if (hasShortPickDecision(call.cloud, sale.id)) throw conflict('This order already has a short-pick decision.');
     updateFulfillment(call.cloud, sale, {
-      metadata: { shortPick: { lines: call.body.lines, decidedBy: call.caller.userId } },
+      metadata: {
+        shortPick: { lines: call.body.lines, decidedBy: call.caller.userId, decidedAt: call.cloud.nowIso() },
+      },
     });
     return { success: true };
   }),

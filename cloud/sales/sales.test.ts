@@ -1,7 +1,9 @@
 import { describe, expect, test } from 'vitest';
 import { newSyncUuid } from '#lib/ids.ts';
+import { MINUTE_MS, nowMs, toIso } from '#lib/time.ts';
 import { storeCreditAppliedNote } from '#lib/trade/money/ledger-notes.ts';
 import { shortRefundIdForSale } from '#lib/trade/orders/short-supply.ts';
+import type { JsonRecord } from '#lib/values.ts';
 import { DEMO_OUTLETS, demoCustomerId, demoId, useTestCloud } from '#tests/cloud.ts';
 import {
   allocation,
@@ -223,6 +225,29 @@ describe('orders', () => {
     for (const table of ['orders', 'sales'])
       expect(await cloud.row(table, id)).toMatchObject({ ...packed, shipping_cents: 2000, total_cents: 4400 });
     expect((await cloud.row('transactions', id)).metadata).toMatchObject({ ...packed, fulfillmentStatus: 'packed' });
+  });
+
+  test('the first delivery time stays, and an order that comes without one is given the time of its change', async () => {
+    const till = await cloud.signIn('kwabena');
+    const minutesAgo = (minutes: number) => toIso(nowMs() - minutes * MINUTE_MS);
+    const deliver = (id: string, metadata: JsonRecord, queued_at = minutesAgo(1)) => ({
+      ...operation('sales', { id, fulfillment_status: 'delivered', metadata }, 'update'),
+      queued_at,
+    });
+    const [first, later, changed] = [minutesAgo(60), minutesAgo(30), minutesAgo(90)];
+    const said = (deliveredAt: string) => ({ deliveredAt, delivered_at: deliveredAt });
+    const booked = { metadata: { fulfillmentMode: 'deliver_later' } };
+    await till.push(sale('said', 1, booked), sale('unsaid', 1, booked));
+    await till.push(deliver('said', said(first)), deliver('unsaid', {}, changed));
+    await till.push(
+      deliver('said', said(later)),
+      deliver('unsaid', said(later)),
+      sale('said', 1, { metadata: { ...booked.metadata, fulfillmentStatus: 'delivered', ...said(later) } }),
+    );
+    for (const [id, time] of Object.entries({ said: first, unsaid: changed })) {
+      expect(await cloud.row('sales', id)).toMatchObject({ source: said(time) });
+      expect(await cloud.row('transactions', id)).toMatchObject({ metadata: said(time) });
+    }
   });
 
   test('a confirmed delivery date stays locked', async () => {

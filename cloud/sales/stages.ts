@@ -1,4 +1,7 @@
-import { laterFulfillmentStatus, NOT_REQUIRED, progressOf } from '#lib/trade/orders/fulfillment-stage.ts';
+import { DELIVERED, laterFulfillmentStatus, NOT_REQUIRED, progressOf } from '#lib/trade/orders/fulfillment-stage.ts';
+import { asRecord, firstText, type JsonRecord } from '#lib/values.ts';
+import type { Cloud } from '../core/cloud.ts';
+import { isDaysAhead } from '../core/device-clock.ts';
 
 /** A word that is no stage changes nothing. */
 export const laterStage = (current: string | null | undefined, sent: string | null): string =>
@@ -8,3 +11,28 @@ export const STAGE_KEYS = ['fulfillmentStatus', 'fulfillment_status'];
 
 /** Clients read the stage under both names. */
 export const stageMetadata = (stage: string | null) => ({ fulfillmentStatus: stage, fulfillment_status: stage });
+
+const deliveredAtOf = (details: unknown): string | null => {
+  const { deliveredAt, delivered_at } = asRecord(details);
+  return firstText(deliveredAt, delivered_at);
+};
+
+interface Delivery {
+  before: string | null | undefined;
+  stage: string | null;
+  /** What is known of the order, and then what was sent. */
+  details: unknown[];
+  /** When it was delivered, if nothing says so. */
+  at: string;
+}
+
+/**
+ * The first time that the cloud hears of stays: its rep is paid for the goods on that day, whatever another till says
+ * later. An order that was delivered before such times were kept has none.
+ */
+export function deliveryTimes(cloud: Cloud, { before, stage, details, at }: Delivery): JsonRecord {
+  if (!DELIVERED.includes(stage)) return {};
+  const said = details.map(deliveredAtOf).find((time) => time !== null && !isDaysAhead(cloud, time));
+  const time = said ?? (DELIVERED.includes(before) ? null : at);
+  return time ? { deliveredAt: time, delivered_at: time } : {};
+}

@@ -23,7 +23,7 @@ import { notePaidTwice } from './paid-twice.ts';
 import { isDecision, withRefund, withVoidRefund } from './provider-refunds.ts';
 import { assertReturnable, isReturn, isVoided, returnedSaleId, takeReturnCreditsBack } from './returns.ts';
 import { refreshSale } from './sale-state.ts';
-import { laterStage, stageMetadata } from './stages.ts';
+import { deliveryTimes, laterStage, stageMetadata } from './stages.ts';
 
 type Transaction = Row<'transactions'>;
 
@@ -297,7 +297,14 @@ export function saveTransaction(cloud: Cloud, store: Row<'stores'>, upload: Uplo
   // Only an order can be edited. Goods that were handed over are corrected by a void or a return.
   const isHandedOver = cloud.db.get('sale_tenders', sent.id)?.take_now === 1;
   const metadata = mergeMetadata(before?.metadata, openDetails(cloud, before, sent.metadata));
-  const stage = laterStage(cloud.db.get('sales', sent.id)?.fulfillment_status, stageOf(metadata));
+  const known = cloud.db.get('sales', sent.id);
+  const stage = laterStage(known?.fulfillment_status, stageOf(metadata));
+  const delivered = deliveryTimes(cloud, {
+    before: before ? known?.fulfillment_status : stage,
+    stage,
+    details: [before?.metadata, known?.source, metadata],
+    at: cloud.nowIso(),
+  });
   const isFixed = before && (!isSale || isVoided(before));
   const fixed = [
     ...(isFixed || isHandedOver ? AMOUNTS : []),
@@ -315,7 +322,7 @@ export function saveTransaction(cloud: Cloud, store: Row<'stores'>, upload: Uplo
       store_id: store.id,
       customer_id: sent.customer_id === undefined ? undefined : survivorId(cloud, firstText(sent.customer_id)),
       payment_status: isVoid ? 'cancelled' : (before?.payment_status ?? firstText(sent.payment_status) ?? 'completed'),
-      metadata: isSale ? { ...metadata, ...stageMetadata(stage) } : metadata,
+      metadata: isSale ? { ...metadata, ...delivered, ...stageMetadata(stage) } : metadata,
     },
     { above: before && firstNumber(sent.version) },
   );

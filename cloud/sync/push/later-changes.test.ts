@@ -132,15 +132,26 @@ test.each([
       type: 'cheque',
       amount_cents: -5000,
     };
+    const timeOf = (status: string) => (status === first ? '2026-03-02T10:00:00.000Z' : '2026-03-06T10:00:00.000Z');
     const settle = (status: string, by_user_id = '') =>
       operation(
         'credit_transactions',
-        { ...cheque, cheque_details: { status, status_history: [{ status, by_user_id }] } },
+        {
+          ...cheque,
+          cheque_details: { status, [`${status}_at`]: timeOf(status), status_history: [{ status, by_user_id }] },
+        },
         'update',
       );
     await people[0]?.push({ ...settle('deposited'), operation: 'create' });
     for (const [index, status] of [first, second].entries())
       expect(await people[index]?.push(settle(status, by[index]))).toMatchObject([{ success: true }]);
+    // A rep is paid by the time at which it cleared.
+    expect((await cloud.row('credit_transactions', cheque.id)).cheque_details).toMatchObject({
+      status: 'bounced',
+      cleared_at: timeOf('cleared'),
+      bounced_at: timeOf('bounced'),
+      status_history: expect.arrayContaining([{ status: 'cleared', by_user_id: by[loser] }]),
+    });
     const inboxes = await Promise.all(people.map(inboxOf));
     expect(inboxes.map((texts) => texts.length)).toEqual([Number(loser === 0), Number(loser === 1)]);
     expect(inboxes[loser]).toEqual([expect.stringContaining('marked it as bounced, and this is what counts')]);

@@ -1,5 +1,5 @@
 import { formatCurrency } from '#lib/money.ts';
-import { parseTimeMs } from '#lib/time.ts';
+import { parseTimeMs, toIso } from '#lib/time.ts';
 import { withFactsFromNotes } from '#lib/trade/money/facts-from-notes.ts';
 import { isCausedBy, tenderOfEntry } from '#lib/trade/money/ledger-cause.ts';
 import {
@@ -25,7 +25,7 @@ import { evenOutDebts, hasLeftOnAccount } from '../../sales/account-debts.ts';
 import { giveLateDebtBack } from '../../sales/cancellation.ts';
 import { allocationsOf, isCalledOff, moneyOf, PAYMENT_SHARE_TABLES, refreshSale } from '../../sales/sale-state.ts';
 import { isCalledOffUnpacked, isShortPickOfChanged } from '../../sales/short-refund.ts';
-import { tellOverruled } from './later-changes.ts';
+import { madeMsOf, tellOverruled } from './later-changes.ts';
 import { type Ask, type EntityHandler, mayDo, ownRow, rowIdOf, SALE_RIGHTS, type Work, waitFor } from './operation.ts';
 
 type AllocationTable = (typeof PAYMENT_SHARE_TABLES)[number] | 'use_credit_allocations';
@@ -62,7 +62,8 @@ function moveAllocation({ cloud }: Work, table: AllocationTable, id: string, sta
 function tellOfOtherEnd(work: Work, known: LedgerRow, ends: { known: string; sent: string }): void {
   if (ends.known === ends.sent || !CLEARING_ENDS.includes(ends.known) || !CLEARING_ENDS.includes(ends.sent)) return;
   const { cloud, actor } = work;
-  const earlier = firstText(asRecords(asRecord(known.cheque_details).status_history).at(-1)?.by_user_id);
+  const steps = asRecords(asRecord(known.cheque_details).status_history);
+  const earlier = firstText(steps.findLast((step) => statusWord(step.status) === ends.known)?.by_user_id);
   const [loser, winner] = ends.sent === 'bounced' ? [earlier, actor.userId] : [actor.userId, earlier];
   const customer = cloud.db.get('customers', known.customer_id)?.name ?? 'a customer';
   const amount = formatCurrency(Math.abs(known.amount_cents), actor.store.currency_code);
@@ -74,17 +75,39 @@ function tellOfOtherEnd(work: Work, known: LedgerRow, ends: { known: string; sen
   });
 }
 
+/**
+ * All that two tills did with one cheque, each without knowing of the other. A time that is known stays, as a rep is paid
+ * by it: cleared on Monday and bounced on Friday, the money counts on Monday and comes off on Friday.
+ */
+function joinClearing(known: JsonRecord, sent: JsonRecord, { status = '', isOlder = false, at = '' }): JsonRecord {
+  const steps = [known, sent].flatMap((details) => asRecords(details.status_history));
+  const history = new Map(steps.map((step) => [[step.status, step.at, step.by_user_id].join(), step])).values();
+  const times = CLEARING_STEPS.slice(1).map((step) => {
+    const name = `${step}_at`;
+    return [name, firstText(known[name], sent[name], step === status && at)];
+  });
+  return {
+    ...(isOlder ? { ...sent, ...known } : { ...known, ...sent }),
+    ...Object.fromEntries(times),
+    status,
+    status_history: [...history].sort((a, b) => String(a.at ?? '').localeCompare(String(b.at ?? ''))),
+  };
+}
+
 function moveClearing(work: Work, known: LedgerRow, clearing: string): void {
-  const cheque_details = { ...asRecord(known.cheque_details), ...asRecord(work.payload.cheque_details) };
-  const next = clearingOf({ type: known.type, cheque_details }) ?? clearing;
-  const sent = clearingOf({ type: known.type, cheque_details: asRecord(work.payload.cheque_details) });
-  tellOfOtherEnd(work, known, { known: clearing, sent: sent ?? clearing });
-  const isOlder = CLEARING_STEPS.indexOf(next) < CLEARING_STEPS.indexOf(clearing);
-  if (isOlder || JSON.stringify(cheque_details) === known.cheque_details) return;
+  const [before, given] = [asRecord(known.cheque_details), asRecord(work.payload.cheque_details)];
+  const sent = clearingOf({ type: known.type, cheque_details: { status: clearing, ...given } }) ?? clearing;
+  tellOfOtherEnd(work, known, { known: clearing, sent });
+  const isOlder = CLEARING_STEPS.indexOf(sent) < CLEARING_STEPS.indexOf(clearing);
+  const status = isOlder ? clearing : sent;
+  const at = status === clearing ? undefined : toIso(madeMsOf(work, 'cheque_details'));
+  const cheque_details = joinClearing(before, given, { status, isOlder, at });
+  if (JSON.stringify(cheque_details) === known.cheque_details) return;
   saveLedgerRow(work.cloud, { id: known.id, cheque_details });
+  if (isOlder) return;
   for (const table of PAYMENT_SHARE_TABLES) {
     for (const { id } of work.cloud.db.where(table, { credit_transaction_id: known.id })) {
-      moveAllocation(work, table, id, shareStatusOf(next));
+      moveAllocation(work, table, id, shareStatusOf(status));
     }
   }
   refreshSale(work.cloud, known.transaction_id);

@@ -1,4 +1,4 @@
-import { parseTimeMs } from '#lib/time.ts';
+import { parseTimeMs, toIso } from '#lib/time.ts';
 import { tenderAtTill } from '#lib/trade/money/money-back.ts';
 import { BY_PROVIDER, IN_CASH, isPaymentMethod, normalizePaymentMethod } from '#lib/trade/money/payment-methods.ts';
 import { refundedCents } from '#lib/trade/money/refunds.ts';
@@ -35,6 +35,7 @@ import { STAGE_KEYS } from '../../sales/stages.ts';
 import { AMOUNTS, isForLater, saveTransaction, TENDER_KEYS } from '../../sales/transactions.ts';
 import { isSampleSale, removeSampleSale } from '../../stores/sample-data.ts';
 import { noteUnseenRemoval, wasRemovedUnseen } from './late-edits.ts';
+import { madeMsOf } from './later-changes.ts';
 import {
   type Ask,
   type EntityHandler,
@@ -222,6 +223,8 @@ const rightToOrder =
     return ['change orders', ...SALE_RIGHTS];
   };
 
+const changedAt = (work: Work): string => toIso(madeMsOf(work, 'fulfillment_status'));
+
 /** An assignment comes twice, in the transaction and here, so one that changes nothing is no refusal. */
 export const sales: EntityHandler = {
   changedHands: true,
@@ -239,7 +242,7 @@ export const sales: EntityHandler = {
       letRefundReplaceCancellation(cloud, sale);
       return answer;
     }
-    updateFulfillment(cloud, sale, payload);
+    updateFulfillment(cloud, sale, payload, changedAt(work));
     if (asRecord(payload.metadata).card_paid_cents) confirmCardPayments(cloud, sale.id);
     evenOutChangedStock(cloud, sale.id);
     if (!wasDecided) settleShortPick(cloud, sale.id, payload.short_supply_goods_cents);
@@ -251,7 +254,7 @@ export const orders: EntityHandler = {
   changedHands: true,
   right: rightToOrder('orders'),
   apply(work) {
-    if (updateFulfillment(work.cloud, saleOf(work), work.payload)) return undefined;
+    if (updateFulfillment(work.cloud, saleOf(work), work.payload, changedAt(work))) return undefined;
     throw conflict('fulfillment_already_applied: this order is already at that stage.', 'fulfillment_already_applied');
   },
 };
@@ -259,6 +262,8 @@ export const orders: EntityHandler = {
 export const order_cancellations: EntityHandler = {
   right: () => ['cancel orders', 'orders:cancel'],
   apply(work) {
-    return cancelOrder(work.cloud, work.actor, saleOf(work), firstText(work.payload.reason) ?? 'Cancelled');
+    const { cloud, actor, payload, clockAheadMs } = work;
+    const at = timeHere(cloud, payload.cancelled_at, clockAheadMs);
+    return cancelOrder(cloud, actor, saleOf(work), firstText(payload.reason) ?? 'Cancelled', at);
   },
 };
