@@ -38,8 +38,11 @@ export async function knownMovements(movements: readonly ConfirmedMovement[], db
 }
 
 /** The ledger only grows: a movement that is known already, as every acknowledged own one is, stays as it is. */
-async function recordInLedger(movements: readonly ConfirmedMovement[], db: LocalDb): Promise<void> {
-  const known = await knownMovements(movements, db);
+async function recordInLedger(
+  movements: readonly ConfirmedMovement[],
+  known: ReadonlySet<unknown>,
+  db: LocalDb,
+): Promise<void> {
   const distinct = new Map(movements.map((movement) => [movement.adjustmentId, movement]));
   const rows = [...distinct].flatMap(([id, movement]) =>
     id && !known.has(id)
@@ -73,17 +76,28 @@ async function writeFigures(figures: readonly LocatedFigure[], db: LocalDb): Pro
   }
 }
 
-const figuresOf = ({ locationId, ...movement }: ConfirmedMovement): LocatedFigure[] => {
-  const timestamp = movement.timestamp ?? toIso(cloudNowMs());
-  return locationId ? [{ ...movement, locationId, quantity: movement.quantityAfter, timestamp }] : [];
-};
+/** Of several movements at one place each figure holds those before it. */
+function figuresOf(movements: readonly ConfirmedMovement[], known: ReadonlySet<unknown>) {
+  const arrived = new Map<string, number>();
+  return movements.flatMap(({ locationId, ...movement }) => {
+    if (!locationId) return [];
+    const timestamp = movement.timestamp ?? toIso(cloudNowMs());
+    const place = `${movement.productId}:${locationId}`;
+    const arriving = (arrived.get(place) ?? 0) + movement.quantityChange;
+    arrived.set(place, arriving);
+    const isCountedHere = known.has(movement.adjustmentId) || Boolean(movement.countedAt);
+    const figure = { ...movement, locationId, quantity: movement.quantityAfter, timestamp };
+    return isCountedHere ? figure : { ...figure, arriving };
+  });
+}
 
 /** The ledger takes the movements as the cloud made them; the balances are set, and also count what is still unsent. */
 export function adoptServerLocationBalances(movements: readonly ConfirmedMovement[], db?: LocalDb): Promise<void> {
   return withDbTransaction(
     async (db) => {
-      await recordInLedger(movements, db);
-      await writeFigures(await withUnsentStock(movements.flatMap(figuresOf), db), db);
+      const known = await knownMovements(movements, db);
+      await recordInLedger(movements, known, db);
+      await writeFigures(await withUnsentStock(figuresOf(movements, known), db), db);
     },
     { db, changed: STOCK_TABLES, ...EVENT },
   );

@@ -8,7 +8,7 @@ import { readStockCount } from '#lib/trade/goods/stock-count.ts';
 import { asRecord, firstNumber, firstText, sumBy } from '#lib/values.ts';
 import { toCloudTime } from '../cloud/clock.ts';
 import { selectOutboxRows } from '../outbox/queries.ts';
-import { SQL_OPEN } from '../outbox/rules.ts';
+import { isInDoubt, SQL_OPEN } from '../outbox/rules.ts';
 import type { OutboxRow } from '../outbox/types.ts';
 import {
   BALANCES_STOCK_AUTHORITY,
@@ -25,6 +25,8 @@ interface CloudFigure {
   /** Without one it is a legacy outlet's floor, which no van, depot or warehouse moves. */
   locationId?: string;
   quantity: number;
+  /** What the cloud has just moved there, where that is not counted here yet. */
+  arriving?: number;
 }
 
 export interface UnsentMovement {
@@ -100,7 +102,10 @@ export async function readUnsentMovements(rows: readonly QueuedMovement[], db: L
   });
 }
 
-/** What the shelves hold: the cloud's figures, plus the movements there that this device has not sent. */
+/**
+ * What the shelves hold: the cloud's figures, plus the movements there that this device has not sent. While one of these
+ * may have reached the cloud, its figure can't tell, and what arrives is added to the one here.
+ */
 export async function withUnsentStock<Figure extends CloudFigure>(
   figures: readonly Figure[],
   db: LocalDb,
@@ -115,16 +120,23 @@ export async function withUnsentStock<Figure extends CloudFigure>(
   const rows = await selectOutboxRows(where, [listOf(figures.flatMap(outboxIdsOf))], db);
   const unsent = Map.groupBy(await readUnsentMovements(rows, db), (moved) => `${moved.storeId}:${moved.productId}`);
   if (unsent.size === 0) return [...figures];
+  const inDoubt = new Set(rows.filter((row) => row.sync_status === 'processing' || isInDoubt(row)).map(({ id }) => id));
 
   const offFloor = `SELECT l.id FROM inventory_locations l WHERE (${floorLocationMatchSql('l')}) IS NOT TRUE`;
   const elsewhere = (await db.all<{ id: unknown }>(offFloor)).map(({ id }) => id);
-  return figures.map((figure) => {
-    const { locationId, quantity } = figure;
+  async function shownAs(figure: Figure): Promise<Figure> {
+    const { productId, locationId, quantity, arriving } = figure;
     const movements = outboxIdsOf(figure)
       .flatMap((id) => unsent.get(id) ?? [])
       .filter((moved) => (locationId ? moved.locationId === locationId : !elsewhere.includes(moved.locationId)));
+    const isDoubtful = movements.some(({ queueId, change }) => change !== 0 && inDoubt.has(queueId));
+    if (isDoubtful && locationId && arriving !== undefined) {
+      const here = (await readBalances(db, locationId, [productId])).get(productId) ?? 0;
+      return { ...figure, quantity: withoutDust(here + arriving) };
+    }
     return { ...figure, quantity: withoutDust(quantity + sumBy(movements, ({ change }) => change)) };
-  });
+  }
+  return Promise.all(figures.map(shownAs));
 }
 
 /** Takes back a movement that will never go up, so that the shelf holds the cloud's figure again. */

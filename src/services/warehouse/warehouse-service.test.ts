@@ -122,6 +122,31 @@ test('a count of the floor that the cloud has taken has seen a sale that it has 
   expect(await readBalance(db, rice, floor)).toBe(89);
 });
 
+test('a delivery that comes while the answer to an upload is lost leaves out nothing and counts nothing twice', async () => {
+  const before = await stored();
+  const delivery = await warehouse.createConsignment({
+    store_id: storeId,
+    supplier_id: (
+      await warehouse.createSupplier(
+        { merchant_id: DEMO_BUSINESS.id, store_id: storeId, vendor_name: 'Ejura Farms' },
+        'ejura',
+      )
+    ).id,
+    destination_location_id: warehouseId,
+    items: [{ product_id: rice, uom_id: bale, quantity_ordered: 1, cost_per_unit: 50000 }],
+  });
+  const move = (delta: number) =>
+    recordInventoryAdjustment({ storeId, productId: rice, locationId: warehouseId, delta, adjustmentType: 'manual' });
+  await move(-3);
+  await cloud.addRule({ when: { path: '/sync/push' }, do: { drop: 'after' } });
+  await expect(sync()).rejects.toThrow();
+  await move(-1);
+  await warehouse.receiveConsignment(delivery.id);
+  expect(await stored()).toBe(before + 16);
+  await sync();
+  expect(await stored()).toBe(before + 16);
+});
+
 test('a count whose answer was lost can be sent again, or corrected', async () => {
   const before = await stored();
   const send = (quantity: number, at: string) =>
