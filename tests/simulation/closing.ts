@@ -67,8 +67,12 @@ async function emptyOutboxes(shop: Shop): Promise<void> {
     const isBehindOne = (row: OutboxRow) =>
       row.retry_policy_reason === 'waiting_for_parent' ||
       /^Waiting for an earlier|has not arrived yet|payment it belonged to/.test(row.last_error ?? '');
+    // An edit waits for the record's create, which is in Review.
+    const isBehindItsCreate = ({ id, entity_id }: OutboxRow) =>
+      rows.some((row) => row.id !== id && row.entity_id === entity_id && awaitsPerson(row) && hasCause(row));
     for (const row of rows) {
-      if ((awaitsPerson(row) && hasCause(row)) || (isBehindOne(row) && rows.some(hasCause))) continue;
+      if ((awaitsPerson(row) && hasCause(row)) || isBehindItsCreate(row)) continue;
+      if (isBehindOne(row) && rows.some(hasCause)) continue;
       problems.push(`${till.name} still holds ${row.entity_type} ${row.entity_id}: ${row.last_error}`);
     }
   }
