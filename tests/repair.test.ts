@@ -95,21 +95,25 @@ test('a power cut in mid-repair costs neither the refused sale nor the paused on
   await expect.poll(salesInCloud, { timeout: 60_000 }).toBe(before + 2);
 }, 180_000);
 
-test('while a repair downloads the outlet, the till sells on', async () => {
+test('while a repair downloads the outlet, the till sells on, and keeps an open sale and all that was sold', async () => {
   const before = await salesInCloud();
   const page = await shop.openRegister('abena');
   await askForRepair();
   await page.reload();
   await unlockAs(page, 'abena');
   await assistant(page).waitFor();
-  await shop.cloud.addRule({ when: { path: '/stores/*/bootstrap' }, do: { delay_ms: 30_000 } });
+  await shop.cloud.addRule({ when: { path: '/stores/*/bootstrap' }, do: { delay_ms: 5000 } });
   await press(page, 'Repair this device');
   await press(page, 'Keep working meanwhile');
   await addToCart(page, RICE);
   await payCash(page);
-  await assistant(page).getByRole('alert').waitFor({ timeout: 60_000 });
-  await expect.poll(salesInCloud, { timeout: 60_000 }).toBe(before + 1);
-});
+  await addToCart(page, RICE);
+  await page.waitForTimeout(10_000);
+  expect(await assistant(page).count()).toBe(0);
+  await payCash(page);
+  await assistant(page).getByText('Fixed').waitFor({ timeout: 60_000 });
+  await expect.poll(salesInCloud, { timeout: 60_000 }).toBe(before + 2);
+}, 180_000);
 
 test('offline data is cleared without a network: the app still starts, and the unsent sale arrives', async () => {
   const before = await salesInCloud();

@@ -1,9 +1,12 @@
 import { useState } from 'react';
 import { useWhenHandsAreFree } from '#features/till/use-when-hands-are-free.ts';
+import { sleep } from '#lib/async.ts';
+import { MINUTE_MS } from '#lib/time.ts';
 import { getQuickFixBody, getQuickFixFooterHint, getRecoveryRuntime } from '#services/support/repair/texts.ts';
+import { isPendingSaleGuardActive } from '#services/till/session/pending-sale.ts';
 import { type QuickFixKind, useQuickFixStore } from '#stores/quick-fix-store.ts';
 import { useSessionLockStore } from '#stores/session-lock-store.ts';
-import { Button, IconDisc, Modal, Spinner, Text } from '#ui/index.ts';
+import { Button, hasOpenLayer, IconDisc, isPageHeld, Modal, Spinner, Text } from '#ui/index.ts';
 import styles from './quick-fix-assistant.module.css';
 
 const SUCCESS_SHOWN_MS = 1200;
@@ -21,6 +24,19 @@ const LABELS: Partial<Record<QuickFixKind, string>> = {
   storage_failed: 'Repair this device',
   storage_full: 'Free up space',
 };
+
+/** Nothing goes up while it waits, so a till that somebody left in the middle of something is not waited for all day. */
+const PATIENCE_MS = 10 * MINUTE_MS;
+const LOOK_EVERY_MS = 250;
+
+/** While the assistant stands in front of the till, nobody is. */
+async function untilNobodyIsServed(): Promise<void> {
+  const isServing = () => isPendingSaleGuardActive() || hasOpenLayer() || isPageHeld();
+  for (let waited = 0; waited < PATIENCE_MS; waited += LOOK_EVERY_MS) {
+    if (!useQuickFixStore.getState().isAside || !isServing()) return;
+    await sleep(LOOK_EVERY_MS);
+  }
+}
 
 /** How the last action ended, and in which opening: a later one starts afresh. */
 interface Outcome {
@@ -53,11 +69,12 @@ function useQuickFix() {
     setRunning(true);
     try {
       const { runQuickFixAction } = await import('#services/support/repair/quick-fix.ts');
-      const result = await runQuickFixAction(kind, (phase, text) => {
+      const onProgress = (phase: string, text: string) => {
         setProgress(text);
         setReceiving(phase === 'receiving');
         if (!TILL_STANDS.includes(phase)) useQuickFixStore.getState().setAside(false);
-      });
+      };
+      const result = await runQuickFixAction(kind, onProgress, untilNobodyIsServed);
       if (!result.reloading) finish(result.ok ? undefined : result.error || TRY_AGAIN);
     } catch (error) {
       console.error('[QuickFixAssistant] The fix failed:', error);

@@ -13,7 +13,8 @@ import {
 
 type ProtocolOutcome = { ok: true } | { ok: false; error: string };
 
-type OnProgress = (text: string) => void;
+/** `tillStands`: what runs only fetches something, and people can go on selling. */
+type OnProgress = (text: string, tillStands: boolean) => void;
 
 const UPLOADS_WAITING =
   'This outlet still has sales or stock changes waiting to upload. Sync first, then try upgrading again.';
@@ -25,9 +26,9 @@ const outcomeOf = (work: Promise<unknown>, fallback: string): Promise<ProtocolOu
     (error) => ({ ok: false, error: errorMessage(error, fallback) }),
   );
 
-function report(onProgress: OnProgress | undefined, text: string): void {
+function report(onProgress: OnProgress | undefined, text: string, tillStands = false): void {
   try {
-    onProgress?.(text);
+    onProgress?.(text, tillStands);
   } catch (error) {
     console.warn('[storeProtocol] Progress listener failed:', error);
   }
@@ -54,7 +55,7 @@ async function downloadAgain(storeId: string, skipPreSync: boolean): Promise<voi
 async function refreshAfterUpgrade(storeId: string, onProgress?: OnProgress): Promise<void> {
   // Noted first: if the download fails, sync finishes the job later.
   await setSyncRecoveryState(storeId, createUpgradeRefreshPendingState(await getSyncRecoveryState(storeId)));
-  report(onProgress, 'Refreshing outlet data on this device…');
+  report(onProgress, 'Refreshing outlet data on this device…', true);
   await downloadAgain(storeId, true);
 }
 
@@ -69,6 +70,6 @@ export async function upgradeOutletProtocol(storeId: string, onProgress?: OnProg
 }
 
 export function refreshOutletAfterProtocolChange(storeId: string, onProgress?: OnProgress): Promise<ProtocolOutcome> {
-  report(onProgress, 'Refreshing outlet data…');
+  report(onProgress, 'Refreshing outlet data…', true);
   return outcomeOf(downloadAgain(storeId, false), 'Could not refresh outlet data.');
 }

@@ -1,6 +1,5 @@
 // The guarded repair: a new database, and the outlet downloaded into it.
 import { isDatabaseDamaged } from '#db/damage.ts';
-import type { LocalDb } from '#db/types.ts';
 import { attempt } from '#lib/attempt.ts';
 import { asRecords, errorMessage } from '#lib/values.ts';
 import { secureStorage } from '#platform/secure-storage.ts';
@@ -24,6 +23,7 @@ import {
   shakeHands,
   succeeded,
   TAG,
+  type UntilFree,
 } from './steps.ts';
 import {
   getRecoveryRuntime,
@@ -36,10 +36,10 @@ import {
 
 const PURPOSE = 'repairing this device';
 
-export const hasPushableQueueRows = async (db?: LocalDb): Promise<boolean> => (await getPending(1, db)).length > 0;
+export const hasPushableQueueRows = async (): Promise<boolean> => (await getPending(1)).length > 0;
 
-async function assertNothingToPush(db?: LocalDb): Promise<void> {
-  const waits = await attempt(`${TAG} Could not inspect pushable queue before wipe`, () => hasPushableQueueRows(db));
+async function assertNothingToPush(): Promise<void> {
+  const waits = await attempt(`${TAG} Could not inspect pushable queue before wipe`, () => hasPushableQueueRows());
   if (waits !== false) throw new Error(UNSENT_SALES);
 }
 
@@ -58,7 +58,10 @@ async function backUp(): Promise<void> {
   if (!backup.ok) throw new Error(backup.error ?? BACKUP_FAILED);
 }
 
-async function rebuild(isDamaged: boolean, report: OnProgress, onWiped: () => void): Promise<void> {
+/** What was sold while the outlets arrived goes along into the new database. */
+async function rebuild(isDamaged: boolean, report: OnProgress, untilFree: UntilFree, onWiped: () => void) {
+  report('receiving', 'Waiting until nobody is being served…');
+  await untilFree();
   assertNoOpenSale(PURPOSE);
   report('saving', 'Backing up pending uploads…');
   if (!isDamaged) await backUp();
@@ -77,7 +80,6 @@ async function rebuild(isDamaged: boolean, report: OnProgress, onWiped: () => vo
   await rebuildDatabase({
     isDamaged,
     keepsSignIns: true,
-    assertMayWipe: assertNothingToPush,
     onWiped() {
       onWiped();
       report('preparing', 'Updating this device…');
@@ -130,14 +132,19 @@ async function outletsToBringBack(openId: string | null, isDamaged: boolean): Pr
 }
 
 /** The old database gives way only once every outlet has arrived whole, so a line that breaks costs the till nothing. */
-async function replaceDatabase(outlets: Outlet[], isDamaged: boolean, report: OnProgress): Promise<void> {
+async function replaceDatabase(
+  outlets: Outlet[],
+  isDamaged: boolean,
+  report: OnProgress,
+  untilFree: UntilFree,
+): Promise<void> {
   let isReplaced = false;
   const failures: unknown[] = [];
 
   async function receiveFrom(index: number): Promise<void> {
     const outlet = outlets[index];
     if (!outlet) {
-      return rebuild(isDamaged, report, () => {
+      return rebuild(isDamaged, report, untilFree, () => {
         isReplaced = true;
       }).catch((error) => {
         if (!isReplaced) throw error;
@@ -176,7 +183,7 @@ async function replaceDatabase(outlets: Outlet[], isDamaged: boolean, report: On
  * One way back for every device, from wherever it stands: a damaged file is replaced, a doubtful one too once all is
  * sent, and its outlets are downloaded. A repair that was cut short has only the download left to do.
  */
-async function repair(report: OnProgress): Promise<QuickFixResult> {
+async function repair(report: OnProgress, untilFree: UntilFree): Promise<QuickFixResult> {
   const storeId = await secureStorage.getCurrentStoreId();
   const isDamaged = await isDatabaseDamaged();
   const isEmpty = !isDamaged && storeId !== null && !isSavedHere(await getLocalStoreStatus(storeId));
@@ -193,7 +200,7 @@ async function repair(report: OnProgress): Promise<QuickFixResult> {
     });
     return succeeded(report);
   }
-  await replaceDatabase(await outletsToBringBack(storeId, isDamaged), isDamaged, report);
+  await replaceDatabase(await outletsToBringBack(storeId, isDamaged), isDamaged, report, untilFree);
   report('checking', 'Checking this device…');
   const after = await shakeHands();
   if (isAppTooOld(after)) return updateAppAndWait(report);
@@ -201,11 +208,14 @@ async function repair(report: OnProgress): Promise<QuickFixResult> {
   return succeeded(report);
 }
 
-export async function fixDeviceAndWait(onProgress?: OnProgress): Promise<QuickFixResult> {
+export async function fixDeviceAndWait(
+  onProgress?: OnProgress,
+  untilFree: UntilFree = async () => {},
+): Promise<QuickFixResult> {
   const report = reporterFor(onProgress);
   report('starting', 'Starting fix…');
   try {
-    return await withTillAtRest(PURPOSE, () => repair(report));
+    return await withTillAtRest(PURPOSE, () => repair(report, untilFree));
   } catch (error) {
     console.warn(`${TAG} fixDeviceAndWait failed`, { runtime: getRecoveryRuntime() }, error);
     return failed(report, error, 'Something went wrong. Tap Repair this device again.');

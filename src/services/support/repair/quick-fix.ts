@@ -17,6 +17,7 @@ import {
   reporterFor,
   shakeHands,
   succeeded,
+  type UntilFree,
 } from './steps.ts';
 import { getRecoveryRuntime } from './texts.ts';
 
@@ -39,7 +40,9 @@ async function diagnose(): Promise<QuickFixKind | null> {
 async function upgradeOutlet(report: OnProgress): Promise<QuickFixResult> {
   const storeId = await secureStorage.getCurrentStoreId();
   if (!storeId) return failed(report, 'Select an outlet first.');
-  const outcome = await upgradeOutletProtocol(storeId, (text) => report('updating_app', text));
+  const outcome = await upgradeOutletProtocol(storeId, (text, tillStands) =>
+    report(tillStands ? 'receiving' : 'updating_app', text),
+  );
   return outcome.ok ? succeeded(report) : failed(report, outcome.error);
 }
 
@@ -56,7 +59,11 @@ async function refreshOutlets(report: OnProgress): Promise<QuickFixResult> {
   return succeeded(report);
 }
 
-export async function runQuickFixAction(kind: QuickFixKind, onProgress?: OnProgress): Promise<QuickFixResult> {
+export async function runQuickFixAction(
+  kind: QuickFixKind,
+  onProgress?: OnProgress,
+  untilFree?: UntilFree,
+): Promise<QuickFixResult> {
   const report = reporterFor(onProgress);
   switch (kind === 'manual' ? await diagnose() : kind) {
     case null:
@@ -72,6 +79,6 @@ export async function runQuickFixAction(kind: QuickFixKind, onProgress?: OnProgr
     case 'refresh_device':
       return refreshOutlets(report);
     default:
-      return fixDeviceAndWait(report);
+      return fixDeviceAndWait(report, untilFree);
   }
 }

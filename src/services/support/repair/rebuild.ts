@@ -1,7 +1,6 @@
 import { reinitializeLocalDbAfterWipe } from '#db/connection.ts';
 import { localDataEvents } from '#db/events.ts';
 import { TABLE_NAMES } from '#db/schema/index.ts';
-import type { LocalDb } from '#db/types.ts';
 import { sleep } from '#lib/async.ts';
 import { isOpenInOtherTabs } from '#platform/tabs/single-instance.ts';
 import { imageUploadQueue } from '#services/catalog/images/upload-queue.ts';
@@ -38,18 +37,12 @@ interface RebuildOptions {
   isDamaged?: boolean;
   /** Who may sign in here offline stays known. */
   keepsSignIns?: boolean;
-  assertMayWipe?(db: LocalDb): Promise<void>;
   onWiped?(): void;
 }
 
 /** Leaves a new database that holds nothing but the unsent work of the old one. */
-export async function rebuildDatabase({
-  isDamaged,
-  keepsSignIns,
-  assertMayWipe,
-  onWiped,
-}: RebuildOptions = {}): Promise<void> {
-  await (isDamaged ? replaceDamagedDatabase({ keepsSignIns }) : wipeKeepingUnsentWork({ keepsSignIns, assertMayWipe }));
+export async function rebuildDatabase({ isDamaged, keepsSignIns, onWiped }: RebuildOptions = {}): Promise<void> {
+  await (isDamaged ? replaceDamagedDatabase({ keepsSignIns }) : wipeKeepingUnsentWork({ keepsSignIns }));
   resetUnauthenticatedLandingCache();
   onWiped?.();
   await reinitializeLocalDbAfterWipe();

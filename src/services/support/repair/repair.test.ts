@@ -142,13 +142,39 @@ test('after a repair that was cut short people can sign in offline, and the outl
   await expect.poll(async () => isSavedHere(await getLocalStoreStatus(storeId)), { timeout: 15_000 }).toBe(true);
 }, 40_000);
 
-test('a sale made after the backup stops the repair', async () => {
-  let selling: Promise<string> | undefined;
-  const result = await fixDeviceAndWait((phase) => {
-    if (phase === 'clearing') selling = till.sellRice();
+test.each(['receiving', 'clearing'])(
+  'what is sold while the repair is %s goes along, and counts once',
+  async (moment) => {
+    const riceHere = async () => (await getRow('products', demoProductId('NP-101')))?.stock_quantity;
+    const before = Number(await riceHere());
+    let selling: Promise<string> | undefined;
+    const result = await fixDeviceAndWait((phase) => {
+      if (phase === moment) selling ??= till.sellRice();
+    });
+    expect(result).toMatchObject({ ok: true });
+    expect(await wasWiped()).toBe(true);
+    const sale = (await selling) ?? '';
+    expect(await getRow('transactions', sale)).toMatchObject({ synced: 0 });
+    expect(await riceHere()).toBe(before - 1);
+    await triggerForegroundSync();
+    expect(await cloud.rows('transactions', { id: sale })).toHaveLength(1);
+    expect(await riceHere()).toBe(before - 1);
+  },
+);
+
+test('the old database gives way once nobody is being served', async () => {
+  const served = Promise.withResolvers<void>();
+  const asked = Promise.withResolvers<void>();
+  const repair = fixDeviceAndWait(undefined, () => {
+    asked.resolve();
+    return served.promise;
   });
-  expect(result).toMatchObject({ ok: false, error: UNSENT_SALES });
-  expect(await getRow('transactions', await selling!)).not.toBeNull();
+  await asked.promise;
+  await till.sellRice();
+  expect(await wasWiped()).toBe(false);
+  served.resolve();
+  expect(await repair).toMatchObject({ ok: true });
+  expect(await wasWiped()).toBe(true);
 });
 
 test.each(['repair_device', 'manual'] as const)('"%s" only updates an app that is too old', async (kind) => {

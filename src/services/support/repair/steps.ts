@@ -18,6 +18,9 @@ export type QuickFixPhase =
 
 export type OnProgress = (phase: QuickFixPhase, text: string) => void;
 
+/** Waits for whoever sells on, before the till is taken away for a moment. */
+export type UntilFree = () => Promise<void>;
+
 export interface QuickFixResult {
   ok: boolean;
   error?: string;

@@ -41,15 +41,9 @@ const saveTill = (db: LocalDb, options: Parameters<typeof beginTillHandOver>[1])
 
 /**
  * Deletes the database once all that is unsent lies safely beside it. Nothing can be written between the last look
- * at the outbox, where `assertMayWipe` has its say, and the wipe. When it throws, nothing was deleted.
+ * at the outbox and the wipe. When it throws, nothing was deleted.
  */
-export function wipeKeepingUnsentWork({
-  keepsSignIns,
-  assertMayWipe,
-}: {
-  keepsSignIns?: boolean;
-  assertMayWipe?(db: LocalDb): Promise<void>;
-} = {}): Promise<void> {
+export function wipeKeepingUnsentWork({ keepsSignIns }: { keepsSignIns?: boolean } = {}): Promise<void> {
   return inRescueTurn(async () => {
     await takeInDeviceCopy();
     await queueEveryUnsentSale();
@@ -62,7 +56,6 @@ export function wipeKeepingUnsentWork({
       // The transaction keeps the file from other tabs, and fails at its end if the access was lost meanwhile.
       await withDbTransaction(
         async (db) => {
-          await assertMayWipe?.(db);
           await saveQueue(storeId, hasOlderCopies, db);
           await saveTill(db, { keepsSignIns });
         },
