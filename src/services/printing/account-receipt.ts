@@ -56,7 +56,7 @@ export function buildCustomerAccountReceiptData(input: AccountReceiptInput) {
       tax_cents: 0,
       total_amount_cents: amount,
       // A cheque may still bounce: it must not be receipted as cash.
-      payment_method: isPaymentMethod(creditTx.type) ? creditTx.type : 'cash',
+      payment_method: [creditTx.tender, creditTx.type].find(isPaymentMethod) ?? 'cash',
       status: 'completed',
       items,
       notes: creditTx.notes,

@@ -4,7 +4,7 @@ import { chequeStatus, clearingOf, hasComeIn } from '#lib/trade/money/ledger-row
 import { dotted } from '#lib/values.ts';
 import {
   accountHistoryFieldMark,
-  entryNotes,
+  entryDetails,
   getCreditTypeLabel,
   isTrackedCollectCreditType,
   ledgerAmountTone,
@@ -39,7 +39,7 @@ export function EntryWords({ row, currencyCode, day }: EntryProps & { day?: stri
   const cheque = parseChequeDetails(row.cheque_details);
   const dated = formatChequeQueueDate(cheque?.cheque_date);
   const paper = cheque?.cheque_number && `No. ${cheque.cheque_number}${dated ? `, dated ${dated}` : ''}`;
-  const about = dotted(day, paper, entryNotes(row));
+  const about = dotted(day, paper, entryDetails(row));
   const mark = accountHistoryFieldMark(row);
   return (
     <div className={styles.words}>

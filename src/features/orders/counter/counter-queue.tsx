@@ -2,12 +2,14 @@ import { useState } from 'react';
 import { Chips } from '#features/shared/chips.tsx';
 import { dotted } from '#lib/values.ts';
 import { type CounterTicket, isTicketClosed } from '#services/sales/fulfillment/counter/counter-ticket.ts';
+import { PART_PAID_MONEY_LABEL } from '#services/sales/part-paid.ts';
 import { Card, Grid, Money, Row, SelectField, Stack, StatusBadge, Text } from '#ui/index.ts';
 import { nextTicketQueueUsesPicker, ticketQueuePosition } from '../serve/ticket-route.ts';
 import { FulfillmentStatusMark } from '../status-mark.tsx';
 
 const MONEY_BADGES = {
   unpaid: { label: 'Unpaid', tone: 'warning' },
+  part_paid: { label: PART_PAID_MONEY_LABEL, tone: 'warning' },
   paid: { label: 'Paid', tone: 'success' },
   escrow: { label: 'In escrow', tone: 'primary' },
   refunded: { label: 'Refunded', tone: 'neutral' },

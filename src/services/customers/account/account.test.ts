@@ -13,6 +13,7 @@ import { adoptMergedCustomerInDb, repointTillAfterCommit } from '../server-merge
 import type { CreditTransaction } from '../types.ts';
 import { buildCustomerCreditHistoryCsv, creditHistoryDownloadFileName } from './history-csv.ts';
 import {
+  entryDetails,
   entryNotes,
   filterCreditTransactions,
   formatCreditNotes,
@@ -45,6 +46,15 @@ test.each([
 test("a mobile money payment's own key is no order", () => {
   const row = { notes: `pay_key:${ID} · Mobile money payment ${ID}`, transaction_id: null, request_key: ID };
   expect([resolveCreditOrderId(row), entryNotes(row)]).toEqual([null, 'Mobile money payment']);
+});
+
+test.each([
+  [{ type: 'payment', tender: 'cash', notes: 'Paid by card' }, 'Paid in cash · Paid by card'],
+  [{ type: 'payment', tender: 'card', notes: 'Paid by card' }, 'Paid by card'],
+  [{ type: 'payment', tender: 'cash', notes: 'Void: Revert debt payment' }, 'Paid in cash · Void: Revert debt payment'],
+  [{ type: 'adjustment', cause: 'sale_voided', notes: 'Void: Revert debit increase' }, 'Sale voided, no longer owed'],
+])('what somebody typed beside a payment is never taken for what happened: %o', (row, shown) => {
+  expect(entryDetails({ ...row, transaction_id: null })).toBe(shown);
 });
 
 test('an amount is found as it stands on the screen', () => {
@@ -83,6 +93,13 @@ test('the receipt shows the money as received, and the balance after it', async 
     receiptData: { total: 2500, store: { name: 'Tavo POS Store' } },
     customFooter: 'Store credit: ₵3.00\nThank you for your business!\n',
   });
+
+  const byCard = buildCustomerAccountReceiptData({
+    customer,
+    creditTx: { ...creditTx, id: ID, tender: 'card' },
+    balanceAfterCents: 0,
+  });
+  expect(formatReceipt(byCard.receiptData).plainText).toMatch(/Payment Method: +CARD/);
 
   const cheque_details = JSON.stringify({ cheque_number: '0042' });
   const byCheque = { ...creditTx, id: ID, type: 'cheque', cheque_details };

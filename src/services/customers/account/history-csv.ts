@@ -9,7 +9,7 @@ import { parseChequeDetails } from '../cheques/details.ts';
 import { salesCountLabel } from '../collecting/payment-rules.ts';
 import type { UseCreditHistoryGroup } from '../ledger/use-credit-history.ts';
 import type { CreditTransaction } from '../types.ts';
-import { accountHistoryFieldMark, entryNotes, getCreditTypeLabel, resolveCreditOrderId } from './ledger-view.ts';
+import { accountHistoryFieldMark, entryDetails, getCreditTypeLabel, resolveCreditOrderId } from './ledger-view.ts';
 
 export const formatCustomerDirectoryId = (id: string): string => id.replaceAll('-', '').slice(0, 8).toUpperCase();
 
@@ -37,7 +37,7 @@ function ledgerCells(row: CreditTransaction, numberOf: (saleId: string) => strin
     getCreditTypeLabel(row.type, cheque),
     major(Math.abs(row.amount_cents)),
     major(creditRowBalanceAmount(row)),
-    entryNotes(row),
+    entryDetails(row),
     orderId && numberOf(orderId),
     accountHistoryFieldMark(row),
     firstText(cheque?.cheque_number),

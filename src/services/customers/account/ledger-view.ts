@@ -1,6 +1,8 @@
 // How the rows of a customer's account read.
 import { formatAmount, plainAmount } from '#lib/money.ts';
 import { DAY_MS, nowMs, parseTimeMs } from '#lib/time.ts';
+import { isCausedBy } from '#lib/trade/money/ledger-cause.ts';
+import { CARD_PAYMENT_NOTES } from '#lib/trade/money/ledger-notes.ts';
 import { chequeStatus, creditRowBalanceAmount } from '#lib/trade/money/ledger-rows.ts';
 import { CLEARS_LATER, PAYMENT_ENTRIES, type PaymentEntry } from '#lib/trade/money/payment-methods.ts';
 import { dotted, firstText, statusWord } from '#lib/values.ts';
@@ -34,7 +36,8 @@ export function getCreditTypeLabel(type: string, chequeDetails?: unknown): strin
   return dotted(label, clearingLabel(status)?.toLowerCase());
 }
 
-type NotedEntry = Pick<CreditTransaction, 'transaction_id' | 'notes'> & Partial<Pick<CreditTransaction, 'request_key'>>;
+type NotedEntry = Pick<CreditTransaction, 'transaction_id' | 'notes'> &
+  Partial<Pick<CreditTransaction, 'type' | 'tender' | 'cause' | 'request_key'>>;
 
 /** The notes on a mobile money payment name its own key. */
 export function resolveCreditOrderId({ transaction_id, notes, request_key }: NotedEntry): string | null {
@@ -43,7 +46,7 @@ export function resolveCreditOrderId({ transaction_id, notes, request_key }: Not
 }
 
 /** What other tills and the cloud know a row by, as a customer would say it. */
-const PLAIN_WORDS = new Map([
+const PLAIN_WORDS = new Map<Text, string>([
   ['Void: Revert debit increase', 'Sale voided, no longer owed'],
   ['Void: Revert debt payment', 'Sale voided, what it had paid off is owed again'],
   ['Void: Restore store credit', 'Sale voided, store credit given back'],
@@ -52,14 +55,25 @@ const PLAIN_WORDS = new Map([
 
 export function formatCreditNotes(notes: Text, orderId: Text): string | null {
   const text = readableNotes(notes);
-  const plain = PLAIN_WORDS.get(text);
-  if (plain) return plain;
   if (/^On account sale\s/.test(text) && UUID.test(text)) return 'On account sale';
   return firstText(orderId && text.includes(orderId) ? text.replace(orderId, '').replace(/\s+/g, ' ') : text);
 }
 
-export const entryNotes = (row: NotedEntry): string | null =>
-  formatCreditNotes(row.notes, resolveCreditOrderId(row) ?? row.request_key);
+export function entryNotes(row: NotedEntry): string | null {
+  const notes = formatCreditNotes(row.notes, resolveCreditOrderId(row) ?? row.request_key);
+  return (isCausedBy(row, 'sale_voided') && PLAIN_WORDS.get(notes)) || notes;
+}
+
+const WAYS_PAID = new Map<Text, string>([
+  ['cash', 'Paid in cash'],
+  ['card', CARD_PAYMENT_NOTES],
+]);
+
+/** "Received" may be cash or card, and people type either word beside it. */
+export function entryDetails(row: NotedEntry): string | null {
+  const way = row.type === 'payment' ? WAYS_PAID.get(row.tender) : null;
+  return dotted(...new Set([way, entryNotes(row)])) || null;
+}
 
 export const accountHistoryFieldMark = (row: Pick<CreditTransaction, 'visit_id'>): string | null =>
   firstText(row.visit_id) && 'Field';
@@ -72,7 +86,7 @@ export function ledgerAmountTone(row: CreditTransaction): 'increase' | 'decrease
 
 function searchTextOf(row: CreditTransaction): string {
   const [cents, orderId] = [Math.abs(row.amount_cents), resolveCreditOrderId(row)];
-  const words = [getCreditTypeLabel(row.type, row.cheque_details), accountHistoryFieldMark(row), entryNotes(row)];
+  const words = [getCreditTypeLabel(row.type, row.cheque_details), accountHistoryFieldMark(row), entryDetails(row)];
   const amounts = [formatAmount(cents), plainAmount(cents), cents];
   return [...words, ...amounts, row.created_at, orderId, row.visit_id].join(' ').toLowerCase();
 }

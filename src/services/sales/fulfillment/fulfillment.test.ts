@@ -202,6 +202,7 @@ test('a packed order reads as it leaves the shop, and as it was paid', async () 
     items: [{ qty: 3, unitPriceCents: 2500, short: true }],
     totalCents: 7500,
     tenderMethod: 'card',
+    trail: expect.arrayContaining([expect.objectContaining({ label: 'Payment recorded', detail: 'Card' })]),
   });
 });
 

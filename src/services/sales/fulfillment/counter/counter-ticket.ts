@@ -6,13 +6,14 @@ import { roundQuantity } from '#lib/quantity.ts';
 import { MINUTE_MS, nowMs, parseTimeMs } from '#lib/time.ts';
 import { soldUnit } from '#lib/trade/goods/unit-name.ts';
 import { DELIVERED, isAtOrPast, parseStage } from '#lib/trade/orders/fulfillment-stage.ts';
+import { type OpenOrder, openCents } from '#lib/trade/orders/open-orders.ts';
 import { orderNumber } from '#lib/trade/orders/order-reference.ts';
 import { WALK_IN_CUSTOMER_NAME } from '#lib/trade/people/walk-in.ts';
 import { dotted, firstNumber, firstText } from '#lib/values.ts';
 import { readOpenOrders } from '../../allocations/open-orders.ts';
 import { readPaidBy } from '../../money-back/paid-by.ts';
 import type { OrderQueueScope } from '../../order-queue-scope.ts';
-import { suppliedCents } from '../../records/linked-money.ts';
+import { moneyLabelOf, suppliedCents } from '../../records/linked-money.ts';
 import { salesService } from '../../records/sales-service.ts';
 import type { SaleItemRecord, SalesRecord } from '../../records/types.ts';
 
@@ -36,7 +37,7 @@ export interface CounterTicket {
   totalCents: number;
   deliveryFeeCents: number;
   fulfillmentStatus: string;
-  moneyStatus: 'unpaid' | 'paid' | 'escrow' | 'refunded';
+  moneyStatus: 'unpaid' | 'part_paid' | 'paid' | 'escrow' | 'refunded';
   amountPaidCents: number;
   tenderMethod: CounterTender | null;
   onHold: boolean;
@@ -56,14 +57,16 @@ const isDelivered = (order: { fulfillmentStatus: string | null }): boolean =>
   DELIVERED.includes(order.fulfillmentStatus);
 
 export const isTicketClosed = (ticket: CounterTicket): boolean =>
-  ticket.moneyStatus === 'refunded' || (isDelivered(ticket) && ticket.moneyStatus !== 'unpaid');
+  ticket.moneyStatus === 'refunded' || (isDelivered(ticket) && !['unpaid', 'part_paid'].includes(ticket.moneyStatus));
 
-function moneyStatusOf(sale: SalesRecord): CounterTicket['moneyStatus'] {
+function moneyStatusOf(sale: SalesRecord, order: OpenOrder): CounterTicket['moneyStatus'] {
   const { storeFundsState: funds } = sale;
   if (sale.paymentStatus === 'refunded') return 'refunded';
   if (funds === 'held_in_escrow' || funds === 'awaiting_buyer_confirmation') return 'escrow';
   const isPaid = sale.storeFundsReceived || funds === 'paid_out' || (sale.buyerPaid && sale.saleChannel === 'pos');
-  return isPaid ? 'paid' : 'unpaid';
+  const open = openCents(order);
+  if (isPaid || open === 0) return 'paid';
+  return open < suppliedCents(sale) ? 'part_paid' : 'unpaid';
 }
 
 function linesOf(sale: SalesRecord, items: readonly SaleItemRecord[]): CounterTicket['items'] {
@@ -99,7 +102,12 @@ function ageLabel(at: string): string {
   return days === 1 ? 'Yesterday' : `${days} days ago`;
 }
 
-function trailOf(sale: SalesRecord, money: CounterTicket['moneyStatus'], dueLabel: string | null) {
+function trailOf(
+  sale: SalesRecord,
+  money: CounterTicket['moneyStatus'],
+  paidBy: string | null,
+  dueLabel: string | null,
+) {
   const stage = parseStage(sale.fulfillmentStatus);
   const trail: CounterTicket['trail'] = [];
   const add = (key: string, label: string, detail: string | null, at: string | null = null) =>
@@ -107,8 +115,8 @@ function trailOf(sale: SalesRecord, money: CounterTicket['moneyStatus'], dueLabe
 
   add('placed', 'Order placed', sale.saleChannelLabel, sale.createdAt);
   if (isAtOrPast(stage, 'packing')) add('ready', 'Items ready', 'Picked and packed');
-  if (money === 'escrow') add('paid', 'Paid into escrow', sale.moneyStatusLabel);
-  if (money === 'paid') add('paid', 'Payment recorded', sale.moneyStatusLabel);
+  if (money === 'escrow') add('paid', 'Paid into escrow', paidBy);
+  if (money === 'paid') add('paid', 'Payment recorded', paidBy);
   if (stage === 'shipped') add('shipped', 'Out for delivery', dueLabel);
   if (isDelivered(sale)) add('delivered', 'Delivered', 'Ticket closed', sale.deliveredAt);
   return trail;
@@ -117,10 +125,13 @@ function trailOf(sale: SalesRecord, money: CounterTicket['moneyStatus'], dueLabe
 export function toCounterTicket(
   sale: SalesRecord,
   items: readonly SaleItemRecord[],
+  order: OpenOrder,
   [paidBy = '']: readonly string[] = [sale.paymentMethod],
 ): CounterTicket {
-  const moneyStatus = moneyStatusOf(sale);
+  const moneyStatus = moneyStatusOf(sale, order);
   const isPaid = moneyStatus === 'paid' || moneyStatus === 'escrow';
+  const tenderMethod = (isPaid && TENDERS.get(paidBy)) || null;
+  const paidByWords = tenderMethod ? TENDER_LABELS[tenderMethod] : moneyLabelOf(sale, order, suppliedCents(sale));
   const due = formatStoreDay(sale.expectedDeliveryAt);
   const dueLabel = due ? `Due ${due}` : null;
   const fees = ['shipping_cents', 'delivery_fee_cents', 'deliveryFeeCents'].map((key) =>
@@ -143,10 +154,10 @@ export function toCounterTicket(
     fulfillmentStatus: sale.fulfillmentStatus || 'placed',
     moneyStatus,
     amountPaidCents: isPaid ? suppliedCents(sale) : 0,
-    tenderMethod: (isPaid && TENDERS.get(paidBy)) || null,
+    tenderMethod,
     onHold: false,
     shortNote: null,
-    trail: trailOf(sale, moneyStatus, dueLabel),
+    trail: trailOf(sale, moneyStatus, paidByWords, dueLabel),
   };
 }
 
@@ -163,7 +174,8 @@ export async function loadLiveCounterTickets(storeId: string, limit = 12, scope:
         console.warn('[counter] Could not read the lines of', sale.id, error);
         return null;
       });
-      return toCounterTicket(sale, detail?.items ?? [], await readPaidBy(sale, openOf(sale.id)));
+      const order = openOf(sale.id);
+      return toCounterTicket(sale, detail?.items ?? [], order, await readPaidBy(sale, order));
     }),
   );
 }
